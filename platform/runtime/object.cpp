@@ -1,0 +1,55 @@
+#include "platform/runtime/object.h"
+
+#include <mutex>
+
+namespace platform {
+
+/// Outlives the object that it names, for as long as somebody watches it.
+class WeakRecord {
+public:
+    explicit WeakRecord(const Object* object) : _object(object) {}
+
+    bool retain() noexcept {
+        std::lock_guard lock(_mutex);
+        return _object && _object->retainIfAlive();
+    }
+    void forget() noexcept {
+        std::lock_guard lock(_mutex);
+        _object = nullptr;
+    }
+
+private:
+    std::mutex _mutex;
+    const Object* _object;
+};
+
+Object::~Object() {
+    if (auto* record = _weakRecord.load(std::memory_order_acquire)) {
+        (*record)->forget();
+        delete record;
+    }
+}
+
+bool Object::retainIfAlive() const noexcept {
+    auto references = _references.load(std::memory_order_relaxed);
+    while (references != 0) {
+        if (_references.compare_exchange_weak(references, references + 1,
+                                              std::memory_order_relaxed)) {
+            return true;
+        }
+    }
+    return false;
+}
+
+std::shared_ptr<WeakRecord> Object::weakRecord() const {
+    if (auto* record = _weakRecord.load(std::memory_order_acquire)) return *record;
+    auto* made = new std::shared_ptr<WeakRecord>(std::make_shared<WeakRecord>(this));
+    std::shared_ptr<WeakRecord>* present = nullptr;
+    if (_weakRecord.compare_exchange_strong(present, made, std::memory_order_acq_rel)) return *made;
+    delete made;
+    return *present;
+}
+
+bool retainWatched(WeakRecord& record) noexcept { return record.retain(); }
+
+}  // namespace platform
