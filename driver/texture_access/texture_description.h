@@ -6,10 +6,10 @@
 
 #include "driver/hardware/texture_layout.h"
 
-namespace platform {
 class Panesh;
+namespace platform {
 class WorkQueue;
-}  // namespace platform
+}
 
 namespace Zarn {
 
@@ -47,9 +47,9 @@ struct TextureDescription {
 
     std::uint32_t compressedLevelCount = 0;  ///< levels below it have compression metadata
 
-    platform::Panesh* surface = nullptr;  ///< shared surface that backs the texture
+    Panesh* surface = nullptr;  ///< shared surface that backs the texture
     std::uint32_t surfacePlane = 0;
-    platform::Panesh* secondSurface = nullptr;  ///< surface of a backing buffer
+    Panesh* secondSurface = nullptr;  ///< surface of a backing buffer
 
     platform::WorkQueue* partialMacroblockQueue = nullptr;  ///< serial
     platform::WorkQueue* macroblockQueue = nullptr;         ///< concurrent

@@ -134,6 +134,10 @@ Ref<T> WeakRef<T>::lock() const {
 
 }  // namespace platform
 
+// The classes of the API stand at global scope, and these two in nearly every signature of them.
+using platform::Ref;
+using platform::WeakRef;
+
 template <class T>
 struct std::hash<platform::Ref<T>> {
     std::size_t operator()(const platform::Ref<T>& object) const noexcept {
