@@ -1,0 +1,68 @@
+/// All memory that the GPU sees. A GPU address is the distance from the arena's start, so one
+/// subtraction converts between the two sides; every address and every resource identifier of the
+/// process comes from here.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+
+namespace platform::gpu {
+
+/// Where an allocation has to lie.
+enum class Zone : std::uint8_t {
+    low,      // below 4 GiB: the hardware keeps 32 bits of its address
+    general,  // everything else that is backed by memory
+};
+
+/// A run of pages. Without memory (`gpuAddress` 0) the request could not be met.
+struct Allocation {
+    std::uint64_t gpuAddress = 0;
+    std::uint8_t* cpu = nullptr;
+    std::uint64_t size = 0;  // whole pages, except for client memory
+    std::uint32_t resourceID = 0;
+
+    explicit operator bool() const noexcept { return gpuAddress != 0; }
+};
+
+class Arena {
+public:
+    /// The low zone's memory appears a second time this far above itself.
+    static constexpr std::uint64_t windowOffset = 0x11'0000'0000;
+
+    Arena();
+    ~Arena();
+    Arena(const Arena&) = delete;
+    Arena& operator=(const Arena&) = delete;
+
+    /// Zeroed memory. With an address, there or not at all.
+    Allocation allocate(std::uint64_t size, Zone zone, std::uint64_t address = 0);
+    /// Gives memory of the application a GPU address. It keeps its own CPU address: the one
+    /// exception to the constant distance.
+    Allocation adoptClient(void* pointer, std::uint64_t size);
+    /// Addresses without memory: reads give zero and writes are lost until `map`.
+    Allocation reserve(std::uint64_t size);
+    void free(const Allocation& allocation);
+
+    /// Puts the memory behind `source` at `address`, inside a reservation; `unmap` takes it away.
+    /// Addresses and size are multiples of a page; false when a range is not inside one allocation.
+    bool map(std::uint64_t address, std::uint64_t source, std::uint64_t size);
+    bool unmap(std::uint64_t address, std::uint64_t size);
+
+    /// Where the CPU finds the range; null unless it lies inside one allocation.
+    std::uint8_t* cpu(std::uint64_t gpuAddress, std::uint64_t size) const;
+    /// The allocation that holds the address. An address of the window answers the low one.
+    std::optional<Allocation> find(std::uint64_t gpuAddress) const;
+
+    /// Ascending, never 0 nor all ones, never used twice. Every allocation has one of its own.
+    std::uint32_t newResourceID();
+
+private:
+    struct State;
+    std::unique_ptr<State> _state;
+};
+
+/// The arena of the process.
+Arena& arena();
+
+}  // namespace platform::gpu
