@@ -1,0 +1,31 @@
+/// The argument-table slots that a program reads, by class of resource. A load state holds five of
+/// these; encoders learn from them which arguments a draw must emit again.
+#pragma once
+
+#include <array>
+
+#include "driver/common/slot_mask.h"
+
+namespace Zarn {
+
+struct ArgumentMask {
+    SlotMask buffers, textures, samplers;
+    SlotMask flags;  ///< a bit for each group of driver arguments; only masks 2 and 4 have any
+
+    constexpr bool any() const { return (buffers | textures | samplers | flags).any(); }
+};
+
+using ArgumentMasks = std::array<ArgumentMask, 5>;
+
+/// Which of the five masks has a slot at all.
+struct DirtyArguments {
+    std::array<bool, 5> flags;
+};
+
+constexpr DirtyArguments getDirtyArguments(const ArgumentMasks& masks) {
+    DirtyArguments dirty{};
+    for (std::size_t i = 0; i < masks.size(); ++i) dirty.flags[i] = masks[i].any();
+    return dirty;
+}
+
+}  // namespace Zarn
