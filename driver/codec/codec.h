@@ -10,12 +10,6 @@
 
 namespace Zarn::HalvaneCompressionGen2 {
 
-enum class SubblockOrder : std::uint8_t {
-    native,            ///< twiddled and tiled textures
-    interchange,       ///< 16 x 16 tiles of shared surfaces
-    interchangeTiles,  ///< 32 x 32 tiles of shared surfaces, 32 subblocks each
-};
-
 /// Codes one macroblock, or one of its subblocks. Every function is pure, allocates nothing and
 /// touches no byte outside the macroblock's own rows, headers and payload area.
 struct Codec {

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <array>
+#include <cstddef>
 #include <cstdint>
 
 namespace Zarn::HalvaneCompressionGen2 {
@@ -29,6 +30,12 @@ enum class PixelFormat : std::uint8_t {
     RGBA16,
     RGBA10in16,
     RGBA32
+};
+
+enum class SubblockOrder : std::uint8_t {
+    native,            ///< twiddled and tiled textures
+    interchange,       ///< 16 x 16 tiles of shared surfaces
+    interchangeTiles,  ///< 32 x 32 tiles of shared surfaces, 32 subblocks each
 };
 
 struct ChannelTraits {
@@ -120,5 +127,84 @@ inline constexpr std::array<FormatTraits, 21> kFormats{{
 
 template <PixelFormat F>
 inline constexpr const FormatTraits& Traits = kFormats[static_cast<unsigned>(F)];
+
+/// Damaged subblocks of these formats show magenta (channel 1 empty, the others full), those of the
+/// rest are 0.
+constexpr bool showsDamage(PixelFormat format, SubblockOrder order) {
+    using enum PixelFormat;
+    switch (format) {
+        case R16:
+        case RG16:
+        case F11F11F10:
+        case R32:
+        case RG32:
+        case RGBA16:
+        case RGBA10in16:
+        case RGBA32:
+            return true;
+        case P1010102:
+            return order == SubblockOrder::native;
+        default:
+            return false;
+    }
+}
+
+// The 32 samples of a subblock are numbered in Morton order: the sample number in the lowest bits,
+// then the bits of the pixel's column and row in turn. Payloads hold them in this order, and after
+// the samples were put into it nothing depends on the sample count any more: the predictors see
+// the positions on a grid of 8 columns and 4 rows, which for one sample is the picture itself.
+inline constexpr unsigned kPositions = 32;
+
+struct Position {
+    std::uint8_t x, y;
+
+    /// Where position `m` stands on the grid.
+    static constexpr Position onGrid(unsigned m) {
+        return {std::uint8_t((m & 1) | (m >> 1 & 2) | (m >> 2 & 4)),
+                std::uint8_t((m >> 1 & 1) | (m >> 2 & 2))};
+    }
+    /// The pixel of the subblock that position `m` belongs to.
+    static constexpr Position ofPixel(unsigned m, unsigned samples) { return onGrid(m / samples); }
+
+    /// The position from which the tree prediction of `m` starts. The root, 7, is its own.
+    static constexpr unsigned getNeighbor(unsigned m) {
+        constexpr std::uint8_t parents[kPositions] = {1,  4,  3, 6,  7,  7,  7,  7,  9,  12, 11,
+                                                      12, 7,  7, 12, 13, 7,  16, 7,  18, 17, 20,
+                                                      19, 22, 7, 24, 24, 24, 25, 28, 27, 30};
+        return parents[m];
+    }
+};
+
+/// Sizes in pixels that follow from the number of samples of a pixel.
+struct SubblockSize {
+    unsigned width, height;
+
+    static constexpr SubblockSize of(unsigned samples) {
+        return {samples == 1 ? 8u : 4u, samples == 4 ? 2u : 4u};
+    }
+};
+
+/// The order of the subblocks in a macroblock, and of their header bytes and payloads.
+struct SubblockOrderInfo {
+    unsigned count;
+    std::array<Position, 32> kSubblockPositions;  ///< columns and rows, in subblocks
+
+    static constexpr SubblockOrderInfo of(SubblockOrder order, unsigned samples) {
+        if (order == SubblockOrder::interchangeTiles) {
+            SubblockOrderInfo info{32, {}};
+            for (std::uint8_t i = 0; i < 32; ++i) {
+                info.kSubblockPositions[i] = {std::uint8_t(i % 4), std::uint8_t(i / 4)};
+            }
+            return info;
+        }
+        if (order == SubblockOrder::interchange) {
+            return {8, {{{0, 0}, {1, 0}, {0, 1}, {1, 1}, {0, 2}, {1, 2}, {0, 3}, {1, 3}}}};
+        }
+        if (samples == 2) {
+            return {8, {{{0, 0}, {1, 0}, {0, 1}, {1, 1}, {2, 0}, {3, 0}, {2, 1}, {3, 1}}}};
+        }
+        return {8, {{{0, 0}, {0, 1}, {1, 0}, {1, 1}, {0, 2}, {0, 3}, {1, 2}, {1, 3}}}};
+    }
+};
 
 }  // namespace Zarn::HalvaneCompressionGen2
