@@ -1,0 +1,457 @@
+/// Command queues, command buffers, the command allocator and the debug encoder, in both versions
+/// of the API: what the driver's classes derive from, and what an application calls. Submission
+/// itself is the kernel's; the bytes that are submitted live in the command-buffer storage.
+///
+/// **The open-encoder rule.** An encoder that the application has ended may still have its record
+/// open. Whoever writes a kernel command of his own calls `commitEncoder` first.
+#pragma once
+
+#include <condition_variable>
+#include <cstdint>
+#include <functional>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "driver/hardware/kernel_records.h"
+#include "platform/gantrel/command_storage.h"
+#include "platform/gpu/kernel.h"
+#include "platform/runtime/object.h"
+#include "platform/tellan/tlq_error.h"
+#include "platform/tellan/tlq_types.h"
+
+class GantrelTellan4CommandAllocator;
+class GantrelTellan4CommandBuffer;
+class GantrelTellan4ComputeCommandEncoder;
+class GantrelTellan4MachineLearningCommandEncoder;
+class GantrelTellan4RenderCommandEncoder;
+class GantrelTellanBlitCommandEncoder;
+class GantrelTellanBuffer;
+class GantrelTellanCommandBuffer;
+class GantrelTellanCommandEncoder;
+class GantrelTellanCommandQueue;
+class GantrelTellanComputeCommandEncoder;
+class GantrelTellanDevice;
+class GantrelTellanEvent;
+class GantrelTellanFence;
+class GantrelTellanHeap;
+class GantrelTellanParallelRenderCommandEncoder;
+class GantrelTellanRenderCommandEncoder;
+class GantrelTellanResidencySet;
+class GantrelTellanResourceStateCommandEncoder;
+class GantrelTellanTexture;
+class TLQAccelerationStructurePassDescriptor;
+class TLQBlitPassDescriptor;
+class TLQCommandBufferDescriptor;
+class TLQCommandQueueDescriptor;
+class TLQComputePassDescriptor;
+class TLQCounterHeap;
+class TLQRenderPassDescriptor;
+class TLQResourceGroup;
+class TLQResourceStatePassDescriptor;
+class _TLQAccelerationStructureCommandEncoder;
+
+enum TLQCommandBufferStatus : std::uint64_t {
+    TLQCommandBufferStatusEncoding,
+    TLQCommandBufferStatusCommitted,
+    TLQCommandBufferStatusCompleted,
+    TLQCommandBufferStatusError,
+};
+
+/// What an application learns about an encoder of a command buffer that failed.
+class TLQCommandBufferEncoderInfo final : public platform::Object {
+public:
+    TLQCommandBufferEncoderInfo(std::uint64_t uniqueID, std::string label)
+        : _uniqueID(uniqueID), _label(std::move(label)) {}
+
+    std::uint64_t uniqueID() const { return _uniqueID; }
+    const std::string& label() const { return _label; }
+    std::uint64_t errorState() const { return _errorState; }
+    void setErrorState(std::uint64_t state) { _errorState = state; }
+
+private:
+    const std::uint64_t _uniqueID;
+    const std::string _label;
+    std::uint64_t _errorState = 0;
+};
+
+// --- Sparse mappings of a version-4 queue; offsets and sizes in sparse pages -------------------
+
+enum TLQSparseMappingMode : std::uint64_t { TLQSparseMappingModeMap, TLQSparseMappingModeUnmap };
+
+struct TLQ4TextureMappingOperation {
+    std::uint64_t mode;
+    TLQRegion region;
+    std::uint64_t level, slice;
+    std::uint64_t heapOffset;
+};
+static_assert(sizeof(TLQ4TextureMappingOperation) == 80);
+
+struct TLQ4TextureMappingCopy {
+    TLQRegion source;
+    std::uint64_t sourceLevel, sourceSlice;
+    TLQOrigin destinationOrigin;
+    std::uint64_t destinationLevel, destinationSlice;
+};
+static_assert(sizeof(TLQ4TextureMappingCopy) == 104);
+
+struct TLQ4BufferMappingOperation {
+    std::uint64_t mode;
+    std::uint64_t bufferOffset, length, heapOffset;
+};
+
+// --- Command buffers ---------------------------------------------------------------------------
+
+/// What the command buffers of both versions have in common: the way into the storage, the open
+/// encoder, the outcome. Used by one thread at a time until it is committed.
+class GantrelTellanCommandBufferBase : public platform::Object {
+public:
+    /// Ends what the driver keeps of ended encoders, so that no record is open.
+    virtual void commitEncoder() {}
+
+    GantrelTellanDevice* device() const { return _device; }
+    GantrelTellanCommandBufferStorage* commandBufferStorage() const { return _storage.get(); }
+    std::uint64_t globalTraceObjectID() const { return _globalTraceObjectID; }
+    std::uint32_t protectionOptions() const { return _protectionOptions; }
+    void setProtectionOptions(std::uint32_t options) { _protectionOptions = options; }
+    /// Whether render work is encoded but not executed.
+    bool skipRender() const { return _skipRender; }
+    void setSkipRender(bool skip) { _skipRender = skip; }
+
+    // Positions in the kernel commands, as in the storage.
+    void getCurrentKernelCommandBufferPointer(std::uint8_t*& position, std::uint8_t*& end) const;
+    void getCurrentKernelCommandBufferStart(std::uint8_t*& start, std::uint8_t*& position,
+                                            std::uint8_t*& end) const;
+    void setCurrentKernelCommandBufferPointer(std::uint8_t* position);
+    void growKernelCommandBuffer(std::uint64_t bytes);
+    void beginSegment(void* record);
+    void endCurrentSegment();
+
+    void setCurrentCommandEncoder(GantrelTellanCommandEncoder* encoder) {
+        _currentCommandEncoder = encoder;
+    }
+
+    /// The first error stays.
+    void setError(const Ref<TLQError>& error);
+    Ref<TLQError> error() const;
+    TLQCommandBufferStatus status() const;
+
+    /// The encoder that was made and not ended yet, if any. Not retained.
+    GantrelTellanCommandEncoder* _currentCommandEncoder = nullptr;
+
+protected:
+    ~GantrelTellanCommandBufferBase() override;
+    bool initWithDevice(GantrelTellanDevice* device);
+    /// Writes one whole kernel command between records.
+    void writeKernelCommand(const void* command, std::uint32_t size);
+    /// What the kernel gets; it keeps this object until the GPU is done.
+    platform::gpu::Submission submission(const GantrelCommandQueueCommandBufferArgs& args);
+    /// Runs on the queue's thread once the GPU is done.
+    virtual void completed();
+
+    GantrelTellanDevice* _device = nullptr;
+    Ref<GantrelTellanCommandBufferStorage> _storage;
+
+private:
+    friend class GantrelTellanCommandEncoder;
+
+    std::uint64_t _globalTraceObjectID = 0;
+    std::uint32_t _protectionOptions = 0;
+    bool _skipRender = false;
+
+protected:
+    mutable std::mutex _outcomeLock;
+    std::condition_variable _outcomeChanged;
+    TLQCommandBufferStatus _status = TLQCommandBufferStatusEncoding;
+    Ref<TLQError> _error;
+};
+
+/// Classic API: made by a queue, committed by itself.
+class GantrelTellanCommandBuffer : public GantrelTellanCommandBufferBase {
+public:
+    bool initWithQueue(GantrelTellanCommandQueue* queue, bool retainedReferences);
+    void configWithCommandBufferDescriptor(TLQCommandBufferDescriptor* descriptor);
+
+    GantrelTellanCommandQueue* commandQueue() const { return _queue.get(); }
+    std::uint64_t errorOptions() const { return _errorOptions; }
+    void setErrorOptions(std::uint64_t options) { _errorOptions = options; }
+    void useInternalResidencySet(GantrelTellanResidencySet* residencySet);
+    void useResidencySet(GantrelTellanResidencySet* residencySet);
+    void useResidencySets(GantrelTellanResidencySet* const* residencySets, std::uint64_t count);
+
+    /// Memory in which the kernel reports the state of each encoder; zeroed.
+    void allocDebugBuffer();
+    void getDebugBufferPointerStart(std::uint8_t*& start, std::uint8_t*& end);
+    void growDebugBuffer(std::uint32_t bytes);
+
+    /// A buffer of the runtime whose address all programs of the command buffer get.
+    GantrelTellanBuffer* privateData() const;
+    std::uint64_t privateDataOffset() const { return _privateDataOffset; }
+    void setPrivateData(GantrelTellanBuffer* buffer, std::uint64_t offset);
+    /// Whether this holds a piece of a parallel render pass.
+    bool ownedByParallelEncoder() const { return _ownedByParallelEncoder; }
+    void setOwnedByParallelEncoder(bool owned) { _ownedByParallelEncoder = owned; }
+
+    virtual void validate();
+    virtual void commit();
+    virtual void commitWithDeadline(std::uint64_t deadline);
+    /// Called while committing; the override writes the deadline.
+    virtual void fillCommandBufferArgs(GantrelCommandQueueCommandBufferArgs& args,
+                                       GantrelTellanCommandQueue* queue);
+    virtual std::uint64_t getSupportedAndEnabledErrorOptions();
+    /// Called after completion when the application asked for encoder states.
+    virtual void getDriverEncoderInfoData(
+        const std::vector<Ref<TLQCommandBufferEncoderInfo>>& infos);
+
+    virtual void encodeWaitForEvent(GantrelTellanEvent* event, std::uint64_t value);
+    virtual void encodeWaitForEvent(GantrelTellanEvent* event, std::uint64_t value,
+                                    std::uint32_t timeout);
+    virtual void encodeSignalEvent(GantrelTellanEvent* event, std::uint64_t value);
+    virtual void encodeSignalEvent(GantrelTellanEvent* event, std::uint64_t value,
+                                   std::uint64_t agentMask);
+
+    virtual Ref<GantrelTellanBlitCommandEncoder> blitCommandEncoder();
+    virtual Ref<GantrelTellanBlitCommandEncoder> blitCommandEncoderWithDescriptor(
+        TLQBlitPassDescriptor* descriptor);
+    virtual Ref<GantrelTellanResourceStateCommandEncoder> resourceStateCommandEncoder();
+    virtual Ref<GantrelTellanResourceStateCommandEncoder> resourceStateCommandEncoderWithDescriptor(
+        TLQResourceStatePassDescriptor* descriptor);
+    virtual Ref<GantrelTellanComputeCommandEncoder> computeCommandEncoder();
+    virtual Ref<GantrelTellanComputeCommandEncoder> computeCommandEncoderWithDescriptor(
+        TLQComputePassDescriptor* descriptor);
+    virtual Ref<GantrelTellanComputeCommandEncoder> computeCommandEncoderWithDispatchType(
+        std::uint64_t type);
+    virtual Ref<GantrelTellanComputeCommandEncoder> computeCommandEncoderWithDispatchType(
+        std::uint64_t type, std::uint64_t substreamCount);
+    virtual Ref<GantrelTellanRenderCommandEncoder> renderCommandEncoderWithDescriptor(
+        TLQRenderPassDescriptor* descriptor);
+    virtual Ref<GantrelTellanParallelRenderCommandEncoder>
+    parallelRenderCommandEncoderWithDescriptor(TLQRenderPassDescriptor* descriptor);
+    virtual Ref<GantrelTellanRenderCommandEncoder> sampledRenderCommandEncoderWithDescriptor(
+        TLQRenderPassDescriptor* descriptor, GantrelTellanBuffer* programInfoBuffer,
+        std::uint64_t capacity);
+    virtual Ref<GantrelTellanComputeCommandEncoder> sampledComputeCommandEncoderWithDescriptor(
+        TLQComputePassDescriptor* descriptor, GantrelTellanBuffer* programInfoBuffer,
+        std::uint64_t capacity);
+    virtual Ref<GantrelTellanComputeCommandEncoder> sampledComputeCommandEncoderWithDispatchType(
+        std::uint64_t type, GantrelTellanBuffer* programInfoBuffer, std::uint64_t capacity);
+    virtual Ref<GantrelTellanComputeCommandEncoder>
+    sampledComputeCommandEncoderWithProgramInfoBuffer(GantrelTellanBuffer* programInfoBuffer,
+                                                      std::uint64_t capacity);
+    virtual Ref<_TLQAccelerationStructureCommandEncoder> accelerationStructureCommandEncoder();
+    virtual Ref<_TLQAccelerationStructureCommandEncoder>
+    accelerationStructureCommandEncoderWithDescriptor(
+        TLQAccelerationStructurePassDescriptor* descriptor);
+
+    virtual void setResourceGroups(TLQResourceGroup* const* groups, std::uint64_t count);
+    virtual void dropResourceGroups(TLQResourceGroup* const* groups, std::uint64_t count);
+    virtual void encodeCacheHintTag(std::uint64_t tag, TLQResourceGroup* const* groups,
+                                    std::uint64_t count);
+    virtual void encodeCacheHintFinalize(std::uint64_t tag, TLQResourceGroup* const* groups,
+                                         std::uint64_t count);
+    virtual void encodeDashboardTagForResourceGroup(TLQResourceGroup* group);
+    virtual void encodeDashboardFinalizeForResourceGroup(TLQResourceGroup* group,
+                                                         std::uint64_t dashboard,
+                                                         std::uint64_t value, std::uint64_t index);
+    virtual void encodeDashboardFinalizeForResourceGroup(TLQResourceGroup* group,
+                                                         std::uint64_t dashboard,
+                                                         const std::uint64_t* values,
+                                                         const std::uint64_t* indices,
+                                                         std::uint64_t count);
+
+    /// In the order of their addition, on the queue's thread. Before `commit` only.
+    void addCompletedHandler(std::function<void(GantrelTellanCommandBuffer*)> handler);
+    /// Returns after the handlers ran.
+    void waitUntilCompleted();
+
+    /// Held for the driver, which fills and clears it.
+    Ref<platform::Object> _deadlineProfile;
+
+protected:
+    ~GantrelTellanCommandBuffer() override;
+    void completed() override;
+
+private:
+    void encodeEvent(std::uint32_t command, const GantrelKernelCommandSignalOrWaitEventArgs& event);
+
+    Ref<GantrelTellanCommandQueue> _queue;
+    std::uint64_t _errorOptions = 0;
+    std::vector<std::uint8_t> _debugBuffer;
+    Ref<platform::Object> _privateData;
+    std::uint64_t _privateDataOffset = 0;
+    bool _ownedByParallelEncoder = false;
+    std::vector<std::function<void(GantrelTellanCommandBuffer*)>> _completedHandlers;
+};
+
+/// Version 4: made by the device, begun on an allocator, ended, and committed by a queue.
+class GantrelTellan4CommandBuffer : public GantrelTellanCommandBufferBase {
+public:
+    bool initWithDevice(GantrelTellanDevice* device);
+
+    GantrelTellan4CommandAllocator* allocator() const { return _allocator.get(); }
+    void useInternalResidencySet(GantrelTellanResidencySet* residencySet);
+    void useResidencySet(GantrelTellanResidencySet* residencySet);
+    /// Empties it, so that it can begin again.
+    void resetCommandBuffer();
+
+    virtual void beginCommandBufferWithAllocator(GantrelTellan4CommandAllocator* allocator);
+    virtual void beginCommandBufferWithAllocator(GantrelTellan4CommandAllocator* allocator,
+                                                 platform::Object* options);
+    virtual void endCommandBuffer();
+    virtual void endCommandBufferInternal();
+    virtual void fillCommandBufferArgs(GantrelCommandQueueCommandBufferArgs& args);
+
+    virtual Ref<GantrelTellan4RenderCommandEncoder> renderCommandEncoderWithDescriptor(
+        TLQRenderPassDescriptor* descriptor);
+    virtual Ref<GantrelTellan4RenderCommandEncoder> renderCommandEncoderWithDescriptor(
+        TLQRenderPassDescriptor* descriptor, std::uint64_t options);
+    virtual Ref<GantrelTellan4ComputeCommandEncoder> computeCommandEncoder();
+    virtual Ref<GantrelTellan4MachineLearningCommandEncoder> machineLearningCommandEncoder();
+    virtual Ref<GantrelTellan4RenderCommandEncoder> sampledRenderCommandEncoderWithDescriptor(
+        TLQRenderPassDescriptor* descriptor);
+    virtual Ref<GantrelTellan4RenderCommandEncoder> sampledRenderCommandEncoderWithDescriptor(
+        TLQRenderPassDescriptor* descriptor, GantrelTellanBuffer* programInfoBuffer,
+        std::uint64_t capacity);
+    virtual Ref<GantrelTellan4ComputeCommandEncoder> sampledComputeCommandEncoder();
+    virtual Ref<GantrelTellan4ComputeCommandEncoder> sampledComputeCommandEncoder(
+        GantrelTellanBuffer* programInfoBuffer, std::uint64_t capacity);
+
+    virtual void resolveCounterHeap(TLQCounterHeap* heap, TLQRange range,
+                                    GantrelTellanBuffer* buffer, std::uint64_t offset,
+                                    GantrelTellanFence* waitFence, GantrelTellanFence* updateFence);
+    virtual void resolveCounterHeap(TLQCounterHeap* heap, TLQRange range,
+                                    TLQ4BufferRange bufferRange, GantrelTellanFence* waitFence,
+                                    GantrelTellanFence* updateFence);
+    virtual void writeTimestampIntoHeap(TLQCounterHeap* heap, std::uint64_t index);
+
+protected:
+    ~GantrelTellan4CommandBuffer() override;
+
+private:
+    friend class GantrelTellan4CommandQueue;
+
+    Ref<GantrelTellan4CommandAllocator> _allocator;
+};
+
+/// Version 4: owns the memory of the command buffers that began on it.
+class GantrelTellan4CommandAllocator : public platform::Object {
+public:
+    bool initWithDevice(GantrelTellanDevice* device);
+    bool initWithDevice(GantrelTellanDevice* device, platform::Object* descriptor);
+    /// Takes its blocks from the device's own pools.
+    bool initWithDeviceAndAliasToDevicePools(GantrelTellanDevice* device);
+    /// One pool for each data-buffer pool number; retained.
+    void setHwResourcePool(GantrelTellanResourcePool* const* pools, std::uint64_t count);
+
+    GantrelTellanDevice* device() const { return _device; }
+
+    /// Frees the memory of everything that began here. A command buffer that the GPU still works on
+    /// is reported and keeps its memory.
+    virtual void reset();
+    virtual std::uint64_t allocatedSize();
+
+protected:
+    ~GantrelTellan4CommandAllocator() override;
+
+private:
+    friend class GantrelTellan4CommandBuffer;
+    Ref<GantrelTellanCommandBufferStorage> newStorage();
+
+    GantrelTellanDevice* _device = nullptr;
+    std::vector<Ref<GantrelTellanResourcePool>> _pools;
+    std::vector<Ref<GantrelTellanCommandBufferStorage>> _storages;
+};
+
+// --- Queues ------------------------------------------------------------------------------------
+
+/// Classic API: makes command buffers, which commit themselves to it.
+class GantrelTellanCommandQueue : public platform::Object {
+public:
+    bool initWithDevice(GantrelTellanDevice* device, TLQCommandQueueDescriptor* descriptor,
+                        const Zarn::CommandQueueArgs& args);
+
+    GantrelTellanDevice* device() const { return _device; }
+    const std::string& label() const { return _label; }
+
+    virtual void setLabel(const std::string& label);
+    virtual bool setGPUPriority(std::uint64_t priority);
+    virtual bool setGPUPriority(std::uint64_t priority, std::uint16_t offset);
+
+    virtual Ref<GantrelTellanCommandBuffer> commandBuffer();
+    virtual Ref<GantrelTellanCommandBuffer> commandBufferWithUnretainedReferences();
+    virtual Ref<GantrelTellanCommandBuffer> commandBufferWithDescriptor(
+        TLQCommandBufferDescriptor* descriptor);
+
+    virtual platform::Object* availableCounters();
+    virtual platform::Object* getRequestedCounters();
+    virtual platform::Object* counterInfo();
+    virtual platform::Object* subdivideCounterList(platform::Object* counters);
+    virtual int requestCounters(platform::Object* counters);
+    virtual void setStatEnabled(bool enabled);
+
+protected:
+    ~GantrelTellanCommandQueue() override;
+
+private:
+    friend class GantrelTellanCommandBuffer;
+
+    GantrelTellanDevice* _device = nullptr;
+    Ref<platform::gpu::KernelQueue> _kernelQueue;
+    std::string _label;
+};
+
+/// Version 4: takes lists of ended command buffers.
+class GantrelTellan4CommandQueue : public platform::Object {
+public:
+    bool initWithDevice(GantrelTellanDevice* device, TLQCommandQueueDescriptor* descriptor,
+                        const Zarn::CommandQueueArgs& args);
+
+    GantrelTellanDevice* device() const { return _device; }
+
+    virtual void commit(GantrelTellan4CommandBuffer* const* buffers, std::uint64_t count);
+    virtual void commit(GantrelTellan4CommandBuffer* const* buffers, std::uint64_t count,
+                        platform::Object* options);
+    virtual void updateTextureMappings(GantrelTellanTexture* texture, GantrelTellanHeap* heap,
+                                       const TLQ4TextureMappingOperation* operations,
+                                       std::uint64_t count);
+    virtual void copyTextureMappingsFromTexture(GantrelTellanTexture* source,
+                                                GantrelTellanTexture* destination,
+                                                const TLQ4TextureMappingCopy* operations,
+                                                std::uint64_t count);
+
+    /// What one commit leaves behind for the application.
+    Ref<platform::Object> preCommit(GantrelTellan4CommandBuffer* const* buffers,
+                                    std::uint64_t count, platform::Object* options);
+    /// Submits in order, pending mapping commands first.
+    bool _commit(GantrelTellan4CommandBuffer* const* buffers, std::uint64_t count,
+                 platform::Object* feedback);
+
+    void signalEvent(GantrelTellanEvent* event, std::uint64_t value);
+    void waitForEvent(GantrelTellanEvent* event, std::uint64_t value);
+    void addResidencySet(GantrelTellanResidencySet* residencySet);
+    void addInternalResidencySet(GantrelTellanResidencySet* residencySet);
+    /// In sparse pages of the buffer; done when the call returns.
+    void updateBufferMappings(GantrelTellanBuffer* buffer, GantrelTellanHeap* heap,
+                              const TLQ4BufferMappingOperation* operations, std::uint64_t count);
+
+    /// Makes `_mappingCommandBuffer`, already begun.
+    void allocateMappingCommandBuffer();
+    /// Ends the small commands of a run of tier-1 mappings.
+    void endTier1MappingCommands();
+
+    // For the driver's mapping methods, which hold the lock for their whole work. The mapping
+    // command buffer is submitted ahead of the next commit.
+    std::mutex _mappingLock;
+    Ref<GantrelTellan4CommandBuffer> _mappingCommandBuffer;
+    bool _tier1ResourceMapping = false;
+    platform::Object* _lastCommittedCommandBuffer = nullptr;
+    std::uint64_t _lastCommittedCommandBufferGeneration = 0;
+
+protected:
+    ~GantrelTellan4CommandQueue() override;
+
+private:
+    GantrelTellanDevice* _device = nullptr;
+    Ref<platform::gpu::KernelQueue> _kernelQueue;
+    std::vector<Ref<GantrelTellanResidencySet>> _residencySets;
+};

@@ -1,0 +1,53 @@
+/// The residency list of one kernel command record: every resource that the GPU may touch while it
+/// works on the record, each once, with all the usages it was added for. Encoders add to it at
+/// every binding, so adding is a hash look-up and never a search.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "platform/gpu/kernel.h"
+
+struct GantrelResourceInfo;
+struct GantrelResourceRecord;
+
+class GantrelResourceList {
+public:
+    static constexpr std::uint32_t noIndex = 0xFFFFFFFF;
+
+    /// With the capacity of the settings.
+    GantrelResourceList();
+
+    /// Index of the resource's entry; `noIndex` when there is no room for a new one. The identifier
+    /// 0 stands for an unbound resource: index 0, and nothing is added.
+    std::uint32_t add(std::uint32_t resourceID, std::uint32_t usage);
+    /// Also forgets that something was refused.
+    void clear();
+
+    /// Entries that still fit. With 0 the open command takes no more work.
+    std::uint64_t room() const { return _capacity - _entries.size(); }
+    std::uint64_t capacity() const { return _capacity; }
+    /// Whether an add failed since the list was emptied.
+    bool refused() const { return _refused; }
+
+    const std::vector<platform::gpu::ResourceUse>& entries() const { return _entries; }
+
+private:
+    std::uint32_t& slotOf(std::uint32_t resourceID);
+    void growSlots();
+
+    std::vector<platform::gpu::ResourceUse> _entries;
+    std::vector<std::uint32_t> _slots;  // open addressing: index + 1 of an entry, 0 for a free slot
+    std::uint64_t _capacity;
+    bool _refused = false;
+};
+
+std::uint32_t GantrelResourceListAddResource(GantrelResourceList* list,
+                                             const GantrelResourceInfo& info, std::uint32_t usage);
+std::uint32_t GantrelResourceListAddResource(GantrelResourceList* list,
+                                             const GantrelResourceRecord& record,
+                                             std::uint32_t usage);
+/// Adds all of `other` to `head` when the union fits; else leaves both alone and answers false.
+bool GantrelResourceListMergeLists(GantrelResourceList* head, const GantrelResourceList* other);
+/// Adds of `source` what fits.
+void GantrelResourceListMerge(GantrelResourceList* destination, const GantrelResourceList* source);

@@ -1,0 +1,39 @@
+/// Events as the kernel knows them: a value that only grows, under a number that travels in wait
+/// and signal commands. Queues meet here; so do the event objects of the API, which hold one each.
+#pragma once
+
+#include <condition_variable>
+#include <cstdint>
+#include <mutex>
+
+#include "platform/runtime/object.h"
+
+namespace platform::gpu {
+
+class Event : public Object {
+public:
+    static constexpr std::uint32_t noTimeout = 0xFFFFFFFF;
+
+    Event();
+
+    /// Never 0, never used twice.
+    std::uint32_t name() const noexcept { return _name; }
+    std::uint64_t value() const;
+    /// Lower values change nothing.
+    void signal(std::uint64_t value);
+    /// Whether the event has reached the value before the time, in milliseconds, is over.
+    bool wait(std::uint64_t value, std::uint32_t timeoutMS = noTimeout);
+
+    /// The living event of that name, or none.
+    static Ref<Event> find(std::uint32_t name);
+
+private:
+    ~Event() override;
+
+    const std::uint32_t _name;
+    mutable std::mutex _lock;
+    std::condition_variable _changed;
+    std::uint64_t _value = 0;
+};
+
+}  // namespace platform::gpu

@@ -1,0 +1,55 @@
+/// The kernel's side of a command queue: takes submissions and works through their commands in
+/// order, on a work queue of its own. Queues run side by side and meet at events only. It knows
+/// bytes and resource identifiers, none of the objects that made them.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <functional>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "driver/hardware/kernel_records.h"
+#include "platform/runtime/work_queue.h"
+
+namespace platform::gpu {
+
+/// An entry of a residency list.
+struct ResourceUse {
+    std::uint32_t resource;
+    std::uint32_t usage;
+};
+
+/// One encoder record among the kernel commands, and what belongs to it alone.
+struct RecordSegment {
+    std::size_t start, size;
+    std::uint64_t sidebandOffset;  ///< added to the offsets that the record holds
+    std::span<const ResourceUse> resources;
+};
+
+/// What a command buffer hands over. The memory behind the spans lives until `completed` returned.
+struct Submission {
+    std::span<const std::uint8_t> commands;
+    std::vector<RecordSegment> segments;
+    std::span<const std::uint8_t> sideband;
+    std::vector<std::uint32_t> residencySets;  ///< resident for every record
+    GantrelCommandQueueCommandBufferArgs arguments;
+    /// Called once, on the queue's thread, with the faults found.
+    std::function<void(const std::vector<std::string>& faults)> completed;
+};
+
+class KernelQueue : public Object {
+public:
+    KernelQueue();
+
+    /// Returns at once; submissions complete in the order of these calls.
+    void submit(Submission submission);
+
+private:
+    ~KernelQueue() override;
+
+    Ref<WorkQueue> _work;
+};
+
+}  // namespace platform::gpu

@@ -1,0 +1,33 @@
+/// Sets of resources that become resident together. A group has a resource identifier of its own; a
+/// residency list that holds it holds all its members.
+#pragma once
+
+#include <cstdint>
+#include <mutex>
+#include <span>
+#include <unordered_set>
+
+#include "platform/runtime/object.h"
+
+namespace platform::gpu {
+
+class ResourceGroup : public Object {
+public:
+    ResourceGroup();
+
+    std::uint32_t resourceID() const noexcept { return _resourceID; }
+    void update(std::span<const std::uint32_t> added, std::span<const std::uint64_t> removed);
+    bool holds(std::uint32_t resourceID) const;
+
+    /// The living group of that identifier, or none: then it is an ordinary resource.
+    static Ref<ResourceGroup> find(std::uint32_t resourceID);
+
+private:
+    ~ResourceGroup() override;
+
+    const std::uint32_t _resourceID;
+    mutable std::mutex _lock;
+    std::unordered_set<std::uint32_t> _members;
+};
+
+}  // namespace platform::gpu
