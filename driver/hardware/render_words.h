@@ -1,0 +1,118 @@
+/// Words of the render control stream. The first word of every item gives its kind and its length;
+/// `renderItemBytes` steps from one to the next. GPU addresses travel as bits 32-39 in one word and
+/// bits 0-31 in the next.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "driver/hardware/word.h"
+
+namespace Zarn {
+
+enum class RenderItem : std::uint32_t {
+    statePointer,
+    barrier,
+    stateUpdate,
+    draw,
+    link,
+    patches,
+    end,
+};
+
+/// Any first word.
+struct RenderItemWord : Word<RenderItemWord> {
+    struct Item : Field<29, 3> {};
+    using Fields = FieldList<Item>;
+
+    constexpr RenderItem item() const { return RenderItem(get<Item>()); }
+};
+
+template <RenderItem item>
+struct RenderItemMark : Constant<29, 3, std::uint64_t(item)> {};
+
+/// Points at a block of primitive state.
+struct StatePointer : Word<StatePointer> {
+    struct Item : RenderItemMark<RenderItem::statePointer> {};
+    struct AddressHighBits : Field<0, 8, 32> {};
+    struct Words : Field<8, 8> {};
+    using Fields = FieldList<Item, AddressHighBits, Words>;
+};
+
+/// Order between draws; without any other bit it does nothing. `Return` ends what a call began.
+struct RenderBarrier : Word<RenderBarrier> {
+    struct Item : RenderItemMark<RenderItem::barrier> {};
+    struct Effects : Field<0, 27> {};
+    struct Return : Flag<27> {};
+    using Fields = FieldList<Item, Effects, Return>;
+};
+
+/// New values for the vertex stage; they follow in the order of the flags.
+struct StateUpdate : Word<StateUpdate> {
+    struct Item : RenderItemMark<RenderItem::stateUpdate> {};
+    struct RestartIndex : Flag<0> {};
+    struct ProgramNeeds : Flag<1> {};
+    struct Program : Flag<2> {};
+    struct Outputs : Flag<3> {};  // two words
+    struct Tessellator : Flag<4> {};
+    struct Amplification : Flag<5> {};
+    struct ProgramOnly : Flag<6> {};
+    struct TessellationScale : Flag<7> {};
+    using Fields = FieldList<Item, RestartIndex, ProgramNeeds, Program, Outputs, Tessellator,
+                             Amplification, ProgramOnly, TessellationScale>;
+};
+
+/// Draws of primitives, and of patches, whose address is that of the tessellation factors.
+struct DrawWord : Word<DrawWord> {
+    struct AddressHighBits : Field<0, 8, 32> {};  // of the indices
+    struct Primitive : Field<8, 8> {};
+    struct Restart : Flag<16> {};
+    struct Indexed : Flag<21> {};
+    struct Indirect : Flag<26> {};
+    struct Item : Field<29, 3> {};
+    using Fields = FieldList<AddressHighBits, Primitive, Restart, Indexed, Indirect, Item>;
+};
+
+/// Goes on at the address; a call comes back at the return word.
+struct RenderLink : Word<RenderLink> {
+    struct Item : RenderItemMark<RenderItem::link> {};
+    struct Call : Flag<28> {};
+    struct AddressHighBits : Field<0, 8, 32> {};
+    using Fields = FieldList<Item, Call, AddressHighBits>;
+};
+
+struct RenderEnd : Word<RenderEnd> {
+    struct Item : RenderItemMark<RenderItem::end> {};
+    using Fields = FieldList<Item>;
+};
+
+/// Bytes of the item that starts with this word, itself included; 0 when no item does.
+constexpr std::size_t renderItemBytes(std::uint32_t first) {
+    switch (RenderItemWord::fromRaw(first).item()) {
+        case RenderItem::statePointer:
+        case RenderItem::link:
+            return 8;
+        case RenderItem::barrier:
+        case RenderItem::end:
+            return 4;
+        case RenderItem::stateUpdate: {
+            const auto update = StateUpdate::fromRaw(first);
+            std::size_t words = 1 + update.get<StateUpdate::Outputs>();
+            StateUpdate::Fields::each([&]<class Value>() {
+                if (!Value::isConstant) words += update.get<Value>();
+            });
+            return 4 * words;
+        }
+        case RenderItem::draw: {
+            const auto draw = DrawWord::fromRaw(first);
+            const bool indexed = draw.get<DrawWord::Indexed>();
+            if (draw.get<DrawWord::Indirect>()) return indexed ? 20 : 12;
+            return indexed ? 24 : 16;
+        }
+        case RenderItem::patches:
+            return DrawWord::fromRaw(first).get<DrawWord::Indirect>() ? 24 : 32;
+    }
+    return 0;
+}
+
+}  // namespace Zarn
