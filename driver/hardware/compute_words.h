@@ -1,10 +1,10 @@
 /// Words of the compute control stream. The first word of every item says in its three highest bits
-/// what the item is; GPU addresses travel as bits 32-39 in one word and bits 0-31 in the next.
+/// what the item is.
 #pragma once
 
 #include <cstdint>
 
-#include "driver/hardware/word.h"
+#include "driver/hardware/stream_address.h"
 
 namespace Zarn {
 
@@ -41,12 +41,6 @@ struct LaunchProgram : Word<LaunchProgram> {
     struct LengthCode : Field<0, 2> {};  // length in blocks of 64 bytes; 0 from 256 bytes on
     struct Address : Field<6, 26, 6> {};
     using Fields = FieldList<LengthCode, Address>;
-};
-
-/// Bits 32-39 of an address; the next word holds the others.
-struct AddressHigh : Word<AddressHigh> {
-    struct Bits : Field<0, 8, 32> {};
-    using Fields = FieldList<Bits>;
 };
 
 struct ThreadsPerThreadgroup : Word<ThreadsPerThreadgroup> {
@@ -87,7 +81,6 @@ static_assert(sizeof(LaunchFromMemory) == 16);
 struct ComputeLink : Word<ComputeLink> {
     struct Item : ComputeItemMark<ComputeItem::link> {};
     struct Call : Flag<28> {};
-    struct AddressHighBits : Field<0, 8, 32> {};
     using Fields = FieldList<Item, Call, AddressHighBits>;
 };
 

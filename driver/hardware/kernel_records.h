@@ -263,10 +263,19 @@ ZARN_OFFSET(ZarnComputeCommandRec, counterSample, 604);
 
 // --- Render bodies ---------------------------------------------------------------------------
 
-/// The pair of words that starts a driver program of the tile: background object or end of tile.
-struct TileProgramWords {
-    std::uint64_t words[2];
+/// Where the state-load program of a driver program of the tile lies, below 4 GiB.
+struct TileProgramAddress : Word<TileProgramAddress, std::uint64_t> {
+    struct Needs : Field<0, 6> {};
+    struct Address : Field<6, 26, 6> {};
+    using Fields = FieldList<Needs, Address>;
 };
+
+/// Starts a driver program of the tile: the background object or the end of tile.
+struct TileProgramWords {
+    std::uint64_t control;
+    TileProgramAddress program;
+};
+ZARN_SIZE(TileProgramWords, 16);
 
 /// Where one of the four depth and stencil operations finds its data.
 struct DepthStencilSurface {

@@ -1,12 +1,11 @@
 /// Words of the render control stream. The first word of every item gives its kind and its length;
-/// `renderItemBytes` steps from one to the next. GPU addresses travel as bits 32-39 in one word and
-/// bits 0-31 in the next.
+/// `renderItemBytes` steps from one to the next.
 #pragma once
 
 #include <cstddef>
 #include <cstdint>
 
-#include "driver/hardware/word.h"
+#include "driver/hardware/stream_address.h"
 
 namespace Zarn {
 
@@ -34,9 +33,23 @@ struct RenderItemMark : Constant<29, 3, std::uint64_t(item)> {};
 /// Points at a block of primitive state.
 struct StatePointer : Word<StatePointer> {
     struct Item : RenderItemMark<RenderItem::statePointer> {};
-    struct AddressHighBits : Field<0, 8, 32> {};
     struct Words : Field<8, 8> {};
     using Fields = FieldList<Item, AddressHighBits, Words>;
+};
+
+/// First word of a block of primitive state: one flag for each kind of word that follows.
+struct PrimitiveStateKinds : Word<PrimitiveStateKinds> {
+    struct BeforeTableIndices : Field<0, 8> {};
+    struct TableIndices : Flag<8> {};
+    struct Others : Field<9, 23> {};
+    using Fields = FieldList<BeforeTableIndices, TableIndices, Others>;
+};
+
+/// The draw's first entries in the scissor table and in the depth-bias table of the command.
+struct TableIndices : Word<TableIndices> {
+    struct Scissor : Field<0, 16> {};
+    struct DepthBias : Field<16, 16> {};
+    using Fields = FieldList<Scissor, DepthBias>;
 };
 
 /// Order between draws; without any other bit it does nothing. `Return` ends what a call began.
@@ -62,9 +75,8 @@ struct StateUpdate : Word<StateUpdate> {
                              Amplification, ProgramOnly, TessellationScale>;
 };
 
-/// Draws of primitives, and of patches, whose address is that of the tessellation factors.
+/// Draws of primitives, with the address of the indices, and of patches, with that of the factors.
 struct DrawWord : Word<DrawWord> {
-    struct AddressHighBits : Field<0, 8, 32> {};  // of the indices
     struct Primitive : Field<8, 8> {};
     struct Restart : Flag<16> {};
     struct Indexed : Flag<21> {};
@@ -77,8 +89,14 @@ struct DrawWord : Word<DrawWord> {
 struct RenderLink : Word<RenderLink> {
     struct Item : RenderItemMark<RenderItem::link> {};
     struct Call : Flag<28> {};
-    struct AddressHighBits : Field<0, 8, 32> {};
     using Fields = FieldList<Item, Call, AddressHighBits>;
+};
+
+/// Word of a state update that names the vertex program: below 4 GiB, at a multiple of 64.
+struct VertexProgram : Word<VertexProgram> {
+    struct Needs : Field<0, 6> {};
+    struct Address : Field<6, 26, 6> {};
+    using Fields = FieldList<Needs, Address>;
 };
 
 struct RenderEnd : Word<RenderEnd> {

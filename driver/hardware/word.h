@@ -92,6 +92,11 @@ public:
         return (raw & fields<Derived>().constants) == fields<Derived>().initial;
     }
 
+    /// The same, and no bit outside the declared fields.
+    static constexpr bool isWhole(Raw raw) {
+        return matches(raw) && (raw & ~fields<Derived>().all) == 0;
+    }
+
     template <class F>
     constexpr Derived& set(std::uint64_t value = 1) {
         static_assert(!F::isConstant);

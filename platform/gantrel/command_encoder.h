@@ -5,12 +5,21 @@
 #include <cstdint>
 #include <string>
 
-#include "platform/gantrel/command_queue.h"
+#include "platform/runtime/object.h"
+
+class GantrelTellan4CommandAllocator;
+class GantrelTellanBuffer;
+class GantrelTellanCommandBufferBase;
+class GantrelTellanDevice;
+class GantrelTellanEvent;
+class GantrelTellanTexture;
 
 /// An encoder belongs to its command buffer from its initializer to `endEncoding`; in between it is
 /// the command buffer's current encoder. Destroying one that was never ended is harmless.
 class GantrelTellanCommandEncoder : public platform::Object {
 public:
+    GantrelTellanCommandEncoder();
+
     bool initWithCommandBuffer(GantrelTellanCommandBufferBase* commandBuffer);
     virtual void endEncoding();
 
@@ -42,9 +51,31 @@ private:
 /// Version 4: made from an allocator first, put into a command buffer then.
 class GantrelTellan4CommandEncoder : public GantrelTellanCommandEncoder {
 public:
+    GantrelTellan4CommandEncoder();
+
     bool initWithCommandAllocator(GantrelTellan4CommandAllocator* allocator);
     void setCommandBuffer(GantrelTellanCommandBufferBase* commandBuffer);
 
 protected:
+    ~GantrelTellan4CommandEncoder() override;
+
     Ref<GantrelTellan4CommandAllocator> _allocator;
+};
+
+/// Captures and dumps for tools; this host has none.
+class GantrelTellanDebugCommandEncoder : public GantrelTellanCommandEncoder {
+public:
+    virtual void startCaptureWithSettings(platform::Object*, platform::Object*) {}
+    virtual void startCaptureWithSettings(platform::Object*) {}
+    virtual void startCapture() {}
+    virtual void stopCapture(platform::Object*) {}
+    virtual void stopCapture() {}
+    virtual std::uint32_t getLastStartStopCaptureResult() { return 0; }
+    virtual void dumpBuffer(GantrelTellanBuffer*, const std::string&) {}
+    virtual void dumpBuffer(GantrelTellanBuffer*) {}
+    virtual void dumpTexture(GantrelTellanTexture*, const std::string&, bool) {}
+    virtual void dumpTexture(GantrelTellanTexture*, const std::string&) {}
+    virtual void dumpTexture(GantrelTellanTexture*) {}
+    virtual void postFinishEvent(GantrelTellanEvent*) {}
+    virtual void postFinishEvent() {}
 };

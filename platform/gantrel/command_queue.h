@@ -14,7 +14,11 @@
 #include <vector>
 
 #include "driver/hardware/kernel_records.h"
+#include "platform/gantrel/acceleration_structure.h"
+#include "platform/gantrel/blit_encoder.h"
 #include "platform/gantrel/command_storage.h"
+#include "platform/gantrel/compute_encoder.h"
+#include "platform/gantrel/render_encoder.h"
 #include "platform/gpu/kernel.h"
 #include "platform/runtime/object.h"
 #include "platform/tellan/tlq_error.h"
@@ -22,23 +26,14 @@
 
 class GantrelTellan4CommandAllocator;
 class GantrelTellan4CommandBuffer;
-class GantrelTellan4ComputeCommandEncoder;
-class GantrelTellan4MachineLearningCommandEncoder;
-class GantrelTellan4RenderCommandEncoder;
-class GantrelTellanBlitCommandEncoder;
 class GantrelTellanBuffer;
 class GantrelTellanCommandBuffer;
-class GantrelTellanCommandEncoder;
 class GantrelTellanCommandQueue;
-class GantrelTellanComputeCommandEncoder;
 class GantrelTellanDevice;
 class GantrelTellanEvent;
 class GantrelTellanFence;
 class GantrelTellanHeap;
-class GantrelTellanParallelRenderCommandEncoder;
-class GantrelTellanRenderCommandEncoder;
 class GantrelTellanResidencySet;
-class GantrelTellanResourceStateCommandEncoder;
 class GantrelTellanTexture;
 class TLQAccelerationStructurePassDescriptor;
 class TLQBlitPassDescriptor;
@@ -49,7 +44,6 @@ class TLQCounterHeap;
 class TLQRenderPassDescriptor;
 class TLQResourceGroup;
 class TLQResourceStatePassDescriptor;
-class _TLQAccelerationStructureCommandEncoder;
 
 enum TLQCommandBufferStatus : std::uint64_t {
     TLQCommandBufferStatusEncoding,
@@ -118,6 +112,14 @@ public:
     bool skipRender() const { return _skipRender; }
     void setSkipRender(bool skip) { _skipRender = skip; }
 
+    /// Makes the set's resources resident for everything in the command buffer. The driver's own
+    /// set comes as the internal one.
+    void useResidencySet(GantrelTellanResidencySet* residencySet);
+    void useResidencySets(GantrelTellanResidencySet* const* residencySets, std::uint64_t count);
+    void useInternalResidencySet(GantrelTellanResidencySet* residencySet) {
+        useResidencySet(residencySet);
+    }
+
     // Positions in the kernel commands, as in the storage.
     void getCurrentKernelCommandBufferPointer(std::uint8_t*& position, std::uint8_t*& end) const;
     void getCurrentKernelCommandBufferStart(std::uint8_t*& start, std::uint8_t*& position,
@@ -140,28 +142,33 @@ public:
     GantrelTellanCommandEncoder* _currentCommandEncoder = nullptr;
 
 protected:
+    GantrelTellanCommandBufferBase();
     ~GantrelTellanCommandBufferBase() override;
+
     bool initWithDevice(GantrelTellanDevice* device);
-    /// Writes one whole kernel command between records.
-    void writeKernelCommand(const void* command, std::uint32_t size);
-    /// What the kernel gets; it keeps this object until the GPU is done.
-    platform::gpu::Submission submission(const GantrelCommandQueueCommandBufferArgs& args);
-    /// Runs on the queue's thread once the GPU is done.
-    virtual void completed();
+    /// Writes one event command between records.
+    void writeEventCommand(std::uint32_t code,
+                           const GantrelKernelCommandSignalOrWaitEventArgs& event);
+    /// Hands everything over. This object and its storage stay until the GPU is done.
+    void submit(platform::gpu::KernelQueue& queue, const GantrelCommandQueueCommandBufferArgs& args,
+                bool everyRecordIsFirst,
+                const std::vector<Ref<GantrelTellanResidencySet>>& residencySets);
+    /// Runs on the queue's thread; the status is final.
+    virtual void completed() {}
+    virtual void encoderEnded(const GantrelTellanCommandEncoder&) {}
+    /// As if nothing was ever encoded.
+    void resetOutcome();
 
     GantrelTellanDevice* _device = nullptr;
     Ref<GantrelTellanCommandBufferStorage> _storage;
+    mutable std::mutex _outcomeLock;  // guards the status and the error
 
 private:
     friend class GantrelTellanCommandEncoder;
 
-    std::uint64_t _globalTraceObjectID = 0;
+    std::uint64_t _globalTraceObjectID = 0, _encodersMade = 0;
     std::uint32_t _protectionOptions = 0;
     bool _skipRender = false;
-
-protected:
-    mutable std::mutex _outcomeLock;
-    std::condition_variable _outcomeChanged;
     TLQCommandBufferStatus _status = TLQCommandBufferStatusEncoding;
     Ref<TLQError> _error;
 };
@@ -169,23 +176,20 @@ protected:
 /// Classic API: made by a queue, committed by itself.
 class GantrelTellanCommandBuffer : public GantrelTellanCommandBufferBase {
 public:
+    GantrelTellanCommandBuffer();
     bool initWithQueue(GantrelTellanCommandQueue* queue, bool retainedReferences);
     void configWithCommandBufferDescriptor(TLQCommandBufferDescriptor* descriptor);
 
     GantrelTellanCommandQueue* commandQueue() const { return _queue.get(); }
     std::uint64_t errorOptions() const { return _errorOptions; }
     void setErrorOptions(std::uint64_t options) { _errorOptions = options; }
-    void useInternalResidencySet(GantrelTellanResidencySet* residencySet);
-    void useResidencySet(GantrelTellanResidencySet* residencySet);
-    void useResidencySets(GantrelTellanResidencySet* const* residencySets, std::uint64_t count);
-
     /// Memory in which the kernel reports the state of each encoder; zeroed.
     void allocDebugBuffer();
     void getDebugBufferPointerStart(std::uint8_t*& start, std::uint8_t*& end);
     void growDebugBuffer(std::uint32_t bytes);
 
     /// A buffer of the runtime whose address all programs of the command buffer get.
-    GantrelTellanBuffer* privateData() const;
+    GantrelTellanBuffer* privateData() const { return _privateData.get(); }
     std::uint64_t privateDataOffset() const { return _privateDataOffset; }
     void setPrivateData(GantrelTellanBuffer* buffer, std::uint64_t offset);
     /// Whether this holds a piece of a parallel render pass.
@@ -210,55 +214,104 @@ public:
     virtual void encodeSignalEvent(GantrelTellanEvent* event, std::uint64_t value,
                                    std::uint64_t agentMask);
 
-    virtual Ref<GantrelTellanBlitCommandEncoder> blitCommandEncoder();
+    virtual Ref<GantrelTellanBlitCommandEncoder> blitCommandEncoder() {
+        return notSupported(__func__);
+    }
     virtual Ref<GantrelTellanBlitCommandEncoder> blitCommandEncoderWithDescriptor(
-        TLQBlitPassDescriptor* descriptor);
-    virtual Ref<GantrelTellanResourceStateCommandEncoder> resourceStateCommandEncoder();
+        TLQBlitPassDescriptor* /*descriptor*/) {
+        return notSupported(__func__);
+    }
+    virtual Ref<GantrelTellanResourceStateCommandEncoder> resourceStateCommandEncoder() {
+        return notSupported(__func__);
+    }
     virtual Ref<GantrelTellanResourceStateCommandEncoder> resourceStateCommandEncoderWithDescriptor(
-        TLQResourceStatePassDescriptor* descriptor);
-    virtual Ref<GantrelTellanComputeCommandEncoder> computeCommandEncoder();
+        TLQResourceStatePassDescriptor* /*descriptor*/) {
+        return notSupported(__func__);
+    }
+    virtual Ref<GantrelTellanComputeCommandEncoder> computeCommandEncoder() {
+        return notSupported(__func__);
+    }
     virtual Ref<GantrelTellanComputeCommandEncoder> computeCommandEncoderWithDescriptor(
-        TLQComputePassDescriptor* descriptor);
+        TLQComputePassDescriptor* /*descriptor*/) {
+        return notSupported(__func__);
+    }
     virtual Ref<GantrelTellanComputeCommandEncoder> computeCommandEncoderWithDispatchType(
-        std::uint64_t type);
+        std::uint64_t /*type*/) {
+        return notSupported(__func__);
+    }
     virtual Ref<GantrelTellanComputeCommandEncoder> computeCommandEncoderWithDispatchType(
-        std::uint64_t type, std::uint64_t substreamCount);
+        std::uint64_t /*type*/, std::uint64_t /*substreamCount*/) {
+        return notSupported(__func__);
+    }
     virtual Ref<GantrelTellanRenderCommandEncoder> renderCommandEncoderWithDescriptor(
-        TLQRenderPassDescriptor* descriptor);
+        TLQRenderPassDescriptor* /*descriptor*/) {
+        return notSupported(__func__);
+    }
     virtual Ref<GantrelTellanParallelRenderCommandEncoder>
-    parallelRenderCommandEncoderWithDescriptor(TLQRenderPassDescriptor* descriptor);
+    parallelRenderCommandEncoderWithDescriptor(TLQRenderPassDescriptor* /*descriptor*/) {
+        return notSupported(__func__);
+    }
     virtual Ref<GantrelTellanRenderCommandEncoder> sampledRenderCommandEncoderWithDescriptor(
-        TLQRenderPassDescriptor* descriptor, GantrelTellanBuffer* programInfoBuffer,
-        std::uint64_t capacity);
+        TLQRenderPassDescriptor* /*descriptor*/, GantrelTellanBuffer* /*programInfoBuffer*/,
+        std::uint64_t /*capacity*/) {
+        return notSupported(__func__);
+    }
     virtual Ref<GantrelTellanComputeCommandEncoder> sampledComputeCommandEncoderWithDescriptor(
-        TLQComputePassDescriptor* descriptor, GantrelTellanBuffer* programInfoBuffer,
-        std::uint64_t capacity);
+        TLQComputePassDescriptor* /*descriptor*/, GantrelTellanBuffer* /*programInfoBuffer*/,
+        std::uint64_t /*capacity*/) {
+        return notSupported(__func__);
+    }
     virtual Ref<GantrelTellanComputeCommandEncoder> sampledComputeCommandEncoderWithDispatchType(
-        std::uint64_t type, GantrelTellanBuffer* programInfoBuffer, std::uint64_t capacity);
+        std::uint64_t /*type*/, GantrelTellanBuffer* /*programInfoBuffer*/,
+        std::uint64_t /*capacity*/) {
+        return notSupported(__func__);
+    }
     virtual Ref<GantrelTellanComputeCommandEncoder>
-    sampledComputeCommandEncoderWithProgramInfoBuffer(GantrelTellanBuffer* programInfoBuffer,
-                                                      std::uint64_t capacity);
+    sampledComputeCommandEncoderWithProgramInfoBuffer(GantrelTellanBuffer* /*programInfoBuffer*/,
+                                                      std::uint64_t /*capacity*/) {
+        return notSupported(__func__);
+    }
+    virtual Ref<GantrelTellanDebugCommandEncoder> debugCommandEncoder();
     virtual Ref<_TLQAccelerationStructureCommandEncoder> accelerationStructureCommandEncoder();
     virtual Ref<_TLQAccelerationStructureCommandEncoder>
     accelerationStructureCommandEncoderWithDescriptor(
         TLQAccelerationStructurePassDescriptor* descriptor);
 
-    virtual void setResourceGroups(TLQResourceGroup* const* groups, std::uint64_t count);
-    virtual void dropResourceGroups(TLQResourceGroup* const* groups, std::uint64_t count);
-    virtual void encodeCacheHintTag(std::uint64_t tag, TLQResourceGroup* const* groups,
-                                    std::uint64_t count);
-    virtual void encodeCacheHintFinalize(std::uint64_t tag, TLQResourceGroup* const* groups,
-                                         std::uint64_t count);
-    virtual void encodeDashboardTagForResourceGroup(TLQResourceGroup* group);
-    virtual void encodeDashboardFinalizeForResourceGroup(TLQResourceGroup* group,
-                                                         std::uint64_t dashboard,
-                                                         std::uint64_t value, std::uint64_t index);
-    virtual void encodeDashboardFinalizeForResourceGroup(TLQResourceGroup* group,
-                                                         std::uint64_t dashboard,
-                                                         const std::uint64_t* values,
-                                                         const std::uint64_t* indices,
-                                                         std::uint64_t count);
+    virtual void setResourceGroups(TLQResourceGroup* const* /*groups*/, std::uint64_t /*count*/) {
+        notSupported(__func__);
+    }
+    virtual void dropResourceGroups(TLQResourceGroup* const* /*groups*/, std::uint64_t /*count*/) {
+        notSupported(__func__);
+    }
+    virtual void encodeCacheHintTag(std::uint64_t /*tag*/, TLQResourceGroup* const* /*groups*/,
+                                    std::uint64_t /*count*/) {
+        notSupported(__func__);
+    }
+    virtual void encodeCacheHintFinalize(std::uint64_t /*tag*/, TLQResourceGroup* const* /*groups*/,
+                                         std::uint64_t /*count*/) {
+        notSupported(__func__);
+    }
+    virtual void encodeDashboardTagForResourceGroup(TLQResourceGroup* /*group*/) {
+        notSupported(__func__);
+    }
+    virtual void encodeDashboardFinalizeForResourceGroup(TLQResourceGroup* /*group*/,
+                                                         std::uint64_t /*dashboard*/,
+                                                         std::uint64_t /*value*/,
+                                                         std::uint64_t /*index*/) {
+        notSupported(__func__);
+    }
+    virtual void encodeDashboardFinalizeForResourceGroup(TLQResourceGroup* /*group*/,
+                                                         std::uint64_t /*dashboard*/,
+                                                         const std::uint64_t* /*values*/,
+                                                         const std::uint64_t* /*indices*/,
+                                                         std::uint64_t /*count*/) {
+        notSupported(__func__);
+    }
 
+    /// What the application may ask after an error, when it set the option for it.
+    const std::vector<Ref<TLQCommandBufferEncoderInfo>>& encoderInfos() const {
+        return _encoderInfos;
+    }
     /// In the order of their addition, on the queue's thread. Before `commit` only.
     void addCompletedHandler(std::function<void(GantrelTellanCommandBuffer*)> handler);
     /// Returns after the handlers ran.
@@ -270,27 +323,28 @@ public:
 protected:
     ~GantrelTellanCommandBuffer() override;
     void completed() override;
+    void encoderEnded(const GantrelTellanCommandEncoder& encoder) override;
 
 private:
-    void encodeEvent(std::uint32_t command, const GantrelKernelCommandSignalOrWaitEventArgs& event);
-
     Ref<GantrelTellanCommandQueue> _queue;
     std::uint64_t _errorOptions = 0;
     std::vector<std::uint8_t> _debugBuffer;
-    Ref<platform::Object> _privateData;
+    Ref<GantrelTellanBuffer> _privateData;
     std::uint64_t _privateDataOffset = 0;
     bool _ownedByParallelEncoder = false;
     std::vector<std::function<void(GantrelTellanCommandBuffer*)>> _completedHandlers;
+    std::vector<Ref<TLQCommandBufferEncoderInfo>> _encoderInfos;
+    std::condition_variable _handlersRan;
+    bool _finished = false;
 };
 
 /// Version 4: made by the device, begun on an allocator, ended, and committed by a queue.
 class GantrelTellan4CommandBuffer : public GantrelTellanCommandBufferBase {
 public:
+    GantrelTellan4CommandBuffer();
     bool initWithDevice(GantrelTellanDevice* device);
 
     GantrelTellan4CommandAllocator* allocator() const { return _allocator.get(); }
-    void useInternalResidencySet(GantrelTellanResidencySet* residencySet);
-    void useResidencySet(GantrelTellanResidencySet* residencySet);
     /// Empties it, so that it can begin again.
     void resetCommandBuffer();
 
@@ -302,27 +356,51 @@ public:
     virtual void fillCommandBufferArgs(GantrelCommandQueueCommandBufferArgs& args);
 
     virtual Ref<GantrelTellan4RenderCommandEncoder> renderCommandEncoderWithDescriptor(
-        TLQRenderPassDescriptor* descriptor);
+        TLQRenderPassDescriptor* /*descriptor*/) {
+        return notSupported(__func__);
+    }
     virtual Ref<GantrelTellan4RenderCommandEncoder> renderCommandEncoderWithDescriptor(
-        TLQRenderPassDescriptor* descriptor, std::uint64_t options);
-    virtual Ref<GantrelTellan4ComputeCommandEncoder> computeCommandEncoder();
-    virtual Ref<GantrelTellan4MachineLearningCommandEncoder> machineLearningCommandEncoder();
+        TLQRenderPassDescriptor* /*descriptor*/, std::uint64_t /*options*/) {
+        return notSupported(__func__);
+    }
+    virtual Ref<GantrelTellan4ComputeCommandEncoder> computeCommandEncoder() {
+        return notSupported(__func__);
+    }
+    virtual Ref<GantrelTellan4MachineLearningCommandEncoder> machineLearningCommandEncoder() {
+        return notSupported(__func__);
+    }
     virtual Ref<GantrelTellan4RenderCommandEncoder> sampledRenderCommandEncoderWithDescriptor(
-        TLQRenderPassDescriptor* descriptor);
+        TLQRenderPassDescriptor* /*descriptor*/) {
+        return notSupported(__func__);
+    }
     virtual Ref<GantrelTellan4RenderCommandEncoder> sampledRenderCommandEncoderWithDescriptor(
-        TLQRenderPassDescriptor* descriptor, GantrelTellanBuffer* programInfoBuffer,
-        std::uint64_t capacity);
-    virtual Ref<GantrelTellan4ComputeCommandEncoder> sampledComputeCommandEncoder();
+        TLQRenderPassDescriptor* /*descriptor*/, GantrelTellanBuffer* /*programInfoBuffer*/,
+        std::uint64_t /*capacity*/) {
+        return notSupported(__func__);
+    }
+    virtual Ref<GantrelTellan4ComputeCommandEncoder> sampledComputeCommandEncoder() {
+        return notSupported(__func__);
+    }
     virtual Ref<GantrelTellan4ComputeCommandEncoder> sampledComputeCommandEncoder(
-        GantrelTellanBuffer* programInfoBuffer, std::uint64_t capacity);
+        GantrelTellanBuffer* /*programInfoBuffer*/, std::uint64_t /*capacity*/) {
+        return notSupported(__func__);
+    }
 
-    virtual void resolveCounterHeap(TLQCounterHeap* heap, TLQRange range,
-                                    GantrelTellanBuffer* buffer, std::uint64_t offset,
-                                    GantrelTellanFence* waitFence, GantrelTellanFence* updateFence);
-    virtual void resolveCounterHeap(TLQCounterHeap* heap, TLQRange range,
-                                    TLQ4BufferRange bufferRange, GantrelTellanFence* waitFence,
-                                    GantrelTellanFence* updateFence);
-    virtual void writeTimestampIntoHeap(TLQCounterHeap* heap, std::uint64_t index);
+    virtual void resolveCounterHeap(TLQCounterHeap* /*heap*/, TLQRange /*range*/,
+                                    GantrelTellanBuffer* /*buffer*/, std::uint64_t /*offset*/,
+                                    GantrelTellanFence* /*waitFence*/,
+                                    GantrelTellanFence* /*updateFence*/) {
+        notSupported(__func__);
+    }
+    virtual void resolveCounterHeap(TLQCounterHeap* /*heap*/, TLQRange /*range*/,
+                                    TLQ4BufferRange /*bufferRange*/,
+                                    GantrelTellanFence* /*waitFence*/,
+                                    GantrelTellanFence* /*updateFence*/) {
+        notSupported(__func__);
+    }
+    virtual void writeTimestampIntoHeap(TLQCounterHeap* /*heap*/, std::uint64_t /*index*/) {
+        notSupported(__func__);
+    }
 
 protected:
     ~GantrelTellan4CommandBuffer() override;
@@ -336,6 +414,7 @@ private:
 /// Version 4: owns the memory of the command buffers that began on it.
 class GantrelTellan4CommandAllocator : public platform::Object {
 public:
+    GantrelTellan4CommandAllocator();
     bool initWithDevice(GantrelTellanDevice* device);
     bool initWithDevice(GantrelTellanDevice* device, platform::Object* descriptor);
     /// Takes its blocks from the device's own pools.
@@ -367,6 +446,7 @@ private:
 /// Classic API: makes command buffers, which commit themselves to it.
 class GantrelTellanCommandQueue : public platform::Object {
 public:
+    GantrelTellanCommandQueue();
     bool initWithDevice(GantrelTellanDevice* device, TLQCommandQueueDescriptor* descriptor,
                         const Zarn::CommandQueueArgs& args);
 
@@ -377,17 +457,23 @@ public:
     virtual bool setGPUPriority(std::uint64_t priority);
     virtual bool setGPUPriority(std::uint64_t priority, std::uint16_t offset);
 
-    virtual Ref<GantrelTellanCommandBuffer> commandBuffer();
-    virtual Ref<GantrelTellanCommandBuffer> commandBufferWithUnretainedReferences();
+    virtual Ref<GantrelTellanCommandBuffer> commandBuffer() { return notSupported(__func__); }
+    virtual Ref<GantrelTellanCommandBuffer> commandBufferWithUnretainedReferences() {
+        return notSupported(__func__);
+    }
     virtual Ref<GantrelTellanCommandBuffer> commandBufferWithDescriptor(
-        TLQCommandBufferDescriptor* descriptor);
+        TLQCommandBufferDescriptor* /*descriptor*/) {
+        return notSupported(__func__);
+    }
 
-    virtual platform::Object* availableCounters();
-    virtual platform::Object* getRequestedCounters();
-    virtual platform::Object* counterInfo();
-    virtual platform::Object* subdivideCounterList(platform::Object* counters);
-    virtual int requestCounters(platform::Object* counters);
-    virtual void setStatEnabled(bool enabled);
+    virtual platform::Object* availableCounters() { return notSupported(__func__); }
+    virtual platform::Object* getRequestedCounters() { return notSupported(__func__); }
+    virtual platform::Object* counterInfo() { return notSupported(__func__); }
+    virtual platform::Object* subdivideCounterList(platform::Object* /*counters*/) {
+        return notSupported(__func__);
+    }
+    virtual int requestCounters(platform::Object* /*counters*/) { return notSupported(__func__); }
+    virtual void setStatEnabled(bool /*enabled*/) { notSupported(__func__); }
 
 protected:
     ~GantrelTellanCommandQueue() override;
@@ -400,9 +486,18 @@ private:
     std::string _label;
 };
 
+/// What the application gave along with one commit.
+class GantrelTellan4CommitFeedback final : public platform::Object {
+public:
+    explicit GantrelTellan4CommitFeedback(platform::Object* options) : options(options) {}
+
+    const Ref<platform::Object> options;
+};
+
 /// Version 4: takes lists of ended command buffers.
 class GantrelTellan4CommandQueue : public platform::Object {
 public:
+    GantrelTellan4CommandQueue();
     bool initWithDevice(GantrelTellanDevice* device, TLQCommandQueueDescriptor* descriptor,
                         const Zarn::CommandQueueArgs& args);
 
@@ -411,13 +506,18 @@ public:
     virtual void commit(GantrelTellan4CommandBuffer* const* buffers, std::uint64_t count);
     virtual void commit(GantrelTellan4CommandBuffer* const* buffers, std::uint64_t count,
                         platform::Object* options);
-    virtual void updateTextureMappings(GantrelTellanTexture* texture, GantrelTellanHeap* heap,
-                                       const TLQ4TextureMappingOperation* operations,
-                                       std::uint64_t count);
-    virtual void copyTextureMappingsFromTexture(GantrelTellanTexture* source,
-                                                GantrelTellanTexture* destination,
-                                                const TLQ4TextureMappingCopy* operations,
-                                                std::uint64_t count);
+    virtual void updateTextureMappings(GantrelTellanTexture* /*texture*/,
+                                       GantrelTellanHeap* /*heap*/,
+                                       const TLQ4TextureMappingOperation* /*operations*/,
+                                       std::uint64_t /*count*/) {
+        notSupported(__func__);
+    }
+    virtual void copyTextureMappingsFromTexture(GantrelTellanTexture* /*source*/,
+                                                GantrelTellanTexture* /*destination*/,
+                                                const TLQ4TextureMappingCopy* /*operations*/,
+                                                std::uint64_t /*count*/) {
+        notSupported(__func__);
+    }
 
     /// What one commit leaves behind for the application.
     Ref<platform::Object> preCommit(GantrelTellan4CommandBuffer* const* buffers,
@@ -451,6 +551,10 @@ protected:
     ~GantrelTellan4CommandQueue() override;
 
 private:
+    void submit(GantrelTellan4CommandBuffer& buffer);
+    void submitMappings();
+    void submitEvent(std::uint32_t code, const GantrelKernelCommandSignalOrWaitEventArgs& event);
+
     GantrelTellanDevice* _device = nullptr;
     Ref<platform::gpu::KernelQueue> _kernelQueue;
     std::vector<Ref<GantrelTellanResidencySet>> _residencySets;

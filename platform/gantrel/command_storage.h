@@ -7,6 +7,7 @@
 /// gone. No operation can fail: without memory the process ends.
 #pragma once
 
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
 #include <vector>
@@ -26,12 +27,15 @@ struct GantrelTellanCommandBufferStorage : platform::Object {
         std::uint64_t gpuBase = 0;
         std::uint8_t *cpuBase = nullptr, *cpuEnd = nullptr, *position = nullptr;
         GantrelTellanResource* resource = nullptr;  ///< none until the pool's first use
+
+        std::uint64_t gpuPosition() const { return gpuBase + (position - cpuBase); }
     };
     /// One encoder record: where it lies in the kernel commands, and its residency.
     struct Segment {
         std::size_t start, size;
         std::uint64_t sidebandOffset;
         GantrelResourceList resources;
+        std::uint64_t scissorEnd = 0, depthBiasEnd = 0;  ///< behind the last entries written
     };
     struct Sideband {
         std::uint64_t copyOffset = 0;
@@ -53,10 +57,19 @@ struct GantrelTellanCommandBufferStorage : platform::Object {
     std::uint32_t encoderCount = 0;  ///< records opened; sizes the debug buffer
     std::uint8_t encoderWords[16] = {};
 
-    // Only the functions below and the submission use the rest.
+    /// Everything written so far, as the kernel gets it; from now on the GPU works on it.
+    platform::gpu::Submission submission(const GantrelCommandQueueCommandBufferArgs& args);
+    void finished() { --_submissions; }
+    bool inFlight() const { return _submissions != 0; }
 
+    // Only the functions below and the classes of command buffers use the rest.
+
+    struct UsedBlock {
+        Ref<GantrelTellanResourcePool> pool;
+        Ref<GantrelTellanResource> resource;
+    };
     std::vector<std::uint8_t> kernelCommands, sidebandBytes;
-    std::vector<Ref<GantrelTellanResource>> usedBlocks[Zarn::dataBufferPoolCount];
+    std::vector<UsedBlock> usedBlocks;
     GantrelResourceList recordResources;
     TLQResourceList apiResources;
     /// Resident for every record.
@@ -65,6 +78,8 @@ struct GantrelTellanCommandBufferStorage : platform::Object {
 
 private:
     ~GantrelTellanCommandBufferStorage() override;
+
+    std::atomic<std::uint32_t> _submissions{0};
 };
 
 // Kernel commands. Afterwards at least `bytes` are free behind the position. The buffer may move,

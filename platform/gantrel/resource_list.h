@@ -21,6 +21,7 @@ public:
     /// Index of the resource's entry; `noIndex` when there is no room for a new one. The identifier
     /// 0 stands for an unbound resource: index 0, and nothing is added.
     std::uint32_t add(std::uint32_t resourceID, std::uint32_t usage);
+    bool holds(std::uint32_t resourceID) const;
     /// Also forgets that something was refused.
     void clear();
 
@@ -33,7 +34,7 @@ public:
     const std::vector<platform::gpu::ResourceUse>& entries() const { return _entries; }
 
 private:
-    std::uint32_t& slotOf(std::uint32_t resourceID);
+    std::size_t slotOf(std::uint32_t resourceID) const;
     void growSlots();
 
     std::vector<platform::gpu::ResourceUse> _entries;

@@ -6,6 +6,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <functional>
+#include <optional>
 #include <span>
 #include <string>
 #include <vector>
@@ -26,6 +27,7 @@ struct RecordSegment {
     std::size_t start, size;
     std::uint64_t sidebandOffset;  ///< added to the offsets that the record holds
     std::span<const ResourceUse> resources;
+    std::uint64_t scissorEnd, depthBiasEnd;  ///< GPU addresses behind the last entries written
 };
 
 /// What a command buffer hands over. The memory behind the spans lives until `completed` returned.
@@ -33,11 +35,17 @@ struct Submission {
     std::span<const std::uint8_t> commands;
     std::vector<RecordSegment> segments;
     std::span<const std::uint8_t> sideband;
+    bool segmentOpen = false;                  ///< an encoder was never ended
+    bool everyRecordIsFirst = false;           ///< as in version 4 of the API
     std::vector<std::uint32_t> residencySets;  ///< resident for every record
     GantrelCommandQueueCommandBufferArgs arguments;
     /// Called once, on the queue's thread, with the faults found.
     std::function<void(const std::vector<std::string>& faults)> completed;
 };
+
+/// Size and kind of the command at that place, or none when no command can stand there.
+std::optional<Zarn::KernelCommandHeader> commandAt(std::span<const std::uint8_t> commands,
+                                                   std::size_t at);
 
 class KernelQueue : public Object {
 public:

@@ -32,7 +32,7 @@ TEST(ComputeWords, ControlWordsHaveTheirFixedValues) {
     EXPECT_EQ(ComputeEnd{}.raw(), 0x40000000u);
     EXPECT_EQ(ComputeReturn{}.raw(), 0x80000000u);
     EXPECT_EQ(SubstreamSelect{}.set<SubstreamSelect::Substream>(4).raw(), 0xA0000004u);
-    EXPECT_EQ(ComputeLink{}.set<ComputeLink::AddressHighBits>(0xAB'1234'5678).raw(), 0x200000ABu);
+    EXPECT_EQ(ComputeLink{}.set<AddressHighBits>(0xAB'1234'5678).raw(), 0x200000ABu);
     EXPECT_EQ(ComputeLink{}.set<ComputeLink::Call>().raw(), 0x30000000u);
 }
 

@@ -1,0 +1,55 @@
+/// What the walker knows while it reads one kernel command: the submission, what is resident, and
+/// where findings go.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <unordered_set>
+#include <vector>
+
+#include "platform/gpu/arena.h"
+#include "platform/gpu/resource_group.h"
+#include "platform/gpu/walker.h"
+
+namespace platform::gpu {
+
+class RecordCheck {
+public:
+    RecordCheck(const Submission& submission, std::size_t number, bool print, WalkResult& result)
+        : submission(submission), _number(number), _print(print), _result(result) {}
+
+    /// From here on these are resident, and the submission's residency sets.
+    void enter(const RecordSegment& segment);
+
+    void fault(const std::string& text);
+    void fault(std::uint64_t address, const std::string& text);
+    bool prints() const { return _print; }
+    void print(const std::string& text);
+    void print(std::uint64_t address, const std::string& text);
+
+    /// Faults unless the range lies inside one resident resource. Answers whether it does.
+    bool memory(std::uint64_t address, std::uint64_t size, const char* what);
+    /// The same for memory that may be absent: address 0 is fine.
+    void memoryOrNone(std::uint64_t address, std::uint64_t size, const char* what) {
+        if (address != 0) memory(address, size, what);
+    }
+    void resource(std::uint32_t resourceID, const char* what);
+
+    const Submission& submission;
+    const RecordSegment* segment = nullptr;
+
+private:
+    bool resident(std::uint32_t resourceID) const;
+
+    const std::size_t _number;
+    const bool _print;
+    WalkResult& _result;
+    std::unordered_set<std::uint32_t> _resources;
+    std::vector<Ref<ResourceGroup>> _groups;
+    std::optional<Allocation> _lastFound;
+};
+
+/// Checks and prints the body of an encoder record that is executed; its size is right.
+void walkBody(RecordCheck& check, Zarn::CommandType type, const std::uint8_t* body);
+
+}  // namespace platform::gpu

@@ -1,0 +1,22 @@
+/// Reads a submission as the kernel and the GPU would, checks every size, index and address in it,
+/// and prints it for people. Words and records are read only through `driver/hardware/`, so that
+/// writer and reader cannot disagree.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "platform/gpu/kernel.h"
+
+namespace platform::gpu {
+
+struct WalkResult {
+    /// "#COMMAND at GPUADDRESS: WHAT", without the address where there is none.
+    std::vector<std::string> faults;
+    /// A line for each command and each item of its streams; empty unless asked for.
+    std::string text;
+};
+
+WalkResult walk(const Submission& submission, bool print);
+
+}  // namespace platform::gpu
