@@ -44,8 +44,8 @@ void TLQReportFailure(std::uint32_t, const char* where, const char* format, ...)
 }
 
 void TLQReleaseAssertionFailure(const char* function, int line, const char* condition) {
-    platform::fatal(std::string(function) + ":" + std::to_string(line) + ": failed assertion: " +
-                    condition + "\n");
+    platform::fatal(std::string(function) + ":" + std::to_string(line) +
+                    ": failed assertion: " + condition + "\n");
 }
 
 TLQReportCollector::TLQReportCollector() {
@@ -63,9 +63,7 @@ std::vector<std::string> TLQReportCollector::reports() const {
     return _reports;
 }
 
-TLQException TLQException::apiNotSupported() {
-    return {"APINotSupported", "API is not supported"};
-}
+TLQException TLQException::apiNotSupported() { return {"APINotSupported", "API is not supported"}; }
 
 TLQException TLQException::unrecognizedSelector(std::string_view selector) {
     return {"InvalidArgument", "unrecognized selector " + std::string(selector)};
