@@ -1,0 +1,385 @@
+/// Descriptors of resources, queues and passes: what an application fills in before it asks the
+/// device for an object. Where one has a `validate…`, the device calls it first and relies on the
+/// ranges that it checks.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <functional>
+#include <limits>
+#include <string>
+#include <vector>
+
+#include "platform/panesh/panesh.h"
+#include "platform/tellan/descriptor.h"
+#include "platform/tellan/tlq_error.h"
+#include "platform/tellan/tlq_states.h"
+#include "platform/tellan/tlq_types.h"
+
+class GantrelTellanDevice;
+
+// ---- Textures and buffers
+
+class TLQTextureDescriptor final : public TLQDescriptor<TLQTextureDescriptor> {
+public:
+    std::uint64_t textureType = TLQTextureType2D;
+    std::uint64_t pixelFormat = TLQPixelFormatNone;
+    std::uint64_t width = 1, height = 1, depth = 1;
+    std::uint64_t mipmapLevelCount = 1, sampleCount = 1, arrayLength = 1;
+    std::uint64_t usage = TLQTextureUsageShaderRead;
+    std::uint64_t resourceOptions = 0;
+    std::uint32_t swizzle = TLQTextureSwizzleIdentity;
+    std::uint64_t rotation = 0;                    ///< 1 to 4, else none
+    std::uint64_t colorSpaceConversionMatrix = 0;  ///< 1 to 10, else none
+    std::uint64_t compressionMode = TLQTextureCompressionModeDefault;
+    std::uint64_t compressionFootprint = 0;  ///< 0 lossless, 1 to 3
+    bool allowGPUOptimizedContents = true;
+    std::uint32_t writeAccessPattern = 0;
+    bool sparseTier1 = false;
+    std::uint64_t protectionOptions = 0;
+    std::uint32_t sparseSurfaceDefaultValue = 0;
+    std::uint64_t resourceIndex = 0;
+    std::uint64_t placementSparsePageSize = TLQSparsePageSizeNone;
+
+    std::uint64_t storageMode() const { return TLQResourceOptionsStorageMode(resourceOptions); }
+    std::uint64_t cpuCacheMode() const { return TLQResourceOptionsCPUCacheMode(resourceOptions); }
+
+    bool validateWithDevice(GantrelTellanDevice* device, Ref<TLQError>* error = nullptr) const;
+
+    template <class V>
+    void visit(V&& v) const {
+        v(textureType, pixelFormat, width, height, depth, mipmapLevelCount, sampleCount,
+          arrayLength, usage, resourceOptions, swizzle, rotation, colorSpaceConversionMatrix,
+          compressionMode, compressionFootprint, allowGPUOptimizedContents, writeAccessPattern,
+          sparseTier1, protectionOptions, sparseSurfaceDefaultValue, resourceIndex,
+          placementSparsePageSize);
+    }
+};
+
+class TLQTextureViewDescriptor final : public TLQDescriptor<TLQTextureViewDescriptor> {
+public:
+    std::uint64_t pixelFormat = TLQPixelFormatNone;
+    std::uint64_t textureType = TLQTextureType2D;
+    TLQRange levels, slices;
+    TLQTextureSwizzleChannels swizzle;
+    std::uint32_t writeAccessPattern = 0;
+    std::uint64_t resourceIndex = 0;
+
+    template <class V>
+    void visit(V&& v) const {
+        v(pixelFormat, textureType, levels, slices, swizzle, writeAccessPattern, resourceIndex);
+    }
+};
+
+/// GPU memory that a buffer is told to consist of.
+class TLQAddressRanges final : public platform::Object {
+public:
+    explicit TLQAddressRanges(std::vector<TLQ4BufferRange> ranges) : _ranges(std::move(ranges)) {}
+    const TLQ4BufferRange* ranges() const { return _ranges.data(); }
+    std::uint64_t count() const { return _ranges.size(); }
+
+private:
+    const std::vector<TLQ4BufferRange> _ranges;
+};
+
+class TLQBufferDescriptor final : public TLQDescriptor<TLQBufferDescriptor> {
+public:
+    std::uint64_t length = 0;
+    std::uint64_t resourceOptions = 0;
+    std::uint64_t alignment = 0;
+    std::uint64_t pointerTag = 0;
+    std::uint64_t pinnedGPUAddress = 0;  ///< 0: anywhere
+    std::uint64_t parentGPUAddress = 0, parentGPUSize = 0;
+    std::uint64_t placementSparsePageSize = TLQSparsePageSizeNone;
+    Ref<TLQAddressRanges> addressRanges;
+    Ref<Panesh> panesh;
+    bool noCopy = false;       ///< the buffer is the memory behind `contents`, not a copy of it
+    void* contents = nullptr;  ///< `length` bytes
+    std::function<void(void* pointer, std::uint64_t length)> deallocator;
+
+    std::uint64_t storageMode() const { return TLQResourceOptionsStorageMode(resourceOptions); }
+
+    template <class V>
+    void visit(V&& v) const {
+        v(length, resourceOptions, alignment, pointerTag, pinnedGPUAddress, parentGPUAddress,
+          parentGPUSize, placementSparsePageSize, addressRanges, panesh, noCopy, contents,
+          deallocator);
+    }
+};
+
+class TLQTensorDescriptor final : public TLQDescriptor<TLQTensorDescriptor> {
+public:
+    TLQTensorExtents dimensions;
+    TLQTensorExtents strides;  ///< in elements; rank 0: chosen by the driver
+    std::uint64_t dataType = TLQDataTypeFloat;
+    std::uint64_t usage = 0;  ///< 4: rows are padded
+    std::uint64_t resourceIndex = 0;
+    std::uint64_t resourceOptions = 0;
+
+    bool validateWithDevice(GantrelTellanDevice* device, Ref<TLQError>* error = nullptr) const;
+    /// Also that the tensor fits into the buffer behind `offset` bytes. A template because buffers
+    /// belong to the layer above.
+    template <class Buffer>
+    bool validateWithBuffer(const Buffer* buffer, std::uint64_t offset,
+                            Ref<TLQError>* error = nullptr) const {
+        return validateWithLength(buffer ? buffer->length() : 0, offset, error);
+    }
+    bool validateWithLength(std::uint64_t bufferLength, std::uint64_t offset,
+                            Ref<TLQError>* error) const;
+
+    template <class V>
+    void visit(V&& v) const {
+        v(dimensions, strides, dataType, usage, resourceIndex, resourceOptions);
+    }
+};
+
+// ---- Heaps, residency, view pools
+
+class TLQHeapDescriptor final : public TLQDescriptor<TLQHeapDescriptor> {
+public:
+    std::uint64_t size = 0;
+    std::uint64_t type = TLQHeapTypeAutomatic;
+    std::uint64_t resourceOptions = 0;
+    std::uint64_t pinnedGPUAddress = 0;
+    std::uint64_t sparsePageSize = TLQSparsePageSizeNone;
+    std::uint64_t maxCompatiblePlacementSparsePageSize = TLQSparsePageSizeNone;
+
+    std::uint64_t storageMode() const { return TLQResourceOptionsStorageMode(resourceOptions); }
+    std::uint64_t cpuCacheMode() const { return TLQResourceOptionsCPUCacheMode(resourceOptions); }
+    std::uint64_t hazardTrackingMode() const {
+        return TLQResourceOptionsHazardTrackingMode(resourceOptions);
+    }
+    void setStorageMode(std::uint64_t mode) {
+        resourceOptions = TLQResourceOptionsWithStorageMode(resourceOptions, mode);
+    }
+    void setCPUCacheMode(std::uint64_t mode) {
+        resourceOptions = TLQResourceOptionsWithCPUCacheMode(resourceOptions, mode);
+    }
+    void setHazardTrackingMode(std::uint64_t mode) {
+        resourceOptions = TLQResourceOptionsWithHazardTrackingMode(resourceOptions, mode);
+    }
+
+    bool validateWithDevice(GantrelTellanDevice* device, Ref<TLQError>* error = nullptr) const;
+
+    template <class V>
+    void visit(V&& v) const {
+        v(size, type, resourceOptions, pinnedGPUAddress, sparsePageSize,
+          maxCompatiblePlacementSparsePageSize);
+    }
+};
+
+class TLQResidencySetDescriptor final : public TLQDescriptor<TLQResidencySetDescriptor> {
+public:
+    TLQLabel label;
+    std::uint64_t initialCapacity = 0;
+
+    template <class V>
+    void visit(V&& v) const {
+        v(label, initialCapacity);
+    }
+};
+
+class TLQTextureViewPoolDescriptor final : public TLQDescriptor<TLQTextureViewPoolDescriptor> {
+public:
+    std::uint64_t resourceViewCount = 0;
+    std::uint64_t baseResourceID = 0;
+    bool forceBaseResourceID = false;
+
+    template <class V>
+    void visit(V&& v) const {
+        v(resourceViewCount, baseResourceID, forceBaseResourceID);
+    }
+};
+
+// ---- Samplers, depth and stencil
+
+class TLQSamplerDescriptor final : public TLQDescriptor<TLQSamplerDescriptor> {
+public:
+    std::uint64_t minFilter = TLQSamplerFilterNearest, magFilter = TLQSamplerFilterNearest;
+    std::uint64_t mipFilter = TLQSamplerMipFilterNone;
+    std::uint64_t maxAnisotropy = 1;
+    std::uint64_t sAddressMode = 0, tAddressMode = 0, rAddressMode = 0;
+    bool normalizedCoordinates = true;
+    float lodMinClamp = 0, lodMaxClamp = std::numeric_limits<float>::max();
+    float lodBias = 0;
+    bool lodAverage = false;
+    std::uint64_t compareFunction = TLQCompareFunctionNever;
+    bool supportArgumentBuffers = false;
+    bool forceSeamsOnCubemapFiltering = false;
+    std::uint64_t borderColor = TLQSamplerBorderColorTransparentBlack;
+    std::array<std::uint32_t, 4> customBorderColorValue = {};
+    std::uint64_t pixelFormat = TLQPixelFormatNone;  ///< of the custom border colour
+    std::uint64_t reductionMode = 0;
+    TLQLabel label;
+    std::uint64_t resourceIndex = 0;
+
+    template <class V>
+    void visit(V&& v) const {
+        v(minFilter, magFilter, mipFilter, maxAnisotropy, sAddressMode, tAddressMode, rAddressMode,
+          normalizedCoordinates, lodMinClamp, lodMaxClamp, lodBias, lodAverage, compareFunction,
+          supportArgumentBuffers, forceSeamsOnCubemapFiltering, borderColor, customBorderColorValue,
+          pixelFormat, reductionMode, label, resourceIndex);
+    }
+};
+
+struct TLQStencilDescriptor {
+    std::uint64_t stencilCompareFunction = TLQCompareFunctionAlways;
+    std::uint64_t stencilFailureOperation = TLQStencilOperationKeep;
+    std::uint64_t depthFailureOperation = TLQStencilOperationKeep;
+    std::uint64_t depthStencilPassOperation = TLQStencilOperationKeep;
+    std::uint32_t readMask = 0xFFFFFFFF, writeMask = 0xFFFFFFFF;
+
+    template <class V>
+    void visit(V&& v) const {
+        v(stencilCompareFunction, stencilFailureOperation, depthFailureOperation,
+          depthStencilPassOperation, readMask, writeMask);
+    }
+};
+
+class TLQDepthStencilDescriptor final : public TLQDescriptor<TLQDepthStencilDescriptor> {
+public:
+    std::uint64_t depthCompareFunction = TLQCompareFunctionAlways;
+    bool isDepthWriteEnabled = false;
+    TLQLabel label;
+    TLQStencilDescriptor frontFaceStencil, backFaceStencil;
+
+    template <class V>
+    void visit(V&& v) const {
+        v(depthCompareFunction, isDepthWriteEnabled, label, frontFaceStencil, backFaceStencil);
+    }
+};
+
+// ---- Counters
+
+class TLQCounterInternal final : public platform::Object {
+public:
+    TLQCounterInternal(std::string_view name, std::string_view description)
+        : name(name), description(description) {}
+    const std::string name, description;
+};
+
+class TLQCounterSetInternal final : public platform::Object {
+public:
+    TLQCounterSetInternal(std::string_view name, std::string_view description,
+                          std::vector<Ref<TLQCounterInternal>> counters)
+        : name(name), description(description), counters(std::move(counters)) {}
+    const std::string name, description;
+    const std::vector<Ref<TLQCounterInternal>> counters;
+};
+
+class TLQCounterSampleBufferDescriptor final
+    : public TLQDescriptor<TLQCounterSampleBufferDescriptor> {
+public:
+    Ref<TLQCounterSetInternal> counterSet;
+    std::uint64_t sampleCount = 0;
+    TLQLabel label;
+    std::uint64_t storageMode = TLQStorageModeShared;
+
+    template <class V>
+    void visit(V&& v) const {
+        v(counterSet, sampleCount, label, storageMode);
+    }
+};
+
+class TLQCounterHeapDescriptor final : public TLQDescriptor<TLQCounterHeapDescriptor> {
+public:
+    std::uint64_t type = TLQ4CounterHeapTypeTimestamp;
+    std::uint64_t entryCount = 0;
+
+    template <class V>
+    void visit(V&& v) const {
+        v(type, entryCount);
+    }
+};
+
+// ---- Queues and command buffers
+
+/// Of the queues of version 4, only the last member counts.
+class TLQCommandQueueDescriptor final : public TLQDescriptor<TLQCommandQueueDescriptor> {
+public:
+    std::uint64_t devicePartition = 0;
+    bool disableCrossQueueHazardTracking = false;
+    bool disableIOFencing = false;
+    bool enableLowLatencySignalSharedEvent = false;
+    bool enableLowLatencyWaitSharedEvent = false;
+    bool lockParameterBufferSizeToMax = false;
+
+    template <class V>
+    void visit(V&& v) const {
+        v(devicePartition, disableCrossQueueHazardTracking, disableIOFencing,
+          enableLowLatencySignalSharedEvent, enableLowLatencyWaitSharedEvent,
+          lockParameterBufferSizeToMax);
+    }
+};
+
+class TLQCommandBufferDescriptor final : public TLQDescriptor<TLQCommandBufferDescriptor> {
+public:
+    bool retainedReferences = true;
+    std::uint64_t errorOptions = 0;
+    Ref<TLQDeadlineProfile> deadlineProfile;
+    bool captureProgramAddressTable = false;
+    bool cloneIntersectionFunctionTablesPerDispatch = false;
+    bool disableFineGrainedComputePreemption = false;
+
+    template <class V>
+    void visit(V&& v) const {
+        v(retainedReferences, errorOptions, deadlineProfile, captureProgramAddressTable,
+          cloneIntersectionFunctionTablesPerDispatch, disableFineGrainedComputePreemption);
+    }
+};
+
+/// Passed on, without members of their own.
+class TLQ4CommandAllocatorDescriptor final : public platform::Object {};
+class TLQ4CommandBufferOptions final : public platform::Object {};
+class TLQ4CommitOptions final : public platform::Object {};
+
+// ---- Passes without attachments
+
+constexpr std::uint32_t TLQCounterDontSample = 0xFFFFFFFF;
+
+struct TLQSampleBufferAttachment {
+    Ref<TLQCounterSampleBuffer> sampleBuffer;
+    std::uint32_t startOfEncoderSampleIndex = TLQCounterDontSample;
+    std::uint32_t endOfEncoderSampleIndex = TLQCounterDontSample;
+
+    template <class V>
+    void visit(V&& v) const {
+        v(sampleBuffer, startOfEncoderSampleIndex, endOfEncoderSampleIndex);
+    }
+};
+using TLQSampleBufferAttachments = std::array<TLQSampleBufferAttachment, 4>;
+
+class TLQComputePassDescriptor final : public TLQDescriptor<TLQComputePassDescriptor> {
+public:
+    TLQSampleBufferAttachments sampleBufferAttachments;
+    std::uint64_t dispatchType = TLQDispatchTypeSerial;
+    std::uint64_t substreamCount = 0;
+    bool allowCommandEncoderCoalescing = true;
+    bool usedForRaytracingEmulation = false;
+
+    template <class V>
+    void visit(V&& v) const {
+        v(sampleBufferAttachments, dispatchType, substreamCount, allowCommandEncoderCoalescing,
+          usedForRaytracingEmulation);
+    }
+};
+
+class TLQBlitPassDescriptor final : public TLQDescriptor<TLQBlitPassDescriptor> {
+public:
+    TLQSampleBufferAttachments sampleBufferAttachments;
+
+    template <class V>
+    void visit(V&& v) const {
+        v(sampleBufferAttachments);
+    }
+};
+
+class TLQResourceStatePassDescriptor final : public TLQDescriptor<TLQResourceStatePassDescriptor> {
+public:
+    TLQSampleBufferAttachments sampleBufferAttachments;
+
+    template <class V>
+    void visit(V&& v) const {
+        v(sampleBufferAttachments);
+    }
+};
