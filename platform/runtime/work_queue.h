@@ -3,10 +3,14 @@
 /// while closures block; a queue without work costs nothing but its memory.
 #pragma once
 
+#include <atomic>
+#include <condition_variable>
 #include <cstdint>
 #include <functional>
-#include <memory>
+#include <mutex>
 #include <string>
+#include <utility>
+#include <vector>
 
 #include "platform/runtime/object.h"
 
@@ -24,28 +28,25 @@ public:
     /// The concurrent queue of the process.
     static WorkQueue& global();
 
+    WorkQueue(std::string label, Quality quality) : _label(std::move(label)), _quality(quality) {}
+
     /// Runs the closure soon, never on the caller's stack.
-    void async(std::function<void()> work);
+    virtual void async(std::function<void()> work) = 0;
     /// Runs the closure on the calling thread when it is its turn and returns after it. Inside work
     /// of the same queue it is its turn at once.
-    void sync(const std::function<void()>& work);
+    virtual void sync(const std::function<void()>& work) = 0;
 
-    const std::string& label() const noexcept;
-    Quality quality() const noexcept;
+    const std::string& label() const noexcept { return _label; }
+    Quality quality() const noexcept { return _quality; }
 
 private:
-    struct State;
-    explicit WorkQueue(std::shared_ptr<State> state);
-    ~WorkQueue() override;
-
-    std::shared_ptr<State> _state;
+    const std::string _label;
+    const Quality _quality;
 };
 
 /// Counts work in flight. Can be used again after it emptied.
 class WorkGroup : public Object {
 public:
-    WorkGroup();
-
     void enter();
     void leave();
     /// Returns when as many have left as entered; at once for an empty group.
@@ -54,13 +55,18 @@ public:
     void notify(WorkQueue& queue, std::function<void()> work);
 
 private:
-    ~WorkGroup() override;
+    struct Notification {
+        Ref<WorkQueue> queue;
+        std::function<void()> work;
+    };
 
-    struct State;
-    std::unique_ptr<State> _state;
+    std::mutex _mutex;
+    std::condition_variable _emptied;
+    std::uint64_t _inside = 0;
+    std::vector<Notification> _notifications;
 };
 
-/// As a start: not at all. As an interval: no repetition.
+/// As a start: not at all. As an interval, like 0: no repetition.
 constexpr std::uint64_t never = ~std::uint64_t{0};
 
 /// Runs a handler on a queue at set times. An empty `sync` on that queue after `cancel` guarantees
@@ -69,16 +75,21 @@ class Timer : public Object {
 public:
     Timer(WorkQueue& queue, std::function<void()> handler);
 
-    /// Fires `start` nanoseconds from now and then every `interval`; replaces what was armed.
+    /// Fires `start` nanoseconds from now and then every `interval`; replaces what was armed. It
+    /// may be late by `leeway`, a permission that this host has no use for.
     void arm(std::uint64_t start, std::uint64_t interval, std::uint64_t leeway);
     /// For good: a cancelled timer cannot be armed again.
     void cancel();
 
 private:
-    ~Timer() override;
+    friend class Alarms;
 
-    struct State;
-    std::shared_ptr<State> _state;
+    /// On the queue. What an earlier `arm` left there finds a newer count and does nothing.
+    void fire(std::uint64_t armed);
+
+    const Ref<WorkQueue> _queue;
+    const std::function<void()> _handler;
+    std::atomic<std::uint64_t> _armed = 0;  // counts the calls of `arm`; `never` once cancelled
 };
 
 /// Levels of memory pressure, and the bits of the mask that asks for them.
@@ -93,16 +104,19 @@ public:
     PressureSource(WorkQueue& queue, std::uint32_t mask,
                    std::function<void(std::uint32_t level)> handler);
 
-    void cancel();
+    void cancel() { _cancelled = true; }
 
 private:
-    ~PressureSource() override;
+    friend void postMemoryPressure(std::uint32_t level);
 
-    struct State;
-    std::shared_ptr<State> _state;
+    const Ref<WorkQueue> _queue;
+    const std::uint32_t _mask;
+    const std::function<void(std::uint32_t)> _handler;
+    std::atomic<bool> _cancelled = false;
 };
 
-/// Tells every source whose mask has the level. Nothing but a host or a test calls it.
+/// Tells every source whose mask has the level; their handlers have returned when it does. Nothing
+/// but a host or a test calls it.
 void postMemoryPressure(std::uint32_t level);
 
 }  // namespace platform

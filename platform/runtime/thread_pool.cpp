@@ -1,0 +1,83 @@
+#include "platform/runtime/thread_pool.h"
+
+#include <algorithm>
+#include <chrono>
+#include <thread>
+
+namespace platform {
+namespace {
+
+using namespace std::chrono_literals;
+
+/// Without progress for this long, the threads count as blocked.
+constexpr auto patience = 1ms;
+/// How long a thread beyond the usual number waits for work before it ends.
+constexpr auto linger = 1s;
+
+}  // namespace
+
+/// Never destroyed: its threads may still run while the process ends.
+ThreadPool& ThreadPool::shared() {
+    static auto& pool = *new ThreadPool;
+    return pool;
+}
+
+ThreadPool::ThreadPool() : _usualThreads(std::max(2u, std::thread::hardware_concurrency())) {
+    std::thread(&ThreadPool::relieve, this).detach();
+}
+
+void ThreadPool::run(std::function<void()> work) {
+    std::lock_guard lock(_mutex);
+    _waiting.push_back(std::move(work));
+    if (_waiting.size() <= _idle) {
+        _workArrived.notify_one();
+    } else if (_threads < _usualThreads) {
+        startThread();
+    } else {
+        _overloaded.notify_one();
+    }
+}
+
+void ThreadPool::startThread() {
+    ++_threads;
+    std::thread(&ThreadPool::work, this).detach();
+}
+
+void ThreadPool::work() {
+    std::unique_lock lock(_mutex);
+    const auto workWaits = [this] { return !_waiting.empty(); };
+    for (;;) {
+        ++_idle;
+        if (_threads <= _usualThreads) {
+            _workArrived.wait(lock, workWaits);
+        } else {
+            _workArrived.wait_for(lock, linger, workWaits);
+        }
+        --_idle;
+        if (_waiting.empty()) break;
+        auto next = std::move(_waiting.front());
+        _waiting.pop_front();
+        ++_taken;
+        lock.unlock();
+        next();
+        next = nullptr;  // what it held goes before this thread counts as idle
+        lock.lock();
+    }
+    --_threads;
+}
+
+void ThreadPool::relieve() {
+    std::unique_lock lock(_mutex);
+    for (;;) {
+        _overloaded.wait(lock, [this] { return _waiting.size() > _idle; });
+        const auto taken = _taken;
+        lock.unlock();
+        std::this_thread::sleep_for(patience);
+        lock.lock();
+        if (_taken != taken) continue;
+        // Doubling ends a long chain of blocked closures soon, and a burst of slow ones gently.
+        for (auto more = std::min(_waiting.size(), _threads); more > 0; --more) startThread();
+    }
+}
+
+}  // namespace platform

@@ -1,0 +1,38 @@
+/// The threads behind all work queues. Nobody else asks for them.
+#pragma once
+
+#include <condition_variable>
+#include <cstdint>
+#include <deque>
+#include <functional>
+#include <mutex>
+
+namespace platform {
+
+/// Keeps a thread for each core busy. When all of them are and no closure has been taken for a
+/// while, they are taken to be blocked, perhaps on one that still waits here: more threads start,
+/// and leave again once there is nothing to do.
+class ThreadPool {
+public:
+    static ThreadPool& shared();
+
+    void run(std::function<void()> work);
+
+private:
+    ThreadPool();
+
+    void startThread();
+    void work();
+    void relieve();
+
+    const std::size_t _usualThreads;
+    std::mutex _mutex;
+    std::condition_variable _workArrived;
+    std::condition_variable _overloaded;
+    std::deque<std::function<void()>> _waiting;
+    std::size_t _threads = 0;
+    std::size_t _idle = 0;
+    std::uint64_t _taken = 0;
+};
+
+}  // namespace platform
