@@ -1,17 +1,145 @@
 #include "driver/codec/codec.h"
 
-#include "driver/codec/compressor.h"
+#include <algorithm>
+#include <cstring>
+
+#include "driver/codec/coders.h"
 
 namespace Zarn::HalvaneCompressionGen2 {
 
 namespace {
 
-/// Which compressors exist. Codings are footprints 0 to 3, and 4: every subblock stored raw.
+const SubblockCoder& coderFor(PixelFormat format) {
+    static const SubblockCoders& coders = [&]() -> const SubblockCoders& {
+#ifdef __x86_64__
+        if (__builtin_cpu_supports("avx2") && __builtin_cpu_supports("bmi2")) return kAvx2Coders;
+#endif
+        return kPortableCoders;
+    }();
+    return coders[std::size_t(format)];
+}
+
+PairOffsets pairOffsets(const Codec& codec, std::size_t stride) {
+    PairOffsets offsets;
+    for (unsigned i = 0; i < offsets.size(); ++i) {
+        const Position pixel = Position::ofPixel(2 * i, codec.samples);
+        const std::size_t sample = pixel.x * codec.samples + 2 * i % codec.samples;
+        offsets[i] = pixel.y * stride + sample * codec.bytesPerSample;
+    }
+    return offsets;
+}
+
+/// Bit m is set when position m belongs to one of the `width` x `height` pixels.
+std::uint32_t validPositions(unsigned samples, unsigned width, unsigned height) {
+    std::uint32_t valid = 0;
+    for (unsigned m = 0; m < kPositions; ++m) {
+        const Position pixel = Position::ofPixel(m, samples);
+        if (pixel.x < width && pixel.y < height) valid |= 1u << m;
+    }
+    return valid;
+}
+
+constexpr unsigned kMostSubblocks = 32;
+constexpr std::size_t kMostBytes = 256 * 16;  // of a macroblock's pixels
+
+/// A single subblock is coded like a macroblock that has no other.
+constexpr SubblockOrderInfo kOneSubblock{1, {}};
+
+std::size_t compress(const Codec& codec, const SubblockOrderInfo& order, std::uint8_t* payload,
+                     std::uint8_t* headers, const std::uint8_t* source, std::size_t stride,
+                     unsigned width, unsigned height) {
+    const SubblockSize size = SubblockSize::of(codec.samples);
+    const std::size_t pixelBytes = codec.samples * codec.bytesPerSample;
+    const Position last = order.kSubblockPositions[order.count - 1];
+    const unsigned fullWidth = (last.x + 1u) * size.width, fullHeight = (last.y + 1u) * size.height;
+    width = std::min(width, fullWidth);
+    height = std::min(height, fullHeight);
+
+    // Coders read whole subblocks: at an edge, zeros complete the picture.
+    std::uint8_t completed[kMostBytes];
+    if (width < fullWidth || height < fullHeight) {
+        const std::size_t rowBytes = fullWidth * pixelBytes;
+        std::memset(completed, 0, rowBytes * fullHeight);
+        for (unsigned y = 0; y < height; ++y) {
+            std::memcpy(completed + y * rowBytes, source + y * stride, width * pixelBytes);
+        }
+        source = completed;
+        stride = rowBytes;
+    }
+
+    SubblockToEncode subblocks[kMostSubblocks];
+    unsigned present = 0;
+    for (unsigned k = 0; k < order.count; ++k) {
+        const unsigned x = order.kSubblockPositions[k].x * size.width;
+        const unsigned y = order.kSubblockPositions[k].y * size.height;
+        headers[k] = 0;
+        if (x >= width || y >= height) continue;
+        const bool whole = x + size.width <= width && y + size.height <= height;
+        subblocks[present++] = {source + y * stride + x * pixelBytes,
+                                whole ? ~0u : validPositions(codec.samples, width - x, height - y),
+                                &headers[k]};
+    }
+    const SubblockCoder& coder = coderFor(codec.format);
+    const PairOffsets offsets = pairOffsets(codec, stride);
+    return codec.storesRaw ? coder.store(subblocks, present, offsets, payload)
+                           : coder.encode(subblocks, present, offsets, codec.footprint, payload);
+}
+
+std::size_t decompress(const Codec& codec, const SubblockOrderInfo& order,
+                       std::uint8_t* destination, std::size_t stride, const std::uint8_t* payload,
+                       std::size_t payloadSize, const std::uint8_t* headers) {
+    const SubblockSize size = SubblockSize::of(codec.samples);
+    const std::size_t pixelBytes = codec.samples * codec.bytesPerSample;
+    SubblockToDecode subblocks[kMostSubblocks];
+    for (unsigned k = 0; k < order.count; ++k) {
+        const auto [column, row] = order.kSubblockPositions[k];
+        subblocks[k] = {destination + row * size.height * stride + column * size.width * pixelBytes,
+                        headers[k]};
+    }
+    return coderFor(codec.format)
+        .decode(subblocks, order.count, pairOffsets(codec, stride), codec.footprint, payload,
+                payloadSize, showsDamage(codec.format, codec.order));
+}
+
+}  // namespace
+
+std::size_t Codec::compressSubblock(std::uint8_t* payload, std::uint8_t& header,
+                                    const std::uint8_t* source, std::size_t sourceStride,
+                                    std::uint8_t width, std::uint8_t height) const {
+    return compress(*this, kOneSubblock, payload, &header, source, sourceStride, width, height);
+}
+
+std::size_t Codec::decompressSubblock(std::uint8_t* destination, std::size_t stride,
+                                      const std::uint8_t* payload, std::uint8_t header) const {
+    return decompress(*this, kOneSubblock, destination, stride, payload, payloadBytes(header),
+                      &header);
+}
+
+void Codec::compressMacroblock(const std::uint8_t* source, std::size_t sourceStride,
+                               std::uint8_t* payload, std::uint8_t* headers, std::uint8_t width,
+                               std::uint8_t height) const {
+    compress(*this, SubblockOrderInfo::of(order, samples), payload, headers, source, sourceStride,
+             width, height);
+}
+
+void Codec::decompressMacroblock(std::uint8_t* destination, std::size_t stride,
+                                 const std::uint8_t* payload, const std::uint8_t* headers) const {
+    const SubblockOrderInfo subblocks = SubblockOrderInfo::of(order, samples);
+    decompress(*this, subblocks, destination, stride, payload, subblocks.count * budget, headers);
+}
+
+std::size_t Codec::payloadBytes(std::uint8_t header) const {
+    return HalvaneCompressionGen2::payloadBytes(kFormats[std::size_t(format)], footprint, header);
+}
+
+namespace {
+
+/// Codings are footprints 0 to 3, and 4: every subblock stored raw.
 constexpr unsigned kCodings = 5, kRaw = 4;
 
 struct Placement {
     SubblockOrder order;
-    unsigned samples;
+    std::uint8_t samples;
 };
 constexpr std::array<Placement, 5> kPlacements{{{SubblockOrder::native, 1},
                                                 {SubblockOrder::native, 2},
@@ -37,45 +165,49 @@ constexpr bool exists(PixelFormat format, SubblockOrder order, unsigned coding) 
     return false;
 }
 
-template <PixelFormat F, unsigned placement, unsigned coding>
-constexpr Codec makeCodec() {
-    constexpr auto order = kPlacements[placement].order;
-    if constexpr (exists(F, order, coding)) {
-        constexpr unsigned footprint = coding == kRaw ? 0 : coding;
-        using C = Compressor<F, kPlacements[placement].samples, coding == kRaw, order, footprint>;
-        return {C::traits.bytes,         C::budget,
-                footprint != 0,          C::compressSubblock,
-                C::decompressSubblock,   C::compressMacroblock,
-                C::decompressMacroblock, C::payloadBytes};
-    } else {
-        return {};
+constexpr std::size_t codecIndex(PixelFormat format, std::size_t placement, unsigned coding) {
+    return (std::size_t(format) * kPlacements.size() + placement) * kCodings + coding;
+}
+
+/// Combinations that do not exist have no samples.
+constexpr auto kCodecs = [] {
+    std::array<Codec, kFormats.size() * kPlacements.size() * kCodings> codecs{};
+    for (std::size_t f = 0; f < kFormats.size(); ++f) {
+        for (std::size_t p = 0; p < kPlacements.size(); ++p) {
+            for (unsigned coding = 0; coding < kCodings; ++coding) {
+                const auto [order, samples] = kPlacements[p];
+                if (!exists(PixelFormat(f), order, coding)) continue;
+                const auto footprint = std::uint8_t(coding == kRaw ? 0 : coding);
+                codecs[codecIndex(PixelFormat(f), p, coding)] = {
+                    .bytesPerSample = kFormats[f].bytes,
+                    .budget = footprint ? kFormats[f].budget[footprint] : 32u * kFormats[f].bytes,
+                    .lossy = footprint != 0,
+                    .format = PixelFormat(f),
+                    .samples = samples,
+                    .storesRaw = coding == kRaw,
+                    .order = order,
+                    .footprint = footprint};
+            }
+        }
     }
-}
-
-template <std::size_t... i>
-constexpr std::array<Codec, sizeof...(i)> makeCodecs(std::index_sequence<i...>) {
-    constexpr std::size_t perFormat = kPlacements.size() * kCodings;
-    return {makeCodec<PixelFormat(i / perFormat), i % perFormat / kCodings, i % kCodings>()...};
-}
-
-constexpr auto kCodecs =
-    makeCodecs(std::make_index_sequence<kFormats.size() * kPlacements.size() * kCodings>{});
+    return codecs;
+}();
 
 }  // namespace
 
 const Codec* codecFor(PixelFormat format, unsigned samples, unsigned codecSetting,
                       SubblockOrder order, unsigned footprint) {
-    const auto placement = std::find_if(
-        kPlacements.begin(), kPlacements.end(),
-        [&](const Placement& each) { return each.order == order && each.samples == samples; });
-    if (std::size_t(format) >= kFormats.size() || placement == kPlacements.end() || footprint > 3 ||
-        codecSetting > 1 || (codecSetting == 1 && footprint != 0)) {
+    const auto placement = std::ranges::find_if(kPlacements, [&](const Placement& each) {
+        return each.order == order && each.samples == samples;
+    });
+    const bool raw = codecSetting == 1;
+    if (std::size_t(format) >= kFormats.size() || placement == kPlacements.end() ||
+        codecSetting > 1 || footprint > (raw ? 0u : 3u)) {
         return nullptr;
     }
-    const std::size_t row =
-        std::size_t(format) * kPlacements.size() + std::size_t(placement - kPlacements.begin());
-    const Codec& codec = kCodecs[row * kCodings + (codecSetting ? kRaw : footprint)];
-    return codec.bytesPerSample ? &codec : nullptr;
+    const Codec& codec = kCodecs[codecIndex(format, std::size_t(placement - kPlacements.begin()),
+                                            raw ? kRaw : footprint)];
+    return codec.samples ? &codec : nullptr;
 }
 
 }  // namespace Zarn::HalvaneCompressionGen2

@@ -1,64 +1,106 @@
-/// How samples get from picture rows into position order and back, and the forms of a subblock
-/// that hold samples as they are. Only the shell and the subblock coders include this.
+/// How the samples of subblocks get from pictures into columns of cells (see lanes.h) and back.
 #pragma once
 
-#include <algorithm>
-#include <cstring>
-
-#include "driver/codec/pixel_format.h"
+#include "driver/codec/bit_stream.h"
+#include "driver/codec/coders.h"
+#include "driver/codec/lanes.h"
 
 namespace Zarn::HalvaneCompressionGen2 {
+namespace {
 
-/// Bit m is set when position m belongs to one of the `width` x `height` pixels.
-constexpr std::uint32_t validPositions(unsigned samples, unsigned width, unsigned height) {
-    std::uint32_t valid = 0;
-    for (unsigned m = 0; m < kPositions; ++m) {
-        const Position pixel = Position::ofPixel(m, samples);
-        if (pixel.x < width && pixel.y < height) valid |= 1u << m;
-    }
-    return valid;
-}
-
-/// The stored samples of one subblock in position order.
+/// The channels of up to `columns` subblocks, each in a column of its own, in position order.
 template <PixelFormat F>
-using OrderedSamples = std::array<std::uint8_t, kPositions * Traits<F>.bytes>;
+struct alignas(64) Cells {
+    using L = Lanes<F>;
+    std::uint8_t bytes[L::cells][L::columns][L::cellBytes];
 
-/// Two neighbouring pixels are neighbours in position order too, so they move in one piece.
-template <PixelFormat F, unsigned samples, class Move>
-inline void eachPairOfPixels(Move&& move) {
-    constexpr std::size_t pair = 2 * samples * Traits<F>.bytes;
-    for (unsigned m = 0; m < kPositions; m += 2 * samples) {
-        const Position pixel = Position::ofPixel(m, samples);
-        move(m * std::size_t{Traits<F>.bytes}, pixel.y, pixel.x * (pair / 2), pair);
+    std::uint8_t* sample(unsigned position, unsigned column) {
+        return &bytes[position / L::positionsPerCell][column]
+                     [position % L::positionsPerCell * L::sampleBytes];
     }
-}
 
-template <PixelFormat F, unsigned samples>
-void gather(std::uint8_t* ordered, const std::uint8_t* source, std::size_t stride) {
-    eachPairOfPixels<F, samples>([&](std::size_t at, std::size_t y, std::size_t x, std::size_t n) {
-        std::memcpy(ordered + at, source + y * stride + x, n);
-    });
-}
+    /// Formats with several channels in a word have them spread over lanes.
+    static constexpr bool spreads = L::traits.bytes != L::sampleBytes;
+    static constexpr WordFields kSpread{[] {
+        std::uint64_t mask = 0;
+        for (unsigned c = 0; spreads && c < L::traits.channels; ++c) {
+            mask |= lowBits(L::traits.channel[c].bits)
+                    << ((c + 1) * L::traits.lane - L::traits.channel[c].bits);
+        }
+        return mask;
+    }()};
 
-template <PixelFormat F, unsigned samples>
-void scatter(std::uint8_t* destination, std::size_t stride, const std::uint8_t* ordered) {
-    eachPairOfPixels<F, samples>([&](std::size_t at, std::size_t y, std::size_t x, std::size_t n) {
-        std::memcpy(destination + y * stride + x, ordered + at, n);
-    });
-}
-
-/// Reads only the `width` x `height` pixels that exist; the others become 0.
-template <PixelFormat F, unsigned samples>
-void gatherPart(std::uint8_t* ordered, const std::uint8_t* source, std::size_t stride,
-                unsigned width, unsigned height) {
-    constexpr std::size_t pixelBytes = samples * Traits<F>.bytes;
-    std::memset(ordered, 0, kPositions * Traits<F>.bytes);
-    for (unsigned m = 0; m < kPositions; m += samples) {
-        const Position pixel = Position::ofPixel(m, samples);
-        if (pixel.x >= width || pixel.y >= height) continue;
-        std::memcpy(ordered + m * std::size_t{Traits<F>.bytes},
-                    source + pixel.y * stride + pixel.x * pixelBytes, pixelBytes);
+    void gather(unsigned column, const std::uint8_t* pixels, const PairOffsets& offsets) {
+        constexpr std::size_t pair = 2 * L::traits.bytes;
+        for (unsigned i = 0; i < kPositions / 2; ++i) {
+            const std::uint8_t* from = pixels + offsets[i];
+            if constexpr (spreads) {
+                for (unsigned s = 0; s < 2; ++s) {
+                    std::uint64_t word = 0;
+                    std::memcpy(&word, from + s * (pair / 2), pair / 2);
+                    word = kSpread.deposit(word);
+                    std::memcpy(sample(2 * i + s, column), &word, L::sampleBytes);
+                }
+            } else if constexpr (pair <= L::cellBytes) {
+                std::memcpy(sample(2 * i, column), from, pair);
+            } else {
+                std::memcpy(sample(2 * i, column), from, pair / 2);
+                std::memcpy(sample(2 * i + 1, column), from + pair / 2, pair / 2);
+            }
+        }
     }
-}
 
+    void scatter(unsigned column, std::uint8_t* pixels, const PairOffsets& offsets) {
+        constexpr std::size_t pair = 2 * L::traits.bytes;
+        for (unsigned i = 0; i < kPositions / 2; ++i) {
+            std::uint8_t* to = pixels + offsets[i];
+            if constexpr (spreads) {
+                for (unsigned s = 0; s < 2; ++s) {
+                    std::uint64_t word = 0;
+                    std::memcpy(&word, sample(2 * i + s, column), L::sampleBytes);
+                    word = kSpread.extract(word);
+                    std::memcpy(to + s * (pair / 2), &word, pair / 2);
+                }
+            } else if constexpr (pair <= L::cellBytes) {
+                std::memcpy(to, sample(2 * i, column), pair);
+            } else {
+                std::memcpy(to, sample(2 * i, column), pair / 2);
+                std::memcpy(to + pair / 2, sample(2 * i + 1, column), pair / 2);
+            }
+        }
+    }
+
+    /// The rows of the columns that share vector `v`; columns stand in them as `Lanes` says.
+    template <class V>
+    void toRows(unsigned v, V* row) const {
+        eachGroup(v, [&](std::size_t at, unsigned m) {
+            using Samples = Vector<typename L::SampleWord, L::vectorBytes>;
+            Samples part[L::positionsPerCell];
+            std::memcpy(part, &bytes[0][0][0] + at, sizeof part);
+            separate<L::positionsPerCell>(part);
+            std::memcpy(row + m, part, sizeof part);
+        });
+    }
+    template <class V>
+    void fromRows(unsigned v, const V* row) {
+        eachGroup(v, [&](std::size_t at, unsigned m) {
+            using Samples = Vector<typename L::SampleWord, L::vectorBytes>;
+            Samples part[L::positionsPerCell];
+            std::memcpy(part, row + m, sizeof part);
+            join<L::positionsPerCell>(part);
+            std::memcpy(&bytes[0][0][0] + at, part, sizeof part);
+        });
+    }
+
+private:
+    template <class Group>
+    static void eachGroup(unsigned v, Group group) {
+        for (unsigned cell = 0; cell < L::cells; ++cell) {
+            group(cell * sizeof(bytes[0]) + v * (L::positionsPerCell * L::vectorBytes),
+                  cell * L::positionsPerCell);
+        }
+    }
+};
+
+}  // namespace
 }  // namespace Zarn::HalvaneCompressionGen2

@@ -1,0 +1,6 @@
+#ifdef __x86_64__
+#include "driver/codec/subblock_coder.h"
+
+const Zarn::HalvaneCompressionGen2::SubblockCoders Zarn::HalvaneCompressionGen2::kAvx2Coders =
+    kCoders;
+#endif

@@ -1,0 +1,4 @@
+#include "driver/codec/subblock_coder.h"
+
+const Zarn::HalvaneCompressionGen2::SubblockCoders Zarn::HalvaneCompressionGen2::kPortableCoders =
+    kCoders;
