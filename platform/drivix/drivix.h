@@ -39,7 +39,7 @@ public:
 
     /// Callbacks run there; without a queue, nothing arrives.
     void setQueue(platform::WorkQueue* queue);
-    std::uint32_t wakePort() const;
+    std::uint32_t wakePort() const { return _wakePort; }
     /// After it returned, no callback runs any more. A callback may call it.
     void destroy();
 
@@ -49,7 +49,8 @@ private:
     DrivixNotificationPort();
     ~DrivixNotificationPort() override;
 
-    std::shared_ptr<State> _state;
+    const std::shared_ptr<State> _state;
+    const std::uint32_t _wakePort;
 };
 
 namespace platform::drivix {

@@ -1,0 +1,97 @@
+/// Writes the images with which the compiler service answers: object files that hold code, symbols
+/// and metadata tables. The one place on this side of the border that knows their format.
+#pragma once
+
+#include <cstdint>
+#include <list>
+#include <map>
+#include <span>
+#include <string>
+#include <string_view>
+#include <variant>
+#include <vector>
+
+#include "platform/runtime/object.h"
+#include "platform/runtime/value.h"
+
+class ReplyImage {
+public:
+    /// A table of numbered fields. What is set is written, whatever its value: readers tell an
+    /// absent field from a 0.
+    class Table {
+    public:
+        Table& set(unsigned field, std::uint8_t value) { return put(field, value); }
+        Table& set(unsigned field, std::uint32_t value) { return put(field, value); }
+        Table& set(unsigned field, std::uint64_t value) { return put(field, value); }
+        Table& set(unsigned field, bool value) { return put(field, std::uint8_t(value)); }
+        Table& set(unsigned field, std::string text) { return put(field, std::move(text)); }
+        Table& set(unsigned field, const char* text) { return put(field, std::string(text)); }
+        Table& set(unsigned field, std::vector<std::uint32_t> list) {
+            return put(field, std::move(list));
+        }
+        Table& set(unsigned field, std::vector<std::uint64_t> list) {
+            return put(field, std::move(list));
+        }
+
+        /// The table in a field; made when it is not there yet.
+        Table& table(unsigned field);
+        /// A new table at the end of the list in a field.
+        Table& append(unsigned field);
+        /// The list of tables in a field, which may stay empty.
+        Table& list(unsigned field);
+
+    private:
+        friend class TableWriter;
+        struct Tables {
+            bool isList = false;  ///< else it is the one table of the field
+            std::list<Table> tables;
+        };
+        using Content =
+            std::variant<std::uint8_t, std::uint32_t, std::uint64_t, std::string,
+                         std::vector<std::uint32_t>, std::vector<std::uint64_t>, Tables>;
+
+        template <class T>
+        Table& put(unsigned field, T value) {
+            _fields[field] = std::move(value);
+            return *this;
+        }
+        Tables& tables(unsigned field, bool isList);
+
+        std::map<unsigned, Content> _fields;
+    };
+
+    /// Where the code of every image begins; what lies before it is the driver's to overwrite.
+    static constexpr std::uint64_t entryOffset = 64;
+
+    ReplyImage();
+
+    /// The bytes of "__TEXT"; at first, those of a program that does nothing.
+    void code(std::vector<std::uint8_t> bytes);
+    /// Names a place in the code. Other images can refer to an exported name.
+    void symbol(std::string name, std::uint64_t offset, bool exported = true);
+    /// The root table of a metadata section.
+    Table& metadata(std::string segment, std::string section = "__metadata");
+    /// The metadata table of a symbol, found as "NAME@md".
+    Table& symbolMetadata(const std::string& name);
+
+    Ref<platform::Data> build() const;
+
+private:
+    struct CodeSymbol {
+        std::string name;
+        std::uint64_t offset;
+        bool exported;
+    };
+    struct Metadata {
+        std::string segment, section;
+        Table root;
+    };
+
+    std::vector<std::uint8_t> _code;
+    std::vector<CodeSymbol> _symbols;
+    std::list<Metadata> _metadata;  ///< in the order in which they were asked for
+    std::map<std::string, Table> _symbolMetadata;
+};
+
+/// The image of a program that does nothing, with the number of its stand-in on the CPU.
+Ref<platform::Data> fixedReplyImage(std::uint32_t programNumber = 0);

@@ -1,0 +1,198 @@
+/// Functions and the libraries that hold them. There is no shader compiler on this host, so a
+/// function is described instead of written: what it binds and needs, and, for kernels, a closure
+/// that does its work. The compiler service builds the program's image from the description.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <mutex>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "platform/runtime/object.h"
+#include "platform/runtime/value.h"
+#include "platform/tellan/descriptor.h"
+#include "platform/tellan/held.h"
+#include "platform/tellan/tlq_error.h"
+#include "platform/tellan/tlq_types.h"
+
+class GantrelTellanBuffer;
+class GantrelTellanDevice;
+class ReplyImage;
+class _TLQBinaryArchive;
+class _TLQFunction;
+namespace platform::gpu {
+struct Launch;
+}
+
+/// A SHA-256 digest; identifies functions, libraries and archived programs.
+using TLQIdentifier = std::array<std::uint8_t, 32>;
+
+struct FunctionDescription {
+    /// A word that the driver supplies with each launch, such as a size of the grid.
+    struct Value {
+        std::uint8_t kind = 0;
+        std::uint32_t value = 0;
+        std::uint32_t words = 1;
+
+        template <class V>
+        void visit(V&& v) const {
+            v(kind, value, words);
+        }
+    };
+
+    std::string name = {};
+    std::uint64_t type = TLQFunctionTypeKernel;
+    /// Bind points.
+    std::vector<std::uint32_t> buffers = {}, textures = {}, writtenTextures = {}, samplers = {};
+    std::vector<Value> values = {};
+    std::uint32_t registers = 8, spillBytes = 0;
+    std::uint32_t maxThreads = 0;  ///< declared limit; 0: the registers decide
+    std::uint32_t threadgroupBytes = 0;
+    bool writesColor = false;  ///< of a fragment function: target 0
+    /// Adds any further field to the image.
+    std::function<void(ReplyImage&)> more = {};
+    /// Does the work of one launch on the CPU.
+    std::function<void(platform::gpu::Launch&)> runs = {};
+
+    /// Everything but the closures: the identity of the function.
+    template <class V>
+    void visit(V&& v) const {
+        v(name, type, buffers, textures, writtenTextures, samplers, values, registers, spillBytes,
+          maxThreads, threadgroupBytes, writesColor);
+    }
+};
+
+// ---- Functions
+
+/// Binds a symbol of a program to GPU memory, or to constant bytes.
+class TLQBufferRelocation final : public platform::Object {
+public:
+    std::string symbolName;
+    TLQHeld<GantrelTellanBuffer> buffer;
+    std::uint64_t offset = 0;
+};
+class TLQConstantRelocation final : public platform::Object {
+public:
+    std::string symbolName;
+    Ref<platform::Data> data;
+};
+using TLQRelocations = std::vector<Ref<platform::Object>>;
+
+/// Functions are keys of maps: two of them with the same content are two functions.
+class _TLQFunction : public platform::Object {
+public:
+    explicit _TLQFunction(FunctionDescription description);
+
+    const FunctionDescription description;
+    const std::string& name() const { return description.name; }
+    std::uint64_t functionType() const { return description.type; }
+    const TLQIdentifier& bitCodeHash() const { return _bitCodeHash; }
+
+    /// The description as bytes; what a reflection is made of.
+    Ref<platform::Data> serialized() const;
+
+    std::string label;
+    TLQRelocations relocations;
+    Ref<platform::Object> debugInstrumentationData;
+    Ref<platform::Object> precompiledOutput;
+
+    /// One object that the driver keeps with the function.
+    Ref<platform::Object> vendorPrivate() const;
+    void setVendorPrivate(Ref<platform::Object> object);
+
+private:
+    const TLQIdentifier _bitCodeHash;
+    mutable std::mutex _mutex;
+    Ref<platform::Object> _vendorPrivate;
+};
+
+class TLQFunctionDescriptor final : public platform::Object {
+public:
+    std::string name;
+    platform::Dictionary constantValues;
+    std::string specializedName;  ///< empty: the name stays
+    std::uint64_t options = 0;    ///< 4: fail when no archive has the function
+    std::uint64_t pipelineOptions = 0;
+    std::vector<Ref<_TLQBinaryArchive>> binaryArchives;
+};
+
+class TLQLinkedFunctions final : public platform::Object {
+public:
+    std::vector<Ref<_TLQFunction>> functions, binaryFunctions, privateFunctions;
+    std::map<std::string, std::vector<Ref<_TLQFunction>>> groups;
+};
+
+// ---- Libraries
+
+class TLQLibrary final : public platform::Object {
+public:
+    static Ref<TLQLibrary> describe(TLQHeld<GantrelTellanDevice> device,
+                                    std::vector<FunctionDescription> descriptions);
+
+    GantrelTellanDevice* device() const { return _device.get(); }
+    const std::vector<Ref<_TLQFunction>>& functions() const { return _functions; }
+    const TLQIdentifier& libraryUUID() const { return _libraryUUID; }
+
+    /// Each call makes a function of its own; none for an unknown name.
+    Ref<_TLQFunction> newFunctionWithName(const std::string& name) const;
+    /// A specialized function differs from its original in name and identity only.
+    Ref<_TLQFunction> newFunctionWithDescriptor(TLQFunctionDescriptor* descriptor,
+                                                _TLQBinaryArchive* destinationArchive = nullptr,
+                                                Ref<TLQError>* error = nullptr) const;
+
+    std::string label;
+
+private:
+    TLQLibrary() = default;
+
+    TLQHeld<GantrelTellanDevice> _device;
+    std::vector<Ref<_TLQFunction>> _functions;
+    TLQIdentifier _libraryUUID{};
+};
+
+// ---- Archives
+
+class TLQBinaryArchiveDescriptor final : public platform::Object {
+public:
+    std::string url;  ///< path of a stored archive; empty: a new one
+};
+
+/// What an archive answers for a function of a pipeline.
+struct TLQArchiveReply {
+    bool isError = false;
+    std::string errorMessage;
+    std::uint64_t type = 0;
+    Ref<platform::Data> binary, reflectionBlock;
+};
+
+/// Compiled programs, found by the identifier of their function. The compiler service puts them in;
+/// any thread may look them up.
+class _TLQBinaryArchive : public platform::Object {
+public:
+    bool initWithDevice(TLQHeld<GantrelTellanDevice> device, TLQBinaryArchiveDescriptor* descriptor,
+                        Ref<TLQError>* error = nullptr);
+
+    GantrelTellanDevice* device() const { return _device.get(); }
+    TLQArchiveReply newArchiveReplyForPipelineFunctionWithDescriptor(
+        platform::Object* functionDescriptor, std::uint64_t functionType,
+        const TLQIdentifier& functionID) const;
+    void store(const TLQIdentifier& functionID, std::uint64_t functionType,
+               Ref<platform::Data> image, Ref<platform::Data> reflection);
+
+    bool serializeToURL(const std::string& url, Ref<TLQError>* error = nullptr) const;
+
+private:
+    struct Entry {
+        std::uint64_t type = 0;
+        Ref<platform::Data> image, reflection;
+    };
+    bool load(std::span<const std::uint8_t> file);
+
+    TLQHeld<GantrelTellanDevice> _device;
+    mutable std::mutex _mutex;
+    std::map<TLQIdentifier, Entry> _entries;
+};
