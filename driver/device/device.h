@@ -11,7 +11,7 @@
 
 #include "driver/device/options.h"
 #include "driver/hardware/kernel_calls.h"
-#include "platform/runtime/object.h"
+#include "platform/runtime/work_queue.h"
 
 class GantrelDeviceRef;
 class ZarnFenworFamilyDevice;
