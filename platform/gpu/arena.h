@@ -40,7 +40,8 @@ public:
     /// Gives memory of the application a GPU address. It keeps its own CPU address: the one
     /// exception to the constant distance.
     Allocation adoptClient(void* pointer, std::uint64_t size);
-    /// Addresses without memory: reads give zero and writes are lost until `map`.
+    /// Addresses without memory until `map`: they read zero, and what is written there is lost with
+    /// the next `dropStrayWrites`.
     Allocation reserve(std::uint64_t size);
     void free(const Allocation& allocation);
 
@@ -49,6 +50,9 @@ public:
     bool map(std::uint64_t address, std::uint64_t source, std::uint64_t size);
     bool unmap(std::uint64_t address, std::uint64_t size);
 
+    /// Called by the far side after each piece of work that it played.
+    void dropStrayWrites();
+
     /// Where the CPU finds the range; null unless it lies inside one allocation.
     std::uint8_t* cpu(std::uint64_t gpuAddress, std::uint64_t size) const;
     /// The allocation that holds the address. An address of the window answers the low one.
@@ -56,6 +60,9 @@ public:
 
     /// Ascending, never 0 nor all ones, never used twice. Every allocation has one of its own.
     std::uint32_t newResourceID();
+
+    /// In a process that was forked off: its writes must not reach the memory of its parent.
+    void leaveParent();
 
 private:
     struct State;

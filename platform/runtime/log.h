@@ -67,11 +67,12 @@ struct State {
     std::uint64_t value;
 };
 
-/// Calls the handler on the queue after each `post` of the name, for the rest of the process.
+/// Calls the handler on the queue at each `post` of the name, for the rest of the process.
 Token registerHandler(const std::string& name, WorkQueue& queue,
                       std::function<void(Token)> handler);
 /// What was posted last, 0 at first. Not `ok` for a token that nobody handed out.
 State state(Token token);
+/// The handlers have returned when it does.
 void post(const std::string& name, std::uint64_t state);
 
 }  // namespace notify

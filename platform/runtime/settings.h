@@ -46,8 +46,8 @@ Settings& settings();
 Value preference(const std::string& domain, const std::string& key);
 bool featureFlag(const std::string& name);
 bool capability(const std::string& name);
-/// Of the machine's last start; read anew at each call.
-std::optional<std::string> bootArgument(const std::string& name);
+/// Empty for one that the machine was not started with; read anew at each call.
+std::string bootArgument(const std::string& name);
 
 /// In bytes.
 std::uint64_t physicalMemorySize();

@@ -1,0 +1,34 @@
+/// The free parts of an address range. Knows numbers only, no memory.
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <set>
+#include <utility>
+
+namespace platform::gpu {
+
+class FreeRanges {
+public:
+    /// Makes a range free that was not; it joins its neighbours.
+    void give(std::uint64_t start, std::uint64_t size);
+    /// The start of `size` bytes in the smallest gap that has them, of equal ones the lowest; 0
+    /// when there is none.
+    std::uint64_t take(std::uint64_t size);
+    /// False when a part of the range is not free; then nothing is taken.
+    bool takeAt(std::uint64_t start, std::uint64_t size);
+
+    /// start → size
+    const std::map<std::uint64_t, std::uint64_t>& all() const noexcept { return _byStart; }
+
+private:
+    using Place = std::map<std::uint64_t, std::uint64_t>::iterator;
+
+    void add(std::uint64_t start, std::uint64_t size);
+    Place remove(Place range);
+
+    std::map<std::uint64_t, std::uint64_t> _byStart;
+    std::set<std::pair<std::uint64_t, std::uint64_t>> _bySize;  // {size, start}
+};
+
+}  // namespace platform::gpu

@@ -1,0 +1,173 @@
+#include "platform/gpu/arena.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cstring>
+#include <random>
+#include <thread>
+#include <vector>
+
+#include "platform/runtime/settings.h"
+
+namespace platform::gpu {
+namespace {
+
+constexpr std::uint64_t MiB = 1 << 20;
+
+bool isZero(const Allocation& memory) {
+    return std::all_of(memory.cpu, memory.cpu + memory.size, [](auto byte) { return byte == 0; });
+}
+
+struct ArenaTest : testing::Test {
+    Arena arena;
+};
+
+TEST_F(ArenaTest, NewMemoryIsZeroWhateverWasThere) {
+    for (const auto size : {pageSize, 5 * pageSize, 3 * MiB}) {
+        const auto first = arena.allocate(size, Zone::general);
+        std::memset(first.cpu, 0xAB, first.size);
+        arena.free(first);
+        const auto second = arena.allocate(size, Zone::general);
+        EXPECT_EQ(second.gpuAddress, first.gpuAddress);
+        EXPECT_GT(second.resourceID, first.resourceID);
+        EXPECT_TRUE(isZero(second));
+        arena.free(second);
+    }
+}
+
+TEST_F(ArenaTest, OneDistanceLiesBetweenCpuAndGpuAddresses) {
+    const auto low = arena.allocate(1, Zone::low);
+    const auto general = arena.allocate(3 * pageSize, Zone::general);
+    EXPECT_EQ(low.size, pageSize);
+    EXPECT_EQ(low.cpu - low.gpuAddress, general.cpu - general.gpuAddress);
+    EXPECT_LT(low.gpuAddress, 1ull << 32);
+    EXPECT_GE(general.gpuAddress, 1ull << 32);
+}
+
+TEST_F(ArenaTest, TheWindowShowsTheLowZone) {
+    const auto code = arena.allocate(pageSize, Zone::low);
+    const auto seen = code.gpuAddress + Arena::windowOffset;
+    code.cpu[Arena::windowOffset + 5] = 42;
+    EXPECT_EQ(code.cpu[5], 42);
+    EXPECT_EQ(arena.find(seen + 5)->gpuAddress, code.gpuAddress);
+    EXPECT_EQ(arena.cpu(seen + 5, 1), code.cpu + 5);
+}
+
+TEST_F(ArenaTest, FindsOnlyWhatLiesInsideOneAllocation) {
+    const auto first = arena.allocate(pageSize, Zone::general);
+    const auto second = arena.allocate(pageSize, Zone::general);
+    ASSERT_EQ(second.gpuAddress, first.gpuAddress + pageSize);
+    EXPECT_EQ(arena.cpu(first.gpuAddress + 16, pageSize - 16), first.cpu + 16);
+    EXPECT_EQ(arena.cpu(first.gpuAddress + 16, pageSize), nullptr);
+    EXPECT_EQ(arena.cpu(first.gpuAddress + 16, ~0ull), nullptr);
+    EXPECT_EQ(arena.find(second.gpuAddress)->resourceID, second.resourceID);
+    arena.free(second);
+    EXPECT_FALSE(arena.find(second.gpuAddress));
+    EXPECT_FALSE(arena.find(0));
+}
+
+TEST_F(ArenaTest, RefusesWhatItCannotGive) {
+    const auto held = arena.allocate(2 * pageSize, Zone::general);
+    const struct {
+        const char* what;
+        std::uint64_t size;
+        Zone zone;
+        std::uint64_t address;
+    } refused[] = {
+        {"nothing", 0, Zone::general, 0},
+        {"more than there is", 1ull << 37, Zone::general, 0},
+        {"a size that overflows", ~0ull, Zone::general, 0},
+        {"held memory", pageSize, Zone::general, held.gpuAddress + pageSize},
+        {"the other zone", pageSize, Zone::general, 0x10000},
+        {"half a page", pageSize, Zone::general, held.gpuAddress + MiB + 256},
+        {"the page of memoryless textures", pageSize, Zone::low, 0xEEEE0000},
+        {"the page of the empty function", pageSize, Zone::low, 0x11668000},
+        {"past the end of the zone", 2 * pageSize, Zone::low, 0xFFFFC000},
+    };
+    for (const auto& [what, size, zone, address] : refused) {
+        EXPECT_FALSE(arena.allocate(size, zone, address)) << what;
+    }
+    const auto asked = held.gpuAddress + 4 * MiB;
+    EXPECT_EQ(arena.allocate(pageSize, Zone::general, asked).gpuAddress, asked);
+}
+
+TEST_F(ArenaTest, ReservationsShowTheMemoryThatIsMapped) {
+    const auto heap = arena.allocate(4 * pageSize, Zone::general);
+    const auto texture = arena.reserve(7ull << 30);
+    const auto tile = texture.gpuAddress + 1000 * pageSize;
+    auto* seen = arena.cpu(tile, pageSize);
+    heap.cpu[pageSize] = 1;
+
+    seen[0] = 99;
+    arena.dropStrayWrites();
+    EXPECT_EQ(seen[0], 0);
+
+    ASSERT_TRUE(arena.map(tile, heap.gpuAddress + pageSize, 2 * pageSize));
+    EXPECT_EQ(seen[0], 1);
+    seen[1] = 2;
+    arena.dropStrayWrites();
+    EXPECT_EQ(heap.cpu[pageSize + 1], 2);
+
+    ASSERT_TRUE(arena.unmap(tile, 2 * pageSize));
+    EXPECT_EQ(seen[0], 0);
+
+    EXPECT_FALSE(arena.map(tile, heap.gpuAddress + 3 * pageSize, 2 * pageSize));
+    EXPECT_FALSE(arena.map(tile + 256, heap.gpuAddress, pageSize));
+    EXPECT_FALSE(arena.map(heap.gpuAddress, heap.gpuAddress, pageSize));
+}
+
+TEST_F(ArenaTest, ClientMemoryKeepsItsCpuAddress) {
+    std::vector<std::uint8_t> memory(3 * pageSize);
+    const auto client = arena.adoptClient(memory.data(), memory.size());
+    EXPECT_EQ(client.cpu, memory.data());
+    EXPECT_EQ(arena.cpu(client.gpuAddress + 100, 10), memory.data() + 100);
+    EXPECT_EQ(arena.cpu(client.gpuAddress, memory.size() + 1), nullptr);
+    arena.free(client);
+    EXPECT_FALSE(arena.find(client.gpuAddress));
+}
+
+TEST(Arena, AChildProcessCannotChangeItsParentsMemory) {
+    const auto memory = arena().allocate(pageSize, Zone::general);
+    memory.cpu[0] = 1;
+    EXPECT_DEATH(
+        {
+            memory.cpu[0] = 2;
+            arena().free(memory);
+            std::abort();
+        },
+        "");
+    EXPECT_EQ(memory.cpu[0], 1);
+    arena().free(memory);
+}
+
+TEST(ArenaThreads, NobodyGetsMemoryThatIsHeld) {
+    Arena arena;
+    std::vector<std::thread> users;
+    for (std::uint8_t user = 1; user <= 4; ++user) {
+        users.emplace_back([&, user] {
+            std::minstd_rand random(user);
+            std::vector<Allocation> held;
+            for (int round = 0; round < 600; ++round) {
+                if (held.size() < 8) {
+                    const auto size = (random() % 8 + 1) * pageSize;
+                    held.push_back(arena.allocate(size, random() % 2 ? Zone::low : Zone::general));
+                    for (auto at = 0ull; at < held.back().size; at += 4096) {
+                        EXPECT_EQ(std::exchange(held.back().cpu[at], user), 0);
+                    }
+                } else {
+                    std::swap(held[random() % held.size()], held.back());
+                    for (auto at = 0ull; at < held.back().size; at += 4096) {
+                        EXPECT_EQ(held.back().cpu[at], user);
+                    }
+                    arena.free(held.back());
+                    held.pop_back();
+                }
+            }
+        });
+    }
+    for (auto& user : users) user.join();
+}
+
+}  // namespace
+}  // namespace platform::gpu
