@@ -29,11 +29,18 @@ Bundle& mainBundle();
 /// In the order in which they were loaded, the program's own first.
 std::vector<Ref<Bundle>> loadedBundles();
 
+/// Loads the module in the bundle's folder, unless it is loaded already. With an empty path the
+/// module is linked into the program, and only the resources come from the nearest driver bundle
+/// beside or above it. None, and a line in the log, when that fails.
+Ref<Bundle> loadBundle(const std::string& path);
+
 using ClassFactory = std::function<Ref<Object>(std::uint32_t port)>;
 
 /// Called by a static initializer of the module that holds the class; answers true, so that the
 /// initializer has something to keep. The latest registration of a name counts.
 bool registerClass(const std::string& name, ClassFactory factory);
+/// None for a name that nobody registered, or when the factory refuses.
+Ref<Object> makeRegistered(const std::string& name, std::uint32_t port);
 
 }  // namespace platform
 
