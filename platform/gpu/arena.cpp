@@ -11,6 +11,8 @@
 #include <map>
 #include <mutex>
 #include <shared_mutex>
+#include <unordered_map>
+#include <vector>
 
 #include "platform/gpu/free_ranges.h"
 #include "platform/runtime/log.h"
@@ -125,6 +127,7 @@ struct Arena::State {
 
     Allocation add(const Allocation& allocation, Backing backing) {
         records.emplace(allocation.gpuAddress, Record{allocation, backing});
+        addresses.emplace(allocation.resourceID, allocation.gpuAddress);
         return allocation;
     }
 
@@ -139,6 +142,27 @@ struct Arena::State {
         const auto* record = find(address, size);
         return record && record->backing == Backing::reservation && size > 0 &&
                address % pageSize == 0 && size % pageSize == 0;
+    }
+
+    void showPages(std::uint64_t address, std::uint64_t source, std::uint64_t size) {
+        mapFile(address, source, size, MAP_SHARED);
+        for (std::uint64_t at = 0; at < size; at += pageSize) shown[address + at] = source + at;
+    }
+    void hidePages(std::uint64_t address, std::uint64_t size) {
+        mapNothing(address, size, PROT_READ | PROT_WRITE);
+        forgetPages(address, size);
+    }
+    void forgetPages(std::uint64_t address, std::uint64_t size) {
+        shown.erase(shown.lower_bound(address), shown.lower_bound(address + size));
+    }
+    /// What the pages of a reservation show; 0 for those without memory.
+    std::vector<std::uint64_t> pagesOf(std::uint64_t address, std::uint64_t size) const {
+        std::vector<std::uint64_t> pages;
+        for (const auto end = address + size; address < end; address += pageSize) {
+            const auto page = shown.find(address);
+            pages.push_back(page == shown.end() ? 0 : page->second);
+        }
+        return pages;
     }
 
     /// Brings memory back to zero before it becomes free.
@@ -171,7 +195,9 @@ struct Arena::State {
 
     mutable std::shared_mutex mutex;  // guards what follows
     FreeRanges low, general, reserved;
-    std::map<std::uint64_t, Record> records;  // by GPU address
+    std::map<std::uint64_t, Record> records;                     // by GPU address
+    std::unordered_map<std::uint32_t, std::uint64_t> addresses;  // by resource identifier
+    std::map<std::uint64_t, std::uint64_t> shown;  // page of a reservation → page of its memory
 };
 
 Arena::Arena() : _state(std::make_unique<State>()) {}
@@ -220,7 +246,9 @@ void Arena::free(const Allocation& allocation) {
     const auto entry = _state->records.extract(allocation.gpuAddress);
     if (entry.empty()) fatal("GPU memory was freed that nobody holds\n");
     const auto& [held, backing] = entry.mapped();
+    _state->addresses.erase(held.resourceID);
     const auto size = wholePages(held.gpuAddress + held.size) - start;
+    _state->forgetPages(start, size);
     lock.unlock();
 
     if (backing == Backing::memory) _state->clear(start, size);
@@ -234,16 +262,27 @@ void Arena::free(const Allocation& allocation) {
 bool Arena::map(std::uint64_t address, std::uint64_t source, std::uint64_t size) {
     std::lock_guard lock(_state->mutex);
     const auto* from = _state->find(source, size);
-    if (!from || from->backing != Backing::memory || source % pageSize != 0) return false;
+    if (!from || from->backing == Backing::client || source % pageSize != 0) return false;
     if (!_state->isReserved(address, size)) return false;
-    _state->mapFile(address, source, size, MAP_SHARED);
+    if (from->backing == Backing::memory) {
+        _state->showPages(address, source, size);
+        return true;
+    }
+    for (const auto page : _state->pagesOf(source, size)) {
+        if (page != 0) {
+            _state->showPages(address, page, pageSize);
+        } else {
+            _state->hidePages(address, pageSize);
+        }
+        address += pageSize;
+    }
     return true;
 }
 
 bool Arena::unmap(std::uint64_t address, std::uint64_t size) {
     std::lock_guard lock(_state->mutex);
     if (!_state->isReserved(address, size)) return false;
-    _state->mapNothing(address, size, PROT_READ | PROT_WRITE);
+    _state->hidePages(address, size);
     return true;
 }
 
@@ -259,6 +298,14 @@ std::optional<Allocation> Arena::find(std::uint64_t gpuAddress) const {
     std::shared_lock lock(_state->mutex);
     const auto* record = _state->find(belowWindow(gpuAddress), 1);
     return record ? std::optional(record->allocation) : std::nullopt;
+}
+
+std::optional<Allocation> Arena::findResource(std::uint32_t resourceID) const {
+    std::shared_lock lock(_state->mutex);
+    const auto entry = _state->addresses.find(resourceID);
+    return entry == _state->addresses.end()
+               ? std::nullopt
+               : std::optional(_state->records.at(entry->second).allocation);
 }
 
 void Arena::dropStrayWrites() {

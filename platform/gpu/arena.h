@@ -46,6 +46,7 @@ public:
     void free(const Allocation& allocation);
 
     /// Puts the memory behind `source` at `address`, inside a reservation; `unmap` takes it away.
+    /// When the source is a reservation too, the copy has memory where the source has some.
     /// Addresses and size are multiples of a page; false when a range is not inside one allocation.
     bool map(std::uint64_t address, std::uint64_t source, std::uint64_t size);
     bool unmap(std::uint64_t address, std::uint64_t size);
@@ -57,6 +58,7 @@ public:
     std::uint8_t* cpu(std::uint64_t gpuAddress, std::uint64_t size) const;
     /// The allocation that holds the address. An address of the window answers the low one.
     std::optional<Allocation> find(std::uint64_t gpuAddress) const;
+    std::optional<Allocation> findResource(std::uint32_t resourceID) const;
 
     /// Ascending, never 0 nor all ones, never used twice. Every allocation has one of its own.
     std::uint32_t newResourceID();

@@ -117,6 +117,20 @@ TEST_F(ArenaTest, ReservationsShowTheMemoryThatIsMapped) {
     EXPECT_FALSE(arena.map(heap.gpuAddress, heap.gpuAddress, pageSize));
 }
 
+TEST_F(ArenaTest, AReservationCanShareThePagesOfAnother) {
+    const auto heap = arena.allocate(pageSize, Zone::general);
+    const auto first = arena.reserve(2 * pageSize), second = arena.reserve(2 * pageSize);
+    heap.cpu[0] = 7;
+    ASSERT_TRUE(arena.map(first.gpuAddress + pageSize, heap.gpuAddress, pageSize));
+    ASSERT_TRUE(arena.map(second.gpuAddress, heap.gpuAddress, pageSize));
+    ASSERT_TRUE(arena.map(second.gpuAddress, first.gpuAddress, 2 * pageSize));
+    EXPECT_EQ(second.cpu[0], 0);
+    EXPECT_EQ(second.cpu[pageSize], 7);
+    EXPECT_EQ(arena.findResource(second.resourceID)->gpuAddress, second.gpuAddress);
+    arena.free(second);
+    EXPECT_FALSE(arena.findResource(second.resourceID));
+}
+
 TEST_F(ArenaTest, ClientMemoryKeepsItsCpuAddress) {
     std::vector<std::uint8_t> memory(3 * pageSize);
     const auto client = arena.adoptClient(memory.data(), memory.size());

@@ -1,0 +1,162 @@
+#include "platform/gpu/kernel.h"
+
+#include <cstring>
+
+#include "platform/gpu/arena.h"
+#include "platform/gpu/event.h"
+#include "platform/gpu/walker.h"
+#include "platform/runtime/clock.h"
+#include "platform/runtime/settings.h"
+
+namespace platform::gpu {
+namespace {
+
+using namespace Zarn;
+
+constexpr std::uint64_t sparseTileSize = 16384;
+
+template <class T>
+T read(const std::uint8_t* from) {
+    T value;
+    std::memcpy(&value, from, sizeof value);
+    return value;
+}
+
+/// Samples are u64 ticks, one after another from the start of their resource.
+void writeTimestamp(std::uint32_t resource, std::uint32_t index) {
+    if (resource == CounterSample::none || index == CounterSample::none) return;
+    const auto buffer = arena().findResource(resource);
+    const std::uint64_t offset = std::uint64_t{8} * index;
+    if (!buffer || !buffer->cpu || offset + 8 > buffer->size) return;
+    const auto ticks = hostTicks();
+    std::memcpy(buffer->cpu + offset, &ticks, sizeof ticks);
+}
+
+void writeCounterSample(const CounterSample& sample) {
+    writeTimestamp(sample.resource, sample.start);
+    writeTimestamp(sample.resource, sample.end);
+}
+
+/// Runs of tiles: the texture's pages show the heap's, or those of another texture, or none.
+void mapSparseTiles(KernelCommand command, std::span<const std::uint8_t> bytes) {
+    if (bytes.size() < sizeof(SparseMappingCommand)) return;
+    const auto mapping = read<SparseMappingCommand>(bytes.data());
+    const auto texture = arena().findResource(mapping.texture);
+    const auto source = arena().findResource(mapping.source);
+    if (!texture) return;
+    bytes = bytes.subspan(sizeof mapping);
+    for (std::uint32_t i = 0; i < mapping.entryCount; ++i) {
+        if (bytes.size() < sizeof(SparseMappingEntry)) return;
+        const auto entry = read<SparseMappingEntry>(bytes.data());
+        bytes = bytes.subspan(sizeof entry);
+        const auto place = texture->gpuAddress + entry.textureTile * sparseTileSize;
+        const auto size = entry.tileCount * sparseTileSize;
+        if (size == 0) continue;
+        if (command == KernelCommand::updateSparseMapping && !(entry.map & 1)) {
+            arena().unmap(place, size);
+        } else if (source) {
+            arena().map(place, source->gpuAddress + entry.sourceTile * sparseTileSize, size);
+        }
+    }
+}
+
+void writeTimestamps(const Submission& submission, const RecordSegment& segment,
+                     const ZarnStreamHardwareCommandRec& record) {
+    if (record.timestampBlockSize == 0) return;
+    const auto* sample = submission.sideband.data() + segment.sidebandOffset +
+                         record.timestampBlockOffset + sizeof(TimestampBlock);
+    const auto* end = sample - sizeof(TimestampBlock) + record.timestampBlockSize;
+    for (; sample < end; sample += sizeof(TimestampSample)) {
+        const auto [resource, index] = read<TimestampSample>(sample);
+        writeTimestamp(resource, index);
+    }
+}
+
+void writeCounterSamples(CommandType type, const std::uint8_t* body) {
+    switch (type) {
+        case CommandType::compute:
+            return writeCounterSample(read<ZarnComputeCommandRec>(body).counterSample);
+        case CommandType::fastRender:
+            return writeCounterSample(read<ZarnFastRenderCommandRec>(body).common.counterSample);
+        case CommandType::render:
+        case CommandType::renderWithGeometryEmulation: {
+            const auto [tiling, rendering] = read<ZarnRenderCommandRec>(body);
+            writeCounterSample(tiling.counterSample);
+            return writeCounterSample(rendering.common.counterSample);
+        }
+        case CommandType::machineLearning:
+            return;
+    }
+}
+
+void runEvent(const EventCommand& command) {
+    const auto event = Event::find(command.event.eventName);
+    if (!event) return;
+    if (command.header.command == KernelCommand::waitEvent) {
+        event->wait(command.event.value, command.event.timeoutMS);
+    } else {
+        event->signal(command.event.value);
+    }
+}
+
+/// Works through the commands in order. After a fault nothing but events is trusted: other queues
+/// may wait for them.
+void run(const Submission& submission, bool faulty) {
+    auto segment = submission.segments.begin();
+    std::size_t at = 0;
+    while (const auto header = commandAt(submission.commands, at)) {
+        const auto bytes = submission.commands.subspan(at, header->size);
+        at += header->size;
+        switch (header->command) {
+            case KernelCommand::waitEvent:
+            case KernelCommand::signalEvent:
+            case KernelCommand::signalEventAgents:
+                if (bytes.size() == sizeof(EventCommand))
+                    runEvent(read<EventCommand>(bytes.data()));
+                break;
+            case KernelCommand::updateSparseMapping:
+            case KernelCommand::copySparseMapping:
+                if (!faulty) mapSparseTiles(header->command, bytes);
+                break;
+            case KernelCommand::encoder: {
+                if (faulty) break;
+                const auto record = read<ZarnStreamHardwareCommandRec>(&bytes[sizeof *header]);
+                if (!record.skip) {
+                    writeTimestamps(submission, *segment, record);
+                    writeCounterSamples(record.type, &bytes[encoderRecordFront]);
+                }
+                ++segment;
+                break;
+            }
+            case KernelCommand::dropGroup:
+            case KernelCommand::dashboardFinalize:
+                break;
+        }
+    }
+}
+
+}  // namespace
+
+std::optional<KernelCommandHeader> commandAt(std::span<const std::uint8_t> commands,
+                                             std::size_t at) {
+    const auto left = commands.size() - at;
+    if (left < sizeof(KernelCommandHeader)) return std::nullopt;
+    const auto header = read<KernelCommandHeader>(&commands[at]);
+    const bool fits = header.size >= sizeof header && header.size % 4 == 0 && header.size <= left;
+    return fits ? std::optional(header) : std::nullopt;
+}
+
+KernelQueue::KernelQueue() : _work(WorkQueue::serial("kernel")) {}
+
+KernelQueue::~KernelQueue() = default;
+
+void KernelQueue::submit(Submission submission) {
+    _work->async([submission = std::move(submission)] {
+        std::vector<std::string> faults;
+        if (settings().checkSubmissions) faults = walk(submission, false).faults;
+        run(submission, !faults.empty());
+        submission.completed(faults);
+    });
+}
+
+}  // namespace platform::gpu

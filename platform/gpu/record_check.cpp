@@ -1,0 +1,72 @@
+#include "platform/gpu/record_check.h"
+
+#include <algorithm>
+
+#include "platform/gpu/format.h"
+
+namespace platform::gpu {
+
+void RecordCheck::enter(const RecordSegment& record) {
+    segment = &record;
+    const auto add = [&](std::uint32_t resource) {
+        if (!_resources.insert(resource).second) return;
+        if (auto group = ResourceGroup::find(resource)) _groups.push_back(std::move(group));
+    };
+    for (const auto& use : record.resources) add(use.resource);
+    for (const auto set : submission.residencySets) add(set);
+}
+
+void RecordCheck::fault(const std::string& text) {
+    _result.faults.push_back(formatted("#%zu: ", _number) + text);
+}
+
+void RecordCheck::fault(std::uint64_t address, const std::string& text) {
+    _result.faults.push_back(formatted("#%zu at %llx: ", _number, wide(address)) + text);
+}
+
+void RecordCheck::print(const std::string& text) {
+    if (_print) _result.text += formatted("#%zu ", _number) + text + '\n';
+}
+
+void RecordCheck::print(std::uint64_t address, const std::string& text) {
+    if (_print) _result.text += formatted("   %llx  ", wide(address)) + text + '\n';
+}
+
+bool RecordCheck::resident(std::uint32_t resourceID) const {
+    return _resources.contains(resourceID) ||
+           std::any_of(_groups.begin(), _groups.end(),
+                       [&](const auto& group) { return group->holds(resourceID); });
+}
+
+bool RecordCheck::memory(std::uint64_t address, std::uint64_t size, const char* what) {
+    const auto inLast = [&] {
+        return _lastFound && address >= _lastFound->gpuAddress &&
+               address - _lastFound->gpuAddress < _lastFound->size;
+    };
+    if (!inLast()) {
+        _lastFound = arena().find(address);
+        if (!_lastFound) {
+            fault(address, formatted("%s is in no allocation", what));
+            return false;
+        }
+        if (!resident(_lastFound->resourceID)) {
+            fault(address, formatted("%s lies in resource %u, which this record does not list",
+                                     what, _lastFound->resourceID));
+            _lastFound.reset();
+            return false;
+        }
+    }
+    if (!arena().cpu(address, size)) {
+        fault(address, formatted("%s reaches over the end of its resource", what));
+        return false;
+    }
+    return true;
+}
+
+void RecordCheck::resource(std::uint32_t resourceID, const char* what) {
+    if (!resident(resourceID)) {
+        fault(formatted("%s is resource %u, which this record does not list", what, resourceID));
+    }
+}
+
+}  // namespace platform::gpu

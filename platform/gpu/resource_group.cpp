@@ -1,0 +1,38 @@
+#include "platform/gpu/resource_group.h"
+
+#include "platform/gpu/arena.h"
+#include "platform/gpu/registry.h"
+
+namespace platform::gpu {
+namespace {
+
+Registry<ResourceGroup>& groups() {
+    static Registry<ResourceGroup> groups;
+    return groups;
+}
+
+}  // namespace
+
+ResourceGroup::ResourceGroup() : _resourceID(arena().newResourceID()) {
+    groups().add(_resourceID, this);
+}
+
+ResourceGroup::~ResourceGroup() { groups().remove(_resourceID); }
+
+Ref<ResourceGroup> ResourceGroup::find(std::uint32_t resourceID) {
+    return groups().find(resourceID);
+}
+
+void ResourceGroup::update(std::span<const std::uint32_t> added,
+                           std::span<const std::uint64_t> removed) {
+    std::lock_guard guard(_lock);
+    for (const auto resource : removed) _members.erase(std::uint32_t(resource));
+    _members.insert(added.begin(), added.end());
+}
+
+bool ResourceGroup::holds(std::uint32_t resourceID) const {
+    std::lock_guard guard(_lock);
+    return _members.contains(resourceID);
+}
+
+}  // namespace platform::gpu

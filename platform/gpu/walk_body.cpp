@@ -1,0 +1,282 @@
+#include <bit>
+#include <cstring>
+
+#include "driver/hardware/compute_words.h"
+#include "driver/hardware/render_words.h"
+#include "platform/gpu/format.h"
+#include "platform/gpu/record_check.h"
+#include "platform/gpu/stream.h"
+
+namespace platform::gpu {
+namespace {
+
+using namespace Zarn;
+
+template <class T>
+T read(const std::uint8_t* from) {
+    T value;
+    std::memcpy(&value, from, sizeof value);
+    return value;
+}
+
+/// Follows one stream of the record. Every place that the stream is sent to has to be resident.
+std::uint64_t walkStream(RecordCheck& check, StreamKind kind, std::uint64_t start,
+                         std::function<void(const StreamItem&)> item) {
+    if (!check.memory(start, 4, "a control stream")) return 0;
+    return followStream(kind, start,
+                        {std::move(item), [&](std::uint64_t at, const std::string& text) {
+                             check.fault(at, text);
+                         }});
+}
+
+void link(RecordCheck& check, const StreamItem& item, bool call) {
+    check.print(item.address, formatted("%s %llx", call ? "call" : "link", wide(item.target())));
+    check.memory(item.target(), 4, "the target of a link");
+}
+
+// --- Compute ---------------------------------------------------------------------------------
+
+void computeLaunch(RecordCheck& check, const StreamItem& item) {
+    const auto header = item.as<LaunchHeader>();
+    const auto program = item.as<LaunchProgram>(4).get<LaunchProgram::Address>();
+    const bool fromMemory = header.get<LaunchHeader::FromMemory>();
+    check.memory(program, 8, "a state-load program");
+
+    std::string text = formatted("launch %llx", wide(program));
+    if (item.size == sizeof(DirectLaunch)) {
+        text += formatted("  grid %ux%ux%u", item.word(2), item.word(3), item.word(4));
+    } else {
+        check.memory(item.target(2), fromMemory ? 24 : 12, "the arguments of a launch");
+        text += formatted("  grid at %llx", wide(item.target(2)));
+    }
+    if (!fromMemory) {
+        const auto threads = item.size / 4 - 3;
+        text += formatted("  group %ux%ux%u", item.word(threads), item.word(threads + 1),
+                          item.word(threads + 2));
+    }
+    check.print(item.address, text + "  " + Zarn::print(header));
+}
+
+void computeItem(RecordCheck& check, const StreamItem& item) {
+    switch (ComputeItemWord::fromRaw(item.word()).item()) {
+        case ComputeItem::launch:
+            return computeLaunch(check, item);
+        case ComputeItem::link:
+            return link(check, item, item.as<ComputeLink>().get<ComputeLink::Call>());
+        case ComputeItem::synchronise:
+            return check.print(item.address, print(item.as<Synchronise>()));
+        case ComputeItem::substream: {
+            const auto selected = item.as<SubstreamSelect>().get<SubstreamSelect::Substream>();
+            if (selected > 4) {
+                check.fault(item.address, formatted("substream %u", unsigned(selected) - 1));
+            }
+            return check.print(item.address, print(item.as<SubstreamSelect>()));
+        }
+        case ComputeItem::returns:
+            return check.print(item.address, "return");
+        case ComputeItem::end:
+            return check.print(item.address, "end");
+    }
+}
+
+void spill(RecordCheck& check, const ZarnSpillDesc& spill) {
+    check.memoryOrNone(spill.driverPrograms, 1, "the driver programs of a spill descriptor");
+}
+
+void counterSample(RecordCheck& check, const CounterSample& sample) {
+    if (sample.resource != sample.none) check.resource(sample.resource, "a counter sample buffer");
+}
+
+void samplerPool(RecordCheck& check, const SamplerPool& pool) {
+    if (pool.count != 0) check.memory(pool.address, 1, "the sampler pool");
+}
+
+void computeBody(RecordCheck& check, const ZarnComputeCommandRec& body) {
+    const auto end = walkStream(check, StreamKind::compute, body.controlStream,
+                                [&](const StreamItem& item) { computeItem(check, item); });
+    if (end != 0 && end != body.streamEnd) {
+        check.fault(end, formatted("the stream ends here, not at %llx", wide(body.streamEnd)));
+    }
+    check.memoryOrNone(body.contextSwitchArea, 1, "the context-switch area");
+    if (body.slotsValid) {
+        for (const auto slot : body.slots) check.memory(slot, 8, "a slot of the record");
+    }
+    samplerPool(check, body.samplerPool);
+    spill(check, body.spill);
+    counterSample(check, body.counterSample);
+}
+
+// --- Render ----------------------------------------------------------------------------------
+
+/// The tables from which draws of a record take scissors and depth biases by number.
+struct RecordTables {
+    std::uint64_t scissors, depthBiases;
+};
+
+void tableIndices(RecordCheck& check, const RecordTables& tables, std::uint64_t at,
+                  TableIndices indices) {
+    constexpr std::uint64_t scissorEntrySize = 16, depthBiasEntrySize = 12;
+    const auto entry = [&](std::uint64_t index, std::uint64_t table, std::uint64_t entrySize,
+                           std::uint64_t end, const char* what) {
+        if (table + (index + 1) * entrySize > end) {
+            check.fault(at, formatted("%s %u of %llu", what, unsigned(index),
+                                      wide(end > table ? (end - table) / entrySize : 0)));
+        }
+    };
+    entry(indices.get<TableIndices::Scissor>(), tables.scissors, scissorEntrySize,
+          check.segment->scissorEnd, "scissor");
+    // Draws without a depth bias name entry 0, written or not.
+    if (const auto index = indices.get<TableIndices::DepthBias>()) {
+        entry(index, tables.depthBiases, depthBiasEntrySize, check.segment->depthBiasEnd,
+              "depth bias");
+    }
+}
+
+void primitiveState(RecordCheck& check, const RecordTables& tables, const StreamItem& item) {
+    const auto words = item.as<StatePointer>().get<StatePointer::Words>();
+    const auto block = item.target();
+    check.print(item.address, formatted("state of %u words at %llx", unsigned(words), wide(block)));
+    if (!check.memory(block, 4 * words, "a block of primitive state")) return;
+
+    const auto* bytes = arena().cpu(block, 4 * words);
+    const auto kinds = read<PrimitiveStateKinds>(bytes);
+    if (!kinds.get<PrimitiveStateKinds::TableIndices>()) return;
+    const auto before = std::popcount(kinds.get<PrimitiveStateKinds::BeforeTableIndices>());
+    tableIndices(check, tables, block, read<TableIndices>(bytes + 4 * (1 + before)));
+}
+
+/// The values stand in the order of the flags.
+void stateUpdate(RecordCheck& check, const StreamItem& item) {
+    const auto update = item.as<StateUpdate>();
+    check.print(item.address, print(update));
+    std::size_t program = 0;
+    if (update.get<StateUpdate::Program>()) {
+        program =
+            1 + update.get<StateUpdate::RestartIndex>() + update.get<StateUpdate::ProgramNeeds>();
+    } else if (update.get<StateUpdate::ProgramOnly>()) {
+        program = item.size / 4 - 1 - update.get<StateUpdate::TessellationScale>();
+    }
+    if (program != 0) {
+        check.memory(item.as<VertexProgram>(4 * program).get<VertexProgram::Address>(), 8,
+                     "a state-load program");
+    }
+}
+
+/// Indexed draws and patches begin with the address of their indices or factors, and end with how
+/// much lies behind it.
+void draw(RecordCheck& check, const StreamItem& item) {
+    constexpr std::uint32_t nothingBehind = 0xFFFFFFFF;
+    const auto draw = item.as<DrawWord>();
+    const bool indexed = draw.get<DrawWord::Indexed>();
+    const std::size_t next = indexed ? 2 : 1;
+    std::string text = print(draw);
+    if (indexed && item.word(item.size / 4 - 1) != nothingBehind) {
+        check.memory(item.target(), 1, "the indices or factors of a draw");
+    }
+    if (draw.get<DrawWord::Indirect>()) {
+        check.memory(item.target(next), 16, "the arguments of a draw");
+        text += formatted("  arguments at %llx", wide(item.target(next)));
+    } else {
+        text += formatted("  %u x %u", item.word(next), item.word(next + 1));
+    }
+    check.print(item.address, text);
+}
+
+void renderItem(RecordCheck& check, const RecordTables& tables, const StreamItem& item) {
+    switch (RenderItemWord::fromRaw(item.word()).item()) {
+        case RenderItem::statePointer:
+            return primitiveState(check, tables, item);
+        case RenderItem::stateUpdate:
+            return stateUpdate(check, item);
+        case RenderItem::draw:
+        case RenderItem::patches:
+            return draw(check, item);
+        case RenderItem::barrier:
+            return check.print(item.address, print(item.as<RenderBarrier>()));
+        case RenderItem::link:
+            return link(check, item, item.as<RenderLink>().get<RenderLink::Call>());
+        case RenderItem::end:
+            return check.print(item.address, "end");
+    }
+}
+
+/// Memoryless attachments have an address without memory.
+void attachment(RecordCheck& check, std::uint64_t address) {
+    constexpr std::uint64_t memoryless = 0xEEEE0000;
+    if (address != memoryless) check.memoryOrNone(address, 1, "a depth or stencil attachment");
+}
+
+void commonRenderBody(RecordCheck& check, const Zarn3DCommandCommonRec& body) {
+    for (const auto& program : {body.background, body.endOfTile[0], body.endOfTile[1]}) {
+        check.memoryOrNone(program.program.get<TileProgramAddress::Address>(), 8,
+                           "a program of the tile");
+    }
+    for (const auto& surface :
+         {body.depthLoad, body.depthStore, body.stencilLoad, body.stencilStore}) {
+        attachment(check, surface.address);
+        attachment(check, surface.metadata);
+    }
+    check.memoryOrNone(body.layerMask, 256, "the layer mask");
+    check.memoryOrNone(body.contextSwitchArea, 1, "the context-switch area");
+    spill(check, body.spill);
+    counterSample(check, body.counterSample);
+}
+
+void renderBody(RecordCheck& check, const ZarnRenderCommandRec& body) {
+    const auto& [tiling, rendering] = body;
+    const RecordTables tables{rendering.common.scissorTable, rendering.common.depthBiasTable};
+    walkStream(check, StreamKind::render, tiling.controlStream,
+               [&](const StreamItem& item) { renderItem(check, tables, item); });
+
+    for (const auto area : tiling.contextSwitchAreas) {
+        check.memoryOrNone(area, 1, "the context-switch area");
+    }
+    for (const auto table : tiling.rateMapTables) check.memoryOrNone(table, 1, "a rate table");
+    check.memoryOrNone(tiling.rateMapFlags, 1, "the flag block of the rate map");
+    check.memoryOrNone(tiling.scratchBlock, 32, "the scratch block");
+    spill(check, tiling.spill);
+    counterSample(check, tiling.counterSample);
+
+    commonRenderBody(check, rendering.common);
+    check.memoryOrNone(rendering.visibilityResults, 1, "the visibility results");
+    check.memoryOrNone(rendering.rateMapFlags, 1, "the flag block of the rate map");
+    samplerPool(check, rendering.samplerPool);
+}
+
+void fastRenderBody(RecordCheck& check, const ZarnFastRenderCommandRec& body) {
+    constexpr std::uint64_t streamSize = 128;
+    check.memoryOrNone(body.controlStream, streamSize, "a control stream");
+    commonRenderBody(check, body.common);
+}
+
+void geometryEmulation(RecordCheck& check, const GeometryEmulationRec& emulation) {
+    check.resource(emulation.stateResource, "the state block of the emulated geometry");
+    for (const auto& command : emulation.commands) {
+        computeBody(check,
+                    read<ZarnComputeCommandRec>(command + sizeof(ZarnStreamHardwareCommandRec)));
+    }
+}
+
+}  // namespace
+
+void walkBody(RecordCheck& check, CommandType type, const std::uint8_t* body) {
+    switch (type) {
+        case CommandType::compute:
+            return computeBody(check, read<ZarnComputeCommandRec>(body));
+        case CommandType::render:
+            return renderBody(check, read<ZarnRenderCommandRec>(body));
+        case CommandType::renderWithGeometryEmulation:
+            renderBody(check, read<ZarnRenderCommandRec>(body));
+            return geometryEmulation(
+                check, read<GeometryEmulationRec>(body + sizeof(ZarnRenderCommandRec)));
+        case CommandType::fastRender:
+            return fastRenderBody(check, read<ZarnFastRenderCommandRec>(body));
+        case CommandType::machineLearning: {
+            const auto work = read<MachineLearningCommandRec>(body);
+            return check.print(formatted("waits for %llu, signals %llu", wide(work.waitValue),
+                                         wide(work.signalValue)));
+        }
+    }
+}
+
+}  // namespace platform::gpu
