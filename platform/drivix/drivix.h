@@ -13,6 +13,7 @@
 #include <string>
 
 #include "platform/runtime/object.h"
+#include "platform/runtime/overrides.h"
 #include "platform/runtime/work_queue.h"
 
 /// 0 for success. `outputSize` holds the room of the output, then the size of the answer.
@@ -80,21 +81,16 @@ struct Call {
 /// Returns the result code of the call.
 using Answer = std::function<std::uint32_t(const Call&)>;
 
-/// Keeps an answer replaced while it lives.
-class [[nodiscard]] ReplacedAnswer {
-public:
-    ReplacedAnswer(std::uint32_t selector, Answer answer);
-    ~ReplacedAnswer();
-    ReplacedAnswer(const ReplacedAnswer&) = delete;
-    ReplacedAnswer& operator=(const ReplacedAnswer&) = delete;
+using Replacements = Overrides<Call, std::uint32_t>;
+Replacements& replacements();
 
-private:
-    const std::uint64_t _number;
-};
-
-/// The one way to make calls fail in a test. Of several for a selector, the latest counts.
-inline ReplacedAnswer replaceAnswer(std::uint32_t selector, Answer answer) {
-    return {selector, std::move(answer)};
+/// The one way to make calls fail in a test: replaces an answer while the result lives. Of several
+/// for a selector, the latest counts.
+[[nodiscard]] inline Replacements::Installed replaceAnswer(std::uint32_t selector, Answer answer) {
+    return {replacements(), [=](const Call& call) -> std::optional<std::uint32_t> {
+                if (call.selector != selector) return std::nullopt;
+                return answer(call);
+            }};
 }
 
 /// Sends a notification to every port that asked for them. Type 0 overrides the quality of

@@ -14,6 +14,7 @@
 #include <vector>
 
 #include "platform/runtime/object.h"
+#include "platform/runtime/overrides.h"
 #include "platform/runtime/value.h"
 #include "platform/tellan/held.h"
 #include "platform/tellan/tlq_function.h"
@@ -112,19 +113,15 @@ struct CompileRequest {
 
 TLQBinaryRequestReply compilerFailure(std::uint64_t error, std::string message);
 
+using CompilerHooks = Overrides<CompileRequest, TLQBinaryRequestReply>;
+CompilerHooks& compilerHooks();
+
 /// While it lives, sees every compile before it is answered, on the thread that makes the answer.
 /// It answers in place of the service, lets the service answer, or takes its time.
-class CompilerHook {
+class CompilerHook : public CompilerHooks::Installed {
 public:
-    using Function = std::function<std::optional<TLQBinaryRequestReply>(const CompileRequest&)>;
-
-    explicit CompilerHook(Function function);
-    ~CompilerHook();
-    CompilerHook(const CompilerHook&) = delete;
-    CompilerHook& operator=(const CompilerHook&) = delete;
-
-private:
-    const std::uint64_t _number;
+    explicit CompilerHook(CompilerHooks::Function function)
+        : Installed(compilerHooks(), std::move(function)) {}
 };
 
 }  // namespace platform

@@ -164,9 +164,9 @@ public:
 /// What an archive answers for a function of a pipeline.
 struct TLQArchiveReply {
     bool isError = false;
-    std::string errorMessage;
+    std::string errorMessage = {};
     std::uint64_t type = 0;
-    Ref<platform::Data> binary, reflectionBlock;
+    Ref<platform::Data> binary = {}, reflectionBlock = {};
 };
 
 /// Compiled programs, found by the identifier of their function. The compiler service puts them in;

@@ -559,6 +559,8 @@ TLQ_TEXT(TLQCounterErrorDomain);
 #undef TLQ_TEXT
 
 inline constexpr std::string_view TLQQuenrothErrorDomain = "Quenroth";
+/// Of errors about functions, libraries and archives.
+inline constexpr std::string_view TLQLibraryErrorDomain = "TLQLibraryErrorDomain";
 inline constexpr std::string_view TLQPerformanceStateAssertionDomain =
     "TLQPerformanceStateAssertionDomain";
 inline constexpr std::string_view TLQCounterHeapDomain = "TLQCounterHeapDomain";

@@ -1,0 +1,130 @@
+#include "platform/tellan/described_image.h"
+
+#include "platform/tellan/reply_image.h"
+
+// The fields of metadata tables have numbers only. Registers and slots are words of 32 bits, of
+// which an address takes two.
+namespace {
+
+using Table = ReplyImage::Table;
+
+std::uint32_t count(const auto& list) { return std::uint32_t(list.size()); }
+
+enum BindingKind : std::uint8_t { ordinary = 0, readTexture = 5, writtenTexture = 6 };
+
+/// Binds resources of one kind to consecutive places, `step` apart.
+void bindResources(Table& program, unsigned field, BindingKind kind,
+                   const std::vector<std::uint32_t>& points, std::uint32_t place,
+                   std::uint32_t step) {
+    program.list(field);
+    for (const auto point : points) {
+        // Encoders keep resident only what is marked as used, in field 3.
+        program.append(field).set(0, kind).set(1, point).set(2, place).set(3, true);
+        place += step;
+    }
+}
+
+enum LoadKind : std::uint8_t { loadWords = 0, loadTextures = 1, loadSamplers = 2, loadBuffers = 3 };
+
+/// What is fetched into registers before the code starts.
+void load(Table& program, LoadKind kind, std::uint32_t size, std::uint32_t firstRegister = 0) {
+    if (size == 0) return;
+    program.append(2).set(0, kind).set(2, size).set(3, firstRegister).set(4, 0u);
+}
+
+void describeProgram(const FunctionDescription& function, Table& program) {
+    const auto buffers = count(function.buffers), samplers = count(function.samplers);
+    const auto read = count(function.textures), textures = read + count(function.writtenTextures);
+    std::uint32_t words = 0;
+    program.list(10);
+    for (const auto& value : function.values) {
+        program.append(10).set(0, value.kind).set(1, value.value).set(2, words);
+        words += value.words;
+    }
+
+    program.set(0, function.registers).set(1, 2 * buffers + words).set(14, function.spillBytes);
+    program.list(2);
+    load(program, loadBuffers, 2 * buffers);
+    load(program, loadWords, words, 2 * buffers);
+    load(program, loadTextures, textures);
+    load(program, loadSamplers, samplers);
+
+    program.set(3, 8 * buffers).set(5, 24 * textures).set(7, 8 * samplers).set(9, 4 * words);
+    bindResources(program, 4, ordinary, function.buffers, 0, 2);
+    bindResources(program, 6, readTexture, function.textures, 0, 1);
+    bindResources(program, 6, writtenTexture, function.writtenTextures, read, 1);
+    bindResources(program, 8, ordinary, function.samplers, 0, 1);
+    program.list(13);
+}
+
+std::string hexText(const TLQIdentifier& identifier) {
+    constexpr const char* digits = "0123456789abcdef";
+    std::string text;
+    for (const auto byte : identifier) {
+        text += digits[byte >> 4];
+        text += digits[byte & 15];
+    }
+    return text;
+}
+
+/// The pass-through program that draws the output of a mesh function, and the limits of the mesh.
+void describeMesh(ReplyImage& image) {
+    constexpr std::uint32_t maxVertices = 256, maxPrimitives = 512;
+    constexpr std::uint8_t triangles = 3;
+    image.metadata("__GPU_METADATA", "__passthrough").table(0).set(0, 4u).list(2);
+    image.symbol("corvic.main.aux.passthrough_vertex", ReplyImage::entryOffset);
+    image.metadata("__GPU_LD_MD")
+        .table(9)
+        .set(1, maxVertices)
+        .set(2, maxPrimitives)
+        .set(3, triangles);
+}
+
+}  // namespace
+
+Ref<platform::Data> describedProgramImage(const _TLQFunction& function) {
+    const auto& description = function.description;
+    ReplyImage image;
+    image.symbol("corvic.main", ReplyImage::entryOffset);
+
+    auto& program = image.metadata("__GPU_METADATA");
+    describeProgram(description, program.table(0));
+    program.table(2).list(2);
+    program.table(3).set(2, (description.threadgroupBytes + 3) / 4);
+
+    auto& loading = image.metadata("__GPU_LD_MD");
+    loading.table(0)
+        .set(6, std::uint32_t(ReplyImage::entryOffset))
+        .set(7, description.name)
+        .set(38, hexText(function.bitCodeHash()));
+    loading.table(2).set(2, std::uint64_t(description.writesColor ? 0xF : 0));
+    loading.table(3).set(4, description.maxThreads);
+
+    image.metadata("__GPU_ARCH_LD_MD").table(0).set(0, 0u);
+    if (description.type == TLQFunctionTypeMesh) describeMesh(image);
+    if (description.more) description.more(image);
+    return image.build();
+}
+
+Ref<platform::Data> describedLibraryImage(const std::vector<Ref<_TLQFunction>>& functions) {
+    constexpr std::uint64_t distance = 64;  // between two functions
+    ReplyImage image;
+    image.code(
+        std::vector<std::uint8_t>(ReplyImage::entryOffset + distance * functions.size() + 1));
+    image.metadata("__GPU_METADATA").table(0).set(0, 0u).list(2);
+    image.metadata("__GPU_LD_MD").table(0).set(6, std::uint32_t(ReplyImage::entryOffset));
+
+    auto place = ReplyImage::entryOffset;
+    for (const auto& function : functions) {
+        const auto& description = function->description;
+        image.symbol(description.name, place);
+        auto& metadata = image.symbolMetadata(description.name);
+        metadata.table(0).set(0, description.registers).set(14, description.spillBytes);
+        metadata.table(4).set(0, description.registers).set(1, description.spillBytes);
+        place += distance;
+    }
+    for (const auto& function : functions) {
+        if (function->description.more) function->description.more(image);
+    }
+    return image.build();
+}

@@ -1,0 +1,197 @@
+#include "platform/tellan/tlq_function.h"
+
+#include <algorithm>
+#include <cstring>
+#include <fstream>
+#include <iterator>
+
+#include "platform/runtime/sha256.h"
+
+using platform::Data;
+
+namespace {
+
+std::vector<std::uint8_t> contentOf(const FunctionDescription& description) {
+    platform::members::Serializer serializer;
+    serializer.writeMembers(description);
+    return serializer.bytes();
+}
+
+TLQIdentifier digest(const void* bytes, std::size_t size) {
+    platform::Sha256 sha;
+    sha.update(bytes, size);
+    return sha.finish();
+}
+
+TLQIdentifier digestOf(const FunctionDescription& description) {
+    const auto content = contentOf(description);
+    return digest(content.data(), content.size());
+}
+
+}  // namespace
+
+// ---- Functions
+
+_TLQFunction::_TLQFunction(FunctionDescription description)
+    : description(std::move(description)), _bitCodeHash(digestOf(this->description)) {}
+
+Ref<Data> _TLQFunction::serialized() const {
+    const auto content = contentOf(description);
+    return Data::copy(content.data(), content.size());
+}
+
+Ref<platform::Object> _TLQFunction::vendorPrivate() const {
+    std::lock_guard lock(_mutex);
+    return _vendorPrivate;
+}
+
+void _TLQFunction::setVendorPrivate(Ref<platform::Object> object) {
+    std::lock_guard lock(_mutex);
+    std::swap(_vendorPrivate, object);  // the old one is released without the lock
+}
+
+// ---- Libraries
+
+Ref<TLQLibrary> TLQLibrary::describe(TLQHeld<GantrelTellanDevice> device,
+                                     std::vector<FunctionDescription> descriptions) {
+    auto library = Ref<TLQLibrary>::adopt(new TLQLibrary);
+    library->_device = std::move(device);
+    std::vector<std::uint8_t> hashes;
+    for (auto& description : descriptions) {
+        const auto& function =
+            library->_functions.emplace_back(platform::make<_TLQFunction>(std::move(description)));
+        hashes.insert(hashes.end(), function->bitCodeHash().begin(), function->bitCodeHash().end());
+    }
+    library->_libraryUUID = digest(hashes.data(), hashes.size());
+    return library;
+}
+
+Ref<_TLQFunction> TLQLibrary::newFunctionWithName(const std::string& name) const {
+    for (const auto& function : _functions) {
+        if (function->name() == name) return platform::make<_TLQFunction>(function->description);
+    }
+    return nullptr;
+}
+
+Ref<_TLQFunction> TLQLibrary::newFunctionWithDescriptor(TLQFunctionDescriptor* descriptor,
+                                                        _TLQBinaryArchive*,
+                                                        Ref<TLQError>* error) const {
+    const auto original = descriptor ? newFunctionWithName(descriptor->name) : nullptr;
+    if (!original) {
+        TLQSetError(error, TLQLibraryErrorDomain, 1,
+                    "the library has no function \"" + (descriptor ? descriptor->name : "") + '"');
+        return nullptr;
+    }
+    if (descriptor->specializedName.empty()) return original;
+    auto specialized = original->description;
+    specialized.name = descriptor->specializedName;
+    return platform::make<_TLQFunction>(std::move(specialized));
+}
+
+// ---- Archives
+
+bool _TLQBinaryArchive::initWithDevice(TLQHeld<GantrelTellanDevice> device,
+                                       TLQBinaryArchiveDescriptor* descriptor,
+                                       Ref<TLQError>* error) {
+    _device = std::move(device);
+    if (!descriptor || descriptor->url.empty()) return true;
+    std::ifstream file(descriptor->url, std::ios::binary);
+    const std::vector<char> bytes{std::istreambuf_iterator<char>(file), {}};
+    const auto* first = reinterpret_cast<const std::uint8_t*>(bytes.data());
+    if (file.bad() || !file.is_open() || !load({first, bytes.size()})) {
+        return TLQSetError(error, TLQLibraryErrorDomain, 2,
+                           "\"" + descriptor->url + "\" is no binary archive");
+    }
+    return true;
+}
+
+TLQArchiveReply _TLQBinaryArchive::newArchiveReplyForPipelineFunctionWithDescriptor(
+    platform::Object*, std::uint64_t functionType, const TLQIdentifier& functionID) const {
+    std::lock_guard lock(_mutex);
+    const auto entry = _entries.find(functionID);
+    if (entry == _entries.end() || entry->second.type != functionType) {
+        return {.isError = true, .errorMessage = "the archive does not hold this function"};
+    }
+    return {.type = functionType,
+            .binary = entry->second.image,
+            .reflectionBlock = entry->second.reflection};
+}
+
+void _TLQBinaryArchive::store(const TLQIdentifier& functionID, std::uint64_t functionType,
+                              Ref<Data> image, Ref<Data> reflection) {
+    std::lock_guard lock(_mutex);
+    _entries[functionID] = {functionType, std::move(image), std::move(reflection)};
+}
+
+// A file is a run of entries: identifier, type, then image and reflection behind their sizes.
+namespace {
+
+void append(std::vector<std::uint8_t>& file, const void* bytes, std::size_t size) {
+    const auto* first = static_cast<const std::uint8_t*>(bytes);
+    file.insert(file.end(), first, first + size);
+}
+
+void append(std::vector<std::uint8_t>& file, const Ref<Data>& data) {
+    const std::uint64_t size = data ? data->size() : 0;
+    append(file, &size, sizeof size);
+    if (data) append(file, data->bytes(), data->size());
+}
+
+/// Reads a file from its front; stops at the first thing that is not whole.
+class ArchiveReader {
+public:
+    explicit ArchiveReader(std::span<const std::uint8_t> file) : _rest(file) {}
+
+    bool atEnd() const { return _rest.empty(); }
+    bool bytes(void* destination, std::uint64_t size) {
+        if (size > _rest.size()) return false;
+        std::memcpy(destination, _rest.data(), size);
+        _rest = _rest.subspan(size);
+        return true;
+    }
+    bool data(Ref<Data>& destination) {
+        std::uint64_t size = 0;
+        if (!bytes(&size, sizeof size) || size > _rest.size()) return false;
+        if (size) destination = Data::copy(_rest.data(), size);
+        _rest = _rest.subspan(size);
+        return true;
+    }
+
+private:
+    std::span<const std::uint8_t> _rest;
+};
+
+}  // namespace
+
+bool _TLQBinaryArchive::load(std::span<const std::uint8_t> file) {
+    ArchiveReader reader(file);
+    while (!reader.atEnd()) {
+        TLQIdentifier identifier;
+        Entry entry;
+        if (!reader.bytes(identifier.data(), identifier.size()) ||
+            !reader.bytes(&entry.type, sizeof entry.type) || !reader.data(entry.image) ||
+            !reader.data(entry.reflection)) {
+            return false;
+        }
+        _entries[identifier] = std::move(entry);
+    }
+    return true;
+}
+
+bool _TLQBinaryArchive::serializeToURL(const std::string& url, Ref<TLQError>* error) const {
+    std::vector<std::uint8_t> content;
+    {
+        std::lock_guard lock(_mutex);
+        for (const auto& [identifier, entry] : _entries) {
+            append(content, identifier.data(), identifier.size());
+            append(content, &entry.type, sizeof entry.type);
+            append(content, entry.image);
+            append(content, entry.reflection);
+        }
+    }
+    std::ofstream file(url, std::ios::binary);
+    file.write(reinterpret_cast<const char*>(content.data()), std::streamsize(content.size()));
+    file.close();
+    return file.good() ||
+           TLQSetError(error, TLQLibraryErrorDomain, 3, "cannot write \"" + url + '"');
+}
