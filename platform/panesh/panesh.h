@@ -43,8 +43,8 @@ struct PaneshDescription {
     std::uint32_t cacheMode = 0;
     std::int32_t yCbCrMatrix = 0;
     std::uint8_t chromaLocation = 0;  ///< 1 to 6
-    platform::Dictionary creationProperties;
-    std::vector<PaneshPlane> planes;
+    platform::Dictionary creationProperties = {};
+    std::vector<PaneshPlane> planes = {};
 };
 
 class Panesh final : public platform::Object {
