@@ -38,29 +38,24 @@ bool RecordCheck::resident(std::uint32_t resourceID) const {
                        [&](const auto& group) { return group->holds(resourceID); });
 }
 
-bool RecordCheck::memory(std::uint64_t address, std::uint64_t size, const char* what) {
-    const auto inLast = [&] {
-        return _lastFound && address >= _lastFound->gpuAddress &&
-               address - _lastFound->gpuAddress < _lastFound->size;
-    };
-    if (!inLast()) {
-        _lastFound = arena().find(address);
-        if (!_lastFound) {
-            fault(address, formatted("%s is in no allocation", what));
-            return false;
-        }
-        if (!resident(_lastFound->resourceID)) {
+const std::uint8_t* RecordCheck::memory(std::uint64_t address, std::uint64_t size,
+                                        const char* what) {
+    const auto* found = _memory.find(address);
+    if (!found) {
+        fault(address, formatted("%s is in no allocation", what));
+        return nullptr;
+    }
+    if (found->resourceID != _lastResident) {
+        if (!resident(found->resourceID)) {
             fault(address, formatted("%s lies in resource %u, which this record does not list",
-                                     what, _lastFound->resourceID));
-            _lastFound.reset();
-            return false;
+                                     what, found->resourceID));
+            return nullptr;
         }
+        _lastResident = found->resourceID;
     }
-    if (!arena().cpu(address, size)) {
-        fault(address, formatted("%s reaches over the end of its resource", what));
-        return false;
-    }
-    return true;
+    const auto* bytes = _memory.cpu(address, size);
+    if (!bytes) fault(address, formatted("%s reaches over the end of its resource", what));
+    return bytes;
 }
 
 void RecordCheck::resource(std::uint32_t resourceID, const char* what) {

@@ -2,12 +2,11 @@
 /// where findings go.
 #pragma once
 
-#include <optional>
 #include <string>
 #include <unordered_set>
 #include <vector>
 
-#include "platform/gpu/arena.h"
+#include "platform/gpu/address_lookup.h"
 #include "platform/gpu/resource_group.h"
 #include "platform/gpu/walker.h"
 
@@ -27,8 +26,8 @@ public:
     void print(const std::string& text);
     void print(std::uint64_t address, const std::string& text);
 
-    /// Faults unless the range lies inside one resident resource. Answers whether it does.
-    bool memory(std::uint64_t address, std::uint64_t size, const char* what);
+    /// Where the range lies in memory; null with a fault unless it is inside one resident resource.
+    const std::uint8_t* memory(std::uint64_t address, std::uint64_t size, const char* what);
     /// The same for memory that may be absent: address 0 is fine.
     void memoryOrNone(std::uint64_t address, std::uint64_t size, const char* what) {
         if (address != 0) memory(address, size, what);
@@ -46,7 +45,8 @@ private:
     WalkResult& _result;
     std::unordered_set<std::uint32_t> _resources;
     std::vector<Ref<ResourceGroup>> _groups;
-    std::optional<Allocation> _lastFound;
+    AddressLookup _memory;
+    std::uint32_t _lastResident = 0;  ///< most addresses lie in the resource of the one before
 };
 
 /// Checks and prints the body of an encoder record that is executed; its size is right.

@@ -5,7 +5,7 @@
 
 #include "driver/hardware/compute_words.h"
 #include "driver/hardware/render_words.h"
-#include "platform/gpu/arena.h"
+#include "platform/gpu/address_lookup.h"
 #include "platform/gpu/format.h"
 
 namespace platform::gpu {
@@ -91,14 +91,15 @@ std::uint64_t followStream(StreamKind kind, std::uint64_t start, const StreamVis
         return std::uint64_t{0};
     };
     std::vector<Frame> calls(1);
+    AddressLookup memory;
 
     for (std::uint64_t address = start;;) {
-        const auto* first = arena().cpu(address, 4);
+        const auto* first = memory.cpu(address, 4);
         if (!first) return fault(address, "the stream leaves GPU memory before its end");
         StreamItem item{address, 4, first};
         const auto [size, flow] = step(item.word());
         if (size == 0) return fault(address, formatted("unknown stream word %08x", item.word()));
-        if (!arena().cpu(address, size)) return fault(address, "the item is cut off");
+        if (!memory.cpu(address, size)) return fault(address, "the item is cut off");
         item.size = size;
         visitor.item(item);
 

@@ -41,4 +41,7 @@ struct StreamVisitor {
 /// Address of the end word, or 0 after a fault.
 std::uint64_t followStream(StreamKind kind, std::uint64_t start, const StreamVisitor& visitor);
 
+/// The item in a few words, for people.
+std::string describe(StreamKind kind, const StreamItem& item);
+
 }  // namespace platform::gpu

@@ -19,63 +19,50 @@ T read(const std::uint8_t* from) {
     return value;
 }
 
-/// Follows one stream of the record. Every place that the stream is sent to has to be resident.
+/// Follows one stream of the record. Answers the address of its end word, 0 after a fault.
 std::uint64_t walkStream(RecordCheck& check, StreamKind kind, std::uint64_t start,
-                         std::function<void(const StreamItem&)> item) {
+                         const std::function<void(const StreamItem&)>& checkItem) {
     if (!check.memory(start, 4, "a control stream")) return 0;
-    return followStream(kind, start,
-                        {std::move(item), [&](std::uint64_t at, const std::string& text) {
-                             check.fault(at, text);
-                         }});
+    StreamVisitor visitor;
+    visitor.item = [&](const StreamItem& item) {
+        if (check.prints()) check.print(item.address, describe(kind, item));
+        checkItem(item);
+    };
+    visitor.fault = [&](std::uint64_t at, const std::string& text) { check.fault(at, text); };
+    return followStream(kind, start, visitor);
 }
 
-void link(RecordCheck& check, const StreamItem& item, bool call) {
-    check.print(item.address, formatted("%s %llx", call ? "call" : "link", wide(item.target())));
+void link(RecordCheck& check, const StreamItem& item) {
     check.memory(item.target(), 4, "the target of a link");
 }
 
 // --- Compute ---------------------------------------------------------------------------------
 
-void computeLaunch(RecordCheck& check, const StreamItem& item) {
-    const auto header = item.as<LaunchHeader>();
-    const auto program = item.as<LaunchProgram>(4).get<LaunchProgram::Address>();
-    const bool fromMemory = header.get<LaunchHeader::FromMemory>();
-    check.memory(program, 8, "a state-load program");
-
-    std::string text = formatted("launch %llx", wide(program));
-    if (item.size == sizeof(DirectLaunch)) {
-        text += formatted("  grid %ux%ux%u", item.word(2), item.word(3), item.word(4));
-    } else {
-        check.memory(item.target(2), fromMemory ? 24 : 12, "the arguments of a launch");
-        text += formatted("  grid at %llx", wide(item.target(2)));
-    }
-    if (!fromMemory) {
-        const auto threads = item.size / 4 - 3;
-        text += formatted("  group %ux%ux%u", item.word(threads), item.word(threads + 1),
-                          item.word(threads + 2));
-    }
-    check.print(item.address, text + "  " + Zarn::print(header));
-}
-
 void computeItem(RecordCheck& check, const StreamItem& item) {
     switch (ComputeItemWord::fromRaw(item.word()).item()) {
-        case ComputeItem::launch:
-            return computeLaunch(check, item);
+        case ComputeItem::launch: {
+            const bool fromMemory = item.as<LaunchHeader>().get<LaunchHeader::FromMemory>();
+            check.memory(item.as<LaunchProgram>(4).get<LaunchProgram::Address>(), 8,
+                         "a state-load program");
+            if (item.size != sizeof(DirectLaunch)) {
+                check.memory(item.target(2), fromMemory ? 24 : 12, "the arguments of a launch");
+            }
+            return;
+        }
         case ComputeItem::link:
-            return link(check, item, item.as<ComputeLink>().get<ComputeLink::Call>());
-        case ComputeItem::synchronise:
-            return check.print(item.address, print(item.as<Synchronise>()));
+            return link(check, item);
         case ComputeItem::substream: {
+            constexpr unsigned substreams = 4;
             const auto selected = item.as<SubstreamSelect>().get<SubstreamSelect::Substream>();
-            if (selected > 4) {
+            if (selected > substreams) {
                 check.fault(item.address, formatted("substream %u", unsigned(selected) - 1));
             }
-            return check.print(item.address, print(item.as<SubstreamSelect>()));
+            return;
         }
+        case ComputeItem::synchronise:
         case ComputeItem::returns:
-            return check.print(item.address, "return");
         case ComputeItem::end:
-            return check.print(item.address, "end");
+            return;
     }
 }
 
@@ -134,21 +121,18 @@ void tableIndices(RecordCheck& check, const RecordTables& tables, std::uint64_t 
 
 void primitiveState(RecordCheck& check, const RecordTables& tables, const StreamItem& item) {
     const auto words = item.as<StatePointer>().get<StatePointer::Words>();
-    const auto block = item.target();
-    check.print(item.address, formatted("state of %u words at %llx", unsigned(words), wide(block)));
-    if (!check.memory(block, 4 * words, "a block of primitive state")) return;
-
-    const auto* bytes = arena().cpu(block, 4 * words);
-    const auto kinds = read<PrimitiveStateKinds>(bytes);
+    const auto* block = check.memory(item.target(), 4 * words, "a block of primitive state");
+    if (!block || words == 0) return;
+    const auto kinds = read<PrimitiveStateKinds>(block);
     if (!kinds.get<PrimitiveStateKinds::TableIndices>()) return;
-    const auto before = std::popcount(kinds.get<PrimitiveStateKinds::BeforeTableIndices>());
-    tableIndices(check, tables, block, read<TableIndices>(bytes + 4 * (1 + before)));
+    const auto index = 1u + std::popcount(kinds.get<PrimitiveStateKinds::BeforeTableIndices>());
+    if (index >= words) return check.fault(item.target(), "a block of primitive state is cut off");
+    tableIndices(check, tables, item.target(), read<TableIndices>(block + 4 * index));
 }
 
 /// The values stand in the order of the flags.
 void stateUpdate(RecordCheck& check, const StreamItem& item) {
     const auto update = item.as<StateUpdate>();
-    check.print(item.address, print(update));
     std::size_t program = 0;
     if (update.get<StateUpdate::Program>()) {
         program =
@@ -168,18 +152,12 @@ void draw(RecordCheck& check, const StreamItem& item) {
     constexpr std::uint32_t nothingBehind = 0xFFFFFFFF;
     const auto draw = item.as<DrawWord>();
     const bool indexed = draw.get<DrawWord::Indexed>();
-    const std::size_t next = indexed ? 2 : 1;
-    std::string text = print(draw);
     if (indexed && item.word(item.size / 4 - 1) != nothingBehind) {
         check.memory(item.target(), 1, "the indices or factors of a draw");
     }
     if (draw.get<DrawWord::Indirect>()) {
-        check.memory(item.target(next), 16, "the arguments of a draw");
-        text += formatted("  arguments at %llx", wide(item.target(next)));
-    } else {
-        text += formatted("  %u x %u", item.word(next), item.word(next + 1));
+        check.memory(item.target(indexed ? 2 : 1), 16, "the arguments of a draw");
     }
-    check.print(item.address, text);
 }
 
 void renderItem(RecordCheck& check, const RecordTables& tables, const StreamItem& item) {
@@ -191,12 +169,11 @@ void renderItem(RecordCheck& check, const RecordTables& tables, const StreamItem
         case RenderItem::draw:
         case RenderItem::patches:
             return draw(check, item);
-        case RenderItem::barrier:
-            return check.print(item.address, print(item.as<RenderBarrier>()));
         case RenderItem::link:
-            return link(check, item, item.as<RenderLink>().get<RenderLink::Call>());
+            return link(check, item);
+        case RenderItem::barrier:
         case RenderItem::end:
-            return check.print(item.address, "end");
+            return;
     }
 }
 
