@@ -4,6 +4,7 @@
 #include <execinfo.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 
 namespace platform {
@@ -52,9 +53,12 @@ std::string imageContaining(const void* address) {
 }
 
 [[gnu::noinline]] std::vector<void*> callStack(std::size_t maxFrames) {
-    std::vector<void*> frames(maxFrames + 1);  // the first is this function
+    constexpr std::size_t ownFrames = 4;  // this function, and what a tool puts in between
+    std::vector<void*> frames(ownFrames + maxFrames);
     frames.resize(std::size_t(backtrace(frames.data(), int(frames.size()))));
-    if (!frames.empty()) frames.erase(frames.begin());
+    frames.erase(frames.begin(),
+                 std::find(frames.begin(), frames.end(), __builtin_return_address(0)));
+    if (frames.size() > maxFrames) frames.resize(maxFrames);
     return frames;
 }
 
