@@ -1,8 +1,11 @@
 #include "platform/runtime/thread_pool.h"
 
+#include <pthread.h>
+
 #include <algorithm>
 #include <chrono>
 #include <thread>
+#include <utility>
 
 namespace platform {
 namespace {
@@ -14,17 +17,21 @@ constexpr auto patience = 1ms;
 /// How long a thread beyond the usual number waits for work before it ends.
 constexpr auto linger = 1s;
 
-}  // namespace
-
-/// Never destroyed: its threads may still run while the process ends.
-ThreadPool& ThreadPool::shared() {
-    static auto& pool = *new ThreadPool;
+/// Never destroyed: its threads may still run while the process ends. A forked process has none of
+/// the threads that its copy counts on, and starts with a new one.
+ThreadPool*& pool() {
+    static auto* pool = [] {
+        pthread_atfork(nullptr, nullptr, [] { platform::pool() = new ThreadPool; });
+        return new ThreadPool;
+    }();
     return pool;
 }
 
-ThreadPool::ThreadPool() : _usualThreads(std::max(2u, std::thread::hardware_concurrency())) {
-    std::thread(&ThreadPool::relieve, this).detach();
-}
+}  // namespace
+
+ThreadPool& ThreadPool::shared() { return *pool(); }
+
+ThreadPool::ThreadPool() : _usualThreads(std::max(2u, std::thread::hardware_concurrency())) {}
 
 void ThreadPool::run(std::function<void()> work) {
     std::lock_guard lock(_mutex);
@@ -33,8 +40,10 @@ void ThreadPool::run(std::function<void()> work) {
         _workArrived.notify_one();
     } else if (_threads < _usualThreads) {
         startThread();
-    } else {
+    } else if (std::exchange(_relieved, true)) {
         _overloaded.notify_one();
+    } else {
+        std::thread(&ThreadPool::relieve, this).detach();
     }
 }
 

@@ -14,13 +14,12 @@ namespace platform {
 /// and leave again once there is nothing to do.
 class ThreadPool {
 public:
+    ThreadPool();
     static ThreadPool& shared();
 
     void run(std::function<void()> work);
 
 private:
-    ThreadPool();
-
     void startThread();
     void work();
     void relieve();
@@ -33,6 +32,7 @@ private:
     std::size_t _threads = 0;
     std::size_t _idle = 0;
     std::uint64_t _taken = 0;
+    bool _relieved = false;  // a thread watches for blocked ones
 };
 
 }  // namespace platform

@@ -75,6 +75,22 @@ TEST(WorkQueue, TheLastReferenceMayGoInsideItsOwnWork) {
     EXPECT_FALSE(queue);
 }
 
+TEST(WorkQueue, WorksInAForkedProcessToo) {
+    const auto finishOnAThread = [] {
+        const auto group = make<WorkGroup>();
+        group->enter();
+        WorkQueue::global().async([&] { group->leave(); });
+        group->wait();
+    };
+    finishOnAThread();
+    EXPECT_EXIT(
+        {
+            finishOnAThread();
+            std::_Exit(7);
+        },
+        testing::ExitedWithCode(7), "");
+}
+
 TEST(WorkGroup, TellsOfEachTimeItEmpties) {
     const auto queue = WorkQueue::serial("notified");
     const auto group = make<WorkGroup>();
