@@ -3,6 +3,7 @@
 #include <memory>
 #include <random>
 
+#include "driver/codec/coders.h"
 #include "tests/codec/combinations.h"
 
 namespace Zarn::HalvaneCompressionGen2 {
@@ -225,6 +226,28 @@ protected:
         return bytes;
     }
 
+    struct Macroblock {
+        Block headers, payload;
+    };
+    /// Streams with any mix of modes, most of which the encoder never writes.
+    Macroblock foreignMacroblock(const ReferenceCodec& reference) {
+        Macroblock all{Block(reference.subblocks()),
+                       Block(reference.subblocks() * reference.budget())};
+        std::size_t taken = 0;
+        for (unsigned k = 0; k < reference.subblocks(); ++k) {
+            std::uint8_t header = 0;
+            Bytes stream(600);
+            while (header == 0) {
+                fill(stream.data(), stream.size());
+                header = reference.soundHeader(stream.data(), stream.size(), upTo(7));
+            }
+            all.headers[k] = header;
+            std::copy_n(stream.begin(), reference.payloadBytes(header), all.payload + taken);
+            taken += reference.payloadBytes(header);
+        }
+        return all;
+    }
+
 private:
     std::mt19937 _random{GetParam()};
 };
@@ -274,27 +297,23 @@ TEST_P(CodecAgainstReference, Macroblocks) {
     });
 }
 
-/// Streams with any mix of modes, most of which the encoder never writes.
 TEST_P(CodecAgainstReference, ForeignStreams) {
     forEachCombination(
         [&](const Combination&, const Codec& codec, const ReferenceCodec& reference) {
-            const auto [width, height] = reference.subblock();
-            const std::size_t row = width * codec.bytesPerSample * (32 / width / height);
-            unsigned sound = 0;
-            for (unsigned round = 0; round < 9999 && sound < 200; ++round) {
-                Bytes stream(600);
-                fill(stream.data(), stream.size());
-                const std::uint8_t header =
-                    reference.soundHeader(stream.data(), stream.size(), upTo(7));
-                if (header == 0) continue;
-                ++sound;
-                const Block payload(stream.data(), reference.payloadBytes(header));
-                const Block pixels(row * height), expected(row * height);
-                ASSERT_EQ(codec.decompressSubblock(pixels, row, payload, header),
-                          reference.decompressSubblock(expected, row, payload, header));
+            const std::size_t row = reference.rowBytes(), size = row * reference.macroblock().y;
+            for (unsigned round = 0; round < 24; ++round) {
+                const Macroblock foreign = foreignMacroblock(reference);
+                const Block pixels(size), expected(size);
+                codec.decompressMacroblock(pixels, row, foreign.payload, foreign.headers);
+                reference.decompressMacroblock(expected, foreign.payload, foreign.headers);
+                ASSERT_EQ(Bytes(pixels), Bytes(expected));
+
+                const std::uint8_t header = foreign.headers[0];
+                const Block first(foreign.payload, reference.payloadBytes(header));
+                ASSERT_EQ(codec.decompressSubblock(pixels, row, first, header),
+                          reference.decompressSubblock(expected, row, first, header));
                 ASSERT_EQ(Bytes(pixels), Bytes(expected));
             }
-            EXPECT_EQ(sound, 200u);
         });
 }
 
@@ -321,6 +340,60 @@ TEST_P(CodecAgainstReference, DamagedMacroblocks) {
             }
         });
 }
+
+#ifdef __x86_64__
+/// The tests above run on the best instruction set that the processor has.
+TEST_P(CodecAgainstReference, PortableCoders) {
+    if (!__builtin_cpu_supports("avx2") || !__builtin_cpu_supports("bmi2")) {
+        GTEST_SKIP() << "they are the ones that were tested";
+    }
+    const SubblockCoder& portable = kPortableCoders[GetParam()];
+    const SubblockCoder& avx2 = kAvx2Coders[GetParam()];
+    forEachCombination([&](const Combination& combination, const Codec&,
+                           const ReferenceCodec& reference) {
+        const std::size_t row = reference.rowBytes(), size = row * reference.macroblock().y;
+        const std::size_t area = reference.subblocks() * reference.budget();
+        PairOffsets pairs;
+        for (unsigned i = 0; i < pairs.size(); ++i) pairs[i] = reference.offsetOf(2 * i, row);
+
+        const auto expectSame = [&](const Macroblock& from) {
+            const Block pixels(size), expected(size);
+            const auto decode = [&](const SubblockCoder& coder, std::uint8_t* to) {
+                std::vector<SubblockToDecode> subblocks;
+                for (unsigned k = 0; k < reference.subblocks(); ++k) {
+                    subblocks.push_back({to + reference.offsetOfSubblock(k, row), from.headers[k]});
+                }
+                return coder.decode(subblocks.data(), reference.subblocks(), pairs,
+                                    combination.footprint, from.payload, area, true);
+            };
+            ASSERT_EQ(decode(portable, pixels), decode(avx2, expected));
+            ASSERT_EQ(Bytes(pixels), Bytes(expected));
+        };
+        for (unsigned round = 0; round < 12 && !HasFailure(); ++round) {
+            const Bytes source = picture(combination);
+            const std::uint32_t valid = round % 3 ? ~0u : std::uint32_t(upTo(~0u)) | 1;
+            const auto encode = [&](const SubblockCoder& coder, const Macroblock& to) {
+                std::vector<SubblockToEncode> subblocks;
+                for (unsigned k = 0; k < reference.subblocks(); ++k) {
+                    subblocks.push_back({source.data() + reference.offsetOfSubblock(k, row), valid,
+                                         &to.headers[k]});
+                }
+                return combination.setting
+                           ? coder.store(subblocks.data(), reference.subblocks(), pairs, to.payload)
+                           : coder.encode(subblocks.data(), reference.subblocks(), pairs,
+                                          combination.footprint, to.payload);
+            };
+            const Macroblock coded{Block(reference.subblocks()), Block(area)};
+            const Macroblock expected{Block(reference.subblocks()), Block(area)};
+            ASSERT_EQ(encode(portable, coded), encode(avx2, expected));
+            ASSERT_EQ(Bytes(coded.headers), Bytes(expected.headers));
+            ASSERT_EQ(Bytes(coded.payload), Bytes(expected.payload));
+            expectSame(coded);
+            expectSame(foreignMacroblock(reference));
+        }
+    });
+}
+#endif
 
 }  // namespace
 }  // namespace Zarn::HalvaneCompressionGen2

@@ -142,6 +142,15 @@ public:
         return {at.x * subblock().x, at.y * subblock().y};
     }
 
+    /// Where the sample at position `m` lies in its subblock.
+    std::size_t offsetOf(unsigned m, std::size_t stride) const {
+        const Point pixel = deinterleave(m / _samples);
+        return pixel.y * stride + (pixel.x * _samples + m % _samples) * _t.bytes;
+    }
+    std::size_t offsetOfSubblock(unsigned k, std::size_t stride) const {
+        return subblockPixel(k).y * stride + subblockPixel(k).x * pixelBytes();
+    }
+
     /// The stored word of a sample.
     void store(const Sample& sample, std::uint8_t* word) const {
         BitString bits;
@@ -196,9 +205,8 @@ public:
             const Point at = subblockPixel(k);
             headers[k] = 0;
             if (at.x >= width || at.y >= height) continue;
-            payload +=
-                compressSubblock(payload, headers[k], source + at.y * stride + at.x * pixelBytes(),
-                                 stride, width - at.x, height - at.y);
+            payload += compressSubblock(payload, headers[k], source + offsetOfSubblock(k, stride),
+                                        stride, width - at.x, height - at.y);
         }
     }
 
@@ -206,11 +214,9 @@ public:
                               const std::uint8_t* headers) const {
         std::size_t left = subblocks() * budget();
         for (unsigned k = 0; k < subblocks(); ++k) {
-            const Point at = subblockPixel(k);
             const bool inside = payloadBytes(headers[k]) <= left;
-            const std::size_t taken =
-                decompressSubblock(to + at.y * rowBytes() + at.x * pixelBytes(), rowBytes(),
-                                   payload, inside ? headers[k] : 0);
+            const std::size_t taken = decompressSubblock(
+                to + offsetOfSubblock(k, rowBytes()), rowBytes(), payload, inside ? headers[k] : 0);
             payload += taken;
             left -= taken;
         }
@@ -242,10 +248,6 @@ public:
     }
 
 private:
-    std::size_t offsetOf(unsigned m, std::size_t stride) const {
-        const Point pixel = deinterleave(m / _samples);
-        return pixel.y * stride + (pixel.x * _samples + m % _samples) * _t.bytes;
-    }
     Sample load(const std::uint8_t* word) const {
         Sample sample{};
         for (unsigned c = 0; c < _t.channels; ++c) {
