@@ -72,6 +72,12 @@ void allocateAndFree(benchmark::State& state) {
 }
 BENCHMARK(allocateAndFree)->Arg(16 << 10)->Arg(64 << 10)->Arg(1 << 20);
 
+void allocateAndFreeUntouched(benchmark::State& state) {
+    const auto size = std::uint64_t(state.range(0));
+    for (auto _ : state) gpu::arena().free(gpu::arena().allocate(size, gpu::Zone::general));
+}
+BENCHMARK(allocateAndFreeUntouched)->Arg(16 << 10)->Arg(1 << 20);
+
 void mapAndUnmap(benchmark::State& state) {
     const auto size = std::size_t(state.range(0));
     for (auto _ : state) {

@@ -5,6 +5,7 @@
 #include <sys/mman.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cstring>
 #include <iterator>
@@ -44,7 +45,7 @@ constexpr std::uint64_t emptyFunctionAddress = 0x1166BB00;
 
 /// Freed ranges up to this size are cleared and keep their memory, which costs less than giving it
 /// back and faulting it in anew.
-constexpr std::uint64_t largestKept = 64 << 10;
+constexpr std::uint64_t largestKept = 1 << 20;
 /// When so much was kept, all free memory goes back to the system.
 constexpr std::uint64_t keptLimit = 64 << 20;
 
@@ -167,11 +168,22 @@ struct Arena::State {
 
     /// Brings memory back to zero before it becomes free.
     void clear(std::uint64_t address, std::uint64_t size) {
-        if (size <= largestKept || isChild) {
+        if (isChild) {
             std::memset(base + address, 0, size);
+        } else if (size <= largestKept) {
+            clearTouched(address, address + size);
             kept += size;
         } else {
             giveBack(address, size);
+        }
+    }
+    /// What nobody wrote to has no pages in the file, and writing zeros would make them.
+    void clearTouched(std::uint64_t start, std::uint64_t end) {
+        while (start < end) {
+            const auto data = lseek(file, off_t(start), SEEK_DATA);
+            if (data < 0 || std::uint64_t(data) >= end) return;
+            start = std::min(end, std::uint64_t(lseek(file, data, SEEK_HOLE)));
+            std::memset(base + data, 0, start - std::uint64_t(data));
         }
     }
     void giveBackAllFree() {
