@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "driver/common/metadata_table.h"
+#include "platform/tellan/described_image.h"
 
 namespace {
 
@@ -121,6 +122,57 @@ TEST(ReplyImage, ReadersFindWhatWasSet) {
     const auto place = sections[0].fileOffset + at<std::uint64_t>(built, symbols + 16 * 2 + 8);
     const auto metadata = MetadataTable::root({built->bytes() + place, built->size() - place});
     EXPECT_EQ(metadata.table(0).u32(0), 9u);
+}
+
+TEST(ReplyImage, ADescribedFunctionTellsWhatItBinds) {
+    FunctionDescription description{.name = "blur", .buffers = {3, 7}, .textures = {0}};
+    description.writtenTextures = {5};
+    description.values = {{.kind = 32, .words = 2}, {.kind = 35}};
+    description.maxThreads = 256;
+    const auto function = platform::make<_TLQFunction>(description);
+    const auto image = describedProgramImage(*function);
+    const auto sections = sectionsOf(image);
+    const auto program = root(image, sections[1]).table(0);
+    EXPECT_EQ(program.u32(1), 7u);  // two addresses and three words
+
+    struct Binding {
+        unsigned field;
+        std::size_t index;
+        std::uint32_t kind, value, place;
+    };
+    constexpr Binding bindings[] = {
+        {4, 0, 0, 3, 0},   {4, 1, 0, 7, 2},    // buffers
+        {6, 0, 5, 0, 0},   {6, 1, 6, 5, 1},    // textures, read and written
+        {10, 0, 32, 0, 0}, {10, 1, 35, 0, 2},  // driver arguments
+    };
+    for (const auto& binding : bindings) {
+        const auto element = program.vector<MetadataTable>(binding.field)[binding.index];
+        EXPECT_EQ(element.u8(0), binding.kind);
+        EXPECT_EQ(element.u32(1), binding.value);
+        EXPECT_EQ(element.u32(2), binding.place);
+    }
+    const auto loads = program.vector<MetadataTable>(2);
+    ASSERT_EQ(loads.size(), 3u);  // no samplers, no load of them
+    EXPECT_EQ(loads[1].u32(2), 3u);
+    EXPECT_EQ(loads[1].u32(3), 4u);  // words follow the addresses
+
+    const auto loading = root(image, sections[2]);
+    EXPECT_EQ(loading.table(0).string(7), "blur");
+    EXPECT_EQ(loading.table(0).string(38).size(), 64u);
+    EXPECT_EQ(loading.table(3).u32(4), 256u);
+}
+
+TEST(ReplyImage, ALibraryNamesItsFunctionsAndHasNoArchitecture) {
+    const auto library = TLQLibrary::describe(nullptr, {{.name = "first"}, {.name = "second"}});
+    const auto image = describedLibraryImage(library->functions());
+    const auto sections = sectionsOf(image);
+    ASSERT_EQ(sections.size(), 4u);
+    for (const auto& section : sections) EXPECT_NE(section.segment, "__GPU_ARCH_LD_MD");
+    EXPECT_EQ(sections[3].name, "__helpers");
+    const std::string bytes(image->bytes(), image->bytes() + image->size());
+    for (const char* name : {"_first", "_second", "_first@md", "_second@md"}) {
+        EXPECT_NE(bytes.find(std::string(name) + '\0'), bytes.npos) << name;
+    }
 }
 
 }  // namespace
