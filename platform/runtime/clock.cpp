@@ -48,7 +48,7 @@ public:
         disarm(timer);
         const auto armed = ++timer._armed;
         if (start == never) return;
-        add(sum(hostTicks(), start), {WeakRef(&timer), armed, interval});
+        add(sum(hostTicks(), start), {timer._queue, WeakRef(&timer), armed, interval});
         if (!_threadStarted) {
             _threadStarted = true;
             std::thread(&Alarms::ring, this).detach();
@@ -76,18 +76,22 @@ public:
     void advance(std::uint64_t nanoseconds) {
         const auto end = sum(stillTime, nanoseconds);
         while (const auto due = takeDue(end)) {
-            if (const auto timer = due->timer.lock()) {
-                timer->_queue->sync([&] { timer->fire(due->armed); });
-            }
+            due->queue->sync([&] { due->fire(); });
         }
         stillTime = end;
     }
 
 private:
     struct Alarm {
+        Ref<WorkQueue> queue;
         WeakRef<Timer> timer;
         std::uint64_t armed;
         std::uint64_t interval;
+
+        /// On the queue: a timer that was released meanwhile stays silent.
+        void fire() const {
+            if (const auto alive = timer.lock()) alive->fire(armed);
+        }
     };
 
     void add(std::uint64_t time, Alarm alarm) {
@@ -103,8 +107,9 @@ private:
     Alarm takeFirst() {
         auto [time, alarm] = *_alarms.begin();
         _alarms.erase(_alarms.begin());
-        if (alarm.interval != never && alarm.interval != 0)
+        if (alarm.interval != never && alarm.interval != 0) {
             add(std::max(sum(time, alarm.interval), hostTicks()), alarm);
+        }
         return alarm;
     }
 
@@ -126,9 +131,7 @@ private:
             } else {
                 const auto due = takeFirst();
                 lock.unlock();
-                if (const auto timer = due.timer.lock()) {
-                    timer->_queue->async([timer, armed = due.armed] { timer->fire(armed); });
-                }
+                due.queue->async([due] { due.fire(); });
                 lock.lock();
             }
         }
@@ -146,6 +149,8 @@ void ManualClock::advance(std::uint64_t nanoseconds) { Alarms::shared().advance(
 
 Timer::Timer(WorkQueue& queue, std::function<void()> handler)
     : _queue(&queue), _handler(std::move(handler)) {}
+
+Timer::~Timer() { cancel(); }
 
 void Timer::arm(std::uint64_t start, std::uint64_t interval, std::uint64_t) {
     Alarms::shared().arm(*this, start, interval);

@@ -84,6 +84,8 @@ public:
 private:
     friend class Alarms;
 
+    ~Timer() override;
+
     /// On the queue. What an earlier `arm` left there finds a newer count and does nothing.
     void fire(std::uint64_t armed);
 

@@ -148,8 +148,9 @@ TEST_F(TimerTest, MayArmItselfAnew) {
     EXPECT_EQ(fired, (std::vector<std::uint64_t>{1, 3, 9}));
 }
 
-TEST_F(TimerTest, IsSilentOnceCancelled) {
+TEST_F(TimerTest, IsSilentOnceCancelledOrReleased) {
     std::vector<std::uint64_t> fired;
+    timer(fired)->arm(second, second, 0);
     const auto cancelled = timer(fired);
     cancelled->arm(second, second, 0);
     cancelled->cancel();
