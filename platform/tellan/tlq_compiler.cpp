@@ -25,13 +25,20 @@ struct ProgramKinds {
 };
 
 constexpr ProgramKinds programKinds[] = {
-    {3, 6, ImageForm::function},                               // vertex, fragment, tile, compute
-    {8, 8, ImageForm::library},                                // dynamic library, visible function
-    {9, 10, ImageForm::function},                              // object, mesh
-    {13, 26, ImageForm::fixed},                                // programs of the driver
-    {28, 29, ImageForm::fixed},   {33, 34, ImageForm::fixed},  // context save and restore
-    {40, 42, ImageForm::fixed},   {49, 50, ImageForm::fixed},   {54, 56, ImageForm::fixed},
-    {94, 95, ImageForm::fixed},   {101, 101, ImageForm::fixed}, {103, 104, ImageForm::fixed},
+    {3, 6, ImageForm::function},   // vertex, fragment, tile, compute
+    {8, 8, ImageForm::library},    // dynamic library, visible function
+    {9, 10, ImageForm::function},  // object, mesh
+    {13, 19, ImageForm::fixed},    // background, blits, end of tile
+    {20, 23, ImageForm::fixed},    // indirect execution
+    {24, 26, ImageForm::fixed},    // tree builder, tile dispatch, pass-through object
+    {28, 29, ImageForm::fixed},    // clear visibility, pass-through vertex
+    {33, 34, ImageForm::fixed},    // context save and restore
+    {40, 42, ImageForm::fixed},    // threadgroup size, progress, control flow
+    {49, 50, ImageForm::fixed},    // utility, dummy feedback
+    {54, 56, ImageForm::fixed},    // geometry emulation
+    {94, 95, ImageForm::fixed},    // vertex only, fast clear
+    {101, 101, ImageForm::fixed},  // general blit
+    {103, 104, ImageForm::fixed},  // tensor blit, tessellation
 };
 
 const ProgramKinds* findKind(std::uint32_t kind) {
@@ -119,11 +126,11 @@ TLQBinaryRequestReply answer(const Compile& compile) {
     const auto hooked = platform::compilerHooks().ask(question);
     auto reply = hooked ? *hooked : compiledAnswer(compile, question.kind);
 
-    const auto* archive =
-        compile.request ? compile.request->destinationBinaryArchive.get() : nullptr;
-    if (archive && compile.identifier && reply.error == TLQCompilerErrorNoError) {
-        compile.request->destinationBinaryArchive->store(
-            *compile.identifier, functionTypeOf(compile), reply.image, reply.reflectionBlock);
+    const auto& request = compile.request;
+    if (request && request->destinationBinaryArchive && compile.identifier &&
+        reply.error == TLQCompilerErrorNoError) {
+        request->destinationBinaryArchive->store(*compile.identifier, functionTypeOf(compile),
+                                                 reply.image, reply.reflectionBlock);
     }
     return reply;
 }

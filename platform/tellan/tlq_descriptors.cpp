@@ -31,6 +31,9 @@ constexpr bool between(std::uint64_t value, std::uint64_t lowest, std::uint64_t 
 }
 
 constexpr std::uint64_t maxTextureSize = 16384;
+/// Nothing that the GPU reaches can be larger; what the driver computes from such sizes fits into
+/// 64 bits.
+constexpr std::uint64_t addressSpace = 1ull << 40;
 
 struct TextureTypeLimits {
     std::uint64_t maxWidth, maxHeight, maxDepth, maxArrayLength, maxSampleCount;
@@ -53,11 +56,6 @@ constexpr TextureTypeLimits textureTypeLimits[] = {
 
 constexpr bool isPixelFormat(std::uint64_t format) {
     return between(format, 1, 629) || between(format, 643, TLQPixelFormatLast);
-}
-
-constexpr bool isSparsePageSize(std::uint64_t size) {
-    return size == TLQSparsePageSizeNone ||
-           between(size, TLQSparsePageSize16, TLQSparsePageSize256);
 }
 
 constexpr bool isSwizzle(std::uint32_t key) {
@@ -89,7 +87,7 @@ constexpr std::uint64_t tensorElementBits(std::uint64_t dataType) {
     }
 }
 
-/// Elements from the first one to the end of the last one; none when they cannot be counted.
+/// Elements from the first one to the end of the last one; none for more than there can be.
 std::optional<std::uint64_t> tensorSpan(const TLQTensorExtents& dimensions,
                                         const TLQTensorExtents& strides) {
     std::uint64_t span = 1, packed = 1;
@@ -102,7 +100,7 @@ std::optional<std::uint64_t> tensorSpan(const TLQTensorExtents& dimensions,
             return std::nullopt;
         }
     }
-    return span;
+    return span <= addressSpace && packed <= addressSpace ? std::optional(span) : std::nullopt;
 }
 
 }  // namespace
@@ -115,23 +113,20 @@ bool TLQTextureDescriptor::validateWithDevice(GantrelTellanDevice*, Ref<TLQError
     const auto& limits = textureTypeLimits[textureType];
     const bool cube = textureType == TLQTextureTypeCube || textureType == TLQTextureTypeCubeArray;
     const auto fullChain = std::bit_width(std::max({width, height, depth}));
-    return bool(
-        check.require(isPixelFormat(pixelFormat), "unknown pixel format")
-            .require(between(width, 1, limits.maxWidth), "the width is out of range")
-            .require(between(height, 1, limits.maxHeight), "the height is out of range")
-            .require(between(depth, 1, limits.maxDepth), "the depth is out of range")
-            .require(!cube || width == height, "the faces of a cube must be square")
-            .require(between(arrayLength, 1, limits.maxArrayLength),
-                     "the array length is out of range for this texture type")
-            .require(
-                between(sampleCount, 1, limits.maxSampleCount) && std::has_single_bit(sampleCount),
-                "the sample count does not go with this texture type")
-            .require(between(mipmapLevelCount, 1, limits.mipmaps ? fullChain : 1),
-                     "the texture has not that many mipmap levels")
-            .require(storageMode() <= TLQStorageModeMemoryless, "unknown storage mode")
-            .require(compressionMode <= TLQTextureCompressionModeNever, "unknown compression mode")
-            .require(isSwizzle(swizzle), "unknown swizzle")
-            .require(isSparsePageSize(placementSparsePageSize), "unknown sparse page size"));
+    return bool(check.require(isPixelFormat(pixelFormat), "unknown pixel format")
+                    .require(between(width, 1, limits.maxWidth), "the width is out of range")
+                    .require(between(height, 1, limits.maxHeight), "the height is out of range")
+                    .require(between(depth, 1, limits.maxDepth), "the depth is out of range")
+                    .require(!cube || width == height, "the faces of a cube must be square")
+                    .require(between(arrayLength, 1, limits.maxArrayLength),
+                             "the array length is out of range for this texture type")
+                    .require(between(sampleCount, 1, limits.maxSampleCount) &&
+                                 std::has_single_bit(sampleCount),
+                             "the sample count does not go with this texture type")
+                    .require(between(mipmapLevelCount, 1, limits.mipmaps ? fullChain : 1),
+                             "the texture has not that many mipmap levels")
+                    .require(storageMode() <= TLQStorageModeMemoryless, "unknown storage mode")
+                    .require(isSwizzle(swizzle), "unknown swizzle"));
 }
 
 bool TLQTensorDescriptor::validateWithDevice(GantrelTellanDevice*, Ref<TLQError>* error) const {
@@ -162,11 +157,6 @@ bool TLQTensorDescriptor::validateWithLength(std::uint64_t bufferLength, std::ui
 
 bool TLQHeapDescriptor::validateWithDevice(GantrelTellanDevice*, Ref<TLQError>* error) const {
     return bool(Validation(error)
-                    .require(size > 0, "a heap needs a size")
-                    .require(type <= TLQHeapTypeSparse, "unknown heap type")
-                    .require(storageMode() < TLQStorageModeMemoryless,
-                             "heaps cannot have this storage mode")
-                    .require(isSparsePageSize(sparsePageSize) &&
-                                 isSparsePageSize(maxCompatiblePlacementSparsePageSize),
-                             "unknown sparse page size"));
+                    .require(between(size, 1, addressSpace), "the size of the heap is out of range")
+                    .require(type <= TLQHeapTypeSparse, "unknown heap type"));
 }

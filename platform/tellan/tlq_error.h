@@ -22,7 +22,7 @@ public:
     const std::string description;
 };
 
-/// Writes an error where the caller wants one, and answers false: `return fail(error, …)`.
+/// Writes an error where the caller wants one. Answers false, so that a check can end with it.
 bool TLQSetError(Ref<TLQError>* error, std::string_view domain, std::int64_t code,
                  std::string description);
 

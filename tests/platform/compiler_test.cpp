@@ -41,7 +41,7 @@ struct Compiler : testing::Test {
     Ref<TLQCompileFunctionRequestData> requestFor(const char* name) {
         auto request = platform::make<TLQCompileFunctionRequestData>();
         request->function = library->newFunctionWithName(name);
-        request->driverKeyData = keyOf(5);
+        request->driverKeyData = keyOf(6);
         return request;
     }
 
@@ -58,7 +58,7 @@ TEST_F(Compiler, TheKindOfAKeyDecides) {
         EXPECT_FALSE(reply.reflectionBlock) << kind;
     }
     EXPECT_EQ(compileNow(keyOf(12)).message, "unknown program kind");
-    EXPECT_EQ(compileNow(keyOf(5)).error, TLQCompilerErrorCompilation);  // without a function
+    EXPECT_EQ(compileNow(keyOf(6)).error, TLQCompilerErrorCompilation);  // without a function
     const std::uint32_t unfinished[] = {0x100 | 33, 7};
     for (const auto& bad : {Ref<Data>(), Data::copy("abc", 3), Data::copy(unfinished, 8)}) {
         EXPECT_EQ(compileNow(bad).error, TLQCompilerErrorCompilation);
@@ -85,7 +85,7 @@ TEST_F(Compiler, AHookFailsOneFunctionAndLeavesTheOthers) {
     {
         CompilerHook hook(
             [](const CompileRequest& request) -> std::optional<TLQBinaryRequestReply> {
-                if (request.name != "add" || request.kind != 5) return std::nullopt;
+                if (request.name != "add" || request.kind != 6) return std::nullopt;
                 return platform::compilerFailure(TLQCompilerErrorCompilation, "no such type");
             });
         EXPECT_EQ(compileNow(add.get()).message, "no such type");
