@@ -2,6 +2,8 @@
 
 #include "platform/tellan/reply_image.h"
 
+namespace platform {
+
 // The fields of metadata tables have numbers only. Registers and slots are words of 32 bits, of
 // which an address takes two.
 namespace {
@@ -82,7 +84,7 @@ void describeMesh(ReplyImage& image) {
 
 }  // namespace
 
-Ref<platform::Data> describedProgramImage(const _TLQFunction& function) {
+Ref<Data> describedProgramImage(const _TLQFunction& function) {
     const auto& description = function.description;
     ReplyImage image;
     image.symbol("corvic.main", ReplyImage::entryOffset);
@@ -106,7 +108,7 @@ Ref<platform::Data> describedProgramImage(const _TLQFunction& function) {
     return image.build();
 }
 
-Ref<platform::Data> describedLibraryImage(const std::vector<Ref<_TLQFunction>>& functions) {
+Ref<Data> describedLibraryImage(const std::vector<Ref<_TLQFunction>>& functions) {
     constexpr std::uint64_t distance = 64;  // between two functions
     ReplyImage image;
     image.code(
@@ -128,3 +130,5 @@ Ref<platform::Data> describedLibraryImage(const std::vector<Ref<_TLQFunction>>& 
     }
     return image.build();
 }
+
+}  // namespace platform

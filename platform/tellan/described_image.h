@@ -5,7 +5,11 @@
 
 #include "platform/tellan/tlq_function.h"
 
+namespace platform {
+
 /// The program of a function that is a stage of a pipeline.
-Ref<platform::Data> describedProgramImage(const _TLQFunction& function);
+Ref<Data> describedProgramImage(const _TLQFunction& function);
 /// Functions that other programs call, each under its own name.
-Ref<platform::Data> describedLibraryImage(const std::vector<Ref<_TLQFunction>>& functions);
+Ref<Data> describedLibraryImage(const std::vector<Ref<_TLQFunction>>& functions);
+
+}  // namespace platform

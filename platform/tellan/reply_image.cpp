@@ -6,6 +6,8 @@
 #include <array>
 #include <cstring>
 
+namespace platform {
+
 // An image is a header and three commands: the list of sections, the symbols, and which of these
 // are exported. The sections' data follows, then symbols and names.
 namespace {
@@ -185,10 +187,10 @@ static_assert(fixedImage.size() == 1054);
 
 }  // namespace
 
-Ref<platform::Data> fixedReplyImage(std::uint32_t programNumber) {
+Ref<Data> fixedReplyImage(std::uint32_t programNumber) {
     auto image = fixedImage;
     Bytes{image}.u32(idleLayout.data + ReplyImage::entryOffset + 4, programNumber);
-    return platform::Data::copy(image.data(), image.size());
+    return Data::copy(image.data(), image.size());
 }
 
 // ---- Images built from tables
@@ -292,7 +294,7 @@ ReplyImage::Table& ReplyImage::symbolMetadata(const std::string& name) {
     return _symbolMetadata[name + "@md"];
 }
 
-Ref<platform::Data> ReplyImage::build() const {
+Ref<Data> ReplyImage::build() const {
     std::vector<Section> sections = {{"__text", "__TEXT", _code}};
     auto address = aligned(_code.size(), dataAlignment);
     std::list<std::vector<std::uint8_t>> written;  // the sections refer to it
@@ -320,5 +322,7 @@ Ref<platform::Data> ReplyImage::build() const {
 
     std::vector<std::uint8_t> image(Layout(sections, symbols).end);
     writeImage(image, sections, symbols);
-    return platform::Data::copy(image.data(), image.size());
+    return Data::copy(image.data(), image.size());
 }
+
+}  // namespace platform

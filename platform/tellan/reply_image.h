@@ -14,6 +14,8 @@
 #include "platform/runtime/object.h"
 #include "platform/runtime/value.h"
 
+namespace platform {
+
 class ReplyImage {
 public:
     /// A table of numbered fields. What is set is written, whatever its value: readers tell an
@@ -74,7 +76,7 @@ public:
     /// The metadata table of a symbol, found as "NAME@md".
     Table& symbolMetadata(const std::string& name);
 
-    Ref<platform::Data> build() const;
+    Ref<Data> build() const;
 
 private:
     struct CodeSymbol {
@@ -94,4 +96,6 @@ private:
 };
 
 /// The image of a program that does nothing, with the number of its stand-in on the CPU.
-Ref<platform::Data> fixedReplyImage(std::uint32_t programNumber = 0);
+Ref<Data> fixedReplyImage(std::uint32_t programNumber = 0);
+
+}  // namespace platform

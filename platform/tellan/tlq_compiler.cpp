@@ -102,15 +102,15 @@ TLQBinaryRequestReply compiledAnswer(const Compile& compile, std::uint32_t kind)
     if (!kinds) return compilerFailure(TLQCompilerErrorCompilation, "unknown program kind");
     TLQBinaryRequestReply reply;
     if (kinds->form == ImageForm::fixed) {
-        reply.image = fixedReplyImage();
+        reply.image = platform::fixedReplyImage();
         return reply;
     }
     if (compile.functions.empty()) {
         return compilerFailure(TLQCompilerErrorCompilation, "this program needs a function");
     }
     reply.image = kinds->form == ImageForm::library
-                      ? describedLibraryImage(compile.functions)
-                      : describedProgramImage(*compile.functions.front());
+                      ? platform::describedLibraryImage(compile.functions)
+                      : platform::describedProgramImage(*compile.functions.front());
     if (compile.request) reply.reflectionBlock = compile.functions.front()->serialized();
     return reply;
 }

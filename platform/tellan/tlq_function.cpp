@@ -8,6 +8,7 @@
 #include "platform/runtime/sha256.h"
 
 using platform::Data;
+using platform::FunctionDescription;
 
 namespace {
 

@@ -21,15 +21,17 @@
 
 class GantrelTellanBuffer;
 class GantrelTellanDevice;
-class ReplyImage;
 class _TLQBinaryArchive;
-class _TLQFunction;
-namespace platform::gpu {
-struct Launch;
-}
 
 /// A SHA-256 digest; identifies functions, libraries and archived programs.
 using TLQIdentifier = std::array<std::uint8_t, 32>;
+
+namespace platform {
+
+namespace gpu {
+struct Launch;
+}
+class ReplyImage;
 
 struct FunctionDescription {
     /// A word that the driver supplies with each launch, such as a size of the grid.
@@ -56,7 +58,7 @@ struct FunctionDescription {
     /// Adds any further field to the image.
     std::function<void(ReplyImage&)> more = {};
     /// Does the work of one launch on the CPU.
-    std::function<void(platform::gpu::Launch&)> runs = {};
+    std::function<void(gpu::Launch&)> runs = {};
 
     /// Everything but the closures: the identity of the function.
     template <class V>
@@ -65,6 +67,8 @@ struct FunctionDescription {
           maxThreads, threadgroupBytes, writesColor);
     }
 };
+
+}  // namespace platform
 
 // ---- Functions
 
@@ -85,9 +89,9 @@ using TLQRelocations = std::vector<Ref<platform::Object>>;
 /// Functions are keys of maps: two of them with the same content are two functions.
 class _TLQFunction : public platform::Object {
 public:
-    explicit _TLQFunction(FunctionDescription description);
+    explicit _TLQFunction(platform::FunctionDescription description);
 
-    const FunctionDescription description;
+    const platform::FunctionDescription description;
     const std::string& name() const { return description.name; }
     std::uint64_t functionType() const { return description.type; }
     const TLQIdentifier& bitCodeHash() const { return _bitCodeHash; }
@@ -131,7 +135,7 @@ public:
 class TLQLibrary final : public platform::Object {
 public:
     static Ref<TLQLibrary> describe(TLQHeld<GantrelTellanDevice> device,
-                                    std::vector<FunctionDescription> descriptions);
+                                    std::vector<platform::FunctionDescription> descriptions);
 
     GantrelTellanDevice* device() const { return _device.get(); }
     const std::vector<Ref<_TLQFunction>>& functions() const { return _functions; }

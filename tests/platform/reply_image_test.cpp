@@ -10,6 +10,7 @@
 namespace {
 
 using platform::Data;
+using platform::ReplyImage;
 using Zarn::MetadataTable;
 
 template <class Number>
@@ -45,7 +46,7 @@ MetadataTable root(const Ref<Data>& image, const Section& section) {
 }
 
 TEST(ReplyImage, TheFixedImageHasItsBytesInPlace) {
-    const auto image = fixedReplyImage(7);
+    const auto image = platform::fixedReplyImage(7);
     ASSERT_EQ(image->size(), 1054u);
 
     struct Word {
@@ -125,12 +126,12 @@ TEST(ReplyImage, ReadersFindWhatWasSet) {
 }
 
 TEST(ReplyImage, ADescribedFunctionTellsWhatItBinds) {
-    FunctionDescription description{.name = "blur", .buffers = {3, 7}, .textures = {0}};
+    platform::FunctionDescription description{.name = "blur", .buffers = {3, 7}, .textures = {0}};
     description.writtenTextures = {5};
     description.values = {{.kind = 32, .words = 2}, {.kind = 35}};
     description.maxThreads = 256;
     const auto function = platform::make<_TLQFunction>(description);
-    const auto image = describedProgramImage(*function);
+    const auto image = platform::describedProgramImage(*function);
     const auto sections = sectionsOf(image);
     const auto program = root(image, sections[1]).table(0);
     EXPECT_EQ(program.u32(1), 7u);  // two addresses and three words
@@ -164,7 +165,7 @@ TEST(ReplyImage, ADescribedFunctionTellsWhatItBinds) {
 
 TEST(ReplyImage, ALibraryNamesItsFunctionsAndHasNoArchitecture) {
     const auto library = TLQLibrary::describe(nullptr, {{.name = "first"}, {.name = "second"}});
-    const auto image = describedLibraryImage(library->functions());
+    const auto image = platform::describedLibraryImage(library->functions());
     const auto sections = sectionsOf(image);
     ASSERT_EQ(sections.size(), 4u);
     for (const auto& section : sections) EXPECT_NE(section.segment, "__GPU_ARCH_LD_MD");
