@@ -1,0 +1,259 @@
+/// The device as host and framework see it. The driver's device derives from it, answers the
+/// queries and overrides the factories that it has; a factory that nobody has written yet reports
+/// "not supported" and answers none. Factories of pipelines, indirect commands and ray tracing come
+/// with the classes that they make.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "platform/gantrel/command_queue.h"
+#include "platform/gantrel/resource.h"
+#include "platform/gantrel/texture.h"
+#include "platform/tellan/tlq_architecture.h"
+#include "platform/tellan/tlq_descriptors.h"
+#include "platform/tellan/tlq_function.h"
+#include "platform/tellan/tlq_states.h"
+
+class TLQCompiler;
+
+/// The kernel's side of a device; outlives it where somebody still has a call in flight.
+class GantrelDeviceRef final : public platform::Object {
+public:
+    explicit GantrelDeviceRef(std::uint32_t connection) : connection(connection) {}
+    const std::uint32_t connection;
+};
+/// 0 for none.
+std::uint32_t GantrelDeviceGetConnect(const GantrelDeviceRef* deviceRef);
+
+/// Tells the annotations of all living resources once more, for a trace that started late.
+class GantrelMemoryInfo final : public platform::Object {
+public:
+    explicit GantrelMemoryInfo(GantrelTellanDevice* device) : _device(device) {}
+    void getAnnotationListAndEmitResourceInfo();
+
+private:
+    GantrelTellanDevice* _device;
+};
+
+class GantrelTellanDevice : public platform::Object {
+public:
+    GantrelTellanDevice();
+
+    /// Port 0 is refused.
+    bool initWithAcceleratorPort(std::uint32_t port, std::uint16_t options);
+
+    GantrelDeviceRef* deviceRef() const { return _deviceRef.get(); }
+    virtual std::string name() const { return "GPU"; }
+    virtual std::string vendorName() const { return "Host"; }
+    virtual std::string familyName() const { return "None"; }
+
+    std::uint64_t globalTraceObjectID() const { return _globalTraceObjectID; }
+    std::uint64_t registryID() const { return _registryID; }
+    /// For everything that traces name, in this process.
+    std::uint64_t nextTraceObjectID();
+    GantrelMemoryInfo* memoryInfo() const { return _memoryInfo.get(); }
+
+    /// Retained; entries may be null.
+    void setHwResourcePool(GantrelTellanResourcePool* const* pools, std::uint64_t count);
+    GantrelTellanResourcePool* const* hwResourcePools() const { return _poolPointers.data(); }
+
+    // A piece of a primary buffer, or none. `bufferOffset` answers where in it; with a parent it
+    // says where, and the piece must be free there. Any thread.
+    Ref<GantrelTellanBuffer> allocBufferSubDataWithLength(
+        std::uint64_t length, std::uint64_t options, std::uint64_t alignment,
+        std::uint16_t& heapIndex, std::uint16_t& bufferIndex, std::uint64_t& bufferOffset);
+    Ref<GantrelTellanBuffer> allocBufferSubDataWithLength(
+        std::uint64_t length, std::uint64_t options, std::uint64_t alignment,
+        std::uint16_t& heapIndex, std::uint16_t& bufferIndex, std::uint64_t& bufferOffset,
+        std::uint64_t parentAddress, std::uint64_t parentLength);
+
+    std::uint64_t sparseTileSizeInBytesForSparsePageSize(std::uint64_t code) const;
+
+    virtual void _purgeDevice();
+    virtual void shrinkHeaps() {}
+    virtual void _incrementCommandQueueCount() { ++_commandQueueCount; }
+    virtual void _decrementCommandQueueCount() { --_commandQueueCount; }
+
+    std::uint64_t _segmentByteThreshold = 0;
+
+    // ---- Capabilities
+
+#define QUERY(type, name) \
+    virtual type name() const { return {}; }
+#include "platform/gantrel/device_queries.def"
+#undef QUERY
+    virtual bool supportsPrimitiveType(std::uint64_t /*type*/) const { return false; }
+    virtual bool supportsVertexAmplificationCount(std::uint64_t /*count*/) const { return false; }
+    virtual bool supportsSampleCount(std::uint64_t /*count*/) const { return false; }
+    virtual bool supportsTextureWriteRoundingMode(std::uint64_t /*mode*/) const { return false; }
+
+    virtual std::uint64_t argumentBuffersSupport() const { return 1; }
+    virtual bool supportsFunctionPointers() const { return true; }
+    virtual std::uint64_t maxInterpolatedComponents() const { return 128; }
+    virtual bool supportsMemoryOrderAtomics() const { return true; }
+    virtual std::uint64_t maxAccelerationStructureTraversalDepth() const { return 16; }
+    virtual std::uint64_t maxTotalComputeThreadsPerThreadgroup() const { return 1024; }
+    virtual std::uint64_t minimumLinearTextureAlignmentForPixelFormat(std::uint64_t) const {
+        return 256;
+    }
+
+    // Switches of the runtime. The driver reads those of encoder coalescing.
+    std::atomic<bool> tellanAssertionsEnabled{false};
+    std::atomic<bool> disableComputeEncoderCoalescing{false};
+    std::atomic<bool> disableBlitEncoderCoalescing{false};
+    std::atomic<bool> disableEncoderCoalescing{false};
+    virtual bool shaderDebugInfoCaching() const { return false; }
+    virtual void setShaderDebugInfoCaching(bool /*caching*/) {}
+
+    // ---- Events, fences, residency
+
+    Ref<GantrelTellanEvent> newEvent();
+    Ref<GantrelTellanEvent> newSharedEvent();
+    virtual Ref<_GantrelTellanTLQLateEvalEvent> newLateEvalEvent();
+    Ref<GantrelTellanFence> newFence();
+    Ref<GantrelTellanResidencySet> newResidencySetWithDescriptor(
+        TLQResidencySetDescriptor* descriptor, Ref<TLQError>* error = nullptr);
+    /// An empty set of the driver's class.
+    virtual Ref<GantrelTellanResidencySet> allocResidencySet();
+
+    // ---- Factories of the driver. Where a method has short forms, the long one says what the rest
+    // stands for.
+
+    virtual Ref<GantrelTellanBuffer> newBufferWithLength(std::uint64_t length,
+                                                         std::uint64_t options);
+    virtual Ref<GantrelTellanBuffer> newBufferWithLength(std::uint64_t length,
+                                                         std::uint64_t options,
+                                                         std::uint64_t placementSparsePageSize);
+    virtual Ref<GantrelTellanBuffer> newBufferWithBytes(const void* bytes, std::uint64_t length,
+                                                        std::uint64_t options);
+    virtual Ref<GantrelTellanBuffer> newBufferWithBytesNoCopy(void* pointer, std::uint64_t length,
+                                                              std::uint64_t options,
+                                                              GantrelDeallocator deallocator);
+    virtual Ref<GantrelTellanBuffer> newBufferWithPanesh(Panesh* panesh);
+    virtual Ref<GantrelTellanBuffer> newBufferWithDescriptor(TLQBufferDescriptor* descriptor);
+
+    virtual Ref<GantrelTellanTexture> newTextureWithDescriptor(TLQTextureDescriptor* descriptor);
+    virtual Ref<GantrelTellanTexture> newTextureWithDescriptor(TLQTextureDescriptor* descriptor,
+                                                               Panesh* panesh, std::uint64_t plane);
+    virtual Ref<GantrelTellanTexture> newTextureWithDescriptor(TLQTextureDescriptor* descriptor,
+                                                               Panesh* panesh, std::uint64_t plane,
+                                                               std::uint64_t slice);
+    virtual Ref<GantrelTellanTexture> newTextureWithBytesNoCopy(void* pointer, std::uint64_t length,
+                                                                TLQTextureDescriptor* descriptor,
+                                                                GantrelDeallocator deallocator);
+    virtual Ref<GantrelTellanTextureLayout> newTextureLayoutWithDescriptor(
+        TLQTextureDescriptor* descriptor, bool isHeapOrBufferBacked);
+    virtual platform::Dictionary copyPaneshSharedTextureProperties(
+        TLQTextureDescriptor* descriptor);
+
+    virtual Ref<_TLQHeap> newHeapWithDescriptor(TLQHeapDescriptor* descriptor);
+    virtual TLQSizeAndAlign heapBufferSizeAndAlignWithLength(std::uint64_t length,
+                                                             std::uint64_t options);
+    virtual TLQSizeAndAlign heapTextureSizeAndAlignWithDescriptor(TLQTextureDescriptor* descriptor);
+    virtual TLQSize tileSizeWithSparsePageSize(std::uint64_t code, std::uint64_t textureType,
+                                               std::uint64_t pixelFormat,
+                                               std::uint64_t sampleCount);
+    virtual TLQSize sparseTileSizeWithTextureType(std::uint64_t textureType,
+                                                  std::uint64_t pixelFormat,
+                                                  std::uint64_t sampleCount);
+    virtual TLQSize sparseTileSizeWithTextureType(std::uint64_t textureType,
+                                                  std::uint64_t pixelFormat,
+                                                  std::uint64_t sampleCount, std::uint64_t code);
+    virtual std::uint64_t minimumTextureBufferAlignmentForPixelFormat(std::uint64_t pixelFormat);
+
+    virtual Ref<_TLQSamplerState> newSamplerStateWithDescriptor(TLQSamplerDescriptor* descriptor);
+    virtual Ref<_TLQDepthStencilState> newDepthStencilStateWithDescriptor(
+        TLQDepthStencilDescriptor* descriptor);
+    virtual Ref<_TLQTextureViewPool> newTextureViewPoolWithDescriptor(
+        TLQTextureViewPoolDescriptor* descriptor, Ref<TLQError>* error = nullptr);
+
+    virtual Ref<GantrelTellanTensor> newTensorWithDescriptor(TLQTensorDescriptor* descriptor,
+                                                             Ref<TLQError>* error = nullptr);
+    virtual Ref<GantrelTellanTensor> newTensorWithBuffer(GantrelTellanBuffer* buffer,
+                                                         TLQTensorDescriptor* descriptor,
+                                                         std::uint64_t offset,
+                                                         const TLQTensorExtents& strides,
+                                                         Ref<TLQError>* error = nullptr);
+    virtual TLQSizeAndAlign tensorSizeAndAlignWithDescriptor(TLQTensorDescriptor* descriptor);
+    virtual Ref<GantrelTellanTensor> tlqTensorFromGpuResourceID(std::uint64_t identifier);
+    virtual std::uint64_t resourcePatchingTypeForResourceType(std::uint64_t type);
+    virtual void reserveResourceIndicesForResourceType(std::uint64_t type,
+                                                       const std::uint64_t* indices,
+                                                       std::uint64_t indexCount);
+
+    virtual Ref<GantrelTellanCommandQueue> newCommandQueue();
+    virtual Ref<GantrelTellanCommandQueue> newCommandQueueWithDescriptor(
+        TLQCommandQueueDescriptor* descriptor);
+    virtual Ref<GantrelTellan4CommandQueue> newTLQ4CommandQueue();
+    virtual Ref<GantrelTellan4CommandQueue> newTLQ4CommandQueueWithDescriptor(
+        TLQCommandQueueDescriptor* descriptor, Ref<TLQError>* error = nullptr);
+    virtual Ref<GantrelTellan4CommandBuffer> newCommandBuffer();
+    virtual Ref<GantrelTellan4CommandAllocator> newCommandAllocator();
+    virtual Ref<GantrelTellan4CommandAllocator> newCommandAllocatorWithDescriptor(
+        TLQ4CommandAllocatorDescriptor* descriptor, Ref<TLQError>* error = nullptr);
+    virtual Ref<GantrelTellan4CommandAllocator> newDevicePoolAliasedCommandAllocator();
+
+    virtual std::vector<Ref<TLQCounterSetInternal>> counterSets();
+    virtual bool supportsCounterSampling(std::uint64_t point);
+    virtual platform::Dictionary counterSampleBufferLimits();
+    virtual Ref<TLQCounterSampleBuffer> newCounterSampleBufferWithDescriptor(
+        TLQCounterSampleBufferDescriptor* descriptor, Ref<TLQError>* error = nullptr);
+    virtual Ref<TLQCounterSampleBuffer> newCounterSampleBufferWithLength(
+        std::uint64_t length, const std::string& label, Ref<TLQError>* error = nullptr);
+    virtual Ref<TLQCounterHeap> newCounterHeapWithDescriptor(TLQCounterHeapDescriptor* descriptor,
+                                                             Ref<TLQError>* error = nullptr);
+    virtual std::uint64_t sizeOfCounterHeapEntry(std::uint64_t type);
+    virtual std::uint64_t queryTimestampFrequency();
+    virtual void sampleTimestamps(std::uint64_t* cpuTimestamp, std::uint64_t* gpuTimestamp);
+    virtual bool mapShaderSampleBufferWithBuffer(GantrelTellanBuffer* buffer,
+                                                 std::uint64_t capacity, std::uint64_t size);
+    virtual void unmapShaderSampleBuffer();
+    virtual bool isShaderSampleBufferMapped();
+
+    virtual Ref<TLQResourceGroup> newResourceGroupFromResources(
+        GantrelTellanResource* const* resources, std::uint64_t count);
+    virtual Ref<TLQDeadlineProfile> newProfileWithExecutionSize(std::uint64_t size);
+    virtual Ref<TLQPerformanceStateAssertion> newPerformanceStateAssertion(
+        std::uint64_t state, Ref<TLQError>* error = nullptr);
+    virtual std::uint64_t currentPerformanceState();
+    virtual bool enableConsistentPerfState(std::uint64_t state);
+    virtual bool disableConsistentPerfState();
+    virtual platform::Dictionary getConsistentPerfStateInfoAndReset(bool reset);
+    virtual platform::Dictionary getConsistentPerfStateMappingTable();
+
+    virtual TLQCompiler* compiler();
+    virtual platform::Data* indirectArgumentBufferDecodingData();
+    virtual const TLQTargetDeviceInfo* targetDeviceInfo();
+    virtual Ref<TLQTargetDeviceArchitecture> targetDeviceArchitecture();
+    virtual Ref<TLQArchitecture> architecture();
+    virtual Ref<TLQArchitecture> getMostCompatibleArchitecture(
+        const std::vector<Ref<TLQArchitecture>>& architectures);
+    virtual bool isVendorSliceCompatibleWithDeploymentTarget(std::uint32_t target,
+                                                             std::uint32_t platform,
+                                                             std::uint32_t sdkVersion,
+                                                             std::uint32_t compilerPluginVersion);
+
+protected:
+    ~GantrelTellanDevice() override;
+
+private:
+    friend class GantrelTellanFence;
+    friend class GantrelTellanResource;
+    friend class GantrelMemoryInfo;
+
+    /// Primary buffers of one storage mode. Threads spread over several of these.
+    struct PrimaryBuffers;
+    struct State;
+
+    Ref<GantrelDeviceRef> _deviceRef;
+    Ref<GantrelMemoryInfo> _memoryInfo;
+    std::uint64_t _globalTraceObjectID = 0, _registryID = 0;
+    std::atomic<std::int64_t> _commandQueueCount{0};
+    std::vector<Ref<GantrelTellanResourcePool>> _pools;
+    std::vector<GantrelTellanResourcePool*> _poolPointers;
+    const std::unique_ptr<State> _state;
+};

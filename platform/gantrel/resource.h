@@ -1,0 +1,408 @@
+/// Resources of the GPU: what buffers, textures, heaps, tables, fences and events have of the
+/// framework. The driver derives its classes from these and overrides what only it knows.
+///
+/// A resource does not keep its device alive, since a device owns resources too. What an
+/// application gets does: the driver's factories call `keepDevice`.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <mutex>
+#include <string>
+#include <unordered_set>
+#include <vector>
+
+#include "platform/gantrel/resource_memory.h"
+#include "platform/gantrel/resource_record.h"
+#include "platform/gpu/event.h"
+#include "platform/gpu/resource_group.h"
+#include "platform/panesh/panesh.h"
+#include "platform/runtime/object.h"
+#include "platform/tellan/held.h"
+#include "platform/tellan/tlq_descriptors.h"
+
+class GantrelTellanDevice;
+class GantrelTellanHeap;
+class GantrelTellanTensor;
+class GantrelTellanTexture;
+class _TLQFunctionHandle;
+class GantrelTellanAccelerationStructure;
+
+enum TLQAllocationType : std::uint32_t {
+    TLQAllocationTypeResource = 1,
+    TLQAllocationTypeHeap = 2,
+    TLQAllocationTypeRenderPipelineState = 3,
+    TLQAllocationTypeComputePipelineState = 4,
+    TLQAllocationTypeNone = 5,  ///< nothing that could become resident
+};
+
+/// Anything that a residency set can hold.
+class _TLQAllocation : public platform::Object {
+public:
+    std::uint32_t _allocationType = TLQAllocationTypeNone;
+};
+
+class GantrelTellanResource : public _TLQAllocation {
+public:
+    GantrelTellanResource() { _allocationType = TLQAllocationTypeResource; }
+
+    /// Memory of `args.length` bytes, below 4 GiB. Any thread.
+    bool initWithDevice(GantrelTellanDevice* device, std::uint64_t options,
+                        const GantrelResourceArgs& args);
+
+    GantrelResourceRecord _res;
+
+    std::uint32_t resourceID() const { return _res.info.resourceID; }
+    virtual std::uint64_t gpuAddress() const { return _res.baseAddress; }
+    /// Null without a CPU mapping.
+    std::uint8_t* virtualAddress() const { return _res.virtualAddress; }
+    std::uint64_t resourceSize() const { return _memory ? _memory->size : 0; }
+    std::uint64_t allocatedSize() const { return resourceSize(); }
+    const std::string& label() const { return _res.label; }
+    void setLabel(const std::string& label) { _res.label = label; }
+    GantrelTellanDevice* device() const { return _res.device; }
+    GantrelTellanHeap* heap() const { return _heap; }
+    std::uint64_t resourceOptions() const { return _options; }
+    std::uint64_t storageMode() const { return TLQResourceOptionsStorageMode(_options); }
+
+    /// For objects that an application holds.
+    void keepDevice();
+    /// Answers the old state. Nothing is purged on this host.
+    std::uint64_t setPurgeableState(std::uint64_t state);
+    /// Asked in this resource's place to tell about itself again. Not retained.
+    void setAttachedResourceInfoTraceEmitter(GantrelTellanResource* emitter) { _emitter = emitter; }
+
+    /// Called while a buffer is initialized, before the driver's own members are set.
+    virtual void initResourceGroupUsage() {}
+    virtual void emitResourceInfoTraceEvent();
+    virtual GantrelTellanResource* backingResource() { return this; }
+
+protected:
+    ~GantrelTellanResource() override;
+
+    /// Fills the record; false without memory, unless `memory` may be missing.
+    bool adoptMemory(GantrelTellanDevice* device, Ref<GantrelMemory> memory, std::uint64_t options);
+    /// The same memory as another resource, `offset` bytes into it.
+    bool shareMemory(GantrelTellanResource* resource, std::uint64_t offset, std::uint64_t length);
+
+    Ref<GantrelMemory> _memory;
+    std::uint64_t _options = 0;
+    GantrelTellanHeap* _heap = nullptr;
+    Ref<platform::Object> _keeper;  ///< what the memory belongs to: a surface, a heap, a parent
+
+private:
+    void fillRecord(GantrelTellanDevice* device, std::uint64_t offset);
+
+    TLQHeld<GantrelTellanDevice> _keptDevice;
+    std::uint64_t _purgeableState = TLQPurgeableStateNonVolatile;
+    GantrelTellanResource* _emitter = nullptr;
+};
+
+// ---- Buffers
+
+class GantrelTellanBuffer : public GantrelTellanResource {
+public:
+    /// A piece of a primary buffer, which goes back with the last reference.
+    bool initWithPrimaryBuffer(GantrelTellanBuffer* primary, std::uint16_t heapIndex,
+                               std::uint16_t bufferIndex, std::uint64_t bufferOffset,
+                               std::uint64_t length, const GantrelResourceArgs& args,
+                               std::uint64_t gpuTag);
+    /// Memory of its own, or of the application when `pointer` is given.
+    bool initWithDevice(GantrelTellanDevice* device, void* pointer, std::uint64_t length,
+                        std::uint64_t alignment, std::uint64_t options, std::uint64_t sysMemSize,
+                        std::uint64_t gpuAddress, std::uint64_t gpuTag,
+                        const GantrelResourceArgs& args, GantrelDeallocator deallocator);
+    bool initWithDevice(GantrelTellanDevice* device, void* pointer, std::uint64_t length,
+                        std::uint64_t options, std::uint64_t sysMemSize, std::uint64_t vidMemSize,
+                        const GantrelResourceArgs& args, GantrelDeallocator deallocator);
+    /// Addresses whose pages are mapped later.
+    bool initWithDevice(GantrelTellanDevice* device, void* pointer, std::uint64_t length,
+                        std::uint64_t alignment, std::uint64_t options, std::uint64_t sysMemSize,
+                        std::uint64_t gpuAddress, std::uint64_t gpuTag,
+                        std::uint64_t placementSparsePageSize,
+                        std::uint64_t placementSparseResidencyBytes,
+                        const GantrelResourceArgs& args, GantrelDeallocator deallocator);
+    bool initWithDevice(GantrelTellanDevice* device, Panesh* panesh, std::uint64_t gpuAddress,
+                        const GantrelResourceArgs& args);
+    bool initWithDevice(GantrelTellanDevice* device, const TLQ4BufferRange* addressRanges,
+                        std::uint64_t addressRangeCount, std::uint64_t length,
+                        std::uint64_t options, std::uint64_t gpuAddress,
+                        const GantrelResourceArgs& args);
+    /// `resource` is the heap's, or a piece of it; the buffer begins `offset` bytes into the heap.
+    bool initWithHeap(GantrelTellanHeap* heap, GantrelTellanResource* resource,
+                      std::uint64_t offset, std::uint64_t length, std::uint64_t gpuTag);
+
+    std::uint64_t length() const { return _length; }
+    void* contents() const { return _res.virtualAddress; }
+    Panesh* panesh() const { return _panesh; }
+    std::uint64_t placementSparsePageSize() const { return _sparsePageSize; }
+    /// Of the primary buffer around this one; 0 for a buffer with memory of its own.
+    std::uint64_t parentGPUAddress() const;
+    std::uint64_t parentGPUSize() const;
+
+    virtual Ref<GantrelTellanTexture> newTextureWithDescriptor(TLQTextureDescriptor* descriptor,
+                                                               std::uint64_t offset,
+                                                               std::uint64_t bytesPerRow);
+    virtual Ref<GantrelTellanTensor> newTensorWithDescriptor(TLQTensorDescriptor* descriptor,
+                                                             std::uint64_t offset,
+                                                             Ref<TLQError>* error = nullptr);
+    virtual void addDebugMarker(const std::string& /*marker*/, TLQRange /*range*/) {}
+    virtual void removeAllDebugMarkers() {}
+
+protected:
+    ~GantrelTellanBuffer() override;
+
+private:
+    friend class GantrelTellanDevice;
+    bool finish(GantrelTellanDevice* device, Ref<GantrelMemory> memory, std::uint64_t length,
+                std::uint64_t options);
+
+    std::uint64_t _length = 0;
+    std::uint64_t _sparsePageSize = TLQSparsePageSizeNone;
+    Panesh* _panesh = nullptr;
+    Ref<GantrelPrimaryMemory> _primary;  ///< of a primary buffer: what it is cut from
+};
+
+// ---- Heaps
+
+/// What all heaps answer, those of the driver's own making too.
+class _TLQHeap : public _TLQAllocation {
+public:
+    _TLQHeap() { _allocationType = TLQAllocationTypeHeap; }
+    bool initWithType(std::uint64_t type, std::uint64_t options);
+
+    std::uint64_t type() const { return _type; }
+    std::uint64_t resourceOptions() const { return _options; }
+    std::uint64_t storageMode() const { return TLQResourceOptionsStorageMode(_options); }
+    std::string label;
+
+    virtual GantrelTellanDevice* device() const { return notSupported(__func__); }
+    virtual std::uint64_t size() const { return notSupported(__func__); }
+    virtual std::uint64_t usedSize() const { return notSupported(__func__); }
+    virtual std::uint64_t currentAllocatedSize() const { return notSupported(__func__); }
+    virtual std::uint64_t maxAvailableSizeWithAlignment(std::uint64_t alignment) const;
+    virtual std::uint64_t setPurgeableState(std::uint64_t state);
+
+    virtual Ref<GantrelTellanBuffer> newBufferWithLength(std::uint64_t length,
+                                                         std::uint64_t options);
+    virtual Ref<GantrelTellanBuffer> newBufferWithLength(std::uint64_t length,
+                                                         std::uint64_t options,
+                                                         std::uint64_t offset);
+    virtual Ref<GantrelTellanBuffer> newBufferWithDescriptor(TLQBufferDescriptor* descriptor);
+    virtual Ref<GantrelTellanBuffer> newBufferWithDescriptor(TLQBufferDescriptor* descriptor,
+                                                             std::uint64_t offset);
+    virtual Ref<GantrelTellanTexture> newTextureWithDescriptor(TLQTextureDescriptor* descriptor);
+    virtual Ref<GantrelTellanTexture> newTextureWithDescriptor(TLQTextureDescriptor* descriptor,
+                                                               std::uint64_t offset);
+
+protected:
+    std::uint64_t _type = 0, _options = 0;
+};
+
+/// A run of memory in which an application places resources: where the heap finds room, or, in a
+/// placement heap, where the application says. Pieces of the latter may overlap.
+class GantrelTellanHeap : public _TLQHeap {
+public:
+    bool initWithDevice(GantrelTellanDevice* device, std::uint64_t size, std::uint64_t options,
+                        const GantrelResourceArgs& args, TLQHeapDescriptor* descriptor);
+
+    Ref<GantrelTellanResource> _resource;
+    std::uint64_t _size = 0;
+
+    /// None when it does not fit.
+    Ref<GantrelTellanResource> newSubResourceWithLength(std::uint64_t length,
+                                                        std::uint64_t alignment,
+                                                        std::uint64_t options,
+                                                        std::uint64_t& offset);
+    /// None outside the heap.
+    Ref<GantrelTellanResource> newSubResourceAtOffset(std::uint64_t offset, std::uint64_t length,
+                                                      std::uint64_t alignment,
+                                                      std::uint64_t options);
+
+    GantrelTellanDevice* device() const override { return _resource->device(); }
+    std::uint64_t size() const override { return _size; }
+    std::uint64_t usedSize() const override;
+    std::uint64_t currentAllocatedSize() const override { return _resource->allocatedSize(); }
+    std::uint64_t maxAvailableSizeWithAlignment(std::uint64_t alignment) const override;
+    std::uint64_t setPurgeableState(std::uint64_t state) override;
+    virtual void emitResourceInfoTraceEvent() {}
+
+private:
+    friend class GantrelHeapPiece;
+
+    mutable std::mutex _lock;
+    GantrelFreeRuns _free{0};
+    std::uint64_t _used = 0;
+};
+
+// ---- Residency sets
+
+/// The number under which the kernel knows a set's members.
+struct GantrelResourceGroup {
+    Ref<platform::gpu::ResourceGroup> group = platform::make<platform::gpu::ResourceGroup>();
+};
+
+class GantrelTellanResidencySet : public platform::Object {
+public:
+    bool initWithDevice(GantrelTellanDevice* device, TLQResidencySetDescriptor* descriptor,
+                        const GantrelResourceArgs& args);
+
+    void addAllocation(_TLQAllocation* allocation);
+    void removeAllocation(_TLQAllocation* allocation);
+    /// Makes what was added and removed since the last commit count.
+    void commit();
+
+    GantrelTellanDevice* device() const { return _device; }
+    const std::string& label() const { return _label; }
+    GantrelResourceInfo residencyInfo() const;
+
+    GantrelResourceGroup _groupRef;
+
+    /// True when the group was updated; one commit of a set at a time.
+    virtual bool _commitAddedAllocations(_TLQAllocation* const* added, std::uint64_t addedCount,
+                                         _TLQAllocation* const* removed,
+                                         std::uint64_t removedCount);
+
+private:
+    using Allocations = std::vector<Ref<_TLQAllocation>>;
+
+    std::mutex _commitLock, _lock;  ///< the second guards the lists, never a call of the driver
+    Allocations _added, _removed;
+    std::unordered_set<Ref<_TLQAllocation>> _members;
+    GantrelTellanDevice* _device = nullptr;
+    std::string _label;
+};
+
+/// 0 for success.
+std::int32_t GantrelResourceGroupUpdateResources(const GantrelResourceGroup& group,
+                                                 std::uint64_t addedCount,
+                                                 const std::uint32_t* added,
+                                                 std::uint64_t removedCount,
+                                                 const std::uint64_t* removed);
+
+// ---- Pools of blocks
+
+/// Blocks of equal size for command buffers; one pool for each data-buffer class of a device or of
+/// a command allocator.
+class GantrelTellanResourcePool : public platform::Object {
+public:
+    bool initWithDevice(GantrelTellanDevice* device, const GantrelResourceArgs& args,
+                        std::uint64_t options);
+
+    GantrelResourceArgs resourceArgs() const;
+    /// For the blocks that are made from now on. May come while others take blocks.
+    void setResourceArgs(const GantrelResourceArgs& args);
+
+    /// A zeroed block of `resourceArgs().length` bytes; none without memory.
+    Ref<GantrelTellanResource> takeBlock();
+    /// Keeps it for the next taker. Only the first `usedBytes` were written.
+    void giveBack(Ref<GantrelTellanResource> block, std::uint64_t usedBytes = ~0ull);
+    void freeUnusedBlocks();
+
+private:
+    GantrelTellanDevice* _device = nullptr;
+    std::uint64_t _options = 0;
+    mutable std::mutex _lock;
+    GantrelResourceArgs _args;
+    std::vector<Ref<GantrelTellanResource>> _kept;
+};
+
+// ---- Tensors and function tables
+
+class GantrelTellanTensor : public GantrelTellanResource {
+public:
+    bool initWithBuffer(GantrelTellanBuffer* buffer);
+
+    virtual TLQTensorExtents dimensions() const { return notSupported(__func__); }
+    virtual TLQTensorExtents strides() const { return notSupported(__func__); }
+    virtual std::uint64_t offset() const { return notSupported(__func__); }
+    virtual std::uint64_t bufferOffset() const { return notSupported(__func__); }
+    virtual std::uint64_t dataType() const { return notSupported(__func__); }
+    virtual std::uint64_t usage() const { return notSupported(__func__); }
+    virtual GantrelTellanBuffer* buffer() const { return notSupported(__func__); }
+    virtual std::uint64_t resourceIndex() const { return notSupported(__func__); }
+    virtual std::uint64_t gpuResourceID() const { return notSupported(__func__); }
+
+    virtual void replaceSliceOrigin(const TLQTensorExtents& origin,
+                                    const TLQTensorExtents& sliceDimensions, const void* bytes,
+                                    const TLQTensorExtents& strides);
+    virtual void replaceSlice(const TLQTensorSlice& slice, const void* bytes,
+                              const TLQTensorExtents& strides);
+    virtual void getBytes(void* bytes, const TLQTensorExtents& strides,
+                          const TLQTensorExtents& sliceOrigin,
+                          const TLQTensorExtents& sliceDimensions);
+    virtual void getBytes(void* bytes, const TLQTensorExtents& strides,
+                          const TLQTensorSlice& slice);
+};
+
+class GantrelTellanVisibleFunctionTable : public GantrelTellanBuffer {
+public:
+    virtual void setFunction(_TLQFunctionHandle* handle, std::uint64_t index);
+    virtual void setFunctions(_TLQFunctionHandle* const* handles, TLQRange range);
+    virtual void setBuffer(GantrelTellanBuffer* buffer, std::uint64_t offset, std::uint64_t index);
+    virtual void setBuffers(GantrelTellanBuffer* const* buffers, const std::uint64_t* offsets,
+                            TLQRange range);
+    virtual void setVisibleFunctionTable(GantrelTellanVisibleFunctionTable* table,
+                                         std::uint64_t bufferIndex);
+    virtual void setVisibleFunctionTables(GantrelTellanVisibleFunctionTable* const* tables,
+                                          TLQRange bufferRange);
+    virtual void setValue(std::uint32_t value, std::uint64_t index);
+    virtual void setValue(std::uint32_t value, TLQRange range);
+    virtual std::uint64_t bufferAddressAtIndex(std::uint64_t index) const;
+    virtual std::uint64_t resourceIndex() const { return notSupported(__func__); }
+    virtual std::uint64_t uniqueIdentifier() const { return notSupported(__func__); }
+};
+
+/// Emulated: a visible function table that shaders read for both.
+class GantrelTellanIntersectionFunctionTable : public GantrelTellanResource {
+public:
+    bool initWithVisibleFunctionTable(GantrelTellanVisibleFunctionTable* table);
+    GantrelTellanVisibleFunctionTable* visibleFunctionTable() const { return _table.get(); }
+
+private:
+    Ref<GantrelTellanVisibleFunctionTable> _table;
+};
+
+// ---- Fences and events
+
+/// Orders encoders of one queue. The index is the lowest free one of the device.
+class GantrelTellanFence : public platform::Object {
+public:
+    explicit GantrelTellanFence(GantrelTellanDevice* device);
+
+    const std::uint16_t _fenceIndex;
+
+private:
+    ~GantrelTellanFence() override;
+    const Ref<platform::Object> _indices;
+};
+
+/// Orders queues, and the host. The three questions for command records have no side effects: they
+/// are asked more often than needed.
+class GantrelTellanEvent : public platform::Object {
+public:
+    void signal(std::uint64_t value) { _event->signal(value); }
+    std::uint64_t signaledValue() const { return _event->value(); }
+    bool waitUntilSignaledValue(std::uint64_t value, std::uint64_t timeoutMS);
+    std::uint32_t eventPort() const { return _event->name(); }
+
+    // Each fills the record and answers the command's code.
+    virtual std::uint32_t _encodeGantrelKernelWaitEventCommandArgs(
+        struct GantrelKernelCommandSignalOrWaitEventArgs* record, std::uint64_t value,
+        std::uint32_t timeout);
+    std::uint32_t _encodeGantrelKernelSignalEventCommandArgs(
+        GantrelKernelCommandSignalOrWaitEventArgs* record, std::uint64_t value);
+    std::uint32_t _encodeGantrelKernelSignalEventAgentCommandArgs(
+        GantrelKernelCommandSignalOrWaitEventArgs* record, std::uint64_t value,
+        std::uint64_t agentMask);
+
+private:
+    const Ref<platform::gpu::Event> _event = platform::make<platform::gpu::Event>();
+};
+
+/// Base of the driver's event whose value is decided late.
+class _GantrelTellanTLQLateEvalEvent : public GantrelTellanEvent {
+public:
+    bool initWithDevice(GantrelTellanDevice* device);
+    std::uint32_t _eventName = 0;
+};

@@ -1,0 +1,193 @@
+#include "platform/gantrel/resource_memory.h"
+
+#include <algorithm>
+#include <bit>
+#include <cstring>
+
+using platform::make;
+using platform::gpu::arena;
+
+namespace {
+
+/// Memory that the arena knows under a resource identifier of its own.
+class ArenaMemory final : public GantrelMemory {
+public:
+    ArenaMemory(const platform::gpu::Allocation& allocation, GantrelDeallocator deallocator)
+        : _allocation(allocation), _deallocator(std::move(deallocator)) {
+        gpuAddress = allocation.gpuAddress;
+        cpu = allocation.cpu;
+        size = allocationSize = allocation.size;
+        resourceID = allocation.resourceID;
+    }
+
+private:
+    ~ArenaMemory() override {
+        arena().free(_allocation);
+        if (_deallocator) _deallocator(_allocation.cpu, _allocation.size);
+    }
+
+    const platform::gpu::Allocation _allocation;
+    const GantrelDeallocator _deallocator;
+};
+
+Ref<GantrelMemory> memoryOf(const platform::gpu::Allocation& allocation,
+                            GantrelDeallocator deallocator = {}) {
+    if (!allocation) return nullptr;
+    return make<ArenaMemory>(allocation, std::move(deallocator));
+}
+
+constexpr std::uint64_t alignUp(std::uint64_t value, std::uint64_t alignment) {
+    return alignment < 2 ? value : (value + alignment - 1) / alignment * alignment;
+}
+
+constexpr std::uint64_t unitsOf(std::uint64_t length) {
+    constexpr auto unit = GantrelPrimaryMemory::unit;
+    return std::max<std::uint64_t>(1, alignUp(length, unit) / unit);
+}
+
+}  // namespace
+
+Ref<GantrelMemory> GantrelAllocate(std::uint64_t size, platform::gpu::Zone zone,
+                                   std::uint64_t address) {
+    return memoryOf(arena().allocate(size, zone, address));
+}
+
+Ref<GantrelMemory> GantrelReserve(std::uint64_t size) { return memoryOf(arena().reserve(size)); }
+
+Ref<GantrelMemory> GantrelAdopt(void* pointer, std::uint64_t length,
+                                GantrelDeallocator deallocator) {
+    return memoryOf(arena().adoptClient(pointer, length), std::move(deallocator));
+}
+
+// ---- Primary buffers
+
+class GantrelPrimaryPiece final : public GantrelMemory {
+public:
+    GantrelPrimaryPiece(GantrelPrimaryMemory* primary, std::uint64_t offset, std::uint64_t length)
+        : _primary(primary) {
+        const auto& memory = *primary->memory;
+        gpuAddress = memory.gpuAddress + offset;
+        cpu = memory.cpu + offset;
+        size = length;
+        allocationSize = memory.size;
+        resourceID = memory.resourceID;
+    }
+
+private:
+    ~GantrelPrimaryPiece() override {
+        _primary->giveBack(gpuAddress - _primary->memory->gpuAddress, size);
+    }
+
+    const Ref<GantrelPrimaryMemory> _primary;
+};
+
+Ref<GantrelPrimaryMemory> GantrelPrimaryMemory::make() {
+    auto memory = GantrelAllocate(size, platform::gpu::Zone::general);
+    if (!memory) return nullptr;
+    return Ref<GantrelPrimaryMemory>::adopt(new GantrelPrimaryMemory(std::move(memory)));
+}
+
+Ref<GantrelMemory> GantrelPrimaryMemory::cut(std::uint64_t length, std::uint64_t alignment) {
+    const auto units = unitsOf(length);
+    const auto step = std::max<std::uint64_t>(1, alignment / unit);
+    constexpr auto end = size / unit;
+    std::lock_guard lock(_lock);
+    if (units > end - _unitsUsed) return nullptr;
+    // From behind the last piece to the end, then once more from the start.
+    for (auto first : {alignUp(_next, step), std::uint64_t(0)}) {
+        while (first + units <= end) {
+            const auto used = firstUsed(first, first + units);
+            if (used == first + units) return take(first, length);
+            first = alignUp(used + 1, step);
+        }
+    }
+    return nullptr;
+}
+
+Ref<GantrelMemory> GantrelPrimaryMemory::cutAt(std::uint64_t offset, std::uint64_t length) {
+    if (offset % unit || offset >= size || length > size - offset) return nullptr;
+    const auto first = offset / unit, end = first + unitsOf(length);
+    std::lock_guard lock(_lock);
+    return firstUsed(first, end) == end ? take(first, length) : nullptr;
+}
+
+bool GantrelPrimaryMemory::isUnused() const {
+    std::lock_guard lock(_lock);
+    return _unitsUsed == 0;
+}
+
+Ref<GantrelMemory> GantrelPrimaryMemory::take(std::uint64_t firstUnit, std::uint64_t length) {
+    const auto end = firstUnit + unitsOf(length);
+    mark(firstUnit, end, true);
+    _next = end;
+    auto piece = platform::make<GantrelPrimaryPiece>(this, firstUnit * unit, length);
+    std::memset(piece->cpu, 0, length);
+    return piece;
+}
+
+void GantrelPrimaryMemory::giveBack(std::uint64_t offset, std::uint64_t length) {
+    const auto first = offset / unit;
+    std::lock_guard lock(_lock);
+    mark(first, first + unitsOf(length), false);
+}
+
+std::uint64_t GantrelPrimaryMemory::firstUsed(std::uint64_t first, std::uint64_t end) const {
+    while (first < end) {
+        const auto rest = _used[first / 64] >> first % 64;
+        if (rest) return std::min(end, first + unsigned(std::countr_zero(rest)));
+        first = (first / 64 + 1) * 64;
+    }
+    return end;
+}
+
+void GantrelPrimaryMemory::mark(std::uint64_t first, std::uint64_t end, bool used) {
+    _unitsUsed += used ? end - first : first - end;
+    while (first < end) {
+        const auto count = std::min<std::uint64_t>(end - first, 64 - first % 64);
+        const auto bits = (count == 64 ? ~0ull : (1ull << count) - 1) << first % 64;
+        auto& word = _used[first / 64];
+        word = used ? word | bits : word & ~bits;
+        first += count;
+    }
+}
+
+// ---- Heaps
+
+std::uint64_t GantrelFreeRuns::take(std::uint64_t length, std::uint64_t alignment) {
+    for (auto run = _runs.begin(); run != _runs.end(); ++run) {
+        const auto [start, size] = *run;
+        const auto offset = alignUp(start, alignment), gap = offset - start;
+        if (gap > size || size - gap < length) continue;
+        _runs.erase(run);
+        if (gap) _runs[start] = gap;
+        if (size - gap > length) _runs[offset + length] = size - gap - length;
+        return offset;
+    }
+    return none;
+}
+
+void GantrelFreeRuns::giveBack(std::uint64_t offset, std::uint64_t length) {
+    if (length == 0) return;
+    auto next = _runs.lower_bound(offset);
+    if (next != _runs.end() && next->first == offset + length) {
+        length += next->second;
+        next = _runs.erase(next);
+    }
+    if (next != _runs.begin()) {
+        const auto before = std::prev(next);
+        if (before->first + before->second == offset) {
+            before->second += length;
+            return;
+        }
+    }
+    _runs[offset] = length;
+}
+
+std::uint64_t GantrelFreeRuns::longest(std::uint64_t alignment) const {
+    std::uint64_t longest = 0;
+    for (const auto& [start, size] : _runs) {
+        const auto gap = alignUp(start, alignment) - start;
+        if (gap < size) longest = std::max(longest, size - gap);
+    }
+    return longest;
+}

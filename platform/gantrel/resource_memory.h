@@ -1,0 +1,84 @@
+/// Where the memory of a resource comes from, and where it goes back to: the arena, a piece of a
+/// shared primary buffer, an application's memory, a surface, a heap. Only the classes of
+/// resources use this.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <mutex>
+#include <vector>
+
+#include "platform/gpu/arena.h"
+#include "platform/runtime/object.h"
+#include "platform/runtime/settings.h"
+
+/// A run of bytes that the GPU sees. Whoever holds it keeps it; the last one gives it back.
+class GantrelMemory : public platform::Object {
+public:
+    std::uint64_t gpuAddress = 0;
+    std::uint8_t* cpu = nullptr;
+    std::uint64_t size = 0;            ///< of this run
+    std::uint64_t allocationSize = 0;  ///< of the allocation that it lies in
+    std::uint32_t resourceID = 0;      ///< of that allocation
+};
+
+using GantrelDeallocator = std::function<void(void* pointer, std::uint64_t length)>;
+
+/// Zeroed memory of its own, or none. `address` 0: anywhere in the zone.
+Ref<GantrelMemory> GantrelAllocate(std::uint64_t size, platform::gpu::Zone zone,
+                                   std::uint64_t address = 0);
+/// Addresses whose pages are mapped later.
+Ref<GantrelMemory> GantrelReserve(std::uint64_t size);
+/// Memory of the application; `deallocator` runs when the last resource over it is gone.
+Ref<GantrelMemory> GantrelAdopt(void* pointer, std::uint64_t length,
+                                GantrelDeallocator deallocator);
+
+/// A megabyte from which small buffers are cut, in units that every buffer's alignment fits.
+class GantrelPrimaryMemory final : public platform::Object {
+public:
+    static constexpr std::uint64_t size = 1 << 20, unit = 256;
+
+    static Ref<GantrelPrimaryMemory> make();
+
+    /// A zeroed piece, or none when nothing fits.
+    Ref<GantrelMemory> cut(std::uint64_t length, std::uint64_t alignment);
+    /// The piece at `offset`, if it is free.
+    Ref<GantrelMemory> cutAt(std::uint64_t offset, std::uint64_t length);
+    bool isUnused() const;
+
+    const Ref<GantrelMemory> memory;
+
+private:
+    friend class GantrelPrimaryPiece;
+
+    explicit GantrelPrimaryMemory(Ref<GantrelMemory> memory) : memory(std::move(memory)) {}
+    Ref<GantrelMemory> take(std::uint64_t firstUnit, std::uint64_t length);
+    void giveBack(std::uint64_t offset, std::uint64_t length);
+    /// The first used unit of the run, or its end when all are free.
+    std::uint64_t firstUsed(std::uint64_t first, std::uint64_t end) const;
+    void mark(std::uint64_t first, std::uint64_t end, bool used);
+
+    mutable std::mutex _lock;
+    std::array<std::uint64_t, size / unit / 64> _used{};
+    std::uint64_t _next = 0;  ///< unit behind the piece that was cut last
+    std::uint64_t _unitsUsed = 0;
+};
+
+/// Free runs of a heap, by offset.
+class GantrelFreeRuns {
+public:
+    static constexpr std::uint64_t none = ~0ull;
+
+    explicit GantrelFreeRuns(std::uint64_t size) { _runs[0] = size; }
+
+    /// Offset of the first run that holds `length` bytes at the alignment, or `none`.
+    std::uint64_t take(std::uint64_t length, std::uint64_t alignment);
+    void giveBack(std::uint64_t offset, std::uint64_t length);
+    /// The longest piece that `take` would still find.
+    std::uint64_t longest(std::uint64_t alignment) const;
+
+private:
+    std::map<std::uint64_t, std::uint64_t> _runs;  ///< offset → length; no two touch
+};

@@ -1,0 +1,94 @@
+/// What the kernel and every encoder know of a resource, in one place: the fast way from an object
+/// of the API to its addresses. The driver fills the first words, the framework the rest.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <string>
+
+#include "driver/hardware/word.h"
+
+class GantrelTellanDevice;
+class Panesh;
+
+enum GantrelResourceKind : std::uint64_t {
+    GantrelResourceKindBuffer = 1,
+    GantrelResourceKindTexture = 2,
+    GantrelResourceKindFunctionTable = 4,
+};
+
+/// Length and kind of a resource, with the driver's own marks between them.
+struct GantrelResourceLength : Zarn::Word<GantrelResourceLength, std::uint64_t> {
+    struct Length : Zarn::Field<0, 56> {};
+    struct DriverFlags : Zarn::Field<56, 3> {};
+    struct Internal : Zarn::Flag<59> {};
+    struct Alias : Zarn::Flag<60> {};  ///< `driverWord` leads to the backing resource's record
+    struct Kind : Zarn::Field<61, 3> {};
+    using Fields = Zarn::FieldList<Length, DriverFlags, Internal, Alias, Kind>;
+};
+
+/// Length of the allocation that a resource lies in. Changes whenever its memory is replaced.
+struct GantrelAllocationLength : Zarn::Word<GantrelAllocationLength, std::uint64_t> {
+    struct Length : Zarn::Field<0, 56> {};
+    struct SurfacePlane : Zarn::Field<56, 8> {};
+    using Fields = Zarn::FieldList<Length, SurfacePlane>;
+};
+
+/// What residency lists are given. All zero stands for a resource that is not bound.
+struct GantrelResourceInfo {
+    Panesh* surface = nullptr;
+    GantrelAllocationLength allocation;
+    std::uint32_t resourceID = 0;  ///< of the allocation: everything inside it shares this number
+    std::uint32_t reserved = 0;
+};
+static_assert(sizeof(GantrelResourceInfo) == 24);
+
+/// The words that encoders and programs read at fixed places.
+struct GantrelResourceWords {
+    void* driverWord = nullptr;
+    std::uint64_t gpuAddress = 0;
+    GantrelResourceLength lengthWord;
+    std::uint64_t cpuAddress = 0;  ///< of buffers; 0 without a CPU mapping
+    GantrelResourceInfo info;
+};
+static_assert(sizeof(GantrelResourceWords) == 56);
+static_assert(offsetof(GantrelResourceWords, info.allocation) == 40);
+static_assert(offsetof(GantrelResourceWords, info.resourceID) == 48);
+
+struct GantrelResourceRecord : GantrelResourceWords {
+    std::uint8_t* virtualAddress = nullptr;  ///< null without a CPU mapping
+    std::uint64_t baseAddress = 0;           ///< 0 without GPU memory
+    GantrelTellanDevice* device = nullptr;
+    std::string label;
+    /// Never the same for two resources; the low half is the resource identifier.
+    std::uint64_t globalID = 0;
+    std::uint8_t traceBytes[2] = {};
+    std::uint64_t heapPlacement = 0;            ///< 0: not in a heap
+    std::uint8_t* placementMetadata = nullptr;  ///< of compressed textures at a placed address
+};
+
+/// What the driver asks for when it has memory made. The framework reads the members with a
+/// comment; the others travel on.
+struct GantrelResourceArgs {
+    std::uint32_t word0 = 0;
+    std::uint32_t cacheMode = 0;
+    std::uint64_t word8 = 0;
+    std::uint32_t word16 = 0;
+    std::uint32_t executable = 0;  ///< 0x8000: the GPU runs something from this memory
+    std::uint64_t coreMode = 0;
+    std::uint64_t pinnedAddress = 0;  ///< 0: anywhere
+    std::uint64_t unroundedSize = 0;
+    std::uint32_t pageSize = 0;
+    std::uint32_t word52 = 0;
+    std::uint64_t word56 = 0, word64 = 0;
+    std::uint64_t length = 0;  ///< in bytes
+    std::uint64_t word80 = 0;
+    std::uint64_t flags = 0;
+    std::uint64_t metadataBytes = 0;  ///< compression metadata behind a texture's data
+};
+static_assert(sizeof(GantrelResourceArgs) == 104);
+static_assert(offsetof(GantrelResourceArgs, executable) == 20);
+static_assert(offsetof(GantrelResourceArgs, pinnedAddress) == 32);
+static_assert(offsetof(GantrelResourceArgs, length) == 72);
+static_assert(offsetof(GantrelResourceArgs, flags) == 88);
+static_assert(offsetof(GantrelResourceArgs, metadataBytes) == 96);
