@@ -5,6 +5,9 @@
 #include <cstdint>
 #include <cstring>
 
+/// For steps whose values stay in registers only when they are part of their caller.
+#define INLINE [[gnu::always_inline]] inline
+
 namespace Zarn::HalvaneCompressionGen2 {
 namespace {  // compiled once for each instruction set, see lanes.h
 
@@ -12,8 +15,8 @@ constexpr std::uint64_t lowBits(unsigned count) {
     return count >= 64 ? ~0ull : (1ull << count) - 1;
 }
 
-/// Some bits of a word, given by a mask of at most eight runs: the fields of the lanes in it. They
-/// stand next to each other in the stream.
+/// Some bits of a word, given by a mask of at most eight runs: the fields of the lanes in it. In a
+/// stream they stand without gaps.
 class WordFields {
 public:
     constexpr WordFields() = default;
@@ -25,14 +28,13 @@ public:
     std::uint64_t deposit(std::uint64_t bits) const { return __builtin_ia32_pdep_di(bits, _mask); }
 #else
     explicit constexpr WordFields(std::uint64_t mask) {
-        for (unsigned at = 0; mask; ++_runs) {
-            at += unsigned(std::countr_zero(mask));
-            mask >>= std::countr_zero(mask);
-            const unsigned length = unsigned(std::countr_one(mask));
-            _run[_runs] = {lowBits(length) << at, at - _bits};
+        while (mask) {
+            const auto at = unsigned(std::countr_zero(mask));
+            const auto length = unsigned(std::countr_one(mask >> at));
+            const std::uint64_t run = lowBits(length) << at;
+            _run[_runs++] = {run, at - _bits};
             _bits += length;
-            at += length;
-            mask = length < 64 ? mask >> length : 0;
+            mask &= ~run;
         }
     }
 
@@ -52,27 +54,37 @@ public:
 private:
 #ifdef __BMI2__
     std::uint64_t _mask = 0;
-    unsigned _bits = 0;
 #else
     struct Run {
         std::uint64_t mask = 0;
         unsigned shift = 0;
     };
     Run _run[8];
-    unsigned _runs = 0, _bits = 0;
+    unsigned _runs = 0;
 #endif
+    unsigned _bits = 0;
 };
 
-/// What fits into a word besides the bits of a byte that was begun.
+/// What a word holds besides the bits of a byte that was begun.
 constexpr unsigned kBitsAtOnce = 56;
 
-/// Writes to a local buffer that has 8 bytes to spare; the bits behind the last one become 0.
+/// Stores 8 bytes at a time, so that up to 8 bytes behind the last bit become 0.
 class BitWriter {
 public:
     explicit BitWriter(std::uint8_t* to) : _to(to) {}
 
-    /// `value` has no more than `count` bits, and these are at most `kBitsAtOnce`.
-    void append(std::uint64_t value, unsigned count) {
+    /// `value` has no more than `count` bits, which are at most 64.
+    INLINE void append(std::uint64_t value, unsigned count) {
+        if (count > kBitsAtOnce) {
+            appendShort(value & lowBits(32), 32);
+            value >>= 32;
+            count -= 32;
+        }
+        appendShort(value, count);
+    }
+
+private:
+    INLINE void appendShort(std::uint64_t value, unsigned count) {
         _begun |= value << _used;
         std::memcpy(_to, &_begun, sizeof _begun);
         _used += count;
@@ -80,53 +92,40 @@ public:
         _begun >>= _used / 8 * 8;
         _used %= 8;
     }
-    void append(std::uint64_t word, const WordFields& fields) {
-        const std::uint64_t bits = fields.extract(word);
-        if (fields.bits() <= kBitsAtOnce) {
-            append(bits, fields.bits());
-        } else {
-            append(bits & lowBits(32), 32);
-            append(bits >> 32, fields.bits() - 32);
-        }
-    }
 
-private:
     std::uint8_t* _to;
     std::uint64_t _begun = 0;
     unsigned _used = 0;
 };
 
-/// Reads from a local buffer that has 8 bytes to spare behind everything that is asked for.
+/// Loads 8 bytes at a time, up to 8 behind the last bit that is asked for.
 class BitReader {
 public:
     BitReader() = default;
     explicit BitReader(const std::uint8_t* from) : _from(from) {}
 
-    /// At most `kBitsAtOnce`.
-    std::uint64_t read(unsigned count) {
-        const std::uint64_t bits = ahead() & lowBits(count);
-        _position += count;
-        return bits;
-    }
-    std::uint64_t read(const WordFields& fields) {
-        std::uint64_t bits = ahead();
-        if (fields.bits() > kBitsAtOnce) {
-            _position += 32;
-            bits = (bits & lowBits(32)) | ahead() << 32;
-            _position -= 32;
-        }
-        _position += fields.bits();
-        return fields.deposit(bits);
-    }
     unsigned position() const { return _position; }
+    void skip(unsigned count) { _position += count; }
 
-private:
-    std::uint64_t ahead() const {
+    /// At least `kBitsAtOnce` of the bits that follow, and others above them.
+    INLINE std::uint64_t ahead() const {
         std::uint64_t word;
         std::memcpy(&word, _from + _position / 8, sizeof word);
         return word >> _position % 8;
     }
+    /// The next `count` bits, at most 64, and others above them.
+    INLINE std::uint64_t read(unsigned count) {
+        std::uint64_t bits = ahead();
+        if (count > kBitsAtOnce) {
+            skip(32);
+            count -= 32;
+            bits = (bits & lowBits(32)) | ahead() << 32;
+        }
+        skip(count);
+        return bits;
+    }
 
+private:
     const std::uint8_t* _from = nullptr;
     unsigned _position = 0;
 };

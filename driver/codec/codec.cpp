@@ -19,12 +19,25 @@ const SubblockCoder& coderFor(PixelFormat format) {
     return coders[std::size_t(format)];
 }
 
+/// For 1, 2 and 4 samples: row, and column in samples, of the first sample of each pair.
+constexpr auto kPairs = [] {
+    std::array<std::array<Position, kPositions / 2>, 3> pairs{};
+    for (unsigned i = 0; i < kPositions / 2; ++i) {
+        for (unsigned log2 = 0; log2 < 3; ++log2) {
+            const unsigned samples = 1 << log2;
+            const Position pixel = Position::ofPixel(2 * i, samples);
+            pairs[log2][i] = {std::uint8_t(pixel.x * samples + 2 * i % samples), pixel.y};
+        }
+    }
+    return pairs;
+}();
+
 PairOffsets pairOffsets(const Codec& codec, std::size_t stride) {
     PairOffsets offsets;
+    const auto& pairs = kPairs[codec.samples / 2];
+    const std::size_t rows[4] = {0, stride, 2 * stride, 3 * stride};
     for (unsigned i = 0; i < offsets.size(); ++i) {
-        const Position pixel = Position::ofPixel(2 * i, codec.samples);
-        const std::size_t sample = pixel.x * codec.samples + 2 * i % codec.samples;
-        offsets[i] = pixel.y * stride + sample * codec.bytesPerSample;
+        offsets[i] = rows[pairs[i].y] + pairs[i].x * codec.bytesPerSample;
     }
     return offsets;
 }
@@ -44,6 +57,16 @@ constexpr std::size_t kMostBytes = 256 * 16;  // of a macroblock's pixels
 
 /// A single subblock is coded like a macroblock that has no other.
 constexpr SubblockOrderInfo kOneSubblock{1, {}};
+
+const SubblockOrderInfo& subblocksOf(const Codec& codec) {
+    static constexpr SubblockOrderInfo orders[] = {
+        SubblockOrderInfo::of(SubblockOrder::native, 1),
+        SubblockOrderInfo::of(SubblockOrder::native, 2),
+        SubblockOrderInfo::of(SubblockOrder::interchange, 1),
+        SubblockOrderInfo::of(SubblockOrder::interchangeTiles, 1)};
+    if (codec.order == SubblockOrder::native) return orders[codec.samples == 2];
+    return orders[1 + std::size_t(codec.order)];
+}
 
 std::size_t compress(const Codec& codec, const SubblockOrderInfo& order, std::uint8_t* payload,
                      std::uint8_t* headers, const std::uint8_t* source, std::size_t stride,
@@ -118,13 +141,12 @@ std::size_t Codec::decompressSubblock(std::uint8_t* destination, std::size_t str
 void Codec::compressMacroblock(const std::uint8_t* source, std::size_t sourceStride,
                                std::uint8_t* payload, std::uint8_t* headers, std::uint8_t width,
                                std::uint8_t height) const {
-    compress(*this, SubblockOrderInfo::of(order, samples), payload, headers, source, sourceStride,
-             width, height);
+    compress(*this, subblocksOf(*this), payload, headers, source, sourceStride, width, height);
 }
 
 void Codec::decompressMacroblock(std::uint8_t* destination, std::size_t stride,
                                  const std::uint8_t* payload, const std::uint8_t* headers) const {
-    const SubblockOrderInfo subblocks = SubblockOrderInfo::of(order, samples);
+    const SubblockOrderInfo& subblocks = subblocksOf(*this);
     decompress(*this, subblocks, destination, stride, payload, subblocks.count * budget, headers);
 }
 

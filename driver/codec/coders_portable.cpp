@@ -1,4 +1,4 @@
-#include "driver/codec/subblock_coder.h"
+#include "driver/codec/subblock_coders.h"
 
 const Zarn::HalvaneCompressionGen2::SubblockCoders Zarn::HalvaneCompressionGen2::kPortableCoders =
     kCoders;

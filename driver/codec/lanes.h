@@ -107,7 +107,7 @@ inline V load(const void* from) {
     return value;
 }
 template <class V>
-inline void store(void* to, V value) {
+inline void put(void* to, V value) {
     std::memcpy(to, &value, sizeof value);
 }
 

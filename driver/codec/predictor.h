@@ -36,12 +36,14 @@ constexpr std::uint8_t kTreeOrder[kPositions] = {7,  6,  5,  4,  3,  2,  1,  0, 
 template <PixelFormat F>
 struct Plan {
     using V = typename Lanes<F>::Values;
-    V mode, width, base;
+    V mode, base;
+    V width, widthField;
     V reductions, reductionMask;  // of the four regions, region 0 lowest
     V offset, offsetMask;
     V gradientX, gradientY;  // of planes, else 0
     V regionMask[4];         // of the residuals
-    V cost;                  // bits of everything but mode, width and base
+    V cost;                  // for the encoder: bits of all but mode, width and base
+    V impossible;            // for the decoder: not 0 where a region would be narrower than 0
 };
 
 template <PixelFormat F>
@@ -105,7 +107,7 @@ public:
         return length + value;
     }
 
-    static Plan<F> choose(const V* row, const Coverage& coverage) {
+    static void choose(const V* row, const Coverage& coverage, Plan<F>& plan) {
         Candidate best = weigh(coverage, [&](unsigned m) { return row[m] - row[0]; });
         V type{}, cross{};
         if constexpr (traits.tree) {
@@ -144,9 +146,9 @@ public:
             type &= ~cross;
         }
 
-        Plan<F> plan;
         const V isTree = V(type == Lane(tree));
         plan.width = best.width;
+        plan.widthField = best.width - (V(best.width != 0) & 1);
         plan.cost = best.cost;
         plan.base = (isTree != 0 ? row[kRoot] : row[0]) - (reference(row[0]) & cross);
         plan.gradientX = gradientX;
@@ -163,7 +165,6 @@ public:
         plan.mode = (best.width != 0 ? type : V{} + Lane(flat)) |
                     (plan.reductionMask & Lane(hasReductions)) | (best.shifted & Lane(hasOffset)) |
                     (cross & Lane(crossChannel));
-        return plan;
     }
 
     /// The residuals as they are stored, in the order of the stream: one for each position but the
@@ -186,25 +187,22 @@ public:
         residual[kRoot] = isTree != 0 ? residual[0] : residual[kRoot];
     }
 
-    /// Which fields a stream has, from its modes and the widths that were read. These may be wider
-    /// than the channel, so that fields are read into the lowest bits of their lanes.
-    static void expect(Plan<F>& plan) {
+    /// Which optional fields a stream has, from its modes and widths. These may be wider than the
+    /// channel, so that all that is read stands in the lowest bits of its lane.
+    static void expectOptions(Plan<F>& plan) {
         // A sample of three channels has an empty lane.
-        plan.width = (plan.width + 1) & V((plan.mode & 3) != Lane(flat)) & V(kChannelMask != 0);
+        const V coded = V((plan.mode & 3) != Lane(flat)) & V(kChannelMask != 0);
+        plan.width = (plan.widthField + 1) & coded;
         plan.reductionMask = V((plan.mode & Lane(hasReductions)) != 0) & kAllReductions;
         plan.offsetMask = V((plan.mode & Lane(hasOffset)) != 0) & ones(plan.width);
     }
-    /// The same for the residuals, once the reductions are known. Returns the lanes in which these
-    /// cannot be.
-    static V expectResiduals(Plan<F>& plan) {
+    static void expectResiduals(Plan<F>& plan) {
         const V sign = highestBit(plan.offsetMask);
         plan.offset = (plan.offset ^ sign) - sign;
-        V impossible{};
         for (unsigned r = 0; r < 4; ++r) {
-            impossible |= V(reduction(plan, r) > plan.width);
+            plan.impossible |= V(reduction(plan, r) > plan.width);
             plan.regionMask[r] = ones(plan.width - reduction(plan, r));
         }
-        return impossible;
     }
 
     /// Turns residual fields, as they were read, into samples.

@@ -73,33 +73,33 @@ struct alignas(64) Cells {
     /// The rows of the columns that share vector `v`; columns stand in them as `Lanes` says.
     template <class V>
     void toRows(unsigned v, V* row) const {
-        eachGroup(v, [&](std::size_t at, unsigned m) {
-            using Samples = Vector<typename L::SampleWord, L::vectorBytes>;
-            Samples part[L::positionsPerCell];
-            std::memcpy(part, &bytes[0][0][0] + at, sizeof part);
+        for (unsigned cell = 0; cell < L::cells; ++cell) {
+            const std::uint8_t* from = bytes[cell][v * L::columnsPerVector];
+            Part part[L::positionsPerCell];
+            for (Part& each : part) {
+                each = load<Part>(from);
+                from += sizeof each;
+            }
             separate<L::positionsPerCell>(part);
-            std::memcpy(row + m, part, sizeof part);
-        });
+            for (const Part& each : part) *row++ = V(each);
+        }
     }
     template <class V>
     void fromRows(unsigned v, const V* row) {
-        eachGroup(v, [&](std::size_t at, unsigned m) {
-            using Samples = Vector<typename L::SampleWord, L::vectorBytes>;
-            Samples part[L::positionsPerCell];
-            std::memcpy(part, row + m, sizeof part);
+        for (unsigned cell = 0; cell < L::cells; ++cell) {
+            std::uint8_t* to = bytes[cell][v * L::columnsPerVector];
+            Part part[L::positionsPerCell];
+            for (Part& each : part) each = Part(*row++);
             join<L::positionsPerCell>(part);
-            std::memcpy(&bytes[0][0][0] + at, part, sizeof part);
-        });
+            for (const Part& each : part) {
+                put(to, each);
+                to += sizeof each;
+            }
+        }
     }
 
 private:
-    template <class Group>
-    static void eachGroup(unsigned v, Group group) {
-        for (unsigned cell = 0; cell < L::cells; ++cell) {
-            group(cell * sizeof(bytes[0]) + v * (L::positionsPerCell * L::vectorBytes),
-                  cell * L::positionsPerCell);
-        }
-    }
+    using Part = Vector<typename L::SampleWord, L::vectorBytes>;
 };
 
 }  // namespace
