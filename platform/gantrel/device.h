@@ -245,9 +245,8 @@ private:
     friend class GantrelTellanResource;
     friend class GantrelMemoryInfo;
 
-    /// Primary buffers of one storage mode. Threads spread over several of these.
+    /// The primary buffers of one storage mode. Threads spread over several of these.
     struct PrimaryBuffers;
-    struct State;
 
     Ref<GantrelDeviceRef> _deviceRef;
     Ref<GantrelMemoryInfo> _memoryInfo;
@@ -255,5 +254,7 @@ private:
     std::atomic<std::int64_t> _commandQueueCount{0};
     std::vector<Ref<GantrelTellanResourcePool>> _pools;
     std::vector<GantrelTellanResourcePool*> _poolPointers;
-    const std::unique_ptr<State> _state;
+    const std::unique_ptr<PrimaryBuffers[]> _primaryBuffers;
+    const Ref<GantrelFenceIndices> _fenceIndices = platform::make<GantrelFenceIndices>();
+    const Ref<GantrelLivingResources> _livingResources = platform::make<GantrelLivingResources>();
 };

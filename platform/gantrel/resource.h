@@ -42,6 +42,26 @@ public:
     std::uint32_t _allocationType = TLQAllocationTypeNone;
 };
 
+class GantrelTellanResource;
+
+/// The living resources of a device, for traces that start late. Resources come and go on many
+/// threads, so they are spread over several lists.
+class GantrelLivingResources final : public platform::Object {
+public:
+    void add(GantrelTellanResource* resource);
+    void remove(GantrelTellanResource* resource);
+    std::vector<Ref<GantrelTellanResource>> all() const;
+
+private:
+    struct List {
+        mutable std::mutex lock;
+        GantrelTellanResource* first = nullptr;
+    };
+    List& listOf(const GantrelTellanResource* resource);
+
+    std::array<List, 16> _lists;
+};
+
 class GantrelTellanResource : public _TLQAllocation {
 public:
     GantrelTellanResource() { _allocationType = TLQAllocationTypeResource; }
@@ -82,6 +102,8 @@ protected:
 
     /// Fills the record; false without memory, unless `memory` may be missing.
     bool adoptMemory(GantrelTellanDevice* device, Ref<GantrelMemory> memory, std::uint64_t options);
+    /// For a memoryless texture.
+    void adoptNothing(GantrelTellanDevice* device, std::uint64_t options);
     /// The same memory as another resource, `offset` bytes into it.
     bool shareMemory(GantrelTellanResource* resource, std::uint64_t offset, std::uint64_t length);
 
@@ -91,11 +113,24 @@ protected:
     Ref<platform::Object> _keeper;  ///< what the memory belongs to: a surface, a heap, a parent
 
 private:
+    friend class GantrelLivingResources;
     void fillRecord(GantrelTellanDevice* device, std::uint64_t offset);
+
+    Ref<GantrelLivingResources> _living;
+    GantrelTellanResource *_previousLiving = nullptr, *_nextLiving = nullptr;
 
     TLQHeld<GantrelTellanDevice> _keptDevice;
     std::uint64_t _purgeableState = TLQPurgeableStateNonVolatile;
     GantrelTellanResource* _emitter = nullptr;
+};
+
+/// A resource that is nothing but its memory: the blocks of heaps and pools.
+class GantrelHeapBlock final : public GantrelTellanResource {
+public:
+    bool initWithMemory(GantrelTellanDevice* device, Ref<GantrelMemory> memory,
+                        std::uint64_t options) {
+        return adoptMemory(device, std::move(memory), options);
+    }
 };
 
 // ---- Buffers
@@ -139,6 +174,10 @@ public:
     /// Of the primary buffer around this one; 0 for a buffer with memory of its own.
     std::uint64_t parentGPUAddress() const;
     std::uint64_t parentGPUSize() const;
+    /// Of a primary buffer: the memory of a piece that the device took from it.
+    Ref<GantrelMemory> ownPiece(std::uint64_t offset, std::uint64_t length) {
+        return _primary->own(offset, length);
+    }
 
     virtual Ref<GantrelTellanTexture> newTextureWithDescriptor(TLQTextureDescriptor* descriptor,
                                                                std::uint64_t offset,
@@ -154,6 +193,7 @@ protected:
 
 private:
     friend class GantrelTellanDevice;
+    bool initAsPrimary(GantrelTellanDevice* device, std::uint64_t options);
     bool finish(GantrelTellanDevice* device, Ref<GantrelMemory> memory, std::uint64_t length,
                 std::uint64_t options);
 
@@ -365,16 +405,31 @@ private:
 
 // ---- Fences and events
 
-/// Orders encoders of one queue. The index is the lowest free one of the device.
+/// The fences of a device that are in use, by index.
+class GantrelFenceIndices final : public platform::Object {
+public:
+    /// The lowest free one.
+    std::uint16_t take();
+    void giveBack(std::uint16_t index);
+
+private:
+    std::mutex _lock;
+    std::vector<bool> _used;
+};
+
+/// Orders encoders of one queue.
 class GantrelTellanFence : public platform::Object {
 public:
     explicit GantrelTellanFence(GantrelTellanDevice* device);
 
+private:
+    const Ref<GantrelFenceIndices> _indices;
+
+public:
     const std::uint16_t _fenceIndex;
 
 private:
     ~GantrelTellanFence() override;
-    const Ref<platform::Object> _indices;
 };
 
 /// Orders queues, and the host. The three questions for command records have no side effects: they

@@ -59,6 +59,31 @@ Ref<GantrelMemory> GantrelAdopt(void* pointer, std::uint64_t length,
     return memoryOf(arena().adoptClient(pointer, length), std::move(deallocator));
 }
 
+namespace {
+
+class SurfaceMemory final : public GantrelMemory {
+public:
+    SurfaceMemory(Panesh* surface, std::uint64_t offset, std::uint64_t length) : _surface(surface) {
+        const auto& memory = surface->memory();
+        gpuAddress = memory.gpuAddress + offset;
+        cpu = memory.cpu + offset;
+        size = length;
+        allocationSize = memory.size;
+        resourceID = memory.resourceID;
+    }
+
+private:
+    const Ref<Panesh> _surface;
+};
+
+}  // namespace
+
+Ref<GantrelMemory> GantrelSurfaceMemory(Panesh* surface, std::uint64_t offset, std::uint64_t size) {
+    const auto whole = surface->memory().size;
+    if (offset > whole) return nullptr;
+    return make<SurfaceMemory>(surface, offset, std::min(size, whole - offset));
+}
+
 // ---- Primary buffers
 
 class GantrelPrimaryPiece final : public GantrelMemory {
@@ -87,42 +112,45 @@ Ref<GantrelPrimaryMemory> GantrelPrimaryMemory::make() {
     return Ref<GantrelPrimaryMemory>::adopt(new GantrelPrimaryMemory(std::move(memory)));
 }
 
-Ref<GantrelMemory> GantrelPrimaryMemory::cut(std::uint64_t length, std::uint64_t alignment) {
+std::uint64_t GantrelPrimaryMemory::take(std::uint64_t length, std::uint64_t alignment) {
     const auto units = unitsOf(length);
     const auto step = std::max<std::uint64_t>(1, alignment / unit);
     constexpr auto end = size / unit;
     std::lock_guard lock(_lock);
-    if (units > end - _unitsUsed) return nullptr;
+    if (units > end - _unitsUsed) return none;
     // From behind the last piece to the end, then once more from the start.
     for (auto first : {alignUp(_next, step), std::uint64_t(0)}) {
         while (first + units <= end) {
             const auto used = firstUsed(first, first + units);
-            if (used == first + units) return take(first, length);
+            if (used == first + units) {
+                mark(first, used, true);
+                _next = used;
+                return first * unit;
+            }
             first = alignUp(used + 1, step);
         }
     }
-    return nullptr;
+    return none;
 }
 
-Ref<GantrelMemory> GantrelPrimaryMemory::cutAt(std::uint64_t offset, std::uint64_t length) {
-    if (offset % unit || offset >= size || length > size - offset) return nullptr;
+bool GantrelPrimaryMemory::takeAt(std::uint64_t offset, std::uint64_t length) {
+    if (offset % unit || offset >= size || length > size - offset) return false;
     const auto first = offset / unit, end = first + unitsOf(length);
     std::lock_guard lock(_lock);
-    return firstUsed(first, end) == end ? take(first, length) : nullptr;
+    if (firstUsed(first, end) != end) return false;
+    mark(first, end, true);
+    return true;
+}
+
+Ref<GantrelMemory> GantrelPrimaryMemory::own(std::uint64_t offset, std::uint64_t length) {
+    auto piece = platform::make<GantrelPrimaryPiece>(this, offset, length);
+    std::memset(piece->cpu, 0, length);
+    return piece;
 }
 
 bool GantrelPrimaryMemory::isUnused() const {
     std::lock_guard lock(_lock);
     return _unitsUsed == 0;
-}
-
-Ref<GantrelMemory> GantrelPrimaryMemory::take(std::uint64_t firstUnit, std::uint64_t length) {
-    const auto end = firstUnit + unitsOf(length);
-    mark(firstUnit, end, true);
-    _next = end;
-    auto piece = platform::make<GantrelPrimaryPiece>(this, firstUnit * unit, length);
-    std::memset(piece->cpu, 0, length);
-    return piece;
 }
 
 void GantrelPrimaryMemory::giveBack(std::uint64_t offset, std::uint64_t length) {

@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "platform/gpu/arena.h"
+#include "platform/panesh/panesh.h"
 #include "platform/runtime/object.h"
 #include "platform/runtime/settings.h"
 
@@ -35,17 +36,25 @@ Ref<GantrelMemory> GantrelReserve(std::uint64_t size);
 Ref<GantrelMemory> GantrelAdopt(void* pointer, std::uint64_t length,
                                 GantrelDeallocator deallocator);
 
-/// A megabyte from which small buffers are cut, in units that every buffer's alignment fits.
+/// A shared surface, or `size` bytes of it from `offset` on.
+Ref<GantrelMemory> GantrelSurfaceMemory(Panesh* surface, std::uint64_t offset = 0,
+                                        std::uint64_t size = ~0ull);
+
+/// A megabyte from which small buffers are cut, in units that every buffer's alignment fits. A
+/// piece is taken first and owned later, by the resource that is made of it.
 class GantrelPrimaryMemory final : public platform::Object {
 public:
     static constexpr std::uint64_t size = 1 << 20, unit = 256;
+    static constexpr std::uint64_t none = ~0ull;
 
     static Ref<GantrelPrimaryMemory> make();
 
-    /// A zeroed piece, or none when nothing fits.
-    Ref<GantrelMemory> cut(std::uint64_t length, std::uint64_t alignment);
-    /// The piece at `offset`, if it is free.
-    Ref<GantrelMemory> cutAt(std::uint64_t offset, std::uint64_t length);
+    /// Offset of a free piece, taken; or `none`.
+    std::uint64_t take(std::uint64_t length, std::uint64_t alignment);
+    /// Takes the piece at `offset`, if it is free.
+    bool takeAt(std::uint64_t offset, std::uint64_t length);
+    /// The zeroed memory of a piece that was taken; gives it back in the end.
+    Ref<GantrelMemory> own(std::uint64_t offset, std::uint64_t length);
     bool isUnused() const;
 
     const Ref<GantrelMemory> memory;
@@ -54,7 +63,6 @@ private:
     friend class GantrelPrimaryPiece;
 
     explicit GantrelPrimaryMemory(Ref<GantrelMemory> memory) : memory(std::move(memory)) {}
-    Ref<GantrelMemory> take(std::uint64_t firstUnit, std::uint64_t length);
     void giveBack(std::uint64_t offset, std::uint64_t length);
     /// The first used unit of the run, or its end when all are free.
     std::uint64_t firstUsed(std::uint64_t first, std::uint64_t end) const;
@@ -62,7 +70,7 @@ private:
 
     mutable std::mutex _lock;
     std::array<std::uint64_t, size / unit / 64> _used{};
-    std::uint64_t _next = 0;  ///< unit behind the piece that was cut last
+    std::uint64_t _next = 0;  ///< unit behind the piece that was taken last
     std::uint64_t _unitsUsed = 0;
 };
 

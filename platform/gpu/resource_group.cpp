@@ -26,8 +26,11 @@ Ref<ResourceGroup> ResourceGroup::find(std::uint32_t resourceID) {
 void ResourceGroup::update(std::span<const std::uint32_t> added,
                            std::span<const std::uint64_t> removed) {
     std::lock_guard guard(_lock);
-    for (const auto resource : removed) _members.erase(std::uint32_t(resource));
-    _members.insert(added.begin(), added.end());
+    for (const auto resource : added) ++_members[resource];
+    for (const auto resource : removed) {
+        const auto member = _members.find(std::uint32_t(resource));
+        if (member != _members.end() && --member->second == 0) _members.erase(member);
+    }
 }
 
 bool ResourceGroup::holds(std::uint32_t resourceID) const {

@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <mutex>
 #include <span>
-#include <unordered_set>
+#include <unordered_map>
 
 #include "platform/runtime/object.h"
 
@@ -27,7 +27,8 @@ private:
 
     const std::uint32_t _resourceID;
     mutable std::mutex _lock;
-    std::unordered_set<std::uint32_t> _members;
+    /// How often each identifier was added: resources inside one allocation share theirs.
+    std::unordered_map<std::uint32_t, std::uint32_t> _members;
 };
 
 }  // namespace platform::gpu

@@ -1,0 +1,223 @@
+#include "platform/gantrel/device.h"
+
+#include <map>
+
+#include "platform/runtime/bundle.h"
+
+using platform::make;
+
+namespace {
+
+/// Of this thread, so that threads rarely meet in one list of primary buffers.
+std::size_t threadShare() {
+    static std::atomic<std::size_t> threads{0};
+    thread_local const std::size_t share = threads++;
+    return share;
+}
+
+constexpr std::size_t shareCount = 8;
+
+}  // namespace
+
+std::uint32_t GantrelDeviceGetConnect(const GantrelDeviceRef* deviceRef) {
+    return deviceRef ? deviceRef->connection : 0;
+}
+
+void GantrelMemoryInfo::getAnnotationListAndEmitResourceInfo() {
+    for (const auto& resource : _device->_livingResources->all()) {
+        resource->emitResourceInfoTraceEvent();
+    }
+}
+
+/// Small buffers with the same options lie together, so that each answers the options it was made
+/// with.
+struct GantrelTellanDevice::PrimaryBuffers {
+    std::mutex lock;
+    std::map<std::uint64_t, std::vector<Ref<GantrelTellanBuffer>>> byOptions;
+};
+
+GantrelTellanDevice::GantrelTellanDevice()
+    : _poolPointers(Zarn::dataBufferPoolCount), _primaryBuffers(new PrimaryBuffers[shareCount]) {}
+
+GantrelTellanDevice::~GantrelTellanDevice() = default;
+
+bool GantrelTellanDevice::initWithAcceleratorPort(std::uint32_t port, std::uint16_t) {
+    if (port == 0) return false;
+    _deviceRef = make<GantrelDeviceRef>(port);
+    _memoryInfo = make<GantrelMemoryInfo>(this);
+    _globalTraceObjectID = nextTraceObjectID();
+    _registryID = nextTraceObjectID();
+    return true;
+}
+
+std::uint64_t GantrelTellanDevice::nextTraceObjectID() {
+    static std::atomic<std::uint64_t> last{0};
+    return ++last;
+}
+
+void GantrelTellanDevice::setHwResourcePool(GantrelTellanResourcePool* const* pools,
+                                            std::uint64_t count) {
+    _pools.assign(pools, pools + count);
+    _poolPointers.assign(pools, pools + count);
+}
+
+// ---- Small buffers
+
+Ref<GantrelTellanBuffer> GantrelTellanDevice::allocBufferSubDataWithLength(
+    std::uint64_t length, std::uint64_t options, std::uint64_t alignment, std::uint16_t& heapIndex,
+    std::uint16_t& bufferIndex, std::uint64_t& bufferOffset) {
+    heapIndex = bufferIndex = 0;
+    if (length > GantrelPrimaryMemory::size) return nullptr;
+    auto& share = _primaryBuffers[threadShare() % shareCount];
+    std::lock_guard lock(share.lock);
+    auto& buffers = share.byOptions[options];
+    for (const auto& buffer : buffers) {
+        bufferOffset = buffer->_primary->take(length, alignment);
+        if (bufferOffset != GantrelPrimaryMemory::none) return buffer;
+    }
+    const auto buffer = make<GantrelTellanBuffer>();
+    if (!buffer->initAsPrimary(this, options)) return nullptr;
+    buffers.push_back(buffer);
+    bufferOffset = buffer->_primary->take(length, alignment);
+    return buffer;
+}
+
+Ref<GantrelTellanBuffer> GantrelTellanDevice::allocBufferSubDataWithLength(
+    std::uint64_t length, std::uint64_t options, std::uint64_t alignment, std::uint16_t& heapIndex,
+    std::uint16_t& bufferIndex, std::uint64_t& bufferOffset, std::uint64_t parentAddress,
+    std::uint64_t) {
+    if (parentAddress == 0) {
+        return allocBufferSubDataWithLength(length, options, alignment, heapIndex, bufferIndex,
+                                            bufferOffset);
+    }
+    heapIndex = bufferIndex = 0;
+    for (std::size_t i = 0; i < shareCount; ++i) {
+        auto& share = _primaryBuffers[i];
+        std::lock_guard lock(share.lock);
+        for (const auto& buffer : share.byOptions[options]) {
+            if (buffer->gpuAddress() != parentAddress) continue;
+            return buffer->_primary->takeAt(bufferOffset, length) ? buffer : nullptr;
+        }
+    }
+    return nullptr;
+}
+
+void GantrelTellanDevice::_purgeDevice() {
+    for (const auto& pool : _pools) {
+        if (pool) pool->freeUnusedBlocks();
+    }
+    for (std::size_t i = 0; i < shareCount; ++i) {
+        auto& share = _primaryBuffers[i];
+        std::lock_guard lock(share.lock);
+        for (auto& [options, buffers] : share.byOptions) {
+            std::erase_if(buffers, [](const auto& buffer) { return buffer->_primary->isUnused(); });
+        }
+    }
+}
+
+std::uint64_t GantrelTellanDevice::sparseTileSizeInBytesForSparsePageSize(
+    std::uint64_t code) const {
+    switch (code) {
+        case TLQSparsePageSize256:
+            return 256 << 10;
+        case TLQSparsePageSize64:
+            return 64 << 10;
+        default:
+            return 16 << 10;
+    }
+}
+
+// ---- Events, fences, residency
+
+Ref<GantrelTellanEvent> GantrelTellanDevice::newEvent() { return make<GantrelTellanEvent>(); }
+Ref<GantrelTellanEvent> GantrelTellanDevice::newSharedEvent() { return make<GantrelTellanEvent>(); }
+Ref<GantrelTellanFence> GantrelTellanDevice::newFence() { return make<GantrelTellanFence>(this); }
+
+Ref<GantrelTellanResidencySet> GantrelTellanDevice::newResidencySetWithDescriptor(
+    TLQResidencySetDescriptor* descriptor, Ref<TLQError>* error) {
+    auto set = allocResidencySet();
+    if (set && set->initWithDevice(this, descriptor, {})) return set;
+    TLQSetError(error, "Quenroth", 1, "no residency set");
+    return nullptr;
+}
+
+// ---- What only the driver can make
+// clang-format off
+
+using Error = Ref<TLQError>*;
+
+Ref<_GantrelTellanTLQLateEvalEvent> GantrelTellanDevice::newLateEvalEvent() { return notSupported(__func__); }
+Ref<GantrelTellanResidencySet> GantrelTellanDevice::allocResidencySet() { return notSupported(__func__); }
+Ref<GantrelTellanBuffer> GantrelTellanDevice::newBufferWithLength(std::uint64_t, std::uint64_t) { return notSupported(__func__); }
+Ref<GantrelTellanBuffer> GantrelTellanDevice::newBufferWithLength(std::uint64_t, std::uint64_t, std::uint64_t) { return notSupported(__func__); }
+Ref<GantrelTellanBuffer> GantrelTellanDevice::newBufferWithBytes(const void*, std::uint64_t, std::uint64_t) { return notSupported(__func__); }
+Ref<GantrelTellanBuffer> GantrelTellanDevice::newBufferWithBytesNoCopy(void*, std::uint64_t, std::uint64_t, GantrelDeallocator) { return notSupported(__func__); }
+Ref<GantrelTellanBuffer> GantrelTellanDevice::newBufferWithPanesh(Panesh*) { return notSupported(__func__); }
+Ref<GantrelTellanBuffer> GantrelTellanDevice::newBufferWithDescriptor(TLQBufferDescriptor*) { return notSupported(__func__); }
+Ref<GantrelTellanTexture> GantrelTellanDevice::newTextureWithDescriptor(TLQTextureDescriptor*) { return notSupported(__func__); }
+Ref<GantrelTellanTexture> GantrelTellanDevice::newTextureWithDescriptor(TLQTextureDescriptor*, Panesh*, std::uint64_t) { return notSupported(__func__); }
+Ref<GantrelTellanTexture> GantrelTellanDevice::newTextureWithDescriptor(TLQTextureDescriptor*, Panesh*, std::uint64_t, std::uint64_t) { return notSupported(__func__); }
+Ref<GantrelTellanTexture> GantrelTellanDevice::newTextureWithBytesNoCopy(void*, std::uint64_t, TLQTextureDescriptor*, GantrelDeallocator) { return notSupported(__func__); }
+Ref<GantrelTellanTextureLayout> GantrelTellanDevice::newTextureLayoutWithDescriptor(TLQTextureDescriptor*, bool) { return notSupported(__func__); }
+platform::Dictionary GantrelTellanDevice::copyPaneshSharedTextureProperties(TLQTextureDescriptor*) { return notSupported(__func__); }
+Ref<_TLQHeap> GantrelTellanDevice::newHeapWithDescriptor(TLQHeapDescriptor*) { return notSupported(__func__); }
+TLQSizeAndAlign GantrelTellanDevice::heapBufferSizeAndAlignWithLength(std::uint64_t, std::uint64_t) { return notSupported(__func__); }
+TLQSizeAndAlign GantrelTellanDevice::heapTextureSizeAndAlignWithDescriptor(TLQTextureDescriptor*) { return notSupported(__func__); }
+TLQSize GantrelTellanDevice::tileSizeWithSparsePageSize(std::uint64_t, std::uint64_t, std::uint64_t, std::uint64_t) { return notSupported(__func__); }
+TLQSize GantrelTellanDevice::sparseTileSizeWithTextureType(std::uint64_t, std::uint64_t, std::uint64_t) { return notSupported(__func__); }
+TLQSize GantrelTellanDevice::sparseTileSizeWithTextureType(std::uint64_t, std::uint64_t, std::uint64_t, std::uint64_t) { return notSupported(__func__); }
+std::uint64_t GantrelTellanDevice::minimumTextureBufferAlignmentForPixelFormat(std::uint64_t) { return notSupported(__func__); }
+Ref<_TLQSamplerState> GantrelTellanDevice::newSamplerStateWithDescriptor(TLQSamplerDescriptor*) { return notSupported(__func__); }
+Ref<_TLQDepthStencilState> GantrelTellanDevice::newDepthStencilStateWithDescriptor(TLQDepthStencilDescriptor*) { return notSupported(__func__); }
+Ref<_TLQTextureViewPool> GantrelTellanDevice::newTextureViewPoolWithDescriptor(TLQTextureViewPoolDescriptor*, Error) { return notSupported(__func__); }
+Ref<GantrelTellanTensor> GantrelTellanDevice::newTensorWithDescriptor(TLQTensorDescriptor*, Error) { return notSupported(__func__); }
+Ref<GantrelTellanTensor> GantrelTellanDevice::newTensorWithBuffer(GantrelTellanBuffer*, TLQTensorDescriptor*, std::uint64_t, const TLQTensorExtents&, Error) { return notSupported(__func__); }
+TLQSizeAndAlign GantrelTellanDevice::tensorSizeAndAlignWithDescriptor(TLQTensorDescriptor*) { return notSupported(__func__); }
+Ref<GantrelTellanTensor> GantrelTellanDevice::tlqTensorFromGpuResourceID(std::uint64_t) { return notSupported(__func__); }
+std::uint64_t GantrelTellanDevice::resourcePatchingTypeForResourceType(std::uint64_t) { return notSupported(__func__); }
+void GantrelTellanDevice::reserveResourceIndicesForResourceType(std::uint64_t, const std::uint64_t*, std::uint64_t) { notSupported(__func__); }
+Ref<GantrelTellanCommandQueue> GantrelTellanDevice::newCommandQueue() { return notSupported(__func__); }
+Ref<GantrelTellanCommandQueue> GantrelTellanDevice::newCommandQueueWithDescriptor(TLQCommandQueueDescriptor*) { return notSupported(__func__); }
+Ref<GantrelTellan4CommandQueue> GantrelTellanDevice::newTLQ4CommandQueue() { return notSupported(__func__); }
+Ref<GantrelTellan4CommandQueue> GantrelTellanDevice::newTLQ4CommandQueueWithDescriptor(TLQCommandQueueDescriptor*, Error) { return notSupported(__func__); }
+Ref<GantrelTellan4CommandBuffer> GantrelTellanDevice::newCommandBuffer() { return notSupported(__func__); }
+Ref<GantrelTellan4CommandAllocator> GantrelTellanDevice::newCommandAllocator() { return notSupported(__func__); }
+Ref<GantrelTellan4CommandAllocator> GantrelTellanDevice::newCommandAllocatorWithDescriptor(TLQ4CommandAllocatorDescriptor*, Error) { return notSupported(__func__); }
+Ref<GantrelTellan4CommandAllocator> GantrelTellanDevice::newDevicePoolAliasedCommandAllocator() { return notSupported(__func__); }
+std::vector<Ref<TLQCounterSetInternal>> GantrelTellanDevice::counterSets() { return notSupported(__func__); }
+bool GantrelTellanDevice::supportsCounterSampling(std::uint64_t) { return notSupported(__func__); }
+platform::Dictionary GantrelTellanDevice::counterSampleBufferLimits() { return notSupported(__func__); }
+Ref<TLQCounterSampleBuffer> GantrelTellanDevice::newCounterSampleBufferWithDescriptor(TLQCounterSampleBufferDescriptor*, Error) { return notSupported(__func__); }
+Ref<TLQCounterSampleBuffer> GantrelTellanDevice::newCounterSampleBufferWithLength(std::uint64_t, const std::string&, Error) { return notSupported(__func__); }
+Ref<TLQCounterHeap> GantrelTellanDevice::newCounterHeapWithDescriptor(TLQCounterHeapDescriptor*, Error) { return notSupported(__func__); }
+std::uint64_t GantrelTellanDevice::sizeOfCounterHeapEntry(std::uint64_t) { return notSupported(__func__); }
+std::uint64_t GantrelTellanDevice::queryTimestampFrequency() { return notSupported(__func__); }
+void GantrelTellanDevice::sampleTimestamps(std::uint64_t*, std::uint64_t*) { notSupported(__func__); }
+bool GantrelTellanDevice::mapShaderSampleBufferWithBuffer(GantrelTellanBuffer*, std::uint64_t, std::uint64_t) { return notSupported(__func__); }
+void GantrelTellanDevice::unmapShaderSampleBuffer() { notSupported(__func__); }
+bool GantrelTellanDevice::isShaderSampleBufferMapped() { return notSupported(__func__); }
+Ref<TLQResourceGroup> GantrelTellanDevice::newResourceGroupFromResources(GantrelTellanResource* const*, std::uint64_t) { return notSupported(__func__); }
+Ref<TLQDeadlineProfile> GantrelTellanDevice::newProfileWithExecutionSize(std::uint64_t) { return notSupported(__func__); }
+Ref<TLQPerformanceStateAssertion> GantrelTellanDevice::newPerformanceStateAssertion(std::uint64_t, Error) { return notSupported(__func__); }
+std::uint64_t GantrelTellanDevice::currentPerformanceState() { return notSupported(__func__); }
+bool GantrelTellanDevice::enableConsistentPerfState(std::uint64_t) { return notSupported(__func__); }
+bool GantrelTellanDevice::disableConsistentPerfState() { return notSupported(__func__); }
+platform::Dictionary GantrelTellanDevice::getConsistentPerfStateInfoAndReset(bool) { return notSupported(__func__); }
+platform::Dictionary GantrelTellanDevice::getConsistentPerfStateMappingTable() { return notSupported(__func__); }
+TLQCompiler* GantrelTellanDevice::compiler() { return notSupported(__func__); }
+platform::Data* GantrelTellanDevice::indirectArgumentBufferDecodingData() { return notSupported(__func__); }
+const TLQTargetDeviceInfo* GantrelTellanDevice::targetDeviceInfo() { return notSupported(__func__); }
+Ref<TLQTargetDeviceArchitecture> GantrelTellanDevice::targetDeviceArchitecture() { return notSupported(__func__); }
+Ref<TLQArchitecture> GantrelTellanDevice::architecture() { return notSupported(__func__); }
+Ref<TLQArchitecture> GantrelTellanDevice::getMostCompatibleArchitecture(const std::vector<Ref<TLQArchitecture>>&) { return notSupported(__func__); }
+bool GantrelTellanDevice::isVendorSliceCompatibleWithDeploymentTarget(std::uint32_t, std::uint32_t, std::uint32_t, std::uint32_t) { return notSupported(__func__); }
+
+// clang-format on
+
+// ---- The way in
+
+Ref<GantrelTellanDevice> TLQCreateDevice(const std::string& bundlePath,
+                                         const std::string& className) {
+    if (!platform::loadBundle(bundlePath)) return nullptr;
+    return platform::cast<GantrelTellanDevice>(platform::makeRegistered(className, 1));
+}

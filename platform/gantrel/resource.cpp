@@ -1,0 +1,557 @@
+#include "platform/gantrel/resource.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "driver/hardware/kernel_records.h"
+#include "platform/gantrel/device.h"
+
+using platform::make;
+
+namespace {
+
+/// Whether resources made with these options have a CPU address.
+bool isMappedForCPU(std::uint64_t options) {
+    if (options & TLQResourceOptionsNoCPUMapping) return false;
+    if (options & TLQResourceOptionsMapForCPU) return true;
+    return TLQResourceOptionsStorageMode(options) < TLQStorageModePrivate;
+}
+
+platform::gpu::Zone zoneOf(const GantrelResourceArgs& args) {
+    return args.executable ? platform::gpu::Zone::low : platform::gpu::Zone::general;
+}
+
+}  // namespace
+
+// ---- Resources
+
+GantrelLivingResources::List& GantrelLivingResources::listOf(
+    const GantrelTellanResource* resource) {
+    return _lists[reinterpret_cast<std::uintptr_t>(resource) / 256 % _lists.size()];
+}
+
+void GantrelLivingResources::add(GantrelTellanResource* resource) {
+    auto& list = listOf(resource);
+    std::lock_guard lock(list.lock);
+    resource->_nextLiving = list.first;
+    if (list.first) list.first->_previousLiving = resource;
+    list.first = resource;
+}
+
+void GantrelLivingResources::remove(GantrelTellanResource* resource) {
+    auto& list = listOf(resource);
+    std::lock_guard lock(list.lock);
+    auto *previous = resource->_previousLiving, *next = resource->_nextLiving;
+    (previous ? previous->_nextLiving : list.first) = next;
+    if (next) next->_previousLiving = previous;
+}
+
+std::vector<Ref<GantrelTellanResource>> GantrelLivingResources::all() const {
+    std::vector<Ref<GantrelTellanResource>> resources;
+    for (const auto& list : _lists) {
+        std::lock_guard lock(list.lock);
+        for (auto* resource = list.first; resource; resource = resource->_nextLiving) {
+            // One whose last release has begun waits for this lock in its destructor.
+            if (!resource->retainIfAlive()) continue;
+            resources.push_back(Ref<GantrelTellanResource>::adopt(resource));
+        }
+    }
+    return resources;
+}
+
+bool GantrelTellanResource::initWithDevice(GantrelTellanDevice* device, std::uint64_t options,
+                                           const GantrelResourceArgs& args) {
+    return adoptMemory(device, GantrelAllocate(args.length, platform::gpu::Zone::low), options);
+}
+
+GantrelTellanResource::~GantrelTellanResource() {
+    if (_living) _living->remove(this);
+}
+
+bool GantrelTellanResource::adoptMemory(GantrelTellanDevice* device, Ref<GantrelMemory> memory,
+                                        std::uint64_t options) {
+    if (!memory) return false;
+    _memory = std::move(memory);
+    _options = options;
+    fillRecord(device, 0);
+    return true;
+}
+
+void GantrelTellanResource::adoptNothing(GantrelTellanDevice* device, std::uint64_t options) {
+    _options = options;
+    fillRecord(device, 0);
+}
+
+bool GantrelTellanResource::shareMemory(GantrelTellanResource* resource, std::uint64_t offset,
+                                        std::uint64_t length) {
+    if (!resource || !resource->_memory) return false;
+    const auto start = resource->gpuAddress() - resource->_memory->gpuAddress + offset;
+    if (start > resource->_memory->size || length > resource->_memory->size - start) return false;
+    _memory = resource->_memory;
+    _options = resource->_options;
+    fillRecord(resource->device(), start);
+    return true;
+}
+
+void GantrelTellanResource::fillRecord(GantrelTellanDevice* device, std::uint64_t offset) {
+    _res.device = device;
+    if (_memory) {
+        _res.baseAddress = _memory->gpuAddress + offset;
+        _res.virtualAddress = isMappedForCPU(_options) ? _memory->cpu + offset : nullptr;
+        _res.info.allocation.set<GantrelAllocationLength::Length>(_memory->allocationSize);
+        _res.info.resourceID = _memory->resourceID;
+    }
+    if (!device || _living) return;
+    _res.globalID = device->nextTraceObjectID() << 32 | _res.info.resourceID;
+    _living = device->_livingResources;
+    _living->add(this);
+}
+
+void GantrelTellanResource::keepDevice() { _keptDevice = _res.device; }
+
+std::uint64_t GantrelTellanResource::setPurgeableState(std::uint64_t state) {
+    const auto old = _purgeableState;
+    if (state != TLQPurgeableStateKeepCurrent) _purgeableState = state;
+    return old;
+}
+
+void GantrelTellanResource::emitResourceInfoTraceEvent() {
+    if (_emitter) _emitter->emitResourceInfoTraceEvent();
+}
+
+// ---- Buffers
+
+GantrelTellanBuffer::~GantrelTellanBuffer() = default;
+
+bool GantrelTellanBuffer::finish(GantrelTellanDevice* device, Ref<GantrelMemory> memory,
+                                 std::uint64_t length, std::uint64_t options) {
+    if (!adoptMemory(device, std::move(memory), options)) return false;
+    _length = length;
+    initResourceGroupUsage();
+    return true;
+}
+
+bool GantrelTellanBuffer::initAsPrimary(GantrelTellanDevice* device, std::uint64_t options) {
+    _primary = GantrelPrimaryMemory::make();
+    if (!_primary || !adoptMemory(device, _primary->memory, options)) return false;
+    _length = GantrelPrimaryMemory::size;
+    return true;
+}
+
+bool GantrelTellanBuffer::initWithPrimaryBuffer(GantrelTellanBuffer* primary, std::uint16_t,
+                                                std::uint16_t, std::uint64_t bufferOffset,
+                                                std::uint64_t length, const GantrelResourceArgs&,
+                                                std::uint64_t) {
+    _keeper = primary;
+    return finish(primary->device(), primary->ownPiece(bufferOffset, length), length,
+                  primary->resourceOptions());
+}
+
+bool GantrelTellanBuffer::initWithDevice(GantrelTellanDevice* device, void* pointer,
+                                         std::uint64_t length, std::uint64_t, std::uint64_t options,
+                                         std::uint64_t sysMemSize, std::uint64_t gpuAddress,
+                                         std::uint64_t, const GantrelResourceArgs& args,
+                                         GantrelDeallocator deallocator) {
+    auto memory = pointer ? GantrelAdopt(pointer, length, std::move(deallocator))
+                          : GantrelAllocate(std::max(sysMemSize, length), zoneOf(args), gpuAddress);
+    return finish(device, std::move(memory), length, options);
+}
+
+bool GantrelTellanBuffer::initWithDevice(GantrelTellanDevice* device, void* pointer,
+                                         std::uint64_t length, std::uint64_t options,
+                                         std::uint64_t sysMemSize, std::uint64_t,
+                                         const GantrelResourceArgs& args,
+                                         GantrelDeallocator deallocator) {
+    return initWithDevice(device, pointer, length, 1, options, sysMemSize, 0, 0, args,
+                          std::move(deallocator));
+}
+
+bool GantrelTellanBuffer::initWithDevice(GantrelTellanDevice* device, void*, std::uint64_t length,
+                                         std::uint64_t, std::uint64_t options, std::uint64_t,
+                                         std::uint64_t, std::uint64_t,
+                                         std::uint64_t placementSparsePageSize, std::uint64_t,
+                                         const GantrelResourceArgs&, GantrelDeallocator) {
+    _sparsePageSize = placementSparsePageSize;
+    return finish(device, GantrelReserve(length), length, options);
+}
+
+bool GantrelTellanBuffer::initWithDevice(GantrelTellanDevice* device, Panesh* panesh, std::uint64_t,
+                                         const GantrelResourceArgs&) {
+    if (!panesh) return false;
+    _keeper = panesh;
+    _panesh = panesh;
+    _res.info.surface = panesh;
+    const auto memory = GantrelSurfaceMemory(panesh);
+    return finish(device, memory, memory ? memory->size : 0, TLQResourceOptionsStorageModeShared);
+}
+
+bool GantrelTellanBuffer::initWithDevice(GantrelTellanDevice* device, const TLQ4BufferRange*,
+                                         std::uint64_t, std::uint64_t length, std::uint64_t options,
+                                         std::uint64_t gpuAddress,
+                                         const GantrelResourceArgs& args) {
+    return finish(device, GantrelAllocate(length, zoneOf(args), gpuAddress), length, options);
+}
+
+bool GantrelTellanBuffer::initWithHeap(GantrelTellanHeap* heap, GantrelTellanResource* resource,
+                                       std::uint64_t offset, std::uint64_t length, std::uint64_t) {
+    if (!shareMemory(resource, 0, length)) return false;
+    _heap = heap;
+    _keeper = resource;
+    _res.heapPlacement = offset + 1;
+    _length = length;
+    initResourceGroupUsage();
+    return true;
+}
+
+std::uint64_t GantrelTellanBuffer::parentGPUAddress() const {
+    const auto* primary = dynamic_cast<GantrelTellanBuffer*>(_keeper.get());
+    return primary ? primary->gpuAddress() : 0;
+}
+
+std::uint64_t GantrelTellanBuffer::parentGPUSize() const {
+    const auto* primary = dynamic_cast<GantrelTellanBuffer*>(_keeper.get());
+    return primary ? primary->length() : 0;
+}
+
+Ref<GantrelTellanTexture> GantrelTellanBuffer::newTextureWithDescriptor(TLQTextureDescriptor*,
+                                                                        std::uint64_t,
+                                                                        std::uint64_t) {
+    return notSupported(__func__);
+}
+Ref<GantrelTellanTensor> GantrelTellanBuffer::newTensorWithDescriptor(TLQTensorDescriptor*,
+                                                                      std::uint64_t,
+                                                                      Ref<TLQError>*) {
+    return notSupported(__func__);
+}
+
+// ---- Heaps
+
+bool _TLQHeap::initWithType(std::uint64_t type, std::uint64_t options) {
+    _type = type;
+    _options = options;
+    return true;
+}
+
+std::uint64_t _TLQHeap::maxAvailableSizeWithAlignment(std::uint64_t) const {
+    return notSupported(__func__);
+}
+std::uint64_t _TLQHeap::setPurgeableState(std::uint64_t) { return notSupported(__func__); }
+Ref<GantrelTellanBuffer> _TLQHeap::newBufferWithLength(std::uint64_t, std::uint64_t) {
+    return notSupported(__func__);
+}
+Ref<GantrelTellanBuffer> _TLQHeap::newBufferWithLength(std::uint64_t, std::uint64_t,
+                                                       std::uint64_t) {
+    return notSupported(__func__);
+}
+Ref<GantrelTellanBuffer> _TLQHeap::newBufferWithDescriptor(TLQBufferDescriptor*) {
+    return notSupported(__func__);
+}
+Ref<GantrelTellanBuffer> _TLQHeap::newBufferWithDescriptor(TLQBufferDescriptor*, std::uint64_t) {
+    return notSupported(__func__);
+}
+Ref<GantrelTellanTexture> _TLQHeap::newTextureWithDescriptor(TLQTextureDescriptor*) {
+    return notSupported(__func__);
+}
+Ref<GantrelTellanTexture> _TLQHeap::newTextureWithDescriptor(TLQTextureDescriptor*, std::uint64_t) {
+    return notSupported(__func__);
+}
+
+bool GantrelTellanHeap::initWithDevice(GantrelTellanDevice* device, std::uint64_t size,
+                                       std::uint64_t options, const GantrelResourceArgs& args,
+                                       TLQHeapDescriptor* descriptor) {
+    if (!initWithType(descriptor ? descriptor->type : TLQHeapTypeAutomatic, options)) return false;
+    auto block = make<GantrelHeapBlock>();
+    if (!block->initWithMemory(
+            device, GantrelAllocate(size, platform::gpu::Zone::general, args.pinnedAddress),
+            options)) {
+        return false;
+    }
+    _resource = std::move(block);
+    _size = size;
+    _free = GantrelFreeRuns(size);
+    return true;
+}
+
+/// A run of a heap that goes back to it; in a placement heap it belongs to nobody.
+class GantrelHeapPiece final : public GantrelTellanResource {
+public:
+    GantrelHeapPiece(GantrelTellanHeap* heap, std::uint64_t offset, std::uint64_t length)
+        : _owner(heap), _offset(offset), _length(length) {}
+    bool init() { return shareMemory(_owner->_resource.get(), _offset, _length); }
+
+private:
+    ~GantrelHeapPiece() override {
+        if (_owner->type() == TLQHeapTypePlacement) return;
+        std::lock_guard lock(_owner->_lock);
+        _owner->_free.giveBack(_offset, _length);
+        _owner->_used -= _length;
+    }
+
+    const Ref<GantrelTellanHeap> _owner;
+    const std::uint64_t _offset, _length;
+};
+
+Ref<GantrelTellanResource> GantrelTellanHeap::newSubResourceWithLength(std::uint64_t length,
+                                                                       std::uint64_t alignment,
+                                                                       std::uint64_t,
+                                                                       std::uint64_t& offset) {
+    {
+        std::lock_guard lock(_lock);
+        offset = _free.take(length, alignment);
+        if (offset == GantrelFreeRuns::none) return nullptr;
+        _used += length;
+    }
+    auto piece = make<GantrelHeapPiece>(this, offset, length);
+    return piece->init() ? piece : nullptr;
+}
+
+Ref<GantrelTellanResource> GantrelTellanHeap::newSubResourceAtOffset(std::uint64_t offset,
+                                                                     std::uint64_t length,
+                                                                     std::uint64_t alignment,
+                                                                     std::uint64_t) {
+    if (offset > _size || length > _size - offset || (alignment && offset % alignment)) {
+        return nullptr;
+    }
+    auto piece = make<GantrelHeapPiece>(this, offset, length);
+    return piece->init() ? piece : nullptr;
+}
+
+std::uint64_t GantrelTellanHeap::usedSize() const {
+    std::lock_guard lock(_lock);
+    return _type == TLQHeapTypePlacement ? _size : _used;
+}
+
+std::uint64_t GantrelTellanHeap::maxAvailableSizeWithAlignment(std::uint64_t alignment) const {
+    std::lock_guard lock(_lock);
+    return _free.longest(alignment);
+}
+
+std::uint64_t GantrelTellanHeap::setPurgeableState(std::uint64_t state) {
+    return _resource->setPurgeableState(state);
+}
+
+// ---- Residency sets
+
+bool GantrelTellanResidencySet::initWithDevice(GantrelTellanDevice* device,
+                                               TLQResidencySetDescriptor* descriptor,
+                                               const GantrelResourceArgs&) {
+    _device = device;
+    if (descriptor) _label = descriptor->label;
+    return device != nullptr;
+}
+
+void GantrelTellanResidencySet::addAllocation(_TLQAllocation* allocation) {
+    std::lock_guard lock(_lock);
+    std::erase(_removed, allocation);
+    if (_members.insert(allocation).second) _added.push_back(allocation);
+}
+
+void GantrelTellanResidencySet::removeAllocation(_TLQAllocation* allocation) {
+    std::lock_guard lock(_lock);
+    if (_members.erase(allocation) && std::erase(_added, allocation) == 0) {
+        _removed.push_back(allocation);
+    }
+}
+
+void GantrelTellanResidencySet::commit() {
+    std::lock_guard commit(_commitLock);
+    Allocations added, removed;
+    {
+        std::lock_guard lock(_lock);
+        added.swap(_added);
+        removed.swap(_removed);
+    }
+    if (added.empty() && removed.empty()) return;
+    const auto plain = [](const Allocations& allocations) {
+        std::vector<_TLQAllocation*> pointers;
+        for (const auto& allocation : allocations) pointers.push_back(allocation.get());
+        return pointers;
+    };
+    const auto more = plain(added), fewer = plain(removed);
+    if (!_commitAddedAllocations(more.data(), more.size(), fewer.data(), fewer.size())) {
+        TLQReportFailure(0, "-[_TLQResidencySet commit]", "the group was not updated");
+    }
+}
+
+bool GantrelTellanResidencySet::_commitAddedAllocations(_TLQAllocation* const*, std::uint64_t,
+                                                        _TLQAllocation* const*, std::uint64_t) {
+    return notSupported(__func__);
+}
+
+GantrelResourceInfo GantrelTellanResidencySet::residencyInfo() const {
+    GantrelResourceInfo info;
+    info.resourceID = _groupRef.group->resourceID();
+    return info;
+}
+
+std::int32_t GantrelResourceGroupUpdateResources(const GantrelResourceGroup& group,
+                                                 std::uint64_t addedCount,
+                                                 const std::uint32_t* added,
+                                                 std::uint64_t removedCount,
+                                                 const std::uint64_t* removed) {
+    group.group->update({added, addedCount}, {removed, removedCount});
+    return 0;
+}
+
+// ---- Pools of blocks
+
+bool GantrelTellanResourcePool::initWithDevice(GantrelTellanDevice* device,
+                                               const GantrelResourceArgs& args,
+                                               std::uint64_t options) {
+    _device = device;
+    _args = args;
+    _options = options;
+    return device != nullptr;
+}
+
+GantrelResourceArgs GantrelTellanResourcePool::resourceArgs() const {
+    std::lock_guard lock(_lock);
+    return _args;
+}
+
+void GantrelTellanResourcePool::setResourceArgs(const GantrelResourceArgs& args) {
+    std::lock_guard lock(_lock);
+    _args = args;
+    std::erase_if(_kept, [&](const auto& block) { return block->resourceSize() < args.length; });
+}
+
+Ref<GantrelTellanResource> GantrelTellanResourcePool::takeBlock() {
+    GantrelResourceArgs args;
+    {
+        std::lock_guard lock(_lock);
+        if (!_kept.empty()) {
+            auto block = std::move(_kept.back());
+            _kept.pop_back();
+            return block;
+        }
+        args = _args;
+    }
+    auto block = make<GantrelHeapBlock>();
+    const auto memory = GantrelAllocate(args.length, zoneOf(args));
+    return block->initWithMemory(_device, memory, _options | TLQResourceOptionsMapForCPU) ? block
+                                                                                          : nullptr;
+}
+
+void GantrelTellanResourcePool::giveBack(Ref<GantrelTellanResource> block,
+                                         std::uint64_t usedBytes) {
+    const auto size = block->resourceSize();
+    std::memset(block->virtualAddress(), 0, std::min(usedBytes, size));
+    std::lock_guard lock(_lock);
+    if (size >= _args.length) _kept.push_back(std::move(block));
+}
+
+void GantrelTellanResourcePool::freeUnusedBlocks() {
+    std::vector<Ref<GantrelTellanResource>> blocks;
+    std::lock_guard lock(_lock);
+    blocks.swap(_kept);
+}
+
+// ---- Tensors and function tables
+
+bool GantrelTellanTensor::initWithBuffer(GantrelTellanBuffer* buffer) {
+    _keeper = buffer;
+    return buffer && shareMemory(buffer, 0, buffer->length());
+}
+
+void GantrelTellanTensor::replaceSliceOrigin(const TLQTensorExtents&, const TLQTensorExtents&,
+                                             const void*, const TLQTensorExtents&) {
+    notSupported(__func__);
+}
+void GantrelTellanTensor::replaceSlice(const TLQTensorSlice&, const void*,
+                                       const TLQTensorExtents&) {
+    notSupported(__func__);
+}
+void GantrelTellanTensor::getBytes(void*, const TLQTensorExtents&, const TLQTensorExtents&,
+                                   const TLQTensorExtents&) {
+    notSupported(__func__);
+}
+void GantrelTellanTensor::getBytes(void*, const TLQTensorExtents&, const TLQTensorSlice&) {
+    notSupported(__func__);
+}
+
+void GantrelTellanVisibleFunctionTable::setFunction(_TLQFunctionHandle*, std::uint64_t) {
+    notSupported(__func__);
+}
+void GantrelTellanVisibleFunctionTable::setFunctions(_TLQFunctionHandle* const*, TLQRange) {
+    notSupported(__func__);
+}
+void GantrelTellanVisibleFunctionTable::setBuffer(GantrelTellanBuffer*, std::uint64_t,
+                                                  std::uint64_t) {
+    notSupported(__func__);
+}
+void GantrelTellanVisibleFunctionTable::setBuffers(GantrelTellanBuffer* const*,
+                                                   const std::uint64_t*, TLQRange) {
+    notSupported(__func__);
+}
+void GantrelTellanVisibleFunctionTable::setVisibleFunctionTable(GantrelTellanVisibleFunctionTable*,
+                                                                std::uint64_t) {
+    notSupported(__func__);
+}
+void GantrelTellanVisibleFunctionTable::setVisibleFunctionTables(
+    GantrelTellanVisibleFunctionTable* const*, TLQRange) {
+    notSupported(__func__);
+}
+void GantrelTellanVisibleFunctionTable::setValue(std::uint32_t, std::uint64_t) {
+    notSupported(__func__);
+}
+void GantrelTellanVisibleFunctionTable::setValue(std::uint32_t, TLQRange) {
+    notSupported(__func__);
+}
+std::uint64_t GantrelTellanVisibleFunctionTable::bufferAddressAtIndex(std::uint64_t) const {
+    return notSupported(__func__);
+}
+
+bool GantrelTellanIntersectionFunctionTable::initWithVisibleFunctionTable(
+    GantrelTellanVisibleFunctionTable* table) {
+    _table = table;
+    return table && shareMemory(table, 0, table->length());
+}
+
+// ---- Fences and events
+
+std::uint16_t GantrelFenceIndices::take() {
+    std::lock_guard lock(_lock);
+    const auto free = std::find(_used.begin(), _used.end(), false);
+    const auto index = free - _used.begin();
+    if (free == _used.end()) _used.push_back(true);
+    _used[index] = true;
+    return std::uint16_t(index);
+}
+
+void GantrelFenceIndices::giveBack(std::uint16_t index) {
+    std::lock_guard lock(_lock);
+    _used[index] = false;
+}
+
+GantrelTellanFence::GantrelTellanFence(GantrelTellanDevice* device)
+    : _indices(device->_fenceIndices), _fenceIndex(_indices->take()) {}
+
+GantrelTellanFence::~GantrelTellanFence() { _indices->giveBack(_fenceIndex); }
+
+bool GantrelTellanEvent::waitUntilSignaledValue(std::uint64_t value, std::uint64_t timeoutMS) {
+    constexpr std::uint64_t longest = platform::gpu::Event::noTimeout;
+    return _event->wait(value, std::uint32_t(std::min(timeoutMS, longest)));
+}
+
+std::uint32_t GantrelTellanEvent::_encodeGantrelKernelWaitEventCommandArgs(
+    GantrelKernelCommandSignalOrWaitEventArgs* record, std::uint64_t value, std::uint32_t timeout) {
+    *record = {_event->name(), timeout, value};
+    return std::uint32_t(Zarn::KernelCommand::waitEvent);
+}
+
+std::uint32_t GantrelTellanEvent::_encodeGantrelKernelSignalEventCommandArgs(
+    GantrelKernelCommandSignalOrWaitEventArgs* record, std::uint64_t value) {
+    *record = {_event->name(), 0, value};
+    return std::uint32_t(Zarn::KernelCommand::signalEvent);
+}
+
+std::uint32_t GantrelTellanEvent::_encodeGantrelKernelSignalEventAgentCommandArgs(
+    GantrelKernelCommandSignalOrWaitEventArgs* record, std::uint64_t value, std::uint64_t) {
+    *record = {_event->name(), 0, value};
+    return std::uint32_t(Zarn::KernelCommand::signalEventAgents);
+}
+
+bool _GantrelTellanTLQLateEvalEvent::initWithDevice(GantrelTellanDevice* device) {
+    _eventName = eventPort();
+    return device != nullptr;
+}
