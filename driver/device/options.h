@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
 
 #include "driver/hardware/word.h"
 
@@ -74,9 +75,22 @@ struct KernelOptions : Word<KernelOptions, std::uint16_t> {
                              NoOutOfBoundsFault, RelaxedStoreTimeout>;
 };
 
+/// The same for every device of the process.
+struct ProcessOptions {
+    DeviceOptions device;
+    KernelOptions kernel;
+    ShaderBufferBounds bounds;
+    std::string compatibilityName;  ///< "VENDOR …": what devices call themselves; empty: their name
+};
+
+/// Gathered when the first device is made.
+const ProcessOptions& processOptions();
+/// Reads everything anew. Only `processOptions` and tests call it.
+ProcessOptions gatherDeviceOptions();
+
 /// Reads an environment variable as a number, decimal or with "0x". Anything else is reported and
-/// counts as unset.
-bool findEnvVarNum(const char* name, std::uint64_t& value, std::uint64_t fallback = 0);
+/// counts as unset: false, and a value of 0.
+bool findEnvVarNum(const char* name, std::uint64_t& value);
 /// The same for a switch, "0" or "1"; `fallback` when unset or reported.
 void findEnvVarNum(const char* name, bool& value, bool fallback);
 

@@ -1,0 +1,65 @@
+/// The runtime device: what the host holds and calls. It owns the implementation device and
+/// forwards to it. Its methods are defined beside what they belong to; each group below names the
+/// source file.
+#pragma once
+
+#include <memory>
+#include <string>
+
+#include "platform/gantrel/device.h"
+
+namespace Zarn {
+class Device;
+}
+
+class ZarnFenworFamilyDevice : public GantrelTellanDevice {
+public:
+    ZarnFenworFamilyDevice();
+
+    /// Connects to the GPU behind the port. After `false` the object is only good for release.
+    bool initWithAcceleratorPort(std::uint32_t port, std::uint32_t simultaneousInstances);
+
+    Zarn::Device* impl() const { return _impl.get(); }
+
+    // ---- fenwor_device.cpp
+
+    std::string name() const override;
+    std::string vendorName() const override;
+    std::string familyName() const override;
+
+    // ---- capabilities.cpp
+
+#define QUERY(type, name) type name() const override;
+#include "platform/gantrel/device_queries.def"
+#undef QUERY
+    bool supportsPrimitiveType(std::uint64_t type) const override;
+    bool supportsVertexAmplificationCount(std::uint64_t count) const override;
+    bool supportsSampleCount(std::uint64_t count) const override;
+    bool supportsTextureWriteRoundingMode(std::uint64_t mode) const override;
+    bool shaderDebugInfoCaching() const override;
+    void setShaderDebugInfoCaching(bool caching) override;
+
+    // ---- architecture.cpp
+
+    const TLQTargetDeviceInfo* targetDeviceInfo() override;
+    Ref<TLQTargetDeviceArchitecture> targetDeviceArchitecture() override;
+    Ref<TLQArchitecture> architecture() override;
+    Ref<TLQArchitecture> getMostCompatibleArchitecture(
+        const std::vector<Ref<TLQArchitecture>>& architectures) override;
+    bool isVendorSliceCompatibleWithDeploymentTarget(std::uint32_t target, std::uint32_t platform,
+                                                     std::uint32_t sdkVersion,
+                                                     std::uint32_t compilerPluginVersion) override;
+
+protected:
+    ~ZarnFenworFamilyDevice() override;
+
+private:
+    std::unique_ptr<Zarn::Device> _impl;
+};
+
+/// The principal class of the bundle: the host makes the device through it.
+class ZarnFenworDevice final : public ZarnFenworFamilyDevice {
+public:
+    bool initWithAcceleratorPort(std::uint32_t port);
+    bool supportsPrimitiveType(std::uint64_t type) const override;
+};

@@ -1,0 +1,17 @@
+/// The sample host: loads the driver's bundle as a graphics runtime would, and tells in a page what
+/// came of it.
+#include <cstdio>
+
+#include "host/tour.h"
+#include "platform/runtime/bundle.h"
+
+int main(int argc, char** argv) {
+    const std::string bundle = argc > 1 ? argv[1] : host::bundleBesideProgram(argv[0]);
+    const auto device = TLQCreateDevice(bundle);
+    if (!device) {
+        std::fprintf(stderr, "No device from %s\n", bundle.c_str());
+        return 1;
+    }
+    host::showDevice(*device);
+    return 0;
+}
