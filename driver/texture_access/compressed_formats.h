@@ -1,0 +1,39 @@
+/// How the macroblocks of a texture are coded: from its pixel format, memory order and compression
+/// settings to one of the codec's combinations.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+#include "driver/codec/codec.h"
+#include "driver/texture_access/texture_description.h"
+
+namespace Zarn {
+
+/// What CPU writes do with a texture's macroblocks.
+enum class CompressionCodecConfig : std::uint8_t {
+    compress,
+    threeQuarters,  ///< footprints: subblocks that exceed their share are lost
+    fiveEighths,
+    half,
+    storeRaw,
+};
+
+CompressionCodecConfig getCompressionCodecConfig(ZarnTextureCompressionSettings settings);
+
+/// The arguments of `codecFor`.
+struct MacroblockCoding {
+    HalvaneCompressionGen2::PixelFormat format;
+    std::uint8_t samples;
+    std::uint8_t codecSetting;
+    HalvaneCompressionGen2::SubblockOrder order;
+    std::uint8_t footprint;
+
+    friend constexpr bool operator==(const MacroblockCoding&, const MacroblockCoding&) = default;
+};
+
+/// Nothing for a texture that the CPU cannot access: its format, sample count or footprint has no
+/// codec in its memory order.
+std::optional<MacroblockCoding> macroblockCoding(const TextureDescription& texture);
+
+}  // namespace Zarn
