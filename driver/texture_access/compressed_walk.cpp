@@ -1,0 +1,217 @@
+#include "driver/texture_access/compressed_walk.h"
+
+#include <algorithm>
+#include <array>
+#include <atomic>
+#include <cstring>
+#include <functional>
+#include <thread>
+#include <utility>
+
+#include "driver/common/bits.h"
+#include "driver/texture_access/macroblock_copy.h"
+#include "driver/texture_access/macroblock_layout.h"
+#include "platform/panesh/panesh.h"
+#include "platform/runtime/work_queue.h"
+
+namespace Zarn {
+namespace {
+
+using HalvaneCompressionGen2::Codec;
+
+/// Regions of so many whole macroblocks are shared out to several threads, in runs of `kShare`.
+constexpr std::uint64_t kWorthSharing = 1024;
+constexpr std::uint32_t kShare = 32;
+
+/// Reading single bytes of uncached memory is slow: macroblocks there are copied as a whole.
+bool isUncached(Panesh* surface) {
+    const auto mode = surface ? PaneshGetCacheMode(surface) & 0xF00 : 0;
+    return mode == 0x100 || mode >= 0x600;
+}
+
+/// A run of columns or rows of macroblocks.
+struct Span {
+    std::uint32_t begin, end;
+
+    std::uint32_t size() const { return end - begin; }
+    bool contains(std::uint32_t index) const { return begin <= index && index < end; }
+};
+
+/// Calls `work` for 0 to `count` - 1, on this thread and on those of the queue.
+void shareOut(platform::WorkQueue& queue, std::uint32_t count,
+              const std::function<void(std::uint32_t)>& work) {
+    static const unsigned processors = std::max(std::thread::hardware_concurrency(), 1u);
+    std::atomic<std::uint32_t> next = 0;
+    const auto workOn = [&] {
+        for (std::uint32_t i; (i = next.fetch_add(1)) < count;) work(i);
+    };
+    const auto helpers = platform::make<platform::WorkGroup>();
+    for (unsigned i = 1; i < std::min(processors, count); ++i) {
+        helpers->enter();
+        queue.async([&workOn, helpers] {
+            workOn();
+            helpers->leave();
+        });
+    }
+    workOn();
+    helpers->wait();
+}
+
+/// Copies a rectangle of one level, macroblock by macroblock.
+class RegionWalk {
+public:
+    /// Where the level of one slice lies, and the client's first row for it.
+    struct Slice {
+        std::uint8_t *data, *metadata, *client;
+    };
+
+    RegionWalk(const TextureDescription& texture, const LevelMemory& level,
+               const TextureRegion& region, std::uint64_t clientPitch, CopyDirection direction,
+               const MacroblockCoding& coding, const Codec& codec)
+        : _texture(texture),
+          _region(region),
+          _clientPitch(clientPitch),
+          _direction(direction),
+          _macroblock(macroblockShape(coding.samples, coding.order)),
+          _levelWidth(std::max(texture.width >> level.level, 1u)),
+          _levelHeight(std::max(texture.height >> level.level, 1u)),
+          _copier(coding, codec),
+          _layout(macroblockLayout(texture, level, coding, _copier.slotBytes())),
+          _staged(isUncached(texture.surface) || _layout.slotBytes < _copier.slotBytes()) {}
+
+    void copy(const Slice& slice) const;
+
+private:
+    void copyRow(const Slice& slice, Span columns, std::uint32_t row) const;
+    void copyInTurn(const MacroblockPart& part) const;
+    void copyMacroblock(const MacroblockPart& part) const {
+        _staged ? copyStaged(part) : code(part);
+    }
+    void copyStaged(MacroblockPart part) const;
+    void code(const MacroblockPart& part) const {
+        _direction == CopyDirection::read ? _copier.read(part) : _copier.write(part);
+    }
+
+    const TextureDescription& _texture;
+    const TextureRegion& _region;
+    std::uint64_t _clientPitch;
+    CopyDirection _direction;
+    TileShape _macroblock;
+    std::uint32_t _levelWidth, _levelHeight;
+    MacroblockCopier _copier;
+    MacroblockLayout _layout;
+    bool _staged;
+};
+
+/// The macroblocks that `size` pixels from `first` on touch.
+Span touched(std::uint32_t first, std::uint32_t size, unsigned log2Macroblock) {
+    return {first >> log2Macroblock, ((first + size - 1) >> log2Macroblock) + 1};
+}
+
+/// Those among them of which no pixel inside the level is missed.
+Span covered(std::uint32_t first, std::uint32_t size, unsigned log2Macroblock,
+             std::uint32_t levelSize) {
+    const std::uint32_t last = first + size, round = (1u << log2Macroblock) - 1;
+    const std::uint32_t begin = (first + round) >> log2Macroblock;
+    const std::uint32_t end = (last == levelSize ? last + round : last) >> log2Macroblock;
+    return {begin, std::max(begin, end)};
+}
+
+void RegionWalk::copy(const Slice& slice) const {
+    const Span columns = touched(_region.x, _region.width, _macroblock.log2Width);
+    const Span rows = touched(_region.y, _region.height, _macroblock.log2Height);
+    const Span wholeColumns = covered(_region.x, _region.width, _macroblock.log2Width, _levelWidth);
+    const Span wholeRows = covered(_region.y, _region.height, _macroblock.log2Height, _levelHeight);
+
+    const std::uint64_t whole = std::uint64_t{wholeColumns.size()} * wholeRows.size();
+    if (_texture.macroblockQueue && whole >= kWorthSharing) {
+        const std::uint32_t shares = divideUp(wholeColumns.size(), kShare);
+        shareOut(*_texture.macroblockQueue, shares * wholeRows.size(), [&](std::uint32_t i) {
+            const std::uint32_t begin = wholeColumns.begin + i % shares * kShare;
+            const std::uint32_t end = std::min(begin + kShare, wholeColumns.end);
+            copyRow(slice, {begin, end}, wholeRows.begin + i / shares);
+        });
+    } else {
+        for (std::uint32_t row = wholeRows.begin; row < wholeRows.end; ++row) {
+            copyRow(slice, wholeColumns, row);
+        }
+    }
+
+    for (std::uint32_t row = rows.begin; row < rows.end; ++row) {
+        if (wholeRows.contains(row)) {
+            copyRow(slice, {columns.begin, wholeColumns.begin}, row);
+            copyRow(slice, {wholeColumns.end, columns.end}, row);
+        } else {
+            copyRow(slice, columns, row);
+        }
+    }
+}
+
+void RegionWalk::copyRow(const Slice& slice, Span columns, std::uint32_t row) const {
+    const auto rowPlace = _layout.ofRow(row);
+    const std::uint32_t y = row << _macroblock.log2Height;
+    const std::uint32_t top = std::max(y, _region.y);
+    const std::uint32_t bottom = std::min(y + _macroblock.height(), _region.y + _region.height);
+    const std::uint32_t height = std::min(_macroblock.height(), _levelHeight - y);
+    std::uint8_t* const client = slice.client + (top - _region.y) * _clientPitch;
+    for (std::uint32_t column = columns.begin; column < columns.end; ++column) {
+        const auto place = rowPlace + _layout.ofColumn(column);
+        const std::uint32_t x = column << _macroblock.log2Width;
+        const std::uint32_t left = std::max(x, _region.x);
+        const std::uint32_t right = std::min(x + _macroblock.width(), _region.x + _region.width);
+        const std::uint32_t width = std::min(_macroblock.width(), _levelWidth - x);
+        const MacroblockPart part{
+            .payloads = slice.data + place.data,
+            .headers = slice.metadata + place.headers,
+            .width = width,
+            .height = height,
+            .covered = {left - x, top - y, right - left, bottom - top},
+            .isWhole = right - left == width && bottom - top == height,
+            .client = client + (left - _region.x) * _copier.pixelBytes(),
+            .clientPitch = _clientPitch,
+        };
+        part.isWhole ? copyMacroblock(part) : copyInTurn(part);
+    }
+}
+
+/// Writers that share a macroblock keep each other's pixels, because the device lets only one at a
+/// time take one apart.
+void RegionWalk::copyInTurn(const MacroblockPart& part) const {
+    const auto copy = [&] { copyMacroblock(part); };
+    _texture.partialMacroblockQueue ? _texture.partialMacroblockQueue->sync(copy) : copy();
+}
+
+/// Uncached memory is slow to read in bytes: macroblocks there move as a whole. So do those whose
+/// slot is smaller than the codec takes it to be.
+void RegionWalk::copyStaged(MacroblockPart part) const {
+    alignas(16) std::array<std::uint8_t, MacroblockCopier::kLargestMacroblock> buffer;
+    std::memset(buffer.data(), 0, _copier.slotBytes());
+    std::uint8_t* const slot = std::exchange(part.payloads, buffer.data());
+    if (_direction == CopyDirection::read || !part.isWhole) {
+        std::memcpy(buffer.data(), slot, _layout.slotBytes);
+    }
+    code(part);
+    if (_direction == CopyDirection::write) std::memcpy(slot, buffer.data(), _layout.slotBytes);
+}
+
+}  // namespace
+
+void copyCompressedRegion(const TextureDescription& texture, const LevelMemory& level,
+                          const TextureRegion& region, const ClientImage& client,
+                          CopyDirection direction) {
+    const auto coding = macroblockCoding(texture);
+    if (!coding || region.width == 0 || region.height == 0) return;
+    const Codec* codec = codecFor(coding->format, coding->samples, coding->codecSetting,
+                                  coding->order, coding->footprint);
+    if (!codec) return;
+
+    const RegionWalk walk(texture, level, region, client.bytesPerRow, direction, *coding, *codec);
+    for (std::uint32_t image = 0; image < region.depth; ++image) {
+        const std::uint64_t slice = std::uint64_t{region.z} + image;
+        walk.copy({level.data + slice * level.sliceBytes,
+                   level.metadata + slice * level.metadataSliceBytes,
+                   client.bytes + image * client.bytesPerImage});
+    }
+}
+
+}  // namespace Zarn

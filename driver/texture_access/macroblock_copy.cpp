@@ -1,0 +1,146 @@
+#include "driver/texture_access/macroblock_copy.h"
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+
+#include "driver/texture_access/macroblock_layout.h"
+
+namespace Zarn {
+namespace {
+
+using HalvaneCompressionGen2::Codec;
+using HalvaneCompressionGen2::SubblockOrderInfo;
+using HalvaneCompressionGen2::SubblockSize;
+
+bool meet(const PixelBox& a, const PixelBox& b) {
+    return a.x < b.x + b.width && b.x < a.x + a.width && a.y < b.y + b.height &&
+           b.y < a.y + a.height;
+}
+
+void copyRows(std::uint8_t* to, std::size_t toPitch, const std::uint8_t* from,
+              std::size_t fromPitch, std::size_t rowBytes, std::uint32_t rows) {
+    for (std::uint32_t row = 0; row < rows; ++row) {
+        std::memcpy(to + row * toPitch, from + row * fromPitch, rowBytes);
+    }
+}
+
+}  // namespace
+
+/// The pixels of a macroblock without gaps.
+struct MacroblockCopier::Tile {
+    std::size_t pixelBytes, pitch;
+    alignas(16) std::array<std::uint8_t, kLargestMacroblock> bytes;
+
+    explicit Tile(const MacroblockCopier& copier)
+        : pixelBytes(copier._pixelBytes), pitch(copier._width * copier._pixelBytes) {}
+
+    void take(const MacroblockPart& part) {
+        copyRows(at(part), pitch, part.client, part.clientPitch, part.covered.width * pixelBytes,
+                 part.covered.height);
+    }
+    void give(const MacroblockPart& part) {
+        copyRows(part.client, part.clientPitch, at(part), pitch, part.covered.width * pixelBytes,
+                 part.covered.height);
+    }
+
+private:
+    std::uint8_t* at(const MacroblockPart& part) {
+        return bytes.data() + part.covered.y * pitch + part.covered.x * pixelBytes;
+    }
+};
+
+/// What is stored of a macroblock under a footprint, which halves the largest ones.
+struct MacroblockCopier::Stored {
+    std::array<std::uint8_t, kLargestMacroblock / 2> payloads;
+    std::array<std::uint8_t, 32> headers;
+
+    Stored(const MacroblockPart& part, std::size_t slotBytes, std::size_t headerBytes) {
+        std::memcpy(payloads.data(), part.payloads, slotBytes);
+        std::memcpy(headers.data(), part.headers, headerBytes);
+    }
+};
+
+MacroblockCopier::MacroblockCopier(const MacroblockCoding& coding, const Codec& codec)
+    : _codec(codec),
+      _order(SubblockOrderInfo::of(coding.order, coding.samples)),
+      _subblock(SubblockSize::of(coding.samples)),
+      _width(macroblockShape(coding.samples, coding.order).width()),
+      _height(macroblockShape(coding.samples, coding.order).height()),
+      _pixelBytes(coding.samples * codec.bytesPerSample) {}
+
+void MacroblockCopier::read(const MacroblockPart& part) const {
+    if (part.covered.width == _width && part.covered.height == _height) {
+        _codec.decompressMacroblock(part.client, part.clientPitch, part.payloads, part.headers);
+        return;
+    }
+    Tile tile(*this);
+    if (_codec.lossy) tile.take(part);  // subblocks over budget leave the tile as it is
+    _codec.decompressMacroblock(tile.bytes.data(), tile.pitch, part.payloads, part.headers);
+    tile.give(part);
+}
+
+void MacroblockCopier::write(const MacroblockPart& part) const {
+    if (part.isWhole) {
+        encode(part, part.client, part.clientPitch);
+    } else if (_codec.lossy) {
+        const Stored before(part, slotBytes(), _order.count);
+        merge(part);
+        keepUntouched(part, before);
+    } else {
+        merge(part);
+    }
+}
+
+void MacroblockCopier::merge(const MacroblockPart& part) const {
+    Tile tile(*this);
+    if (_codec.lossy) tile.bytes.fill(0);
+    _codec.decompressMacroblock(tile.bytes.data(), tile.pitch, part.payloads, part.headers);
+    tile.take(part);
+    encode(part, tile.bytes.data(), tile.pitch);
+}
+
+void MacroblockCopier::encode(const MacroblockPart& part, const std::uint8_t* pixels,
+                              std::size_t pitch) const {
+    _codec.compressMacroblock(pixels, pitch, part.payloads, part.headers, std::uint8_t(part.width),
+                              std::uint8_t(part.height));
+}
+
+/// A subblock that the region does not touch is not lost by a merge. When it is over budget, be it
+/// from before or only now, it gets back the form in which it was stored.
+void MacroblockCopier::keepUntouched(const MacroblockPart& part, const Stored& before) const {
+    const Stored after(part, slotBytes(), _order.count);
+    const auto isLost = [&](unsigned i) {
+        const auto position = _order.kSubblockPositions[i];
+        const PixelBox box{position.x * _subblock.width, position.y * _subblock.height,
+                           _subblock.width, _subblock.height};
+        return after.headers[i] != 0 && !meet(box, part.covered) &&
+               (_codec.isOverBudget(before.headers[i]) || _codec.isOverBudget(after.headers[i]));
+    };
+    unsigned lost = 0;
+    for (unsigned i = 0; i < _order.count; ++i) lost += isLost(i);
+    if (lost == 0) return;
+
+    const std::uint8_t *stored = before.payloads.data(), *end = stored + slotBytes();
+    const std::uint8_t* merged = after.payloads.data();
+    std::uint8_t* payload = part.payloads;
+    for (unsigned i = 0; i < _order.count; ++i) {
+        // Only decoding tells what a damaged subblock takes.
+        alignas(16) std::uint8_t pixels[kLargestMacroblock / 8];
+        const bool fits = _codec.payloadBytes(before.headers[i]) <= std::size_t(end - stored);
+        const std::uint8_t header = fits ? before.headers[i] : 0;
+        const std::size_t storedBytes =
+            _codec.decompressSubblock(pixels, _subblock.width * _pixelBytes, stored, header);
+        const std::size_t mergedBytes = _codec.payloadBytes(after.headers[i]);
+
+        const bool keep = isLost(i) && storedBytes <= _codec.budget;
+        part.headers[i] = keep ? header : after.headers[i];
+        const std::size_t bytes = keep ? storedBytes : mergedBytes;
+        std::memcpy(payload, keep ? stored : merged, bytes);
+        payload += bytes;
+        stored += storedBytes;
+        merged += mergedBytes;
+    }
+}
+
+}  // namespace Zarn

@@ -1,0 +1,59 @@
+/// Copies between client rows and a single macroblock, whole or in part. Knows the codec, but no
+/// texture: `compressed_walk` says where the macroblock lies.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "driver/codec/codec.h"
+#include "driver/texture_access/compressed_formats.h"
+
+namespace Zarn {
+
+struct PixelBox {
+    std::uint32_t x, y, width, height;
+};
+
+/// A macroblock and the pixels of it that a region covers, counted from its corner.
+struct MacroblockPart {
+    std::uint8_t* payloads;
+    std::uint8_t* headers;
+    std::uint32_t width, height;  ///< as much of the macroblock as lies inside the level
+    PixelBox covered;
+    bool isWhole;          ///< the region covers all of that
+    std::uint8_t* client;  ///< the first covered pixel
+    std::size_t clientPitch;
+};
+
+class MacroblockCopier {
+public:
+    /// The most that the payloads of a macroblock, or its pixels, can take.
+    static constexpr std::size_t kLargestMacroblock = 4096;
+
+    MacroblockCopier(const MacroblockCoding& coding, const HalvaneCompressionGen2::Codec& codec);
+
+    std::size_t pixelBytes() const { return _pixelBytes; }
+    /// What the codec reserves for the payloads of a macroblock.
+    std::size_t slotBytes() const { return _order.count * _codec.budget; }
+
+    /// Pixels of subblocks that are not stored, for want of room, stay as they are.
+    void read(const MacroblockPart& part) const;
+    /// Keeps the pixels that the region does not cover.
+    void write(const MacroblockPart& part) const;
+
+private:
+    struct Tile;
+    struct Stored;
+
+    void merge(const MacroblockPart& part) const;
+    void encode(const MacroblockPart& part, const std::uint8_t* pixels, std::size_t pitch) const;
+    void keepUntouched(const MacroblockPart& part, const Stored& before) const;
+
+    const HalvaneCompressionGen2::Codec& _codec;
+    HalvaneCompressionGen2::SubblockOrderInfo _order;
+    HalvaneCompressionGen2::SubblockSize _subblock;
+    std::uint32_t _width, _height;
+    std::size_t _pixelBytes;
+};
+
+}  // namespace Zarn
