@@ -9,6 +9,9 @@
 
 #include "driver/common/log.h"
 #include "driver/device/fenwor_device.h"
+#include "driver/resources/heap.h"
+#include "driver/resources/mempool.h"
+#include "driver/resources/pooled_allocator.h"
 #include "platform/drivix/drivix.h"
 #include "platform/runtime/settings.h"
 
@@ -146,6 +149,9 @@ Device::Device(ZarnFenworFamilyDevice& runtimeDevice, DeviceOptions options)
       globalTraceObjectID(runtimeDevice.globalTraceObjectID()),
       host(readHostFacts()),
       compilerOverrides(readCompilerOverrides()),
+      heaps(std::make_unique<HeapSet>(runtimeDevice)),
+      pools(std::make_unique<IndexPools>(runtimeDevice)),
+      blocks(std::make_unique<RecycledBlocks>()),
       macroblockQueue(platform::WorkQueue::concurrent("compressed textures")),
       partialMacroblockQueue(platform::WorkQueue::serial("parts of macroblocks")) {}
 

@@ -18,6 +18,10 @@ class ZarnFenworFamilyDevice;
 
 namespace Zarn {
 
+struct HeapSet;         // resources/heap.h
+struct IndexPools;      // resources/mempool.h
+struct RecycledBlocks;  // resources/pooled_allocator.h
+
 using CoreMask = std::array<std::uint64_t, 2>;
 /// The cores that this GPU has.
 CoreMask coreMask(const ZarnGPUCoreConfig& configuration);
@@ -65,7 +69,12 @@ public:
     std::uint32_t maximumCoresPerCluster = 0;
     std::uint32_t coreCount = 0;  ///< set bits of the core mask
 
-    // What the folders keep: `std::unique_ptr` to a struct of their own, declared at the top.
+    // What the folders keep: `std::unique_ptr` to a struct of their own, declared at the top. They
+    // go in reverse order.
+
+    const std::unique_ptr<HeapSet> heaps;
+    const std::unique_ptr<IndexPools> pools;
+    const std::unique_ptr<RecycledBlocks> blocks;
 
     /// For compressed textures: whole macroblocks side by side, parts of one after the other.
     Ref<platform::WorkQueue> macroblockQueue, partialMacroblockQueue;

@@ -23,6 +23,12 @@ std::uint32_t GantrelDeviceGetConnect(const GantrelDeviceRef* deviceRef) {
     return deviceRef ? deviceRef->connection : 0;
 }
 
+std::uint64_t GantrelPackedTraceInfo(const GantrelResourceRecord& record) {
+    const auto device = record.device ? std::uint32_t(record.device->registryID()) : 0;
+    return device | std::uint64_t(record.traceBytes[0]) << 32 |
+           std::uint64_t(record.traceBytes[1]) << 48;
+}
+
 void GantrelMemoryInfo::getAnnotationListAndEmitResourceInfo() {
     for (const auto& resource : _device->_livingResources->all()) {
         resource->emitResourceInfoTraceEvent();

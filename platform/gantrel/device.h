@@ -29,6 +29,9 @@ public:
 /// 0 for none.
 std::uint32_t GantrelDeviceGetConnect(const GantrelDeviceRef* deviceRef);
 
+/// The device's number and the two trace bytes of a resource, as its signposts carry them.
+std::uint64_t GantrelPackedTraceInfo(const GantrelResourceRecord& record);
+
 /// Tells the annotations of all living resources once more, for a trace that started late.
 class GantrelMemoryInfo final : public platform::Object {
 public:

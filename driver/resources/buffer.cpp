@@ -1,0 +1,190 @@
+#include "driver/resources/buffer.h"
+
+#include <algorithm>
+
+#include "driver/common/bits.h"
+#include "driver/common/signpost.h"
+#include "platform/gantrel/device.h"
+#include "platform/runtime/settings.h"
+
+namespace {
+
+constexpr std::uint64_t leastAlignment = 256;
+
+// For the framework: how it tracks and lists the memory.
+constexpr std::uint64_t trackedInternal = 0x800000000, untrackedInternal = 0x1800000000,
+                        counterSamples = 0x2000000000, placementSparse = 0x2000000000000;
+
+GantrelResourceArgs withFlags(std::uint64_t flags) {
+    GantrelResourceArgs args;
+    args.flags = flags;
+    return args;
+}
+
+/// Small private buffers are mapped all the same, since they share memory with each other.
+std::uint64_t sharedOptions(std::uint64_t options) {
+    const bool isPrivate = TLQResourceOptionsStorageMode(options) == TLQStorageModePrivate;
+    return isPrivate ? options | TLQResourceOptionsMapForCPU : options;
+}
+
+bool liesInParent(const ZarnPinnedGPULocation& location, std::uint64_t length) {
+    if (location.address < location.parentAddress) return false;
+    const auto offset = location.address - location.parentAddress;
+    return offset <= location.parentLength && length <= location.parentLength - offset;
+}
+
+}  // namespace
+
+bool ZarnBuffer::initWithDevice(GantrelTellanDevice* device, std::uint64_t length,
+                                std::uint64_t alignment, std::uint64_t pointerTag,
+                                std::uint64_t options, bool isSuballocDisabled,
+                                const GantrelResourceArgs& resourceInArgs,
+                                const ZarnPinnedGPULocation* pinnedGPULocation) {
+    const auto rounded = Zarn::roundUp(length, platform::pageSize);
+    if (rounded < length) return false;
+    const auto location = pinnedGPULocation ? *pinnedGPULocation : ZarnPinnedGPULocation{};
+    const bool inParent = location.parentAddress != 0;
+    if (inParent && !liesInParent(location, length)) return false;
+
+    if (inParent || (!pinnedGPULocation && length < platform::pageSize && !isSuballocDisabled)) {
+        std::uint16_t heapIndex = 0, bufferIndex = 0;
+        std::uint64_t offset = location.address - location.parentAddress;
+        const auto primary = device->allocBufferSubDataWithLength(
+            length, sharedOptions(options), std::max(alignment, leastAlignment), heapIndex,
+            bufferIndex, offset, location.parentAddress, location.parentLength);
+        if (primary) {
+            return finish(initWithPrimaryBuffer(primary.get(), heapIndex, bufferIndex, offset,
+                                                length, resourceInArgs, pointerTag));
+        }
+    }
+    return finish(GantrelTellanBuffer::initWithDevice(
+        device, nullptr, length, std::max<std::uint64_t>(alignment, 1), options, rounded,
+        location.address, pointerTag, resourceInArgs, {}));
+}
+
+bool ZarnBuffer::initInternal(GantrelTellanDevice* device, std::uint64_t length,
+                              std::uint64_t options, std::uint32_t type, std::uint64_t flags,
+                              bool isSuballocDisabled) {
+    using Info = ZarnBufferResourceInfo;
+    bufferResourceInfo.set<Info::Internal>().set<Info::InternalType>(type);
+    _res.lengthWord.set<GantrelResourceLength::Internal>();
+    return initWithDevice(device, length, 1, 0, options, isSuballocDisabled, withFlags(flags));
+}
+
+bool ZarnBuffer::initInternalBufferWithDevice(GantrelTellanDevice* device, std::uint64_t length,
+                                              std::uint64_t options, std::uint32_t type) {
+    return initInternal(device, length, options, type, trackedInternal, true);
+}
+
+bool ZarnBuffer::initUntrackedInternalBufferWithDevice(GantrelTellanDevice* device,
+                                                       std::uint64_t length, std::uint64_t options,
+                                                       std::uint32_t type) {
+    return initInternal(device, length, options, type, untrackedInternal, false);
+}
+
+bool ZarnBuffer::initCounterSampleBufferWithDevice(GantrelTellanDevice* device,
+                                                   std::uint64_t length, std::uint64_t options) {
+    return initWithDevice(device, length, 1, 0, options, true, withFlags(counterSamples));
+}
+
+bool ZarnBuffer::initWithBytes(GantrelTellanDevice* device, void* bytes, std::uint64_t length,
+                               std::uint64_t alignment, std::uint64_t pointerTag,
+                               std::uint64_t options, GantrelDeallocator deallocator,
+                               std::uint64_t pinnedGPUAddress) {
+    bufferResourceInfo.set<ZarnBufferResourceInfo::ClientMemory>();
+    return finish(GantrelTellanBuffer::initWithDevice(device, bytes, length, alignment, options,
+                                                      length, pinnedGPUAddress, pointerTag, {},
+                                                      std::move(deallocator)));
+}
+
+bool ZarnBuffer::initWithPanesh(GantrelTellanDevice* device, Panesh* panesh,
+                                std::uint64_t pinnedGPUAddress) {
+    bufferResourceInfo.set<ZarnBufferResourceInfo::Surface>();
+    return finish(GantrelTellanBuffer::initWithDevice(device, panesh, pinnedGPUAddress, {}));
+}
+
+bool ZarnBuffer::initWithPlacementSparsePageSize(GantrelTellanDevice* device, std::uint64_t length,
+                                                 std::uint64_t alignment, std::uint64_t options,
+                                                 std::uint64_t pointerTag,
+                                                 std::uint64_t pinnedGPUAddress,
+                                                 std::uint64_t placementSparsePageSize) {
+    constexpr std::uint64_t residencyBytesOfPage = 16;
+    const auto page = device->sparseTileSizeInBytesForSparsePageSize(placementSparsePageSize);
+    return finish(GantrelTellanBuffer::initWithDevice(
+        device, nullptr, length, alignment, options, length, pinnedGPUAddress, pointerTag,
+        placementSparsePageSize, residencyBytesOfPage * Zarn::divideUp(length, page),
+        withFlags(placementSparse), {}));
+}
+
+bool ZarnBuffer::initWithAddressRanges(GantrelTellanDevice* device,
+                                       const TLQ4BufferRange* addressRanges,
+                                       std::uint64_t addressRangeCount, std::uint64_t length,
+                                       std::uint64_t options, std::uint64_t pinnedGPUAddress) {
+    return finish(GantrelTellanBuffer::initWithDevice(device, addressRanges, addressRangeCount,
+                                                      length, options, pinnedGPUAddress, {}));
+}
+
+bool ZarnBuffer::initWithHeap(GantrelTellanHeap* heap, std::uint64_t length,
+                              std::uint64_t alignment, std::uint64_t pointerTag,
+                              std::uint64_t options) {
+    if (heap->type() != TLQHeapTypeAutomatic) return false;
+    std::uint64_t offset = 0;
+    const auto piece = heap->newSubResourceWithLength(length, std::max(alignment, leastAlignment),
+                                                      options, offset);
+    return place(heap, piece, offset, length, pointerTag);
+}
+
+bool ZarnBuffer::initWithHeapAtOffset(GantrelTellanHeap* heap, std::uint64_t length,
+                                      std::uint64_t alignment, std::uint64_t pointerTag,
+                                      std::uint64_t options, std::uint64_t offset) {
+    if (heap->type() != TLQHeapTypePlacement) return false;
+    const auto piece =
+        heap->newSubResourceAtOffset(offset, length, std::max(alignment, leastAlignment), options);
+    return place(heap, piece, offset, length, pointerTag);
+}
+
+bool ZarnBuffer::place(GantrelTellanHeap* heap, const Ref<GantrelTellanResource>& piece,
+                       std::uint64_t offset, std::uint64_t length, std::uint64_t pointerTag) {
+    if (!piece ||
+        !finish(GantrelTellanBuffer::initWithHeap(heap, piece.get(), offset, length, pointerTag))) {
+        return false;
+    }
+    bufferResourceInfo.set<ZarnBufferResourceInfo::Heap>(_res.heapPlacement != 0);
+    return true;
+}
+
+bool ZarnBuffer::finish(bool initialized) {
+    if (!initialized) return false;
+    _res.gpuAddress = _res.baseAddress;
+    _res.cpuAddress = reinterpret_cast<std::uintptr_t>(_res.virtualAddress);
+    _res.lengthWord.set<GantrelResourceLength::Length>(length()).set<GantrelResourceLength::Kind>(
+        GantrelResourceKindBuffer);
+    emitBufferResourceInfoSignpost("Create");
+    return true;
+}
+
+ZarnBuffer::~ZarnBuffer() {
+    if (_res.baseAddress != 0) emitBufferResourceInfoSignpost("Destroy");
+}
+
+void ZarnBuffer::emitResourceInfoTraceEvent() {
+    emitBufferResourceInfoSignpost("Echo");
+    GantrelTellanBuffer::emitResourceInfoTraceEvent();
+}
+
+void ZarnBuffer::emitBufferResourceInfoSignpost(const char* action) {
+    constexpr auto category = Zarn::SignpostCategory::TellanResourceInfo;
+    if (!Zarn::signpostsEnabled(category)) return;
+    const bool internal = _res.lengthWord.get<GantrelResourceLength::Internal>();
+    Zarn::SignpostEvent(category,
+                        internal ? "Zarn Internal Buffer Resource" : "Tellan Buffer Resource", 8)
+        .field("GlobalID", _res.globalID)
+        .field("Label", _res.label)
+        .field("Size", length())
+        .field("BufInfoPacked1", GantrelPackedTraceInfo(_res))
+        .field("BufInfoPacked2", bufferResourceInfo.raw())
+        .field("ObjectPtr", reinterpret_cast<std::uintptr_t>(this))
+        .field("Action", action)
+        .field("GPUVA", _res.baseAddress)
+        .emit();
+}

@@ -1,0 +1,73 @@
+/// Driver heaps: small pieces of GPU memory for what the driver keeps for itself, such as compiled
+/// code and state-load programs. Any thread may allocate and free; the work of a heap runs on its
+/// own serial queue.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+
+#include "platform/gantrel/resource.h"
+#include "platform/runtime/work_queue.h"
+
+namespace Zarn {
+
+struct HeapConfiguration {
+    const char* label;
+    bool executable;           ///< the GPU runs what lies here
+    std::uint32_t guardBytes;  ///< at the end of each chunk, never handed out
+    std::uint32_t headerBytes;
+};
+
+class Heap {
+public:
+    struct Chunk;
+
+    /// A piece of a chunk; empty without one.
+    struct Allocation {
+        std::uint64_t gpuAddress = 0;
+        std::uint8_t* cpuAddress = nullptr;
+        std::uint64_t size = 0;
+        Chunk* chunk = nullptr;
+        Heap* heap = nullptr;
+
+        explicit operator bool() const { return chunk != nullptr; }
+    };
+
+    /// `version`, if any, moves whenever a chunk is made.
+    Heap(GantrelTellanDevice& device, const HeapConfiguration& configuration,
+         std::atomic<std::uint32_t>* version = nullptr);
+    ~Heap();
+
+    /// Never fails: without memory the process ends. `resource` answers the chunk's resource.
+    Allocation allocateImpl(std::uint64_t size, GantrelTellanResource** resource = nullptr);
+    void deallocateImpl(const Allocation& allocation);
+    /// Releases the chunks in which nothing is allocated.
+    void shrink();
+
+    std::uint64_t chunkCount() const;
+
+private:
+    Chunk& addChunk(std::uint64_t blockBytes);
+
+    GantrelTellanDevice& _device;
+    const HeapConfiguration _configuration;
+    std::atomic<std::uint32_t>* const _version;
+    const Ref<platform::WorkQueue> _queue;
+    std::uint64_t _chunkBytes = 64 << 10;
+    std::unique_ptr<Chunk> _first;
+};
+
+/// The four heaps of a device.
+struct HeapSet {
+    explicit HeapSet(GantrelTellanDevice& device);
+
+    void shrink();
+
+    /// Encoders list the chunks of the last two heaps again when this has moved.
+    std::atomic<std::uint32_t> indirectChunks{0};
+
+    Heap generic, code, indirectGeneric, indirectCode;
+};
+
+}  // namespace Zarn

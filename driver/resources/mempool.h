@@ -1,0 +1,159 @@
+/// Index pools. Shaders and command streams name samplers, textures, tensors and some whole objects
+/// by small indices; the GPU finds their state words at that index of an array that all encoders
+/// share. A pool owns such an array: it hands out indices, grows the array by copying it into a
+/// larger one, and tells encoders when it has moved.
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <cstdint>
+#include <cstring>
+#include <mutex>
+#include <vector>
+
+#include "driver/resources/free_intervals.h"
+#include "platform/runtime/object.h"
+
+class TLQResourceList;
+class ZarnBuffer;
+class ZarnFenworFamilyDevice;
+
+namespace Zarn {
+
+class Mempool;
+
+/// Indices in use. They go back with this object, unless the application named them. Index 0 means
+/// that there are none.
+class RangeAllocation {
+public:
+    RangeAllocation() = default;
+    RangeAllocation(RangeAllocation&& other) noexcept { swap(other); }
+    RangeAllocation& operator=(RangeAllocation other) noexcept {
+        swap(other);
+        return *this;
+    }
+    ~RangeAllocation();
+
+    std::uint32_t index() const { return _index; }
+    std::uint32_t count() const { return _count; }
+    Mempool* pool() const { return _pool; }
+    explicit operator bool() const { return _index != 0; }
+
+    /// Some of the indices, for a user who must not give them back.
+    RangeAllocation borrow(std::uint32_t offset, std::uint32_t count) const {
+        return {*_pool, _index + offset, count, true};
+    }
+
+private:
+    friend class Mempool;
+    RangeAllocation(Mempool& pool, std::uint32_t index, std::uint32_t count, bool fixed)
+        : _pool(&pool), _index(index), _count(count), _fixed(fixed) {}
+    void swap(RangeAllocation& other) noexcept {
+        std::swap(_pool, other._pool);
+        std::swap(_index, other._index);
+        std::swap(_count, other._count);
+        std::swap(_fixed, other._fixed);
+    }
+
+    Mempool* _pool = nullptr;
+    std::uint32_t _index = 0, _count = 0;
+    bool _fixed = false;
+};
+
+/// In what the pools differ.
+struct MempoolLayout {
+    std::uint32_t initialCount;
+    bool growable;
+    std::array<std::uint32_t, 3> entryBytes;  ///< of each array; 0: there is no such array
+    std::uint32_t shadowBytes = 0;            ///< beside each entry, for the CPU alone
+    std::uint32_t maximumSparseEntries = 0;   ///< of the pool that can stop moving its entries
+};
+
+class Mempool {
+public:
+    /// `descriptorGeneration` moves with every array of every pool of the device.
+    Mempool(ZarnFenworFamilyDevice& device, const MempoolLayout& layout,
+            std::atomic<std::uint32_t>& descriptorGeneration);
+    ~Mempool();
+
+    /// Makes the first array.
+    void prepare();
+    /// `count` consecutive indices, or the named ones. An exhausted pool answers index 0.
+    RangeAllocation allocate(std::uint32_t count = 1, std::uint32_t named = 0);
+    /// Takes the indices out of circulation; before any allocation only.
+    void reserve(const std::uint64_t* indices, std::uint64_t count);
+
+    /// Writes one entry of an array. Nothing happens for an index without an entry.
+    template <class Entry>
+    void write(std::uint32_t index, const Entry& entry, unsigned array = 0) {
+        std::lock_guard lock(_lock);
+        if (auto* place = this->entry(index, array)) std::memcpy(place, &entry, sizeof entry);
+    }
+    template <class Entry>
+    Entry read(std::uint32_t index, unsigned array = 0) const {
+        std::lock_guard lock(_lock);
+        Entry entry{};
+        if (const auto* place = this->entry(index, array)) std::memcpy(&entry, place, sizeof entry);
+        return entry;
+    }
+    std::uint64_t shadow(std::uint32_t index) const;
+    void setShadow(std::uint32_t index, std::uint64_t value);
+
+    /// What an encoder has bound of one array.
+    struct ChunkInfo {
+        std::uint64_t gpuAddress = 0, allocationLength = 0;
+        friend bool operator==(const ChunkInfo&, const ChunkInfo&) = default;
+    };
+    /// Brings the cache, one element for each array, up to date and makes the arrays that moved
+    /// resident; true when any did.
+    bool addToResourceList(ChunkInfo* cache, TLQResourceList* resources, bool* sparse = nullptr);
+
+    std::uint32_t capacity() const;
+    /// The largest index that was ever in use.
+    std::uint32_t highWaterMark() const;
+    std::uint32_t allocationCount() const { return _allocations; }
+    std::uint32_t getMaxSparseElementCount() const { return _layout.maximumSparseEntries; }
+
+private:
+    friend class RangeAllocation;
+
+    // All with the lock held, but for the last.
+    std::uint8_t* entry(std::uint32_t index, unsigned array) const;
+    bool growTo(std::uint64_t capacity, bool pushFree);
+    bool growBeyond(std::uint64_t index, bool pushFree);
+    bool makeArrays(std::uint32_t capacity);
+    void bumpDescriptorGeneration();
+    void release(std::uint32_t index, std::uint32_t count);
+
+    ZarnFenworFamilyDevice& _device;
+    const MempoolLayout _layout;
+    std::atomic<std::uint32_t>& _descriptorGeneration;
+
+    mutable std::mutex _lock;
+    std::array<Ref<ZarnBuffer>, 3> _arrays;
+    std::vector<std::uint8_t> _shadow;
+    std::uint32_t _capacity = 0, _highWaterMark = 0;
+    FreeIntervalList _free;
+    std::atomic<std::uint32_t> _allocations{0};
+};
+
+/// The pools of a device.
+struct IndexPools {
+    explicit IndexPools(ZarnFenworFamilyDevice& device);
+
+    /// Makes the first arrays, and the null entries of the pools of whole objects.
+    void prepare();
+
+    /// Encoders look at the pools only when this has moved.
+    std::atomic<std::uint32_t> descriptorGeneration{0};
+
+    Mempool imageStates;  ///< arrays: image state, pixel back-end state, extra word
+    Mempool samplerStates;
+    Mempool accelerationStructures;
+    Mempool tensorStates;
+    Mempool pipelines;
+    Mempool indirectCommandBuffers;
+    Mempool functionTables;
+};
+
+}  // namespace Zarn

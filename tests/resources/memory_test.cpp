@@ -1,0 +1,149 @@
+#include <gtest/gtest.h>
+
+#include "driver/device/device.h"
+#include "driver/device/fenwor_device.h"
+#include "driver/resources/buffer.h"
+#include "driver/resources/heap.h"
+#include "driver/resources/mempool.h"
+#include "driver/resources/pooled_allocator.h"
+#include "platform/runtime/settings.h"
+
+namespace Zarn {
+namespace {
+
+using platform::make;
+
+Ref<ZarnFenworDevice> newDevice() {
+    auto device = make<ZarnFenworDevice>();
+    EXPECT_TRUE(device->initWithAcceleratorPort(1));
+    return device;
+}
+
+struct GPUMemory : testing::Test {
+    const Ref<ZarnFenworDevice> device = newDevice();
+    Device& impl = *device->impl();
+};
+
+TEST_F(GPUMemory, IndexPoolsTakeTheBestFitAndMergeWhatComesBack) {
+    FreeIntervalList free;
+    free.push(5, 5);
+    free.push(9, 11);
+    EXPECT_EQ(free.pop(2), 9u);
+    EXPECT_EQ(free.runs(), (FreeIntervalList::Runs{{5, 1}, {11, 1}}));
+    free.push(6, 10);
+    EXPECT_EQ(free.runs(), (FreeIntervalList::Runs{{5, 7}}));
+    EXPECT_EQ(free.pop(8), 0u);
+}
+
+TEST_F(GPUMemory, EntriesStayWhatTheyAreWhileTheirArrayGrows) {
+    auto& pool = impl.pools->imageStates;
+    pool.prepare();
+    struct Entry {
+        std::uint64_t words[3];
+    };
+    std::vector<RangeAllocation> ranges;
+    for (std::uint64_t i = 1; i <= 200; ++i) {
+        ranges.push_back(pool.allocate());
+        ASSERT_EQ(ranges.back().index(), i);
+        pool.write(std::uint32_t(i), Entry{{i, 2 * i, 3 * i}}, 1);
+    }
+    EXPECT_EQ(pool.capacity(), 256u);
+    for (std::uint64_t i = 1; i <= 200; ++i) {
+        EXPECT_EQ(pool.read<Entry>(std::uint32_t(i), 1).words[2], 3 * i);
+    }
+    Mempool::ChunkInfo bound[3];
+    EXPECT_TRUE(pool.addToResourceList(bound, nullptr));
+    EXPECT_FALSE(pool.addToResourceList(bound, nullptr));
+    EXPECT_EQ(pool.allocate(1, 1000).index(), 1000u);
+    EXPECT_TRUE(pool.addToResourceList(bound, nullptr));
+    ranges.clear();
+    EXPECT_EQ(pool.allocate(200).index(), 1u);
+}
+
+TEST_F(GPUMemory, ReservedIndicesAreNeverHandedOut) {
+    auto& pool = impl.pools->pipelines;
+    pool.prepare();
+    const std::uint64_t reserved[] = {5, 3, 3};
+    pool.reserve(reserved, 3);
+    std::vector<RangeAllocation> ranges;
+    for (const auto expected : {4u, 1u, 2u, 6u}) {
+        ranges.push_back(pool.allocate());
+        EXPECT_EQ(ranges.back().index(), expected);
+    }
+    pool.reserve(reserved, 3);  // too late: reported, and nothing changes
+    EXPECT_EQ(pool.highWaterMark(), 6u);
+}
+
+TEST_F(GPUMemory, ThePoolOfSamplersEndsAt1023) {
+    auto& pool = impl.pools->samplerStates;
+    pool.prepare();
+    std::vector<RangeAllocation> ranges;
+    while (auto range = pool.allocate()) ranges.push_back(std::move(range));
+    EXPECT_EQ(ranges.size(), 1023u);
+    EXPECT_FALSE(pool.allocate(1, 5000));
+}
+
+TEST_F(GPUMemory, HeapChunksGrowAndGoWhenTheyAreEmpty) {
+    auto& heap = impl.heaps->generic;
+    const auto first = heap.allocateImpl(1), second = heap.allocateImpl(2017);
+    EXPECT_EQ(first.gpuAddress % 64, 32u);
+    EXPECT_EQ(second.gpuAddress, first.gpuAddress + 64);
+    GantrelTellanResource* resource = nullptr;
+    const auto large = heap.allocateImpl(100 << 10, &resource);
+    EXPECT_EQ(resource->resourceSize(), 114688u);
+    EXPECT_EQ(resource->label(), "ZarnHeap without guard (large)");
+    const auto next = heap.allocateImpl(63 << 10, &resource);
+    EXPECT_EQ(resource->resourceSize(), 256u << 10);
+    EXPECT_EQ(heap.chunkCount(), 3u);
+    for (const auto& allocation : {first, second, large}) heap.deallocateImpl(allocation);
+    heap.shrink();
+    EXPECT_EQ(heap.chunkCount(), 1u);
+    heap.deallocateImpl(next);
+
+    const auto code = impl.heaps->code.allocateImpl(100);
+    EXPECT_EQ(code.gpuAddress % 64, 0u);
+    EXPECT_LT(code.gpuAddress, 1ull << 32);
+    impl.heaps->code.deallocateImpl(code);
+}
+
+TEST_F(GPUMemory, BlocksComeBackZeroed) {
+    PooledAllocator blocks(100, 2);
+    auto first = blocks.take();
+    const auto* place = first.get();
+    first[99] = std::byte{7};
+    blocks.giveBack(std::move(first));
+    auto again = blocks.take();
+    EXPECT_EQ(again.get(), place);
+    EXPECT_EQ(again[99], std::byte{0});
+    for (int i = 0; i < 3; ++i) blocks.giveBack(std::make_unique<std::byte[]>(100));
+    EXPECT_EQ(blocks.keptBlocks(), 2u);
+    blocks.shrink(0.5f);
+    EXPECT_EQ(blocks.keptBlocks(), 1u);
+}
+
+TEST_F(GPUMemory, BuffersLieWhereTheirInitializerSays) {
+    const auto buffer = [&](std::uint64_t length, std::uint64_t options = 0,
+                            const ZarnPinnedGPULocation* location = nullptr) {
+        auto made = make<ZarnBuffer>();
+        return made->initWithDevice(device.get(), length, 1, 0, options, false, {}, location)
+                   ? made
+                   : nullptr;
+    };
+    const auto small = buffer(300), page = buffer(platform::pageSize);
+    EXPECT_NE(small->parentGPUAddress(), 0u);
+    EXPECT_EQ(page->parentGPUAddress(), 0u);
+    EXPECT_EQ(small->_res.gpuAddress, small->gpuAddress());
+    EXPECT_EQ(small->_res.lengthWord.raw(), 1ull << 61 | 300);
+    EXPECT_FALSE(buffer(~0ull));
+
+    const auto parent = small->parentGPUAddress(), size = small->parentGPUSize();
+    const ZarnPinnedGPULocation inside{parent + 65536, parent, size},
+        before{parent - 16, parent, size}, beyond{parent + size - 99, parent, size};
+    EXPECT_EQ(buffer(100, 0, &inside)->gpuAddress(), parent + 65536);
+    EXPECT_FALSE(buffer(100, 0, &before));
+    EXPECT_FALSE(buffer(100, 0, &beyond));
+    EXPECT_FALSE(buffer(100, TLQResourceOptionsStorageModePrivate)->_res.cpuAddress == 0);
+}
+
+}  // namespace
+}  // namespace Zarn
