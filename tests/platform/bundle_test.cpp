@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "platform/gantrel/device.h"
+
 namespace platform {
 namespace {
 
@@ -28,14 +30,16 @@ TEST(Bundle, MissingModulesAndClassesAreNone) {
     EXPECT_FALSE(makeRegistered("NoSuchDevice", 1));
 }
 
-TEST(Bundle, ARegisteredClassGetsThePort) {
-    std::uint32_t asked = 0;
-    registerClass("Device", [&](std::uint32_t port) -> Ref<Object> {
-        asked = port;
-        return Data::none();
+TEST(Bundle, ADeviceIsMadeByTheNameOfItsClass) {
+    registerClass("TestDevice", [](std::uint32_t port) -> Ref<Object> {
+        const auto device = make<GantrelTellanDevice>();
+        return device->initWithAcceleratorPort(port, 0) ? device : nullptr;
     });
-    EXPECT_EQ(makeRegistered("Device", 7), Data::none());
-    EXPECT_EQ(asked, 7u);
+    registerClass("NoDevice", [](std::uint32_t) { return Data::none(); });
+    EXPECT_TRUE(TLQCreateDevice("", "TestDevice"));
+    EXPECT_FALSE(TLQCreateDevice("", "NoDevice"));
+    EXPECT_FALSE(TLQCreateDevice("", "Unknown"));
+    EXPECT_FALSE(TLQCreateDevice("/no/such.bundle", "TestDevice"));
 }
 
 }  // namespace
