@@ -6,7 +6,6 @@
 /// open. Whoever writes a kernel command of his own calls `commitEncoder` first.
 #pragma once
 
-#include <condition_variable>
 #include <cstdint>
 #include <functional>
 #include <mutex>
@@ -161,14 +160,17 @@ protected:
 
     GantrelTellanDevice* _device = nullptr;
     Ref<GantrelTellanCommandBufferStorage> _storage;
-    mutable std::mutex _outcomeLock;  // guards the status and the error
+    /// Empty when the GPU is done and nothing of its side holds this object any more.
+    const Ref<platform::WorkGroup> _inFlight = platform::make<platform::WorkGroup>();
 
 private:
     friend class GantrelTellanCommandEncoder;
+    void finish();
 
     std::uint64_t _globalTraceObjectID = 0, _encodersMade = 0;
     std::uint32_t _protectionOptions = 0;
     bool _skipRender = false;
+    mutable std::mutex _outcomeLock;  // guards what follows
     TLQCommandBufferStatus _status = TLQCommandBufferStatusEncoding;
     Ref<TLQError> _error;
 };
@@ -326,6 +328,8 @@ protected:
     void encoderEnded(const GantrelTellanCommandEncoder& encoder) override;
 
 private:
+    void prepareEventCommand(GantrelTellanEvent* event);
+
     Ref<GantrelTellanCommandQueue> _queue;
     std::uint64_t _errorOptions = 0;
     std::vector<std::uint8_t> _debugBuffer;
@@ -334,8 +338,6 @@ private:
     bool _ownedByParallelEncoder = false;
     std::vector<std::function<void(GantrelTellanCommandBuffer*)>> _completedHandlers;
     std::vector<Ref<TLQCommandBufferEncoderInfo>> _encoderInfos;
-    std::condition_variable _handlersRan;
-    bool _finished = false;
 };
 
 /// Version 4: made by the device, begun on an allocator, ended, and committed by a queue.
@@ -553,7 +555,8 @@ protected:
 private:
     void submit(GantrelTellan4CommandBuffer& buffer);
     void submitMappings();
-    void submitEvent(std::uint32_t code, const GantrelKernelCommandSignalOrWaitEventArgs& event);
+    void submitEvent(GantrelTellanEvent* event, std::uint32_t code,
+                     const GantrelKernelCommandSignalOrWaitEventArgs& args);
 
     GantrelTellanDevice* _device = nullptr;
     Ref<platform::gpu::KernelQueue> _kernelQueue;

@@ -151,11 +151,12 @@ KernelQueue::KernelQueue() : _work(WorkQueue::serial("kernel")) {}
 KernelQueue::~KernelQueue() = default;
 
 void KernelQueue::submit(Submission submission) {
-    _work->async([submission = std::move(submission)] {
+    _work->async([submission = std::move(submission)]() mutable {
         std::vector<std::string> faults;
         if (settings().checkSubmissions) faults = walk(submission, false).faults;
         run(submission, !faults.empty());
         submission.completed(faults);
+        submission.completed = nullptr;  // with all that it holds, before the next one begins
     });
 }
 
