@@ -2,6 +2,9 @@
 /// of the API: what the driver's classes derive from, and what an application calls. Submission
 /// itself is the kernel's; the bytes that are submitted live in the command-buffer storage.
 ///
+/// None of these keeps its device alive, since a device has queues of its own. What an application
+/// gets does: the driver's factories call `keepDevice`.
+///
 /// **The open-encoder rule.** An encoder that the application has ended may still have its record
 /// open. Whoever writes a kernel command of his own calls `commitEncoder` first.
 #pragma once
@@ -20,6 +23,7 @@
 #include "platform/gantrel/render_encoder.h"
 #include "platform/gpu/kernel.h"
 #include "platform/runtime/object.h"
+#include "platform/tellan/held.h"
 #include "platform/tellan/tlq_error.h"
 #include "platform/tellan/tlq_types.h"
 
@@ -103,6 +107,7 @@ public:
     virtual void commitEncoder() {}
 
     GantrelTellanDevice* device() const { return _device; }
+    void keepDevice();
     GantrelTellanCommandBufferStorage* commandBufferStorage() const { return _storage.get(); }
     std::uint64_t globalTraceObjectID() const { return _globalTraceObjectID; }
     std::uint32_t protectionOptions() const { return _protectionOptions; }
@@ -159,6 +164,7 @@ protected:
     void resetOutcome();
 
     GantrelTellanDevice* _device = nullptr;
+    TLQHeld<GantrelTellanDevice> _keptDevice;
     Ref<GantrelTellanCommandBufferStorage> _storage;
     /// Empty when the GPU is done and nothing of its side holds this object any more.
     const Ref<platform::WorkGroup> _inFlight = platform::make<platform::WorkGroup>();
@@ -425,6 +431,7 @@ public:
     void setHwResourcePool(GantrelTellanResourcePool* const* pools, std::uint64_t count);
 
     GantrelTellanDevice* device() const { return _device; }
+    void keepDevice();
 
     /// Frees the memory of everything that began here. A command buffer that the GPU still works on
     /// is reported and keeps its memory.
@@ -439,20 +446,34 @@ private:
     Ref<GantrelTellanCommandBufferStorage> newStorage();
 
     GantrelTellanDevice* _device = nullptr;
+    TLQHeld<GantrelTellanDevice> _keptDevice;
     std::vector<Ref<GantrelTellanResourcePool>> _pools;
     std::vector<Ref<GantrelTellanCommandBufferStorage>> _storages;
 };
 
 // --- Queues ------------------------------------------------------------------------------------
 
-/// Classic API: makes command buffers, which commit themselves to it.
-class GantrelTellanCommandQueue : public platform::Object {
+/// What the queues of both versions have in common: a queue of the kernel.
+class GantrelTellanCommandQueueBase : public platform::Object {
 public:
-    GantrelTellanCommandQueue();
     bool initWithDevice(GantrelTellanDevice* device, TLQCommandQueueDescriptor* descriptor,
                         const Zarn::CommandQueueArgs& args);
 
     GantrelTellanDevice* device() const { return _device; }
+    void keepDevice();
+
+protected:
+    GantrelTellanCommandQueueBase();
+    ~GantrelTellanCommandQueueBase() override;
+
+    GantrelTellanDevice* _device = nullptr;
+    TLQHeld<GantrelTellanDevice> _keptDevice;
+    Ref<platform::gpu::KernelQueue> _kernelQueue;
+};
+
+/// Classic API: makes command buffers, which commit themselves to it.
+class GantrelTellanCommandQueue : public GantrelTellanCommandQueueBase {
+public:
     const std::string& label() const { return _label; }
 
     virtual void setLabel(const std::string& label);
@@ -477,14 +498,9 @@ public:
     virtual int requestCounters(platform::Object* /*counters*/) { return notSupported(__func__); }
     virtual void setStatEnabled(bool /*enabled*/) { notSupported(__func__); }
 
-protected:
-    ~GantrelTellanCommandQueue() override;
-
 private:
     friend class GantrelTellanCommandBuffer;
 
-    GantrelTellanDevice* _device = nullptr;
-    Ref<platform::gpu::KernelQueue> _kernelQueue;
     std::string _label;
 };
 
@@ -497,13 +513,9 @@ public:
 };
 
 /// Version 4: takes lists of ended command buffers.
-class GantrelTellan4CommandQueue : public platform::Object {
+class GantrelTellan4CommandQueue : public GantrelTellanCommandQueueBase {
 public:
     GantrelTellan4CommandQueue();
-    bool initWithDevice(GantrelTellanDevice* device, TLQCommandQueueDescriptor* descriptor,
-                        const Zarn::CommandQueueArgs& args);
-
-    GantrelTellanDevice* device() const { return _device; }
 
     virtual void commit(GantrelTellan4CommandBuffer* const* buffers, std::uint64_t count);
     virtual void commit(GantrelTellan4CommandBuffer* const* buffers, std::uint64_t count,
@@ -558,7 +570,5 @@ private:
     void submitEvent(GantrelTellanEvent* event, std::uint32_t code,
                      const GantrelKernelCommandSignalOrWaitEventArgs& args);
 
-    GantrelTellanDevice* _device = nullptr;
-    Ref<platform::gpu::KernelQueue> _kernelQueue;
     std::vector<Ref<GantrelTellanResidencySet>> _residencySets;
 };

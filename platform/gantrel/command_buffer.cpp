@@ -1,0 +1,370 @@
+#include <algorithm>
+#include <cstring>
+
+#include "platform/gantrel/command_encoder.h"
+#include "platform/gantrel/command_queue.h"
+#include "platform/gantrel/device.h"
+#include "platform/gantrel/resource.h"
+#include "platform/gpu/event.h"
+#include "platform/tellan/tlq_descriptors.h"
+
+// --- Both versions -----------------------------------------------------------------------------
+
+GantrelTellanCommandBufferBase::GantrelTellanCommandBufferBase() = default;
+
+GantrelTellanCommandBufferBase::~GantrelTellanCommandBufferBase() = default;
+
+bool GantrelTellanCommandBufferBase::initWithDevice(GantrelTellanDevice* device) {
+    if (!device) return false;
+    _device = device;
+    _globalTraceObjectID = device->nextTraceObjectID();
+    return true;
+}
+
+void GantrelTellanCommandBufferBase::keepDevice() { _keptDevice = _device; }
+
+void GantrelTellanCommandBufferBase::useResidencySet(GantrelTellanResidencySet* residencySet) {
+    if (residencySet && _storage) _storage->residencySets.emplace_back(residencySet);
+}
+
+void GantrelTellanCommandBufferBase::useResidencySets(
+    GantrelTellanResidencySet* const* residencySets, std::uint64_t count) {
+    std::for_each_n(residencySets, count, [this](auto* set) { useResidencySet(set); });
+}
+
+void GantrelTellanCommandBufferBase::getCurrentKernelCommandBufferPointer(
+    std::uint8_t*& position, std::uint8_t*& end) const {
+    position = _storage->kernelCommandPosition;
+    end = _storage->kernelCommandEnd;
+}
+
+void GantrelTellanCommandBufferBase::getCurrentKernelCommandBufferStart(std::uint8_t*& start,
+                                                                        std::uint8_t*& position,
+                                                                        std::uint8_t*& end) const {
+    start = _storage->kernelCommands.data();
+    getCurrentKernelCommandBufferPointer(position, end);
+}
+
+void GantrelTellanCommandBufferBase::setCurrentKernelCommandBufferPointer(std::uint8_t* position) {
+    _storage->kernelCommandPosition = position;
+}
+
+void GantrelTellanCommandBufferBase::growKernelCommandBuffer(std::uint64_t bytes) {
+    GantrelTellanCommandBufferStorageGrowKernelCommandBuffer(_storage.get(), bytes);
+}
+
+void GantrelTellanCommandBufferBase::beginSegment(void* record) {
+    GantrelTellanCommandBufferStorageBeginSegment(_storage.get(), record);
+}
+
+void GantrelTellanCommandBufferBase::endCurrentSegment() {
+    GantrelTellanCommandBufferStorageEndSegment(_storage.get());
+}
+
+void GantrelTellanCommandBufferBase::writeEventCommand(
+    std::uint32_t code, const GantrelKernelCommandSignalOrWaitEventArgs& event) {
+    const Zarn::EventCommand command{{Zarn::KernelCommand(code), sizeof command}, event};
+    growKernelCommandBuffer(sizeof command);
+    auto* start = _storage->kernelCommandPosition;
+    GantrelTellanCommandBufferStorageBeginKernelCommands(_storage.get(), start);
+    std::memcpy(start, &command, sizeof command);
+    GantrelTellanCommandBufferStorageEndKernelCommands(_storage.get(), start + sizeof command);
+}
+
+void GantrelTellanCommandBufferBase::setError(const Ref<TLQError>& error) {
+    std::lock_guard guard(_outcomeLock);
+    if (!_error) _error = error;
+}
+
+Ref<TLQError> GantrelTellanCommandBufferBase::error() const {
+    std::lock_guard guard(_outcomeLock);
+    return _error;
+}
+
+TLQCommandBufferStatus GantrelTellanCommandBufferBase::status() const {
+    std::lock_guard guard(_outcomeLock);
+    return _status;
+}
+
+void GantrelTellanCommandBufferBase::resetOutcome() {
+    std::lock_guard guard(_outcomeLock);
+    _status = TLQCommandBufferStatusEncoding;
+    _error = nullptr;
+}
+
+void GantrelTellanCommandBufferBase::submit(
+    platform::gpu::KernelQueue& queue, const GantrelCommandQueueCommandBufferArgs& args,
+    bool everyRecordIsFirst, const std::vector<Ref<GantrelTellanResidencySet>>& residencySets) {
+    {
+        std::lock_guard guard(_outcomeLock);
+        _status = TLQCommandBufferStatusCommitted;
+    }
+    auto submission = _storage->submission(args);
+    submission.everyRecordIsFirst = everyRecordIsFirst;
+    for (const auto& set : residencySets) {
+        submission.residencySets.push_back(set->residencyInfo().resourceID);
+    }
+    _inFlight->enter();
+    submission.completed = [self = Ref(this), storage = _storage, device = Ref(_device),
+                            inFlight = _inFlight](const auto& faults) mutable {
+        for (const auto& fault : faults) {
+            TLQReportFailure(0, "GantrelTellanCommandBuffer", "%s", fault.c_str());
+            self->setError(platform::make<TLQError>("GantrelSubmission", 1, fault));
+        }
+        storage->finished();
+        self->finish();
+        // Whoever waited may release the device next: everything else has to be gone by then.
+        self = nullptr;
+        storage = nullptr;
+        device = nullptr;
+        inFlight->leave();
+    };
+    queue.submit(std::move(submission));
+}
+
+void GantrelTellanCommandBufferBase::finish() {
+    {
+        std::lock_guard guard(_outcomeLock);
+        _status = _error ? TLQCommandBufferStatusError : TLQCommandBufferStatusCompleted;
+    }
+    completed();
+}
+
+// --- Classic API -------------------------------------------------------------------------------
+
+GantrelTellanCommandBuffer::GantrelTellanCommandBuffer() = default;
+
+GantrelTellanCommandBuffer::~GantrelTellanCommandBuffer() = default;
+
+bool GantrelTellanCommandBuffer::initWithQueue(GantrelTellanCommandQueue* queue,
+                                               bool retainedReferences) {
+    if (!queue || !initWithDevice(queue->device())) return false;
+    _queue = queue;
+    _storage = platform::make<GantrelTellanCommandBufferStorage>(device()->hwResourcePools(),
+                                                                 retainedReferences);
+    return true;
+}
+
+void GantrelTellanCommandBuffer::configWithCommandBufferDescriptor(
+    TLQCommandBufferDescriptor* descriptor) {
+    if (descriptor) setErrorOptions(descriptor->errorOptions);
+}
+
+void GantrelTellanCommandBuffer::setPrivateData(GantrelTellanBuffer* buffer, std::uint64_t offset) {
+    _privateData = buffer;
+    _privateDataOffset = offset;
+}
+
+void GantrelTellanCommandBuffer::allocDebugBuffer() {
+    constexpr std::size_t size = 4096;
+    if (_debugBuffer.empty()) _debugBuffer.resize(size);
+}
+
+void GantrelTellanCommandBuffer::getDebugBufferPointerStart(std::uint8_t*& start,
+                                                            std::uint8_t*& end) {
+    start = _debugBuffer.empty() ? nullptr : _debugBuffer.data();
+    end = _debugBuffer.empty() ? nullptr : start + _debugBuffer.size();
+}
+
+void GantrelTellanCommandBuffer::growDebugBuffer(std::uint32_t bytes) {
+    _debugBuffer.resize(_debugBuffer.size() + bytes);
+}
+
+void GantrelTellanCommandBuffer::validate() {
+    if (_currentCommandEncoder) {
+        TLQReportFailure(0, __func__, "An encoder of this command buffer was not ended");
+    }
+}
+
+void GantrelTellanCommandBuffer::commit() {
+    if (status() != TLQCommandBufferStatusEncoding) {
+        return TLQReportFailure(0, __func__, "This command buffer was committed before");
+    }
+    GantrelCommandQueueCommandBufferArgs args{};
+    fillCommandBufferArgs(args, _queue.get());
+    submit(*_queue->_kernelQueue, args, false, {});
+}
+
+void GantrelTellanCommandBuffer::fillCommandBufferArgs(GantrelCommandQueueCommandBufferArgs&,
+                                                       GantrelTellanCommandQueue*) {}
+
+void GantrelTellanCommandBuffer::commitWithDeadline(std::uint64_t) { commit(); }
+
+std::uint64_t GantrelTellanCommandBuffer::getSupportedAndEnabledErrorOptions() {
+    return _errorOptions;
+}
+
+void GantrelTellanCommandBuffer::getDriverEncoderInfoData(
+    const std::vector<Ref<TLQCommandBufferEncoderInfo>>&) {}
+
+void GantrelTellanCommandBuffer::prepareEventCommand(GantrelTellanEvent* event) {
+    commitEncoder();
+    TLQResourceListAddResource(_storage->apiResourceLists[0], event);
+}
+
+void GantrelTellanCommandBuffer::encodeWaitForEvent(GantrelTellanEvent* event,
+                                                    std::uint64_t value) {
+    GantrelTellanCommandBuffer::encodeWaitForEvent(event, value, platform::gpu::Event::noTimeout);
+}
+
+void GantrelTellanCommandBuffer::encodeWaitForEvent(GantrelTellanEvent* event, std::uint64_t value,
+                                                    std::uint32_t timeout) {
+    prepareEventCommand(event);
+    GantrelKernelCommandSignalOrWaitEventArgs args{};
+    writeEventCommand(event->_encodeGantrelKernelWaitEventCommandArgs(&args, value, timeout), args);
+}
+
+void GantrelTellanCommandBuffer::encodeSignalEvent(GantrelTellanEvent* event, std::uint64_t value) {
+    prepareEventCommand(event);
+    GantrelKernelCommandSignalOrWaitEventArgs args{};
+    writeEventCommand(event->_encodeGantrelKernelSignalEventCommandArgs(&args, value), args);
+}
+
+void GantrelTellanCommandBuffer::encodeSignalEvent(GantrelTellanEvent* event, std::uint64_t value,
+                                                   std::uint64_t agentMask) {
+    prepareEventCommand(event);
+    GantrelKernelCommandSignalOrWaitEventArgs args{};
+    writeEventCommand(
+        event->_encodeGantrelKernelSignalEventAgentCommandArgs(&args, value, agentMask), args);
+}
+
+Ref<GantrelTellanDebugCommandEncoder> GantrelTellanCommandBuffer::debugCommandEncoder() {
+    auto encoder = platform::make<GantrelTellanDebugCommandEncoder>();
+    encoder->initWithCommandBuffer(this);
+    return encoder;
+}
+
+Ref<_TLQAccelerationStructureCommandEncoder>
+GantrelTellanCommandBuffer::accelerationStructureCommandEncoder() {
+    commitEncoder();
+    auto encoder = platform::make<_TLQAccelerationStructureCommandEncoder>();
+    encoder->initWithCommandBuffer(this);
+    return encoder;
+}
+
+Ref<_TLQAccelerationStructureCommandEncoder>
+GantrelTellanCommandBuffer::accelerationStructureCommandEncoderWithDescriptor(
+    TLQAccelerationStructurePassDescriptor*) {
+    return GantrelTellanCommandBuffer::accelerationStructureCommandEncoder();
+}
+
+void GantrelTellanCommandBuffer::encoderEnded(const GantrelTellanCommandEncoder& encoder) {
+    constexpr std::uint64_t encoderExecutionStatus = 1;
+    if (!(_errorOptions & encoderExecutionStatus)) return;
+    _encoderInfos.push_back(platform::make<TLQCommandBufferEncoderInfo>(
+        encoder.globalTraceObjectID(), encoder.label()));
+}
+
+void GantrelTellanCommandBuffer::addCompletedHandler(
+    std::function<void(GantrelTellanCommandBuffer*)> handler) {
+    if (status() != TLQCommandBufferStatusEncoding) {
+        return TLQReportFailure(0, __func__, "A completion handler after the commit");
+    }
+    _completedHandlers.push_back(std::move(handler));
+}
+
+void GantrelTellanCommandBuffer::completed() {
+    if (!_encoderInfos.empty()) getDriverEncoderInfoData(_encoderInfos);
+    for (const auto& handler : _completedHandlers) handler(this);
+    _completedHandlers.clear();
+    _storage->apiResources.objects.clear();
+}
+
+void GantrelTellanCommandBuffer::waitUntilCompleted() {
+    if (status() == TLQCommandBufferStatusEncoding) {
+        return TLQReportFailure(0, __func__, "This command buffer was never committed");
+    }
+    _inFlight->wait();
+}
+
+// --- Version 4 ---------------------------------------------------------------------------------
+
+GantrelTellan4CommandBuffer::GantrelTellan4CommandBuffer() = default;
+
+GantrelTellan4CommandBuffer::~GantrelTellan4CommandBuffer() = default;
+
+bool GantrelTellan4CommandBuffer::initWithDevice(GantrelTellanDevice* device) {
+    return GantrelTellanCommandBufferBase::initWithDevice(device);
+}
+
+void GantrelTellan4CommandBuffer::beginCommandBufferWithAllocator(
+    GantrelTellan4CommandAllocator* allocator) {
+    beginCommandBufferWithAllocator(allocator, nullptr);
+}
+
+void GantrelTellan4CommandBuffer::beginCommandBufferWithAllocator(
+    GantrelTellan4CommandAllocator* allocator, platform::Object*) {
+    if (_storage) resetCommandBuffer();
+    _allocator = allocator;
+    _storage = allocator->newStorage();
+}
+
+void GantrelTellan4CommandBuffer::endCommandBuffer() {
+    if (_currentCommandEncoder) {
+        TLQReportFailure(0, __func__, "An encoder of this command buffer was not ended");
+    }
+}
+
+void GantrelTellan4CommandBuffer::endCommandBufferInternal() { endCommandBuffer(); }
+
+void GantrelTellan4CommandBuffer::resetCommandBuffer() {
+    _storage = nullptr;
+    _allocator = nullptr;
+    resetOutcome();
+}
+
+void GantrelTellan4CommandBuffer::fillCommandBufferArgs(GantrelCommandQueueCommandBufferArgs&) {}
+
+// --- Allocator ---------------------------------------------------------------------------------
+
+GantrelTellan4CommandAllocator::GantrelTellan4CommandAllocator() = default;
+
+GantrelTellan4CommandAllocator::~GantrelTellan4CommandAllocator() = default;
+
+bool GantrelTellan4CommandAllocator::initWithDevice(GantrelTellanDevice* device) {
+    _device = device;
+    return device != nullptr;
+}
+
+bool GantrelTellan4CommandAllocator::initWithDevice(GantrelTellanDevice* device,
+                                                    platform::Object*) {
+    return GantrelTellan4CommandAllocator::initWithDevice(device);
+}
+
+bool GantrelTellan4CommandAllocator::initWithDeviceAndAliasToDevicePools(
+    GantrelTellanDevice* device) {
+    if (!GantrelTellan4CommandAllocator::initWithDevice(device)) return false;
+    setHwResourcePool(device->hwResourcePools(), Zarn::dataBufferPoolCount);
+    return true;
+}
+
+void GantrelTellan4CommandAllocator::keepDevice() { _keptDevice = _device; }
+
+void GantrelTellan4CommandAllocator::setHwResourcePool(GantrelTellanResourcePool* const* pools,
+                                                       std::uint64_t count) {
+    _pools.assign(pools, pools + count);
+}
+
+Ref<GantrelTellanCommandBufferStorage> GantrelTellan4CommandAllocator::newStorage() {
+    std::vector<GantrelTellanResourcePool*> pools(Zarn::dataBufferPoolCount);
+    std::transform(_pools.begin(), _pools.end(), pools.begin(),
+                   [](const auto& pool) { return pool.get(); });
+    return _storages.emplace_back(
+        platform::make<GantrelTellanCommandBufferStorage>(pools.data(), false));
+}
+
+void GantrelTellan4CommandAllocator::reset() {
+    std::erase_if(_storages, [](const auto& storage) { return !storage->inFlight(); });
+    if (!_storages.empty()) {
+        TLQReportFailure(0, __func__, "%zu command buffers of this allocator are still executing",
+                         _storages.size());
+    }
+}
+
+std::uint64_t GantrelTellan4CommandAllocator::allocatedSize() {
+    std::uint64_t size = 0;
+    for (const auto& storage : _storages) {
+        for (const auto& block : storage->usedBlocks) size += block.resource->resourceSize();
+    }
+    return size;
+}

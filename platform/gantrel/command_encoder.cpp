@@ -1,0 +1,50 @@
+#include "platform/gantrel/command_encoder.h"
+
+#include "platform/gantrel/command_queue.h"
+#include "platform/gantrel/device.h"
+
+GantrelTellanCommandEncoder::GantrelTellanCommandEncoder() = default;
+
+GantrelTellanCommandEncoder::~GantrelTellanCommandEncoder() {
+    if (_commandBuffer && _commandBuffer->_currentCommandEncoder == this) {
+        _commandBuffer->setCurrentCommandEncoder(nullptr);
+    }
+}
+
+bool GantrelTellanCommandEncoder::initWithCommandBuffer(
+    GantrelTellanCommandBufferBase* commandBuffer) {
+    if (!commandBuffer) return false;
+    _commandBuffer = commandBuffer;
+    _device = commandBuffer->device();
+    _globalTraceObjectID = _device->nextTraceObjectID();
+    _number = commandBuffer->_encodersMade++;
+    commandBuffer->setCurrentCommandEncoder(this);
+    return true;
+}
+
+void GantrelTellanCommandEncoder::endEncoding() {
+    if (!_commandBuffer) return;
+    _commandBuffer->encoderEnded(*this);
+    _commandBuffer->setCurrentCommandEncoder(nullptr);
+    _commandBuffer = nullptr;
+}
+
+bool GantrelTellanCommandEncoder::skipRender() const {
+    return _commandBuffer && _commandBuffer->skipRender();
+}
+
+GantrelTellan4CommandEncoder::GantrelTellan4CommandEncoder() = default;
+
+GantrelTellan4CommandEncoder::~GantrelTellan4CommandEncoder() = default;
+
+bool GantrelTellan4CommandEncoder::initWithCommandAllocator(
+    GantrelTellan4CommandAllocator* allocator) {
+    if (!allocator) return false;
+    _allocator = allocator;
+    _device = allocator->device();
+    return true;
+}
+
+void GantrelTellan4CommandEncoder::setCommandBuffer(GantrelTellanCommandBufferBase* commandBuffer) {
+    initWithCommandBuffer(commandBuffer);
+}

@@ -1,0 +1,134 @@
+#include "platform/gantrel/command_queue.h"
+
+#include <gtest/gtest.h>
+
+#include "platform/runtime/clock.h"
+#include "platform/runtime/settings.h"
+#include "tests/platform/hand_written.h"
+
+namespace platform {
+namespace {
+
+class CommandQueue : public testing::Test {
+protected:
+    Ref<GantrelTellanCommandQueue> newQueue() {
+        auto queue = make<GantrelTellanCommandQueue>();
+        EXPECT_TRUE(queue->initWithDevice(device.get(), nullptr, Zarn::CommandQueueArgs{}));
+        return queue;
+    }
+    Ref<GantrelTellanCommandBuffer> newCommandBuffer(const Ref<GantrelTellanCommandQueue>& queue) {
+        auto buffer = make<GantrelTellanCommandBuffer>();
+        EXPECT_TRUE(buffer->initWithQueue(queue.get(), true));
+        return buffer;
+    }
+
+    TLQReportCollector reports;
+    Ref<GantrelTellanDevice> device = plainDevice();
+};
+using CommandQueueThreads = CommandQueue;
+
+TEST_F(CommandQueueThreads, QueuesMeetAtEvents) {
+    const auto ping = device->newSharedEvent(), pong = device->newSharedEvent();
+    const auto first = newCommandBuffer(newQueue()), second = newCommandBuffer(newQueue());
+
+    first->encodeWaitForEvent(ping.get(), 1);
+    first->encodeSignalEvent(pong.get(), 5);
+    first->commit();
+    EXPECT_EQ(pong->signaledValue(), 0u);
+
+    second->encodeSignalEvent(ping.get(), 1);
+    second->encodeWaitForEvent(pong.get(), 5);
+    second->commit();
+    first->waitUntilCompleted();
+    second->waitUntilCompleted();
+    EXPECT_EQ(pong->signaledValue(), 5u);
+    EXPECT_EQ(second->status(), TLQCommandBufferStatusCompleted);
+    EXPECT_EQ(reports.reports(), std::vector<std::string>{});
+}
+
+TEST_F(CommandQueueThreads, HandlersRunInTheOrderOfCommitsAndOfTheirAddition) {
+    const auto queue = newQueue();
+    const auto gate = device->newSharedEvent();
+    std::string order;
+    std::vector<Ref<GantrelTellanCommandBuffer>> buffers;
+    for (const char name : {'a', 'b', 'c'}) {
+        buffers.push_back(newCommandBuffer(queue));
+        for (const char handler : {'1', '2'}) {
+            buffers.back()->addCompletedHandler([&order, name, handler](auto* buffer) {
+                EXPECT_EQ(buffer->status(), TLQCommandBufferStatusCompleted);
+                order += {name, handler, ' '};
+            });
+        }
+    }
+    buffers.front()->encodeWaitForEvent(gate.get(), 1);
+    for (const auto& buffer : buffers) buffer->commit();
+    gate->signal(1);
+    buffers.back()->waitUntilCompleted();
+    EXPECT_EQ(order, "a1 a2 b1 b2 c1 c2 ");
+}
+
+TEST_F(CommandQueue, AFaultyRecordIsReportedAndBecomesTheError) {
+    const auto buffer = newCommandBuffer(newQueue());
+    HandWrittenComputeRecord record(buffer->commandBufferStorage(), Zarn::CommandType::compute,
+                                    "without a stream");
+    record.end();
+    buffer->commit();
+    buffer->waitUntilCompleted();
+    EXPECT_EQ(buffer->status(), TLQCommandBufferStatusError);
+    ASSERT_TRUE(buffer->error());
+    EXPECT_EQ(buffer->error()->description, "#0 at 0: a control stream is in no allocation");
+    EXPECT_FALSE(reports.reports().empty());
+}
+
+TEST_F(CommandQueue, CounterSamplesTakeTheTimeOfTheWork) {
+    const ManualClock clock;
+    const auto samples = gpu::arena().allocate(pageSize, gpu::Zone::general);
+    const auto buffer = newCommandBuffer(newQueue());
+    HandWrittenComputeRecord record(buffer->commandBufferStorage(), Zarn::CommandType::compute,
+                                    "timed");
+    writeEmptyPass(record);
+    record.body().counterSample = {samples.resourceID, 3, Zarn::CounterSample::none};
+    buffer->commandBufferStorage()->resourceList->add(samples.resourceID, 2);
+    record.end();
+    buffer->commit();
+    buffer->waitUntilCompleted();
+    EXPECT_EQ(reinterpret_cast<std::uint64_t*>(samples.cpu)[3], hostTicks());
+    EXPECT_EQ(reports.reports(), std::vector<std::string>{});
+    gpu::arena().free(samples);
+}
+
+TEST_F(CommandQueue, AnAllocatorKeepsWhatTheGPUStillNeeds) {
+    const auto queue = make<GantrelTellan4CommandQueue>();
+    ASSERT_TRUE(queue->initWithDevice(device.get(), nullptr, Zarn::CommandQueueArgs{}));
+    const auto allocator = make<GantrelTellan4CommandAllocator>();
+    ASSERT_TRUE(allocator->initWithDeviceAndAliasToDevicePools(device.get()));
+    const auto gate = device->newSharedEvent(), done = device->newSharedEvent();
+
+    const auto buffer = make<GantrelTellan4CommandBuffer>();
+    ASSERT_TRUE(buffer->initWithDevice(device.get()));
+    buffer->beginCommandBufferWithAllocator(allocator.get());
+    HandWrittenComputeRecord record(buffer->commandBufferStorage(), Zarn::CommandType::compute,
+                                    "late");
+    writeEmptyPass(record);
+    record.end();
+    buffer->endCommandBuffer();
+
+    queue->waitForEvent(gate.get(), 1);
+    GantrelTellan4CommandBuffer* const buffers[] = {buffer.get()};
+    queue->commit(buffers, 1);
+    queue->signalEvent(done.get(), 1);
+    allocator->reset();
+    EXPECT_EQ(
+        reports.reports(),
+        std::vector<std::string>{"reset: 1 command buffers of this allocator are still executing"});
+    EXPECT_NE(allocator->allocatedSize(), 0u);
+
+    gate->signal(1);
+    ASSERT_TRUE(done->waitUntilSignaledValue(1, 60000));
+    allocator->reset();
+    EXPECT_EQ(allocator->allocatedSize(), 0u);
+    EXPECT_EQ(reports.reports().size(), 1u);
+}
+
+}  // namespace
+}  // namespace platform

@@ -1,0 +1,79 @@
+#include "platform/gantrel/command_storage.h"
+
+#include <gtest/gtest.h>
+
+#include "platform/runtime/settings.h"
+#include "tests/platform/hand_written.h"
+
+namespace platform {
+namespace {
+
+using List = GantrelResourceList;
+
+/// While it lives, residency lists have room for this many resources.
+struct SmallLists {
+    explicit SmallLists(std::uint32_t capacity) { settings().resourceListCapacity = capacity; }
+    ~SmallLists() { settings().resourceListCapacity = usual; }
+    const std::uint32_t usual = settings().resourceListCapacity;
+};
+
+TEST(ResourceList, HoldsEachResourceOnceWithAllItsUsages) {
+    List list;
+    EXPECT_EQ(list.add(0, 1), 0u);  // an unbound resource
+    EXPECT_TRUE(list.entries().empty());
+    for (const std::uint32_t usage : {1, 2}) {
+        for (std::uint32_t resource = 1; resource <= 1000; ++resource) {
+            ASSERT_EQ(list.add(resource * 64, usage), resource - 1);
+        }
+    }
+    EXPECT_EQ(list.entries().size(), 1000u);
+    EXPECT_EQ(list.entries()[999].usage, 3u);
+    list.clear();
+    EXPECT_FALSE(list.holds(64));
+    EXPECT_EQ(list.add(128, 1), 0u);
+}
+
+TEST(ResourceList, RefusesWhatHasNoRoomAndMergesAllOrNothing) {
+    const SmallLists small(3);
+    List head, other;
+    for (const auto resource : {1, 2}) head.add(resource, 1);
+    for (const auto resource : {2, 3, 4}) other.add(resource, 2);
+    EXPECT_FALSE(GantrelResourceListMergeLists(&head, &other));
+    EXPECT_EQ(head.entries().size(), 2u);
+    EXPECT_EQ(head.entries()[1].usage, 1u);
+
+    GantrelResourceListMerge(&head, &other);
+    EXPECT_EQ(head.room(), 0u);
+    EXPECT_TRUE(head.refused());
+    EXPECT_EQ(head.add(4, 1), List::noIndex);
+    EXPECT_EQ(head.add(3, 4), 2u);  // what is there needs no room
+    head.clear();
+    EXPECT_FALSE(head.refused());
+}
+
+TEST(CommandStorage, AnOpenRecordMovesInOnePiece) {
+    const auto device = plainDevice();
+    const auto storage = make<GantrelTellanCommandBufferStorage>(device->hwResourcePools(), false);
+    auto* const kernel = storage.get();
+    for (int i = 0; i < 3; ++i) {
+        constexpr std::uint64_t size = 12000;
+        GantrelTellanCommandBufferStorageGrowKernelCommandBuffer(kernel, size);
+        auto* record = kernel->kernelCommandPosition;
+        GantrelTellanCommandBufferStorageBeginSegment(kernel, record);
+        std::memset(record, 'a' + i, size);
+        kernel->kernelCommandPosition += size;
+
+        GantrelTellanCommandBufferStorageGrowKernelCommandBuffer(kernel, 100000 << i);
+        record = kernel->kernelCommandPosition - size;
+        EXPECT_EQ(std::string(record, record + size), std::string(size, char('a' + i)));
+        EXPECT_GE(kernel->kernelCommandEnd - kernel->kernelCommandPosition, 100000 << i);
+        EXPECT_EQ(*kernel->kernelCommandPosition, 0);
+        GantrelTellanCommandBufferStorageEndSegment(kernel);
+        EXPECT_EQ(kernel->segments.back().start, i * size);
+        EXPECT_EQ(kernel->segments.back().size, size);
+    }
+    EXPECT_EQ(kernel->encoderCount, 3u);
+}
+
+}  // namespace
+}  // namespace platform
