@@ -9,51 +9,30 @@ namespace {
 
 constexpr std::size_t fewestSlots = 64;
 
-/// Identifiers are handed out in ascending order; this spreads neighbours over the table.
-std::size_t hash(std::uint32_t resourceID) { return resourceID * 0x9E3779B1u >> 7; }
-
 }  // namespace
 
-GantrelResourceList::GantrelResourceList() : _capacity(platform::settings().resourceListCapacity) {}
+GantrelResourceList::GantrelResourceList()
+    : _slots(fewestSlots), _capacity(platform::settings().resourceListCapacity) {}
 
-std::size_t GantrelResourceList::slotOf(std::uint32_t resourceID) const {
-    const auto mask = _slots.size() - 1;
-    auto slot = hash(resourceID) & mask;
-    while (_slots[slot] != 0 && _entries[_slots[slot] - 1].resource != resourceID) {
-        slot = (slot + 1) & mask;
+std::uint32_t GantrelResourceList::addNew(std::uint32_t resourceID, std::uint32_t usage) {
+    if (room() == 0) {
+        _refused = true;
+        return noIndex;
     }
-    return slot;
-}
-
-bool GantrelResourceList::holds(std::uint32_t resourceID) const {
-    return !_entries.empty() && _slots[slotOf(resourceID)] != 0;
-}
-
-/// Keeps at least half of the slots free.
-void GantrelResourceList::growSlots() {
-    _slots.assign(std::max(fewestSlots, 2 * _slots.size()), 0);
-    for (std::uint32_t i = 0; i < _entries.size(); ++i)
-        _slots[slotOf(_entries[i].resource)] = i + 1;
-}
-
-std::uint32_t GantrelResourceList::add(std::uint32_t resourceID, std::uint32_t usage) {
-    if (resourceID == 0) return 0;
-    if (2 * _entries.size() >= _slots.size()) growSlots();
-    auto& slot = _slots[slotOf(resourceID)];
-    if (slot == 0) {
-        if (room() == 0) {
-            _refused = true;
-            return noIndex;
+    const auto index = std::uint32_t(_entries.size());
+    _entries.push_back({resourceID, usage});
+    if (2 * _entries.size() > _slots.size()) {  // half of the slots stay free
+        _slots.assign(2 * _slots.size(), {});
+        for (std::uint32_t i = 0; i < index; ++i) {
+            _slots[slotOf(_entries[i].resource)] = {_entries[i].resource, i};
         }
-        _entries.push_back({resourceID, 0});
-        slot = std::uint32_t(_entries.size());
     }
-    _entries[slot - 1].usage |= usage;
-    return slot - 1;
+    _slots[slotOf(resourceID)] = {resourceID, index};
+    return index;
 }
 
 void GantrelResourceList::clear() {
-    if (!_entries.empty()) _slots.assign(fewestSlots, 0);
+    if (!_entries.empty()) _slots.assign(fewestSlots, {});
     _entries.clear();
     _refused = false;
 }

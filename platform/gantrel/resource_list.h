@@ -20,8 +20,16 @@ public:
 
     /// Index of the resource's entry; `noIndex` when there is no room for a new one. The identifier
     /// 0 stands for an unbound resource: index 0, and nothing is added.
-    std::uint32_t add(std::uint32_t resourceID, std::uint32_t usage);
-    bool holds(std::uint32_t resourceID) const;
+    std::uint32_t add(std::uint32_t resourceID, std::uint32_t usage) {
+        if (resourceID == 0) return 0;
+        const auto& slot = _slots[slotOf(resourceID)];
+        if (slot.resource == 0) return addNew(resourceID, usage);
+        _entries[slot.index].usage |= usage;
+        return slot.index;
+    }
+    bool holds(std::uint32_t resourceID) const {
+        return _slots[slotOf(resourceID)].resource == resourceID;
+    }
     /// Also forgets that something was refused.
     void clear();
 
@@ -34,11 +42,25 @@ public:
     const std::vector<platform::gpu::ResourceUse>& entries() const { return _entries; }
 
 private:
-    std::size_t slotOf(std::uint32_t resourceID) const;
-    void growSlots();
+    /// Open addressing; identifier 0 marks a free slot.
+    struct Slot {
+        std::uint32_t resource = 0, index = 0;
+    };
+
+    /// Where the identifier is, or would go. Identifiers are handed out in ascending order; the
+    /// factor spreads neighbours over the table.
+    std::size_t slotOf(std::uint32_t resourceID) const {
+        const auto mask = _slots.size() - 1;
+        std::size_t slot = resourceID * 0x9E3779B1u >> 8 & mask;
+        while (_slots[slot].resource != 0 && _slots[slot].resource != resourceID) {
+            slot = (slot + 1) & mask;
+        }
+        return slot;
+    }
+    std::uint32_t addNew(std::uint32_t resourceID, std::uint32_t usage);
 
     std::vector<platform::gpu::ResourceUse> _entries;
-    std::vector<std::uint32_t> _slots;  // open addressing: index + 1 of an entry, 0 for a free slot
+    std::vector<Slot> _slots;
     std::uint64_t _capacity;
     bool _refused = false;
 };

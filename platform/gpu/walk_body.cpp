@@ -95,27 +95,32 @@ void computeBody(RecordCheck& check, const ZarnComputeCommandRec& body) {
 
 // --- Render ----------------------------------------------------------------------------------
 
-/// The tables from which draws of a record take scissors and depth biases by number.
-struct RecordTables {
-    std::uint64_t scissors, depthBiases;
+/// A table from which the draws of a record take entries by number.
+struct EntryTable {
+    const char* entry;
+    std::uint64_t count;
 };
 
-void tableIndices(RecordCheck& check, const RecordTables& tables, std::uint64_t at,
-                  TableIndices indices) {
-    constexpr std::uint64_t scissorEntrySize = 16, depthBiasEntrySize = 12;
-    const auto entry = [&](std::uint64_t index, std::uint64_t table, std::uint64_t entrySize,
-                           std::uint64_t end, const char* what) {
-        if (table + (index + 1) * entrySize > end) {
-            check.fault(at, formatted("%s %u of %llu", what, unsigned(index),
-                                      wide(end > table ? (end - table) / entrySize : 0)));
-        }
-    };
-    entry(indices.get<TableIndices::Scissor>(), tables.scissors, scissorEntrySize,
-          check.segment->scissorEnd, "scissor");
-    // Draws without a depth bias name entry 0, written or not.
-    if (const auto index = indices.get<TableIndices::DepthBias>()) {
-        entry(index, tables.depthBiases, depthBiasEntrySize, check.segment->depthBiasEnd,
-              "depth bias");
+/// `writtenEnd` says how far the table was filled, unless it was copied here from the storage of
+/// another command buffer: then all of its memory counts.
+EntryTable entryTable(const char* entry, std::uint64_t start, std::uint64_t entrySize,
+                      std::uint64_t writtenEnd) {
+    const auto memory = arena().find(start);
+    if (!memory) return {entry, 0};
+    const auto memoryEnd = memory->gpuAddress + memory->size;
+    const bool known = writtenEnd >= start && writtenEnd <= memoryEnd;
+    return {entry, ((known ? writtenEnd : memoryEnd) - start) / entrySize};
+}
+
+struct RecordTables {
+    EntryTable scissors, depthBiases;
+};
+
+void tableIndex(RecordCheck& check, const EntryTable& table, std::uint64_t at,
+                std::uint64_t index) {
+    if (index >= table.count) {
+        check.fault(at,
+                    formatted("%s %u of %llu", table.entry, unsigned(index), wide(table.count)));
     }
 }
 
@@ -127,7 +132,11 @@ void primitiveState(RecordCheck& check, const RecordTables& tables, const Stream
     if (!kinds.get<PrimitiveStateKinds::TableIndices>()) return;
     const auto index = 1u + std::popcount(kinds.get<PrimitiveStateKinds::BeforeTableIndices>());
     if (index >= words) return check.fault(item.target(), "a block of primitive state is cut off");
-    tableIndices(check, tables, item.target(), read<TableIndices>(block + 4 * index));
+    const auto indices = read<TableIndices>(block + 4 * index);
+    tableIndex(check, tables.scissors, item.target(), indices.get<TableIndices::Scissor>());
+    // Draws without a depth bias name entry 0, written or not.
+    const auto depthBias = indices.get<TableIndices::DepthBias>();
+    if (depthBias != 0) tableIndex(check, tables.depthBiases, item.target(), depthBias);
 }
 
 /// The values stand in the order of the flags.
@@ -201,7 +210,9 @@ void commonRenderBody(RecordCheck& check, const Zarn3DCommandCommonRec& body) {
 
 void renderBody(RecordCheck& check, const ZarnRenderCommandRec& body) {
     const auto& [tiling, rendering] = body;
-    const RecordTables tables{rendering.common.scissorTable, rendering.common.depthBiasTable};
+    const RecordTables tables{
+        entryTable("scissor", rendering.common.scissorTable, 16, check.segment->scissorEnd),
+        entryTable("depth bias", rendering.common.depthBiasTable, 12, check.segment->depthBiasEnd)};
     walkStream(check, StreamKind::render, tiling.controlStream,
                [&](const StreamItem& item) { renderItem(check, tables, item); });
 

@@ -97,6 +97,71 @@ TEST_F(CommandQueue, CounterSamplesTakeTheTimeOfTheWork) {
     gpu::arena().free(samples);
 }
 
+TEST_F(CommandQueue, EventCommandsComeAfterTheOpenRecord) {
+    /// As the driver does it: the record of an ended encoder stays open for the next one.
+    struct Remembering : GantrelTellanCommandBuffer {
+        void commitEncoder() override {
+            if (open) open->end();
+            open = nullptr;
+        }
+        HandWrittenComputeRecord* open = nullptr;
+    };
+    const auto queue = newQueue();
+    const auto buffer = make<Remembering>();
+    ASSERT_TRUE(buffer->initWithQueue(queue.get(), true));
+    HandWrittenComputeRecord record(buffer->commandBufferStorage(), Zarn::CommandType::compute,
+                                    "remembered");
+    writeEmptyPass(record);
+    buffer->open = &record;
+    buffer->encodeSignalEvent(device->newSharedEvent().get(), 9);  // which the command keeps
+    buffer->commit();
+    buffer->waitUntilCompleted();
+    EXPECT_EQ(reports.reports(), std::vector<std::string>{});
+}
+
+TEST_F(CommandQueue, MappingCommandsGiveSparseTexturesTheirPages) {
+    using namespace Zarn;
+    const auto heap = gpu::arena().allocate(4 * pageSize, gpu::Zone::general);
+    const auto first = gpu::arena().reserve(8 * pageSize);
+    const auto second = gpu::arena().reserve(8 * pageSize);
+    heap.cpu[2 * pageSize] = 42;
+    heap.cpu[3 * pageSize] = 43;
+
+    struct Mapping {
+        SparseMappingCommand command;
+        SparseMappingEntry entry;
+    };
+    const Mapping mappings[] = {
+        {{{KernelCommand::updateSparseMapping, sizeof(Mapping)},
+          heap.resourceID,
+          first.resourceID,
+          1},
+         {1, {}, 2, 2, 5}},
+        {{{KernelCommand::copySparseMapping, sizeof(Mapping)},
+          first.resourceID,
+          second.resourceID,
+          1},
+         {0, {}, 6, 1, 0}},
+        {{{KernelCommand::updateSparseMapping, sizeof(Mapping)}, 0, first.resourceID, 1},
+         {0, {}, 0, 1, 6}},
+    };
+    const auto buffer = newCommandBuffer(newQueue());
+    buffer->growKernelCommandBuffer(sizeof mappings);
+    auto* const storage = buffer->commandBufferStorage();
+    auto* const start = storage->kernelCommandPosition;
+    GantrelTellanCommandBufferStorageBeginKernelCommands(storage, start);
+    std::memcpy(start, mappings, sizeof mappings);
+    GantrelTellanCommandBufferStorageEndKernelCommands(storage, start + sizeof mappings);
+    buffer->commit();
+    buffer->waitUntilCompleted();
+
+    EXPECT_EQ(reports.reports(), std::vector<std::string>{});
+    EXPECT_EQ(first.cpu[5 * pageSize], 42);
+    EXPECT_EQ(first.cpu[6 * pageSize], 0);
+    EXPECT_EQ(second.cpu[0], 43);
+    for (const auto& memory : {heap, first, second}) gpu::arena().free(memory);
+}
+
 TEST_F(CommandQueue, AnAllocatorKeepsWhatTheGPUStillNeeds) {
     const auto queue = make<GantrelTellan4CommandQueue>();
     ASSERT_TRUE(queue->initWithDevice(device.get(), nullptr, Zarn::CommandQueueArgs{}));
