@@ -8,7 +8,10 @@
 #include <mutex>
 
 #include "driver/common/log.h"
+#include "driver/device/compiler_setup.h"
+#include "driver/device/deferred_setup.h"
 #include "driver/device/fenwor_device.h"
+#include "driver/device/memory_decay.h"
 #include "driver/resources/heap.h"
 #include "driver/resources/mempool.h"
 #include "driver/resources/pooled_allocator.h"
@@ -152,6 +155,9 @@ Device::Device(ZarnFenworFamilyDevice& runtimeDevice, DeviceOptions options)
       heaps(std::make_unique<HeapSet>(runtimeDevice)),
       pools(std::make_unique<IndexPools>(runtimeDevice)),
       blocks(std::make_unique<RecycledBlocks>()),
+      deferred(std::make_unique<DeferredState>(runtimeDevice)),
+      compiler(std::make_unique<Compiler>()),
+      decay(std::make_unique<MemoryDecay>(*this)),
       macroblockQueue(platform::WorkQueue::concurrent("compressed textures")),
       partialMacroblockQueue(platform::WorkQueue::serial("parts of macroblocks")) {}
 

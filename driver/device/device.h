@@ -18,8 +18,11 @@ class ZarnFenworFamilyDevice;
 
 namespace Zarn {
 
+struct Compiler;        // compiler_setup.h
+struct DeferredState;   // deferred_setup.h
 struct HeapSet;         // resources/heap.h
 struct IndexPools;      // resources/mempool.h
+class MemoryDecay;      // memory_decay.h
 struct RecycledBlocks;  // resources/pooled_allocator.h
 
 using CoreMask = std::array<std::uint64_t, 2>;
@@ -75,6 +78,9 @@ public:
     const std::unique_ptr<HeapSet> heaps;
     const std::unique_ptr<IndexPools> pools;
     const std::unique_ptr<RecycledBlocks> blocks;
+    const std::unique_ptr<DeferredState> deferred;
+    const std::unique_ptr<Compiler> compiler;
+    const std::unique_ptr<MemoryDecay> decay;  ///< stops before anything goes that it trims
 
     /// For compressed textures: whole macroblocks side by side, parts of one after the other.
     Ref<platform::WorkQueue> macroblockQueue, partialMacroblockQueue;

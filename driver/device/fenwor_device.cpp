@@ -1,7 +1,9 @@
 #include "driver/device/fenwor_device.h"
 
 #include "driver/common/log.h"
+#include "driver/device/compiler_setup.h"
 #include "driver/device/device.h"
+#include "driver/resources/heap.h"
 #include "platform/runtime/bundle.h"
 #include "platform/runtime/settings.h"
 
@@ -19,8 +21,22 @@ bool ZarnFenworFamilyDevice::initWithAcceleratorPort(std::uint32_t port, std::ui
                       "Device creation failed");
         return false;
     }
+    _telemetry.setup(familyName(), deviceRef());
     _segmentByteThreshold = platform::physicalMemorySize();
+    _signposts.emplace([this](bool enabled) {
+        if (enabled) memoryInfo()->getAnnotationListAndEmitResourceInfo();
+    });
     return true;
+}
+
+void ZarnFenworFamilyDevice::_incrementCommandQueueCount() {
+    GantrelTellanDevice::_incrementCommandQueueCount();
+    ++_telemetry.commandQueueCount;
+}
+
+void ZarnFenworFamilyDevice::_decrementCommandQueueCount() {
+    GantrelTellanDevice::_decrementCommandQueueCount();
+    --_telemetry.commandQueueCount;
 }
 
 std::string ZarnFenworFamilyDevice::name() const {
@@ -58,7 +74,8 @@ const bool registered =
 
 bool ZarnFenworDevice::initWithAcceleratorPort(std::uint32_t port) {
     return registered &&
-           ZarnFenworFamilyDevice::initWithAcceleratorPort(port, simultaneousInstances);
+           ZarnFenworFamilyDevice::initWithAcceleratorPort(port, simultaneousInstances) &&
+           impl()->compiler->setup(*this, impl()->heaps->code);
 }
 
 bool ZarnFenworDevice::supportsPrimitiveType(std::uint64_t type) const { return type <= 8; }

@@ -4,8 +4,11 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <string>
 
+#include "driver/common/signpost.h"
+#include "driver/device/telemetry.h"
 #include "platform/gantrel/device.h"
 
 namespace Zarn {
@@ -20,12 +23,25 @@ public:
     bool initWithAcceleratorPort(std::uint32_t port, std::uint32_t simultaneousInstances);
 
     Zarn::Device* impl() const { return _impl.get(); }
+    ZarnATelemetry& telemetry() { return _telemetry; }
 
     // ---- fenwor_device.cpp
 
     std::string name() const override;
     std::string vendorName() const override;
     std::string familyName() const override;
+
+    // ---- compiler_setup.cpp, deferred_setup.cpp, memory_decay.cpp
+
+    TLQCompiler* compiler() override;
+    /// Called by every factory whose objects need the GPU.
+    void setupDeferred();
+    void alertCommandBufferActivityStart();
+    void alertCommandBufferActivityComplete();
+    void _purgeDevice() override;
+    void shrinkHeaps() override;
+    void _incrementCommandQueueCount() override;
+    void _decrementCommandQueueCount() override;
 
     // ---- capabilities.cpp
 
@@ -54,7 +70,10 @@ protected:
     ~ZarnFenworFamilyDevice() override;
 
 private:
+    ZarnATelemetry _telemetry;
     std::unique_ptr<Zarn::Device> _impl;
+    /// Traces that start late see what is there already.
+    std::optional<Zarn::SignpostRegistration> _signposts;
 };
 
 /// The principal class of the bundle: the host makes the device through it.

@@ -1,9 +1,7 @@
 #include <gtest/gtest.h>
 
-#include "driver/device/device.h"
-#include "driver/device/fenwor_device.h"
 #include "platform/drivix/drivix.h"
-#include "platform/runtime/bundle.h"
+#include "tests/device/new_device.h"
 
 namespace {
 
@@ -60,16 +58,16 @@ TEST(Device, CountsCoresByTheMask) {
                 call.write(configuration);
                 return 0;
             });
-        auto device = make<ZarnFenworDevice>();
-        ASSERT_TRUE(device->initWithAcceleratorPort(1));
+        const auto device = newDevice();
+        ASSERT_TRUE(device);
         EXPECT_EQ(device->impl()->coreCount, cores);
         EXPECT_EQ(device->impl()->maximumCoresPerCluster, largest);
     }
 }
 
 TEST(Device, ChoosesTheSliceThatFitsBest) {
-    auto device = make<ZarnFenworDevice>();
-    ASSERT_TRUE(device->initWithAcceleratorPort(1));
+    const auto device = newDevice();
+    ASSERT_TRUE(device);
     const auto choose = [&](std::initializer_list<std::uint64_t> subtypes, std::int32_t type) {
         std::vector<Ref<TLQArchitecture>> slices;
         for (const auto subtype : subtypes) slices.push_back(make<TLQArchitecture>(type, subtype));

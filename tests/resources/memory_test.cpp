@@ -1,23 +1,16 @@
 #include <gtest/gtest.h>
 
-#include "driver/device/device.h"
-#include "driver/device/fenwor_device.h"
 #include "driver/resources/buffer.h"
 #include "driver/resources/heap.h"
 #include "driver/resources/mempool.h"
 #include "driver/resources/pooled_allocator.h"
 #include "platform/runtime/settings.h"
+#include "tests/device/new_device.h"
 
 namespace Zarn {
 namespace {
 
 using platform::make;
-
-Ref<ZarnFenworDevice> newDevice() {
-    auto device = make<ZarnFenworDevice>();
-    EXPECT_TRUE(device->initWithAcceleratorPort(1));
-    return device;
-}
 
 struct GPUMemory : testing::Test {
     const Ref<ZarnFenworDevice> device = newDevice();

@@ -1,0 +1,216 @@
+#include "driver/compiler/compiler_reply.h"
+
+#include <cstdio>
+#include <cstring>
+
+namespace Zarn {
+namespace {
+
+using Bytes = CorvicDeserializedReply::Bytes;
+
+constexpr std::uint32_t imageMagic = 0xFEEDFACF;
+constexpr std::uint32_t symbolTableCommand = 2, dynamicSymbolTableCommand = 11, segmentCommand = 25;
+constexpr std::size_t mostPlacedSections = 15;
+constexpr std::uint64_t relocationBytes = 8;
+
+struct ImageHeader {
+    std::uint32_t magic, passedOn[3], commandCount, alsoPassedOn[3];
+};
+struct CommandHeader {
+    std::uint32_t command, size;
+};
+struct SegmentHeader {
+    CommandHeader header;
+    std::uint8_t passedOn[56];
+    std::uint32_t sectionCount, flags;
+};
+static_assert(sizeof(ImageHeader) == 32 && sizeof(SegmentHeader) == 72);
+struct SymbolTable {
+    CommandHeader header;
+    std::uint32_t symbolOffset, symbolCount, stringOffset, stringBytes;
+};
+struct DynamicSymbolTable {
+    CommandHeader header;
+    std::uint32_t passedOn[2], firstExported, exportedCount;
+};
+struct Symbol {
+    std::uint32_t name;
+    std::uint8_t type, section;
+    std::uint16_t description;
+    std::uint64_t value;
+    bool isDefinedInSection() const { return (type & 0x0E) == 0x0E; }
+};
+static_assert(sizeof(Symbol) == 16);
+
+template <class Record>
+bool read(Bytes bytes, std::uint64_t offset, Record& record) {
+    if (offset > bytes.size() || bytes.size() - offset < sizeof record) return false;
+    std::memcpy(&record, bytes.data() + offset, sizeof record);
+    return true;
+}
+
+std::optional<Bytes> part(Bytes bytes, std::uint64_t offset, std::uint64_t size) {
+    if (offset > bytes.size() || size > bytes.size() - offset) return std::nullopt;
+    return bytes.subspan(offset, size);
+}
+
+std::string_view name(const char (&field)[16]) { return {field, strnlen(field, sizeof field)}; }
+
+std::optional<SectionGroup> groupOf(std::string_view segment, std::string_view section) {
+    using enum SectionGroup;
+    if (segment == "__TEXT") {
+        return section == "__const" ? textConst : section == "__cstring" ? textCString : text;
+    }
+    if (segment == "__DATA") return section == "__common" ? dataCommon : data;
+    if (segment == "__GPU_STATS") {
+        if (section == "__counters") return statisticsCounters;
+        if (section == "__telemetry") return statisticsTelemetry;
+        return std::nullopt;
+    }
+    constexpr std::pair<std::string_view, SectionGroup> segments[] = {
+        {"__GPU_METADATA", metadata},          {"__GPU_METADATA_2", metadata2},
+        {"__GPU_VIDMALIST", vidmaList},        {"__GPU_REMARKS_MD", remarks},
+        {"__GPU_LD_MD", loadMetadata},         {"__GPU_ARCH_LD_MD", architectureLoadMetadata},
+        {"__GPU_STATS_MD", compileStatistics},
+    };
+    for (const auto& [known, group] : segments) {
+        if (segment == known) return group;
+    }
+    return std::nullopt;
+}
+
+/// For whoever has to find out where an image with unknown sections came from.
+void dump(Bytes image) {
+    for (std::size_t i = 0; i < image.size(); ++i) {
+        std::fprintf(stderr, i % 32 == 31 ? "%02x \n" : "%02x ", image[i]);
+    }
+}
+
+}  // namespace
+
+struct CorvicDeserializedReply::SectionHeader {
+    char section[16], segment[16];
+    std::uint64_t address, size;
+    std::uint32_t fileOffset, alignment, relocationOffset, relocationCount;
+    std::uint32_t passedOn[4];
+};
+
+bool CorvicDeserializedReply::deserialize(Bytes image) {
+    static_assert(sizeof(SectionHeader) == 80);
+    *this = {};
+    _image = image;
+    ImageHeader header;
+    if (!read(image, 0, header) || header.magic != imageMagic) return false;
+
+    std::uint64_t position = sizeof header;
+    for (std::uint32_t i = 0; i < header.commandCount; ++i) {
+        CommandHeader command;
+        if (!read(image, position, command) || command.size < sizeof command) return false;
+        const auto bytes = part(image, position, command.size);
+        if (!bytes) return false;
+        if (command.command == segmentCommand && !readSegment(*bytes)) return false;
+        if (command.command == symbolTableCommand && !readSymbols(*bytes)) return false;
+        if (command.command == dynamicSymbolTableCommand) {
+            DynamicSymbolTable table;
+            if (!read(*bytes, 0, table)) return false;
+            _exportedSymbols = {table.firstExported, table.exportedCount};
+        }
+        position += command.size;
+    }
+    return section(SectionGroup::text) && section(SectionGroup::metadata) &&
+           !symbols(SectionGroup::text).empty();
+}
+
+bool CorvicDeserializedReply::readSegment(Bytes command) {
+    SegmentHeader segment;
+    if (!read(command, 0, segment)) return false;
+    if (segment.sectionCount > (command.size() - sizeof segment) / sizeof(SectionHeader)) {
+        return false;
+    }
+    _offsets.assign(segment.sectionCount + 1, 0);
+    std::uint32_t firstOffset = 0;
+    for (std::uint32_t i = 0; i < segment.sectionCount && _groups.size() < mostPlacedSections;
+         ++i) {
+        SectionHeader header;
+        read(command, sizeof segment + i * sizeof header, header);
+        if (i == 0) firstOffset = header.fileOffset;
+        _offsets[i + 1] = header.fileOffset - firstOffset;
+        if (!place(header, std::uint8_t(i + 1))) return false;
+    }
+    return true;
+}
+
+/// False when the section does not fit into the image.
+bool CorvicDeserializedReply::place(const SectionHeader& header, std::uint8_t number) {
+    const auto segment = name(header.segment), sectionName = name(header.section);
+    if (segment == "__DWARF") return true;
+    const auto group = groupOf(segment, sectionName);
+    if (!group) {
+        dump(_image);
+        return true;
+    }
+    if (*group == SectionGroup::dataCommon) _offsets[number] = std::uint32_t(header.address);
+
+    auto* section = &_sections[std::size_t(*group)];
+    if (*group == SectionGroup::metadata && *section) {
+        if (sectionName == "__helpers") {  // only its symbols are of interest
+            _groups.emplace(number, *group);
+            return true;
+        }
+        return makeSection(header, number, _secondMetadata);
+    }
+    _groups.emplace(number, *group);
+    return makeSection(header, number, *section);
+}
+
+bool CorvicDeserializedReply::makeSection(const SectionHeader& header, std::uint8_t number,
+                                          Section& section) const {
+    const bool inFile = groupOf(name(header.segment), name(header.section)) !=
+                        std::optional(SectionGroup::dataCommon);
+    const auto bytes = part(_image, header.fileOffset, inFile ? header.size : 0);
+    const auto relocations =
+        part(_image, header.relocationOffset, header.relocationCount * relocationBytes);
+    if (!bytes || !relocations) return false;
+    section = {*bytes, header.size, *relocations, number};
+    return true;
+}
+
+bool CorvicDeserializedReply::readSymbols(Bytes command) {
+    SymbolTable table;
+    if (!read(command, 0, table)) return false;
+    const auto entries = part(_image, table.symbolOffset, table.symbolCount * sizeof(Symbol));
+    const auto strings = part(_image, table.stringOffset, table.stringBytes);
+    if (!entries || !strings) return false;
+    for (std::uint32_t i = 0; i < table.symbolCount; ++i) {
+        Symbol symbol;
+        read(*entries, i * sizeof symbol, symbol);
+        const auto group = groupOfSection(symbol.section);
+        if (!symbol.isDefinedInSection() || !group) continue;
+        // Without the platform's underscore in front.
+        const auto text = part(*strings, std::uint64_t(symbol.name) + 1, 0);
+        if (!text) return false;
+        const auto* start = reinterpret_cast<const char*>(text->data());
+        const auto room = strings->size() - symbol.name - 1;
+        _symbols[std::size_t(*group)].emplace(std::string_view(start, strnlen(start, room)),
+                                              std::uint32_t(symbol.value));
+    }
+    return true;
+}
+
+std::optional<std::uint32_t> CorvicDeserializedReply::symbol(SectionGroup group,
+                                                             std::string_view name) const {
+    const auto& symbols = this->symbols(group);
+    const auto found = symbols.find(name);
+    return found == symbols.end() ? std::nullopt : std::optional(found->second);
+}
+
+std::optional<SectionGroup> CorvicDeserializedReply::groupOfSection(std::uint8_t number) const {
+    const auto found = _groups.find(number);
+    return found == _groups.end() ? std::nullopt : std::optional(found->second);
+}
+
+std::uint32_t CorvicDeserializedReply::sectionOffset(std::uint8_t number) const {
+    return number < _offsets.size() ? _offsets[number] : 0;
+}
+
+}  // namespace Zarn

@@ -1,0 +1,200 @@
+#include "driver/device/deferred_setup.h"
+
+#include <cinttypes>
+#include <cstdio>
+
+#include "driver/device/device.h"
+#include "driver/device/fenwor_device.h"
+#include "driver/device/memory_decay.h"
+#include "driver/resources/mempool.h"
+#include "platform/runtime/log.h"
+#include "platform/runtime/settings.h"
+
+namespace Zarn {
+namespace {
+
+// ---- Resource pools
+
+/// What the kernel is told about the memory of each pool.
+constexpr std::uint64_t poolFlags(std::uint32_t pool) {
+    switch (pool) {
+        case poolPrograms:
+        case poolFragmentPrograms:
+            return 0x48000000;
+        case poolFastRenderStream:
+            return 0x28000000;
+        case poolRecords:
+        case poolProxyResource:
+            return 0x4808000000;
+        case poolComputeStream:
+            return 0x4008000000;
+        case poolScissors:
+        case poolArguments:
+        case poolFragmentArguments:
+        case poolRangeRecords:
+        case poolBounceBuffer:
+        case poolProgressMarkers:
+        case poolMeshDraws:
+        case poolArgumentsMode1:
+        case poolFragmentArgumentsMode1:
+        case poolArgumentsMode3:
+        case poolFragmentArgumentsMode3:
+        case poolArgumentsMode7:
+        case poolFragmentArgumentsMode7:
+            return 0x18000000;
+        default:
+            return 0x8000000;
+    }
+}
+
+constexpr std::uint64_t coreMode(std::uint32_t pool) {
+    constexpr std::uint64_t modes[] = {1, 3, 7};
+    return pool < poolArgumentsMode1 ? 0 : modes[(pool - poolArgumentsMode1) / 3];
+}
+
+constexpr bool isExecuted(std::uint32_t pool) {
+    return pool == poolPrograms || pool == poolFragmentPrograms || pool == poolFastRenderStream;
+}
+
+/// Bit i: pool i may be cached by the CPU.
+std::uint64_t cacheablePools() {
+    constexpr const char* text =
+        "Zarn: %s forcing the following data buffer classes to use cacheable memory: 0x%016" PRIX64
+        "\n";
+    std::uint64_t mask;
+    if (findEnvVarNum("ZARN_DATA_BUFFER_CACHING_OVERRIDE", mask)) {
+        std::fprintf(stderr, text, "environment variable", mask);
+        return mask;
+    }
+    const auto preference = platform::preference("Tellan", "dataBufferCachingOverride");
+    if (preference.empty()) return ~0ull;
+    mask = std::uint32_t(preference.as<std::int64_t>());
+    std::fprintf(stderr, text, "preference", mask);
+    return mask;
+}
+
+GantrelResourceArgs poolArgs(std::uint32_t pool, std::uint64_t bytes, bool cacheable) {
+    constexpr std::uint32_t uncached = 0x400, executable = 0x8000;
+    GantrelResourceArgs args;
+    args.cacheMode = cacheable || pool == poolRecordedLaunches ? 0 : uncached;
+    args.word8 = 0x100010000 | std::uint16_t(bytes);
+    args.word16 = 0x1000101;
+    args.executable = isExecuted(pool) ? executable : 0;
+    args.coreMode = coreMode(pool);
+    args.length = bytes;
+    args.flags = poolFlags(pool);
+    return args;
+}
+
+// ---- The texture that is not there
+
+struct NullImageAddress : Word<NullImageAddress, std::uint64_t> {
+    struct Address : Field<2, 36, 4> {};
+    struct Linear : Constant<41, 1, 1> {};
+    using Fields = FieldList<Address, Linear>;
+};
+struct NullPixelBackEndAddress : Word<NullPixelBackEndAddress, std::uint64_t> {
+    struct Address : Field<0, 36, 4> {};
+    using Fields = FieldList<Address>;
+};
+
+NullTextureWords nullTextureAt(std::uint64_t address) {
+    constexpr std::uint64_t image = 0x0B6D0012, pixelBackEnd = 0x2000000000000014;
+    return {{image, NullImageAddress{}.set<NullImageAddress::Address>(address).raw(), 0},
+            {pixelBackEnd,
+             NullPixelBackEndAddress{}.set<NullPixelBackEndAddress::Address>(address).raw(), 0}};
+}
+
+}  // namespace
+
+std::array<std::uint64_t, dataBufferPoolCount> dataBufferSizes(const ZarnGPUCoreConfig& cores) {
+    constexpr std::uint64_t ordinary = 32768;
+    std::array<std::uint64_t, dataBufferPoolCount> sizes;
+    sizes.fill(ordinary);
+    sizes[poolDepthBias] = 786432;
+    sizes[poolScissors] = 1048576;
+    sizes[poolProxyResource] = 1024;
+    sizes[poolProgressMarkers] = 64;
+    sizes[poolRecordedLaunches] = 15360;
+
+    // Beside the arguments lies what a context switch saves of every core.
+    const std::uint32_t clusters = cores.clusterCount;
+    const std::uint32_t saved =
+        ((cores.coreCount / clusters * 3584 + 1664) * clusters + 2431) / 128 * 128;
+    sizes[poolArguments] = ordinary + saved;
+    sizes[pool31] = 33408 + std::uint64_t(std::uint32_t(cores.tilingSaveBlocks * 256 + 320));
+    for (std::uint32_t mode = 0; mode < 3; ++mode) {
+        sizes[poolArgumentsMode1 + 3 * mode] = sizes[poolArguments];
+        sizes[poolFragmentArgumentsMode1 + 3 * mode] = sizes[poolFragmentArguments];
+        sizes[pool31Mode1 + 3 * mode] = sizes[pool31];
+    }
+    return sizes;
+}
+
+HardwareResourcePools setupHWResourcePools(ZarnFenworFamilyDevice& device) {
+    const auto sizes = dataBufferSizes(device.impl()->coreConfiguration);
+    const auto cacheable = cacheablePools();
+    HardwareResourcePools pools(dataBufferPoolCount);
+    for (std::uint32_t i = 0; i < dataBufferPoolCount; ++i) {
+        pools[i] = platform::make<GantrelTellanResourcePool>();
+        pools[i]->initWithDevice(&device, poolArgs(i, sizes[i], cacheable >> i & 1), 0);
+    }
+    return pools;
+}
+
+Ref<ZarnBuffer> DeviceInternalBuffer::getBufferInfo(std::uint32_t size,
+                                                    const std::function<void(ZarnBuffer*)>& use) {
+    std::lock_guard lock(_lock);
+    if (_capacity < size) {
+        auto buffer = platform::make<ZarnBuffer>();
+        if (!buffer->initInternalBufferWithDevice(&_device, size, 0)) return nullptr;
+        _buffer = std::move(buffer);
+        _capacity = size;
+    }
+    if (use) use(_buffer.get());
+    return _buffer;
+}
+
+void DeviceInternalBuffer::drop() {
+    Ref<ZarnBuffer> dropped;  // released behind the lock
+    std::lock_guard lock(_lock);
+    dropped = std::move(_buffer);
+    _capacity = 0;
+}
+
+DeferredState::DeferredState(ZarnFenworFamilyDevice& device)
+    : framebufferBuffer(device), depthBounceBuffer(device), _device(device) {}
+
+void DeferredState::setup() {
+    std::call_once(_once, [this] {
+        const auto pools = setupHWResourcePools(_device);
+        std::vector<GantrelTellanResourcePool*> pointers;
+        for (const auto& pool : pools) pointers.push_back(pool.get());
+        _device.setHwResourcePool(pointers.data(), pointers.size());
+
+        auto& device = *_device.impl();
+        device.pools->prepare();
+        makeDefaultResource();
+        device.pools->imageStates.write(0, nullTexture.image, 0);
+        device.pools->imageStates.write(0, nullTexture.pixelBackEnd, 1);
+        device.decay->start();
+    });
+}
+
+void DeferredState::makeDefaultResource() {
+    defaultResource = platform::make<ZarnBuffer>();
+    if (!defaultResource->initUntrackedInternalBufferWithDevice(
+            &_device, 128, TLQResourceOptionsStorageModePrivate, 1)) {
+        platform::fatal("[Zarn] Failed assertion defaultResource\n");
+    }
+    nullTexture = nullTextureAt(defaultResource->gpuAddress());
+}
+
+void DeferredState::dropInternalBuffers() {
+    framebufferBuffer.drop();
+    depthBounceBuffer.drop();
+}
+
+}  // namespace Zarn
+
+void ZarnFenworFamilyDevice::setupDeferred() { _impl->deferred->setup(); }

@@ -1,0 +1,70 @@
+/// What only a device that really works needs: the resource pools from which command buffers take
+/// their data buffers, the first arrays of the index pools with their null entries, and the default
+/// resource. Made when the first factory asks for it.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <functional>
+#include <mutex>
+#include <vector>
+
+#include "driver/hardware/data_buffer_pools.h"
+#include "driver/hardware/kernel_calls.h"
+#include "driver/resources/buffer.h"
+
+class ZarnFenworFamilyDevice;
+
+namespace Zarn {
+
+class Device;
+
+/// Bytes of a block of each pool, for a GPU with these cores.
+std::array<std::uint64_t, dataBufferPoolCount> dataBufferSizes(const ZarnGPUCoreConfig& cores);
+
+using HardwareResourcePools = std::vector<Ref<GantrelTellanResourcePool>>;
+/// A pool for each data-buffer class: of the device, or of a command allocator.
+HardwareResourcePools setupHWResourcePools(ZarnFenworFamilyDevice& device);
+
+/// A buffer of the driver's own that grows to whatever was asked of it, and that a purge drops.
+class DeviceInternalBuffer {
+public:
+    explicit DeviceInternalBuffer(ZarnFenworFamilyDevice& device) : _device(device) {}
+
+    /// The buffer, with at least `size` bytes; none without memory. `use` runs before anybody can
+    /// replace it.
+    Ref<ZarnBuffer> getBufferInfo(std::uint32_t size,
+                                  const std::function<void(ZarnBuffer*)>& use = {});
+    void drop();
+
+private:
+    ZarnFenworFamilyDevice& _device;
+    std::mutex _lock;
+    Ref<ZarnBuffer> _buffer;
+    std::uint64_t _capacity = 0;
+};
+
+/// The state words of a texture that is not there.
+struct NullTextureWords {
+    std::array<std::uint64_t, 3> image{}, pixelBackEnd{};
+};
+
+struct DeferredState {
+    explicit DeferredState(ZarnFenworFamilyDevice& device);
+
+    /// Does its work once; whoever comes meanwhile waits.
+    void setup();
+    void dropInternalBuffers();
+
+    Ref<ZarnBuffer> defaultResource;  ///< stands in for whatever is not bound
+    NullTextureWords nullTexture;
+    DeviceInternalBuffer framebufferBuffer, depthBounceBuffer;
+
+private:
+    void makeDefaultResource();
+
+    ZarnFenworFamilyDevice& _device;
+    std::once_flag _once;
+};
+
+}  // namespace Zarn

@@ -1,0 +1,90 @@
+#include "driver/device/memory_decay.h"
+
+#include <algorithm>
+#include <limits>
+
+#include "driver/device/deferred_setup.h"
+#include "driver/device/device.h"
+#include "driver/device/fenwor_device.h"
+#include "driver/resources/heap.h"
+#include "driver/resources/pooled_allocator.h"
+#include "platform/runtime/clock.h"
+#include "platform/runtime/log.h"
+
+namespace Zarn {
+
+MemoryDecay::MemoryDecay(Device& device) : _device(device) {}
+
+MemoryDecay::~MemoryDecay() {
+    if (!_queue) return;
+    {
+        std::lock_guard lock(_activityLock);
+        _timer->cancel();
+        _pressure->cancel();
+    }
+    _queue->sync([] {});
+}
+
+void MemoryDecay::start() {
+    constexpr std::uint64_t interval = 3'000'000'000;  // nanoseconds
+    _queue = platform::WorkQueue::serial("memory decay", platform::Quality::utility);
+    _idleSince = platform::hostMicroseconds();
+    _timer = platform::make<platform::Timer>(*_queue, [this] { decay(); });
+    _timer->arm(0, interval, platform::never);
+    _pressure = platform::make<platform::PressureSource>(
+        *_queue, platform::pressure::warning | platform::pressure::critical,
+        [this](std::uint32_t level) { relieve(level); });
+}
+
+void MemoryDecay::activityStarted() {
+    std::lock_guard lock(_activityLock);
+    if (_active == std::numeric_limits<std::int32_t>::max()) {
+        platform::fatal("[Zarn] Failed assertion previousValue < 2147483647\n");
+    }
+    ++_active;
+    _purged = false;
+}
+
+void MemoryDecay::activityCompleted() {
+    std::lock_guard lock(_activityLock);
+    if (_active < 0) platform::fatal("[Zarn] Failed assertion previousValue >= 0\n");
+    if (--_active == 0) _idleSince = platform::hostMicroseconds();
+}
+
+void MemoryDecay::purgeDevice(float fraction) {
+    constexpr float nearlyAll = 0.99f;
+    _device.blocks->shrink(fraction);
+    if (fraction < nearlyAll) return;
+    _device.heaps->shrink();
+    if (_device.deferred) _device.deferred->dropInternalBuffers();
+}
+
+/// From 3 idle seconds on a growing part goes, after 13 everything, once.
+void MemoryDecay::decay() {
+    std::unique_lock lock(_activityLock, std::try_to_lock);
+    if (!lock || _active > 0 || _purged) return;
+    const auto idle = platform::hostMicroseconds() - _idleSince;
+    const float seconds = (float(idle) - 3'000'000) / 1'000'000;
+    if (seconds <= 0) return;
+    _purged = seconds >= 10;
+    purgeDevice(_purged ? 1 : 1 / std::max(10 - seconds, 1.f));
+}
+
+void MemoryDecay::relieve(std::uint32_t pressure) {
+    if (pressure == platform::pressure::warning) _device.blocks->shrink(0.1f);
+    if (pressure == platform::pressure::critical) purgeDevice(1);
+}
+
+}  // namespace Zarn
+
+void ZarnFenworFamilyDevice::alertCommandBufferActivityStart() { _impl->decay->activityStarted(); }
+void ZarnFenworFamilyDevice::alertCommandBufferActivityComplete() {
+    _impl->decay->activityCompleted();
+}
+void ZarnFenworFamilyDevice::_purgeDevice() {
+    if (_impl) _impl->decay->purgeDevice(1);
+    GantrelTellanDevice::_purgeDevice();
+}
+void ZarnFenworFamilyDevice::shrinkHeaps() {
+    if (_impl) _impl->heaps->shrink();
+}

@@ -1,0 +1,118 @@
+#include "driver/programs/driver_programs.h"
+
+#include <cstring>
+#include <mutex>
+
+#include "driver/common/bits.h"
+#include "driver/common/log.h"
+#include "driver/compiler/compiler_reply.h"
+#include "platform/runtime/log.h"
+#include "platform/tellan/tlq_compiler.h"
+
+namespace Zarn {
+namespace {
+
+using Code = std::vector<std::uint8_t>;
+
+constexpr std::uint64_t codeAlignment = 64;
+
+/// Header word with the program's number, no records, end word.
+Ref<platform::Data> keyOf(DriverProgram program) {
+    const std::uint32_t words[] = {0x100 | std::uint32_t(program), 96};
+    return platform::Data::copy(words, sizeof words);
+}
+
+const char* errorName(std::uint64_t error) {
+    switch (error) {
+        case TLQCompilerErrorFatal:
+            return "TLQCompilerErrorFatalError";
+        case TLQCompilerErrorCompilation:
+            return "TLQCompilerErrorCompilationError";
+        case TLQCompilerErrorTimeout:
+            return "TLQCompilerErrorTimeout";
+        default:
+            return "UnknownErrorCode";
+    }
+}
+
+/// The program's code in whole units; empty when it does not compile.
+Code compile(TLQCompiler& compiler, _TLQPipelineCache* cache, DriverProgram program) {
+    Code code;
+    const auto key = keyOf(program);
+    compiler.compileRequest(key, cache, true, [&](const TLQBinaryRequestReply& reply) {
+        CorvicDeserializedReply parsed;
+        if (reply.error == TLQCompilerErrorNoError && reply.image &&
+            parsed.deserialize(
+                {static_cast<const std::uint8_t*>(reply.image->bytes()), reply.image->size()})) {
+            const auto text = parsed.section(SectionGroup::text).bytes;
+            code.assign(text.begin(), text.end());
+            code.resize(roundUp(code.size(), codeAlignment));
+            return;
+        }
+        const auto line = "Zarn: " + reply.message + " (" + errorName(reply.error) + "). program " +
+                          std::to_string(std::uint32_t(program));
+        platform::systemLog(platform::LogLevel::error, line);
+        platform::systemLog(platform::LogLevel::info, line);
+    });
+    return code;
+}
+
+/// Kept for the devices that come later.
+struct UtilityCode {
+    Code utility, contextSave, contextRestore;
+
+    bool compileAll(TLQCompiler& compiler, _TLQPipelineCache* cache) {
+        struct Program {
+            DriverProgram program;
+            Code& code;
+            const char* failure;
+        };
+        for (auto& [program, code, failure] :
+             {Program{DriverProgram::utility, utility, "Failed to compile Utility Program"},
+              Program{DriverProgram::contextSave, contextSave,
+                      "Failed to compile Context Save Program"},
+              Program{DriverProgram::contextRestore, contextRestore,
+                      "Failed to compile Context Restore Program"}}) {
+            code = compile(compiler, cache, program);
+            if (!code.empty()) continue;
+            logLine(
+                {"zarna_device_template", __LINE__, "createUtilityProgramIfNeeded_block_invoke"},
+                "%s", failure);
+            return false;
+        }
+        return true;
+    }
+};
+
+}  // namespace
+
+bool UtilityPrograms::createUtilityProgramIfNeeded(TLQCompiler& compiler, _TLQPipelineCache* cache,
+                                                   Heap& heap) {
+    static std::mutex lock;
+    static UtilityCode code;
+    static bool compiled = false;
+    {
+        std::lock_guard guard(lock);
+        if (!compiled) compiled = code.compileAll(compiler, cache);
+        if (!compiled) {
+            logLine({"zarna_device_template", 4541, "createUtilityProgramIfNeeded"},
+                    "Failed to create utility programs");
+            return false;
+        }
+    }
+    const auto memory = heap.allocateImpl(
+        code.utility.size() + code.contextRestore.size() + code.contextSave.size(), &resource);
+    auto offset = std::uint64_t(0);
+    const auto place = [&](const Code& program) {
+        std::memcpy(memory.cpuAddress + offset, program.data(), program.size());
+        const auto address = memory.gpuAddress + offset;
+        offset += program.size();
+        return address;
+    };
+    utility = place(code.utility);
+    contextRestore = place(code.contextRestore);
+    contextSave = place(code.contextSave);
+    return true;
+}
+
+}  // namespace Zarn

@@ -1,0 +1,156 @@
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <map>
+
+#include "driver/device/compiler_setup.h"
+#include "driver/device/deferred_setup.h"
+#include "driver/resources/heap.h"
+#include "driver/resources/mempool.h"
+#include "driver/resources/pooled_allocator.h"
+#include "platform/runtime/clock.h"
+#include "platform/runtime/log.h"
+#include "tests/device/new_device.h"
+
+namespace Zarn {
+namespace {
+
+Ref<ZarnFenworDevice> newDevice() { return platform::cast<ZarnFenworDevice>(TLQCreateDevice("")); }
+
+constexpr std::uint64_t second = 1'000'000'000;
+
+TEST(DeviceServices, EveryDeviceHasTheUtilityProgramsInItsOwnCodeHeap) {
+    int compiles = 0;
+    platform::CompilerHook count([&](const platform::CompileRequest&) {
+        ++compiles;
+        return std::nullopt;
+    });
+    const auto first = newDevice(), second = newDevice();
+    ASSERT_TRUE(first && second);
+    EXPECT_EQ(compiles, 3);
+    const auto& a = first->impl()->compiler->utilityPrograms;
+    const auto& b = second->impl()->compiler->utilityPrograms;
+    EXPECT_NE(a.utility, b.utility);
+    EXPECT_EQ(b.contextRestore - b.utility, b.contextSave - b.contextRestore);
+    EXPECT_LT(b.contextSave, 1ull << 32);
+    EXPECT_EQ(b.resource->gpuAddress(), b.utility / platform::pageSize * platform::pageSize);
+}
+
+TEST(DeviceServices, NoDeviceWithoutACompiler) {
+    const platform::CompilerHook failure([](const platform::CompileRequest& request) {
+        return request.kind == 33 ? std::optional(platform::compilerFailure(2, "no such register"))
+                                  : std::nullopt;
+    });
+    EXPECT_FALSE(newDevice());
+}
+
+TEST(DeviceServices, TheDeferredSetUpSizesThePoolsByTheGPU) {
+    struct Case {
+        std::uint32_t cores, clusters, saveBlocks;
+        std::uint64_t arguments, pool31Bytes;
+    };
+    for (const auto& [cores, clusters, saveBlocks, arguments, pool31Bytes] :
+         {Case{8, 1, 0, 65408, 33728}, Case{8, 2, 16, 67072, 37824}}) {
+        ZarnGPUCoreConfig configuration;
+        configuration.coreCount = cores;
+        configuration.clusterCount = clusters;
+        configuration.tilingSaveBlocks = saveBlocks;
+        const auto sizes = dataBufferSizes(configuration);
+        EXPECT_EQ(sizes[poolArgumentsMode7], arguments);
+        EXPECT_EQ(sizes[pool31Mode3], pool31Bytes);
+        EXPECT_EQ(sizes[poolFragmentArgumentsMode1], 32768u);
+    }
+    for (int i = 0; i < 2; ++i) {  // a second device gets all of it too
+        const auto device = newDevice();
+        device->setupDeferred();
+        device->setupDeferred();
+        auto* pools = device->hwResourcePools();
+        EXPECT_EQ(pools[poolScissors]->resourceArgs().length, 1048576u);
+        EXPECT_EQ(pools[poolPrograms]->takeBlock()->gpuAddress() >> 32, 0u);
+        EXPECT_EQ(device->impl()->pools->pipelines.read<std::uint64_t>(0), 0x1AB0300u);
+        EXPECT_EQ(device->impl()->pools->imageStates.read<std::uint64_t>(0), 0x0B6D0012u);
+    }
+}
+
+TEST(DeviceServices, MemoryDecaysWhileTheDeviceIsIdle) {
+    platform::ManualClock clock;
+    const auto device = newDevice();
+    auto& impl = *device->impl();
+    device->setupDeferred();
+    const auto fill = [&] {
+        for (int i = 0; i < 8; ++i) {
+            impl.blocks->commandBuffers.giveBack(std::make_unique<std::byte[]>(576));
+        }
+        auto buffer = impl.deferred->framebufferBuffer.getBufferInfo(5000);
+        EXPECT_TRUE(buffer);
+        return platform::WeakRef<ZarnBuffer>(buffer);
+    };
+    auto internal = fill();
+    clock.advance(3 * second);
+    EXPECT_EQ(impl.blocks->commandBuffers.keptBlocks(), 8u);
+    clock.advance(3 * second);  // a seventh of 8, rounded down
+    EXPECT_EQ(impl.blocks->commandBuffers.keptBlocks(), 7u);
+    EXPECT_TRUE(internal.lock());
+    clock.advance(9 * second);
+    EXPECT_EQ(impl.blocks->commandBuffers.keptBlocks(), 0u);
+    EXPECT_FALSE(internal.lock());
+
+    internal = fill();
+    device->alertCommandBufferActivityStart();
+    clock.advance(60 * second);
+    EXPECT_EQ(impl.blocks->commandBuffers.keptBlocks(), 8u);
+    platform::postMemoryPressure(platform::pressure::warning);
+    EXPECT_TRUE(internal.lock());
+    platform::postMemoryPressure(platform::pressure::critical);
+    EXPECT_EQ(impl.blocks->commandBuffers.keptBlocks(), 0u);
+    EXPECT_FALSE(internal.lock());
+    device->alertCommandBufferActivityComplete();
+}
+
+/// What the analytics service was sent, by the name of the event.
+struct Analytics {
+    Analytics() {
+        platform::setAnalyticsSink(
+            [this](const std::string& name, const platform::Dictionary& event) {
+                events.emplace(name, event);
+            });
+    }
+    ~Analytics() { platform::setAnalyticsSink({}); }
+    std::multimap<std::string, platform::Dictionary> events;
+};
+
+TEST(DeviceServices, TelemetryTellsEachThingOnce) {
+    platform::mainBundle().path = "/Applications/Demo";
+    platform::ManualClock clock;
+    Analytics analytics;
+    auto device = newDevice();
+    auto& telemetry = device->telemetry();
+    telemetry.use(TelemetryFeature::Heaps);
+    telemetry.count(TelemetryCounter::SparseTextureCount, 3);
+    telemetry.countPixelFormat(3);
+    clock.advance(60 * second);  // no queue of an application has committed yet
+    ASSERT_EQ(analytics.events.count("zarn.usage"), 1u);
+    auto event = analytics.events.find("zarn.usage")->second;
+    EXPECT_EQ(platform::get<std::uint64_t>(event, "SparseTextureCount"), 3u);
+    EXPECT_FALSE(event.contains("Heaps"));
+
+    telemetry.clientFlags |= 1;
+    analytics.events.clear();
+    clock.advance(120 * second);
+    ASSERT_EQ(analytics.events.count("zarn.usage"), 1u);
+    event = analytics.events.find("zarn.usage")->second;
+    EXPECT_EQ(platform::get<std::int64_t>(event, "Heaps"), 1);
+    EXPECT_EQ(platform::get<std::uint64_t>(event, "4x8UN"), 1u);
+    EXPECT_FALSE(event.contains("SparseTextureCount"));
+
+    analytics.events.clear();
+    clock.advance(240 * second);
+    EXPECT_TRUE(analytics.events.empty());
+    telemetry.count(TelemetryCounter::SparseTextureCount);
+    telemetry.disableTelemetry();
+    clock.advance(10000 * second);
+    EXPECT_TRUE(analytics.events.empty());
+}
+
+}  // namespace
+}  // namespace Zarn
