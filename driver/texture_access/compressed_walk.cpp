@@ -3,8 +3,11 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
+#include <condition_variable>
 #include <cstring>
 #include <functional>
+#include <memory>
+#include <mutex>
 #include <thread>
 #include <utility>
 
@@ -37,24 +40,54 @@ struct Span {
     bool contains(std::uint32_t index) const { return begin <= index && index < end; }
 };
 
-/// Calls `work` for 0 to `count` - 1, on this thread and on those of the queue.
-void shareOut(platform::WorkQueue& queue, std::uint32_t count,
-              const std::function<void(std::uint32_t)>& work) {
-    static const unsigned processors = std::max(std::thread::hardware_concurrency(), 1u);
-    std::atomic<std::uint32_t> next = 0;
-    const auto workOn = [&] {
-        for (std::uint32_t i; (i = next.fetch_add(1)) < count;) work(i);
-    };
-    const auto helpers = platform::make<platform::WorkGroup>();
-    for (unsigned i = 1; i < std::min(processors, count); ++i) {
-        helpers->enter();
-        queue.async([&workOn, helpers] {
-            workOn();
-            helpers->leave();
-        });
+/// Numbered pieces of work, done by the thread that has them and by whoever comes to help.
+class SharedWork {
+public:
+    SharedWork(std::uint32_t count, std::function<void(std::uint32_t)> piece)
+        : _count(count), _piece(std::move(piece)) {}
+
+    /// Returns when everything is done. Helpers that come later find nothing left.
+    void finish() {
+        takePieces();
+        std::unique_lock lock(_mutex);
+        _finished = true;
+        _helpersLeft.wait(lock, [this] { return _helpers == 0; });
     }
-    workOn();
-    helpers->wait();
+
+    void help() {
+        {
+            std::lock_guard lock(_mutex);
+            if (_finished) return;
+            ++_helpers;
+        }
+        takePieces();
+        std::lock_guard lock(_mutex);
+        if (--_helpers == 0) _helpersLeft.notify_one();
+    }
+
+private:
+    void takePieces() {
+        for (std::uint32_t i; (i = _next.fetch_add(1)) < _count;) _piece(i);
+    }
+
+    const std::uint32_t _count;
+    const std::function<void(std::uint32_t)> _piece;
+    std::atomic<std::uint32_t> _next = 0;
+    std::mutex _mutex;
+    std::condition_variable _helpersLeft;
+    unsigned _helpers = 0;
+    bool _finished = false;
+};
+
+/// Calls `piece` for 0 to `count` - 1, on this thread and on those of the queue.
+void shareOut(platform::WorkQueue& queue, std::uint32_t count,
+              std::function<void(std::uint32_t)> piece) {
+    static const unsigned processors = std::max(std::thread::hardware_concurrency(), 1u);
+    const auto work = std::make_shared<SharedWork>(count, std::move(piece));
+    for (unsigned i = 1; i < std::min(processors, count); ++i) {
+        queue.async([work] { work->help(); });
+    }
+    work->finish();
 }
 
 /// Copies a rectangle of one level, macroblock by macroblock.
