@@ -12,7 +12,7 @@ using HalvaneCompressionGen2::PixelFormat;
 using HalvaneCompressionGen2::SubblockOrder;
 using enum HalvaneCompressionGen2::PixelFormat;
 
-/// API pixel formats that share a stored form.
+/// API pixel formats that share a stored form. The tables of them are in ascending order.
 struct FormatRange {
     std::uint16_t first, last;
     PixelFormat stored;
@@ -102,8 +102,10 @@ CompressionCodecConfig getCompressionCodecConfig(ZarnTextureCompressionSettings 
     using Settings = ZarnTextureCompressionSettings;
     const auto footprint = settings.get<Settings::Footprint>();
     if (footprint >= 1 && footprint <= 3) return CompressionCodecConfig(footprint);
-    const bool compresses = footprint == 0 && settings.get<Settings::FullCompressor>();
-    return compresses ? CompressionCodecConfig::compress : CompressionCodecConfig::storeRaw;
+    if (footprint == 0 && settings.get<Settings::FullCompressor>()) {
+        return CompressionCodecConfig::compress;
+    }
+    return CompressionCodecConfig::storeRaw;
 }
 
 std::optional<MacroblockCoding> macroblockCoding(const TextureDescription& texture) {

@@ -26,7 +26,6 @@ using HalvaneCompressionGen2::Codec;
 constexpr std::uint64_t kWorthSharing = 1024;
 constexpr std::uint32_t kShare = 32;
 
-/// Reading single bytes of uncached memory is slow: macroblocks there are copied as a whole.
 bool isUncached(Panesh* surface) {
     const auto mode = surface ? PaneshGetCacheMode(surface) & 0xF00 : 0;
     return mode == 0x100 || mode >= 0x600;
@@ -118,10 +117,10 @@ private:
     void copyRow(const Slice& slice, Span columns, std::uint32_t row) const;
     void copyInTurn(const MacroblockPart& part) const;
     void copyMacroblock(const MacroblockPart& part) const {
-        _staged ? copyStaged(part) : code(part);
+        _staged ? copyStaged(part) : copyInPlace(part);
     }
     void copyStaged(MacroblockPart part) const;
-    void code(const MacroblockPart& part) const {
+    void copyInPlace(const MacroblockPart& part) const {
         _direction == CopyDirection::read ? _copier.read(part) : _copier.write(part);
     }
 
@@ -214,8 +213,8 @@ void RegionWalk::copyInTurn(const MacroblockPart& part) const {
     _texture.partialMacroblockQueue ? _texture.partialMacroblockQueue->sync(copy) : copy();
 }
 
-/// Uncached memory is slow to read in bytes: macroblocks there move as a whole. So do those whose
-/// slot is smaller than the codec takes it to be.
+/// Uncached memory is slow to read byte by byte: macroblocks there move as a whole. So do those
+/// whose slot is smaller than the codec takes it to be.
 void RegionWalk::copyStaged(MacroblockPart part) const {
     alignas(16) std::array<std::uint8_t, MacroblockCopier::kLargestMacroblock> buffer;
     std::memset(buffer.data(), 0, _copier.slotBytes());
@@ -223,7 +222,7 @@ void RegionWalk::copyStaged(MacroblockPart part) const {
     if (_direction == CopyDirection::read || !part.isWhole) {
         std::memcpy(buffer.data(), slot, _layout.slotBytes);
     }
-    code(part);
+    copyInPlace(part);
     if (_direction == CopyDirection::write) std::memcpy(slot, buffer.data(), _layout.slotBytes);
 }
 
