@@ -86,6 +86,12 @@ TLQCommandBufferStatus GantrelTellanCommandBufferBase::status() const {
     return _status;
 }
 
+void GantrelTellanCommandBufferBase::reportOpenEncoder(const char* where) const {
+    if (_currentCommandEncoder) {
+        TLQReportFailure(0, where, "An encoder of this command buffer was not ended");
+    }
+}
+
 void GantrelTellanCommandBufferBase::resetOutcome() {
     std::lock_guard guard(_outcomeLock);
     _status = TLQCommandBufferStatusEncoding;
@@ -170,11 +176,7 @@ void GantrelTellanCommandBuffer::growDebugBuffer(std::uint32_t bytes) {
     _debugBuffer.resize(_debugBuffer.size() + bytes);
 }
 
-void GantrelTellanCommandBuffer::validate() {
-    if (_currentCommandEncoder) {
-        TLQReportFailure(0, __func__, "An encoder of this command buffer was not ended");
-    }
-}
+void GantrelTellanCommandBuffer::validate() { reportOpenEncoder(__func__); }
 
 void GantrelTellanCommandBuffer::commit() {
     if (status() != TLQCommandBufferStatusEncoding) {
@@ -182,7 +184,8 @@ void GantrelTellanCommandBuffer::commit() {
     }
     GantrelCommandQueueCommandBufferArgs args{};
     fillCommandBufferArgs(args, _queue.get());
-    submit(*_queue->_kernelQueue, args, false, {});
+    constexpr bool everyRecordIsFirst = false;
+    submit(*_queue->_kernelQueue, args, everyRecordIsFirst, {});
 }
 
 void GantrelTellanCommandBuffer::fillCommandBufferArgs(GantrelCommandQueueCommandBufferArgs&,
@@ -299,11 +302,7 @@ void GantrelTellan4CommandBuffer::beginCommandBufferWithAllocator(
     _storage = allocator->newStorage();
 }
 
-void GantrelTellan4CommandBuffer::endCommandBuffer() {
-    if (_currentCommandEncoder) {
-        TLQReportFailure(0, __func__, "An encoder of this command buffer was not ended");
-    }
-}
+void GantrelTellan4CommandBuffer::endCommandBuffer() { reportOpenEncoder(__func__); }
 
 void GantrelTellan4CommandBuffer::endCommandBufferInternal() { endCommandBuffer(); }
 
@@ -343,6 +342,7 @@ void GantrelTellan4CommandAllocator::keepDevice() { _keptDevice = _device; }
 void GantrelTellan4CommandAllocator::setHwResourcePool(GantrelTellanResourcePool* const* pools,
                                                        std::uint64_t count) {
     _pools.assign(pools, pools + count);
+    _pools.resize(Zarn::dataBufferPoolCount);
 }
 
 Ref<GantrelTellanCommandBufferStorage> GantrelTellan4CommandAllocator::newStorage() {

@@ -160,6 +160,7 @@ protected:
     /// Runs on the queue's thread; the status is final.
     virtual void completed() {}
     virtual void encoderEnded(const GantrelTellanCommandEncoder&) {}
+    void reportOpenEncoder(const char* where) const;
     /// As if nothing was ever encoded.
     void resetOutcome();
 
@@ -191,6 +192,7 @@ public:
     GantrelTellanCommandQueue* commandQueue() const { return _queue.get(); }
     std::uint64_t errorOptions() const { return _errorOptions; }
     void setErrorOptions(std::uint64_t options) { _errorOptions = options; }
+
     /// Memory in which the kernel reports the state of each encoder; zeroed.
     void allocDebugBuffer();
     void getDebugBufferPointerStart(std::uint8_t*& start, std::uint8_t*& end);

@@ -23,7 +23,7 @@ void grow(std::vector<std::uint8_t>& bytes, std::size_t used, std::size_t needed
 
 Storage::GantrelTellanCommandBufferStorage(GantrelTellanResourcePool* const* devicePools,
                                            bool retainedReferences) {
-    std::copy_n(devicePools, Zarn::dataBufferPoolCount, pools);
+    if (devicePools) std::copy_n(devicePools, Zarn::dataBufferPoolCount, pools);
     if (retainedReferences) apiResourceLists[0] = &apiResources;
 }
 
@@ -101,13 +101,13 @@ void GantrelTellanCommandBufferStorageEndKernelCommands(Storage* storage, void* 
 }
 
 void GantrelTellanCommandBufferStorageAllocResourceAtIndex(Storage* storage, std::uint32_t pool) {
-    auto resource = storage->pools[pool]->takeBlock();
-    if (!resource) platform::fatal("No memory for a data buffer");
-    const auto& record = resource->_res;
-    auto* cpu = static_cast<std::uint8_t*>(record.virtualAddress);
-    storage->blocks[pool] = {record.baseAddress, cpu, cpu + resource->resourceSize(), cpu,
+    auto* const source = storage->pools[pool];
+    auto resource = source ? source->takeBlock() : nullptr;
+    if (!resource) platform::fatal("No memory for a data buffer\n");
+    auto* const cpu = resource->_res.virtualAddress;
+    storage->blocks[pool] = {resource->_res.baseAddress, cpu, cpu + resource->resourceSize(), cpu,
                              resource.get()};
-    storage->usedBlocks.push_back({storage->pools[pool], std::move(resource)});
+    storage->usedBlocks.push_back({source, std::move(resource)});
 }
 
 void GantrelTellanCommandBufferStorageAllocSidebandBuffer(Storage* storage, std::uint32_t bytes,

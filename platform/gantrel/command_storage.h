@@ -42,14 +42,14 @@ struct GantrelTellanCommandBufferStorage : platform::Object {
         std::uint8_t *base = nullptr, *position = nullptr, *end = nullptr;
     };
 
-    /// The pools stay with whoever owns them and outlives the storage. Without references, the API
+    /// One pool for each number, each as long-lived as the storage. Without references, the API
     /// objects that the commands use are not kept alive.
     GantrelTellanCommandBufferStorage(GantrelTellanResourcePool* const* pools,
                                       bool retainedReferences);
 
     std::uint8_t *kernelCommandPosition = nullptr, *kernelCommandEnd = nullptr;
     Block blocks[Zarn::dataBufferPoolCount];
-    GantrelTellanResourcePool* pools[Zarn::dataBufferPoolCount];
+    GantrelTellanResourcePool* pools[Zarn::dataBufferPoolCount] = {};
     Sideband sideband;
     GantrelResourceList* resourceList = &recordResources;  ///< of the open or the last record
     TLQResourceList* apiResourceLists[2] = {};             ///< the second is never there

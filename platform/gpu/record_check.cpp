@@ -16,12 +16,16 @@ void RecordCheck::enter(const RecordSegment& record) {
     for (const auto set : submission.residencySets) add(set);
 }
 
-void RecordCheck::fault(const std::string& text) {
-    _result.faults.push_back(formatted("#%zu: ", _number) + text);
-}
+void RecordCheck::fault(const std::string& text) { add(formatted("#%zu: ", _number) + text); }
 
 void RecordCheck::fault(std::uint64_t address, const std::string& text) {
-    _result.faults.push_back(formatted("#%zu at %llx: ", _number, wide(address)) + text);
+    add(formatted("#%zu at %llx: ", _number, wide(address)) + text);
+}
+
+/// One mistake of an encoder shows in every draw: nobody reads more than these.
+void RecordCheck::add(const std::string& fault) {
+    constexpr std::size_t mostFaults = 50;
+    if (_result.faults.size() < mostFaults) _result.faults.push_back(fault);
 }
 
 void RecordCheck::print(const std::string& text) {

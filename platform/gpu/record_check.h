@@ -38,6 +38,7 @@ public:
     const RecordSegment* segment = nullptr;
 
 private:
+    void add(const std::string& fault);
     bool resident(std::uint32_t resourceID) const;
 
     const std::size_t _number;
