@@ -4,6 +4,7 @@
 
 #include "platform/gpu/arena.h"
 #include "platform/gpu/event.h"
+#include "platform/gpu/read.h"
 #include "platform/gpu/walker.h"
 #include "platform/runtime/clock.h"
 #include "platform/runtime/settings.h"
@@ -14,13 +15,6 @@ namespace {
 using namespace Zarn;
 
 constexpr std::uint64_t sparseTileSize = 16384;
-
-template <class T>
-T read(const std::uint8_t* from) {
-    T value;
-    std::memcpy(&value, from, sizeof value);
-    return value;
-}
 
 /// Samples are u64 ticks, one after another from the start of their resource.
 void writeTimestamp(std::uint32_t resource, std::uint32_t index) {
@@ -89,13 +83,41 @@ void writeCounterSamples(CommandType type, const std::uint8_t* body) {
     }
 }
 
+void signalEvent(std::uint32_t name, std::uint64_t value) {
+    if (const auto event = Event::find(name)) event->signal(value);
+}
+
+void waitForEvent(std::uint32_t name, std::uint64_t value, std::uint32_t timeoutMS) {
+    if (const auto event = Event::find(name)) event->wait(value, timeoutMS);
+}
+
 void runEvent(const EventCommand& command) {
-    const auto event = Event::find(command.event.eventName);
-    if (!event) return;
+    const auto& [name, timeoutMS, value] = command.event;
     if (command.header.command == KernelCommand::waitEvent) {
-        event->wait(command.event.value, command.event.timeoutMS);
+        waitForEvent(name, value, timeoutMS);
     } else {
-        event->signal(command.event.value);
+        signalEvent(name, value);
+    }
+}
+
+/// Whoever does the work hears that its turn has come and says when it is done. With one event for
+/// both, that is the host's own engine, which it does not have: nobody would answer.
+void runMachineLearning(const MachineLearningCommandRec& work) {
+    signalEvent(work.signalPort, work.signalValue);
+    if (work.waitPort != work.signalPort) {
+        waitForEvent(work.waitPort, work.waitValue, Event::noTimeout);
+    }
+}
+
+void runRecord(const Submission& submission, const RecordSegment& segment,
+               const std::uint8_t* bytes) {
+    const auto record = read<ZarnStreamHardwareCommandRec>(bytes + sizeof(KernelCommandHeader));
+    if (record.skip) return;
+    const auto* body = bytes + encoderRecordFront;
+    writeTimestamps(submission, segment, record);
+    writeCounterSamples(record.type, body);
+    if (record.type == CommandType::machineLearning) {
+        runMachineLearning(read<MachineLearningCommandRec>(body));
     }
 }
 
@@ -118,16 +140,9 @@ void run(const Submission& submission, bool faulty) {
             case KernelCommand::copySparseMapping:
                 if (!faulty) mapSparseTiles(header->command, bytes);
                 break;
-            case KernelCommand::encoder: {
-                if (faulty) break;
-                const auto record = read<ZarnStreamHardwareCommandRec>(&bytes[sizeof *header]);
-                if (!record.skip) {
-                    writeTimestamps(submission, *segment, record);
-                    writeCounterSamples(record.type, &bytes[encoderRecordFront]);
-                }
-                ++segment;
+            case KernelCommand::encoder:
+                if (!faulty) runRecord(submission, *segment++, bytes.data());
                 break;
-            }
             case KernelCommand::dropGroup:
             case KernelCommand::dashboardFinalize:
                 break;

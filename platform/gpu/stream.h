@@ -3,11 +3,11 @@
 #pragma once
 
 #include <cstdint>
-#include <cstring>
 #include <functional>
 #include <string>
 
 #include "driver/hardware/stream_address.h"
+#include "platform/gpu/read.h"
 
 namespace platform::gpu {
 
@@ -21,9 +21,7 @@ struct StreamItem {
     /// A word or a whole item, by its declaration in `driver/hardware/`.
     template <class T>
     T as(std::size_t offset = 0) const {
-        T value;
-        std::memcpy(&value, bytes + offset, sizeof value);
-        return value;
+        return read<T>(bytes + offset);
     }
     std::uint32_t word(std::size_t index = 0) const { return as<std::uint32_t>(4 * index); }
     /// The address that begins in that word.

@@ -1,9 +1,9 @@
 #include <bit>
-#include <cstring>
 
 #include "driver/hardware/compute_words.h"
 #include "driver/hardware/render_words.h"
 #include "platform/gpu/format.h"
+#include "platform/gpu/read.h"
 #include "platform/gpu/record_check.h"
 #include "platform/gpu/stream.h"
 
@@ -11,13 +11,6 @@ namespace platform::gpu {
 namespace {
 
 using namespace Zarn;
-
-template <class T>
-T read(const std::uint8_t* from) {
-    T value;
-    std::memcpy(&value, from, sizeof value);
-    return value;
-}
 
 /// Follows one stream of the record. Answers the address of its end word, 0 after a fault.
 std::uint64_t walkStream(RecordCheck& check, StreamKind kind, std::uint64_t start,

@@ -1,10 +1,10 @@
 #include "platform/gpu/walker.h"
 
-#include <algorithm>
 #include <cstring>
 
 #include "platform/gpu/event.h"
 #include "platform/gpu/format.h"
+#include "platform/gpu/read.h"
 #include "platform/gpu/record_check.h"
 #include "platform/runtime/settings.h"
 
@@ -14,14 +14,6 @@ namespace {
 using namespace Zarn;
 
 constexpr std::size_t roundUp8(std::size_t value) { return (value + 7) / 8 * 8; }
-
-/// Copies a record out: only multiples of 4 are certain for its address.
-template <class T>
-T read(const std::uint8_t* from) {
-    T value;
-    std::memcpy(&value, from, sizeof value);
-    return value;
-}
 
 class Walker {
 public:

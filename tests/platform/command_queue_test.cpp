@@ -119,6 +119,21 @@ TEST_F(CommandQueue, EventCommandsComeAfterTheOpenRecord) {
     EXPECT_EQ(reports.reports(), std::vector<std::string>{});
 }
 
+TEST_F(CommandQueueThreads, MachineLearningWorkIsWaitedFor) {
+    const auto turn = device->newSharedEvent(), done = device->newSharedEvent();
+    const auto buffer = newCommandBuffer(newQueue());
+    HandWrittenRecord<Zarn::MachineLearningCommandRec> record(
+        buffer->commandBufferStorage(), Zarn::CommandType::machineLearning, "");
+    record.body() = {3, 4, turn->eventPort(), done->eventPort()};
+    record.end();
+    buffer->commit();
+    ASSERT_TRUE(turn->waitUntilSignaledValue(3, 60000));
+    EXPECT_EQ(buffer->status(), TLQCommandBufferStatusCommitted);
+    done->signal(4);
+    buffer->waitUntilCompleted();
+    EXPECT_EQ(reports.reports(), std::vector<std::string>{});
+}
+
 TEST_F(CommandQueue, MappingCommandsGiveSparseTexturesTheirPages) {
     using namespace Zarn;
     const auto heap = gpu::arena().allocate(4 * pageSize, gpu::Zone::general);
