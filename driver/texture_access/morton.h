@@ -3,6 +3,7 @@
 #pragma once
 
 #include <algorithm>
+#include <bit>
 #include <cstdint>
 
 namespace Zarn {
@@ -18,6 +19,9 @@ public:
           _firstMask((kEvenBits & lowBits(2 * _paired)) |
                      (lowBits(firstBits - _paired) << _paired << _paired)),
           _secondMask(lowBits(firstBits + secondBits) & ~_firstMask) {}
+
+    constexpr unsigned firstBits() const { return unsigned(std::popcount(_firstMask)); }
+    constexpr unsigned secondBits() const { return unsigned(std::popcount(_secondMask)); }
 
     constexpr std::uint64_t index(std::uint32_t first, std::uint32_t second) const {
         return firstPart(first) + secondPart(second);

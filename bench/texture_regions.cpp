@@ -1,0 +1,64 @@
+/// Region copies of uncompressed textures, beside a plain copy of the same bytes.
+#include <benchmark/benchmark.h>
+
+#include <cstring>
+
+#include "driver/texture_access/region_copy.h"
+
+namespace {
+
+using namespace Zarn;
+using Order = ZarnHardwareTextureMemoryOrder;
+
+constexpr std::uint32_t side = 2048;
+
+struct Picture {
+    Picture(Order order, std::uint32_t bytes) : memory(side * side * bytes), client(memory.size()) {
+        texture.width = texture.height = side;
+        texture.bytesPerElement = bytes;
+        texture.layout = {order, ZarnHardwareTextureDimension::d2, 0};
+        level.data = memory.data();
+        level.stride = side * bytes;
+        level.tiled = order == Order::tiled;
+    }
+    TextureDescription texture;
+    LevelMemory level;
+    std::vector<std::uint8_t> memory, client;
+};
+
+void copy(benchmark::State& state, Order order, CopyDirection direction, TextureRegion region) {
+    Picture picture(order, std::uint32_t(state.range(0)));
+    const ClientImage image{picture.client.data(), 0, 0};
+    for (auto _ : state) {
+        if (!validateRegion(picture.texture, region, 0, 0, image)) state.SkipWithError("refused");
+        copyRegion(picture.texture, picture.level, region, image, direction);
+        benchmark::ClobberMemory();
+    }
+    state.SetBytesProcessed(state.iterations() * region.width * region.height * state.range(0));
+}
+
+void plainCopy(benchmark::State& state) {
+    Picture picture(Order::linear, std::uint32_t(state.range(0)));
+    for (auto _ : state) {
+        std::memcpy(picture.memory.data(), picture.client.data(), picture.memory.size());
+        benchmark::ClobberMemory();
+    }
+    state.SetBytesProcessed(state.iterations() * std::int64_t(picture.memory.size()));
+}
+
+constexpr TextureRegion whole{0, 0, 0, side, side, 1}, odd{13, 7, 0, 1501, 1203, 1},
+    small{32, 32, 0, 16, 16, 1};
+constexpr auto read = CopyDirection::read, write = CopyDirection::write;
+
+#define SIZES ->Arg(1)->Arg(4)->Arg(8)->Arg(16)
+BENCHMARK(plainCopy) SIZES;
+BENCHMARK_CAPTURE(copy, linear_write, Order::linear, write, whole) SIZES;
+BENCHMARK_CAPTURE(copy, twiddled_write, Order::twiddled, write, whole) SIZES;
+BENCHMARK_CAPTURE(copy, twiddled_read, Order::twiddled, read, whole) SIZES;
+BENCHMARK_CAPTURE(copy, twiddled_write_odd, Order::twiddled, write, odd) SIZES;
+BENCHMARK_CAPTURE(copy, tiled_write, Order::tiled, write, whole) SIZES;
+BENCHMARK_CAPTURE(copy, tiled_read, Order::tiled, read, whole) SIZES;
+BENCHMARK_CAPTURE(copy, twiddled_write_16x16, Order::twiddled, write, small) SIZES;
+BENCHMARK_CAPTURE(copy, twiddled_read_16x16, Order::twiddled, read, small) SIZES;
+
+}  // namespace

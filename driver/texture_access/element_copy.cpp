@@ -1,0 +1,313 @@
+// In all layouts the sixteen elements of an aligned 4 x 4 square lie side by side, in this order:
+//
+//      0  1  4  5
+//      2  3  6  7
+//      8  9 12 13
+//     10 11 14 15
+//
+// So a region is copied square by square, several at once where elements are small, in registers of
+// 16 bytes: on the application's side they are pieces of rows, on the texture's pieces of squares.
+//
+// What columns and rows add to an address is linear in the bits of the coordinate. A region is
+// therefore cut into blocks at multiples of their size, which differ only in where they start, and
+// one table serves them all. Blocks go row by row, so that both sides advance in pieces of a few
+// cache lines. Only the borders of a region go element by element.
+
+#include "driver/texture_access/element_copy.h"
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+
+namespace Zarn {
+namespace {
+
+constexpr std::uint32_t blockWidth = 64, blockHeight = 32;
+
+using Shorts = std::uint16_t __attribute__((vector_size(16)));
+using Quads = std::uint32_t __attribute__((vector_size(16)));
+using Pairs = std::uint64_t __attribute__((vector_size(16)));
+
+template <class Register>
+Register load(const std::uint8_t* place) {
+    Register value;
+    std::memcpy(&value, place, sizeof value);
+    return value;
+}
+template <class Register>
+void store(std::uint8_t* place, Register value) {
+    std::memcpy(place, &value, sizeof value);
+}
+
+/// Exchanges the upper half of `a` with the lower half of `b`.
+void exchangeHalves(Pairs& a, Pairs& b) {
+    const Pairs low = __builtin_shufflevector(a, b, 0, 2);
+    b = __builtin_shufflevector(a, b, 1, 3);
+    a = low;
+}
+
+/// Exchanges the two middle pairs of elements: 0 1 2 3 4 5 6 7 becomes 0 1 4 5 2 3 6 7, and the
+/// other way round.
+Pairs exchangeMiddle2(Pairs pairs) {
+    const auto lanes = Quads(pairs);
+    return Pairs(__builtin_shufflevector(lanes, lanes, 0, 2, 1, 3));
+}
+/// The same for elements of one byte, in each half.
+Pairs exchangeMiddle1(Pairs pairs) {
+    const auto lanes = Shorts(pairs);
+    return Pairs(__builtin_shufflevector(lanes, lanes, 0, 2, 1, 3, 4, 6, 5, 7));
+}
+
+/// Squares side by side that fill registers on the application's side too.
+template <std::size_t bytes>
+constexpr std::uint32_t squaresAtOnce = bytes == 1   ? 4
+                                        : bytes == 2 ? 2
+                                                     : 1;
+
+/// Copies `squaresAtOnce` squares; `rows` is where the first of their four rows begins.
+template <std::size_t bytes, CopyDirection direction>
+void copySquares(const std::array<std::uint8_t*, squaresAtOnce<bytes>>& squares, std::uint8_t* rows,
+                 std::uint64_t pitch) {
+    constexpr bool reads = direction == CopyDirection::read;
+    if constexpr (bytes >= 8) {
+        // Two elements or fewer fill a register: they only change places.
+        constexpr std::size_t run = 2 * bytes;
+        for (std::size_t i = 0; i < 8; ++i) {
+            auto* piece = squares[0] + i * run;
+            auto* place = rows + (i / 4 * 2 + i % 2) * pitch + i / 2 % 2 * run;
+            for (std::size_t part = 0; part < run; part += 16) {
+                if constexpr (reads) {
+                    store(place + part, load<Pairs>(piece + part));
+                } else {
+                    store(piece + part, load<Pairs>(place + part));
+                }
+            }
+        }
+        return;
+    }
+    // Register i: on the texture's side `sources[i]`, on the application's row i.
+    std::array<std::uint8_t*, 4> pieces;
+    if constexpr (bytes == 4) {
+        pieces = {squares[0], squares[0] + 16, squares[0] + 32, squares[0] + 48};
+    } else if constexpr (bytes == 2) {
+        pieces = {squares[0], squares[1], squares[0] + 16, squares[1] + 16};
+    } else {
+        pieces = {squares[0], squares[2], squares[1], squares[3]};
+    }
+    std::array<Pairs, 4> registers;
+    for (std::size_t i = 0; i < 4; ++i) {
+        registers[i] = load<Pairs>(reads ? pieces[i] : rows + i * pitch);
+    }
+    const auto exchangeMiddles = [&] {
+        for (auto& value : registers) {
+            if constexpr (bytes == 2) value = exchangeMiddle2(value);
+            if constexpr (bytes == 1) value = exchangeMiddle1(value);
+        }
+    };
+    // Four squares of bytes are a 4 x 4 matrix of row pieces, to be transposed.
+    const auto transposeQuads = [&] {
+        for (std::size_t i = 0; i < 2; ++i) {
+            const auto a = Quads(registers[i]), b = Quads(registers[i + 2]);
+            registers[i] = Pairs(__builtin_shufflevector(a, b, 0, 4, 1, 5));
+            registers[i + 2] = Pairs(__builtin_shufflevector(a, b, 2, 6, 3, 7));
+        }
+    };
+    const auto untransposeQuads = [&] {
+        for (std::size_t i = 0; i < 2; ++i) {
+            const auto a = Quads(registers[i]), b = Quads(registers[i + 2]);
+            registers[i] = Pairs(__builtin_shufflevector(a, b, 0, 2, 4, 6));
+            registers[i + 2] = Pairs(__builtin_shufflevector(a, b, 1, 3, 5, 7));
+        }
+    };
+    if constexpr (reads) {
+        exchangeMiddles();
+        if constexpr (bytes == 1) transposeQuads();
+    }
+    exchangeHalves(registers[0], registers[1]);
+    exchangeHalves(registers[2], registers[3]);
+    if constexpr (!reads) {
+        if constexpr (bytes == 1) untransposeQuads();
+        exchangeMiddles();
+    }
+    for (std::size_t i = 0; i < 4; ++i) {
+        store(reads ? rows + i * pitch : pieces[i], registers[i]);
+    }
+}
+
+/// A run of coordinates inside a block.
+struct Run {
+    std::uint32_t start, end;
+
+    /// The part in a block of a longer run.
+    static Run of(std::uint32_t block, std::uint32_t side, std::uint32_t start,
+                  std::uint32_t size) {
+        const auto first = std::max(block, start), last = std::min(block + side, start + size);
+        return {first - block, last - block};
+    }
+
+    /// The part of it that consists of whole units.
+    Run whole(std::uint32_t unit) const {
+        const auto first = roundUp(start, unit), last = end / unit * unit;
+        return first < last ? Run{first, last} : Run{end, end};
+    }
+};
+
+/// What the lower bits of a coordinate add, the same in every block; as far as the region needs it.
+struct BlockOffsets {
+    BlockOffsets(const ElementLayout& layout, const ElementRegion& region) {
+        const auto needed = [](std::uint32_t start, std::uint32_t size, std::uint32_t side) {
+            const auto block = start / side * side;
+            const bool one = start + size <= block + side;
+            return one ? Run::of(block, side, start, size) : Run{0, side};
+        };
+        const auto across = needed(region.x, region.width, blockWidth);
+        const auto down = needed(region.y, region.height, blockHeight);
+        for (auto i = across.start; i < across.end; ++i) columns[i] = layout.ofColumn(i);
+        for (auto i = down.start; i < down.end; ++i) rows[i] = layout.ofRow(i);
+    }
+    std::array<std::uint64_t, blockWidth> columns;
+    std::array<std::uint64_t, blockHeight> rows;
+};
+
+/// Copies parts of blocks, element by element or in squares of `bytes` each.
+template <std::size_t bytes, CopyDirection direction>
+class BlockCopy {
+public:
+    BlockCopy(const BlockOffsets& offsets, std::size_t elementBytes, std::uint64_t pitch)
+        : _offsets(offsets), _elementBytes(bytes ? bytes : elementBytes), _pitch(pitch) {}
+
+    /// `block` is where the block begins in the texture, `client` the part's first element.
+    void copy(std::uint8_t* block, std::uint8_t* client, Run columns, Run rows) const {
+        if constexpr (bytes == 0) {
+            copyElements(block, client, columns, rows, columns, rows);
+        } else {
+            const auto inner = columns.whole(4 * squaresAtOnce<bytes>), middle = rows.whole(4);
+            copyElements(block, client, columns, rows, columns, {rows.start, middle.start});
+            for (auto row = middle.start; row < middle.end; row += 4) {
+                auto* line = client + (row - rows.start) * _pitch;
+                copyBand(block + _offsets.rows[row], line - columns.start * bytes, inner);
+            }
+            copyElements(block, client, columns, rows, {columns.start, inner.start}, middle);
+            copyElements(block, client, columns, rows, {inner.end, columns.end}, middle);
+            copyElements(block, client, columns, rows, columns, {middle.end, rows.end});
+        }
+    }
+
+private:
+    void copyBand(std::uint8_t* band, std::uint8_t* line, Run columns) const {
+        constexpr auto count = squaresAtOnce<bytes>;
+        for (auto column = columns.start; column < columns.end; column += 4 * count) {
+            std::array<std::uint8_t*, count> squares;
+            for (std::uint32_t i = 0; i < count; ++i) {
+                squares[i] = band + _offsets.columns[column + 4 * i];
+            }
+            copySquares<bytes, direction>(squares, line + column * bytes, _pitch);
+            prefetch(squares[0], line, column / (4 * count));
+        }
+    }
+
+    /// Asks for memory that the next blocks need: too little of a row lies in one piece for the
+    /// processor to see it coming. `step` counts the calls of a band.
+    void prefetch(const std::uint8_t* square, const std::uint8_t* line, std::uint32_t step) const {
+        constexpr std::uint32_t cacheLine = 64, textureDistance = 4096;
+        constexpr std::uint32_t lines = bytes < 8 ? 1 : bytes / 4;  // that a step takes up
+        constexpr bool reads = direction == CopyDirection::read;
+        for (std::uint32_t i = 0; i < lines; ++i) {
+            const auto part = step * lines + i;
+            const auto ahead = part % 4 * _pitch + part / 4 * cacheLine + blockWidth * bytes;
+            __builtin_prefetch(reinterpret_cast<void*>(std::uintptr_t(line) + ahead), reads);
+            const auto next = textureDistance + i * cacheLine;
+            __builtin_prefetch(reinterpret_cast<void*>(std::uintptr_t(square) + next), !reads);
+        }
+    }
+
+    /// The elements of `part` and `band`, which lie inside `columns` and `rows`.
+    void copyElements(std::uint8_t* block, std::uint8_t* client, Run columns, Run rows, Run part,
+                      Run band) const {
+        const auto size = bytes ? bytes : _elementBytes;
+        for (auto row = band.start; row < band.end; ++row) {
+            auto* line = client + (row - rows.start) * _pitch;
+            for (auto column = part.start; column < part.end; ++column) {
+                auto* element = block + _offsets.rows[row] + _offsets.columns[column];
+                auto* place = line + (column - columns.start) * size;
+                if constexpr (direction == CopyDirection::read) {
+                    std::memcpy(place, element, size);
+                } else {
+                    std::memcpy(element, place, size);
+                }
+            }
+        }
+    }
+
+    const BlockOffsets& _offsets;
+    const std::size_t _elementBytes;
+    const std::uint64_t _pitch;
+};
+
+template <std::size_t bytes, CopyDirection direction>
+void copyBlocks(const ElementLayout& layout, std::uint8_t* level, const ElementRegion& region,
+                std::uint8_t* client, std::uint64_t pitch) {
+    const BlockOffsets offsets(layout, region);
+    const BlockCopy<bytes, direction> copy(offsets, layout.elementBytes, pitch);
+    const auto firstX = region.x / blockWidth * blockWidth;
+    const auto firstY = region.y / blockHeight * blockHeight;
+    for (auto y = firstY; y < region.y + region.height; y += blockHeight) {
+        const auto rows = Run::of(y, blockHeight, region.y, region.height);
+        auto* line = client + (y + rows.start - region.y) * pitch;
+        for (auto x = firstX; x < region.x + region.width; x += blockWidth) {
+            const auto columns = Run::of(x, blockWidth, region.x, region.width);
+            copy.copy(level + layout.at(x, y),
+                      line + (x + columns.start - region.x) * layout.elementBytes, columns, rows);
+        }
+    }
+}
+
+template <CopyDirection direction>
+void copy(const ElementLayout& layout, std::uint8_t* level, const ElementRegion& region,
+          std::uint8_t* client, std::uint64_t pitch) {
+    switch (layout.hasSquares() ? layout.elementBytes : 0) {
+        case 1:
+            return copyBlocks<1, direction>(layout, level, region, client, pitch);
+        case 2:
+            return copyBlocks<2, direction>(layout, level, region, client, pitch);
+        case 4:
+            return copyBlocks<4, direction>(layout, level, region, client, pitch);
+        case 8:
+            return copyBlocks<8, direction>(layout, level, region, client, pitch);
+        case 16:
+            return copyBlocks<16, direction>(layout, level, region, client, pitch);
+        default:
+            return copyBlocks<0, direction>(layout, level, region, client, pitch);
+    }
+}
+
+}  // namespace
+
+void copyElements(const ElementLayout& layout, std::uint8_t* level, const ElementRegion& region,
+                  std::uint8_t* client, std::uint64_t pitch, CopyDirection direction) {
+    if (direction == CopyDirection::read) {
+        copy<CopyDirection::read>(layout, level, region, client, pitch);
+    } else {
+        copy<CopyDirection::write>(layout, level, region, client, pitch);
+    }
+}
+
+void copyMortonElements(const ElementLayout& layout, std::uint8_t* level,
+                        const ElementRegion& region, std::uint8_t* client,
+                        CopyDirection direction) {
+    const MortonOrder order(ceilLog2(region.height), ceilLog2(region.width));
+    const auto bytes = layout.elementBytes;
+    for (std::uint32_t row = 0; row < region.height; ++row) {
+        for (std::uint32_t column = 0; column < region.width; ++column) {
+            auto* element = level + layout.at(region.x + column, region.y + row);
+            auto* place = client + order.index(row, column) * bytes;
+            if (direction == CopyDirection::read) {
+                std::memcpy(place, element, bytes);
+            } else {
+                std::memcpy(element, place, bytes);
+            }
+        }
+    }
+}
+
+}  // namespace Zarn
