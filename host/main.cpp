@@ -13,5 +13,7 @@ int main(int argc, char** argv) {
         return 1;
     }
     host::showDevice(*device);
+    host::showCompression();
+    host::showLayouts();
     return 0;
 }

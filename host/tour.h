@@ -11,5 +11,9 @@ namespace host {
 std::string bundleBesideProgram(const std::string& program);
 
 void showDevice(GantrelTellanDevice& device);
+/// The texture codec, on its own: how much is left of a picture in each pixel format.
+void showCompression();
+/// Region copies, on their own.
+void showLayouts();
 
 }  // namespace host
