@@ -101,8 +101,8 @@ private:
 /// Loads 8 bytes at a time, up to 8 behind the last bit that is asked for.
 class BitReader {
 public:
-    BitReader() = default;
-    explicit BitReader(const std::uint8_t* from) : _from(from) {}
+    explicit BitReader(const std::uint8_t* from, unsigned position = 0)
+        : _from(from), _position(position) {}
 
     unsigned position() const { return _position; }
     void skip(unsigned count) { _position += count; }
@@ -126,8 +126,8 @@ public:
     }
 
 private:
-    const std::uint8_t* _from = nullptr;
-    unsigned _position = 0;
+    const std::uint8_t* _from;
+    unsigned _position;
 };
 
 }  // namespace

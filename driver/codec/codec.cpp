@@ -113,11 +113,11 @@ std::size_t decompress(const Codec& codec, const SubblockOrderInfo& order,
                        std::size_t payloadSize, const std::uint8_t* headers) {
     const SubblockSize size = SubblockSize::of(codec.samples);
     const std::size_t pixelBytes = codec.samples * codec.bytesPerSample;
+    const std::size_t down = size.height * stride, across = size.width * pixelBytes;
     SubblockToDecode subblocks[kMostSubblocks];
     for (unsigned k = 0; k < order.count; ++k) {
         const auto [column, row] = order.kSubblockPositions[k];
-        subblocks[k] = {destination + row * size.height * stride + column * size.width * pixelBytes,
-                        headers[k]};
+        subblocks[k] = {destination + row * down + column * across, headers[k]};
     }
     return coderFor(codec.format)
         .decode(subblocks, order.count, pairOffsets(codec, stride), codec.footprint, payload,
@@ -151,7 +151,7 @@ void Codec::decompressMacroblock(std::uint8_t* destination, std::size_t stride,
 }
 
 std::size_t Codec::payloadBytes(std::uint8_t header) const {
-    return HalvaneCompressionGen2::payloadBytes(kFormats[std::size_t(format)], footprint, header);
+    return payloadOf(kFormats[std::size_t(format)], footprint, header).bytes;
 }
 
 namespace {

@@ -8,17 +8,33 @@ namespace Zarn::HalvaneCompressionGen2 {
 
 constexpr std::uint8_t kOverBudget = 0xF0;  ///< and every header above it, under a footprint
 
-/// The payload that a header claims, in bytes. A coded subblock that would be longer than it can be
-/// is damaged, and nothing of it is read.
-constexpr std::size_t payloadBytes(const FormatTraits& traits, unsigned footprint,
-                                   std::uint8_t header) {
-    if (header == 0) return 0;
-    if (footprint && header >= kOverBudget) return traits.budget[footprint];
-    if (header == traits.rawCode()) return traits.rawBytes();
-    if (header == traits.wordCode()) return 32 * traits.bytes;
-    if (header == traits.constantCode()) return traits.constantBytes();
+enum class PayloadForm : std::uint8_t {
+    absent,
+    constant,
+    stored,  ///< the samples as they lie in memory
+    packed,  ///< the same without the unused bits of 16-bit containers
+    overBudget,
+    coded,
+    damaged,  ///< a coded subblock that would be longer than it can be; nothing of it is read
+};
+
+struct Payload {
+    PayloadForm form;
+    std::size_t bytes;
+};
+
+/// What a header claims to have as its payload.
+constexpr Payload payloadOf(const FormatTraits& traits, unsigned footprint, std::uint8_t header) {
+    using enum PayloadForm;
+    const bool containers = traits.wordCode() != 0;
+    if (header == 0) return {absent, 0};
+    if (footprint && header >= kOverBudget) return {overBudget, traits.budget[footprint]};
+    if (header == traits.rawCode()) return {containers ? packed : stored, traits.rawBytes()};
+    if (header == traits.wordCode()) return {stored, 32u * traits.bytes};
+    if (header == traits.constantCode()) return {constant, traits.constantBytes()};
     const std::size_t bytes = ((header & 0xFF >> traits.headerModeBits) + 1u) * traits.unit;
-    return bytes <= traits.capacity(footprint) ? bytes : 0;
+    if (bytes > traits.capacity(footprint)) return {damaged, 0};
+    return {coded, bytes};
 }
 
 /// Two samples that follow each other in position order are neighbours in memory, too. This is

@@ -60,9 +60,23 @@ struct WholeNumber<4> {
     using Unsigned = std::uint32_t;
     using Signed = std::int32_t;
 };
+
+/// An element as large as a sample, for shuffles. Registers shuffle floats best.
+template <std::size_t bytes>
+struct Whole {
+    using Element = typename WholeNumber<bytes>::Unsigned;
+};
 template <>
-struct WholeNumber<8> {
-    using Unsigned = std::uint64_t;
+struct Whole<4> {
+    using Element = float;
+};
+template <>
+struct Whole<8> {
+    using Element = double;
+};
+template <>
+struct Whole<16> {
+    using Element = double;
 };
 
 /// How the channels of a format stand in lanes.
@@ -84,15 +98,18 @@ struct Lanes {
     static constexpr unsigned columnsPerVector = vectorBytes / sampleBytes;
     static constexpr unsigned vectors = columns / columnsPerVector;
 
-    /// Where a column stands in a vector: registers take 16 bytes of each of two cells in turn.
-    static constexpr unsigned slot(unsigned column) {
-        const unsigned i = column % columnsPerVector;
-        if (vectorBytes == 32 && positionsPerCell == 2) return i / 4 * 2 + i % 4 / 2 * 4 + i % 2;
-        return i;
-    }
+    /// The columns of the subblocks. `separate` takes 16 bytes of each of two cells in turn; this
+    /// order leaves the subblocks in the vectors as they are counted.
+    static constexpr std::array<std::uint8_t, columns> column = [] {
+        std::array<std::uint8_t, columns> column{};
+        for (unsigned i = 0; i < columns; ++i) {
+            const bool inTurn = vectorBytes == 32 && positionsPerCell == 2;
+            column[i] = std::uint8_t(inTurn ? i % 2 + i / 2 % 2 * 4 + i / 4 * 2 : i);
+        }
+        return column;
+    }();
 
     using Lane = typename WholeNumber<laneBytes>::Unsigned;
-    using SampleWord = typename WholeNumber<(sampleBytes < 8 ? sampleBytes : 8)>::Unsigned;
     using Values = Vector<Lane, vectorBytes>;
     using Signed = Vector<typename WholeNumber<laneBytes>::Signed, vectorBytes>;
 };

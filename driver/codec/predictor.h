@@ -38,12 +38,13 @@ struct Plan {
     using V = typename Lanes<F>::Values;
     V mode, base;
     V width, widthField;
-    V reductions, reductionMask;  // of the four regions, region 0 lowest
+    V reductions;  // of the four regions, region 0 lowest
     V offset, offsetMask;
     V gradientX, gradientY;  // of planes, else 0
     V regionMask[4];         // of the residuals
     V cost;                  // for the encoder: bits of all but mode, width and base
     V impossible;            // for the decoder: not 0 where a region would be narrower than 0
+    bool hasPlanes;
 };
 
 template <PixelFormat F>
@@ -158,13 +159,12 @@ public:
             plan.reductions |= (best.width - best.regionWidth[r]) << r * traits.reductionBits;
             plan.regionMask[r] = fieldMask(best.regionWidth[r]);
         }
-        plan.reductionMask = V(plan.reductions != 0) & kAllReductions;
         plan.offsetMask = fieldMask(best.width) & best.shifted;
         const V half = highestBit(plan.offsetMask);
         plan.offset = (V{} - half - best.lowest) & best.shifted;
         plan.mode = (best.width != 0 ? type : V{} + Lane(flat)) |
-                    (plan.reductionMask & Lane(hasReductions)) | (best.shifted & Lane(hasOffset)) |
-                    (cross & Lane(crossChannel));
+                    (V(plan.reductions != 0) & Lane(hasReductions)) |
+                    (best.shifted & Lane(hasOffset)) | (cross & Lane(crossChannel));
     }
 
     /// The residuals as they are stored, in the order of the stream: one for each position but the
@@ -187,18 +187,15 @@ public:
         residual[kRoot] = isTree != 0 ? residual[0] : residual[kRoot];
     }
 
-    /// Which optional fields a stream has, from its modes and widths. These may be wider than the
-    /// channel, so that all that is read stands in the lowest bits of its lane.
-    static void expectOptions(Plan<F>& plan) {
+    /// Which fields follow in a stream that has this mode, these widths and reductions. Fields may
+    /// be wider than the channel, so that all that is read stands in the lowest bits of its lane.
+    static void expect(Plan<F>& plan) {
         // A sample of three channels has an empty lane.
         const V coded = V((plan.mode & 3) != Lane(flat)) & V(kChannelMask != 0);
         plan.width = (plan.widthField + 1) & coded;
-        plan.reductionMask = V((plan.mode & Lane(hasReductions)) != 0) & kAllReductions;
         plan.offsetMask = V((plan.mode & Lane(hasOffset)) != 0) & ones(plan.width);
-    }
-    static void expectResiduals(Plan<F>& plan) {
-        const V sign = highestBit(plan.offsetMask);
-        plan.offset = (plan.offset ^ sign) - sign;
+        plan.hasPlanes = any(V((plan.mode & 3) == Lane(plane)));
+        plan.gradientX = plan.gradientY = plan.impossible = V{};
         for (unsigned r = 0; r < 4; ++r) {
             plan.impossible |= V(reduction(plan, r) > plan.width);
             plan.regionMask[r] = ones(plan.width - reduction(plan, r));
@@ -207,27 +204,33 @@ public:
 
     /// Turns residual fields, as they were read, into samples.
     static void rebuild(const Plan<F>& plan, V* row) {
+        const Crossing cross(plan.mode);
         const V isTree = V((plan.mode & 3) == Lane(tree));
+        const V offsetSign = highestBit(plan.offsetMask);
+        const V offset = (plan.offset ^ offsetSign) - offsetSign;
+#pragma GCC unroll 4
         for (unsigned r = 0; r < 4; ++r) {
             const V sign = highestBit(plan.regionMask[r]);
-            const V shift = sign + (reduction(plan, r) != 0 ? V{} : plan.offset);
-            for (unsigned m = 8 * r; m < 8 * r + 8; ++m) {
-                row[m] = ((row[m] ^ sign) - shift) * kUnit;
+            const V shift = sign + (reduction(plan, r) != 0 ? V{} : offset);
+            const auto add = [&](unsigned m, V start) {
+                start += ((row[m] ^ sign) - shift) * kUnit;
+                if (plan.hasPlanes) start += planeAt(plan, m);
+                row[m] = cross.addTo(start);
+            };
+            unsigned i = 8 * r;
+            if (r == 0) {
+                // The root's place holds what belongs to position 0; the bases have no residual.
+                const V none = shift ^ sign;
+                row[0] = isTree != 0 ? row[kRoot] : none;
+                row[kRoot] = isTree != 0 ? none : row[kRoot];
+                add(kTreeOrder[i++], plan.base);
             }
-        }
-        row[0] = isTree != 0 ? row[kRoot] : V{};
-        row[kRoot] = isTree != 0 ? V{} : row[kRoot];
-        if (any(plan.gradientX | plan.gradientY)) {
-            for (unsigned m = 0; m < kPositions; ++m) {
-                row[m] += plan.gradientX * kPosition.x[m] + plan.gradientY * kPosition.y[m];
+
+#pragma GCC unroll 8
+            for (; i < 8 * r + 8; ++i) {
+                const unsigned m = kTreeOrder[i];
+                add(m, isTree != 0 ? row[kPosition.parent[m]] : plan.base);
             }
-        }
-        const Crossing cross(plan.mode);
-        for (const unsigned m : kTreeOrder) {
-            const V start = m == kRoot    ? plan.base
-                            : isTree != 0 ? row[kPosition.parent[m]]
-                                          : plan.base;
-            row[m] = cross.addTo(row[m] + start);
         }
     }
 
@@ -240,13 +243,16 @@ public:
 
 private:
     static constexpr Lane kReductionMask = (1 << traits.reductionBits) - 1;
-    static constexpr Lane kAllReductions = (1 << 4 * traits.reductionBits) - 1;
     static constexpr V kReferenceMask = perLane([](unsigned c) {
         return traits.cross >> c & 1 ? ~0ull << (laneBits - traits.channel[c].bits) : 0;
     });
 
     static V reduction(const Plan<F>& plan, unsigned region) {
         return plan.reductions >> region * traits.reductionBits & kReductionMask;
+    }
+
+    static V planeAt(const Plan<F>& plan, unsigned m) {
+        return plan.gradientX * kPosition.x[m] + plan.gradientY * kPosition.y[m];
     }
 
     /// The reference channels that streams ask for. Ours only ever add the usual one to others.
@@ -258,6 +264,7 @@ private:
             constexpr V later = perLane([](unsigned c) { return c > usual ? ~0ull : 0; });
             const V crosses = V((mode & Lane(crossChannel)) != 0);
             const V usualCrosses = broadcast<usual>(crosses);
+            _unusual = any(usualCrosses);
             if constexpr (F == PixelFormat::RGBA8) {
                 // Channel 1 cannot refer to itself: it changes places with channel 2.
                 constexpr V outer = perLane([](unsigned c) { return c % 3 == 0 ? ~0ull : 0; });
@@ -274,18 +281,16 @@ private:
             _added &= kChannelMask;
         }
         V addTo(V value) const {
-            V reference = broadcast<traits.reference>(value);
-            if constexpr (F == PixelFormat::RGBA8) {
-                reference = _swapped != 0 ? broadcast<2>(value) : reference;
-            } else {
-                value += value & _doubled;
-                reference = broadcast<traits.reference>(value);
-            }
-            return value + (reference & _added);
+            if (!_unusual) return value + (broadcast<traits.reference>(value) & _added);
+            value += value & _doubled;
+            const V reference = broadcast<traits.reference>(value);
+            if constexpr (F != PixelFormat::RGBA8) return value + (reference & _added);
+            return value + ((_swapped != 0 ? broadcast<2>(value) : reference) & _added);
         }
 
     private:
         V _added, _doubled, _swapped;
+        bool _unusual;  // the reference channel refers to another one
     };
 
     struct Candidate {

@@ -12,11 +12,21 @@ namespace {
 template <PixelFormat F>
 struct alignas(64) Cells {
     using L = Lanes<F>;
-    std::uint8_t bytes[L::cells][L::columns][L::cellBytes];
+    using Part = Vector<typename Whole<L::sampleBytes>::Element, L::vectorBytes>;
 
+    /// From a cell to the next one of the same subblock.
+    static constexpr std::size_t stride = L::columns * L::cellBytes;
+    std::uint8_t bytes[L::cells * stride];
+
+    std::uint8_t* at(unsigned cell, unsigned subblock) {
+        return bytes + cell * stride + L::column[subblock] * L::cellBytes;
+    }
+    const std::uint8_t* at(unsigned cell, unsigned subblock) const {
+        return bytes + cell * stride + L::column[subblock] * L::cellBytes;
+    }
     std::uint8_t* sample(unsigned position, unsigned column) {
-        return &bytes[position / L::positionsPerCell][column]
-                     [position % L::positionsPerCell * L::sampleBytes];
+        return at(position / L::positionsPerCell, column) +
+               position % L::positionsPerCell * L::sampleBytes;
     }
 
     /// Formats with several channels in a word have them spread over lanes.
@@ -74,7 +84,8 @@ struct alignas(64) Cells {
     template <class V>
     void toRows(unsigned v, V* row) const {
         for (unsigned cell = 0; cell < L::cells; ++cell) {
-            const std::uint8_t* from = bytes[cell][v * L::columnsPerVector];
+            const std::uint8_t* from =
+                bytes + cell * stride + v * sizeof(Part) * L::positionsPerCell;
             Part part[L::positionsPerCell];
             for (Part& each : part) {
                 each = load<Part>(from);
@@ -87,19 +98,34 @@ struct alignas(64) Cells {
     template <class V>
     void fromRows(unsigned v, const V* row) {
         for (unsigned cell = 0; cell < L::cells; ++cell) {
-            std::uint8_t* to = bytes[cell][v * L::columnsPerVector];
             Part part[L::positionsPerCell];
             for (Part& each : part) each = Part(*row++);
-            join<L::positionsPerCell>(part);
-            for (const Part& each : part) {
-                put(to, each);
-                to += sizeof each;
-            }
+            putCells(bytes + cell * stride, v, part);
         }
     }
 
+    /// One cell of every subblock, all of whose positions are alike.
+    struct Uniform {
+        std::uint8_t bytes[stride];
+
+        template <class V>
+        void fromRow(unsigned v, V row) {
+            Part part[L::positionsPerCell];
+            for (Part& each : part) each = Part(row);
+            putCells(bytes, v, part);
+        }
+        std::uint64_t word(unsigned subblock, unsigned i) const {
+            return load<std::uint64_t>(bytes + L::column[subblock] * L::cellBytes + 8 * i);
+        }
+    };
+
 private:
-    using Part = Vector<typename L::SampleWord, L::vectorBytes>;
+    static void putCells(std::uint8_t* cells, unsigned v, Part* part) {
+        join<L::positionsPerCell>(part);
+        for (unsigned i = 0; i < L::positionsPerCell; ++i) {
+            put(cells + (v * L::positionsPerCell + i) * sizeof(Part), part[i]);
+        }
+    }
 };
 
 }  // namespace

@@ -32,53 +32,38 @@ public:
     }
 
 private:
-    enum class Form : std::uint8_t {
-        absent,
-        constant,
-        stored,  // as in memory
-        packed,  // without the unused bits of 16-bit containers
-        overBudget,
-        coded,
-        damaged
-    };
-    static Form formOf(std::uint8_t header, unsigned footprint) {
-        if (header == 0) return Form::absent;
-        if (footprint && header >= kOverBudget) return Form::overBudget;
-        if (header == traits.rawCode()) return traits.wordCode() ? Form::packed : Form::stored;
-        if (header == traits.wordCode()) return Form::stored;
-        if (header == traits.constantCode()) return Form::constant;
-        return payloadBytes(traits, footprint, header) ? Form::coded : Form::damaged;
-    }
+    using Form = PayloadForm;
 
     /// Where a payload begins is known only when those before it are known to be sound: the group
     /// ends behind the first damaged subblock, which takes no bytes.
     SubblockDecoder(const SubblockToDecode* subblocks, unsigned count, unsigned footprint,
                     const std::uint8_t* payload, std::size_t size)
         : _subblocks(subblocks), _payload(payload) {
-        unsigned coded = 0;
         while (_count < count) {
             const unsigned i = _count++;
-            const std::size_t bytes = payloadBytes(traits, footprint, subblocks[i].header);
-            _start[i] = _taken;
+            Payload next = payloadOf(traits, footprint, subblocks[i].header);
             // Nothing beyond the payload area is read.
-            const bool inside = bytes <= size - _taken;
-            _form[i] = inside ? formOf(subblocks[i].header, footprint) : Form::absent;
-            if (_form[i] == Form::damaged) break;
-            if (_form[i] == Form::coded) _coded[coded++] = std::uint8_t(i);
-            if (inside) _taken += bytes;
+            if (next.bytes > size - _taken) next = {Form::absent, 0};
+            _form[i] = next.form;
+            _start[i] = unsigned(_taken);
+            _taken += next.bytes;
+            if (next.form == Form::coded) {
+                _coded[_codedCount++] = {i, 8 * _start[i], unsigned(8 * _taken)};
+            }
+            if (next.form == Form::damaged) break;
         }
-        _start[_count] = _taken;
-        if (coded) decode(coded);
+        if (_codedCount) decode();
     }
 
     void write(const PairOffsets& offsets, const std::uint8_t* damaged) {
         for (unsigned i = 0; i < _count; ++i) {
             std::uint8_t* pixels = _subblocks[i].pixels;
+            if (_form[i] == Form::coded) {
+                _samples.scatter(i, pixels, offsets);
+                continue;
+            }
             const std::uint8_t* payload = _payload + _start[i];
             switch (_form[i]) {
-                case Form::coded:
-                    _samples.scatter(i, pixels, offsets);
-                    break;
                 case Form::stored:
                     for (unsigned p = 0; p < kPositions / 2; ++p) {
                         std::memcpy(pixels + offsets[p], payload + p * kPairBytes, kPairBytes);
@@ -97,6 +82,7 @@ private:
                 case Form::damaged:
                     fill(pixels, offsets, damaged);
                     break;
+                case Form::coded:
                 case Form::overBudget:
                     break;
             }
@@ -141,32 +127,32 @@ private:
         std::memcpy(packed, payload, traits.rawBytes());
         BitReader stream(packed);
         for (unsigned cell = 0; cell < cells; ++cell) {
-            Stream::takeCell(stream, _samples.bytes[cell][i], Stream::kCell);
+            Stream::takeCell(stream, _samples.at(cell, i), Stream::kCell);
         }
     }
 
     /// How far fields may reach beyond a payload before it is known to be damaged, in bytes.
-    static constexpr std::size_t kBeyond = 128;
+    static constexpr std::size_t kBeyond = 80;
 
     /// Reads the streams of the coded subblocks and rebuilds their samples. What a field says about
     /// those that follow is worked out for all subblocks at once, so each step reads one part of
     /// every stream.
-    void decode(unsigned coded) {
+    void decode() {
         std::uint8_t payload[L::columns * 32 * traits.bytes + kBeyond];
-        const std::size_t first = _start[_coded[0]], size = _start[_coded[coded - 1] + 1] - first;
-        std::memcpy(payload, _payload + first, size);
-        std::memset(payload + size, 0, kBeyond);
-        BitReader streams[L::columns];
-        Plan<F> plans[L::vectors] = {};
-        const auto eachCoded = [&](auto step) {
-            for (unsigned k = 0; k < coded; ++k) {
-                const unsigned i = _coded[k];
-                step(i, streams[i], plans[i / L::columnsPerVector]);
-            }
-        };
+        const std::size_t size = _coded[_codedCount - 1].end / 8;
+        std::memcpy(payload, _payload, size);
+        for (std::size_t at = 0; at < kBeyond; at += 16) {
+            put(payload + size + at, Vector<std::uint32_t, 16>{});
+        }
+        Plan<F> plans[L::vectors];
+        if (_codedCount < L::columns) {
+            for (Plan<F>& plan : plans) plan = Plan<F>();
+        }
 
-        eachCoded([&](unsigned i, BitReader& stream, Plan<F>& plan) {
-            stream = BitReader(payload + _start[i] - first);
+        for (unsigned k = 0; k < _codedCount; ++k) {
+            const unsigned i = _coded[k].subblock;
+            BitReader stream(payload, _coded[k].position);
+            Plan<F>& plan = plans[i / L::columnsPerVector];
             Stream::take(stream, Stream::lanes(plan.mode, i), Stream::kModes);
             if constexpr (traits.headerModeBits != 0) {
                 *Stream::lanes(plan.mode, i) |= _subblocks[i].header >> (8 - traits.headerModeBits);
@@ -174,28 +160,30 @@ private:
             Stream::take(stream, Stream::lanes(plan.widthField, i), Stream::kWidths);
             stream.skip(traits.pad);
             Stream::take(stream, Stream::lanes(plan.base, i), Stream::kSample);
-        });
-        for (Plan<F>& plan : plans) P::expectOptions(plan);
-        eachCoded([&](unsigned i, BitReader& stream, Plan<F>& plan) {
             Stream::take(stream, Stream::lanes(plan.reductions, i),
-                         Stream::fieldsOf(plan.reductionMask, i));
+                         Stream::reductions(plan.mode, i));
+            _coded[k].position = stream.position();
+        }
+        typename Stream::RegionMasks masks;
+        for (unsigned v = 0; v < L::vectors; ++v) {
+            P::expect(plans[v]);
+            for (unsigned r = 0; r < 4; ++r) masks[r].fromRow(v, plans[v].regionMask[r]);
+        }
+        for (unsigned k = 0; k < _codedCount; ++k) {
+            const unsigned i = _coded[k].subblock;
+            BitReader stream(payload, _coded[k].position);
+            Plan<F>& plan = plans[i / L::columnsPerVector];
             Stream::take(stream, Stream::lanes(plan.offset, i),
                          Stream::fieldsOf(plan.offsetMask, i));
-            readGradients(stream, plan, i);
-        });
-        for (Plan<F>& plan : plans) P::expectResiduals(plan);
-        eachCoded([&](unsigned i, BitReader& stream, Plan<F>& plan) {
-            if (i >= _count) return;
-            if (isSound(stream, plan, i)) {
-                for (unsigned r = 0; r < 4; ++r) {
-                    Stream::takeResiduals(stream, _samples, i, plan.regionMask[r], r);
-                }
-            } else {
+            if (plan.hasPlanes) readGradients(stream, plan, i);
+            if (!Stream::isZero(plan.impossible, i) ||
+                !Stream::takeResiduals(stream, _samples, i, masks, _coded[k].end)) {
                 _form[i] = Form::damaged;
                 _count = i + 1;
                 _taken = _start[i];
+                break;
             }
-        });
+        }
         for (unsigned v = 0; v < L::vectors; ++v) {
             V row[kPositions];
             _samples.toRows(v, row);
@@ -217,29 +205,16 @@ private:
         }
     }
 
-    /// Whether the stream ends in the last unit of its payload, and no region is narrower than 0.
-    bool isSound(const BitReader& stream, const Plan<F>& plan, unsigned i) const {
-        unsigned bits = stream.position();
-        for (unsigned r = 0; r < 4; ++r) {
-            for (const WordFields& fields : Stream::fieldsOf(plan.regionMask[r], i)) {
-                bits += fields.bits() * (r ? 8 : 7);
-            }
-        }
-        bool possible = true;
-        for (unsigned c = 0; c < traits.channels; ++c) {
-            possible &= Stream::lane(plan.impossible, i, c) == 0;
-        }
-        constexpr unsigned unit = 8 * traits.unit;
-        return possible && (bits + unit - 1) / unit * traits.unit == _start[i + 1] - _start[i];
-    }
-
     const SubblockToDecode* _subblocks;
     const std::uint8_t* _payload;
-    unsigned _count = 0;
+    unsigned _count = 0, _codedCount = 0;
     std::size_t _taken = 0;
-    std::size_t _start[L::columns + 1];
+    unsigned _start[L::columns];
     Form _form[L::columns];
-    std::uint8_t _coded[L::columns];
+    struct {
+        unsigned subblock;
+        unsigned position, end;  // of its stream, in bits
+    } _coded[L::columns];
     Cells<F> _samples;
 };
 

@@ -69,6 +69,7 @@ private:
         P::choose(row, coverage, _plans[v]);
         P::residuals(row, coverage, _plans[v], residual);
         _residuals.fromRows(v, residual);
+        for (unsigned r = 0; r < 4; ++r) _masks[r].fromRow(v, _plans[v].regionMask[r]);
     }
 
     template <class Visit>
@@ -138,14 +139,16 @@ private:
     std::size_t writeConstant(unsigned i, std::uint8_t* payload) const {
         std::uint8_t buffer[traits.constantBytes() + 8];
         BitWriter stream(buffer);
-        Stream::put(stream, _samples.bytes[0][i], Stream::kSample);
+        Stream::put(stream, _samples.at(0, i), Stream::kSample);
         std::memcpy(payload, buffer, traits.constantBytes());
         return traits.constantBytes();
     }
     static std::size_t writeRaw(const Cells<F>& samples, unsigned i, std::uint8_t* payload) {
         std::uint8_t buffer[traits.rawBytes() + 8];
         BitWriter stream(buffer);
-        for (const auto& cells : samples.bytes) Stream::putCell(stream, cells[i], Stream::kCell);
+        for (unsigned cell = 0; cell < L::cells; ++cell) {
+            Stream::putCell(stream, samples.at(cell, i), Stream::kCell);
+        }
         std::memcpy(payload, buffer, traits.rawBytes());
         return traits.rawBytes();
     }
@@ -174,8 +177,7 @@ private:
         Stream::put(stream, Stream::lanes(plan.widthField, i), Stream::kWidths);
         stream.append(0, traits.pad);
         Stream::put(stream, Stream::lanes(plan.base, i), Stream::kSample);
-        Stream::put(stream, Stream::lanes(plan.reductions, i),
-                    Stream::fieldsOf(plan.reductionMask, i));
+        Stream::put(stream, Stream::lanes(plan.reductions, i), Stream::reductions(plan.mode, i));
         Stream::put(stream, Stream::lanes(plan.offset, i), Stream::fieldsOf(plan.offsetMask, i));
         if constexpr (traits.plane) {
             if ((Stream::lane(plan.mode, i, 0) & 3) == plane) {
@@ -184,15 +186,14 @@ private:
                 stream.append(Stream::lane(plan.gradientY, i, 0) & lowBits(half), half);
             }
         }
-        for (unsigned r = 0; r < 4; ++r) {
-            Stream::putResiduals(stream, _residuals, i, plan.regionMask[r], r);
-        }
+        Stream::putResiduals(stream, _residuals, i, _masks);
     }
 
     const SubblockToEncode* _subblocks;
     unsigned _count, _footprint;
     Cells<F> _samples, _residuals;
     Plan<F> _plans[L::vectors];
+    typename Stream::RegionMasks _masks;
 };
 
 }  // namespace

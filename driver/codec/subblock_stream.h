@@ -22,6 +22,8 @@ class SubblockStream {
 public:
     /// One field for each channel of a sample.
     using Fields = std::array<WordFields, words>;
+    /// The places of the residuals in every cell of a region.
+    using RegionMasks = typename Cells<F>::Uniform[4];
 
 private:
     /// `bitsOf`(channel) are the bits of its lane that belong to the field.
@@ -56,17 +58,42 @@ public:
 
     /// The lanes of the subblock in `column`.
     static std::uint8_t* lanes(V& values, unsigned column) {
-        return reinterpret_cast<std::uint8_t*>(&values) + L::slot(column) * L::sampleBytes;
+        return reinterpret_cast<std::uint8_t*>(&values) +
+               column % L::columnsPerVector * L::sampleBytes;
     }
     static const std::uint8_t* lanes(const V& values, unsigned column) {
-        return reinterpret_cast<const std::uint8_t*>(&values) + L::slot(column) * L::sampleBytes;
+        return reinterpret_cast<const std::uint8_t*>(&values) +
+               column % L::columnsPerVector * L::sampleBytes;
     }
     static Lane lane(const V& values, unsigned column, unsigned channel) {
         return load<Lane>(lanes(values, column) + channel * sizeof(Lane));
     }
+    static bool isZero(const V& values, unsigned column) {
+        std::uint64_t all = 0;
+        for (unsigned i = 0; i < words; ++i) all |= word(lanes(values, column), i);
+        return all == 0;
+    }
+    /// Four for each channel whose mode says so.
+    static Fields reductions(const V& mode, unsigned column) {
+        constexpr std::uint64_t each = traits.lane == 8    ? 0x0101010101010101
+                                       : traits.lane == 16 ? 0x0001000100010001
+                                                           : 0x0000000100000001;
+        Fields fields;
+        for (unsigned i = 0; i < words; ++i) {
+            const std::uint64_t present = word(lanes(mode, column), i) / hasReductions & each;
+            fields[i] = WordFields(present * lowBits(4 * traits.reductionBits));
+        }
+        return fields;
+    }
     static Fields fieldsOf(const V& mask, unsigned column) {
         Fields fields;
         for (unsigned i = 0; i < words; ++i) fields[i] = WordFields(word(lanes(mask, column), i));
+        return fields;
+    }
+
+    static Fields fieldsOf(const typename Cells<F>::Uniform& masks, unsigned column) {
+        Fields fields;
+        for (unsigned i = 0; i < words; ++i) fields[i] = WordFields(masks.word(column, i));
         return fields;
     }
 
@@ -93,57 +120,32 @@ public:
         }
     }
 
-    /// The residuals of a region. Most are so short that two cells can be moved in one step.
+    /// The residuals of all positions but the first, which has none.
     INLINE static void putResiduals(BitWriter& stream, const Cells<F>& residuals, unsigned column,
-                                    const V& mask, unsigned region) {
-        const Region cells(mask, column, region);
-        unsigned cell = cells.first, skipped = cells.skipped;
-        if constexpr (words == 1) {
-            const auto extract = [&](unsigned cell) {
-                return cells.fields[0].extract(load<std::uint64_t>(residuals.bytes[cell][column]));
-            };
-            const unsigned bits = cells.fields[0].bits();
-            for (; 2 * bits <= kBitsAtOnce && cell + 1 < cells.end; cell += 2) {
-                const std::uint64_t both = extract(cell) | extract(cell + 1) << bits;
-                stream.append(both >> skipped, 2 * bits - skipped);
-                skipped = 0;
-            }
-            for (; cell < cells.end; ++cell) {
-                stream.append(extract(cell) >> skipped, bits - skipped);
-                skipped = 0;
-            }
-        } else {
-            for (; cell < cells.end; ++cell) {
-                putCell(stream, residuals.bytes[cell][column], cells.fields);
-            }
+                                    const RegionMasks& masks) {
+        putRegion<true>(stream, residuals, column, 0, fieldsOf(masks[0], column));
+        for (unsigned r = 1; r < 4; ++r) {
+            putRegion<false>(stream, residuals, column, r, fieldsOf(masks[r], column));
         }
     }
-    INLINE static void takeResiduals(BitReader& stream, Cells<F>& residuals, unsigned column,
-                                     const V& mask, unsigned region) {
-        const Region cells(mask, column, region);
-        unsigned cell = cells.first, skipped = cells.skipped;
-        if constexpr (words == 1) {
-            const auto deposit = [&](unsigned cell, std::uint64_t bits) {
-                HalvaneCompressionGen2::put(residuals.bytes[cell][column],
-                                            cells.fields[0].deposit(bits));
-            };
-            const unsigned bits = cells.fields[0].bits();
-            for (; 2 * bits <= kBitsAtOnce && cell + 1 < cells.end; cell += 2) {
-                const std::uint64_t both = stream.ahead() << skipped;
-                deposit(cell, both);
-                deposit(cell + 1, both >> bits);
-                stream.skip(2 * bits - skipped);
-                skipped = 0;
-            }
-            for (; cell < cells.end; ++cell) {
-                deposit(cell, stream.read(bits - skipped) << skipped);
-                skipped = 0;
-            }
-        } else {
-            for (; cell < cells.end; ++cell) {
-                takeCell(stream, residuals.bytes[cell][column], cells.fields);
-            }
+    /// Takes nothing, and returns false, when the stream would not end in the last unit before
+    /// `end`.
+    INLINE static bool takeResiduals(BitReader& stream, Cells<F>& residuals, unsigned column,
+                                     const RegionMasks& masks, unsigned end) {
+        const Fields fields[4] = {fieldsOf(masks[0], column), fieldsOf(masks[1], column),
+                                  fieldsOf(masks[2], column), fieldsOf(masks[3], column)};
+        unsigned position = stream.position();
+        for (unsigned i = 0; i < words; ++i) {
+            for (const Fields& region : fields) position += cellsPerRegion * region[i].bits();
+            position -= fields[0][i].bits() / L::positionsPerCell;
         }
+        constexpr unsigned unit = 8 * traits.unit;
+        if ((position + unit - 1) / unit * unit != end) return false;
+        takeRegion<true>(stream, residuals, column, 0, fields[0]);
+        for (unsigned r = 1; r < 4; ++r) {
+            takeRegion<false>(stream, residuals, column, r, fields[r]);
+        }
+        return true;
     }
 
 private:
@@ -153,29 +155,66 @@ private:
         return word;
     }
 
-    /// The cells of a region and the fields in each of them. Position 0 has no residual: its bits
-    /// are skipped, or its cell is when it has one of its own.
-    struct Region {
-        Fields fields;
-        unsigned first, end, skipped = 0;
+    static constexpr unsigned cellsPerRegion = L::cells / 4;
+    /// Position 0 takes no bits: those of its cell are skipped, or the cell is if it has no other.
+    template <bool hasPosition0>
+    static constexpr unsigned firstCell = hasPosition0&& L::positionsPerCell == 1 ? 1 : 0;
 
-        Region(const V& mask, unsigned column, unsigned region)
-            : first(region * L::cells / 4), end(first + L::cells / 4) {
-            for (unsigned i = 0; i < words; ++i) {
-                std::uint64_t all = word(lanes(mask, column), i);
-                for (std::size_t bytes = L::sampleBytes; bytes < 8; bytes *= 2) {
-                    all |= all << 8 * bytes;
-                }
-                fields[i] = WordFields(all);
+    /// Most residuals are so short that two cells can be moved in one step.
+    template <bool hasPosition0>
+    INLINE static void putRegion(BitWriter& stream, const Cells<F>& residuals, unsigned column,
+                                 unsigned region, const Fields& fields) {
+        auto* const first = residuals.at(region * cellsPerRegion, column);
+        const unsigned bits = fields[0].bits();
+        unsigned skipped = hasPosition0 ? bits / L::positionsPerCell : 0;
+        const auto extract = [&](unsigned cell) {
+            return fields[0].extract(load<std::uint64_t>(first + cell * Cells<F>::stride));
+        };
+        if (words == 1 && cellsPerRegion % 2 == 0 && 2 * bits <= kBitsAtOnce) {
+            for (unsigned cell = 0; cell < cellsPerRegion; cell += 2) {
+                const std::uint64_t both = extract(cell) | extract(cell + 1) << bits;
+                stream.append(both >> skipped, 2 * bits - skipped);
+                skipped = 0;
             }
-            if (region != 0) return;
-            if constexpr (L::positionsPerCell == 1) {
-                ++first;
+            return;
+        }
+        for (unsigned cell = firstCell<hasPosition0>; cell < cellsPerRegion; ++cell) {
+            if constexpr (L::positionsPerCell > 1) {
+                stream.append(extract(cell) >> skipped, bits - skipped);
+                skipped = 0;
             } else {
-                skipped = fields[0].bits() / L::positionsPerCell;
+                putCell(stream, first + cell * Cells<F>::stride, fields);
             }
         }
-    };
+    }
+    template <bool hasPosition0>
+    INLINE static void takeRegion(BitReader& stream, Cells<F>& residuals, unsigned column,
+                                  unsigned region, const Fields& fields) {
+        auto* const first = residuals.at(region * cellsPerRegion, column);
+        const unsigned bits = fields[0].bits();
+        unsigned skipped = hasPosition0 ? bits / L::positionsPerCell : 0;
+        const auto deposit = [&](unsigned cell, std::uint64_t word) {
+            HalvaneCompressionGen2::put(first + cell * Cells<F>::stride, fields[0].deposit(word));
+        };
+        if (words == 1 && cellsPerRegion % 2 == 0 && 2 * bits <= kBitsAtOnce) {
+            for (unsigned cell = 0; cell < cellsPerRegion; cell += 2) {
+                const std::uint64_t both = stream.ahead() << skipped;
+                deposit(cell, both);
+                deposit(cell + 1, both >> bits);
+                stream.skip(2 * bits - skipped);
+                skipped = 0;
+            }
+            return;
+        }
+        for (unsigned cell = firstCell<hasPosition0>; cell < cellsPerRegion; ++cell) {
+            if constexpr (L::positionsPerCell > 1) {
+                deposit(cell, stream.read(bits - skipped) << skipped);
+                skipped = 0;
+            } else {
+                takeCell(stream, first + cell * Cells<F>::stride, fields);
+            }
+        }
+    }
 };
 
 }  // namespace
