@@ -45,6 +45,8 @@ public:
     void put(std::int64_t value, unsigned count) {
         for (unsigned i = 0; i < count; ++i) _bits.push_back(value >> i & 1);
     }
+    void field(std::int64_t value, unsigned count) { put(value, count); }
+    void signedField(std::int64_t value, unsigned count) { put(value, count); }
     std::size_t size() const { return _bits.size(); }
     /// Writes `bytes` bytes, zeros behind the last bit.
     void copyTo(std::uint8_t* to, std::size_t bytes) const {
@@ -68,8 +70,9 @@ public:
         }
         return value;
     }
-    std::int64_t takeSigned(unsigned count) { return signedLow(take(count), count); }
-    std::size_t at() const { return _at; }
+    void field(std::int64_t& value, unsigned count) { value = take(count); }
+    void signedField(std::int64_t& value, unsigned count) { value = signedLow(take(count), count); }
+    std::size_t size() const { return _at; }
 
 private:
     const std::uint8_t* _bytes;
@@ -92,7 +95,7 @@ constexpr std::array<unsigned, 32> kParent{1,  4,  3, 6,  7,  7,  7,  7,  9,  12
 struct ChannelCode {
     unsigned mode = flat, width = 0;
     std::int64_t base = 0, offset = 0, gx = 0, gy = 0;
-    std::array<unsigned, 4> reduction{};
+    std::array<std::int64_t, 4> reduction{};
     Values residual{};  // as stored, the offset included
 
     unsigned prediction() const { return mode & 3; }
@@ -110,6 +113,8 @@ struct ChannelCode {
         return base + gx * deinterleave(m).x + gy * deinterleave(m).y;
     }
 };
+
+using Codes = std::array<ChannelCode, 4>;
 
 class ReferenceCodec {
 public:
@@ -236,18 +241,20 @@ public:
     /// The header under which the stream at `payload` is sound, with `mode` in its top bits; 0 when
     /// there is none.
     std::uint8_t soundHeader(const std::uint8_t* payload, std::size_t size, unsigned mode) const {
-        const unsigned top = low(mode, _t.headerModeBits) << (8 - _t.headerModeBits);
-        std::array<ChannelCode, 4> codes;
-        const std::size_t units =
-            (parse(payload, size, top, codes) + 8 * _t.unit - 1) / (8 * _t.unit);
-        const std::size_t header = top + units - 1;
-        const bool fits = units && units * _t.unit <= _t.capacity(_footprint) &&
-                          !(_footprint && header >= 0xF0) && header != _t.rawCode() &&
-                          header != _t.wordCode() && header != _t.constantCode();
-        return fits ? header : 0;
+        Codes codes;
+        const std::size_t bytes = read(payload, size, codedHeader(mode, _t.unit), codes);
+        if (bytes == 0 || bytes > _t.capacity(_footprint)) return 0;
+        const std::uint8_t header = codedHeader(mode, bytes);
+        const bool otherForm = (_footprint && header >= 0xF0) || header == _t.rawCode() ||
+                               header == _t.wordCode() || header == _t.constantCode();
+        return otherForm ? 0 : header;
     }
 
 private:
+    std::uint8_t codedHeader(unsigned mode, std::size_t bytes) const {
+        const unsigned inHeader = _t.headerModeBits;
+        return (low(mode, inHeader) << (8 - inHeader)) | (bytes / _t.unit - 1);
+    }
     Sample load(const std::uint8_t* word) const {
         Sample sample{};
         for (unsigned c = 0; c < _t.channels; ++c) {
@@ -310,7 +317,7 @@ private:
             code.reduction[r] = std::min(code.width - need, (1u << _t.reductionBits) - 1);
         }
         if (code.width == 0) code.mode |= flat;
-        if (code.reduction != std::array<unsigned, 4>{}) code.mode |= reduced;
+        if (code.reduction != std::array<std::int64_t, 4>{}) code.mode |= reduced;
         if (code.offset) code.mode |= shifted;
         for (unsigned m = 0; m < 32; ++m) {
             code.residual[m] = e[m] + (code.reduction[m / 8] ? 0 : code.offset);
@@ -321,7 +328,7 @@ private:
 
     std::size_t encode(const Samples& q, std::uint32_t valid, std::uint8_t* payload,
                        std::uint8_t& header) const {
-        std::array<ChannelCode, 4> codes;
+        Codes codes;
         unsigned total = _t.fixedBits();
         bool constant = true;
         for (unsigned c = 0; c < _t.channels; ++c) {
@@ -354,90 +361,74 @@ private:
             header = _t.rawCode();
             return _t.rawBytes();
         }
-        write(codes).copyTo(payload, _t.capacity(_footprint));
-        const unsigned units = (total + 8 * _t.unit - 1) / (8 * _t.unit);
-        header = (low(codes[0].mode, _t.headerModeBits) << (8 - _t.headerModeBits)) | (units - 1);
-        return units * _t.unit;
+        BitString stream;
+        transfer(stream, codes);
+        stream.copyTo(payload, _t.capacity(_footprint));
+        header = codedHeader(codes[0].mode, bytesFor(total));
+        return bytesFor(total);
     }
 
-    BitString write(const std::array<ChannelCode, 4>& codes) const {
-        BitString bits;
-        const auto each = [&](auto&& put) {
-            for (unsigned c = 0; c < _t.channels; ++c) put(codes[c], _t.channel[c]);
+    /// Writes or reads the fields of a stream, in their order. False for reductions that no encoder
+    /// could have written.
+    template <class Bits>
+    bool transfer(Bits& bits, Codes& codes) const {
+        const auto each = [&](auto&& step) {
+            for (unsigned c = 0; c < _t.channels; ++c) step(codes[c], _t.channel[c]);
         };
-        bits.put(codes[0].mode >> _t.headerModeBits, _t.channel[0].modeBits - _t.headerModeBits);
-        for (unsigned c = 1; c < _t.channels; ++c) bits.put(codes[c].mode, _t.channel[c].modeBits);
-        each([&](auto& code, auto& t) { bits.put(code.width ? code.width - 1 : 0, t.widthBits); });
-        bits.put(0, _t.pad);
-        each([&](auto& code, auto& t) { bits.put(code.base, t.bits); });
-        each([&](auto& code, auto&) {
-            if (code.mode & reduced) {
-                for (unsigned reduction : code.reduction) bits.put(reduction, _t.reductionBits);
-            }
-        });
-        each([&](auto& code, auto&) {
-            if (code.mode & shifted) bits.put(code.offset, code.width);
+        unsigned inHeader = _t.headerModeBits;  // of the first mode
+        each([&](auto& code, auto& t) {
+            std::int64_t rest = code.mode >> inHeader;
+            bits.field(rest, t.modeBits - inHeader);
+            code.mode = low(code.mode, inHeader) | rest << inHeader;
+            inHeader = 0;
         });
         each([&](auto& code, auto& t) {
-            if (code.prediction() != plane) return;
-            bits.put(code.gx, t.bits / 2);
-            bits.put(code.gy, t.bits / 2);
-        });
-        for (unsigned m = 1; m < 32; ++m) {
-            each([&](auto& code, auto&) {
-                bits.put(code.residual[code.inSlot(m)], code.bitsAt(m));
-            });
-        }
-        return bits;
-    }
-
-    /// Returns the length of the stream in bits; 0 for one that no encoder could have written.
-    std::size_t parse(const std::uint8_t* payload, std::size_t size, std::uint8_t header,
-                      std::array<ChannelCode, 4>& codes) const {
-        BitSource bits(payload, size);
-        const auto each = [&](auto&& take) {
-            for (unsigned c = 0; c < _t.channels; ++c) take(codes[c], _t.channel[c]);
-        };
-        codes[0].mode = header >> (8 - _t.headerModeBits);
-        codes[0].mode |= bits.take(_t.channel[0].modeBits - _t.headerModeBits) << _t.headerModeBits;
-        for (unsigned c = 1; c < _t.channels; ++c)
-            codes[c].mode = bits.take(_t.channel[c].modeBits);
-        each([&](auto& code, auto& t) {
-            const unsigned field = bits.take(t.widthBits);
+            std::int64_t field = code.width ? code.width - 1 : 0;
+            bits.field(field, t.widthBits);
             code.width = code.prediction() == flat ? 0 : field + 1;
         });
-        bits.take(_t.pad);
-        each([&](auto& code, auto& t) { code.base = bits.take(t.bits); });
+        std::int64_t nothing = 0;
+        bits.field(nothing, _t.pad);
+        each([&](auto& code, auto& t) { bits.field(code.base, t.bits); });
         bool sound = true;
         each([&](auto& code, auto&) {
-            if (!(code.mode & reduced)) return;
-            for (unsigned& reduction : code.reduction) {
-                reduction = bits.take(_t.reductionBits);
+            for (std::int64_t& reduction : code.reduction) {
+                if (code.mode & reduced) bits.field(reduction, _t.reductionBits);
                 sound &= reduction <= code.width;
             }
         });
-        if (!sound) return 0;
         each([&](auto& code, auto&) {
-            if (code.mode & shifted) code.offset = bits.takeSigned(code.width);
+            if (code.mode & shifted) bits.signedField(code.offset, code.width);
         });
         each([&](auto& code, auto& t) {
             if (code.prediction() != plane) return;
-            code.gx = bits.takeSigned(t.bits / 2);
-            code.gy = bits.takeSigned(t.bits / 2);
+            bits.signedField(code.gx, t.bits / 2);
+            bits.signedField(code.gy, t.bits / 2);
         });
-        for (unsigned m = 1; m < 32; ++m) {
+        for (unsigned m = 1; sound && m < 32; ++m) {
             each([&](auto& code, auto&) {
-                code.residual[code.inSlot(m)] = bits.takeSigned(code.bitsAt(m));
+                bits.signedField(code.residual[code.inSlot(m)], code.bitsAt(m));
             });
         }
-        return bits.at();
+        return sound;
+    }
+
+    /// The length in bytes of the stream at `payload`, 0 if it is damaged.
+    std::size_t read(const std::uint8_t* payload, std::size_t size, std::uint8_t header,
+                     Codes& codes) const {
+        BitSource bits(payload, size);
+        codes[0].mode = header >> (8 - _t.headerModeBits);
+        return transfer(bits, codes) ? bytesFor(bits.size()) : 0;
+    }
+    /// In whole units.
+    std::size_t bytesFor(std::size_t bits) const {
+        return (bits + 8 * _t.unit - 1) / (8 * _t.unit) * _t.unit;
     }
 
     bool decode(const std::uint8_t* payload, std::uint8_t header, Samples& q) const {
-        const std::size_t bytes = payloadBytes(header), step = 8 * _t.unit;
-        std::array<ChannelCode, 4> codes;
-        const std::size_t total = parse(payload, bytes, header, codes);
-        if (total == 0 || (total + step - 1) / step * step != 8 * bytes) return false;
+        const std::size_t bytes = payloadBytes(header);
+        Codes codes;
+        if (bytes == 0 || read(payload, bytes, header, codes) != bytes) return false;
         unsigned reference = _t.reference;
         if (_format == PixelFormat::RGBA8 && codes[1].mode & crossed) {
             reference = 2;
