@@ -1,0 +1,247 @@
+/// A texture as the GPU and the CPU find it in memory: which layout it has, where each slice, level
+/// and plane lies, and the words that describe it to the GPU. Runtime textures, their views, blits
+/// and render passes all work on this one class. It owns no memory; its maker tells it where that
+/// is.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <memory>
+
+#include "driver/hardware/image_state_words.h"
+#include "driver/hardware/pixel_back_end_words.h"
+#include "driver/hardware/texture_layout.h"
+#include "driver/resources/mempool.h"
+#include "driver/resources/texture_format.h"
+#include "driver/texture_access/texture_description.h"
+#include "platform/tellan/tlq_types.h"
+
+namespace Zarn {
+
+class Device;
+class CompressionMetadataGen2;  // compression_metadata.h
+
+/// What a texture is made from. Views start from their parent's, see `Texture::viewParams`.
+struct TextureParams {
+    Device* device = nullptr;  ///< none: the texture has no place in the index pools
+    eZarnTextureMetadataType metadataType{};
+    /// Kept unless surface, rows, format or footprint need another one.
+    ZarnHardwareTextureMemoryOrder memoryOrder = ZarnHardwareTextureMemoryOrder::tiled;
+    std::uint64_t textureType = TLQTextureType2D;
+    std::uint64_t pixelFormat = 0;
+    std::uint64_t usage = 0;
+    std::uint64_t storageMode = TLQStorageModeShared;
+    std::uint64_t cpuCacheMode = TLQCPUCacheModeDefault;
+    ZarnTextureCompressionSettings compression;
+    std::uint32_t colorSpaceConversion = 0;  ///< 0: follows from format and surface
+    std::uint32_t rotation = 0;              ///< 1 to 4
+    TLQTextureSwizzleChannels swizzle;
+
+    std::uint32_t width = 1, height = 1, depth = 1;  ///< of level 0, also for views
+    std::uint32_t mipmapLevelCount = 1;
+    std::uint32_t sampleCount = 1, arrayLength = 1;
+    std::uint32_t baseLevel = 0, viewLevelCount = 1;  ///< levels that the GPU may read
+
+    std::uint64_t bytesPerRow = 0;  ///< of the rows of a buffer
+    Panesh* surface = nullptr;      ///< shared surface that the texture shows; outlives it
+    std::uint32_t surfacePlane = 0, surfaceSlice = 0;
+    Panesh* secondSurface = nullptr;  ///< surface of a backing buffer
+    bool heapOrBufferBacked = false;
+    bool forceMemoryOrder = false;
+    bool allowBlockTiling = false;
+
+    std::uint32_t sparsePageBytes = 0;  ///< 0: not sparse
+    bool tier1Sparse = false;
+
+    std::uint64_t resourceIndex = 0;  ///< slot in the image-state pool; 0: any
+};
+
+/// How pages of a sparse texture are found: not at all, by a companion texture that tells which are
+/// there, or by a page table in the texture's own memory.
+enum class SparseTier : std::uint8_t { none, residencyCompanion, pageTable };
+
+/// Block-tiled textures look different to the GPU, which sees levels padded to powers of two, and
+/// in the memory behind its addresses, which has no room for the padding.
+enum class View : std::uint8_t { gpu, backing };
+
+enum class Units : std::uint8_t {
+    bytes,
+    hardware,  ///< 16 bytes of a linear texture, tiles of an interchange one
+};
+
+/// Levels count from level 0 of the layout, slices from the texture's first; the faces of cubes are
+/// slices. Plane 1 is chroma, alpha or stencil.
+class Texture {
+public:
+    explicit Texture(const TextureParams& params);
+    Texture(Texture&&) noexcept;
+    ~Texture();
+
+    /// False: no such texture can be made. Only destruction is left then.
+    bool isValid() const { return _valid; }
+
+    // Fixed when the texture is made.
+
+    const TextureParams params;      ///< as asked for, the sample count a power of two
+    const std::uint32_t levelCount;  ///< of the layout: all levels as soon as there are two
+    const ZarnHardwareTextureLayout layout;
+    const SparseTier sparseTier;
+    const std::uint32_t sparsePageBytes;
+    const TextureFormat& format;
+    const std::uint32_t colorSpaceConversion;
+    const std::uint32_t chromaLocation;  ///< 1 to 6 where the surface says so, else 0
+    const std::uint64_t bytesPerRow;     ///< of linear textures
+    const std::uint64_t surfaceOffsetAlignment;
+    const std::uint32_t sparseTileWidth, sparseTileHeight;  ///< pixels of a page
+
+    bool isSparse() const { return sparsePageBytes != 0; }
+    bool isTextureBuffer() const { return params.textureType == TLQTextureTypeTextureBuffer; }
+    std::uint32_t faceCount() const {
+        return layout.dimension == ZarnHardwareTextureDimension::cube ? 6 : 1;
+    }
+    ZarnTextureFootprint footprint(std::uint32_t plane = 0) const;
+    std::uint32_t levelWidth(std::uint32_t level) const;  ///< in pixels
+    std::uint32_t levelHeight(std::uint32_t level) const;
+    std::uint32_t levelDepth(std::uint32_t level) const;
+
+    /// Why the texture is not compressed; 1 when it is.
+    std::uint32_t compressionFeedback() const;
+
+    /// What a view of this texture starts from; its maker changes what differs.
+    TextureParams viewParams() const;
+
+    // Sizes, in bytes.
+
+    std::uint64_t totalSize(View view) const { return _totalSize[unsigned(view)]; }
+    std::uint64_t getBaseAlignment() const;
+    std::uint64_t getLevelOffset(View view, std::uint32_t level, std::uint32_t plane = 0) const;
+    std::uint64_t getMipmapSize(View view, std::uint32_t plane = 0) const;  ///< levels of a slice
+    std::uint64_t getStride(View view, Units units, std::uint32_t plane = 0) const;
+    std::uint64_t getGPULayerSize(std::uint32_t plane = 0) const;
+    std::uint64_t getPlaneSize(View view, std::uint32_t plane, bool withMetadata) const;
+    /// From the texture's data to the compression metadata of a plane.
+    std::uint64_t metadataOffset(View view, std::uint32_t plane = 0) const;
+    /// Whether the level is stored in 16 KiB tiles.
+    bool isLevelTiled(std::uint32_t level) const;
+
+    /// The first level of those that share pages, and the size of all of them. `pageTiles`: by the
+    /// shape of pages instead of their size.
+    std::uint32_t firstMipInTail(bool pageTiles) const;
+    std::uint64_t tailSize(bool pageTiles, bool effectivePage) const;
+
+    bool isBlockTiled() const { return _blockTiled; }
+    const zarnsTwiddledBlockInfo& blockInfo(std::uint32_t plane = 0) const {
+        return _blockInfo[plane];
+    }
+    /// For a view that shows the blocks of a compressed level as pixels.
+    void takeTilesOf(const Texture& parent);
+
+    // Addresses. They are those of the first slice; a view's level 0 lies there too.
+
+    std::uint64_t gpuAddress() const { return _gpuAddress; }
+    std::uint8_t* cpuAddress() const { return _cpuAddress; }
+    void setAddresses(std::uint64_t gpuAddress, std::uint8_t* cpuAddress);
+    std::uint64_t getGPUVirtualAddress(std::uint32_t slice, std::uint32_t level,
+                                       std::uint32_t depthSlice, std::uint32_t plane = 0) const;
+    std::uint8_t* getCPUPtr(std::uint32_t slice, std::uint32_t level,
+                            std::uint32_t plane = 0) const;
+
+    /// Where the second plane begins. Views of some slices have their parent's distance.
+    std::uint64_t secondPlaneOffset(View view) const { return _secondPlane[unsigned(view)]; }
+    void setSecondPlaneOffset(View view, std::uint64_t offset) {
+        _secondPlane[unsigned(view)] = offset;
+    }
+    /// From one depth slice to the next, beyond what the layout says.
+    void setExtraDepthSliceBytes(std::uint64_t bytes) { _extraDepthSliceBytes = bytes; }
+
+    // Compression, and the companion of tier-1 sparse textures: none where they do not apply.
+
+    CompressionMetadataGen2* compressionMetadata() const { return _compressionMetadata.get(); }
+    std::uint32_t compressedLevelCount() const;
+    bool isLargeMacroblock() const;  ///< 32 pixels wide
+    Texture* residencyCompanion() const { return _residencyCompanion.get(); }
+
+    // For the GPU.
+
+    /// Encodes the state words and writes them to the texture's entries of the image-state pool.
+    /// Whoever changes what they depend on calls it.
+    void texBaseAddressesUpdated();
+    const ImageState& imageState() const { return _imageState; }
+    const PixelBackEndState& pixelBackEndState() const { return _pixelBackEndState; }
+    ExtraTextureMetadata getExtraTextureMetadata() const;
+    /// Index of the texture's entry; 0: none.
+    std::uint32_t textureID() const { return _slots.index(); }
+    std::uint32_t residencySlot() const { return _slots.count() > 1 ? _slots.index() + 1 : 0; }
+
+    // CPU copies. Slices and levels count from the view's first.
+
+    TextureDescription describe() const;
+    LevelMemory levelMemory(std::uint32_t slice, std::uint32_t level) const;
+    void readRegion(const TextureRegion& region, std::uint32_t slice, std::uint32_t level,
+                    void* bytes, std::uint64_t bytesPerRow, std::uint64_t bytesPerImage) const;
+    void writeRegion(const TextureRegion& region, std::uint32_t slice, std::uint32_t level,
+                     const void* bytes, std::uint64_t bytesPerRow, std::uint64_t bytesPerImage);
+    /// In elements; the GPU rounds them up to powers of two.
+    std::uint32_t getAddressingBaseLevelWidthInBlocks(std::uint32_t level) const;
+    std::uint32_t getAddressingBaseLevelHeightInBlocks(std::uint32_t level) const;
+
+    // Kept here for whoever has the texture.
+
+    std::uint32_t kernelResourceIdentifier = 0;
+    std::uint32_t sparseDefaultValue = 0;      ///< what pages read that are not there
+    std::uint64_t sparsePageQueueAddress = 0;  ///< GPU address of the ring of free pages
+
+private:
+    struct Blocks {
+        std::uint64_t width, height;
+    };
+
+    bool validateTextureParams() const;
+    bool initSparseNPOT();
+    bool isCompressionAllowed() const { return compressionFeedback() == 1; }
+    void createTier1SparseResidencyTexture();
+
+    std::uint64_t elementBytes(std::uint32_t plane) const;
+    Blocks sizeInBlocks() const;
+    /// Level 0 rounded up to a power of two and halved over and over.
+    std::uint64_t powerOfTwoLevelBytes(std::uint32_t level) const;
+    bool isReduced(std::uint32_t level) const;  ///< a footprint halves the level
+    std::uint64_t sumLevelSizesTwiddled(Blocks size, std::uint32_t plane, std::uint32_t first,
+                                        std::uint32_t end) const;
+    std::uint64_t sumLevelSizesTiled(std::uint32_t plane, std::uint32_t end) const;
+    std::uint64_t blockTiledLevelOffset(std::uint32_t level, std::uint32_t plane) const;
+    std::uint64_t pageTableBytes(View view, std::uint32_t plane) const;
+    std::uint64_t layerSize(View view, std::uint32_t plane) const;
+    std::uint64_t linearPlaneSize(View view, std::uint32_t plane) const;
+    std::uint64_t interchangePlaneSize(View view, std::uint32_t plane) const;
+    std::uint64_t surfaceDistance(std::uint32_t slice, std::uint32_t plane) const;
+    std::uint64_t offsetOf(View view, std::uint32_t slice, std::uint32_t level,
+                           std::uint32_t plane) const;
+    bool hasAlignedLayers() const;
+
+    ImageState encodeImageReadState() const;
+    PixelBackEndState encodePixelBackEndState() const;
+
+    bool _valid = false;
+    bool _blockTiled = false;
+    std::array<zarnsTwiddledBlockInfo, 2> _blockInfo{};         ///< of each plane
+    std::array<std::uint64_t, 2> _secondPlane{}, _totalSize{};  ///< by `View`
+    std::uint64_t _extraDepthSliceBytes = 0;
+
+    std::uint64_t _gpuAddress = 0;
+    std::uint8_t* _cpuAddress = nullptr;
+    ImageState _imageState{};
+    PixelBackEndState _pixelBackEndState{};
+    RangeAllocation _slots;  ///< the texture's own, then its residency companion's
+
+    std::unique_ptr<CompressionMetadataGen2> _compressionMetadata;
+    std::unique_ptr<Texture> _residencyCompanion;
+    float _residencyScaleU = 0, _residencyScaleV = 0;
+};
+
+using TextureGen4 = Texture;
+namespace Fenwo {
+using Texture = Zarn::Texture;
+}
+
+}  // namespace Zarn
