@@ -1,0 +1,44 @@
+/// What the encoders of one command buffer share, in both versions of the API. The command buffer
+/// makes it and takes it along; encoders reach it through their command buffer. Plain data: it
+/// knows no encoder.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+class GantrelTellanCommandBuffer;
+
+namespace Zarn {
+
+class ResourceGroupUsage;
+
+/// A byte that the GPU sets once it has come that far. While it is 0, a status that came in under
+/// the later identifier belongs to the earlier encoder, whose record the later one continued.
+struct ProgressMarker {
+    const std::uint8_t* reached;
+    std::uint64_t earlierEncoder;
+    std::uint64_t reportingEncoder;
+};
+
+struct CommandBuffer {
+    /// No encoder record yet. Whoever opens the first one clears this.
+    bool firstCommand = true;
+    /// Not retained; none in version 4.
+    GantrelTellanCommandBuffer* commandBuffer = nullptr;
+    /// Of the queue, when the command buffer was made.
+    std::uint32_t priority = 1;
+    bool hasComputeEncoder = false;
+    /// Gone after the commit.
+    ResourceGroupUsage* groupUsage = nullptr;
+
+    /// Render passes that count on the two driver programs that any pass can use. They count as
+    /// users of the programs for as long as the command buffer lives.
+    std::int64_t backgroundObjectUses = 0;
+    std::int64_t endOfTileUses = 0;
+
+    std::uint32_t deadlineNamespaceID = 0;  ///< 0 without a deadline profile
+    bool finePreemptionDisabled = false;    ///< compute work gives way only between commands
+    std::vector<ProgressMarker> progressMarkers;
+};
+
+}  // namespace Zarn
