@@ -128,6 +128,17 @@ inline void put(void* to, V value) {
     std::memcpy(to, &value, sizeof value);
 }
 
+/// A register from 16 bytes at `low` and, when it has more, 16 at `high`.
+template <class V>
+inline V loadHalves(const void* low, const void* high) {
+    if constexpr (sizeof(V) == 16) {
+        return load<V>(low);
+    } else {
+        using Half = Vector<double, 16>;
+        return __builtin_shufflevector(load<Half>(low), load<Half>(high), 0, 1, 2, 3);
+    }
+}
+
 /// Shuffles whose pattern repeats every 16 bytes, as registers like it. `order(i, n)` names the
 /// source of element i of n: 0 to n - 1 in `a`, from n on in `b`.
 template <auto order, class V, std::size_t... i>

@@ -56,6 +56,11 @@ private:
     }
 
     void write(const PairOffsets& offsets, const std::uint8_t* damaged) {
+        if constexpr (Cells<F>::movesTogether) {
+            if (_codedCount == L::columns && _count == L::columns) {
+                return _samples.scatterAll(_subblocks, offsets);
+            }
+        }
         for (unsigned i = 0; i < _count; ++i) {
             std::uint8_t* pixels = _subblocks[i].pixels;
             if (_form[i] == Form::coded) {
@@ -181,6 +186,7 @@ private:
                 _form[i] = Form::damaged;
                 _count = i + 1;
                 _taken = _start[i];
+                _codedCount = k;
                 break;
             }
         }

@@ -53,9 +53,16 @@ private:
     SubblockEncoder(const SubblockToEncode* subblocks, unsigned count, const PairOffsets& offsets,
                     unsigned footprint)
         : _subblocks(subblocks), _count(count), _footprint(footprint) {
-        if (count < L::columns) _samples = {};
-        for (unsigned i = 0; i < count; ++i) _samples.gather(i, subblocks[i].pixels, offsets);
+        gather(offsets);
         for (unsigned v = 0; v * L::columnsPerVector < count; ++v) plan(v);
+    }
+
+    void gather(const PairOffsets& offsets) {
+        if constexpr (Cells<F>::movesTogether) {
+            if (_count == L::columns) return _samples.gatherAll(_subblocks, offsets);
+        }
+        if (_count < L::columns) _samples = {};
+        for (unsigned i = 0; i < _count; ++i) _samples.gather(i, _subblocks[i].pixels, offsets);
     }
 
     void plan(unsigned v) {
