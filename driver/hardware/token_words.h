@@ -1,0 +1,104 @@
+/// Words by which the front ends of the GPU learn of viewports, of primitives that the driver draws
+/// itself, and of what programs need.
+#pragma once
+
+#include <cstdint>
+
+#include "driver/hardware/word.h"
+
+namespace Zarn {
+
+/// First word of the viewports.
+struct ViewportHeader : Word<ViewportHeader> {
+    struct CountMinusOne : Field<12, 4> {};
+    struct Others : Field<0, 12> {};
+    struct MoreOthers : Field<16, 16> {};
+    using Fields = FieldList<CountMinusOne, Others, MoreOthers>;
+};
+
+struct ViewportFlags : Word<ViewportFlags> {
+    struct Overlap : Flag<0> {};
+    using Fields = FieldList<Overlap>;
+};
+
+// ---- Primitive blocks: vertices and state of a few primitives in one piece
+
+/// Which of the optional words follow.
+struct PrimitiveBlockKinds : Word<PrimitiveBlockKinds> {
+    struct Choice : Field<8, 2> {};  ///< 2: with a word of its own
+    struct First : Flag<16> {};
+    struct Second : Flag<17> {};
+    struct Third : Flag<18> {};
+    struct Fourth : Flag<19> {};
+    struct Before : Field<0, 8> {};
+    struct Between : Field<10, 6> {};
+    struct Behind : Field<20, 12> {};
+    using Fields = FieldList<Choice, First, Second, Third, Fourth, Before, Between, Behind>;
+};
+
+struct PrimitiveBlockLayout : Word<PrimitiveBlockLayout> {
+    struct Vertices : Field<0, 9> {};
+    struct ExtraBytes : Field<9, 10> {};
+    struct Unnamed : Field<19, 2> {};
+    struct PadWords : Field<21, 6> {};
+    struct Others : Field<27, 5> {};
+    using Fields = FieldList<Vertices, ExtraBytes, Unnamed, PadWords, Others>;
+};
+
+struct PrimitiveBlockTail : Word<PrimitiveBlockTail, std::uint64_t> {
+    struct First : Field<0, 40> {};
+    struct VertexBytesMinusOne : Field<40, 6> {};
+    struct Others : Field<46, 18> {};
+    using Fields = FieldList<First, VertexBytesMinusOne, Others>;
+};
+
+/// Where such a block lies. Blocks that cross a page of 32 KiB name the second page too.
+struct PrimitiveBlockControl : Word<PrimitiveBlockControl, std::uint64_t> {
+    static constexpr std::uint64_t onePage = 0x200E, twoPages = 0x230E;
+    struct Pages : Field<0, 4> {};  ///< the lowest bits of the two marks
+    struct OptionalWords : Field<4, 4> {};
+    struct Mark : Field<8, 8> {};
+    struct VerticesMinusOne : Field<16, 7> {};
+    struct Parity : Flag<23> {};
+    using Fields = FieldList<Pages, OptionalWords, Mark, VerticesMinusOne, Parity>;
+};
+struct PrimitiveBlockAddress : Word<PrimitiveBlockAddress, std::uint64_t> {
+    struct Address : Field<0, 38, 2> {};
+    struct OtherPage : Field<51, 12, 15> {};
+    using Fields = FieldList<Address, OtherPage>;
+};
+
+// ---- What a vertex program needs
+
+struct VertexStageKind : Word<VertexStageKind> {
+    struct Mark : Constant<0, 32, 0x4000002E> {};
+    using Fields = FieldList<Mark>;
+};
+struct VertexStageNeeds : Word<VertexStageNeeds> {
+    struct UniformRegisterCode : Field<1, 3> {};
+    struct ImageCode : Field<4, 5> {};
+    struct SamplerCode : Field<9, 3> {};
+    struct ConstantPhaseCode : Field<12, 4> {};
+    struct SpecialOutputs : Flag<31> {};
+    using Fields =
+        FieldList<UniformRegisterCode, ImageCode, SamplerCode, ConstantPhaseCode, SpecialOutputs>;
+};
+struct VertexStageProgram : Word<VertexStageProgram> {
+    struct LengthCode : Field<0, 2> {};
+    using Fields = FieldList<LengthCode>;
+};
+struct VertexStageOutputs : Word<VertexStageOutputs> {
+    struct First : Field<0, 8> {};
+    struct Blocks : Field<8, 8> {};  ///< of 8 outputs, less one
+    struct Second : Field<16, 8> {};
+    using Fields = FieldList<First, Blocks, Second>;
+};
+struct VertexStageMode : Word<VertexStageMode> {
+    struct Amplification : Field<0, 2> {};
+    struct Special : Flag<2> {};
+    struct Ordered : Field<4, 2> {};  ///< 3 unless draws may overtake each other
+    struct Layered : Flag<6> {};
+    using Fields = FieldList<Amplification, Special, Ordered, Layered>;
+};
+
+}  // namespace Zarn

@@ -1,0 +1,71 @@
+#include "driver/submission/barrier_tracker.h"
+
+#include "platform/tellan/tlq_types.h"
+
+namespace Zarn {
+
+std::uint32_t internalStages(std::uint64_t stages) {
+    struct Stage {
+        std::uint64_t named;
+        WorkStage internal;
+    };
+    constexpr Stage table[] = {
+        {TLQRenderStagesVertex, WorkStage::vertex},
+        {TLQRenderStagesFragment, WorkStage::fragment},
+        {TLQRenderStagesTile, WorkStage::tile},
+        {TLQRenderStagesObject, WorkStage::object},
+        {TLQRenderStagesMesh, WorkStage::mesh},
+        {TLQ4StagesResourceState, WorkStage::resourceState},
+        {TLQ4StagesDispatch, WorkStage::dispatch},
+        {TLQ4StagesBlit, WorkStage::blit},
+        {TLQ4StagesAccelerationStructure, WorkStage::accelerationStructure},
+        {TLQ4StagesMachineLearning, WorkStage::machineLearning},
+    };
+    std::uint32_t result = 0;
+    for (const auto& stage : table) {
+        if (stages & stage.named) result |= std::uint32_t(stage.internal);
+    }
+    return result;
+}
+
+bool BarrierTracker::addBackFacingBarrier(std::uint64_t afterStages, std::uint64_t beforeStages,
+                                          std::uint64_t options) {
+    const bool immediate = options & TLQ4BarrierOptionsImmediateVisibility && immediateEnabled;
+    (immediate ? immediateBackFacing : backFacing).add(afterStages, beforeStages);
+    const bool first = immediate && !immediateUsed;
+    immediateUsed |= immediate;
+    return first;
+}
+
+void BarrierTracker::addFrontFacingBarrier(std::uint64_t afterStages, std::uint64_t beforeStages,
+                                           std::uint64_t options) {
+    const bool immediate = options & TLQ4BarrierOptionsImmediateVisibility && immediateEnabled;
+    (immediate ? immediateFrontFacing : frontFacing).add(afterStages, beforeStages);
+}
+
+void BarrierTracker::fold() {
+    const auto [after, before] = immediateBackFacing;
+    for (auto* barrier : {&backFacing, &frontFacing}) {
+        barrier->after |= after;
+        barrier->before |= before;
+    }
+    workKindA |= after | before;
+    workKindB |= after | before;
+}
+
+void BarrierTracker::encode(ZarnStreamHardwareCommandRec& record) {
+    record.workKindA = workKindA;
+    record.workKindB = workKindB;
+    if (backFacing.any()) {
+        record.backFacingAfterStages = backFacing.after;
+        record.backFacingBeforeStages = backFacing.before;
+    }
+    if (frontFacing.any()) {
+        record.frontFacingAfterStages = frontFacing.after;
+        record.frontFacingBeforeStages = frontFacing.before;
+    }
+    backFacing = immediateBackFacing = {};
+    immediateUsed = false;
+}
+
+}  // namespace Zarn

@@ -1,0 +1,55 @@
+/// Barriers that an application asks for on an encoder, until the record ends that carries them.
+/// Front-facing ones order the record behind earlier work, back-facing ones later work behind it.
+#pragma once
+
+#include <cstdint>
+
+#include "driver/hardware/kernel_records.h"
+
+namespace Zarn {
+
+/// Stages as the kernel numbers them.
+enum class WorkStage : std::uint32_t {
+    dispatch = 1 << 0,
+    blit = 1 << 1,
+    accelerationStructure = 1 << 2,
+    vertex = 1 << 3,
+    fragment = 1 << 4,
+    tile = 1 << 5,
+    object = 1 << 6,
+    mesh = 1 << 7,
+    resourceState = 1 << 8,
+    machineLearning = 1 << 9,
+};
+
+/// From the API's stages; those that it does not name are ignored.
+std::uint32_t internalStages(std::uint64_t stages);
+
+struct BarrierTracker {
+    struct Barrier {
+        std::uint32_t after = 0, before = 0;
+        void add(std::uint64_t afterStages, std::uint64_t beforeStages) {
+            after |= internalStages(afterStages);
+            before |= internalStages(beforeStages);
+        }
+        bool any() const { return (after | before) != 0; }
+    };
+
+    /// True for the first barrier that must be visible at once: it also goes into the stream.
+    bool addBackFacingBarrier(std::uint64_t afterStages, std::uint64_t beforeStages,
+                              std::uint64_t options);
+    void addFrontFacingBarrier(std::uint64_t afterStages, std::uint64_t beforeStages,
+                               std::uint64_t options);
+    /// Gives the immediate back-facing barriers to the record as a whole.
+    void fold();
+
+    /// Front-facing barriers and the kinds of work also count for the encoder's next record.
+    void encode(ZarnStreamHardwareCommandRec& record);
+
+    Barrier backFacing, frontFacing;
+    Barrier immediateBackFacing, immediateFrontFacing;
+    std::uint32_t workKindA = 0, workKindB = 0;  ///< `WorkStage` bits of what the record does
+    bool immediateUsed = false, immediateEnabled = true;
+};
+
+}  // namespace Zarn

@@ -1,0 +1,122 @@
+/// Where encoders get room for everything they write for the GPU: streams, programs, tables,
+/// argument blocks. There are 44 pools, each a block of GPU memory that the encoders of a command
+/// buffer fill one after the other. When a block is full the pool goes on in a new one.
+///
+///     auto room = buffers.reserve(poolRecords, 64);   // at least 64 bytes, at the pool's position
+///     …write…
+///     buffers.advance(poolRecords, used);
+///
+/// Getting room never fails. When the GPU could not be given access to a new block, `isLost` says
+/// so, and the record must not run.
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+#include "driver/hardware/data_buffer_pools.h"
+
+struct GantrelTellanCommandBufferStorage;
+
+namespace Zarn {
+
+/// What one kind of encoder wants of a pool.
+struct DataBufferConfiguration {
+    std::uint32_t minimumFree = 8192;  ///< less, and a command starts in a new block
+    std::uint32_t linkReserve = 0;     ///< kept free at the end of blocks: to link a stream on
+    std::uint32_t tailReserve = 0;     ///< the same, to end it
+    std::uint32_t usage = 0;           ///< of the memory, for the residency list; 0: not used
+};
+/// By pool. What stands for pools 10, 11 and 31 holds in every core mode.
+using DataBufferConfigurations = std::array<DataBufferConfiguration, poolArgumentsMode1>;
+
+struct DataBufferSpan {
+    std::uint8_t* cpu = nullptr;
+    std::uint64_t gpu = 0;
+};
+
+class DataBufferAllocator {
+public:
+    /// `coreMode` is 0 for the whole GPU.
+    DataBufferAllocator(const DataBufferConfigurations& configurations,
+                        GantrelTellanCommandBufferStorage& storage, std::uint32_t coreMode);
+    ~DataBufferAllocator();
+    DataBufferAllocator(const DataBufferAllocator&) = delete;
+    DataBufferAllocator& operator=(const DataBufferAllocator&) = delete;
+
+    // A command takes over where the one before stopped, and leaves word of its own end.
+    void beginCommand();
+    void endCommand();
+
+    DataBufferSpan reserve(eZarnDataBufferPools number, std::size_t bytes) {
+        auto& pool = poolOf(number);
+        if (std::size_t(pool.limit - pool.cursor) < bytes) [[unlikely]]
+            grow(number, bytes);
+        return {pool.cursor, pool.gpuAddress()};
+    }
+    void advance(eZarnDataBufferPools number, std::size_t bytes) { poolOf(number).cursor += bytes; }
+
+    /// Room that is in use at once. `alignment` is a power of two.
+    DataBufferSpan allocate(eZarnDataBufferPools number, std::size_t bytes, std::size_t alignment);
+
+    /// Where this command's part of the pool begins, for tables that commands address as a whole.
+    /// They move when they grow.
+    std::uint8_t* getBasePointer(eZarnDataBufferPools number);
+    /// Goes on in a new block, to which this command's part of the old one is copied.
+    void growTable(eZarnDataBufferPools number, std::size_t bytes);
+
+    // ---- Compute control streams
+
+    /// What the end of a full block says besides where to go on.
+    struct StreamLink {
+        static constexpr std::uint32_t noSubstream = ~0u;
+        bool withPointer = false;  ///< also for the CPU, which reads the stream later
+        std::uint32_t substream = noSubstream;
+    };
+    DataBufferSpan reserveStream(eZarnDataBufferPools number, std::size_t bytes, StreamLink link);
+    DataBufferSpan reserveStream(eZarnDataBufferPools number, std::size_t bytes) {
+        return reserveStream(number, bytes, {});
+    }
+
+    bool isLost() const { return _lost; }
+
+private:
+    struct Pool {
+        /// A pool without a block has neither.
+        std::uint8_t *cursor = nullptr, *limit = nullptr;
+        std::uint64_t gpuDelta = 0;  ///< from CPU to GPU addresses
+        std::uint64_t gpuAddress() const {
+            return reinterpret_cast<std::uintptr_t>(cursor) + gpuDelta;
+        }
+    };
+
+    eZarnDataBufferPools physical(eZarnDataBufferPools number) const {
+        const bool moves =
+            number == poolArguments || number == poolFragmentArguments || number == pool31;
+        return moves ? _moved[number == poolArguments ? 0 : number == pool31 ? 2 : 1] : number;
+    }
+    Pool& poolOf(eZarnDataBufferPools number) { return _pools[physical(number)]; }
+
+    [[gnu::noinline]] void grow(eZarnDataBufferPools number, std::size_t bytes);
+    void initializeDataBuffer(eZarnDataBufferPools number);
+    void takeBlock(eZarnDataBufferPools number);
+    void enterBlock(eZarnDataBufferPools number);
+    void growRecordedLaunches(std::size_t bytes);
+    void enlargeBlocks(eZarnDataBufferPools number);
+
+    const DataBufferConfigurations& _configurations;
+    GantrelTellanCommandBufferStorage& _storage;
+    std::array<eZarnDataBufferPools, 3> _moved;  ///< pools 10, 11 and 31 in this core mode
+    std::array<Pool, dataBufferPoolCount> _pools{};
+    bool _lost = false;
+
+    struct Free {
+        void operator()(std::uint8_t* block) const { std::free(block); }
+    };
+    using CPUBlock = std::unique_ptr<std::uint8_t, Free>;
+    std::vector<CPUBlock> _cpuBlocks;  ///< of recorded launches
+};
+
+}  // namespace Zarn

@@ -1,0 +1,317 @@
+#include "driver/submission/state_load_encoder.h"
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+
+#include "driver/common/bits.h"
+#include "driver/submission/spill_info.h"
+
+namespace Zarn {
+namespace {
+
+/// By the logarithms of height and width. The hardware keeps images in rectangles of these shapes;
+/// `none` marks those that it does not have.
+constexpr std::uint8_t none = 255;
+constexpr std::uint8_t shapeCodes[11][11] = {
+    {36, 36, 39, 35, 6, 15, 29, 20, 28, 13, 7},
+    {36, 38, 34, 2, 14, 31, 21, 52, 12, 5, none},
+    {37, 33, 3, 10, 30, 23, 53, 60, 4, none, none},
+    {32, 1, 11, 26, 22, 55, 61, 44, none, none, none},
+    {0, 9, 27, 18, 54, 63, 45, none, none, none, none},
+    {8, 25, 19, 50, 62, 47, none, none, none, none, none},
+    {24, 17, 51, 58, 46, none, none, none, none, none, none},
+    {16, 49, 59, 42, none, none, none, none, none, none, none},
+    {48, 57, 43, none, none, none, none, none, none, none, none},
+    {56, 41, none, none, none, none, none, none, none, none, none},
+    {40, none, none, none, none, none, none, none, none, none, none},
+};
+
+std::uint8_t shapeCode(std::uint32_t width, std::uint32_t height) {
+    const auto column = ceilLog2(width), row = ceilLog2(height);
+    return row < std::size(shapeCodes) && column < std::size(shapeCodes) ? shapeCodes[row][column]
+                                                                         : none;
+}
+
+/// The smallest images say their shape in the place of the sample count.
+std::uint32_t samplesCode(const ImageBlock& image) {
+    const auto width = ceilLog2(image.width), height = ceilLog2(image.height);
+    if (width == 0 && height == 0) return 1;
+    if (width == 1 && height == 0) return 2;
+    if (width == 0 && height == 1) return 3;
+    return ceilLog2(image.samples);
+}
+
+std::uint64_t imageBytes(const ImageBlock& image) {
+    if (image.sampleSizeCode == 0 || image.width == 0 || image.height == 0) return 0;
+    const std::uint64_t sampleBytes = (image.sampleSizeCode * 4 + 4) / 8 * 8;
+    const auto pixels = nextPowerOfTwo(image.width) * nextPowerOfTwo(image.height);
+    return sampleBytes * std::max(image.samples, 1u) * roundUp(pixels, 16);
+}
+
+void setTotal(LocalMemoryWords& words, std::uint64_t memory) {
+    words.size.set<LocalMemorySize::Granules>(memory + 255);
+    words.shape.set<LocalMemoryShape::Used>(memory != 0);
+}
+
+/// These variants need two granules where others need one.
+bool needsTwoGranules(ProgramVariantType variant) {
+    switch (variant) {
+        case ProgramVariantType::userVertex:
+        case ProgramVariantType::tileDispatchVertex:
+        case ProgramVariantType::blitVertex:
+        case ProgramVariantType::blitFastClearVertex:
+        case ProgramVariantType::clearVisibilityVertex:
+        case ProgramVariantType::passthroughVertex:
+            return true;
+        default:
+            return std::uint32_t(variant) > 20;
+    }
+}
+constexpr auto variantWithoutHeader = ProgramVariantType(20);
+
+/// 0 stands for 32.
+std::uint64_t granules(std::uint32_t temporaries) {
+    return temporaries == 0 ? 1 : divideUp(temporaries, 4);
+}
+
+}  // namespace
+
+// ---- Local memory
+
+void ESLInstructionEncoderGen2_3::SpecLM::setComputeImageBlockData(const ImageBlock& image,
+                                                                   std::uint32_t memory) {
+    const auto bytes = imageBytes(image);
+    size.set<LocalMemorySize::SampleSizePlusOne>(bytes ? image.sampleSizeCode + 1 : 0)
+        .set<LocalMemorySize::SamplesCode>(bytes ? samplesCode(image) : 0);
+    shape.set<LocalMemoryShape::Shape>(bytes ? shapeCode(image.width, image.height)
+                                             : LocalMemoryShape::noImage);
+    setTotal(*this, memory + bytes);
+}
+
+void ESLInstructionEncoderGen2_3::SpecLM::setFragmentImageBlockData(const ImageBlock& image,
+                                                                    std::uint32_t memory) {
+    const auto bytes = imageBytes(image);
+    size.set<LocalMemorySize::SampleSizePlusOne>(image.sampleSizeCode + 1)
+        .set<LocalMemorySize::SamplesCode>(bytes ? samplesCode(image) : ceilLog2(image.samples));
+    if (bytes) shape.set<LocalMemoryShape::Shape>(shapeCode(image.width, image.height));
+    setTotal(*this, memory + bytes);
+}
+
+// ---- The program
+
+template <class T>
+void ESLStateLoadEncoderGen1::append(const T& value) {
+    const auto* bytes = reinterpret_cast<const std::uint8_t*>(&value);
+    _program.insert(_program.end(), bytes, bytes + sizeof value);
+}
+
+std::uint32_t ESLStateLoadEncoderGen1::addImageStateDMA(std::uint32_t firstRegister,
+                                                        std::uint32_t count,
+                                                        std::uint64_t address) {
+    constexpr std::uint32_t most = 64, stateBytes = 24;
+    std::uint32_t words = 0;
+    for (std::uint32_t done = 0; done < count; done += most, ++words) {
+        append(StateLoad{}
+                   .set<StateLoad::Kind>(StateLoad::images)
+                   .set<StateLoad::FirstRegister>(firstRegister + done)
+                   .set<StateLoad::Count>(std::min(count - done, most))
+                   .set<StateLoad::Address>(address + std::uint64_t(done) * stateBytes));
+    }
+    imageRegisterEnd = std::max(imageRegisterEnd, std::uint8_t(firstRegister + count));
+    return words;
+}
+
+void ESLStateLoadEncoderGen1::addSamplerStateDMA(std::uint32_t firstRegister, std::uint32_t count,
+                                                 std::uint64_t address) {
+    append(StateLoad{}
+               .set<StateLoad::Kind>(StateLoad::samplers)
+               .set<StateLoad::FirstRegister>(firstRegister)
+               .set<StateLoad::Count>(count)
+               .set<StateLoad::Address>(address));
+    samplerRegisterEnd = std::max(samplerRegisterEnd, std::uint8_t(firstRegister + count));
+}
+
+void ESLStateLoadEncoderGen1::addEmulatedIndirectUniformDMA(std::uint32_t firstRegister,
+                                                            std::uint32_t count, std::uint32_t base,
+                                                            std::uint32_t byteOffset) {
+    using Load = IndirectUniformLoad;
+    for (std::uint32_t i = 0; i < count; ++i) {
+        const auto target = firstRegister + i, word = byteOffset / 4 + i;
+        append(Load{}
+                   .set<Load::RegisterLow>(target)
+                   .set<Load::RegisterHigh>(target)
+                   .set<Load::BaseLow>(base)
+                   .set<Load::BaseHigh>(base)
+                   .set<Load::WordLow>(word)
+                   .set<Load::WordMiddle>(word)
+                   .set<Load::WordHigh>(word));
+    }
+    append(indirectUniformEnd);
+}
+
+void ESLStateLoadEncoderGen1::appendHeader() {
+    _headerOffset = _program.size();
+    if (headerForm == HeaderForm::withLocalMemory) append(_header);
+    if (headerForm == HeaderForm::programOnly) append(_header.program);
+}
+
+void ESLStateLoadEncoderGen1::finish() {
+    _finished = true;
+    if (_variant == variantWithoutHeader) return;
+    auto& temporaries = _header.program.temporaries;
+    if (needsTwoGranules(_variant) && temporaries.get<ProgramTemporaries::Granules>() == 1) {
+        temporaries.set<ProgramTemporaries::Granules>(2);
+    }
+    appendHeader();
+    const bool isFragment = _variant == ProgramVariantType::userFragment;
+    if (isFragment || tail != 0) {
+        if (isFragment) _fragmentWordOffset = _program.size();
+        append(StateLoadTail{}.set<StateLoadTail::Value>(tail));
+    }
+    if (continuation != noContinuation) {
+        append(stateLoadContinue);
+        _continuationOffset = _program.size();
+        append(stateLoadContinueAddress);
+        append(std::uint32_t(continuation / 2 * 2));
+    } else {
+        append(stateLoadEnd);
+    }
+    _program.resize(roundUp(_program.size(), 8));
+}
+
+// ---- The program that it starts
+
+void ESLStateLoadEncoderGen1::patchLdshdr(std::uint32_t temporaries, std::uint64_t address,
+                                          std::uint64_t size, std::uint32_t spillBytes,
+                                          bool spillsInvariants) {
+    constexpr std::uint64_t block = 64;
+    constexpr std::uint8_t invariantRegisters = 128;
+    _header.localMemory = {};
+    auto& program = _header.program;
+    program.size.set<ProgramSize::Blocks>(std::min<std::uint64_t>(size / block, 3));
+    program.addressLow = std::uint16_t(address / block * block);
+    program.addressHigh = std::uint16_t(address >> 16);
+    program.temporaries.set<ProgramTemporaries::Granules>(granules(temporaries));
+    program.spill.set<ProgramSpill::SizeClass>(spillSizeClass(std::uint64_t(spillBytes) * 32));
+    if (spillsInvariants) invariantSpillRegisters = invariantRegisters;
+}
+
+void ESLStateLoadEncoderGen1::patchLdshdrTempSpillSize(std::uint32_t temporaries,
+                                                       std::uint32_t spillBytes) {
+    auto& program = _header.program;
+    program.temporaries.set<ProgramTemporaries::Granules>(granules(temporaries));
+    program.spill.set<ProgramSpill::SizeClass>(spillSizeClass(std::uint64_t(spillBytes) * 32));
+    if (_finished && _variant != variantWithoutHeader) {
+        if (headerForm == HeaderForm::withLocalMemory) {
+            std::memcpy(_program.data() + _headerOffset, &_header, sizeof _header);
+        } else if (headerForm == HeaderForm::programOnly) {
+            std::memcpy(_program.data() + _headerOffset, &program, sizeof program);
+        }
+    }
+    if (needsTwoGranules(_variant) &&
+        program.temporaries.get<ProgramTemporaries::Granules>() == 1) {
+        program.temporaries.set<ProgramTemporaries::Granules>(2);
+    }
+}
+
+ESLStateLoadEncoderGen1::Header ESLStateLoadEncoderGen1::fragmentHeader(
+    const SpecLM& tile, std::uint32_t registers) const {
+    auto header = _header;
+    header.localMemory = tile;
+    auto& temporaries = header.program.temporaries;
+    const auto own = temporaries.get<ProgramTemporaries::Granules>();
+    if (own != 0) {  // 32 already
+        temporaries.set<ProgramTemporaries::Granules>(std::max(own, granules(registers)));
+    }
+    return header;
+}
+
+ESLStateLoadEncoderGen1::Header ESLStateLoadEncoderGen1::computeHeader(
+    const ImageBlock& image, std::uint32_t threadgroupMemory) const {
+    auto header = _header;
+    header.localMemory.setComputeImageBlockData(image, threadgroupMemory);
+    return header;
+}
+
+// ---- Every use
+
+namespace {
+
+template <class T>
+T read(const std::uint8_t* place) {
+    T value;
+    std::memcpy(&value, place, sizeof value);
+    return value;
+}
+template <class T>
+void write(std::uint8_t* place, T value) {
+    std::memcpy(place, &value, sizeof value);
+}
+
+/// Copies the program piece by piece.
+struct Copy {
+    const std::uint8_t* from;
+    std::uint8_t* to;
+
+    void bytes(std::size_t count) {
+        std::memcpy(to, from, count);
+        from += count;
+        to += count;
+    }
+    /// An instruction whose address gets something added.
+    void instruction(std::uint64_t address) {
+        write(to, read<std::uint64_t>(from) + stateLoadAddress(address));
+        from += sizeof(std::uint64_t);
+        to += sizeof(std::uint64_t);
+    }
+};
+
+void patchAddress(std::uint8_t* place, std::uint64_t value) {
+    for (const auto half : {std::uint32_t(value), std::uint32_t(value >> 32)}) {
+        write(place, AddressHalfLoad{}
+                         .set<AddressHalfLoad::Instruction>(read<std::uint64_t>(place))
+                         .set<AddressHalfLoad::Half>(half));
+        place += sizeof(AddressHalfLoad);
+    }
+}
+
+/// Two instructions whose halves are constants of 32 bits.
+void patchConstant(std::uint8_t* place, std::uint64_t value) {
+    write(place + 2, std::uint32_t(value));
+    write(place + 10, std::uint32_t(value >> 32));
+}
+
+}  // namespace
+
+std::uint8_t* emitUscStateLoad(const ESLStateLoadEncoderGen1& encoder,
+                               const ESLStateLoadEncoderGen1::Header& header,
+                               std::uint8_t* destination, const StateLoadSections& sections,
+                               const std::uint32_t* patches, const StateLoadValues& values) {
+    Copy copy{encoder.program().data(), destination};
+    copy.bytes(sections.frontBytes);
+    for (std::uint32_t i = 0; i < sections.frontAddresses; ++i, patches += 2) {
+        patchAddress(destination + patches[1], values[patches[0]]);
+    }
+    for (std::uint32_t i = 0; i < sections.frontConstants; ++i, patches += 2) {
+        patchConstant(destination + patches[1], values[patches[0]]);
+    }
+    for (std::uint32_t i = 0; i < sections.relative; ++i) copy.instruction(sections.base);
+    for (std::uint32_t i = 0; i < sections.direct; ++i) copy.instruction(values[*patches++]);
+    for (std::uint32_t i = 0; i < sections.indirect; ++i, patches += 2) {
+        const auto* array = reinterpret_cast<const std::uint64_t*>(values[patches[0]]);
+        copy.instruction(array[patches[1]]);
+    }
+    auto* const back = copy.to;
+    copy.bytes(sections.backBytes);
+    for (std::uint32_t i = 0; i < sections.backConstants; ++i, patches += 2) {
+        patchConstant(back + patches[0], values[patches[1]]);
+    }
+    copy.bytes(encoder.size() - std::size_t(copy.to - destination));
+    if (encoder.headerForm == ESLStateLoadEncoderGen1::HeaderForm::withLocalMemory) {
+        write(destination + encoder.headerOffset(), header);
+    }
+    return copy.to;
+}
+
+}  // namespace Zarn

@@ -1,0 +1,129 @@
+/// Builds the state-load program of a shader program, once for each variant, and copies it into
+/// command memory for every draw and dispatch, where the addresses of the moment are filled in.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "driver/hardware/state_load_words.h"
+#include "driver/programs/program_type.h"
+
+namespace Zarn {
+
+/// The part of a core's local memory that holds an image: of a threadgroup, or of a tile.
+struct ImageBlock {
+    std::uint32_t sampleSizeCode = 0;  ///< in units of 4 bytes, less one
+    std::uint32_t samples = 1, width = 0, height = 0;
+};
+
+namespace ESLInstructionEncoderGen2_3 {
+
+struct SpecLM : LocalMemoryWords {
+    SpecLM() { shape.set<LocalMemoryShape::Shape>(LocalMemoryShape::noImage); }
+    /// `memory`: bytes that the program uses beside the image.
+    void setComputeImageBlockData(const ImageBlock& image, std::uint32_t memory);
+    void setFragmentImageBlockData(const ImageBlock& image, std::uint32_t memory);
+};
+
+}  // namespace ESLInstructionEncoderGen2_3
+
+class ESLStateLoadEncoderGen1 {
+public:
+    using SpecLM = ESLInstructionEncoderGen2_3::SpecLM;
+
+    enum class HeaderForm : std::uint8_t { withLocalMemory, programOnly, none };
+    struct Header {
+        SpecLM localMemory;
+        LoadShaderHeader program;
+    };
+    static_assert(sizeof(Header) == 14);
+
+    explicit ESLStateLoadEncoderGen1(ProgramVariantType variant) : _variant(variant) {}
+
+    // ---- The program, in the order of its instructions
+
+    /// `address` is that of the first state; answers the number of instructions.
+    std::uint32_t addImageStateDMA(std::uint32_t firstRegister, std::uint32_t count,
+                                   std::uint64_t address);
+    void addSamplerStateDMA(std::uint32_t firstRegister, std::uint32_t count,
+                            std::uint64_t address);
+    /// `base`: register that holds the address to which `byteOffset` is added.
+    void addEmulatedIndirectUniformDMA(std::uint32_t firstRegister, std::uint32_t count,
+                                       std::uint32_t base, std::uint32_t byteOffset);
+    void finish();
+
+    // ---- The program that it starts
+
+    void patchLdshdr(std::uint32_t temporaries, std::uint64_t address, std::uint64_t size,
+                     std::uint32_t spillBytes, bool spillsInvariants);
+    /// Also after `finish`.
+    void patchLdshdrTempSpillSize(std::uint32_t temporaries, std::uint32_t spillBytes);
+
+    const Header& header() const { return _header; }
+    /// With the memory of a tile, and at least this many registers.
+    Header fragmentHeader(const SpecLM& tile, std::uint32_t registers) const;
+    Header computeHeader(const ImageBlock& image, std::uint32_t threadgroupMemory) const;
+
+    std::span<const std::uint8_t> program() const { return _program; }
+    std::size_t size() const { return _program.size(); }
+    std::size_t headerOffset() const { return _headerOffset; }
+    std::size_t fragmentWordOffset() const { return _fragmentWordOffset; }
+    /// Just behind the instruction that goes on elsewhere.
+    std::size_t continuationOffset() const { return _continuationOffset; }
+
+    // Set by the variant, before `finish`.
+
+    HeaderForm headerForm = HeaderForm::withLocalMemory;
+    std::uint16_t tail = 0;
+    static constexpr std::uint64_t noContinuation = 0xFFFFFFFF;
+    std::uint64_t continuation = noContinuation;
+
+    // What launches must know of it: one past the highest register of each kind.
+
+    std::uint8_t imageRegisterEnd = 0, samplerRegisterEnd = 0;
+    std::uint32_t uniformRegisterEnd = 0;
+    std::uint8_t constantPhaseRegisters = 0;
+    std::uint8_t invariantSpillRegisters = 0;
+
+private:
+    template <class T>
+    void append(const T& value);
+    void appendHeader();
+
+    const ProgramVariantType _variant;
+    std::vector<std::uint8_t> _program;
+    Header _header;
+    std::size_t _headerOffset = 0, _fragmentWordOffset = 0, _continuationOffset = 0;
+    bool _finished = false;
+};
+
+/// What of a state-load program changes from use to use. The program has its instructions in this
+/// order; the patch list names, one instruction after the other, where their values stand.
+struct StateLoadSections {
+    std::uint32_t frontBytes = 0;
+    std::uint32_t frontAddresses = 0, frontConstants = 0;  ///< to patch among the front bytes
+    std::uint32_t relative = 0;                            ///< instructions that all add `base`
+    std::uint64_t base = 0;
+    std::uint32_t direct = 0;    ///< one value each
+    std::uint32_t indirect = 0;  ///< an array's address and an index each
+    std::uint32_t backBytes = 0, backConstants = 0;
+};
+
+/// Values by number: the driver's own arguments, and, behind a mark, those of the program.
+struct StateLoadValues {
+    static constexpr std::uint32_t ofProgram = 0x20000000;
+    const std::uint64_t *driver, *program;
+    std::uint64_t operator[](std::uint32_t number) const {
+        return number < ofProgram ? driver[number] : program[number - ofProgram];
+    }
+};
+
+/// Answers the end of the copy, at a multiple of 8 bytes.
+std::uint8_t* emitUscStateLoad(const ESLStateLoadEncoderGen1& encoder,
+                               const ESLStateLoadEncoderGen1::Header& header,
+                               std::uint8_t* destination, const StateLoadSections& sections,
+                               const std::uint32_t* patches, const StateLoadValues& values);
+
+}  // namespace Zarn

@@ -1,0 +1,125 @@
+/// Small pieces of hardware state that several encoders write: viewports, blocks of primitives, and
+/// what launches and draws say of their programs.
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+#include "driver/hardware/compute_words.h"
+#include "driver/hardware/token_words.h"
+#include "driver/submission/state_load_encoder.h"
+
+namespace Zarn {
+
+/// What a program takes of the hardware, in the codes of its launch words.
+struct ProgramCodes {
+    /// `uniformRegisters`: that the program itself uses.
+    ProgramCodes(const ESLStateLoadEncoderGen1& encoder, std::uint32_t uniformRegisters);
+    std::uint64_t uniforms, images, samplers, constantPhase, length;
+};
+
+/// Fills in what the program of an indirect launch needs.
+void patchPipelineParams(LaunchHeader& header, LaunchProgram& program,
+                         const ESLStateLoadEncoderGen1& encoder, std::uint32_t uniformRegisters);
+
+// ---- Viewports
+
+struct ViewportImpl {
+    double originX, originY, width, height, near, far;
+};
+
+namespace PPPEncoderGen5 {
+
+class RasterToken {
+public:
+    static constexpr std::size_t mostViewports = 16;
+
+    /// True when two of them overlap; `count` is 1 to 16.
+    bool setViewports(const ViewportImpl* viewports, std::uint32_t count);
+    /// Writes 8 bytes and 32 for each viewport; answers the end.
+    std::uint8_t* emit(std::uint8_t* destination) const;
+
+    ViewportHeader header;
+    std::array<std::uint64_t, mostViewports> clips{};  ///< filled by the render encoder
+
+private:
+    struct Transform {
+        float offsetX, scaleX, offsetY, scaleY, offsetDepth, scaleDepth;
+    };
+    std::uint32_t count() const {
+        return std::uint32_t(header.get<ViewportHeader::CountMinusOne>()) + 1;
+    }
+
+    ViewportFlags _flags;
+    std::array<Transform, mostViewports> _transforms{};
+};
+
+}  // namespace PPPEncoderGen5
+
+// ---- Primitives of the driver's own
+
+namespace ISPPFEncoderGen2 {
+
+struct PrimitiveBlock {
+    /// Room for the values of each vertex, zeroed.
+    struct VertexEncoder {
+        std::uint32_t count = 0;
+        std::uint8_t *destination = nullptr, *start = nullptr, *end = nullptr;
+    };
+    struct Control {
+        PrimitiveBlockControl kind;
+        PrimitiveBlockAddress address;
+    };
+    /// The vertices' own bytes stand in front; the caller writes them.
+    Control emit(std::uint8_t* destination, std::uint64_t gpuAddress,
+                 VertexEncoder& vertices) const;
+
+    std::uint64_t head = 0;
+    std::uint32_t first = 0;
+    PrimitiveBlockKinds kinds;
+    std::array<std::uint32_t, 6> others{};  ///< the one after `kinds`, then the optional ones
+    PrimitiveBlockLayout layout;
+    PrimitiveBlockTail tail;
+    std::uint32_t vertexCount = 1;
+};
+
+}  // namespace ISPPFEncoderGen2
+
+// ---- Vertex programs
+
+namespace Fenwo {
+
+struct VsStateConfig {
+    std::uint32_t uniformRegisters = 0, spillBytes = 0, special = 0;
+    std::uint32_t firstOutputs = 0, outputMaskWidth = 0, secondOutputs = 0;
+    struct OutputFlags : Word<OutputFlags> {
+        struct Others : Field<0, 2> {};
+        struct SpecialOutputs : Field<2, 3> {};
+        struct Unnamed : Flag<5> {};
+        struct Layered : Flag<6> {};
+        struct More : Field<7, 25> {};
+        using Fields = FieldList<Others, SpecialOutputs, Unnamed, Layered, More>;
+    } outputFlags{};
+};
+
+}  // namespace Fenwo
+
+namespace VDMEncoderGen4 {
+
+struct VsStateToken {
+    /// `amplification` is 0 to 2.
+    VsStateToken(const ESLStateLoadEncoderGen1& encoder, const Fenwo::VsStateConfig& config,
+                 bool unordered, std::uint32_t amplification, bool emulatesSamplers);
+
+    VertexStageKind kind;
+    VertexStageNeeds needs;
+    VertexStageProgram program;
+    VertexStageOutputs outputs;
+    VertexStageMode mode;
+    std::uint32_t reserved = 0;
+};
+static_assert(sizeof(VsStateToken) == 24);
+
+}  // namespace VDMEncoderGen4
+
+}  // namespace Zarn
