@@ -8,14 +8,14 @@ using platform::make;
 
 namespace {
 
-/// Of this thread, so that threads rarely meet in one list of primary buffers.
+constexpr std::size_t shareCount = 8;
+
+/// Index of the share that this thread uses in every device.
 std::size_t threadShare() {
     static std::atomic<std::size_t> threads{0};
-    thread_local const std::size_t share = threads++;
+    thread_local const std::size_t share = threads++ % shareCount;
     return share;
 }
-
-constexpr std::size_t shareCount = 8;
 
 }  // namespace
 
@@ -29,21 +29,28 @@ std::uint64_t GantrelPackedTraceInfo(const GantrelResourceRecord& record) {
            std::uint64_t(record.traceBytes[1]) << 48;
 }
 
-void GantrelMemoryInfo::getAnnotationListAndEmitResourceInfo() {
-    for (const auto& resource : _device->_livingResources->all()) {
-        resource->emitResourceInfoTraceEvent();
-    }
-}
-
 /// Small buffers with the same options lie together, so that each answers the options it was made
 /// with.
-struct GantrelTellanDevice::PrimaryBuffers {
+struct alignas(64) GantrelTellanDevice::ThreadShare {
     std::mutex lock;
     std::map<std::uint64_t, std::vector<Ref<GantrelTellanBuffer>>> byOptions;
+    const Ref<GantrelLivingResources> living = make<GantrelLivingResources>();
 };
 
+GantrelLivingResources* GantrelTellanDevice::livingResourcesOfThread() const {
+    return _threadShares[threadShare()].living.get();
+}
+
+void GantrelMemoryInfo::getAnnotationListAndEmitResourceInfo() {
+    std::vector<Ref<GantrelTellanResource>> resources;
+    for (std::size_t i = 0; i < shareCount; ++i) {
+        _device->_threadShares[i].living->appendTo(resources);
+    }
+    for (const auto& resource : resources) resource->emitResourceInfoTraceEvent();
+}
+
 GantrelTellanDevice::GantrelTellanDevice()
-    : _poolPointers(Zarn::dataBufferPoolCount), _primaryBuffers(new PrimaryBuffers[shareCount]) {}
+    : _poolPointers(Zarn::dataBufferPoolCount), _threadShares(new ThreadShare[shareCount]) {}
 
 GantrelTellanDevice::~GantrelTellanDevice() = default;
 
@@ -57,8 +64,12 @@ bool GantrelTellanDevice::initWithAcceleratorPort(std::uint32_t port, std::uint1
 }
 
 std::uint64_t GantrelTellanDevice::nextTraceObjectID() {
-    static std::atomic<std::uint64_t> last{0};
-    return ++last;
+    // A thread takes them in runs, so that threads do not wait for each other at every resource.
+    constexpr std::uint64_t run = 64;
+    static std::atomic<std::uint64_t> first{1};
+    thread_local std::uint64_t next = 0, end = 0;
+    if (next == end) end = (next = first.fetch_add(run)) + run;
+    return next++;
 }
 
 void GantrelTellanDevice::setHwResourcePool(GantrelTellanResourcePool* const* pools,
@@ -74,7 +85,7 @@ Ref<GantrelTellanBuffer> GantrelTellanDevice::allocBufferSubDataWithLength(
     std::uint16_t& bufferIndex, std::uint64_t& bufferOffset) {
     heapIndex = bufferIndex = 0;
     if (length > GantrelPrimaryMemory::size) return nullptr;
-    auto& share = _primaryBuffers[threadShare() % shareCount];
+    auto& share = _threadShares[threadShare()];
     std::lock_guard lock(share.lock);
     auto& buffers = share.byOptions[options];
     for (const auto& buffer : buffers) {
@@ -98,7 +109,7 @@ Ref<GantrelTellanBuffer> GantrelTellanDevice::allocBufferSubDataWithLength(
     }
     heapIndex = bufferIndex = 0;
     for (std::size_t i = 0; i < shareCount; ++i) {
-        auto& share = _primaryBuffers[i];
+        auto& share = _threadShares[i];
         std::lock_guard lock(share.lock);
         for (const auto& buffer : share.byOptions[options]) {
             if (buffer->gpuAddress() != parentAddress) continue;
@@ -113,7 +124,7 @@ void GantrelTellanDevice::_purgeDevice() {
         if (pool) pool->freeUnusedBlocks();
     }
     for (std::size_t i = 0; i < shareCount; ++i) {
-        auto& share = _primaryBuffers[i];
+        auto& share = _threadShares[i];
         std::lock_guard lock(share.lock);
         for (auto& [options, buffers] : share.byOptions) {
             std::erase_if(buffers, [](const auto& buffer) { return buffer->_primary->isUnused(); });

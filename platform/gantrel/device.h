@@ -248,8 +248,9 @@ private:
     friend class GantrelTellanResource;
     friend class GantrelMemoryInfo;
 
-    /// The primary buffers of one storage mode. Threads spread over several of these.
-    struct PrimaryBuffers;
+    /// What a thread needs to make a small buffer without meeting the others.
+    struct ThreadShare;
+    GantrelLivingResources* livingResourcesOfThread() const;
 
     Ref<GantrelDeviceRef> _deviceRef;
     Ref<GantrelMemoryInfo> _memoryInfo;
@@ -257,7 +258,6 @@ private:
     std::atomic<std::int64_t> _commandQueueCount{0};
     std::vector<Ref<GantrelTellanResourcePool>> _pools;
     std::vector<GantrelTellanResourcePool*> _poolPointers;
-    const std::unique_ptr<PrimaryBuffers[]> _primaryBuffers;
+    const std::unique_ptr<ThreadShare[]> _threadShares;
     const Ref<GantrelFenceIndices> _fenceIndices = platform::make<GantrelFenceIndices>();
-    const Ref<GantrelLivingResources> _livingResources = platform::make<GantrelLivingResources>();
 };

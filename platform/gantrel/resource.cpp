@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "driver/hardware/kernel_records.h"
 #include "platform/gantrel/device.h"
@@ -25,38 +26,27 @@ platform::gpu::Zone zoneOf(const GantrelResourceArgs& args) {
 
 // ---- Resources
 
-GantrelLivingResources::List& GantrelLivingResources::listOf(
-    const GantrelTellanResource* resource) {
-    return _lists[reinterpret_cast<std::uintptr_t>(resource) / 256 % _lists.size()];
-}
-
 void GantrelLivingResources::add(GantrelTellanResource* resource) {
-    auto& list = listOf(resource);
-    std::lock_guard lock(list.lock);
-    resource->_nextLiving = list.first;
-    if (list.first) list.first->_previousLiving = resource;
-    list.first = resource;
+    std::lock_guard lock(_lock);
+    resource->_nextLiving = _first;
+    if (_first) _first->_previousLiving = resource;
+    _first = resource;
 }
 
 void GantrelLivingResources::remove(GantrelTellanResource* resource) {
-    auto& list = listOf(resource);
-    std::lock_guard lock(list.lock);
+    std::lock_guard lock(_lock);
     auto *previous = resource->_previousLiving, *next = resource->_nextLiving;
-    (previous ? previous->_nextLiving : list.first) = next;
+    (previous ? previous->_nextLiving : _first) = next;
     if (next) next->_previousLiving = previous;
 }
 
-std::vector<Ref<GantrelTellanResource>> GantrelLivingResources::all() const {
-    std::vector<Ref<GantrelTellanResource>> resources;
-    for (const auto& list : _lists) {
-        std::lock_guard lock(list.lock);
-        for (auto* resource = list.first; resource; resource = resource->_nextLiving) {
-            // One whose last release has begun waits for this lock in its destructor.
-            if (!resource->retainIfAlive()) continue;
-            resources.push_back(Ref<GantrelTellanResource>::adopt(resource));
-        }
+void GantrelLivingResources::appendTo(std::vector<Ref<GantrelTellanResource>>& resources) const {
+    std::lock_guard lock(_lock);
+    for (auto* resource = _first; resource; resource = resource->_nextLiving) {
+        // One whose last release has begun waits for this lock in its destructor.
+        if (!resource->retainIfAlive()) continue;
+        resources.push_back(Ref<GantrelTellanResource>::adopt(resource));
     }
-    return resources;
 }
 
 bool GantrelTellanResource::initWithDevice(GantrelTellanDevice* device, std::uint64_t options,
@@ -85,7 +75,7 @@ void GantrelTellanResource::adoptNothing(GantrelTellanDevice* device, std::uint6
 bool GantrelTellanResource::shareMemory(GantrelTellanResource* resource, std::uint64_t offset,
                                         std::uint64_t length) {
     if (!resource || !resource->_memory) return false;
-    const auto start = resource->gpuAddress() - resource->_memory->gpuAddress + offset;
+    const auto start = resource->_res.baseAddress - resource->_memory->gpuAddress + offset;
     if (start > resource->_memory->size || length > resource->_memory->size - start) return false;
     _memory = resource->_memory;
     _options = resource->_options;
@@ -103,7 +93,7 @@ void GantrelTellanResource::fillRecord(GantrelTellanDevice* device, std::uint64_
     }
     if (!device || _living) return;
     _res.globalID = device->nextTraceObjectID() << 32 | _res.info.resourceID;
-    _living = device->_livingResources;
+    _living = device->livingResourcesOfThread();
     _living->add(this);
 }
 
@@ -152,6 +142,7 @@ bool GantrelTellanBuffer::initWithDevice(GantrelTellanDevice* device, void* poin
                                          std::uint64_t sysMemSize, std::uint64_t gpuAddress,
                                          std::uint64_t, const GantrelResourceArgs& args,
                                          GantrelDeallocator deallocator) {
+    if (pointer && gpuAddress) return false;  // client memory goes where the arena has room
     auto memory = pointer ? GantrelAdopt(pointer, length, std::move(deallocator))
                           : GantrelAllocate(std::max(sysMemSize, length), zoneOf(args), gpuAddress);
     return finish(device, std::move(memory), length, options);
@@ -168,9 +159,10 @@ bool GantrelTellanBuffer::initWithDevice(GantrelTellanDevice* device, void* poin
 
 bool GantrelTellanBuffer::initWithDevice(GantrelTellanDevice* device, void*, std::uint64_t length,
                                          std::uint64_t, std::uint64_t options, std::uint64_t,
-                                         std::uint64_t, std::uint64_t,
+                                         std::uint64_t gpuAddress, std::uint64_t,
                                          std::uint64_t placementSparsePageSize, std::uint64_t,
                                          const GantrelResourceArgs&, GantrelDeallocator) {
+    if (gpuAddress) return false;  // so do reservations
     _sparsePageSize = placementSparsePageSize;
     return finish(device, GantrelReserve(length), length, options);
 }
@@ -342,15 +334,12 @@ bool GantrelTellanResidencySet::initWithDevice(GantrelTellanDevice* device,
 
 void GantrelTellanResidencySet::addAllocation(_TLQAllocation* allocation) {
     std::lock_guard lock(_lock);
-    std::erase(_removed, allocation);
-    if (_members.insert(allocation).second) _added.push_back(allocation);
+    if (_members.insert(allocation).second) _changed.push_back(allocation);
 }
 
 void GantrelTellanResidencySet::removeAllocation(_TLQAllocation* allocation) {
     std::lock_guard lock(_lock);
-    if (_members.erase(allocation) && std::erase(_added, allocation) == 0) {
-        _removed.push_back(allocation);
-    }
+    if (_members.erase(allocation)) _changed.push_back(allocation);
 }
 
 void GantrelTellanResidencySet::commit() {
@@ -358,8 +347,13 @@ void GantrelTellanResidencySet::commit() {
     Allocations added, removed;
     {
         std::lock_guard lock(_lock);
-        added.swap(_added);
-        removed.swap(_removed);
+        for (auto& allocation : std::exchange(_changed, {})) {
+            if (_members.contains(allocation)) {
+                if (_committed.insert(allocation).second) added.push_back(std::move(allocation));
+            } else if (_committed.erase(allocation)) {
+                removed.push_back(std::move(allocation));
+            }
+        }
     }
     if (added.empty() && removed.empty()) return;
     const auto plain = [](const Allocations& allocations) {

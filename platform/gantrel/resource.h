@@ -44,22 +44,17 @@ public:
 
 class GantrelTellanResource;
 
-/// The living resources of a device, for traces that start late. Resources come and go on many
-/// threads, so they are spread over several lists.
-class GantrelLivingResources final : public platform::Object {
+/// Living resources of a device, for traces that start late. Threads that make resources side by
+/// side have lists of their own; a resource keeps its list, since it may outlive the device.
+class alignas(64) GantrelLivingResources final : public platform::Object {
 public:
     void add(GantrelTellanResource* resource);
     void remove(GantrelTellanResource* resource);
-    std::vector<Ref<GantrelTellanResource>> all() const;
+    void appendTo(std::vector<Ref<GantrelTellanResource>>& resources) const;
 
 private:
-    struct List {
-        mutable std::mutex lock;
-        GantrelTellanResource* first = nullptr;
-    };
-    List& listOf(const GantrelTellanResource* resource);
-
-    std::array<List, 16> _lists;
+    mutable std::mutex _lock;
+    GantrelTellanResource* _first = nullptr;
 };
 
 class GantrelTellanResource : public _TLQAllocation {
@@ -307,8 +302,9 @@ private:
     using Allocations = std::vector<Ref<_TLQAllocation>>;
 
     std::mutex _commitLock, _lock;  ///< the second guards the lists, never a call of the driver
-    Allocations _added, _removed;
-    std::unordered_set<Ref<_TLQAllocation>> _members;
+    /// What the application wants in the set, what the driver knows of, and where they may differ.
+    std::unordered_set<Ref<_TLQAllocation>> _members, _committed;
+    Allocations _changed;
     GantrelTellanDevice* _device = nullptr;
     std::string _label;
 };

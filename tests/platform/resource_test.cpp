@@ -116,6 +116,20 @@ TEST(Resources, AResidencySetCountsResourcesThatShareAnAllocation) {
     EXPECT_FALSE(set->_groupRef.group->holds(identifier));
 }
 
+TEST(Resources, AMemberTakenOutAndBackInBeforeACommitIsCountedOnce) {
+    auto device = make<Device>();
+    auto set = device->newResidencySetWithDescriptor(nullptr);
+    auto buffer = device->smallBuffer(100);
+    set->addAllocation(buffer.get());
+    set->commit();
+    set->removeAllocation(buffer.get());
+    set->addAllocation(buffer.get());
+    set->commit();
+    set->removeAllocation(buffer.get());
+    set->commit();
+    EXPECT_FALSE(set->_groupRef.group->holds(buffer->_res.info.resourceID));
+}
+
 TEST(Resources, ViewsStayInsideTheirTexture) {
     auto device = make<Device>();
     auto descriptor = make<TLQTextureDescriptor>();
