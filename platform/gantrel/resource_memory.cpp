@@ -118,17 +118,15 @@ std::uint64_t GantrelPrimaryMemory::take(std::uint64_t length, std::uint64_t ali
     constexpr auto end = size / unit;
     std::lock_guard lock(_lock);
     if (units > end - _unitsUsed) return none;
-    // From behind the last piece to the end, then once more from the start.
-    for (auto first : {alignUp(_next, step), std::uint64_t(0)}) {
-        while (first + units <= end) {
-            const auto used = firstUsed(first, first + units);
-            if (used == first + units) {
-                mark(first, used, true);
-                _next = used;
-                return first * unit;
-            }
-            first = alignUp(used + 1, step);
+    // The lowest place: what was used last is still in the cache.
+    for (auto first = alignUp(_lowestFree, step); first + units <= end;) {
+        const auto used = firstUsed(first, first + units);
+        if (used == first + units) {
+            if (first == _lowestFree) _lowestFree = used;
+            mark(first, used, true);
+            return first * unit;
         }
+        first = alignUp(used + 1, step);
     }
     return none;
 }
@@ -157,6 +155,7 @@ void GantrelPrimaryMemory::giveBack(std::uint64_t offset, std::uint64_t length) 
     const auto first = offset / unit;
     std::lock_guard lock(_lock);
     mark(first, first + unitsOf(length), false);
+    _lowestFree = std::min(_lowestFree, first);
 }
 
 std::uint64_t GantrelPrimaryMemory::firstUsed(std::uint64_t first, std::uint64_t end) const {

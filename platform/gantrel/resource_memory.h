@@ -70,7 +70,7 @@ private:
 
     mutable std::mutex _lock;
     std::array<std::uint64_t, size / unit / 64> _used{};
-    std::uint64_t _next = 0;  ///< unit behind the piece that was taken last
+    std::uint64_t _lowestFree = 0;  ///< no unit below it is free
     std::uint64_t _unitsUsed = 0;
 };
 

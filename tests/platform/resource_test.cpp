@@ -58,13 +58,9 @@ TEST(Resources, SmallBuffersShareAPrimaryBufferAndComeBackZeroed) {
     const auto address = first->gpuAddress();
     std::fill_n(first->virtualAddress(), 100, 0xFF);
     first = nullptr;
-    std::vector<Ref<GantrelTellanBuffer>> others;
-    do {  // goes round until the freed piece is met again
-        others.push_back(device->smallBuffer(100));
-    } while (others.back()->gpuAddress() != address && others.size() < 5000);
-    EXPECT_EQ(others.back()->gpuAddress(), address);
-    EXPECT_EQ(std::count(others.back()->virtualAddress(), others.back()->virtualAddress() + 100, 0),
-              100);
+    first = device->smallBuffer(100);
+    EXPECT_EQ(first->gpuAddress(), address);
+    EXPECT_EQ(std::count(first->virtualAddress(), first->virtualAddress() + 100, 0), 100);
     EXPECT_NE(device->smallBuffer(100, TLQResourceOptionsStorageModePrivate)->_res.info.resourceID,
               second->_res.info.resourceID);
 }
