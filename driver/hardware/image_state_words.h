@@ -80,6 +80,13 @@ struct ExtraTextureMetadata : Word<ExtraTextureMetadata, std::uint64_t> {
     using Fields = FieldList<Details, ResidencySlot>;
 };
 
+/// The extra word of a residency companion: from the texture's coordinates to those of its pages.
+struct ResidencyScale : Word<ResidencyScale, std::uint64_t> {
+    struct U : Field<0, 32> {};  ///< floats
+    struct V : Field<32, 32> {};
+    using Fields = FieldList<U, V>;
+};
+
 /// How shader atomics reach a layer. Textures without layers have only the level's offset.
 struct AtomicLayers : Word<AtomicLayers> {
     struct Level : Field<0, 16> {};

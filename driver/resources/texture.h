@@ -7,6 +7,7 @@
 #include <array>
 #include <cstdint>
 #include <memory>
+#include <optional>
 
 #include "driver/hardware/image_state_words.h"
 #include "driver/hardware/pixel_back_end_words.h"
@@ -14,12 +15,14 @@
 #include "driver/resources/mempool.h"
 #include "driver/resources/texture_format.h"
 #include "driver/texture_access/texture_description.h"
+#include "driver/texture_access/tile_shape.h"
 #include "platform/tellan/tlq_types.h"
 
 namespace Zarn {
 
 class Device;
 class CompressionMetadataGen2;  // compression_metadata.h
+struct MacroblockSize;          // compression_metadata.h
 
 /// What a texture is made from. Views start from their parent's, see `Texture::viewParams`.
 struct TextureParams {
@@ -32,10 +35,10 @@ struct TextureParams {
     std::uint64_t usage = 0;
     std::uint64_t storageMode = TLQStorageModeShared;
     std::uint64_t cpuCacheMode = TLQCPUCacheModeDefault;
-    ZarnTextureCompressionSettings compression;
+    ZarnTextureCompressionSettings compression{};
     std::uint32_t colorSpaceConversion = 0;  ///< 0: follows from format and surface
     std::uint32_t rotation = 0;              ///< 1 to 4
-    TLQTextureSwizzleChannels swizzle;
+    TLQTextureSwizzleChannels swizzle{};
 
     std::uint32_t width = 1, height = 1, depth = 1;  ///< of level 0, also for views
     std::uint32_t mipmapLevelCount = 1;
@@ -73,6 +76,11 @@ enum class Units : std::uint8_t {
 /// slices. Plane 1 is chroma, alpha or stencil.
 class Texture {
 public:
+    struct Size {
+        std::uint32_t width = 0, height = 0, depth = 0;
+        friend constexpr bool operator==(const Size&, const Size&) = default;
+    };
+
     explicit Texture(const TextureParams& params);
     Texture(Texture&&) noexcept;
     ~Texture();
@@ -91,20 +99,21 @@ public:
     const std::uint32_t colorSpaceConversion;
     const std::uint32_t chromaLocation;  ///< 1 to 6 where the surface says so, else 0
     const std::uint64_t bytesPerRow;     ///< of linear textures
-    const std::uint64_t surfaceOffsetAlignment;
-    const std::uint32_t sparseTileWidth, sparseTileHeight;  ///< pixels of a page
+    const Size sparseTile;               ///< pixels of a page
 
     bool isSparse() const { return sparsePageBytes != 0; }
+    static constexpr std::uint32_t bufferRowTexels = 16384;
     bool isTextureBuffer() const { return params.textureType == TLQTextureTypeTextureBuffer; }
     std::uint32_t faceCount() const {
         return layout.dimension == ZarnHardwareTextureDimension::cube ? 6 : 1;
     }
     ZarnTextureFootprint footprint(std::uint32_t plane = 0) const;
-    std::uint32_t levelWidth(std::uint32_t level) const;  ///< in pixels
-    std::uint32_t levelHeight(std::uint32_t level) const;
-    std::uint32_t levelDepth(std::uint32_t level) const;
+    Size levelSize(std::uint32_t level) const;  ///< in pixels
+    /// Of level 0. The GPU sees the texels of a texture buffer in rows of 16384.
+    Size gpuSize() const;
 
-    /// Why the texture is not compressed; 1 when it is.
+    static constexpr std::uint32_t isCompressed = 1;
+    /// `isCompressed`, or the reasons why the texture is not.
     std::uint32_t compressionFeedback() const;
 
     /// What a view of this texture starts from; its maker changes what differs.
@@ -119,6 +128,8 @@ public:
     std::uint64_t getStride(View view, Units units, std::uint32_t plane = 0) const;
     std::uint64_t getGPULayerSize(std::uint32_t plane = 0) const;
     std::uint64_t getPlaneSize(View view, std::uint32_t plane, bool withMetadata) const;
+    /// Planes of a texture begin at it.
+    static std::uint64_t surfaceOffsetAlignment();
     /// From the texture's data to the compression metadata of a plane.
     std::uint64_t metadataOffset(View view, std::uint32_t plane = 0) const;
     /// Whether the level is stored in 16 KiB tiles.
@@ -146,6 +157,9 @@ public:
     std::uint8_t* getCPUPtr(std::uint32_t slice, std::uint32_t level,
                             std::uint32_t plane = 0) const;
 
+    std::uint64_t secondPlaneAddress() const;  ///< of chroma or alpha; 0: none
+    std::uint64_t metadataAddress() const;     ///< 0: not compressed
+
     /// Where the second plane begins. Views of some slices have their parent's distance.
     std::uint64_t secondPlaneOffset(View view) const { return _secondPlane[unsigned(view)]; }
     void setSecondPlaneOffset(View view, std::uint64_t offset) {
@@ -158,6 +172,8 @@ public:
 
     CompressionMetadataGen2* compressionMetadata() const { return _compressionMetadata.get(); }
     std::uint32_t compressedLevelCount() const;
+    /// In pixels; 0 x 0 without compression.
+    MacroblockSize getMacroblockDimensions() const;
     bool isLargeMacroblock() const;  ///< 32 pixels wide
     Texture* residencyCompanion() const { return _residencyCompanion.get(); }
 
@@ -168,7 +184,10 @@ public:
     void texBaseAddressesUpdated();
     const ImageState& imageState() const { return _imageState; }
     const PixelBackEndState& pixelBackEndState() const { return _pixelBackEndState; }
-    ExtraTextureMetadata getExtraTextureMetadata() const;
+    std::uint64_t getExtraTextureMetadata() const;
+    /// The texture as tools that record the GPU's work know it.
+    std::array<std::uint64_t, 4> assembleTextureInfoEmission(std::uint64_t globalIdentifier,
+                                                             bool isView, bool platformFlag) const;
     /// Index of the texture's entry; 0: none.
     std::uint32_t textureID() const { return _slots.index(); }
     std::uint32_t residencySlot() const { return _slots.count() > 1 ? _slots.index() + 1 : 0; }
@@ -177,10 +196,13 @@ public:
 
     TextureDescription describe() const;
     LevelMemory levelMemory(std::uint32_t slice, std::uint32_t level) const;
+    bool validateRegion(const TextureRegion& region, std::uint32_t slice, std::uint32_t level,
+                        const ClientImage& client) const;
+    /// A request that is not valid copies nothing.
     void readRegion(const TextureRegion& region, std::uint32_t slice, std::uint32_t level,
-                    void* bytes, std::uint64_t bytesPerRow, std::uint64_t bytesPerImage) const;
+                    const ClientImage& client) const;
     void writeRegion(const TextureRegion& region, std::uint32_t slice, std::uint32_t level,
-                     const void* bytes, std::uint64_t bytesPerRow, std::uint64_t bytesPerImage);
+                     const ClientImage& client);
     /// In elements; the GPU rounds them up to powers of two.
     std::uint32_t getAddressingBaseLevelWidthInBlocks(std::uint32_t level) const;
     std::uint32_t getAddressingBaseLevelHeightInBlocks(std::uint32_t level) const;
@@ -192,33 +214,51 @@ public:
     std::uint64_t sparsePageQueueAddress = 0;  ///< GPU address of the ring of free pages
 
 private:
+    struct Choices;
+    explicit Texture(const Choices& choices);
+
+    bool initSparseNPOT();
+    bool cutIntoTiles(std::uint32_t plane);
+    bool takeSlots();
+    void createTier1SparseResidencyTexture();
+
     struct Blocks {
         std::uint64_t width, height;
     };
+    struct InterchangeTiles {
+        std::uint64_t across, down, bytes;
+    };
 
-    bool validateTextureParams() const;
-    bool initSparseNPOT();
-    bool isCompressionAllowed() const { return compressionFeedback() == 1; }
-    void createTier1SparseResidencyTexture();
-
-    std::uint64_t elementBytes(std::uint32_t plane) const;
+    std::uint64_t elementBytes(std::uint32_t plane) const;  ///< all samples
     Blocks sizeInBlocks() const;
-    /// Level 0 rounded up to a power of two and halved over and over.
-    std::uint64_t powerOfTwoLevelBytes(std::uint32_t level) const;
-    bool isReduced(std::uint32_t level) const;  ///< a footprint halves the level
+    Blocks levelInBlocks(std::uint32_t level) const;
+    /// Whether the level takes half of its size.
+    bool isReduced(std::uint32_t level) const;
+    std::optional<TileShape> tileOfLevel(std::uint32_t level, std::uint32_t plane) const;
+    InterchangeTiles interchangeTiles(std::uint32_t plane) const;
+
+    // The levels before `end`.
     std::uint64_t sumLevelSizesTwiddled(Blocks size, std::uint32_t plane, std::uint32_t first,
                                         std::uint32_t end) const;
     std::uint64_t sumLevelSizesTiled(std::uint32_t plane, std::uint32_t end) const;
-    std::uint64_t blockTiledLevelOffset(std::uint32_t level, std::uint32_t plane) const;
+    std::uint64_t sumLevelSizesBlockTiled(std::uint32_t plane, std::uint32_t end) const;
+    static Blocks blockTiledLevel(const zarnsTwiddledBlockInfo& info, std::uint32_t level);
+    /// The level's size in blocks when level 0 is rounded up to powers of two and then halved.
+    TileShape paddedLevel(std::uint32_t level) const;
+    std::uint32_t firstLevelBelowPage() const;
+
     std::uint64_t pageTableBytes(View view, std::uint32_t plane) const;
     std::uint64_t layerSize(View view, std::uint32_t plane) const;
     std::uint64_t linearPlaneSize(View view, std::uint32_t plane) const;
-    std::uint64_t interchangePlaneSize(View view, std::uint32_t plane) const;
-    std::uint64_t surfaceDistance(std::uint32_t slice, std::uint32_t plane) const;
+    std::uint64_t dataSize(View view, std::uint32_t plane) const;
+    bool followsSurface() const;
     std::uint64_t offsetOf(View view, std::uint32_t slice, std::uint32_t level,
                            std::uint32_t plane) const;
-    bool hasAlignedLayers() const;
 
+    void copyRegion(const TextureRegion& region, std::uint32_t slice, std::uint32_t level,
+                    const ClientImage& client, CopyDirection direction) const;
+
+    std::uint32_t atomicLayers() const;
     ImageState encodeImageReadState() const;
     PixelBackEndState encodePixelBackEndState() const;
 
@@ -236,7 +276,7 @@ private:
 
     std::unique_ptr<CompressionMetadataGen2> _compressionMetadata;
     std::unique_ptr<Texture> _residencyCompanion;
-    float _residencyScaleU = 0, _residencyScaleV = 0;
+    std::array<float, 2> _residencyScale{};  ///< of a companion: from its parent's coordinates
 };
 
 using TextureGen4 = Texture;

@@ -100,9 +100,16 @@ struct TextureFormat {
     constexpr bool isDepthOrStencil() const { return capabilities & (depth | stencil); }
     constexpr bool canMakeMipmaps() const { return capabilities & makesMipmaps; }
     constexpr bool alphaReadsOne() const { return swizzle[3] == ChannelSource::one; }
-    /// The second plane holds other facts of the same pixels, as stencil does, not their chroma.
-    constexpr bool hasOwnSecondPlane() const {
+    /// Packed pixels of 10 bits with a transfer of their own, which the colour space tells.
+    constexpr bool hasRGB10Transfer() const {
+        return renderPixelType == RenderPixelType::unorm1010102 &&
+               gammaEncoding != eZarnTextureFormatGammaEncoding::none;
+    }
+    constexpr bool hasStencilPlane() const {
         return planeCount > 1 && depthKind != TextureDepthKind::none;
+    }
+    constexpr bool hasAlphaPlane() const {
+        return planeCount > 1 && depthKind == TextureDepthKind::none && !video;
     }
     /// How programs reorder the channels of a render target before they store it.
     constexpr std::uint8_t preEmitSwizzle() const { return swizzle == ChannelMap("000R") ? 6 : 0; }
