@@ -67,9 +67,11 @@ SignpostEvent& SignpostEvent::field(std::string_view name, std::string_view valu
     return *this;
 }
 
-void SignpostEvent::emit() const {
-    signposts().logs[std::size_t(_category)]->event(exclusiveIdentifier, _name, _text);
+void emitSignpost(SignpostCategory category, std::string_view name, std::string_view text) {
+    signposts().logs[std::size_t(category)]->event(exclusiveIdentifier, name, text);
 }
+
+void SignpostEvent::emit() const { emitSignpost(_category, _name, _text); }
 
 SignpostRegistration::SignpostRegistration(SignpostCallback callback) {
     signposts().queue->sync([&] {

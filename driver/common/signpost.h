@@ -27,6 +27,9 @@ inline constexpr const char* signpostNotification = "zarn.signposts";
 /// Whether an event of the category would reach anybody.
 bool signpostsEnabled(SignpostCategory category);
 
+/// An event with a text of its own.
+void emitSignpost(SignpostCategory category, std::string_view name, std::string_view text);
+
 /// An event of the form "NAME=VALUE", field after field. Fields are apart as tools expect it: a
 /// blank, a number of tabs and two blanks.
 class SignpostEvent {

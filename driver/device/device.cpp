@@ -15,6 +15,7 @@
 #include "driver/resources/heap.h"
 #include "driver/resources/mempool.h"
 #include "driver/resources/pooled_allocator.h"
+#include "driver/submission/encoder_interface.h"
 #include "platform/drivix/drivix.h"
 #include "platform/runtime/settings.h"
 
@@ -158,6 +159,7 @@ Device::Device(ZarnFenworFamilyDevice& runtimeDevice, DeviceOptions options)
       deferred(std::make_unique<DeferredState>(runtimeDevice)),
       compiler(std::make_unique<Compiler>()),
       decay(std::make_unique<MemoryDecay>(*this)),
+      encoders(std::make_unique<EncoderFactories>()),
       macroblockQueue(platform::WorkQueue::concurrent("compressed textures")),
       partialMacroblockQueue(platform::WorkQueue::serial("parts of macroblocks")) {}
 

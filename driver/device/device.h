@@ -18,12 +18,13 @@ class ZarnFenworFamilyDevice;
 
 namespace Zarn {
 
-struct Compiler;        // compiler_setup.h
-struct DeferredState;   // deferred_setup.h
-struct HeapSet;         // resources/heap.h
-struct IndexPools;      // resources/mempool.h
-class MemoryDecay;      // memory_decay.h
-struct RecycledBlocks;  // resources/pooled_allocator.h
+struct Compiler;          // compiler_setup.h
+struct DeferredState;     // deferred_setup.h
+struct EncoderFactories;  // submission/encoder_interface.h
+struct HeapSet;           // resources/heap.h
+struct IndexPools;        // resources/mempool.h
+class MemoryDecay;        // memory_decay.h
+struct RecycledBlocks;    // resources/pooled_allocator.h
 
 using CoreMask = std::array<std::uint64_t, 2>;
 /// The cores that this GPU has.
@@ -81,6 +82,7 @@ public:
     const std::unique_ptr<DeferredState> deferred;
     const std::unique_ptr<Compiler> compiler;
     const std::unique_ptr<MemoryDecay> decay;  ///< stops before anything goes that it trims
+    const std::unique_ptr<EncoderFactories> encoders;
 
     /// For compressed textures: whole macroblocks side by side, parts of one after the other.
     Ref<platform::WorkQueue> macroblockQueue, partialMacroblockQueue;

@@ -66,6 +66,22 @@ public:
                                                      std::uint32_t sdkVersion,
                                                      std::uint32_t compilerPluginVersion) override;
 
+    // ---- queue_factories.cpp
+
+    Ref<GantrelTellanCommandQueue> newCommandQueue() override;
+    Ref<GantrelTellanCommandQueue> newCommandQueueWithDescriptor(
+        TLQCommandQueueDescriptor* descriptor) override;
+    Ref<GantrelTellan4CommandQueue> newTLQ4CommandQueue() override;
+    Ref<GantrelTellan4CommandQueue> newTLQ4CommandQueueWithDescriptor(
+        TLQCommandQueueDescriptor* descriptor, Ref<TLQError>* error = nullptr) override;
+    Ref<GantrelTellan4CommandBuffer> newCommandBuffer() override;
+    Ref<GantrelTellan4CommandAllocator> newCommandAllocator() override;
+    Ref<GantrelTellan4CommandAllocator> newCommandAllocatorWithDescriptor(
+        TLQ4CommandAllocatorDescriptor* descriptor, Ref<TLQError>* error = nullptr) override;
+    Ref<GantrelTellan4CommandAllocator> newDevicePoolAliasedCommandAllocator() override;
+    Ref<TLQDeadlineProfile> newProfileWithExecutionSize(std::uint64_t size) override;
+    Ref<_GantrelTellanTLQLateEvalEvent> newLateEvalEvent() override;
+
 protected:
     ~ZarnFenworFamilyDevice() override;
 

@@ -15,14 +15,21 @@ PooledAllocator::Block PooledAllocator::take() {
             _kept.pop_back();
         }
     }
-    if (!block) return std::make_unique<std::byte[]>(blockSize);
+    if (!block) {
+        ++_allocated;
+        return std::make_unique<std::byte[]>(blockSize);
+    }
     std::memset(block.get(), 0, blockSize);
     return block;
 }
 
 void PooledAllocator::giveBack(Block block) {
     std::lock_guard lock(_lock);
-    if (_kept.size() < _mostKept) _kept.push_back(std::move(block));
+    if (_kept.size() < _mostKept) {
+        _kept.push_back(std::move(block));
+    } else {
+        --_allocated;
+    }
 }
 
 void PooledAllocator::shrink(float fraction) {
@@ -33,6 +40,7 @@ void PooledAllocator::shrink(float fraction) {
     const auto end = _kept.begin() + std::ptrdiff_t(count);
     freed.assign(std::make_move_iterator(_kept.begin()), std::make_move_iterator(end));
     _kept.erase(_kept.begin(), end);
+    _allocated -= count;
 }
 
 std::size_t PooledAllocator::keptBlocks() const {

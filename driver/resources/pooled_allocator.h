@@ -2,10 +2,14 @@
 /// they live, and come and go with every pass; a few blocks of each kind wait for the next taker.
 #pragma once
 
+#include <atomic>
+#include <cassert>
 #include <cstddef>
 #include <cstdint>
 #include <memory>
 #include <mutex>
+#include <new>
+#include <utility>
 #include <vector>
 
 namespace Zarn {
@@ -23,6 +27,8 @@ public:
     /// Frees that part of the kept blocks, the oldest first; all for a fraction below 0.
     void shrink(float fraction);
     std::size_t keptBlocks() const;
+    /// Of all blocks, also of those in use.
+    std::size_t allocatedBytes() const { return _allocated * blockSize; }
 
     const std::size_t blockSize;
 
@@ -30,7 +36,27 @@ private:
     const std::size_t _mostKept;
     mutable std::mutex _lock;
     std::vector<Block> _kept;
+    std::atomic<std::size_t> _allocated{0};
 };
+
+/// Holds an object that lives in a recycled block. The allocator must outlive it.
+template <class T>
+struct GiveBack {
+    PooledAllocator* blocks;
+    void operator()(T* object) const {
+        object->~T();
+        blocks->giveBack(PooledAllocator::Block(reinterpret_cast<std::byte*>(object)));
+    }
+};
+template <class T>
+using Recycled = std::unique_ptr<T, GiveBack<T>>;
+
+template <class T, class... Arguments>
+Recycled<T> makeRecycled(PooledAllocator& blocks, Arguments&&... arguments) {
+    assert(sizeof(T) <= blocks.blockSize);
+    auto* const place = blocks.take().release();
+    return {new (place) T{std::forward<Arguments>(arguments)...}, GiveBack<T>{&blocks}};
+}
 
 /// The recycled blocks of a device, by what they are for.
 struct RecycledBlocks {

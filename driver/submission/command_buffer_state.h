@@ -6,6 +6,8 @@
 #include <cstdint>
 #include <vector>
 
+#include "platform/runtime/object.h"
+
 class GantrelTellanCommandBuffer;
 
 namespace Zarn {
@@ -31,10 +33,8 @@ struct CommandBuffer {
     /// Gone after the commit.
     ResourceGroupUsage* groupUsage = nullptr;
 
-    /// Render passes that count on the two driver programs that any pass can use. They count as
-    /// users of the programs for as long as the command buffer lives.
-    std::int64_t backgroundObjectUses = 0;
-    std::int64_t endOfTileUses = 0;
+    /// Programs of the driver that passes share. Each stays in use while the command buffer lives.
+    std::vector<Ref<platform::Object>> sharedPrograms;
 
     std::uint32_t deadlineNamespaceID = 0;  ///< 0 without a deadline profile
     bool finePreemptionDisabled = false;    ///< compute work gives way only between commands

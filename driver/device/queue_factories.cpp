@@ -1,0 +1,75 @@
+/// The device's factories for queues, for command buffers and allocators of version 4, and for what
+/// command buffers take along.
+#include "driver/device/device.h"
+#include "driver/device/fenwor_device.h"
+#include "driver/submission/command_allocator.h"
+#include "driver/submission/command_buffer_next.h"
+#include "driver/submission/command_queue.h"
+#include "driver/submission/deadline_profile.h"
+
+namespace {
+
+/// The application's object keeps the device alive.
+template <class T>
+Ref<T> handOut(const Ref<T>& object, bool initialized) {
+    if (!initialized) return nullptr;
+    object->keepDevice();
+    return object;
+}
+
+}  // namespace
+
+Ref<GantrelTellanCommandQueue> ZarnFenworFamilyDevice::newCommandQueue() {
+    return newCommandQueueWithDescriptor(nullptr);
+}
+
+Ref<GantrelTellanCommandQueue> ZarnFenworFamilyDevice::newCommandQueueWithDescriptor(
+    TLQCommandQueueDescriptor* descriptor) {
+    Zarn::traceQueueLifetime(*this, "CommandQueue is allocated!");
+    setupDeferred();
+    const auto queue = platform::make<ZarnFenworFamilyCommandQueue>();
+    return handOut(queue, queue->initWithDevice(this, descriptor));
+}
+
+Ref<GantrelTellan4CommandQueue> ZarnFenworFamilyDevice::newTLQ4CommandQueue() {
+    return newTLQ4CommandQueueWithDescriptor(nullptr);
+}
+
+Ref<GantrelTellan4CommandQueue> ZarnFenworFamilyDevice::newTLQ4CommandQueueWithDescriptor(
+    TLQCommandQueueDescriptor* descriptor, Ref<TLQError>*) {
+    setupDeferred();
+    const auto queue = platform::make<ZarnFenworFamilyCommandQueue_tlqnext>();
+    return handOut(queue, queue->initWithDevice(this, descriptor));
+}
+
+Ref<GantrelTellan4CommandBuffer> ZarnFenworFamilyDevice::newCommandBuffer() {
+    setupDeferred();
+    const auto buffer = platform::make<ZarnFenworFamilyCommandBuffer_tlqnext>();
+    return handOut(buffer, buffer->initWithDevice(this));
+}
+
+Ref<GantrelTellan4CommandAllocator> ZarnFenworFamilyDevice::newCommandAllocator() {
+    return newCommandAllocatorWithDescriptor(nullptr);
+}
+
+Ref<GantrelTellan4CommandAllocator> ZarnFenworFamilyDevice::newCommandAllocatorWithDescriptor(
+    TLQ4CommandAllocatorDescriptor* descriptor, Ref<TLQError>*) {
+    setupDeferred();
+    const auto allocator = platform::make<ZarnFenworFamilyCommandAllocator_tlqnext>();
+    return handOut(allocator, allocator->initWithDevice(this, descriptor));
+}
+
+Ref<GantrelTellan4CommandAllocator> ZarnFenworFamilyDevice::newDevicePoolAliasedCommandAllocator() {
+    const auto allocator = platform::make<ZarnFenworFamilyCommandAllocator_tlqnext>();
+    return handOut(allocator, allocator->initWithDeviceAndAliasToDevicePools(this));
+}
+
+Ref<TLQDeadlineProfile> ZarnFenworFamilyDevice::newProfileWithExecutionSize(std::uint64_t size) {
+    const auto profile = platform::make<ZarnFenworFamilyDeadlineProfile>();
+    return profile->initWithDevice(deviceRef(), size) ? profile : nullptr;
+}
+
+Ref<_GantrelTellanTLQLateEvalEvent> ZarnFenworFamilyDevice::newLateEvalEvent() {
+    const auto event = platform::make<_GantrelTellanTLQLateEvalEvent>();
+    return event->initWithDevice(this) ? event : nullptr;
+}

@@ -1,0 +1,61 @@
+#include "driver/submission/command_allocator.h"
+
+#include "driver/device/deferred_setup.h"
+#include "driver/device/fenwor_device.h"
+
+ZarnFenworFamilyCommandAllocator_tlqnext::ZarnFenworFamilyCommandAllocator_tlqnext() {
+    for (auto* blocks :
+         {&encoderBlocks.contexts, &encoderBlocks.framebuffers, &encoderBlocks.spare}) {
+        blocks->giveBack(blocks->take());
+    }
+}
+
+ZarnFenworFamilyCommandAllocator_tlqnext::~ZarnFenworFamilyCommandAllocator_tlqnext() {
+    alertCommandBufferActivityComplete();
+}
+
+bool ZarnFenworFamilyCommandAllocator_tlqnext::initWithDevice(ZarnFenworFamilyDevice* device,
+                                                              platform::Object* descriptor) {
+    if (!GantrelTellan4CommandAllocator::initWithDevice(device, descriptor)) return false;
+    const auto pools = Zarn::setupHWResourcePools(*device);
+    std::vector<GantrelTellanResourcePool*> pointers;
+    for (const auto& pool : pools) pointers.push_back(pool.get());
+    setHwResourcePool(pointers.data(), pointers.size());
+    return true;
+}
+
+bool ZarnFenworFamilyCommandAllocator_tlqnext::initWithDeviceAndAliasToDevicePools(
+    ZarnFenworFamilyDevice* device) {
+    return GantrelTellan4CommandAllocator::initWithDeviceAndAliasToDevicePools(device);
+}
+
+ZarnFenworFamilyDevice& ZarnFenworFamilyCommandAllocator_tlqnext::fenworDevice() const {
+    return static_cast<ZarnFenworFamilyDevice&>(*device());
+}
+
+void ZarnFenworFamilyCommandAllocator_tlqnext::alertCommandBufferActivityStart() {
+    if (_commandBufferActivity) return;
+    _commandBufferActivity = true;
+    fenworDevice().alertCommandBufferActivityStart();
+}
+
+void ZarnFenworFamilyCommandAllocator_tlqnext::alertCommandBufferActivityComplete() {
+    if (!_commandBufferActivity) return;
+    _commandBufferActivity = false;
+    fenworDevice().alertCommandBufferActivityComplete();
+}
+
+void ZarnFenworFamilyCommandAllocator_tlqnext::reset() {
+    alertCommandBufferActivityComplete();
+    GantrelTellan4CommandAllocator::reset();
+}
+
+std::uint64_t ZarnFenworFamilyCommandAllocator_tlqnext::allocatedSize() {
+    auto size = GantrelTellan4CommandAllocator::allocatedSize();
+    for (const auto* blocks :
+         {&encoderBlocks.contexts, &encoderBlocks.framebuffers, &encoderBlocks.spare,
+          &encoderBlocks.mergeableContexts, &encoderBlocks.mergeableFramebuffers}) {
+        size += blocks->allocatedBytes();
+    }
+    return size;
+}

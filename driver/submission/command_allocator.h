@@ -1,0 +1,47 @@
+/// Version 4: the memory that an application lends to its command buffers. Pools of GPU memory for
+/// what encoders write, and host memory for the encoders themselves.
+#pragma once
+
+#include <cstdint>
+#include <limits>
+
+#include "driver/resources/pooled_allocator.h"
+#include "platform/gantrel/command_queue.h"
+
+class ZarnFenworFamilyDevice;
+
+class ZarnFenworFamilyCommandAllocator_tlqnext final : public GantrelTellan4CommandAllocator {
+public:
+    ZarnFenworFamilyCommandAllocator_tlqnext();
+
+    bool initWithDevice(ZarnFenworFamilyDevice* device, platform::Object* descriptor = nullptr);
+    /// Without pools of its own.
+    bool initWithDeviceAndAliasToDevicePools(ZarnFenworFamilyDevice* device);
+
+    /// A command buffer begins here: the device is busy until the next `reset`.
+    void alertCommandBufferActivityStart();
+    void reset() override;
+    std::uint64_t allocatedSize() override;
+
+    /// State of encoders. One is open at a time, but those whose render pass goes on in another
+    /// command buffer wait for the commit.
+    struct EncoderBlocks {
+        static constexpr std::size_t all = std::numeric_limits<std::size_t>::max();
+
+        Zarn::PooledAllocator contexts{16056, 1};
+        Zarn::PooledAllocator framebuffers{6144, 1};
+        Zarn::PooledAllocator spare{15856, 1};  ///< no encoder needs it yet
+        Zarn::PooledAllocator mergeableContexts{15040, all};
+        Zarn::PooledAllocator mergeableFramebuffers{6144, all};
+    };
+    EncoderBlocks encoderBlocks;
+
+protected:
+    ~ZarnFenworFamilyCommandAllocator_tlqnext() override;
+
+private:
+    ZarnFenworFamilyDevice& fenworDevice() const;
+    void alertCommandBufferActivityComplete();
+
+    bool _commandBufferActivity = false;
+};

@@ -1,0 +1,217 @@
+#include "driver/submission/command_buffer_next.h"
+
+#include <limits>
+
+#include "driver/device/device.h"
+#include "driver/device/fenwor_device.h"
+#include "driver/submission/command_allocator.h"
+#include "platform/gantrel/resource.h"
+
+namespace {
+
+constexpr std::uint64_t counterHeapEntrySize = 8;
+
+/// For what an application still passes as in the classic API.
+void reportSamplingBuffer(const char* method, const GantrelTellanBuffer* buffer,
+                          std::uint64_t capacity) {
+    for (const bool given : {buffer != nullptr, capacity != 0}) {
+        if (!given) continue;
+        TLQReportFailure(0, method, "Sampling supports NULL buffer mode only in Tellan 4");
+    }
+}
+
+}  // namespace
+
+// --- Life --------------------------------------------------------------------------------------
+
+bool ZarnFenworFamilyCommandBuffer_tlqnext::initWithDevice(ZarnFenworFamilyDevice* device) {
+    if (!GantrelTellan4CommandBuffer::initWithDevice(device)) return false;
+    _impl = Zarn::makeRecycled<Zarn::CommandBuffer>(device->impl()->blocks->commandBuffers);
+    return true;
+}
+
+ZarnFenworFamilyCommandBuffer_tlqnext::~ZarnFenworFamilyCommandBuffer_tlqnext() = default;
+
+const Zarn::EncoderFactories& ZarnFenworFamilyCommandBuffer_tlqnext::encoders() const {
+    return *static_cast<ZarnFenworFamilyDevice*>(device())->impl()->encoders;
+}
+
+void ZarnFenworFamilyCommandBuffer_tlqnext::beginCommandBufferWithAllocator(
+    GantrelTellan4CommandAllocator* allocator, platform::Object* options) {
+    _mergeableRender = nullptr;
+    GantrelTellan4CommandBuffer::beginCommandBufferWithAllocator(allocator, options);
+    static_cast<ZarnFenworFamilyCommandAllocator_tlqnext*>(allocator)
+        ->alertCommandBufferActivityStart();
+}
+
+void ZarnFenworFamilyCommandBuffer_tlqnext::endCommandBuffer() {
+    GantrelTellan4CommandBuffer::endCommandBuffer();
+    if (_currentCommandEncoder) Ref(_currentCommandEncoder)->endEncoding();
+    if (_internalSparseMappingEncoder) _internalSparseMappingEncoder->destroyImpl();
+}
+
+// --- Encoders ----------------------------------------------------------------------------------
+
+/// Two open records would overwrite each other.
+void ZarnFenworFamilyCommandBuffer_tlqnext::endOpenEncoder(const char* method) {
+    if (!_currentCommandEncoder) return;
+    TLQReportFailure(0, method, "A command encoder is already encoding to this command buffer");
+    Ref(_currentCommandEncoder)->endEncoding();
+}
+
+Ref<GantrelTellan4RenderCommandEncoder> ZarnFenworFamilyCommandBuffer_tlqnext::newRenderEncoder(
+    const char* method, TLQRenderPassDescriptor* descriptor, std::uint64_t options,
+    bool samplesPrograms) {
+    if (!encoders().renderNext) return notSupported(method);
+    endOpenEncoder(method);
+    const auto encoder = encoders().renderNext(*this, descriptor, options, samplesPrograms);
+    if (!encoder) return nullptr;
+    if (auto render = encoder->giveMergeableRender()) {
+        if (_mergeableRender) {
+            TLQReportFailure(0, method,
+                             "Only one render pass of a command buffer can go on in another; the "
+                             "one before is lost");
+        }
+        _mergeableRender = std::move(render);
+    }
+    return encoder;
+}
+
+Ref<GantrelTellan4RenderCommandEncoder>
+ZarnFenworFamilyCommandBuffer_tlqnext::renderCommandEncoderWithDescriptor(
+    TLQRenderPassDescriptor* descriptor) {
+    return newRenderEncoder(__func__, descriptor, 0);
+}
+
+Ref<GantrelTellan4RenderCommandEncoder>
+ZarnFenworFamilyCommandBuffer_tlqnext::renderCommandEncoderWithDescriptor(
+    TLQRenderPassDescriptor* descriptor, std::uint64_t options) {
+    return newRenderEncoder(__func__, descriptor, options);
+}
+
+Ref<Zarn::ComputeEncoderNext> ZarnFenworFamilyCommandBuffer_tlqnext::newComputeEncoder(
+    const char* method, bool samplesPrograms) {
+    if (!encoders().computeNext) return notSupported(method);
+    endOpenEncoder(method);
+    _impl->hasComputeEncoder = true;
+    return encoders().computeNext(*this, samplesPrograms);
+}
+
+Ref<GantrelTellan4ComputeCommandEncoder>
+ZarnFenworFamilyCommandBuffer_tlqnext::computeCommandEncoder() {
+    return newComputeEncoder(__func__);
+}
+
+Ref<GantrelTellan4MachineLearningCommandEncoder>
+ZarnFenworFamilyCommandBuffer_tlqnext::machineLearningCommandEncoder() {
+    if (!encoders().machineLearningNext) return notSupported(__func__);
+    endOpenEncoder(__func__);
+    return encoders().machineLearningNext(*this);
+}
+
+Ref<GantrelTellan4RenderCommandEncoder>
+ZarnFenworFamilyCommandBuffer_tlqnext::sampledRenderCommandEncoderWithDescriptor(
+    TLQRenderPassDescriptor* descriptor) {
+    if (!device()->isShaderSampleBufferMapped()) {
+        TLQReportFailure(0, __func__, "Sampling not enabled on RenderCommand.device");
+    }
+    return newRenderEncoder(__func__, descriptor, 0, true);
+}
+
+Ref<GantrelTellan4RenderCommandEncoder>
+ZarnFenworFamilyCommandBuffer_tlqnext::sampledRenderCommandEncoderWithDescriptor(
+    TLQRenderPassDescriptor* descriptor, GantrelTellanBuffer* programInfoBuffer,
+    std::uint64_t capacity) {
+    reportSamplingBuffer(__func__, programInfoBuffer, capacity);
+    return sampledRenderCommandEncoderWithDescriptor(descriptor);
+}
+
+Ref<GantrelTellan4ComputeCommandEncoder>
+ZarnFenworFamilyCommandBuffer_tlqnext::sampledComputeCommandEncoder() {
+    if (!device()->isShaderSampleBufferMapped()) {
+        TLQReportFailure(0, __func__, "Sampling not enabled on ComputeCommand.device");
+    }
+    return newComputeEncoder(__func__, true);
+}
+
+Ref<GantrelTellan4ComputeCommandEncoder>
+ZarnFenworFamilyCommandBuffer_tlqnext::sampledComputeCommandEncoder(
+    GantrelTellanBuffer* programInfoBuffer, std::uint64_t capacity) {
+    reportSamplingBuffer(__func__, programInfoBuffer, capacity);
+    return sampledComputeCommandEncoder();
+}
+
+// --- Small passes of its own -------------------------------------------------------------------
+
+bool ZarnFenworFamilyCommandBuffer_tlqnext::refusesBehindOpenRender(const char* method) const {
+    if (!_mergeableRender) return false;
+    TLQReportFailure(0, method, "Not behind a render pass that goes on in another command buffer");
+    return true;
+}
+
+void ZarnFenworFamilyCommandBuffer_tlqnext::resolveCounterHeap(TLQCounterHeap* heap, TLQRange range,
+                                                               GantrelTellanBuffer* buffer,
+                                                               std::uint64_t offset,
+                                                               GantrelTellanFence* waitFence,
+                                                               GantrelTellanFence* updateFence) {
+    resolveCounterHeap(heap, range, buffer->gpuAddress() + offset, buffer, waitFence, updateFence);
+}
+
+void ZarnFenworFamilyCommandBuffer_tlqnext::resolveCounterHeap(TLQCounterHeap* heap, TLQRange range,
+                                                               TLQ4BufferRange bufferRange,
+                                                               GantrelTellanFence* waitFence,
+                                                               GantrelTellanFence* updateFence) {
+    resolveCounterHeap(heap, range, bufferRange.address, nullptr, waitFence, updateFence);
+}
+
+void ZarnFenworFamilyCommandBuffer_tlqnext::resolveCounterHeap(TLQCounterHeap* heap, TLQRange range,
+                                                               std::uint64_t address,
+                                                               GantrelTellanBuffer* buffer,
+                                                               GantrelTellanFence* waitFence,
+                                                               GantrelTellanFence* updateFence) {
+    if (refusesBehindOpenRender(__func__)) return;
+    const auto encoder = newComputeEncoder(__func__);
+    if (!encoder) return;
+    encoder->setLabel("TimestampCounterResolve");
+    if (waitFence) encoder->waitForFence(waitFence, TLQ4StagesBlit);
+    encoder->internalResolveCounterHeap(heap, range.location * counterHeapEntrySize,
+                                        range.length * counterHeapEntrySize, address, buffer);
+    if (updateFence) encoder->updateFence(updateFence, TLQ4StagesBlit);
+    encoder->endEncoding();
+}
+
+void ZarnFenworFamilyCommandBuffer_tlqnext::writeTimestampIntoHeap(TLQCounterHeap* heap,
+                                                                   std::uint64_t index) {
+    if (index > std::numeric_limits<std::uint32_t>::max()) return;
+    if (refusesBehindOpenRender(__func__)) return;
+    const auto encoder = newComputeEncoder(__func__);
+    if (!encoder) return;
+    encoder->setLabel("DriverCmdBufLevelTimestampCounter");
+    encoder->writeCommandBufferTimestamp(heap, std::uint32_t(index));
+    encoder->endEncoding();
+}
+
+void ZarnFenworFamilyCommandBuffer_tlqnext::encodeSyncCompute(std::uint32_t backFacingAfter,
+                                                              std::uint32_t backFacingBefore,
+                                                              std::uint32_t frontFacingAfter,
+                                                              std::uint32_t frontFacingBefore) {
+    const auto encoder = newComputeEncoder(__func__);
+    if (!encoder) return;
+    encoder->encodeSyncCompute(backFacingAfter, backFacingBefore, frontFacingAfter,
+                               frontFacingBefore);
+    encoder->endEncoding();
+}
+
+// --- For the queue -----------------------------------------------------------------------------
+
+Zarn::SparseMappingEncoder* ZarnFenworFamilyCommandBuffer_tlqnext::internalSparseMappingEncoder() {
+    if (_internalSparseMappingEncoder) return _internalSparseMappingEncoder.get();
+    if (!encoders().sparseMappingNext) return notSupported(__func__);
+    _impl->hasComputeEncoder = true;
+    _internalSparseMappingEncoder = encoders().sparseMappingNext(*this);
+    return _internalSparseMappingEncoder.get();
+}
+
+void ZarnFenworFamilyCommandBuffer_tlqnext::commitEncoder() {
+    if (_internalSparseMappingEncoder) _internalSparseMappingEncoder->commitRecord();
+}

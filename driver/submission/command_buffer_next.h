@@ -1,0 +1,91 @@
+/// The command buffer of version 4: made by the device, begun on a command allocator, committed by
+/// a queue together with others. Each request gets a new encoder. A render pass that goes on in the
+/// next command buffer waits here until the queue joins its parts.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+
+#include "driver/resources/pooled_allocator.h"
+#include "driver/submission/command_buffer_state.h"
+#include "driver/submission/encoder_interface.h"
+#include "platform/gantrel/command_queue.h"
+
+class ZarnFenworFamilyDevice;
+
+class ZarnFenworFamilyCommandBuffer_tlqnext final : public GantrelTellan4CommandBuffer {
+public:
+    bool initWithDevice(ZarnFenworFamilyDevice* device);
+
+    Zarn::CommandBuffer& impl() const { return *_impl; }
+
+    using GantrelTellan4CommandBuffer::beginCommandBufferWithAllocator;
+    void beginCommandBufferWithAllocator(GantrelTellan4CommandAllocator* allocator,
+                                         platform::Object* options) override;
+    void endCommandBuffer() override;
+
+    // ---- Encoders
+
+    Ref<GantrelTellan4RenderCommandEncoder> renderCommandEncoderWithDescriptor(
+        TLQRenderPassDescriptor* descriptor) override;
+    /// `options`: whether the pass goes on from the command buffer before, or in the next one.
+    Ref<GantrelTellan4RenderCommandEncoder> renderCommandEncoderWithDescriptor(
+        TLQRenderPassDescriptor* descriptor, std::uint64_t options) override;
+    Ref<GantrelTellan4ComputeCommandEncoder> computeCommandEncoder() override;
+    Ref<GantrelTellan4MachineLearningCommandEncoder> machineLearningCommandEncoder() override;
+
+    // Program sampling of version 4 has no buffer.
+    Ref<GantrelTellan4RenderCommandEncoder> sampledRenderCommandEncoderWithDescriptor(
+        TLQRenderPassDescriptor* descriptor) override;
+    Ref<GantrelTellan4RenderCommandEncoder> sampledRenderCommandEncoderWithDescriptor(
+        TLQRenderPassDescriptor* descriptor, GantrelTellanBuffer* programInfoBuffer,
+        std::uint64_t capacity) override;
+    Ref<GantrelTellan4ComputeCommandEncoder> sampledComputeCommandEncoder() override;
+    Ref<GantrelTellan4ComputeCommandEncoder> sampledComputeCommandEncoder(
+        GantrelTellanBuffer* programInfoBuffer, std::uint64_t capacity) override;
+
+    // ---- Small passes of its own
+
+    void resolveCounterHeap(TLQCounterHeap* heap, TLQRange range, GantrelTellanBuffer* buffer,
+                            std::uint64_t offset, GantrelTellanFence* waitFence,
+                            GantrelTellanFence* updateFence) override;
+    void resolveCounterHeap(TLQCounterHeap* heap, TLQRange range, TLQ4BufferRange bufferRange,
+                            GantrelTellanFence* waitFence,
+                            GantrelTellanFence* updateFence) override;
+    void writeTimestampIntoHeap(TLQCounterHeap* heap, std::uint64_t index) override;
+    /// An empty pass that carries barriers.
+    void encodeSyncCompute(std::uint32_t backFacingAfter, std::uint32_t backFacingBefore,
+                           std::uint32_t frontFacingAfter, std::uint32_t frontFacingBefore);
+
+    // ---- For the queue
+
+    /// The pass of the last render encoder that may go on elsewhere.
+    Zarn::MergeableRender* mergeableRender() const { return _mergeableRender.get(); }
+    void releaseMergeableRender() { _mergeableRender = nullptr; }
+
+    /// Maps sparse textures for the queue; made when first asked for. None: "not supported".
+    Zarn::SparseMappingEncoder* internalSparseMappingEncoder();
+    void commitEncoder() override;
+
+protected:
+    ~ZarnFenworFamilyCommandBuffer_tlqnext() override;
+
+private:
+    const Zarn::EncoderFactories& encoders() const;
+    void endOpenEncoder(const char* method);
+    Ref<Zarn::ComputeEncoderNext> newComputeEncoder(const char* method,
+                                                    bool samplesPrograms = false);
+    Ref<GantrelTellan4RenderCommandEncoder> newRenderEncoder(const char* method,
+                                                             TLQRenderPassDescriptor* descriptor,
+                                                             std::uint64_t options,
+                                                             bool samplesPrograms = false);
+    void resolveCounterHeap(TLQCounterHeap* heap, TLQRange range, std::uint64_t address,
+                            GantrelTellanBuffer* buffer, GantrelTellanFence* waitFence,
+                            GantrelTellanFence* updateFence);
+    /// Nothing can be encoded behind a render pass that is still open; says so.
+    bool refusesBehindOpenRender(const char* method) const;
+
+    Zarn::Recycled<Zarn::CommandBuffer> _impl;
+    std::unique_ptr<Zarn::MergeableRender> _mergeableRender;
+    Ref<Zarn::SparseMappingEncoder> _internalSparseMappingEncoder;
+};
