@@ -55,7 +55,7 @@ public:
                     pixel[c] = light + tint + noise + 0.0015f * grain(random);
                 }
                 pixel[3] = 1;
-                if (x < 200 && y < 160) write(pixel, x, y, random);
+                if (x < 200 && y < 160) write(pixel, x, y);
             }
         }
     }
@@ -65,11 +65,10 @@ public:
     }
 
 private:
-    static void write(float* pixel, unsigned x, unsigned y, std::mt19937& random) {
+    static void write(float* pixel, unsigned x, unsigned y) {
         const bool line = y % 16 > 3 && y % 16 < 13;
         const unsigned stroke = (x * 7 + y / 16 * 13) % 11 / 3 + (y % 16 == 8);
         const bool ink = line && stroke == 1 && x % 40 > 4;
-        (void)random;
         for (unsigned c = 0; c < 3; ++c) pixel[c] = ink ? 0.1f : 0.97f;
     }
     float _pixels[kSide][kSide][4];

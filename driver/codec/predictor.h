@@ -174,7 +174,7 @@ public:
         const V isTree = V((plan.mode & 3) == Lane(tree));
         const V cross = V((plan.mode & Lane(crossChannel)) != 0);
         for (unsigned r = 0; r < 4; ++r) {
-            const V offset = reduction(plan, r) != 0 ? V{} : plan.offset;
+            const V offset = isReduced(plan, r) != 0 ? V{} : plan.offset;
             for (unsigned m = 8 * r; m < 8 * r + 8; ++m) {
                 V value = row[m] - (isTree != 0 ? row[kPosition.parent[m]] : plan.base);
                 if constexpr (traits.cross != 0) value -= reference(row[m]) & cross;
@@ -193,29 +193,35 @@ public:
         // A sample of three channels has an empty lane.
         const V coded = V((plan.mode & 3) != Lane(flat)) & V(kChannelMask != 0);
         plan.width = (plan.widthField + 1) & coded;
-        plan.offsetMask = V((plan.mode & Lane(hasOffset)) != 0) & ones(plan.width);
+        const V whole = ones(plan.width);
+        plan.offsetMask = V((plan.mode & Lane(hasOffset)) != 0) & whole;
         plan.hasPlanes = any(V((plan.mode & 3) == Lane(plane)));
         plan.gradientX = plan.gradientY = plan.impossible = V{};
         for (unsigned r = 0; r < 4; ++r) {
             plan.impossible |= V(reduction(plan, r) > plan.width);
-            plan.regionMask[r] = ones(plan.width - reduction(plan, r));
+            plan.regionMask[r] = whole;
+            for (unsigned bit = 0; bit < traits.reductionBits; ++bit) {
+                const V longer = plan.reductions & Lane(1u << (r * traits.reductionBits + bit));
+                const V shorter = plan.regionMask[r] >> (1 << bit);
+                plan.regionMask[r] = longer != 0 ? shorter : plan.regionMask[r];
+            }
         }
     }
 
     /// Turns residual fields, as they were read, into samples.
     static void rebuild(const Plan<F>& plan, V* row) {
         const Crossing cross(plan.mode);
+        const bool usual = !plan.hasPlanes && !cross.chained;
         const V isTree = V((plan.mode & 3) == Lane(tree));
         const V offsetSign = highestBit(plan.offsetMask);
         const V offset = (plan.offset ^ offsetSign) - offsetSign;
 #pragma GCC unroll 4
         for (unsigned r = 0; r < 4; ++r) {
             const V sign = highestBit(plan.regionMask[r]);
-            const V shift = sign + (reduction(plan, r) != 0 ? V{} : offset);
+            const V shift = sign + (isReduced(plan, r) != 0 ? V{} : offset);
             const auto add = [&](unsigned m, V start) {
                 start += ((row[m] ^ sign) - shift) * kUnit;
-                if (plan.hasPlanes) start += planeAt(plan, m);
-                row[m] = cross.addTo(start);
+                row[m] = usual ? cross.addUsual(start) : cross.addTo(start + planeAt(plan, m));
             };
             unsigned i = 8 * r;
             if (r == 0) {
@@ -247,6 +253,9 @@ private:
         return traits.cross >> c & 1 ? ~0ull << (laneBits - traits.channel[c].bits) : 0;
     });
 
+    static V isReduced(const Plan<F>& plan, unsigned region) {
+        return plan.reductions & Lane(kReductionMask << region * traits.reductionBits);
+    }
     static V reduction(const Plan<F>& plan, unsigned region) {
         return plan.reductions >> region * traits.reductionBits & kReductionMask;
     }
@@ -258,13 +267,15 @@ private:
     /// The reference channels that streams ask for. Ours only ever add the usual one to others.
     class Crossing {
     public:
+        bool chained;  ///< the reference channel itself refers to one
+
         explicit Crossing(V mode) {
             constexpr unsigned usual = traits.reference;
             constexpr V self = perLane([](unsigned c) { return c == usual ? ~0ull : 0; });
             constexpr V later = perLane([](unsigned c) { return c > usual ? ~0ull : 0; });
             const V crosses = V((mode & Lane(crossChannel)) != 0);
             const V usualCrosses = broadcast<usual>(crosses);
-            _unusual = any(usualCrosses);
+            chained = any(usualCrosses);
             if constexpr (F == PixelFormat::RGBA8) {
                 // Channel 1 cannot refer to itself: it changes places with channel 2.
                 constexpr V outer = perLane([](unsigned c) { return c % 3 == 0 ? ~0ull : 0; });
@@ -280,8 +291,8 @@ private:
             }
             _added &= kChannelMask;
         }
+        V addUsual(V value) const { return value + (broadcast<traits.reference>(value) & _added); }
         V addTo(V value) const {
-            if (!_unusual) return value + (broadcast<traits.reference>(value) & _added);
             value += value & _doubled;
             const V reference = broadcast<traits.reference>(value);
             if constexpr (F != PixelFormat::RGBA8) return value + (reference & _added);
@@ -290,7 +301,6 @@ private:
 
     private:
         V _added, _doubled, _swapped;
-        bool _unusual;  // the reference channel refers to another one
     };
 
     struct Candidate {
