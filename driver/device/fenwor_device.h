@@ -43,6 +43,34 @@ public:
     void _incrementCommandQueueCount() override;
     void _decrementCommandQueueCount() override;
 
+    // ---- texture_factories.cpp
+
+    Ref<GantrelTellanTexture> newTextureWithDescriptor(TLQTextureDescriptor* descriptor) override;
+    Ref<GantrelTellanTexture> newTextureWithDescriptor(TLQTextureDescriptor* descriptor,
+                                                       Panesh* panesh,
+                                                       std::uint64_t plane) override;
+    Ref<GantrelTellanTexture> newTextureWithDescriptor(TLQTextureDescriptor* descriptor,
+                                                       Panesh* panesh, std::uint64_t plane,
+                                                       std::uint64_t slice) override;
+    Ref<GantrelTellanTexture> newTextureWithBytesNoCopy(void* pointer, std::uint64_t length,
+                                                        TLQTextureDescriptor* descriptor,
+                                                        GantrelDeallocator deallocator) override;
+    Ref<GantrelTellanTextureLayout> newTextureLayoutWithDescriptor(
+        TLQTextureDescriptor* descriptor, bool isHeapOrBufferBacked) override;
+    platform::Dictionary copyPaneshSharedTextureProperties(
+        TLQTextureDescriptor* descriptor) override;
+    TLQSizeAndAlign heapTextureSizeAndAlignWithDescriptor(
+        TLQTextureDescriptor* descriptor) override;
+    TLQSize tileSizeWithSparsePageSize(std::uint64_t sparsePageSize, std::uint64_t textureType,
+                                       std::uint64_t pixelFormat,
+                                       std::uint64_t sampleCount) override;
+    TLQSize sparseTileSizeWithTextureType(std::uint64_t textureType, std::uint64_t pixelFormat,
+                                          std::uint64_t sampleCount) override;
+    TLQSize sparseTileSizeWithTextureType(std::uint64_t textureType, std::uint64_t pixelFormat,
+                                          std::uint64_t sampleCount,
+                                          std::uint64_t sparsePageSize) override;
+    std::uint64_t minimumTextureBufferAlignmentForPixelFormat(std::uint64_t pixelFormat) override;
+
     // ---- capabilities.cpp
 
 #define QUERY(type, name) type name() const override;

@@ -1,0 +1,124 @@
+#include "driver/common/bits.h"
+#include "driver/device/device.h"
+#include "driver/device/fenwor_device.h"
+#include "driver/resources/fenwor_texture.h"
+#include "driver/resources/texture_creation.h"
+#include "driver/resources/texture_layout_object.h"
+#include "driver/texture_access/tile_shape.h"
+
+using platform::make;
+
+namespace {
+
+/// Marks a surface that holds a texture in a layout of ours.
+constexpr const char* compressionModeKey = "kZarnCompressionMode";
+
+Ref<GantrelTellanTexture> kept(const Ref<ZarnFenworFamilyTexture>& texture, bool initialized) {
+    if (!initialized) return nullptr;
+    texture->keepDevice();
+    return texture;
+}
+
+}  // namespace
+
+Ref<GantrelTellanTexture> ZarnFenworFamilyDevice::newTextureWithDescriptor(
+    TLQTextureDescriptor* descriptor) {
+    setupDeferred();
+    const auto texture = make<ZarnFenworFamilyTexture>();
+    const auto page = descriptor->placementSparsePageSize;
+    if (page == TLQSparsePageSizeNone) {
+        return kept(texture, texture->initWithDevice(this, descriptor,
+                                                     _impl->host.suballocationDisabled));
+    }
+    return kept(texture,
+                texture->initWithDevice(
+                    this, descriptor, std::uint32_t(sparseTileSizeInBytesForSparsePageSize(page))));
+}
+
+Ref<GantrelTellanTexture> ZarnFenworFamilyDevice::newTextureWithDescriptor(
+    TLQTextureDescriptor* descriptor, Panesh* panesh, std::uint64_t plane) {
+    return newTextureWithDescriptor(descriptor, panesh, plane, 0);
+}
+
+Ref<GantrelTellanTexture> ZarnFenworFamilyDevice::newTextureWithDescriptor(
+    TLQTextureDescriptor* descriptor, Panesh* panesh, std::uint64_t plane, std::uint64_t slice) {
+    setupDeferred();
+    const auto texture = make<ZarnFenworFamilyTexture>();
+    const auto properties = PaneshCopyValue(panesh, kPaneshCreationProperties);
+    if (const auto mode = properties.find(compressionModeKey); mode != properties.end()) {
+        return kept(texture, texture->initWithSharedTextureHandle(panesh, this, descriptor,
+                                                                  mode->second.number()));
+    }
+    return kept(texture, texture->initWithPanesh(this, descriptor, panesh, plane, slice));
+}
+
+Ref<GantrelTellanTexture> ZarnFenworFamilyDevice::newTextureWithBytesNoCopy(
+    void* pointer, std::uint64_t length, TLQTextureDescriptor* descriptor,
+    GantrelDeallocator deallocator) {
+    if (!_impl->host.internalInstall) {
+        return GantrelTellanDevice::newTextureWithBytesNoCopy(pointer, length, descriptor,
+                                                              std::move(deallocator));
+    }
+    setupDeferred();
+    const auto texture = make<ZarnFenworFamilyTexture>();
+    return kept(texture, texture->initWithBytes(this, pointer, length, descriptor,
+                                                std::move(deallocator)));
+}
+
+Ref<GantrelTellanTextureLayout> ZarnFenworFamilyDevice::newTextureLayoutWithDescriptor(
+    TLQTextureDescriptor* descriptor, bool isHeapOrBufferBacked) {
+    const auto layout = make<ZarnTextureLayout>();
+    return layout->initWithDevice(this, descriptor, isHeapOrBufferBacked) ? layout : nullptr;
+}
+
+platform::Dictionary ZarnFenworFamilyDevice::copyPaneshSharedTextureProperties(
+    TLQTextureDescriptor* descriptor) {
+    platform::Dictionary properties;
+    const auto layout = newTextureLayoutWithDescriptor(descriptor, false);
+    properties[kPaneshAllocSize] = layout ? layout->size() : 0;
+    properties[compressionModeKey] = descriptor->compressionMode;
+    return properties;
+}
+
+// ---- Sizes
+
+TLQSizeAndAlign ZarnFenworFamilyDevice::heapTextureSizeAndAlignWithDescriptor(
+    TLQTextureDescriptor* descriptor) {
+    if (!descriptor->validateWithDevice(this)) return {0, 0};
+    auto params = Zarn::textureParams(*_impl, *descriptor);
+    params.device = nullptr;  // it only lives to be measured
+    params.tier1Sparse = false;
+    params.heapOrBufferBacked = true;
+    const Zarn::Texture texture(params);
+    if (!texture.isValid()) return {0, 0};
+    return {texture.totalSize(Zarn::View::gpu), texture.getBaseAlignment()};
+}
+
+TLQSize ZarnFenworFamilyDevice::tileSizeWithSparsePageSize(std::uint64_t sparsePageSize,
+                                                           std::uint64_t, std::uint64_t pixelFormat,
+                                                           std::uint64_t sampleCount) {
+    const auto& format = Zarn::Fenwo::TextureFormatTable::chooseTextureFormatOBJC(pixelFormat);
+    const auto element = format.bytesPerElement() * sampleCount;
+    const auto page = sparseTileSizeInBytesForSparsePageSize(sparsePageSize);
+    const auto tile = Zarn::tileOfElements(element ? Zarn::ceilLog2(page / element) : 0);
+    return {std::uint64_t(format.blockWidth) * tile.width(),
+            std::uint64_t(format.blockHeight) * tile.height(), 1};
+}
+
+TLQSize ZarnFenworFamilyDevice::sparseTileSizeWithTextureType(std::uint64_t textureType,
+                                                              std::uint64_t pixelFormat,
+                                                              std::uint64_t sampleCount) {
+    return tileSizeWithSparsePageSize(TLQSparsePageSize16, textureType, pixelFormat, sampleCount);
+}
+
+TLQSize ZarnFenworFamilyDevice::sparseTileSizeWithTextureType(std::uint64_t textureType,
+                                                              std::uint64_t pixelFormat,
+                                                              std::uint64_t sampleCount,
+                                                              std::uint64_t sparsePageSize) {
+    return tileSizeWithSparsePageSize(sparsePageSize, textureType, pixelFormat, sampleCount);
+}
+
+std::uint64_t ZarnFenworFamilyDevice::minimumTextureBufferAlignmentForPixelFormat(
+    std::uint64_t pixelFormat) {
+    return minimumLinearTextureAlignmentForPixelFormat(pixelFormat);
+}

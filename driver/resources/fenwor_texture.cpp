@@ -1,0 +1,378 @@
+#include "driver/resources/fenwor_texture.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "driver/device/device.h"
+#include "driver/device/fenwor_device.h"
+#include "driver/resources/resource_heap.h"
+#include "driver/resources/texture_binding.h"
+#include "driver/resources/texture_creation.h"
+#include "platform/runtime/settings.h"
+
+using Zarn::View;
+using Settings = Zarn::ZarnTextureCompressionSettings;
+
+namespace {
+
+/// Where memoryless textures claim to be. Nothing may be read or written there.
+constexpr std::uint64_t memorylessAddress = 0xEEEE0000;
+
+Zarn::Device& implOf(GantrelTellanDevice* device) {
+    return *static_cast<ZarnFenworFamilyDevice*>(device)->impl();
+}
+
+/// The same descriptor for memory that the driver must reach itself.
+Ref<TLQTextureDescriptor> mappedForCPU(const TLQTextureDescriptor& descriptor) {
+    auto copy = descriptor.copy();
+    copy->resourceOptions |= TLQResourceOptionsMapForCPU;
+    return copy;
+}
+
+bool isPrivate(const TLQTextureDescriptor& descriptor) {
+    return descriptor.storageMode() == TLQStorageModePrivate;
+}
+
+std::uint8_t* surfaceData(const Panesh* surface, std::uint64_t slice, std::uint64_t plane) {
+    return static_cast<std::uint8_t*>(
+        PaneshGetBaseAddressOfCompressedTileDataRegionOfSliceAndPlane(surface, slice, plane));
+}
+
+std::uint8_t* surfaceHeaders(const Panesh* surface, std::uint64_t slice, std::uint64_t plane) {
+    return static_cast<std::uint8_t*>(
+        PaneshGetBaseAddressOfCompressedTileHeaderRegionOfSliceAndPlane(surface, slice, plane));
+}
+
+}  // namespace
+
+bool ZarnFenworFamilyTexture::initImpl(GantrelTellanDevice* device,
+                                       TLQTextureDescriptor* descriptor, const Backing& backing) {
+    if (!descriptor || !descriptor->validateWithDevice(device)) return false;
+    auto& impl = implOf(device);
+    auto params = Zarn::textureParams(impl, *descriptor);
+    if (backing.surface &&
+        !Zarn::matchSurfaceCompression(impl, *descriptor, backing.surface, backing.plane,
+                                       backing.isCompressedSurface, params.compression)) {
+        return false;
+    }
+    using Order = Zarn::ZarnHardwareTextureMemoryOrder;
+    params.memoryOrder = backing.sparsePageBytes ? Order::twiddled : Order::tiled;
+    params.bytesPerRow = backing.bytesPerRow;
+    params.sparsePageBytes = backing.sparsePageBytes;
+    params.surface = backing.surface;
+    params.surfacePlane = backing.plane;
+    params.surfaceSlice = backing.slice;
+    params.secondSurface = backing.buffer ? backing.buffer->panesh() : nullptr;
+    params.allowBlockTiling = backing.allowBlockTiling;
+    params.heapOrBufferBacked = backing.isHeapBacked || backing.buffer;
+    const auto& format =
+        Zarn::Fenwo::TextureFormatTable::chooseTextureFormatOBJC(descriptor->pixelFormat);
+    params.forceMemoryOrder = (backing.surface || backing.buffer) && format.isBlockCompressed();
+
+    _impl = std::make_unique<Zarn::Texture>(params);
+    if (!_impl->isValid()) return false;
+    const bool isCompressed = _impl->compressedLevelCount() != 0;
+    if (backing.surface && isCompressed != backing.isCompressedSurface) return false;
+
+    _sampleCount = _impl->params.sampleCount;
+    _hasCPUMapping = descriptor->protectionOptions == 0 &&
+                     !(descriptor->resourceOptions & TLQResourceOptionsNoCPUMapping) &&
+                     (impl.host.mapPrivateTextures || !isPrivate(*descriptor));
+    if (_impl->isSparse()) _impl->sparseDefaultValue = descriptor->sparseSurfaceDefaultValue;
+    Zarn::countTexture(static_cast<ZarnFenworFamilyDevice*>(device)->telemetry(), *descriptor,
+                       *_impl);
+    return true;
+}
+
+// ---- Memory of its own
+
+bool ZarnFenworFamilyTexture::initInPrimaryBuffer(GantrelTellanDevice* device,
+                                                  TLQTextureDescriptor* descriptor,
+                                                  std::uint64_t alignment, std::uint64_t options) {
+    const auto size = _impl->totalSize(View::backing);
+    if (size >= platform::pageSize) return false;
+    std::uint16_t heapIndex = 0, bufferIndex = 0;
+    std::uint64_t offset = 0;
+    const auto primary = device->allocBufferSubDataWithLength(size, options, alignment, heapIndex,
+                                                              bufferIndex, offset);
+    return primary &&
+           initWithPrimaryBuffer(primary.get(), heapIndex, bufferIndex, offset, size, descriptor,
+                                 _impl->getStride(View::backing, Zarn::Units::bytes), 0, 0,
+                                 Zarn::newTextureData(*_impl));
+}
+
+bool ZarnFenworFamilyTexture::initWithDevice(GantrelTellanDevice* device,
+                                             TLQTextureDescriptor* descriptor,
+                                             bool isSuballocDisabled) {
+    if (!initImpl(device, descriptor, {.allowBlockTiling = true})) return false;
+    const bool memoryless = descriptor->storageMode() == TLQStorageModeMemoryless;
+    // Private textures need a CPU address as well: their compression headers start out here.
+    const bool map = isPrivate(*descriptor) && _hasCPUMapping;
+    const auto described = map ? mappedForCPU(*descriptor) : Ref<TLQTextureDescriptor>(descriptor);
+    const bool mayShare = !isSuballocDisabled && !memoryless && !_impl->isBlockTiled() &&
+                          descriptor->protectionOptions == 0;
+    const auto options = isPrivate(*descriptor)
+                             ? descriptor->resourceOptions | TLQResourceOptionsMapForCPU
+                             : descriptor->resourceOptions;
+    if (!(mayShare && initInPrimaryBuffer(device, described.get(), _impl->getBaseAlignment(),
+                                          options)) &&
+        !GantrelTellanTexture::initWithDevice(
+            device, described.get(), _impl->totalSize(View::backing),
+            _impl->getStride(View::backing, Zarn::Units::bytes), 0, 0,
+            Zarn::newTextureData(*_impl))) {
+        return false;
+    }
+    if (memoryless) {
+        Zarn::bindTexture(*_impl, {.gpu = memorylessAddress});
+    } else {
+        Zarn::bindTexture(*_impl, {.cpu = _res.virtualAddress, .gpu = _res.baseAddress});
+        if (_hasCPUMapping) Zarn::initializeMetadata(*_impl);
+    }
+    return finalizeTextureCreation();
+}
+
+// ---- Pages that come later
+
+bool ZarnFenworFamilyTexture::initWithDevice(GantrelTellanDevice* device,
+                                             TLQTextureDescriptor* descriptor,
+                                             std::uint32_t sparsePageBytes) {
+    if (!initImpl(device, descriptor, {.sparsePageBytes = sparsePageBytes})) return false;
+    if (_impl->sparseTier == Zarn::SparseTier::pageTable) {
+        return initWithPageTable(device, mappedForCPU(*descriptor).get());
+    }
+    if (descriptor->placementSparsePageSize == TLQSparsePageSizeNone) return false;
+
+    const auto whole = _impl->totalSize(View::gpu);
+    const auto metadata = whole - _impl->getPlaneSize(View::gpu, 0, false);
+    if (!initWithDevicePlacementSparseBytes(
+            device, mappedForCPU(*descriptor).get(), whole - metadata, TLQSparsePageSize16,
+            metadata, _impl->residencyCompanion()->totalSize(View::gpu),
+            Zarn::newTextureData(*_impl))) {
+        return false;
+    }
+    Zarn::bindTexture(*_impl, {.cpu = _res.virtualAddress,
+                               .gpu = _res.baseAddress,
+                               .cpuMetadata = _res.placementMetadata});
+    if (_res.placementMetadata) Zarn::initializeMetadata(*_impl);
+    return finalizeTextureCreation();
+}
+
+/// The texture's own memory is just the table.
+bool ZarnFenworFamilyTexture::initWithPageTable(GantrelTellanDevice* device,
+                                                TLQTextureDescriptor* descriptor) {
+    constexpr std::uint64_t tableAlignment = 1024;
+    const auto size = _impl->totalSize(View::backing);
+    if (!initInPrimaryBuffer(device, descriptor, tableAlignment, descriptor->resourceOptions) &&
+        !GantrelTellanTexture::initWithDevice(device, descriptor, size, 0, 0, 0,
+                                              Zarn::newTextureData(*_impl))) {
+        return false;
+    }
+    std::memset(_res.virtualAddress, 0, size);
+    Zarn::bindTexture(*_impl, {.cpu = _res.virtualAddress, .gpu = _res.baseAddress});
+    return finalizeTextureCreation();
+}
+
+bool ZarnFenworFamilyTexture::initWithSparseHeap(ZarnFenworFamilySparseHeap* heap,
+                                                 TLQTextureDescriptor* descriptor) {
+    if (!initWithDevice(heap->device(), descriptor, heap->sparsePageSize())) return false;
+    setSparseHeap(heap);
+    return true;
+}
+
+void ZarnFenworFamilyTexture::setSparseHeap(ZarnFenworFamilySparseHeap* heap) {
+    _sparseHeap = heap;
+    _impl->sparsePageQueueAddress = heap->sparsePageQueueAddress();
+}
+
+// ---- Memory from elsewhere
+
+bool ZarnFenworFamilyTexture::initInHeap(GantrelTellanHeap* heap,
+                                         const Ref<GantrelTellanResource>& piece,
+                                         std::uint64_t offset, TLQTextureDescriptor* descriptor) {
+    if (!piece || !GantrelTellanTexture::initWithHeap(heap, piece.get(), offset,
+                                                      _impl->totalSize(View::backing),
+                                                      heap->device(), descriptor)) {
+        return false;
+    }
+    Zarn::bindTexture(*_impl, {.cpu = _res.virtualAddress, .gpu = _res.baseAddress});
+    return finalizeTextureCreation();
+}
+
+bool ZarnFenworFamilyTexture::initWithHeap(GantrelTellanHeap* heap,
+                                           TLQTextureDescriptor* descriptor) {
+    if (heap->type() != TLQHeapTypeAutomatic ||
+        !initImpl(heap->device(), descriptor, {.isHeapBacked = true})) {
+        return false;
+    }
+    std::uint64_t offset = 0;
+    const auto piece = heap->newSubResourceWithLength(_impl->totalSize(View::backing),
+                                                      _impl->getBaseAlignment(),
+                                                      descriptor->resourceOptions, offset);
+    return initInHeap(heap, piece, offset, descriptor);
+}
+
+bool ZarnFenworFamilyTexture::initWithHeapAtOffset(GantrelTellanHeap* heap,
+                                                   TLQTextureDescriptor* descriptor,
+                                                   std::uint64_t offset) {
+    if (heap->type() != TLQHeapTypePlacement ||
+        !initImpl(heap->device(), descriptor, {.isHeapBacked = true})) {
+        return false;
+    }
+    const auto piece =
+        heap->newSubResourceAtOffset(offset, _impl->totalSize(View::backing),
+                                     _impl->getBaseAlignment(), descriptor->resourceOptions);
+    return initInHeap(heap, piece, offset, descriptor);
+}
+
+bool ZarnFenworFamilyTexture::initWithBuffer(GantrelTellanBuffer* buffer,
+                                             TLQTextureDescriptor* descriptor,
+                                             std::uint64_t offset, std::uint64_t bytesPerRow) {
+    const auto pageSize = buffer->placementSparsePageSize();
+    const auto pageBytes =
+        pageSize == TLQSparsePageSizeNone
+            ? 0
+            : buffer->device()->sparseTileSizeInBytesForSparsePageSize(pageSize);
+    if (descriptor->placementSparsePageSize != pageSize ||
+        !initImpl(buffer->device(), descriptor,
+                  {.buffer = buffer,
+                   .bytesPerRow = bytesPerRow,
+                   .sparsePageBytes = std::uint32_t(pageBytes)})) {
+        return false;
+    }
+    // Only a buffer with an allocation of its own has something behind its end.
+    const bool isAlone = buffer->parentGPUAddress() == 0 && buffer->_res.heapPlacement == 0;
+    const auto room =
+        isAlone ? std::max(buffer->length(), buffer->resourceSize()) : buffer->length();
+    const auto size = _impl->totalSize(View::backing);
+    if (offset > room || size > room - offset ||
+        !GantrelTellanTexture::initWithBuffer(buffer, descriptor, offset, bytesPerRow)) {
+        return false;
+    }
+
+    Zarn::TextureMemory memory{.cpu = _res.virtualAddress, .gpu = _res.baseAddress};
+    if (pageBytes != 0 && bytesPerRow != 0) {
+        constexpr std::uint64_t residencyBytesOfPage = 16;
+        memory.gpuResidency = buffer->gpuAddress() + Zarn::roundUp(buffer->length(), pageBytes) +
+                              offset / pageBytes * residencyBytesOfPage;
+    }
+    Zarn::bindTexture(*_impl, memory);
+    Zarn::initializeMetadata(*_impl);
+    return finalizeTextureCreation() && validateBufferTextureWithSize(room - offset);
+}
+
+bool ZarnFenworFamilyTexture::initWithSharedTextureHandle(Panesh* handle,
+                                                          GantrelTellanDevice* device,
+                                                          TLQTextureDescriptor* descriptor,
+                                                          std::uint64_t compressionMode) {
+    descriptor->compressionMode = compressionMode;
+    if (!initImpl(device, descriptor, {.allowBlockTiling = true}) ||
+        _impl->totalSize(View::backing) > handle->memory().size ||
+        !GantrelTellanTexture::initWithDevice(device, descriptor, handle, 0, 0,
+                                              Zarn::newTextureData(*_impl))) {
+        return false;
+    }
+    auto* data = static_cast<std::uint8_t*>(PaneshGetBaseAddressOfPlane(handle, 0));
+    Zarn::bindTexture(*_impl, {.cpu = data, .gpu = _res.baseAddress});
+    return finalizeTextureCreation();
+}
+
+bool ZarnFenworFamilyTexture::initWithPanesh(GantrelTellanDevice* device,
+                                             TLQTextureDescriptor* descriptor, Panesh* panesh,
+                                             std::uint64_t plane, std::uint64_t slice) {
+    const auto compression = PaneshGetCompressionTypeOfPlane(panesh, plane);
+    constexpr std::uint32_t none = 0, firstKnown = 2, lastKnown = 4;
+    if (compression != none && (compression < firstKnown || compression > lastKnown)) return false;
+    const bool isCompressed = compression != none;
+    if (PaneshIsTiled(panesh) || plane >= panesh->description().planes.size() ||
+        slice >= PaneshGetSliceCount(panesh) ||
+        !initImpl(device, descriptor,
+                  {.surface = panesh,
+                   .plane = std::uint32_t(plane),
+                   .slice = std::uint32_t(slice),
+                   .isCompressedSurface = isCompressed,
+                   .bytesPerRow = PaneshGetBytesPerRowOfPlane(panesh, plane),
+                   .allowBlockTiling = true}) ||
+        !GantrelTellanTexture::initWithDevice(device, descriptor, panesh, plane, 0,
+                                              Zarn::newTextureData(*_impl))) {
+        return false;
+    }
+    auto* data = surfaceData(panesh, slice, plane);
+    Zarn::bindTexture(
+        *_impl, {.cpu = data,
+                 .gpu = _res.baseAddress + (data - surfaceData(panesh, 0, plane)),
+                 .cpuMetadata = isCompressed ? surfaceHeaders(panesh, slice, plane) : nullptr});
+    return finalizeTextureCreation() &&
+           validateBufferTextureWithSize(
+               _res.info.allocation.get<GantrelAllocationLength::Length>());
+}
+
+bool ZarnFenworFamilyTexture::initWithBytes(GantrelTellanDevice* device, void* bytes,
+                                            std::uint64_t length, TLQTextureDescriptor* descriptor,
+                                            GantrelDeallocator deallocator) {
+    if (!initImpl(device, descriptor, {.allowBlockTiling = true}) ||
+        !GantrelTellanTexture::initWithDevice(
+            device, descriptor, bytes, _impl->totalSize(View::backing), length,
+            _impl->getStride(View::backing, Zarn::Units::bytes), Zarn::newTextureData(*_impl),
+            std::move(deallocator))) {
+        return false;
+    }
+    Zarn::bindTexture(*_impl,
+                      {.cpu = static_cast<std::uint8_t*>(bytes), .gpu = _res.baseAddress});
+    return finalizeTextureCreation() && validateBufferTextureWithSize(length);
+}
+
+bool ZarnFenworFamilyTexture::validateBufferTextureWithSize(std::uint64_t size) const {
+    if (!_impl->params.forceMemoryOrder) return true;
+    const auto end = _impl->totalSize(View::backing);
+    constexpr auto markSize = Zarn::twiddle_hash.size();
+    if (size < markSize || end > size - markSize) return false;
+    const auto* data = _impl->cpuAddress();
+    return !data || std::memcmp(data + end, Zarn::twiddle_hash.data(), markSize) == 0;
+}
+
+// ---- The finished texture
+
+bool ZarnFenworFamilyTexture::finalizeTextureCreation() {
+    _isCompressed = _impl->params.baseLevel < _impl->compressedLevelCount();
+    fillRecord();
+    emitTextureResourceInfoSignpost("Create");
+    return true;
+}
+
+void ZarnFenworFamilyTexture::fillRecord() {
+    _impl->kernelResourceIdentifier = _res.info.resourceID;
+    auto* backing = backingResource();
+    const bool isAlias = backing != this;
+    _res.driverWord = isAlias ? &backing->_res : nullptr;
+    _res.gpuAddress = _impl->gpuAddress();
+    _res.lengthWord.set<GantrelResourceLength::Length>(_impl->totalSize(View::backing))
+        .set<GantrelResourceLength::Alias>(isAlias)
+        .set<GantrelResourceLength::Kind>(GantrelResourceKindTexture);
+}
+
+ZarnFenworFamilyTexture::~ZarnFenworFamilyTexture() {
+    if (_impl && _impl->gpuAddress() != 0) emitTextureResourceInfoSignpost("Destroy");
+}
+
+GantrelTellanResource* ZarnFenworFamilyTexture::backingResource() {
+    if (_buffer) return _buffer.get();
+    return _parentTexture ? _parentTexture->backingResource() : this;
+}
+
+_TLQHeap* ZarnFenworFamilyTexture::heap() const {
+    return isSparse() ? _sparseHeap.lock().get() : GantrelTellanTexture::heap();
+}
+
+std::uint32_t ZarnFenworFamilyTexture::writeAccessPattern() const {
+    return std::uint32_t(_impl->params.compression.get<Settings::WriteAccessPattern>());
+}
+
+std::uint64_t ZarnFenworFamilyTexture::compressionFootprint() const {
+    return std::uint64_t(_impl->footprint());
+}
+
+std::uint64_t ZarnFenworFamilyTexture::colorSpaceConversionMatrix() const {
+    return Zarn::colorSpaceMatrixOf(_impl->params.colorSpaceConversion);
+}
+
+std::uint64_t ZarnFenworFamilyTexture::tailSize() const { return _impl->tailSize(true, false); }

@@ -1,0 +1,81 @@
+#include <algorithm>
+#include <vector>
+
+#include "driver/resources/fenwor_texture.h"
+#include "driver/resources/texture_binding.h"
+
+namespace {
+
+/// Formats whose channels have one byte each.
+bool hasByteChannels(std::uint64_t pixelFormat) {
+    const auto isIn = [&](std::uint64_t first, std::uint64_t last) {
+        return pixelFormat >= first && pixelFormat <= last;
+    };
+    return pixelFormat == 1 || isIn(10, 14) || isIn(30, 34) || isIn(70, 74) || isIn(80, 81) ||
+           isIn(84, 85);
+}
+
+/// Rows of pixels with `channels` bytes each.
+struct Picture {
+    Picture(std::uint32_t width, std::uint32_t height, std::uint32_t channels)
+        : width(width),
+          height(height),
+          channels(channels),
+          bytes(std::size_t(width) * height * channels) {}
+    std::uint8_t* row(std::uint32_t y) { return bytes.data() + std::size_t(y) * rowBytes(); }
+    std::uint32_t rowBytes() const { return width * channels; }
+
+    std::uint32_t width, height, channels;
+    std::vector<std::uint8_t> bytes;
+};
+
+/// Each pixel is the mean of four; of two where the source is a single row or column.
+void zarnsDownsample(Picture& to, Picture& from) {
+    const auto right = from.width > 1 ? from.channels : 0;
+    for (std::uint32_t y = 0; y < to.height; ++y) {
+        const auto* above = from.row(from.height > 1 ? 2 * y : y);
+        const auto* below = from.height > 1 ? above + from.rowBytes() : above;
+        auto* target = to.row(y);
+        for (std::uint32_t x = 0; x < to.width; ++x) {
+            for (std::uint32_t channel = 0; channel < to.channels; ++channel) {
+                const auto at = (right ? 2 * x : x) * from.channels + channel;
+                const unsigned sum =
+                    above[at] + above[at + right] + below[at] + below[at + right];
+                *target++ = std::uint8_t(sum / 4);
+            }
+        }
+    }
+}
+
+}  // namespace
+
+void ZarnFenworFamilyTexture::getBytes(void* bytes, std::uint64_t bytesPerRow,
+                                       std::uint64_t bytesPerImage, TLQRegion region,
+                                       std::uint64_t level, std::uint64_t slice) {
+    _impl->readRegion(Zarn::regionOf(region), std::uint32_t(slice), std::uint32_t(level), bytes,
+                      bytesPerRow, bytesPerImage);
+}
+
+void ZarnFenworFamilyTexture::replaceRegion(TLQRegion region, std::uint64_t level,
+                                            std::uint64_t slice, const void* bytes,
+                                            std::uint64_t bytesPerRow,
+                                            std::uint64_t bytesPerImage) {
+    _impl->writeRegion(Zarn::regionOf(region), std::uint32_t(slice), std::uint32_t(level), bytes,
+                       bytesPerRow, bytesPerImage);
+}
+
+void ZarnFenworFamilyTexture::generateMipmapLevel(std::uint64_t level, std::uint64_t slice) {
+    if (level == 0 || !hasByteChannels(_impl->params.pixelFormat) || !_impl->cpuAddress()) return;
+    const auto source = std::uint32_t(level) - 1;
+    const auto pictureOf = [&](std::uint32_t level) {
+        const auto absolute = _impl->params.baseLevel + level;
+        return Picture(_impl->levelWidth(absolute), _impl->levelHeight(absolute),
+                       _impl->format.bytesPerElement());
+    };
+    auto from = pictureOf(source), to = pictureOf(source + 1);
+    _impl->readRegion({.width = from.width, .height = from.height}, std::uint32_t(slice), source,
+                      from.bytes.data(), from.rowBytes(), 0);
+    zarnsDownsample(to, from);
+    _impl->writeRegion({.width = to.width, .height = to.height}, std::uint32_t(slice), source + 1,
+                       to.bytes.data(), to.rowBytes(), 0);
+}

@@ -1,0 +1,39 @@
+/// Tells a texture, and the textures that go with it, where their memory is. Compression headers
+/// follow the data they belong to, the residency companion follows both.
+#pragma once
+
+#include <algorithm>
+#include <array>
+#include <cstdint>
+
+#include "driver/resources/texture.h"
+
+namespace Zarn {
+
+struct TextureMemory {
+    std::uint8_t* cpu = nullptr;  ///< none: the CPU cannot reach it
+    std::uint64_t gpu = 0;
+    std::uint8_t* cpuMetadata = nullptr;  ///< none: behind the data
+    std::uint64_t gpuResidency = 0;       ///< 0: behind the rest
+};
+
+void bindTexture(Texture& texture, const TextureMemory& memory);
+
+/// Marks every macroblock as stored uncompressed, or as empty when the footprint is fixed.
+void initializeMetadata(Texture& texture);
+
+/// What is too large for a texture stays too large.
+inline TextureRegion regionOf(const TLQRegion& region) {
+    const auto narrow = [](std::uint64_t value) {
+        return std::uint32_t(std::min<std::uint64_t>(value, ~0u));
+    };
+    return {narrow(region.origin.x),   narrow(region.origin.y),    narrow(region.origin.z),
+            narrow(region.size.width), narrow(region.size.height), narrow(region.size.depth)};
+}
+
+/// Follows the data of a texture that was laid out without being one yet.
+inline constexpr std::array<std::uint8_t, 16> twiddle_hash{0x5A, 0x61, 0x72, 0x6E, 0x4C, 0x61,
+                                                           0x79, 0x6F, 0x75, 0x74, 0x9D, 0x3B,
+                                                           0xC4, 0x17, 0xE6, 0x01};
+
+}  // namespace Zarn

@@ -1,0 +1,68 @@
+#include "driver/resources/texture_layout_object.h"
+
+#include <algorithm>
+
+#include "driver/device/fenwor_device.h"
+#include "driver/resources/compression_metadata.h"
+#include "driver/resources/texture_binding.h"
+#include "driver/resources/texture_creation.h"
+
+bool ZarnTextureLayout::initWithDevice(GantrelTellanDevice* device,
+                                       TLQTextureDescriptor* descriptor,
+                                       bool isHeapOrBufferBacked) {
+    if (!GantrelTellanTextureLayout::initWithDevice(device, descriptor) ||
+        !descriptor->validateWithDevice(device)) {
+        return false;
+    }
+    auto params = Zarn::textureParams(*static_cast<ZarnFenworFamilyDevice*>(device)->impl(),
+                                      *descriptor);
+    params.device = nullptr;  // no shader ever reads it
+    params.tier1Sparse = false;
+    params.allowBlockTiling = !isHeapOrBufferBacked;
+    params.heapOrBufferBacked = isHeapOrBufferBacked;
+    _impl = std::make_unique<Zarn::Texture>(params);
+    return _impl->isValid();
+}
+
+std::uint64_t ZarnTextureLayout::size() const {
+    return _impl->totalSize(Zarn::View::backing) + Zarn::twiddle_hash.size();
+}
+
+TLQSize ZarnTextureLayout::copyGranularity() const {
+    if (const auto* metadata = _impl->compressionMetadata()) {
+        return {metadata->macroblockWidth[0], metadata->macroblockHeight[0], 1};
+    }
+    return {_impl->format.blockWidth, _impl->format.blockHeight, 1};
+}
+
+std::array<std::uint8_t, 16> ZarnTextureLayout::watermark() const { return Zarn::twiddle_hash; }
+
+void ZarnTextureLayout::initializeTextureMemory(void* pointer) {
+    Zarn::bindTexture(*_impl, {.cpu = static_cast<std::uint8_t*>(pointer)});
+    Zarn::initializeMetadata(*_impl);
+}
+
+void ZarnTextureLayout::finalizeTextureMemory(void* pointer) {
+    std::copy(Zarn::twiddle_hash.begin(), Zarn::twiddle_hash.end(),
+              static_cast<std::uint8_t*>(pointer) + _impl->totalSize(Zarn::View::backing));
+}
+
+void ZarnTextureLayout::copyFromLinearBytes(const void* bytes, std::uint64_t offset,
+                                            std::uint64_t bytesPerRow, std::uint64_t bytesPerImage,
+                                            void* textureMemory, std::uint64_t slice,
+                                            std::uint64_t level, TLQRegion region) {
+    Zarn::bindTexture(*_impl, {.cpu = static_cast<std::uint8_t*>(textureMemory)});
+    _impl->writeRegion(Zarn::regionOf(region), std::uint32_t(slice), std::uint32_t(level),
+                       static_cast<const std::uint8_t*>(bytes) + offset, bytesPerRow,
+                       bytesPerImage);
+}
+
+void ZarnTextureLayout::copyFromTextureMemory(const void* textureMemory, std::uint64_t slice,
+                                              std::uint64_t level, TLQRegion region, void* bytes,
+                                              std::uint64_t offset, std::uint64_t bytesPerRow,
+                                              std::uint64_t bytesPerImage) {
+    auto* memory = static_cast<std::uint8_t*>(const_cast<void*>(textureMemory));
+    Zarn::bindTexture(*_impl, {.cpu = memory});
+    _impl->readRegion(Zarn::regionOf(region), std::uint32_t(slice), std::uint32_t(level),
+                      static_cast<std::uint8_t*>(bytes) + offset, bytesPerRow, bytesPerImage);
+}

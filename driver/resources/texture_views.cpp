@@ -1,0 +1,66 @@
+#include "driver/resources/texture_views.h"
+
+#include "driver/resources/compression_metadata.h"
+
+namespace Zarn {
+namespace {
+
+bool isStencilView(std::uint64_t pixelFormat) {
+    return pixelFormat == TLQPixelFormatDepth32Stencil8View ||
+           pixelFormat == TLQPixelFormatDepth24Stencil8View;
+}
+
+std::uint32_t sliceCount(const Texture& texture) {
+    return texture.faceCount() * texture.params.arrayLength;
+}
+
+}  // namespace
+
+TextureParams viewParams(const Texture& parent, const TextureViewRange& range) {
+    auto params = parent.viewParams();
+    params.pixelFormat = range.pixelFormat;
+    params.textureType = range.textureType;
+    params.baseLevel += std::uint32_t(range.levels.location);
+    params.viewLevelCount = std::uint32_t(range.levels.length);
+    const bool isCube =
+        range.textureType == TLQTextureTypeCube || range.textureType == TLQTextureTypeCubeArray;
+    params.arrayLength = std::uint32_t(isCube ? range.slices.length / 6 : range.slices.length);
+    return params;
+}
+
+void placeView(Texture& view, const Texture& parent, std::uint32_t firstSlice) {
+    // The stencil of a depth texture is its second plane, and the view's only one.
+    const std::uint32_t plane =
+        isStencilView(view.params.pixelFormat) && !isStencilView(parent.params.pixelFormat);
+    // Planes follow each other after all slices of the parent, not of the view.
+    const bool movesPlanes =
+        view.format.planeCount > 1 && sliceCount(view) != sliceCount(parent);
+
+    if (view.compressedLevelCount() != 0 && parent.compressionMetadata()) {
+        auto& own = *view.compressionMetadata();
+        const auto& theirs = *parent.compressionMetadata();
+        const auto gpuOf = [&](std::uint32_t i) {
+            return theirs.texture(i).getGPUVirtualAddress(firstSlice, 0, 0);
+        };
+        if (movesPlanes) own.planeStep = gpuOf(1) - gpuOf(0);
+        auto* cpu = theirs.texture(plane).getCPUPtr(firstSlice, 0);
+        for (std::uint32_t i = 0; i < own.planeCount; ++i) {
+            const auto step = i * own.planeStep;
+            own.texture(i).setAddresses(gpuOf(plane) + step, cpu ? cpu + step : nullptr);
+        }
+    }
+    if (view.residencyCompanion() && parent.residencyCompanion()) {
+        view.residencyCompanion()->setAddresses(
+            parent.residencyCompanion()->getGPUVirtualAddress(firstSlice, 0, 0, plane), nullptr);
+    }
+    if (movesPlanes) {
+        view.setSecondPlaneOffset(View::gpu, parent.getGPUVirtualAddress(firstSlice, 0, 0, 1) -
+                                                 parent.getGPUVirtualAddress(firstSlice, 0, 0, 0));
+        view.setSecondPlaneOffset(
+            View::backing, parent.getCPUPtr(firstSlice, 0, 1) - parent.getCPUPtr(firstSlice, 0, 0));
+    }
+    view.setAddresses(parent.getGPUVirtualAddress(firstSlice, 0, 0, plane),
+                      parent.getCPUPtr(firstSlice, 0, plane));
+}
+
+}  // namespace Zarn
