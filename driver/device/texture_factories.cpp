@@ -27,8 +27,8 @@ Ref<GantrelTellanTexture> ZarnFenworFamilyDevice::newTextureWithDescriptor(
     const auto texture = make<ZarnFenworFamilyTexture>();
     const auto page = descriptor->placementSparsePageSize;
     if (page == TLQSparsePageSizeNone) {
-        return kept(texture, texture->initWithDevice(this, descriptor,
-                                                     _impl->host.suballocationDisabled));
+        return kept(texture,
+                    texture->initWithDevice(this, descriptor, _impl->host.suballocationDisabled));
     }
     return kept(texture,
                 texture->initWithDevice(
@@ -47,7 +47,7 @@ Ref<GantrelTellanTexture> ZarnFenworFamilyDevice::newTextureWithDescriptor(
     const auto properties = PaneshCopyValue(panesh, kPaneshCreationProperties);
     if (const auto mode = properties.find(compressionModeKey); mode != properties.end()) {
         return kept(texture, texture->initWithSharedTextureHandle(panesh, this, descriptor,
-                                                                  mode->second.number()));
+                                                                  mode->second.as<std::uint64_t>()));
     }
     return kept(texture, texture->initWithPanesh(this, descriptor, panesh, plane, slice));
 }
@@ -61,8 +61,8 @@ Ref<GantrelTellanTexture> ZarnFenworFamilyDevice::newTextureWithBytesNoCopy(
     }
     setupDeferred();
     const auto texture = make<ZarnFenworFamilyTexture>();
-    return kept(texture, texture->initWithBytes(this, pointer, length, descriptor,
-                                                std::move(deallocator)));
+    return kept(texture,
+                texture->initWithBytes(this, pointer, length, descriptor, std::move(deallocator)));
 }
 
 Ref<GantrelTellanTextureLayout> ZarnFenworFamilyDevice::newTextureLayoutWithDescriptor(

@@ -3,8 +3,11 @@
 #include <algorithm>
 #include <cstring>
 
+#include "driver/common/bits.h"
+#include "driver/common/signpost.h"
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
+#include "driver/resources/compression_metadata.h"
 #include "driver/resources/resource_heap.h"
 #include "driver/resources/texture_binding.h"
 #include "driver/resources/texture_creation.h"
@@ -114,19 +117,19 @@ bool ZarnFenworFamilyTexture::initWithDevice(GantrelTellanDevice* device,
     const auto options = isPrivate(*descriptor)
                              ? descriptor->resourceOptions | TLQResourceOptionsMapForCPU
                              : descriptor->resourceOptions;
-    if (!(mayShare && initInPrimaryBuffer(device, described.get(), _impl->getBaseAlignment(),
-                                          options)) &&
-        !GantrelTellanTexture::initWithDevice(
-            device, described.get(), _impl->totalSize(View::backing),
-            _impl->getStride(View::backing, Zarn::Units::bytes), 0, 0,
-            Zarn::newTextureData(*_impl))) {
+    if (!(mayShare &&
+          initInPrimaryBuffer(device, described.get(), _impl->getBaseAlignment(), options)) &&
+        !GantrelTellanTexture::initWithDevice(device, described.get(),
+                                              _impl->totalSize(View::backing),
+                                              _impl->getStride(View::backing, Zarn::Units::bytes),
+                                              0, 0, Zarn::newTextureData(*_impl))) {
         return false;
     }
     if (memoryless) {
         Zarn::bindTexture(*_impl, {.gpu = memorylessAddress});
     } else {
         Zarn::bindTexture(*_impl, {.cpu = _res.virtualAddress, .gpu = _res.baseAddress});
-        if (_hasCPUMapping) Zarn::initializeMetadata(*_impl);
+        if (_hasCPUMapping) initializeMetadata();
     }
     return finalizeTextureCreation();
 }
@@ -144,16 +147,16 @@ bool ZarnFenworFamilyTexture::initWithDevice(GantrelTellanDevice* device,
 
     const auto whole = _impl->totalSize(View::gpu);
     const auto metadata = whole - _impl->getPlaneSize(View::gpu, 0, false);
-    if (!initWithDevicePlacementSparseBytes(
-            device, mappedForCPU(*descriptor).get(), whole - metadata, TLQSparsePageSize16,
-            metadata, _impl->residencyCompanion()->totalSize(View::gpu),
-            Zarn::newTextureData(*_impl))) {
+    if (!initWithDevicePlacementSparseBytes(device, mappedForCPU(*descriptor).get(),
+                                            whole - metadata, TLQSparsePageSize16, metadata,
+                                            _impl->residencyCompanion()->totalSize(View::gpu),
+                                            Zarn::newTextureData(*_impl))) {
         return false;
     }
     Zarn::bindTexture(*_impl, {.cpu = _res.virtualAddress,
                                .gpu = _res.baseAddress,
                                .cpuMetadata = _res.placementMetadata});
-    if (_res.placementMetadata) Zarn::initializeMetadata(*_impl);
+    if (_res.placementMetadata) initializeMetadata();
     return finalizeTextureCreation();
 }
 
@@ -205,9 +208,9 @@ bool ZarnFenworFamilyTexture::initWithHeap(GantrelTellanHeap* heap,
         return false;
     }
     std::uint64_t offset = 0;
-    const auto piece = heap->newSubResourceWithLength(_impl->totalSize(View::backing),
-                                                      _impl->getBaseAlignment(),
-                                                      descriptor->resourceOptions, offset);
+    const auto piece =
+        heap->newSubResourceWithLength(_impl->totalSize(View::backing), _impl->getBaseAlignment(),
+                                       descriptor->resourceOptions, offset);
     return initInHeap(heap, piece, offset, descriptor);
 }
 
@@ -225,13 +228,12 @@ bool ZarnFenworFamilyTexture::initWithHeapAtOffset(GantrelTellanHeap* heap,
 }
 
 bool ZarnFenworFamilyTexture::initWithBuffer(GantrelTellanBuffer* buffer,
-                                             TLQTextureDescriptor* descriptor,
-                                             std::uint64_t offset, std::uint64_t bytesPerRow) {
+                                             TLQTextureDescriptor* descriptor, std::uint64_t offset,
+                                             std::uint64_t bytesPerRow) {
     const auto pageSize = buffer->placementSparsePageSize();
-    const auto pageBytes =
-        pageSize == TLQSparsePageSizeNone
-            ? 0
-            : buffer->device()->sparseTileSizeInBytesForSparsePageSize(pageSize);
+    const auto pageBytes = pageSize == TLQSparsePageSizeNone
+                               ? 0
+                               : buffer->device()->sparseTileSizeInBytesForSparsePageSize(pageSize);
     if (descriptor->placementSparsePageSize != pageSize ||
         !initImpl(buffer->device(), descriptor,
                   {.buffer = buffer,
@@ -256,7 +258,7 @@ bool ZarnFenworFamilyTexture::initWithBuffer(GantrelTellanBuffer* buffer,
                               offset / pageBytes * residencyBytesOfPage;
     }
     Zarn::bindTexture(*_impl, memory);
-    Zarn::initializeMetadata(*_impl);
+    initializeMetadata();
     return finalizeTextureCreation() && validateBufferTextureWithSize(room - offset);
 }
 
@@ -316,9 +318,12 @@ bool ZarnFenworFamilyTexture::initWithBytes(GantrelTellanDevice* device, void* b
             std::move(deallocator))) {
         return false;
     }
-    Zarn::bindTexture(*_impl,
-                      {.cpu = static_cast<std::uint8_t*>(bytes), .gpu = _res.baseAddress});
+    Zarn::bindTexture(*_impl, {.cpu = static_cast<std::uint8_t*>(bytes), .gpu = _res.baseAddress});
     return finalizeTextureCreation() && validateBufferTextureWithSize(length);
+}
+
+void ZarnFenworFamilyTexture::initializeMetadata() {
+    if (auto* metadata = _impl->compressionMetadata()) metadata->initializeMemory();
 }
 
 bool ZarnFenworFamilyTexture::validateBufferTextureWithSize(std::uint64_t size) const {
@@ -360,7 +365,7 @@ GantrelTellanResource* ZarnFenworFamilyTexture::backingResource() {
 }
 
 _TLQHeap* ZarnFenworFamilyTexture::heap() const {
-    return isSparse() ? _sparseHeap.lock().get() : GantrelTellanTexture::heap();
+    return isSparse() ? _sparseHeap.get() : GantrelTellanTexture::heap();
 }
 
 std::uint32_t ZarnFenworFamilyTexture::writeAccessPattern() const {
@@ -376,3 +381,27 @@ std::uint64_t ZarnFenworFamilyTexture::colorSpaceConversionMatrix() const {
 }
 
 std::uint64_t ZarnFenworFamilyTexture::tailSize() const { return _impl->tailSize(true, false); }
+
+// ---- For tools
+
+void ZarnFenworFamilyTexture::emitTextureResourceInfoSignpost(const char* action) const {
+    constexpr auto category = Zarn::SignpostCategory::TellanResourceInfo;
+    if (!Zarn::signpostsEnabled(category)) return;
+    const auto [identifier, size, kind, memory] =
+        _impl->assembleTextureInfoEmission(_res.globalID, _parentTexture != nullptr, false);
+    Zarn::SignpostEvent(category, "Tellan Texture Resource", 7)
+        .field("GlobalID", identifier)
+        .field("Label", _res.label)
+        .field("Dimension", size)
+        .field("TexInfoPacked1", kind)
+        .field("TexInfoPacked2", memory)
+        .field("ObjectPtr", reinterpret_cast<std::uintptr_t>(this))
+        .field("Action", action)
+        .field("GPUVA", _res.baseAddress)
+        .emit();
+}
+
+void ZarnFenworFamilyTexture::emitResourceInfoTraceEvent() {
+    emitTextureResourceInfoSignpost("Echo");
+    GantrelTellanTexture::emitResourceInfoTraceEvent();
+}

@@ -54,15 +54,18 @@ public:
     Ref<GantrelTellanTexture> newTextureViewWithPixelFormat(
         std::uint64_t pixelFormat, std::uint64_t textureType, TLQRange levels, TLQRange slices,
         TLQTextureSwizzleChannels swizzle) override;
-    Ref<GantrelTellanTexture> newTextureViewWithPixelFormat(
-        std::uint64_t pixelFormat, std::uint64_t textureType, TLQRange levels, TLQRange slices,
-        TLQTextureSwizzleChannels swizzle, std::uint64_t resourceIndex) override;
+    Ref<GantrelTellanTexture> newTextureViewWithPixelFormat(std::uint64_t pixelFormat,
+                                                            std::uint64_t textureType,
+                                                            TLQRange levels, TLQRange slices,
+                                                            TLQTextureSwizzleChannels swizzle,
+                                                            std::uint64_t resourceIndex) override;
     Ref<GantrelTellanTexture> newTextureViewWithDescriptor(
         TLQTextureViewDescriptor* descriptor) override;
     /// One level of a block-compressed texture, a pixel for each block.
-    Ref<GantrelTellanTexture> newCompressedTextureViewWithPixelFormat(
-        std::uint64_t pixelFormat, std::uint64_t textureType, std::uint64_t level,
-        std::uint64_t slice) override;
+    Ref<GantrelTellanTexture> newCompressedTextureViewWithPixelFormat(std::uint64_t pixelFormat,
+                                                                      std::uint64_t textureType,
+                                                                      std::uint64_t level,
+                                                                      std::uint64_t slice) override;
 
     // ---- fenwor_texture_contents.cpp
 
@@ -79,9 +82,7 @@ public:
     _TLQHeap* heap() const override;
 
     bool isSparse() const override { return _impl->isSparse(); }
-    std::uint64_t sparseTextureTier() const override {
-        return std::uint64_t(_impl->sparseTier);
-    }
+    std::uint64_t sparseTextureTier() const override { return std::uint64_t(_impl->sparseTier); }
     std::uint32_t sparseSurfaceDefaultValue() const override { return _impl->sparseDefaultValue; }
     std::uint64_t resourceIndex() const override { return _impl->textureID(); }
     std::uint64_t uniqueIdentifier() const override { return _impl->textureID(); }
@@ -117,6 +118,7 @@ private:
     bool initWithPageTable(GantrelTellanDevice* device, TLQTextureDescriptor* descriptor);
     bool initInHeap(GantrelTellanHeap* heap, const Ref<GantrelTellanResource>& piece,
                     std::uint64_t offset, TLQTextureDescriptor* descriptor);
+    void initializeMetadata();
     /// Where memory from outside is said to hold a layout of ours, it must end with our mark.
     bool validateBufferTextureWithSize(std::uint64_t size) const;
     /// Every initializer ends here.
@@ -133,7 +135,7 @@ private:
     void emitTextureResourceInfoSignpost(const char* action) const;
 
     std::unique_ptr<Zarn::Texture> _impl;
-    WeakRef<ZarnFenworFamilySparseHeap> _sparseHeap;
+    Ref<ZarnFenworFamilySparseHeap> _sparseHeap;
     bool _hasCPUMapping = false;
 };
 

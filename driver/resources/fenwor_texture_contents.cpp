@@ -24,6 +24,7 @@ struct Picture {
           bytes(std::size_t(width) * height * channels) {}
     std::uint8_t* row(std::uint32_t y) { return bytes.data() + std::size_t(y) * rowBytes(); }
     std::uint32_t rowBytes() const { return width * channels; }
+    Zarn::TextureRegion region() const { return {0, 0, 0, width, height, 1}; }
 
     std::uint32_t width, height, channels;
     std::vector<std::uint8_t> bytes;
@@ -39,8 +40,7 @@ void zarnsDownsample(Picture& to, Picture& from) {
         for (std::uint32_t x = 0; x < to.width; ++x) {
             for (std::uint32_t channel = 0; channel < to.channels; ++channel) {
                 const auto at = (right ? 2 * x : x) * from.channels + channel;
-                const unsigned sum =
-                    above[at] + above[at + right] + below[at] + below[at + right];
+                const unsigned sum = above[at] + above[at + right] + below[at] + below[at + right];
                 *target++ = std::uint8_t(sum / 4);
             }
         }
@@ -52,30 +52,30 @@ void zarnsDownsample(Picture& to, Picture& from) {
 void ZarnFenworFamilyTexture::getBytes(void* bytes, std::uint64_t bytesPerRow,
                                        std::uint64_t bytesPerImage, TLQRegion region,
                                        std::uint64_t level, std::uint64_t slice) {
-    _impl->readRegion(Zarn::regionOf(region), std::uint32_t(slice), std::uint32_t(level), bytes,
-                      bytesPerRow, bytesPerImage);
+    if (!_impl->cpuAddress()) return;
+    _impl->readRegion(Zarn::regionOf(region), std::uint32_t(slice), std::uint32_t(level),
+                      Zarn::clientImage(bytes, bytesPerRow, bytesPerImage));
 }
 
 void ZarnFenworFamilyTexture::replaceRegion(TLQRegion region, std::uint64_t level,
                                             std::uint64_t slice, const void* bytes,
                                             std::uint64_t bytesPerRow,
                                             std::uint64_t bytesPerImage) {
-    _impl->writeRegion(Zarn::regionOf(region), std::uint32_t(slice), std::uint32_t(level), bytes,
-                       bytesPerRow, bytesPerImage);
+    if (!_impl->cpuAddress()) return;
+    _impl->writeRegion(Zarn::regionOf(region), std::uint32_t(slice), std::uint32_t(level),
+                       Zarn::clientImage(bytes, bytesPerRow, bytesPerImage));
 }
 
 void ZarnFenworFamilyTexture::generateMipmapLevel(std::uint64_t level, std::uint64_t slice) {
     if (level == 0 || !hasByteChannels(_impl->params.pixelFormat) || !_impl->cpuAddress()) return;
-    const auto source = std::uint32_t(level) - 1;
-    const auto pictureOf = [&](std::uint32_t level) {
-        const auto absolute = _impl->params.baseLevel + level;
-        return Picture(_impl->levelWidth(absolute), _impl->levelHeight(absolute),
-                       _impl->format.bytesPerElement());
+    const auto pictureOf = [&](std::uint64_t number) {
+        const auto size = _impl->levelSize(_impl->params.baseLevel + std::uint32_t(number));
+        return Picture(size.width, size.height, _impl->format.bytesPerElement());
     };
-    auto from = pictureOf(source), to = pictureOf(source + 1);
-    _impl->readRegion({.width = from.width, .height = from.height}, std::uint32_t(slice), source,
-                      from.bytes.data(), from.rowBytes(), 0);
+    auto from = pictureOf(level - 1), to = pictureOf(level);
+    _impl->readRegion(from.region(), std::uint32_t(slice), std::uint32_t(level - 1),
+                      {from.bytes.data(), from.rowBytes()});
     zarnsDownsample(to, from);
-    _impl->writeRegion({.width = to.width, .height = to.height}, std::uint32_t(slice), source + 1,
-                       to.bytes.data(), to.rowBytes(), 0);
+    _impl->writeRegion(to.region(), std::uint32_t(slice), std::uint32_t(level),
+                       {to.bytes.data(), to.rowBytes()});
 }

@@ -56,7 +56,7 @@ Ref<GantrelTellanTexture> ZarnFenworFamilyTexture::newTextureViewWithPixelFormat
     auto view =
         newView({pixelFormat, textureType, levels, slices}, _impl->params.swizzle, resourceIndex);
     if (!view) return nullptr;
-    if (const auto heap = _sparseHeap.lock()) view->setSparseHeap(heap.get());
+    if (_sparseHeap) view->setSparseHeap(_sparseHeap.get());
     auto& telemetry = static_cast<ZarnFenworFamilyDevice*>(device())->telemetry();
     telemetry.use(TelemetryFeature::TextureViews);
     if (view->_impl->format.componentCount != _impl->format.componentCount) {
@@ -79,9 +79,9 @@ Ref<GantrelTellanTexture> ZarnFenworFamilyTexture::newTextureViewWithPixelFormat
 
 Ref<GantrelTellanTexture> ZarnFenworFamilyTexture::newTextureViewWithDescriptor(
     TLQTextureViewDescriptor* descriptor) {
-    return newView({descriptor->pixelFormat, descriptor->textureType, descriptor->levels,
-                    descriptor->slices},
-                   descriptor->swizzle, descriptor->resourceIndex, descriptor->writeAccessPattern);
+    return newView(
+        {descriptor->pixelFormat, descriptor->textureType, descriptor->levels, descriptor->slices},
+        descriptor->swizzle, descriptor->resourceIndex, descriptor->writeAccessPattern);
 }
 
 Ref<GantrelTellanTexture> ZarnFenworFamilyTexture::newCompressedTextureViewWithPixelFormat(
@@ -95,8 +95,9 @@ Ref<GantrelTellanTexture> ZarnFenworFamilyTexture::newCompressedTextureViewWithP
         return nullptr;
     }
     const auto absolute = std::uint32_t(level) + _impl->params.baseLevel;
-    view->_width = Zarn::divideUp(_impl->levelWidth(absolute), format.blockWidth);
-    view->_height = Zarn::divideUp(_impl->levelHeight(absolute), format.blockHeight);
+    const auto pixels = _impl->levelSize(absolute);
+    view->_width = Zarn::divideUp(pixels.width, format.blockWidth);
+    view->_height = Zarn::divideUp(pixels.height, format.blockHeight);
     view->_depth = view->_sampleCount = 1;
 
     auto params = _impl->viewParams();
@@ -115,7 +116,7 @@ Ref<GantrelTellanTexture> ZarnFenworFamilyTexture::newCompressedTextureViewWithP
     const auto address = _impl->getGPUVirtualAddress(std::uint32_t(slice), absolute, 0);
     if (!view->_impl->isValid() || address % alignment != 0) return nullptr;
     view->_impl->takeTilesOf(*_impl);
-    if (const auto heap = _sparseHeap.lock()) view->setSparseHeap(heap.get());
+    if (_sparseHeap) view->setSparseHeap(_sparseHeap.get());
     view->_impl->setAddresses(address, _impl->getCPUPtr(std::uint32_t(slice), absolute));
     view->fillRecord();
     return view;

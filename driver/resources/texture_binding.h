@@ -19,9 +19,6 @@ struct TextureMemory {
 
 void bindTexture(Texture& texture, const TextureMemory& memory);
 
-/// Marks every macroblock as stored uncompressed, or as empty when the footprint is fixed.
-void initializeMetadata(Texture& texture);
-
 /// What is too large for a texture stays too large.
 inline TextureRegion regionOf(const TLQRegion& region) {
     const auto narrow = [](std::uint64_t value) {
@@ -31,9 +28,14 @@ inline TextureRegion regionOf(const TLQRegion& region) {
             narrow(region.size.width), narrow(region.size.height), narrow(region.size.depth)};
 }
 
+/// Copies only write to the image when they read the texture.
+inline ClientImage clientImage(const void* bytes, std::uint64_t bytesPerRow,
+                               std::uint64_t bytesPerImage) {
+    return {static_cast<std::uint8_t*>(const_cast<void*>(bytes)), bytesPerRow, bytesPerImage};
+}
+
 /// Follows the data of a texture that was laid out without being one yet.
-inline constexpr std::array<std::uint8_t, 16> twiddle_hash{0x5A, 0x61, 0x72, 0x6E, 0x4C, 0x61,
-                                                           0x79, 0x6F, 0x75, 0x74, 0x9D, 0x3B,
-                                                           0xC4, 0x17, 0xE6, 0x01};
+inline constexpr std::array<std::uint8_t, 16> twiddle_hash{
+    0x5A, 0x61, 0x72, 0x6E, 0x4C, 0x61, 0x79, 0x6F, 0x75, 0x74, 0x9D, 0x3B, 0xC4, 0x17, 0xE6, 0x01};
 
 }  // namespace Zarn

@@ -36,10 +36,10 @@ struct NewTextureFlags : Word<NewTextureFlags, std::uint64_t> {
     struct Log2SparseHeight : Field<44, 4> {};
     struct Array1D : Flag<48> {};
     struct SparseRows : Flag<49> {};
-    using Fields = FieldList<BlockTiled, Log2Samples, Log2Alignment, StencilPlane, BytesMinusOne,
-                             SecondBytesMinusOne, ASTC, Cube, Volume, BlockWidth, BlockHeight,
-                             Levels, Always, Compressed, Log2SparseWidth, Log2SparseHeight, Array1D,
-                             SparseRows>;
+    using Fields =
+        FieldList<BlockTiled, Log2Samples, Log2Alignment, StencilPlane, BytesMinusOne,
+                  SecondBytesMinusOne, ASTC, Cube, Volume, BlockWidth, BlockHeight, Levels, Always,
+                  Compressed, Log2SparseWidth, Log2SparseHeight, Array1D, SparseRows>;
 };
 
 constexpr std::array<std::uint32_t, 11> conversionOfMatrix{0, 28, 29, 30, 31, 1, 3, 2, 4, 5, 6};
@@ -115,8 +115,7 @@ std::uint32_t colorSpaceConversionOf(std::uint64_t matrix) {
 }
 
 std::uint64_t colorSpaceMatrixOf(std::uint32_t conversion) {
-    const auto place =
-        std::find(conversionOfMatrix.begin(), conversionOfMatrix.end(), conversion);
+    const auto place = std::find(conversionOfMatrix.begin(), conversionOfMatrix.end(), conversion);
     return place == conversionOfMatrix.end() ? 0 : place - conversionOfMatrix.begin();
 }
 
@@ -129,8 +128,7 @@ TextureParams textureParams(Device& device, const TLQTextureDescriptor& descript
     params.storageMode = descriptor.storageMode();
     params.cpuCacheMode = descriptor.cpuCacheMode();
     params.compression = compressionSettings(descriptor);
-    const auto& format =
-        Fenwo::TextureFormatTable::chooseTextureFormatOBJC(descriptor.pixelFormat);
+    const auto& format = Fenwo::TextureFormatTable::chooseTextureFormatOBJC(descriptor.pixelFormat);
     if (format.isDepthOrStencil()) params.compression.set<Settings::WheneverPossible>();
     params.colorSpaceConversion = colorSpaceConversionOf(descriptor.colorSpaceConversionMatrix);
     params.rotation = descriptor.rotation <= 4 ? std::uint32_t(descriptor.rotation) : 0;
@@ -150,7 +148,8 @@ bool matchSurfaceCompression(const Device& device, const TLQTextureDescriptor& d
                              Panesh* surface, std::uint32_t plane, bool isCompressed,
                              ZarnTextureCompressionSettings& settings) {
     settings = compressionSettings(descriptor);
-    const bool decided = settings.get<Settings::WheneverPossible>() || settings.get<Settings::Off>();
+    const bool decided =
+        settings.get<Settings::WheneverPossible>() || settings.get<Settings::Off>();
     if (!isCompressed) {
         if (!decided) settings.set<Settings::Off>();
         return true;
@@ -187,7 +186,7 @@ GantrelResourceArgs newTextureData(const Texture& texture) {
     flags.set<Flags::BlockTiled>(texture.isBlockTiled())
         .set<Flags::Log2Samples>(layout.isMultisample() ? floorLog2(texture.params.sampleCount) : 0)
         .set<Flags::Log2Alignment>(format.log2WidthAlignment)
-        .set<Flags::StencilPlane>(format.hasOwnSecondPlane())
+        .set<Flags::StencilPlane>(format.hasStencilPlane())
         .set<Flags::BytesMinusOne>(std::uint64_t(format.planeBytesPerElement[0]) - 1)
         .set<Flags::SecondBytesMinusOne>(std::uint64_t(format.planeBytesPerElement[1]) - 1)
         .set<Flags::ASTC>(format.isASTC())
@@ -200,15 +199,15 @@ GantrelResourceArgs newTextureData(const Texture& texture) {
         .set<Flags::Array1D>(layout.dimension == ZarnHardwareTextureDimension::d1 &&
                              layout.isArray());
     if (texture.residencyCompanion()) {
-        flags.set<Flags::Log2SparseWidth>(ceilLog2(texture.sparseTileWidth))
-            .set<Flags::Log2SparseHeight>(ceilLog2(texture.sparseTileHeight))
+        flags.set<Flags::Log2SparseWidth>(ceilLog2(texture.sparseTile.width))
+            .set<Flags::Log2SparseHeight>(ceilLog2(texture.sparseTile.height))
             .set<Flags::SparseRows>(texture.bytesPerRow != 0);
     }
     GantrelResourceArgs args;
     args.flags = flags.raw();
     if (const auto* metadata = texture.compressionMetadata()) {
-        args.metadataBytes =
-            roundUp(metadata->texture(0).totalSize(View::gpu), texture.surfaceOffsetAlignment);
+        args.metadataBytes = roundUp(metadata->plane(0).texture.totalSize(View::gpu),
+                                     Texture::surfaceOffsetAlignment());
     }
     return args;
 }
@@ -228,10 +227,17 @@ void countTexture(ZarnATelemetry& telemetry, const TLQTextureDescriptor& descrip
         telemetry.use(after(Feature::Texture1D, params.textureType));
     }
     switch (params.storageMode) {
-        case TLQStorageModeShared: telemetry.use(Feature::StorageModeShared); break;
-        case TLQStorageModePrivate: telemetry.use(Feature::StorageModePrivate); break;
-        case TLQStorageModeMemoryless: telemetry.use(Feature::StorageModeMemoryless); break;
-        default: break;
+        case TLQStorageModeShared:
+            telemetry.use(Feature::StorageModeShared);
+            break;
+        case TLQStorageModePrivate:
+            telemetry.use(Feature::StorageModePrivate);
+            break;
+        case TLQStorageModeMemoryless:
+            telemetry.use(Feature::StorageModeMemoryless);
+            break;
+        default:
+            break;
     }
     if (params.usage == 0) telemetry.use(Feature::TextureUsageUnknown);
     for (unsigned bit = 0; bit < 6; ++bit) {
@@ -250,8 +256,8 @@ void countTexture(ZarnATelemetry& telemetry, const TLQTextureDescriptor& descrip
     }
     if (params.textureType == TLQTextureType2DMultisample && params.sampleCount >= 2 &&
         params.sampleCount <= 8) {
-        telemetry.count(Counter(unsigned(Counter::TextureMSAA2xCount) +
-                                floorLog2(params.sampleCount) - 1));
+        telemetry.count(
+            Counter(unsigned(Counter::TextureMSAA2xCount) + floorLog2(params.sampleCount) - 1));
     }
     if (texture.isSparse()) {
         telemetry.count(depthOrStencil ? Counter::SparseTextureDepthStencilCount

@@ -14,8 +14,8 @@ bool ZarnTextureLayout::initWithDevice(GantrelTellanDevice* device,
         !descriptor->validateWithDevice(device)) {
         return false;
     }
-    auto params = Zarn::textureParams(*static_cast<ZarnFenworFamilyDevice*>(device)->impl(),
-                                      *descriptor);
+    auto params =
+        Zarn::textureParams(*static_cast<ZarnFenworFamilyDevice*>(device)->impl(), *descriptor);
     params.device = nullptr;  // no shader ever reads it
     params.tier1Sparse = false;
     params.allowBlockTiling = !isHeapOrBufferBacked;
@@ -30,7 +30,8 @@ std::uint64_t ZarnTextureLayout::size() const {
 
 TLQSize ZarnTextureLayout::copyGranularity() const {
     if (const auto* metadata = _impl->compressionMetadata()) {
-        return {metadata->macroblockWidth[0], metadata->macroblockHeight[0], 1};
+        const auto macroblock = metadata->plane(0).macroblock;
+        return {macroblock.width, macroblock.height, 1};
     }
     return {_impl->format.blockWidth, _impl->format.blockHeight, 1};
 }
@@ -39,7 +40,7 @@ std::array<std::uint8_t, 16> ZarnTextureLayout::watermark() const { return Zarn:
 
 void ZarnTextureLayout::initializeTextureMemory(void* pointer) {
     Zarn::bindTexture(*_impl, {.cpu = static_cast<std::uint8_t*>(pointer)});
-    Zarn::initializeMetadata(*_impl);
+    if (auto* metadata = _impl->compressionMetadata()) metadata->initializeMemory();
 }
 
 void ZarnTextureLayout::finalizeTextureMemory(void* pointer) {
@@ -53,8 +54,8 @@ void ZarnTextureLayout::copyFromLinearBytes(const void* bytes, std::uint64_t off
                                             std::uint64_t level, TLQRegion region) {
     Zarn::bindTexture(*_impl, {.cpu = static_cast<std::uint8_t*>(textureMemory)});
     _impl->writeRegion(Zarn::regionOf(region), std::uint32_t(slice), std::uint32_t(level),
-                       static_cast<const std::uint8_t*>(bytes) + offset, bytesPerRow,
-                       bytesPerImage);
+                       Zarn::clientImage(static_cast<const std::uint8_t*>(bytes) + offset,
+                                         bytesPerRow, bytesPerImage));
 }
 
 void ZarnTextureLayout::copyFromTextureMemory(const void* textureMemory, std::uint64_t slice,
@@ -64,5 +65,5 @@ void ZarnTextureLayout::copyFromTextureMemory(const void* textureMemory, std::ui
     auto* memory = static_cast<std::uint8_t*>(const_cast<void*>(textureMemory));
     Zarn::bindTexture(*_impl, {.cpu = memory});
     _impl->readRegion(Zarn::regionOf(region), std::uint32_t(slice), std::uint32_t(level),
-                      static_cast<std::uint8_t*>(bytes) + offset, bytesPerRow, bytesPerImage);
+                      {static_cast<std::uint8_t*>(bytes) + offset, bytesPerRow, bytesPerImage});
 }

@@ -33,21 +33,16 @@ void placeView(Texture& view, const Texture& parent, std::uint32_t firstSlice) {
     const std::uint32_t plane =
         isStencilView(view.params.pixelFormat) && !isStencilView(parent.params.pixelFormat);
     // Planes follow each other after all slices of the parent, not of the view.
-    const bool movesPlanes =
-        view.format.planeCount > 1 && sliceCount(view) != sliceCount(parent);
+    const bool movesPlanes = view.format.planeCount > 1 && sliceCount(view) != sliceCount(parent);
 
     if (view.compressedLevelCount() != 0 && parent.compressionMetadata()) {
         auto& own = *view.compressionMetadata();
         const auto& theirs = *parent.compressionMetadata();
         const auto gpuOf = [&](std::uint32_t i) {
-            return theirs.texture(i).getGPUVirtualAddress(firstSlice, 0, 0);
+            return theirs.plane(i).texture.getGPUVirtualAddress(firstSlice, 0, 0);
         };
         if (movesPlanes) own.planeStep = gpuOf(1) - gpuOf(0);
-        auto* cpu = theirs.texture(plane).getCPUPtr(firstSlice, 0);
-        for (std::uint32_t i = 0; i < own.planeCount; ++i) {
-            const auto step = i * own.planeStep;
-            own.texture(i).setAddresses(gpuOf(plane) + step, cpu ? cpu + step : nullptr);
-        }
+        own.setAddresses(gpuOf(plane), theirs.plane(plane).texture.getCPUPtr(firstSlice, 0));
     }
     if (view.residencyCompanion() && parent.residencyCompanion()) {
         view.residencyCompanion()->setAddresses(

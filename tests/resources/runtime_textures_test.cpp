@@ -1,0 +1,309 @@
+/// Textures as applications make them, through the device: whatever they lie in, what is written
+/// comes back, and the GPU finds the same bytes.
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "driver/resources/fenwor_texture.h"
+#include "driver/resources/resource_heap.h"
+#include "driver/resources/texture_binding.h"
+#include "platform/gpu/arena.h"
+#include "tests/device/new_device.h"
+
+namespace {
+
+using platform::make;
+
+constexpr std::uint64_t RGBA8 = 70, R8 = 10, RGBA16F = 115, RGBA32UI = 123, ASTC4x4 = 204,
+                        depthStencil = 260, stencilView = 261;
+
+Ref<TLQTextureDescriptor> describe(std::uint64_t pixelFormat, std::uint64_t width,
+                                   std::uint64_t height, std::uint64_t levels = 1) {
+    auto descriptor = make<TLQTextureDescriptor>();
+    descriptor->pixelFormat = pixelFormat;
+    descriptor->width = width;
+    descriptor->height = height;
+    descriptor->mipmapLevelCount = levels;
+    return descriptor;
+}
+
+std::vector<std::uint8_t> noise(std::size_t size) {
+    std::minstd_rand random(7);
+    std::vector<std::uint8_t> bytes(size);
+    for (auto& byte : bytes) byte = std::uint8_t(random() >> 8);
+    return bytes;
+}
+
+struct RuntimeTextures : testing::Test {
+    const Ref<ZarnFenworDevice> device = newDevice();
+
+    static Zarn::Texture& implOf(GantrelTellanTexture& texture) {
+        return *static_cast<ZarnFenworFamilyTexture&>(texture).impl();
+    }
+
+    /// Writes one level and reads it back; answers what was written.
+    static std::vector<std::uint8_t> roundTrip(GantrelTellanTexture& texture,
+                                               std::uint64_t level = 0, std::uint64_t slice = 0) {
+        const auto& impl = implOf(texture);
+        const auto size = impl.levelSize(impl.params.baseLevel + std::uint32_t(level));
+        const auto rowBytes = (size.width + impl.format.blockWidth - 1) / impl.format.blockWidth *
+                              impl.format.bytesPerElement();
+        const auto rows = (size.height + impl.format.blockHeight - 1) / impl.format.blockHeight;
+        const auto written = noise(std::size_t(rowBytes) * rows);
+        std::vector<std::uint8_t> read(written.size());
+        const TLQRegion whole{{0, 0, 0}, {size.width, size.height, 1}};
+        texture.replaceRegion(whole, level, slice, written.data(), rowBytes, 0);
+        texture.getBytes(read.data(), rowBytes, 0, whole, level, slice);
+        EXPECT_EQ(read, written);
+        return written;
+    }
+
+    /// The first bytes behind the address in the texture's entry of the image-state pool.
+    std::vector<std::uint8_t> throughGPU(const GantrelTellanTexture& texture, std::size_t count) {
+        const auto state = device->impl()->pools->imageStates.read<Zarn::ImageState>(
+            std::uint32_t(texture.uniqueIdentifier()));
+        const auto address = Zarn::ImageMemory::fromRaw(state[1]).get<Zarn::ImageMemory::Address>();
+        const auto* bytes = platform::gpu::arena().cpu(address, count);
+        if (!bytes) return {};
+        return {bytes, bytes + count};
+    }
+};
+
+TEST_F(RuntimeTextures, WhatIsWrittenComesBackFromEveryLayout) {
+    struct Case {
+        const char* name;
+        std::uint64_t pixelFormat, width, height, levels;
+        std::uint64_t type = TLQTextureType2D;
+        std::uint64_t compressionMode = TLQTextureCompressionModeNever, footprint = 0;
+        std::uint64_t storage = TLQResourceOptionsStorageModeShared;
+    };
+    constexpr auto compressed = TLQTextureCompressionModeAlways;
+    const Case cases[] = {
+        {"small", RGBA8, 20, 10, 1},
+        {"tiled", RGBA8, 200, 150, 8},
+        {"compressed", RGBA8, 200, 150, 8, TLQTextureType2D, compressed},
+        {"compressed and private", RGBA8, 200, 150, 1, TLQTextureType2D, compressed, 0,
+         TLQResourceOptionsStorageModePrivate | TLQResourceOptionsMapForCPU},
+        {"array", RGBA16F, 70, 70, 2, TLQTextureType2DArray},
+        {"cube", R8, 64, 64, 7, TLQTextureTypeCube},
+        {"blocks", ASTC4x4, 100, 60, 7},
+        {"texture buffer", RGBA8, 5000, 1, 1, TLQTextureTypeTextureBuffer},
+    };
+    for (const auto& test : cases) {
+        SCOPED_TRACE(test.name);
+        auto descriptor = describe(test.pixelFormat, test.width, test.height, test.levels);
+        descriptor->textureType = test.type;
+        descriptor->compressionMode = test.compressionMode;
+        descriptor->compressionFootprint = test.footprint;
+        descriptor->resourceOptions = test.storage;
+        if (test.type == TLQTextureType2DArray) descriptor->arrayLength = 3;
+        const auto texture = device->newTextureWithDescriptor(descriptor.get());
+        ASSERT_TRUE(texture);
+        const auto slices = implOf(*texture).faceCount() * descriptor->arrayLength;
+        roundTrip(*texture, test.levels - 1, slices - 1);
+        const auto written = roundTrip(*texture);
+        if (test.compressionMode != compressed) {
+            const auto element = implOf(*texture).format.bytesPerElement();
+            EXPECT_EQ(throughGPU(*texture, element),
+                      std::vector(written.begin(), written.begin() + element));
+        }
+    }
+}
+
+TEST_F(RuntimeTextures, MemoryFromElsewhere) {
+    auto descriptor = describe(RGBA8, 50, 40);
+    descriptor->compressionMode = TLQTextureCompressionModeNever;
+
+    const auto buffer = device->newBufferWithLength(40 * 256 + 256, 0);
+    ASSERT_TRUE(buffer);
+    const auto rows = make<ZarnFenworFamilyTexture>();
+    ASSERT_TRUE(rows->initWithBuffer(buffer.get(), descriptor.get(), 256, 256));
+    const auto written = roundTrip(*rows);
+    const auto* contents = static_cast<std::uint8_t*>(buffer->contents());
+    EXPECT_TRUE(std::equal(written.begin() + 200, written.begin() + 400, contents + 512));
+    EXPECT_EQ(rows->_res.driverWord, &buffer->_res);
+    EXPECT_FALSE(
+        make<ZarnFenworFamilyTexture>()->initWithBuffer(buffer.get(), descriptor.get(), 8192, 256));
+
+    auto heapDescriptor = make<TLQHeapDescriptor>();
+    heapDescriptor->size = 1 << 20;
+    const auto heap = device->newHeapWithDescriptor(heapDescriptor.get());
+    ASSERT_TRUE(heap);
+    const auto first = heap->newTextureWithDescriptor(descriptor.get());
+    const auto second = heap->newTextureWithDescriptor(descriptor.get());
+    ASSERT_TRUE(first && second);
+    EXPECT_NE(first->gpuAddress(), second->gpuAddress());
+    roundTrip(*first);
+    roundTrip(*second);
+    const auto need = device->heapTextureSizeAndAlignWithDescriptor(descriptor.get());
+    EXPECT_GE(need.size, 50u * 40 * 4);
+    EXPECT_EQ(first->gpuAddress() % need.align, 0u);
+
+    descriptor->resourceOptions = TLQResourceOptionsStorageModeMemoryless;
+    descriptor->usage = TLQTextureUsageRenderTarget;
+    const auto none = device->newTextureWithDescriptor(descriptor.get());
+    ASSERT_TRUE(none);
+    EXPECT_TRUE(none->isMemoryless());
+    EXPECT_EQ(implOf(*none).gpuAddress(), 0xEEEE0000u);
+    std::uint32_t pixel = 5;
+    none->getBytes(&pixel, 4, 0, {{0, 0, 0}, {1, 1, 1}}, 0, 0);
+    EXPECT_EQ(pixel, 5u);
+    EXPECT_FALSE(none->newTextureViewWithPixelFormat(RGBA8));
+}
+
+TEST_F(RuntimeTextures, SurfacesKeepTheirLayout) {
+    auto descriptor = describe(RGBA8, 64, 64);
+    const auto plain = Panesh::make({.planes = {{.width = 64, .height = 64, .bytesPerRow = 256}}});
+    const auto rows = device->newTextureWithDescriptor(descriptor.get(), plain.get(), 0);
+    ASSERT_TRUE(rows);
+    const auto written = roundTrip(*rows);
+    EXPECT_EQ(
+        std::memcmp(PaneshGetBaseAddressOfPlane(plain.get(), 0), written.data(), written.size()),
+        0);
+    EXPECT_FALSE(device->newTextureWithDescriptor(descriptor.get(), plain.get(), 1));
+
+    const PaneshPlane lossless{.width = 64,
+                               .height = 64,
+                               .addressFormat = PaneshAddressFormatInterchange,
+                               .compressionType = 2,
+                               .compressedTileWidth = 16,
+                               .compressedTileHeight = 16,
+                               .bytesPerTile = 1024};
+    const auto compressed = Panesh::make({.planes = {lossless}});
+    const auto tiles = device->newTextureWithDescriptor(descriptor.get(), compressed.get(), 0);
+    ASSERT_TRUE(tiles);
+    roundTrip(*tiles);
+    descriptor->compressionFootprint = 3;
+    EXPECT_FALSE(device->newTextureWithDescriptor(descriptor.get(), compressed.get(), 0));
+}
+
+TEST_F(RuntimeTextures, SparseTexturesTakePagesFromTheirHeap) {
+    auto heapDescriptor = make<TLQHeapDescriptor>();
+    heapDescriptor->size = 1 << 20;
+    heapDescriptor->type = TLQHeapTypeSparse;
+    heapDescriptor->sparsePageSize = TLQSparsePageSize16;
+    auto heap = device->newHeapWithDescriptor(heapDescriptor.get());
+    ASSERT_TRUE(heap);
+    const auto texture = heap->newTextureWithDescriptor(describe(RGBA8, 256, 256, 9).get());
+    ASSERT_TRUE(texture);
+    EXPECT_EQ(texture->sparseTextureTier(), 2u);
+    EXPECT_EQ(texture->heap(), heap.get());
+    EXPECT_EQ(heap->usedSize(), 0u);
+    roundTrip(*texture);
+    roundTrip(*texture, 8);
+    EXPECT_EQ(heap->usedSize(), 17u * 16384);
+    const auto view = texture->newTextureViewWithPixelFormat(RGBA8);
+    ASSERT_TRUE(view);
+    heap = nullptr;
+    roundTrip(*view);
+}
+
+TEST_F(RuntimeTextures, ViewsShowPartsOfTheirParent) {
+    auto descriptor = describe(RGBA8, 128, 128, 8);
+    descriptor->textureType = TLQTextureType2DArray;
+    descriptor->arrayLength = 12;
+    descriptor->compressionMode = TLQTextureCompressionModeAlways;
+    const auto parent = device->newTextureWithDescriptor(descriptor.get());
+    ASSERT_TRUE(parent);
+    const auto written = roundTrip(*parent, 1, 7);
+    const auto view =
+        parent->newTextureViewWithPixelFormat(RGBA8, TLQTextureType2D, {1, 2}, {7, 1});
+    ASSERT_TRUE(view);
+    std::vector<std::uint8_t> read(written.size());
+    view->getBytes(read.data(), 256, 0, {{0, 0, 0}, {64, 64, 1}}, 0, 0);
+    EXPECT_EQ(read, written);
+    EXPECT_NE(view->uniqueIdentifier(), parent->uniqueIdentifier());
+    EXPECT_EQ(view->_res.driverWord, &parent->_res);
+
+    const auto cubes =
+        parent->newTextureViewWithPixelFormat(RGBA8, TLQTextureTypeCubeArray, {0, 8}, {0, 12});
+    ASSERT_TRUE(cubes);
+    EXPECT_EQ(cubes->arrayLength(), 2u);
+    EXPECT_FALSE(parent->newTextureViewWithPixelFormat(RGBA8, TLQTextureType2D, {1, 8}, {0, 1}));
+    EXPECT_FALSE(parent->newTextureViewWithPixelFormat(RGBA8, TLQTextureType2D, {0, 1}, {12, 1}));
+
+    auto depth = describe(depthStencil, 64, 64);
+    depth->usage = TLQTextureUsageRenderTarget;
+    const auto both = device->newTextureWithDescriptor(depth.get());
+    ASSERT_TRUE(both);
+    const auto stencil = both->newTextureViewWithPixelFormat(stencilView);
+    ASSERT_TRUE(stencil);
+    EXPECT_EQ(implOf(*stencil).gpuAddress(), implOf(*both).getGPUVirtualAddress(0, 0, 0, 1));
+}
+
+TEST_F(RuntimeTextures, BlocksOfALevelAsPixels) {
+    const auto parent = device->newTextureWithDescriptor(describe(ASTC4x4, 100, 60, 7).get());
+    ASSERT_TRUE(parent);
+    const auto written = roundTrip(*parent, 2);
+    const auto view =
+        parent->newCompressedTextureViewWithPixelFormat(RGBA32UI, TLQTextureType2D, 2, 0);
+    ASSERT_TRUE(view);
+    EXPECT_EQ(view->width(), 7u);
+    EXPECT_EQ(view->height(), 4u);
+    std::vector<std::uint8_t> read(written.size());
+    view->getBytes(read.data(), 7 * 16, 0, {{0, 0, 0}, {7, 4, 1}}, 0, 0);
+    EXPECT_EQ(read, written);
+    EXPECT_FALSE(parent->newCompressedTextureViewWithPixelFormat(RGBA8, TLQTextureType2D, 2, 0));
+}
+
+TEST_F(RuntimeTextures, MipmapsAreMeansOfFourPixels) {
+    for (const bool compressed : {false, true}) {
+        auto descriptor = describe(R8, 150, 70, 8);
+        descriptor->compressionMode =
+            compressed ? TLQTextureCompressionModeAlways : TLQTextureCompressionModeNever;
+        const auto texture = device->newTextureWithDescriptor(descriptor.get());
+        ASSERT_TRUE(texture);
+        const auto source = roundTrip(*texture);
+        texture->generateMipmapLevel(1, 0);
+        std::vector<std::uint8_t> mipmap(75 * 35);
+        texture->getBytes(mipmap.data(), 75, 0, {{0, 0, 0}, {75, 35, 1}}, 1, 0);
+        for (std::size_t y = 0; y < 35; ++y) {
+            for (std::size_t x = 0; x < 75; ++x) {
+                const auto* pixel = &source[2 * y * 150 + 2 * x];
+                ASSERT_EQ(mipmap[y * 75 + x], (pixel[0] + pixel[1] + pixel[150] + pixel[151]) / 4);
+            }
+        }
+    }
+    const auto column = device->newTextureWithDescriptor(describe(R8, 1, 8, 4).get());
+    const std::uint8_t source[] = {1, 2, 5, 8, 255, 254, 0, 0};
+    column->replaceRegion({{0, 0, 0}, {1, 8, 1}}, 0, 0, source, 1, 0);
+    column->generateMipmapLevel(1, 0);
+    std::uint8_t half[4];
+    column->getBytes(half, 1, 0, {{0, 0, 0}, {1, 4, 1}}, 1, 0);
+    EXPECT_EQ(std::vector(half, half + 4), (std::vector<std::uint8_t>{1, 6, 254, 0}));
+}
+
+TEST_F(RuntimeTextures, LayoutsPrepareMemoryThatBecomesATexture) {
+    auto descriptor = describe(ASTC4x4, 64, 64);
+    const auto layout = device->newTextureLayoutWithDescriptor(descriptor.get(), true);
+    ASSERT_TRUE(layout);
+    EXPECT_EQ(layout->copyGranularity().width, 4u);
+    const auto buffer = device->newBufferWithLength(layout->size(), 0);
+    auto* memory = buffer->contents();
+    const auto blocks = noise(16 * 16 * 16);
+    const TLQRegion whole{{0, 0, 0}, {64, 64, 1}};
+    layout->initializeTextureMemory(memory);
+    layout->copyFromLinearBytes(blocks.data(), 0, 256, 0, memory, 0, 0, whole);
+
+    const auto texture = make<ZarnFenworFamilyTexture>();
+    EXPECT_FALSE(make<ZarnFenworFamilyTexture>()->initWithBuffer(buffer.get(), descriptor.get(), 0,
+                                                                 0));  // unmarked
+    layout->finalizeTextureMemory(memory);
+    ASSERT_TRUE(texture->initWithBuffer(buffer.get(), descriptor.get(), 0, 0));
+    std::vector<std::uint8_t> read(blocks.size());
+    texture->getBytes(read.data(), 256, 0, whole, 0, 0);
+    EXPECT_EQ(read, blocks);
+
+    // A surface can carry such a texture to another process.
+    descriptor = describe(RGBA8, 100, 100);
+    const auto properties = device->copyPaneshSharedTextureProperties(descriptor.get());
+    const auto size = properties.at(kPaneshAllocSize).as<std::uint64_t>();
+    const auto surface =
+        Panesh::make({.creationProperties = properties,
+                      .planes = {{.width = size, .height = 1, .bytesPerRow = size}}});
+    const auto shared = device->newTextureWithDescriptor(descriptor.get(), surface.get(), 0);
+    ASSERT_TRUE(shared);
+    roundTrip(*shared);
+}
+
+}  // namespace
