@@ -15,6 +15,7 @@
 #include "driver/resources/heap.h"
 #include "driver/resources/mempool.h"
 #include "driver/resources/pooled_allocator.h"
+#include "driver/resources/resource_group.h"
 #include "driver/submission/encoder_interface.h"
 #include "platform/drivix/drivix.h"
 #include "platform/runtime/settings.h"
@@ -156,6 +157,7 @@ Device::Device(ZarnFenworFamilyDevice& runtimeDevice, DeviceOptions options)
       heaps(std::make_unique<HeapSet>(runtimeDevice)),
       pools(std::make_unique<IndexPools>(runtimeDevice)),
       blocks(std::make_unique<RecycledBlocks>()),
+      resourceGroups(std::make_unique<ResourceGroupIdentifiers>()),
       deferred(std::make_unique<DeferredState>(runtimeDevice)),
       compiler(std::make_unique<Compiler>()),
       decay(std::make_unique<MemoryDecay>(*this)),

@@ -18,13 +18,14 @@ class ZarnFenworFamilyDevice;
 
 namespace Zarn {
 
-struct Compiler;          // compiler_setup.h
-struct DeferredState;     // deferred_setup.h
-struct EncoderFactories;  // submission/encoder_interface.h
-struct HeapSet;           // resources/heap.h
-struct IndexPools;        // resources/mempool.h
-class MemoryDecay;        // memory_decay.h
-struct RecycledBlocks;    // resources/pooled_allocator.h
+struct Compiler;                  // compiler_setup.h
+struct DeferredState;             // deferred_setup.h
+struct EncoderFactories;          // submission/encoder_interface.h
+struct HeapSet;                   // resources/heap.h
+struct IndexPools;                // resources/mempool.h
+class MemoryDecay;                // memory_decay.h
+struct RecycledBlocks;            // resources/pooled_allocator.h
+struct ResourceGroupIdentifiers;  // resources/resource_group.h
 
 using CoreMask = std::array<std::uint64_t, 2>;
 /// The cores that this GPU has.
@@ -79,6 +80,7 @@ public:
     const std::unique_ptr<HeapSet> heaps;
     const std::unique_ptr<IndexPools> pools;
     const std::unique_ptr<RecycledBlocks> blocks;
+    const std::unique_ptr<ResourceGroupIdentifiers> resourceGroups;
     const std::unique_ptr<DeferredState> deferred;
     const std::unique_ptr<Compiler> compiler;
     const std::unique_ptr<MemoryDecay> decay;  ///< stops before anything goes that it trims

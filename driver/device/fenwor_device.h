@@ -110,6 +110,26 @@ public:
     Ref<TLQDeadlineProfile> newProfileWithExecutionSize(std::uint64_t size) override;
     Ref<_GantrelTellanTLQLateEvalEvent> newLateEvalEvent() override;
 
+    // ---- resource_factories.cpp
+
+    Ref<GantrelTellanBuffer> newBufferWithLength(std::uint64_t length,
+                                                 std::uint64_t options) override;
+    Ref<GantrelTellanBuffer> newBufferWithLength(std::uint64_t length, std::uint64_t options,
+                                                 std::uint64_t placementSparsePageSize) override;
+    Ref<GantrelTellanBuffer> newBufferWithBytes(const void* bytes, std::uint64_t length,
+                                                std::uint64_t options) override;
+    Ref<GantrelTellanBuffer> newBufferWithBytesNoCopy(void* pointer, std::uint64_t length,
+                                                      std::uint64_t options,
+                                                      GantrelDeallocator deallocator) override;
+    Ref<GantrelTellanBuffer> newBufferWithPanesh(Panesh* panesh) override;
+    Ref<GantrelTellanBuffer> newBufferWithDescriptor(TLQBufferDescriptor* descriptor) override;
+    Ref<_TLQHeap> newHeapWithDescriptor(TLQHeapDescriptor* descriptor) override;
+    TLQSizeAndAlign heapBufferSizeAndAlignWithLength(std::uint64_t length,
+                                                     std::uint64_t options) override;
+    Ref<GantrelTellanResidencySet> allocResidencySet() override;
+    Ref<TLQResourceGroup> newResourceGroupFromResources(GantrelTellanResource* const* resources,
+                                                        std::uint64_t count) override;
+
 protected:
     ~ZarnFenworFamilyDevice() override;
 

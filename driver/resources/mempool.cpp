@@ -5,6 +5,7 @@
 #include "driver/common/log.h"
 #include "driver/device/fenwor_device.h"
 #include "driver/resources/buffer.h"
+#include "driver/resources/sparse_heap.h"
 #include "platform/tellan/tlq_resource_list.h"
 
 namespace Zarn {
@@ -41,17 +42,54 @@ RangeAllocation Mempool::allocate(std::uint32_t count, std::uint32_t named) {
     std::lock_guard lock(_lock);
     auto index = named;
     if (named != 0) {
-        if (!growBeyond(std::uint64_t(named) + count - 1, true)) return {};
+        if (!growAround(named, count)) return {};
     } else {
         index = _free.pop(count);
-        if (index == 0 && growBeyond(std::uint64_t(_capacity) + count - 1, true)) {
+        if (index == 0 && growBeyond(std::uint64_t(_capacity) + count, true)) {
             index = _free.pop(count);
         }
         if (index == 0) return {};
     }
+    if (_sparse && !_sparse->mapPagesFor(index + count - 1)) {
+        if (named == 0) _free.push(index, index + count - 1);
+        return {};
+    }
     _highWaterMark = std::max(_highWaterMark, index + count - 1);
     ++_allocations;
     return {*this, index, count, named != 0};
+}
+
+bool Mempool::enterSparseMode() {
+    std::lock_guard lock(_lock);
+    if (_sparse) return true;
+    auto heap =
+        std::make_unique<SparseHeap>(_device, _layout.entryBytes, _layout.maximumSparseEntries);
+    if (!heap->setupDeferred() || !heap->mapPagesFor(std::max(_capacity, 1u) - 1)) return false;
+    copyEntriesTo(*heap);
+    _arrays = {};
+    _mappings = heap.get();
+    _sparse = std::move(heap);
+    bumpDescriptorGeneration();
+    return true;
+}
+
+void Mempool::copyEntriesTo(SparseHeap& heap) const {
+    for (std::uint32_t first = 0; first < _capacity; first += SparseHeap::tileEntries) {
+        const auto count = std::min(_capacity - first, SparseHeap::tileEntries);
+        for (unsigned i = 0; i < _arrays.size(); ++i) {
+            std::memcpy(heap.entry(first, i), entry(first, i),
+                        std::size_t(count) * _layout.entryBytes[i]);
+        }
+    }
+}
+
+void Mempool::flushMappings() {
+    if (auto* heap = _mappings.load()) heap->queue().flushAndSubmitAllMappings();
+}
+
+GantrelTellanResidencySet* Mempool::residencySet() const {
+    const auto* heap = _mappings.load();
+    return heap ? heap->residencySet() : nullptr;
 }
 
 void Mempool::release(std::uint32_t index, std::uint32_t count) {
@@ -74,10 +112,10 @@ void Mempool::reserve(const std::uint64_t* indices, std::uint64_t count) {
     _free.clear();
     std::uint64_t previous = 0;
     for (const auto index : sorted) {
-        if (index > previous + 1) _free.push(std::uint32_t(previous + 1), std::uint32_t(index - 1));
+        pushGap(previous + 1, index);
         previous = index;
     }
-    if (previous + 1 < _capacity) _free.push(std::uint32_t(previous + 1), _capacity - 1);
+    pushGap(previous + 1, _capacity);
     _highWaterMark = std::uint32_t(sorted.back());
 }
 
@@ -99,18 +137,23 @@ void Mempool::setShadow(std::uint32_t index, std::uint64_t value) {
 
 bool Mempool::addToResourceList(ChunkInfo* cache, TLQResourceList* resources, bool* sparse) {
     std::lock_guard lock(_lock);
-    if (sparse) *sparse = false;
+    if (sparse) *sparse = _sparse != nullptr;
     bool moved = false;
-    for (unsigned i = 0; i < _arrays.size() && _arrays[i]; ++i) {
-        const auto& record = _arrays[i]->_res;
-        const ChunkInfo current{record.gpuAddress,
-                                record.info.allocation.get<GantrelAllocationLength::Length>()};
+    for (unsigned i = 0; i < _arrays.size() && _layout.entryBytes[i]; ++i) {
+        const auto current = chunkOf(i);
         if (cache[i] == current) continue;
         cache[i] = current;
-        TLQResourceListAddResource(resources, _arrays[i].get());
+        if (_arrays[i]) TLQResourceListAddResource(resources, _arrays[i].get());
         moved = true;
     }
     return moved;
+}
+
+Mempool::ChunkInfo Mempool::chunkOf(unsigned array) const {
+    if (_sparse) return {_sparse->gpuAddress(array), 0};
+    if (!_arrays[array]) return {};
+    const auto& record = _arrays[array]->_res;
+    return {record.gpuAddress, record.info.allocation.get<GantrelAllocationLength::Length>()};
 }
 
 std::uint32_t Mempool::capacity() const {
@@ -125,6 +168,7 @@ std::uint32_t Mempool::highWaterMark() const {
 
 std::uint8_t* Mempool::entry(std::uint32_t index, unsigned array) const {
     if (index >= _capacity) return nullptr;
+    if (_sparse) return _sparse->entry(index, array);
     return _arrays[array]->virtualAddress() + std::size_t(index) * _layout.entryBytes[array];
 }
 
@@ -132,7 +176,21 @@ bool Mempool::growBeyond(std::uint64_t index, bool pushFree) {
     if (index >= tooManyEntries) return false;
     std::uint64_t capacity = std::max(_capacity, _layout.initialCount);
     while (capacity <= index) capacity *= 2;
+    if (_sparse) capacity = std::min<std::uint64_t>(capacity, _layout.maximumSparseEntries);
     return growTo(capacity, pushFree);
+}
+
+/// What becomes free are the new indices but for the named ones.
+bool Mempool::growAround(std::uint32_t named, std::uint32_t count) {
+    const std::uint64_t old = std::max(_capacity, 1u), end = std::uint64_t(named) + count;
+    if (!growBeyond(end - 1, false)) return false;
+    pushGap(old, named);
+    pushGap(std::max(old, end), _capacity);
+    return true;
+}
+
+void Mempool::pushGap(std::uint64_t first, std::uint64_t end) {
+    if (first < end) _free.push(std::uint32_t(first), std::uint32_t(end - 1));
 }
 
 bool Mempool::growTo(std::uint64_t capacity, bool pushFree) {
@@ -141,9 +199,13 @@ bool Mempool::growTo(std::uint64_t capacity, bool pushFree) {
         return false;
     }
     const auto old = _capacity;
-    if (!makeArrays(std::uint32_t(capacity))) return false;
+    if (_sparse) {
+        _capacity = std::uint32_t(capacity);
+    } else {
+        if (!makeArrays(std::uint32_t(capacity))) return false;
+        bumpDescriptorGeneration();
+    }
     if (pushFree) _free.push(std::max(old, 1u), _capacity - 1);
-    bumpDescriptorGeneration();
     return true;
 }
 

@@ -8,12 +8,14 @@
 #include <atomic>
 #include <cstdint>
 #include <cstring>
+#include <memory>
 #include <mutex>
 #include <vector>
 
 #include "driver/resources/free_intervals.h"
 #include "platform/runtime/object.h"
 
+class GantrelTellanResidencySet;
 class TLQResourceList;
 class ZarnBuffer;
 class ZarnFenworFamilyDevice;
@@ -21,6 +23,7 @@ class ZarnFenworFamilyDevice;
 namespace Zarn {
 
 class Mempool;
+class SparseHeap;
 
 /// Indices in use. They go back with this object, unless the application named them. Index 0 means
 /// that there are none.
@@ -80,6 +83,14 @@ public:
     void prepare();
     /// `count` consecutive indices, or the named ones. An exhausted pool answers index 0.
     RangeAllocation allocate(std::uint32_t count = 1, std::uint32_t named = 0);
+    /// From now on entries stay where they are, for those who keep GPU addresses of them. Only for
+    /// a pool that has a sparse limit; false when there is no memory, and nothing has changed.
+    bool enterSparseMode();
+    /// For every commit: returns when the GPU can reach all entries that were allocated.
+    void flushMappings();
+    /// What the GPU needs for the entries of a pool in sparse mode; none for others.
+    GantrelTellanResidencySet* residencySet() const;
+
     /// Takes the indices out of circulation; before any allocation only.
     void reserve(const std::uint64_t* indices, std::uint64_t count);
 
@@ -118,10 +129,14 @@ private:
     friend class RangeAllocation;
 
     // All with the lock held, but for the last.
+    ChunkInfo chunkOf(unsigned array) const;
     std::uint8_t* entry(std::uint32_t index, unsigned array) const;
     bool growTo(std::uint64_t capacity, bool pushFree);
     bool growBeyond(std::uint64_t index, bool pushFree);
+    bool growAround(std::uint32_t named, std::uint32_t count);
+    void pushGap(std::uint64_t first, std::uint64_t end);
     bool makeArrays(std::uint32_t capacity);
+    void copyEntriesTo(SparseHeap& heap) const;
     void bumpDescriptorGeneration();
     void release(std::uint32_t index, std::uint32_t count);
 
@@ -132,6 +147,8 @@ private:
     mutable std::mutex _lock;
     std::array<Ref<ZarnBuffer>, 3> _arrays;
     std::vector<std::uint8_t> _shadow;
+    std::unique_ptr<SparseHeap> _sparse;          ///< in sparse mode; then there are no arrays
+    std::atomic<SparseHeap*> _mappings{nullptr};  ///< the same, for commits, which take no lock
     std::uint32_t _capacity = 0, _highWaterMark = 0;
     FreeIntervalList _free;
     std::atomic<std::uint32_t> _allocations{0};

@@ -10,6 +10,7 @@
 #include "driver/common/bits.h"
 #include "driver/texture_access/compressed_walk.h"
 #include "driver/texture_access/element_copy.h"
+#include "driver/texture_access/free_page_ring.h"
 #include "driver/texture_access/interchange_memory.h"
 #include "driver/texture_access/sparse_layout.h"
 #include "platform/panesh/panesh.h"
@@ -167,22 +168,6 @@ void copyTwiddled(const ElementCopy& copy, std::uint8_t* memory) {
 }
 
 // ---- Textures whose memory begins with their own page table
-
-/// Free pages of the heap behind a sparse texture: a ring of page numbers.
-struct FreePageRing {
-    static constexpr std::uint32_t taken = 0x3FB6EB0;
-
-    std::uint32_t head, tail, capacity;
-    std::uint32_t pages[];
-
-    /// A free page, or none. A ring that cannot be right has none.
-    bool take(std::uint32_t& page) {
-        if (head >= capacity || tail >= capacity || head == tail) return false;
-        page = std::exchange(pages[head], taken);
-        head = (head + 1) % capacity;
-        return true;
-    }
-};
 
 class SparseSlice {
 public:

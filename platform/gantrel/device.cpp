@@ -153,7 +153,10 @@ Ref<GantrelTellanFence> GantrelTellanDevice::newFence() { return make<GantrelTel
 Ref<GantrelTellanResidencySet> GantrelTellanDevice::newResidencySetWithDescriptor(
     TLQResidencySetDescriptor* descriptor, Ref<TLQError>* error) {
     auto set = allocResidencySet();
-    if (set && set->initWithDevice(this, descriptor, {})) return set;
+    if (set && set->initWithDevice(this, descriptor, {})) {
+        set->keepDevice();
+        return set;
+    }
     TLQSetError(error, "Quenroth", 1, "no residency set");
     return nullptr;
 }

@@ -1,6 +1,7 @@
 #include "platform/gantrel/resource.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <cstring>
 #include <utility>
 
@@ -56,6 +57,7 @@ bool GantrelTellanResource::initWithDevice(GantrelTellanDevice* device, std::uin
 
 GantrelTellanResource::~GantrelTellanResource() {
     if (_living) _living->remove(this);
+    if (!_res.lengthWord.get<GantrelResourceLength::Alias>()) std::free(_res.driverWord);
 }
 
 bool GantrelTellanResource::adoptMemory(GantrelTellanDevice* device, Ref<GantrelMemory> memory,
@@ -105,8 +107,12 @@ std::uint64_t GantrelTellanResource::setPurgeableState(std::uint64_t state) {
     return old;
 }
 
-void GantrelTellanResource::emitResourceInfoTraceEvent() {
-    if (_emitter) _emitter->emitResourceInfoTraceEvent();
+void GantrelHeapBlock::setAttachedResourceInfoTraceEmitter(GantrelTellanHeap* emitter) {
+    _emitter = emitter;
+}
+
+void GantrelHeapBlock::emitResourceInfoTraceEvent() {
+    if (const auto emitter = _emitter.lock()) emitter->emitResourceInfoTraceEvent();
 }
 
 // ---- Buffers
@@ -117,7 +123,6 @@ bool GantrelTellanBuffer::finish(GantrelTellanDevice* device, Ref<GantrelMemory>
                                  std::uint64_t length, std::uint64_t options) {
     if (!adoptMemory(device, std::move(memory), options)) return false;
     _length = length;
-    initResourceGroupUsage();
     return true;
 }
 
@@ -191,7 +196,6 @@ bool GantrelTellanBuffer::initWithHeap(GantrelTellanHeap* heap, GantrelTellanRes
     _keeper = resource;
     _res.heapPlacement = offset + 1;
     _length = length;
-    initResourceGroupUsage();
     return true;
 }
 
@@ -331,6 +335,8 @@ bool GantrelTellanResidencySet::initWithDevice(GantrelTellanDevice* device,
     if (descriptor) _label = descriptor->label;
     return device != nullptr;
 }
+
+void GantrelTellanResidencySet::keepDevice() { _keptDevice = _device; }
 
 void GantrelTellanResidencySet::addAllocation(_TLQAllocation* allocation) {
     std::lock_guard lock(_lock);

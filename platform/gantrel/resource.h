@@ -23,6 +23,7 @@
 
 class GantrelTellanDevice;
 class GantrelTellanHeap;
+class GantrelTellanResource;
 class GantrelTellanTensor;
 class GantrelTellanTexture;
 class _TLQFunctionHandle;
@@ -40,9 +41,10 @@ enum TLQAllocationType : std::uint32_t {
 class _TLQAllocation : public platform::Object {
 public:
     std::uint32_t _allocationType = TLQAllocationTypeNone;
-};
 
-class GantrelTellanResource;
+    /// Calls `visit` with each resource that must be resident for the GPU to use this.
+    virtual void enumResources(const std::function<void(GantrelTellanResource&)>& /*visit*/) {}
+};
 
 /// Living resources of a device, for traces that start late. Threads that make resources side by
 /// side have lists of their own; a resource keeps its list, since it may outlive the device.
@@ -84,13 +86,12 @@ public:
     void keepDevice();
     /// Answers the old state. Nothing is purged on this host.
     std::uint64_t setPurgeableState(std::uint64_t state);
-    /// Asked in this resource's place to tell about itself again. Not retained.
-    void setAttachedResourceInfoTraceEmitter(GantrelTellanResource* emitter) { _emitter = emitter; }
 
-    /// Called while a buffer is initialized, before the driver's own members are set.
-    virtual void initResourceGroupUsage() {}
-    virtual void emitResourceInfoTraceEvent();
+    virtual void emitResourceInfoTraceEvent() {}
     virtual GantrelTellanResource* backingResource() { return this; }
+    void enumResources(const std::function<void(GantrelTellanResource&)>& visit) override {
+        visit(*this);
+    }
 
 protected:
     ~GantrelTellanResource() override;
@@ -116,7 +117,6 @@ private:
 
     TLQHeld<GantrelTellanDevice> _keptDevice;
     std::uint64_t _purgeableState = TLQPurgeableStateNonVolatile;
-    GantrelTellanResource* _emitter = nullptr;
 };
 
 /// A resource that is nothing but its memory: the blocks of heaps and pools.
@@ -126,6 +126,13 @@ public:
                         std::uint64_t options) {
         return adoptMemory(device, std::move(memory), options);
     }
+
+    /// Told about in this block's place.
+    void setAttachedResourceInfoTraceEmitter(GantrelTellanHeap* emitter);
+    void emitResourceInfoTraceEvent() override;
+
+private:
+    WeakRef<GantrelTellanHeap> _emitter;
 };
 
 // ---- Buffers
@@ -241,8 +248,12 @@ public:
     bool initWithDevice(GantrelTellanDevice* device, std::uint64_t size, std::uint64_t options,
                         const GantrelResourceArgs& args, TLQHeapDescriptor* descriptor);
 
-    Ref<GantrelTellanResource> _resource;
+    Ref<GantrelHeapBlock> _resource;
     std::uint64_t _size = 0;
+
+    void enumResources(const std::function<void(GantrelTellanResource&)>& visit) override {
+        visit(*_resource);
+    }
 
     /// None when it does not fit.
     Ref<GantrelTellanResource> newSubResourceWithLength(std::uint64_t length,
@@ -288,6 +299,8 @@ public:
     void commit();
 
     GantrelTellanDevice* device() const { return _device; }
+    /// For a set that an application holds.
+    void keepDevice();
     const std::string& label() const { return _label; }
     GantrelResourceInfo residencyInfo() const;
 
@@ -306,6 +319,7 @@ private:
     std::unordered_set<Ref<_TLQAllocation>> _members, _committed;
     Allocations _changed;
     GantrelTellanDevice* _device = nullptr;
+    TLQHeld<GantrelTellanDevice> _keptDevice;
     std::string _label;
 };
 

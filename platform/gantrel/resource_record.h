@@ -45,7 +45,7 @@ static_assert(sizeof(GantrelResourceInfo) == 24);
 
 /// The words that encoders and programs read at fixed places.
 struct GantrelResourceWords {
-    void* driverWord = nullptr;
+    void* driverWord = nullptr;  ///< a block from `calloc` that goes with the resource, or none
     std::uint64_t gpuAddress = 0;
     GantrelResourceLength lengthWord;
     std::uint64_t cpuAddress = 0;  ///< of buffers; 0 without a CPU mapping

@@ -1,0 +1,39 @@
+/// Gives pages of the driver's own sparse buffers their memory, while applications encode. Whoever
+/// commits a command buffer waits here until the GPU knows the pages that it may use.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <mutex>
+#include <span>
+
+#include "platform/gantrel/command_queue.h"
+
+namespace Zarn {
+
+class InternalSparseQueue {
+public:
+    explicit InternalSparseQueue(GantrelTellanDevice& device);
+
+    /// In sparse pages.
+    struct MapRegionInfo {
+        std::uint64_t heapOffset, bufferPage, pageCount;
+    };
+    void updateMappings(GantrelTellanBuffer& buffer, GantrelTellanHeap& heap,
+                        std::span<const MapRegionInfo> regions);
+    /// What lies in the sparse buffers is resident for the work of this queue.
+    void addInternalResidencySet(GantrelTellanResidencySet& set);
+
+    /// Returns when the GPU has passed all mappings, or after five seconds; then the next call
+    /// waits again. Costs nothing when there are none.
+    void flushAndSubmitAllMappings();
+
+private:
+    const Ref<GantrelTellan4CommandQueue> _queue;
+    const Ref<GantrelTellanEvent> _event;
+    std::atomic<std::uint64_t> _issued{0}, _passed{0};  ///< numbers of calls
+    std::mutex _flushLock;
+    std::uint64_t _eventValue = 0;
+};
+
+}  // namespace Zarn

@@ -1,0 +1,175 @@
+#include "driver/resources/resource_heap.h"
+
+#include <bit>
+
+#include "driver/common/bits.h"
+#include "driver/common/signpost.h"
+#include "driver/device/device.h"
+#include "driver/device/fenwor_device.h"
+#include "driver/texture_access/free_page_ring.h"
+#include "driver/texture_access/sparse_layout.h"
+#include "platform/runtime/settings.h"
+
+using platform::make;
+
+// ---- Ordinary heaps
+
+namespace {
+
+/// What everything that is placed in the heap takes over of its descriptor.
+std::uint64_t heapOptions(const TLQHeapDescriptor& descriptor, std::uint64_t storageMode,
+                          std::uint64_t hazardTrackingMode) {
+    auto options = TLQResourceOptionsWithStorageMode(0, storageMode);
+    options = TLQResourceOptionsWithCPUCacheMode(options, descriptor.cpuCacheMode() != 0);
+    return TLQResourceOptionsWithHazardTrackingMode(options, hazardTrackingMode);
+}
+
+}  // namespace
+
+bool ZarnFenworFamilyHeap::initWithDevice(ZarnFenworFamilyDevice* device,
+                                          TLQHeapDescriptor* descriptor) {
+    if (!descriptor->validateWithDevice(device)) return false;
+    constexpr std::uint32_t uncached = 0x400;
+    GantrelResourceArgs args;
+    args.cacheMode = descriptor->cpuCacheMode() != 0 ? uncached : 0;
+    args.word8 = 0x100010001;
+    args.word16 = 0x1000101;
+    args.pinnedAddress = descriptor->pinnedGPUAddress;
+    args.unroundedSize = descriptor->size;
+    args.pageSize = std::uint32_t(
+        descriptor->sparsePageSize == TLQSparsePageSizeNone
+            ? platform::pageSize
+            : device->sparseTileSizeInBytesForSparsePageSize(descriptor->sparsePageSize));
+    args.length = Zarn::roundUp(descriptor->size, args.pageSize);
+
+    constexpr std::uint64_t keptOption = 1 << 24;
+    const bool isPrivate = descriptor->storageMode() == TLQStorageModePrivate;
+    const bool alwaysTracked = device->impl()->options.get<Zarn::DeviceOptions::TrackedHeaps>();
+    const auto options =
+        heapOptions(*descriptor, isPrivate ? TLQStorageModePrivate : TLQStorageModeShared,
+                    alwaysTracked ? std::uint64_t(TLQHazardTrackingModeTracked)
+                                  : descriptor->hazardTrackingMode()) |
+        (descriptor->resourceOptions & keptOption);
+    if (!GantrelTellanHeap::initWithDevice(device, args.length, options, args, descriptor)) {
+        return false;
+    }
+    emitHeapResourceInfoSignpost("Create");
+    _resource->setAttachedResourceInfoTraceEmitter(this);
+    return true;
+}
+
+ZarnFenworFamilyHeap::~ZarnFenworFamilyHeap() {
+    if (_resource) emitHeapResourceInfoSignpost("Destroy");
+}
+
+Ref<GantrelTellanBuffer> ZarnFenworFamilyHeap::newBufferWithLength(std::uint64_t length,
+                                                                   std::uint64_t options) {
+    auto buffer = make<ZarnFenworFamilyBuffer>();
+    return buffer->initWithHeap(this, length, 1, 0, options) ? buffer : nullptr;
+}
+
+Ref<GantrelTellanBuffer> ZarnFenworFamilyHeap::newBufferWithLength(std::uint64_t length,
+                                                                   std::uint64_t options,
+                                                                   std::uint64_t offset) {
+    auto buffer = make<ZarnFenworFamilyBuffer>();
+    return buffer->initWithHeapAtOffset(this, length, 1, 0, options, offset) ? buffer : nullptr;
+}
+
+Ref<GantrelTellanBuffer> ZarnFenworFamilyHeap::newBufferWithDescriptor(
+    TLQBufferDescriptor* descriptor) {
+    auto buffer = make<ZarnFenworFamilyBuffer>();
+    return buffer->initWithHeap(this, descriptor->length, std::uint32_t(descriptor->alignment),
+                                descriptor->pointerTag, resourceOptions())
+               ? buffer
+               : nullptr;
+}
+
+Ref<GantrelTellanBuffer> ZarnFenworFamilyHeap::newBufferWithDescriptor(
+    TLQBufferDescriptor* descriptor, std::uint64_t offset) {
+    auto buffer = make<ZarnFenworFamilyBuffer>();
+    return buffer->initWithHeapAtOffset(this, descriptor->length,
+                                        std::uint32_t(descriptor->alignment),
+                                        descriptor->pointerTag, resourceOptions(), offset)
+               ? buffer
+               : nullptr;
+}
+
+void ZarnFenworFamilyHeap::emitHeapResourceInfoSignpost(const char* action) const {
+    constexpr auto category = Zarn::SignpostCategory::TellanResourceInfo;
+    if (!Zarn::signpostsEnabled(category)) return;
+    Zarn::SignpostEvent(category, "Tellan Heap Resource", 7)
+        .field("GlobalID", _resource->_res.globalID)
+        .field("Label", _resource->label())
+        .field("Size", _size)
+        .field("HeapInfoPacked1", GantrelPackedTraceInfo(_resource->_res))
+        .field("HeapInfoPacked2", 0)
+        .field("ObjectPtr", reinterpret_cast<std::uintptr_t>(_resource.get()))
+        .field("Action", action)
+        .field("GPUVA", _resource->gpuAddress())
+        .emit();
+}
+
+// ---- Heaps of sparse textures
+
+bool ZarnFenworFamilySparseHeap::initWithDevice(ZarnFenworFamilyDevice* device,
+                                                TLQHeapDescriptor* descriptor) {
+    if (!descriptor->validateWithDevice(device)) return false;
+    _device = device;
+    _sparsePageSize =
+        std::uint32_t(device->sparseTileSizeInBytesForSparsePageSize(descriptor->sparsePageSize));
+    _alignmentPadding = _sparsePageSize > platform::pageSize ? _sparsePageSize : 0;
+    _size = Zarn::roundUp(descriptor->size, _sparsePageSize);
+
+    constexpr std::uint64_t tooManyPages = 1ull << 31;
+    if (_size / _sparsePageSize >= tooManyPages) return false;
+    const auto options =
+        heapOptions(*descriptor, TLQStorageModePrivate, descriptor->hazardTrackingMode());
+    return initWithType(descriptor->type, options) && makePages(options) && makeQueue(options);
+}
+
+bool ZarnFenworFamilySparseHeap::makePages(std::uint64_t options) {
+    _sparse_pages_buffer = make<ZarnFenworFamilyBuffer>();
+    return _sparse_pages_buffer->initWithDevice(_device.get(), _alignmentPadding + _size, 1, 0,
+                                                options, false, {});
+}
+
+bool ZarnFenworFamilySparseHeap::makeQueue(std::uint64_t options) {
+    using Zarn::FreePageRing;
+    const auto pages = std::uint32_t(_size / _sparsePageSize);
+    const auto capacity = 1u << std::bit_width(pages);  // one place always stays empty
+    const auto bytes = sizeof(FreePageRing) + std::uint64_t(capacity) * sizeof(std::uint32_t);
+    _sparse_queue_buffer = make<ZarnFenworFamilyBuffer>();
+    if (!_sparse_queue_buffer->initWithDevice(_device.get(),
+                                              Zarn::roundUp(bytes, platform::pageSize), 1, 0,
+                                              options | TLQResourceOptionsMapForCPU, false, {})) {
+        return false;
+    }
+    auto& ring = *static_cast<FreePageRing*>(_sparse_queue_buffer->contents());
+    const auto start = Zarn::roundUp(_sparse_pages_buffer->gpuAddress(), _sparsePageSize);
+    for (std::uint64_t i = 0; i < pages; ++i) {
+        ring.pages[i] =
+            std::uint32_t((start + i * _sparsePageSize) / Zarn::SparsePageEntry::pageUnit);
+    }
+    ring.capacity = capacity;
+    ring.tail = pages;
+    return true;
+}
+
+std::uint64_t ZarnFenworFamilySparseHeap::usedSize() const {
+    const auto& ring = *static_cast<const Zarn::FreePageRing*>(_sparse_queue_buffer->contents());
+    return _size - std::uint64_t(ring.freePages()) * _sparsePageSize;
+}
+
+std::uint64_t ZarnFenworFamilySparseHeap::currentAllocatedSize() const {
+    return _sparse_pages_buffer->allocatedSize() - _alignmentPadding;
+}
+
+std::uint64_t ZarnFenworFamilySparseHeap::setPurgeableState(std::uint64_t state) {
+    return _sparse_pages_buffer->setPurgeableState(state);
+}
+
+void ZarnFenworFamilySparseHeap::enumResources(
+    const std::function<void(GantrelTellanResource&)>& visit) {
+    visit(*_sparse_pages_buffer);
+    visit(*_sparse_queue_buffer);
+}

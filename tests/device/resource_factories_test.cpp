@@ -1,0 +1,169 @@
+#include <gtest/gtest.h>
+
+#include <thread>
+
+#include "driver/resources/resource_group.h"
+#include "platform/runtime/settings.h"
+#include "tests/device/new_device.h"
+
+namespace {
+
+using platform::make;
+
+struct Factories : testing::Test {
+    Ref<ZarnFenworDevice> device = newDevice();
+
+    bool isResident(const GantrelTellanResidencySet& set, const GantrelTellanResource& resource) {
+        return set._groupRef.group->holds(resource.resourceID());
+    }
+};
+
+TEST_F(Factories, BuffersHoldWhatTheyAreMadeOf) {
+    const char text[] = "seventeen letters";
+    EXPECT_STREQ(static_cast<char*>(device->newBufferWithBytes(text, sizeof text, 0)->contents()),
+                 text);
+    // Nothing can be copied to where the CPU does not reach.
+    std::vector<char> large(100000, 'x');
+    EXPECT_FALSE(device->newBufferWithBytes(large.data(), large.size(),
+                                            TLQResourceOptionsStorageModePrivate));
+
+    std::uint64_t freed = 0;
+    auto over = device->newBufferWithBytesNoCopy(
+        large.data(), large.size(), 0, [&](void*, std::uint64_t length) { freed = length; });
+    EXPECT_EQ(over->contents(), large.data());
+    over = nullptr;
+    EXPECT_EQ(freed, large.size());
+
+    TLQBufferDescriptor descriptor;
+    descriptor.length = 16;
+    descriptor.contents = large.data();
+    EXPECT_EQ(*static_cast<char*>(device->newBufferWithDescriptor(&descriptor)->contents()), 'x');
+    descriptor.length = ~0ull;
+    EXPECT_FALSE(device->newBufferWithDescriptor(&descriptor));
+}
+
+TEST_F(Factories, ReportsCountWhatApplicationsMake) {
+    device->newBufferWithLength(100, TLQResourceOptionsStorageModePrivate);
+    device->newBufferWithLength(~0ull, TLQResourceOptionsStorageModeMemoryless);
+    char byte;
+    device->newBufferWithBytesNoCopy(&byte, 1, 0, {});
+    platform::Dictionary report;
+    device->telemetry().collectAndReset(report);
+    const auto count = [&](const char* key) { return platform::get<std::uint64_t>(report, key); };
+    EXPECT_EQ(count("TellanAllocatedBufferCount"), 2u);
+    EXPECT_EQ(count("ClientAllocatedBufferCount"), 1u);
+    EXPECT_EQ(count("StorageModePrivateCount"), 1u);
+    EXPECT_EQ(count("StorageModeSharedCount"), 1u);
+}
+
+template <std::uint64_t type>
+Ref<platform::Object> newHeap(GantrelTellanDevice& device) {
+    TLQHeapDescriptor descriptor;
+    descriptor.size = 65536;
+    descriptor.type = type;
+    return device.newHeapWithDescriptor(&descriptor);
+}
+
+TEST(ApplicationObjects, EachKeepsTheDeviceForAsLongAsItLives) {
+    using Factory = Ref<platform::Object> (*)(GantrelTellanDevice&);
+    const Factory factories[] = {
+        [](auto& device) -> Ref<platform::Object> { return device.newBufferWithLength(100, 0); },
+        newHeap<TLQHeapTypeAutomatic>,
+        newHeap<TLQHeapTypeSparse>,
+        [](auto& device) -> Ref<platform::Object> {
+            return platform::cast<_TLQHeap>(newHeap<TLQHeapTypeAutomatic>(device))
+                ->newBufferWithLength(100, 0);
+        },
+        [](auto& device) -> Ref<platform::Object> {
+            return device.newResidencySetWithDescriptor(nullptr);
+        },
+        [](auto& device) -> Ref<platform::Object> {
+            const auto buffer = device.newBufferWithLength(100, 0);
+            GantrelTellanResource* member = buffer.get();
+            return device.newResourceGroupFromResources(&member, 1);
+        },
+    };
+    for (const auto factory : factories) {
+        Ref<GantrelTellanDevice> device = newDevice();
+        auto held = factory(*device);
+        ASSERT_TRUE(held);
+        const WeakRef<GantrelTellanDevice> watched(device);
+        device = nullptr;
+        EXPECT_TRUE(watched.lock());
+        held = nullptr;
+        EXPECT_FALSE(watched.lock());
+    }
+}
+
+// ---- Residency sets
+
+/// A pipeline, as a set sees it.
+struct Pipeline : _TLQAllocation {
+    explicit Pipeline(std::vector<Ref<GantrelTellanResource>> code) : code(std::move(code)) {
+        _allocationType = TLQAllocationTypeRenderPipelineState;
+    }
+    void enumResources(const std::function<void(GantrelTellanResource&)>& visit) override {
+        for (const auto& resource : code) visit(*resource);
+    }
+    const std::vector<Ref<GantrelTellanResource>> code;
+};
+
+TEST_F(Factories, CodeStaysResidentUntilItsLastPipelineLeavesTheSet) {
+    const auto set = device->newResidencySetWithDescriptor(nullptr);
+    const auto shared = device->newBufferWithLength(20000, 0),
+               own = device->newBufferWithLength(20000, 0);
+    const auto first = make<Pipeline>(std::vector<Ref<GantrelTellanResource>>{shared, own});
+    const auto second = make<Pipeline>(std::vector<Ref<GantrelTellanResource>>{shared});
+    set->addAllocation(first.get());
+    set->addAllocation(second.get());
+    set->commit();
+    EXPECT_TRUE(isResident(*set, *shared) && isResident(*set, *own));
+    set->removeAllocation(first.get());
+    set->commit();
+    EXPECT_TRUE(isResident(*set, *shared));
+    EXPECT_FALSE(isResident(*set, *own));
+    set->removeAllocation(second.get());
+    set->commit();
+    EXPECT_FALSE(isResident(*set, *shared));
+}
+
+// ---- Resource groups
+
+TEST_F(Factories, GroupsShareOutTheirNumbers) {
+    const auto small = device->newBufferWithLength(64, 0),
+               large = device->newBufferWithLength(4096, 0);
+    GantrelTellanResource* members[] = {small.get(), large.get()};
+    EXPECT_FALSE(device->newResourceGroupFromResources(members, 0));
+    std::vector<Ref<TLQResourceGroup>> groups;
+    while (auto group = device->newResourceGroupFromResources(members, 2)) groups.push_back(group);
+    EXPECT_EQ(groups.size(), 256u);
+    EXPECT_TRUE(groups[200]->containsResource(large.get()));
+    EXPECT_FALSE(groups[200]->containsResource(small.get()));
+
+    groups[200] = nullptr;
+    const auto again = platform::cast<ZarnFenworFamilyResourceGroup>(
+        device->newResourceGroupFromResources(members, 1));
+    EXPECT_EQ(again->identifier(), 200);
+    EXPECT_FALSE(again->containsResource(large.get()));
+}
+
+TEST(FactoriesThreads, BuffersComeAndGoOnManyThreads) {
+    auto device = newDevice();
+    std::vector<std::thread> threads;
+    for (int t = 0; t < 4; ++t) {
+        threads.emplace_back([device, t] {
+            std::vector<Ref<GantrelTellanBuffer>> buffers(64);
+            for (std::size_t i = 0; i < 2000; ++i) {
+                auto& buffer = buffers[i * 7 % buffers.size()];
+                buffer = device->newBufferWithLength(8, 0);
+                auto& word = *static_cast<std::uint64_t*>(buffer->contents());
+                ASSERT_EQ(word, 0u);
+                word = std::uint64_t(t) << 32 | i;
+            }
+        });
+    }
+    device = nullptr;
+    for (auto& thread : threads) thread.join();
+}
+
+}  // namespace

@@ -1,0 +1,182 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "driver/resources/mempool.h"
+#include "driver/resources/resource_heap.h"
+#include "driver/texture_access/free_page_ring.h"
+#include "platform/runtime/settings.h"
+#include "tests/device/new_device.h"
+
+namespace Zarn {
+namespace {
+
+using platform::make;
+
+struct Heaps : testing::Test {
+    const Ref<ZarnFenworDevice> device = newDevice();
+
+    template <class Heap>
+    Ref<Heap> heap(std::uint64_t type, std::uint64_t size, std::uint64_t pageSize = 0) {
+        TLQHeapDescriptor descriptor;
+        descriptor.type = type;
+        descriptor.size = size;
+        descriptor.sparsePageSize = pageSize;
+        return platform::cast<Heap>(device->newHeapWithDescriptor(&descriptor));
+    }
+};
+
+TEST_F(Heaps, BuffersLieWhereTheKindOfHeapAllows) {
+    const auto automatic = heap<ZarnFenworFamilyHeap>(TLQHeapTypeAutomatic, 10000);
+    EXPECT_EQ(automatic->size(), 16384u);
+    const auto first = automatic->newBufferWithLength(100, 0);
+    const auto second = automatic->newBufferWithLength(100, 0);
+    EXPECT_EQ(second->gpuAddress(), first->gpuAddress() + 256);
+    EXPECT_EQ(second->length(), 100u);
+    EXPECT_FALSE(automatic->newBufferWithLength(100, 0, 512));
+    EXPECT_FALSE(automatic->newBufferWithLength(16384, 0));
+
+    const auto placement = heap<ZarnFenworFamilyHeap>(TLQHeapTypePlacement, 65536);
+    TLQBufferDescriptor descriptor;
+    descriptor.length = 1000;
+    EXPECT_FALSE(placement->newBufferWithDescriptor(&descriptor));
+    const auto placed = placement->newBufferWithDescriptor(&descriptor, 4096);
+    EXPECT_EQ(placed->gpuAddress(), placement->_resource->gpuAddress() + 4096);
+    EXPECT_FALSE(placement->newBufferWithDescriptor(&descriptor, 65024));
+    EXPECT_FALSE(heap<ZarnFenworFamilyHeap>(TLQHeapTypeAutomatic, 0));
+}
+
+TEST_F(Heaps, SparseHeapsHandOutAlignedPages) {
+    struct Case {
+        std::uint64_t size, pageSize, pageBytes, pages, capacity;
+    };
+    for (const auto& [size, pageSize, pageBytes, pages, capacity] :
+         {Case{1 << 20, TLQSparsePageSize64, 65536, 16, 32},
+          Case{48 << 10, TLQSparsePageSize16, 16384, 3, 4},
+          Case{1, TLQSparsePageSize256, 262144, 1, 2}}) {
+        const auto sparse = heap<ZarnFenworFamilySparseHeap>(TLQHeapTypeSparse, size, pageSize);
+        auto& ring = *reinterpret_cast<FreePageRing*>(
+            platform::gpu::arena().cpu(sparse->sparsePageQueueAddress(), 16384));
+        EXPECT_EQ(ring.capacity, capacity);
+        EXPECT_EQ(ring.freePages(), pages);
+        EXPECT_EQ(sparse->usedSize(), 0u);
+        EXPECT_EQ(sparse->currentAllocatedSize(), pages * pageBytes);
+
+        const auto& memory = *sparse->sparsePagesResource();
+        std::uint32_t page = 0, taken = 0;
+        for (; ring.take(page); ++taken) {
+            const auto address = page * 16384ull;
+            EXPECT_EQ(address % pageBytes, 0u);
+            EXPECT_GE(address, memory.gpuAddress());
+            EXPECT_LE(address + pageBytes, memory.gpuAddress() + memory.length());
+        }
+        EXPECT_EQ(taken, pages);
+        EXPECT_EQ(sparse->usedSize(), sparse->size());
+    }
+}
+
+// ---- Entries that never move
+
+using Words = std::array<std::uint64_t, 3>;
+
+/// What the GPU finds at an index of one of the bound arrays.
+template <class Entry>
+Entry seenByGPU(const Mempool::ChunkInfo& bound, std::uint32_t index) {
+    const auto* place =
+        platform::gpu::arena().cpu(bound.gpuAddress + index * sizeof(Entry), sizeof(Entry));
+    Entry entry{};
+    if (place) std::memcpy(&entry, place, sizeof entry);
+    return entry;
+}
+
+struct SparseEntries : Heaps {
+    Mempool& pool = device->impl()->pools->imageStates;
+    std::vector<RangeAllocation> ranges;
+    Mempool::ChunkInfo bound[3];
+
+    SparseEntries() { device->setupDeferred(); }
+
+    static Words state(std::uint64_t index) { return {index, ~index, index * index}; }
+    void allocate(std::uint32_t count) {
+        ranges.push_back(pool.allocate(count));
+        const auto index = ranges.back().index();
+        ASSERT_NE(index, 0u);
+        for (auto i = index; i < index + count; ++i) {
+            pool.write(i, state(i), 0);
+            pool.write(i, state(i + 1), 1);
+            pool.write(i, std::uint64_t(i + 2), 2);
+        }
+    }
+    void expectAllAtTheirAddresses() {
+        pool.addToResourceList(bound, nullptr);
+        for (const auto& range : ranges) {
+            for (auto i = range.index(); i < range.index() + range.count(); ++i) {
+                ASSERT_EQ(seenByGPU<Words>(bound[0], i), state(i));
+                ASSERT_EQ(seenByGPU<Words>(bound[1], i), state(i + 1));
+                ASSERT_EQ(seenByGPU<std::uint64_t>(bound[2], i), i + 2);
+            }
+        }
+    }
+};
+
+TEST_F(SparseEntries, OlderEntriesAreRightAtTheirLastAddress) {
+    const auto nullState = pool.read<Words>(0);
+    EXPECT_NE(nullState, Words{});
+    for (int i = 0; i < 1000; ++i) allocate(1);
+    expectAllAtTheirAddresses();
+
+    const auto generation = device->impl()->pools->descriptorGeneration.load();
+    ASSERT_TRUE(pool.enterSparseMode());
+    EXPECT_NE(device->impl()->pools->descriptorGeneration, generation);
+    bool sparse = false;
+    EXPECT_TRUE(pool.addToResourceList(bound, nullptr, &sparse));
+    EXPECT_TRUE(sparse);
+    EXPECT_EQ(bound[1].gpuAddress - bound[0].gpuAddress, 134217728ull * 24);
+    EXPECT_EQ(seenByGPU<Words>(bound[0], 0), nullState);
+    expectAllAtTheirAddresses();
+
+    // Into the second tile, then a run that needs a heap of its own.
+    allocate(40000);
+    allocate(20 * 32768);
+    const auto before = bound[0];
+    expectAllAtTheirAddresses();
+    EXPECT_EQ(bound[0], before);
+    pool.flushMappings();
+
+    auto* set = pool.residencySet();
+    for (const auto& place : bound) {
+        const auto buffer = platform::gpu::arena().find(place.gpuAddress);
+        EXPECT_TRUE(set->_groupRef.group->holds(buffer->resourceID));
+    }
+}
+
+TEST_F(SparseEntries, ThePoolEndsAtItsSparseLimit) {
+    ASSERT_TRUE(pool.enterSparseMode());
+    EXPECT_FALSE(pool.allocate(1, 134217728));
+    EXPECT_FALSE(pool.allocate(134217728));
+    allocate(1);
+    expectAllAtTheirAddresses();
+}
+
+TEST_F(SparseEntries, ASecondDeviceHasEntriesOfItsOwn) {
+    ASSERT_TRUE(pool.enterSparseMode());
+    allocate(10);
+    {
+        SparseEntries& first = *this;
+        const auto other = newDevice();
+        other->setupDeferred();
+        auto& otherPool = other->impl()->pools->imageStates;
+        ASSERT_TRUE(otherPool.enterSparseMode());
+        const auto range = otherPool.allocate();
+        EXPECT_EQ(range.index(), 1u);
+        otherPool.write(1, Words{7, 7, 7});
+        Mempool::ChunkInfo otherBound[3];
+        otherPool.addToResourceList(otherBound, nullptr);
+        EXPECT_EQ(seenByGPU<Words>(otherBound[0], 1), (Words{7, 7, 7}));
+        first.expectAllAtTheirAddresses();
+    }
+    expectAllAtTheirAddresses();
+}
+
+}  // namespace
+}  // namespace Zarn
