@@ -13,26 +13,19 @@ namespace {
 /// Marks a surface that holds a texture in a layout of ours.
 constexpr const char* compressionModeKey = "kZarnCompressionMode";
 
-Ref<GantrelTellanTexture> kept(const Ref<ZarnFenworFamilyTexture>& texture, bool initialized) {
-    if (!initialized) return nullptr;
-    texture->keepDevice();
-    return texture;
-}
-
 }  // namespace
 
 Ref<GantrelTellanTexture> ZarnFenworFamilyDevice::newTextureWithDescriptor(
     TLQTextureDescriptor* descriptor) {
     setupDeferred();
-    const auto texture = make<ZarnFenworFamilyTexture>();
+    auto texture = make<ZarnFenworFamilyTexture>();
     const auto page = descriptor->placementSparsePageSize;
-    if (page == TLQSparsePageSizeNone) {
-        return kept(texture,
-                    texture->initWithDevice(this, descriptor, _impl->host.suballocationDisabled));
-    }
-    return kept(texture,
-                texture->initWithDevice(
-                    this, descriptor, std::uint32_t(sparseTileSizeInBytesForSparsePageSize(page))));
+    const bool made =
+        page == TLQSparsePageSizeNone
+            ? texture->initWithDevice(this, descriptor, _impl->host.suballocationDisabled)
+            : texture->initSparseWithDevice(
+                  this, descriptor, std::uint32_t(sparseTileSizeInBytesForSparsePageSize(page)));
+    return made ? texture : nullptr;
 }
 
 Ref<GantrelTellanTexture> ZarnFenworFamilyDevice::newTextureWithDescriptor(
@@ -43,13 +36,14 @@ Ref<GantrelTellanTexture> ZarnFenworFamilyDevice::newTextureWithDescriptor(
 Ref<GantrelTellanTexture> ZarnFenworFamilyDevice::newTextureWithDescriptor(
     TLQTextureDescriptor* descriptor, Panesh* panesh, std::uint64_t plane, std::uint64_t slice) {
     setupDeferred();
-    const auto texture = make<ZarnFenworFamilyTexture>();
+    auto texture = make<ZarnFenworFamilyTexture>();
     const auto properties = PaneshCopyValue(panesh, kPaneshCreationProperties);
-    if (const auto mode = properties.find(compressionModeKey); mode != properties.end()) {
-        return kept(texture, texture->initWithSharedTextureHandle(panesh, this, descriptor,
-                                                                  mode->second.as<std::uint64_t>()));
-    }
-    return kept(texture, texture->initWithPanesh(this, descriptor, panesh, plane, slice));
+    const auto mode = properties.find(compressionModeKey);
+    const bool made = mode != properties.end()
+                          ? texture->initWithSharedTextureHandle(panesh, this, descriptor,
+                                                                 mode->second.as<std::uint64_t>())
+                          : texture->initWithPanesh(this, descriptor, panesh, plane, slice);
+    return made ? texture : nullptr;
 }
 
 Ref<GantrelTellanTexture> ZarnFenworFamilyDevice::newTextureWithBytesNoCopy(
@@ -60,9 +54,10 @@ Ref<GantrelTellanTexture> ZarnFenworFamilyDevice::newTextureWithBytesNoCopy(
                                                               std::move(deallocator));
     }
     setupDeferred();
-    const auto texture = make<ZarnFenworFamilyTexture>();
-    return kept(texture,
-                texture->initWithBytes(this, pointer, length, descriptor, std::move(deallocator)));
+    auto texture = make<ZarnFenworFamilyTexture>();
+    return texture->initWithBytes(this, pointer, length, descriptor, std::move(deallocator))
+               ? texture
+               : nullptr;
 }
 
 Ref<GantrelTellanTextureLayout> ZarnFenworFamilyDevice::newTextureLayoutWithDescriptor(

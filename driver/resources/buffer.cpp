@@ -4,6 +4,7 @@
 
 #include "driver/common/bits.h"
 #include "driver/common/signpost.h"
+#include "driver/resources/fenwor_texture.h"
 #include "platform/gantrel/device.h"
 #include "platform/runtime/settings.h"
 
@@ -187,4 +188,10 @@ void ZarnBuffer::emitBufferResourceInfoSignpost(const char* action) {
         .field("Action", action)
         .field("GPUVA", _res.baseAddress)
         .emit();
+}
+
+Ref<GantrelTellanTexture> ZarnFenworFamilyBuffer::newTextureWithDescriptor(
+    TLQTextureDescriptor* descriptor, std::uint64_t offset, std::uint64_t bytesPerRow) {
+    auto texture = platform::make<ZarnFenworFamilyTexture>();
+    return texture->initWithBuffer(this, descriptor, offset, bytesPerRow) ? texture : nullptr;
 }

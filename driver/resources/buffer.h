@@ -77,4 +77,9 @@ private:
 };
 
 /// What applications get.
-class ZarnFenworFamilyBuffer : public ZarnBuffer {};
+class ZarnFenworFamilyBuffer : public ZarnBuffer {
+public:
+    Ref<GantrelTellanTexture> newTextureWithDescriptor(TLQTextureDescriptor* descriptor,
+                                                       std::uint64_t offset,
+                                                       std::uint64_t bytesPerRow) override;
+};

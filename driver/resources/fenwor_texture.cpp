@@ -136,9 +136,9 @@ bool ZarnFenworFamilyTexture::initWithDevice(GantrelTellanDevice* device,
 
 // ---- Pages that come later
 
-bool ZarnFenworFamilyTexture::initWithDevice(GantrelTellanDevice* device,
-                                             TLQTextureDescriptor* descriptor,
-                                             std::uint32_t sparsePageBytes) {
+bool ZarnFenworFamilyTexture::initSparseWithDevice(GantrelTellanDevice* device,
+                                                   TLQTextureDescriptor* descriptor,
+                                                   std::uint32_t sparsePageBytes) {
     if (!initImpl(device, descriptor, {.sparsePageBytes = sparsePageBytes})) return false;
     if (_impl->sparseTier == Zarn::SparseTier::pageTable) {
         return initWithPageTable(device, mappedForCPU(*descriptor).get());
@@ -177,7 +177,7 @@ bool ZarnFenworFamilyTexture::initWithPageTable(GantrelTellanDevice* device,
 
 bool ZarnFenworFamilyTexture::initWithSparseHeap(ZarnFenworFamilySparseHeap* heap,
                                                  TLQTextureDescriptor* descriptor) {
-    if (!initWithDevice(heap->device(), descriptor, heap->sparsePageSize())) return false;
+    if (!initSparseWithDevice(heap->device(), descriptor, heap->sparsePageSize())) return false;
     setSparseHeap(heap);
     return true;
 }
@@ -345,6 +345,7 @@ bool ZarnFenworFamilyTexture::finalizeTextureCreation() {
 }
 
 void ZarnFenworFamilyTexture::fillRecord() {
+    keepDevice();
     _impl->kernelResourceIdentifier = _res.info.resourceID;
     auto* backing = backingResource();
     const bool isAlias = backing != this;
@@ -365,7 +366,8 @@ GantrelTellanResource* ZarnFenworFamilyTexture::backingResource() {
 }
 
 _TLQHeap* ZarnFenworFamilyTexture::heap() const {
-    return isSparse() ? _sparseHeap.get() : GantrelTellanTexture::heap();
+    if (isSparse()) return _sparseHeap.get();
+    return GantrelTellanTexture::heap();
 }
 
 std::uint32_t ZarnFenworFamilyTexture::writeAccessPattern() const {

@@ -7,10 +7,9 @@
 #include <memory>
 #include <optional>
 
+#include "driver/resources/resource_heap.h"
 #include "driver/resources/texture_views.h"
 #include "platform/gantrel/texture.h"
-
-class ZarnFenworFamilySparseHeap;
 
 class ZarnFenworFamilyTexture final : public GantrelTellanTexture {
 public:
@@ -20,8 +19,8 @@ public:
     bool initWithDevice(GantrelTellanDevice* device, TLQTextureDescriptor* descriptor,
                         bool isSuballocDisabled);
     /// Its pages come later: from the application, or from a heap.
-    bool initWithDevice(GantrelTellanDevice* device, TLQTextureDescriptor* descriptor,
-                        std::uint32_t sparsePageBytes);
+    bool initSparseWithDevice(GantrelTellanDevice* device, TLQTextureDescriptor* descriptor,
+                              std::uint32_t sparsePageBytes);
     bool initWithSparseHeap(ZarnFenworFamilySparseHeap* heap, TLQTextureDescriptor* descriptor);
     bool initWithHeap(GantrelTellanHeap* heap, TLQTextureDescriptor* descriptor);
     bool initWithHeapAtOffset(GantrelTellanHeap* heap, TLQTextureDescriptor* descriptor,

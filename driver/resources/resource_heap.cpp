@@ -6,6 +6,7 @@
 #include "driver/common/signpost.h"
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
+#include "driver/resources/fenwor_texture.h"
 #include "driver/texture_access/free_page_ring.h"
 #include "driver/texture_access/sparse_layout.h"
 #include "platform/runtime/settings.h"
@@ -94,6 +95,18 @@ Ref<GantrelTellanBuffer> ZarnFenworFamilyHeap::newBufferWithDescriptor(
                : nullptr;
 }
 
+Ref<GantrelTellanTexture> ZarnFenworFamilyHeap::newTextureWithDescriptor(
+    TLQTextureDescriptor* descriptor) {
+    auto texture = make<ZarnFenworFamilyTexture>();
+    return texture->initWithHeap(this, descriptor) ? texture : nullptr;
+}
+
+Ref<GantrelTellanTexture> ZarnFenworFamilyHeap::newTextureWithDescriptor(
+    TLQTextureDescriptor* descriptor, std::uint64_t offset) {
+    auto texture = make<ZarnFenworFamilyTexture>();
+    return texture->initWithHeapAtOffset(this, descriptor, offset) ? texture : nullptr;
+}
+
 void ZarnFenworFamilyHeap::emitHeapResourceInfoSignpost(const char* action) const {
     constexpr auto category = Zarn::SignpostCategory::TellanResourceInfo;
     if (!Zarn::signpostsEnabled(category)) return;
@@ -153,6 +166,12 @@ bool ZarnFenworFamilySparseHeap::makeQueue(std::uint64_t options) {
     ring.capacity = capacity;
     ring.tail = pages;
     return true;
+}
+
+Ref<GantrelTellanTexture> ZarnFenworFamilySparseHeap::newTextureWithDescriptor(
+    TLQTextureDescriptor* descriptor) {
+    auto texture = make<ZarnFenworFamilyTexture>();
+    return texture->initWithSparseHeap(this, descriptor) ? texture : nullptr;
 }
 
 std::uint64_t ZarnFenworFamilySparseHeap::usedSize() const {

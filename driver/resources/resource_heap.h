@@ -20,6 +20,9 @@ public:
     Ref<GantrelTellanBuffer> newBufferWithDescriptor(TLQBufferDescriptor* descriptor) override;
     Ref<GantrelTellanBuffer> newBufferWithDescriptor(TLQBufferDescriptor* descriptor,
                                                      std::uint64_t offset) override;
+    Ref<GantrelTellanTexture> newTextureWithDescriptor(TLQTextureDescriptor* descriptor) override;
+    Ref<GantrelTellanTexture> newTextureWithDescriptor(TLQTextureDescriptor* descriptor,
+                                                       std::uint64_t offset) override;
 
     void emitResourceInfoTraceEvent() override { emitHeapResourceInfoSignpost("Echo"); }
 
@@ -30,8 +33,7 @@ private:
     void emitHeapResourceInfoSignpost(const char* action) const;
 };
 
-/// A texture in it watches the heap through a weak reference: it may outlive the heap, but then has
-/// no pages any more.
+/// Its textures keep it, since their pages are its memory.
 class ZarnFenworFamilySparseHeap : public _TLQHeap {
 public:
     bool initWithDevice(ZarnFenworFamilyDevice* device, TLQHeapDescriptor* descriptor);
@@ -41,6 +43,8 @@ public:
     /// Where the ring of free pages lies for the GPU.
     std::uint64_t sparsePageQueueAddress() const { return _sparse_queue_buffer->gpuAddress(); }
     std::uint32_t sparsePageSize() const { return _sparsePageSize; }
+
+    Ref<GantrelTellanTexture> newTextureWithDescriptor(TLQTextureDescriptor* descriptor) override;
 
     GantrelTellanDevice* device() const override { return _device.get(); }
     std::uint64_t size() const override { return _size; }

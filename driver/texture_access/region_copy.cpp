@@ -420,6 +420,7 @@ void copyRegion(const TextureDescription& texture, const LevelMemory& level,
     ElementCopy copy{texture, level, elements, image.bytes, image.bytesPerRow, direction};
     if (texture.layout.order == Order::linear) return copyLinear(copy);
     if (level.level < texture.compressedLevelCount) {
+        if (texture.hasPageTable) return;  // only the GPU reaches macroblocks in pages
         return copyCompressedRegion(texture, level, region, image, direction);
     }
     if (!hasElementCopies(texture)) return;

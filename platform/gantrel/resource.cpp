@@ -99,6 +99,8 @@ void GantrelTellanResource::fillRecord(GantrelTellanDevice* device, std::uint64_
     _living->add(this);
 }
 
+_TLQHeap* GantrelTellanResource::heap() const { return _heap; }
+
 void GantrelTellanResource::keepDevice() { _keptDevice = _res.device; }
 
 std::uint64_t GantrelTellanResource::setPurgeableState(std::uint64_t state) {

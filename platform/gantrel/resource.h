@@ -21,6 +21,7 @@
 #include "platform/tellan/held.h"
 #include "platform/tellan/tlq_descriptors.h"
 
+class _TLQHeap;
 class GantrelTellanDevice;
 class GantrelTellanHeap;
 class GantrelTellanResource;
@@ -78,7 +79,7 @@ public:
     const std::string& label() const { return _res.label; }
     void setLabel(const std::string& label) { _res.label = label; }
     GantrelTellanDevice* device() const { return _res.device; }
-    GantrelTellanHeap* heap() const { return _heap; }
+    virtual _TLQHeap* heap() const;
     std::uint64_t resourceOptions() const { return _options; }
     std::uint64_t storageMode() const { return TLQResourceOptionsStorageMode(_options); }
 

@@ -184,7 +184,9 @@ TEST_F(RuntimeTextures, SparseTexturesTakePagesFromTheirHeap) {
     heapDescriptor->sparsePageSize = TLQSparsePageSize16;
     auto heap = device->newHeapWithDescriptor(heapDescriptor.get());
     ASSERT_TRUE(heap);
-    const auto texture = heap->newTextureWithDescriptor(describe(RGBA8, 256, 256, 9).get());
+    auto descriptor = describe(RGBA8, 256, 256, 9);
+    descriptor->compressionMode = TLQTextureCompressionModeNever;
+    const auto texture = heap->newTextureWithDescriptor(descriptor.get());
     ASSERT_TRUE(texture);
     EXPECT_EQ(texture->sparseTextureTier(), 2u);
     EXPECT_EQ(texture->heap(), heap.get());
@@ -297,10 +299,12 @@ TEST_F(RuntimeTextures, LayoutsPrepareMemoryThatBecomesATexture) {
     // A surface can carry such a texture to another process.
     descriptor = describe(RGBA8, 100, 100);
     const auto properties = device->copyPaneshSharedTextureProperties(descriptor.get());
-    const auto size = properties.at(kPaneshAllocSize).as<std::uint64_t>();
-    const auto surface =
-        Panesh::make({.creationProperties = properties,
-                      .planes = {{.width = size, .height = 1, .bytesPerRow = size}}});
+    const auto surface = Panesh::make(
+        {.creationProperties = properties,
+         .planes = {{.width = 100,
+                     .height = 100,
+                     .dataBytes = properties.at(kPaneshAllocSize).as<std::uint64_t>()}}});
+    ASSERT_TRUE(surface);
     const auto shared = device->newTextureWithDescriptor(descriptor.get(), surface.get(), 0);
     ASSERT_TRUE(shared);
     roundTrip(*shared);
