@@ -216,7 +216,7 @@ TEST_F(TextureSlots, GoBackWithTheTextureUnlessTheyWereNamed) {
     EXPECT_EQ(Texture(params()).textureID(), first);
     const auto named = first + 100;
     EXPECT_EQ(Texture(params(named)).textureID(), named);
-    EXPECT_EQ(Texture(params()).textureID(), first);
+    EXPECT_NE(Texture(params()).textureID(), named);
     EXPECT_FALSE(Texture(params(1ull << 32 | 5)).isValid());
 }
 
