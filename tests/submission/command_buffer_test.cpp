@@ -5,12 +5,13 @@
 #include <thread>
 
 #include "driver/submission/command_queue.h"
-#include "platform/gpu/walker.h"
 #include "platform/runtime/log.h"
 #include "tests/submission/fake_encoders.h"
 
 namespace Zarn {
 namespace {
+
+using Reports = std::vector<std::string>;
 
 class ClassicCommandBuffer : public testing::Test {
 protected:
@@ -18,23 +19,22 @@ protected:
         useFakeEncoders(*device);
         encoderLog.clear();
     }
-    Ref<GantrelTellanCommandBuffer> newBuffer() { return queue->commandBuffer(); }
     std::string takeLog() { return std::exchange(encoderLog, {}); }
-    void expectNoReports() { EXPECT_EQ(reports.reports(), std::vector<std::string>{}); }
 
     TLQReportCollector reports;
     const Ref<ZarnFenworDevice> device = newDevice();
     const Ref<GantrelTellanCommandQueue> queue = device->newCommandQueue();
+    const Ref<GantrelTellanCommandBuffer> buffer = queue->commandBuffer();
 };
 using ClassicCommandBufferThreads = ClassicCommandBuffer;
 
-TEST_F(ClassicCommandBuffer, EncodersOfAKindShareARecordUntilAnotherKindComes) {
-    const auto buffer = newBuffer();
+TEST_F(ClassicCommandBuffer, EncodersOfAKindShareARecordUntilSomethingElseComes) {
     const auto first = buffer->computeCommandEncoder();
     first->endEncoding();
     const auto second = buffer->computeCommandEncoder();
     EXPECT_EQ(first, second);
     second->endEncoding();
+    buffer->blitCommandEncoder()->endEncoding();
     buffer->blitCommandEncoder()->endEncoding();
     buffer->encodeSignalEvent(device->newSharedEvent().get(), 1);
     EXPECT_EQ(takeLog(), "compute+ compute- blit+ blit- ");
@@ -44,7 +44,188 @@ TEST_F(ClassicCommandBuffer, EncodersOfAKindShareARecordUntilAnotherKindComes) {
     buffer->waitUntilCompleted();
     EXPECT_EQ(takeLog(), "render+ render- ");
     EXPECT_EQ(buffer->status(), TLQCommandBufferStatusCompleted);
-    expectNoReports();
+    EXPECT_EQ(reports.reports(), Reports{});
+}
+
+TEST_F(ClassicCommandBuffer, SomeRequestsNeedAnEncoderOfTheirOwn) {
+    struct Case {
+        const char* name;
+        std::function<void(FakeComputeEncoder&)> before;
+        std::function<void(TLQComputePassDescriptor&)> request;
+        bool continues;
+    };
+    const auto samples = platform::make<TLQCounterSampleBuffer>();
+    const Case cases[] = {
+        {"nothing special", {}, {}, true},
+        {"a fence was updated", [](auto& first) { first.fenceUpdated = true; }, {}, false},
+        {"there are substreams", [](auto& first) { first.config.substreamCount = 2; }, {}, false},
+        {"forbidden", {}, [](auto& pass) { pass.allowCommandEncoderCoalescing = false; }, false},
+        {"sampled at its start",
+         {},
+         [&](auto& pass) {
+             pass.sampleBufferAttachments[0] = {samples, 3, TLQCounterDontSample};
+         },
+         false},
+        {"sampled at its end",
+         {},
+         [&](auto& pass) {
+             pass.sampleBufferAttachments[0] = {samples, TLQCounterDontSample, 4};
+         },
+         true},
+        {"behind a sample of the end",
+         [](auto& first) { first.samples.endOfEncoderSampleIndex = 1; },
+         {},
+         false},
+        {"sampled into another buffer",
+         [](auto& first) { first.samples.sampleBuffer = platform::make<TLQCounterSampleBuffer>(); },
+         [&](auto& pass) {
+             pass.sampleBufferAttachments[0] = {samples, TLQCounterDontSample, 4};
+         },
+         false},
+    };
+    for (const auto& [name, before, request, continues] : cases) {
+        SCOPED_TRACE(name);
+        const auto first = buffer->computeCommandEncoder();
+        if (before) before(static_cast<FakeComputeEncoder&>(*first));
+        first->endEncoding();
+        const auto descriptor = platform::make<TLQComputePassDescriptor>();
+        if (request) request(*descriptor);
+        const auto second = buffer->computeCommandEncoderWithDescriptor(descriptor.get());
+        EXPECT_EQ(first == second, continues);
+        if (continues) {
+            EXPECT_EQ(static_cast<FakeComputeEncoder&>(*second).samples.endOfEncoderSampleIndex,
+                      descriptor->sampleBufferAttachments[0].endOfEncoderSampleIndex);
+        }
+        second->endEncoding();
+        buffer->commitEncoder();
+    }
+    EXPECT_EQ(reports.reports(), Reports{});
+}
+
+TEST_F(ClassicCommandBuffer, BlitEncodersThatReportTheirStatusDoSoAlone) {
+    const auto descriptor = platform::make<TLQCommandBufferDescriptor>();
+    descriptor->errorOptions = 1;
+    const auto reporting = queue->commandBufferWithDescriptor(descriptor.get());
+    reporting->blitCommandEncoder()->endEncoding();
+    reporting->blitCommandEncoder()->endEncoding();
+    reporting->commit();
+    reporting->waitUntilCompleted();
+    EXPECT_EQ(takeLog(), "blit+ blit- blit+ blit- ");
+    ASSERT_EQ(reporting->encoderInfos().size(), 2u);
+    EXPECT_EQ(reporting->encoderInfos()[1]->errorState(), 1u);  // the kernel said nothing
+}
+
+TEST_F(ClassicCommandBuffer, AnEncoderLeftOpenIsReportedAndItsRecordIsComplete) {
+    const auto first = buffer->computeCommandEncoder();
+    const auto second = buffer->computeCommandEncoder();
+    EXPECT_NE(first, second);
+    first->endEncoding();
+    EXPECT_EQ(takeLog(), "compute+ compute- compute+ ");
+    buffer->commit();
+    second->endEncoding();
+    buffer->commit();
+    buffer->waitUntilCompleted();
+    EXPECT_EQ(takeLog(), "compute- ");
+    EXPECT_EQ(buffer->status(), TLQCommandBufferStatusCompleted);
+    EXPECT_EQ(reports.reports(),
+              (Reports{"computeCommandEncoder: A command encoder is already encoding to this "
+                       "command buffer",
+                       "validate: An encoder of this command buffer was not ended",
+                       "commit: This command buffer was committed before"}));
+}
+
+TEST_F(ClassicCommandBuffer, WithoutAnEncoderTheRequestIsNotSupported) {
+    *device->impl()->encoders = {};
+    EXPECT_FALSE(buffer->blitCommandEncoder());
+    EXPECT_FALSE(buffer->computeCommandEncoder());
+    EXPECT_FALSE(buffer->renderCommandEncoderWithDescriptor(nullptr));
+    EXPECT_EQ(reports.reports().size(), 3u);
+}
+
+TEST_F(ClassicCommandBuffer, TellsTheKernelTheDeadlineAndItsProfile) {
+    const auto descriptor = platform::make<TLQCommandBufferDescriptor>();
+    descriptor->deadlineProfile = device->newProfileWithExecutionSize(1000);
+    ASSERT_TRUE(descriptor->deadlineProfile);
+    const auto urgent = queue->commandBufferWithDescriptor(descriptor.get());
+    urgent->commitWithDeadline(77);
+    GantrelCommandQueueCommandBufferArgs args{};
+    urgent->fillCommandBufferArgs(args, queue.get());
+    EXPECT_EQ(args.deadline, 77u);
+    EXPECT_NE(args.deadlineNamespaceID, 0u);
+}
+
+TEST_F(ClassicCommandBuffer, WarnsWhenThePriorityChangedUnderComputeWork) {
+    std::vector<std::string> log;
+    platform::setLogSink([&](platform::LogLevel level, std::string_view text) {
+        if (level == platform::LogLevel::error) log.emplace_back(text);
+    });
+    const auto idle = queue->commandBuffer();
+    buffer->computeCommandEncoder()->endEncoding();
+    queue->setGPUPriority(3);
+    idle->commit();
+    EXPECT_EQ(log, std::vector<std::string>{});
+    buffer->commit();
+    ASSERT_EQ(log.size(), 1u);
+    EXPECT_NE(log[0].find("encoded with priority 0, but TLQCommandQueue is currently set to "
+                          "priority 3, could"),
+              std::string::npos);
+    platform::setLogSink(nullptr);
+}
+
+TEST_F(ClassicCommandBufferThreads, EachThreadEncodesAndCommitsItsOwn) {
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 8; ++i) {
+        threads.emplace_back([this] {
+            for (int round = 0; round < 20; ++round) {
+                const auto own = queue->commandBuffer();
+                own->computeCommandEncoder()->endEncoding();
+                own->blitCommandEncoder()->endEncoding();
+                own->commit();
+                if (round % 5 == 0) own->waitUntilCompleted();
+            }
+        });
+    }
+    for (auto& thread : threads) thread.join();
+    buffer->commit();
+    buffer->waitUntilCompleted();
+    EXPECT_EQ(reports.reports(), Reports{});
+}
+
+TEST(EncoderStatuses, BelongToTheEncoderThatTheGPUReached) {
+    using Statuses = std::unordered_map<std::uint64_t, std::uint8_t>;
+    constexpr std::uint8_t reached = 1, notReached = 0;
+    const auto word = [](std::uint64_t encoder, std::uint64_t status) {
+        return EncoderStatus{}
+            .set<EncoderStatus::Identifier>(encoder)
+            .set<EncoderStatus::Status>(status)
+            .raw();
+    };
+    struct Case {
+        const char* name;
+        std::vector<std::uint64_t> buffer;
+        std::vector<ProgressMarker> markers;
+        Statuses expected;
+    };
+    const Case cases[] = {
+        {"no buffer", {}, {}, {}},
+        {"the larger status counts", {3, word(7, 1), word(7, 3), word(8, 0)}, {}, {{7, 3}, {8, 0}}},
+        {"more than there is room for", {3, word(7, 1), word(8, 1)}, {}, {}},
+        {"a shared record that was finished", {1, word(9, 2)}, {{&reached, 7, 9}}, {{9, 2}}},
+        {"one that stopped at its first encoder",
+         {1, word(9, 2)},
+         {{&notReached, 7, 9}, {&notReached, 8, 9}},
+         {{7, 2}, {8, 0}}},
+        {"one that stopped at its second",
+         {1, word(9, 2)},
+         {{&reached, 7, 9}, {&notReached, 8, 9}},
+         {{8, 2}}},
+        {"a record without a status", {1, word(5, 1)}, {{&notReached, 7, 9}}, {{5, 1}}},
+    };
+    for (const auto& [name, buffer, markers, expected] : cases) {
+        SCOPED_TRACE(name);
+        const auto* const bytes = reinterpret_cast<const std::uint8_t*>(buffer.data());
+        EXPECT_EQ(encoderStatuses({bytes, buffer.size() * sizeof buffer[0]}, markers), expected);
+    }
 }
 
 }  // namespace

@@ -43,6 +43,7 @@ public:
         initWithCommandBuffer(&buffer);
     }
     void endEncoding() override {
+        if (!_commandBuffer) return;
         static_cast<ZarnFenworFamilyCommandBuffer&>(*_commandBuffer)
             .setPreviousBlitCommandEncoder(this);
         BlitEncoder::endEncoding();
@@ -69,6 +70,7 @@ public:
         initWithCommandBuffer(&buffer);
     }
     void endEncoding() override {
+        if (!_commandBuffer) return;
         static_cast<ZarnFenworFamilyCommandBuffer&>(*_commandBuffer)
             .setPreviousComputeCommandEncoder(this);
         ComputeEncoder::endEncoding();
@@ -99,6 +101,7 @@ public:
         initWithCommandBuffer(&buffer);
     }
     void endEncoding() override {
+        if (!_commandBuffer) return;
         static_cast<ZarnFenworFamilyCommandBuffer&>(*_commandBuffer)
             .setPreviousRenderCommandEncoder(this);
         RenderEncoder::endEncoding();

@@ -1,0 +1,157 @@
+#include "driver/submission/command_queue.h"
+
+#include <gtest/gtest.h>
+
+#include <set>
+
+#include "driver/submission/command_allocator.h"
+#include "tests/submission/fake_encoders.h"
+
+namespace Zarn {
+namespace {
+
+using Reports = std::vector<std::string>;
+
+TEST(CommandQueueFlags, FollowTheDescriptor) {
+    struct Case {
+        std::function<void(TLQCommandQueueDescriptor&)> change;
+        std::uint64_t classic, next;
+    };
+    const Case cases[] = {
+        {[](auto&) {}, 0x1FFFFFFFF, 0xEFFFFFFFF},
+        {[](auto& queue) { queue.devicePartition = 1; }, 0x100000000, 0xEFFFFFFFF},
+        {[](auto& queue) { queue.devicePartition = 2; }, 0x100000001, 0xEFFFFFFFF},
+        {[](auto& queue) { queue.devicePartition = 3; }, 0x1FFFFFFFF, 0xEFFFFFFFF},
+        {[](auto& queue) { queue.disableCrossQueueHazardTracking = true; }, 0xFFFFFFFF,
+         0xEFFFFFFFF},
+        {[](auto& queue) { queue.disableIOFencing = true; }, 0x3FFFFFFFF, 0xEFFFFFFFF},
+        {[](auto& queue) { queue.enableLowLatencyWaitSharedEvent = true; }, 0x9FFFFFFFF,
+         0xEFFFFFFFF},
+        {[](auto& queue) { queue.lockParameterBufferSizeToMax = true; }, 0x11FFFFFFFF,
+         0x1EFFFFFFFF},
+    };
+    for (const auto& [change, classic, next] : cases) {
+        const auto descriptor = platform::make<TLQCommandQueueDescriptor>();
+        change(*descriptor);
+        EXPECT_EQ(queueFlags(descriptor.get()).raw(), classic);
+        EXPECT_EQ(queueFlagsNext(descriptor.get()).raw(), next);
+    }
+}
+
+class CommandQueueNext : public testing::Test {
+protected:
+    CommandQueueNext() {
+        useFakeEncoders(*device);
+        encoderLog.clear();
+    }
+    Ref<GantrelTellan4CommandBuffer> begun() {
+        auto buffer = device->newCommandBuffer();
+        buffer->beginCommandBufferWithAllocator(allocator.get());
+        return buffer;
+    }
+    void commitAndWait(const std::vector<Ref<GantrelTellan4CommandBuffer>>& buffers) {
+        std::vector<GantrelTellan4CommandBuffer*> pointers;
+        for (const auto& buffer : buffers) {
+            buffer->endCommandBuffer();
+            pointers.push_back(buffer.get());
+        }
+        queue->commit(pointers.data(), pointers.size());
+        queue->signalEvent(done.get(), ++commits);
+        EXPECT_TRUE(done->waitUntilSignaledValue(commits, 60000));
+    }
+
+    TLQReportCollector reports;
+    const Ref<ZarnFenworDevice> device = newDevice();
+    const Ref<GantrelTellan4CommandQueue> queue = device->newTLQ4CommandQueue();
+    const Ref<GantrelTellan4CommandAllocator> allocator = device->newCommandAllocator();
+    const Ref<GantrelTellanEvent> done = device->newSharedEvent();
+    std::uint64_t commits = 0;
+};
+
+TEST_F(CommandQueueNext, AnAllocatorThatIsResetUsesItsMemoryAgain) {
+    constexpr std::uint64_t encoderMemory = 38056;
+    EXPECT_EQ(allocator->allocatedSize(), encoderMemory);
+    std::set<std::uint64_t> streams;
+    for (int round = 0; round < 20; ++round) {
+        const auto first = begun(), second = begun();
+        for (const auto& buffer : {first, second}) {
+            const auto encoder = buffer->computeCommandEncoder();
+            encoder->endEncoding();
+            const auto another = buffer->computeCommandEncoder();
+            EXPECT_NE(encoder, another);
+            another->endEncoding();
+            streams.insert(buffer->commandBufferStorage()->blocks[poolComputeStream].gpuBase);
+        }
+        commitAndWait({first, second});
+        first->resetCommandBuffer();
+        second->resetCommandBuffer();
+        allocator->reset();
+        EXPECT_EQ(allocator->allocatedSize(), encoderMemory);
+    }
+    EXPECT_EQ(streams.size(), 2u);
+    EXPECT_EQ(reports.reports(), Reports{});
+}
+
+TEST_F(CommandQueueNext, ResolvesCountersInAPassOfItsOwn) {
+    const auto buffer = begun();
+    const auto fence = device->newFence();
+    buffer->resolveCounterHeap(nullptr, {2, 3}, TLQ4BufferRange{4096, 24}, nullptr, fence.get());
+    buffer->writeTimestampIntoHeap(nullptr, 5);
+    buffer->writeTimestampIntoHeap(nullptr, 1ull << 32);
+    EXPECT_EQ(encoderLog,
+              "compute+ resolve 16+24→4096 update compute- compute+ timestamp 5 compute- ");
+    commitAndWait({buffer});
+    EXPECT_EQ(reports.reports(), Reports{});
+}
+
+/// The part of a render pass that another command buffer may continue.
+struct OpenPass : MergeableRender {
+    ~OpenPass() override { encoderLog += "released "; }
+};
+class OpenPassEncoder final : public RenderEncoderNext {
+public:
+    std::unique_ptr<MergeableRender> giveMergeableRender() override {
+        return std::make_unique<OpenPass>();
+    }
+};
+
+TEST_F(CommandQueueNext, ARenderPassThatGoesOnIsJoinedAtTheCommit) {
+    auto& encoders = *device->impl()->encoders;
+    encoders.renderNext = [](auto& buffer, auto*, std::uint64_t, bool) -> Ref<RenderEncoderNext> {
+        auto encoder = platform::make<OpenPassEncoder>();
+        encoder->setCommandBuffer(&buffer);
+        return encoder;
+    };
+    encoders.mergeRenderEncoders = [](auto& buffers) {
+        const bool ends = buffers.size() > 1;
+        encoderLog += ends ? "joined " : "no end ";
+        for (auto* buffer : buffers) {
+            static_cast<ZarnFenworFamilyCommandBuffer_tlqnext*>(buffer)->releaseMergeableRender();
+        }
+        return ends;
+    };
+
+    const auto first = begun(), second = begun();
+    first->renderCommandEncoderWithDescriptor(nullptr, TLQ4RenderEncoderOptionsSuspending)
+        ->endEncoding();
+    first->writeTimestampIntoHeap(nullptr, 0);
+    commitAndWait({first, second});
+    EXPECT_EQ(encoderLog, "joined released ");
+    EXPECT_EQ(reports.reports(),
+              Reports{"writeTimestampIntoHeap: Not behind a render pass that goes on in another "
+                      "command buffer"});
+
+    encoderLog.clear();
+    const auto alone = begun();
+    for (int i = 0; i < 2; ++i) {
+        alone->renderCommandEncoderWithDescriptor(nullptr, TLQ4RenderEncoderOptionsSuspending)
+            ->endEncoding();
+    }
+    commitAndWait({alone});
+    EXPECT_EQ(encoderLog, "released no end released ");
+    EXPECT_TRUE(alone->error());
+    EXPECT_EQ(reports.reports().size(), 3u);
+}
+
+}  // namespace
+}  // namespace Zarn
