@@ -139,6 +139,8 @@ public:
     /// shape of pages instead of their size.
     std::uint32_t firstMipInTail(bool pageTiles) const;
     std::uint64_t tailSize(bool pageTiles, bool effectivePage) const;
+    /// Levels that fill pages as applications know them; all of them where there is no tail.
+    std::uint32_t levelsBeforeTail() const;
 
     bool isBlockTiled() const { return _blockTiled; }
     const zarnsTwiddledBlockInfo& blockInfo(std::uint32_t plane = 0) const {

@@ -136,13 +136,18 @@ std::uint32_t Texture::firstLevelBelowPage() const {
 
 std::uint32_t Texture::firstMipInTail(bool pageTiles) const {
     if (!pageTiles) return firstLevelBelowPage();
+    const auto level = levelsBeforeTail();
+    return level < levelCount ? level : 1;
+}
+
+std::uint32_t Texture::levelsBeforeTail() const {
     const auto element = std::max<std::uint64_t>(elementBytes(0), 1);
     const auto page = tileOfElements(ceilLog2(params.sparsePageBytes / element));
     for (std::uint32_t level = 0; level < levelCount; ++level) {
         const auto size = paddedLevel(level);
         if (size.log2Width < page.log2Width || size.log2Height < page.log2Height) return level;
     }
-    return 1;
+    return levelCount;
 }
 
 std::uint64_t Texture::tailSize(bool pageTiles, bool effectivePage) const {

@@ -152,6 +152,7 @@ TEST_F(ClassicCommandBuffer, TellsTheKernelTheDeadlineAndItsProfile) {
     urgent->fillCommandBufferArgs(args, queue.get());
     EXPECT_EQ(args.deadline, 77u);
     EXPECT_NE(args.deadlineNamespaceID, 0u);
+    urgent->waitUntilCompleted();
 }
 
 TEST_F(ClassicCommandBuffer, WarnsWhenThePriorityChangedUnderComputeWork) {
@@ -170,6 +171,7 @@ TEST_F(ClassicCommandBuffer, WarnsWhenThePriorityChangedUnderComputeWork) {
                           "priority 3, could"),
               std::string::npos);
     platform::setLogSink(nullptr);
+    buffer->waitUntilCompleted();
 }
 
 TEST_F(ClassicCommandBufferThreads, EachThreadEncodesAndCommitsItsOwn) {
