@@ -2,6 +2,7 @@
 /// samples at once.
 #pragma once
 
+#include "driver/codec/rebuilder.h"
 #include "driver/codec/subblock_stream.h"
 
 namespace Zarn::HalvaneCompressionGen2 {
@@ -11,7 +12,7 @@ template <PixelFormat F>
 class SubblockDecoder {
     using L = Lanes<F>;
     using V = typename L::Values;
-    using P = Predictor<F>;
+    using P = Rebuilder<F>;
     using Stream = SubblockStream<F>;
     static constexpr const FormatTraits& traits = L::traits;
 

@@ -2,6 +2,7 @@
 /// shortest of its forms.
 #pragma once
 
+#include "driver/codec/planner.h"
 #include "driver/codec/subblock_stream.h"
 
 namespace Zarn::HalvaneCompressionGen2 {
@@ -11,7 +12,7 @@ template <PixelFormat F>
 class SubblockEncoder {
     using L = Lanes<F>;
     using V = typename L::Values;
-    using P = Predictor<F>;
+    using P = Planner<F>;
     using Coverage = typename P::Coverage;
     using Stream = SubblockStream<F>;
     static constexpr const FormatTraits& traits = L::traits;
@@ -69,7 +70,7 @@ private:
         V row[kPositions], residual[kPositions];
         _samples.toRows(v, row);
         if constexpr (traits.wordCode() != 0) {
-            for (V& samples : row) samples &= P::kChannelMask;
+            for (V& samples : row) samples &= ChannelMath<F>::kChannelMask;
         }
         Coverage part;
         const Coverage& coverage = isWhole(v) ? P::kWhole : part = partOf(v);

@@ -1,0 +1,192 @@
+/// The encoder's choice: for each channel the prediction that costs the fewest bits, and what is
+/// left of the samples after it.
+#pragma once
+
+#include "driver/codec/predictor.h"
+
+namespace Zarn::HalvaneCompressionGen2 {
+namespace {
+
+template <PixelFormat F>
+class Planner {
+    using A = ChannelMath<F>;
+    using L = Lanes<F>;
+    using V = typename L::Values;
+    using S = typename L::Signed;
+    using Lane = typename L::Lane;
+    static constexpr const FormatTraits& traits = L::traits;
+    static constexpr unsigned laneBits = traits.lane;
+
+public:
+    /// Which positions of the subblocks exist: all bits of a lane, or none.
+    struct Coverage {
+        V position[kPositions];
+        V firstRegion;  // it exists as a whole
+        V outside[4];   // regions of which nothing exists
+    };
+    static constexpr Coverage kWhole = [] {
+        Coverage whole{};
+        for (V& position : whole.position) position = A::kAll;
+        whole.firstRegion = A::kAll;
+        return whole;
+    }();
+
+    /// Tries the predictions in their fixed order; a later one must be cheaper to replace the best.
+    static void choose(const V* row, const Coverage& coverage, Plan<F>& plan) {
+        Candidate best = weigh(coverage, [&](unsigned m) { return row[m] - row[0]; });
+        V type{}, cross{};
+        if constexpr (traits.tree) {
+            const Candidate other =
+                weigh(coverage, [&](unsigned m) { return row[m] - row[kPosition.parent[m]]; });
+            const V better = V(other.cost < best.cost) & coverage.firstRegion;
+            best.replace(better, other);
+            type = better & Lane(tree);
+        }
+        V gradientX{}, gradientY{};
+        if constexpr (traits.plane) {
+            gradientX = halfSigned(row[1] - row[0]);
+            gradientY = halfSigned(row[2] - row[0]);
+            Candidate other = weigh(
+                coverage,
+                [&](unsigned m) {
+                    return row[m] - row[0] - gradientX * kPosition.x[m] -
+                           gradientY * kPosition.y[m];
+                },
+                1);
+            // Costs of 8-bit lanes only just fit.
+            constexpr Lane gradients = laneBits, limit = Lane(~gradients);
+            other.cost = other.cost > limit ? A::kAll : other.cost + gradients;
+            const V better = V(other.cost < best.cost) & coverage.firstRegion;
+            best.replace(better, other);
+            type = better != 0 ? V{} + Lane(plane) : type;
+            gradientX &= better;
+            gradientY &= better;
+        }
+        if constexpr (traits.cross != 0) {
+            const V first = row[0] - reference(row[0]);
+            const Candidate other =
+                weigh(coverage, [&](unsigned m) { return row[m] - reference(row[m]) - first; });
+            cross = V(other.cost < best.cost);
+            best.replace(cross, other);
+            type &= ~cross;
+        }
+
+        const V isTree = V(type == Lane(tree));
+        plan.width = best.width;
+        plan.widthField = best.width - (V(best.width != 0) & 1);
+        plan.cost = best.cost;
+        plan.base = (isTree != 0 ? row[kRoot] : row[0]) - (reference(row[0]) & cross);
+        plan.gradientX = gradientX;
+        plan.gradientY = gradientY;
+        plan.reductions = V{};
+        for (unsigned r = 0; r < 4; ++r) {
+            plan.reductions |= (best.width - best.regionWidth[r]) << r * traits.reductionBits;
+            plan.regionMask[r] = fieldMask(best.regionWidth[r]);
+        }
+        plan.offsetMask = fieldMask(best.width) & best.shifted;
+        const V half = A::highestBit(plan.offsetMask);
+        plan.offset = (V{} - half - best.lowest) & best.shifted;
+        plan.mode = (best.width != 0 ? type : V{} + Lane(flat)) |
+                    (V(plan.reductions != 0) & Lane(hasReductions)) |
+                    (best.shifted & Lane(hasOffset)) | (cross & Lane(crossChannel));
+    }
+
+    /// The residuals as they are stored, in the order of the stream: one for each position but the
+    /// first, whose place holds nothing of meaning.
+    static void residuals(const V* row, const Coverage& coverage, const Plan<F>& plan,
+                          V* residual) {
+        const V isTree = V((plan.mode & 3) == Lane(tree));
+        const V cross = V((plan.mode & Lane(crossChannel)) != 0);
+        for (unsigned r = 0; r < 4; ++r) {
+            const V offset = A::isReduced(plan, r) != 0 ? V{} : plan.offset;
+            for (unsigned m = 8 * r; m < 8 * r + 8; ++m) {
+                V value = row[m] - (isTree != 0 ? row[kPosition.parent[m]] : plan.base);
+                if constexpr (traits.cross != 0) value -= reference(row[m]) & cross;
+                if constexpr (traits.plane) {
+                    value -= plan.gradientX * kPosition.x[m] + plan.gradientY * kPosition.y[m];
+                }
+                residual[m] = (value & coverage.position[m]) + offset;
+            }
+        }
+        residual[kRoot] = isTree != 0 ? residual[0] : residual[kRoot];
+    }
+
+private:
+    static constexpr V kReferenceMask = A::perLane([](unsigned c) {
+        return traits.cross >> c & 1 ? ~0ull << (laneBits - traits.channel[c].bits) : 0;
+    });
+
+    /// What one way of predicting comes to.
+    struct Candidate {
+        V cost;  // in bits
+        V width, regionWidth[4];
+        V shifted;  // an offset saves a bit
+        V lowest;   // residual
+
+        void replace(V better, const Candidate& other) {
+            cost = better != 0 ? other.cost : cost;
+            width = better != 0 ? other.width : width;
+            for (unsigned r = 0; r < 4; ++r) {
+                regionWidth[r] = better != 0 ? other.regionWidth[r] : regionWidth[r];
+            }
+            shifted = better != 0 ? other.shifted : shifted;
+            lowest = better != 0 ? other.lowest : lowest;
+        }
+    };
+
+    template <class Residual>
+    static Candidate weigh(const Coverage& coverage, Residual residual, Lane leastWidth = 0) {
+        S lowest{}, highest{};
+        V spread[4];  // its length in bits is the width that the region needs
+        for (unsigned r = 0; r < 4; ++r) {
+            spread[r] = V{};
+            for (unsigned m = 8 * r; m < 8 * r + 8; ++m) {
+                const V value = residual(m) & coverage.position[m];
+                const S number = S(value);
+                lowest = number < lowest ? number : lowest;
+                highest = number > highest ? number : highest;
+                spread[r] |= (value + value) ^ V(number < 0);
+            }
+        }
+        const V all = spread[0] | spread[1] | spread[2] | spread[3];
+        const V range = V(highest) - V(lowest);
+        Candidate candidate;
+        // The range is shorter than the widest residual: compare their highest bits.
+        candidate.shifted = V((range ^ all) > (range & all));
+        candidate.lowest = V(lowest);
+        candidate.width = neededWidth(all) + candidate.shifted;
+        if (leastWidth) candidate.width += V(candidate.width == 0) & leastWidth;
+        candidate.cost = V{};
+        V reduced{};
+        for (unsigned r = 0; r < 4; ++r) {
+            const V need = neededWidth(spread[r]) | (coverage.outside[r] & 64);
+            S reduction = S(candidate.width - need);
+            reduction = reduction < 0 ? S{} : reduction;
+            reduction = reduction > S{} + A::kReductionMask ? S{} + A::kReductionMask : reduction;
+            candidate.regionWidth[r] = candidate.width - V(reduction);
+            candidate.cost += candidate.regionWidth[r];
+            reduced |= V(reduction);
+        }
+        candidate.cost = (candidate.cost << 3) - candidate.regionWidth[0];
+        candidate.cost += candidate.width & candidate.shifted;
+        candidate.cost += reduced != 0 ? V{} + Lane(4 * traits.reductionBits) : V{};
+        return candidate;
+    }
+
+    static V neededWidth(V spread) {
+        return spread != 0 ? A::bitLength(spread) - A::kSpareBits : V{};
+    }
+    /// The place of a field of `width` bits in a lane.
+    static V fieldMask(V width) { return A::ones(width + A::kSpareBits) & A::kChannelMask; }
+
+    /// The low half of a lane, sign extended.
+    static V halfSigned(V value) { return V(S(value << laneBits / 2) >> laneBits / 2); }
+
+    /// The reference channel of each sample in the lanes that may refer to it.
+    static V reference(V row) {
+        return A::template broadcast<traits.reference>(row) & kReferenceMask;
+    }
+};
+
+}  // namespace
+}  // namespace Zarn::HalvaneCompressionGen2
