@@ -52,7 +52,10 @@ Tiles nativeTiles(const TextureDescription& texture, const LevelMemory& level, s
             return inner.log2Width <= outer.log2Width && inner.log2Height <= outer.log2Height;
         };
         if (fits(macroblock, tile) && fits(tile, whole)) {
-            return Tiles::across(roundUp(width, 1u << texture.log2Alignment), tile,
+            // As the level is sized: one that is smaller than the alignment is not padded to it.
+            const auto alignment = 1u << texture.log2Alignment;
+            const bool isPadded = width >= alignment && height >= alignment;
+            return Tiles::across(isPadded ? roundUp(width, alignment) : width, tile,
                                  std::uint64_t{info.pageBytes} * info.pagesPerTile);
         }
     }
