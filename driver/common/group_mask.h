@@ -43,7 +43,4 @@ private:
     }
 };
 
-/// What the first word of a resource's record leads to, once the resource is in a group.
-using ResourceGroupMembershipList = GroupMask;
-
 }  // namespace Zarn

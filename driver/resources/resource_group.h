@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <vector>
 
+#include "driver/common/group_mask.h"
 #include "platform/gantrel/resource.h"
 #include "platform/tellan/tlq_states.h"
 
@@ -29,7 +30,11 @@ public:
     bool has(ZarnMDSID group) const { return _words[group / 64] >> group % 64 & 1; }
     void set(ZarnMDSID group) { _words[group / 64] |= bit(group); }
     void clear(ZarnMDSID group) { _words[group / 64] &= ~bit(group); }
-    const auto& words() const { return _words; }
+    GroupMask groups() const {
+        GroupMask mask;
+        for (std::size_t i = 0; i < _words.size(); ++i) mask.words[i] = _words[i];
+        return mask;
+    }
 
 private:
     static constexpr std::uint64_t bit(ZarnMDSID group) { return 1ull << group % 64; }

@@ -13,6 +13,8 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <cstdlib>
+#include <cstring>
 #include <memory>
 #include <vector>
 
@@ -78,6 +80,12 @@ public:
     DataBufferSpan reserveStream(eZarnDataBufferPools number, std::size_t bytes, StreamLink link);
     DataBufferSpan reserveStream(eZarnDataBufferPools number, std::size_t bytes) {
         return reserveStream(number, bytes, {});
+    }
+
+    template <class Item>
+    void writeStream(eZarnDataBufferPools number, const Item& item) {
+        std::memcpy(reserveStream(number, sizeof item).cpu, &item, sizeof item);
+        advance(number, sizeof item);
     }
 
     bool isLost() const { return _lost; }
