@@ -11,11 +11,17 @@
 #include "driver/device/compiler_setup.h"
 #include "driver/device/deferred_setup.h"
 #include "driver/device/fenwor_device.h"
+#include "driver/device/kernel_notifications.h"
 #include "driver/device/memory_decay.h"
+#include "driver/device/performance_state.h"
+#include "driver/device/shader_sampling.h"
+#include "driver/resources/depth_stencil_state.h"
+#include "driver/resources/function_table.h"
 #include "driver/resources/heap.h"
 #include "driver/resources/mempool.h"
 #include "driver/resources/pooled_allocator.h"
 #include "driver/resources/resource_group.h"
+#include "driver/resources/sampler_state.h"
 #include "driver/submission/encoder_interface.h"
 #include "platform/drivix/drivix.h"
 #include "platform/runtime/settings.h"
@@ -158,10 +164,16 @@ Device::Device(ZarnFenworFamilyDevice& runtimeDevice, DeviceOptions options)
       pools(std::make_unique<IndexPools>(runtimeDevice)),
       blocks(std::make_unique<RecycledBlocks>()),
       resourceGroups(std::make_unique<ResourceGroupIdentifiers>()),
+      samplers(std::make_unique<DeviceSamplers>(*this)),
+      depthStencilStates(std::make_unique<DepthStencilStates>()),
+      functionTableReservations(std::make_unique<FunctionTableReservations>()),
+      performance(std::make_unique<PerformanceState>()),
+      shaderSampling(std::make_unique<ShaderSampling>()),
       deferred(std::make_unique<DeferredState>(runtimeDevice)),
       compiler(std::make_unique<Compiler>()),
       decay(std::make_unique<MemoryDecay>(*this)),
       encoders(std::make_unique<EncoderFactories>()),
+      notifications(std::make_unique<KernelNotifications>()),
       macroblockQueue(platform::WorkQueue::concurrent("compressed textures")),
       partialMacroblockQueue(platform::WorkQueue::serial("parts of macroblocks")) {}
 
@@ -170,7 +182,8 @@ Device::~Device() = default;
 bool Device::setupImmediate() {
     const auto connection = GantrelDeviceGetConnect(deviceRef.get());
     const bool sane = connectionIsSane(connection);
-    return readCoreConfiguration(connection) && sane;
+    const bool configured = readCoreConfiguration(connection);
+    return notifications->start(*this, connection) && configured && sane;
 }
 
 bool Device::readCoreConfiguration(std::uint32_t connection) {

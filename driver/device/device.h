@@ -18,14 +18,20 @@ class ZarnFenworFamilyDevice;
 
 namespace Zarn {
 
-struct Compiler;                  // compiler_setup.h
-struct DeferredState;             // deferred_setup.h
-struct EncoderFactories;          // submission/encoder_interface.h
-struct HeapSet;                   // resources/heap.h
-struct IndexPools;                // resources/mempool.h
-class MemoryDecay;                // memory_decay.h
-struct RecycledBlocks;            // resources/pooled_allocator.h
-struct ResourceGroupIdentifiers;  // resources/resource_group.h
+struct Compiler;                   // compiler_setup.h
+struct DeferredState;              // deferred_setup.h
+struct DepthStencilStates;         // resources/depth_stencil_state.h
+class DeviceSamplers;              // resources/sampler_state.h
+struct EncoderFactories;           // submission/encoder_interface.h
+struct FunctionTableReservations;  // resources/function_table.h
+struct HeapSet;                    // resources/heap.h
+struct IndexPools;                 // resources/mempool.h
+class KernelNotifications;         // kernel_notifications.h
+class MemoryDecay;                 // memory_decay.h
+struct PerformanceState;           // performance_state.h
+struct RecycledBlocks;             // resources/pooled_allocator.h
+struct ResourceGroupIdentifiers;   // resources/resource_group.h
+class ShaderSampling;              // shader_sampling.h
 
 using CoreMask = std::array<std::uint64_t, 2>;
 /// The cores that this GPU has.
@@ -81,10 +87,16 @@ public:
     const std::unique_ptr<IndexPools> pools;
     const std::unique_ptr<RecycledBlocks> blocks;
     const std::unique_ptr<ResourceGroupIdentifiers> resourceGroups;
+    const std::unique_ptr<DeviceSamplers> samplers;
+    const std::unique_ptr<DepthStencilStates> depthStencilStates;
+    const std::unique_ptr<FunctionTableReservations> functionTableReservations;
+    const std::unique_ptr<PerformanceState> performance;
+    const std::unique_ptr<ShaderSampling> shaderSampling;
     const std::unique_ptr<DeferredState> deferred;
     const std::unique_ptr<Compiler> compiler;
     const std::unique_ptr<MemoryDecay> decay;  ///< stops before anything goes that it trims
     const std::unique_ptr<EncoderFactories> encoders;
+    const std::unique_ptr<KernelNotifications> notifications;
 
     /// For compressed textures: whole macroblocks side by side, parts of one after the other.
     Ref<platform::WorkQueue> macroblockQueue, partialMacroblockQueue;

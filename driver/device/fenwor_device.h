@@ -11,6 +11,8 @@
 #include "driver/device/telemetry.h"
 #include "platform/gantrel/device.h"
 
+class ZarnFenworFamilyPerformanceStateAssertion;
+
 namespace Zarn {
 class Device;
 }
@@ -129,6 +131,64 @@ public:
     Ref<GantrelTellanResidencySet> allocResidencySet() override;
     Ref<TLQResourceGroup> newResourceGroupFromResources(GantrelTellanResource* const* resources,
                                                         std::uint64_t count) override;
+
+    // ---- resources/sampler_state.cpp, resources/depth_stencil_state.cpp
+
+    Ref<_TLQSamplerState> newSamplerStateWithDescriptor(TLQSamplerDescriptor* descriptor) override;
+    Ref<_TLQDepthStencilState> newDepthStencilStateWithDescriptor(
+        TLQDepthStencilDescriptor* descriptor) override;
+
+    // ---- tensor_factories.cpp
+
+    Ref<GantrelTellanTensor> newTensorWithDescriptor(TLQTensorDescriptor* descriptor,
+                                                     Ref<TLQError>* error = nullptr) override;
+    Ref<GantrelTellanTensor> newTensorWithBuffer(GantrelTellanBuffer* buffer,
+                                                 TLQTensorDescriptor* descriptor,
+                                                 std::uint64_t offset,
+                                                 const TLQTensorExtents& strides,
+                                                 Ref<TLQError>* error = nullptr) override;
+    TLQSizeAndAlign tensorSizeAndAlignWithDescriptor(TLQTensorDescriptor* descriptor) override;
+    Ref<GantrelTellanTensor> tlqTensorFromGpuResourceID(std::uint64_t identifier) override;
+
+    // ---- resource_indices.cpp
+
+    std::uint64_t resourcePatchingTypeForResourceType(std::uint64_t type) override;
+    void reserveResourceIndicesForResourceType(std::uint64_t type, const std::uint64_t* indices,
+                                               std::uint64_t indexCount) override;
+
+    // ---- counter_factories.cpp
+
+    std::vector<Ref<TLQCounterSetInternal>> counterSets() override;
+    bool supportsCounterSampling(std::uint64_t point) override;
+    platform::Dictionary counterSampleBufferLimits() override;
+    Ref<TLQCounterSampleBuffer> newCounterSampleBufferWithDescriptor(
+        TLQCounterSampleBufferDescriptor* descriptor, Ref<TLQError>* error = nullptr) override;
+    Ref<TLQCounterSampleBuffer> newCounterSampleBufferWithLength(
+        std::uint64_t length, const std::string& label, Ref<TLQError>* error = nullptr) override;
+    Ref<TLQCounterHeap> newCounterHeapWithDescriptor(TLQCounterHeapDescriptor* descriptor,
+                                                     Ref<TLQError>* error = nullptr) override;
+    std::uint64_t sizeOfCounterHeapEntry(std::uint64_t type) override;
+    std::uint64_t queryTimestampFrequency() override;
+    void sampleTimestamps(std::uint64_t* cpuTimestamp, std::uint64_t* gpuTimestamp) override;
+
+    // ---- shader_sampling.cpp
+
+    bool mapShaderSampleBufferWithBuffer(GantrelTellanBuffer* buffer, std::uint64_t capacity,
+                                         std::uint64_t size) override;
+    void unmapShaderSampleBuffer() override;
+    bool isShaderSampleBufferMapped() override;
+
+    // ---- performance_state.cpp
+
+    Ref<TLQPerformanceStateAssertion> newPerformanceStateAssertion(
+        std::uint64_t level, Ref<TLQError>* error = nullptr) override;
+    void removePerformanceStateAssertion(
+        const ZarnFenworFamilyPerformanceStateAssertion* assertion);
+    std::uint64_t currentPerformanceState() override;
+    bool enableConsistentPerfState(std::uint64_t level) override;
+    bool disableConsistentPerfState() override;
+    platform::Dictionary getConsistentPerfStateInfoAndReset(bool reset) override;
+    platform::Dictionary getConsistentPerfStateMappingTable() override;
 
 protected:
     ~ZarnFenworFamilyDevice() override;

@@ -36,12 +36,12 @@ bool liesInParent(const ZarnPinnedGPULocation& location, std::uint64_t length) {
 
 }  // namespace
 
-bool ZarnBuffer::initWithDevice(GantrelTellanDevice* device, std::uint64_t length,
-                                std::uint64_t alignment, std::uint64_t pointerTag,
-                                std::uint64_t options, bool isSuballocDisabled,
-                                const GantrelResourceArgs& resourceInArgs,
-                                const ZarnPinnedGPULocation* pinnedGPULocation) {
-    const auto rounded = Zarn::roundUp(length, platform::pageSize);
+bool Zarn::initBufferMemory(GantrelTellanBuffer& buffer, GantrelTellanDevice* device,
+                            std::uint64_t length, std::uint64_t alignment, std::uint64_t pointerTag,
+                            std::uint64_t options, bool isSuballocDisabled,
+                            const GantrelResourceArgs& resourceInArgs,
+                            const ZarnPinnedGPULocation* pinnedGPULocation) {
+    const auto rounded = roundUp(length, platform::pageSize);
     if (rounded < length) return false;
     const auto location = pinnedGPULocation ? *pinnedGPULocation : ZarnPinnedGPULocation{};
     const bool inParent = location.parentAddress != 0;
@@ -54,13 +54,30 @@ bool ZarnBuffer::initWithDevice(GantrelTellanDevice* device, std::uint64_t lengt
             length, sharedOptions(options), std::max(alignment, leastAlignment), heapIndex,
             bufferIndex, offset, location.parentAddress, location.parentLength);
         if (primary) {
-            return finish(initWithPrimaryBuffer(primary.get(), heapIndex, bufferIndex, offset,
-                                                length, resourceInArgs, pointerTag));
+            return buffer.initWithPrimaryBuffer(primary.get(), heapIndex, bufferIndex, offset,
+                                                length, resourceInArgs, pointerTag);
         }
     }
-    return finish(GantrelTellanBuffer::initWithDevice(
-        device, nullptr, length, std::max<std::uint64_t>(alignment, 1), options, rounded,
-        location.address, pointerTag, resourceInArgs, {}));
+    return buffer.initWithDevice(device, nullptr, length, std::max<std::uint64_t>(alignment, 1),
+                                 options, rounded, location.address, pointerTag, resourceInArgs,
+                                 {});
+}
+
+void Zarn::fillBufferWords(GantrelTellanBuffer& buffer, GantrelResourceKind kind) {
+    auto& record = buffer._res;
+    record.gpuAddress = record.baseAddress;
+    record.cpuAddress = reinterpret_cast<std::uintptr_t>(record.virtualAddress);
+    record.lengthWord.set<GantrelResourceLength::Length>(buffer.length())
+        .set<GantrelResourceLength::Kind>(kind);
+}
+
+bool ZarnBuffer::initWithDevice(GantrelTellanDevice* device, std::uint64_t length,
+                                std::uint64_t alignment, std::uint64_t pointerTag,
+                                std::uint64_t options, bool isSuballocDisabled,
+                                const GantrelResourceArgs& resourceInArgs,
+                                const ZarnPinnedGPULocation* pinnedGPULocation) {
+    return finish(Zarn::initBufferMemory(*this, device, length, alignment, pointerTag, options,
+                                         isSuballocDisabled, resourceInArgs, pinnedGPULocation));
 }
 
 bool ZarnBuffer::initInternal(GantrelTellanDevice* device, std::uint64_t length,
@@ -156,10 +173,7 @@ bool ZarnBuffer::place(GantrelTellanHeap* heap, const Ref<GantrelTellanResource>
 
 bool ZarnBuffer::finish(bool initialized) {
     if (!initialized) return false;
-    _res.gpuAddress = _res.baseAddress;
-    _res.cpuAddress = reinterpret_cast<std::uintptr_t>(_res.virtualAddress);
-    _res.lengthWord.set<GantrelResourceLength::Length>(length()).set<GantrelResourceLength::Kind>(
-        GantrelResourceKindBuffer);
+    Zarn::fillBufferWords(*this, GantrelResourceKindBuffer);
     emitBufferResourceInfoSignpost("Create");
     return true;
 }

@@ -22,9 +22,23 @@ struct ZarnBufferResourceInfo : Zarn::Word<ZarnBufferResourceInfo> {
     using Fields = Zarn::FieldList<Internal, ClientMemory, Surface, Heap, InternalType>;
 };
 
+namespace Zarn {
+
+/// Gives a new buffer of any class its memory. Small buffers share some, unless
+/// `isSuballocDisabled` or the location says otherwise.
+bool initBufferMemory(GantrelTellanBuffer& buffer, GantrelTellanDevice* device,
+                      std::uint64_t length, std::uint64_t alignment, std::uint64_t pointerTag,
+                      std::uint64_t options, bool isSuballocDisabled,
+                      const GantrelResourceArgs& resourceInArgs,
+                      const ZarnPinnedGPULocation* pinnedGPULocation = nullptr);
+/// The words that encoders read of a buffer that has its memory.
+void fillBufferWords(GantrelTellanBuffer& buffer, GantrelResourceKind kind);
+
+}  // namespace Zarn
+
 class ZarnBuffer : public GantrelTellanBuffer {
 public:
-    /// Small buffers share memory, unless `isSuballocDisabled` or the location says otherwise.
+    /// With memory from `initBufferMemory`.
     bool initWithDevice(GantrelTellanDevice* device, std::uint64_t length, std::uint64_t alignment,
                         std::uint64_t pointerTag, std::uint64_t options, bool isSuballocDisabled,
                         const GantrelResourceArgs& resourceInArgs,

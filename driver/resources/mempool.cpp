@@ -135,6 +135,14 @@ void Mempool::setShadow(std::uint32_t index, std::uint64_t value) {
     }
 }
 
+Ref<platform::Object> Mempool::owner(std::uint32_t index) const {
+    std::lock_guard lock(_lock);
+    if (index >= _capacity || !_layout.shadowBytes) return nullptr;
+    platform::Object* owner;
+    std::memcpy(&owner, &_shadow[std::size_t(index) * _layout.shadowBytes], sizeof owner);
+    return owner && owner->retainIfAlive() ? Ref<platform::Object>::adopt(owner) : nullptr;
+}
+
 bool Mempool::addToResourceList(ChunkInfo* cache, TLQResourceList* resources, bool* sparse) {
     std::lock_guard lock(_lock);
     if (sparse) *sparse = _sparse != nullptr;

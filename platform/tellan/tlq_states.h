@@ -64,6 +64,24 @@ public:
     virtual std::uint64_t writesStencil() const { return notSupported(__func__); }
 };
 
+/// A function of a pipeline, for whoever calls it by its place in a table.
+class _TLQFunctionHandle : public TLQState {
+public:
+    bool initWithFunctionType(std::uint64_t type, std::string name,
+                              TLQHeld<GantrelTellanDevice> device) {
+        _functionType = type;
+        return initWithDevice(std::move(device), std::move(name));
+    }
+    std::uint64_t functionType() const { return _functionType; }
+    const std::string& name() const { return label(); }
+
+    virtual std::uint64_t gpuResourceID() const { return notSupported(__func__); }
+    virtual std::uint64_t resourceIndex() const { return notSupported(__func__); }
+
+private:
+    std::uint64_t _functionType = 0;
+};
+
 /// Texture views that live in consecutive slots; setting one answers its identifier.
 class _TLQTextureViewPool : public TLQState {
 public:

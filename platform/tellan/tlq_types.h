@@ -86,6 +86,7 @@ public:
             if (_extents.rank < maxRank) _extents.extent[_extents.rank++] = value;
         }
     }
+    constexpr explicit TLQTensorExtents(const Internal& extents) : _extents(extents) {}
 
     constexpr std::uint64_t rank() const { return _extents.rank; }
     constexpr std::uint64_t operator[](std::uint64_t dimension) const {

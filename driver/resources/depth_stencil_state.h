@@ -1,0 +1,74 @@
+/// Depth and stencil tests. Render encoders load the two words of a state; a device makes only one
+/// state of a kind.
+#pragma once
+
+#include <map>
+#include <mutex>
+#include <string>
+#include <utility>
+
+#include "driver/hardware/depth_stencil_words.h"
+#include "platform/tellan/tlq_states.h"
+
+class ZarnFenworFamilyDevice;
+
+namespace Zarn {
+
+struct DepthStencilStateDescriptorGen2 {
+    explicit DepthStencilStateDescriptorGen2(const TLQDepthStencilDescriptor& descriptor);
+
+    DepthStencilStateWord state;
+    DepthStencilUsage usage;
+};
+
+DepthWord depthWord(DepthStencilStateWord state);
+StencilWord stencilWord(DepthStencilStateWord state);
+
+}  // namespace Zarn
+
+/// What applications get.
+class ZarnFenworFamilyDepthStencilState final : public _TLQDepthStencilState {
+public:
+    bool initWithDevice(ZarnFenworFamilyDevice* device, const TLQDepthStencilDescriptor* descriptor,
+                        const Zarn::DepthStencilStateDescriptorGen2& driverDescriptor);
+
+    std::uint64_t readsDepth() const override {
+        return uses<Zarn::DepthStencilUsage::ReadsDepth>();
+    }
+    std::uint64_t writesDepth() const override {
+        return uses<Zarn::DepthStencilUsage::WritesDepth>();
+    }
+    std::uint64_t readsStencil() const override {
+        return uses<Zarn::DepthStencilUsage::ReadsStencil>();
+    }
+    std::uint64_t writesStencil() const override {
+        return uses<Zarn::DepthStencilUsage::WritesStencil>();
+    }
+
+    Zarn::DepthStencilStateWord state() const { return _state; }
+    Zarn::DepthWord depthWord() const { return _depthWord; }
+    Zarn::StencilWord stencilWord() const { return _stencilWord; }
+
+private:
+    template <class Flag>
+    std::uint64_t uses() const {
+        return _usage.get<Flag>();
+    }
+
+    Zarn::DepthStencilStateWord _state;
+    Zarn::DepthStencilUsage _usage;
+    Zarn::DepthWord _depthWord;
+    Zarn::StencilWord _stencilWord;
+};
+
+namespace Zarn {
+
+/// The states of a device, by what they do and their labels. States keep their device alive, so the
+/// device only watches them.
+struct DepthStencilStates {
+    std::mutex lock;
+    std::map<std::pair<std::uint64_t, std::string>, WeakRef<ZarnFenworFamilyDepthStencilState>>
+        states;
+};
+
+}  // namespace Zarn

@@ -1,0 +1,160 @@
+#include "driver/resources/sampler_state.h"
+
+#include <limits>
+
+#include "driver/device/device.h"
+#include "driver/device/fenwor_device.h"
+#include "platform/tellan/tlq_descriptors.h"
+
+namespace Zarn {
+
+SamplerGen2::SamplerGen2(Device& device, const SamplerDescriptor& descriptor,
+                         std::uint32_t overrideState, std::uint32_t resourceIndex, bool forceSlot)
+    : borderColor(borderColorWords(descriptor)),
+      _needsSlot(forceSlot || descriptor.modes.get<SamplerModeWord::ArgumentBuffers>()),
+      _word(samplerStateFields(descriptor).overrideQualityOfService(overrideState).raw()) {
+    if (!_needsSlot) return;
+    _slot = device.pools->samplerStates.allocate(1, resourceIndex);
+    writeSlot();
+}
+
+std::uint64_t SamplerGen2::uniqueIdentifier() const {
+    constexpr std::uint64_t firstHandle = 28;
+    return _slot ? firstHandle + slot() : reinterpret_cast<std::uintptr_t>(this);
+}
+
+void SamplerGen2::overrideQualityOfService(std::uint32_t state) {
+    _word.store(word().overrideQualityOfService(state).raw(), std::memory_order_relaxed);
+    writeSlot();
+}
+
+void SamplerGen2::writeSlot() {
+    if (_slot) _slot.pool()->write(slot(), word().raw());
+}
+
+// ---- All samplers of a device
+
+Ref<ZarnFenworFamilySampler> DeviceSamplers::samplerWithDescriptor(
+    const TLQSamplerDescriptor& descriptor) {
+    const SamplerDescriptor key(descriptor);
+    std::lock_guard lock(_lock);
+    auto& entry = _samplers[key];
+    if (auto sampler = entry.lock()) return sampler;
+    auto sampler = platform::make<ZarnFenworFamilySampler>();
+    if (!sampler->initWithDevice(&_device.runtimeDevice, descriptor, key, _overrideState)) {
+        return nullptr;
+    }
+    entry = sampler;
+    return sampler;
+}
+
+std::shared_ptr<Fenwo::Sampler> DeviceSamplers::allocateBindlessConstantSampler(
+    const SamplerDescriptor& descriptor) {
+    std::lock_guard lock(_lock);
+    auto& entry = _bindlessSamplers[descriptor];
+    if (auto sampler = entry.lock()) return sampler;
+    const auto sampler =
+        std::make_shared<Fenwo::Sampler>(_device, descriptor, _overrideState, 0, true);
+    if (!sampler->isUsable()) return nullptr;
+    entry = sampler;
+    return sampler;
+}
+
+namespace {
+
+/// The GPU, and threads that encode, may read the words meanwhile.
+void overrideWords(const ConstantSamplerList& list, std::uint32_t state) {
+    for (auto* word : list) {
+        std::atomic_ref shared(*word);
+        shared.store(SamplerStateFields::fromRaw(shared.load(std::memory_order_relaxed))
+                         .overrideQualityOfService(state)
+                         .raw(),
+                     std::memory_order_relaxed);
+    }
+}
+
+}  // namespace
+
+void DeviceSamplers::registerConstantSamplerList(const ConstantSamplerList& list) {
+    std::lock_guard lock(_lock);
+    overrideWords(list, _overrideState);
+    _constantLists.push_back(&list);
+}
+
+void DeviceSamplers::unregisterConstantSamplerList(const ConstantSamplerList& list) {
+    std::lock_guard lock(_lock);
+    const auto found = std::find(_constantLists.begin(), _constantLists.end(), &list);
+    if (found != _constantLists.end()) _constantLists.erase(found);
+}
+
+void DeviceSamplers::overrideQualityOfService(std::uint32_t state) {
+    // Released when the lock is free again: the last sampler of a device may end the device, and
+    // this object with it.
+    std::vector<Ref<ZarnFenworFamilySampler>> living;
+    std::lock_guard lock(_lock);
+    _overrideState = state;
+    for (const auto& [descriptor, entry] : _samplers) {
+        if (auto sampler = entry.lock()) {
+            sampler->impl().overrideQualityOfService(state);
+            living.push_back(std::move(sampler));
+        }
+    }
+    for (const auto* list : _constantLists) overrideWords(*list, state);
+    for (const auto& [descriptor, entry] : _bindlessSamplers) {
+        if (const auto sampler = entry.lock()) sampler->overrideQualityOfService(state);
+    }
+}
+
+}  // namespace Zarn
+
+// ---- The runtime's side
+
+bool ZarnFenworFamilySampler::initWithDevice(ZarnFenworFamilyDevice* device,
+                                             const TLQSamplerDescriptor& samplerDescriptor,
+                                             const Zarn::SamplerDescriptor& driverDescriptor,
+                                             std::uint32_t initialQOSOverride) {
+    if (!_TLQSamplerState::initWithDevice(device, &samplerDescriptor)) return false;
+    _impl.emplace(*device->impl(), driverDescriptor, initialQOSOverride,
+                  std::uint32_t(samplerDescriptor.resourceIndex), false);
+    return _impl->isUsable();
+}
+
+namespace {
+
+/// What a missing descriptor stands for.
+Ref<TLQSamplerDescriptor> allZeros() {
+    auto descriptor = platform::make<TLQSamplerDescriptor>();
+    descriptor->maxAnisotropy = 0;
+    descriptor->normalizedCoordinates = false;
+    descriptor->lodMaxClamp = 0;
+    return descriptor;
+}
+
+void countFeatures(ZarnATelemetry& telemetry, const TLQSamplerDescriptor& sampler) {
+    using enum Zarn::TelemetryFeature;
+    const auto useIf = [&](bool used, Zarn::TelemetryFeature feature) {
+        if (used) telemetry.use(feature);
+    };
+    useIf(sampler.lodAverage, LODAverage);
+    useIf(sampler.lodMinClamp != 0 || sampler.lodMaxClamp != std::numeric_limits<float>::max(),
+          LODClamp);
+    useIf(sampler.maxAnisotropy != 1, SamplerAniso);
+    telemetry.use(sampler.normalizedCoordinates ? SamplerNormalized : SamplerNonNormalized);
+    useIf(sampler.reductionMode != 0, SamplerReductionMode);
+    useIf(sampler.lodBias != 0, LODBias);
+    for (const auto mode : {sampler.sAddressMode, sampler.tAddressMode, sampler.rAddressMode}) {
+        useIf(mode == TLQSamplerAddressModeClampToEdge, AddressModeClampToEdge);
+        useIf(mode == TLQSamplerAddressModeRepeat, AddressModeRepeat);
+        useIf(mode == TLQSamplerAddressModeMirrorRepeat, AddressMirroredRepeat);
+        useIf(mode == TLQSamplerAddressModeClampToZero, AddressClampToZero);
+    }
+}
+
+}  // namespace
+
+Ref<_TLQSamplerState> ZarnFenworFamilyDevice::newSamplerStateWithDescriptor(
+    TLQSamplerDescriptor* descriptor) {
+    const Ref<TLQSamplerDescriptor> given = descriptor ? descriptor : allZeros();
+    if (_telemetry.isCapturing()) countFeatures(_telemetry, *given);
+    return _impl->samplers->samplerWithDescriptor(*given);
+}

@@ -1,0 +1,112 @@
+/// Sampler objects, and what a device knows of all its samplers: it makes only one of a kind, and
+/// when the kernel overrides their quality of service, it reaches every one that exists.
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <vector>
+
+#include "driver/resources/mempool.h"
+#include "driver/resources/sampler.h"
+#include "platform/tellan/tlq_states.h"
+
+class ZarnFenworFamilyDevice;
+
+namespace Zarn {
+
+class Device;
+
+/// A sampler's words for the GPU, and its place in the array of sampler states if programs reach it
+/// through argument buffers.
+class SamplerGen2 {
+public:
+    /// `resourceIndex` asks for a certain place; 0 is any.
+    SamplerGen2(Device& device, const SamplerDescriptor& descriptor, std::uint32_t overrideState,
+                std::uint32_t resourceIndex, bool forceSlot);
+
+    /// False when it needed a slot and there was none left: programs could not reach it.
+    bool isUsable() const { return _slot || !_needsSlot; }
+    std::uint32_t slot() const { return _slot.index(); }
+    /// What names it in programs and argument buffers.
+    std::uint64_t uniqueIdentifier() const;
+
+    SamplerStateFields word() const {
+        return SamplerStateFields::fromRaw(_word.load(std::memory_order_relaxed));
+    }
+    /// With the lock of the device's samplers held.
+    void overrideQualityOfService(std::uint32_t state);
+
+    const std::array<std::uint32_t, 4> borderColor;
+
+private:
+    void writeSlot();
+
+    const bool _needsSlot;
+    std::atomic<std::uint64_t> _word;
+    RangeAllocation _slot;
+};
+
+namespace Fenwo {
+using Sampler = SamplerGen2;
+}
+
+/// The sampler words in the constants of a program. They stay where they are.
+using ConstantSamplerList = std::vector<std::uint64_t*>;
+
+}  // namespace Zarn
+
+/// What applications get.
+class ZarnFenworFamilySampler final : public _TLQSamplerState {
+public:
+    bool initWithDevice(ZarnFenworFamilyDevice* device,
+                        const TLQSamplerDescriptor& samplerDescriptor,
+                        const Zarn::SamplerDescriptor& driverDescriptor,
+                        std::uint32_t initialQOSOverride);
+
+    std::uint64_t uniqueIdentifier() const override { return _impl->uniqueIdentifier(); }
+    std::uint64_t resourceIndex() const override { return _impl->slot(); }
+
+    Zarn::SamplerGen2& impl() { return *_impl; }
+
+private:
+    std::optional<Zarn::SamplerGen2> _impl;
+};
+
+namespace Zarn {
+
+class DeviceSamplers {
+public:
+    explicit DeviceSamplers(Device& device) : _device(device) {}
+
+    /// The one sampler of this description.
+    Ref<ZarnFenworFamilySampler> samplerWithDescriptor(const TLQSamplerDescriptor& descriptor);
+    /// The one sampler of a constant that programs name by its place in the array of sampler
+    /// states; none when that is full.
+    std::shared_ptr<Fenwo::Sampler> allocateBindlessConstantSampler(
+        const SamplerDescriptor& descriptor);
+
+    /// Between these two, an override reaches the words of the list.
+    void registerConstantSamplerList(const ConstantSamplerList& list);
+    void unregisterConstantSamplerList(const ConstantSamplerList& list);
+
+    /// For all samplers, those of the future too. 0 ends it.
+    void overrideQualityOfService(std::uint32_t state);
+
+private:
+    Device& _device;
+
+    /// Taken before the lock of the index pool.
+    std::mutex _lock;
+    std::uint32_t _overrideState = 0;
+    std::vector<const ConstantSamplerList*> _constantLists;
+    /// Samplers keep their device alive, so the device only watches them.
+    std::map<SamplerDescriptor, WeakRef<ZarnFenworFamilySampler>> _samplers;
+    std::map<SamplerDescriptor, std::weak_ptr<Fenwo::Sampler>> _bindlessSamplers;
+};
+
+}  // namespace Zarn
