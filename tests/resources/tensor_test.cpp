@@ -154,5 +154,35 @@ TEST_F(Tensors, SlicesOutsideAreReported) {
     EXPECT_EQ(std::accumulate(bytes, bytes + 256, 0), 0);
 }
 
+TEST_F(Tensors, TheDriverChoosesTheStridesOfItsOwn) {
+    struct Case {
+        std::uint64_t dataType, usage;
+        TLQTensorExtents dimensions, strides;
+        std::uint64_t length;
+    };
+    for (const auto& [dataType, usage, dimensions, strides, length] : {
+             Case{TLQDataTypeUInt4, 0, {5, 3}, {1, 32}, 48},
+             Case{TLQDataTypeUInt4, 0, {5}, {1}, 3},
+             Case{TLQDataTypeFloat, 4, {3}, {1}, 64},
+             Case{TLQDataTypeFloat, 0, {3}, {1}, 12},
+             Case{TLQDataTypeHalf, 4, {33, 2, 2}, {1, 64, 128}, 512},
+         }) {
+        const auto descriptor = platform::make<TLQTensorDescriptor>();
+        descriptor->dataType = dataType;
+        descriptor->usage = usage;
+        descriptor->dimensions = dimensions;
+        const auto tensor = platform::cast<ZarnFenworFamilyTensor>(
+            device->newTensorWithDescriptor(descriptor.get()));
+        ASSERT_TRUE(tensor);
+        EXPECT_EQ(tensor->impl().layout().strides, strides);
+        EXPECT_EQ(tensor->internalTLQBuffer()->length(), length);
+        EXPECT_EQ(tensor->strides(), TLQTensorExtents{});
+        EXPECT_EQ(tensor->offset(), 0u);
+    }
+    const auto descriptor = platform::make<TLQTensorDescriptor>();
+    descriptor->dataType = TLQDataTypeInt4;
+    EXPECT_EQ(device->tensorSizeAndAlignWithDescriptor(descriptor.get()), (TLQSizeAndAlign{1, 16}));
+}
+
 }  // namespace
 }  // namespace Zarn
