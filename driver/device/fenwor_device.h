@@ -152,6 +152,9 @@ public:
 
     // ---- resource_indices.cpp
 
+    TLQSizeAndAlign heapAccelerationStructureSizeAndAlignWithSize(std::uint64_t size) override;
+    Ref<_TLQFunctionHandle> functionHandleWithFunction(_TLQFunction* function,
+                                                       std::uint64_t resourceIndex = 0) override;
     std::uint64_t resourcePatchingTypeForResourceType(std::uint64_t type) override;
     void reserveResourceIndicesForResourceType(std::uint64_t type, const std::uint64_t* indices,
                                                std::uint64_t indexCount) override;

@@ -1,4 +1,5 @@
-/// Indices by which programs know resources, when the application names them itself.
+/// Indices by which programs know resources, when the application names them itself, and what the
+/// device answers for objects that only pipelines and encoders make.
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
 #include "driver/resources/function_table.h"
@@ -32,4 +33,14 @@ void ZarnFenworFamilyDevice::reserveResourceIndicesForResourceType(std::uint64_t
         default:
             return;
     }
+}
+
+TLQSizeAndAlign ZarnFenworFamilyDevice::heapAccelerationStructureSizeAndAlignWithSize(
+    std::uint64_t size) {
+    return heapBufferSizeAndAlignWithLength(size, 0);
+}
+
+Ref<_TLQFunctionHandle> ZarnFenworFamilyDevice::functionHandleWithFunction(_TLQFunction*,
+                                                                           std::uint64_t) {
+    return nullptr;
 }

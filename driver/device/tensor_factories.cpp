@@ -3,6 +3,7 @@
 #include "driver/common/bits.h"
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
+#include "driver/resources/buffer.h"
 #include "driver/resources/tensor.h"
 
 using platform::make;
@@ -88,6 +89,11 @@ Ref<GantrelTellanTensor> ZarnFenworFamilyDevice::newTensorWithBuffer(
                                {descriptor->dimensions, stridesOr(strides, *descriptor, element),
                                 offset * 8 / element.bits, type},
                                descriptor->usage, descriptor->resourceIndex));
+}
+
+Ref<GantrelTellanTensor> ZarnFenworFamilyBuffer::newTensorWithDescriptor(
+    TLQTensorDescriptor* descriptor, std::uint64_t offset, Ref<TLQError>* error) {
+    return device()->newTensorWithBuffer(this, descriptor, offset, descriptor->strides, error);
 }
 
 TLQSizeAndAlign ZarnFenworFamilyDevice::tensorSizeAndAlignWithDescriptor(

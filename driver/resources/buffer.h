@@ -96,4 +96,7 @@ public:
     Ref<GantrelTellanTexture> newTextureWithDescriptor(TLQTextureDescriptor* descriptor,
                                                        std::uint64_t offset,
                                                        std::uint64_t bytesPerRow) override;
+    Ref<GantrelTellanTensor> newTensorWithDescriptor(TLQTensorDescriptor* descriptor,
+                                                     std::uint64_t offset,
+                                                     Ref<TLQError>* error = nullptr) override;
 };

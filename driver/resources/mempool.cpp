@@ -38,11 +38,12 @@ void Mempool::prepare() {
     growTo(_layout.initialCount, true);
 }
 
-RangeAllocation Mempool::allocate(std::uint32_t count, std::uint32_t named) {
+RangeAllocation Mempool::allocate(std::uint32_t count, std::uint64_t named) {
+    if (named >= tooManyEntries) return {};
     std::lock_guard lock(_lock);
-    auto index = named;
+    auto index = std::uint32_t(named);
     if (named != 0) {
-        if (!growAround(named, count)) return {};
+        if (!growAround(index, count)) return {};
     } else {
         index = _free.pop(count);
         if (index == 0 && growBeyond(std::uint64_t(_capacity) + count, true)) {

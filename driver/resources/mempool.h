@@ -81,8 +81,9 @@ public:
 
     /// Makes the first array.
     void prepare();
-    /// `count` consecutive indices, or the named ones. An exhausted pool answers index 0.
-    RangeAllocation allocate(std::uint32_t count = 1, std::uint32_t named = 0);
+    /// `count` consecutive indices, or those from `named` on, which an application may choose.
+    /// Index 0 when the pool does not have them.
+    RangeAllocation allocate(std::uint32_t count = 1, std::uint64_t named = 0);
     /// From now on entries stay where they are, for those who keep GPU addresses of them. Only for
     /// a pool that has a sparse limit; false when there is no memory, and nothing has changed.
     bool enterSparseMode();

@@ -9,7 +9,7 @@
 namespace Zarn {
 
 SamplerGen2::SamplerGen2(Device& device, const SamplerDescriptor& descriptor,
-                         std::uint32_t overrideState, std::uint32_t resourceIndex, bool forceSlot)
+                         std::uint32_t overrideState, std::uint64_t resourceIndex, bool forceSlot)
     : borderColor(borderColorWords(descriptor)),
       _needsSlot(forceSlot || descriptor.modes.get<SamplerModeWord::ArgumentBuffers>()),
       _word(samplerStateFields(descriptor).overrideQualityOfService(overrideState).raw()) {
@@ -115,7 +115,7 @@ bool ZarnFenworFamilySampler::initWithDevice(ZarnFenworFamilyDevice* device,
                                              std::uint32_t initialQOSOverride) {
     if (!_TLQSamplerState::initWithDevice(device, &samplerDescriptor)) return false;
     _impl.emplace(*device->impl(), driverDescriptor, initialQOSOverride,
-                  std::uint32_t(samplerDescriptor.resourceIndex), false);
+                  samplerDescriptor.resourceIndex, false);
     return _impl->isUsable();
 }
 

@@ -27,7 +27,7 @@ class SamplerGen2 {
 public:
     /// `resourceIndex` asks for a certain place; 0 is any.
     SamplerGen2(Device& device, const SamplerDescriptor& descriptor, std::uint32_t overrideState,
-                std::uint32_t resourceIndex, bool forceSlot);
+                std::uint64_t resourceIndex, bool forceSlot);
 
     /// False when it needed a slot and there was none left: programs could not reach it.
     bool isUsable() const { return _slot || !_needsSlot; }

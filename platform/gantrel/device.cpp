@@ -194,6 +194,8 @@ Ref<GantrelTellanTensor> GantrelTellanDevice::newTensorWithDescriptor(TLQTensorD
 Ref<GantrelTellanTensor> GantrelTellanDevice::newTensorWithBuffer(GantrelTellanBuffer*, TLQTensorDescriptor*, std::uint64_t, const TLQTensorExtents&, Error) { return notSupported(__func__); }
 TLQSizeAndAlign GantrelTellanDevice::tensorSizeAndAlignWithDescriptor(TLQTensorDescriptor*) { return notSupported(__func__); }
 Ref<GantrelTellanTensor> GantrelTellanDevice::tlqTensorFromGpuResourceID(std::uint64_t) { return notSupported(__func__); }
+TLQSizeAndAlign GantrelTellanDevice::heapAccelerationStructureSizeAndAlignWithSize(std::uint64_t) { return notSupported(__func__); }
+Ref<_TLQFunctionHandle> GantrelTellanDevice::functionHandleWithFunction(_TLQFunction*, std::uint64_t) { return notSupported(__func__); }
 std::uint64_t GantrelTellanDevice::resourcePatchingTypeForResourceType(std::uint64_t) { return notSupported(__func__); }
 void GantrelTellanDevice::reserveResourceIndicesForResourceType(std::uint64_t, const std::uint64_t*, std::uint64_t) { notSupported(__func__); }
 Ref<GantrelTellanCommandQueue> GantrelTellanDevice::newCommandQueue() { return notSupported(__func__); }

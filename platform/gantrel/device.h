@@ -183,6 +183,10 @@ public:
                                                          Ref<TLQError>* error = nullptr);
     virtual TLQSizeAndAlign tensorSizeAndAlignWithDescriptor(TLQTensorDescriptor* descriptor);
     virtual Ref<GantrelTellanTensor> tlqTensorFromGpuResourceID(std::uint64_t identifier);
+    virtual TLQSizeAndAlign heapAccelerationStructureSizeAndAlignWithSize(std::uint64_t size);
+    /// None when functions have handles in pipelines only.
+    virtual Ref<_TLQFunctionHandle> functionHandleWithFunction(_TLQFunction* function,
+                                                               std::uint64_t resourceIndex = 0);
     virtual std::uint64_t resourcePatchingTypeForResourceType(std::uint64_t type);
     virtual void reserveResourceIndicesForResourceType(std::uint64_t type,
                                                        const std::uint64_t* indices,

@@ -85,6 +85,23 @@ TEST_F(Tensors, LieInsideTheirBuffer) {
     EXPECT_FALSE(view(f32, sixteen, sixteen, 0));
 }
 
+TEST_F(Tensors, ABufferMakesThemWhereTheyFit) {
+    const auto descriptor = platform::make<TLQTensorDescriptor>();
+    descriptor->dataType = TLQDataTypeInt4;
+    descriptor->dimensions = {4, 2};
+    const auto tensor = buffer->newTensorWithDescriptor(descriptor.get(), 6);
+    ASSERT_TRUE(tensor);
+    EXPECT_EQ(tensor->offset(), 6u);
+    EXPECT_EQ(tensor->strides(), (TLQTensorExtents{1, 32}));
+    EXPECT_EQ(tensor->buffer(), buffer.get());
+
+    Ref<TLQError> error;
+    EXPECT_FALSE(buffer->newTensorWithDescriptor(descriptor.get(), 256, &error));
+    EXPECT_TRUE(error);
+    descriptor->strides = {1, 32};
+    EXPECT_FALSE(buffer->newTensorWithDescriptor(descriptor.get(), 250, &error));
+}
+
 TEST_F(Tensors, SlicesHoldTheirElementsAndNoOthers) {
     struct Case {
         const char* what;
