@@ -178,7 +178,15 @@ void ZarnATelemetry::collectAndReset(Dictionary& event) {
         take(_pixelFormats, pixelFormatKeys, event);
         take(_maxima, maximumKeys, event);
     }
-    take(_counters, counterKeys, event);
+    takeCounters(event);
+}
+
+void ZarnATelemetry::takeCounters(Dictionary& event) {
+    for (std::size_t i = 0; i < std::size(counterKeys); ++i) {
+        std::uint64_t sum = 0;
+        for (auto& share : _counters) sum += share.values[i].exchange(0);
+        if (sum != 0) event[counterKeys[i]] = sum;
+    }
 }
 
 /// A feature is told once, in the first report after its use.

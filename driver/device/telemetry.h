@@ -9,6 +9,7 @@
 #include <string>
 #include <vector>
 
+#include "platform/runtime/thread_share.h"
 #include "platform/runtime/value.h"
 #include "platform/runtime/work_queue.h"
 
@@ -54,11 +55,14 @@ public:
     bool isCapturing() const { return _capturing; }
 
     void use(Zarn::TelemetryFeature feature) {
-        _features[std::size_t(feature) / 64].fetch_or(1ull << std::size_t(feature) % 64,
-                                                      std::memory_order_relaxed);
+        auto& features = _features[std::size_t(feature) / 64];
+        const auto bit = 1ull << std::size_t(feature) % 64;
+        if (features.load(std::memory_order_relaxed) & bit) return;
+        features.fetch_or(bit, std::memory_order_relaxed);
     }
     void count(Zarn::TelemetryCounter counter, std::uint64_t times = 1) {
-        _counters[std::size_t(counter)].fetch_add(times, std::memory_order_relaxed);
+        _counters[platform::threadShare()].values[std::size_t(counter)].fetch_add(
+            times, std::memory_order_relaxed);
     }
     void raise(Zarn::TelemetryMaximum maximum, std::uint64_t value) {
         raise(_maxima[std::size_t(maximum)], value);
@@ -86,12 +90,17 @@ private:
     void report();
     void readKernelFigures();
     void collectFeatures(platform::Dictionary& event);
+    void takeCounters(platform::Dictionary& event);
     void sendMemoryManagement();
     platform::Dictionary bundleFacts() const;
 
     std::array<Value, 2> _features{};
     std::array<std::uint64_t, 2> _reportedFeatures{};
-    std::array<Value, std::size_t(Zarn::TelemetryCounter::count)> _counters{};
+    /// Counted by threads side by side; a report adds them up.
+    struct alignas(64) Counters {
+        std::array<Value, std::size_t(Zarn::TelemetryCounter::count)> values{};
+    };
+    std::array<Counters, platform::threadShareCount> _counters;
     std::array<Value, std::size_t(Zarn::TelemetryMaximum::count)> _maxima{};
     std::array<Value, 54> _buckets{};
     std::array<Value, Zarn::telemetryPixelFormatCount> _pixelFormats{};

@@ -2,30 +2,21 @@
 
 #include <vector>
 
-#include "platform/gantrel/device.h"
+#include "driver/device/fenwor_device.h"
+#include "driver/submission/command_queue.h"
 #include "platform/runtime/log.h"
 
 namespace Zarn {
-namespace {
 
-Ref<GantrelTellan4CommandQueue> newQueue(GantrelTellanDevice& device) {
-    constexpr std::uint64_t everyPartition = 0xFFFFFFFF;
-    CommandQueueArgs args{};
-    args.flags.set<QueueFlags::Partition>(everyPartition)
-        .set<QueueFlags::IOFencingOff>(true)
-        .set<QueueFlags::LowLatencySignal>(true)
-        .set<QueueFlags::LowLatencyWait>(true);
-    auto queue = platform::make<GantrelTellan4CommandQueue>();
-    if (!queue->initWithDevice(&device, nullptr, args)) {
+InternalSparseQueue::InternalSparseQueue(ZarnFenworFamilyDevice& device)
+    : _event(device.newSharedEvent()) {
+    const auto queue = platform::make<ZarnFenworFamilyCommandQueue_tlqnext>();
+    constexpr bool isDriverInternal = true;
+    if (!queue->initWithDevice(&device, nullptr, isDriverInternal)) {
         platform::fatal("[Zarn] Failed assertion internalSparseQueue\n");
     }
-    return queue;
+    _queue = queue;
 }
-
-}  // namespace
-
-InternalSparseQueue::InternalSparseQueue(GantrelTellanDevice& device)
-    : _queue(newQueue(device)), _event(device.newSharedEvent()) {}
 
 void InternalSparseQueue::updateMappings(GantrelTellanBuffer& buffer, GantrelTellanHeap& heap,
                                          std::span<const MapRegionInfo> regions) {

@@ -9,11 +9,13 @@
 
 #include "platform/gantrel/command_queue.h"
 
+class ZarnFenworFamilyDevice;
+
 namespace Zarn {
 
 class InternalSparseQueue {
 public:
-    explicit InternalSparseQueue(GantrelTellanDevice& device);
+    explicit InternalSparseQueue(ZarnFenworFamilyDevice& device);
 
     /// In sparse pages.
     struct MapRegionInfo {
@@ -29,7 +31,7 @@ public:
     void flushAndSubmitAllMappings();
 
 private:
-    const Ref<GantrelTellan4CommandQueue> _queue;
+    Ref<GantrelTellan4CommandQueue> _queue;
     const Ref<GantrelTellanEvent> _event;
     std::atomic<std::uint64_t> _issued{0}, _passed{0};  ///< numbers of calls
     std::mutex _flushLock;

@@ -6,6 +6,7 @@
 
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
+#include "driver/resources/mempool.h"
 #include "driver/submission/command_queue.h"
 #include "driver/submission/deadline_profile.h"
 #include "platform/runtime/log.h"
@@ -126,6 +127,7 @@ bool ZarnFenworFamilyCommandBuffer::initWithQueue(ZarnFenworFamilyCommandQueue* 
     _impl = Zarn::makeRecycled<Zarn::CommandBuffer>(device.impl()->blocks->commandBuffers);
     _impl->commandBuffer = this;
     _impl->priority = queue->currentPriority();
+    useInternalResidencySet(device.impl()->pools->imageStates.residencySet());
     device.alertCommandBufferActivityStart();
     return true;
 }
@@ -175,6 +177,7 @@ void ZarnFenworFamilyCommandBuffer::commit() {
     checkPriority();
     commitEncoder();
     if (getSupportedAndEnabledErrorOptions() & encoderExecutionStatus) prepareDebugBuffer();
+    fenworDevice().impl()->pools->imageStates.flushMappings();
     GantrelTellanCommandBuffer::commit();
 }
 

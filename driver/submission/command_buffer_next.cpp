@@ -4,6 +4,7 @@
 
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
+#include "driver/resources/mempool.h"
 #include "driver/submission/command_allocator.h"
 #include "platform/gantrel/resource.h"
 
@@ -42,6 +43,8 @@ void ZarnFenworFamilyCommandBuffer_tlqnext::beginCommandBufferWithAllocator(
     GantrelTellan4CommandBuffer::beginCommandBufferWithAllocator(allocator, options);
     static_cast<ZarnFenworFamilyCommandAllocator_tlqnext*>(allocator)
         ->alertCommandBufferActivityStart();
+    const auto& pools = *static_cast<ZarnFenworFamilyDevice*>(device())->impl()->pools;
+    useInternalResidencySet(pools.imageStates.residencySet());
 }
 
 void ZarnFenworFamilyCommandBuffer_tlqnext::endCommandBuffer() {

@@ -7,6 +7,7 @@
 #include "driver/common/signpost.h"
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
+#include "driver/resources/mempool.h"
 #include "driver/submission/command_buffer.h"
 #include "driver/submission/command_buffer_next.h"
 #include "driver/submission/encoder_interface.h"
@@ -149,6 +150,9 @@ void ZarnFenworFamilyCommandQueue_tlqnext::commit(GantrelTellan4CommandBuffer* c
     const auto feedback = preCommit(buffers, count, options);
     std::vector<GantrelTellan4CommandBuffer*> remaining(buffers, buffers + count);
     if (!mergeRenderPasses(remaining)) return;
+    if (!_isDriverInternal) {
+        static_cast<ZarnFenworFamilyDevice*>(device())->impl()->pools->imageStates.flushMappings();
+    }
     _commit(remaining.data(), remaining.size(), feedback.get());
 }
 

@@ -3,21 +3,9 @@
 #include <map>
 
 #include "platform/runtime/bundle.h"
+#include "platform/runtime/thread_share.h"
 
 using platform::make;
-
-namespace {
-
-constexpr std::size_t shareCount = 8;
-
-/// Index of the share that this thread uses in every device.
-std::size_t threadShare() {
-    static std::atomic<std::size_t> threads{0};
-    thread_local const std::size_t share = threads++ % shareCount;
-    return share;
-}
-
-}  // namespace
 
 std::uint32_t GantrelDeviceGetConnect(const GantrelDeviceRef* deviceRef) {
     return deviceRef ? deviceRef->connection : 0;
@@ -38,19 +26,20 @@ struct alignas(64) GantrelTellanDevice::ThreadShare {
 };
 
 GantrelLivingResources* GantrelTellanDevice::livingResourcesOfThread() const {
-    return _threadShares[threadShare()].living.get();
+    return _threadShares[platform::threadShare()].living.get();
 }
 
 void GantrelMemoryInfo::getAnnotationListAndEmitResourceInfo() {
     std::vector<Ref<GantrelTellanResource>> resources;
-    for (std::size_t i = 0; i < shareCount; ++i) {
+    for (std::size_t i = 0; i < platform::threadShareCount; ++i) {
         _device->_threadShares[i].living->appendTo(resources);
     }
     for (const auto& resource : resources) resource->emitResourceInfoTraceEvent();
 }
 
 GantrelTellanDevice::GantrelTellanDevice()
-    : _poolPointers(Zarn::dataBufferPoolCount), _threadShares(new ThreadShare[shareCount]) {}
+    : _poolPointers(Zarn::dataBufferPoolCount),
+      _threadShares(new ThreadShare[platform::threadShareCount]) {}
 
 GantrelTellanDevice::~GantrelTellanDevice() = default;
 
@@ -85,7 +74,7 @@ Ref<GantrelTellanBuffer> GantrelTellanDevice::allocBufferSubDataWithLength(
     std::uint16_t& bufferIndex, std::uint64_t& bufferOffset) {
     heapIndex = bufferIndex = 0;
     if (length > GantrelPrimaryMemory::size) return nullptr;
-    auto& share = _threadShares[threadShare()];
+    auto& share = _threadShares[platform::threadShare()];
     std::lock_guard lock(share.lock);
     auto& buffers = share.byOptions[options];
     for (const auto& buffer : buffers) {
@@ -108,7 +97,7 @@ Ref<GantrelTellanBuffer> GantrelTellanDevice::allocBufferSubDataWithLength(
                                             bufferOffset);
     }
     heapIndex = bufferIndex = 0;
-    for (std::size_t i = 0; i < shareCount; ++i) {
+    for (std::size_t i = 0; i < platform::threadShareCount; ++i) {
         auto& share = _threadShares[i];
         std::lock_guard lock(share.lock);
         for (const auto& buffer : share.byOptions[options]) {
@@ -123,7 +112,7 @@ void GantrelTellanDevice::_purgeDevice() {
     for (const auto& pool : _pools) {
         if (pool) pool->freeUnusedBlocks();
     }
-    for (std::size_t i = 0; i < shareCount; ++i) {
+    for (std::size_t i = 0; i < platform::threadShareCount; ++i) {
         auto& share = _threadShares[i];
         std::lock_guard lock(share.lock);
         for (auto& [options, buffers] : share.byOptions) {

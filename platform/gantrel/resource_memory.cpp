@@ -119,14 +119,14 @@ std::uint64_t GantrelPrimaryMemory::take(std::uint64_t length, std::uint64_t ali
     std::lock_guard lock(_lock);
     if (units > end - _unitsUsed) return none;
     // The lowest place: what was used last is still in the cache.
+    _lowestFree = firstUnit(false, _lowestFree, end);
     for (auto first = alignUp(_lowestFree, step); first + units <= end;) {
-        const auto used = firstUsed(first, first + units);
+        const auto used = firstUnit(true, first, first + units);
         if (used == first + units) {
-            if (first == _lowestFree) _lowestFree = used;
             mark(first, used, true);
             return first * unit;
         }
-        first = alignUp(used + 1, step);
+        first = alignUp(firstUnit(false, used, end), step);
     }
     return none;
 }
@@ -135,7 +135,7 @@ bool GantrelPrimaryMemory::takeAt(std::uint64_t offset, std::uint64_t length) {
     if (offset % unit || offset >= size || length > size - offset) return false;
     const auto first = offset / unit, end = first + unitsOf(length);
     std::lock_guard lock(_lock);
-    if (firstUsed(first, end) != end) return false;
+    if (firstUnit(true, first, end) != end) return false;
     mark(first, end, true);
     return true;
 }
@@ -158,9 +158,11 @@ void GantrelPrimaryMemory::giveBack(std::uint64_t offset, std::uint64_t length) 
     _lowestFree = std::min(_lowestFree, first);
 }
 
-std::uint64_t GantrelPrimaryMemory::firstUsed(std::uint64_t first, std::uint64_t end) const {
+std::uint64_t GantrelPrimaryMemory::firstUnit(bool used, std::uint64_t first,
+                                              std::uint64_t end) const {
     while (first < end) {
-        const auto rest = _used[first / 64] >> first % 64;
+        const auto word = _used[first / 64];
+        const auto rest = (used ? word : ~word) >> first % 64;
         if (rest) return std::min(end, first + unsigned(std::countr_zero(rest)));
         first = (first / 64 + 1) * 64;
     }

@@ -64,8 +64,8 @@ private:
 
     explicit GantrelPrimaryMemory(Ref<GantrelMemory> memory) : memory(std::move(memory)) {}
     void giveBack(std::uint64_t offset, std::uint64_t length);
-    /// The first used unit of the run, or its end when all are free.
-    std::uint64_t firstUsed(std::uint64_t first, std::uint64_t end) const;
+    /// The first unit of the run that is used, or that is free; its end when there is none.
+    std::uint64_t firstUnit(bool used, std::uint64_t first, std::uint64_t end) const;
     void mark(std::uint64_t first, std::uint64_t end, bool used);
 
     mutable std::mutex _lock;
