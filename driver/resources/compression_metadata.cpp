@@ -117,8 +117,8 @@ MacroblockSize CompressionMetadataGen2::getMacroBlockDimensions(
 void CompressionMetadataGen2::setAddresses(std::uint64_t gpuAddress, std::uint8_t* cpuAddress) {
     for (auto& plane : _planes) {
         plane.texture.setAddresses(gpuAddress, cpuAddress);
-        gpuAddress += planeStep;
-        if (cpuAddress) cpuAddress += planeStep;
+        gpuAddress += planeStep[unsigned(View::gpu)];
+        if (cpuAddress) cpuAddress += planeStep[unsigned(View::backing)];
     }
 }
 

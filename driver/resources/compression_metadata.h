@@ -3,6 +3,7 @@
 /// have levels, slices and addresses like any texture, and blits can read, clear and fill them.
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <vector>
 
@@ -43,7 +44,8 @@ public:
     std::uint32_t planeCount() const { return std::uint32_t(_planes.size()); }
 
     std::uint32_t levelCount = 1;  ///< levels of the texture below it are compressed
-    std::uint64_t planeStep = 0;   ///< from the headers of the first plane to those of the second
+    /// From the headers of the first plane to those of the second, by `View`.
+    std::array<std::uint64_t, 2> planeStep{};
 
     /// Those of the first plane's headers; the second's follow from them.
     void setAddresses(std::uint64_t gpuAddress, std::uint8_t* cpuAddress);

@@ -310,9 +310,10 @@ Texture::Texture(const Choices& choices)
         for (std::uint32_t plane = 0; plane < format.planeCount; ++plane) {
             _totalSize[unsigned(view)] += getPlaneSize(view, plane, true);
         }
-    }
-    if (_compressionMetadata && format.planeCount > 1) {
-        _compressionMetadata->planeStep = metadataOffset(View::gpu, 1) - metadataOffset(View::gpu);
+        if (_compressionMetadata && format.planeCount > 1) {
+            _compressionMetadata->planeStep[unsigned(view)] =
+                metadataOffset(view, 1) - metadataOffset(view, 0);
+        }
     }
     _valid = true;
 }

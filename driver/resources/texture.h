@@ -90,7 +90,7 @@ public:
 
     // Fixed when the texture is made.
 
-    const TextureParams params;      ///< as asked for, the sample count a power of two
+    const TextureParams params;      ///< as asked for; sample count and footprint made possible
     const std::uint32_t levelCount;  ///< of the layout: all levels as soon as there are two
     const ZarnHardwareTextureLayout layout;
     const SparseTier sparseTier;

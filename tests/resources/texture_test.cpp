@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <cstring>
 #include <random>
 
 #include "driver/resources/compression_metadata.h"
@@ -365,6 +366,8 @@ TEST(CompressionMetadata, GridAndLevels) {
     const Texture chain(params);
     EXPECT_EQ(chain.compressedLevelCount(), 2u);
     EXPECT_EQ(chain.compressionMetadata()->plane(0).texture.levelCount, 3u);
+    const auto view = chain.compressionMetadata()->getTextureViewForBlit(1, 0);
+    EXPECT_EQ(view.gpuSize(), (Texture::Size{4, 2, 1}));
 
     params = {.textureType = TLQTextureType2DMultisample,
               .pixelFormat = RGBA8,
@@ -401,7 +404,7 @@ TEST(CompressionMetadata, OfVideo) {
     EXPECT_EQ(metadata->plane(1).texture.params.width, 2u);
     EXPECT_EQ(metadata->getMetadataUncompressedValue(0), 0x1F1F);
     EXPECT_EQ(metadata->getMetadataUncompressedValue(1), 0x3F3F);
-    EXPECT_EQ(metadata->planeStep,
+    EXPECT_EQ(metadata->planeStep[0],
               texture.metadataOffset(View::gpu, 1) - texture.metadataOffset(View::gpu, 0));
 }
 
@@ -566,23 +569,19 @@ const Contents contents[] = {
       .mipmapLevelCount = 9,
       .allowBlockTiling = true},
      8},
+    {"block-tiled depth and stencil, compressed",
+     {.memoryOrder = Order::twiddled,
+      .pixelFormat = 260,
+      .usage = TLQTextureUsageShaderRead,
+      .width = 300,
+      .height = 257,
+      .mipmapLevelCount = 9,
+      .allowBlockTiling = true},
+     4},
 };
 
-class TextureContents : public testing::TestWithParam<Contents> {};
-
-/// Every level of every slice keeps what was written, and all of it fits into the texture's size.
-TEST_P(TextureContents, EveryLevelHasAPlaceOfItsOwn) {
-    auto params = GetParam().params;
-    params.viewLevelCount = 16;
-    Texture texture(params);
-    ASSERT_TRUE(texture.isValid());
-    std::vector<std::uint8_t> memory(texture.totalSize(View::backing));
-    texture.setAddresses(0x10000, memory.data());
-    if (auto* metadata = texture.compressionMetadata()) {
-        metadata->setAddresses(0x10000 + texture.metadataOffset(View::gpu),
-                               memory.data() + texture.metadataOffset(View::backing));
-        metadata->initializeMemory();
-    }
+/// Every level of every slice keeps what was written to it.
+void expectLevelsApart(Texture& texture, std::uint32_t bytesPerElement) {
     const auto description = texture.describe();
     const auto eachLevel = [&](auto&& visit) {
         for (std::uint32_t slice = 0; slice < description.sliceCount(); ++slice) {
@@ -592,7 +591,7 @@ TEST_P(TextureContents, EveryLevelHasAPlaceOfItsOwn) {
                 const auto columns = (size.width + format.blockWidth - 1) / format.blockWidth;
                 const auto rows = (size.height + format.blockHeight - 1) / format.blockHeight;
                 std::vector<std::uint8_t> bytes(std::size_t{columns} * rows * size.depth *
-                                                GetParam().bytesPerElement);
+                                                bytesPerElement);
                 visit(TextureRegion{0, 0, 0, size.width, size.height, size.depth}, slice, level,
                       bytes);
             }
@@ -611,12 +610,60 @@ TEST_P(TextureContents, EveryLevelHasAPlaceOfItsOwn) {
         EXPECT_TRUE(bytes == written[next++]) << "slice " << slice << ", level " << level;
     });
 }
+
+class TextureContents : public testing::TestWithParam<Contents> {};
+
+/// All levels fit into the texture's size.
+TEST_P(TextureContents, EveryLevelHasAPlaceOfItsOwn) {
+    auto params = GetParam().params;
+    params.viewLevelCount = 16;
+    Texture texture(params);
+    ASSERT_TRUE(texture.isValid());
+    std::vector<std::uint8_t> memory(texture.totalSize(View::backing));
+    texture.setAddresses(0x10000, memory.data());
+    if (auto* metadata = texture.compressionMetadata()) {
+        metadata->setAddresses(0x10000 + texture.metadataOffset(View::gpu),
+                               memory.data() + texture.metadataOffset(View::backing));
+        metadata->initializeMemory();
+    }
+    expectLevelsApart(texture, GetParam().bytesPerElement);
+}
 INSTANTIATE_TEST_SUITE_P(AllOrders, TextureContents, testing::ValuesIn(contents),
                          [](const auto& info) {
                              std::string name = info.param.name;
                              std::erase_if(name, [](char c) { return !std::isalnum(c); });
                              return name;
                          });
+
+/// The table lies at the texture's address, behind it a ring of free pages, then the pages.
+TEST(SparseTexture, WritesMapThePagesThatTheyNeed) {
+    constexpr std::uint64_t page = 16384, gpuBase = 0x100000000;
+    constexpr std::uint32_t pageCount = 300;
+    for (const std::uint64_t pixelFormat : {RGBA8, RGBA16F, ASTC5x5}) {
+        SCOPED_TRACE(pixelFormat);
+        Texture texture({.memoryOrder = Order::twiddled,
+                         .textureType = TLQTextureType2DArray,
+                         .pixelFormat = pixelFormat,
+                         .compression = never(),
+                         .width = 600,
+                         .height = 250,
+                         .mipmapLevelCount = 10,
+                         .arrayLength = 2,
+                         .viewLevelCount = 10,
+                         .sparsePageBytes = page});
+        ASSERT_EQ(texture.sparseTier, SparseTier::pageTable);
+        const auto ring = (texture.totalSize(View::backing) + page - 1) / page;
+        std::vector<std::uint8_t> memory((ring + 1 + pageCount) * page);
+        std::vector<std::uint32_t> free{0, pageCount, pageCount + 1};
+        for (std::uint32_t i = 0; i < pageCount; ++i) {
+            free.push_back(std::uint32_t(gpuBase / page + ring + 1 + i));
+        }
+        std::memcpy(&memory[ring * page], free.data(), 4 * free.size());
+        texture.sparsePageQueueAddress = gpuBase + ring * page;
+        texture.setAddresses(gpuBase, memory.data());
+        expectLevelsApart(texture, texture.format.bytesPerElement());
+    }
+}
 
 }  // namespace
 }  // namespace Zarn
