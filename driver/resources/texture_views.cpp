@@ -41,8 +41,13 @@ void placeView(Texture& view, const Texture& parent, std::uint32_t firstSlice) {
         const auto gpuOf = [&](std::uint32_t i) {
             return theirs.plane(i).texture.getGPUVirtualAddress(firstSlice, 0, 0);
         };
-        if (movesPlanes) own.planeStep = gpuOf(1) - gpuOf(0);
-        own.setAddresses(gpuOf(plane), theirs.plane(plane).texture.getCPUPtr(firstSlice, 0));
+        const auto cpuOf = [&](std::uint32_t i) {
+            return theirs.plane(i).texture.getCPUPtr(firstSlice, 0);
+        };
+        if (movesPlanes) {
+            own.planeStep = {gpuOf(1) - gpuOf(0), std::uint64_t(cpuOf(1) - cpuOf(0))};
+        }
+        own.setAddresses(gpuOf(plane), cpuOf(plane));
     }
     if (view.residencyCompanion() && parent.residencyCompanion()) {
         view.residencyCompanion()->setAddresses(
