@@ -58,6 +58,17 @@ void touchPages(const ClientImage& client, std::uint64_t usedBytes, std::uint64_
     }
 }
 
+/// Whether the application's image ends inside the address space. Rows that wrap around it would be
+/// copied from and to memory before the image.
+bool isAddressable(const ClientImage& client, std::uint64_t usedBytes, std::uint64_t rows,
+                   std::uint64_t images) {
+    using Wide = unsigned __int128;
+    const Wide pitch = client.bytesPerRow ? client.bytesPerRow : usedBytes;
+    const Wide imagePitch = client.bytesPerImage ? Wide(client.bytesPerImage) : pitch * rows;
+    const Wide size = (images - 1) * imagePitch + (rows - 1) * pitch + usedBytes;
+    return size <= ~std::uintptr_t{0} - std::uintptr_t(client.bytes);
+}
+
 bool zarnaAssertBufferIsValid(const TextureDescription& texture, const TextureRegion& region,
                               const ClientImage& client) {
     const auto usedBytes = divideUp(region.width, texture.blockWidth) * elementBytes(texture);
@@ -65,7 +76,11 @@ bool zarnaAssertBufferIsValid(const TextureDescription& texture, const TextureRe
     if (client.bytesPerRow != 0 && client.bytesPerRow < usedBytes) {
         return refuse("bytes_per_row >= used_bytes_per_row");
     }
-    touchPages(client, usedBytes, divideUp(region.height, texture.blockHeight), region.depth);
+    const auto rows = divideUp(region.height, texture.blockHeight);
+    if (!isAddressable(client, usedBytes, rows, region.depth)) {
+        return refuse("bytes + image size <= address space");
+    }
+    touchPages(client, usedBytes, rows, region.depth);
     return true;
 }
 

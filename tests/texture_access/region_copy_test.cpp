@@ -224,6 +224,8 @@ TEST(Regions, AreRefusedWhenTheyLeaveTheLevelOrTheClientsRows) {
              Request{{0, 0, 0, 100, 50, 1}, 1, 0, 0, true},
              Request{{0, 0, 0, 100, 50, 1}, 1, 0, 399, false},
              Request{{1, 0, 0, 100, 50, 1}, 0, 0, 400, false},
+             Request{{0, 0, 0, 100, 2, 1}, 0, 0, ~0ull - 399, false},  // the row before
+             Request{{0, 0, 0, 100, 5, 1}, 0, 0, 1ull << 62, false},   // the first row again
              Request{{0xFFFFFFFF, 0, 0, 2, 1, 1}, 0, 0, 400, false},
              Request{{0, 0, 0, 0, 50, 1}, 0, 0, 400, false},
              Request{{0, 0, 0, 1, 1, 2}, 0, 0, 400, false},
