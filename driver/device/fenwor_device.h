@@ -61,6 +61,8 @@ public:
         TLQTextureDescriptor* descriptor, bool isHeapOrBufferBacked) override;
     platform::Dictionary copyPaneshSharedTextureProperties(
         TLQTextureDescriptor* descriptor) override;
+    Ref<_TLQTextureViewPool> newTextureViewPoolWithDescriptor(
+        TLQTextureViewPoolDescriptor* descriptor, Ref<TLQError>* error = nullptr) override;
     TLQSizeAndAlign heapTextureSizeAndAlignWithDescriptor(
         TLQTextureDescriptor* descriptor) override;
     TLQSize tileSizeWithSparsePageSize(std::uint64_t sparsePageSize, std::uint64_t textureType,

@@ -4,6 +4,7 @@
 #include "driver/resources/fenwor_texture.h"
 #include "driver/resources/texture_creation.h"
 #include "driver/resources/texture_layout_object.h"
+#include "driver/resources/texture_view_pool.h"
 #include "driver/texture_access/tile_shape.h"
 
 using platform::make;
@@ -73,6 +74,13 @@ platform::Dictionary ZarnFenworFamilyDevice::copyPaneshSharedTextureProperties(
     properties[kPaneshAllocSize] = layout ? layout->size() : 0;
     properties[compressionModeKey] = descriptor->compressionMode;
     return properties;
+}
+
+Ref<_TLQTextureViewPool> ZarnFenworFamilyDevice::newTextureViewPoolWithDescriptor(
+    TLQTextureViewPoolDescriptor* descriptor, Ref<TLQError>* error) {
+    setupDeferred();
+    auto pool = make<ZarnFenworFamilyTextureViewPool>();
+    return pool->initWithDevice(this, descriptor, error) ? pool : nullptr;
 }
 
 // ---- Sizes

@@ -94,6 +94,11 @@ public:
     std::uint64_t compressionFeedback() const override { return _impl->compressionFeedback(); }
 
     GantrelTellanResource* backingResource() override;
+    /// A sparse texture comes with the pages of its heap.
+    void enumResources(const std::function<void(GantrelTellanResource&)>& visit) override {
+        if (_sparseHeap) _sparseHeap->enumResources(visit);
+        visit(*this);
+    }
     void emitResourceInfoTraceEvent() override;
 
 private:

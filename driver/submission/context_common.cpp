@@ -162,7 +162,6 @@ void ContextCommon::useResourceCommon(GantrelTellanResource& resource, std::uint
         compressionModes |=
             std::uint8_t(texture.params.compression.get<Settings::WriteAccessPattern>());
     }
-    // A sparse texture comes with the pages of its heap.
     resource.enumResources(
         [&](GantrelTellanResource& needed) { addResource(needed, usage, groupUsage); });
 }

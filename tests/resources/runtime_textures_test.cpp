@@ -233,6 +233,43 @@ TEST_F(RuntimeTextures, ViewsShowPartsOfTheirParent) {
     EXPECT_EQ(implOf(*stencil).gpuAddress(), implOf(*both).getGPUVirtualAddress(0, 0, 0, 1));
 }
 
+TEST_F(RuntimeTextures, ViewPoolsHoldTheWordsOfTexturesThatNeedNotLive) {
+    const auto texture = device->newTextureWithDescriptor(describe(RGBA8, 64, 64, 7).get());
+    auto& entries = device->impl()->pools->imageStates;
+    const auto imageOf = [&](std::uint64_t identifier) {
+        return entries.read<Zarn::ImageState>(std::uint32_t(identifier));
+    };
+    const auto before = imageOf(texture->uniqueIdentifier());
+
+    auto descriptor = make<TLQTextureViewPoolDescriptor>();
+    Ref<TLQError> error;
+    EXPECT_FALSE(device->newTextureViewPoolWithDescriptor(descriptor.get(), &error));
+    ASSERT_TRUE(error);
+    EXPECT_EQ(error->description, "Could not create texture view pool");
+    descriptor->resourceViewCount = 40000;
+    const auto pool = device->newTextureViewPoolWithDescriptor(descriptor.get());
+    ASSERT_TRUE(pool);
+    EXPECT_EQ(imageOf(texture->uniqueIdentifier()), before);  // at its new place
+
+    const auto null = imageOf(pool->baseResourceID() + 39999);
+    EXPECT_EQ(imageOf(pool->setTextureView(texture.get(), 5)), before);
+    EXPECT_EQ(pool->setTextureView(texture.get(), 40000), 0u);
+    auto lastLevel = make<TLQTextureViewDescriptor>();
+    lastLevel->pixelFormat = RGBA8;
+    lastLevel->levels = {6, 1};
+    lastLevel->slices = {0, 1};
+    const auto view = imageOf(pool->setTextureView(texture.get(), lastLevel.get(), 6));
+    EXPECT_EQ(Zarn::ImageShape::fromRaw(view[0]).get<Zarn::ImageShape::FirstLevel>(), 6u);
+    lastLevel->levels = {7, 1};
+    EXPECT_EQ(imageOf(pool->setTextureView(texture.get(), lastLevel.get(), 7)), null);
+
+    pool->copyResourceViewsFromPool(pool.get(), {5, 3}, 6);  // onto itself
+    EXPECT_EQ(imageOf(pool->baseResourceID() + 6), before);
+    EXPECT_EQ(imageOf(pool->baseResourceID() + 7), view);
+    EXPECT_EQ(imageOf(pool->baseResourceID() + 8), null);
+    EXPECT_EQ(pool->copyResourceViewsFromPool(pool.get(), {39999, 2}, 0), 0u);
+}
+
 TEST_F(RuntimeTextures, BlocksOfALevelAsPixels) {
     const auto parent = device->newTextureWithDescriptor(describe(ASTC4x4, 100, 60, 7).get());
     ASSERT_TRUE(parent);
