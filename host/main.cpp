@@ -13,6 +13,8 @@ int main(int argc, char** argv) {
         return 1;
     }
     host::showDevice(*device);
+    host::showTextures(*device);
+    host::showCommands(*device);
     host::showCompression();
     host::showLayouts();
     return 0;
