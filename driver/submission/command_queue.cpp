@@ -3,14 +3,18 @@
 #include <execinfo.h>
 
 #include <algorithm>
+#include <cstring>
 
 #include "driver/common/signpost.h"
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
+#include "driver/resources/fenwor_texture.h"
 #include "driver/resources/mempool.h"
 #include "driver/submission/command_buffer.h"
 #include "driver/submission/command_buffer_next.h"
 #include "driver/submission/encoder_interface.h"
+#include "driver/submission/kernel_command.h"
+#include "driver/submission/sparse_mapping.h"
 
 // --- What the kernel is told -------------------------------------------------------------------
 
@@ -34,8 +38,8 @@ CommandQueueArgs queueArgs(QueueFlags flags) {
 }  // namespace
 
 QueueFlags queueFlags(const TLQCommandQueueDescriptor* descriptor) {
-    const auto defaults = platform::make<TLQCommandQueueDescriptor>();
-    const auto& queue = descriptor ? *descriptor : *defaults;
+    const TLQCommandQueueDescriptor defaults;
+    const auto& queue = descriptor ? *descriptor : defaults;
     return QueueFlags{}
         .set<QueueFlags::Partition>(partitionCode(queue.devicePartition))
         .set<QueueFlags::CrossQueueHazardTracking>(!queue.disableCrossQueueHazardTracking)
@@ -174,4 +178,79 @@ bool ZarnFenworFamilyCommandQueue_tlqnext::mergeRenderPasses(
         buffer->setError(platform::make<TLQError>("ZarnSubmission", 1, text));
     }
     return false;
+}
+
+// --- Sparse textures ---------------------------------------------------------------------------
+
+void ZarnFenworFamilyCommandQueue_tlqnext::updateTextureMappings(
+    GantrelTellanTexture* texture, GantrelTellanHeap* heap,
+    const TLQ4TextureMappingOperation* operations, std::uint64_t count) {
+    const auto& impl = *static_cast<ZarnFenworFamilyTexture*>(texture)->impl();
+    if (texture->buffer()) return;
+    std::lock_guard guard(_mappingLock);
+    _lastCommittedCommandBuffer = nullptr;
+    _lastCommittedCommandBufferGeneration = 0;
+    if (impl.sparseTier == Zarn::SparseTier::pageTable) {
+        if (auto* const encoder = mappingEncoder()) {
+            encoder->updateTextureMappings(texture, heap, operations, count);
+        }
+    } else if (impl.sparseTier == Zarn::SparseTier::residencyCompanion) {
+        const auto source = heap ? heap->_resource->_res.info.resourceID : 0;
+        for (std::uint64_t i = 0; i < count; ++i) {
+            writeMapping(Zarn::KernelCommand::updateSparseMapping, source,
+                         texture->_res.info.resourceID,
+                         Zarn::updateSparseMapping(impl, operations[i]));
+        }
+    }
+}
+
+void ZarnFenworFamilyCommandQueue_tlqnext::copyTextureMappingsFromTexture(
+    GantrelTellanTexture* source, GantrelTellanTexture* destination,
+    const TLQ4TextureMappingCopy* operations, std::uint64_t count) {
+    const auto& from = *static_cast<ZarnFenworFamilyTexture*>(source)->impl();
+    const auto& into = *static_cast<ZarnFenworFamilyTexture*>(destination)->impl();
+    if (from.sparseTier != into.sparseTier) return;
+    std::lock_guard guard(_mappingLock);
+    _lastCommittedCommandBuffer = nullptr;
+    _lastCommittedCommandBufferGeneration = 0;
+    if (from.sparseTier == Zarn::SparseTier::pageTable) {
+        if (auto* const encoder = mappingEncoder()) {
+            encoder->copyTextureMappingsFromTexture(source, destination, operations, count);
+        }
+    } else if (from.sparseTier == Zarn::SparseTier::residencyCompanion &&
+               from.params.sparsePageBytes == into.params.sparsePageBytes) {
+        for (std::uint64_t i = 0; i < count; ++i) {
+            writeMapping(Zarn::KernelCommand::copySparseMapping, source->_res.info.resourceID,
+                         destination->_res.info.resourceID,
+                         Zarn::copySparseMapping(from, into, operations[i]));
+        }
+    }
+}
+
+ZarnFenworFamilyCommandBuffer_tlqnext&
+ZarnFenworFamilyCommandQueue_tlqnext::mappingCommandBuffer() {
+    if (!_mappingCommandBuffer) allocateMappingCommandBuffer();
+    return static_cast<ZarnFenworFamilyCommandBuffer_tlqnext&>(*_mappingCommandBuffer);
+}
+
+Zarn::SparseMappingEncoder* ZarnFenworFamilyCommandQueue_tlqnext::mappingEncoder() {
+    endTier1MappingCommands();
+    return mappingCommandBuffer().internalSparseMappingEncoder();
+}
+
+void ZarnFenworFamilyCommandQueue_tlqnext::writeMapping(Zarn::KernelCommand command,
+                                                        std::uint32_t source, std::uint32_t texture,
+                                                        const Zarn::SparseMapping& mapping) {
+    if (mapping.room == 0) return;
+    const auto& entries = mapping.entries;
+    const auto size =
+        sizeof(Zarn::SparseMappingCommand) + mapping.room * sizeof(Zarn::SparseMappingEntry);
+    const Zarn::SparseMappingCommand front{
+        {command, std::uint32_t(size)}, source, texture, std::uint32_t(entries.size())};
+    auto& buffer = mappingCommandBuffer();
+    buffer.commitEncoder();
+    auto* const place = Zarn::reserveKernelCommandBufferSpace(buffer, size);
+    std::memcpy(place, &front, sizeof front);
+    std::memcpy(place + sizeof front, entries.data(), entries.size() * sizeof entries[0]);
+    _tier1ResourceMapping = true;
 }

@@ -12,9 +12,13 @@
 #include "platform/gantrel/command_queue.h"
 
 class ZarnFenworFamilyCommandBuffer;
+class ZarnFenworFamilyCommandBuffer_tlqnext;
 class ZarnFenworFamilyDevice;
 
 namespace Zarn {
+
+class SparseMappingEncoder;
+struct SparseMapping;
 
 /// What the kernel is told of a new queue. The descriptor may be null.
 QueueFlags queueFlags(const TLQCommandQueueDescriptor* descriptor);
@@ -74,7 +78,22 @@ public:
     void commit(GantrelTellan4CommandBuffer* const* buffers, std::uint64_t count,
                 platform::Object* options) override;
 
+    // A texture has the kernel or the GPU map its pages, by its tier.
+    void updateTextureMappings(GantrelTellanTexture* texture, GantrelTellanHeap* heap,
+                               const TLQ4TextureMappingOperation* operations,
+                               std::uint64_t count) override;
+    void copyTextureMappingsFromTexture(GantrelTellanTexture* source,
+                                        GantrelTellanTexture* destination,
+                                        const TLQ4TextureMappingCopy* operations,
+                                        std::uint64_t count) override;
+
 private:
+    // With the mapping lock held.
+    ZarnFenworFamilyCommandBuffer_tlqnext& mappingCommandBuffer();
+    Zarn::SparseMappingEncoder* mappingEncoder();
+    void writeMapping(Zarn::KernelCommand command, std::uint32_t source, std::uint32_t texture,
+                      const Zarn::SparseMapping& mapping);
+
     /// False, and an error for all of them, when a pass has no end.
     bool mergeRenderPasses(std::vector<GantrelTellan4CommandBuffer*>& buffers);
 

@@ -104,6 +104,41 @@ TEST_F(CommandQueueNext, ResolvesCountersInAPassOfItsOwn) {
     EXPECT_EQ(reports.reports(), Reports{});
 }
 
+TEST_F(CommandQueueNext, TheKernelMapsPagesOfTexturesAheadOfTheNextCommit) {
+    const auto descriptor = platform::make<TLQTextureDescriptor>();
+    descriptor->pixelFormat = 70;  // 4 bytes: a page has 64 x 64 pixels
+    descriptor->width = 256;
+    descriptor->height = 128;
+    descriptor->usage = TLQTextureUsageShaderRead | TLQTextureUsageShaderWrite;
+    descriptor->sparseTier1 = true;
+    descriptor->placementSparsePageSize = TLQSparsePageSize16;
+    const auto texture = device->newTextureWithDescriptor(descriptor.get());
+    const auto copy = device->newTextureWithDescriptor(descriptor.get());
+    ASSERT_TRUE(texture && copy);
+    EXPECT_EQ(texture->sparseTextureTier(), 1u);
+    const auto heapDescriptor = platform::make<TLQHeapDescriptor>();
+    heapDescriptor->type = TLQHeapTypePlacement;
+    heapDescriptor->size = 1 << 20;
+    heapDescriptor->maxCompatiblePlacementSparsePageSize = TLQSparsePageSize16;
+    const auto heap =
+        platform::cast<GantrelTellanHeap>(device->newHeapWithDescriptor(heapDescriptor.get()));
+    ASSERT_TRUE(heap);
+
+    const TLQ4TextureMappingOperation map{0, {{1, 1, 0}, {2, 1, 1}}, 0, 0, 3};
+    queue->updateTextureMappings(texture.get(), heap.get(), &map, 1);
+    const TLQ4TextureMappingCopy share{{{2, 1, 0}, {1, 1, 1}}, 0, 0, {0, 0, 0}, 0, 0};
+    queue->copyTextureMappingsFromTexture(texture.get(), copy.get(), &share, 1);
+    commitAndWait({begun()});
+
+    heap->_resource->_res.virtualAddress[4 * platform::pageSize] = 42;
+    std::uint8_t pixel[4];
+    texture->getBytes(pixel, 4, 0, {{128, 64, 0}, {1, 1, 1}}, 0, 0);
+    EXPECT_EQ(pixel[0], 42);
+    copy->getBytes(pixel, 4, 0, {{0, 0, 0}, {1, 1, 1}}, 0, 0);
+    EXPECT_EQ(pixel[0], 42);
+    EXPECT_EQ(reports.reports(), Reports{});
+}
+
 /// The part of a render pass that another command buffer may continue.
 struct OpenPass : MergeableRender {
     ~OpenPass() override { encoderLog += "released "; }
