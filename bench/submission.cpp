@@ -1,11 +1,14 @@
-/// What a command costs on its way to the kernel: a binding in the residency list, next to the map
-/// of the standard library, and the check of a submission, for each launch in it.
+/// What a command costs on its way to the kernel: a whole command buffer with one empty record, in
+/// both versions of the API; resources in a record; a binding in the residency list, next to the
+/// map of the standard library; and the check of a submission, for each launch in it.
 #include <benchmark/benchmark.h>
 
 #include <unordered_map>
 
 #include "platform/gpu/walker.h"
+#include "platform/runtime/settings.h"
 #include "tests/platform/hand_written.h"
+#include "tests/submission/fake_encoders.h"
 
 namespace {
 
@@ -55,5 +58,85 @@ void walkLaunches(benchmark::State& state) {
     state.SetItemsProcessed(state.iterations() * launches);
 }
 BENCHMARK(walkLaunches);
+
+/// The kernel's side takes the work without looking at it.
+struct UncheckedSubmissions {
+    UncheckedSubmissions() { platform::settings().checkSubmissions = false; }
+    ~UncheckedSubmissions() { platform::settings().checkSubmissions = true; }
+};
+
+template <class Buffer>
+void encodeEmptyRecord(GantrelTellanCommandBufferBase& buffer) {
+    auto* const device = static_cast<ZarnFenworFamilyDevice*>(buffer.device());
+    ContextCommon context(*device->impl(), static_cast<Buffer&>(buffer).impl(),
+                          *buffer.commandBufferStorage(), fakePools(), 0);
+    openEmptyRecord(context);
+    context.endCommand("empty");
+}
+
+constexpr int commitsInFlight = 64;
+
+void commitEmptyRecord(benchmark::State& state) {
+    const UncheckedSubmissions unchecked;
+    const auto device = newDevice();
+    const auto queue = device->newCommandQueue();
+    int commits = 0;
+    for (auto _ : state) {
+        const auto buffer = queue->commandBuffer();
+        encodeEmptyRecord<ZarnFenworFamilyCommandBuffer>(*buffer);
+        buffer->commit();
+        if (++commits % commitsInFlight == 0) buffer->waitUntilCompleted();
+    }
+    const auto last = queue->commandBuffer();
+    last->commit();
+    last->waitUntilCompleted();
+}
+BENCHMARK(commitEmptyRecord);
+
+void commitEmptyRecordNext(benchmark::State& state) {
+    const UncheckedSubmissions unchecked;
+    const auto device = newDevice();
+    const auto queue = device->newTLQ4CommandQueue();
+    const auto allocator = device->newCommandAllocator();
+    const auto buffer = device->newCommandBuffer();
+    const auto done = device->newSharedEvent();
+    GantrelTellan4CommandBuffer* const buffers[] = {buffer.get()};
+    std::uint64_t commits = 0;
+    for (auto _ : state) {
+        buffer->beginCommandBufferWithAllocator(allocator.get());
+        encodeEmptyRecord<ZarnFenworFamilyCommandBuffer_tlqnext>(*buffer);
+        buffer->endCommandBuffer();
+        queue->commit(buffers, 1);
+        if (++commits % commitsInFlight == 0) {
+            queue->signalEvent(done.get(), commits);
+            done->waitUntilSignaledValue(commits, 60000);
+            buffer->resetCommandBuffer();
+            allocator->reset();
+        }
+    }
+    queue->signalEvent(done.get(), ++commits);
+    done->waitUntilSignaledValue(commits, 60000);
+}
+BENCHMARK(commitEmptyRecordNext);
+
+void useResources(benchmark::State& state) {
+    const auto device = newDevice();
+    const auto queue = device->newCommandQueue();
+    std::vector<Ref<GantrelTellanBuffer>> resources(1000);
+    for (auto& resource : resources) resource = device->newBufferWithLength(65536, 0);
+    const auto buffer = queue->commandBuffer();
+    auto& storage = *buffer->commandBufferStorage();
+    ContextCommon context(*device->impl(),
+                          static_cast<ZarnFenworFamilyCommandBuffer&>(*buffer).impl(), storage,
+                          fakePools(), 0);
+    for (auto _ : state) {
+        storage.apiResources.objects.clear();
+        openEmptyRecord(context);
+        for (const auto& resource : resources) context.useResourceCommon(*resource, 3, 3);
+        context.endCommand("resources");
+    }
+    state.SetItemsProcessed(state.iterations() * std::int64_t(resources.size()));
+}
+BENCHMARK(useResources);
 
 }  // namespace

@@ -11,6 +11,7 @@
 #include "driver/resources/pooled_allocator.h"
 #include "driver/submission/command_buffer_state.h"
 #include "driver/submission/encoder_interface.h"
+#include "driver/submission/resource_group_usage.h"
 #include "platform/gantrel/command_queue.h"
 
 class ZarnFenworFamilyCommandQueue;
@@ -98,6 +99,23 @@ public:
     Ref<GantrelTellanRenderCommandEncoder> subRenderCommandEncoder(
         const Zarn::RenderEncoderRequest& piece, const Zarn::ProgramSampling* sampling = nullptr);
 
+    // ---- Resource groups: hints for the kernel's caches. Nothing happens after the commit.
+
+    void setResourceGroups(TLQResourceGroup* const* groups, std::uint64_t count) override;
+    void dropResourceGroups(TLQResourceGroup* const* groups, std::uint64_t count) override;
+    void encodeCacheHintTag(std::uint64_t tag, TLQResourceGroup* const* groups,
+                            std::uint64_t count) override;
+    void encodeCacheHintFinalize(std::uint64_t tag, TLQResourceGroup* const* groups,
+                                 std::uint64_t count) override;
+    void encodeDashboardTagForResourceGroup(TLQResourceGroup* group) override;
+    void encodeDashboardFinalizeForResourceGroup(TLQResourceGroup* group, std::uint64_t dashboard,
+                                                 std::uint64_t value, std::uint64_t index) override;
+    /// Four values at the most.
+    void encodeDashboardFinalizeForResourceGroup(TLQResourceGroup* group, std::uint64_t dashboard,
+                                                 const std::uint64_t* values,
+                                                 const std::uint64_t* indices,
+                                                 std::uint64_t count) override;
+
 protected:
     ~ZarnFenworFamilyCommandBuffer() override;
 
@@ -113,6 +131,10 @@ private:
     void endOpenEncoder(const char* method, const Zarn::ProgramSampling* sampling);
     void endPreviousRender(TLQRenderPassDescriptor* next);
     std::uint64_t allowedDispatchType(std::uint64_t type) const;
+    /// Makes way for a small command about groups; false when it is too late for one.
+    bool beginGroupCommand(const char* method);
+    void finalizeGroups(const char* method, std::uint64_t tag, TLQResourceGroup* const* groups,
+                        std::uint64_t count);
 
     Ref<GantrelTellanComputeCommandEncoder> computeCommandEncoderWithConfig(
         const char* method, Zarn::Fenwo::EncoderComputeServiceConfigA config,
@@ -131,6 +153,7 @@ private:
     Ref<Zarn::RenderEncoder> _previousRender;
 
     Zarn::Recycled<Zarn::CommandBuffer> _impl;
+    Zarn::ResourceGroupUsage _groupUsage;
     std::uint64_t _deadline = 0;
     std::uint32_t _deadlineNamespaceID = 0;
     bool _disableDeferredEndEncoding = false;

@@ -9,6 +9,7 @@
 #include "driver/resources/pooled_allocator.h"
 #include "driver/submission/command_buffer_state.h"
 #include "driver/submission/encoder_interface.h"
+#include "driver/submission/resource_group_usage.h"
 #include "platform/gantrel/command_queue.h"
 
 class ZarnFenworFamilyDevice;
@@ -86,6 +87,7 @@ private:
     bool refusesBehindOpenRender(const char* method) const;
 
     Zarn::Recycled<Zarn::CommandBuffer> _impl;
+    Zarn::ResourceGroupUsage _groupUsage;
     std::unique_ptr<Zarn::MergeableRender> _mergeableRender;
     Ref<Zarn::SparseMappingEncoder> _internalSparseMappingEncoder;
 };

@@ -80,9 +80,9 @@ std::uint8_t* ContextCommon::newCommand(CommandType type, std::size_t bodySize) 
     record.type = type;
     record.bodySize = std::uint32_t(bodySize);
     // The pieces of a parallel render pass are not the first thing that their command buffer does.
-    const bool isPiece =
-        commandBuffer.commandBuffer && commandBuffer.commandBuffer->ownedByParallelEncoder();
-    if (commandBuffer.firstCommand && !isPiece) {
+    // In version 4, where command buffers can be joined, every record counts as the first.
+    const auto* const classic = commandBuffer.commandBuffer;
+    if (!classic || (commandBuffer.firstCommand && !classic->ownedByParallelEncoder())) {
         commandBuffer.firstCommand = false;
         record.flags = ZarnStreamHardwareCommandRec::firstCommand;
     }

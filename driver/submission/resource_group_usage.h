@@ -38,6 +38,10 @@ public:
     /// `inGroup`: writes count as the group's; else the group is only followed.
     void setResourceGroup(std::uint8_t group, bool inGroup);
     void dropResourceGroup(std::uint8_t group);
+    /// Whether the command buffer uses the group. What it was told of it stays.
+    void useResourceGroup(std::uint8_t group, bool used) {
+        used ? _groups.add(group) : _groups.remove(group);
+    }
     bool hasGroups() const { return _groups.any(); }
 
     // ---- What encoders bind

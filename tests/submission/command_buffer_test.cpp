@@ -2,9 +2,12 @@
 
 #include <gtest/gtest.h>
 
+#include <array>
+#include <sstream>
 #include <thread>
 
 #include "driver/submission/command_queue.h"
+#include "platform/gpu/walker.h"
 #include "platform/runtime/log.h"
 #include "tests/submission/fake_encoders.h"
 
@@ -19,6 +22,7 @@ protected:
         useFakeEncoders(*device);
         encoderLog.clear();
     }
+    CommandBuffer& state() { return static_cast<ZarnFenworFamilyCommandBuffer&>(*buffer).impl(); }
     std::string takeLog() { return std::exchange(encoderLog, {}); }
 
     TLQReportCollector reports;
@@ -132,6 +136,48 @@ TEST_F(ClassicCommandBuffer, AnEncoderLeftOpenIsReportedAndItsRecordIsComplete) 
                        "command buffer",
                        "validate: An encoder of this command buffer was not ended",
                        "commit: This command buffer was committed before"}));
+}
+
+TEST_F(ClassicCommandBuffer, GroupsAreDroppedBetweenRecords) {
+    const auto member = device->newBufferWithLength(4096, 0);
+    GantrelTellanResource* const members[] = {member.get()};
+    const auto first = device->newResourceGroupFromResources(members, 1);
+    const auto second = device->newResourceGroupFromResources(members, 1);
+    TLQResourceGroup* const groups[] = {first.get(), nullptr, second.get()};
+    constexpr std::uint64_t values[] = {1, 2, 3, 4, 5}, indices[] = {6, 7, 8, 9, 10};
+
+    buffer->setResourceGroups(groups, 3);
+    EXPECT_TRUE(state().groupUsage->hasGroups());
+    buffer->computeCommandEncoder()->endEncoding();
+    buffer->dropResourceGroups(groups, 3);
+    EXPECT_FALSE(state().groupUsage->hasGroups());
+    buffer->computeCommandEncoder()->endEncoding();
+    buffer->encodeDashboardTagForResourceGroup(first.get());
+    buffer->encodeDashboardFinalizeForResourceGroup(first.get(), 0, values, indices, 5);
+    buffer->encodeDashboardFinalizeForResourceGroup(first.get(), 0, 11, 12);
+    buffer->encodeCacheHintFinalize(0, groups, 3);  // writes no command
+
+    auto* const storage = buffer->commandBufferStorage();
+    std::istringstream walked(platform::gpu::walk(storage->submission({}), true).text);
+    std::string commands;
+    for (std::string line; std::getline(walked, line);) {
+        if (line[0] == '#') commands += line.substr(0, line.find("  ")) + "\n";
+    }
+    EXPECT_EQ(commands,
+              "#0 compute \"compute\"\n#1 drop group 0\n#2 drop group 1\n#3 compute \"compute\"\n"
+              "#4 finalize dashboard\n#5 finalize dashboard\n");
+    DashboardFinalizeCommand dashboards[2];
+    std::memcpy(dashboards, storage->kernelCommandPosition - sizeof dashboards, sizeof dashboards);
+    constexpr std::array<std::uint64_t, 4> firstValues{1, 2, 3, 4};
+    constexpr std::array<std::uint16_t, 4> firstIndices{6, 7, 8, 9};
+    constexpr std::array<std::uint16_t, 4> secondIndices{12, 0xFFFF, 0xFFFF, 0xFFFF};
+    EXPECT_EQ(std::to_array(dashboards[0].values), firstValues);
+    EXPECT_EQ(std::to_array(dashboards[0].indices), firstIndices);
+    EXPECT_EQ(std::to_array(dashboards[1].indices), secondIndices);
+    buffer->commit();
+    buffer->dropResourceGroups(groups, 3);
+    buffer->waitUntilCompleted();
+    EXPECT_EQ(reports.reports(), Reports{});
 }
 
 TEST_F(ClassicCommandBuffer, WithoutAnEncoderTheRequestIsNotSupported) {

@@ -25,7 +25,10 @@ const DataBufferConfigurations& pools() {
 
 class ContextCommonTest : public testing::Test {
 protected:
-    ContextCommonTest() { state.groupUsage = &groups; }
+    ContextCommonTest() {
+        state.commandBuffer = buffer.get();
+        state.groupUsage = &groups;
+    }
 
     /// A compute record with `work` in it.
     template <class Work>

@@ -6,33 +6,54 @@
 #include <string>
 
 #include "driver/device/device.h"
+#include "driver/hardware/compute_words.h"
 #include "driver/submission/command_buffer.h"
 #include "driver/submission/command_buffer_next.h"
+#include "driver/submission/context_common.h"
 #include "tests/device/new_device.h"
-#include "tests/platform/hand_written.h"
 
 namespace Zarn {
 
 /// What the encoders of a test did, in order.
 inline thread_local std::string encoderLog;
 
+inline const DataBufferConfigurations& fakePools() {
+    static const auto pools = [] {
+        DataBufferConfigurations pools{};
+        pools[poolArguments].usage = 1;
+        pools[poolComputeStream] = {8192, 512, 16, 1};
+        return pools;
+    }();
+    return pools;
+}
+
+/// Opens a compute record without work.
+inline void openEmptyRecord(ContextCommon& context) {
+    auto& body = context.newCommand<ZarnComputeCommandRec>(CommandType::compute);
+    constexpr auto none = CounterSample::none;
+    body.counterSample = {none, none, none};
+    context.contextSwitcher.setupComputeCommand(body, context.buffers);
+    body.controlStream = body.streamEnd =
+        context.buffers.reserveStream(poolComputeStream, sizeof(ComputeEnd)).gpu;
+    context.buffers.writeStream(poolComputeStream, ComputeEnd{});
+}
+
 class FakeRecord {
 public:
     FakeRecord(GantrelTellanCommandBufferBase& buffer, CommandBuffer& state, const char* label)
-        : _record(buffer.commandBufferStorage(), CommandType::compute, label), _label(label) {
-        const bool isFirst = !state.commandBuffer || state.firstCommand;
-        state.firstCommand = false;
-        _record.record().flags = isFirst ? ZarnStreamHardwareCommandRec::firstCommand : 0;
-        platform::writeEmptyPass(_record);
+        : _context(*static_cast<ZarnFenworFamilyDevice*>(buffer.device())->impl(), state,
+                   *buffer.commandBufferStorage(), fakePools(), 0),
+          _label(label) {
+        openEmptyRecord(_context);
         encoderLog += _label + "+ ";
     }
     void end() {
-        _record.end();
+        _context.endCommand(_label);
         encoderLog += _label + "- ";
     }
 
 private:
-    platform::HandWrittenComputeRecord _record;
+    ContextCommon _context;
     const std::string _label;
 };
 
