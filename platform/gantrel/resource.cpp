@@ -184,11 +184,14 @@ bool GantrelTellanBuffer::initWithDevice(GantrelTellanDevice* device, Panesh* pa
     return finish(device, memory, memory ? memory->size : 0, TLQResourceOptionsStorageModeShared);
 }
 
-bool GantrelTellanBuffer::initWithDevice(GantrelTellanDevice* device, const TLQ4BufferRange*,
-                                         std::uint64_t, std::uint64_t length, std::uint64_t options,
-                                         std::uint64_t gpuAddress,
-                                         const GantrelResourceArgs& args) {
-    return finish(device, GantrelAllocate(length, zoneOf(args), gpuAddress), length, options);
+bool GantrelTellanBuffer::initWithDevice(GantrelTellanDevice* device,
+                                         const TLQ4BufferRange* addressRanges,
+                                         std::uint64_t addressRangeCount, std::uint64_t length,
+                                         std::uint64_t options, std::uint64_t gpuAddress,
+                                         const GantrelResourceArgs&) {
+    return gpuAddress == 0 &&
+           finish(device, GantrelAliasRanges(addressRanges, addressRangeCount, length), length,
+                  options);
 }
 
 bool GantrelTellanBuffer::initWithHeap(GantrelTellanHeap* heap, GantrelTellanResource* resource,

@@ -54,6 +54,20 @@ Ref<GantrelMemory> GantrelAllocate(std::uint64_t size, platform::gpu::Zone zone,
 
 Ref<GantrelMemory> GantrelReserve(std::uint64_t size) { return memoryOf(arena().reserve(size)); }
 
+Ref<GantrelMemory> GantrelAliasRanges(const TLQ4BufferRange* ranges, std::uint64_t count,
+                                      std::uint64_t size) {
+    auto memory = GantrelReserve(size);
+    std::uint64_t mapped = 0;
+    for (std::uint64_t i = 0; memory && i < count; ++i) {
+        const auto [address, length] = ranges[i];
+        if (length > size - mapped || !arena().map(memory->gpuAddress + mapped, address, length)) {
+            return nullptr;
+        }
+        mapped += length;
+    }
+    return mapped == size ? memory : nullptr;
+}
+
 Ref<GantrelMemory> GantrelAdopt(void* pointer, std::uint64_t length,
                                 GantrelDeallocator deallocator) {
     return memoryOf(arena().adoptClient(pointer, length), std::move(deallocator));

@@ -14,6 +14,7 @@
 #include "platform/panesh/panesh.h"
 #include "platform/runtime/object.h"
 #include "platform/runtime/settings.h"
+#include "platform/tellan/tlq_types.h"
 
 /// A run of bytes that the GPU sees. Whoever holds it keeps it; the last one gives it back.
 class GantrelMemory : public platform::Object {
@@ -32,6 +33,10 @@ Ref<GantrelMemory> GantrelAllocate(std::uint64_t size, platform::gpu::Zone zone,
                                    std::uint64_t address = 0);
 /// Addresses whose pages are mapped later.
 Ref<GantrelMemory> GantrelReserve(std::uint64_t size);
+/// Whole pages of other allocations, one range after the other, seen at addresses of their own.
+/// None unless they are `size` bytes.
+Ref<GantrelMemory> GantrelAliasRanges(const TLQ4BufferRange* ranges, std::uint64_t count,
+                                      std::uint64_t size);
 /// Memory of the application; `deallocator` runs when the last resource over it is gone.
 Ref<GantrelMemory> GantrelAdopt(void* pointer, std::uint64_t length,
                                 GantrelDeallocator deallocator);

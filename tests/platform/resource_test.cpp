@@ -76,6 +76,26 @@ TEST(Resources, APieceOfAParentIsTakenWhereItIsAskedFor) {
     EXPECT_FALSE(device->allocBufferSubDataWithLength(256, 0, 256, heap, index, offset, parent, 0));
 }
 
+TEST(Resources, ABufferCanConsistOfPagesOfOthers) {
+    const auto device = make<Device>();
+    const auto page = platform::pageSize;
+    Ref<GantrelTellanBuffer> sources[2];
+    for (auto& source : sources) {
+        source = make<GantrelTellanBuffer>();
+        ASSERT_TRUE(source->initWithDevice(device.get(), nullptr, 2 * page, 0, 0, 0, {}, {}));
+    }
+    const TLQ4BufferRange ranges[] = {{sources[1]->gpuAddress() + page, page},
+                                      {sources[0]->gpuAddress(), page}};
+    const auto buffer = make<GantrelTellanBuffer>();
+    ASSERT_TRUE(buffer->initWithDevice(device.get(), ranges, 2, 2 * page, 0, 0, {}));
+    static_cast<std::uint8_t*>(buffer->contents())[0] = 1;
+    static_cast<std::uint8_t*>(buffer->contents())[page] = 2;
+    EXPECT_EQ(static_cast<std::uint8_t*>(sources[1]->contents())[page], 1);
+    EXPECT_EQ(static_cast<std::uint8_t*>(sources[0]->contents())[0], 2);
+    EXPECT_FALSE(
+        make<GantrelTellanBuffer>()->initWithDevice(device.get(), ranges, 2, 3 * page, 0, 0, {}));
+}
+
 TEST(Resources, HeapsPlaceFirstFitAndRefuseWhatDoesNotFit) {
     auto device = make<Device>();
     auto heap = make<GantrelTellanHeap>();
