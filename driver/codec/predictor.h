@@ -107,7 +107,8 @@ struct ChannelMath {
     static V highestBit(V fieldMask) { return fieldMask & ~(fieldMask >> 1); }
 
     static V isReduced(const Plan<F>& plan, unsigned region) {
-        return plan.reductions & Lane(kReductionMask << region * traits.reductionBits);
+        const auto mask = Lane(kReductionMask << region * traits.reductionBits);
+        return plan.reductions & mask;
     }
     static V reduction(const Plan<F>& plan, unsigned region) {
         return plan.reductions >> region * traits.reductionBits & kReductionMask;

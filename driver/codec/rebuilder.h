@@ -30,7 +30,8 @@ public:
             plan.impossible |= V(A::reduction(plan, r) > plan.width);
             plan.regionMask[r] = whole;
             for (unsigned bit = 0; bit < traits.reductionBits; ++bit) {
-                const V longer = plan.reductions & Lane(1u << (r * traits.reductionBits + bit));
+                const auto mask = Lane(1u << (r * traits.reductionBits + bit));
+                const V longer = plan.reductions & mask;
                 const V shorter = plan.regionMask[r] >> (1 << bit);
                 plan.regionMask[r] = longer != 0 ? shorter : plan.regionMask[r];
             }
