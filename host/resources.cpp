@@ -1,7 +1,7 @@
 #include <cinttypes>
 #include <cstdio>
 
-#include "driver/resources/fenwor_texture.h"
+#include "driver/resources/textures/fenwor_texture.h"
 #include "host/tour.h"
 #include "platform/gantrel/device.h"
 #include "platform/tellan/tlq_descriptors.h"

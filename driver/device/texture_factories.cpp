@@ -1,10 +1,10 @@
 #include "driver/common/bits.h"
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
-#include "driver/resources/fenwor_texture.h"
-#include "driver/resources/texture_creation.h"
-#include "driver/resources/texture_layout_object.h"
-#include "driver/resources/texture_view_pool.h"
+#include "driver/resources/textures/fenwor_texture.h"
+#include "driver/resources/textures/texture_creation.h"
+#include "driver/resources/textures/texture_layout_object.h"
+#include "driver/resources/textures/texture_view_pool.h"
 #include "driver/texture_access/tile_shape.h"
 
 using platform::make;

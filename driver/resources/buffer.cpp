@@ -4,7 +4,7 @@
 
 #include "driver/common/bits.h"
 #include "driver/common/signpost.h"
-#include "driver/resources/fenwor_texture.h"
+#include "driver/resources/textures/fenwor_texture.h"
 #include "platform/gantrel/device.h"
 #include "platform/runtime/settings.h"
 

@@ -6,7 +6,7 @@
 
 #include "driver/common/bits.h"
 #include "driver/common/half.h"
-#include "driver/resources/texture_format.h"
+#include "driver/resources/textures/texture_format.h"
 #include "platform/tellan/tlq_descriptors.h"
 
 namespace Zarn {

@@ -5,7 +5,7 @@
 
 #include "driver/common/bits.h"
 #include "driver/resources/resource_group.h"
-#include "driver/resources/texture.h"
+#include "driver/resources/textures/texture.h"
 #include "platform/gantrel/resource_record.h"
 
 namespace Zarn {

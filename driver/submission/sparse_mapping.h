@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "driver/hardware/kernel_records.h"
-#include "driver/resources/texture.h"
+#include "driver/resources/textures/texture.h"
 #include "platform/gantrel/command_queue.h"
 
 namespace Zarn {

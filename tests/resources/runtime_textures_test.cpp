@@ -4,9 +4,9 @@
 
 #include <random>
 
-#include "driver/resources/fenwor_texture.h"
 #include "driver/resources/resource_heap.h"
-#include "driver/resources/texture_binding.h"
+#include "driver/resources/textures/fenwor_texture.h"
+#include "driver/resources/textures/texture_binding.h"
 #include "platform/gpu/arena.h"
 #include "tests/device/new_device.h"
 

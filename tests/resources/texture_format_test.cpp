@@ -1,4 +1,4 @@
-#include "driver/resources/texture_format.h"
+#include "driver/resources/textures/texture_format.h"
 
 #include <gtest/gtest.h>
 

@@ -2,9 +2,9 @@
 
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
-#include "driver/resources/compression_metadata.h"
-#include "driver/resources/pixel_back_end_state.h"
-#include "driver/resources/texture.h"
+#include "driver/resources/textures/compression_metadata.h"
+#include "driver/resources/textures/pixel_back_end_state.h"
+#include "driver/resources/textures/texture.h"
 #include "platform/panesh/panesh.h"
 #include "tests/device/new_device.h"
 

@@ -1,11 +1,11 @@
-#include "driver/resources/texture.h"
+#include "driver/resources/textures/texture.h"
 
 #include <gtest/gtest.h>
 
 #include <cstring>
 #include <random>
 
-#include "driver/resources/compression_metadata.h"
+#include "driver/resources/textures/compression_metadata.h"
 #include "platform/panesh/panesh.h"
 
 namespace Zarn {

@@ -3,9 +3,9 @@
 #include <algorithm>
 
 #include "driver/common/bits.h"
-#include "driver/resources/compression_metadata.h"
-#include "driver/resources/image_state.h"
-#include "driver/resources/texture.h"
+#include "driver/resources/textures/compression_metadata.h"
+#include "driver/resources/textures/image_state.h"
+#include "driver/resources/textures/texture.h"
 #include "driver/texture_access/interchange_memory.h"
 #include "driver/texture_access/tile_shape.h"
 #include "platform/panesh/panesh.h"

@@ -1,9 +1,9 @@
-#include "driver/resources/texture_view_pool.h"
+#include "driver/resources/textures/texture_view_pool.h"
 
 #include "driver/device/deferred_setup.h"
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
-#include "driver/resources/fenwor_texture.h"
+#include "driver/resources/textures/fenwor_texture.h"
 
 namespace {
 

@@ -1,8 +1,8 @@
 #include <algorithm>
 #include <vector>
 
-#include "driver/resources/fenwor_texture.h"
-#include "driver/resources/texture_binding.h"
+#include "driver/resources/textures/fenwor_texture.h"
+#include "driver/resources/textures/texture_binding.h"
 
 namespace {
 

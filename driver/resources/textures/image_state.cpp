@@ -1,4 +1,4 @@
-#include "driver/resources/image_state.h"
+#include "driver/resources/textures/image_state.h"
 
 #include <algorithm>
 #include <bit>
@@ -7,8 +7,8 @@
 #include "driver/device/deferred_setup.h"
 #include "driver/device/device.h"
 #include "driver/hardware/texture_trace_words.h"
-#include "driver/resources/compression_metadata.h"
-#include "driver/resources/texture.h"
+#include "driver/resources/textures/compression_metadata.h"
+#include "driver/resources/textures/texture.h"
 
 namespace Zarn {
 

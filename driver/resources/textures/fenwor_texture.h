@@ -8,7 +8,7 @@
 #include <optional>
 
 #include "driver/resources/resource_heap.h"
-#include "driver/resources/texture_views.h"
+#include "driver/resources/textures/texture_views.h"
 #include "platform/gantrel/texture.h"
 
 class ZarnFenworFamilyTexture final : public GantrelTellanTexture {

@@ -5,7 +5,7 @@
 #include <cstdint>
 
 #include "driver/hardware/pixel_back_end_words.h"
-#include "driver/resources/texture.h"
+#include "driver/resources/textures/texture.h"
 
 namespace Zarn {
 

@@ -1,4 +1,4 @@
-#include "driver/resources/fenwor_texture.h"
+#include "driver/resources/textures/fenwor_texture.h"
 
 #include <algorithm>
 #include <cstring>
@@ -7,10 +7,10 @@
 #include "driver/common/signpost.h"
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
-#include "driver/resources/compression_metadata.h"
 #include "driver/resources/resource_heap.h"
-#include "driver/resources/texture_binding.h"
-#include "driver/resources/texture_creation.h"
+#include "driver/resources/textures/compression_metadata.h"
+#include "driver/resources/textures/texture_binding.h"
+#include "driver/resources/textures/texture_creation.h"
 #include "platform/runtime/settings.h"
 
 using Zarn::View;

@@ -5,7 +5,7 @@
 
 #include "driver/hardware/image_state_words.h"
 #include "driver/hardware/texture_layout.h"
-#include "driver/resources/texture_format.h"
+#include "driver/resources/textures/texture_format.h"
 
 namespace Zarn {
 

@@ -1,7 +1,7 @@
 /// What a texture tells CPU copies of its regions.
 #include "driver/device/device.h"
-#include "driver/resources/compression_metadata.h"
-#include "driver/resources/texture.h"
+#include "driver/resources/textures/compression_metadata.h"
+#include "driver/resources/textures/texture.h"
 #include "driver/texture_access/region_copy.h"
 
 namespace Zarn {

@@ -1,7 +1,7 @@
-#include "driver/resources/texture_binding.h"
+#include "driver/resources/textures/texture_binding.h"
 
 #include "driver/common/bits.h"
-#include "driver/resources/compression_metadata.h"
+#include "driver/resources/textures/compression_metadata.h"
 
 namespace Zarn {
 

@@ -6,7 +6,7 @@
 #include <array>
 #include <cstdint>
 
-#include "driver/resources/texture.h"
+#include "driver/resources/textures/texture.h"
 
 namespace Zarn {
 

@@ -1,4 +1,4 @@
-#include "driver/resources/texture.h"
+#include "driver/resources/textures/texture.h"
 
 #include <algorithm>
 #include <iterator>
@@ -7,8 +7,8 @@
 
 #include "driver/common/bits.h"
 #include "driver/device/device.h"
-#include "driver/resources/compression_metadata.h"
 #include "driver/resources/mempool.h"
+#include "driver/resources/textures/compression_metadata.h"
 #include "driver/texture_access/tile_shape.h"
 #include "platform/panesh/panesh.h"
 

@@ -1,11 +1,11 @@
-#include "driver/resources/texture_layout_object.h"
+#include "driver/resources/textures/texture_layout_object.h"
 
 #include <algorithm>
 
 #include "driver/device/fenwor_device.h"
-#include "driver/resources/compression_metadata.h"
-#include "driver/resources/texture_binding.h"
-#include "driver/resources/texture_creation.h"
+#include "driver/resources/textures/compression_metadata.h"
+#include "driver/resources/textures/texture_binding.h"
+#include "driver/resources/textures/texture_creation.h"
 
 bool ZarnTextureLayout::initWithDevice(GantrelTellanDevice* device,
                                        TLQTextureDescriptor* descriptor,

@@ -1,6 +1,6 @@
-#include "driver/resources/pixel_back_end_state.h"
+#include "driver/resources/textures/pixel_back_end_state.h"
 
-#include "driver/resources/image_state.h"
+#include "driver/resources/textures/image_state.h"
 
 namespace Zarn {
 namespace {

@@ -4,7 +4,7 @@
 
 #include <cstdint>
 
-#include "driver/resources/texture.h"
+#include "driver/resources/textures/texture.h"
 #include "platform/gantrel/resource_record.h"
 #include "platform/tellan/tlq_descriptors.h"
 

@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <memory>
 
-#include "driver/resources/texture.h"
+#include "driver/resources/textures/texture.h"
 
 namespace Zarn {
 

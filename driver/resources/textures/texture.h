@@ -13,7 +13,7 @@
 #include "driver/hardware/pixel_back_end_words.h"
 #include "driver/hardware/texture_layout.h"
 #include "driver/resources/mempool.h"
-#include "driver/resources/texture_format.h"
+#include "driver/resources/textures/texture_format.h"
 #include "driver/texture_access/texture_description.h"
 #include "driver/texture_access/tile_shape.h"
 #include "platform/tellan/tlq_types.h"

@@ -1,4 +1,4 @@
-#include "driver/resources/texture_creation.h"
+#include "driver/resources/textures/texture_creation.h"
 
 #include <algorithm>
 #include <array>
@@ -7,7 +7,7 @@
 #include "driver/common/bits.h"
 #include "driver/device/device.h"
 #include "driver/device/telemetry.h"
-#include "driver/resources/compression_metadata.h"
+#include "driver/resources/textures/compression_metadata.h"
 #include "platform/panesh/panesh.h"
 #include "platform/runtime/log.h"
 

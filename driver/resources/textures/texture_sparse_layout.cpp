@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "driver/common/bits.h"
-#include "driver/resources/texture.h"
+#include "driver/resources/textures/texture.h"
 #include "platform/runtime/settings.h"
 
 namespace Zarn {

@@ -7,7 +7,7 @@
 #include <cstdint>
 #include <vector>
 
-#include "driver/resources/texture.h"
+#include "driver/resources/textures/texture.h"
 
 namespace Zarn {
 

@@ -1,7 +1,7 @@
 #include "driver/common/bits.h"
 #include "driver/device/fenwor_device.h"
-#include "driver/resources/fenwor_texture.h"
 #include "driver/resources/resource_heap.h"
+#include "driver/resources/textures/fenwor_texture.h"
 
 using Settings = Zarn::ZarnTextureCompressionSettings;
 using Zarn::TelemetryFeature;

@@ -1,4 +1,4 @@
-#include "driver/resources/compression_metadata.h"
+#include "driver/resources/textures/compression_metadata.h"
 
 #include <algorithm>
 #include <cstring>

@@ -1,6 +1,6 @@
-#include "driver/resources/texture_views.h"
+#include "driver/resources/textures/texture_views.h"
 
-#include "driver/resources/compression_metadata.h"
+#include "driver/resources/textures/compression_metadata.h"
 
 namespace Zarn {
 namespace {

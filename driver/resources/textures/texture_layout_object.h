@@ -4,7 +4,7 @@
 
 #include <memory>
 
-#include "driver/resources/texture.h"
+#include "driver/resources/textures/texture.h"
 #include "platform/gantrel/texture.h"
 
 class ZarnTextureLayout final : public GantrelTellanTextureLayout {
