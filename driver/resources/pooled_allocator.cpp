@@ -50,7 +50,7 @@ std::size_t PooledAllocator::keptBlocks() const {
 
 void RecycledBlocks::shrink(float fraction) {
     for (auto* blocks : {&commandBuffers, &encoderContexts, &structureBuilders, &renderSubcontexts,
-                         &resourceGroupUsages, &geometryPipelines, &tessellationContexts}) {
+                         &geometryPipelines, &tessellationContexts}) {
         blocks->shrink(fraction);
     }
 }

@@ -64,7 +64,6 @@ struct RecycledBlocks {
     PooledAllocator encoderContexts{76080, 8};
     PooledAllocator structureBuilders{15904, 16};
     PooledAllocator renderSubcontexts{6144, 8};
-    PooledAllocator resourceGroupUsages{488, 8};
     PooledAllocator geometryPipelines{76840, 8};
     PooledAllocator tessellationContexts{120, 8};
     PooledAllocator sparseMappingStates{1552, 8};

@@ -263,14 +263,19 @@ void ZarnFenworFamilyCommandBuffer::endPreviousRender(TLQRenderPassDescriptor* n
     }
 }
 
-void ZarnFenworFamilyCommandBuffer::endOpenEncoder(const char* method,
-                                                   const ProgramSampling* sampling) {
-    if (!_currentCommandEncoder) return;
+bool ZarnFenworFamilyCommandBuffer::prepareForEncoder(const char* method,
+                                                      const ProgramSampling* sampling) {
+    if (status() != TLQCommandBufferStatusEncoding) {
+        TLQReportFailure(0, method, "This command buffer was committed before");
+        return false;
+    }
+    if (!_currentCommandEncoder) return true;
     TLQReportFailure(0, method, "%s",
                      sampling ? "Already have uncommitted context"
                               : "A command encoder is already encoding to this command buffer");
     Ref(_currentCommandEncoder)->endEncoding();
     commitEncoder();
+    return true;
 }
 
 // --- Blit and resource state -------------------------------------------------------------------
@@ -282,7 +287,7 @@ Ref<GantrelTellanBlitCommandEncoder> ZarnFenworFamilyCommandBuffer::blitCommandE
 Ref<GantrelTellanBlitCommandEncoder>
 ZarnFenworFamilyCommandBuffer::blitCommandEncoderWithDescriptor(TLQBlitPassDescriptor* descriptor) {
     if (!encoders().blit) return notSupported(__func__);
-    endOpenEncoder(__func__, nullptr);
+    if (!prepareForEncoder(__func__)) return nullptr;
     if (tryCoalescingPreviousBlitCommandEncoder(descriptor)) {
         const auto encoder = std::exchange(_previousBlit, nullptr);
         encoder->reInitWithCommandBuffer(this);
@@ -309,7 +314,7 @@ Ref<GantrelTellanResourceStateCommandEncoder>
 ZarnFenworFamilyCommandBuffer::resourceStateCommandEncoderWithDescriptor(
     TLQResourceStatePassDescriptor* descriptor) {
     if (!encoders().resourceState) return notSupported(__func__);
-    endOpenEncoder(__func__, nullptr);
+    if (!prepareForEncoder(__func__)) return nullptr;
     commitEncoder();
     return encoders().resourceState(*this, descriptor);
 }
@@ -397,7 +402,7 @@ ZarnFenworFamilyCommandBuffer::computeCommandEncoderWithConfig(const char* metho
         config.cloneIntersectionFunctionTablesPerDispatch =
             _cloneIntersectionFunctionTablesPerDispatch;
     }
-    endOpenEncoder(method, sampling);
+    if (!prepareForEncoder(method, sampling)) return nullptr;
     if (tryCoalescingPreviousComputeCommandEncoder(config, sampling != nullptr)) {
         const auto encoder = std::exchange(_previousCompute, nullptr);
         encoder->reInitWithCommandBuffer(this, config, sampling);
@@ -443,7 +448,7 @@ Ref<GantrelTellanRenderCommandEncoder> ZarnFenworFamilyCommandBuffer::renderComm
     if (sampling && !device()->isShaderSampleBufferMapped()) {
         TLQReportFailure(0, method, "Sampling not enabled on RenderCommand.device");
     }
-    endOpenEncoder(method, sampling);
+    if (!prepareForEncoder(method, sampling)) return nullptr;
     // Only a whole pass can spare the one before it a store.
     const bool isWholePass = !request.framebuffer && !sampling;
     if (isWholePass) endPreviousRender(request.descriptor);
@@ -455,7 +460,7 @@ Ref<GantrelTellanParallelRenderCommandEncoder>
 ZarnFenworFamilyCommandBuffer::parallelRenderCommandEncoderWithDescriptor(
     TLQRenderPassDescriptor* descriptor) {
     if (!encoders().parallelRender) return notSupported(__func__);
-    endOpenEncoder(__func__, nullptr);
+    if (!prepareForEncoder(__func__)) return nullptr;
     commitEncoder();
     return encoders().parallelRender(*this, descriptor);
 }
@@ -497,17 +502,11 @@ void ZarnFenworFamilyCommandBuffer::encodeCacheHintFinalize(std::uint64_t tag,
     finalizeGroups(__func__, tag, groups, count);
 }
 
-bool ZarnFenworFamilyCommandBuffer::beginGroupCommand(const char* method) {
-    if (!_impl->groupUsage) return false;
-    endOpenEncoder(method, nullptr);
-    commitEncoder();
-    return true;
-}
-
 void ZarnFenworFamilyCommandBuffer::finalizeGroups(const char* method, std::uint64_t tag,
                                                    TLQResourceGroup* const* groups,
                                                    std::uint64_t count) {
-    if (!beginGroupCommand(method)) return;
+    if (!prepareForEncoder(method)) return;
+    commitEncoder();
     for (const auto* group : std::span(groups, count)) {
         if (!group) continue;
         _impl->groupUsage->dropResourceGroup(numberOf(*group));
@@ -533,7 +532,9 @@ void ZarnFenworFamilyCommandBuffer::encodeDashboardFinalizeForResourceGroup(TLQR
 void ZarnFenworFamilyCommandBuffer::encodeDashboardFinalizeForResourceGroup(
     TLQResourceGroup* group, std::uint64_t /*dashboard*/, const std::uint64_t* values,
     const std::uint64_t* indices, std::uint64_t count) {
-    if (!beginGroupCommand(__func__) || !group) return;
+    if (!prepareForEncoder(__func__)) return;
+    commitEncoder();
+    if (!group) return;
     _impl->groupUsage->useResourceGroup(numberOf(*group), false);
     Zarn::DashboardFinalizeCommand command{
         {Zarn::KernelCommand::dashboardFinalize, sizeof command}, {}, {}};

@@ -127,12 +127,11 @@ private:
     std::span<const std::uint8_t> debugBuffer();
 
     /// Applications end one encoder before they ask for the next. Where one did not, this says so
-    /// and ends it in earnest: two open records would overwrite each other.
-    void endOpenEncoder(const char* method, const Zarn::ProgramSampling* sampling);
+    /// and ends it in earnest: two open records would overwrite each other. False, and a report,
+    /// after the commit.
+    bool prepareForEncoder(const char* method, const Zarn::ProgramSampling* sampling = nullptr);
     void endPreviousRender(TLQRenderPassDescriptor* next);
     std::uint64_t allowedDispatchType(std::uint64_t type) const;
-    /// Makes way for a small command about groups; false when it is too late for one.
-    bool beginGroupCommand(const char* method);
     void finalizeGroups(const char* method, std::uint64_t tag, TLQResourceGroup* const* groups,
                         std::uint64_t count);
 

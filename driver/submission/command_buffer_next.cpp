@@ -56,18 +56,23 @@ void ZarnFenworFamilyCommandBuffer_tlqnext::endCommandBuffer() {
 
 // --- Encoders ----------------------------------------------------------------------------------
 
-/// Two open records would overwrite each other.
-void ZarnFenworFamilyCommandBuffer_tlqnext::endOpenEncoder(const char* method) {
-    if (!_currentCommandEncoder) return;
-    TLQReportFailure(0, method, "A command encoder is already encoding to this command buffer");
-    Ref(_currentCommandEncoder)->endEncoding();
+bool ZarnFenworFamilyCommandBuffer_tlqnext::prepareForEncoder(const char* method) {
+    if (!commandBufferStorage() || status() != TLQCommandBufferStatusEncoding) {
+        TLQReportFailure(0, method, "This command buffer has not begun");
+        return false;
+    }
+    if (_currentCommandEncoder) {  // two open records would overwrite each other
+        TLQReportFailure(0, method, "A command encoder is already encoding to this command buffer");
+        Ref(_currentCommandEncoder)->endEncoding();
+    }
+    return true;
 }
 
 Ref<GantrelTellan4RenderCommandEncoder> ZarnFenworFamilyCommandBuffer_tlqnext::newRenderEncoder(
     const char* method, TLQRenderPassDescriptor* descriptor, std::uint64_t options,
     bool samplesPrograms) {
     if (!encoders().renderNext) return notSupported(method);
-    endOpenEncoder(method);
+    if (!prepareForEncoder(method)) return nullptr;
     const auto encoder = encoders().renderNext(*this, descriptor, options, samplesPrograms);
     if (!encoder) return nullptr;
     if (auto render = encoder->giveMergeableRender()) {
@@ -96,7 +101,7 @@ ZarnFenworFamilyCommandBuffer_tlqnext::renderCommandEncoderWithDescriptor(
 Ref<Zarn::ComputeEncoderNext> ZarnFenworFamilyCommandBuffer_tlqnext::newComputeEncoder(
     const char* method, bool samplesPrograms) {
     if (!encoders().computeNext) return notSupported(method);
-    endOpenEncoder(method);
+    if (!prepareForEncoder(method)) return nullptr;
     _impl->hasComputeEncoder = true;
     return encoders().computeNext(*this, samplesPrograms);
 }
@@ -109,7 +114,7 @@ ZarnFenworFamilyCommandBuffer_tlqnext::computeCommandEncoder() {
 Ref<GantrelTellan4MachineLearningCommandEncoder>
 ZarnFenworFamilyCommandBuffer_tlqnext::machineLearningCommandEncoder() {
     if (!encoders().machineLearningNext) return notSupported(__func__);
-    endOpenEncoder(__func__);
+    if (!prepareForEncoder(__func__)) return nullptr;
     return encoders().machineLearningNext(*this);
 }
 

@@ -27,9 +27,16 @@ Storage::GantrelTellanCommandBufferStorage(GantrelTellanResourcePool* const* dev
     if (retainedReferences) apiResourceLists[0] = &apiResources;
 }
 
-/// The blocks go back to their pools.
+/// The blocks go back to their pools. Of the last one of a pool, only the part before the position
+/// was written, unless an encoder was never ended.
 Storage::~GantrelTellanCommandBufferStorage() {
-    for (auto& [pool, block] : usedBlocks) pool->giveBack(std::move(block));
+    for (auto& [pool, block] : usedBlocks) {
+        const auto* const last =
+            std::find_if(std::begin(blocks), std::end(blocks),
+                         [&](const Block& candidate) { return candidate.resource == block.get(); });
+        const bool isWhole = segmentOpen || last == std::end(blocks);
+        pool->giveBack(std::move(block), isWhole ? ~0ull : last->position - last->cpuBase);
+    }
 }
 
 platform::gpu::Submission Storage::submission(const GantrelCommandQueueCommandBufferArgs& args) {

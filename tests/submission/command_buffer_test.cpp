@@ -127,6 +127,7 @@ TEST_F(ClassicCommandBuffer, AnEncoderLeftOpenIsReportedAndItsRecordIsComplete) 
     EXPECT_EQ(takeLog(), "compute+ compute- compute+ ");
     buffer->commit();
     second->endEncoding();
+    EXPECT_FALSE(buffer->blitCommandEncoder());
     buffer->commit();
     buffer->waitUntilCompleted();
     EXPECT_EQ(takeLog(), "compute- ");
@@ -135,6 +136,7 @@ TEST_F(ClassicCommandBuffer, AnEncoderLeftOpenIsReportedAndItsRecordIsComplete) 
               (Reports{"computeCommandEncoder: A command encoder is already encoding to this "
                        "command buffer",
                        "validate: An encoder of this command buffer was not ended",
+                       "blitCommandEncoderWithDescriptor: This command buffer was committed before",
                        "commit: This command buffer was committed before"}));
 }
 
@@ -177,7 +179,8 @@ TEST_F(ClassicCommandBuffer, GroupsAreDroppedBetweenRecords) {
     buffer->commit();
     buffer->dropResourceGroups(groups, 3);
     buffer->waitUntilCompleted();
-    EXPECT_EQ(reports.reports(), Reports{});
+    EXPECT_EQ(reports.reports(),
+              Reports{"dropResourceGroups: This command buffer was committed before"});
 }
 
 TEST_F(ClassicCommandBuffer, WithoutAnEncoderTheRequestIsNotSupported) {

@@ -93,6 +93,9 @@ TEST_F(CommandQueueNext, AnAllocatorThatIsResetUsesItsMemoryAgain) {
 }
 
 TEST_F(CommandQueueNext, ResolvesCountersInAPassOfItsOwn) {
+    device->newCommandBuffer()->writeTimestampIntoHeap(nullptr, 5);
+    EXPECT_EQ(reports.reports(),
+              Reports{"writeTimestampIntoHeap: This command buffer has not begun"});
     const auto buffer = begun();
     const auto fence = device->newFence();
     buffer->resolveCounterHeap(nullptr, {2, 3}, TLQ4BufferRange{4096, 24}, nullptr, fence.get());
@@ -101,7 +104,7 @@ TEST_F(CommandQueueNext, ResolvesCountersInAPassOfItsOwn) {
     EXPECT_EQ(encoderLog,
               "compute+ resolve 16+24→4096 update compute- compute+ timestamp 5 compute- ");
     commitAndWait({buffer});
-    EXPECT_EQ(reports.reports(), Reports{});
+    EXPECT_EQ(reports.reports().size(), 1u);
 }
 
 TEST_F(CommandQueueNext, TheKernelMapsPagesOfTexturesAheadOfTheNextCommit) {
