@@ -104,6 +104,7 @@ public:
     explicit BitReader(const std::uint8_t* from, unsigned position = 0)
         : _from(from), _position(position) {}
 
+    const std::uint8_t* from() const { return _from; }
     unsigned position() const { return _position; }
     void skip(unsigned count) { _position += count; }
 

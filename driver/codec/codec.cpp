@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "driver/codec/coders.h"
 
@@ -19,27 +20,18 @@ const SubblockCoder& coderFor(PixelFormat format) {
     return coders[std::size_t(format)];
 }
 
-/// For 1, 2 and 4 samples: row, and column in samples, of the first sample of each pair.
-constexpr auto kPairs = [] {
-    std::array<std::array<Position, kPositions / 2>, 3> pairs{};
-    for (unsigned i = 0; i < kPositions / 2; ++i) {
-        for (unsigned log2 = 0; log2 < 3; ++log2) {
-            const unsigned samples = 1 << log2;
-            const Position pixel = Position::ofPixel(2 * i, samples);
-            pairs[log2][i] = {std::uint8_t(pixel.x * samples + 2 * i % samples), pixel.y};
-        }
-    }
-    return pairs;
-}();
-
+/// Each bit of a pair's number moves it by a step of its own.
+template <std::size_t... i>
+PairOffsets pairOffsets(const std::size_t (&step)[4], std::index_sequence<i...>) {
+    return {(i & 1 ? step[0] : 0) + (i & 2 ? step[1] : 0) + (i & 4 ? step[2] : 0) +
+            (i & 8 ? step[3] : 0)...};
+}
 PairOffsets pairOffsets(const Codec& codec, std::size_t stride) {
-    PairOffsets offsets;
-    const auto& pairs = kPairs[codec.samples / 2];
-    const std::size_t rows[4] = {0, stride, 2 * stride, 3 * stride};
-    for (unsigned i = 0; i < offsets.size(); ++i) {
-        offsets[i] = rows[pairs[i].y] + pairs[i].x * codec.bytesPerSample;
-    }
-    return offsets;
+    const std::size_t pair = 2 * codec.bytesPerSample;
+    const std::size_t steps[3][4] = {{stride, pair, 2 * stride, 2 * pair},
+                                     {pair, stride, 2 * pair, 2 * stride},
+                                     {pair, 2 * pair, stride, 4 * pair}};
+    return pairOffsets(steps[codec.samples / 2], std::make_index_sequence<kPositions / 2>{});
 }
 
 /// Bit m is set when position m belongs to one of the `width` x `height` pixels.
@@ -118,6 +110,10 @@ std::size_t decompress(const Codec& codec, const SubblockOrderInfo& order,
     for (unsigned k = 0; k < order.count; ++k) {
         const auto [column, row] = order.kSubblockPositions[k];
         subblocks[k] = {destination + row * down + column * across, headers[k]};
+        // Pixels are written at the very end. Until then their memory has time to come near.
+        for (unsigned y = 0; y < size.height; ++y) {
+            __builtin_prefetch(subblocks[k].pixels + y * stride, 1);
+        }
     }
     return coderFor(codec.format)
         .decode(subblocks, order.count, pairOffsets(codec, stride), codec.footprint, payload,

@@ -84,34 +84,58 @@ struct alignas(64) Cells {
     static constexpr bool movesTogether = !spreads && L::cellBytes == 8 && L::traits.bytes >= 4;
 
     void gatherAll(const SubblockToEncode* subblocks, const PairOffsets& offsets) {
-        eachTwoCells(offsets, [&](std::uint8_t* one, std::uint8_t* other, std::size_t offset) {
+        constexpr std::size_t cellsPerPair = L::traits.bytes / 4;
+        // With one sample of 4 bytes, the pixels to the right are in the cell after the next.
+        const unsigned apart = cellsPerPair == 2 || offsets[1] == 8 ? 1 : 2;
+        for (unsigned i = 0; i < L::cells / 2; ++i) {
+            const unsigned cell = apart == 1 ? 2 * i : i / 2 * 4 + i % 2;
+            const std::size_t offset = offsets[cell / cellsPerPair];
+            std::uint8_t *one = bytes + cell * stride, *other = one + apart * stride;
             for (unsigned column = 0; column < L::columns; column += kWords) {
-                const auto from = [&](unsigned i) {
-                    return subblocks[L::column[column + i]].pixels + offset;
+                const auto from = [&](unsigned word) {
+                    return subblocks[L::column[column + word]].pixels + offset;
                 };
                 const Words even = loadHalves<Words>(from(0), from(kWords - 2));
                 const Words odd = loadHalves<Words>(from(1), from(kWords - 1));
                 put(one + 8 * column, shuffle<kLowHalves>(even, odd));
                 put(other + 8 * column, shuffle<kHighHalves>(even, odd));
             }
-        });
+        }
     }
-    void scatterAll(const SubblockToDecode* subblocks, const PairOffsets& offsets) {
-        eachTwoCells(offsets, [&](std::uint8_t* one, std::uint8_t* other, std::size_t offset) {
-            for (unsigned column = 0; column < L::columns; column += kWords) {
-                const auto to = [&](unsigned i) {
-                    return subblocks[L::column[column + i]].pixels + offset;
-                };
-                const Words a = load<Words>(one + 8 * column), b = load<Words>(other + 8 * column);
-                const Words even = shuffle<kLowHalves>(a, b), odd = shuffle<kHighHalves>(a, b);
-                std::memcpy(to(0), &even, 16);
-                std::memcpy(to(1), &odd, 16);
-                if constexpr (kWords == 4) {
-                    put(to(2), __builtin_shufflevector(even, even, 2, 3));
-                    put(to(3), __builtin_shufflevector(odd, odd, 2, 3));
+
+    /// From the rows of vector `v`. A square of them, as many as 16 bytes hold samples, turns into
+    /// 16 bytes of picture for every subblock.
+    template <class V>
+    static void scatterRows(unsigned v, const V* row, const SubblockToDecode* subblocks,
+                            const PairOffsets& offsets) {
+        constexpr unsigned side = 16 / L::sampleBytes;
+        subblocks += v * L::columnsPerVector;
+        const auto write = [&](auto apart) {
+#pragma GCC unroll 16
+            for (unsigned i = 0; i < kPositions / side; ++i) {
+                const unsigned pair = apart == 1 ? i * side / 2 : i / 2 * 4 + i % 2;
+                const std::size_t offset = offsets[pair];
+                Part part[side];
+                for (unsigned s = 0; s < side; ++s) {
+                    part[s] = Part(row[2 * (pair + s / 2 * apart) + s % 2]);
+                }
+                join<side>(part);
+                for (unsigned s = 0; s < side; ++s) {
+                    const auto pixels = Vector<double, sizeof(Part)>(part[s]);
+                    std::memcpy(subblocks[s].pixels + offset, &pixels, 16);
+                    if constexpr (sizeof(Part) == 32) {
+                        put(subblocks[side + s].pixels + offset,
+                            __builtin_shufflevector(pixels, pixels, 2, 3));
+                    }
                 }
             }
-        });
+        };
+        // With one sample of 4 bytes, the pixels to the right are in the pair after the next.
+        if (side == 2 || offsets[1] == 8) {
+            write(std::integral_constant<unsigned, 1>{});
+        } else {
+            write(std::integral_constant<unsigned, 2>{});
+        }
     }
 
     /// The rows of the columns that share vector `v`; columns stand in them as `Lanes` says.
@@ -157,17 +181,6 @@ private:
     static constexpr unsigned kWords = kRegisterBytes / 8;
     using Words = Vector<double, kRegisterBytes>;
 
-    template <class Move>
-    void eachTwoCells(const PairOffsets& offsets, Move move) {
-        constexpr std::size_t cellsPerPair = L::traits.bytes / 4;
-        // With one sample of 4 bytes, the pixels to the right are in the cell after the next.
-        const unsigned apart = cellsPerPair == 2 || offsets[1] == 8 ? 1 : 2;
-        for (unsigned i = 0; i < L::cells / 2; ++i) {
-            const unsigned cell = apart == 1 ? 2 * i : i / 2 * 4 + i % 2;
-            std::uint8_t* one = bytes + cell * stride;
-            move(one, one + apart * stride, offsets[cell / cellsPerPair]);
-        }
-    }
     static void putCells(std::uint8_t* cells, unsigned v, Part* part) {
         join<L::positionsPerCell>(part);
         for (unsigned i = 0; i < L::positionsPerCell; ++i) {

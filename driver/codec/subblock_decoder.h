@@ -49,19 +49,27 @@ private:
             _start[i] = unsigned(_taken);
             _taken += next.bytes;
             if (next.form == Form::coded) {
-                _coded[_codedCount++] = {i, 8 * _start[i], unsigned(8 * _taken)};
+                _coded[_codedCount++] = {i, unsigned(next.bytes), 0};
             }
             if (next.form == Form::damaged) break;
         }
-        if (_codedCount) decode();
+        if (_codedCount) read();
     }
 
     void write(const PairOffsets& offsets, const std::uint8_t* damaged) {
-        if constexpr (Cells<F>::movesTogether) {
-            if (_codedCount == L::columns && _count == L::columns) {
-                return _samples.scatterAll(_subblocks, offsets);
+        for (unsigned v = 0; _codedCount && v < L::vectors; ++v) {
+            V row[kPositions];
+            _samples.toRows(v, row);
+            P::rebuild(_plans[v], row);
+            if constexpr (Cells<F>::movesTogether) {
+                if (_codedCount == L::columns) {
+                    Cells<F>::scatterRows(v, row, _subblocks, offsets);
+                    continue;
+                }
             }
+            _samples.fromRows(v, row);
         }
+        if (Cells<F>::movesTogether && _codedCount == L::columns) return;
         for (unsigned i = 0; i < _count; ++i) {
             std::uint8_t* pixels = _subblocks[i].pixels;
             if (_form[i] == Form::coded) {
@@ -137,28 +145,26 @@ private:
         }
     }
 
-    /// How far fields may reach beyond a payload before it is known to be damaged, in bytes.
-    static constexpr std::size_t kBeyond = 80;
+    /// How far the fields of a damaged subblock may reach beyond its payload, in bytes. It does not
+    /// matter what they find there: the subblock is known to be damaged by where its stream ends.
+    static constexpr std::size_t kBeyond = 80 + 32 * L::sampleBytes;
 
-    /// Reads the streams of the coded subblocks and rebuilds their samples. What a field says about
-    /// those that follow is worked out for all subblocks at once, so each step reads one part of
-    /// every stream.
-    void decode() {
-        std::uint8_t payload[L::columns * 32 * traits.bytes + kBeyond];
-        const std::size_t size = _coded[_codedCount - 1].end / 8;
-        std::memcpy(payload, _payload, size);
-        for (std::size_t at = 0; at < kBeyond; at += 16) {
-            put(payload + size + at, Vector<std::uint32_t, 16>{});
-        }
-        Plan<F> plans[L::vectors];
+    /// Reads the streams of the coded subblocks. What a field says about those that follow is
+    /// worked out for all subblocks at once, so each step reads one part of every stream.
+    void read() {
+        // Regions are also loaded by their end, which may be near the beginning of the payload.
+        std::uint8_t buffer[8 + L::columns * 32 * traits.bytes + kBeyond];
+        std::uint8_t* const payload = buffer + 8;
+        const Coded& last = _coded[_codedCount - 1];
+        std::memcpy(payload, _payload, _start[last.subblock] + last.bytes);
         if (_codedCount < L::columns) {
-            for (Plan<F>& plan : plans) plan = Plan<F>();
+            for (Plan<F>& plan : _plans) plan = Plan<F>();
         }
 
         for (unsigned k = 0; k < _codedCount; ++k) {
             const unsigned i = _coded[k].subblock;
-            BitReader stream(payload, _coded[k].position);
-            Plan<F>& plan = plans[i / L::columnsPerVector];
+            BitReader stream(payload + _start[i]);
+            Plan<F>& plan = planOf(i);
             Stream::take(stream, Stream::lanes(plan.mode, i), Stream::kModes);
             if constexpr (traits.headerModeBits != 0) {
                 *Stream::lanes(plan.mode, i) |= _subblocks[i].header >> (8 - traits.headerModeBits);
@@ -172,18 +178,26 @@ private:
         }
         typename Stream::RegionMasks masks;
         for (unsigned v = 0; v < L::vectors; ++v) {
-            P::expect(plans[v]);
-            for (unsigned r = 0; r < 4; ++r) masks[r].fromRow(v, plans[v].regionMask[r]);
+            P::expect(_plans[v]);
+            for (unsigned r = 0; r < 4; ++r) masks[r].fromRow(v, _plans[v].regionMask[r]);
         }
+        readResiduals(payload, masks);
+    }
+
+    /// A function of its own, for it needs all registers.
+    __attribute__((noinline)) void readResiduals(const std::uint8_t* payload,
+                                                 const typename Stream::RegionMasks& masks) {
         for (unsigned k = 0; k < _codedCount; ++k) {
             const unsigned i = _coded[k].subblock;
-            BitReader stream(payload, _coded[k].position);
-            Plan<F>& plan = plans[i / L::columnsPerVector];
+            BitReader stream(payload + _start[i], _coded[k].position);
+            Plan<F>& plan = planOf(i);
             Stream::take(stream, Stream::lanes(plan.offset, i),
                          Stream::fieldsOf(plan.offsetMask, i));
             if (plan.hasPlanes) readGradients(stream, plan, i);
-            if (!Stream::isZero(plan.impossible, i) ||
-                !Stream::takeResiduals(stream, _samples, i, masks, _coded[k].end)) {
+            const unsigned end = Stream::takeResiduals(stream, _samples, i, masks);
+            // A sound stream ends in the last unit of its payload.
+            if (8 * _coded[k].bytes - end >= 8 * traits.unit ||
+                !Stream::isZero(plan.impossible, i)) {
                 _form[i] = Form::damaged;
                 _count = i + 1;
                 _taken = _start[i];
@@ -191,13 +205,9 @@ private:
                 break;
             }
         }
-        for (unsigned v = 0; v < L::vectors; ++v) {
-            V row[kPositions];
-            _samples.toRows(v, row);
-            P::rebuild(plans[v], row);
-            _samples.fromRows(v, row);
-        }
     }
+
+    Plan<F>& planOf(unsigned i) { return _plans[L::vectors == 1 ? 0 : i / L::columnsPerVector]; }
 
     static void readGradients(BitReader& stream, Plan<F>& plan, unsigned i) {
         for (unsigned c = 0; c < traits.channels; ++c) {
@@ -218,11 +228,12 @@ private:
     std::size_t _taken = 0;
     unsigned _start[L::columns];
     Form _form[L::columns];
-    struct {
-        unsigned subblock;
-        unsigned position, end;  // of its stream, in bits
+    struct Coded {
+        unsigned subblock, bytes;
+        unsigned position;  // in its stream, in bits
     } _coded[L::columns];
-    Cells<F> _samples;
+    Plan<F> _plans[L::vectors];
+    Cells<F> _samples;  // first their residuals
 };
 
 }  // namespace

@@ -128,24 +128,22 @@ public:
             putRegion<false>(stream, residuals, column, r, fieldsOf(masks[r], column));
         }
     }
-    /// Takes nothing, and returns false, when the stream would not end in the last unit before
-    /// `end`.
-    INLINE static bool takeResiduals(BitReader& stream, Cells<F>& residuals, unsigned column,
-                                     const RegionMasks& masks, unsigned end) {
-        const Fields fields[4] = {fieldsOf(masks[0], column), fieldsOf(masks[1], column),
-                                  fieldsOf(masks[2], column), fieldsOf(masks[3], column)};
-        unsigned position = stream.position();
-        for (unsigned i = 0; i < words; ++i) {
-            for (const Fields& region : fields) position += cellsPerRegion * region[i].bits();
-            position -= fields[0][i].bits() / L::positionsPerCell;
+    /// Returns where the stream ends, in bits.
+    INLINE static unsigned takeResiduals(const BitReader& stream, Cells<F>& residuals,
+                                         unsigned column, const RegionMasks& masks) {
+        // Eight positions of n bits take n bytes: every region begins at the same bit of a byte.
+        // Position 0 has no residual; what its place takes are bits before the first one.
+        const unsigned begin = stream.position() - bitsOfPosition(fieldsOf(masks[0], column));
+        const std::uint8_t* from = stream.from() + begin / 8;
+        std::uint8_t* cell = residuals.at(0, column);
+#pragma GCC unroll 4
+        for (unsigned r = 0; r < 4; ++r) {
+            const Fields fields = fieldsOf(masks[r], column);
+            takeRegion(from, begin % 8, fields, cell);
+            from += bitsOfPosition(fields);
+            cell += cellsPerRegion * Cells<F>::stride;
         }
-        constexpr unsigned unit = 8 * traits.unit;
-        if ((position + unit - 1) / unit * unit != end) return false;
-        takeRegion<true>(stream, residuals, column, 0, fields[0]);
-        for (unsigned r = 1; r < 4; ++r) {
-            takeRegion<false>(stream, residuals, column, r, fields[r]);
-        }
-        return true;
+        return 8 * unsigned(from - stream.from()) + begin % 8;
     }
 
 private:
@@ -187,32 +185,31 @@ private:
             }
         }
     }
-    template <bool hasPosition0>
-    INLINE static void takeRegion(BitReader& stream, Cells<F>& residuals, unsigned column,
-                                  unsigned region, const Fields& fields) {
-        auto* const first = residuals.at(region * cellsPerRegion, column);
+    static unsigned bitsOfPosition(const Fields& cell) {
+        unsigned bits = 0;
+        for (const WordFields& word : cell) bits += word.bits();
+        return bits / L::positionsPerCell;
+    }
+    /// Most residuals are so short that a word holds those of half a region.
+    INLINE static void takeRegion(const std::uint8_t* from, unsigned firstBit, const Fields& fields,
+                                  std::uint8_t* cell) {
+        constexpr std::size_t stride = Cells<F>::stride;
+        constexpr unsigned half = cellsPerRegion / 2;
         const unsigned bits = fields[0].bits();
-        unsigned skipped = hasPosition0 ? bits / L::positionsPerCell : 0;
-        const auto deposit = [&](unsigned cell, std::uint64_t word) {
-            HalvaneCompressionGen2::put(first + cell * Cells<F>::stride, fields[0].deposit(word));
-        };
-        if (words == 1 && cellsPerRegion % 2 == 0 && 2 * bits <= kBitsAtOnce) {
-            for (unsigned cell = 0; cell < cellsPerRegion; cell += 2) {
-                const std::uint64_t both = stream.ahead() << skipped;
-                deposit(cell, both);
-                deposit(cell + 1, both >> bits);
-                stream.skip(2 * bits - skipped);
-                skipped = 0;
+        if (L::positionsPerCell > 1 && half && half * bits <= kBitsAtOnce) [[likely]] {
+            const std::uint64_t low = load<std::uint64_t>(from) >> firstBit;
+            const std::uint64_t high = load<std::uint64_t>(from + bits / L::positionsPerCell - 7) >>
+                                       (firstBit + 56 - half * bits);
+            for (unsigned i = 0; i < half; ++i) {
+                HalvaneCompressionGen2::put(cell + i * stride, fields[0].deposit(low >> i * bits));
+                HalvaneCompressionGen2::put(cell + (half + i) * stride,
+                                            fields[0].deposit(high >> i * bits));
             }
             return;
         }
-        for (unsigned cell = firstCell<hasPosition0>; cell < cellsPerRegion; ++cell) {
-            if constexpr (L::positionsPerCell > 1) {
-                deposit(cell, stream.read(bits - skipped) << skipped);
-                skipped = 0;
-            } else {
-                takeCell(stream, first + cell * Cells<F>::stride, fields);
-            }
+        BitReader stream(from, firstBit);
+        for (unsigned i = 0; i < cellsPerRegion; ++i, cell += Cells<F>::stride) {
+            takeCell(stream, cell, fields);
         }
     }
 };
