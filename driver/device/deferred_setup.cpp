@@ -6,6 +6,8 @@
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
 #include "driver/device/memory_decay.h"
+#include "driver/hardware/image_state_words.h"
+#include "driver/hardware/pixel_back_end_words.h"
 #include "driver/resources/mempool.h"
 #include "platform/runtime/log.h"
 #include "platform/runtime/settings.h"
@@ -88,21 +90,26 @@ GantrelResourceArgs poolArgs(std::uint32_t pool, std::uint64_t bytes, bool cache
 
 // ---- The texture that is not there
 
-struct NullImageAddress : Word<NullImageAddress, std::uint64_t> {
-    struct Address : Field<2, 36, 4> {};
-    struct Linear : Constant<41, 1, 1> {};
-    using Fields = FieldList<Address, Linear>;
-};
-struct NullPixelBackEndAddress : Word<NullPixelBackEndAddress, std::uint64_t> {
-    struct Address : Field<0, 36, 4> {};
-    using Fields = FieldList<Address>;
-};
-
+/// A texture without extent, whose channels all read 0.
 NullTextureWords nullTextureAt(std::uint64_t address) {
-    constexpr std::uint64_t image = 0x0B6D0012, pixelBackEnd = 0x2000000000000014;
-    return {{image, NullImageAddress{}.set<NullImageAddress::Address>(address).raw(), 0},
-            {pixelBackEnd,
-             NullPixelBackEndAddress{}.set<NullPixelBackEndAddress::Address>(address).raw(), 0}};
+    constexpr std::uint64_t twiddled = 1, zero = 5, multisample = 4;
+    return {
+        {ImageShape{}
+             .set<ImageShape::Kind>(std::uint64_t(ImageKind::d2))
+             .set<ImageShape::MemoryOrder>(twiddled)
+             .set<ImageShape::Red>(zero)
+             .set<ImageShape::Green>(zero)
+             .set<ImageShape::Blue>(zero)
+             .set<ImageShape::Alpha>(zero)
+             .raw(),
+         ImageMemory{}.set<ImageMemory::SparsePages>(2).set<ImageMemory::Address>(address).raw(),
+         0},
+        {StoreShape{}
+             .set<StoreShape::Kind>(multisample)
+             .set<StoreShape::MemoryOrder>(twiddled)
+             .set<StoreShape::SparsePages>(1)
+             .raw(),
+         StoreMemory{}.set<StoreMemory::Address>(address).raw(), 0}};
 }
 
 }  // namespace

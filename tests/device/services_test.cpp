@@ -69,6 +69,8 @@ TEST(DeviceServices, TheDeferredSetUpSizesThePoolsByTheGPU) {
         EXPECT_EQ(pools[poolPrograms]->takeBlock()->gpuAddress() >> 32, 0u);
         EXPECT_EQ(device->impl()->pools->pipelines.read<std::uint64_t>(0), 0x1AB0300u);
         EXPECT_EQ(device->impl()->pools->imageStates.read<std::uint64_t>(0), 0x0B6D0012u);
+        EXPECT_EQ(device->impl()->pools->imageStates.read<std::uint64_t>(0, 1),
+                  0x2000000000000014u);
     }
 }
 
