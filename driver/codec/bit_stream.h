@@ -27,40 +27,42 @@ public:
     std::uint64_t extract(std::uint64_t word) const { return __builtin_ia32_pext_di(word, _mask); }
     std::uint64_t deposit(std::uint64_t bits) const { return __builtin_ia32_pdep_di(bits, _mask); }
 #else
-    explicit constexpr WordFields(std::uint64_t mask) {
-        while (mask) {
-            const auto at = unsigned(std::countr_zero(mask));
-            const auto length = unsigned(std::countr_one(mask >> at));
-            const std::uint64_t run = lowBits(length) << at;
-            _run[_runs++] = {run, at - _bits};
-            _bits += length;
-            mask &= ~run;
+    /// Every bit moves down by the number of gaps below it: first all for which that number is odd,
+    /// by one, then those that have 2 left, by two, and so on.
+    explicit constexpr WordFields(std::uint64_t mask)
+        : _mask(mask), _bits(unsigned(std::popcount(mask))) {
+        std::uint64_t gaps = ~mask << 1;
+        for (unsigned i = 0; i < kSteps; ++i) {
+            std::uint64_t odd = gaps;  // has an odd number of gaps below
+            for (unsigned shift = 1; shift < 64; shift *= 2) odd ^= odd << shift;
+            _moved[i] = odd & mask;
+            mask = (mask ^ _moved[i]) | _moved[i] >> (1 << i);
+            gaps &= ~odd;
         }
     }
 
     std::uint64_t extract(std::uint64_t word) const {
-        std::uint64_t bits = 0;
-        for (unsigned i = 0; i < _runs; ++i) bits |= (word & _run[i].mask) >> _run[i].shift;
-        return bits;
+        word &= _mask;
+        for (unsigned i = 0; i < kSteps; ++i) {
+            const std::uint64_t moved = word & _moved[i];
+            word = (word ^ moved) | moved >> (1 << i);
+        }
+        return word;
     }
     std::uint64_t deposit(std::uint64_t bits) const {
-        std::uint64_t word = 0;
-        for (unsigned i = 0; i < _runs; ++i) word |= bits << _run[i].shift & _run[i].mask;
-        return word;
+        for (unsigned i = kSteps; i-- > 0;) {
+            bits ^= (bits ^ bits << (1 << i)) & _moved[i];
+        }
+        return bits & _mask;
     }
 #endif
     unsigned bits() const { return _bits; }
 
 private:
-#ifdef __BMI2__
     std::uint64_t _mask = 0;
-#else
-    struct Run {
-        std::uint64_t mask = 0;
-        unsigned shift = 0;
-    };
-    Run _run[8];
-    unsigned _runs = 0;
+#ifndef __BMI2__
+    static constexpr unsigned kSteps = 6;
+    std::uint64_t _moved[kSteps] = {};
 #endif
     unsigned _bits = 0;
 };

@@ -133,12 +133,13 @@ public:
                                          unsigned column, const RegionMasks& masks) {
         // Eight positions of n bits take n bytes: every region begins at the same bit of a byte.
         // Position 0 has no residual; what its place takes are bits before the first one.
-        const unsigned begin = stream.position() - bitsOfPosition(fieldsOf(masks[0], column));
+        Fields fields = fieldsOf(masks[0], column);
+        const unsigned begin = stream.position() - bitsOfPosition(fields);
         const std::uint8_t* from = stream.from() + begin / 8;
         std::uint8_t* cell = residuals.at(0, column);
 #pragma GCC unroll 4
         for (unsigned r = 0; r < 4; ++r) {
-            const Fields fields = fieldsOf(masks[r], column);
+            if (r) fields = fieldsOf(masks[r], column);
             takeRegion(from, begin % 8, fields, cell);
             from += bitsOfPosition(fields);
             cell += cellsPerRegion * Cells<F>::stride;
