@@ -152,7 +152,6 @@ void ZarnFenworFamilyCommandBuffer::configWithCommandBufferDescriptor(
 ZarnFenworFamilyCommandBuffer::~ZarnFenworFamilyCommandBuffer() {
     if (!_impl) return;
     endPreviousRender(nullptr);
-    _impl = nullptr;
     fenworDevice().alertCommandBufferActivityComplete();
 }
 

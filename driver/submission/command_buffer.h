@@ -147,10 +147,6 @@ private:
         const Zarn::Fenwo::EncoderComputeServiceConfigA& config, bool samplesPrograms);
     bool tryCoalescingPreviousBlitCommandEncoder(TLQBlitPassDescriptor* descriptor);
 
-    Ref<Zarn::BlitEncoder> _previousBlit;
-    Ref<Zarn::ComputeEncoder> _previousCompute;
-    Ref<Zarn::RenderEncoder> _previousRender;
-
     Zarn::Recycled<Zarn::CommandBuffer> _impl;
     Zarn::ResourceGroupUsage _groupUsage;
     std::uint64_t _deadline = 0;
@@ -158,4 +154,9 @@ private:
     bool _disableDeferredEndEncoding = false;
     bool _captureProgramAddressTable = false;
     bool _cloneIntersectionFunctionTablesPerDispatch = false;
+
+    // They use what stands above until they are gone.
+    Ref<Zarn::BlitEncoder> _previousBlit;
+    Ref<Zarn::ComputeEncoder> _previousCompute;
+    Ref<Zarn::RenderEncoder> _previousRender;
 };

@@ -183,6 +183,16 @@ TEST_F(ClassicCommandBuffer, GroupsAreDroppedBetweenRecords) {
               Reports{"dropResourceGroups: This command buffer was committed before"});
 }
 
+TEST_F(ClassicCommandBuffer, MayGoWithoutACommit) {
+    const auto abandoned = queue->commandBuffer();
+    abandoned->computeCommandEncoder()->endEncoding();
+    abandoned->blitCommandEncoder()->endEncoding();
+    const auto another = queue->commandBuffer();
+    another->renderCommandEncoderWithDescriptor(nullptr)->endEncoding();
+    EXPECT_EQ(takeLog(), "compute+ compute- blit+ render+ ");
+    EXPECT_EQ(reports.reports(), Reports{});
+}
+
 TEST_F(ClassicCommandBuffer, WithoutAnEncoderTheRequestIsNotSupported) {
     *device->impl()->encoders = {};
     EXPECT_FALSE(buffer->blitCommandEncoder());
