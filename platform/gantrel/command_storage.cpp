@@ -30,12 +30,13 @@ Storage::GantrelTellanCommandBufferStorage(GantrelTellanResourcePool* const* dev
 /// The blocks go back to their pools. Of the last one of a pool, only the part before the position
 /// was written, unless an encoder was never ended.
 Storage::~GantrelTellanCommandBufferStorage() {
-    for (auto& [pool, block] : usedBlocks) {
-        const auto* const last =
-            std::find_if(std::begin(blocks), std::end(blocks),
-                         [&](const Block& candidate) { return candidate.resource == block.get(); });
+    for (auto& used : usedBlocks) {
+        const auto* const last = std::find_if(
+            std::begin(blocks), std::end(blocks),
+            [&](const Block& candidate) { return candidate.resource == used.resource.get(); });
         const bool isWhole = segmentOpen || last == std::end(blocks);
-        pool->giveBack(std::move(block), isWhole ? ~0ull : last->position - last->cpuBase);
+        used.pool->giveBack(std::move(used.resource),
+                            isWhole ? ~0ull : last->position - last->cpuBase);
     }
 }
 

@@ -93,6 +93,8 @@ struct Link {
     T link;
     std::uint32_t low;
 };
+template <class T>
+Link(T, std::uint32_t) -> Link<T>;
 
 /// Where the damage shows, as an offset from the end word; `nowhere` for faults of the record.
 constexpr int nowhere = -1;

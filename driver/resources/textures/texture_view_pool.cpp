@@ -115,7 +115,7 @@ std::uint64_t ZarnFenworFamilyTextureViewPool::setTextureViewFromBuffer(
 std::uint64_t ZarnFenworFamilyTextureViewPool::copyResourceViewsFromPool(
     _TLQTextureViewPool* pool, TLQRange sourceRange, std::uint64_t destinationIndex) {
     const auto* source = static_cast<const ZarnFenworFamilyTextureViewPool*>(pool);
-    const auto [location, length] = sourceRange;
+    const auto location = sourceRange.location, length = sourceRange.length;
     const auto inside = [&](std::uint64_t start, std::uint64_t count) {
         return start <= count && length <= count - start;
     };
