@@ -11,11 +11,11 @@ namespace host {
 std::string bundleBesideProgram(const std::string& program);
 
 void showDevice(GantrelTellanDevice& device);
-/// The texture codec, on its own: how much is left of a picture in each pixel format.
 /// Textures of all kinds, and where the driver put them.
 void showTextures(GantrelTellanDevice& device);
 /// What the kernel gets of a command buffer.
 void showCommands(GantrelTellanDevice& device);
+/// The texture codec, on its own: how much is left of a picture in each pixel format.
 void showCompression();
 /// Region copies, on their own.
 void showLayouts();

@@ -76,8 +76,10 @@ constexpr AppBundleInfo legacy[] = {
 
     {"com.example.game.31",    "0",     all, true,       fault, renamed},
     {"com.example.game.32",    "0",     all, true,       fault, renamed},
-    {"com.example.game.33",    "0",     all, true,       bits<Options::ShaderBufferBounds>, renamed, firstVendor},
-    {"com.example.game.34",    "0",     all, true,       bits<Options::NoOutOfBoundsFault, Options::FoldMultiplyAdd, Options::SerialDispatches>},
+    {"com.example.game.33",    "0",     all, true,       bits<Options::ShaderBufferBounds>,
+     renamed, firstVendor},
+    {"com.example.game.34",    "0",     all, true,
+     bits<Options::NoOutOfBoundsFault, Options::FoldMultiplyAdd, Options::SerialDispatches>},
     {"com.example.game.35",    "0",     all, true,       bits<Options::TrackedHeaps>},
     {"com.example.game.36",    "0",     all, true,       bits<Options::Compute21>, renamed},
     {"com.example.game.37",    "0",     all, anyVersion, bits<Options::SimdBarrier>},

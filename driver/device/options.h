@@ -26,8 +26,8 @@ struct DeviceOptions : Word<DeviceOptions, std::uint64_t> {
     struct DepthSnapshot : Flag<13> {};
     struct SimdBarrier : Flag<14> {};
     struct NoConservativeDepth : Flag<15> {};
-    struct FramebufferActions : Field<16, 5> {
-    };                                ///< the five flags below as the framebuffer reads them
+    /// Five flags as the framebuffer reads them; the driver sets two of them, below.
+    struct FramebufferActions : Field<16, 5> {};
     struct Compute21 : Flag<21> {};   ///< for compute program keys
     struct Vertex22 : Flag<22> {};    ///< for vertex program keys
     struct Fragment23 : Flag<23> {};  ///< for the binding of fragment buffers
@@ -80,7 +80,8 @@ struct ProcessOptions {
     DeviceOptions device;
     KernelOptions kernel;
     ShaderBufferBounds bounds;
-    std::string compatibilityName;  ///< "VENDOR …": what devices call themselves; empty: their name
+    /// "VENDOR …": what devices call themselves; empty: their own name.
+    std::string compatibilityName;
 };
 
 /// Gathered when the first device is made.

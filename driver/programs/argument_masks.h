@@ -17,15 +17,4 @@ struct ArgumentMask {
 
 using ArgumentMasks = std::array<ArgumentMask, 5>;
 
-/// Which of the five masks has a slot at all.
-struct DirtyArguments {
-    std::array<bool, 5> flags;
-};
-
-constexpr DirtyArguments getDirtyArguments(const ArgumentMasks& masks) {
-    DirtyArguments dirty{};
-    for (std::size_t i = 0; i < masks.size(); ++i) dirty.flags[i] = masks[i].any();
-    return dirty;
-}
-
 }  // namespace Zarn

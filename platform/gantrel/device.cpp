@@ -151,79 +151,227 @@ Ref<GantrelTellanResidencySet> GantrelTellanDevice::newResidencySetWithDescripto
 }
 
 // ---- What only the driver can make
-// clang-format off
 
 using Error = Ref<TLQError>*;
 
-Ref<_GantrelTellanTLQLateEvalEvent> GantrelTellanDevice::newLateEvalEvent() { return notSupported(__func__); }
-Ref<GantrelTellanResidencySet> GantrelTellanDevice::allocResidencySet() { return notSupported(__func__); }
-Ref<GantrelTellanBuffer> GantrelTellanDevice::newBufferWithLength(std::uint64_t, std::uint64_t) { return notSupported(__func__); }
-Ref<GantrelTellanBuffer> GantrelTellanDevice::newBufferWithLength(std::uint64_t, std::uint64_t, std::uint64_t) { return notSupported(__func__); }
-Ref<GantrelTellanBuffer> GantrelTellanDevice::newBufferWithBytes(const void*, std::uint64_t, std::uint64_t) { return notSupported(__func__); }
-Ref<GantrelTellanBuffer> GantrelTellanDevice::newBufferWithBytesNoCopy(void*, std::uint64_t, std::uint64_t, GantrelDeallocator) { return notSupported(__func__); }
-Ref<GantrelTellanBuffer> GantrelTellanDevice::newBufferWithPanesh(Panesh*) { return notSupported(__func__); }
-Ref<GantrelTellanBuffer> GantrelTellanDevice::newBufferWithDescriptor(TLQBufferDescriptor*) { return notSupported(__func__); }
-Ref<GantrelTellanTexture> GantrelTellanDevice::newTextureWithDescriptor(TLQTextureDescriptor*) { return notSupported(__func__); }
-Ref<GantrelTellanTexture> GantrelTellanDevice::newTextureWithDescriptor(TLQTextureDescriptor*, Panesh*, std::uint64_t) { return notSupported(__func__); }
-Ref<GantrelTellanTexture> GantrelTellanDevice::newTextureWithDescriptor(TLQTextureDescriptor*, Panesh*, std::uint64_t, std::uint64_t) { return notSupported(__func__); }
-Ref<GantrelTellanTexture> GantrelTellanDevice::newTextureWithBytesNoCopy(void*, std::uint64_t, TLQTextureDescriptor*, GantrelDeallocator) { return notSupported(__func__); }
-Ref<GantrelTellanTextureLayout> GantrelTellanDevice::newTextureLayoutWithDescriptor(TLQTextureDescriptor*, bool) { return notSupported(__func__); }
-platform::Dictionary GantrelTellanDevice::copyPaneshSharedTextureProperties(TLQTextureDescriptor*) { return notSupported(__func__); }
-Ref<_TLQHeap> GantrelTellanDevice::newHeapWithDescriptor(TLQHeapDescriptor*) { return notSupported(__func__); }
-TLQSizeAndAlign GantrelTellanDevice::heapBufferSizeAndAlignWithLength(std::uint64_t, std::uint64_t) { return notSupported(__func__); }
-TLQSizeAndAlign GantrelTellanDevice::heapTextureSizeAndAlignWithDescriptor(TLQTextureDescriptor*) { return notSupported(__func__); }
-TLQSize GantrelTellanDevice::tileSizeWithSparsePageSize(std::uint64_t, std::uint64_t, std::uint64_t, std::uint64_t) { return notSupported(__func__); }
-TLQSize GantrelTellanDevice::sparseTileSizeWithTextureType(std::uint64_t, std::uint64_t, std::uint64_t) { return notSupported(__func__); }
-TLQSize GantrelTellanDevice::sparseTileSizeWithTextureType(std::uint64_t, std::uint64_t, std::uint64_t, std::uint64_t) { return notSupported(__func__); }
-std::uint64_t GantrelTellanDevice::minimumTextureBufferAlignmentForPixelFormat(std::uint64_t) { return notSupported(__func__); }
-Ref<_TLQSamplerState> GantrelTellanDevice::newSamplerStateWithDescriptor(TLQSamplerDescriptor*) { return notSupported(__func__); }
-Ref<_TLQDepthStencilState> GantrelTellanDevice::newDepthStencilStateWithDescriptor(TLQDepthStencilDescriptor*) { return notSupported(__func__); }
-Ref<_TLQTextureViewPool> GantrelTellanDevice::newTextureViewPoolWithDescriptor(TLQTextureViewPoolDescriptor*, Error) { return notSupported(__func__); }
-Ref<GantrelTellanTensor> GantrelTellanDevice::newTensorWithDescriptor(TLQTensorDescriptor*, Error) { return notSupported(__func__); }
-Ref<GantrelTellanTensor> GantrelTellanDevice::newTensorWithBuffer(GantrelTellanBuffer*, TLQTensorDescriptor*, std::uint64_t, const TLQTensorExtents&, Error) { return notSupported(__func__); }
-TLQSizeAndAlign GantrelTellanDevice::tensorSizeAndAlignWithDescriptor(TLQTensorDescriptor*) { return notSupported(__func__); }
-Ref<GantrelTellanTensor> GantrelTellanDevice::tlqTensorFromGpuResourceID(std::uint64_t) { return notSupported(__func__); }
-TLQSizeAndAlign GantrelTellanDevice::heapAccelerationStructureSizeAndAlignWithSize(std::uint64_t) { return notSupported(__func__); }
-Ref<_TLQFunctionHandle> GantrelTellanDevice::functionHandleWithFunction(_TLQFunction*, std::uint64_t) { return notSupported(__func__); }
-std::uint64_t GantrelTellanDevice::resourcePatchingTypeForResourceType(std::uint64_t) { return notSupported(__func__); }
-void GantrelTellanDevice::reserveResourceIndicesForResourceType(std::uint64_t, const std::uint64_t*, std::uint64_t) { notSupported(__func__); }
-Ref<GantrelTellanCommandQueue> GantrelTellanDevice::newCommandQueue() { return notSupported(__func__); }
-Ref<GantrelTellanCommandQueue> GantrelTellanDevice::newCommandQueueWithDescriptor(TLQCommandQueueDescriptor*) { return notSupported(__func__); }
-Ref<GantrelTellan4CommandQueue> GantrelTellanDevice::newTLQ4CommandQueue() { return notSupported(__func__); }
-Ref<GantrelTellan4CommandQueue> GantrelTellanDevice::newTLQ4CommandQueueWithDescriptor(TLQCommandQueueDescriptor*, Error) { return notSupported(__func__); }
-Ref<GantrelTellan4CommandBuffer> GantrelTellanDevice::newCommandBuffer() { return notSupported(__func__); }
-Ref<GantrelTellan4CommandAllocator> GantrelTellanDevice::newCommandAllocator() { return notSupported(__func__); }
-Ref<GantrelTellan4CommandAllocator> GantrelTellanDevice::newCommandAllocatorWithDescriptor(TLQ4CommandAllocatorDescriptor*, Error) { return notSupported(__func__); }
-Ref<GantrelTellan4CommandAllocator> GantrelTellanDevice::newDevicePoolAliasedCommandAllocator() { return notSupported(__func__); }
-std::vector<Ref<TLQCounterSetInternal>> GantrelTellanDevice::counterSets() { return notSupported(__func__); }
+Ref<_GantrelTellanTLQLateEvalEvent> GantrelTellanDevice::newLateEvalEvent() {
+    return notSupported(__func__);
+}
+Ref<GantrelTellanResidencySet> GantrelTellanDevice::allocResidencySet() {
+    return notSupported(__func__);
+}
+Ref<GantrelTellanBuffer> GantrelTellanDevice::newBufferWithLength(std::uint64_t, std::uint64_t) {
+    return notSupported(__func__);
+}
+Ref<GantrelTellanBuffer> GantrelTellanDevice::newBufferWithLength(std::uint64_t, std::uint64_t,
+                                                                  std::uint64_t) {
+    return notSupported(__func__);
+}
+Ref<GantrelTellanBuffer> GantrelTellanDevice::newBufferWithBytes(const void*, std::uint64_t,
+                                                                 std::uint64_t) {
+    return notSupported(__func__);
+}
+Ref<GantrelTellanBuffer> GantrelTellanDevice::newBufferWithBytesNoCopy(void*, std::uint64_t,
+                                                                       std::uint64_t,
+                                                                       GantrelDeallocator) {
+    return notSupported(__func__);
+}
+Ref<GantrelTellanBuffer> GantrelTellanDevice::newBufferWithPanesh(Panesh*) {
+    return notSupported(__func__);
+}
+Ref<GantrelTellanBuffer> GantrelTellanDevice::newBufferWithDescriptor(TLQBufferDescriptor*) {
+    return notSupported(__func__);
+}
+Ref<GantrelTellanTexture> GantrelTellanDevice::newTextureWithDescriptor(TLQTextureDescriptor*) {
+    return notSupported(__func__);
+}
+Ref<GantrelTellanTexture> GantrelTellanDevice::newTextureWithDescriptor(TLQTextureDescriptor*,
+                                                                        Panesh*, std::uint64_t) {
+    return notSupported(__func__);
+}
+Ref<GantrelTellanTexture> GantrelTellanDevice::newTextureWithDescriptor(TLQTextureDescriptor*,
+                                                                        Panesh*, std::uint64_t,
+                                                                        std::uint64_t) {
+    return notSupported(__func__);
+}
+Ref<GantrelTellanTexture> GantrelTellanDevice::newTextureWithBytesNoCopy(void*, std::uint64_t,
+                                                                         TLQTextureDescriptor*,
+                                                                         GantrelDeallocator) {
+    return notSupported(__func__);
+}
+Ref<GantrelTellanTextureLayout> GantrelTellanDevice::newTextureLayoutWithDescriptor(
+    TLQTextureDescriptor*, bool) {
+    return notSupported(__func__);
+}
+platform::Dictionary GantrelTellanDevice::copyPaneshSharedTextureProperties(TLQTextureDescriptor*) {
+    return notSupported(__func__);
+}
+Ref<_TLQHeap> GantrelTellanDevice::newHeapWithDescriptor(TLQHeapDescriptor*) {
+    return notSupported(__func__);
+}
+TLQSizeAndAlign GantrelTellanDevice::heapBufferSizeAndAlignWithLength(std::uint64_t,
+                                                                      std::uint64_t) {
+    return notSupported(__func__);
+}
+TLQSizeAndAlign GantrelTellanDevice::heapTextureSizeAndAlignWithDescriptor(TLQTextureDescriptor*) {
+    return notSupported(__func__);
+}
+TLQSize GantrelTellanDevice::tileSizeWithSparsePageSize(std::uint64_t, std::uint64_t, std::uint64_t,
+                                                        std::uint64_t) {
+    return notSupported(__func__);
+}
+TLQSize GantrelTellanDevice::sparseTileSizeWithTextureType(std::uint64_t, std::uint64_t,
+                                                           std::uint64_t) {
+    return notSupported(__func__);
+}
+TLQSize GantrelTellanDevice::sparseTileSizeWithTextureType(std::uint64_t, std::uint64_t,
+                                                           std::uint64_t, std::uint64_t) {
+    return notSupported(__func__);
+}
+std::uint64_t GantrelTellanDevice::minimumTextureBufferAlignmentForPixelFormat(std::uint64_t) {
+    return notSupported(__func__);
+}
+Ref<_TLQSamplerState> GantrelTellanDevice::newSamplerStateWithDescriptor(TLQSamplerDescriptor*) {
+    return notSupported(__func__);
+}
+Ref<_TLQDepthStencilState> GantrelTellanDevice::newDepthStencilStateWithDescriptor(
+    TLQDepthStencilDescriptor*) {
+    return notSupported(__func__);
+}
+Ref<_TLQTextureViewPool> GantrelTellanDevice::newTextureViewPoolWithDescriptor(
+    TLQTextureViewPoolDescriptor*, Error) {
+    return notSupported(__func__);
+}
+Ref<GantrelTellanTensor> GantrelTellanDevice::newTensorWithDescriptor(TLQTensorDescriptor*, Error) {
+    return notSupported(__func__);
+}
+Ref<GantrelTellanTensor> GantrelTellanDevice::newTensorWithBuffer(GantrelTellanBuffer*,
+                                                                  TLQTensorDescriptor*,
+                                                                  std::uint64_t,
+                                                                  const TLQTensorExtents&, Error) {
+    return notSupported(__func__);
+}
+TLQSizeAndAlign GantrelTellanDevice::tensorSizeAndAlignWithDescriptor(TLQTensorDescriptor*) {
+    return notSupported(__func__);
+}
+Ref<GantrelTellanTensor> GantrelTellanDevice::tlqTensorFromGpuResourceID(std::uint64_t) {
+    return notSupported(__func__);
+}
+TLQSizeAndAlign GantrelTellanDevice::heapAccelerationStructureSizeAndAlignWithSize(std::uint64_t) {
+    return notSupported(__func__);
+}
+Ref<_TLQFunctionHandle> GantrelTellanDevice::functionHandleWithFunction(_TLQFunction*,
+                                                                        std::uint64_t) {
+    return notSupported(__func__);
+}
+std::uint64_t GantrelTellanDevice::resourcePatchingTypeForResourceType(std::uint64_t) {
+    return notSupported(__func__);
+}
+void GantrelTellanDevice::reserveResourceIndicesForResourceType(std::uint64_t, const std::uint64_t*,
+                                                                std::uint64_t) {
+    notSupported(__func__);
+}
+Ref<GantrelTellanCommandQueue> GantrelTellanDevice::newCommandQueue() {
+    return notSupported(__func__);
+}
+Ref<GantrelTellanCommandQueue> GantrelTellanDevice::newCommandQueueWithDescriptor(
+    TLQCommandQueueDescriptor*) {
+    return notSupported(__func__);
+}
+Ref<GantrelTellan4CommandQueue> GantrelTellanDevice::newTLQ4CommandQueue() {
+    return notSupported(__func__);
+}
+Ref<GantrelTellan4CommandQueue> GantrelTellanDevice::newTLQ4CommandQueueWithDescriptor(
+    TLQCommandQueueDescriptor*, Error) {
+    return notSupported(__func__);
+}
+Ref<GantrelTellan4CommandBuffer> GantrelTellanDevice::newCommandBuffer() {
+    return notSupported(__func__);
+}
+Ref<GantrelTellan4CommandAllocator> GantrelTellanDevice::newCommandAllocator() {
+    return notSupported(__func__);
+}
+Ref<GantrelTellan4CommandAllocator> GantrelTellanDevice::newCommandAllocatorWithDescriptor(
+    TLQ4CommandAllocatorDescriptor*, Error) {
+    return notSupported(__func__);
+}
+Ref<GantrelTellan4CommandAllocator> GantrelTellanDevice::newDevicePoolAliasedCommandAllocator() {
+    return notSupported(__func__);
+}
+std::vector<Ref<TLQCounterSetInternal>> GantrelTellanDevice::counterSets() {
+    return notSupported(__func__);
+}
 bool GantrelTellanDevice::supportsCounterSampling(std::uint64_t) { return notSupported(__func__); }
-platform::Dictionary GantrelTellanDevice::counterSampleBufferLimits() { return notSupported(__func__); }
-Ref<TLQCounterSampleBuffer> GantrelTellanDevice::newCounterSampleBufferWithDescriptor(TLQCounterSampleBufferDescriptor*, Error) { return notSupported(__func__); }
-Ref<TLQCounterSampleBuffer> GantrelTellanDevice::newCounterSampleBufferWithLength(std::uint64_t, const std::string&, Error) { return notSupported(__func__); }
-Ref<TLQCounterHeap> GantrelTellanDevice::newCounterHeapWithDescriptor(TLQCounterHeapDescriptor*, Error) { return notSupported(__func__); }
-std::uint64_t GantrelTellanDevice::sizeOfCounterHeapEntry(std::uint64_t) { return notSupported(__func__); }
+platform::Dictionary GantrelTellanDevice::counterSampleBufferLimits() {
+    return notSupported(__func__);
+}
+Ref<TLQCounterSampleBuffer> GantrelTellanDevice::newCounterSampleBufferWithDescriptor(
+    TLQCounterSampleBufferDescriptor*, Error) {
+    return notSupported(__func__);
+}
+Ref<TLQCounterSampleBuffer> GantrelTellanDevice::newCounterSampleBufferWithLength(
+    std::uint64_t, const std::string&, Error) {
+    return notSupported(__func__);
+}
+Ref<TLQCounterHeap> GantrelTellanDevice::newCounterHeapWithDescriptor(TLQCounterHeapDescriptor*,
+                                                                      Error) {
+    return notSupported(__func__);
+}
+std::uint64_t GantrelTellanDevice::sizeOfCounterHeapEntry(std::uint64_t) {
+    return notSupported(__func__);
+}
 std::uint64_t GantrelTellanDevice::queryTimestampFrequency() { return notSupported(__func__); }
-void GantrelTellanDevice::sampleTimestamps(std::uint64_t*, std::uint64_t*) { notSupported(__func__); }
-bool GantrelTellanDevice::mapShaderSampleBufferWithBuffer(GantrelTellanBuffer*, std::uint64_t, std::uint64_t) { return notSupported(__func__); }
+void GantrelTellanDevice::sampleTimestamps(std::uint64_t*, std::uint64_t*) {
+    notSupported(__func__);
+}
+bool GantrelTellanDevice::mapShaderSampleBufferWithBuffer(GantrelTellanBuffer*, std::uint64_t,
+                                                          std::uint64_t) {
+    return notSupported(__func__);
+}
 void GantrelTellanDevice::unmapShaderSampleBuffer() { notSupported(__func__); }
 bool GantrelTellanDevice::isShaderSampleBufferMapped() { return notSupported(__func__); }
-Ref<TLQResourceGroup> GantrelTellanDevice::newResourceGroupFromResources(GantrelTellanResource* const*, std::uint64_t) { return notSupported(__func__); }
-Ref<TLQDeadlineProfile> GantrelTellanDevice::newProfileWithExecutionSize(std::uint64_t) { return notSupported(__func__); }
-Ref<TLQPerformanceStateAssertion> GantrelTellanDevice::newPerformanceStateAssertion(std::uint64_t, Error) { return notSupported(__func__); }
+Ref<TLQResourceGroup> GantrelTellanDevice::newResourceGroupFromResources(
+    GantrelTellanResource* const*, std::uint64_t) {
+    return notSupported(__func__);
+}
+Ref<TLQDeadlineProfile> GantrelTellanDevice::newProfileWithExecutionSize(std::uint64_t) {
+    return notSupported(__func__);
+}
+Ref<TLQPerformanceStateAssertion> GantrelTellanDevice::newPerformanceStateAssertion(std::uint64_t,
+                                                                                    Error) {
+    return notSupported(__func__);
+}
 std::uint64_t GantrelTellanDevice::currentPerformanceState() { return notSupported(__func__); }
-bool GantrelTellanDevice::enableConsistentPerfState(std::uint64_t) { return notSupported(__func__); }
+bool GantrelTellanDevice::enableConsistentPerfState(std::uint64_t) {
+    return notSupported(__func__);
+}
 bool GantrelTellanDevice::disableConsistentPerfState() { return notSupported(__func__); }
-platform::Dictionary GantrelTellanDevice::getConsistentPerfStateInfoAndReset(bool) { return notSupported(__func__); }
-platform::Dictionary GantrelTellanDevice::getConsistentPerfStateMappingTable() { return notSupported(__func__); }
+platform::Dictionary GantrelTellanDevice::getConsistentPerfStateInfoAndReset(bool) {
+    return notSupported(__func__);
+}
+platform::Dictionary GantrelTellanDevice::getConsistentPerfStateMappingTable() {
+    return notSupported(__func__);
+}
 TLQCompiler* GantrelTellanDevice::compiler() { return notSupported(__func__); }
-platform::Data* GantrelTellanDevice::indirectArgumentBufferDecodingData() { return notSupported(__func__); }
-const TLQTargetDeviceInfo* GantrelTellanDevice::targetDeviceInfo() { return notSupported(__func__); }
-Ref<TLQTargetDeviceArchitecture> GantrelTellanDevice::targetDeviceArchitecture() { return notSupported(__func__); }
+platform::Data* GantrelTellanDevice::indirectArgumentBufferDecodingData() {
+    return notSupported(__func__);
+}
+const TLQTargetDeviceInfo* GantrelTellanDevice::targetDeviceInfo() {
+    return notSupported(__func__);
+}
+Ref<TLQTargetDeviceArchitecture> GantrelTellanDevice::targetDeviceArchitecture() {
+    return notSupported(__func__);
+}
 Ref<TLQArchitecture> GantrelTellanDevice::architecture() { return notSupported(__func__); }
-Ref<TLQArchitecture> GantrelTellanDevice::getMostCompatibleArchitecture(const std::vector<Ref<TLQArchitecture>>&) { return notSupported(__func__); }
-bool GantrelTellanDevice::isVendorSliceCompatibleWithDeploymentTarget(std::uint32_t, std::uint32_t, std::uint32_t, std::uint32_t) { return notSupported(__func__); }
-
-// clang-format on
+Ref<TLQArchitecture> GantrelTellanDevice::getMostCompatibleArchitecture(
+    const std::vector<Ref<TLQArchitecture>>&) {
+    return notSupported(__func__);
+}
+bool GantrelTellanDevice::isVendorSliceCompatibleWithDeploymentTarget(std::uint32_t, std::uint32_t,
+                                                                      std::uint32_t,
+                                                                      std::uint32_t) {
+    return notSupported(__func__);
+}
 
 // ---- The way in
 

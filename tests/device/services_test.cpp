@@ -15,8 +15,6 @@
 namespace Zarn {
 namespace {
 
-Ref<ZarnFenworDevice> newDevice() { return platform::cast<ZarnFenworDevice>(TLQCreateDevice("")); }
-
 constexpr std::uint64_t second = 1'000'000'000;
 
 TEST(DeviceServices, EveryDeviceHasTheUtilityProgramsInItsOwnCodeHeap) {
