@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <memory>
 
 #include "driver/common/bits.h"
 #include "driver/common/log.h"
@@ -70,8 +71,9 @@ bool ShaderSampling::map(GantrelTellanBuffer* buffer, std::uint64_t size, const 
     if (!buffer && size == 0) return true;
     if (!buffer || !buffer->contents() || size > buffer->length()) return false;
     if (groups.empty() || !groups[0]) return false;
-    _source = startSampling(*groups[0], size);
-    if (!_source) return false;
+    auto source = startSampling(*groups[0], size);
+    if (!source) return false;
+    _source = std::move(source);
     _group = groups[0];
     _buffer = buffer;
     _size = size;
@@ -151,7 +153,7 @@ void eachRecord(std::span<const std::uint64_t> words, std::uint64_t marker, Visi
     auto start = std::find(words.begin(), words.end(), marker);
     while (start != words.end()) {
         const auto next = std::find(++start, words.end(), marker);
-        visit(std::span(reinterpret_cast<const std::uint8_t*>(&*start),
+        visit(std::span(reinterpret_cast<const std::uint8_t*>(std::to_address(start)),
                         std::size_t(next - start) * 8));
         start = next;
     }

@@ -183,6 +183,8 @@ std::uint8_t* Mempool::entry(std::uint32_t index, unsigned array) const {
 
 bool Mempool::growBeyond(std::uint64_t index, bool pushFree) {
     if (index >= tooManyEntries) return false;
+    // An index that was named has to exist; otherwise whatever fits below the limit will do.
+    if (_sparse && !pushFree && index >= _layout.maximumSparseEntries) return false;
     std::uint64_t capacity = std::max(_capacity, _layout.initialCount);
     while (capacity <= index) capacity *= 2;
     if (_sparse) capacity = std::min<std::uint64_t>(capacity, _layout.maximumSparseEntries);

@@ -31,6 +31,13 @@ void writeCounterSample(const CounterSample& sample) {
     writeTimestamp(sample.resource, sample.end);
 }
 
+/// Where a run of tiles begins; 0, which nothing can be mapped to, unless it lies in the resource.
+std::uint64_t tileAddress(const std::optional<Allocation>& resource, std::uint32_t firstTile,
+                          std::uint32_t tileCount) {
+    const auto start = firstTile * sparseTileSize, end = start + tileCount * sparseTileSize;
+    return resource && end <= resource->size ? resource->gpuAddress + start : 0;
+}
+
 /// Runs of tiles: the texture's pages show the heap's, or those of another texture, or none.
 void mapSparseTiles(KernelCommand command, std::span<const std::uint8_t> bytes) {
     if (bytes.size() < sizeof(SparseMappingCommand)) return;
@@ -43,13 +50,13 @@ void mapSparseTiles(KernelCommand command, std::span<const std::uint8_t> bytes) 
         if (bytes.size() < sizeof(SparseMappingEntry)) return;
         const auto entry = read<SparseMappingEntry>(bytes.data());
         bytes = bytes.subspan(sizeof entry);
-        const auto place = texture->gpuAddress + entry.textureTile * sparseTileSize;
+        const auto place = tileAddress(texture, entry.textureTile, entry.tileCount);
         const auto size = entry.tileCount * sparseTileSize;
         if (size == 0) continue;
         if (command == KernelCommand::updateSparseMapping && !(entry.map & 1)) {
             arena().unmap(place, size);
-        } else if (source) {
-            arena().map(place, source->gpuAddress + entry.sourceTile * sparseTileSize, size);
+        } else {
+            arena().map(place, tileAddress(source, entry.sourceTile, entry.tileCount), size);
         }
     }
 }

@@ -184,7 +184,8 @@ void Walker::encoderRecord(RecordCheck& check, const std::uint8_t* bytes, std::s
                                   groups.writeRangeCount, record.groupListBytes));
         }
     }
-    walkBody(check, record.type, body);
+    // Only its segment says what a record may touch; that it has none was reported.
+    if (check.segment) walkBody(check, record.type, body);
 }
 
 /// The first record that is executed carries the flag. A skipped one may have taken it before and

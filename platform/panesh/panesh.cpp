@@ -49,6 +49,7 @@ std::uint64_t headerBytes(const PaneshPlane& plane) {
 /// Sizes far above these could not be added up.
 bool isReasonable(const PaneshDescription& description) {
     constexpr std::uint64_t maxExtent = 1 << 16, maxBytes = 1ull << 40, maxSlices = 1 << 12;
+    constexpr std::size_t maxPlanes = 8;
     for (const auto& plane : description.planes) {
         const auto extent = std::max({plane.width, plane.height, plane.compressedTileWidth,
                                       plane.compressedTileHeight, plane.bytesPerTile});
@@ -57,7 +58,7 @@ bool isReasonable(const PaneshDescription& description) {
             return false;
         }
     }
-    return description.sliceCount <= maxSlices;
+    return description.sliceCount <= maxSlices && description.planes.size() <= maxPlanes;
 }
 
 /// A plane that the surface does not have is one without extent.

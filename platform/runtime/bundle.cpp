@@ -82,7 +82,10 @@ std::string Bundle::resource(const std::string& name, const std::string& type) c
     return fs::exists(file) ? file.string() : std::string();
 }
 
-Bundle& mainBundle() { return *registry().bundles.front(); }
+Bundle& mainBundle() {
+    std::lock_guard lock(registry().mutex);
+    return *registry().bundles.front();
+}
 
 std::vector<Ref<Bundle>> loadedBundles() {
     std::lock_guard lock(registry().mutex);

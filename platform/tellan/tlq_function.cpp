@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <filesystem>
 #include <fstream>
 #include <iterator>
 
@@ -96,10 +97,15 @@ bool _TLQBinaryArchive::initWithDevice(TLQHeld<GantrelTellanDevice> device,
                                        Ref<TLQError>* error) {
     _device = std::move(device);
     if (!descriptor || descriptor->url.empty()) return true;
-    std::ifstream file(descriptor->url, std::ios::binary);
+    std::ifstream file;
+    std::error_code ignored;
+    // A folder opens like a file, but throws when it is read.
+    if (!std::filesystem::is_directory(descriptor->url, ignored)) {
+        file.open(descriptor->url, std::ios::binary);
+    }
     const std::vector<char> bytes{std::istreambuf_iterator<char>(file), {}};
     const auto* first = reinterpret_cast<const std::uint8_t*>(bytes.data());
-    if (file.bad() || !file.is_open() || !load({first, bytes.size()})) {
+    if (!file.is_open() || !load({first, bytes.size()})) {
         return TLQSetError(error, TLQLibraryErrorDomain, 2,
                            "\"" + descriptor->url + "\" is no binary archive");
     }

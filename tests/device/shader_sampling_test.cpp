@@ -127,6 +127,14 @@ TEST_F(ShaderSamples, NeedABufferAndASourceThatStarts) {
     device->unmapShaderSampleBuffer();
 }
 
+TEST_F(ShaderSamples, SurviveASecondMappingThatFails) {
+    ASSERT_TRUE(sampling.map(buffer.get(), 128, {group}));
+    group->starts = false;
+    EXPECT_FALSE(sampling.map(buffer.get(), 128, {group}));
+    sampling.unmap();
+    EXPECT_FALSE(sampling.isMapped());
+}
+
 TEST_F(ShaderSamples, LongOnesCountTheirWordsInEightBits) {
     std::vector<std::uint8_t> bytes(longestSample + 1), output(longestSample);
     const std::span<const std::uint8_t> all(bytes);

@@ -136,7 +136,12 @@ TEST_F(CommandQueueThreads, MachineLearningWorkIsWaitedFor) {
 
 TEST_F(CommandQueue, MappingCommandsGiveSparseTexturesTheirPages) {
     using namespace Zarn;
-    const auto heap = gpu::arena().allocate(4 * pageSize, gpu::Zone::general);
+    const auto room = gpu::arena().allocate(5 * pageSize, gpu::Zone::general);
+    gpu::arena().free(room);
+    const auto heap = gpu::arena().allocate(4 * pageSize, gpu::Zone::general, room.gpuAddress);
+    const auto behindHeap =
+        gpu::arena().allocate(pageSize, gpu::Zone::general, room.gpuAddress + 4 * pageSize);
+    behindHeap.cpu[0] = 44;
     const auto first = gpu::arena().reserve(8 * pageSize);
     const auto second = gpu::arena().reserve(8 * pageSize);
     heap.cpu[2 * pageSize] = 42;
@@ -159,6 +164,11 @@ TEST_F(CommandQueue, MappingCommandsGiveSparseTexturesTheirPages) {
          {0, {}, 6, 1, 0}},
         {{{KernelCommand::updateSparseMapping, sizeof(Mapping)}, 0, first.resourceID, 1},
          {0, {}, 0, 1, 6}},
+        {{{KernelCommand::updateSparseMapping, sizeof(Mapping)},
+          heap.resourceID,
+          first.resourceID,
+          1},
+         {1, {}, 4, 1, 7}},
     };
     const auto buffer = newCommandBuffer(newQueue());
     buffer->growKernelCommandBuffer(sizeof mappings);
@@ -174,7 +184,8 @@ TEST_F(CommandQueue, MappingCommandsGiveSparseTexturesTheirPages) {
     EXPECT_EQ(first.cpu[5 * pageSize], 42);
     EXPECT_EQ(first.cpu[6 * pageSize], 0);
     EXPECT_EQ(second.cpu[0], 43);
-    for (const auto& memory : {heap, first, second}) gpu::arena().free(memory);
+    EXPECT_EQ(first.cpu[7 * pageSize], 0) << "memory behind the heap";
+    for (const auto& memory : {heap, behindHeap, first, second}) gpu::arena().free(memory);
 }
 
 TEST_F(CommandQueue, AnAllocatorKeepsWhatTheGPUStillNeeds) {

@@ -134,6 +134,9 @@ TEST_F(Compiler, ArchivesAnswerBeforeTheService) {
         platform::make<_TLQBinaryArchive>()->initWithDevice(nullptr, descriptor.get(), &error));
     EXPECT_TRUE(error);
     std::remove(path.c_str());
+
+    descriptor->url = testing::TempDir();  // a folder
+    EXPECT_FALSE(platform::make<_TLQBinaryArchive>()->initWithDevice(nullptr, descriptor.get()));
 }
 
 TEST_F(Compiler, FunctionsAreIdentifiedByTheirContent) {

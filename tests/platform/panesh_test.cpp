@@ -53,6 +53,15 @@ TEST(Panesh, SizesThatNobodyCanAddUpAreRefused) {
     EXPECT_FALSE(Panesh::make({.planes = {{.width = 8, .height = 2, .bytesPerRow = 1ull << 63}}}));
     EXPECT_FALSE(Panesh::make({.sliceCount = ~0ull, .planes = {{.height = 1, .bytesPerRow = 64}}}));
     EXPECT_FALSE(Panesh::make({}));
+
+    // All slices of sixteen such planes are 2^64 bytes: only the small plane would seem to count.
+    std::vector<PaneshPlane> planes(16, {.width = 1 << 16,
+                                         .height = 1 << 16,
+                                         .compressedTileWidth = 1,
+                                         .compressedTileHeight = 1,
+                                         .bytesPerTile = 1 << 16});
+    planes.push_back({.width = 8, .height = 8, .bytesPerRow = 32});
+    EXPECT_FALSE(Panesh::make({.sliceCount = 1 << 12, .planes = planes}));
 }
 
 TEST(Panesh, AnUnlockNeedsItsLock) {

@@ -166,6 +166,15 @@ TEST_F(Walker, KnowsWhatEachRecordMayTouch) {
     arena().free(foreign);
 }
 
+TEST_F(Walker, SurvivesARenderRecordWithoutASegment) {
+    RenderRecord record(storage.get(), CommandType::render, "scene");
+    record.end();
+    auto submission = storage->submission({});
+    submission.segments.clear();
+    EXPECT_EQ(gpu::walk(submission, false).faults,
+              std::vector<std::string>{"#0: an encoder record that is no segment"});
+}
+
 TEST_F(Walker, ComparesTableIndicesWithTheEntriesWritten) {
     struct Scissor {
         std::uint32_t words[4];

@@ -150,6 +150,8 @@ TEST_F(SparseEntries, ThePoolEndsAtItsSparseLimit) {
     ASSERT_TRUE(pool.enterSparseMode());
     EXPECT_FALSE(pool.allocate(1, 134217728));
     EXPECT_FALSE(pool.allocate(134217728));
+    // Refused names leave nothing behind that a later allocation could get.
+    for (int i = 0; i < 2; ++i) EXPECT_FALSE(pool.allocate(1, 134217729));
     allocate(1);
     expectAllAtTheirAddresses();
 }
