@@ -6,6 +6,7 @@
 #include <atomic>
 #include <cstdint>
 #include <memory>
+#include <utility>
 
 #include "platform/gantrel/resource.h"
 #include "platform/runtime/work_queue.h"
@@ -56,6 +57,41 @@ private:
     const Ref<platform::WorkQueue> _queue;
     std::uint64_t _chunkBytes = 64 << 10;
     std::unique_ptr<Chunk> _first;
+};
+
+/// Memory as the GPU and the CPU see it.
+struct BufferView {
+    std::uint64_t gpuAddress = 0;
+    std::uint8_t* cpuAddress = nullptr;
+    std::uint64_t size = 0;
+};
+
+/// A piece of a heap that goes back when this object does.
+class HeapBuffer {
+public:
+    HeapBuffer() = default;
+    HeapBuffer(Heap& heap, std::uint64_t size) : _memory(heap.allocateImpl(size, &_resource)) {}
+    HeapBuffer(HeapBuffer&& other) noexcept { *this = std::move(other); }
+    HeapBuffer& operator=(HeapBuffer&& other) noexcept {
+        std::swap(_memory, other._memory);
+        std::swap(_resource, other._resource);
+        return *this;
+    }
+    ~HeapBuffer() {
+        if (_memory) _memory.heap->deallocateImpl(_memory);
+    }
+
+    explicit operator bool() const { return bool(_memory); }
+    BufferView view() const { return {_memory.gpuAddress, _memory.cpuAddress, _memory.size}; }
+    std::uint64_t gpuAddress() const { return _memory.gpuAddress; }
+    std::uint8_t* cpuAddress() const { return _memory.cpuAddress; }
+    std::uint64_t size() const { return _memory.size; }
+    /// Must be resident while the GPU uses the memory.
+    GantrelTellanResource* resource() const { return _resource; }
+
+private:
+    Heap::Allocation _memory;
+    GantrelTellanResource* _resource = nullptr;
 };
 
 /// The four heaps of a device.
