@@ -1,0 +1,1 @@
+#include "driver/programs/dynamic_loader.h"
