@@ -19,6 +19,7 @@ class ZarnFenworFamilyDevice;
 namespace Zarn {
 
 struct Compiler;                   // compiler_setup.h
+class CompiledVariants;            // programs/program_variant.h
 struct DeferredState;              // deferred_setup.h
 struct DepthStencilStates;         // resources/depth_stencil_state.h
 class DeviceSamplers;              // resources/sampler_state.h
@@ -92,6 +93,7 @@ public:
     const std::unique_ptr<FunctionTableReservations> functionTableReservations;
     const std::unique_ptr<PerformanceState> performance;
     const std::unique_ptr<ShaderSampling> shaderSampling;
+    const std::unique_ptr<CompiledVariants> compiledVariants;
     const std::unique_ptr<DeferredState> deferred;
     const std::unique_ptr<Compiler> compiler;
     const std::unique_ptr<MemoryDecay> decay;  ///< stops before anything goes that it trims

@@ -1,4 +1,5 @@
 #include "driver/device/fenwor_device.h"
+#include "driver/programs/program_variant.h"
 
 #include "driver/common/log.h"
 #include "driver/device/compiler_setup.h"
@@ -24,7 +25,9 @@ bool ZarnFenworFamilyDevice::initWithAcceleratorPort(std::uint32_t port, std::ui
     _telemetry.setup(familyName(), deviceRef());
     _segmentByteThreshold = platform::physicalMemorySize();
     _signposts.emplace([this](bool enabled) {
-        if (enabled) memoryInfo()->getAnnotationListAndEmitResourceInfo();
+        if (!enabled) return;
+        memoryInfo()->getAnnotationListAndEmitResourceInfo();
+        _impl->compiledVariants->replay(_impl->host.internalInstall);
     });
     return true;
 }

@@ -24,6 +24,121 @@ constexpr std::uint64_t stateLoadAddress(std::uint64_t address) {
     return StateLoad{}.set<StateLoad::Address>(address).raw();
 }
 
+/// Fills up to 32 uniform registers from memory.
+struct UniformLoad : Word<UniformLoad, std::uint64_t> {
+    static constexpr std::uint32_t most = 32;
+    struct Mark : Constant<0, 5, 0x1D> {};
+    struct RegisterHigh : Field<5, 1, 7> {};
+    struct Register : Field<9, 7> {};
+    struct Count : Field<21, 5> {};  ///< 32 is written as 0
+    struct Address : Field<26, 38, 2> {};
+    using Fields = FieldList<Mark, RegisterHigh, Register, Count, Address>;
+};
+
+/// Puts a constant into a uniform register.
+struct UniformConstant : Word<UniformConstant, std::uint64_t> {
+    struct Mark : Constant<0, 5, 0x1D> {};
+    struct RegisterHigh : Field<5, 1, 7> {};
+    struct IsConstant : Constant<6, 1, 1> {};
+    struct Register : Field<9, 7> {};
+    struct One : Constant<21, 1, 1> {};
+    struct Value : Field<24, 32> {};
+    using Fields = FieldList<Mark, RegisterHigh, IsConstant, Register, One, Value>;
+};
+
+/// Puts a constant into a temporary register.
+struct TemporaryConstant : Word<TemporaryConstant, std::uint64_t> {
+    struct Mark : Constant<0, 10, 0x162> {};
+    struct Register : Field<10, 5> {};
+    struct MarkHigh : Constant<15, 1, 1> {};
+    struct Value : Field<16, 32> {};
+    struct RegisterHigh : Field<60, 2, 5> {};
+    using Fields = FieldList<Mark, Register, MarkHigh, Value, RegisterHigh>;
+};
+
+/// Reads a word at an offset from the address in a pair of temporary registers.
+struct TemporaryLoad : Word<TemporaryLoad, std::uint64_t> {
+    struct Mark0 : Constant<0, 11, 0x105> {};
+    struct Register : Field<11, 5> {};
+    struct Base : Field<17, 3> {};
+    struct Offset : Field<21, 3> {};
+    struct Mark1 : Constant<24, 8, 0x43> {};
+    struct OffsetMiddle : Field<32, 4, 3> {};
+    struct BaseHigh : Field<36, 4, 3> {};
+    struct RegisterHigh : Field<40, 2, 5> {};
+    struct Mark2 : Constant<44, 12, 0x129> {};
+    struct OffsetHigh : Field<56, 8, 7> {};
+    using Fields = FieldList<Mark0, Register, Base, Offset, Mark1, OffsetMiddle, BaseHigh,
+                             RegisterHigh, Mark2, OffsetHigh>;
+
+    static constexpr TemporaryLoad of(std::uint32_t target, std::uint32_t base,
+                                      std::uint32_t offset) {
+        return TemporaryLoad{}
+            .set<Register>(target)
+            .set<RegisterHigh>(target)
+            .set<Base>(base)
+            .set<BaseHigh>(base)
+            .set<Offset>(offset)
+            .set<OffsetMiddle>(offset)
+            .set<OffsetHigh>(offset);
+    }
+};
+
+/// The two instructions that turn what names a texture, in a temporary register, into its place in
+/// the array of image states.
+struct TextureIndexFirst : Word<TextureIndexFirst, std::uint64_t> {
+    struct Mark0 : Constant<0, 10, 0x10E> {};
+    struct Target : Field<10, 5> {};
+    struct Source : Field<17, 5> {};
+    struct Mark1 : Constant<23, 3, 5> {};
+    struct Second : Field<29, 5> {};
+    struct Mark2 : Constant<34, 6, 0x29> {};
+    struct TargetHigh : Field<40, 2, 5> {};
+    struct SourceHigh : Field<42, 2, 5> {};
+    struct SecondHigh : Field<44, 2, 5> {};
+    using Fields =
+        FieldList<Mark0, Target, Source, Mark1, Second, Mark2, TargetHigh, SourceHigh, SecondHigh>;
+
+    static constexpr TextureIndexFirst of(std::uint32_t number) {
+        return TextureIndexFirst{}
+            .set<Target>(number)
+            .set<Source>(number)
+            .set<Second>(number)
+            .set<TargetHigh>(number)
+            .set<SourceHigh>(number)
+            .set<SecondHigh>(number);
+    }
+};
+struct TextureIndexSecond : Word<TextureIndexSecond, std::uint64_t> {
+    struct Mark0 : Constant<0, 10, 0x10E> {};
+    struct Target : Field<10, 5> {};
+    struct Source : Field<29, 5> {};
+    struct Mark1 : Constant<34, 6, 0x29> {};
+    struct TargetHigh : Field<40, 2, 5> {};
+    struct SourceHigh : Field<44, 2, 5> {};
+    struct Mark2 : Constant<52, 1, 1> {};
+    using Fields = FieldList<Mark0, Target, Source, Mark1, TargetHigh, SourceHigh, Mark2>;
+
+    static constexpr TextureIndexSecond of(std::uint32_t number) {
+        return TextureIndexSecond{}
+            .set<Target>(number)
+            .set<Source>(number)
+            .set<TargetHigh>(number)
+            .set<SourceHigh>(number);
+    }
+};
+
+/// Loads up to 64 image states out of the array whose address is in a pair of uniform registers.
+struct ImageTableLoad : Word<ImageTableLoad, std::uint64_t> {
+    static constexpr std::uint32_t most = 64;
+    struct Kind : Constant<0, 8, 0xED> {};
+    struct FirstRegister : Field<8, 8> {};
+    struct Count : Field<20, 6> {};   ///< 64 is written as 0
+    struct Index : Field<26, 32> {};  ///< twice the temporary register that has it, and an offset
+    struct TablePair : Field<59, 5> {};
+    using Fields = FieldList<Kind, FirstRegister, Count, Index, TablePair>;
+};
+
 /// Loads half of an address; two of them follow each other.
 struct AddressHalfLoad : Word<AddressHalfLoad, std::uint64_t> {
     struct Instruction : Field<0, 20> {};
@@ -47,6 +162,14 @@ struct IndirectUniformLoad : Word<IndirectUniformLoad, std::uint64_t> {
     struct WordHigh : Field<56, 8, 8> {};
     using Fields = FieldList<Mark0, RegisterLow, BaseLow, WordLow, Mark1, WordMiddle, BaseHigh,
                              RegisterHigh, Mark2, WordHigh>;
+};
+
+/// The address of a program's constants, as programs want it that tell kinds of memory apart.
+struct TaggedAddress : Word<TaggedAddress, std::uint64_t> {
+    struct Address : Field<0, 40> {};
+    struct Tag : Field<40, 8> {};
+    struct Kind : Field<60, 4> {};
+    using Fields = FieldList<Address, Tag, Kind>;
 };
 
 /// Starts the program.
@@ -103,6 +226,15 @@ struct StateLoadTail : Word<StateLoadTail> {
 
 /// The last instruction; one variant of it goes on elsewhere.
 inline constexpr std::uint16_t stateLoadEnd = 0x0088, stateLoadContinue = 0x0038,
-                               stateLoadContinueAddress = 0xC080, indirectUniformEnd = 0x0138;
+                               indirectUniformEnd = 0x0138, stateLoadPadding = 0x0008;
+
+/// Goes on at another address below 4 GiB: in state-load programs and in the code of programs.
+struct BranchInstruction {
+    explicit BranchInstruction(std::uint64_t address)
+        : low(std::uint16_t(address / 2 * 2)), high(std::uint16_t(address >> 16)) {}
+    std::uint16_t instruction = 0xC080;
+    std::uint16_t low, high;
+};
+static_assert(sizeof(BranchInstruction) == 6);
 
 }  // namespace Zarn

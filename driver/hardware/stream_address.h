@@ -8,6 +8,10 @@
 
 namespace Zarn {
 
+/// Code lies below 4 GiB. The same memory appears a second time this far above, where programs read
+/// it as data.
+inline constexpr std::uint64_t codeWindow = 0x11'0000'0000;
+
 struct AddressHighBits : Field<0, 8, 32> {};
 
 /// A word with nothing else in it.

@@ -100,10 +100,25 @@ void ESLInstructionEncoderGen2_3::SpecLM::setFragmentImageBlockData(const ImageB
 
 // ---- The program
 
-template <class T>
-void ESLStateLoadEncoderGen1::append(const T& value) {
-    const auto* bytes = reinterpret_cast<const std::uint8_t*>(&value);
-    _program.insert(_program.end(), bytes, bytes + sizeof value);
+std::uint32_t ESLStateLoadEncoderGen1::addUniformDMA(std::uint32_t firstRegister,
+                                                     std::uint32_t count, std::uint64_t address) {
+    constexpr auto most = UniformLoad::most;
+    std::uint32_t words = 0;
+    for (std::uint32_t done = 0; done < count; done += most, ++words) {
+        add(UniformLoad{}
+                .set<UniformLoad::Register>(firstRegister + done)
+                .set<UniformLoad::RegisterHigh>(firstRegister + done)
+                .set<UniformLoad::Count>(std::min(count - done, most))
+                .set<UniformLoad::Address>(address + std::uint64_t(done) * 4));
+    }
+    return words;
+}
+
+void ESLStateLoadEncoderGen1::addUniformConstant(std::uint32_t number, std::uint32_t value) {
+    add(UniformConstant{}
+            .set<UniformConstant::Register>(number)
+            .set<UniformConstant::RegisterHigh>(number)
+            .set<UniformConstant::Value>(value));
 }
 
 std::uint32_t ESLStateLoadEncoderGen1::addImageStateDMA(std::uint32_t firstRegister,
@@ -112,11 +127,11 @@ std::uint32_t ESLStateLoadEncoderGen1::addImageStateDMA(std::uint32_t firstRegis
     constexpr std::uint32_t most = 64, stateBytes = 24;
     std::uint32_t words = 0;
     for (std::uint32_t done = 0; done < count; done += most, ++words) {
-        append(StateLoad{}
-                   .set<StateLoad::Kind>(StateLoad::images)
-                   .set<StateLoad::FirstRegister>(firstRegister + done)
-                   .set<StateLoad::Count>(std::min(count - done, most))
-                   .set<StateLoad::Address>(address + std::uint64_t(done) * stateBytes));
+        add(StateLoad{}
+                .set<StateLoad::Kind>(StateLoad::images)
+                .set<StateLoad::FirstRegister>(firstRegister + done)
+                .set<StateLoad::Count>(std::min(count - done, most))
+                .set<StateLoad::Address>(address + std::uint64_t(done) * stateBytes));
     }
     imageRegisterEnd = std::max(imageRegisterEnd, std::uint8_t(firstRegister + count));
     return words;
@@ -124,11 +139,11 @@ std::uint32_t ESLStateLoadEncoderGen1::addImageStateDMA(std::uint32_t firstRegis
 
 void ESLStateLoadEncoderGen1::addSamplerStateDMA(std::uint32_t firstRegister, std::uint32_t count,
                                                  std::uint64_t address) {
-    append(StateLoad{}
-               .set<StateLoad::Kind>(StateLoad::samplers)
-               .set<StateLoad::FirstRegister>(firstRegister)
-               .set<StateLoad::Count>(count)
-               .set<StateLoad::Address>(address));
+    add(StateLoad{}
+            .set<StateLoad::Kind>(StateLoad::samplers)
+            .set<StateLoad::FirstRegister>(firstRegister)
+            .set<StateLoad::Count>(count)
+            .set<StateLoad::Address>(address));
     samplerRegisterEnd = std::max(samplerRegisterEnd, std::uint8_t(firstRegister + count));
 }
 
@@ -138,22 +153,22 @@ void ESLStateLoadEncoderGen1::addEmulatedIndirectUniformDMA(std::uint32_t firstR
     using Load = IndirectUniformLoad;
     for (std::uint32_t i = 0; i < count; ++i) {
         const auto target = firstRegister + i, word = byteOffset / 4 + i;
-        append(Load{}
-                   .set<Load::RegisterLow>(target)
-                   .set<Load::RegisterHigh>(target)
-                   .set<Load::BaseLow>(base)
-                   .set<Load::BaseHigh>(base)
-                   .set<Load::WordLow>(word)
-                   .set<Load::WordMiddle>(word)
-                   .set<Load::WordHigh>(word));
+        add(Load{}
+                .set<Load::RegisterLow>(target)
+                .set<Load::RegisterHigh>(target)
+                .set<Load::BaseLow>(base)
+                .set<Load::BaseHigh>(base)
+                .set<Load::WordLow>(word)
+                .set<Load::WordMiddle>(word)
+                .set<Load::WordHigh>(word));
     }
-    append(indirectUniformEnd);
+    add(indirectUniformEnd);
 }
 
 void ESLStateLoadEncoderGen1::appendHeader() {
     _headerOffset = _program.size();
-    if (headerForm == HeaderForm::withLocalMemory) append(_header);
-    if (headerForm == HeaderForm::programOnly) append(_header.program);
+    if (headerForm == HeaderForm::withLocalMemory) add(_header);
+    if (headerForm == HeaderForm::programOnly) add(_header.program);
 }
 
 void ESLStateLoadEncoderGen1::finish() {
@@ -167,15 +182,14 @@ void ESLStateLoadEncoderGen1::finish() {
     const bool isFragment = _variant == ProgramVariantType::userFragment;
     if (isFragment || tail != 0) {
         if (isFragment) _fragmentWordOffset = _program.size();
-        append(StateLoadTail{}.set<StateLoadTail::Value>(tail));
+        add(StateLoadTail{}.set<StateLoadTail::Value>(tail));
     }
     if (continuation != noContinuation) {
-        append(stateLoadContinue);
+        add(stateLoadContinue);
         _continuationOffset = _program.size();
-        append(stateLoadContinueAddress);
-        append(std::uint32_t(continuation / 2 * 2));
+        add(BranchInstruction(continuation));
     } else {
-        append(stateLoadEnd);
+        add(stateLoadEnd);
     }
     _program.resize(roundUp(_program.size(), 8));
 }
@@ -213,6 +227,10 @@ void ESLStateLoadEncoderGen1::patchLdshdrTempSpillSize(std::uint32_t temporaries
         program.temporaries.get<ProgramTemporaries::Granules>() == 1) {
         program.temporaries.set<ProgramTemporaries::Granules>(2);
     }
+}
+
+void ESLStateLoadEncoderGen1::setLocalMemory(std::uint32_t bytes) {
+    setTotal(_header.localMemory, bytes);
 }
 
 ESLStateLoadEncoderGen1::Header ESLStateLoadEncoderGen1::fragmentHeader(

@@ -44,6 +44,17 @@ public:
 
     // ---- The program, in the order of its instructions
 
+    /// Any instruction.
+    template <class Instruction>
+    void add(const Instruction& instruction) {
+        const auto* bytes = reinterpret_cast<const std::uint8_t*>(&instruction);
+        _program.insert(_program.end(), bytes, bytes + sizeof instruction);
+    }
+    /// Answers the number of instructions, as `addImageStateDMA` does.
+    std::uint32_t addUniformDMA(std::uint32_t firstRegister, std::uint32_t count,
+                                std::uint64_t address);
+    void addUniformConstant(std::uint32_t number, std::uint32_t value);
+
     /// `address` is that of the first state; answers the number of instructions.
     std::uint32_t addImageStateDMA(std::uint32_t firstRegister, std::uint32_t count,
                                    std::uint64_t address);
@@ -60,6 +71,9 @@ public:
                      std::uint32_t spillBytes, bool spillsInvariants);
     /// Also after `finish`.
     void patchLdshdrTempSpillSize(std::uint32_t temporaries, std::uint32_t spillBytes);
+
+    /// Memory of a core that every use of the program needs, in bytes.
+    void setLocalMemory(std::uint32_t bytes);
 
     const Header& header() const { return _header; }
     /// With the memory of a tile, and at least this many registers.
@@ -88,8 +102,6 @@ public:
     std::uint8_t invariantSpillRegisters = 0;
 
 private:
-    template <class T>
-    void append(const T& value);
     void appendHeader();
 
     const ProgramVariantType _variant;

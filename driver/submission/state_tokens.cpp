@@ -11,12 +11,6 @@
 namespace Zarn {
 namespace {
 
-std::uint64_t samplerCode(std::uint32_t samplers) {
-    constexpr std::uint8_t codes[] = {0, 1, 2, 3, 3, 4};
-    const auto fours = divideUp(samplers, 4);
-    return fours < std::size(codes) ? codes[fours] : 5;
-}
-
 template <class T>
 std::uint8_t* put(std::uint8_t* place, const T& value) {
     std::memcpy(place, &value, sizeof value);
@@ -25,20 +19,29 @@ std::uint8_t* put(std::uint8_t* place, const T& value) {
 
 }  // namespace
 
-ProgramCodes::ProgramCodes(const ESLStateLoadEncoderGen1& encoder, std::uint32_t uniformRegisters) {
+std::uint64_t samplerCode(std::uint32_t samplers, bool customBorderColors) {
+    if (customBorderColors) return samplers < 9 ? 6 : 7;
+    constexpr std::uint8_t codes[] = {0, 1, 2, 3, 3, 4};
+    const auto fours = divideUp(samplers, 4);
+    return fours < std::size(codes) ? codes[fours] : 5;
+}
+
+ProgramCodes::ProgramCodes(const ESLStateLoadEncoderGen1& encoder, std::uint32_t uniformRegisters,
+                           bool customBorderColors) {
     constexpr std::size_t block = 64, codedBlocks = 4;
     const auto uniformBlocks = divideUp(std::max(encoder.uniformRegisterEnd, uniformRegisters), 32);
     uniforms = std::max(uniformBlocks, 1u);  // the fields keep the lowest bits
     images = divideUp(std::uint32_t(encoder.imageRegisterEnd), 8);
-    samplers = samplerCode(encoder.samplerRegisterEnd);
+    samplers = samplerCode(encoder.samplerRegisterEnd, customBorderColors);
     const auto phase = std::max(encoder.constantPhaseRegisters, encoder.invariantSpillRegisters);
     constantPhase = phase == 0 ? 1 : divideUp(std::uint32_t(phase), 8);
     length = encoder.size() < codedBlocks * block ? encoder.size() / block : 0;
 }
 
 void patchPipelineParams(LaunchHeader& header, LaunchProgram& program,
-                         const ESLStateLoadEncoderGen1& encoder, std::uint32_t uniformRegisters) {
-    const ProgramCodes codes(encoder, uniformRegisters);
+                         const ESLStateLoadEncoderGen1& encoder, std::uint32_t uniformRegisters,
+                         bool customBorderColors) {
+    const ProgramCodes codes(encoder, uniformRegisters, customBorderColors);
     header.set<LaunchHeader::UniformRegisterCode>(codes.uniforms)
         .set<LaunchHeader::ImageCode>(codes.images)
         .set<LaunchHeader::SamplerCode>(codes.samplers)
@@ -163,11 +166,10 @@ VDMEncoderGen4::VsStateToken::VsStateToken(const ESLStateLoadEncoderGen1& encode
                                            const Fenwo::VsStateConfig& config, bool unordered,
                                            std::uint32_t amplification, bool emulatesSamplers) {
     using Flags = Fenwo::VsStateConfig::OutputFlags;
-    const ProgramCodes codes(encoder, config.uniformRegisters);
-    const std::uint64_t emulatedCode = encoder.samplerRegisterEnd < 9 ? 6 : 7;
+    const ProgramCodes codes(encoder, config.uniformRegisters, emulatesSamplers);
     needs.set<VertexStageNeeds::UniformRegisterCode>(codes.uniforms)
         .set<VertexStageNeeds::ImageCode>(codes.images)
-        .set<VertexStageNeeds::SamplerCode>(emulatesSamplers ? emulatedCode : codes.samplers)
+        .set<VertexStageNeeds::SamplerCode>(codes.samplers)
         .set<VertexStageNeeds::ConstantPhaseCode>(codes.constantPhase)
         .set<VertexStageNeeds::SpecialOutputs>(config.outputFlags.get<Flags::SpecialOutputs>() !=
                                                0);

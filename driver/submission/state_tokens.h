@@ -13,14 +13,19 @@ namespace Zarn {
 
 /// What a program takes of the hardware, in the codes of its launch words.
 struct ProgramCodes {
-    /// `uniformRegisters`: that the program itself uses.
-    ProgramCodes(const ESLStateLoadEncoderGen1& encoder, std::uint32_t uniformRegisters);
+    /// `uniformRegisters`: that the program itself uses. `customBorderColors`: so large are its
+    /// samplers.
+    ProgramCodes(const ESLStateLoadEncoderGen1& encoder, std::uint32_t uniformRegisters,
+                 bool customBorderColors = false);
     std::uint64_t uniforms, images, samplers, constantPhase, length;
 };
 
 /// Fills in what the program of an indirect launch needs.
 void patchPipelineParams(LaunchHeader& header, LaunchProgram& program,
-                         const ESLStateLoadEncoderGen1& encoder, std::uint32_t uniformRegisters);
+                         const ESLStateLoadEncoderGen1& encoder, std::uint32_t uniformRegisters,
+                         bool customBorderColors = false);
+/// For a program whose samplers end at this register.
+std::uint64_t samplerCode(std::uint32_t samplers, bool customBorderColors);
 
 // ---- Viewports
 

@@ -7,6 +7,8 @@
 #include <memory>
 #include <optional>
 
+#include "driver/hardware/stream_address.h"
+
 namespace platform::gpu {
 
 /// Where an allocation has to lie.
@@ -28,7 +30,7 @@ struct Allocation {
 class Arena {
 public:
     /// The low zone's memory appears a second time this far above itself.
-    static constexpr std::uint64_t windowOffset = 0x11'0000'0000;
+    static constexpr std::uint64_t windowOffset = Zarn::codeWindow;
 
     Arena();
     ~Arena();

@@ -1,0 +1,33 @@
+/// A program as the compiler made it, read and checked: what everything about a variant is built
+/// from. It refers to the image and lives only while the variant is made.
+#pragma once
+
+#include <optional>
+
+#include "driver/compiler/compiler_reply.h"
+#include "driver/programs/binding_remap.h"
+#include "driver/programs/program_metadata.h"
+
+namespace Zarn {
+
+struct CompiledProgram {
+    /// None when the image breaks its own structure. `auxiliary`: see `ProgramTables`.
+    static std::optional<CompiledProgram> read(const CorvicDeserializedReply& reply,
+                                               const ProgramBindingRemap::Options& options,
+                                               bool auxiliary = false) {
+        const ProgramTables tables(reply, auxiliary);
+        if (!tables.isWhole) return std::nullopt;
+        auto bindings = ProgramBindingsAndDMAList::read(tables.program);
+        if (!bindings) return std::nullopt;
+        auto remap = ProgramBindingRemap::make(tables, *bindings, options);
+        if (!remap) return std::nullopt;
+        return CompiledProgram{reply, tables, std::move(*bindings), std::move(*remap)};
+    }
+
+    const CorvicDeserializedReply& reply;
+    ProgramTables tables;
+    ProgramBindingsAndDMAList bindings;
+    ProgramBindingRemap remap;
+};
+
+}  // namespace Zarn

@@ -1,0 +1,131 @@
+#include "driver/programs/compute_variant.h"
+
+#include <cstring>
+
+#include "driver/common/bits.h"
+#include "driver/device/compiler_setup.h"
+#include "driver/device/device.h"
+#include "driver/submission/state_tokens.h"
+
+namespace Zarn {
+namespace {
+
+using Argument = DriverArgumentOffset;
+
+/// What the driver tells a kernel about its dispatch.
+constexpr ValueSource dispatchValues[] = {
+    {32, Argument::driver, 0, 13, 1},   // threads of the grid
+    {33, Argument::driver, 0, 14, 1},   //
+    {34, Argument::driver, 0, 15, 1},   //
+    {35, Argument::driver, 0, 7, 1},    // of a threadgroup
+    {36, Argument::driver, 0, 8, 1},    //
+    {37, Argument::driver, 0, 9, 1},    //
+    {38, Argument::driver, 0, 4, 1},    // threadgroups of the grid
+    {39, Argument::driver, 0, 5, 1},    //
+    {40, Argument::driver, 0, 6, 1},    //
+    {42, Argument::driver, 0, 470, 1},  //
+    {43, Argument::driver, 1, 474, 1},  // where the threadgroup memory of an argument lies
+    {44, Argument::driver, 0, 16, 2},   //
+    {45, Argument::driver, 0, 10, 1},   // threads of a threadgroup, and of its first two dimensions
+    {46, Argument::driver, 0, 11, 1},   // to divide by the latter
+    {47, Argument::driver, 0, 12, 1},   // to divide by the first dimension
+    {58, Argument::driver, 0, 471, 1},  //
+    {64, Argument::driver, 0, 18, 2},   // address of the values themselves
+    {72, Argument::driver, 0, 20, 3},   //
+    {73, Argument::driver, 0, 23, 3},   //
+    {84, Argument::driver, 0, 473, 1},  //
+    {94, Argument::driver, 0, 3, 1},    //
+    {111, Argument::driver, 0, 472, 1},  //
+    {118, Argument::driver, 0, 26, 2},   //
+    {119, Argument::driver, 0, 28, 2},   //
+    {120, Argument::driver, 0, 0, 0},    //
+};
+constexpr std::uint32_t kindThreadgroupMemory = 43, mostThreadgroupArguments = 35;
+
+/// In front of the entry of every program: where it goes when the GPU takes up a command again that
+/// it had put aside, and where it goes to be put aside.
+struct ContextSwitchBranches {
+    BranchInstruction restore, save;
+};
+static_assert(sizeof(ContextSwitchBranches) == 12);
+
+}  // namespace
+
+std::unique_ptr<ComputeProgramVariant> ComputeProgramVariant::make(Device& device,
+                                                                   Ref<platform::Data> image,
+                                                                   const Request& request) {
+    CorvicDeserializedReply reply;
+    if (!image ||
+        !reply.deserialize({static_cast<const std::uint8_t*>(image->bytes()), image->size()})) {
+        return nullptr;
+    }
+    const auto program =
+        CompiledProgram::read(reply, {.type = ProgramType::compute,
+                                      .customBorderColors = request.customBorderColors,
+                                      .layouts = &request.layouts});
+    if (!program || program->tables.entryOffset < sizeof(ContextSwitchBranches)) return nullptr;
+    auto arguments = ProgramArguments::make(computeArguments, *program, dispatchValues);
+    if (!arguments) return nullptr;
+    for (const auto& value : program->bindings.values) {
+        if (value.kind == kindThreadgroupMemory && value.slot() >= mostThreadgroupArguments) {
+            return nullptr;
+        }
+    }
+    return std::unique_ptr<ComputeProgramVariant>(new ComputeProgramVariant(
+        device, std::move(image), request, *program, *std::move(arguments)));
+}
+
+std::unique_ptr<ComputeProgramVariant> ComputeProgramVariant::clone() const {
+    return make(device, _image, _request);
+}
+
+ComputeProgramVariant::ComputeProgramVariant(Device& owner, Ref<platform::Data> image,
+                                             const Request& request, const CompiledProgram& program,
+                                             ProgramArguments programArguments)
+    : ProgramVariant(owner, ArgumentTables::userComputeLayout, program, request.label,
+                     request.forIndirectCommandBuffers),
+      arguments(std::move(programArguments)),
+      allowsLargeStack(program.tables.load.flag(LoadField::largeStack)),
+      _image(std::move(image)),
+      _request(request) {
+    branchToContextSwitch();
+
+    const auto needs = program.tables.root.table(3);
+    threadgroupMemory = 4 * roundUp(needs.u32(2), 4);
+    staticThreadgroupMemory =
+        roundUp(program.tables.program.u32(ProgramField::threadgroupBytes), 16);
+    for (const auto& value : program.bindings.values) {
+        if (value.kind == kindThreadgroupMemory) threadgroupArguments.push_back(value.slot());
+    }
+    readThreadLimits(program);
+
+    const auto compute = program.tables.loadRoot.table(3);
+    reflection = {needs.flag(3), compute.flag(2), compute.flag(1), compute.flag(5)};
+    if (!program.reply.secondMetadata()) {
+        const auto architecture = program.tables.architectureRoot.table(0);
+        imageBlockSampleSize = architecture.u32(0);
+        allowsThreadgroupShapes = architecture.flag(1);
+    }
+
+    loadState.finish(4 * needs.u32(2));
+    patchPipelineParams(launch.header, launch.program, loadState.encoder, uniformRegisters,
+                        request.customBorderColors);
+}
+
+void ComputeProgramVariant::branchToContextSwitch() {
+    const auto& programs = device.compiler->utilityPrograms;
+    const ContextSwitchBranches branches{BranchInstruction(programs.contextRestore),
+                                         BranchInstruction(programs.contextSave)};
+    std::memcpy(code.text.cpuAddress() + entryOffset - sizeof branches, &branches, sizeof branches);
+}
+
+void ComputeProgramVariant::readThreadLimits(const CompiledProgram& program) {
+    const auto temporaries = program.tables.program.u32(ProgramField::temporaries);
+    const auto compute = program.tables.loadRoot.table(3);
+    acceptsAnyThreadgroupSize = compute.flag(3);
+    declaredThreads = compute.u32(4);
+    maximumThreads = declaredThreads ? declaredThreads : threadLimit(temporaries);
+    residentThreads = Zarn::residentThreads(temporaries);
+}
+
+}  // namespace Zarn

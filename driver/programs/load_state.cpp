@@ -1,0 +1,423 @@
+#include "driver/programs/load_state.h"
+
+#include <algorithm>
+#include <array>
+#include <tuple>
+
+#include "driver/common/bits.h"
+
+namespace Zarn {
+
+// ---- Which slots the program reads
+
+namespace {
+
+enum class ValueClass : std::uint8_t { none, texture, sampler, buffer, countedBuffer };
+
+/// Values that tell something about a bound resource, and those that are a group of the driver's
+/// own arguments, by kind.
+struct ValueKind {
+    std::uint8_t kind;
+    ValueClass resource;
+    std::uint8_t group;
+};
+constexpr std::uint8_t noGroup = 0xFF;
+constexpr ValueKind valueKinds[] = {
+    {11, ValueClass::texture, noGroup},
+    {12, ValueClass::texture, noGroup},
+    {13, ValueClass::texture, noGroup},
+    {16, ValueClass::texture, noGroup},
+    {17, ValueClass::texture, noGroup},
+    {24, ValueClass::none, 2},
+    {25, ValueClass::none, 3},
+    {27, ValueClass::none, 0},
+    {28, ValueClass::none, 1},
+    {59, ValueClass::none, 4},
+    {60, ValueClass::none, 5},
+    {61, ValueClass::none, 5},
+    {62, ValueClass::texture, noGroup},
+    {75, ValueClass::none, 6},
+    {84, ValueClass::none, 7},
+    {85, ValueClass::none, 7},
+    {93, ValueClass::texture, noGroup},
+    {97, ValueClass::texture, noGroup},
+    {98, ValueClass::sampler, noGroup},
+    {108, ValueClass::none, 8},
+    {109, ValueClass::buffer, noGroup},
+    {110, ValueClass::buffer, noGroup},
+    {111, ValueClass::none, 9},
+    {112, ValueClass::none, 10},
+    {113, ValueClass::sampler, noGroup},
+    {118, ValueClass::none, 11},
+    {119, ValueClass::none, 12},
+    {120, ValueClass::none, 13},
+    {139, ValueClass::countedBuffer, noGroup},
+};
+
+}  // namespace
+
+void ProgramVariantESLState::fillMasks(const ArgumentTableLayout& layout,
+                                       const CompiledProgram& program) {
+    auto& [bound, reached, valued, unused3, unused4] = masks;
+    const auto reachThroughTable = [&](const ProgramBinding& binding, std::uint64_t tables) {
+        reached.buffers.add(binding.source.table());
+        reached.buffers.words[0] |= tables;
+    };
+    const auto& [textures, samplers, buffers, values] =
+        std::tie(program.bindings.textures, program.bindings.samplers, program.bindings.buffers,
+                 program.bindings.values);
+    for (const auto& texture : textures) {
+        if (texture.isDirect()) {
+            bound.textures.add(texture.slot());
+        } else {
+            reachThroughTable(texture, layout.indirectTextureBufferBits);
+        }
+    }
+    for (const auto& sampler : samplers) {
+        if (sampler.isDirect()) {
+            bound.samplers.add(sampler.slot());
+        } else {
+            reachThroughTable(sampler, layout.indirectSamplerBufferBits);
+        }
+    }
+    for (const auto& buffer : buffers) {
+        const auto slot = buffer.slot();
+        if (!buffer.isDirect()) {
+            reachThroughTable(buffer, 0);
+        } else if (slot >= 64 || !(layout.unrecordedBufferSlots >> slot & 1)) {
+            bound.buffers.add(slot);
+        }
+    }
+    bound.textures |= program.remap.globalTextures;
+    bound.samplers |= SlotMask{{program.remap.globalSamplers, 0}};
+
+    for (const auto& value : values) {
+        const auto* const kind =
+            std::find_if(std::begin(valueKinds), std::end(valueKinds),
+                         [&](const ValueKind& candidate) { return candidate.kind == value.kind; });
+        if (kind == std::end(valueKinds)) continue;
+        if (kind->group != noGroup) valued.flags.add(kind->group);
+        const bool isBound = value.isDirect() && value.isSupplied();
+        switch (kind->resource) {
+            case ValueClass::texture:
+                if (!value.isDirect()) reachThroughTable(value, 0);
+                if (isBound) valued.textures.add(value.slot());
+                break;
+            case ValueClass::sampler:
+                if (!value.isDirect()) reachThroughTable(value, 0);
+                if (isBound) valued.samplers.add(value.slot());
+                break;
+            case ValueClass::buffer:
+                valued.buffers.add(value.slot());
+                break;
+            case ValueClass::countedBuffer:
+                bound.buffers.add(value.slot());
+                break;
+            case ValueClass::none:
+                break;
+        }
+    }
+    for (const auto* mask : {&bound, &valued}) {
+        reached.buffers |= mask->buffers;
+        reached.textures |= mask->textures;
+        reached.samplers |= mask->samplers;
+    }
+}
+
+// ---- The state-load program
+
+/// Writes the instructions of a state-load program in the order in which `StateLoadSections` tells
+/// them apart: states out of the application's tables, loads relative to the argument block, loads
+/// relative to an argument, and those that are complete.
+class StateLoadBuilder {
+public:
+    StateLoadBuilder(ProgramVariantESLState& state, const ArgumentTableLayout& layout,
+                     const CompiledProgram& program)
+        : _state(state),
+          _encoder(state.encoder),
+          _layout(layout),
+          _remap(program.remap),
+          _loads(program.bindings.loads),
+          _constantsAddress(taggedAddress(state.uniforms.address(), program.tables.load)) {}
+
+    void build() {
+        loadTableStates();
+        loadFromArgumentBlock();
+        loadFromTables();
+        loadConstants();
+    }
+
+private:
+    void loadTableStates();
+    void loadFromArgumentBlock();
+    void loadFromTables();
+    void loadConstants();
+
+    std::uint32_t tableBase(bool second);
+
+    /// Calls `visit(first word of the run, first register, length)` for each run of words. The
+    /// operation counts in units of `unit` words, or of a part of a word when `perWord` registers
+    /// belong to one.
+    template <class Visitor>
+    static void eachRun(const LoadOperation& load, const std::vector<BindingWord>& words,
+                        std::uint32_t unit, std::uint32_t perWord, Visitor&& visit) {
+        for (auto i = load.first; i < load.end();) {
+            const auto word = i * unit / perWord, end = load.end() * unit / perWord;
+            const auto run = word < end ? runLength(words, word, end) : 1;
+            const auto length = std::max(run / unit, 1u) * perWord;
+            visit(words[word], load.firstRegister + i - load.first, length);
+            i += length;
+        }
+    }
+    template <class Visitor>
+    void eachRun(const LoadOperation& load, Visitor&& visit) {
+        switch (load.kind) {
+            case LoadOperation::values:
+                return eachRun(load, _remap.values, 1, 1, visit);
+            case LoadOperation::images:
+                return eachRun(load, _remap.textures, 3, 1, visit);
+            case LoadOperation::samplers:
+                return eachRun(load, _remap.samplers, 1, 1, visit);
+            case LoadOperation::addresses:
+                return eachRun(load, _remap.buffers, 1, 2, visit);
+            default:
+                return;
+        }
+    }
+
+    static std::uint64_t taggedAddress(std::uint64_t address, const MetadataTable& load) {
+        if (!load.flag(LoadField::taggedConstants)) return address;
+        return TaggedAddress{}
+            .set<TaggedAddress::Address>(address)
+            .set<TaggedAddress::Tag>(0xFF)
+            .set<TaggedAddress::Kind>(load.flag(LoadField::taggedTwice) ? 9 : 0)
+            .raw();
+    }
+    static bool isInArgumentBlock(BindingWord word) { return word.raw() <= 0xFFFFF; }
+
+    ProgramVariantESLState& _state;
+    ESLStateLoadEncoderGen1& _encoder;
+    const ArgumentTableLayout& _layout;
+    const ProgramBindingRemap& _remap;
+    const std::vector<LoadOperation>& _loads;
+    const std::uint64_t _constantsAddress;
+    std::array<std::optional<std::uint32_t>, 2> _tableBases;  ///< pairs of uniform registers
+};
+
+/// Loads the address of one of the two tables of image states into a pair of registers.
+std::uint32_t StateLoadBuilder::tableBase(bool second) {
+    auto& pair = _tableBases[second];
+    if (pair) return *pair;
+    pair = _state.sections.frontAddresses++;
+    _state.patches.push_back(_layout.tableBaseArgumentOffsets[second].raw());
+    _state.patches.push_back(std::uint32_t(_encoder.size()));
+    const auto first = 2 * *pair;
+    _encoder.addUniformConstant(first, 0);
+    _encoder.addUniformConstant(first + 1, 0);
+    _encoder.uniformRegisterEnd = std::max(_encoder.uniformRegisterEnd, first + 2);
+    return *pair;
+}
+
+/// Textures that an argument buffer names: the name is read from the buffer, then the state from a
+/// table.
+void StateLoadBuilder::loadTableStates() {
+    struct TableImage {
+        std::uint32_t table, slot, number;
+        std::uint32_t tableBase;
+        bool operator<(const TableImage& other) const {
+            return std::tie(table, slot, number) < std::tie(other.table, other.slot, other.number);
+        }
+    };
+    std::vector<TableImage> images;
+    for (const auto& load : _loads) {
+        if (load.kind != LoadOperation::images) continue;
+        for (auto texture = load.first; texture < load.end(); ++texture) {
+            const auto word = _remap.textures[3 * texture];
+            if (!word.isIndirect()) continue;
+            images.push_back({word.table(), word.slot(), load.firstRegister + texture - load.first,
+                              tableBase(_remap.isWritten[texture])});
+        }
+    }
+    constexpr std::uint32_t nameRegister = 2;  // a temporary, behind the buffer's address
+    if (!images.empty()) _encoder.add(stateLoadContinue);
+    std::sort(images.begin(), images.end());
+    std::optional<std::uint32_t> current;
+    for (const auto& image : images) {
+        if (current != image.table) {
+            current = image.table;
+            ++_state.sections.frontConstants;
+            _state.patches.push_back(_layout.argumentOffsetForBindIndex(image.table).raw());
+            _state.patches.push_back(std::uint32_t(_encoder.size()));
+            _encoder.add(TemporaryConstant{}.set<TemporaryConstant::Register>(0));
+            _encoder.add(TemporaryConstant{}.set<TemporaryConstant::Register>(1));
+            _encoder.invariantSpillRegisters =
+                std::max(_encoder.invariantSpillRegisters, std::uint8_t(4));
+        }
+        _encoder.add(TemporaryLoad::of(nameRegister, 0, image.slot));
+        _encoder.add(indirectUniformEnd);
+        _encoder.add(TextureIndexFirst::of(nameRegister));
+        _encoder.add(TextureIndexSecond::of(nameRegister));
+        _encoder.add(ImageTableLoad{}
+                         .set<ImageTableLoad::FirstRegister>(image.number)
+                         .set<ImageTableLoad::Count>(1)
+                         .set<ImageTableLoad::Index>(2 * nameRegister)
+                         .set<ImageTableLoad::TablePair>(image.tableBase));
+        _encoder.imageRegisterEnd =
+            std::max(_encoder.imageRegisterEnd, std::uint8_t(image.number + 1));
+    }
+    while (_encoder.size() % 8 != 0) _encoder.add(stateLoadPadding);
+    _state.sections.frontBytes = std::uint32_t(_encoder.size());
+}
+
+void StateLoadBuilder::loadFromArgumentBlock() {
+    auto& count = _state.sections.relative;
+    for (const auto& load : _loads) {
+        if (load.kind == LoadOperation::imageRegisters) {
+            _encoder.imageRegisterEnd =
+                std::max(_encoder.imageRegisterEnd, std::uint8_t(load.firstRegister + load.count));
+        }
+        eachRun(load, [&](BindingWord word, std::uint32_t first, std::uint32_t length) {
+            if (!isInArgumentBlock(word)) return;
+            switch (load.kind) {
+                case LoadOperation::values:
+                    count += _encoder.addUniformDMA(first, length,
+                                                    _remap.valuesOffset() + 4 * word.slot());
+                    break;
+                case LoadOperation::images:
+                    count +=
+                        _encoder.addImageStateDMA(first, length, _remap.textureOffset(word.slot()));
+                    break;
+                case LoadOperation::samplers:
+                    _encoder.addSamplerStateDMA(first, length, _remap.samplerOffset(word.slot()));
+                    ++count;
+                    break;
+                case LoadOperation::addresses:
+                    count +=
+                        _encoder.addUniformDMA(first, length, _remap.bufferOffset(word.slot()));
+                    break;
+                default:
+                    break;
+            }
+        });
+    }
+}
+
+void StateLoadBuilder::loadFromTables() {
+    const auto count = [&](std::uint32_t instructions, std::uint32_t argument) {
+        _state.sections.direct += instructions;
+        _state.patches.insert(_state.patches.end(), instructions, argument);
+    };
+    for (const auto& load : _loads) {
+        if (load.kind == LoadOperation::fromBuffer && std::int32_t(load.table) >= 0) {
+            _state.masks[1].buffers.add(load.table);
+            count(_encoder.addUniformDMA(load.firstRegister, load.count, 4ull * load.first),
+                  _layout.argumentOffsetForBindIndex(load.table).raw());
+        }
+        eachRun(load, [&](BindingWord word, std::uint32_t first, std::uint32_t length) {
+            if (isInArgumentBlock(word)) return;
+            const auto argument =
+                word.isIndirect() ? _layout.argumentOffsetForBindIndex(word.table()).raw() : 0;
+            switch (load.kind) {
+                case LoadOperation::values:
+                    count(_encoder.addUniformDMA(first, length, 4ull * word.slot()), argument);
+                    break;
+                case LoadOperation::images:
+                    if (word.isIndirect()) break;  // loaded in front
+                    count(_encoder.addImageStateDMA(first, length, 8ull * word.slot()), argument);
+                    break;
+                case LoadOperation::samplers:
+                    if (word == BindingWord::notSupplied()) break;
+                    _encoder.addSamplerStateDMA(first, length, 8ull * word.slot());
+                    count(1, argument);
+                    break;
+                case LoadOperation::addresses:
+                    count(_encoder.addUniformDMA(first, length, 8ull * word.slot()), argument);
+                    break;
+                default:
+                    break;
+            }
+        });
+    }
+}
+
+void StateLoadBuilder::loadConstants() {
+    const auto& uniforms = _state.uniforms;
+    for (const auto& load : _loads) {
+        const auto first = load.firstRegister;
+        switch (load.kind) {
+            case LoadOperation::constants:
+                _encoder.addUniformDMA(first, load.count, uniforms.address() + 4ull * load.first);
+                break;
+            case LoadOperation::constantStates:
+                if (load.table == 0) {
+                    _encoder.addSamplerStateDMA(first, load.count / (2 * _remap.samplerWords()),
+                                                uniforms.samplerArea());
+                } else if (load.table == 1) {
+                    _encoder.addImageStateDMA(first, 1, uniforms.samplerArea() + 4ull * load.first);
+                }
+                break;
+            case LoadOperation::constantsAddress:
+                _encoder.addUniformConstant(first, std::uint32_t(_constantsAddress));
+                _encoder.addUniformConstant(first + 1, std::uint32_t(_constantsAddress >> 32));
+                break;
+            case LoadOperation::zero:
+                _encoder.addUniformConstant(first, 0);
+                break;
+            default:
+                break;
+        }
+    }
+}
+
+// ---- The whole
+
+ProgramVariantESLState::ProgramVariantESLState(Device& device, const ArgumentTableLayout& layout,
+                                               const CompiledProgram& program, BufferView code,
+                                               bool executeIndirect)
+    : encoder(layout.variant),
+      uniforms(device, program.tables, program.remap.customBorderColors, executeIndirect),
+      _leastTemporaries(layout.variant == ProgramVariantType::userCompute ? 8 : 0) {
+    using P = ProgramField;
+    const auto& info = program.tables.program;
+    _needs = {info.u32(P::temporaries), info.u32(P::spillBytes), info.u32(P::interfaceRegisters)};
+    fillMasks(layout, program);
+    StateLoadBuilder(*this, layout, program).build();
+
+    // Linked functions find their tables in these two buffers.
+    const auto linkTables =
+        layout.variant == ProgramVariantType::userCompute ? slots({56, 58}) : slots({59, 60});
+    if (layout.isUser && masks[1].buffers.words[0] & linkTables) {
+        linkedSamplers = {std::uint32_t(encoder.size()), std::uint8_t(program.remap.samplerExtent)};
+        for (int i = 0; i < 4; ++i) encoder.add(stateLoadPadding);
+    }
+    setProgram(program, code);
+}
+
+/// What the state-load program starts.
+void ProgramVariantESLState::setProgram(const CompiledProgram& program, BufferView code) {
+    const auto& info = program.tables.program;
+    encoder.patchLdshdr(_needs.temporaries, code.gpuAddress + program.tables.entryOffset, code.size,
+                        _needs.spillBytes, info.u32(ProgramField::invariantSpillBytes) != 0);
+    encoder.tail = program.reply.metadata(SectionGroup::metadata2).get<std::uint16_t>(1);
+
+    if (const auto phase = program.tables.constantPhaseOffset) {
+        const auto phases = info.vector<MetadataTable>(ProgramField::constantPhase);
+        encoder.constantPhaseRegisters = std::uint8_t(phases[0].u32(2));
+        encoder.continuation = code.gpuAddress + *phase;
+    }
+}
+
+void ProgramVariantESLState::require(const Needs& atLeast) {
+    _needs.temporaries = std::max({_needs.temporaries, atLeast.temporaries, _leastTemporaries});
+    _needs.spillBytes = std::max(_needs.spillBytes, atLeast.spillBytes);
+    _needs.interfaceRegisters = std::max(_needs.interfaceRegisters, atLeast.interfaceRegisters);
+    encoder.patchLdshdrTempSpillSize(_needs.temporaries, _needs.spillBytes);
+}
+
+void ProgramVariantESLState::finish(std::uint32_t localMemory) {
+    require({});
+    encoder.setLocalMemory(localMemory);
+    encoder.finish();
+}
+
+}  // namespace Zarn

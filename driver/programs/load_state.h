@@ -1,0 +1,63 @@
+/// Everything that makes a program ready to run, written down once when its variant is made: the
+/// state-load program that fills its registers, its constants, and which slots of the argument
+/// tables it reads. Encoders copy from here at every draw and dispatch.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <vector>
+
+#include "driver/programs/argument_layouts.h"
+#include "driver/programs/argument_masks.h"
+#include "driver/programs/compiled_program.h"
+#include "driver/programs/uniform_block.h"
+#include "driver/submission/state_load_encoder.h"
+
+namespace Zarn {
+
+class Device;
+
+class ProgramVariantESLState {
+public:
+    /// `code`: where the program lies. `executeIndirect`: the GPU may launch it by itself.
+    ProgramVariantESLState(Device& device, const ArgumentTableLayout& layout,
+                           const CompiledProgram& program, BufferView code, bool executeIndirect);
+
+    /// What the program takes of the GPU. Linked functions may need more: see `require`.
+    struct Needs {
+        std::uint32_t temporaries = 0;
+        std::uint32_t spillBytes = 0;  ///< per thread
+        std::uint32_t interfaceRegisters = 0;
+    };
+    const Needs& needs() const { return _needs; }
+    void require(const Needs& atLeast);
+
+    /// Ends the state-load program, with what `needs` says and this much memory of a core.
+    void finish(std::uint32_t localMemory = 0);
+
+    ESLStateLoadEncoderGen1 encoder;
+    /// How to copy it, with the arguments of the moment: see `emitUscStateLoad`.
+    StateLoadSections sections;
+    std::vector<std::uint32_t> patches;
+
+    /// An instruction that stays free for the samplers of linked functions: only a launch knows
+    /// where they are. They go behind the program's own.
+    struct LinkedSamplers {
+        std::uint32_t offset;  ///< in the state-load program
+        std::uint8_t firstRegister;
+    };
+    std::optional<LinkedSamplers> linkedSamplers;
+
+    ArgumentMasks masks{};
+    UniformBlock uniforms;
+
+private:
+    friend class StateLoadBuilder;
+    void fillMasks(const ArgumentTableLayout& layout, const CompiledProgram& program);
+    void setProgram(const CompiledProgram& program, BufferView code);
+
+    Needs _needs;
+    const std::uint32_t _leastTemporaries;
+};
+
+}  // namespace Zarn

@@ -1,0 +1,196 @@
+/// What a compiler says about a program beside its code: the tables of the image, with names for
+/// their fields, and the lists that are read out of them once. Variants, remaps and load states are
+/// built from these; nobody else reads the tables of a program.
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "driver/common/metadata_table.h"
+#include "driver/hardware/binding_word.h"
+
+namespace Zarn {
+
+class CorvicDeserializedReply;
+
+/// Fields of the table that says what the program needs. Those called `value` are handed on without
+/// a meaning of their own.
+struct ProgramField {
+    enum : unsigned {
+        temporaries = 0,
+        uniformRegisters = 1,
+        loadOperations = 2,
+        bufferBytes = 3,  // sizes of the areas of the argument block, and what stands in them
+        buffers = 4,
+        textureBytes = 5,
+        textures = 6,
+        samplerBytes = 7,
+        samplers = 8,
+        valueBytes = 9,
+        values = 10,
+        samplerAreaBytes = 11,
+        constantSamplers = 12,
+        constants = 13,
+        spillBytes = 14,
+        writesMemory16 = 16,
+        writesMemory17 = 17,
+        writesMemory18 = 18,
+        instructions = 20,
+        branches = 24,
+        constantPhase = 26,
+        linkedBuffers = 27,
+        threadgroupBytes = 28,
+        specialRegisters = 29,
+        invariantSpillBytes = 31,
+        value36 = 36,
+        value37 = 37,
+        interfaceRegisters = 38,
+        value39 = 39,
+        hasLoadValue41 = 40,
+        preloadFlag = 43,
+        usesMemory = 45,
+        globalBuffers = 49,
+        globalTextures = 50,
+        globalTexturesHigh = 51,
+        globalSamplers = 52,
+        globalValues = 53,
+        writesMemory54 = 54,
+    };
+};
+
+/// Fields of the table that says how to load it.
+struct LoadField {
+    enum : unsigned {
+        programIdentifier = 1,
+        typeName = 2,
+        constantSamplers = 3,
+        samplerMasks = 4,
+        constantPhaseStarts = 5,
+        entryOffset = 6,
+        functionName = 7,
+        tableTextures = 9,
+        tableTexturesHigh = 10,
+        writtenTextures = 11,
+        writtenTexturesHigh = 12,
+        samplers = 13,
+        reachableTextures = 14,
+        highWords = 15,
+        taggedConstants = 16,
+        taggedTwice = 17,
+        announce = 18,
+        largeStack = 23,
+        samplerIdentifiers = 30,
+        reachableTexturesMiddle = 36,
+        reachableTexturesHigh = 37,
+        requestHash = 38,
+        visibleFunctions = 40,
+    };
+};
+
+/// The tables of one program; they refer to the image.
+struct ProgramTables {
+    /// `auxiliary`: the second program of the image, the vertex program behind a mesh program.
+    explicit ProgramTables(const CorvicDeserializedReply& reply, bool auxiliary = false);
+
+    MetadataTable root, program;   ///< `program`: see `ProgramField`
+    MetadataTable loadRoot, load;  ///< `load`: see `LoadField`
+    MetadataTable architectureRoot;
+    std::uint32_t entryOffset = 0;  ///< in the code
+    /// Some programs begin with a phase that computes constants; it goes on into the program.
+    std::optional<std::uint32_t> constantPhaseOffset;
+    bool isAuxiliary;
+    bool isWhole;  ///< false: something is missing without which it cannot run
+};
+
+/// Something that the program finds in its argument block.
+struct ProgramBinding {
+    std::uint32_t kind = 0;
+    BindingWord source;          ///< a bind point, or a place in an argument buffer
+    std::uint32_t location = 0;  ///< in the area of its class: number, or register for buffers
+    bool isUsed = false;
+
+    bool isDirect() const { return !source.isIndirect(); }
+    bool isSupplied() const { return source.raw() >> 20 != BindingWord::notSupplied().raw() >> 20; }
+    std::uint32_t slot() const { return source.slot(); }
+};
+
+/// One step of filling the registers of a program.
+struct LoadOperation {
+    enum Kind : std::uint32_t {
+        values,  ///< uniform registers from words of the argument block
+        images,
+        samplers,
+        addresses,  ///< uniform registers from buffer addresses
+        fromBuffer = 5,
+        constants = 6,  ///< uniform registers from the program's constants
+        constantStates = 7,
+        constantsAddress = 9,
+        zero = 10,
+        imageRegisters = 11,  ///< loads nothing, but the program has them
+    };
+    std::uint32_t kind = 0;
+    std::uint32_t table = 0;  ///< whose memory it reads; for `constantStates` what they are
+    std::uint32_t count = 0;
+    std::uint32_t firstRegister = 0, first = 0;
+
+    std::uint32_t end() const { return first + count; }
+};
+
+struct GlobalMasks {
+    std::uint64_t buffers = 0, textures = 0, texturesHigh = 0, samplers = 0, values = 0;
+};
+
+/// The bindings and load operations of a program, checked: every location lies in its area, every
+/// operation reads and writes what exists.
+struct ProgramBindingsAndDMAList {
+    /// None when the lists contradict each other.
+    static std::optional<ProgramBindingsAndDMAList> read(const MetadataTable& program);
+
+    std::vector<ProgramBinding> textures, samplers, buffers, values;
+    /// Words of 8 bytes in the areas of textures, samplers and buffers; of 4 bytes for values.
+    std::uint32_t textureWords = 0, samplerWords = 0, bufferWords = 0, valueWords = 0;
+    GlobalMasks global;
+    std::vector<LoadOperation> loads;
+
+private:
+    bool isConsistent() const;
+};
+
+/// Functions that other programs may call, by name.
+class VisibleFunctionsMap {
+public:
+    /// `code`: address of the program's code.
+    void populate(const MetadataTable& load, std::uint64_t code);
+    /// All ones for a name that is not there.
+    std::uint64_t getVisibleFunctionOffset(std::string_view name) const;
+    const std::map<std::string, std::uint64_t, std::less<>>& functions() const { return _offsets; }
+
+private:
+    std::map<std::string, std::uint64_t, std::less<>> _offsets;
+};
+
+/// The compiler's figures on its work, as pipelines report them.
+struct CompileStatistics {
+    CompileStatistics() = default;
+    CompileStatistics(const CorvicDeserializedReply& reply, const MetadataTable& program);
+
+    std::uint32_t temporaryRegisters = 0, instructions = 0;
+    float compilationTime = 0;  ///< milliseconds
+    std::uint32_t uniformRegisters = 0, alu = 0;
+    std::uint32_t threadgroupAtomics = 0, threadgroupLoads = 0, threadgroupStores = 0;
+    std::uint32_t deviceAtomics = 0, deviceLoads = 0, deviceStores = 0;
+    std::uint32_t branches = 0, textureReads = 0, textureWrites = 0, waits = 0;
+    std::uint32_t fp16Instructions = 0, fp32Instructions = 0;
+    std::uint32_t int16Instructions = 0, int32Instructions = 0;
+    std::uint32_t spills = 0, threadInvariantSpills = 0, threadgroupMemory = 0;
+    std::uint32_t constantPhaseRegisters = 0;
+    bool hasConstantPhase = false;
+    std::vector<std::pair<std::string, std::uint32_t>> telemetry;
+    std::string remarks;
+};
+
+}  // namespace Zarn

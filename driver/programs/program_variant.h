@@ -1,0 +1,95 @@
+/// A program as encoders use it: its code in GPU memory, what it needs, and how its registers are
+/// filled. A variant is complete when it has been made; nobody changes it after others can see it.
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+#include <functional>
+#include <mutex>
+#include <string>
+#include <unordered_set>
+
+#include "driver/common/bits.h"
+#include "driver/programs/load_state.h"
+#include "driver/resources/heap.h"
+
+namespace Zarn {
+
+class Device;
+
+/// The sections of a program that lie in GPU memory. Common data begins as zeros.
+struct ProgramCode {
+    ProgramCode(Device& device, const CorvicDeserializedReply& reply, bool executeIndirect);
+
+    std::uint32_t bytes() const;
+    template <class Visitor>
+    void each(Visitor&& visit) const {
+        for (const auto* section : {&text, &textConst, &textCString, &dataCommon}) {
+            if (*section) visit(*section);
+        }
+    }
+
+    HeapBuffer text, textConst, textCString, dataCommon;
+};
+
+/// What tools show of a variant.
+struct FunctionCompiledEventInfo {
+    std::string name, label, typeName, requestHash;
+    std::uint32_t identifier = 0;        ///< of the function, from the compiler
+    std::uint64_t uniqueIdentifier = 0;  ///< of the variant
+    std::uint64_t address = 0, size = 0;
+    bool isPublic = false;  ///< told on every machine, not only where drivers are developed
+};
+
+class ProgramVariant {
+public:
+    virtual ~ProgramVariant();
+    ProgramVariant(const ProgramVariant&) = delete;
+    ProgramVariant& operator=(const ProgramVariant&) = delete;
+
+    Device& device;
+    ProgramCode code;
+    ProgramVariantESLState loadState;
+    const std::uint32_t entryOffset;
+    const std::uint32_t uniformRegisters;
+    const FunctionCompiledEventInfo about;
+    const CompileStatistics statistics;
+
+    std::uint32_t allocatedBytes() const {
+        return code.bytes() + std::uint32_t(loadState.uniforms.memory().size());
+    }
+    /// Everything that must be resident while it runs; the same memory may come more than once.
+    virtual void enumResources(const std::function<void(GantrelTellanResource&)>& visit) const;
+
+protected:
+    ProgramVariant(Device& device, const ArgumentTableLayout& layout,
+                   const CompiledProgram& program, std::string label, bool executeIndirect);
+};
+
+/// The variants of a device that are alive, for tools that begin to listen late.
+class CompiledVariants {
+public:
+    void registerVariantEventInfo(const FunctionCompiledEventInfo& variant);
+    void unregisterVariantEventInfo(const FunctionCompiledEventInfo& variant);
+    /// Tells of all of them again.
+    void replay(bool internalInstall);
+
+private:
+    std::mutex _lock;
+    std::unordered_set<const FunctionCompiledEventInfo*> _variants;
+};
+
+/// Threads with so many registers that a core holds at once.
+constexpr std::uint32_t residentThreads(std::uint32_t temporaries) {
+    constexpr std::uint32_t registerGranules = 6656, simdGroup = 64, most = 3072;
+    if (temporaries == 0) return most;
+    const auto threads = 2 * (registerGranules / divideUp(temporaries, 4)) / simdGroup * simdGroup;
+    return std::min(threads, most);
+}
+/// The most threads of a threadgroup.
+constexpr std::uint32_t threadLimit(std::uint32_t temporaries) {
+    constexpr std::uint32_t most = 1024, freeTemporaries = 52;
+    return temporaries <= freeTemporaries ? most : residentThreads(temporaries);
+}
+
+}  // namespace Zarn
