@@ -12,6 +12,9 @@ struct SlotMask {
 
     /// Slots from 128 on share the bits of the upper word, as the GPU's tables do.
     constexpr void add(std::uint32_t slot) { words[slot >= 64] |= std::uint64_t(1) << slot % 64; }
+    constexpr void remove(std::uint32_t slot) {
+        words[slot >= 64] &= ~(std::uint64_t(1) << slot % 64);
+    }
     constexpr bool has(std::uint32_t slot) const { return words[slot >= 64] >> slot % 64 & 1; }
     constexpr bool any() const { return (words[0] | words[1]) != 0; }
     constexpr unsigned count() const {
@@ -24,6 +27,10 @@ struct SlotMask {
         return *this;
     }
     friend constexpr SlotMask operator|(SlotMask a, const SlotMask& b) { return a |= b; }
+    friend constexpr SlotMask operator&(const SlotMask& a, const SlotMask& b) {
+        return {{a.words[0] & b.words[0], a.words[1] & b.words[1]}};
+    }
+    constexpr SlotMask operator~() const { return {{~words[0], ~words[1]}}; }
     friend constexpr bool operator==(const SlotMask&, const SlotMask&) = default;
 
     /// Calls `visit` with each slot, lowest first.

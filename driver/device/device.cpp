@@ -8,6 +8,7 @@
 #include <mutex>
 
 #include "driver/common/log.h"
+#include "driver/compute/compute_encoder.h"
 #include "driver/device/compiler_setup.h"
 #include "driver/device/deferred_setup.h"
 #include "driver/device/fenwor_device.h"
@@ -177,7 +178,9 @@ Device::Device(ZarnFenworFamilyDevice& runtimeDevice, DeviceOptions options)
       encoders(std::make_unique<EncoderFactories>()),
       notifications(std::make_unique<KernelNotifications>()),
       macroblockQueue(platform::WorkQueue::concurrent("compressed textures")),
-      partialMacroblockQueue(platform::WorkQueue::serial("parts of macroblocks")) {}
+      partialMacroblockQueue(platform::WorkQueue::serial("parts of macroblocks")) {
+    addComputeEncoders(*encoders);
+}
 
 Device::~Device() = default;
 

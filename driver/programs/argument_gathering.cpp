@@ -108,12 +108,14 @@ void ProgramArguments::Planner::planTextures() {
     constexpr std::uint32_t kindWritten = 6;
     for (const auto& texture : _program.bindings.textures) {
         if (!texture.isDirect()) continue;
-        const auto state = texture.kind == kindWritten ? writeState : readState;
+        const bool isWritten = texture.kind == kindWritten;
+        const auto state = isWritten ? writeState : readState;
         for (std::uint32_t k = 0; k < stateWords; ++k) {
             put(_words, _remap.textureOffset(stateWords * texture.location + k) / 8,
                 Argument::textures, textureRecord * texture.slot() + state + k);
         }
         if (texture.isUsed) _arguments.usedTextures.add(texture.slot());
+        if (isWritten) _arguments.texturesWritten.add(texture.slot());
     }
 }
 
@@ -158,6 +160,7 @@ void ProgramArguments::Planner::planStates() {
     };
     if (_remap.hasTextureTable) textures(readState);
     if (_remap.writtenTextures.any()) textures(writeState);
+    _arguments.texturesWritten |= _remap.writtenTextures;
     _arguments.usedTextures |= _remap.writtenTextures;
     SlotMask{{_remap.globalSamplers, 0}}.each([&](std::uint32_t sampler) {
         if (samplerRecord * sampler >= _stage.words(Argument::samplers)) _inside = false;
@@ -239,7 +242,7 @@ void ProgramArguments::bindGlobally(const GlobalMasks& masks) {
     });
     each(_globalMasks.samplers, 0, [&](std::uint32_t sampler) {
         add(Argument::samplers, 2 * samplerRecord * sampler, nameWords);
-        eachSamplerWord(sampler, _customBorderColors ? 3 : 1,
+        eachSamplerWord(sampler, samplerWords(),
                         [&](std::uint32_t offset) { bindings.samplerStates.push_back(offset); });
     });
     each(_globalMasks.values, 0,

@@ -89,12 +89,14 @@ public:
         SegmentedArgumentGatherer words;
     } globalBindings;
     const GlobalMasks& globalMasks() const { return _globalMasks; }
+    /// Of a sampler's state: with a border colour of its own it takes three.
+    std::uint32_t samplerWords() const { return _customBorderColors ? 3 : 1; }
     /// Linked functions bind these too.
     void bindGlobally(const GlobalMasks& masks);
 
     // ---- What the application's bindings are used for
 
-    SlotMask usedBuffers, usedTextures;
+    SlotMask usedBuffers, usedTextures, texturesWritten;
 
 private:
     class Planner;

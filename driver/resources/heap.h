@@ -90,8 +90,8 @@ public:
     GantrelTellanResource* resource() const { return _resource; }
 
 private:
+    GantrelTellanResource* _resource = nullptr;  // set while `_memory` is made
     Heap::Allocation _memory;
-    GantrelTellanResource* _resource = nullptr;
 };
 
 /// The four heaps of a device.

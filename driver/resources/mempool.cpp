@@ -144,12 +144,17 @@ Ref<platform::Object> Mempool::owner(std::uint32_t index) const {
     return owner && owner->retainIfAlive() ? Ref<platform::Object>::adopt(owner) : nullptr;
 }
 
-bool Mempool::addToResourceList(ChunkInfo* cache, TLQResourceList* resources, bool* sparse) {
+bool Mempool::addToResourceList(ChunkInfo* cache, TLQResourceList* resources, bool* sparse,
+                                GantrelResourceList* record) {
+    constexpr std::uint32_t usageDriver = 128;
     std::lock_guard lock(_lock);
     if (sparse) *sparse = _sparse != nullptr;
     bool moved = false;
     for (unsigned i = 0; i < _arrays.size() && _layout.entryBytes[i]; ++i) {
         const auto current = chunkOf(i);
+        if (record && _arrays[i]) {
+            GantrelResourceListAddResource(record, _arrays[i]->_res, usageDriver);
+        }
         if (cache[i] == current) continue;
         cache[i] = current;
         if (_arrays[i]) TLQResourceListAddResource(resources, _arrays[i].get());

@@ -15,6 +15,7 @@
 #include "driver/resources/free_intervals.h"
 #include "platform/runtime/object.h"
 
+class GantrelResourceList;
 class GantrelTellanResidencySet;
 class TLQResourceList;
 class ZarnBuffer;
@@ -119,9 +120,10 @@ public:
         std::uint64_t gpuAddress = 0, allocationLength = 0;
         friend bool operator==(const ChunkInfo&, const ChunkInfo&) = default;
     };
-    /// Brings the cache, one element for each array, up to date and makes the arrays that moved
-    /// resident; true when any did.
-    bool addToResourceList(ChunkInfo* cache, TLQResourceList* resources, bool* sparse = nullptr);
+    /// Brings the cache, one element for each array, up to date and keeps the arrays that moved;
+    /// true when any did. `record`, if any, gets all of them: a record has to know them once.
+    bool addToResourceList(ChunkInfo* cache, TLQResourceList* resources, bool* sparse = nullptr,
+                           GantrelResourceList* record = nullptr);
 
     std::uint32_t capacity() const;
     /// The largest index that was ever in use.

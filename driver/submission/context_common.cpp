@@ -143,27 +143,38 @@ bool ContextCommon::endCommand(const std::string& label) {
 
 // ---- Resources
 
-void ContextCommon::addResource(GantrelTellanResource& resource, std::uint32_t usage,
-                                std::uint32_t groupUsage) {
-    TLQResourceListAddResource(storage.apiResourceLists[0], &resource);
-    commandBuffer.groupUsage->setAndBindResource(resource._res, groupUsage);
-    GantrelResourceListAddResource(storage.resourceList, resource._res, usage);
-}
-
-void ContextCommon::useResourceCommon(GantrelTellanResource& resource, std::uint32_t usage,
-                                      std::uint32_t groupUsage) {
+/// Writes to compressed textures are told to the kernel.
+template <class Visitor>
+void ContextCommon::eachResource(GantrelTellanResource& resource, std::uint32_t usage,
+                                 Visitor&& add) {
     const auto kind = resource._res.lengthWord.get<GantrelResourceLength::Kind>();
-    if (kind != GantrelResourceKindTexture) return addResource(resource, usage, groupUsage);
+    if (kind != GantrelResourceKindTexture) return add(resource);
 
     const auto& texture = *static_cast<ZarnFenworFamilyTexture&>(resource).impl();
-    if (groupUsage & resourceUsageShaderWrites && texture.compressedLevelCount() != 0) {
+    if (usage & resourceUsageShaderWrites && texture.compressedLevelCount() != 0) {
         using Settings = ZarnTextureCompressionSettings;
         writesCompressed = true;
         compressionModes |=
             std::uint8_t(texture.params.compression.get<Settings::WriteAccessPattern>());
     }
-    resource.enumResources(
-        [&](GantrelTellanResource& needed) { addResource(needed, usage, groupUsage); });
+    resource.enumResources([&](GantrelTellanResource& needed) { add(needed); });
+}
+
+void ContextCommon::useResourceCommon(GantrelTellanResource& resource, std::uint32_t usage,
+                                      std::uint32_t groupUsage) {
+    eachResource(resource, groupUsage, [&](GantrelTellanResource& needed) {
+        TLQResourceListAddResource(storage.apiResourceLists[0], &needed);
+        commandBuffer.groupUsage->setAndBindResource(needed._res, groupUsage);
+        GantrelResourceListAddResource(storage.resourceList, needed._res, usage);
+    });
+}
+
+void ContextCommon::useBoundResource(GantrelTellanResource& resource, ResourceGroupBindingType type,
+                                     std::uint32_t slot, std::uint32_t usage) {
+    eachResource(resource, usage, [&](GantrelTellanResource& needed) {
+        commandBuffer.groupUsage->bindResource(needed._res, type, slot, usage);
+        GantrelResourceListAddResource(storage.resourceList, needed._res, usage);
+    });
 }
 
 void ContextCommon::useHeap(_TLQAllocation& heap, std::uint32_t usage) {

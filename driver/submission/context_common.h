@@ -67,6 +67,9 @@ public:
 
     void useResourceCommon(GantrelTellanResource& resource, std::uint32_t usage,
                            std::uint32_t groupUsage);
+    /// For what is bound to a slot whose resource groups are followed.
+    void useBoundResource(GantrelTellanResource& resource, ResourceGroupBindingType type,
+                          std::uint32_t slot, std::uint32_t usage);
     /// Heaps are in no group.
     void useHeap(_TLQAllocation& heap, std::uint32_t usage);
     /// Writes the samples of up to four lists beside the record.
@@ -90,8 +93,9 @@ private:
     std::uint8_t* newCommand(CommandType type, std::size_t bodySize);
     std::uint8_t* start() const;
     void appendResourceGroups(const ResourceGroupUsage::Summary& groups);
-    void addResource(GantrelTellanResource& resource, std::uint32_t usage,
-                     std::uint32_t groupUsage);
+    /// Calls `add` with each resource that belongs to it.
+    template <class Visitor>
+    void eachResource(GantrelTellanResource& resource, std::uint32_t usage, Visitor&& add);
 
     std::size_t _size = 0;  ///< of the open record
 };

@@ -19,7 +19,11 @@ namespace Zarn {
 class Texture;
 
 /// Tables of an encoder whose slots are followed.
-enum class ResourceGroupBindingType : std::uint8_t { count = 10 };
+enum class ResourceGroupBindingType : std::uint8_t {
+    computeBuffers = 2,
+    computeTextures = 3,
+    count = 10
+};
 
 /// How a command uses a resource, as residency lists and write ranges say it.
 enum eZarnAllocationListResourceFlags : std::uint32_t {

@@ -66,7 +66,7 @@ private:
     void savePreempted(const Dispatch& dispatch, std::uint32_t memory, std::uint32_t threadgroups,
                        std::uint32_t simdGroups);
 
-    const bool _tracksSIMDGroups;
+    bool _tracksSIMDGroups;
     bool _changed = false;
     std::uint32_t _secondBytes = 0, _simdGroupLimit = 0;
     std::uint32_t _preemptionBytes = 0, _preemptionThreadgroups = 0;

@@ -1,10 +1,234 @@
 /// Bases of the encoders for compute work and for machine-learning work, in both versions of the
-/// API.
+/// API. What the driver does not override reports "not supported".
 #pragma once
 
 #include "platform/gantrel/command_encoder.h"
+#include "platform/tellan/tlq_error.h"
+#include "platform/tellan/tlq_types.h"
 
-class GantrelTellanComputeCommandEncoder : public GantrelTellanCommandEncoder {};
+class GantrelTellanAccelerationStructure;
+class GantrelTellanFence;
+class GantrelTellanHeap;
+class GantrelTellanIndirectCommandBuffer;
+class GantrelTellanResidencySet;
+class GantrelTellanResource;
+class GantrelTellanVisibleFunctionTable;
+class TLQCounterSampleBuffer;
+class _TLQComputePipelineState;
+class _TLQSamplerState;
+
+// The parameters of a default body are there for its reader.
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wunused-parameter"
+
+class GantrelTellanComputeCommandEncoder : public GantrelTellanCommandEncoder {
+public:
+    // ---- Dispatches
+
+    virtual std::uint64_t dispatchType() const { return notSupported(__func__); }
+    virtual void setComputePipelineState(_TLQComputePipelineState* pipeline) {
+        notSupported(__func__);
+    }
+    virtual void dispatchThreadgroups(TLQSize threadgroups, TLQSize threadsPerThreadgroup) {
+        notSupported(__func__);
+    }
+    virtual void dispatchThreads(TLQSize threads, TLQSize threadsPerThreadgroup) {
+        notSupported(__func__);
+    }
+    virtual void dispatchThreadgroupsWithIndirectBuffer(GantrelTellanBuffer* buffer,
+                                                        std::uint64_t offset,
+                                                        TLQSize threadsPerThreadgroup) {
+        notSupported(__func__);
+    }
+    virtual void dispatchThreadsWithIndirectBuffer(GantrelTellanBuffer* buffer,
+                                                   std::uint64_t offset) {
+        notSupported(__func__);
+    }
+    virtual void executeCommandsInBuffer(GantrelTellanIndirectCommandBuffer* commands,
+                                         TLQRange range) {
+        notSupported(__func__);
+    }
+    virtual void executeCommandsInBuffer(GantrelTellanIndirectCommandBuffer* commands,
+                                         GantrelTellanBuffer* rangeBuffer, std::uint64_t offset) {
+        notSupported(__func__);
+    }
+
+    // ---- Bindings
+
+    virtual void setBuffer(GantrelTellanBuffer* buffer, std::uint64_t offset, std::uint64_t index) {
+        notSupported(__func__);
+    }
+    virtual void setBuffer(GantrelTellanBuffer* buffer, std::uint64_t offset,
+                           std::uint64_t attributeStride, std::uint64_t index) {
+        notSupported(__func__);
+    }
+    virtual void setBuffers(GantrelTellanBuffer* const* buffers, const std::uint64_t* offsets,
+                            TLQRange range) {
+        notSupported(__func__);
+    }
+    virtual void setBuffers(GantrelTellanBuffer* const* buffers, const std::uint64_t* offsets,
+                            const std::uint64_t* attributeStrides, TLQRange range) {
+        notSupported(__func__);
+    }
+    virtual void setBufferOffset(std::uint64_t offset, std::uint64_t index) {
+        notSupported(__func__);
+    }
+    virtual void setBufferOffset(std::uint64_t offset, std::uint64_t attributeStride,
+                                 std::uint64_t index) {
+        notSupported(__func__);
+    }
+    virtual void setBytes(const void* bytes, std::uint64_t length, std::uint64_t index) {
+        notSupported(__func__);
+    }
+    virtual void setBytes(const void* bytes, std::uint64_t length, std::uint64_t attributeStride,
+                          std::uint64_t index) {
+        notSupported(__func__);
+    }
+    virtual void setVisibleFunctionTable(GantrelTellanVisibleFunctionTable* table,
+                                         std::uint64_t index) {
+        notSupported(__func__);
+    }
+    virtual void setVisibleFunctionTables(GantrelTellanVisibleFunctionTable* const* tables,
+                                          TLQRange range) {
+        notSupported(__func__);
+    }
+    virtual void setAccelerationStructure(GantrelTellanAccelerationStructure* structure,
+                                          std::uint64_t index) {
+        notSupported(__func__);
+    }
+    virtual void setToolsDispatchBufferSPI(std::uint64_t address, std::int32_t index) {
+        notSupported(__func__);
+    }
+    virtual void setTexture(GantrelTellanTexture* texture, std::uint64_t index) {
+        notSupported(__func__);
+    }
+    virtual void setTextures(GantrelTellanTexture* const* textures, TLQRange range) {
+        notSupported(__func__);
+    }
+    virtual void setSamplerState(_TLQSamplerState* sampler, std::uint64_t index) {
+        notSupported(__func__);
+    }
+    virtual void setSamplerState(_TLQSamplerState* sampler, float lodMinClamp, float lodMaxClamp,
+                                 std::uint64_t index) {
+        notSupported(__func__);
+    }
+    virtual void setSamplerStates(_TLQSamplerState* const* samplers, TLQRange range) {
+        notSupported(__func__);
+    }
+    virtual void setSamplerStates(_TLQSamplerState* const* samplers, const float* lodMinClamps,
+                                  const float* lodMaxClamps, TLQRange range) {
+        notSupported(__func__);
+    }
+    virtual void setThreadgroupMemoryLength(std::uint64_t length, std::uint64_t index) {
+        notSupported(__func__);
+    }
+    virtual void setImageblockWidth(std::uint64_t width, std::uint64_t height) {
+        notSupported(__func__);
+    }
+    virtual void setStageInRegion(TLQRegion region) { notSupported(__func__); }
+    virtual void setStageInRegionWithIndirectBuffer(GantrelTellanBuffer* buffer,
+                                                    std::uint64_t offset) {
+        notSupported(__func__);
+    }
+    virtual void setThreadgroupDistributionMode(std::uint64_t mode) { notSupported(__func__); }
+    virtual void setThreadgroupDistributionModeWithClusterGroupIndex(std::uint64_t index) {
+        notSupported(__func__);
+    }
+    virtual void setParallelExecution(bool enabled) { notSupported(__func__); }
+    virtual bool parallelExecution() const { return notSupported(__func__); }
+    virtual void enableNullBufferBinds(bool enabled) { notSupported(__func__); }
+
+    // ---- Residency
+
+    virtual void useResource(GantrelTellanResource* resource, std::uint64_t usage) {
+        notSupported(__func__);
+    }
+    virtual void useResources(GantrelTellanResource* const* resources, std::uint64_t count,
+                              std::uint64_t usage) {
+        notSupported(__func__);
+    }
+    virtual void useHeap(GantrelTellanHeap* heap) { notSupported(__func__); }
+    virtual void useHeaps(GantrelTellanHeap* const* heaps, std::uint64_t count) {
+        notSupported(__func__);
+    }
+    virtual void useResidencySet(GantrelTellanResidencySet* set) { notSupported(__func__); }
+    virtual void useResidencySets(GantrelTellanResidencySet* const* sets, std::uint64_t count) {
+        notSupported(__func__);
+    }
+
+    // ---- Order
+
+    virtual void updateFence(GantrelTellanFence* fence) { notSupported(__func__); }
+    virtual void waitForFence(GantrelTellanFence* fence) { notSupported(__func__); }
+    virtual void memoryBarrierWithScope(std::uint64_t scope) { notSupported(__func__); }
+    virtual void memoryBarrierWithResources(GantrelTellanResource* const* resources,
+                                            std::uint64_t count) {
+        notSupported(__func__);
+    }
+    virtual void barrierAfterQueueStages(std::uint64_t after, std::uint64_t before) {
+        notSupported(__func__);
+    }
+    virtual void dispatchWaitFlush() { notSupported(__func__); }
+    virtual void dispatchFlushInvalidate() { notSupported(__func__); }
+    virtual void dispatchFlushOnly() { notSupported(__func__); }
+    virtual void dispatchInvalidateOnly() { notSupported(__func__); }
+    virtual void dispatchFenceOnly() { notSupported(__func__); }
+    virtual void insertCompressedTextureReinterpretationFlush() { notSupported(__func__); }
+    virtual void insertSplit() { notSupported(__func__); }
+
+    // ---- Counters and tools
+
+    virtual void sampleCountersInBuffer(TLQCounterSampleBuffer* buffer, std::uint64_t sampleIndex,
+                                        bool barrier) {
+        notSupported(__func__);
+    }
+    virtual bool setTLQCounterSampleLocationWithBuffer(TLQCounterSampleBuffer* buffer,
+                                                       std::uint64_t startIndex,
+                                                       std::uint64_t endIndex) {
+        return notSupported(__func__);
+    }
+    virtual void filterCounterRangeWithFirstBatch(std::uint32_t first, std::uint32_t last,
+                                                  std::uint32_t filterIndex) {
+        notSupported(__func__);
+    }
+    virtual std::uint64_t getDriverUniqueID() const { return notSupported(__func__); }
+
+    // ---- Substreams: work side by side in one encoder
+
+    virtual void setSubstream(std::uint32_t substream) { notSupported(__func__); }
+    virtual void signalProgress(std::uint32_t value) { notSupported(__func__); }
+    virtual void waitForProgress(std::uint32_t value) { notSupported(__func__); }
+    virtual void beginVirtualSubstream() { notSupported(__func__); }
+    virtual std::uint32_t nextVirtualSubstream() { return notSupported(__func__); }
+    virtual void endVirtualSubstream() { notSupported(__func__); }
+    virtual void waitForVirtualSubstream(std::uint32_t substream) { notSupported(__func__); }
+
+    // ---- Control flow on the GPU: the condition is read from a buffer
+
+    virtual void encodeStartIf(GantrelTellanBuffer* buffer, std::uint64_t offset,
+                               std::uint64_t comparison, std::uint32_t referenceValue) {
+        notSupported(__func__);
+    }
+    virtual void encodeStartElse() { notSupported(__func__); }
+    virtual bool encodeEndIf() { return notSupported(__func__); }
+    virtual void encodeStartWhile(GantrelTellanBuffer* buffer, std::uint64_t offset,
+                                  std::uint64_t comparison, std::uint32_t referenceValue) {
+        notSupported(__func__);
+    }
+    virtual bool encodeEndWhile() { return notSupported(__func__); }
+    virtual void encodeStartDoWhile() { notSupported(__func__); }
+    virtual bool encodeEndDoWhile(GantrelTellanBuffer* buffer, std::uint64_t offset,
+                                  std::uint64_t comparison, std::uint32_t referenceValue) {
+        return notSupported(__func__);
+    }
+
+protected:
+    // The runtime wants to know of barriers; this host does nothing with it.
+    void memoryBarrierNotificationWithScope(std::uint64_t) {}
+    void memoryBarrierNotificationWithResources(GantrelTellanResource* const*, std::uint64_t) {}
+};
+
+#pragma GCC diagnostic pop
 
 class GantrelTellan4ComputeCommandEncoder : public GantrelTellan4CommandEncoder {};
 
