@@ -1,0 +1,114 @@
+/// What a dispatch tells its program, in the order on which compilers and drivers agree. Programs
+/// get copies of single words; which ones says their gather plan, by position.
+#pragma once
+
+#include <array>
+#include <bit>
+#include <cstddef>
+#include <cstdint>
+
+#include "driver/common/slot_mask.h"
+
+namespace Zarn {
+
+/// How to divide by a number with a multiplication and a shift.
+struct FastDivide {
+    std::uint16_t shift = 0, multiplier = 0;
+
+    static constexpr FastDivide by(std::uint32_t divisor) {
+        if (divisor < 2) return {0, 65535};
+        const auto shift = std::uint32_t(std::bit_width(divisor - 1) - 1);
+        return {std::uint16_t(shift),
+                std::uint16_t(((std::uint64_t(65536) << shift) + divisor - 1) / divisor - 1)};
+    }
+};
+
+struct ComputeSize {
+    std::uint32_t x = 0, y = 0, z = 0;
+    constexpr std::uint64_t count() const { return std::uint64_t(x) * y * z; }
+};
+
+/// The driver's part.
+struct ComputeDriverArgumentTable {
+    // Buffers that are not the application's have slots behind its own.
+    static constexpr std::uint32_t firstSlot = 31, slotCount = 38;
+    static constexpr std::uint32_t threadgroupArguments = 35;
+
+    std::uint8_t gap000[16];
+    ComputeSize threadgroups;  ///< all 0 when the grid is given in threads
+    ComputeSize threadsPerThreadgroup;
+    std::uint16_t threads;     ///< of a threadgroup
+    std::uint16_t rowThreads;  ///< of its first two dimensions
+    FastDivide byRowThreads, byWidth;
+    ComputeSize grid;  ///< in threads
+    std::uint8_t gap040[8];
+    std::uint64_t values;  ///< address of the program's copy of these words
+    std::uint8_t gap050[1192];
+    std::array<std::uint64_t, slotCount> buffers;
+    std::array<std::uint64_t, slotCount> secondAddresses;
+    std::uint32_t gap758;
+    std::uint32_t imageBlockMemory, threadgroupMemory;  ///< in bytes
+    std::uint32_t gap764;
+    std::array<std::uint32_t, threadgroupArguments> threadgroupOffsets;
+    std::array<std::uint32_t, threadgroupArguments> threadgroupLengths;
+};
+static_assert(offsetof(ComputeDriverArgumentTable, threads) == 40);
+static_assert(offsetof(ComputeDriverArgumentTable, grid) == 52);
+static_assert(offsetof(ComputeDriverArgumentTable, values) == 72);
+static_assert(offsetof(ComputeDriverArgumentTable, buffers) == 1272);
+static_assert(offsetof(ComputeDriverArgumentTable, imageBlockMemory) == 1884);
+static_assert(offsetof(ComputeDriverArgumentTable, threadgroupOffsets) == 1896);
+static_assert(sizeof(ComputeDriverArgumentTable) == 2176);
+
+struct TextureRecord {
+    using State = std::array<std::uint64_t, 3>;
+    State image, pixelBackEnd;
+    std::uint64_t identifier;  ///< what argument buffers hold
+    std::uint64_t name;        ///< its low half
+    State readState, writeState;
+};
+static_assert(sizeof(TextureRecord) == 112);
+
+struct SamplerRecord {
+    std::uint64_t identifier;
+    std::uint64_t state;
+    std::array<std::uint32_t, 4> borderColor;
+};
+static_assert(sizeof(SamplerRecord) == 32);
+
+struct BufferBounds {
+    std::uint32_t length, addressHigh;  ///< the address without its lowest 8 bits
+};
+
+namespace Fenwo {
+
+/// The application's part.
+struct FixedLayoutUserArgumentTable {
+    static constexpr std::uint32_t bufferCount = 31, textureCount = 128, samplerCount = 16;
+
+    std::array<std::uint64_t, bufferCount> buffers, secondAddresses;
+    std::array<TextureRecord, textureCount> textures;
+    std::array<SamplerRecord, samplerCount> samplers;
+    std::array<std::uint32_t, bufferCount> attributeStrides, lengths;
+    std::array<BufferBounds, bufferCount> bounds;
+};
+static_assert(offsetof(FixedLayoutUserArgumentTable, textures) == 496);
+static_assert(offsetof(FixedLayoutUserArgumentTable, samplers) == 14832);
+static_assert(offsetof(FixedLayoutUserArgumentTable, attributeStrides) == 15344);
+static_assert(offsetof(FixedLayoutUserArgumentTable, bounds) == 15592);
+
+}  // namespace Fenwo
+
+/// One behind the other: the positions of gather plans count through both.
+struct CombinedUserDriverArgumentTable {
+    ComputeDriverArgumentTable driver{};
+    Fenwo::FixedLayoutUserArgumentTable user{};
+
+    template <class T>
+    const T* words() const {
+        return reinterpret_cast<const T*>(this);
+    }
+};
+static_assert(offsetof(CombinedUserDriverArgumentTable, user) == 272 * 8);
+
+}  // namespace Zarn

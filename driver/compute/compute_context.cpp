@@ -1,0 +1,392 @@
+#include "driver/compute/compute_context.h"
+
+#include <algorithm>
+
+#include "driver/common/bits.h"
+#include "driver/compute/threadgroup_shape.h"
+#include "driver/device/compiler_setup.h"
+#include "driver/device/device.h"
+#include "driver/device/fenwor_device.h"
+#include "driver/programs/compute_variant.h"
+#include "platform/gantrel/command_storage.h"
+#include "platform/gantrel/resource.h"
+
+namespace Zarn {
+namespace {
+
+/// Slots of the driver's buffers.
+enum Slot : std::uint32_t {
+    dispatchSlot = 35,
+    threadsSlot = 36,
+    imageStatesSlot = 42,
+    pixelBackEndStatesSlot = 43,
+    imageExtrasSlot = 46,
+    samplerStatesSlot = 47,
+    passSlot = 49,
+    pipelinesSlot = 50,
+    functionTablesSlot = 51,
+    linkTableSlot = 56,
+    constructorTableSlot = 58,
+    accelerationStructuresSlot = 59,
+    tensorsSlot = 64,
+};
+
+/// For each pass.
+struct PassRecord {
+    std::uint64_t indirectCommandBuffers, pipelines;
+    std::uint64_t reserved[8];
+    std::uint64_t privateData;
+};
+static_assert(sizeof(PassRecord) == 88);
+
+/// Threadgroups that a core takes at once. Command buffers that others may overtake take fewer.
+constexpr std::uint32_t fullBudget = 96, smallBudget = 16;
+std::uint32_t threadgroupBudget(const CommandBuffer& commandBuffer) {
+    const auto priority = commandBuffer.priority;
+    return priority == 1 || priority == 2 ? smallBudget : fullBudget;
+}
+
+const DataBufferConfigurations& poolConfigurations(const Device& device) {
+    static const auto configurations = dataBufferConfigs(device.coreConfiguration);
+    return configurations;
+}
+
+std::uint64_t orNone(GantrelTellanResource* resource, std::uint64_t address) {
+    return resource ? address : 0;
+}
+
+}  // namespace
+
+ComputeContext::ComputeContext(Device& device, const Configuration& configuration)
+    : bindings(processOptions().bounds, device.deferred->nullTexture,
+               device.deferred->defaultResource->gpuAddress()),
+      common(device, configuration.commandBuffer, configuration.storage, poolConfigurations(device),
+             configuration.coreMode),
+      loader(common.buffers, configuration.coreMode == 0 ? poolArguments : poolRecords),
+      _concurrent(configuration.concurrent),
+      _substreamCount(configuration.substreamCount),
+      _encoderIdentifier(configuration.encoderIdentifier) {
+    auto& telemetry = device.runtimeDevice.telemetry();
+    telemetry.use(TelemetryFeature::Compute);
+    telemetry.use(_concurrent ? TelemetryFeature::ConcurrentCompute
+                              : TelemetryFeature::SequentialCompute);
+}
+
+// ---- The pass
+
+void ComputeContext::beginComputePass() {
+    constexpr std::uint32_t kickClustered = 28;
+    _body = &common.newCommand<ZarnComputeCommandRec>(CommandType::compute);
+    _body->kickControl = kickClustered;
+    _body->hardwareSubstreams = _substreamCount != 0;
+    _body->preemptionAllowed = !common.commandBuffer.finePreemptionDisabled;
+    _body->boundsBit5 = processOptions().bounds.get<ShaderBufferBounds::Checked5>();
+    common.spill = SpillInfoGen2();
+    common.contextSwitcher.setupComputeCommand(*_body, common.buffers);
+    for (auto& slot : _body->slots) slot = common.buffers.allocate(poolArguments, 8, 8).gpu;
+    _body->slotsValid = 1;
+    _body->controlStream = common.buffers.reserveStream(poolComputeStream, sizeof(ComputeEnd)).gpu;
+
+    _dispatched = _cacheFlush = _programIsResident = false;
+    _tracker.clear();
+    _poolGeneration.reset();
+    bindings.forgetResidency();
+}
+
+bool ComputeContext::endComputePass(const std::string& label,
+                                    const TLQSampleBufferAttachment& samples, bool skip) {
+    const auto fences = common.fences.waits[0].count() + common.fences.updates[0].count();
+    const bool orders =
+        fences != 0 || common.barriers.backFacing.any() || common.barriers.frontFacing.any() ||
+        common.barriers.immediateBackFacing.any() || common.barriers.immediateFrontFacing.any();
+    if (skip || (!_dispatched && !orders)) {
+        common.record().skip = 1;
+    } else if (!_dispatched) {
+        encodeBarrier();
+    }
+    if (_substreamCount != 0) common.buffers.writeStream(poolComputeStream, SubstreamSelect{});
+    _body->streamEnd = common.buffers.reserveStream(poolComputeStream, sizeof(ComputeEnd)).gpu;
+    common.buffers.writeStream(poolComputeStream, ComputeEnd{});
+
+    _body->identification.identifier[0] = std::uint32_t(_encoderIdentifier);
+    _body->identification.identifier[1] = std::uint32_t(_encoderIdentifier >> 32);
+    constexpr auto none = CounterSample::none;
+    _body->counterSample = {none, none, none};
+    if (const auto* buffer = static_cast<ZarnTLQCounterSampleBuffer*>(samples.sampleBuffer.get())) {
+        GantrelResourceListAddResource(common.storage.resourceList, buffer->buffer()->_res,
+                                       resourceUsageTimestamps);
+        TLQResourceListAddResource(common.storage.apiResourceLists[0], samples.sampleBuffer.get());
+        _body->counterSample = {buffer->buffer()->resourceID(), samples.startOfEncoderSampleIndex,
+                                samples.endOfEncoderSampleIndex};
+    }
+    common.spill.encode(_body->spill, common.device.compiler->utilityPrograms.utility);
+    common.device.runtimeDevice.telemetry().raise(
+        TelemetryMaximum::MaxConcurrentComputeDispatchCount, std::max(_launches, _mostLaunches));
+    _launches = _mostLaunches = 0;
+    _body = nullptr;
+    return common.endCommand(label);
+}
+
+void ComputeContext::restartComputePass() {
+    // What earlier dispatches read of the pass's memory stays alive with its storage.
+    endComputePass({}, {}, false);
+    beginComputePass();
+}
+
+// ---- State
+
+void ComputeContext::setPipeline(const ComputeLaunchProgram& program) {
+    _programIsResident = _programIsResident && program.variant == _program.variant;
+    _program = program;
+    const auto bindTable = [&](Slot slot, const ComputeLaunchProgram::Table& table) {
+        bindings.setAddress(slot, orNone(table.resource, table.address), table.resource);
+    };
+    if (program.variant->usesLinkTables()) {
+        bindTable(linkTableSlot, program.linkTable);
+        bindTable(constructorTableSlot, program.constructorTable);
+    }
+}
+
+void ComputeContext::countBatches(std::uint32_t first, std::uint32_t last) {
+    _body->identification.firstBatch = first;
+    _body->identification.lastBatch = last;
+}
+
+GantrelTellanResource* ComputeContext::recordsResource() const {
+    return common.storage.blocks[poolRecords].resource;
+}
+
+DataBufferSpan ComputeContext::allocateDataBuffer(std::uint64_t size) {
+    const std::size_t alignment =
+        processOptions().bounds.get<ShaderBufferBounds::Checked>() ? 256 : 16;
+    return common.buffers.allocate(poolRecords, roundUp(size, alignment), alignment);
+}
+
+// ---- Dispatches
+
+bool ComputeContext::accepts(const ComputeSize& threads) const {
+    return _program.variant && threads.count() != 0 && threads.count() <= _program.maximumThreads;
+}
+
+void ComputeContext::describeDispatch(const ComputeSize& threadgroups, const ComputeSize& threads,
+                                      const ComputeSize& grid) {
+    auto& table = bindings.tables.driver;
+    table.threadgroups = threadgroups;
+    table.threadsPerThreadgroup = threads;
+    table.threads = std::uint16_t(threads.count());
+    table.rowThreads = std::uint16_t(threads.x * threads.y);
+    table.byRowThreads = FastDivide::by(table.rowThreads);
+    table.byWidth = FastDivide::by(threads.x);
+    table.grid = grid;
+}
+
+void ComputeContext::dispatchThreadgroups(const ComputeSize& threadgroups,
+                                          const ComputeSize& threads) {
+    if (!accepts(threads)) return;
+    const ComputeSize record[] = {threadgroups, threads};
+    const auto address = bindRecord(dispatchSlot, record);
+    bindings.setAddress(threadsSlot, address + sizeof(ComputeSize), recordsResource());
+    describeDispatch(
+        threadgroups, threads,
+        {threadgroups.x * threads.x, threadgroups.y * threads.y, threadgroups.z * threads.z});
+    performEnqueueKernel(LaunchForm::direct, 0);
+}
+
+void ComputeContext::dispatchThreads(const ComputeSize& grid, const ComputeSize& threads) {
+    if (!accepts(threads)) return;
+    const ComputeSize record[] = {grid, {1, 1, 1}};
+    const auto address = bindRecord(dispatchSlot, record);
+    bindings.setAddress(threadsSlot, address + sizeof(ComputeSize), recordsResource());
+    describeDispatch({}, threads, grid);
+    performEnqueueKernel(LaunchForm::direct, 0);
+}
+
+void ComputeContext::dispatchThreadgroupsFromMemory(GantrelTellanBuffer& buffer,
+                                                    std::uint64_t offset,
+                                                    const ComputeSize& threads) {
+    if (!accepts(threads)) return;
+    useResource(buffer, 1);
+    bindings.setBuffer(dispatchSlot, &buffer, offset);
+    bindRecord(threadsSlot, threads);
+    describeDispatch({}, threads, {});
+    performEnqueueKernel(LaunchForm::threadgroupsFromMemory, buffer.gpuAddress() + offset);
+}
+
+void ComputeContext::dispatchThreadsFromMemory(GantrelTellanBuffer& buffer, std::uint64_t offset) {
+    if (!_program.variant) return;
+    constexpr ComputeSize one{1, 1, 1};
+    useResource(buffer, 1);
+    bindings.setBuffer(dispatchSlot, &buffer, offset);
+    bindRecord(threadsSlot, one);
+    describeDispatch({}, one, {});
+    performEnqueueKernel(LaunchForm::allFromMemory, buffer.gpuAddress() + offset);
+}
+
+// ---- The launch
+
+/// The program takes any size of threadgroup, and nothing in its memory depends on it.
+bool ComputeContext::allowsOtherShapes() const {
+    const auto& variant = *_program.variant;
+    return variant.allowsThreadgroupShapes && variant.threadgroupMemory == 0 &&
+           variant.threadgroupArguments.empty();
+}
+
+void ComputeContext::reshapeThreadgroup() {
+    const auto& variant = *_program.variant;
+    auto& table = bindings.tables.driver;
+    table.threadsPerThreadgroup = directTGSizeOptimization(
+        table.threadsPerThreadgroup, table.grid,
+        {variant.maximumThreads, variant.residentThreads, threadgroupBudget(common.commandBuffer)});
+}
+
+/// Arguments in threadgroup memory lie behind what the program takes for itself.
+std::uint32_t ComputeContext::layOutThreadgroupMemory() {
+    constexpr std::uint32_t isThreadgroupMemory = 1u << 31;
+    auto& table = bindings.tables.driver;
+    auto total = _program.variant->threadgroupMemory;
+    for (const auto argument : _program.variant->threadgroupArguments) {
+        table.threadgroupOffsets[argument] = total | isThreadgroupMemory;
+        total += table.threadgroupLengths[argument];
+    }
+    return total;
+}
+
+/// Tells the kernel what the dispatch needs when it is put aside. More memory than a threadgroup
+/// needs keeps others off its core; answers how much to ask for.
+std::uint32_t ComputeContext::limitThreadgroups(std::uint32_t threadgroupMemory) {
+    constexpr std::uint32_t limitingMemory = 4096;
+    constexpr std::uint32_t lowestPriority = 2;
+    const auto& table = bindings.tables.driver;
+    const auto image = loader.imageBlockMemory(*_program.variant);
+    const auto priority = common.commandBuffer.priority;
+    const bool limits = priority == lowestPriority || (priority == 1 && allowsOtherShapes());
+    auto memory = threadgroupMemory + image;
+    if (limits) memory = std::max(memory, limitingMemory);
+
+    const auto threads =
+        table.grid.count() ? std::uint32_t(table.threadsPerThreadgroup.count()) : 0;
+    common.spill.checkSpillParamsForCompute(_program.spill, threads);
+    const SpillInfoGen2::Dispatch dispatch{
+        _program.registers, memory, threads,
+        std::uint32_t(std::min<std::uint64_t>(table.grid.count(), ~0u)), !_concurrent};
+    if (priority == lowestPriority && !common.commandBuffer.finePreemptionDisabled) {
+        memory = std::max(memory, common.spill.checkPreemptionAndLimitThreadgroups(dispatch));
+    } else {
+        common.spill.checkPreemption(dispatch);
+    }
+    return memory - image;
+}
+
+/// Programs name states and objects by their index in arrays of the device, which can move.
+void ComputeContext::bindDevicePools() {
+    auto& pools = *common.device.pools;
+    const auto generation = pools.descriptorGeneration.load();
+    if (_poolGeneration == generation) return;
+    _poolGeneration = generation;
+    const auto use = [&](Mempool& pool, auto& addresses) {
+        pool.addToResourceList(addresses.data(), common.storage.apiResourceLists[0], nullptr,
+                               common.storage.resourceList);
+    };
+    use(pools.imageStates, _pools.images);
+    use(pools.samplerStates, _pools.samplers);
+    use(pools.pipelines, _pools.pipelines);
+    use(pools.functionTables, _pools.functionTables);
+    use(pools.accelerationStructures, _pools.accelerationStructures);
+    use(pools.tensorStates, _pools.tensors);
+    use(pools.indirectCommandBuffers, _pools.indirectCommandBuffers);
+    const std::pair<Slot, std::uint64_t> bound[] = {
+        {imageStatesSlot, _pools.images[0].gpuAddress},
+        {pixelBackEndStatesSlot, _pools.images[1].gpuAddress},
+        {imageExtrasSlot, _pools.images[2].gpuAddress},
+        {samplerStatesSlot, _pools.samplers[0].gpuAddress},
+        {pipelinesSlot, _pools.pipelines[0].gpuAddress},
+        {functionTablesSlot, _pools.functionTables[0].gpuAddress},
+        {accelerationStructuresSlot, _pools.accelerationStructures[0].gpuAddress},
+        {tensorsSlot, _pools.tensors[0].gpuAddress},
+    };
+    for (const auto& [slot, address] : bound) bindings.setAddress(slot, address, nullptr);
+    const auto samplers = pools.samplerStates.highWaterMark();
+    _body->samplerPool = {_pools.samplers[0].gpuAddress, samplers ? samplers + 1 : 0, generation};
+    bindRecord(
+        passSlot,
+        PassRecord{
+            _pools.indirectCommandBuffers[0].gpuAddress, _pools.pipelines[0].gpuAddress, {}, 0});
+}
+
+void ComputeContext::makeProgramResident() {
+    if (_programIsResident) return;
+    _programIsResident = true;
+    _program.variant->enumResources([&](GantrelTellanResource& resource) {
+        GantrelResourceListAddResource(common.storage.resourceList, resource._res,
+                                       resourceUsageDriverPrograms);
+    });
+}
+
+void ComputeContext::performEnqueueKernel(LaunchForm form, std::uint64_t sizeAddress) {
+    const auto& variant = *_program.variant;
+    // A list that is full drops the whole record, so the pass goes on in a new one before.
+    constexpr std::uint64_t others = 32;  // pools, programs, data buffers
+    const auto& arguments = variant.arguments;
+    const auto needed = arguments.usedBuffers.count() + 3 * arguments.usedTextures.count() + others;
+    if (_dispatched && common.storage.resourceList->room() < needed) restartComputePass();
+
+    bindDevicePools();
+    makeProgramResident();
+    const auto memory = layOutThreadgroupMemory();
+    if (form == LaunchForm::direct && allowsOtherShapes()) reshapeThreadgroup();
+    const auto grantedMemory = limitThreadgroups(memory);
+    bindings.use(common, variant, _concurrent ? &_tracker : nullptr);
+    if (bindings.writesCompressed(variant)) {
+        _cacheFlush = true;
+        _body->cacheFlush = 1;
+    }
+    loader.emitComputeProgramVariantAndArguments(
+        variant, bindings.tables, {poolComputeStream, form, sizeAddress, grantedMemory});
+    _dispatched = true;
+    ++_launches;
+    if (!_concurrent) {
+        encodeBarrier();
+        _cacheFlush = false;
+    }
+}
+
+// ---- Order
+
+void ComputeContext::encodeBarrier() {
+    synchronise(_cacheFlush ? synchronise::barrierWithCacheFlush : synchronise::barrier);
+    _mostLaunches = std::max(_mostLaunches, _launches);
+    _launches = 0;
+}
+
+void ComputeContext::synchronise(Synchronise word) {
+    common.buffers.writeStream(poolComputeStream, word);
+}
+
+// ---- Encoders one behind the other
+
+void ComputeContext::endEncoder() { _tracker.removeBarrierUnlessNeeded(); }
+
+void ComputeContext::beginNextEncoder(bool concurrent, std::uint64_t encoderIdentifier) {
+    // Serial dispatches have their barriers already.
+    if (_concurrent && _dispatched) {
+        encodeBarrier();
+        auto* const end = common.buffers.reserve(poolComputeStream, 0).cpu;
+        auto* const barrier = reinterpret_cast<Synchronise*>(end) - 1;
+        const bool mayRunOn = concurrent && !_cacheFlush;
+        _tracker.merge(mayRunOn ? barrier : nullptr);
+        _cacheFlush = false;
+    }
+    _concurrent = concurrent;
+    _encoderIdentifier = encoderIdentifier;
+    _program = {};
+    _programIsResident = false;
+    _poolGeneration.reset();
+    bindings.reset();
+}
+
+void ComputeContext::useResource(GantrelTellanResource& resource, std::uint32_t usage) {
+    common.useResourceCommon(resource, usage, usage);
+    if (_concurrent) _tracker.addResource(resource.resourceID(), usage);
+}
+
+}  // namespace Zarn

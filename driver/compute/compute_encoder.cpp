@@ -1,0 +1,414 @@
+#include "driver/compute/compute_encoder.h"
+
+#include <cstring>
+
+#include "driver/device/device.h"
+#include "driver/device/fenwor_device.h"
+#include "driver/resources/function_table.h"
+#include "driver/resources/sampler_state.h"
+#include "driver/resources/textures/fenwor_texture.h"
+#include "platform/gantrel/acceleration_structure.h"
+#include "platform/gantrel/command_storage.h"
+#include "platform/runtime/settings.h"
+
+using Zarn::ComputeSize;
+namespace synchronise = Zarn::synchronise;
+
+namespace {
+
+/// Of the driver's slots: the region of a dispatch whose threads are vertices.
+constexpr std::uint32_t stageInRegionSlot = 40;
+
+ComputeSize sizeOf(const TLQSize& size) {
+    const auto side = [](std::uint64_t count) {
+        return std::uint32_t(std::min<std::uint64_t>(count, ~0u));
+    };
+    return {side(size.width), side(size.height), side(size.depth)};
+}
+
+/// Usages of the API: reading, writing, sampling.
+std::uint32_t recordUsage(std::uint64_t usage) {
+    constexpr std::uint64_t any =
+        TLQResourceUsageRead | TLQResourceUsageWrite | TLQResourceUsageSample;
+    return (usage & any ? 1u : 0u) | (usage & TLQResourceUsageWrite ? 2u : 0u);
+}
+
+}  // namespace
+
+// ---- Its life
+
+bool ZarnFenworFamilyComputeContext::initWithCommandBuffer(
+    ZarnFenworFamilyCommandBuffer* commandBuffer,
+    const Zarn::Fenwo::EncoderComputeServiceConfigA& config) {
+    if (!ComputeEncoder::initWithCommandBuffer(commandBuffer)) return false;
+    _owner = commandBuffer;
+    auto& device = *commandBuffer->fenworDevice().impl();
+    _impl = Zarn::makeRecycled<Zarn::ComputeContext>(
+        device.blocks->encoderContexts, device,
+        Zarn::ComputeContext::Configuration{
+            commandBuffer->impl(), *commandBuffer->commandBufferStorage(),
+            commandBuffer->protectionOptions(), config.dispatchType == TLQDispatchTypeConcurrent,
+            config.substreamCount, globalTraceObjectID()});
+    if (config.passDescriptor) {
+        for (const auto& attachment : config.passDescriptor->sampleBufferAttachments) {
+            if (attachment.sampleBuffer) samples = attachment;
+        }
+    }
+    _impl->beginComputePass();
+    return true;
+}
+
+void ZarnFenworFamilyComputeContext::endEncoding() {
+    if (!_commandBuffer) {
+        TLQReportFailure(0, __func__, "endEncoding has already been called");
+        return;
+    }
+    _impl->endEncoder();
+    // A record that uses much already does not take more.
+    const auto& resources = *_owner->commandBufferStorage()->resourceList;
+    const bool isFull = resources.capacity() - resources.room() >= resources.capacity() / 16;
+    if (isFull || _owner->disableDeferredEndEncoding()) {
+        deferredEndEncoding();
+    } else {
+        _owner->setPreviousComputeCommandEncoder(this);
+    }
+    ComputeEncoder::endEncoding();
+}
+
+void ZarnFenworFamilyComputeContext::deferredEndEncoding() {
+    if (!_impl) return;
+    if (!_impl->endComputePass(label(), samples, false)) {
+        _owner->setError(
+            platform::make<TLQError>("ZarnSubmission", 1, "The GPU cannot reach all resources"));
+    }
+    _impl.reset();
+}
+
+bool ZarnFenworFamilyComputeContext::canContinue() const { return _impl && !_fenceUpdated; }
+
+void ZarnFenworFamilyComputeContext::reInitWithCommandBuffer(
+    ZarnFenworFamilyCommandBuffer* commandBuffer,
+    const Zarn::Fenwo::EncoderComputeServiceConfigA& config, const Zarn::ProgramSampling*) {
+    ComputeEncoder::initWithCommandBuffer(commandBuffer);
+    setLabel({});
+    _impl->beginNextEncoder(config.dispatchType == TLQDispatchTypeConcurrent,
+                            globalTraceObjectID());
+}
+
+/// What the GPU uses must live until it is done.
+void ZarnFenworFamilyComputeContext::keep(platform::Object* object) {
+    TLQResourceListAddResource(_impl->common.storage.apiResourceLists[0], object);
+}
+
+// ---- Dispatches
+
+std::uint64_t ZarnFenworFamilyComputeContext::dispatchType() const {
+    return _impl->isConcurrent() ? TLQDispatchTypeConcurrent : TLQDispatchTypeSerial;
+}
+
+void ZarnFenworFamilyComputeContext::setComputePipelineState(_TLQComputePipelineState*) {
+    notSupported(__func__);
+}
+
+void ZarnFenworFamilyComputeContext::dispatchThreadgroups(TLQSize threadgroups,
+                                                          TLQSize threadsPerThreadgroup) {
+    _impl->dispatchThreadgroups(sizeOf(threadgroups), sizeOf(threadsPerThreadgroup));
+}
+
+void ZarnFenworFamilyComputeContext::dispatchThreads(TLQSize threads,
+                                                     TLQSize threadsPerThreadgroup) {
+    _impl->dispatchThreads(sizeOf(threads), sizeOf(threadsPerThreadgroup));
+}
+
+void ZarnFenworFamilyComputeContext::dispatchThreadgroupsWithIndirectBuffer(
+    GantrelTellanBuffer* buffer, std::uint64_t offset, TLQSize threadsPerThreadgroup) {
+    if (!buffer) return;
+    keep(buffer);
+    _impl->dispatchThreadgroupsFromMemory(*buffer, offset, sizeOf(threadsPerThreadgroup));
+}
+
+void ZarnFenworFamilyComputeContext::dispatchThreadsWithIndirectBuffer(GantrelTellanBuffer* buffer,
+                                                                       std::uint64_t offset) {
+    if (!buffer) return;
+    keep(buffer);
+    _impl->dispatchThreadsFromMemory(*buffer, offset);
+}
+
+// ---- Buffers
+
+void ZarnFenworFamilyComputeContext::setBuffer(GantrelTellanBuffer* buffer, std::uint64_t offset,
+                                               std::uint64_t index) {
+    setBuffer(buffer, offset, 0, index);
+}
+
+void ZarnFenworFamilyComputeContext::setBuffer(GantrelTellanBuffer* buffer, std::uint64_t offset,
+                                               std::uint64_t attributeStride, std::uint64_t index) {
+    keep(buffer);
+    _impl->bindings.setBuffer(std::uint32_t(index), buffer, offset, std::uint32_t(attributeStride));
+}
+
+void ZarnFenworFamilyComputeContext::setBuffers(GantrelTellanBuffer* const* buffers,
+                                                const std::uint64_t* offsets, TLQRange range) {
+    setBuffers(buffers, offsets, nullptr, range);
+}
+
+void ZarnFenworFamilyComputeContext::setBuffers(GantrelTellanBuffer* const* buffers,
+                                                const std::uint64_t* offsets,
+                                                const std::uint64_t* attributeStrides,
+                                                TLQRange range) {
+    for (std::uint64_t i = 0; i < range.length; ++i) {
+        setBuffer(buffers[i], offsets[i], attributeStrides ? attributeStrides[i] : 0,
+                  range.location + i);
+    }
+}
+
+void ZarnFenworFamilyComputeContext::setBufferOffset(std::uint64_t offset, std::uint64_t index) {
+    setBufferOffset(offset, 0, index);
+}
+
+void ZarnFenworFamilyComputeContext::setBufferOffset(std::uint64_t offset,
+                                                     std::uint64_t attributeStride,
+                                                     std::uint64_t index) {
+    _impl->bindings.setBufferOffset(std::uint32_t(index), offset, std::uint32_t(attributeStride));
+}
+
+void ZarnFenworFamilyComputeContext::setBytes(const void* bytes, std::uint64_t length,
+                                              std::uint64_t index) {
+    setBytes(bytes, length, 0, index);
+}
+
+void ZarnFenworFamilyComputeContext::setBytes(const void* bytes, std::uint64_t length,
+                                              std::uint64_t attributeStride, std::uint64_t index) {
+    const auto room = _impl->allocateDataBuffer(length);
+    std::memcpy(room.cpu, bytes, length);
+    _impl->bindings.setBytes(std::uint32_t(index), room.gpu, length, std::uint32_t(attributeStride),
+                             _impl->recordsResource());
+}
+
+void ZarnFenworFamilyComputeContext::setVisibleFunctionTable(
+    GantrelTellanVisibleFunctionTable* table, std::uint64_t index) {
+    keep(table);
+    _impl->bindings.setIdentifier(std::uint32_t(index), table ? table->resourceIndex() : 0, table);
+}
+
+void ZarnFenworFamilyComputeContext::setVisibleFunctionTables(
+    GantrelTellanVisibleFunctionTable* const* tables, TLQRange range) {
+    for (std::uint64_t i = 0; i < range.length; ++i) {
+        setVisibleFunctionTable(tables[i], range.location + i);
+    }
+}
+
+void ZarnFenworFamilyComputeContext::setAccelerationStructure(GantrelTellanAccelerationStructure*,
+                                                              std::uint64_t) {
+    notSupported(__func__);
+}
+
+void ZarnFenworFamilyComputeContext::setToolsDispatchBufferSPI(std::uint64_t address,
+                                                               std::int32_t index) {
+    constexpr std::int32_t lastSlot = 68;  // tools count from the last one
+    _impl->bindings.setAddress(std::uint32_t(index + lastSlot), address, nullptr);
+}
+
+// ---- Textures and samplers
+
+void ZarnFenworFamilyComputeContext::setTexture(GantrelTellanTexture* texture,
+                                                std::uint64_t index) {
+    keep(texture);
+    _impl->bindings.setTexture(std::uint32_t(index),
+                               static_cast<ZarnFenworFamilyTexture*>(texture));
+}
+
+void ZarnFenworFamilyComputeContext::setTextures(GantrelTellanTexture* const* textures,
+                                                 TLQRange range) {
+    for (std::uint64_t i = 0; i < range.length; ++i) setTexture(textures[i], range.location + i);
+}
+
+void ZarnFenworFamilyComputeContext::setSamplerState(_TLQSamplerState* sampler,
+                                                     std::uint64_t index) {
+    keep(sampler);
+    _impl->bindings.setSampler(std::uint32_t(index),
+                               static_cast<ZarnFenworFamilySampler*>(sampler));
+}
+
+void ZarnFenworFamilyComputeContext::setSamplerState(_TLQSamplerState* sampler, float lodMinClamp,
+                                                     float lodMaxClamp, std::uint64_t index) {
+    keep(sampler);
+    _impl->bindings.setSampler(std::uint32_t(index), static_cast<ZarnFenworFamilySampler*>(sampler),
+                               lodMinClamp, lodMaxClamp);
+}
+
+void ZarnFenworFamilyComputeContext::setSamplerStates(_TLQSamplerState* const* samplers,
+                                                      TLQRange range) {
+    for (std::uint64_t i = 0; i < range.length; ++i) {
+        setSamplerState(samplers[i], range.location + i);
+    }
+}
+
+void ZarnFenworFamilyComputeContext::setSamplerStates(_TLQSamplerState* const* samplers,
+                                                      const float* lodMinClamps,
+                                                      const float* lodMaxClamps, TLQRange range) {
+    for (std::uint64_t i = 0; i < range.length; ++i) {
+        setSamplerState(samplers[i], lodMinClamps[i], lodMaxClamps[i], range.location + i);
+    }
+}
+
+// ---- Sizes
+
+void ZarnFenworFamilyComputeContext::setThreadgroupMemoryLength(std::uint64_t length,
+                                                                std::uint64_t index) {
+    _impl->bindings.tables.driver.threadgroupLengths[index] = std::uint32_t(length);
+}
+
+void ZarnFenworFamilyComputeContext::setImageblockWidth(std::uint64_t width, std::uint64_t height) {
+    _impl->loader.imageWidth = std::uint32_t(width);
+    _impl->loader.imageHeight = std::uint32_t(height);
+}
+
+void ZarnFenworFamilyComputeContext::setStageInRegion(TLQRegion region) {
+    const auto& [origin, size] = region;
+    const std::uint32_t record[] = {std::uint32_t(origin.x),    std::uint32_t(origin.y),
+                                    std::uint32_t(origin.z),    std::uint32_t(size.width),
+                                    std::uint32_t(size.height), std::uint32_t(size.depth)};
+    _impl->bindRecord(stageInRegionSlot, record);
+}
+
+void ZarnFenworFamilyComputeContext::setStageInRegionWithIndirectBuffer(GantrelTellanBuffer* buffer,
+                                                                        std::uint64_t offset) {
+    if (!buffer) return;
+    keep(buffer);
+    _impl->useResource(*buffer, recordUsage(TLQResourceUsageRead));
+    _impl->bindings.setBuffer(stageInRegionSlot, buffer, offset);
+}
+
+// ---- Residency
+
+void ZarnFenworFamilyComputeContext::useResource(GantrelTellanResource* resource,
+                                                 std::uint64_t usage) {
+    if (resource) _impl->useResource(*resource, recordUsage(usage));
+}
+
+void ZarnFenworFamilyComputeContext::useResources(GantrelTellanResource* const* resources,
+                                                  std::uint64_t count, std::uint64_t usage) {
+    for (std::uint64_t i = 0; i < count; ++i) useResource(resources[i], usage);
+}
+
+void ZarnFenworFamilyComputeContext::useHeap(GantrelTellanHeap* heap) {
+    if (heap) _impl->common.useHeap(*heap, recordUsage(TLQResourceUsageRead));
+}
+
+void ZarnFenworFamilyComputeContext::useHeaps(GantrelTellanHeap* const* heaps,
+                                              std::uint64_t count) {
+    for (std::uint64_t i = 0; i < count; ++i) useHeap(heaps[i]);
+}
+
+void ZarnFenworFamilyComputeContext::useResidencySet(GantrelTellanResidencySet* set) {
+    if (!set) return;
+    keep(set);
+    GantrelResourceListAddResource(_impl->common.storage.resourceList, set->residencyInfo(),
+                                   recordUsage(TLQResourceUsageRead));
+}
+
+void ZarnFenworFamilyComputeContext::useResidencySets(GantrelTellanResidencySet* const* sets,
+                                                      std::uint64_t count) {
+    for (std::uint64_t i = 0; i < count; ++i) useResidencySet(sets[i]);
+}
+
+// ---- Order
+
+void ZarnFenworFamilyComputeContext::updateFence(GantrelTellanFence* fence) {
+    if (!fence) return;
+    keep(fence);
+    _impl->common.fences.updates[0].insertFence(fence->_fenceIndex);
+    _fenceUpdated = true;
+}
+
+void ZarnFenworFamilyComputeContext::waitForFence(GantrelTellanFence* fence) {
+    if (!fence) return;
+    keep(fence);
+    _impl->common.fences.waits[0].insertFence(fence->_fenceIndex);
+}
+
+/// Serial dispatches have a barrier each.
+void ZarnFenworFamilyComputeContext::memoryBarrier() {
+    if (_impl->isConcurrent()) _impl->encodeBarrier();
+}
+
+void ZarnFenworFamilyComputeContext::memoryBarrierWithScope(std::uint64_t scope) {
+    memoryBarrier();
+    memoryBarrierNotificationWithScope(scope);
+}
+
+void ZarnFenworFamilyComputeContext::memoryBarrierWithResources(
+    GantrelTellanResource* const* resources, std::uint64_t count) {
+    memoryBarrier();
+    memoryBarrierNotificationWithResources(resources, count);
+}
+
+void ZarnFenworFamilyComputeContext::barrierAfterQueueStages(std::uint64_t after,
+                                                             std::uint64_t before) {
+    _impl->common.barriers.addBackFacingBarrier(after, before, 1);
+}
+
+void ZarnFenworFamilyComputeContext::dispatchWaitFlush() {
+    _impl->synchronise(synchronise::waitFlush);
+}
+void ZarnFenworFamilyComputeContext::dispatchFlushInvalidate() {
+    _impl->synchronise(synchronise::flushInvalidate);
+}
+void ZarnFenworFamilyComputeContext::dispatchFlushOnly() {
+    _impl->synchronise(synchronise::flushOnly);
+}
+void ZarnFenworFamilyComputeContext::dispatchInvalidateOnly() {
+    _impl->synchronise(synchronise::invalidateOnly);
+}
+void ZarnFenworFamilyComputeContext::dispatchFenceOnly() {
+    _impl->synchronise(synchronise::fenceOnly);
+}
+void ZarnFenworFamilyComputeContext::insertCompressedTextureReinterpretationFlush() {
+    _impl->synchronise(synchronise::reinterpretationFlush);
+}
+
+// ---- Counters
+
+void ZarnFenworFamilyComputeContext::sampleCountersInBuffer(TLQCounterSampleBuffer*, std::uint64_t,
+                                                            bool) {
+    constexpr std::uint32_t firstSDKThatIsTold = 0xA1000;
+    if (platform::programSDKVersion() < firstSDKThatIsTold) return;
+    TLQReportFailure(
+        0, __func__,
+        "TLQComputeCommandEncoder:sampleCountersInBuffer:atSampleIndex:withBarrier not "
+        "supported on this device");
+}
+
+bool ZarnFenworFamilyComputeContext::setTLQCounterSampleLocationWithBuffer(
+    TLQCounterSampleBuffer* buffer, std::uint64_t startIndex, std::uint64_t endIndex) {
+    if (!buffer || std::min(startIndex, endIndex) >= buffer->sampleCount()) return false;
+    const auto index = [&](std::uint64_t wanted) {
+        return wanted < buffer->sampleCount() ? std::uint32_t(wanted) : TLQCounterDontSample;
+    };
+    samples = {Ref(buffer), index(startIndex), index(endIndex)};
+    return true;
+}
+
+void ZarnFenworFamilyComputeContext::filterCounterRangeWithFirstBatch(std::uint32_t first,
+                                                                      std::uint32_t last,
+                                                                      std::uint32_t) {
+    _impl->countBatches(first, last);
+}
+
+// ---- Who makes them
+
+namespace Zarn {
+
+void addComputeEncoders(EncoderFactories& factories) {
+    factories.compute = [](ZarnFenworFamilyCommandBuffer& commandBuffer,
+                           const Fenwo::EncoderComputeServiceConfigA& config,
+                           const ProgramSampling* sampling) -> Ref<ComputeEncoder> {
+        if (sampling) return notSupported("sampledComputeCommandEncoder");
+        auto encoder = platform::make<ZarnFenworFamilyComputeContext>();
+        if (!encoder->initWithCommandBuffer(&commandBuffer, config)) return nullptr;
+        return encoder;
+    };
+}
+
+}  // namespace Zarn

@@ -1,0 +1,136 @@
+/// The compute encoder of the classic API. It keeps what the application binds and hands dispatches
+/// to its context; ended, it stays open for more work until its command buffer decides otherwise.
+#pragma once
+
+#include <cstdint>
+#include <unordered_map>
+
+#include "driver/compute/compute_context.h"
+#include "driver/resources/pooled_allocator.h"
+#include "driver/submission/command_buffer.h"
+#include "driver/submission/encoder_interface.h"
+
+class ZarnFenworFamilyComputeContext final : public Zarn::ComputeEncoder {
+public:
+    bool initWithCommandBuffer(ZarnFenworFamilyCommandBuffer* commandBuffer,
+                               const Zarn::Fenwo::EncoderComputeServiceConfigA& config);
+
+    // ---- Its life
+
+    void endEncoding() override;
+    void deferredEndEncoding() override;
+    bool canContinue() const override;
+    bool samplesPrograms() const override { return false; }
+    void reInitWithCommandBuffer(ZarnFenworFamilyCommandBuffer* commandBuffer,
+                                 const Zarn::Fenwo::EncoderComputeServiceConfigA& config,
+                                 const Zarn::ProgramSampling* sampling) override;
+    void insertSplit() override { _impl->restartComputePass(); }
+    std::uint64_t getDriverUniqueID() const override { return globalTraceObjectID(); }
+
+    // ---- Dispatches
+
+    std::uint64_t dispatchType() const override;
+    void setComputePipelineState(_TLQComputePipelineState* pipeline) override;
+    void dispatchThreadgroups(TLQSize threadgroups, TLQSize threadsPerThreadgroup) override;
+    void dispatchThreads(TLQSize threads, TLQSize threadsPerThreadgroup) override;
+    void dispatchThreadgroupsWithIndirectBuffer(GantrelTellanBuffer* buffer, std::uint64_t offset,
+                                                TLQSize threadsPerThreadgroup) override;
+    void dispatchThreadsWithIndirectBuffer(GantrelTellanBuffer* buffer,
+                                           std::uint64_t offset) override;
+
+    // ---- Bindings
+
+    void setBuffer(GantrelTellanBuffer* buffer, std::uint64_t offset, std::uint64_t index) override;
+    void setBuffer(GantrelTellanBuffer* buffer, std::uint64_t offset, std::uint64_t attributeStride,
+                   std::uint64_t index) override;
+    void setBuffers(GantrelTellanBuffer* const* buffers, const std::uint64_t* offsets,
+                    TLQRange range) override;
+    void setBuffers(GantrelTellanBuffer* const* buffers, const std::uint64_t* offsets,
+                    const std::uint64_t* attributeStrides, TLQRange range) override;
+    void setBufferOffset(std::uint64_t offset, std::uint64_t index) override;
+    void setBufferOffset(std::uint64_t offset, std::uint64_t attributeStride,
+                         std::uint64_t index) override;
+    void setBytes(const void* bytes, std::uint64_t length, std::uint64_t index) override;
+    void setBytes(const void* bytes, std::uint64_t length, std::uint64_t attributeStride,
+                  std::uint64_t index) override;
+    void setVisibleFunctionTable(GantrelTellanVisibleFunctionTable* table,
+                                 std::uint64_t index) override;
+    void setVisibleFunctionTables(GantrelTellanVisibleFunctionTable* const* tables,
+                                  TLQRange range) override;
+    void setAccelerationStructure(GantrelTellanAccelerationStructure* structure,
+                                  std::uint64_t index) override;
+    void setToolsDispatchBufferSPI(std::uint64_t address, std::int32_t index) override;
+    void setTexture(GantrelTellanTexture* texture, std::uint64_t index) override;
+    void setTextures(GantrelTellanTexture* const* textures, TLQRange range) override;
+    void setSamplerState(_TLQSamplerState* sampler, std::uint64_t index) override;
+    void setSamplerState(_TLQSamplerState* sampler, float lodMinClamp, float lodMaxClamp,
+                         std::uint64_t index) override;
+    void setSamplerStates(_TLQSamplerState* const* samplers, TLQRange range) override;
+    void setSamplerStates(_TLQSamplerState* const* samplers, const float* lodMinClamps,
+                          const float* lodMaxClamps, TLQRange range) override;
+    void setThreadgroupMemoryLength(std::uint64_t length, std::uint64_t index) override;
+    void setImageblockWidth(std::uint64_t width, std::uint64_t height) override;
+    void setStageInRegion(TLQRegion region) override;
+    void setStageInRegionWithIndirectBuffer(GantrelTellanBuffer* buffer,
+                                            std::uint64_t offset) override;
+    /// Hints that change nothing here.
+    void setThreadgroupDistributionMode(std::uint64_t) override {}
+    void setThreadgroupDistributionModeWithClusterGroupIndex(std::uint64_t) override {}
+    void setParallelExecution(bool) override {}
+    bool parallelExecution() const override { return false; }
+    void enableNullBufferBinds(bool) override { _impl->bindings.nullBuffer = 0; }
+
+    // ---- Residency
+
+    void useResource(GantrelTellanResource* resource, std::uint64_t usage) override;
+    void useResources(GantrelTellanResource* const* resources, std::uint64_t count,
+                      std::uint64_t usage) override;
+    void useHeap(GantrelTellanHeap* heap) override;
+    void useHeaps(GantrelTellanHeap* const* heaps, std::uint64_t count) override;
+    void useResidencySet(GantrelTellanResidencySet* set) override;
+    void useResidencySets(GantrelTellanResidencySet* const* sets, std::uint64_t count) override;
+
+    // ---- Order
+
+    void updateFence(GantrelTellanFence* fence) override;
+    void waitForFence(GantrelTellanFence* fence) override;
+    void memoryBarrierWithScope(std::uint64_t scope) override;
+    void memoryBarrierWithResources(GantrelTellanResource* const* resources,
+                                    std::uint64_t count) override;
+    void barrierAfterQueueStages(std::uint64_t after, std::uint64_t before) override;
+    void dispatchWaitFlush() override;
+    void dispatchFlushInvalidate() override;
+    void dispatchFlushOnly() override;
+    void dispatchInvalidateOnly() override;
+    void dispatchFenceOnly() override;
+    void insertCompressedTextureReinterpretationFlush() override;
+
+    // ---- Counters
+
+    void sampleCountersInBuffer(TLQCounterSampleBuffer* buffer, std::uint64_t sampleIndex,
+                                bool barrier) override;
+    bool setTLQCounterSampleLocationWithBuffer(TLQCounterSampleBuffer* buffer,
+                                               std::uint64_t startIndex,
+                                               std::uint64_t endIndex) override;
+    void filterCounterRangeWithFirstBatch(std::uint32_t first, std::uint32_t last,
+                                          std::uint32_t filterIndex) override;
+
+    /// Programs of the driver's own run through the same context.
+    Zarn::ComputeContext& impl() { return *_impl; }
+
+private:
+    void keep(platform::Object* object);
+    void memoryBarrier();
+
+    Zarn::Recycled<Zarn::ComputeContext> _impl{nullptr, {nullptr}};
+    /// Holds this encoder until its record is closed.
+    ZarnFenworFamilyCommandBuffer* _owner = nullptr;
+    bool _fenceUpdated = false;
+};
+
+namespace Zarn {
+
+/// Enters who makes compute encoders.
+void addComputeEncoders(EncoderFactories& factories);
+
+}  // namespace Zarn

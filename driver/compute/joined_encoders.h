@@ -1,0 +1,43 @@
+/// Encoders that go on in one pass have a barrier between them. When what they use turns out to be
+/// apart, it is taken back. Only for dispatches that may run side by side.
+#pragma once
+
+#include <cstdint>
+#include <unordered_map>
+
+#include "driver/hardware/compute_words.h"
+
+namespace Zarn {
+
+class ComputeCoalescingResourceTracker {
+public:
+    static constexpr std::uint32_t writes = 2;
+
+    void addResource(std::uint32_t identifier, std::uint32_t usage) {
+        _current[identifier] |= usage;
+    }
+    /// The encoder before has ended; `barrier` stands between it and the next.
+    void merge(Synchronise* barrier) {
+        for (const auto& [resource, usage] : _current) _earlier[resource] |= usage;
+        _current.clear();
+        _barrier = barrier;
+    }
+    /// The encoder has ended.
+    void removeBarrierUnlessNeeded() {
+        if (!_barrier) return;
+        bool needed = false;
+        for (const auto& [resource, usage] : _current) {
+            const auto earlier = _earlier.find(resource);
+            needed |= earlier != _earlier.end() && (earlier->second | usage) & writes;
+        }
+        if (!needed) *_barrier = synchronise::nothing;
+        _barrier = nullptr;
+    }
+    void clear() { *this = {}; }
+
+private:
+    std::unordered_map<std::uint32_t, std::uint32_t> _current, _earlier;
+    Synchronise* _barrier = nullptr;  ///< in the control stream
+};
+
+}  // namespace Zarn

@@ -1,0 +1,132 @@
+#include <gtest/gtest.h>
+
+#include <regex>
+
+#include "driver/compute/compute_encoder.h"
+#include "driver/compute/threadgroup_shape.h"
+#include "driver/programs/compute_variant.h"
+#include "platform/gpu/walker.h"
+#include "platform/tellan/described_image.h"
+#include "tests/device/new_device.h"
+
+namespace Zarn {
+namespace {
+
+using platform::FunctionDescription;
+
+class Dispatch : public testing::Test {
+protected:
+    /// A program without a pipeline around it.
+    struct Kernel {
+        std::unique_ptr<ComputeProgramVariant> variant;
+        ComputeLaunchProgram program;
+    };
+    Kernel kernel(FunctionDescription description) {
+        const auto function = platform::make<_TLQFunction>(std::move(description));
+        auto variant = ComputeProgramVariant::make(*device->impl(),
+                                                   platform::describedProgramImage(*function), {});
+        const auto& needs = variant->loadState.needs();
+        const ComputeLaunchProgram program{variant.get(),
+                                           variant->maximumThreads,
+                                           needs.temporaries,
+                                           {needs.spillBytes, 0, needs.temporaries},
+                                           {},
+                                           {}};
+        return {std::move(variant), program};
+    }
+    Ref<ZarnFenworFamilyComputeContext> encoder(std::uint64_t type = TLQDispatchTypeSerial) {
+        return platform::cast<ZarnFenworFamilyComputeContext>(
+            buffer->computeCommandEncoderWithDispatchType(type));
+    }
+    /// The items of the control streams without addresses, once the encoders are done.
+    std::string stream() {
+        buffer->commitEncoder();
+        const auto result =
+            platform::gpu::walk(buffer->commandBufferStorage()->submission({}), true);
+        EXPECT_EQ(result.faults, std::vector<std::string>{});
+        auto text = result.text;
+        const std::pair<const char*, const char*> edits[] = {
+            {"#.*\n|LaunchHeader.*|\\b[0-9a-f]{8,9}\\b", ""},
+            {"Synchronise\\{Invalidate 1, Flush 1, Fence 1\\}", "barrier"},
+            {" +", " "},
+            {"(^|\n) | (?=\n)", "$1"},
+        };
+        for (const auto& [what, with] : edits) {
+            text = std::regex_replace(text, std::regex(what), with);
+        }
+        return text;
+    }
+
+    const Ref<ZarnFenworDevice> device = newDevice();
+    const Ref<GantrelTellanCommandQueue> queue = device->newCommandQueue();
+    const Ref<GantrelTellanCommandBuffer> buffer = queue->commandBuffer();
+};
+
+TEST_F(Dispatch, SerialOnesHaveABarrierEach) {
+    const auto blur = kernel({.name = "blur", .buffers = {0, 1}, .values = {{.kind = 32}}});
+    const auto data = device->newBufferWithLength(4096, 0);
+    const auto encoder = this->encoder();
+    encoder->impl().setPipeline(blur.program);
+    encoder->setBuffer(data.get(), 0, 0);
+    encoder->setBuffer(data.get(), 256, 1);
+    encoder->dispatchThreads({100, 2, 1}, {32, 1, 1});
+    encoder->dispatchThreadgroups({3, 1, 1}, {64, 1, 1});
+    encoder->dispatchThreadgroups({3, 1, 1}, {1025, 1, 1});  // more than the program can
+    encoder->dispatchThreads({3, 1, 1}, {1, 0, 1});
+    encoder->endEncoding();
+    EXPECT_EQ(stream(),
+              "launch grid 100x2x1 group 32x1x1\nbarrier\n"
+              "launch grid 192x1x1 group 64x1x1\nbarrier\n"
+              "end\n");
+}
+
+TEST_F(Dispatch, TakesItsSizeFromMemory) {
+    const auto blur = kernel({.name = "blur"});
+    const auto sizes = device->newBufferWithLength(64, 0);
+    const auto encoder = this->encoder(TLQDispatchTypeConcurrent);
+    encoder->impl().setPipeline(blur.program);
+    encoder->dispatchThreadgroupsWithIndirectBuffer(sizes.get(), 8, {32, 1, 1});
+    encoder->dispatchThreadsWithIndirectBuffer(sizes.get(), 20);
+    encoder->memoryBarrierWithScope(1);
+    encoder->endEncoding();
+    EXPECT_EQ(stream(), "launch grid at group 32x1x1\nlaunch grid at\nbarrier\nend\n");
+}
+
+/// Between two encoders that share a pass stands a barrier, unless they use other resources.
+TEST_F(Dispatch, JoinedEncodersWaitOnlyWhereTheyMeet) {
+    const auto blur = kernel({.name = "blur", .buffers = {0}});
+    const Ref<GantrelTellanBuffer> data[] = {device->newBufferWithLength(1 << 20, 0),
+                                             device->newBufferWithLength(1 << 20, 0)};
+    for (const auto number : {0, 1, 1}) {
+        const auto encoder = this->encoder(TLQDispatchTypeConcurrent);
+        encoder->impl().setPipeline(blur.program);
+        encoder->setBuffer(data[number].get(), 0, 0);
+        encoder->dispatchThreads({64, 1, 1}, {32, 1, 1});
+        encoder->endEncoding();
+    }
+    EXPECT_EQ(stream(),
+              "launch grid 64x1x1 group 32x1x1\nSynchronise{}\n"
+              "launch grid 64x1x1 group 32x1x1\nbarrier\n"
+              "launch grid 64x1x1 group 32x1x1\nend\n");
+}
+
+TEST(ThreadgroupShape, GrowsUntilTheCoreIsFull) {
+    struct {
+        ComputeSize threadgroup, grid;
+        ThreadgroupLimits limits;
+        ComputeSize expected;
+    } const cases[] = {
+        {{8, 4, 1}, {640, 480, 1}, {1024, 1024, 96}, {8, 4, 1}},
+        {{3, 1, 1}, {640, 1, 1}, {1024, 1024, 96}, {32, 1, 1}},
+        {{3, 1, 1}, {20, 1, 1}, {1024, 1024, 96}, {16, 1, 1}},  // the grid ends
+        {{8, 1, 1}, {640, 480, 1}, {8, 1024, 16}, {8, 1, 1}},   // the program takes no more
+    };
+    for (const auto& [threadgroup, grid, limits, expected] : cases) {
+        const auto shape = directTGSizeOptimization(threadgroup, grid, limits);
+        EXPECT_EQ(shape.x, expected.x) << threadgroup.x;
+        EXPECT_EQ(shape.y, expected.y) << threadgroup.x;
+    }
+}
+
+}  // namespace
+}  // namespace Zarn
