@@ -7,7 +7,7 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "driver/common/slot_mask.h"
+#include "driver/resources/textures/texture_record.h"
 
 namespace Zarn {
 
@@ -60,15 +60,6 @@ static_assert(offsetof(ComputeDriverArgumentTable, imageBlockMemory) == 1884);
 static_assert(offsetof(ComputeDriverArgumentTable, threadgroupOffsets) == 1896);
 static_assert(sizeof(ComputeDriverArgumentTable) == 2176);
 
-struct TextureRecord {
-    using State = std::array<std::uint64_t, 3>;
-    State image, pixelBackEnd;
-    std::uint64_t identifier;  ///< what argument buffers hold
-    std::uint64_t name;        ///< its low half
-    State readState, writeState;
-};
-static_assert(sizeof(TextureRecord) == 112);
-
 struct SamplerRecord {
     std::uint64_t identifier;
     std::uint64_t state;
@@ -98,17 +89,5 @@ static_assert(offsetof(FixedLayoutUserArgumentTable, attributeStrides) == 15344)
 static_assert(offsetof(FixedLayoutUserArgumentTable, bounds) == 15592);
 
 }  // namespace Fenwo
-
-/// One behind the other: the positions of gather plans count through both.
-struct CombinedUserDriverArgumentTable {
-    ComputeDriverArgumentTable driver{};
-    Fenwo::FixedLayoutUserArgumentTable user{};
-
-    template <class T>
-    const T* words() const {
-        return reinterpret_cast<const T*>(this);
-    }
-};
-static_assert(offsetof(CombinedUserDriverArgumentTable, user) == 272 * 8);
 
 }  // namespace Zarn

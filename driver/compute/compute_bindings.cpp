@@ -40,9 +40,19 @@ ComputeBindings::ComputeBindings(ShaderBufferBounds bounds, const NullTextureWor
 }
 
 void ComputeBindings::reset() {
-    tables = {};
+    driver = {};
+    user = {};
     _buffers = {};
     for (std::uint32_t slot = 0; slot < _textures.size(); ++slot) setTexture(slot, nullptr);
+}
+
+ArgumentSources ComputeBindings::sources() const {
+    const auto array = [](const auto& entries) {
+        return ArgumentSources::Array{entries.data(), std::uint32_t(sizeof entries)};
+    };
+    return {{ArgumentSources::Array{}, array(user.buffers), array(user.textures),
+             array(user.samplers), array(user.attributeStrides), array(user.secondAddresses),
+             array(user.bounds)}};
 }
 
 // ---- Buffers
@@ -64,11 +74,10 @@ void ComputeBindings::write(std::uint32_t slot, const Buffer& buffer, std::uint6
     const auto address = buffer.address + offset;
     const auto secondAddress = buffer.secondAddress ? buffer.secondAddress + offset : 0;
     if (slot >= Driver::firstSlot) {
-        tables.driver.buffers[slot - Driver::firstSlot] = address;
-        tables.driver.secondAddresses[slot - Driver::firstSlot] = secondAddress;
+        driver.buffers[slot - Driver::firstSlot] = address;
+        driver.secondAddresses[slot - Driver::firstSlot] = secondAddress;
         return;
     }
-    auto& user = tables.user;
     user.buffers[slot] = address;
     user.secondAddresses[slot] = secondAddress;
     user.attributeStrides[slot] = attributeStride;
@@ -108,34 +117,29 @@ void ComputeBindings::setIdentifier(std::uint32_t slot, std::uint64_t identifier
 }
 
 std::uint64_t ComputeBindings::address(std::uint32_t slot) const {
-    return slot < Driver::firstSlot ? tables.user.buffers[slot]
-                                    : tables.driver.buffers[slot - Driver::firstSlot];
+    return slot < Driver::firstSlot ? user.buffers[slot] : driver.buffers[slot - Driver::firstSlot];
 }
 
 // ---- Textures and samplers
 
 void ComputeBindings::setTexture(std::uint32_t slot, ZarnFenworFamilyTexture* texture) {
-    auto& record = tables.user.textures[slot];
     _textures[slot] = texture;
     _newTextures.add(slot);
     _compressedTextures.remove(slot);
     if (!texture) {
-        record = {};
-        record.readState = _nullTexture.image;
-        record.writeState = _nullTexture.pixelBackEnd;
+        user.textures[slot] = {};
+        user.textures[slot].image = _nullTexture.image;
+        user.textures[slot].pixelBackEnd = _nullTexture.pixelBackEnd;
         return;
     }
     const auto& impl = *texture->impl();
     if (impl.compressedLevelCount() != 0) _compressedTextures.add(slot);
-    record.image = record.readState = std::bit_cast<TextureRecord::State>(impl.imageState());
-    record.pixelBackEnd = record.writeState =
-        std::bit_cast<TextureRecord::State>(impl.pixelBackEndState());
-    record.identifier = texture->uniqueIdentifier();
-    record.name = std::uint32_t(record.identifier);
+    user.textures[slot] =
+        describeTexture(texture->uniqueIdentifier(), impl.imageState(), impl.pixelBackEndState());
 }
 
 void ComputeBindings::setSampler(std::uint32_t slot, ZarnFenworFamilySampler* sampler) {
-    auto& record = tables.user.samplers[slot];
+    auto& record = user.samplers[slot];
     record = {};
     if (!sampler) return;
     record.identifier = sampler->uniqueIdentifier();
@@ -148,7 +152,7 @@ void ComputeBindings::setSampler(std::uint32_t slot, ZarnFenworFamilySampler* sa
     setSampler(slot, sampler);
     if (!sampler) return;
     using Fields = SamplerStateFields;
-    tables.user.samplers[slot].state =
+    user.samplers[slot].state =
         sampler->impl()
             .word()
             .set<Fields::LODMinimum>(clampCode(std::min(lodMinClamp, lodMaxClamp)))

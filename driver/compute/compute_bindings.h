@@ -9,6 +9,7 @@
 #include "driver/compute/argument_tables.h"
 #include "driver/device/deferred_setup.h"
 #include "driver/device/options.h"
+#include "driver/programs/argument_gathering.h"
 
 class GantrelTellanBuffer;
 class GantrelTellanResource;
@@ -30,7 +31,10 @@ public:
     ComputeBindings(ShaderBufferBounds bounds, const NullTextureWords& nullTexture,
                     std::uint64_t nullBuffer);
 
-    CombinedUserDriverArgumentTable tables;
+    ComputeDriverArgumentTable driver;
+    Fenwo::FixedLayoutUserArgumentTable user;
+    /// The application's tables, for whoever writes a launch.
+    ArgumentSources sources() const;
 
     /// As if nothing had ever been bound.
     void reset();

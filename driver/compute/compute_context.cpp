@@ -170,7 +170,7 @@ bool ComputeContext::accepts(const ComputeSize& threads) const {
 
 void ComputeContext::describeDispatch(const ComputeSize& threadgroups, const ComputeSize& threads,
                                       const ComputeSize& grid) {
-    auto& table = bindings.tables.driver;
+    auto& table = bindings.driver;
     table.threadgroups = threadgroups;
     table.threadsPerThreadgroup = threads;
     table.threads = std::uint16_t(threads.count());
@@ -233,7 +233,7 @@ bool ComputeContext::allowsOtherShapes() const {
 
 void ComputeContext::reshapeThreadgroup() {
     const auto& variant = *_program.variant;
-    auto& table = bindings.tables.driver;
+    auto& table = bindings.driver;
     table.threadsPerThreadgroup = directTGSizeOptimization(
         table.threadsPerThreadgroup, table.grid,
         {variant.maximumThreads, variant.residentThreads, threadgroupBudget(common.commandBuffer)});
@@ -242,7 +242,7 @@ void ComputeContext::reshapeThreadgroup() {
 /// Arguments in threadgroup memory lie behind what the program takes for itself.
 std::uint32_t ComputeContext::layOutThreadgroupMemory() {
     constexpr std::uint32_t isThreadgroupMemory = 1u << 31;
-    auto& table = bindings.tables.driver;
+    auto& table = bindings.driver;
     auto total = _program.variant->threadgroupMemory;
     for (const auto argument : _program.variant->threadgroupArguments) {
         table.threadgroupOffsets[argument] = total | isThreadgroupMemory;
@@ -256,7 +256,7 @@ std::uint32_t ComputeContext::layOutThreadgroupMemory() {
 std::uint32_t ComputeContext::limitThreadgroups(std::uint32_t threadgroupMemory) {
     constexpr std::uint32_t limitingMemory = 4096;
     constexpr std::uint32_t lowestPriority = 2;
-    const auto& table = bindings.tables.driver;
+    const auto& table = bindings.driver;
     const auto image = loader.imageBlockMemory(*_program.variant);
     const auto priority = common.commandBuffer.priority;
     const bool limits = priority == lowestPriority || (priority == 1 && allowsOtherShapes());
@@ -341,7 +341,9 @@ void ComputeContext::performEnqueueKernel(LaunchForm form, std::uint64_t sizeAdd
         _body->cacheFlush = 1;
     }
     loader.emitComputeProgramVariantAndArguments(
-        variant, bindings.tables, {poolComputeStream, form, sizeAddress, grantedMemory});
+        variant, bindings.driver, bindings.sources(),
+        {poolComputeStream, form, sizeAddress, grantedMemory});
+    common.barriers.workKindA |= std::uint32_t(WorkStage::dispatch);
     _dispatched = true;
     ++_launches;
     if (!_concurrent) {

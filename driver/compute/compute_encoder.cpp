@@ -256,7 +256,7 @@ void ZarnFenworFamilyComputeContext::setSamplerStates(_TLQSamplerState* const* s
 
 void ZarnFenworFamilyComputeContext::setThreadgroupMemoryLength(std::uint64_t length,
                                                                 std::uint64_t index) {
-    _impl->bindings.tables.driver.threadgroupLengths[index] = std::uint32_t(length);
+    _impl->bindings.driver.threadgroupLengths[index] = std::uint32_t(length);
 }
 
 void ZarnFenworFamilyComputeContext::setImageblockWidth(std::uint64_t width, std::uint64_t height) {

@@ -32,32 +32,12 @@ DataBufferConfigurations dataBufferConfigs(const ZarnGPUCoreConfig& cores) {
 
 namespace {
 
-/// Fills a block from its beginning.
-class BlockWriter {
-public:
-    explicit BlockWriter(std::uint8_t* block) : _block(block) {}
-
-    template <class T>
-    void copy(std::uint32_t offset, const T* table, const std::vector<std::uint32_t>& indices) {
-        auto* place = _block + offset;
-        for (const auto index : indices) {
-            std::memcpy(place, table + index, sizeof(T));
-            place += sizeof(T);
-        }
-    }
-    void copy(std::uint32_t offset, const void* source, std::size_t bytes) {
-        std::memcpy(_block + offset, source, bytes);
-    }
-    void addBits(std::uint32_t word, std::uint32_t bits) {
-        std::uint32_t value;
-        std::memcpy(&value, _block + 4 * word, sizeof value);
-        value |= bits;
-        std::memcpy(_block + 4 * word, &value, sizeof value);
-    }
-
-private:
-    std::uint8_t* const _block;
-};
+void addBits(std::uint8_t* place, std::uint32_t bits) {
+    std::uint32_t word;
+    std::memcpy(&word, place, sizeof word);
+    word |= bits;
+    std::memcpy(place, &word, sizeof word);
+}
 
 // Buffers through which programs find parts of their own argument block.
 enum SelfReference : std::uint32_t {
@@ -70,12 +50,13 @@ enum SelfReference : std::uint32_t {
 }  // namespace
 
 DataBufferSpan ComputeUSCStateLoader::writeArguments(const ComputeProgramVariant& program,
-                                                     CombinedUserDriverArgumentTable& tables) {
+                                                     ComputeDriverArgumentTable& driver,
+                                                     const ArgumentSources& user) {
+    using Argument = DriverArgumentOffset;
     const auto& arguments = program.arguments;
     if (arguments.size == 0) return {};
     const auto block = _buffers.allocate(_argumentPool, arguments.size, 8);
 
-    auto& driver = tables.driver;
     const auto refer = [&](SelfReference slot, std::uint32_t offset) {
         driver.buffers[slot - ComputeDriverArgumentTable::firstSlot] = block.gpu + offset;
     };
@@ -88,25 +69,30 @@ DataBufferSpan ComputeUSCStateLoader::writeArguments(const ComputeProgramVariant
     if (globals.buffers + globals.words.size() != 0) refer(globalsSlot, arguments.globals);
     driver.values = block.gpu + arguments.values + 8;
 
-    BlockWriter writer(block.cpu);
-    const auto* const words = tables.words<std::uint64_t>();
-    writer.copy(0, words, arguments.words.indices());
-    for (const auto& [word, bits] : arguments.highBits) writer.addBits(word, bits);
+    auto sources = user;
+    sources.arrays[Argument::driver] = {&driver, sizeof driver};
+    arguments.words.gather<std::uint64_t>(block.cpu, sources);
+    for (const auto& [word, bits] : arguments.highBits) addBits(block.cpu + 4 * word, bits);
 
-    auto offset = arguments.readTextures;
-    const auto* const textures = reinterpret_cast<const std::uint64_t*>(&tables.user.textures);
-    for (const auto state : arguments.textureStates) {
-        writer.copy(offset, textures + state, sizeof(TextureRecord::State));
-        offset += sizeof(TextureRecord::State);
-    }
-    const auto* const samplers = reinterpret_cast<const std::uint64_t*>(&tables.user.samplers);
-    writer.copy(arguments.samplers, samplers, arguments.samplerStates);
-
-    const auto* const halves = tables.words<std::uint32_t>();
-    writer.copy(arguments.values, halves, arguments.valueWords.indices());
-    writer.copy(arguments.globalSamplers, samplers, globals.samplerStates);
-    writer.copy(arguments.globals, tables.user.buffers.data(), 8 * globals.buffers);
-    writer.copy(arguments.globals + 8 * globals.buffers, halves, globals.words.indices());
+    const auto copyStates = [&](std::uint32_t offset, Argument::SectionType section,
+                                const std::vector<std::uint32_t>& states, std::uint32_t words) {
+        auto* place = block.cpu + offset;
+        for (const auto state : states) {
+            for (std::uint32_t k = 0; k < words; ++k) {
+                const auto word = sources.word<std::uint64_t>(section, state + k);
+                std::memcpy(place, &word, sizeof word);
+                place += sizeof word;
+            }
+        }
+    };
+    constexpr std::uint32_t textureWords = 3;
+    copyStates(arguments.readTextures, Argument::textures, arguments.textureStates, textureWords);
+    copyStates(arguments.samplers, Argument::samplers, arguments.samplerStates, 1);
+    arguments.valueWords.gather<std::uint32_t>(block.cpu + arguments.values, sources);
+    copyStates(arguments.globalSamplers, Argument::samplers, globals.samplerStates, 1);
+    copyStates(arguments.globals, Argument::program, {0}, globals.buffers);
+    globals.words.gather<std::uint32_t>(block.cpu + arguments.globals + 8 * globals.buffers,
+                                        sources);
     return block;
 }
 
@@ -120,7 +106,7 @@ std::uint32_t ComputeUSCStateLoader::imageBlockMemory(const ComputeProgramVarian
 }
 
 std::uint64_t ComputeUSCStateLoader::writeStateLoad(const ComputeProgramVariant& program,
-                                                    const CombinedUserDriverArgumentTable& tables,
+                                                    const StateLoadValues& values,
                                                     std::uint64_t arguments,
                                                     std::uint32_t threadgroupMemory) {
     constexpr std::size_t programAlignment = 64;
@@ -133,8 +119,7 @@ std::uint64_t ComputeUSCStateLoader::writeStateLoad(const ComputeProgramVariant&
     sections.base = arguments;
     const auto place = _buffers.allocate(poolPrograms, state.encoder.size(), programAlignment);
     emitUscStateLoad(state.encoder, state.encoder.computeHeader(image, threadgroupMemory),
-                     place.cpu, sections, state.patches.data(),
-                     {tables.words<std::uint64_t>(), tables.user.buffers.data()});
+                     place.cpu, sections, state.patches.data(), values);
 
     const auto& linked = program.arguments.globalBindings.samplerStates;
     if (state.linkedSamplers && !linked.empty()) {
@@ -153,17 +138,19 @@ std::uint64_t ComputeUSCStateLoader::writeStateLoad(const ComputeProgramVariant&
 // ---- The launch
 
 void ComputeUSCStateLoader::emitComputeProgramVariantAndArguments(
-    const ComputeProgramVariant& program, CombinedUserDriverArgumentTable& tables,
-    const Launch& launch) {
-    auto& driver = tables.driver;
+    const ComputeProgramVariant& program, ComputeDriverArgumentTable& driver,
+    const ArgumentSources& user, const Launch& launch) {
     driver.imageBlockMemory = imageBlockMemory(program);
     driver.threadgroupMemory = launch.threadgroupMemory;
-    const auto arguments = writeArguments(program, tables).gpu;
+    const auto arguments = writeArguments(program, driver, user).gpu;
+    const StateLoadValues values{
+        reinterpret_cast<const std::uint64_t*>(&driver),
+        static_cast<const std::uint64_t*>(user.arrays[DriverArgumentOffset::program].start)};
 
     auto header = program.launch.header;
     auto word = program.launch.program;
     word.set<LaunchProgram::Address>(
-        writeStateLoad(program, tables, arguments, launch.threadgroupMemory));
+        writeStateLoad(program, values, arguments, launch.threadgroupMemory));
 
     const auto write = [&](const auto& item) {
         const auto room = _buffers.reserveStream(launch.stream, sizeof item, launch.link);

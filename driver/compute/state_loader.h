@@ -5,6 +5,7 @@
 #include <cstdint>
 
 #include "driver/compute/argument_tables.h"
+#include "driver/programs/argument_gathering.h"
 #include "driver/submission/data_buffers.h"
 #include "driver/submission/state_load_encoder.h"
 
@@ -40,17 +41,18 @@ public:
         std::uint32_t threadgroupMemory = 0;  ///< in bytes, without the image's
         DataBufferAllocator::StreamLink link{};
     };
-    /// Threads and grid are those of the driver's table.
+    /// Threads and grid are those of the driver's table, which also gets to know where the block
+    /// lies. `user`: the application's tables.
     void emitComputeProgramVariantAndArguments(const ComputeProgramVariant& program,
-                                               CombinedUserDriverArgumentTable& tables,
-                                               const Launch& launch);
+                                               ComputeDriverArgumentTable& driver,
+                                               const ArgumentSources& user, const Launch& launch);
 
 private:
     DataBufferSpan writeArguments(const ComputeProgramVariant& program,
-                                  CombinedUserDriverArgumentTable& tables);
+                                  ComputeDriverArgumentTable& driver, const ArgumentSources& user);
     std::uint64_t writeStateLoad(const ComputeProgramVariant& program,
-                                 const CombinedUserDriverArgumentTable& tables,
-                                 std::uint64_t arguments, std::uint32_t threadgroupMemory);
+                                 const StateLoadValues& values, std::uint64_t arguments,
+                                 std::uint32_t threadgroupMemory);
 
     DataBufferAllocator& _buffers;
     const eZarnDataBufferPools _argumentPool;

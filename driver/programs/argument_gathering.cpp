@@ -41,16 +41,12 @@ void eachSamplerWord(std::uint32_t sampler, std::uint32_t words, Visitor&& visit
 
 }  // namespace
 
-SegmentedArgumentGatherer::SegmentedArgumentGatherer(std::span<const DriverArgumentOffset> entries,
-                                                     const ArgumentStage& stage,
-                                                     unsigned wordBytes) {
-    _indices.reserve(entries.size());
+SegmentedArgumentGatherer::SegmentedArgumentGatherer(std::span<const DriverArgumentOffset> entries)
+    : _size(std::uint32_t(entries.size())) {
     for (const auto entry : entries) {
         const auto section = SectionType(entry.get<DriverArgumentOffset::Section>());
-        const auto offset = std::uint32_t(entry.get<DriverArgumentOffset::Offset>());
-        _indices.push_back(offset + stage.bases[section] * 8 / wordBytes);
         if (_runs.empty() || _runs.back().section != section) _runs.push_back({section, {}});
-        _runs.back().offsets.push_back(offset);
+        _runs.back().offsets.push_back(std::uint32_t(entry.get<DriverArgumentOffset::Offset>()));
     }
 }
 
@@ -74,8 +70,8 @@ public:
         planBuffers();
         planStates();
         planValues(stageValues);
-        _arguments.words = {_words, _stage, 8};
-        _arguments.valueWords = {_values, _stage, 4};
+        _arguments.words = SegmentedArgumentGatherer(_words);
+        _arguments.valueWords = SegmentedArgumentGatherer(_values);
         return _inside;
     }
 
@@ -247,7 +243,7 @@ void ProgramArguments::bindGlobally(const GlobalMasks& masks) {
     });
     each(_globalMasks.values, 0,
          [&](std::uint32_t buffer) { add(Argument::driver, _stage.localBuffers + buffer, 1); });
-    bindings.words = {entries, _stage, 4};
+    bindings.words = SegmentedArgumentGatherer(entries);
     globalBindings = std::move(bindings);
     placeGlobals();
 }

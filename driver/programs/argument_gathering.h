@@ -7,7 +7,9 @@
 ///     globals      what linked functions bind
 #pragma once
 
+#include <array>
 #include <cstdint>
+#include <cstring>
 #include <optional>
 #include <span>
 #include <vector>
@@ -17,6 +19,24 @@
 #include "driver/programs/compiled_program.h"
 
 namespace Zarn {
+
+/// Where the arrays of a stage's tables lie while a launch is written. Programs may want more than
+/// an application's table has; that reads as 0.
+struct ArgumentSources {
+    using SectionType = DriverArgumentOffset::SectionType;
+    struct Array {
+        const void* start = nullptr;
+        std::uint32_t bytes = 0;
+    };
+    std::array<Array, 7> arrays;
+
+    template <class Word>
+    Word word(SectionType section, std::uint32_t offset) const {
+        const auto& array = arrays[section];
+        return offset < array.bytes / sizeof(Word) ? static_cast<const Word*>(array.start)[offset]
+                                                   : Word{};
+    }
+};
 
 /// From where to gather words that follow each other in the block.
 class SegmentedArgumentGatherer {
@@ -29,19 +49,26 @@ public:
     };
 
     SegmentedArgumentGatherer() = default;
-    /// `wordBytes`: 8 or 4.
-    SegmentedArgumentGatherer(std::span<const DriverArgumentOffset> entries,
-                              const ArgumentStage& stage, unsigned wordBytes);
+    explicit SegmentedArgumentGatherer(std::span<const DriverArgumentOffset> entries);
 
-    std::uint32_t size() const { return std::uint32_t(_indices.size()); }
-    /// For tables whose arrays lie in a fixed order: where each word stands in the whole table.
-    const std::vector<std::uint32_t>& indices() const { return _indices; }
-    /// For tables whose arrays lie anywhere.
+    std::uint32_t size() const { return _size; }
     const std::vector<Run>& runs() const { return _runs; }
 
+    /// `Word` has 8 or 4 bytes, as offsets count them.
+    template <class Word>
+    void gather(std::uint8_t* destination, const ArgumentSources& sources) const {
+        for (const auto& [section, offsets] : _runs) {
+            for (const auto offset : offsets) {
+                const auto word = sources.word<Word>(section, offset);
+                std::memcpy(destination, &word, sizeof word);
+                destination += sizeof word;
+            }
+        }
+    }
+
 private:
-    std::vector<std::uint32_t> _indices;
     std::vector<Run> _runs;
+    std::uint32_t _size = 0;
 };
 
 /// A value that compilers ask for by kind: so many words, `stride` × number of the resource +

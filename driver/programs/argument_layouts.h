@@ -155,24 +155,22 @@ inline constexpr Layout blitComputeLayout =
 
 /// What differs between the stages when arguments are gathered.
 struct ArgumentStage {
-    using SectionType = DriverArgumentOffset::SectionType;
-
-    /// Where each array begins in the stage's table, in words of 8 bytes.
-    std::array<std::uint32_t, 7> bases;
-    /// From the number of a driver's buffer to its place in the driver's table.
+    std::uint32_t driverWords;  ///< of 8 bytes, in the driver's table
+    /// From the number of a driver's buffer to its place in that table.
     std::int32_t driverBufferDistance;
-    /// Where the driver's table has the values of local buffers, in words of 4 bytes.
+    /// Where the table has the values of local buffers, in words of 4 bytes; 0: it has none.
     std::uint32_t localBuffers;
 
-    constexpr std::uint32_t words(SectionType section) const {
+    /// Words of 8 bytes that an array has.
+    constexpr std::uint32_t words(DriverArgumentOffset::SectionType section) const {
         constexpr std::uint32_t others[] = {0, 31, 128 * 14, 16 * 4, 31, 31, 31};
-        return section == DriverArgumentOffset::driver ? bases[1] : others[section];
+        return section == DriverArgumentOffset::driver ? driverWords : others[section];
     }
 };
 
-inline constexpr ArgumentStage vertexArguments{{0, 94, 156, 1948, 2012, 125, 2043}, -26, 0};
-inline constexpr ArgumentStage fragmentArguments{{0, 243, 305, 2097, 2161, 274, 2192}, -25, 184};
-inline constexpr ArgumentStage tileArguments{{0, 233, 295, 2087, 2151, 264, 2182}, -25, 168};
-inline constexpr ArgumentStage computeArguments{{0, 272, 334, 2126, 2190, 303, 2221}, 128, 474};
+inline constexpr ArgumentStage vertexArguments{94, -26, 0};
+inline constexpr ArgumentStage fragmentArguments{243, -25, 184};
+inline constexpr ArgumentStage tileArguments{233, -25, 168};
+inline constexpr ArgumentStage computeArguments{272, 128, 474};
 
 }  // namespace Zarn

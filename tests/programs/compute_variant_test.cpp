@@ -26,6 +26,17 @@ protected:
     const Ref<ZarnFenworDevice> device = newDevice();
 };
 
+std::string print(const SegmentedArgumentGatherer& plan) {
+    constexpr const char* arrays[] = {"driver", "buffers", "textures", "samplers"};
+    std::string text;
+    for (const auto& [section, offsets] : plan.runs()) {
+        text += arrays[section];
+        for (const auto offset : offsets) text += " " + std::to_string(offset);
+        text += "; ";
+    }
+    return text;
+}
+
 template <class T>
 T at(const ESLStateLoadEncoderGen1& encoder, std::size_t offset) {
     T value;
@@ -45,9 +56,8 @@ TEST_F(ComputeVariant, WritesDownWhatLaunchesCopy) {
 
     // The block: 6 words of textures, a sampler, 2 buffers, then the values.
     const auto& arguments = variant->arguments;
-    EXPECT_EQ(arguments.words.indices(),
-              (std::vector<std::uint32_t>{384, 385, 386, 401, 402, 403, 2135, 272, 302}));
-    EXPECT_EQ(arguments.valueWords.indices(), (std::vector<std::uint32_t>{13, 479}));
+    EXPECT_EQ(print(arguments.words), "textures 50 51 52 67 68 69; samplers 9; buffers 0 30; ");
+    EXPECT_EQ(print(arguments.valueWords), "driver 13 479; ");
     EXPECT_EQ(arguments.values, 72u);
     EXPECT_EQ(arguments.size, 80u);
     EXPECT_TRUE(variant->usesBuffer(30) && !variant->usesBuffer(1));
@@ -138,7 +148,7 @@ TEST_F(ComputeVariant, CloneHasMemoryOfItsOwn) {
     EXPECT_NE(clone->code.text.gpuAddress(), variant->code.text.gpuAddress());
     EXPECT_NE(clone->about.uniqueIdentifier, variant->about.uniqueIdentifier);
     variant.reset();
-    EXPECT_EQ(clone->arguments.words.indices(), std::vector<std::uint32_t>{273});
+    EXPECT_EQ(print(clone->arguments.words), "buffers 1; ");
     EXPECT_EQ(clone->about.name, "blur");
 }
 
