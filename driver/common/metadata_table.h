@@ -80,6 +80,8 @@ public:
 
     std::size_t size() const { return _size; }
     bool empty() const { return _size == 0; }
+    /// Where the elements lie in the section.
+    std::uint64_t position() const { return _first; }
 
     Element operator[](std::size_t index) const {
         const auto position = _first + index * elementBytes;

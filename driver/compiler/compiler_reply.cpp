@@ -11,7 +11,7 @@ using Bytes = CorvicDeserializedReply::Bytes;
 constexpr std::uint32_t imageMagic = 0xFEEDFACF;
 constexpr std::uint32_t symbolTableCommand = 2, dynamicSymbolTableCommand = 11, segmentCommand = 25;
 constexpr std::size_t mostPlacedSections = 15;
-constexpr std::uint64_t relocationBytes = 8;
+constexpr std::string_view metadataSuffix = "@md";
 
 struct ImageHeader {
     std::uint32_t magic, passedOn[3], commandCount, alsoPassedOn[3];
@@ -33,14 +33,14 @@ struct DynamicSymbolTable {
     CommandHeader header;
     std::uint32_t passedOn[2], firstExported, exportedCount;
 };
-struct Symbol {
+struct SymbolEntry {
+    static constexpr std::uint8_t definedInSection = 0x0E, privateToImage = 0x10;
     std::uint32_t name;
     std::uint8_t type, section;
     std::uint16_t description;
     std::uint64_t value;
-    bool isDefinedInSection() const { return (type & 0x0E) == 0x0E; }
 };
-static_assert(sizeof(Symbol) == 16);
+static_assert(sizeof(SymbolEntry) == 16);
 
 template <class Record>
 bool read(Bytes bytes, std::uint64_t offset, Record& record) {
@@ -52,6 +52,12 @@ bool read(Bytes bytes, std::uint64_t offset, Record& record) {
 std::optional<Bytes> part(Bytes bytes, std::uint64_t offset, std::uint64_t size) {
     if (offset > bytes.size() || size > bytes.size() - offset) return std::nullopt;
     return bytes.subspan(offset, size);
+}
+
+std::vector<RelocationEntry> relocationEntries(Bytes bytes) {
+    std::vector<RelocationEntry> entries(bytes.size() / sizeof(RelocationEntry));
+    if (!entries.empty()) std::memcpy(entries.data(), bytes.data(), bytes.size());
+    return entries;
 }
 
 std::string_view name(const char (&field)[16]) { return {field, strnlen(field, sizeof field)}; }
@@ -113,7 +119,7 @@ bool CorvicDeserializedReply::deserialize(Bytes image) {
         if (command.command == dynamicSymbolTableCommand) {
             DynamicSymbolTable table;
             if (!read(*bytes, 0, table)) return false;
-            _exportedSymbols = {table.firstExported, table.exportedCount};
+            _linkableSymbols = {table.firstExported, table.exportedCount};
         }
         position += command.size;
     }
@@ -169,32 +175,56 @@ bool CorvicDeserializedReply::makeSection(const SectionHeader& header, std::uint
                         std::optional(SectionGroup::dataCommon);
     const auto bytes = part(_image, header.fileOffset, inFile ? header.size : 0);
     const auto relocations =
-        part(_image, header.relocationOffset, header.relocationCount * relocationBytes);
+        part(_image, header.relocationOffset, header.relocationCount * sizeof(RelocationEntry));
     if (!bytes || !relocations) return false;
-    section = {*bytes, header.size, *relocations, number};
+    section = {*bytes, header.size, relocationEntries(*relocations), number};
     return true;
 }
 
 bool CorvicDeserializedReply::readSymbols(Bytes command) {
     SymbolTable table;
     if (!read(command, 0, table)) return false;
-    const auto entries = part(_image, table.symbolOffset, table.symbolCount * sizeof(Symbol));
-    const auto strings = part(_image, table.stringOffset, table.stringBytes);
-    if (!entries || !strings) return false;
+    const auto entries = part(_image, table.symbolOffset, table.symbolCount * sizeof(SymbolEntry));
+    const auto names = part(_image, table.stringOffset, table.stringBytes);
+    if (!entries || !names) return false;
+    _symbolTable = *entries;
+    _names = *names;
     for (std::uint32_t i = 0; i < table.symbolCount; ++i) {
-        Symbol symbol;
-        read(*entries, i * sizeof symbol, symbol);
-        const auto group = groupOfSection(symbol.section);
-        if (!symbol.isDefinedInSection() || !group) continue;
-        // Without the platform's underscore in front.
-        const auto text = part(*strings, std::uint64_t(symbol.name) + 1, 0);
-        if (!text) return false;
-        const auto* start = reinterpret_cast<const char*>(text->data());
-        const auto room = strings->size() - symbol.name - 1;
-        _symbols[std::size_t(*group)].emplace(std::string_view(start, strnlen(start, room)),
-                                              std::uint32_t(symbol.value));
+        const auto symbol = this->symbol(i);
+        if (!symbol) return false;
+        const auto group = groupOfSection(symbol->section);
+        if (!symbol->isDefined || !group) continue;
+        const auto value = std::uint32_t(symbol->value);
+        _symbols[std::size_t(*group)].emplace(symbol->name, value);
+        if (symbol->name.ends_with(metadataSuffix)) {
+            const auto length = symbol->name.size() - metadataSuffix.size();
+            _describedSymbols.emplace(symbol->name.substr(0, length), value);
+        }
     }
     return true;
+}
+
+std::optional<CorvicDeserializedReply::Symbol> CorvicDeserializedReply::symbol(
+    std::uint64_t index) const {
+    SymbolEntry entry;
+    if (!read(_symbolTable, index * sizeof entry, entry)) return std::nullopt;
+    // Without the platform's underscore in front.
+    const auto text = std::uint64_t(entry.name) + 1;
+    if (text > _names.size()) return std::nullopt;
+    const auto* start = reinterpret_cast<const char*>(_names.data()) + text;
+    return Symbol{{start, strnlen(start, _names.size() - text)},
+                  entry.value,
+                  entry.section,
+                  (entry.type & SymbolEntry::definedInSection) == SymbolEntry::definedInSection,
+                  (entry.type & SymbolEntry::privateToImage) != 0};
+}
+
+MetadataTable CorvicDeserializedReply::symbolMetadata(std::string_view name) const {
+    const auto found = _describedSymbols.find(name);
+    if (found == _describedSymbols.end()) return {};
+    const auto code = std::uint64_t(section(SectionGroup::text).bytes.data() - _image.data());
+    const auto place = code + found->second;
+    return place < _image.size() ? MetadataTable::root(_image.subspan(place)) : MetadataTable();
 }
 
 std::optional<std::uint32_t> CorvicDeserializedReply::symbol(SectionGroup group,

@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "driver/common/metadata_table.h"
+#include "driver/hardware/relocation_entry.h"
 
 namespace Zarn {
 
@@ -39,8 +40,8 @@ public:
 
     struct Section {
         Bytes bytes;
-        std::uint64_t size = 0;   ///< when loaded; common data takes no room in the image
-        Bytes relocations;        ///< 8 bytes each
+        std::uint64_t size = 0;  ///< when loaded; common data takes no room in the image
+        std::vector<RelocationEntry> relocations = {};
         std::uint8_t number = 0;  ///< from 1, as symbols name it; 0: there is no such section
         explicit operator bool() const { return !bytes.empty(); }
     };
@@ -61,16 +62,31 @@ public:
     const Symbols& symbols(SectionGroup group) const { return _symbols[std::size_t(group)]; }
     std::optional<std::uint32_t> symbol(SectionGroup group, std::string_view name) const;
 
+    /// What the compiler says about a symbol, mostly a function; an empty table for most others.
+    MetadataTable symbolMetadata(std::string_view name) const;
+    /// The symbols that have such a table, and its distance from the start of the code.
+    const Symbols& describedSymbols() const { return _describedSymbols; }
+
     /// The group in which a section was placed; none for one that was skipped.
     std::optional<SectionGroup> groupOfSection(std::uint8_t number) const;
     /// From the first section's data to that of this one.
     std::uint32_t sectionOffset(std::uint8_t number) const;
 
+    /// An entry of the symbol table.
+    struct Symbol {
+        std::string_view name;
+        std::uint64_t value = 0;   ///< its section's offset included
+        std::uint8_t section = 0;  ///< 0: another image has it
+        bool isDefined = false;
+        bool isPrivate = false;  ///< not for other images
+    };
+    /// None when the table has no such entry, or the entry no name.
+    std::optional<Symbol> symbol(std::uint64_t index) const;
     struct SymbolRange {
         std::uint32_t first = 0, count = 0;
     };
-    /// Where the exported symbols stand in the symbol table.
-    SymbolRange exportedSymbols() const { return _exportedSymbols; }
+    /// Where the symbols stand in the table that a linker may use.
+    SymbolRange linkableSymbols() const { return _linkableSymbols; }
 
 private:
     struct SectionHeader;
@@ -85,7 +101,9 @@ private:
     std::array<Symbols, std::size_t(SectionGroup::count)> _symbols;
     std::map<std::uint8_t, SectionGroup> _groups;
     std::vector<std::uint32_t> _offsets;
-    SymbolRange _exportedSymbols;
+    Bytes _symbolTable, _names;
+    Symbols _describedSymbols;
+    SymbolRange _linkableSymbols;
 };
 
 }  // namespace Zarn

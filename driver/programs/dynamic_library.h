@@ -1,5 +1,5 @@
 /// Dynamic libraries: binaries whose functions and variables pipelines link to their programs. The
-/// code of a library is placed in GPU memory once for all pipelines that use it at a time.
+/// API object keeps the compiler's image; pipelines ask it for code in GPU memory.
 #pragma once
 
 #include <cstdint>
@@ -8,7 +8,10 @@
 #include <mutex>
 #include <string>
 
+#include "driver/compiler/compiler_reply.h"
 #include "driver/programs/dynamic_loader.h"
+#include "driver/programs/link_info.h"
+#include "platform/tellan/tlq_function.h"
 
 class ZarnFenworFamilyDevice;
 
@@ -17,19 +20,21 @@ namespace Zarn {
 class Device;
 class DynamicLibrary;
 
-/// The library's sections in GPU memory, linked to themselves. Whoever holds it keeps them there.
+/// The library's sections in GPU memory, linked to themselves. They stay while anybody holds this.
 class DynamicLibraryCode {
 public:
-    DynamicLibraryCode(std::shared_ptr<const DynamicLibrary> library, HeapSet& heaps);
+    explicit DynamicLibraryCode(std::shared_ptr<const DynamicLibrary> library);
 
     const std::shared_ptr<const DynamicLibrary> library;
+    /// For the loader.
     DynamicLoader::ModuleInfo moduleInfo() const;
-    /// What must be resident while pipelines use it.
-    void enumResources(const std::function<void(GantrelTellanResource*)>& visit) const;
+    /// What must be resident while a pipeline uses it.
+    void enumResources(const std::function<void(GantrelTellanResource&)>& visit) const;
+    /// What tools show: the code as it runs, in the compiler's image if the library keeps that.
+    Ref<platform::Data> binary() const;
 
 private:
-    std::array<HeapBuffer, std::size_t(SectionGroup::dataCommon) + 1> _memory;
-    mutable std::mutex _lock;  ///< while a pipeline writes addresses into the sections
+    std::array<HeapBuffer, std::size_t(SectionGroup::dataCommon) + 1> _sections;
 };
 
 class DynamicLibrary : public std::enable_shared_from_this<DynamicLibrary> {
@@ -38,24 +43,51 @@ public:
     static std::shared_ptr<DynamicLibrary> make(Device& device, Ref<platform::Data> image,
                                                 std::string name);
 
+    /// The library's code for one pipeline. Pipelines share it, unless it has to hold something of
+    /// theirs: addresses of other binaries, or what `relocations` bind. So a pipeline asks once,
+    /// and takes the addresses of functions from what it got.
+    std::shared_ptr<const DynamicLibraryCode> allocateCodeHeap(
+        const TLQRelocations& relocations = {});
+
     const std::uint64_t uniqueIdentifier;
     const DynamicLoader::LinkInfo& linkInfo() const { return _linkInfo; }
-    std::uint32_t programIdentifier() const { return _linkInfo.programIdentifier; }
     const std::string& name() const { return _linkInfo.name; }
-
-    /// The code that all pipelines share; placed when the first one asks.
-    std::shared_ptr<const DynamicLibraryCode> allocateCodeHeap();
 
 private:
     friend class DynamicLibraryCode;
     DynamicLibrary(Device& device, Ref<platform::Data> image);
+    std::shared_ptr<const DynamicLibraryCode> place() const;
 
     Device& _device;
     const Ref<platform::Data> _image;
+    const bool _showsImage;  ///< to tools
     CorvicDeserializedReply _reply;
     DynamicLoader::LinkInfo _linkInfo;
+
     std::mutex _lock;
-    std::weak_ptr<const DynamicLibraryCode> _code;
+    std::weak_ptr<const DynamicLibraryCode> _sharedCode;
 };
 
 }  // namespace Zarn
+
+/// What applications get. Each initializer is false, and says why, when the library is none.
+class ZarnFenworFamilyDynamicLibrary final : public _TLQDynamicLibrary {
+public:
+    bool initWithLibrary(TLQLibrary* library, Ref<platform::Data> binaryData,
+                         ZarnFenworFamilyDevice* device, Ref<TLQError>* error = nullptr);
+    bool initWithURL(const std::string& url, ZarnFenworFamilyDevice* device,
+                     std::uint64_t options = 0, Ref<TLQError>* error = nullptr);
+    /// For a library of one function.
+    bool initWithBinaryData(Ref<platform::Data> binaryData, const std::string& name,
+                            ZarnFenworFamilyDevice* device, Ref<TLQError>* error = nullptr);
+    /// For the driver's own libraries.
+    bool initWithCompilerReply(const Zarn::CorvicDeserializedReply& reply, const std::string& name,
+                               ZarnFenworFamilyDevice* device);
+
+    std::uint64_t binaryUniqueId() const override { return _impl->uniqueIdentifier; }
+
+    Zarn::DynamicLibrary& impl() const { return *_impl; }
+
+private:
+    std::shared_ptr<Zarn::DynamicLibrary> _impl;
+};

@@ -1,1 +1,357 @@
 #include "driver/programs/dynamic_loader.h"
+
+#include <algorithm>
+#include <bit>
+
+#include "driver/common/bits.h"
+#include "driver/device/device.h"
+#include "driver/programs/dynamic_library.h"
+#include "platform/gantrel/resource.h"
+
+namespace Zarn::DynamicLoader {
+namespace {
+
+constexpr std::uint32_t mostTemporaryRegisters = 128, mostInterfaceRegisters = 3;
+constexpr std::uint32_t mostThreads = 1024;
+
+unsigned countBelow(const SlotMask& slots, std::uint32_t limit) {
+    unsigned count = 0;
+    slots.each([&](std::uint32_t slot) { count += slot < limit; });
+    return count;
+}
+
+/// Where linked code finds the resources of a command: addresses of buffers at their numbers; then,
+/// without gaps, textures, identifiers of samplers, and threadgroup buffers of four bytes each. The
+/// sampler states themselves are in registers. Differences wrap in 32 bits.
+std::uint32_t bindingOffset(const GlobalBindings& binding,
+                            const RuntimeState::GlobalBindingTableLayout& layout) {
+    constexpr std::uint32_t entryBytes = 8, threadgroupBufferBytes = 4;
+    const auto& used = layout.bindings;
+    const auto firstSampler = layout.samplerStateRegistersCount;
+    const auto textures = entryBytes * std::uint32_t(std::bit_width(used.buffers));
+    const auto samplers = textures + entryBytes * used.textures.count();
+    const auto threadgroupBuffers =
+        samplers + entryBytes * std::uint32_t(std::popcount(used.samplers));
+
+    const auto below = [](std::uint64_t bit, std::uint64_t mask) {
+        return std::uint32_t(std::popcount(mask & (bit - 1)));
+    };
+    if (binding.buffers) return entryBytes * std::uint32_t(std::countr_zero(binding.buffers));
+    if (binding.textures.any()) {
+        std::uint32_t slot = 0;
+        binding.textures.each([&](std::uint32_t only) { slot = only; });
+        return textures + entryBytes * countBelow(used.textures, slot);
+    }
+    if (binding.samplers) return firstSampler + below(binding.samplers, used.samplers);
+    if (binding.threadgroupBuffers) {
+        return threadgroupBuffers +
+               threadgroupBufferBytes * below(binding.threadgroupBuffers, used.threadgroupBuffers);
+    }
+    return samplers - entryBytes * firstSampler;
+}
+
+class Link {
+public:
+    Link(std::span<const ModuleInfo> modules, RuntimeState& state, const LinkOptions& options)
+        : _modules(modules), _state(state), _options(options) {}
+
+    /// Empty when every symbol was found and nothing exceeds the limits.
+    std::string findAndSumUp() {
+        layThreadMemoryOut();
+        if (!resolve()) return createErrorString();
+        return sumUp();
+    }
+
+    void makeTables(Device& device);
+    void patch() const;
+
+private:
+    struct Definition {
+        const ExternalSymbolInfo* symbol = nullptr;
+        std::size_t module = 0;
+        explicit operator bool() const { return symbol != nullptr; }
+    };
+
+    void layThreadMemoryOut();
+    bool resolve();
+    Definition definitionOf(std::string_view name) const;
+    Definition lookUp(std::string_view name) const;
+    std::string createErrorString() const;
+    std::string sumUp();
+    void patch(const ModuleInfo& module, const ExternalReference& reference,
+               const Definition& definition) const;
+    std::uint64_t offsetOf(const Definition& definition) const;
+    std::uint64_t valueOf(const Definition& definition) const;
+
+    const std::span<const ModuleInfo> _modules;
+    RuntimeState& _state;
+    const LinkOptions& _options;
+    std::vector<std::uint64_t> _dataOffsets;  ///< of each module, in the memory of a thread
+    std::vector<std::vector<Definition>> _definitions;  ///< for each reference of each module
+    std::shared_ptr<HeapBuffer> _table;
+};
+
+void Link::layThreadMemoryOut() {
+    constexpr std::uint64_t threadMemoryAlignment = 16;
+    std::uint64_t end = 0, mainDataBytes = 0;
+    _state.globalConstructorCount = 0;
+    for (const auto& module : _modules) {
+        const auto& info = *module.linkInfo;
+        end = roundUp(end, info.moduleDataAlignment);
+        _dataOffsets.push_back(end);
+        end += info.moduleDataBytes;
+        mainDataBytes = std::max<std::uint64_t>(mainDataBytes, info.mainDataBytes);
+        _state.globalConstructorCount += info.moduleDataBytes != 0;
+    }
+    _state.tlsAllocSize = roundUp(std::max(end, mainDataBytes), threadMemoryAlignment);
+    _state.totalTLSSize = _state.tlsAllocSize + _options.programTLSBytes;
+}
+
+// ---- Symbols
+
+bool Link::resolve() {
+    for (const auto& module : _modules) {
+        auto& definitions = _definitions.emplace_back();
+        for (const auto& reference : module.linkInfo->externalReferences) {
+            const auto definition = definitionOf(reference.symbol);
+            if (!definition) return false;
+            definitions.push_back(definition);
+        }
+    }
+    return true;
+}
+
+Link::Definition Link::definitionOf(std::string_view name) const {
+    // A reference to the entry that a function has in tables of functions.
+    name = name.substr(0, name.find(".TLQ_VISIBLE_FN_REF"));
+    if (const auto found = lookUp(name); found || !_options.aliases) return found;
+    // Aliases may lead in a circle.
+    for (std::size_t steps = 0; steps < _options.aliases->size(); ++steps) {
+        const auto alias = _options.aliases->find(name);
+        if (alias == _options.aliases->end()) return {};
+        name = alias->second;
+        if (const auto found = lookUp(name)) return found;
+    }
+    return {};
+}
+
+Link::Definition Link::lookUp(std::string_view name) const {
+    for (std::size_t i = 0; i < _modules.size(); ++i) {
+        const auto& symbols = _modules[i].linkInfo->exportedSymbols;
+        const auto found = symbols.find(name);
+        if (found != symbols.end()) return {&found->second, i};
+    }
+    return {};
+}
+
+std::string Link::createErrorString() const {
+    std::string text = "Undefined symbols:\n";
+    for (const auto& module : _modules) {
+        for (const auto& reference : module.linkInfo->externalReferences) {
+            if (lookUp(reference.symbol)) continue;
+            text += "  " + reference.symbol + ", referenced from: " + module.linkInfo->name + '\n';
+        }
+    }
+    return text;
+}
+
+// ---- Requirements
+
+std::string Link::sumUp() {
+    Requirements needs{.temporaryRegisters = _state.maxTemporaryRegisterCount,
+                       .interfaceRegisters = _state.maxIPRPerFunctionBytes,
+                       .spillBytes = _state.maxSpillPerFunctionBytes};
+    _state.maxTPTGFromDylibs = mostThreads;
+    _state.gotSize = 0;
+    for (std::size_t i = 0; i < _modules.size(); ++i) {
+        const auto& info = *_modules[i].linkInfo;
+        for (const auto& [symbol, module] : _definitions[i]) {
+            needs |= symbol->needs;
+            if (needs.temporaryRegisters > mostTemporaryRegisters) {
+                return "Exceeds maximum temporary register allocation";
+            }
+            _state.globalBindingTableLayout.bindings |= symbol->bindings;
+            if (_options.filter) _options.filter->add(*symbol->owner);
+        }
+        needs |= info.needs;
+        auto visible = info.visibleFunctionNeeds;
+        _state.maxSpillPerStatelessPSOFunctionBytes =
+            std::max(_state.maxSpillPerStatelessPSOFunctionBytes, visible.spillBytes);
+        visible.spillBytes = 0;
+        needs |= visible;
+        if (const auto& constructor = info.globalConstructor) {
+            needs |= {.temporaryRegisters = constructor->needs.temporaryRegisters,
+                      .spillBytes = constructor->needs.spillBytes};
+        }
+        _state.globalBindingTableLayout.bindings |= info.bindings;
+        if (info.maximumThreads) {
+            _state.maxTPTGFromDylibs = std::min(_state.maxTPTGFromDylibs, info.maximumThreads);
+        }
+        if (info.table.bytes() || info.anyFunctionRequiresBuiltinState) {
+            _state.gotSize = std::max(_state.gotSize, info.table.end());
+        }
+    }
+
+    const std::uint64_t depth = _state.maxCallStackDepth;
+    _state.maxTemporaryRegisterCount = needs.temporaryRegisters;
+    _state.maxSpillPerFunctionBytes = needs.spillBytes;
+    _state.totalSpillBufferBytes =
+        _state.baseSpillBufferBytes +
+        std::max<std::uint64_t>(depth * needs.spillBytes,
+                                _state.maxSpillPerStatelessPSOFunctionBytes);
+    _state.maxIPRPerFunctionBytes = needs.interfaceRegisters;
+    _state.totalIPRBufferBytes = _state.baseIPRBufferBytes + depth * needs.interfaceRegisters;
+    _state.maxLMSpillSize += depth * needs.lmSpillBytes;
+    _state.maxSGPRLMSize += depth * needs.sgprLMBytes;
+    _state.hasSideEffects |= needs.hasSideEffects;
+    _state.readsTGSRs |= needs.readsTGSRs;
+    _state.requiresBuiltinState |= needs.requiresBuiltinState;
+    _state.hasTextureStores |= needs.hasTextureStores;
+    return _state.totalIPRBufferBytes > mostInterfaceRegisters
+               ? "Exceeds maximum interface register allocation"
+               : "";
+}
+
+// ---- Tables
+
+void Link::makeTables(Device& device) {
+    auto& heap =
+        _options.forIndirectCommandBuffers ? device.heaps->indirectGeneric : device.heaps->generic;
+    const auto make = [&](std::uint64_t bytes) {
+        auto buffer = std::make_shared<HeapBuffer>(heap, bytes);
+        std::memset(buffer->cpuAddress(), 0, bytes);
+        return buffer;
+    };
+
+    const auto* builtin = _state.requiresBuiltinState ? _options.builtinState : nullptr;
+    const std::uint64_t builtinBytes = builtin ? sizeof *builtin : 0;
+    if (const auto bytes = std::max(_state.gotSize, builtinBytes)) {
+        _table = make(bytes);
+        if (builtin) std::memcpy(_table->cpuAddress(), builtin, sizeof *builtin);
+    }
+    _state.got = _table;
+
+    std::vector<std::uint64_t> words{_state.tlsAllocSize / 4};
+    for (const auto& module : _modules) {
+        if (const auto& constructor = module.linkInfo->globalConstructor) {
+            words.push_back(module.sections[SectionGroup::text].gpuAddress + constructor->offset);
+        }
+    }
+    _state.globalConstructors = nullptr;
+    if (words.size() == 1 && _state.globalConstructorCount == 0) return;
+    // Zeros end the list.
+    words.resize(std::max<std::size_t>(words.size(), _state.globalConstructorCount + 1) + 1);
+    const auto constructors = make(words.size() * sizeof words[0]);
+    std::memcpy(constructors->cpuAddress(), words.data(), words.size() * sizeof words[0]);
+    _state.globalConstructors = constructors;
+}
+
+// ---- Addresses
+
+void Link::patch() const {
+    for (std::size_t i = 0; i < _modules.size(); ++i) {
+        const auto& module = _modules[i];
+        const auto& references = module.linkInfo->externalReferences;
+        for (std::size_t j = 0; j < references.size(); ++j) {
+            patch(module, references[j], _definitions[i][j]);
+        }
+    }
+}
+
+void Link::patch(const ModuleInfo& module, const ExternalReference& reference,
+                 const Definition& definition) const {
+    using Kind = ExternalReference::Kind;
+    const auto value = valueOf(definition), place = std::uint64_t(reference.place);
+    const auto edit = [&](auto&& change) {
+        editInstruction(module.sections[SectionGroup::text], reference.place, change);
+    };
+    const auto slot = [&] {
+        return _table->cpuAddress() + module.linkInfo->table.base() + reference.place;
+    };
+    const auto write = [](std::uint8_t* number, std::uint64_t content, std::size_t bytes) {
+        std::memcpy(number, &content, bytes);
+    };
+    auto* data = module.sections[SectionGroup::data].cpuAddress;
+    switch (reference.kind) {
+        case Kind::low:
+            return edit([&](auto& code) { code.setImmediate(std::uint32_t(value)); });
+        case Kind::high:
+            return edit([&](auto& code) { code.setImmediate(std::uint32_t(value >> 32)); });
+        case Kind::branch:
+            return edit([&](auto& code) {
+                code.template set<AddressInstruction::Target>(value)
+                    .template set<AddressInstruction::IsAbsolute>();
+            });
+        case Kind::pointer:
+            return write(data + place, value, 8);
+        case Kind::offset:
+            return write(data + place, offsetOf(definition), 8);
+        case Kind::slot8:
+            return write(slot(), value, 8);
+        case Kind::slot4:
+            return write(slot(), value, 4);
+        case Kind::slot2:
+            return write(slot(), offsetOf(definition), 2);
+    }
+}
+
+std::uint64_t Link::offsetOf(const Definition& definition) const {
+    const auto& symbol = *definition.symbol;
+    return symbol.kind == ExternalSymbolInfo::Kind::binding
+               ? bindingOffset(symbol.bindings, _state.globalBindingTableLayout)
+               : symbol.offset;
+}
+
+std::uint64_t Link::valueOf(const Definition& definition) const {
+    using Kind = ExternalSymbolInfo::Kind;
+    const auto& [symbol, module] = definition;
+    const auto offset = offsetOf(definition);
+    if (symbol->kind == Kind::address) {
+        return _modules[module].sections[symbol->section].gpuAddress + offset;
+    }
+    // Code counts from the end of a thread's memory.
+    if (symbol->kind == Kind::moduleData) {
+        return offset + _dataOffsets[module] - _state.totalTLSSize;
+    }
+    return offset;
+}
+
+}  // namespace
+
+bool load(Device& device, std::span<const ModuleInfo> modules, RuntimeState& state,
+          const LinkOptions& options, std::string* error) {
+    Link link(modules, state, options);
+    if (auto failure = link.findAndSumUp(); !failure.empty()) {
+        if (error) *error = std::move(failure);
+        return false;
+    }
+    link.makeTables(device);
+    link.patch();
+    return true;
+}
+
+void applySPIRelocations(const ModuleInfo& module, const TLQRelocations& relocations) {
+    for (const auto& relocation : relocations) {
+        if (const auto* buffer = dynamic_cast<TLQBufferRelocation*>(relocation.get())) {
+            if (!buffer->buffer) continue;
+            module.linkInfo->applySPIRelocation(
+                buffer->symbolName, buffer->buffer->gpuAddress() + buffer->offset, module.sections);
+        } else if (const auto* constant = dynamic_cast<TLQConstantRelocation*>(relocation.get())) {
+            if (!constant->data) continue;
+            module.linkInfo->applySPIConstantRelocation(constant->symbolName,
+                                                        constant->data->span(), module.sections);
+        }
+    }
+}
+
+std::vector<Ref<ZarnFenworFamilyDynamicLibrary>>
+DynamicLibraryFilter::newFilteredLinkedDynamicLibraries(
+    const std::vector<Ref<ZarnFenworFamilyDynamicLibrary>>& libraries) const {
+    std::vector<Ref<ZarnFenworFamilyDynamicLibrary>> used;
+    std::copy_if(
+        libraries.begin(), libraries.end(), std::back_inserter(used),
+        [&](const auto& library) { return _used.count(&library->impl().linkInfo()) != 0; });
+    return used;
+}
+
+}  // namespace Zarn::DynamicLoader

@@ -6,7 +6,6 @@
 #include <cstdint>
 #include <map>
 #include <memory>
-#include <mutex>
 #include <set>
 #include <span>
 #include <string>
@@ -23,8 +22,6 @@ namespace Zarn::DynamicLoader {
 struct ModuleInfo {
     const LinkInfo* linkInfo = nullptr;
     PlacedSections sections;
-    /// Held while the sections are written, if other pipelines use them too.
-    std::mutex* lock = nullptr;
 };
 
 /// What a program and everything that it can call need. A pipeline fills in what the program itself

@@ -73,4 +73,64 @@ GOTRange::~GOTRange() {
     free.units.push(first, first + divideUp(_bytes, free.unit) - 1);
 }
 
+// ---- Placed sections
+
+void LinkInfo::applyInternalRelocations(const PlacedSections& sections) const {
+    using Kind = InternalReference::Kind;
+    for (const auto& [kind, section, place, slot, slotUnit] : _internalReferences) {
+        const auto base = sections[section].gpuAddress;
+        if (kind == Kind::pointer) {
+            auto* word = sections[SectionGroup::data].cpuAddress + place;
+            std::uint64_t address = 0;
+            std::memcpy(&address, word, sizeof address);
+            address += base;
+            std::memcpy(word, &address, sizeof address);
+            continue;
+        }
+        const auto tableSlot = (table.base() + slot) / slotUnit;
+        editInstruction(sections[SectionGroup::text], place, [&](AddressInstruction& instruction) {
+            const std::uint64_t offset = instruction.immediate();
+            instruction.setImmediate(std::uint32_t(kind == Kind::slot  ? tableSlot
+                                                   : kind == Kind::low ? offset + base
+                                                   : kind == Kind::upperHalf
+                                                       ? offset + (base >> 32)
+                                                       : (offset + base) >> 32));
+        });
+    }
+}
+
+void LinkInfo::applySPIRelocation(std::string_view symbol, std::uint64_t value,
+                                  const PlacedSections& sections) const {
+    std::array<std::uint8_t, sizeof value> bytes;
+    std::memcpy(bytes.data(), &value, sizeof value);
+    applySPIConstantRelocation(symbol, bytes, sections);
+}
+
+void LinkInfo::applySPIConstantRelocation(std::string_view symbol,
+                                          std::span<const std::uint8_t> bytes,
+                                          const PlacedSections& sections) const {
+    for (const auto* symbols : {&_privateSymbols, &exportedSymbols}) {
+        const auto found = symbols->find(symbol);
+        if (found == symbols->end()) continue;
+        const auto& [kind, group, offset, owner, needs, bindings] = found->second;
+        const auto& section = sections[group];
+        if (kind == ExternalSymbolInfo::Kind::address &&
+            (group == SectionGroup::textConst || group == SectionGroup::dataCommon) &&
+            offset <= section.size && bytes.size() <= section.size - offset) {
+            std::copy(bytes.begin(), bytes.end(), section.cpuAddress + offset);
+        }
+        return;
+    }
+}
+
+bool LinkInfo::holdsForeignAddresses() const {
+    return std::any_of(externalReferences.begin(), externalReferences.end(),
+                       [](const auto& each) { return !each.isInTable(); });
+}
+
+std::uint64_t LinkInfo::addressForSymbol(std::string_view symbol, std::uint64_t base) const {
+    const auto found = exportedSymbols.find(symbol);
+    return found == exportedSymbols.end() ? ~0ull : base + found->second.offset;
+}
+
 }  // namespace Zarn::DynamicLoader

@@ -5,13 +5,13 @@
 
 #include <array>
 #include <cstdint>
+#include <cstring>
 #include <map>
 #include <memory>
 #include <optional>
 #include <span>
 #include <string>
 #include <string_view>
-#include <unordered_map>
 #include <vector>
 
 #include "driver/common/slot_mask.h"
@@ -39,7 +39,7 @@ private:
 /// Entries of the table through which linked code reaches the resources of a command.
 struct GlobalBindings {
     std::uint64_t buffers = 0;
-    SlotMask textures;
+    SlotMask textures = {};
     std::uint64_t samplers = 0, threadgroupBuffers = 0;
 
     GlobalBindings& operator|=(const GlobalBindings& other);
@@ -116,16 +116,18 @@ struct ExternalReference {
     enum class Kind : std::uint8_t {
         low,  ///< in code: half of the address
         high,
-        relative,  ///< in code: from the instruction on
-        pointer,   ///< in data: the address
-        offset,    ///< in data: the place in the symbol's section
-        slot8,     ///< in the global offset table
+        branch,   ///< in code: becomes a branch to the address
+        pointer,  ///< in data: the address
+        offset,   ///< in data: the place in the symbol's section
+        slot8,    ///< in the global offset table
         slot4,
         slot2,  ///< of a symbol that is a number
     };
     Kind kind;
     std::string symbol;
     std::uint32_t place;  ///< in the code, the data, or the binary's part of the table
+
+    bool isInTable() const { return kind >= Kind::slot8; }
 };
 
 /// An address within the binary itself, or the place of a slot of the global offset table.
@@ -142,6 +144,18 @@ struct InternalReference {
     std::uint32_t place = 0;
     std::uint32_t slot = 0, slotUnit = 1;
 };
+
+/// Changes an instruction in placed code.
+template <class Edit>
+void editInstruction(const BufferView& code, std::uint32_t place, Edit&& edit) {
+    auto* bytes = code.cpuAddress + place - AddressInstruction::immediateOffset;
+    std::uint64_t raw = 0;
+    std::memcpy(&raw, bytes, AddressInstruction::bytes);
+    auto instruction = AddressInstruction::fromRaw(raw);
+    edit(instruction);
+    raw = instruction.raw();
+    std::memcpy(bytes, &raw, AddressInstruction::bytes);
+}
 
 /// Filled once, then only read. Other binaries refer to it by its address: it does not move.
 class LinkInfo {
@@ -162,6 +176,9 @@ public:
                             const PlacedSections& sections) const;
     void applySPIConstantRelocation(std::string_view symbol, std::span<const std::uint8_t> bytes,
                                     const PlacedSections& sections) const;
+    /// Whether copies of the code differ from pipeline to pipeline: they hold addresses of others,
+    /// where self-contained code looks into the table of its pipeline.
+    bool holdsForeignAddresses() const;
     /// All ones for a symbol that is not exported.
     std::uint64_t addressForSymbol(std::string_view symbol, std::uint64_t base) const;
 

@@ -9,14 +9,6 @@
 namespace Zarn {
 namespace {
 
-HeapBuffer place(Heap& heap, const CorvicDeserializedReply::Section& section) {
-    if (section.size == 0) return {};
-    HeapBuffer buffer(heap, section.size);
-    std::memset(buffer.cpuAddress(), 0, section.size);
-    if (section) std::memcpy(buffer.cpuAddress(), section.bytes.data(), section.bytes.size());
-    return buffer;
-}
-
 FunctionCompiledEventInfo describe(Device& device, const MetadataTable& load, std::string label,
                                    const HeapBuffer& code) {
     using L = LoadField;
@@ -35,12 +27,20 @@ FunctionCompiledEventInfo describe(Device& device, const MetadataTable& load, st
 
 // ---- Code
 
+HeapBuffer placeSection(Heap& heap, const CorvicDeserializedReply::Section& section) {
+    if (section.size == 0) return {};
+    HeapBuffer buffer(heap, section.size);
+    std::memset(buffer.cpuAddress(), 0, section.size);
+    if (section) std::memcpy(buffer.cpuAddress(), section.bytes.data(), section.bytes.size());
+    return buffer;
+}
+
 ProgramCode::ProgramCode(Device& device, const CorvicDeserializedReply& reply, bool executeIndirect)
-    : text(place(executeIndirect ? device.heaps->indirectCode : device.heaps->code,
-                 reply.section(SectionGroup::text))),
-      textConst(place(device.heaps->generic, reply.section(SectionGroup::textConst))),
-      textCString(place(device.heaps->generic, reply.section(SectionGroup::textCString))),
-      dataCommon(place(device.heaps->generic, reply.section(SectionGroup::dataCommon))) {}
+    : text(placeSection(executeIndirect ? device.heaps->indirectCode : device.heaps->code,
+                        reply.section(SectionGroup::text))),
+      textConst(placeSection(device.heaps->generic, reply.section(SectionGroup::textConst))),
+      textCString(placeSection(device.heaps->generic, reply.section(SectionGroup::textCString))),
+      dataCommon(placeSection(device.heaps->generic, reply.section(SectionGroup::dataCommon))) {}
 
 std::uint32_t ProgramCode::bytes() const {
     std::uint64_t bytes = 0;

@@ -17,6 +17,10 @@ namespace Zarn {
 
 class Device;
 
+/// A copy of the section in GPU memory; what the image does not hold is zero. Empty for an empty
+/// one.
+HeapBuffer placeSection(Heap& heap, const CorvicDeserializedReply::Section& section);
+
 /// The sections of a program that lie in GPU memory. Common data begins as zeros.
 struct ProgramCode {
     ProgramCode(Device& device, const CorvicDeserializedReply& reply, bool executeIndirect);

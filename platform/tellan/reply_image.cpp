@@ -6,22 +6,29 @@
 #include <array>
 #include <cstring>
 
+#include "driver/hardware/relocation_entry.h"
+
 namespace platform {
 
 // An image is a header and three commands: the list of sections, the symbols, and which of these
-// are exported. The sections' data follows, then symbols and names.
+// a linker may use. The sections' data follows, then relocations, symbols and names.
 namespace {
 
 struct Section {
     std::string_view name, segment;
     std::span<const std::uint8_t> data;
+    std::uint64_t zeroBytes = 0;  ///< instead of data
+    std::span<const Zarn::RelocationEntry> relocations = {};
 };
+
+enum class SymbolType : std::uint8_t { undefined = 0x01, exported = 0x0F, hidden = 0x1F };
 
 struct Symbol {
     std::string_view name;  ///< without the underscore that the table puts before it
     std::uint64_t address;  ///< from the start of the first section
     std::uint8_t section = 1;
-    bool exported = true;
+    SymbolType type = SymbolType::exported;
+    bool isLinkable = true;
 };
 
 constexpr std::uint32_t magic = 0xFEEDFACF;
@@ -30,7 +37,7 @@ constexpr std::size_t sectionCommandSize = 72, sectionHeaderSize = 80;  // the c
 constexpr std::size_t symbolCommandSize = 24, exportCommandSize = 80;
 constexpr std::size_t symbolSize = 16, nameSize = 16;
 constexpr std::size_t codeAlignment = 64, dataAlignment = 8;
-constexpr std::uint8_t exportedSymbol = 0x0F, privateSymbol = 0x1F;
+constexpr std::size_t relocationSize = 8;
 
 constexpr std::size_t aligned(std::size_t value, std::size_t alignment) {
     return (value + alignment - 1) / alignment * alignment;
@@ -38,16 +45,18 @@ constexpr std::size_t aligned(std::size_t value, std::size_t alignment) {
 
 /// Where the parts of an image lie, in bytes from its start.
 struct Layout {
-    std::size_t symbolCommand, exportCommand, data, symbols, names, end;
+    std::size_t symbolCommand, exportCommand, data, relocations, symbols, names, end;
 
     constexpr Layout(std::span<const Section> sections, std::span<const Symbol> symbolList) {
         symbolCommand = headerSize + sectionCommandSize + sectionHeaderSize * sections.size();
         exportCommand = symbolCommand + symbolCommandSize;
         data = aligned(exportCommand + exportCommandSize, codeAlignment);
-        symbols = data;
+        relocations = data;
         for (const auto& section : sections) {
-            symbols = aligned(symbols + section.data.size(), dataAlignment);
+            relocations = aligned(relocations + section.data.size(), dataAlignment);
         }
+        symbols = relocations;
+        for (const auto& section : sections) symbols += relocationSize * section.relocations.size();
         names = symbols + symbolSize * symbolList.size();
         end = names + 1;
         for (const auto& symbol : symbolList) end += symbol.name.size() + 2;
@@ -80,21 +89,27 @@ constexpr void writeSections(Bytes out, const Layout& layout, std::span<const Se
     out.command(headerSize, 25, sectionCommandSize + sectionHeaderSize * sections.size());
     out.u32(headerSize + 64, sections.size());
     auto header = headerSize + sectionCommandSize;
-    auto place = layout.data;
+    auto place = layout.data, relocation = layout.relocations;
     for (const auto& section : sections) {
         out.text(header, section.name.substr(0, nameSize));
         out.text(header + nameSize, section.segment.substr(0, nameSize));
         out.u64(header + 32, place - layout.data);
-        out.u64(header + 40, section.data.size());
+        out.u64(header + 40, section.data.size() + section.zeroBytes);
         out.u32(header + 48, place);
         for (std::size_t i = 0; i < section.data.size(); ++i)
             out.image[place + i] = section.data[i];
+        if (!section.relocations.empty()) out.u32(header + 56, relocation);
+        out.u32(header + 60, section.relocations.size());
+        for (const auto& entry : section.relocations) {
+            out.u64(relocation, entry.raw());
+            relocation += relocationSize;
+        }
         header += sectionHeaderSize;
         place = aligned(place + section.data.size(), dataAlignment);
     }
 }
 
-/// The exported symbols come first.
+/// Those that a linker may use come first.
 constexpr void writeSymbols(Bytes out, const Layout& layout, std::span<const Symbol> symbols) {
     out.command(layout.symbolCommand, 2, symbolCommandSize);
     out.u32(layout.symbolCommand + 8, layout.symbols);
@@ -102,11 +117,11 @@ constexpr void writeSymbols(Bytes out, const Layout& layout, std::span<const Sym
     out.u32(layout.symbolCommand + 16, layout.names);
     out.u32(layout.symbolCommand + 20, layout.end - layout.names);
 
-    std::size_t exported = 0, entry = layout.symbols, name = layout.names + 1;
+    std::size_t linkable = 0, entry = layout.symbols, name = layout.names + 1;
     for (const auto& symbol : symbols) {
-        exported += symbol.exported;
+        linkable += symbol.isLinkable;
         out.u32(entry, name - layout.names);
-        out.image[entry + 4] = symbol.exported ? exportedSymbol : privateSymbol;
+        out.image[entry + 4] = std::uint8_t(symbol.type);
         out.image[entry + 5] = symbol.section;
         out.u64(entry + 8, symbol.address);
         out.text(name, "_");
@@ -115,7 +130,7 @@ constexpr void writeSymbols(Bytes out, const Layout& layout, std::span<const Sym
         name += symbol.name.size() + 2;
     }
     out.command(layout.exportCommand, 11, exportCommandSize);
-    out.u32(layout.exportCommand + 20, exported);
+    out.u32(layout.exportCommand + 20, linkable);
 }
 
 constexpr void writeImage(std::span<std::uint8_t> image, std::span<const Section> sections,
@@ -274,13 +289,23 @@ ReplyImage::Table& ReplyImage::Table::list(unsigned field) {
     return *this;
 }
 
+const ReplyImage::SectionName ReplyImage::codeSection{"__TEXT", "__text"};
+const ReplyImage::SectionName ReplyImage::commonSection{"__DATA", "__common"};
+
 ReplyImage::ReplyImage() : _code(idleCode.begin(), idleCode.end()) {}
 
 void ReplyImage::code(std::vector<std::uint8_t> bytes) { _code = std::move(bytes); }
 
-void ReplyImage::symbol(std::string name, std::uint64_t offset, bool exported) {
-    _symbols.push_back({std::move(name), offset, exported});
+void ReplyImage::section(SectionName name, std::vector<std::uint8_t> bytes) {
+    _sections.push_back({std::move(name), std::move(bytes)});
 }
+
+void ReplyImage::symbol(std::string name, std::uint64_t offset, bool exported,
+                        SectionName section) {
+    _symbols.push_back({std::move(name), offset, exported, std::move(section)});
+}
+
+void ReplyImage::relocate(Relocation relocation) { _relocations.push_back(std::move(relocation)); }
 
 ReplyImage::Table& ReplyImage::metadata(std::string segment, std::string section) {
     const auto known = std::find_if(_metadata.begin(), _metadata.end(), [&](const auto& other) {
@@ -294,35 +319,106 @@ ReplyImage::Table& ReplyImage::symbolMetadata(const std::string& name) {
     return _symbolMetadata[name + "@md"];
 }
 
-Ref<Data> ReplyImage::build() const {
-    std::vector<Section> sections = {{"__text", "__TEXT", _code}};
-    auto address = aligned(_code.size(), dataAlignment);
-    std::list<std::vector<std::uint8_t>> written;  // the sections refer to it
-    for (const auto& metadata : _metadata) {
-        const auto& bytes = written.emplace_back(TableWriter::write(metadata.root));
-        sections.push_back({metadata.section, metadata.segment, bytes});
-        address = aligned(address + bytes.size(), dataAlignment);
+/// Numbers the sections and symbols of an image, then writes it.
+class ImageBuilder {
+public:
+    explicit ImageBuilder(const ReplyImage& content) {
+        add(ReplyImage::codeSection, content._code);
+        for (const auto& section : content._sections) add(section.name, section.bytes);
+        for (const auto& metadata : content._metadata) {
+            add({metadata.segment, metadata.section}, TableWriter::write(metadata.root));
+        }
+        addSymbolMetadata(content);
+        if (content._commonBytes) {
+            add(ReplyImage::commonSection, {});
+            _sections.back().zeroBytes = content._commonBytes;
+        }
+        for (const auto& symbol : content._symbols) {
+            const auto section = number(symbol.section);
+            _symbols.push_back({symbol.name, _addresses[section - 1] + symbol.offset, section,
+                                symbol.exported ? SymbolType::exported : SymbolType::hidden});
+        }
+        std::stable_partition(_symbols.begin(), _symbols.end(),
+                              [](const Symbol& symbol) { return symbol.isLinkable; });
+        for (const auto& relocation : content._relocations) add(relocation);
     }
 
-    std::vector<Symbol> symbols;
-    for (const auto& symbol : _symbols) {
-        symbols.push_back({symbol.name, symbol.offset, 1, symbol.exported});
+    Ref<Data> build() {
+        for (std::size_t i = 0; i < _sections.size(); ++i) {
+            _sections[i].relocations = _relocations[i];
+        }
+        std::vector<std::uint8_t> image(Layout(_sections, _symbols).end);
+        writeImage(image, _sections, _symbols);
+        return Data::copy(image.data(), image.size());
     }
-    std::vector<std::uint8_t> helpers;
-    for (const auto& [name, table] : _symbolMetadata) {
-        const auto section = std::uint8_t(sections.size() + 1);
-        symbols.push_back({name, address + helpers.size(), section, false});
-        const auto bytes = TableWriter::write(table);
-        helpers.insert(helpers.end(), bytes.begin(), bytes.end());
-        helpers.resize(aligned(helpers.size(), dataAlignment));
-    }
-    if (!helpers.empty()) sections.push_back({"__helpers", "__GPU_METADATA", helpers});
-    std::stable_partition(symbols.begin(), symbols.end(),
-                          [](const Symbol& symbol) { return symbol.exported; });
 
-    std::vector<std::uint8_t> image(Layout(sections, symbols).end);
-    writeImage(image, sections, symbols);
-    return Data::copy(image.data(), image.size());
-}
+private:
+    using SectionName = ReplyImage::SectionName;
+
+    void add(const SectionName& name, std::vector<std::uint8_t> bytes) {
+        const auto& [ownName, data] = _contents.emplace_back(name, std::move(bytes));
+        _sections.push_back({ownName.section, ownName.segment, data});
+        _addresses.push_back(_end);
+        _relocations.emplace_back();
+        _end = aligned(_end + data.size(), dataAlignment);
+    }
+
+    void addSymbolMetadata(const ReplyImage& content) {
+        if (content._symbolMetadata.empty()) return;
+        std::vector<std::uint8_t> helpers;
+        for (const auto& [name, table] : content._symbolMetadata) {
+            _symbols.push_back({name, _end + helpers.size(), std::uint8_t(_sections.size() + 1),
+                                SymbolType::hidden, false});
+            const auto bytes = TableWriter::write(table);
+            helpers.insert(helpers.end(), bytes.begin(), bytes.end());
+            helpers.resize(aligned(helpers.size(), dataAlignment));
+        }
+        add({"__GPU_METADATA", "__helpers"}, std::move(helpers));
+    }
+
+    void add(const ReplyImage::Relocation& relocation) {
+        using Entry = Zarn::RelocationEntry;
+        Entry entry;
+        entry.set<Entry::Address>(relocation.address)
+            .set<Entry::PCRelative>(relocation.pcRelative)
+            .set<Entry::Type>(relocation.type);
+        if (const auto* section = std::get_if<SectionName>(&relocation.target)) {
+            entry.set<Entry::Target>(number(*section));
+        } else {
+            entry.set<Entry::Target>(symbolNumber(std::get<std::string>(relocation.target)))
+                .set<Entry::TargetIsSymbol>();
+        }
+        _relocations[number(relocation.section) - 1].push_back(entry);
+    }
+
+    /// From 1; the code for a section that is not there.
+    std::uint8_t number(const SectionName& name) const {
+        std::uint8_t number = 1;
+        for (const auto& [known, bytes] : _contents) {
+            if (known == name) return number;
+            ++number;
+        }
+        return 1;
+    }
+    /// From 0. A symbol that nobody has defined here is one of another image.
+    std::size_t symbolNumber(const std::string& name) {
+        const auto known = std::find_if(_symbols.begin(), _symbols.end(),
+                                        [&](const Symbol& symbol) { return symbol.name == name; });
+        const auto number = std::size_t(known - _symbols.begin());
+        if (known == _symbols.end()) {
+            _symbols.push_back({name, 0, 0, SymbolType::undefined, false});
+        }
+        return number;
+    }
+
+    std::list<std::pair<SectionName, std::vector<std::uint8_t>>> _contents;
+    std::vector<Section> _sections;
+    std::vector<std::size_t> _addresses;
+    std::size_t _end = 0;
+    std::vector<Symbol> _symbols;  ///< refer to the names of the content
+    std::vector<std::vector<Zarn::RelocationEntry>> _relocations;
+};
+
+Ref<Data> ReplyImage::build() const { return ImageBuilder(*this).build(); }
 
 }  // namespace platform

@@ -28,6 +28,9 @@ public:
         Table& set(unsigned field, bool value) { return put(field, std::uint8_t(value)); }
         Table& set(unsigned field, std::string text) { return put(field, std::move(text)); }
         Table& set(unsigned field, const char* text) { return put(field, std::string(text)); }
+        Table& set(unsigned field, std::vector<std::uint8_t> list) {
+            return put(field, std::move(list));
+        }
         Table& set(unsigned field, std::vector<std::uint32_t> list) {
             return put(field, std::move(list));
         }
@@ -48,9 +51,9 @@ public:
             bool isList = false;  ///< else it is the one table of the field
             std::list<Table> tables;
         };
-        using Content =
-            std::variant<std::uint8_t, std::uint32_t, std::uint64_t, std::string,
-                         std::vector<std::uint32_t>, std::vector<std::uint64_t>, Tables>;
+        using Content = std::variant<std::uint8_t, std::uint32_t, std::uint64_t, std::string,
+                                     std::vector<std::uint8_t>, std::vector<std::uint32_t>,
+                                     std::vector<std::uint64_t>, Tables>;
 
         template <class T>
         Table& put(unsigned field, T value) {
@@ -65,12 +68,33 @@ public:
     /// Where the code of every image begins; what lies before it is the driver's to overwrite.
     static constexpr std::uint64_t entryOffset = 64;
 
+    struct SectionName {
+        std::string segment, section;
+        friend bool operator==(const SectionName&, const SectionName&) = default;
+    };
+    static const SectionName codeSection, commonSection;
+
     ReplyImage();
 
     /// The bytes of "__TEXT"; at first, those of a program that does nothing.
     void code(std::vector<std::uint8_t> bytes);
-    /// Names a place in the code. Other images can refer to an exported name.
-    void symbol(std::string name, std::uint64_t offset, bool exported = true);
+    void section(SectionName name, std::vector<std::uint8_t> bytes);
+    /// Data that begin as zeros and take no room in the image.
+    void commonData(std::uint64_t bytes) { _commonBytes = bytes; }
+
+    /// Names a place in a section. Other images can refer to an exported name.
+    void symbol(std::string name, std::uint64_t offset, bool exported = true,
+                SectionName section = codeSection);
+    /// A place that holds an address: of a symbol, in this image or another, or of a section.
+    struct Relocation {
+        std::uint32_t address = 0;
+        std::uint8_t type = 0;
+        std::variant<std::string, SectionName> target;
+        bool pcRelative = false;
+        SectionName section = codeSection;  ///< that has the place
+    };
+    void relocate(Relocation relocation);
+
     /// The root table of a metadata section.
     Table& metadata(std::string segment, std::string section = "__metadata");
     /// The metadata table of a symbol, found as "NAME@md".
@@ -79,18 +103,27 @@ public:
     Ref<Data> build() const;
 
 private:
-    struct CodeSymbol {
+    struct NamedPlace {
         std::string name;
         std::uint64_t offset;
         bool exported;
+        SectionName section;
+    };
+    struct Bytes {
+        SectionName name;
+        std::vector<std::uint8_t> bytes;
     };
     struct Metadata {
         std::string segment, section;
         Table root;
     };
+    friend class ImageBuilder;
 
     std::vector<std::uint8_t> _code;
-    std::vector<CodeSymbol> _symbols;
+    std::vector<Bytes> _sections;
+    std::uint64_t _commonBytes = 0;
+    std::vector<NamedPlace> _symbols;
+    std::vector<Relocation> _relocations;
     std::list<Metadata> _metadata;  ///< in the order in which they were asked for
     std::map<std::string, Table> _symbolMetadata;
 };

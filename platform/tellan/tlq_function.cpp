@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <fstream>
 #include <iterator>
+#include <optional>
 
 #include "platform/runtime/sha256.h"
 
@@ -90,6 +91,100 @@ Ref<_TLQFunction> TLQLibrary::newFunctionWithDescriptor(TLQFunctionDescriptor* d
     return platform::make<_TLQFunction>(std::move(specialized));
 }
 
+// ---- Files
+
+namespace {
+
+void append(std::vector<std::uint8_t>& file, const void* bytes, std::size_t size) {
+    const auto* first = static_cast<const std::uint8_t*>(bytes);
+    file.insert(file.end(), first, first + size);
+}
+
+void append(std::vector<std::uint8_t>& file, const Ref<Data>& data) {
+    const std::uint64_t size = data ? data->size() : 0;
+    append(file, &size, sizeof size);
+    if (data) append(file, data->bytes(), data->size());
+}
+
+/// Reads a file from its front; stops at the first thing that is not whole.
+class FileReader {
+public:
+    explicit FileReader(std::span<const std::uint8_t> file) : _rest(file) {}
+
+    bool atEnd() const { return _rest.empty(); }
+    bool bytes(void* destination, std::uint64_t size) {
+        if (size > _rest.size()) return false;
+        std::memcpy(destination, _rest.data(), size);
+        _rest = _rest.subspan(size);
+        return true;
+    }
+    bool data(Ref<Data>& destination) {
+        std::uint64_t size = 0;
+        if (!bytes(&size, sizeof size) || size > _rest.size()) return false;
+        if (size) destination = Data::copy(_rest.data(), size);
+        _rest = _rest.subspan(size);
+        return true;
+    }
+
+private:
+    std::span<const std::uint8_t> _rest;
+};
+
+std::optional<std::vector<std::uint8_t>> readFile(const std::string& path) {
+    std::error_code ignored;
+    // A folder opens like a file, but throws when it is read.
+    if (std::filesystem::is_directory(path, ignored)) return std::nullopt;
+    std::ifstream file(path, std::ios::binary);
+    if (!file.is_open()) return std::nullopt;
+    return std::vector<std::uint8_t>{std::istreambuf_iterator<char>(file), {}};
+}
+
+bool writeFile(const std::string& path, const std::vector<std::uint8_t>& content,
+               Ref<TLQError>* error) {
+    std::ofstream file(path, std::ios::binary);
+    file.write(reinterpret_cast<const char*>(content.data()), std::streamsize(content.size()));
+    file.close();
+    return file.good() ||
+           TLQSetError(error, TLQLibraryErrorDomain, 3, "cannot write \"" + path + '"');
+}
+
+}  // namespace
+
+// ---- Dynamic libraries
+
+bool _TLQDynamicLibrary::initWithLibrary(TLQLibrary* library, Ref<Data> binaryData,
+                                         TLQHeld<GantrelTellanDevice> device, Ref<TLQError>*) {
+    _device = std::move(device);
+    _binaryData = std::move(binaryData);
+    if (library) {
+        installName = library->installName;
+        label = library->label;
+    }
+    return true;
+}
+
+// A file holds the install name and the image, each behind its size.
+
+bool _TLQDynamicLibrary::initWithURL(const std::string& url, TLQHeld<GantrelTellanDevice> device,
+                                     std::uint64_t, Ref<TLQError>* error) {
+    _device = std::move(device);
+    const auto file = readFile(url);
+    FileReader reader(file ? *file : std::span<const std::uint8_t>());
+    Ref<Data> name;
+    if (!reader.data(name) || !reader.data(_binaryData) || !_binaryData || !reader.atEnd()) {
+        return TLQSetError(error, TLQLibraryErrorDomain, 2, '"' + url + "\" is no dynamic library");
+    }
+    if (name) installName.assign(name->bytes(), name->bytes() + name->size());
+    return true;
+}
+
+bool _TLQDynamicLibrary::serializeToURL(const std::string& url, Ref<TLQError>* error) const {
+    std::vector<std::uint8_t> content;
+    append(content, Data::copy(installName.data(), installName.size()));
+    append(content, _binaryData);
+    return writeFile(url, content, error);
+}
+
 // ---- Archives
 
 bool _TLQBinaryArchive::initWithDevice(TLQHeld<GantrelTellanDevice> device,
@@ -97,15 +192,8 @@ bool _TLQBinaryArchive::initWithDevice(TLQHeld<GantrelTellanDevice> device,
                                        Ref<TLQError>* error) {
     _device = std::move(device);
     if (!descriptor || descriptor->url.empty()) return true;
-    std::ifstream file;
-    std::error_code ignored;
-    // A folder opens like a file, but throws when it is read.
-    if (!std::filesystem::is_directory(descriptor->url, ignored)) {
-        file.open(descriptor->url, std::ios::binary);
-    }
-    const std::vector<char> bytes{std::istreambuf_iterator<char>(file), {}};
-    const auto* first = reinterpret_cast<const std::uint8_t*>(bytes.data());
-    if (!file.is_open() || !load({first, bytes.size()})) {
+    const auto file = readFile(descriptor->url);
+    if (!file || !load(*file)) {
         return TLQSetError(error, TLQLibraryErrorDomain, 2,
                            "\"" + descriptor->url + "\" is no binary archive");
     }
@@ -131,47 +219,8 @@ void _TLQBinaryArchive::store(const TLQIdentifier& functionID, std::uint64_t fun
 }
 
 // A file is a run of entries: identifier, type, then image and reflection behind their sizes.
-namespace {
-
-void append(std::vector<std::uint8_t>& file, const void* bytes, std::size_t size) {
-    const auto* first = static_cast<const std::uint8_t*>(bytes);
-    file.insert(file.end(), first, first + size);
-}
-
-void append(std::vector<std::uint8_t>& file, const Ref<Data>& data) {
-    const std::uint64_t size = data ? data->size() : 0;
-    append(file, &size, sizeof size);
-    if (data) append(file, data->bytes(), data->size());
-}
-
-/// Reads a file from its front; stops at the first thing that is not whole.
-class ArchiveReader {
-public:
-    explicit ArchiveReader(std::span<const std::uint8_t> file) : _rest(file) {}
-
-    bool atEnd() const { return _rest.empty(); }
-    bool bytes(void* destination, std::uint64_t size) {
-        if (size > _rest.size()) return false;
-        std::memcpy(destination, _rest.data(), size);
-        _rest = _rest.subspan(size);
-        return true;
-    }
-    bool data(Ref<Data>& destination) {
-        std::uint64_t size = 0;
-        if (!bytes(&size, sizeof size) || size > _rest.size()) return false;
-        if (size) destination = Data::copy(_rest.data(), size);
-        _rest = _rest.subspan(size);
-        return true;
-    }
-
-private:
-    std::span<const std::uint8_t> _rest;
-};
-
-}  // namespace
-
 bool _TLQBinaryArchive::load(std::span<const std::uint8_t> file) {
-    ArchiveReader reader(file);
+    FileReader reader(file);
     while (!reader.atEnd()) {
         TLQIdentifier identifier;
         Entry entry;
@@ -196,9 +245,5 @@ bool _TLQBinaryArchive::serializeToURL(const std::string& url, Ref<TLQError>* er
             append(content, entry.reflection);
         }
     }
-    std::ofstream file(url, std::ios::binary);
-    file.write(reinterpret_cast<const char*>(content.data()), std::streamsize(content.size()));
-    file.close();
-    return file.good() ||
-           TLQSetError(error, TLQLibraryErrorDomain, 3, "cannot write \"" + url + '"');
+    return writeFile(url, content, error);
 }

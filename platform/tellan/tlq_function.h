@@ -149,6 +149,7 @@ public:
                                                 Ref<TLQError>* error = nullptr) const;
 
     std::string label;
+    std::string installName;  ///< under which programs know it when it is linked dynamically
 
 private:
     TLQLibrary() = default;
@@ -156,6 +157,28 @@ private:
     TLQHeld<GantrelTellanDevice> _device;
     std::vector<Ref<_TLQFunction>> _functions;
     TLQIdentifier _libraryUUID{};
+};
+
+/// A compiled library whose functions pipelines link to their own. It can be kept in a file.
+class _TLQDynamicLibrary : public platform::Object {
+public:
+    bool initWithLibrary(TLQLibrary* library, Ref<platform::Data> binaryData,
+                         TLQHeld<GantrelTellanDevice> device, Ref<TLQError>* error = nullptr);
+    bool initWithURL(const std::string& url, TLQHeld<GantrelTellanDevice> device,
+                     std::uint64_t options, Ref<TLQError>* error = nullptr);
+    bool serializeToURL(const std::string& url, Ref<TLQError>* error = nullptr) const;
+
+    GantrelTellanDevice* device() const { return _device.get(); }
+    const Ref<platform::Data>& binaryData() const { return _binaryData; }
+    virtual std::uint64_t binaryUniqueId() const { return notSupported(__func__); }
+
+    std::string installName, label;
+    TLQRelocations relocations;
+    Ref<platform::Object> debugInstrumentationData;
+
+private:
+    TLQHeld<GantrelTellanDevice> _device;
+    Ref<platform::Data> _binaryData;
 };
 
 // ---- Archives

@@ -109,12 +109,12 @@ TEST(ReplyImage, ReadersFindWhatWasSet) {
     ASSERT_EQ(program.vector<MetadataTable>(7).size(), 2u);
     EXPECT_EQ(program.vector<MetadataTable>(7)[1].u32(2), 12u);
 
-    // Exported symbols come first; the metadata of a symbol lies where its own symbol says.
+    // What a linker may use comes first; the metadata of a symbol lies where its own symbol says.
     const std::size_t symbolCommand = 32 + 72 + 80 * sections.size();
     const auto symbols = at<std::uint32_t>(built, symbolCommand + 8);
     const auto names = at<std::uint32_t>(built, symbolCommand + 16);
     ASSERT_EQ(at<std::uint32_t>(built, symbolCommand + 12), 3u);
-    EXPECT_EQ(at<std::uint32_t>(built, symbolCommand + 24 + 20), 1u);
+    EXPECT_EQ(at<std::uint32_t>(built, symbolCommand + 24 + 20), 2u);
     const char* expected[] = {"_corvic.main", "_hidden", "_corvic.main@md"};
     for (std::size_t i = 0; i < 3; ++i) {
         EXPECT_EQ(textAt(built, names + at<std::uint32_t>(built, symbols + 16 * i), 32),
