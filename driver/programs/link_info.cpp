@@ -75,26 +75,44 @@ GOTRange::~GOTRange() {
 
 // ---- Placed sections
 
-void LinkInfo::applyInternalRelocations(const PlacedSections& sections) const {
+namespace {
+
+/// What code has to hold in place of `offset`, for a section at `base`.
+std::uint64_t relocated(const InternalReference& reference, std::uint64_t offset,
+                        std::uint64_t base, std::uint32_t tableBase) {
     using Kind = InternalReference::Kind;
-    for (const auto& [kind, section, place, slot, slotUnit] : _internalReferences) {
-        const auto base = sections[section].gpuAddress;
-        if (kind == Kind::pointer) {
-            auto* word = sections[SectionGroup::data].cpuAddress + place;
+    switch (reference.kind) {
+        case Kind::low:
+        case Kind::pointer:
+            return base + offset;
+        case Kind::high:
+            return (base + offset) >> 32;
+        case Kind::upperHalf:
+            return (base >> 32) + offset;
+        case Kind::slot:
+            break;
+    }
+    return (tableBase + reference.slot) / reference.slotUnit;
+}
+
+}  // namespace
+
+void LinkInfo::applyInternalRelocations(const PlacedSections& sections) const {
+    for (const auto& reference : _internalReferences) {
+        const auto relocate = [&](std::uint64_t offset) {
+            return relocated(reference, offset, sections[reference.section].gpuAddress,
+                             table.base());
+        };
+        if (reference.kind == InternalReference::Kind::pointer) {
+            auto* pointer = sections[SectionGroup::data].cpuAddress + reference.place;
             std::uint64_t address = 0;
-            std::memcpy(&address, word, sizeof address);
-            address += base;
-            std::memcpy(word, &address, sizeof address);
+            std::memcpy(&address, pointer, sizeof address);
+            address = relocate(address);
+            std::memcpy(pointer, &address, sizeof address);
             continue;
         }
-        const auto tableSlot = (table.base() + slot) / slotUnit;
-        editInstruction(sections[SectionGroup::text], place, [&](AddressInstruction& instruction) {
-            const std::uint64_t offset = instruction.immediate();
-            instruction.setImmediate(std::uint32_t(kind == Kind::slot  ? tableSlot
-                                                   : kind == Kind::low ? offset + base
-                                                   : kind == Kind::upperHalf
-                                                       ? offset + (base >> 32)
-                                                       : (offset + base) >> 32));
+        editInstruction(sections[SectionGroup::text], reference.place, [&](auto& instruction) {
+            instruction.setImmediate(std::uint32_t(relocate(instruction.immediate())));
         });
     }
 }

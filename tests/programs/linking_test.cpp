@@ -1,9 +1,10 @@
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <cstring>
 #include <filesystem>
-#include <fstream>
 #include <random>
+#include <thread>
 
 #include "driver/programs/dynamic_library.h"
 #include "driver/programs/program_metadata.h"
@@ -560,6 +561,34 @@ TEST_F(Linking, LibrariesAreKeptInFiles) {
     const auto without = platform::make<ZarnFenworFamilyDynamicLibrary>();
     EXPECT_FALSE(without->initWithBinaryData(nullptr, "nothing", device.get(), &error));
     EXPECT_TRUE(error);
+}
+
+TEST(LinkingThreads, PipelinesLinkOneLibraryAtATime) {
+    const auto device = newDevice();
+    auto image = emptyImage();
+    image.symbol("function", 64);
+    image.relocate({.address = 2, .type = 6, .target = ReplyImage::codeSection});
+    const auto library = DynamicLibrary::make(*device->impl(), image.build(), "library");
+    auto kernelImage = emptyImage();
+    kernelImage.relocate({.address = 2, .type = 8, .target = "function"});
+
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 4; ++i) {
+        threads.emplace_back([&] {
+            for (int round = 0; round < 50; ++round) {
+                const Program kernel(*device, kernelImage);
+                const auto code = library->allocateCodeHeap();
+                const std::vector modules{kernel.module, code->moduleInfo()};
+                RuntimeState state;
+                EXPECT_TRUE(load(*device->impl(), modules, state));
+                const auto text = modules[1].sections[SectionGroup::text];
+                EXPECT_EQ(at<std::uint32_t>(text, 2), text.gpuAddress);
+                const auto slot = 4 * at<std::uint32_t>(kernel.code(), 2);
+                EXPECT_EQ(at<std::uint64_t>(state.got->view(), slot), text.gpuAddress + 64);
+            }
+        });
+    }
+    for (auto& thread : threads) thread.join();
 }
 
 }  // namespace
