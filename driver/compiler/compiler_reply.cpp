@@ -12,6 +12,9 @@ constexpr std::uint32_t imageMagic = 0xFEEDFACF;
 constexpr std::uint32_t symbolTableCommand = 2, dynamicSymbolTableCommand = 11, segmentCommand = 25;
 constexpr std::size_t mostPlacedSections = 15;
 constexpr std::string_view metadataSuffix = "@md";
+/// The image says how much there is, but holds none of it: a damaged number must not take all
+/// memory.
+constexpr std::uint64_t mostCommonBytes = 256 << 20;
 
 struct ImageHeader {
     std::uint32_t magic, passedOn[3], commandCount, alsoPassedOn[3];
@@ -176,7 +179,7 @@ bool CorvicDeserializedReply::makeSection(const SectionHeader& header, std::uint
     const auto bytes = part(_image, header.fileOffset, inFile ? header.size : 0);
     const auto relocations =
         part(_image, header.relocationOffset, header.relocationCount * sizeof(RelocationEntry));
-    if (!bytes || !relocations) return false;
+    if (!bytes || !relocations || (!inFile && header.size > mostCommonBytes)) return false;
     section = {*bytes, header.size, relocationEntries(*relocations), number};
     return true;
 }

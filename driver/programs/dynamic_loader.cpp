@@ -234,7 +234,7 @@ void Link::makeTables(Device& device) {
     std::vector<std::uint64_t> words{_state.tlsAllocSize / 4};
     for (const auto& module : _modules) {
         if (const auto& constructor = module.linkInfo->globalConstructor) {
-            words.push_back(module.sections[SectionGroup::text].gpuAddress + constructor->offset);
+            words.push_back(module.sections[constructor->section].gpuAddress + constructor->offset);
         }
     }
     _state.globalConstructors = nullptr;

@@ -31,12 +31,12 @@ Requirements& Requirements::operator|=(const Requirements& other) {
 
 // ---- The global offset table
 
-std::uint32_t GOTEntryLayout::insert(std::string_view symbol, std::uint32_t bytes) {
+GOTEntryLayout::Slot GOTEntryLayout::insert(std::string_view symbol, std::uint32_t bytes) {
     const auto known = _slots.find(symbol);
     if (known != _slots.end()) return known->second;
-    const auto slot = roundUp(_bytes, bytes);
+    const Slot slot{roundUp(_bytes, bytes), bytes};
     _slots.emplace(symbol, slot);
-    _bytes = slot + bytes;
+    _bytes = slot.place + bytes;
     return slot;
 }
 

@@ -77,12 +77,15 @@ struct ExternalSymbolInfo {
 /// Slots of the global offset table, relative to the binary's own part of it.
 class GOTEntryLayout {
 public:
-    /// The slot of a symbol; the first call decides its size, a power of two.
-    std::uint32_t insert(std::string_view symbol, std::uint32_t bytes);
+    struct Slot {
+        std::uint32_t place, bytes;
+    };
+    /// The slot of a symbol. Whoever asks first decides its size, a power of two.
+    Slot insert(std::string_view symbol, std::uint32_t bytes);
     std::uint32_t bytes() const { return _bytes; }
 
 private:
-    std::map<std::string, std::uint32_t, std::less<>> _slots;
+    std::map<std::string, Slot, std::less<>> _slots;
     std::uint32_t _bytes = 0;
 };
 

@@ -84,31 +84,26 @@ bool fitsInCode(std::uint64_t place, std::uint64_t codeBytes) {
     return place >= before && place - before + AddressInstruction::bytes <= codeBytes;
 }
 
-/// How the compiler marks a place in code that refers to a symbol or to a section.
+/// How a place in code refers to a symbol or to a section.
 struct CodeRelocation {
     enum Use : std::uint8_t { none, whole, low, high, slot };
     Use use;
-    ExternalReference::Kind slotKind = ExternalReference::Kind::slot8;
     std::uint8_t slotBytes = 0, slotUnit = 1;  ///< code counts slots in such units
 };
+/// By the type that the compiler gives.
 constexpr CodeRelocation codeRelocations[16] = {
-    {CodeRelocation::whole},
-    {CodeRelocation::whole},
-    {CodeRelocation::whole},
-    {CodeRelocation::whole},
-    {CodeRelocation::whole},
-    {CodeRelocation::none},
-    {CodeRelocation::low},
-    {CodeRelocation::high},
-    {CodeRelocation::slot, ExternalReference::Kind::slot8, 8, 4},
-    {CodeRelocation::slot, ExternalReference::Kind::slot4, 4, 4},
-    {CodeRelocation::slot, ExternalReference::Kind::slot2, 2, 2},
-    {CodeRelocation::slot, ExternalReference::Kind::slot4, 4, 4},
-    {CodeRelocation::whole},
-    {CodeRelocation::whole},
-    {CodeRelocation::whole},
+    {CodeRelocation::whole},      {CodeRelocation::whole},      {CodeRelocation::whole},
+    {CodeRelocation::whole},      {CodeRelocation::whole},      {CodeRelocation::none},
+    {CodeRelocation::low},        {CodeRelocation::high},       {CodeRelocation::slot, 8, 4},
+    {CodeRelocation::slot, 4, 4}, {CodeRelocation::slot, 2, 2}, {CodeRelocation::slot, 4, 4},
+    {CodeRelocation::whole},      {CodeRelocation::whole},      {CodeRelocation::whole},
     {CodeRelocation::whole},
 };
+
+ExternalReference::Kind slotKind(std::uint32_t bytes) {
+    using Kind = ExternalReference::Kind;
+    return bytes == 8 ? Kind::slot8 : bytes == 4 ? Kind::slot4 : Kind::slot2;
+}
 
 }  // namespace
 
@@ -271,7 +266,7 @@ void LinkInfoReader::publishBindings() {
 bool LinkInfoReader::readCodeRelocations() {
     const auto& code = _reply.section(SectionGroup::text);
     for (const auto& entry : code.relocations) {
-        const auto& [use, slotKind, slotBytes, slotUnit] =
+        const auto& [use, slotBytes, slotUnit] =
             codeRelocations[entry.get<RelocationEntry::Type>()];
         if (use == CodeRelocation::none) continue;
         const auto place = std::uint32_t(entry.get<RelocationEntry::Address>());
@@ -288,9 +283,10 @@ bool LinkInfoReader::readCodeRelocations() {
         } else if (use == CodeRelocation::whole && entry.get<RelocationEntry::PCRelative>()) {
             reference.kind = ExternalReference::Kind::branch;
         } else if (use == CodeRelocation::slot) {
-            reference.kind = slotKind;
-            reference.place = _slots.insert(symbol->name, slotBytes);
-            _usesSamplerSlots |= slotKind == ExternalReference::Kind::slot2;
+            const auto slot = _slots.insert(symbol->name, slotBytes);
+            reference.kind = slotKind(slot.bytes);
+            reference.place = slot.place;
+            _usesSamplerSlots |= slotBytes == 2;
             addInternal({.kind = InternalReference::Kind::slot,
                          .place = place,
                          .slot = reference.place,

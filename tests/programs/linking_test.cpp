@@ -181,6 +181,21 @@ TEST_F(Linking, BinariesHaveTheirOwnPartOfTheTable) {
     first.reset();
     EXPECT_EQ(Program(*device, image).info.table.base(), base) << "a part that went back";
     EXPECT_EQ(Program(*device, emptyImage()).info.table.base(), 152u);
+
+    // A later use with a wider slot neither widens the first one nor writes beyond it.
+    auto narrow = emptyImage();
+    narrow.symbol("here", 0);
+    narrow.symbol("there", 16);
+    narrow.relocate({.address = 2, .type = 9, .target = "here"});
+    narrow.relocate({.address = 10, .type = 9, .target = "there"});
+    narrow.relocate({.address = 18, .type = 8, .target = "here"});
+    const Program program(*device, narrow);
+    RuntimeState state;
+    ASSERT_EQ(link({program.module}, state), "");
+    const auto code = std::uint32_t(program.code().gpuAddress);
+    const auto part = program.info.table.base();
+    EXPECT_EQ(at<std::uint32_t>(state.got->view(), part), code);
+    EXPECT_EQ(at<std::uint32_t>(state.got->view(), part + 4), code + 16);
 }
 
 /// A kernel and two libraries that all call each other.
@@ -212,6 +227,7 @@ struct Callers {
         image.section(constSection, std::vector<std::uint8_t>(16, 7));
         image.symbol("numbers", numbers, true, constSection);
         image.relocate({.address = 10, .type = 6, .target = "one"});
+        image.commonData(8);
         return image;
     }
 };
