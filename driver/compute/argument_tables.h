@@ -2,12 +2,14 @@
 /// get copies of single words; which ones says their gather plan, by position.
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <bit>
 #include <cstddef>
 #include <cstdint>
 
 #include "driver/resources/textures/texture_record.h"
+#include "platform/tellan/tlq_types.h"
 
 namespace Zarn {
 
@@ -27,6 +29,13 @@ struct ComputeSize {
     std::uint32_t x = 0, y = 0, z = 0;
     constexpr std::uint64_t count() const { return std::uint64_t(x) * y * z; }
 };
+/// From the API's. What is too large stays too large.
+constexpr ComputeSize sizeOf(const TLQSize& size) {
+    const auto side = [](std::uint64_t count) {
+        return std::uint32_t(std::min<std::uint64_t>(count, ~0u));
+    };
+    return {side(size.width), side(size.height), side(size.depth)};
+}
 
 /// The driver's part.
 struct ComputeDriverArgumentTable {

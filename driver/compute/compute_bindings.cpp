@@ -194,10 +194,6 @@ void ComputeBindings::use(ContextCommon& context, const ComputeProgramVariant& p
     });
 }
 
-bool ComputeBindings::writesCompressed(const ComputeProgramVariant& program) const {
-    return (_compressedTextures & program.arguments.texturesWritten).any();
-}
-
 void ComputeBindings::forgetResidency() {
     _newBuffers = _newTextures = {{~std::uint64_t(0), ~std::uint64_t(0)}};
 }

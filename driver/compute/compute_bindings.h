@@ -67,8 +67,7 @@ public:
              ComputeCoalescingResourceTracker* tracker);
     /// For a new record.
     void forgetResidency();
-    /// Whether the program writes a texture that is stored compressed.
-    bool writesCompressed(const ComputeProgramVariant& program) const;
+    const SlotMask& compressedTextures() const { return _compressedTextures; }
 
     /// What unbound slots hold.
     std::uint64_t nullBuffer;

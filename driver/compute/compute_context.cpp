@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "driver/common/bits.h"
+#include "driver/compute/argument_table_next.h"
 #include "driver/compute/threadgroup_shape.h"
 #include "driver/device/compiler_setup.h"
 #include "driver/device/device.h"
@@ -99,7 +100,9 @@ bool ComputeContext::endComputePass(const std::string& label,
     const bool orders =
         fences != 0 || common.barriers.backFacing.any() || common.barriers.frontFacing.any() ||
         common.barriers.immediateBackFacing.any() || common.barriers.immediateFrontFacing.any();
-    if (skip || (!_dispatched && !orders)) {
+    const bool measures = std::any_of(_timestamps.begin(), _timestamps.end(),
+                                      [](const TimestampList& list) { return !list.empty(); });
+    if (skip || (!_dispatched && !orders && !measures)) {
         common.record().skip = 1;
     } else if (!_dispatched) {
         encodeBarrier();
@@ -118,6 +121,10 @@ bool ComputeContext::endComputePass(const std::string& label,
         TLQResourceListAddResource(common.storage.apiResourceLists[0], samples.sampleBuffer.get());
         _body->counterSample = {buffer->buffer()->resourceID(), samples.startOfEncoderSampleIndex,
                                 samples.endOfEncoderSampleIndex};
+    }
+    if (measures) {
+        common.encodeTimestampLists({&_timestamps[0], &_timestamps[1], &_timestamps[2], nullptr});
+        for (auto& list : _timestamps) list.clear();
     }
     common.spill.encode(_body->spill, common.device.compiler->utilityPrograms.utility);
     common.device.runtimeDevice.telemetry().raise(
@@ -204,22 +211,31 @@ void ComputeContext::dispatchThreads(const ComputeSize& grid, const ComputeSize&
 void ComputeContext::dispatchThreadgroupsFromMemory(GantrelTellanBuffer& buffer,
                                                     std::uint64_t offset,
                                                     const ComputeSize& threads) {
-    if (!accepts(threads)) return;
     useResource(buffer, 1);
-    bindings.setBuffer(dispatchSlot, &buffer, offset);
-    bindRecord(threadsSlot, threads);
-    describeDispatch({}, threads, {});
-    performEnqueueKernel(LaunchForm::threadgroupsFromMemory, buffer.gpuAddress() + offset);
+    dispatchThreadgroupsFromMemory(buffer.gpuAddress() + offset, threads);
 }
 
 void ComputeContext::dispatchThreadsFromMemory(GantrelTellanBuffer& buffer, std::uint64_t offset) {
+    useResource(buffer, 1);
+    dispatchThreadsFromMemory(buffer.gpuAddress() + offset);
+}
+
+void ComputeContext::dispatchThreadgroupsFromMemory(std::uint64_t address,
+                                                    const ComputeSize& threads) {
+    if (!accepts(threads)) return;
+    bindings.setAddress(dispatchSlot, address, nullptr);
+    bindRecord(threadsSlot, threads);
+    describeDispatch({}, threads, {});
+    performEnqueueKernel(LaunchForm::threadgroupsFromMemory, address);
+}
+
+void ComputeContext::dispatchThreadsFromMemory(std::uint64_t address) {
     if (!_program.variant) return;
     constexpr ComputeSize one{1, 1, 1};
-    useResource(buffer, 1);
-    bindings.setBuffer(dispatchSlot, &buffer, offset);
+    bindings.setAddress(dispatchSlot, address, nullptr);
     bindRecord(threadsSlot, one);
     describeDispatch({}, one, {});
-    performEnqueueKernel(LaunchForm::allFromMemory, buffer.gpuAddress() + offset);
+    performEnqueueKernel(LaunchForm::allFromMemory, address);
 }
 
 // ---- The launch
@@ -322,6 +338,23 @@ void ComputeContext::makeProgramResident() {
     });
 }
 
+ArgumentSources ComputeContext::userSources() {
+    if (!_table) return bindings.sources();
+    // State-load programs may ask for any of the slots, also for those that the table lacks.
+    auto& buffers = bindings.user.buffers;
+    const auto end = std::copy(_table->buffers().begin(), _table->buffers().end(), buffers.begin());
+    std::fill(end, buffers.end(), 0);
+    auto sources = _table->sources();
+    sources.arrays[DriverArgumentOffset::program] = {buffers.data(), sizeof buffers};
+    return sources;
+}
+
+bool ComputeContext::writesCompressedTextures() const {
+    const auto& written = _program.variant->arguments.texturesWritten;
+    return ((_table ? _table->compressedTextures() : bindings.compressedTextures()) & written)
+        .any();
+}
+
 void ComputeContext::performEnqueueKernel(LaunchForm form, std::uint64_t sizeAddress) {
     const auto& variant = *_program.variant;
     // A list that is full drops the whole record, so the pass goes on in a new one before.
@@ -336,12 +369,12 @@ void ComputeContext::performEnqueueKernel(LaunchForm form, std::uint64_t sizeAdd
     if (form == LaunchForm::direct && allowsOtherShapes()) reshapeThreadgroup();
     const auto grantedMemory = limitThreadgroups(memory);
     bindings.use(common, variant, _concurrent ? &_tracker : nullptr);
-    if (bindings.writesCompressed(variant)) {
+    if (writesCompressedTextures()) {
         _cacheFlush = true;
         _body->cacheFlush = 1;
     }
     loader.emitComputeProgramVariantAndArguments(
-        variant, bindings.driver, bindings.sources(),
+        variant, bindings.driver, userSources(),
         {poolComputeStream, form, sizeAddress, grantedMemory});
     common.barriers.workKindA |= std::uint32_t(WorkStage::dispatch);
     _dispatched = true;
@@ -354,14 +387,22 @@ void ComputeContext::performEnqueueKernel(LaunchForm form, std::uint64_t sizeAdd
 
 // ---- Order
 
-void ComputeContext::encodeBarrier() {
-    synchronise(_cacheFlush ? synchronise::barrierWithCacheFlush : synchronise::barrier);
+void ComputeContext::encodeBarrier(bool allStages) {
+    using namespace Zarn::synchronise;
+    synchronise(allStages     ? _cacheFlush ? barrierAllStagesWithCacheFlush : barrierAllStages
+                : _cacheFlush ? barrierWithCacheFlush
+                              : barrier);
     _mostLaunches = std::max(_mostLaunches, _launches);
     _launches = 0;
 }
 
 void ComputeContext::synchronise(Synchronise word) {
     common.buffers.writeStream(poolComputeStream, word);
+}
+
+void ComputeContext::addTimestamp(TimestampPlace place, const ZarnTimestampEntry& entry) {
+    _timestamps[std::size_t(place)].push_back(entry);
+    if (place == TimestampPlace::commandBuffer) _body->commandBufferTimestamp = 1;
 }
 
 // ---- Encoders one behind the other

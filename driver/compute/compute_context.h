@@ -14,6 +14,8 @@
 #include "driver/resources/mempool.h"
 #include "driver/submission/context_common.h"
 
+class ZarnFenworFamilyArgumentTable_tlqnext;
+
 namespace Zarn {
 
 class ComputeProgramVariant;
@@ -59,6 +61,9 @@ public:
     ContextCommon common;
     ComputeUSCStateLoader loader;
 
+    /// Version 4: takes the place of everything that the application could bind here.
+    void setArgumentTable(const ZarnFenworFamilyArgumentTable_tlqnext* table) { _table = table; }
+
     void setPipeline(const ComputeLaunchProgram& program);
     const ComputeLaunchProgram& program() const { return _program; }
 
@@ -85,14 +90,23 @@ public:
     void dispatchThreadgroupsFromMemory(GantrelTellanBuffer& buffer, std::uint64_t offset,
                                         const ComputeSize& threads);
     void dispatchThreadsFromMemory(GantrelTellanBuffer& buffer, std::uint64_t offset);
+    // The same by address, for memory that is resident anyway.
+    void dispatchThreadgroupsFromMemory(std::uint64_t address, const ComputeSize& threads);
+    void dispatchThreadsFromMemory(std::uint64_t address);
 
     // ---- Order
 
     bool isConcurrent() const { return _concurrent; }
-    /// Later dispatches wait for earlier ones.
-    void encodeBarrier();
+    /// Later dispatches wait for earlier ones; with `allStages`, all later work for all earlier.
+    void encodeBarrier(bool allStages = false);
     /// One word of the control stream.
     void synchronise(Synchronise word);
+
+    // ---- Timestamps
+
+    enum class TimestampPlace : std::uint8_t { beforeDispatches, behindDispatches, commandBuffer };
+    void addTimestamp(TimestampPlace place, const ZarnTimestampEntry& entry);
+    bool hasDispatched() const { return _dispatched; }
 
     // ---- Encoders that go on in the same pass
 
@@ -104,6 +118,8 @@ public:
     void useResource(GantrelTellanResource& resource, std::uint32_t usage);
 
 private:
+    ArgumentSources userSources();
+    bool writesCompressedTextures() const;
     bool accepts(const ComputeSize& threads) const;
     /// Tells the program how large the dispatch is; what is not known yet is 0.
     void describeDispatch(const ComputeSize& threadgroups, const ComputeSize& threads,
@@ -121,6 +137,8 @@ private:
     std::uint64_t _encoderIdentifier;
 
     ZarnComputeCommandRec* _body = nullptr;  ///< of the open record
+    const ZarnFenworFamilyArgumentTable_tlqnext* _table = nullptr;
+    std::array<TimestampList, 3> _timestamps;  ///< by `TimestampPlace`
     ComputeLaunchProgram _program;
     bool _programIsResident = false;
     bool _dispatched = false;                        ///< in the open record

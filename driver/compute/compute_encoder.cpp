@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "driver/compute/compute_encoder_next.h"
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
 #include "driver/resources/function_table.h"
@@ -11,20 +12,13 @@
 #include "platform/gantrel/command_storage.h"
 #include "platform/runtime/settings.h"
 
-using Zarn::ComputeSize;
+using Zarn::sizeOf;
 namespace synchronise = Zarn::synchronise;
 
 namespace {
 
 /// Of the driver's slots: the region of a dispatch whose threads are vertices.
 constexpr std::uint32_t stageInRegionSlot = 40;
-
-ComputeSize sizeOf(const TLQSize& size) {
-    const auto side = [](std::uint64_t count) {
-        return std::uint32_t(std::min<std::uint64_t>(count, ~0u));
-    };
-    return {side(size.width), side(size.height), side(size.depth)};
-}
 
 /// Usages of the API: reading, writing, sampling.
 std::uint32_t recordUsage(std::uint64_t usage) {
@@ -407,6 +401,13 @@ void addComputeEncoders(EncoderFactories& factories) {
         if (sampling) return notSupported("sampledComputeCommandEncoder");
         auto encoder = platform::make<ZarnFenworFamilyComputeContext>();
         if (!encoder->initWithCommandBuffer(&commandBuffer, config)) return nullptr;
+        return encoder;
+    };
+    factories.computeNext = [](ZarnFenworFamilyCommandBuffer_tlqnext& commandBuffer,
+                               bool samplesPrograms) -> Ref<ComputeEncoderNext> {
+        if (samplesPrograms) return notSupported("sampledComputeCommandEncoder");
+        auto encoder = platform::make<ZarnFenworFamilyComputeContext_tlqnext>();
+        if (!encoder->initWithCommandBuffer(&commandBuffer)) return nullptr;
         return encoder;
     };
 }

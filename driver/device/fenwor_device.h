@@ -107,6 +107,8 @@ public:
     Ref<GantrelTellan4CommandQueue> newTLQ4CommandQueueWithDescriptor(
         TLQCommandQueueDescriptor* descriptor, Ref<TLQError>* error = nullptr) override;
     Ref<GantrelTellan4CommandBuffer> newCommandBuffer() override;
+    Ref<_TLQ4ArgumentTable> newArgumentTableWithDescriptor(TLQ4ArgumentTableDescriptor* descriptor,
+                                                           Ref<TLQError>* error = nullptr) override;
     Ref<GantrelTellan4CommandAllocator> newCommandAllocator() override;
     Ref<GantrelTellan4CommandAllocator> newCommandAllocatorWithDescriptor(
         TLQ4CommandAllocatorDescriptor* descriptor, Ref<TLQError>* error = nullptr) override;

@@ -1,5 +1,6 @@
 /// The device's factories for queues, for command buffers and allocators of version 4, and for what
 /// command buffers take along.
+#include "driver/compute/argument_table_next.h"
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
 #include "driver/submission/command_allocator.h"
@@ -46,6 +47,13 @@ Ref<GantrelTellan4CommandBuffer> ZarnFenworFamilyDevice::newCommandBuffer() {
     setupDeferred();
     const auto buffer = platform::make<ZarnFenworFamilyCommandBuffer_tlqnext>();
     return handOut(buffer, buffer->initWithDevice(this));
+}
+
+Ref<_TLQ4ArgumentTable> ZarnFenworFamilyDevice::newArgumentTableWithDescriptor(
+    TLQ4ArgumentTableDescriptor* descriptor, Ref<TLQError>*) {
+    setupDeferred();
+    auto table = platform::make<ZarnFenworFamilyArgumentTable_tlqnext>();
+    return table->initWithDescriptor(descriptor, this) ? Ref<_TLQ4ArgumentTable>(table) : nullptr;
 }
 
 Ref<GantrelTellan4CommandAllocator> ZarnFenworFamilyDevice::newCommandAllocator() {

@@ -13,7 +13,9 @@ class GantrelTellanIndirectCommandBuffer;
 class GantrelTellanResidencySet;
 class GantrelTellanResource;
 class GantrelTellanVisibleFunctionTable;
+class TLQCounterHeap;
 class TLQCounterSampleBuffer;
+class _TLQ4ArgumentTable;
 class _TLQComputePipelineState;
 class _TLQSamplerState;
 
@@ -228,8 +230,75 @@ protected:
     void memoryBarrierNotificationWithResources(GantrelTellanResource* const*, std::uint64_t) {}
 };
 
-#pragma GCC diagnostic pop
+/// Version 4: resources come in a table and are named by address.
+class GantrelTellan4ComputeCommandEncoder : public GantrelTellan4CommandEncoder {
+public:
+    // ---- Dispatches
 
-class GantrelTellan4ComputeCommandEncoder : public GantrelTellan4CommandEncoder {};
+    virtual void setComputePipelineState(_TLQComputePipelineState* pipeline) {
+        notSupported(__func__);
+    }
+    virtual void setArgumentTable(_TLQ4ArgumentTable* table) { notSupported(__func__); }
+    virtual void setThreadgroupMemoryLength(std::uint64_t length, std::uint64_t index) {
+        notSupported(__func__);
+    }
+    virtual void setImageblockWidth(std::uint64_t width, std::uint64_t height) {
+        notSupported(__func__);
+    }
+    virtual void setToolsDispatchBufferSPI(std::uint64_t address, std::int32_t index) {
+        notSupported(__func__);
+    }
+    virtual void dispatchThreadgroups(TLQSize threadgroups, TLQSize threadsPerThreadgroup) {
+        notSupported(__func__);
+    }
+    virtual void dispatchThreads(TLQSize threads, TLQSize threadsPerThreadgroup) {
+        notSupported(__func__);
+    }
+    virtual void dispatchThreadgroupsWithIndirectBuffer(std::uint64_t address,
+                                                        TLQSize threadsPerThreadgroup) {
+        notSupported(__func__);
+    }
+    virtual void dispatchThreadsWithIndirectBuffer(std::uint64_t address) {
+        notSupported(__func__);
+    }
+    virtual void executeCommandsInBuffer(GantrelTellanIndirectCommandBuffer* commands,
+                                         TLQRange range) {
+        notSupported(__func__);
+    }
+    virtual void executeCommandsInBuffer(GantrelTellanIndirectCommandBuffer* commands,
+                                         std::uint64_t rangeAddress) {
+        notSupported(__func__);
+    }
+
+    // ---- Order. Stages are those of the API; bit 1 of `options` asks for visibility at once.
+
+    virtual void barrierAfterQueueStages(std::uint64_t after, std::uint64_t before,
+                                         std::uint64_t options) {
+        notSupported(__func__);
+    }
+    virtual void barrierAfterStages(std::uint64_t after, std::uint64_t beforeQueue,
+                                    std::uint64_t options) {
+        notSupported(__func__);
+    }
+    virtual void barrierAfterEncoderStages(std::uint64_t after, std::uint64_t before,
+                                           std::uint64_t options) {
+        notSupported(__func__);
+    }
+    /// What the encoder has done so far.
+    virtual std::uint64_t stages() { return notSupported(__func__); }
+
+    // ---- Counters
+
+    virtual void writeTimestampWithGranularity(std::uint64_t granularity, TLQCounterHeap* heap,
+                                               std::uint64_t index) {
+        notSupported(__func__);
+    }
+    virtual void filterCounterRangeWithFirstBatch(std::uint32_t first, std::uint32_t last,
+                                                  std::uint32_t filterIndex) {
+        notSupported(__func__);
+    }
+};
+
+#pragma GCC diagnostic pop
 
 class GantrelTellan4MachineLearningCommandEncoder : public GantrelTellan4CommandEncoder {};

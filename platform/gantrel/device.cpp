@@ -2,6 +2,7 @@
 
 #include <map>
 
+#include "platform/gantrel/argument_table.h"
 #include "platform/runtime/bundle.h"
 #include "platform/runtime/thread_share.h"
 
@@ -286,6 +287,10 @@ Ref<GantrelTellan4CommandQueue> GantrelTellanDevice::newTLQ4CommandQueueWithDesc
     return notSupported(__func__);
 }
 Ref<GantrelTellan4CommandBuffer> GantrelTellanDevice::newCommandBuffer() {
+    return notSupported(__func__);
+}
+Ref<_TLQ4ArgumentTable> GantrelTellanDevice::newArgumentTableWithDescriptor(
+    TLQ4ArgumentTableDescriptor*, Ref<TLQError>*) {
     return notSupported(__func__);
 }
 Ref<GantrelTellan4CommandAllocator> GantrelTellanDevice::newCommandAllocator() {

@@ -18,7 +18,9 @@
 #include "platform/tellan/tlq_function.h"
 #include "platform/tellan/tlq_states.h"
 
+class TLQ4ArgumentTableDescriptor;
 class TLQCompiler;
+class _TLQ4ArgumentTable;
 
 /// The kernel's side of a device; outlives it where somebody still has a call in flight.
 class GantrelDeviceRef final : public platform::Object {
@@ -199,6 +201,8 @@ public:
     virtual Ref<GantrelTellan4CommandQueue> newTLQ4CommandQueueWithDescriptor(
         TLQCommandQueueDescriptor* descriptor, Ref<TLQError>* error = nullptr);
     virtual Ref<GantrelTellan4CommandBuffer> newCommandBuffer();
+    virtual Ref<_TLQ4ArgumentTable> newArgumentTableWithDescriptor(
+        TLQ4ArgumentTableDescriptor* descriptor, Ref<TLQError>* error = nullptr);
     virtual Ref<GantrelTellan4CommandAllocator> newCommandAllocator();
     virtual Ref<GantrelTellan4CommandAllocator> newCommandAllocatorWithDescriptor(
         TLQ4CommandAllocatorDescriptor* descriptor, Ref<TLQError>* error = nullptr);

@@ -329,6 +329,13 @@ public:
 };
 
 /// Passed on, without members of their own.
+class TLQ4ArgumentTableDescriptor final : public platform::Object {
+public:
+    std::uint64_t maxBufferBindCount = 0, maxTextureBindCount = 0, maxSamplerStateBindCount = 0;
+    bool supportAttributeStrides = false;
+    bool initializeBindings = false;
+    std::string label;
+};
 class TLQ4CommandAllocatorDescriptor final : public platform::Object {};
 class TLQ4CommandBufferOptions final : public platform::Object {};
 class TLQ4CommitOptions final : public platform::Object {};

@@ -2,7 +2,9 @@
 
 #include <regex>
 
+#include "driver/compute/argument_table_next.h"
 #include "driver/compute/compute_encoder.h"
+#include "driver/compute/compute_encoder_next.h"
 #include "driver/compute/threadgroup_shape.h"
 #include "driver/programs/compute_variant.h"
 #include "platform/gpu/walker.h"
@@ -39,10 +41,11 @@ protected:
             buffer->computeCommandEncoderWithDispatchType(type));
     }
     /// The items of the control streams without addresses, once the encoders are done.
-    std::string stream() {
-        buffer->commitEncoder();
+    std::string stream() { return stream(*buffer); }
+    static std::string stream(GantrelTellanCommandBufferBase& buffer) {
+        buffer.commitEncoder();
         const auto result =
-            platform::gpu::walk(buffer->commandBufferStorage()->submission({}), true);
+            platform::gpu::walk(buffer.commandBufferStorage()->submission({}), true);
         EXPECT_EQ(result.faults, std::vector<std::string>{});
         auto text = result.text;
         const std::pair<const char*, const char*> edits[] = {
@@ -108,6 +111,33 @@ TEST_F(Dispatch, JoinedEncodersWaitOnlyWhereTheyMeet) {
               "launch grid 64x1x1 group 32x1x1\nSynchronise{}\n"
               "launch grid 64x1x1 group 32x1x1\nbarrier\n"
               "launch grid 64x1x1 group 32x1x1\nend\n");
+}
+
+TEST_F(Dispatch, Version4TakesItsResourcesFromATable) {
+    const auto blur = kernel({.name = "blur", .buffers = {0, 5}, .textures = {1}});
+    const auto allocator = device->newCommandAllocator();
+    const auto commands = device->newCommandBuffer();
+    commands->beginCommandBufferWithAllocator(allocator.get());
+    auto descriptor = platform::make<TLQ4ArgumentTableDescriptor>();
+    descriptor->maxBufferBindCount = 1;  // the program wants more: it reads 0
+    descriptor->maxTextureBindCount = 2;
+    descriptor->initializeBindings = true;
+    const auto table = device->newArgumentTableWithDescriptor(descriptor.get());
+    table->setAddress(0x1234560, 0);
+    table->setAddress(0x1234560, 7);
+
+    const auto encoder =
+        platform::cast<ZarnFenworFamilyComputeContext_tlqnext>(commands->computeCommandEncoder());
+    encoder->impl().setPipeline(blur.program);
+    encoder->setArgumentTable(table.get());
+    encoder->dispatchThreads({64, 1, 1}, {32, 1, 1});
+    encoder->barrierAfterEncoderStages(TLQ4StagesDispatch, TLQ4StagesDispatch, 0);
+    encoder->dispatchThreadgroups({2, 2, 1}, {32, 1, 1});
+    EXPECT_EQ(encoder->stages(), TLQ4StagesDispatch);
+    encoder->endEncoding();
+    EXPECT_EQ(stream(*commands),
+              "launch grid 64x1x1 group 32x1x1\nbarrier\nlaunch grid 64x2x1 group 32x1x1\nend\n");
+    commands->endCommandBuffer();
 }
 
 TEST(ThreadgroupShape, GrowsUntilTheCoreIsFull) {

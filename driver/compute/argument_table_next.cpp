@@ -1,0 +1,117 @@
+#include "driver/compute/argument_table_next.h"
+
+#include <algorithm>
+
+#include "driver/device/deferred_setup.h"
+#include "driver/device/device.h"
+#include "driver/resources/mempool.h"
+#include "driver/resources/sampler_state.h"
+#include "platform/tellan/tlq_descriptors.h"
+
+using Zarn::SlotMask;
+
+bool ZarnFenworFamilyArgumentTable_tlqnext::initWithDescriptor(
+    TLQ4ArgumentTableDescriptor* descriptor, ZarnFenworFamilyDevice* device) {
+    constexpr std::uint64_t mostBuffers = 31, mostTextures = 128, mostSamplers = 16;
+    if (!descriptor || descriptor->maxBufferBindCount > mostBuffers ||
+        descriptor->maxTextureBindCount > mostTextures ||
+        descriptor->maxSamplerStateBindCount > mostSamplers) {
+        return false;
+    }
+    _device = device;
+    _buffers.resize(descriptor->maxBufferBindCount);
+    if (descriptor->supportAttributeStrides) _attributeStrides.resize(_buffers.size());
+    _textures.resize(descriptor->maxTextureBindCount);
+    _samplers.resize(descriptor->maxSamplerStateBindCount);
+    if (descriptor->initializeBindings) {
+        for (std::uint32_t i = 0; i < _textures.size(); ++i) setTexture(0, i);
+    }
+    return true;
+}
+
+void ZarnFenworFamilyArgumentTable_tlqnext::changed() {
+    if (!_consumed) return;
+    _consumed = false;
+    ++_generation;
+}
+
+// ---- Slots
+
+void ZarnFenworFamilyArgumentTable_tlqnext::setAddress(std::uint64_t address, std::uint32_t index) {
+    if (index >= _buffers.size()) return;
+    _buffers[index] = address;
+    changed();
+}
+
+void ZarnFenworFamilyArgumentTable_tlqnext::setAddress(std::uint64_t address,
+                                                       std::uint32_t attributeStride,
+                                                       std::uint32_t index) {
+    setAddress(address, index);
+    if (index < _attributeStrides.size()) _attributeStrides[index] = attributeStride;
+}
+
+void ZarnFenworFamilyArgumentTable_tlqnext::setResource(std::uint64_t address,
+                                                        std::uint32_t bufferIndex) {
+    setAddress(address, bufferIndex);
+}
+
+void ZarnFenworFamilyArgumentTable_tlqnext::setTexture(std::uint64_t handle, std::uint32_t index) {
+    if (index >= _textures.size()) return;
+    auto& record = _textures[index];
+    _compressedTextures.remove(index);
+    if (handle == 0) {
+        const auto& null = _device->impl()->deferred->nullTexture;
+        record = {};
+        record.image = null.image;
+        record.pixelBackEnd = null.pixelBackEnd;
+    } else {
+        const auto& states = _device->impl()->pools->imageStates;
+        const auto slot = std::uint32_t(handle);
+        record = Zarn::describeTexture(handle, states.read<Zarn::ImageState>(slot, 0),
+                                       states.read<Zarn::PixelBackEndState>(slot, 1));
+        const auto memory = Zarn::ImageMemory::fromRaw(record.image[1]);
+        if (memory.get<Zarn::ImageMemory::Compressed>()) _compressedTextures.add(index);
+    }
+    changed();
+}
+
+void ZarnFenworFamilyArgumentTable_tlqnext::setSamplerState(std::uint64_t handle,
+                                                            std::uint32_t index) {
+    if (index >= _samplers.size()) return;
+    // Samplers have a place in the device's array, or are named by their address.
+    constexpr std::uint64_t firstHandle = 28, handles = 1024;
+    auto& record = _samplers[index];
+    record = {handle, 0, {}};
+    if (handle >= handles) {
+        const auto& sampler = *reinterpret_cast<const Zarn::SamplerGen2*>(handle);
+        record.state = sampler.word().raw();
+        record.borderColor = sampler.borderColor;
+    } else if (handle >= firstHandle) {
+        const auto& states = _device->impl()->pools->samplerStates;
+        record.state = states.read<std::uint64_t>(std::uint32_t(handle - firstHandle));
+    }
+    changed();
+}
+
+// ---- Readers
+
+void ZarnFenworFamilyArgumentTable_tlqnext::getBufferBindings(std::uint64_t* bindings,
+                                                              std::uint64_t count) const {
+    std::copy_n(_buffers.begin(), std::min<std::uint64_t>(count, _buffers.size()), bindings);
+}
+
+void ZarnFenworFamilyArgumentTable_tlqnext::getTextureBindings(std::uint64_t* bindings,
+                                                               std::uint64_t count) const {
+    for (std::uint64_t i = 0; i < std::min<std::uint64_t>(count, _textures.size()); ++i) {
+        bindings[i] = _textures[i].identifier;
+    }
+}
+
+Zarn::ArgumentSources ZarnFenworFamilyArgumentTable_tlqnext::sources() const {
+    const auto array = [](const auto& entries) {
+        return Zarn::ArgumentSources::Array{entries.data(),
+                                            std::uint32_t(entries.size() * sizeof entries[0])};
+    };
+    return {{Zarn::ArgumentSources::Array{}, array(_buffers), array(_textures), array(_samplers),
+             array(_attributeStrides)}};
+}

@@ -1,0 +1,179 @@
+#include "driver/compute/compute_encoder_next.h"
+
+#include <algorithm>
+
+#include "driver/compute/argument_table_next.h"
+#include "driver/device/device.h"
+#include "driver/device/fenwor_device.h"
+#include "driver/resources/counters.h"
+#include "platform/gantrel/command_storage.h"
+
+using Zarn::BarrierTracker;
+using Zarn::ComputeContext;
+using Zarn::WorkStage;
+
+bool ZarnFenworFamilyComputeContext_tlqnext::initWithCommandBuffer(
+    ZarnFenworFamilyCommandBuffer_tlqnext* commandBuffer) {
+    if (!initWithCommandAllocator(commandBuffer->allocator())) return false;
+    setCommandBuffer(commandBuffer);
+    auto& device = *static_cast<ZarnFenworFamilyDevice*>(commandBuffer->device())->impl();
+    _impl = Zarn::makeRecycled<ComputeContext>(
+        device.blocks->encoderContexts, device,
+        ComputeContext::Configuration{commandBuffer->impl(), *commandBuffer->commandBufferStorage(),
+                                      commandBuffer->protectionOptions(), true, 0,
+                                      globalTraceObjectID()});
+    _impl->beginComputePass();
+    return true;
+}
+
+void ZarnFenworFamilyComputeContext_tlqnext::endEncoding() {
+    if (!_impl) return ComputeEncoderNext::endEncoding();
+    auto& barriers = _impl->common.barriers;
+    const auto later = barriers.immediateFrontFacing;
+    barriers.fold();
+    if (!_impl->endComputePass(label(), {}, false)) {
+        _commandBuffer->setError(
+            platform::make<TLQError>("ZarnSubmission", 1, "The GPU cannot reach all resources"));
+    }
+    _impl.reset();
+    const Ref buffer(static_cast<ZarnFenworFamilyCommandBuffer_tlqnext*>(_commandBuffer.get()));
+    ComputeEncoderNext::endEncoding();
+    // What must be visible at once to later work needs a pass between the two.
+    if (later.any())
+        buffer->encodeSyncCompute(later.after, later.before, later.after, later.before);
+}
+
+// ---- Dispatches
+
+void ZarnFenworFamilyComputeContext_tlqnext::setArgumentTable(_TLQ4ArgumentTable* table) {
+    _table = table;
+    _impl->setArgumentTable(static_cast<ZarnFenworFamilyArgumentTable_tlqnext*>(table));
+}
+
+void ZarnFenworFamilyComputeContext_tlqnext::setComputePipelineState(_TLQComputePipelineState*) {
+    notSupported(__func__);
+}
+
+void ZarnFenworFamilyComputeContext_tlqnext::setThreadgroupMemoryLength(std::uint64_t length,
+                                                                        std::uint64_t index) {
+    _impl->bindings.driver.threadgroupLengths[index] = std::uint32_t(length);
+}
+
+void ZarnFenworFamilyComputeContext_tlqnext::setImageblockWidth(std::uint64_t width,
+                                                                std::uint64_t height) {
+    _impl->loader.imageWidth = std::uint32_t(width);
+    _impl->loader.imageHeight = std::uint32_t(height);
+}
+
+void ZarnFenworFamilyComputeContext_tlqnext::dispatchThreadgroups(TLQSize threadgroups,
+                                                                  TLQSize threadsPerThreadgroup) {
+    _impl->dispatchThreadgroups(Zarn::sizeOf(threadgroups), Zarn::sizeOf(threadsPerThreadgroup));
+}
+
+void ZarnFenworFamilyComputeContext_tlqnext::dispatchThreads(TLQSize threads,
+                                                             TLQSize threadsPerThreadgroup) {
+    _impl->dispatchThreads(Zarn::sizeOf(threads), Zarn::sizeOf(threadsPerThreadgroup));
+}
+
+void ZarnFenworFamilyComputeContext_tlqnext::dispatchThreadgroupsWithIndirectBuffer(
+    std::uint64_t address, TLQSize threadsPerThreadgroup) {
+    _impl->dispatchThreadgroupsFromMemory(address, Zarn::sizeOf(threadsPerThreadgroup));
+}
+
+void ZarnFenworFamilyComputeContext_tlqnext::dispatchThreadsWithIndirectBuffer(
+    std::uint64_t address) {
+    _impl->dispatchThreadsFromMemory(address);
+}
+
+// ---- Order
+
+void ZarnFenworFamilyComputeContext_tlqnext::barrierAfterQueueStages(std::uint64_t after,
+                                                                     std::uint64_t before,
+                                                                     std::uint64_t options) {
+    if (_impl->common.barriers.addBackFacingBarrier(after, before, options)) {
+        _impl->synchronise(Zarn::synchronise::barrierAllStages);
+    }
+}
+
+void ZarnFenworFamilyComputeContext_tlqnext::barrierAfterStages(std::uint64_t after,
+                                                                std::uint64_t beforeQueue,
+                                                                std::uint64_t options) {
+    _impl->common.barriers.addFrontFacingBarrier(after, beforeQueue, options);
+}
+
+/// Acceleration structures are built elsewhere, so there is nothing to wait for.
+void ZarnFenworFamilyComputeContext_tlqnext::barrierAfterEncoderStages(std::uint64_t after,
+                                                                       std::uint64_t,
+                                                                       std::uint64_t options) {
+    if (!(after & ~std::uint64_t(TLQ4StagesAccelerationStructure))) return;
+    _impl->encodeBarrier(options & TLQ4BarrierOptionsImmediateVisibility);
+}
+
+std::uint64_t ZarnFenworFamilyComputeContext_tlqnext::stages() {
+    constexpr std::pair<WorkStage, std::uint64_t> named[] = {
+        {WorkStage::dispatch, TLQ4StagesDispatch},
+        {WorkStage::blit, TLQ4StagesBlit},
+        {WorkStage::accelerationStructure, TLQ4StagesAccelerationStructure},
+    };
+    for (const auto& [internal, stage] : named) {
+        if (_impl->common.barriers.workKindA & std::uint32_t(internal)) _stages |= stage;
+    }
+    return _stages;
+}
+
+void ZarnFenworFamilyComputeContext_tlqnext::waitForFence(GantrelTellanFence* fence,
+                                                          std::uint64_t) {
+    if (fence) _impl->common.fences.waits[0].insertFence(fence->_fenceIndex);
+}
+
+void ZarnFenworFamilyComputeContext_tlqnext::updateFence(GantrelTellanFence* fence, std::uint64_t) {
+    if (fence) _impl->common.fences.updates[0].insertFence(fence->_fenceIndex);
+}
+
+void ZarnFenworFamilyComputeContext_tlqnext::encodeSyncCompute(std::uint32_t backFacingAfter,
+                                                               std::uint32_t backFacingBefore,
+                                                               std::uint32_t frontFacingAfter,
+                                                               std::uint32_t frontFacingBefore) {
+    _impl->synchronise(Zarn::synchronise::barrierAllStages);
+    auto& barriers = _impl->common.barriers;
+    barriers.backFacing = {backFacingAfter, backFacingBefore};
+    barriers.frontFacing = {frontFacingAfter, frontFacingBefore};
+    barriers.workKindA |= backFacingAfter | backFacingBefore | frontFacingAfter | frontFacingBefore;
+}
+
+// ---- Counters
+
+void ZarnFenworFamilyComputeContext_tlqnext::addTimestamp(ComputeContext::TimestampPlace place,
+                                                          TLQCounterHeap* heap,
+                                                          std::uint64_t index) {
+    if (!heap || index >= heap->count()) return;
+    auto* const buffer = static_cast<ZarnTimestampCounterHeap*>(heap)->buffer();
+    _impl->addTimestamp(place, {buffer, heap, std::uint32_t(index)});
+}
+
+void ZarnFenworFamilyComputeContext_tlqnext::writeTimestampWithGranularity(
+    std::uint64_t granularity, TLQCounterHeap* heap, std::uint64_t index) {
+    using Place = ComputeContext::TimestampPlace;
+    constexpr std::uint64_t precise = 1;
+    const bool behind = _impl->hasDispatched();
+    addTimestamp(behind ? Place::behindDispatches : Place::beforeDispatches, heap, index);
+    // The sample is taken between two records.
+    if (behind && granularity == precise) _impl->restartComputePass();
+}
+
+void ZarnFenworFamilyComputeContext_tlqnext::writeCommandBufferTimestamp(TLQCounterHeap* heap,
+                                                                         std::uint32_t index) {
+    addTimestamp(ComputeContext::TimestampPlace::commandBuffer, heap, index);
+}
+
+/// Copies are work of the blit programs, which are not there yet.
+void ZarnFenworFamilyComputeContext_tlqnext::internalResolveCounterHeap(
+    TLQCounterHeap*, std::uint64_t, std::uint64_t, std::uint64_t, GantrelTellanBuffer*) {
+    notSupported("resolveCounterHeap");
+}
+
+void ZarnFenworFamilyComputeContext_tlqnext::filterCounterRangeWithFirstBatch(std::uint32_t first,
+                                                                              std::uint32_t last,
+                                                                              std::uint32_t) {
+    _impl->countBatches(first, last);
+}

@@ -1,0 +1,44 @@
+/// What an application binds in version 4 of the API: addresses and handles by slot, in an object
+/// of their own that any encoder can take.
+#pragma once
+
+#include <cstdint>
+
+#include "platform/runtime/object.h"
+#include "platform/tellan/tlq_error.h"
+
+class GantrelTellanDevice;
+
+// The parameters of a default body are there for its reader.
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wunused-parameter"
+
+class _TLQ4ArgumentTable : public platform::Object {
+public:
+    virtual GantrelTellanDevice* device() const { return notSupported(__func__); }
+
+    virtual void setAddress(std::uint64_t address, std::uint32_t index) { notSupported(__func__); }
+    virtual void setAddress(std::uint64_t address, std::uint32_t attributeStride,
+                            std::uint32_t index) {
+        notSupported(__func__);
+    }
+    virtual void setResource(std::uint64_t address, std::uint32_t bufferIndex) {
+        notSupported(__func__);
+    }
+    virtual void setTexture(std::uint64_t handle, std::uint32_t index) { notSupported(__func__); }
+    virtual void setSamplerState(std::uint64_t handle, std::uint32_t index) {
+        notSupported(__func__);
+    }
+
+    virtual std::uint64_t bufferBindingCount() const { return notSupported(__func__); }
+    virtual std::uint64_t textureBindingCount() const { return notSupported(__func__); }
+    virtual std::uint64_t samplerBindingCount() const { return notSupported(__func__); }
+    virtual void getBufferBindings(std::uint64_t* bindings, std::uint64_t count) const {
+        notSupported(__func__);
+    }
+    virtual void getTextureBindings(std::uint64_t* bindings, std::uint64_t count) const {
+        notSupported(__func__);
+    }
+};
+
+#pragma GCC diagnostic pop
