@@ -37,12 +37,29 @@ struct StatePointer : Word<StatePointer> {
     using Fields = FieldList<Item, AddressHighBits, Words>;
 };
 
+/// With the rest of the address.
+struct PrimitiveStateAddress {
+    static constexpr PrimitiveStateAddress of(std::uint64_t address, std::uint64_t bytes) {
+        return {StatePointer{}.set<AddressHighBits>(address).set<StatePointer::Words>(bytes / 4),
+                std::uint32_t(address)};
+    }
+    StatePointer pointer;
+    std::uint32_t addressLow = 0;  ///< a multiple of 4
+};
+
 /// First word of a block of primitive state: one flag for each kind of word that follows.
 struct PrimitiveStateKinds : Word<PrimitiveStateKinds> {
     struct BeforeTableIndices : Field<0, 8> {};
     struct TableIndices : Flag<8> {};
-    struct Others : Field<9, 23> {};
-    using Fields = FieldList<BeforeTableIndices, TableIndices, Others>;
+    struct Viewports : Field<9, 9> {};
+    struct Varyings : Field<18, 2> {};  ///< two words
+    struct Primitives : Field<20, 3> {};
+    struct FragmentProgram : Flag<23> {};  ///< four words
+    struct Outputs : Field<24, 4> {};
+    struct AmplifiedVaryings : Flag<28> {};  ///< two words
+    struct Control : Field<29, 3> {};
+    using Fields = FieldList<BeforeTableIndices, TableIndices, Viewports, Varyings, Primitives,
+                             FragmentProgram, Outputs, AmplifiedVaryings, Control>;
 };
 
 /// The draw's first entries in the scissor table and in the depth-bias table of the command.

@@ -174,20 +174,24 @@ struct TaggedAddress : Word<TaggedAddress, std::uint64_t> {
 
 /// Starts the program.
 struct ProgramSize : Word<ProgramSize, std::uint16_t> {
-    struct Mark : Constant<0, 10, 0x0D> {};
+    struct Mark : Constant<0, 8, 0x0D> {};
+    struct FragmentOutputValue : Flag<8> {};
+    struct FragmentValue9 : Flag<9> {};
     struct Blocks : Field<10, 2> {};  ///< of 64 bytes; 3 for all larger programs
-    using Fields = FieldList<Mark, Blocks>;
+    using Fields = FieldList<Mark, FragmentOutputValue, FragmentValue9, Blocks>;
 };
 struct ProgramTemporaries : Word<ProgramTemporaries, std::uint16_t> {
     struct Mark : Constant<0, 8, 0x8D> {};
     struct Granules : Field<8, 5> {};  ///< of 4 registers; 0 stands for 32
-    using Fields = FieldList<Mark, Granules>;
+    /// Of the second part of a fragment program; the number goes on in the next word.
+    struct SecondGranules : Field<13, 3> {};
+    using Fields = FieldList<Mark, Granules, SecondGranules>;
 };
 struct ProgramSpill : Word<ProgramSpill, std::uint16_t> {
-    struct Kept : Field<0, 2> {};
+    struct SecondGranulesHigh : Field<0, 2, 3> {};
     struct SizeClass : Field<2, 4> {};
     struct Mark : Constant<8, 1, 1> {};
-    using Fields = FieldList<Kept, SizeClass, Mark>;
+    using Fields = FieldList<SecondGranulesHigh, SizeClass, Mark>;
 };
 struct LoadShaderHeader {
     ProgramSize size;

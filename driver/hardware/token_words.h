@@ -94,11 +94,11 @@ struct VertexStageOutputs : Word<VertexStageOutputs> {
     using Fields = FieldList<First, Blocks, Second>;
 };
 struct VertexStageMode : Word<VertexStageMode> {
-    struct Amplification : Field<0, 2> {};
+    struct ProvokingVertex : Field<0, 2> {};
     struct Special : Flag<2> {};
-    struct Ordered : Field<4, 2> {};  ///< 3 unless draws may overtake each other
-    struct Layered : Flag<6> {};
-    using Fields = FieldList<Amplification, Special, Ordered, Layered>;
+    struct Discards : Field<4, 2> {};  ///< 3 when nothing is rasterized
+    struct PrimitiveIdentifier : Flag<6> {};
+    using Fields = FieldList<ProvokingVertex, Special, Discards, PrimitiveIdentifier>;
 };
 
 }  // namespace Zarn

@@ -173,9 +173,14 @@ void ProgramArguments::Planner::planValues(std::span<const ValueSource> stageVal
             source = find(resourceValues, value.kind);
             if (!source || !value.isDirect() || !value.isSupplied()) continue;
         }
+        const auto number = value.slot();
+        auto offset = source->stride * number + source->offset;
+        if (!source->offsets.empty()) {
+            if (number >= source->offsets.size()) continue;
+            offset = source->offsets[number];
+        }
         for (std::uint32_t k = 0; k < source->words; ++k) {
-            put(_values, value.location + k, source->section,
-                source->stride * value.slot() + source->offset + k, 2);
+            put(_values, value.location + k, source->section, offset + k, 2);
         }
         if (value.kind == kindTextureTable &&
             _program.tables.program.flag(ProgramField::writesMemory17)) {

@@ -78,7 +78,9 @@ struct ValueSource {
     DriverArgumentOffset::SectionType section;
     std::uint8_t stride;
     std::uint16_t offset;
-    std::uint8_t words;
+    std::uint16_t words;
+    /// Instead of an offset, for numbers that lie in no order; none of a number that is not there.
+    std::span<const std::uint8_t> offsets = {};
 };
 
 class ProgramArguments {

@@ -46,6 +46,7 @@ struct ProgramField {
         threadgroupBytes = 28,
         specialRegisters = 29,
         invariantSpillBytes = 31,
+        fragmentStateCode = 32,
         countsForBinary = 34,
         value36 = 36,
         value37 = 37,

@@ -117,9 +117,8 @@ ShaderPassInfo getShaderPassInfo(const ProgramTables& tables, const _CorvicDrawB
     auto info = zarnsGetShaderPassInfo(passMaskBits - reservedBits, state, masks.u64(M::read),
                                        masks.u64(M::written));
     info.mask <<= reservedBits;
-    constexpr unsigned imageBlockLayout = 2;
-    const auto layout =
-        tables.architectureRoot.table(RenderTable::fragmentArchitecture).table(imageBlockLayout);
+    const auto layout = tables.architectureRoot.table(RenderTable::fragmentArchitecture)
+                            .table(FragmentArchitectureField::imageBlockLayout);
     if (layout) {
         getShaderPassInfoExplicitLIB(layout, tables.root.table(RenderTable::fragment), info);
     }

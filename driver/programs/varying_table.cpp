@@ -18,9 +18,10 @@ struct FragmentInput {
     std::int8_t kind;
     std::uint32_t varying, components, destination, slotOffset;
 
-    static constexpr std::int8_t usual = 1, unnamed9 = 9, unnamed10 = 10;
     /// Named by the functions of the application.
-    bool isVarying() const { return kind == usual || kind == unnamed9 || kind == unnamed10; }
+    bool isVarying() const {
+        return kind == varyingInput || kind == varyingInput9 || kind == varyingInput10;
+    }
 };
 
 std::vector<FragmentInput> readInputs(const MetadataTable& fragment) {
@@ -44,17 +45,16 @@ struct BuiltinInput {
     bool isSecond = false;  ///< of two inputs of this kind
 
     bool matches(const FragmentInput& input) const {
-        constexpr std::int8_t kindOfTwo = 8;
-        return input.kind == kind && (kind != kindOfTwo || (input.varying != 0) == isSecond);
+        return input.kind == kind && (kind != pairInput || (input.varying != 0) == isSecond);
     }
 };
 constexpr BuiltinInput builtinInputs[] = {
-    {0, 0, 1, false, false, 1},       //
-    {5, 2, 2, false, false, 1},       //
-    {7, 3, 1, false, true, 0},        //
-    {6, 1, 1, true, false, 1},        //
-    {8, 5, 2, true, false, 3},        //
-    {8, 5, 2, true, false, 1, true},  //
+    {0, 0, 1, false, false, 1},  //
+    {5, 2, 2, false, false, 1},  //
+    {primitiveIdentifierInput, 3, 1, false, true, 0},
+    {firstSlotInput, 1, 1, true, false, 1},
+    {pairInput, 5, 2, true, false, 3},
+    {pairInput, 5, 2, true, false, 1, true},
 };
 
 /// `VaryingEntry::Mode` of flat inputs, by provoking-vertex mode.
@@ -130,7 +130,7 @@ void ProgramVaryingTable::List::add(const FragmentInput& input, std::uint32_t co
 void ProgramVaryingTable::List::addVarying(const FragmentInput& input, const VertexOutput& output) {
     constexpr std::uint8_t usual = 0, flat = 1;
     std::uint32_t mode = 1;
-    if (output.interpolation == usual) mode = input.kind == FragmentInput::unnamed9 ? 2 : 3;
+    if (output.interpolation == usual) mode = input.kind == varyingInput9 ? 2 : 3;
     const auto first = firstSlot + input.slotOffset, slot = first + output.location / 2;
     add(input, input.components, output.isInterpolated ? slot + input.components : 0,
         {VaryingEntry{}.set<VaryingEntry::Mode>(mode).set<VaryingEntry::Slot>(slot),
@@ -172,7 +172,7 @@ bool ProgramVaryingTable::List::read(const std::vector<FragmentInput>& inputs,
 
 void ProgramVaryingTable::List::readFixedSlots(const std::vector<FragmentInput>& inputs) {
     for (auto input : inputs) {
-        if (input.kind != FragmentInput::usual) continue;
+        if (input.kind != varyingInput) continue;
         input.slotOffset = 0;
         addVarying(input, {.location = 2 * input.varying});
     }

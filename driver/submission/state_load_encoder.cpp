@@ -229,6 +229,16 @@ void ESLStateLoadEncoderGen1::patchLdshdrTempSpillSize(std::uint32_t temporaries
     }
 }
 
+void ESLStateLoadEncoderGen1::patchFragmentHeader(bool hasOutputValue, bool value9,
+                                                  std::uint32_t secondTemporaries) {
+    auto& program = _header.program;
+    program.size.set<ProgramSize::FragmentOutputValue>(hasOutputValue)
+        .set<ProgramSize::FragmentValue9>(value9);
+    const auto second = granules(secondTemporaries);
+    program.temporaries.set<ProgramTemporaries::SecondGranules>(second);
+    program.spill.set<ProgramSpill::SecondGranulesHigh>(second);
+}
+
 void ESLStateLoadEncoderGen1::setLocalMemory(std::uint32_t bytes) {
     setTotal(_header.localMemory, bytes);
 }

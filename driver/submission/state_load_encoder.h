@@ -72,6 +72,9 @@ public:
     /// Also after `finish`.
     void patchLdshdrTempSpillSize(std::uint32_t temporaries, std::uint32_t spillBytes);
 
+    /// What fragment programs add: see `ProgramSize`. Before `finish`.
+    void patchFragmentHeader(bool hasOutputValue, bool value9, std::uint32_t secondTemporaries);
+
     /// Memory of a core that every use of the program needs, in bytes.
     void setLocalMemory(std::uint32_t bytes);
 

@@ -163,16 +163,16 @@ ISPPFEncoderGen2::PrimitiveBlock::Control ISPPFEncoderGen2::PrimitiveBlock::emit
 // ---- Vertex programs
 
 VDMEncoderGen4::VsStateToken::VsStateToken(const ESLStateLoadEncoderGen1& encoder,
-                                           const Fenwo::VsStateConfig& config, bool unordered,
-                                           std::uint32_t amplification, bool emulatesSamplers) {
+                                           const Fenwo::VsStateConfig& config, bool rasterizes,
+                                           std::uint32_t provokingVertexMode,
+                                           bool customBorderColors) {
     using Flags = Fenwo::VsStateConfig::OutputFlags;
-    const ProgramCodes codes(encoder, config.uniformRegisters, emulatesSamplers);
+    const ProgramCodes codes(encoder, config.uniformRegisters, customBorderColors);
     needs.set<VertexStageNeeds::UniformRegisterCode>(codes.uniforms)
         .set<VertexStageNeeds::ImageCode>(codes.images)
         .set<VertexStageNeeds::SamplerCode>(codes.samplers)
         .set<VertexStageNeeds::ConstantPhaseCode>(codes.constantPhase)
-        .set<VertexStageNeeds::SpecialOutputs>(config.outputFlags.get<Flags::SpecialOutputs>() !=
-                                               0);
+        .set<VertexStageNeeds::SpecialOutputs>(config.outputFlags.get<Flags::Special>() != 0);
     program.set<VertexStageProgram::LengthCode>(codes.length);
 
     const auto allOutputs =
@@ -180,10 +180,11 @@ VDMEncoderGen4::VsStateToken::VsStateToken(const ESLStateLoadEncoderGen1& encode
     outputs.set<VertexStageOutputs::First>(config.firstOutputs)
         .set<VertexStageOutputs::Blocks>(std::max(allOutputs / 8, 1u) - 1)
         .set<VertexStageOutputs::Second>(config.secondOutputs);
-    mode.set<VertexStageMode::Amplification>(amplification)
+    mode.set<VertexStageMode::ProvokingVertex>(provokingVertexMode)
         .set<VertexStageMode::Special>(config.special)
-        .set<VertexStageMode::Ordered>(unordered ? 0 : 3)
-        .set<VertexStageMode::Layered>(config.outputFlags.get<Flags::Layered>());
+        .set<VertexStageMode::Discards>(rasterizes ? 0 : 3)
+        .set<VertexStageMode::PrimitiveIdentifier>(
+            config.outputFlags.get<Flags::PrimitiveIdentifier>());
 }
 
 }  // namespace Zarn

@@ -97,13 +97,15 @@ namespace Fenwo {
 struct VsStateConfig {
     std::uint32_t uniformRegisters = 0, spillBytes = 0, special = 0;
     std::uint32_t firstOutputs = 0, outputMaskWidth = 0, secondOutputs = 0;
+    /// Outputs beside the usual ones.
     struct OutputFlags : Word<OutputFlags> {
-        struct Others : Field<0, 2> {};
-        struct SpecialOutputs : Field<2, 3> {};
-        struct Unnamed : Flag<5> {};
-        struct Layered : Flag<6> {};
-        struct More : Field<7, 25> {};
-        using Fields = FieldList<Others, SpecialOutputs, Unnamed, Layered, More>;
+        struct First : Flag<0> {};
+        struct Second : Flag<1> {};
+        struct Special : Field<2, 3> {};
+        struct Last : Flag<5> {};
+        struct PrimitiveIdentifier : Flag<6> {};  ///< the fragment program reads it
+        struct Separate : Flag<7> {};
+        using Fields = FieldList<First, Second, Special, Last, PrimitiveIdentifier, Separate>;
     } outputFlags{};
 };
 
@@ -112,16 +114,16 @@ struct VsStateConfig {
 namespace VDMEncoderGen4 {
 
 struct VsStateToken {
-    /// `amplification` is 0 to 2.
+    /// `provokingVertexMode` is 0 to 2.
     VsStateToken(const ESLStateLoadEncoderGen1& encoder, const Fenwo::VsStateConfig& config,
-                 bool unordered, std::uint32_t amplification, bool emulatesSamplers);
+                 bool rasterizes, std::uint32_t provokingVertexMode, bool customBorderColors);
 
     VertexStageKind kind;
     VertexStageNeeds needs;
     VertexStageProgram program;
     VertexStageOutputs outputs;
     VertexStageMode mode;
-    std::uint32_t reserved = 0;
+    std::uint32_t amplification = 0;  ///< how often each vertex is processed, less one
 };
 static_assert(sizeof(VsStateToken) == 24);
 

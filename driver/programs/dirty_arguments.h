@@ -1,0 +1,29 @@
+/// Groups of state that a draw emits again when they have changed, as numbers of bits in one word.
+/// Every program of a render pass says which groups it reads; binding a pipeline marks those.
+#pragma once
+
+#include <cstdint>
+
+#include "driver/programs/argument_layouts.h"
+#include "driver/programs/argument_masks.h"
+
+namespace Zarn {
+
+struct StageDirtyBits {
+    unsigned bound, valued;  ///< resources that are bound, and what the driver tells of them
+    std::uint64_t anyInput;  ///< the program reads some of them, or loads anything else
+    std::uint64_t always;
+};
+inline constexpr StageDirtyBits vertexDirtyBits{9, 11, slots({13, 14}), slots({15})};
+inline constexpr StageDirtyBits fragmentDirtyBits{39, 41, slots({43}), slots({43})};
+
+/// What a program can only reach through argument buffers does not count.
+constexpr std::uint64_t getDirtyArguments(const StageDirtyBits& stage, const ArgumentMasks& masks,
+                                          bool hasLoads) {
+    std::uint64_t arguments = 0;
+    if (masks[0].any()) arguments |= slots({stage.bound});
+    if (masks[2].any()) arguments |= slots({stage.valued});
+    return arguments | (arguments || hasLoads ? stage.anyInput : 0) | stage.always;
+}
+
+}  // namespace Zarn

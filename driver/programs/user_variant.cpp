@@ -1,0 +1,96 @@
+#include "driver/programs/user_variant.h"
+
+#include <algorithm>
+#include <bit>
+
+#include "driver/submission/state_tokens.h"
+
+namespace Zarn {
+
+ProgramParts::ProgramParts(Device& owner, Ref<platform::Data> data,
+                           const ProgramRequest& programRequest, const ProgramStage& programStage,
+                           SharedLinkInfo earlierLinkInfo, bool auxiliary)
+    : device(owner),
+      request(programRequest),
+      stage(programStage),
+      image(std::move(data)),
+      program(read(auxiliary)),
+      arguments(program ? ProgramArguments::make(stage.arguments, *program, stage.values)
+                        : std::nullopt),
+      linkInfo(earlierLinkInfo || !program ? std::move(earlierLinkInfo) : readLinkInfo()) {}
+
+std::optional<CompiledProgram> ProgramParts::read(bool auxiliary) {
+    if (!image || !reply.deserialize(image->span())) return std::nullopt;
+    return CompiledProgram::read(reply,
+                                 {.type = stage.type,
+                                  .customBorderColors = request.customBorderColors,
+                                  .layouts = &request.layouts},
+                                 auxiliary);
+}
+
+SharedLinkInfo ProgramParts::readLinkInfo() const {
+    auto info = std::make_shared<DynamicLoader::LinkInfo>();
+    const auto name = program->tables.load.string(LoadField::functionName);
+    if (!info->initialize(reply, device, std::string(name), false)) return nullptr;
+    return info;
+}
+
+// ---- Variants
+
+UserProgramVariant::UserProgramVariant(ProgramParts& parts)
+    : ProgramVariant(parts.device, parts.stage.layout, *parts.program, parts.request.label,
+                     parts.request.forIndirectCommandBuffers),
+      arguments(*std::move(parts.arguments)),
+      _image(parts.image),
+      _linkInfo(parts.linkInfo),
+      _customBorderColors(parts.request.customBorderColors),
+      _samplerEnd(parts.program->remap.samplerExtent),
+      _memoryPerThread(parts.program->tables.program.u32(ProgramField::value36)),
+      _memoryPerSIMDGroup(parts.program->tables.program.u32(ProgramField::value39)) {
+    _linkInfo->applyInternalRelocations(moduleInfo().sections);
+    visibleFunctions.populate(parts.program->tables.load, code.text.gpuAddress());
+}
+
+DynamicLoader::ModuleInfo UserProgramVariant::moduleInfo() const {
+    DynamicLoader::ModuleInfo module{_linkInfo.get(), {}};
+    module.sections[SectionGroup::text] = code.text.view();
+    module.sections[SectionGroup::textConst] = code.textConst.view();
+    module.sections[SectionGroup::textCString] = code.textCString.view();
+    module.sections[SectionGroup::data] = loadState.uniforms.data();
+    module.sections[SectionGroup::dataCommon] = code.dataCommon.view();
+    return module;
+}
+
+DynamicLoader::RuntimeState UserProgramVariant::runtimeState(
+    std::uint32_t maxCallStackDepth) const {
+    const auto& needs = loadState.needs();
+    DynamicLoader::RuntimeState state;
+    state.maxTemporaryRegisterCount = needs.temporaries;
+    state.maxCallStackDepth = maxCallStackDepth;
+    state.baseSpillBufferBytes = needs.spillBytes;
+    state.baseIPRBufferBytes = needs.interfaceRegisters;
+    state.maxLMSpillSize = _memoryPerThread;
+    state.maxSGPRLMSize = _memoryPerSIMDGroup;
+    state.globalBindingTableLayout.samplerStateRegistersCount = _samplerEnd;
+    return state;
+}
+
+void UserProgramVariant::require(const DynamicLoader::RuntimeState& linked) {
+    const auto& bindings = linked.globalBindingTableLayout.bindings;
+    arguments.bindGlobally({bindings.buffers, bindings.textures.words[0],
+                            bindings.textures.words[1], bindings.samplers,
+                            bindings.threadgroupBuffers});
+    loadState.require({linked.maxTemporaryRegisterCount,
+                       std::uint32_t(linked.totalSpillBufferBytes + linked.tlsAllocSize),
+                       std::uint32_t(linked.totalIPRBufferBytes)});
+}
+
+std::uint64_t UserProgramVariant::samplerCode(const DynamicLoader::RuntimeState& linked) const {
+    std::uint32_t samplers = loadState.encoder.samplerRegisterEnd;
+    if (const auto bound = linked.globalBindingTableLayout.bindings.samplers) {
+        samplers = std::max(samplers, _samplerEnd + std::uint32_t(std::popcount(bound)));
+    }
+    return Zarn::samplerCode(samplers, _customBorderColors);
+}
+
+}  // namespace Zarn

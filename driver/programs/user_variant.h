@@ -1,0 +1,93 @@
+/// A program of an application. Pipelines link it with others: they take a copy of their own, which
+/// nobody else has seen yet, link that, and only then share it.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+
+#include "driver/programs/argument_gathering.h"
+#include "driver/programs/dynamic_loader.h"
+#include "driver/programs/program_variant.h"
+#include "platform/runtime/value.h"
+
+namespace Zarn {
+
+struct ProgramRequest {
+    std::string label = {};
+    bool customBorderColors = false;
+    bool forIndirectCommandBuffers = false;
+    ArgumentLayouts layouts = {};
+};
+
+/// The stage that a program is for, as far as its arguments depend on it.
+struct ProgramStage {
+    ProgramType type;
+    const ArgumentTableLayout& layout;
+    const ArgumentStage& arguments;
+    std::span<const ValueSource> values;
+};
+
+using SharedLinkInfo = std::shared_ptr<const DynamicLoader::LinkInfo>;
+
+/// What a variant is made from. It lives while the variant is made.
+struct ProgramParts {
+    /// `linkInfo`: of an earlier copy, if there is one. `auxiliary`: see `ProgramTables`.
+    ProgramParts(Device& device, Ref<platform::Data> image, const ProgramRequest& request,
+                 const ProgramStage& stage, SharedLinkInfo linkInfo, bool auxiliary = false);
+    ProgramParts(const ProgramParts&) = delete;
+    ProgramParts& operator=(const ProgramParts&) = delete;
+
+    /// False when the image breaks its own structure.
+    explicit operator bool() const { return program && arguments && linkInfo; }
+
+    Device& device;
+    const ProgramRequest& request;
+    const ProgramStage& stage;
+    const Ref<platform::Data> image;
+    CorvicDeserializedReply reply;
+    const std::optional<CompiledProgram> program;
+    std::optional<ProgramArguments> arguments;  ///< go over to the variant
+    const SharedLinkInfo linkInfo;
+
+private:
+    std::optional<CompiledProgram> read(bool auxiliary);
+    SharedLinkInfo readLinkInfo() const;
+};
+
+class UserProgramVariant : public ProgramVariant {
+public:
+    ProgramArguments arguments;
+    /// Functions inside the program that it calls through pointers.
+    VisibleFunctionsMap visibleFunctions;
+
+    bool usesBuffer(std::uint32_t slot) const { return arguments.usedBuffers.has(slot); }
+
+    // ---- Linking
+
+    const DynamicLoader::LinkInfo& linkInfo() const { return *_linkInfo; }
+    DynamicLoader::ModuleInfo moduleInfo() const;
+    /// What the program needs by itself; the loader adds all that it calls.
+    DynamicLoader::RuntimeState runtimeState(std::uint32_t maxCallStackDepth) const;
+
+protected:
+    explicit UserProgramVariant(ProgramParts& parts);
+
+    /// Provides for what the program calls. Each stage adds the words that depend on it.
+    void require(const DynamicLoader::RuntimeState& linked);
+    /// For the program's samplers and those of all that it calls.
+    std::uint64_t samplerCode(const DynamicLoader::RuntimeState& linked) const;
+
+    const Ref<platform::Data> _image;
+    const SharedLinkInfo _linkInfo;
+
+private:
+    const bool _customBorderColors;
+    const std::uint32_t _samplerEnd;  ///< where samplers of linked code begin
+    /// Local memory for registers that do not fit elsewhere: of threads and of SIMD groups.
+    const std::uint32_t _memoryPerThread, _memoryPerSIMDGroup;
+};
+
+}  // namespace Zarn

@@ -1,0 +1,79 @@
+/// A vertex function, compiled and ready to draw with: of applications, and behind mesh functions.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "driver/hardware/primitive_state_words.h"
+#include "driver/programs/user_variant.h"
+#include "driver/programs/varying_table.h"
+#include "driver/submission/state_tokens.h"
+
+namespace Zarn {
+
+/// What a vertex program says of its outputs to the compiler of the fragment program.
+struct VertexProgramVaryings {
+    VertexProgramVaryings() = default;
+    explicit VertexProgramVaryings(const CorvicDeserializedReply& reply);
+
+    std::string first, second;
+};
+
+class VertexProgramVariant final : public UserProgramVariant {
+public:
+    struct Request {
+        ProgramRequest program = {};
+        /// The fragment program wants to know which primitive it shades.
+        bool passesPrimitiveIdentifier = false;
+        /// The second program of a mesh function's image.
+        bool isBehindMesh = false;
+    };
+    /// None when the image breaks its own structure. `linkInfo`: of an earlier copy.
+    static std::unique_ptr<VertexProgramVariant> make(Device& device, Ref<platform::Data> image,
+                                                      const Request& request,
+                                                      SharedLinkInfo linkInfo = nullptr);
+    /// The same program once more, with memory of its own: for whoever wants to link it.
+    std::unique_ptr<VertexProgramVariant> clone() const;
+    void updateWithRuntimeState(const DynamicLoader::RuntimeState& linked);
+    void enumResources(const std::function<void(GantrelTellanResource&)>& visit) const override;
+
+    // ---- What draws copy
+
+    using Token = VDMEncoderGen4::VsStateToken;
+    /// `provokingVertexMode`: 0 to 2.
+    const Token& token(bool rasterizes, unsigned provokingVertexMode) const {
+        return _tokens[2 * provokingVertexMode + rasterizes];
+    }
+    VertexOutputSelects outputSelects;
+    VertexOutputSize outputSize;
+    /// To a block of primitive state that tells how many numbers of each kind the outputs have.
+    PrimitiveStateAddress outputLayout;
+    const std::uint64_t dirtyGroups;  ///< see dirty_arguments.h
+
+    // ---- What pipelines ask
+
+    /// Empty unless fragment programs must look for their inputs again.
+    VertexOutputLocations outputLocations;
+
+    /// Of functions that run behind the tessellator.
+    struct PostTessellation {
+        std::int32_t patchKind = 0;  ///< 0: triangles, 1: quadrangles
+        std::int32_t value = 0, mode = 0;
+        bool flag = false;
+    } postTessellation;
+
+private:
+    VertexProgramVariant(ProgramParts& parts, const Request& request);
+
+    const Request _request;
+    HeapBuffer _outputLayout;
+    std::vector<Token> _tokens;
+};
+
+namespace Fenwo {
+using VertexProgramVariant = Zarn::VertexProgramVariant;
+}
+
+}  // namespace Zarn

@@ -1,0 +1,28 @@
+/// Images of described functions, and plans in a form that tests can compare.
+#pragma once
+
+#include <string>
+
+#include "driver/programs/argument_gathering.h"
+#include "platform/tellan/described_image.h"
+#include "platform/tellan/reply_image.h"
+
+namespace Zarn {
+
+inline Ref<platform::Data> describedImage(platform::FunctionDescription description) {
+    return platform::describedProgramImage(*platform::make<_TLQFunction>(std::move(description)));
+}
+
+/// "buffers 0 30; driver 13; "
+inline std::string print(const SegmentedArgumentGatherer& plan) {
+    constexpr const char* arrays[] = {"driver", "buffers", "textures", "samplers"};
+    std::string text;
+    for (const auto& [section, offsets] : plan.runs()) {
+        text += arrays[section];
+        for (const auto offset : offsets) text += " " + std::to_string(offset);
+        text += "; ";
+    }
+    return text;
+}
+
+}  // namespace Zarn
