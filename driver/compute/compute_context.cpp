@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "driver/common/bits.h"
+#include "driver/compiler/compute_pipeline.h"
 #include "driver/compute/argument_table_next.h"
 #include "driver/compute/threadgroup_shape.h"
 #include "driver/device/compiler_setup.h"
@@ -50,10 +51,6 @@ std::uint32_t threadgroupBudget(const CommandBuffer& commandBuffer) {
 const DataBufferConfigurations& poolConfigurations(const Device& device) {
     static const auto configurations = dataBufferConfigs(device.coreConfiguration);
     return configurations;
-}
-
-std::uint64_t orNone(GantrelTellanResource* resource, std::uint64_t address) {
-    return resource ? address : 0;
 }
 
 }  // namespace
@@ -142,15 +139,18 @@ void ComputeContext::restartComputePass() {
 
 // ---- State
 
-void ComputeContext::setPipeline(const ComputeLaunchProgram& program) {
-    _programIsResident = _programIsResident && program.variant == _program.variant;
-    _program = program;
-    const auto bindTable = [&](Slot slot, const ComputeLaunchProgram::Table& table) {
-        bindings.setAddress(slot, orNone(table.resource, table.address), table.resource);
+void ComputeContext::setPipeline(const ComputePipeline& pipeline) {
+    _programIsResident = _programIsResident && _pipeline->variant == pipeline.variant;
+    _pipeline = &pipeline;
+    const auto bindTable = [&](Slot slot, const HeapBuffer* table) {
+        if (table)
+            bindings.setAddress(slot, table->gpuAddress(), table->resource());
+        else
+            bindings.setAddress(slot, 0, nullptr);
     };
-    if (program.variant->usesLinkTables()) {
-        bindTable(linkTableSlot, program.linkTable);
-        bindTable(constructorTableSlot, program.constructorTable);
+    if (pipeline.variant->usesLinkTables()) {
+        bindTable(linkTableSlot, pipeline.offsetTable.get());
+        bindTable(constructorTableSlot, pipeline.constructorTable.get());
     }
 }
 
@@ -172,7 +172,7 @@ DataBufferSpan ComputeContext::allocateDataBuffer(std::uint64_t size) {
 // ---- Dispatches
 
 bool ComputeContext::accepts(const ComputeSize& threads) const {
-    return _program.variant && threads.count() != 0 && threads.count() <= _program.maximumThreads;
+    return _pipeline && threads.count() != 0 && threads.count() <= _pipeline->maximumThreads;
 }
 
 void ComputeContext::describeDispatch(const ComputeSize& threadgroups, const ComputeSize& threads,
@@ -230,7 +230,7 @@ void ComputeContext::dispatchThreadgroupsFromMemory(std::uint64_t address,
 }
 
 void ComputeContext::dispatchThreadsFromMemory(std::uint64_t address) {
-    if (!_program.variant) return;
+    if (!_pipeline) return;
     constexpr ComputeSize one{1, 1, 1};
     bindings.setAddress(dispatchSlot, address, nullptr);
     bindRecord(threadsSlot, one);
@@ -242,29 +242,34 @@ void ComputeContext::dispatchThreadsFromMemory(std::uint64_t address) {
 
 /// The program takes any size of threadgroup, and nothing in its memory depends on it.
 bool ComputeContext::allowsOtherShapes() const {
-    const auto& variant = *_program.variant;
-    return variant.allowsThreadgroupShapes && variant.threadgroupMemory == 0 &&
-           variant.threadgroupArguments.empty();
+    const auto& variant = *_pipeline->variant;
+    return !_pipeline->keepsThreadgroupShape && variant.allowsThreadgroupShapes &&
+           variant.threadgroupMemory == 0 && variant.threadgroupArguments.empty();
 }
 
 void ComputeContext::reshapeThreadgroup() {
-    const auto& variant = *_program.variant;
+    const auto& variant = *_pipeline->variant;
     auto& table = bindings.driver;
-    table.threadsPerThreadgroup = directTGSizeOptimization(
-        table.threadsPerThreadgroup, table.grid,
-        {variant.maximumThreads, variant.residentThreads, threadgroupBudget(common.commandBuffer)});
+    table.threadsPerThreadgroup =
+        directTGSizeOptimization(table.threadsPerThreadgroup, table.grid,
+                                 {_pipeline->maximumThreads, variant.residentThreads,
+                                  threadgroupBudget(common.commandBuffer)});
 }
 
 /// Arguments in threadgroup memory lie behind what the program takes for itself.
 std::uint32_t ComputeContext::layOutThreadgroupMemory() {
     constexpr std::uint32_t isThreadgroupMemory = 1u << 31;
     auto& table = bindings.driver;
-    auto total = _program.variant->threadgroupMemory;
-    for (const auto argument : _program.variant->threadgroupArguments) {
+    auto total = _pipeline->variant->threadgroupMemory;
+    for (const auto argument : _pipeline->variant->threadgroupArguments) {
         table.threadgroupOffsets[argument] = total | isThreadgroupMemory;
         total += table.threadgroupLengths[argument];
     }
-    return total;
+    // What functions that were linked to the program keep there.
+    constexpr std::uint32_t simdGroupThreads = 32;
+    const auto simdGroups = _pipeline->variant->maximumThreads / simdGroupThreads;
+    return total + simdGroups * _pipeline->memoryPerSIMDGroup +
+           std::uint32_t(table.threadsPerThreadgroup.count()) * _pipeline->memoryPerThread;
 }
 
 /// Tells the kernel what the dispatch needs when it is put aside. More memory than a threadgroup
@@ -273,7 +278,7 @@ std::uint32_t ComputeContext::limitThreadgroups(std::uint32_t threadgroupMemory)
     constexpr std::uint32_t limitingMemory = 4096;
     constexpr std::uint32_t lowestPriority = 2;
     const auto& table = bindings.driver;
-    const auto image = loader.imageBlockMemory(*_program.variant);
+    const auto image = loader.imageBlockMemory(*_pipeline->variant);
     const auto priority = common.commandBuffer.priority;
     const bool limits = priority == lowestPriority || (priority == 1 && allowsOtherShapes());
     auto memory = threadgroupMemory + image;
@@ -281,9 +286,9 @@ std::uint32_t ComputeContext::limitThreadgroups(std::uint32_t threadgroupMemory)
 
     const auto threads =
         table.grid.count() ? std::uint32_t(table.threadsPerThreadgroup.count()) : 0;
-    common.spill.checkSpillParamsForCompute(_program.spill, threads);
+    common.spill.checkSpillParamsForCompute(_pipeline->spill, threads);
     const SpillInfoGen2::Dispatch dispatch{
-        _program.registers, memory, threads,
+        _pipeline->registers, memory, threads,
         std::uint32_t(std::min<std::uint64_t>(table.grid.count(), ~0u)), !_concurrent};
     if (priority == lowestPriority && !common.commandBuffer.finePreemptionDisabled) {
         memory = std::max(memory, common.spill.checkPreemptionAndLimitThreadgroups(dispatch));
@@ -332,7 +337,7 @@ void ComputeContext::bindDevicePools() {
 void ComputeContext::makeProgramResident() {
     if (_programIsResident) return;
     _programIsResident = true;
-    _program.variant->enumResources([&](GantrelTellanResource& resource) {
+    _pipeline->variant->enumResources([&](GantrelTellanResource& resource) {
         GantrelResourceListAddResource(common.storage.resourceList, resource._res,
                                        resourceUsageDriverPrograms);
     });
@@ -350,13 +355,13 @@ ArgumentSources ComputeContext::userSources() {
 }
 
 bool ComputeContext::writesCompressedTextures() const {
-    const auto& written = _program.variant->arguments.texturesWritten;
+    const auto& written = _pipeline->variant->arguments.texturesWritten;
     return ((_table ? _table->compressedTextures() : bindings.compressedTextures()) & written)
         .any();
 }
 
 void ComputeContext::performEnqueueKernel(LaunchForm form, std::uint64_t sizeAddress) {
-    const auto& variant = *_program.variant;
+    const auto& variant = *_pipeline->variant;
     // A list that is full drops the whole record, so the pass goes on in a new one before.
     constexpr std::uint64_t others = 32;  // pools, programs, data buffers
     const auto& arguments = variant.arguments;
@@ -369,7 +374,7 @@ void ComputeContext::performEnqueueKernel(LaunchForm form, std::uint64_t sizeAdd
     if (form == LaunchForm::direct && allowsOtherShapes()) reshapeThreadgroup();
     const auto grantedMemory = limitThreadgroups(memory);
     bindings.use(common, variant, _concurrent ? &_tracker : nullptr);
-    if (writesCompressedTextures()) {
+    if (writesCompressedTextures() || _pipeline->hasTextureStores) {
         _cacheFlush = true;
         _body->cacheFlush = 1;
     }
@@ -421,7 +426,7 @@ void ComputeContext::beginNextEncoder(bool concurrent, std::uint64_t encoderIden
     }
     _concurrent = concurrent;
     _encoderIdentifier = encoderIdentifier;
-    _program = {};
+    _pipeline = nullptr;
     _programIsResident = false;
     _poolGeneration.reset();
     bindings.reset();

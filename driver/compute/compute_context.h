@@ -18,21 +18,7 @@ class ZarnFenworFamilyArgumentTable_tlqnext;
 
 namespace Zarn {
 
-class ComputeProgramVariant;
-
-/// What a dispatch needs of a compute pipeline. The pipeline outlives the encoder's use of it.
-struct ComputeLaunchProgram {
-    const ComputeProgramVariant* variant = nullptr;
-    std::uint32_t maximumThreads = 0;  ///< of a threadgroup
-    std::uint32_t registers = 0;
-    SpillParamsCommon spill;
-    /// Tables of linked functions; none without them.
-    struct Table {
-        std::uint64_t address = 0;
-        GantrelTellanResource* resource = nullptr;
-    };
-    Table linkTable, constructorTable;
-};
+class ComputePipeline;
 
 class ComputeContext {
 public:
@@ -64,8 +50,8 @@ public:
     /// Version 4: takes the place of everything that the application could bind here.
     void setArgumentTable(const ZarnFenworFamilyArgumentTable_tlqnext* table) { _table = table; }
 
-    void setPipeline(const ComputeLaunchProgram& program);
-    const ComputeLaunchProgram& program() const { return _program; }
+    /// For later dispatches. It must live until the command buffer is done.
+    void setPipeline(const ComputePipeline& pipeline);
 
     /// Counters count only these command batches of the pass.
     void countBatches(std::uint32_t first, std::uint32_t last);
@@ -139,7 +125,7 @@ private:
     ZarnComputeCommandRec* _body = nullptr;  ///< of the open record
     const ZarnFenworFamilyArgumentTable_tlqnext* _table = nullptr;
     std::array<TimestampList, 3> _timestamps;  ///< by `TimestampPlace`
-    ComputeLaunchProgram _program;
+    const ComputePipeline* _pipeline = nullptr;
     bool _programIsResident = false;
     bool _dispatched = false;                        ///< in the open record
     bool _cacheFlush = false;                        ///< the next barrier also flushes

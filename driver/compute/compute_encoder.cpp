@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "driver/compiler/compute_pipeline.h"
 #include "driver/compute/compute_encoder_next.h"
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
@@ -100,8 +101,10 @@ std::uint64_t ZarnFenworFamilyComputeContext::dispatchType() const {
     return _impl->isConcurrent() ? TLQDispatchTypeConcurrent : TLQDispatchTypeSerial;
 }
 
-void ZarnFenworFamilyComputeContext::setComputePipelineState(_TLQComputePipelineState*) {
-    notSupported(__func__);
+void ZarnFenworFamilyComputeContext::setComputePipelineState(_TLQComputePipelineState* pipeline) {
+    if (!pipeline) return;
+    keep(pipeline);
+    _impl->setPipeline(static_cast<ZarnFenworFamilyComputePipeline*>(pipeline)->impl());
 }
 
 void ZarnFenworFamilyComputeContext::dispatchThreadgroups(TLQSize threadgroups,

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "driver/compiler/compute_pipeline.h"
 #include "driver/compute/argument_table_next.h"
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
@@ -50,8 +51,11 @@ void ZarnFenworFamilyComputeContext_tlqnext::setArgumentTable(_TLQ4ArgumentTable
     _impl->setArgumentTable(static_cast<ZarnFenworFamilyArgumentTable_tlqnext*>(table));
 }
 
-void ZarnFenworFamilyComputeContext_tlqnext::setComputePipelineState(_TLQComputePipelineState*) {
-    notSupported(__func__);
+void ZarnFenworFamilyComputeContext_tlqnext::setComputePipelineState(
+    _TLQComputePipelineState* pipeline) {
+    if (!pipeline) return;
+    TLQResourceListAddResource(_impl->common.storage.apiResourceLists[0], pipeline);
+    _impl->setPipeline(static_cast<ZarnFenworFamilyComputePipeline*>(pipeline)->impl());
 }
 
 void ZarnFenworFamilyComputeContext_tlqnext::setThreadgroupMemoryLength(std::uint64_t length,

@@ -2,6 +2,7 @@
 
 #include <regex>
 
+#include "driver/compiler/compute_pipeline.h"
 #include "driver/compute/argument_table_next.h"
 #include "driver/compute/compute_encoder.h"
 #include "driver/compute/compute_encoder_next.h"
@@ -18,23 +19,14 @@ using platform::FunctionDescription;
 
 class Dispatch : public testing::Test {
 protected:
-    /// A program without a pipeline around it.
-    struct Kernel {
-        std::unique_ptr<ComputeProgramVariant> variant;
-        ComputeLaunchProgram program;
-    };
-    Kernel kernel(FunctionDescription description) {
+    Ref<_TLQComputePipelineState> kernel(FunctionDescription description) {
         const auto function = platform::make<_TLQFunction>(std::move(description));
         auto variant = ComputeProgramVariant::make(*device->impl(),
                                                    platform::describedProgramImage(*function), {});
-        const auto& needs = variant->loadState.needs();
-        const ComputeLaunchProgram program{variant.get(),
-                                           variant->maximumThreads,
-                                           needs.temporaries,
-                                           {needs.spillBytes, 0, needs.temporaries},
-                                           {},
-                                           {}};
-        return {std::move(variant), program};
+        auto pipeline = platform::make<ZarnFenworFamilyComputePipeline>();
+        pipeline->initWithDevice({device}, function->name(),
+                                 std::make_unique<ComputePipeline>(std::move(variant)));
+        return pipeline;
     }
     Ref<ZarnFenworFamilyComputeContext> encoder(std::uint64_t type = TLQDispatchTypeSerial) {
         return platform::cast<ZarnFenworFamilyComputeContext>(
@@ -69,7 +61,7 @@ TEST_F(Dispatch, SerialOnesHaveABarrierEach) {
     const auto blur = kernel({.name = "blur", .buffers = {0, 1}, .values = {{.kind = 32}}});
     const auto data = device->newBufferWithLength(4096, 0);
     const auto encoder = this->encoder();
-    encoder->impl().setPipeline(blur.program);
+    encoder->setComputePipelineState(blur.get());
     encoder->setBuffer(data.get(), 0, 0);
     encoder->setBuffer(data.get(), 256, 1);
     encoder->dispatchThreads({100, 2, 1}, {32, 1, 1});
@@ -87,7 +79,7 @@ TEST_F(Dispatch, TakesItsSizeFromMemory) {
     const auto blur = kernel({.name = "blur"});
     const auto sizes = device->newBufferWithLength(64, 0);
     const auto encoder = this->encoder(TLQDispatchTypeConcurrent);
-    encoder->impl().setPipeline(blur.program);
+    encoder->setComputePipelineState(blur.get());
     encoder->dispatchThreadgroupsWithIndirectBuffer(sizes.get(), 8, {32, 1, 1});
     encoder->dispatchThreadsWithIndirectBuffer(sizes.get(), 20);
     encoder->memoryBarrierWithScope(1);
@@ -102,7 +94,7 @@ TEST_F(Dispatch, JoinedEncodersWaitOnlyWhereTheyMeet) {
                                              device->newBufferWithLength(1 << 20, 0)};
     for (const auto number : {0, 1, 1}) {
         const auto encoder = this->encoder(TLQDispatchTypeConcurrent);
-        encoder->impl().setPipeline(blur.program);
+        encoder->setComputePipelineState(blur.get());
         encoder->setBuffer(data[number].get(), 0, 0);
         encoder->dispatchThreads({64, 1, 1}, {32, 1, 1});
         encoder->endEncoding();
@@ -128,7 +120,7 @@ TEST_F(Dispatch, Version4TakesItsResourcesFromATable) {
 
     const auto encoder =
         platform::cast<ZarnFenworFamilyComputeContext_tlqnext>(commands->computeCommandEncoder());
-    encoder->impl().setPipeline(blur.program);
+    encoder->setComputePipelineState(blur.get());
     encoder->setArgumentTable(table.get());
     encoder->dispatchThreads({64, 1, 1}, {32, 1, 1});
     encoder->barrierAfterEncoderStages(TLQ4StagesDispatch, TLQ4StagesDispatch, 0);
