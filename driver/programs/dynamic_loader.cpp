@@ -78,6 +78,8 @@ private:
     Definition lookUp(std::string_view name) const;
     std::string createErrorString() const;
     std::string sumUp();
+    void addModule(const LinkInfo& info, Requirements& needs);
+    void multiplyByDepth(const Requirements& needs);
     void patch(const ModuleInfo& module, const ExternalReference& reference,
                const Definition& definition) const;
     std::uint64_t offsetOf(const Definition& definition) const;
@@ -164,34 +166,45 @@ std::string Link::sumUp() {
     _state.maxTPTGFromDylibs = mostThreads;
     _state.gotSize = 0;
     for (std::size_t i = 0; i < _modules.size(); ++i) {
-        const auto& info = *_modules[i].linkInfo;
         for (const auto& [symbol, module] : _definitions[i]) {
             needs |= symbol->needs;
+            // A program that refers to nobody may have more.
             if (needs.temporaryRegisters > mostTemporaryRegisters) {
                 return "Exceeds maximum temporary register allocation";
             }
             _state.globalBindingTableLayout.bindings |= symbol->bindings;
             if (_options.filter) _options.filter->add(*symbol->owner);
         }
-        needs |= info.needs;
-        auto visible = info.visibleFunctionNeeds;
-        _state.maxSpillPerStatelessPSOFunctionBytes =
-            std::max(_state.maxSpillPerStatelessPSOFunctionBytes, visible.spillBytes);
-        visible.spillBytes = 0;
-        needs |= visible;
-        if (const auto& constructor = info.globalConstructor) {
-            needs |= {.temporaryRegisters = constructor->needs.temporaryRegisters,
-                      .spillBytes = constructor->needs.spillBytes};
-        }
-        _state.globalBindingTableLayout.bindings |= info.bindings;
-        if (info.maximumThreads) {
-            _state.maxTPTGFromDylibs = std::min(_state.maxTPTGFromDylibs, info.maximumThreads);
-        }
-        if (info.table.bytes() || info.anyFunctionRequiresBuiltinState) {
-            _state.gotSize = std::max(_state.gotSize, info.table.end());
-        }
+        addModule(*_modules[i].linkInfo, needs);
     }
+    multiplyByDepth(needs);
+    return _state.totalIPRBufferBytes > mostInterfaceRegisters
+               ? "Exceeds maximum interface register allocation"
+               : "";
+}
 
+void Link::addModule(const LinkInfo& info, Requirements& needs) {
+    // Functions that stand in for pipeline state are never on top of a deep stack.
+    auto stateless = info.statelessFunctionNeeds;
+    _state.maxSpillPerStatelessPSOFunctionBytes =
+        std::max(_state.maxSpillPerStatelessPSOFunctionBytes, stateless.spillBytes);
+    stateless.spillBytes = 0;
+    needs |= info.needs;
+    needs |= stateless;
+    if (const auto& constructor = info.globalConstructor) {
+        needs |= {.temporaryRegisters = constructor->needs.temporaryRegisters,
+                  .spillBytes = constructor->needs.spillBytes};
+    }
+    _state.globalBindingTableLayout.bindings |= info.bindings;
+    if (info.maximumThreads) {
+        _state.maxTPTGFromDylibs = std::min(_state.maxTPTGFromDylibs, info.maximumThreads);
+    }
+    if (info.table.bytes() || info.anyFunctionRequiresBuiltinState) {
+        _state.gotSize = std::max(_state.gotSize, info.table.end());
+    }
+}
+
+void Link::multiplyByDepth(const Requirements& needs) {
     const std::uint64_t depth = _state.maxCallStackDepth;
     _state.maxTemporaryRegisterCount = needs.temporaryRegisters;
     _state.maxSpillPerFunctionBytes = needs.spillBytes;
@@ -207,9 +220,6 @@ std::string Link::sumUp() {
     _state.readsTGSRs |= needs.readsTGSRs;
     _state.requiresBuiltinState |= needs.requiresBuiltinState;
     _state.hasTextureStores |= needs.hasTextureStores;
-    return _state.totalIPRBufferBytes > mostInterfaceRegisters
-               ? "Exceeds maximum interface register allocation"
-               : "";
 }
 
 // ---- Tables

@@ -185,11 +185,6 @@ public:
     /// All ones for a symbol that is not exported.
     std::uint64_t addressForSymbol(std::string_view symbol, std::uint64_t base) const;
 
-    /// Without any, a program that uses no libraries is complete as it was placed.
-    bool hasRelocations() const {
-        return !externalReferences.empty() || !_internalReferences.empty();
-    }
-
     using Symbols = std::map<std::string, ExternalSymbolInfo, std::less<>>;
 
     std::string name;
@@ -200,8 +195,8 @@ public:
     GOTRange table;
 
     Requirements needs;  ///< of the functions that count towards the binary
-    /// Of the functions that others call through pointers.
-    Requirements visibleFunctionNeeds;
+    /// Of the functions that stand in for the state of a fragment pipeline.
+    Requirements statelessFunctionNeeds;
     bool anyFunctionRequiresBuiltinState = false;
     GlobalBindings bindings;
 

@@ -378,8 +378,8 @@ void LinkInfoReader::readVisibleFunctions() {
         read(function, _info.needs);
     }
     const auto stateless = _loadRoot.table(statelessFunctions).vector<MetadataTable>(0);
-    for (const auto function : stateless) read(function, _info.visibleFunctionNeeds);
-    _info.visibleFunctionNeeds.requiresBuiltinState |= !stateless.empty();
+    for (const auto function : stateless) read(function, _info.statelessFunctionNeeds);
+    _info.statelessFunctionNeeds.requiresBuiltinState |= !stateless.empty();
 }
 
 bool LinkInfoReader::allocateConstantSamplers() {
