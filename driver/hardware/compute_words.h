@@ -29,6 +29,8 @@ struct LaunchHeader : Word<LaunchHeader> {
     struct UniformRegisterCode : Field<1, 3> {};  // blocks of 32, modulo 8
     struct ImageCode : Field<4, 5> {};
     struct SamplerCode : Field<9, 3> {};
+    /// From this sampler code on, samplers have border colours of their own: three words each.
+    static constexpr std::uint64_t customBorderColors = 6;
     struct ConstantPhaseCode : Field<12, 4> {};
     struct IndirectThreadgroups : Flag<27> {};
     struct FromMemory : Flag<28> {};

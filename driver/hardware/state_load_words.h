@@ -12,6 +12,7 @@ namespace Zarn {
 /// Loads the state of up to 64 images or samplers.
 struct StateLoad : Word<StateLoad, std::uint64_t> {
     enum : std::uint64_t { images = 0xDD, samplers = 0x9D };
+    static constexpr std::uint32_t most = 64;
     struct Kind : Field<0, 8> {};
     struct FirstRegister : Field<8, 8> {};
     struct Count : Field<20, 6> {};  ///< 64 is written as 0
@@ -234,11 +235,64 @@ inline constexpr std::uint16_t stateLoadEnd = 0x0088, stateLoadContinue = 0x0038
 
 /// Goes on at another address below 4 GiB: in state-load programs and in the code of programs.
 struct BranchInstruction {
+    static constexpr std::uint16_t code = 0xC080;
     explicit BranchInstruction(std::uint64_t address)
         : low(std::uint16_t(address / 2 * 2)), high(std::uint16_t(address >> 16)) {}
-    std::uint16_t instruction = 0xC080;
+    std::uint16_t instruction = code;
     std::uint16_t low, high;
 };
 static_assert(sizeof(BranchInstruction) == 6);
+
+// ---- Reading
+
+enum class StateLoadKind : std::uint8_t {
+    none,  ///< loads nothing
+    states,
+    uniforms,
+    uniformConstant,
+    temporaryConstant,
+    temporaryLoad,
+    textureIndexFirst,
+    textureIndexSecond,
+    tableImages,
+    program,
+    end,  ///< also where it goes on in the code of the program
+};
+
+struct StateLoadInstruction {
+    StateLoadKind kind = StateLoadKind::none;
+    std::uint8_t size = 0;  ///< 0: no instruction that is known
+};
+
+/// What begins with these bytes.
+constexpr StateLoadInstruction stateLoadInstruction(std::uint64_t bits) {
+    using K = StateLoadKind;
+    const auto first = std::uint16_t(bits);
+    switch (first) {
+        case stateLoadEnd:
+            return {K::end, sizeof first};
+        case BranchInstruction::code:
+            return {K::end, sizeof(BranchInstruction)};
+        case stateLoadContinue:
+        case indirectUniformEnd:
+        case stateLoadPadding:
+            return {K::none, sizeof first};
+    }
+    if (ProgramSize::isWhole(first)) return {K::program, sizeof(LoadShaderHeader)};
+    if (LocalMemoryShape::isWhole(first)) return {K::none, sizeof(LocalMemoryWords)};
+    if (StateLoadTail::isWhole(std::uint32_t(bits))) return {K::none, sizeof(StateLoadTail)};
+
+    const auto kind = StateLoad::fromRaw(bits).get<StateLoad::Kind>();
+    const bool isState = kind == StateLoad::images || kind == StateLoad::samplers;
+    if (isState && StateLoad::isWhole(bits)) return {K::states, 8};
+    if (UniformLoad::isWhole(bits)) return {K::uniforms, 8};
+    if (UniformConstant::isWhole(bits)) return {K::uniformConstant, 8};
+    if (TemporaryConstant::isWhole(bits)) return {K::temporaryConstant, 8};
+    if (TemporaryLoad::isWhole(bits)) return {K::temporaryLoad, 8};
+    if (TextureIndexFirst::isWhole(bits)) return {K::textureIndexFirst, 8};
+    if (TextureIndexSecond::isWhole(bits)) return {K::textureIndexSecond, 8};
+    if (ImageTableLoad::isWhole(bits)) return {K::tableImages, 8};
+    return {};
+}
 
 }  // namespace Zarn

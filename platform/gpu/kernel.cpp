@@ -4,7 +4,9 @@
 
 #include "platform/gpu/arena.h"
 #include "platform/gpu/event.h"
+#include "platform/gpu/interpreter.h"
 #include "platform/gpu/read.h"
+#include "platform/gpu/record_check.h"
 #include "platform/gpu/walker.h"
 #include "platform/runtime/clock.h"
 #include "platform/runtime/settings.h"
@@ -26,10 +28,8 @@ void writeTimestamp(std::uint32_t resource, std::uint32_t index) {
     std::memcpy(buffer->cpu + offset, &ticks, sizeof ticks);
 }
 
-void writeCounterSample(const CounterSample& sample) {
-    writeTimestamp(sample.resource, sample.start);
-    writeTimestamp(sample.resource, sample.end);
-}
+/// Of an encoder's beginning or its end.
+using CounterMoment = std::uint32_t CounterSample::*;
 
 /// Where a run of tiles begins; 0, which nothing can be mapped to, unless it lies in the resource.
 std::uint64_t tileAddress(const std::optional<Allocation>& resource, std::uint32_t firstTile,
@@ -73,17 +73,20 @@ void writeTimestamps(const Submission& submission, const RecordSegment& segment,
     }
 }
 
-void writeCounterSamples(CommandType type, const std::uint8_t* body) {
+void writeCounterSamples(CommandType type, const std::uint8_t* body, CounterMoment moment) {
+    const auto write = [&](const CounterSample& sample) {
+        writeTimestamp(sample.resource, sample.*moment);
+    };
     switch (type) {
         case CommandType::compute:
-            return writeCounterSample(read<ZarnComputeCommandRec>(body).counterSample);
+            return write(read<ZarnComputeCommandRec>(body).counterSample);
         case CommandType::fastRender:
-            return writeCounterSample(read<ZarnFastRenderCommandRec>(body).common.counterSample);
+            return write(read<ZarnFastRenderCommandRec>(body).common.counterSample);
         case CommandType::render:
         case CommandType::renderWithGeometryEmulation: {
             const auto [tiling, rendering] = read<ZarnRenderCommandRec>(body);
-            writeCounterSample(tiling.counterSample);
-            return writeCounterSample(rendering.common.counterSample);
+            write(tiling.counterSample);
+            return write(rendering.common.counterSample);
         }
         case CommandType::machineLearning:
             return;
@@ -116,24 +119,29 @@ void runMachineLearning(const MachineLearningCommandRec& work) {
     }
 }
 
-void runRecord(const Submission& submission, const RecordSegment& segment,
-               const std::uint8_t* bytes) {
+void runRecord(RecordCheck& check, const RecordSegment& segment, const std::uint8_t* bytes) {
     const auto record = read<ZarnStreamHardwareCommandRec>(bytes + sizeof(KernelCommandHeader));
     if (record.skip) return;
     const auto* body = bytes + encoderRecordFront;
-    writeTimestamps(submission, segment, record);
-    writeCounterSamples(record.type, body);
-    if (record.type == CommandType::machineLearning) {
+    writeTimestamps(check.submission, segment, record);
+    writeCounterSamples(record.type, body, &CounterSample::start);
+    if (record.type == CommandType::compute) {
+        check.enter(segment);
+        playCompute(check, read<ZarnComputeCommandRec>(body).controlStream);
+    } else if (record.type == CommandType::machineLearning) {
         runMachineLearning(read<MachineLearningCommandRec>(body));
     }
+    writeCounterSamples(record.type, body, &CounterSample::end);
 }
 
 /// Works through the commands in order. After a fault nothing but events is trusted: other queues
 /// may wait for them.
-void run(const Submission& submission, bool faulty) {
+void run(const Submission& submission, WalkResult& result) {
     auto segment = submission.segments.begin();
     std::size_t at = 0;
-    while (const auto header = commandAt(submission.commands, at)) {
+    for (std::size_t number = 0; const auto header = commandAt(submission.commands, at); ++number) {
+        const bool faulty = !result.faults.empty();
+        RecordCheck check(submission, number, false, result);
         const auto bytes = submission.commands.subspan(at, header->size);
         at += header->size;
         switch (header->command) {
@@ -148,7 +156,7 @@ void run(const Submission& submission, bool faulty) {
                 if (!faulty) mapSparseTiles(header->command, bytes);
                 break;
             case KernelCommand::encoder:
-                if (!faulty) runRecord(submission, *segment++, bytes.data());
+                if (!faulty) runRecord(check, *segment++, bytes.data());
                 break;
             case KernelCommand::dropGroup:
             case KernelCommand::dashboardFinalize:
@@ -174,10 +182,10 @@ KernelQueue::~KernelQueue() = default;
 
 void KernelQueue::submit(Submission submission) {
     _work->async([submission = std::move(submission)]() mutable {
-        std::vector<std::string> faults;
-        if (settings().checkSubmissions) faults = walk(submission, false).faults;
-        run(submission, !faults.empty());
-        submission.completed(faults);
+        WalkResult result;
+        if (settings().checkSubmissions) result = walk(submission, false);
+        run(submission, result);
+        submission.completed(result.faults);
         submission.completed = nullptr;  // with all that it holds, before the next one begins
     });
 }

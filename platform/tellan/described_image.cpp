@@ -87,6 +87,7 @@ void describeMesh(ReplyImage& image) {
 Ref<Data> describedProgramImage(const _TLQFunction& function) {
     const auto& description = function.description;
     ReplyImage image;
+    image.standIn(function.standInNumber());
     image.symbol("corvic.main", ReplyImage::entryOffset);
 
     auto& program = image.metadata("__GPU_METADATA");

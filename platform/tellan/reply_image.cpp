@@ -4,9 +4,11 @@
 
 #include <algorithm>
 #include <array>
+#include <cstddef>
 #include <cstring>
 
 #include "driver/hardware/relocation_entry.h"
+#include "platform/gpu/stand_in.h"
 
 namespace platform {
 
@@ -157,12 +159,11 @@ constexpr auto fromHex(const char (&text)[Size]) {
     return bytes;
 }
 
-/// The walker finds the stand-in of a program by the number behind this word at its entry.
-constexpr std::uint32_t standInMarker = 0x50524F47;
+constexpr auto standInNumber = ReplyImage::entryOffset + offsetof(gpu::StandInMark, number);
 
 constexpr auto idleCode = [] {
     std::array<std::uint8_t, 128> code{};
-    Bytes{code}.u32(ReplyImage::entryOffset, standInMarker);
+    Bytes{code}.u32(ReplyImage::entryOffset, gpu::StandInMark().marker);
     return code;
 }();
 
@@ -204,7 +205,7 @@ static_assert(fixedImage.size() == 1054);
 
 Ref<Data> fixedReplyImage(std::uint32_t programNumber) {
     auto image = fixedImage;
-    Bytes{image}.u32(idleLayout.data + ReplyImage::entryOffset + 4, programNumber);
+    Bytes{image}.u32(idleLayout.data + standInNumber, programNumber);
     return Data::copy(image.data(), image.size());
 }
 
@@ -295,6 +296,9 @@ const ReplyImage::SectionName ReplyImage::commonSection{"__DATA", "__common"};
 ReplyImage::ReplyImage() : _code(idleCode.begin(), idleCode.end()) {}
 
 void ReplyImage::code(std::vector<std::uint8_t> bytes) { _code = std::move(bytes); }
+void ReplyImage::standIn(std::uint32_t programNumber) {
+    platform::Bytes{_code}.u32(standInNumber, programNumber);
+}
 
 void ReplyImage::section(SectionName name, std::vector<std::uint8_t> bytes) {
     _sections.push_back({std::move(name), std::move(bytes)});

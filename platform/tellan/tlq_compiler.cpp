@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <utility>
 
+#include "platform/gpu/stand_in.h"
 #include "platform/runtime/sha256.h"
 #include "platform/runtime/work_queue.h"
 #include "platform/tellan/described_image.h"
@@ -97,12 +98,13 @@ std::optional<TLQBinaryRequestReply> archivedAnswer(const Compile& compile) {
     return std::nullopt;
 }
 
-TLQBinaryRequestReply compiledAnswer(const Compile& compile, std::uint32_t kind) {
-    const auto* kinds = findKind(kind);
+TLQBinaryRequestReply compiledAnswer(const Compile& compile, const CompileRequest& question) {
+    const auto* kinds = findKind(question.kind);
     if (!kinds) return compilerFailure(TLQCompilerErrorCompilation, "unknown program kind");
     TLQBinaryRequestReply reply;
     if (kinds->form == ImageForm::fixed) {
-        reply.image = platform::fixedReplyImage();
+        reply.image =
+            platform::fixedReplyImage(platform::gpu::driverStandIn(question.kind, question.words));
         return reply;
     }
     if (compile.functions.empty()) {
@@ -124,7 +126,7 @@ TLQBinaryRequestReply answer(const Compile& compile) {
     if (words.empty()) return compilerFailure(TLQCompilerErrorCompilation, "malformed program key");
     const CompileRequest question{words.front() & 0xFF, words, compile.name, compile.request.get()};
     const auto hooked = platform::compilerHooks().ask(question);
-    auto reply = hooked ? *hooked : compiledAnswer(compile, question.kind);
+    auto reply = hooked ? *hooked : compiledAnswer(compile, question);
 
     const auto& request = compile.request;
     if (request && request->destinationBinaryArchive && compile.identifier &&

@@ -6,7 +6,9 @@
 #include <fstream>
 #include <iterator>
 #include <optional>
+#include <tuple>
 
+#include "platform/gpu/stand_in.h"
 #include "platform/runtime/sha256.h"
 
 using platform::Data;
@@ -36,7 +38,18 @@ TLQIdentifier digestOf(const FunctionDescription& description) {
 // ---- Functions
 
 _TLQFunction::_TLQFunction(FunctionDescription description)
-    : description(std::move(description)), _bitCodeHash(digestOf(this->description)) {}
+    : description(std::move(description)), _bitCodeHash(digestOf(this->description)) {
+    const auto& [name, buffers, runs] =
+        std::tie(this->description.name, this->description.buffers, this->description.runs);
+    if (runs) platform::gpu::addStandIn(standInNumber(), {name, buffers, runs});
+}
+
+std::uint32_t _TLQFunction::standInNumber() const {
+    if (!description.runs) return 0;
+    std::uint32_t number;
+    std::memcpy(&number, _bitCodeHash.data(), sizeof number);
+    return number | 1;
+}
 
 Ref<Data> _TLQFunction::serialized() const {
     const auto content = contentOf(description);

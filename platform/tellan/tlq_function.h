@@ -57,7 +57,9 @@ struct FunctionDescription {
     bool writesColor = false;  ///< of a fragment function: target 0
     /// Adds any further field to the image.
     std::function<void(ReplyImage&)> more = {};
-    /// Does the work of one launch on the CPU.
+    /// Does the work of one launch on the CPU. Functions that are the same but for this closure
+    /// share the latest, which is kept for the rest of the process: pipelines and archives have
+    /// the program for longer than anybody has the function.
     std::function<void(gpu::Launch&)> runs = {};
 
     /// Everything but the closures: the identity of the function.
@@ -95,6 +97,8 @@ public:
     const std::string& name() const { return description.name; }
     std::uint64_t functionType() const { return description.type; }
     const TLQIdentifier& bitCodeHash() const { return _bitCodeHash; }
+    /// Under which the interpreter finds what the function does; 0 when it cannot be played.
+    std::uint32_t standInNumber() const;
 
     /// The description as bytes; what a reflection is made of.
     Ref<platform::Data> serialized() const;

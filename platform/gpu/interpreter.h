@@ -1,0 +1,19 @@
+/// Plays the compute launches of a control stream: fills the registers of each as the GPU would and
+/// calls the stand-in of its program. It draws nothing, and runs no code of the GPU's.
+#pragma once
+
+#include <cstdint>
+
+#include "platform/gpu/record_check.h"
+#include "platform/gpu/stand_in.h"
+
+namespace platform::gpu {
+
+/// Faults go to `record`, whose resources are all that programs may touch. The first one ends the
+/// stream.
+void playCompute(RecordCheck& record, std::uint64_t stream);
+
+/// Launches of programs without a stand-in, since the process began.
+std::uint64_t skippedLaunches();
+
+}  // namespace platform::gpu

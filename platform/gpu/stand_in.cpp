@@ -1,0 +1,98 @@
+#include "platform/gpu/stand_in.h"
+
+#include <algorithm>
+#include <mutex>
+#include <unordered_map>
+#include <utility>
+
+#include "platform/gpu/arena.h"
+#include "platform/gpu/format.h"
+#include "platform/gpu/record_check.h"
+#include "platform/runtime/value.h"
+
+namespace platform::gpu {
+
+// ---- What a closure sees
+
+void Launch::fault(std::uint64_t address, const std::string& text) const {
+    _record.fault(address, text);
+    throw LaunchFault();
+}
+
+std::uint64_t Launch::bufferAddress(std::uint32_t bindPoint) const {
+    const auto place = std::find(bindPoints.begin(), bindPoints.end(), bindPoint);
+    if (place == bindPoints.end()) {
+        fault(0, formatted("a program asks for buffer %u, which it does not describe", bindPoint));
+    }
+    const auto first = 2 * std::size_t(place - bindPoints.begin());
+    return uniforms.at(first) | std::uint64_t{uniforms.at(first + 1)} << 32;
+}
+
+std::span<std::uint8_t> Launch::memoryFrom(std::uint64_t address, std::size_t alignment) const {
+    if (!_record.memory(address, 1, "what a program uses")) throw LaunchFault();
+    const auto allocation = arena().find(address);
+    auto* const start = arena().cpu(address, 1);
+    if (!allocation || !start) fault(address, "memory was freed while a program used it");
+    if (reinterpret_cast<std::uintptr_t>(start) % alignment != 0) {
+        fault(address, formatted("a program uses this as a multiple of %zu", alignment));
+    }
+    return {start, allocation->cpu + allocation->size};
+}
+
+// ---- All of them
+
+namespace {
+
+struct DriverStandIn {
+    std::uint32_t kind;
+    std::optional<std::uint32_t> state;
+    std::uint32_t number;
+};
+
+struct StandIns {
+    std::mutex lock;
+    std::unordered_map<std::uint32_t, std::shared_ptr<const StandIn>> all;
+    std::vector<DriverStandIn> ofDriver;
+};
+
+/// Never destroyed: closures may hold objects that need others at the end of the process.
+StandIns& standIns() {
+    static auto& standIns = *new StandIns;
+    return standIns;
+}
+
+}  // namespace
+
+void addStandIn(std::uint32_t number, StandIn standIn) {
+    auto added = std::make_shared<const StandIn>(std::move(standIn));
+    std::lock_guard lock(standIns().lock);
+    std::swap(standIns().all[number], added);  // the old one goes when the lock is free again
+}
+
+std::shared_ptr<const StandIn> findStandIn(std::uint32_t number) {
+    std::lock_guard lock(standIns().lock);
+    const auto entry = standIns().all.find(number);
+    return entry == standIns().all.end() ? nullptr : entry->second;
+}
+
+void play(std::uint32_t kind, std::optional<std::uint32_t> state, const std::string& name,
+          std::function<void(Launch&)> runs) {
+    const std::vector<Value> identity{kind, state ? Value(*state) : Value(), name};
+    const auto number = std::uint32_t(valueHash(identity)) | 1;
+    addStandIn(number, {name, {}, std::move(runs)});
+    std::lock_guard lock(standIns().lock);
+    standIns().ofDriver.push_back({kind, state, number});
+}
+
+std::uint32_t driverStandIn(std::uint32_t kind, std::span<const std::uint32_t> key) {
+    // The state word ends the last record, in front of the end word; a key may have no records.
+    const auto state = key.size() > 2 ? key[key.size() - 2] : 0;
+    std::lock_guard lock(standIns().lock);
+    const auto& all = standIns().ofDriver;
+    const auto latest = std::find_if(all.rbegin(), all.rend(), [&](const DriverStandIn& standIn) {
+        return standIn.kind == kind && standIn.state.value_or(state) == state;
+    });
+    return latest == all.rend() ? 0 : latest->number;
+}
+
+}  // namespace platform::gpu

@@ -1,0 +1,118 @@
+/// Programs written in C++ in place of those that a shader compiler would make. Whoever describes a
+/// kernel, or wants a program of the driver to do its work, gives a closure; the interpreter calls
+/// it once for each launch. The closure sees what the hardware would have in registers and memory.
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "platform/tellan/tlq_types.h"
+
+namespace platform::gpu {
+
+class RecordCheck;
+struct Launch;
+
+/// Ends a launch whose fault has been reported.
+struct LaunchFault {};
+
+/// Memory from an address to the end of its resource. An index behind that is a fault.
+template <class T>
+class LaunchMemory : public std::span<T> {
+public:
+    LaunchMemory(const Launch& launch, std::uint64_t address, std::span<T> memory)
+        : std::span<T>(memory), _launch(launch), _address(address) {}
+    inline T& operator[](std::size_t index) const;
+
+private:
+    const Launch& _launch;
+    const std::uint64_t _address;
+};
+
+struct Launch {
+    explicit Launch(RecordCheck& record) : _record(record) {}
+
+    std::string_view name;
+    TLQSize grid, threadsPerThreadgroup;  ///< the grid counts threads too
+
+    // ---- Registers, as the state-load program leaves them
+
+    static constexpr std::size_t registers = 256;
+    std::array<std::uint32_t, registers> uniforms{};
+    std::array<std::array<std::uint64_t, 3>, registers> imageStates{};
+    /// The state itself, then the border colour of those that have one.
+    std::array<std::array<std::uint64_t, 3>, registers> samplerStates{};
+
+    // ---- Of described functions
+
+    std::span<const std::uint32_t> bindPoints;  ///< of its buffers: two registers each
+    template <class T>
+    LaunchMemory<T> buffer(std::uint32_t bindPoint) const {
+        return at<T>(bufferAddress(bindPoint));
+    }
+    /// The words of its values follow the buffers.
+    std::uint32_t value(std::size_t word) const {
+        return uniforms.at(2 * bindPoints.size() + word);
+    }
+
+    // ---- Of all
+
+    std::uint64_t threads() const { return grid.width * grid.height * grid.depth; }
+    template <class T>
+    LaunchMemory<T> at(std::uint64_t address) const {
+        const auto memory = memoryFrom(address, alignof(T));
+        return {*this, address, {reinterpret_cast<T*>(memory.data()), memory.size() / sizeof(T)}};
+    }
+    [[noreturn]] void fault(std::uint64_t address, const std::string& text) const;
+
+private:
+    std::uint64_t bufferAddress(std::uint32_t bindPoint) const;
+    std::span<std::uint8_t> memoryFrom(std::uint64_t address, std::size_t alignment) const;
+
+    RecordCheck& _record;
+};
+
+template <class T>
+T& LaunchMemory<T>::operator[](std::size_t index) const {
+    if (index >= this->size()) {
+        _launch.fault(_address + index * sizeof(T), "a program reaches over the end of a resource");
+    }
+    return std::span<T>::operator[](index);
+}
+
+/// Gives a program of the driver something to do. `kind` is its number in the compiler's keys;
+/// `state` is the state word of the key, and without one all programs of the kind are meant. To be
+/// called before the driver compiles the program; the closure stays for the rest of the process.
+void play(std::uint32_t kind, std::optional<std::uint32_t> state, const std::string& name,
+          std::function<void(Launch&)> runs);
+
+// ---- For the compiler service and the interpreter
+
+struct StandIn {
+    std::string name;
+    std::vector<std::uint32_t> bindPoints;
+    std::function<void(Launch&)> runs;
+};
+
+/// Stands at the entry of every program, in place of code. Images outlive the process, so a number
+/// depends only on what the program is; 0 has no stand-in.
+struct StandInMark {
+    std::uint32_t marker = 0x50524F47;
+    std::uint32_t number = 0;
+};
+
+/// Takes the place of an earlier one of that number.
+void addStandIn(std::uint32_t number, StandIn standIn);
+std::shared_ptr<const StandIn> findStandIn(std::uint32_t number);
+/// The number for a program of the driver, given its key.
+std::uint32_t driverStandIn(std::uint32_t kind, std::span<const std::uint32_t> key);
+
+}  // namespace platform::gpu

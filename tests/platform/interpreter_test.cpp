@@ -1,0 +1,336 @@
+#include "platform/gpu/interpreter.h"
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <cstring>
+#include <thread>
+
+#include "driver/compiler/compute_pipeline.h"
+#include "driver/compute/compute_encoder.h"
+#include "driver/programs/compute_variant.h"
+#include "platform/gpu/format.h"
+#include "platform/tellan/described_image.h"
+#include "platform/tellan/tlq_compiler.h"
+#include "tests/device/new_device.h"
+#include "tests/platform/hand_written.h"
+
+namespace platform::gpu {
+namespace {
+
+using namespace Zarn;
+
+/// Launches of whole programs, as the driver encodes them.
+class Interpreter : public testing::Test {
+protected:
+    using Encoder = ZarnFenworFamilyComputeContext;
+    using Pipeline = Ref<_TLQComputePipelineState>;
+
+    Pipeline program(FunctionDescription description) {
+        return pipeline(describedProgramImage(*make<_TLQFunction>(std::move(description))));
+    }
+    Pipeline pipeline(const Ref<Data>& image) {
+        auto pipeline = make<ZarnFenworFamilyComputePipeline>();
+        pipeline->initWithDevice({device}, "",
+                                 std::make_unique<ComputePipeline>(
+                                     ComputeProgramVariant::make(*device->impl(), image, {})));
+        return pipeline;
+    }
+    /// Runs what `encode` says and answers the error, or nothing.
+    static std::string run(GantrelTellanCommandQueue& queue, const Pipeline& program,
+                           const std::function<void(Encoder&)>& encode) {
+        const auto buffer = queue.commandBuffer();
+        const auto encoder =
+            cast<Encoder>(buffer->computeCommandEncoderWithDispatchType(TLQDispatchTypeSerial));
+        encoder->setComputePipelineState(program.get());
+        encode(*encoder);
+        encoder->endEncoding();
+        buffer->commit();
+        buffer->waitUntilCompleted();
+        return buffer->error() ? buffer->error()->description : "";
+    }
+    Ref<GantrelTellanBuffer> numbers(std::vector<std::uint32_t> content) {
+        const auto buffer = device->newBufferWithLength(pageSize, 0);
+        std::memcpy(buffer->contents(), content.data(), 4 * content.size());
+        return buffer;
+    }
+    static std::uint32_t* in(const Ref<GantrelTellanBuffer>& buffer) {
+        return static_cast<std::uint32_t*>(buffer->contents());
+    }
+
+    TLQReportCollector reports;
+    const Ref<ZarnFenworDevice> device = newDevice();
+    const Ref<GantrelTellanCommandQueue> queue = device->newCommandQueue();
+};
+using InterpreterThreads = Interpreter;
+
+void add(Launch& launch) {
+    const auto a = launch.buffer<std::uint32_t>(7), b = launch.buffer<std::uint32_t>(0);
+    const auto sum = launch.buffer<std::uint32_t>(3);
+    for (std::size_t i = 0; i < launch.threads(); ++i) sum[i] = a[i] + b[i];
+}
+
+TEST_F(Interpreter, PlaysEveryFormOfLaunch) {
+    const auto program = this->program({.name = "add", .buffers = {7, 0, 3}, .runs = add});
+    const auto sizes = numbers({0, 3, 1, 1, 5, 1, 1, 2, 1, 1});
+    const std::function<void(Encoder&)> forms[] = {
+        [](Encoder& encoder) {
+            encoder.dispatchThreads({4, 1, 1}, {2, 1, 1});
+        },
+        [&](Encoder& encoder) {
+            encoder.dispatchThreadgroupsWithIndirectBuffer(sizes.get(), 4, {2, 1, 1});
+        },
+        [&](Encoder& encoder) { encoder.dispatchThreadsWithIndirectBuffer(sizes.get(), 16); },
+    };
+    const std::size_t threads[] = {4, 6, 5};
+    for (std::size_t form = 0; form < std::size(forms); ++form) {
+        const auto a = numbers({1, 2, 3, 4, 5, 6, 7}), b = numbers({0, 10, 20, 30, 40, 50, 60, 70});
+        const auto sum = numbers({});
+        EXPECT_EQ(run(*queue, program,
+                      [&](Encoder& encoder) {
+                          encoder.setBuffer(a.get(), 0, 7);
+                          encoder.setBuffer(b.get(), 4, 0);
+                          encoder.setBuffer(sum.get(), 0, 3);
+                          forms[form](encoder);
+                      }),
+                  "");
+        std::vector<std::uint32_t> expected{11, 22, 33, 44, 55, 66, 77};
+        std::fill(expected.begin() + std::ptrdiff_t(threads[form]), expected.end(), 0);
+        EXPECT_EQ(std::vector(in(sum), in(sum) + 7), expected) << "form " << form;
+    }
+}
+
+TEST_F(Interpreter, LaterLaunchesSeeWhatEarlierOnesWrote) {
+    const auto program = this->program({.name = "append the grid",
+                                        .buffers = {0},
+                                        .values = {{.kind = 33}, {.kind = 32}},
+                                        .runs = [](Launch& launch) {
+                                            const auto list = launch.buffer<std::uint32_t>(0);
+                                            list[++list[0]] = launch.value(1) + launch.value(0);
+                                        }});
+    const auto list = numbers({0});
+    EXPECT_EQ(run(*queue, program,
+                  [&](Encoder& encoder) {
+                      encoder.setBuffer(list.get(), 0, 0);
+                      encoder.dispatchThreads({100, 2, 1}, {1, 1, 1});
+                      encoder.dispatchThreads({7, 4, 1}, {1, 1, 1});
+                  }),
+              "");
+    EXPECT_EQ(std::vector(in(list), in(list) + 3), (std::vector<std::uint32_t>{2, 102, 11}));
+}
+
+TEST_F(Interpreter, AProgramCannotLeaveItsMemory) {
+    const auto program = this->program({.name = "add", .buffers = {7, 0, 3}, .runs = add});
+    const auto a = numbers({1}), foreign = numbers({2});
+    const auto error = [&](std::uint64_t offset, std::uint64_t threads) {
+        return run(*queue, program, [&](Encoder& encoder) {
+            for (const auto slot : {7, 0, 3}) encoder.setBuffer(a.get(), offset, slot);
+            encoder.dispatchThreads({threads, 1, 1}, {1, 1, 1});
+        });
+    };
+    const auto memory = arena().find(a->gpuAddress());
+    const auto end = memory->gpuAddress + memory->size;
+    EXPECT_EQ(error(0, 1), "");
+    EXPECT_EQ(error(0, 1u << 30),
+              formatted("#0 at %llx: a program reaches over the end of a resource", wide(end)));
+    EXPECT_EQ(error(2, 1), formatted("#0 at %llx: a program uses this as a multiple of 4",
+                                     wide(a->gpuAddress() + 2)));
+
+    const auto follow =
+        this->program({.name = "follow", .buffers = {0}, .runs = [](Launch& launch) {
+                           const auto address = launch.buffer<std::uint64_t>(0)[0];
+                           launch.at<std::uint32_t>(address)[0] = 1;
+                       }});
+    const std::uint64_t address = 0x7000;
+    std::memcpy(a->contents(), &address, sizeof address);
+    EXPECT_EQ(run(*queue, follow,
+                  [&](Encoder& encoder) {
+                      encoder.setBuffer(a.get(), 0, 0);
+                      encoder.dispatchThreads({1, 1, 1}, {1, 1, 1});
+                  }),
+              "#0 at 7000: what a program uses is in no allocation");
+}
+
+TEST_F(Interpreter, ProgramsOfTheDriverAreFoundByTheirKey) {
+    static std::atomic<std::uint64_t> played;  // the closures outlive the test
+    played = 0;
+    play(101, std::nullopt, "any blit", [](Launch&) { played += 1; });
+    play(101, 5, "blit 5", [](Launch& launch) { played += 100 * launch.threads(); });
+    const auto launch = [&](std::uint32_t kind, std::uint32_t state) {
+        const std::uint32_t key[] = {0x100 | kind, 3 << 8 | 66, state, 96};
+        Pipeline program;
+        make<TLQCompiler>()->compileRequest(
+            Data::copy(key, sizeof key), nullptr, true,
+            [&](const TLQBinaryRequestReply& reply) { program = pipeline(reply.image); });
+        EXPECT_EQ(run(*queue, program,
+                      [](Encoder& encoder) {
+                          encoder.dispatchThreads({3, 1, 1}, {1, 1, 1});
+                      }),
+                  "");
+    };
+    launch(101, 4);
+    EXPECT_EQ(played, 1u);
+    launch(101, 5);
+    EXPECT_EQ(played, 301u);
+    const auto skipped = skippedLaunches();
+    launch(103, 5);
+    EXPECT_EQ(played, 301u);
+    EXPECT_EQ(skippedLaunches(), skipped + 1);
+}
+
+TEST_F(InterpreterThreads, QueuesRunSideBySide) {
+    constexpr std::uint32_t rounds = 20;
+    const auto program = this->program({.name = "add", .buffers = {7, 0, 3}, .runs = add});
+    std::vector<std::thread> threads;
+    for (std::uint32_t step : {1, 1000}) {
+        threads.emplace_back([&, step] {
+            const auto own = device->newCommandQueue();
+            const auto total = numbers({0, 5}), steps = numbers({step, step});
+            for (std::uint32_t i = 0; i < rounds; ++i) {
+                EXPECT_EQ(run(*own, program,
+                              [&](Encoder& encoder) {
+                                  encoder.setBuffer(total.get(), 0, 7);
+                                  encoder.setBuffer(steps.get(), 0, 0);
+                                  encoder.setBuffer(total.get(), 0, 3);
+                                  encoder.dispatchThreads({2, 1, 1}, {1, 1, 1});
+                              }),
+                          "");
+            }
+            EXPECT_EQ(in(total)[0], rounds * step);
+            EXPECT_EQ(in(total)[1], rounds * step + 5);
+        });
+    }
+    for (auto& thread : threads) thread.join();
+}
+
+/// State-load programs written by hand.
+class StateLoadPrograms : public testing::Test {
+protected:
+    struct Memory {
+        std::array<std::uint8_t, 192> program;
+        StandInMark code;
+        std::uint32_t gap[14];
+        std::uint32_t words[8];
+        std::uint64_t states[6];
+    };
+
+    /// Lets `write` fill in a program and launches it; answers the error, or nothing.
+    std::string run(const std::function<void(ESLStateLoadEncoderGen1&, std::uint64_t)>& write,
+                    std::uint32_t standIn = 0) {
+        const auto queue = make<GantrelTellanCommandQueue>();
+        queue->initWithDevice(device.get(), nullptr, CommandQueueArgs{});
+        const auto buffer = make<GantrelTellanCommandBuffer>();
+        buffer->initWithQueue(queue.get(), true);
+        HandWrittenComputeRecord record(buffer->commandBufferStorage(), CommandType::compute, "");
+        writeEmptyPass(record);
+
+        Memory content{
+            {}, {.number = standIn}, {}, {10, 11, 12, 13, 1, 0, 0, 0}, {1, 2, 3, 4, 5, 6}};
+        address = record.write(poolPrograms, content);
+        ESLStateLoadEncoderGen1 encoder(ProgramVariantType::userCompute);
+        encoder.patchLdshdr(4, address + offsetof(Memory, code), 64, 0, false);
+        write(encoder, address);
+        std::memcpy(arena().cpu(address, 1), encoder.program().data(), encoder.size());
+
+        DirectLaunch launch;
+        launch.header.set<LaunchHeader::UniformRegisterCode>(1);
+        launch.program.set<LaunchProgram::Address>(address);
+        for (auto& side : launch.grid) side = 1;
+        record.body().controlStream = record.write(poolComputeStream, launch);
+        record.body().streamEnd = record.write(poolComputeStream, ComputeEnd{});
+        record.end();
+        buffer->commit();
+        buffer->waitUntilCompleted();
+        return buffer->error() ? buffer->error()->description : "";
+    }
+
+    TLQReportCollector reports;
+    const Ref<GantrelTellanDevice> device = plainDevice();
+    std::uint64_t address = 0;
+};
+
+TEST_F(StateLoadPrograms, FillTheRegisters) {
+    constexpr std::uint32_t number = 77;
+    static bool played;
+    played = false;
+    addStandIn(number,
+               {"look", {}, [](Launch& launch) {
+                    played = true;
+                    EXPECT_EQ(launch.uniforms[130], 11u);
+                    EXPECT_EQ(launch.uniforms[131], 12u);
+                    EXPECT_EQ(launch.uniforms[132], 0xFFFFFFFFu);
+                    EXPECT_EQ(launch.samplerStates[3][0], 2u);
+                    EXPECT_EQ(launch.imageStates[9], (std::array<std::uint64_t, 3>{1, 2, 3}));
+                    EXPECT_EQ(launch.imageStates[8], (std::array<std::uint64_t, 3>{4, 5, 6}));
+                }});
+    const auto error = run(
+        [](ESLStateLoadEncoderGen1& encoder, std::uint64_t address) {
+            const auto words = address + offsetof(Memory, words);
+            const auto states = address + offsetof(Memory, states);
+            encoder.addUniformDMA(130, 2, words + 4);
+            encoder.addUniformConstant(132, 0xFFFFFFFF);
+            encoder.addSamplerStateDMA(3, 1, states + 8);
+            encoder.addImageStateDMA(9, 1, states);
+            // The texture that the third slot of an argument buffer names, out of a table.
+            encoder.addUniformConstant(0, std::uint32_t(states));
+            encoder.addUniformConstant(1, std::uint32_t(states >> 32));
+            encoder.add(stateLoadContinue);
+            for (const auto half : {0, 1}) {
+                encoder.add(TemporaryConstant{}
+                                .set<TemporaryConstant::Register>(half)
+                                .set<TemporaryConstant::Value>(words >> 32 * half));
+            }
+            encoder.add(TemporaryLoad::of(2, 0, 2));
+            encoder.add(indirectUniformEnd);
+            encoder.add(TextureIndexFirst::of(2));
+            encoder.add(TextureIndexSecond::of(2));
+            encoder.add(ImageTableLoad{}
+                            .set<ImageTableLoad::FirstRegister>(8)
+                            .set<ImageTableLoad::Count>(1)
+                            .set<ImageTableLoad::Index>(4));
+            encoder.finish();
+        },
+        number);
+    EXPECT_EQ(error, "");
+    EXPECT_TRUE(played);
+}
+
+TEST_F(StateLoadPrograms, DamagedOnesAreFaults) {
+    using Encoder = ESLStateLoadEncoderGen1;
+    struct {
+        const char* fault;
+        std::uint64_t offset;
+        std::function<void(Encoder&, std::uint64_t)> write;
+    } const cases[] = {
+        {"unknown state-load word 0000000000000000", 0, [](auto&, auto) {}},
+        {"unknown state-load word 00000000000101dd", 8,
+         [](Encoder& encoder, auto) {
+             encoder.addUniformConstant(0, 0);
+             encoder.add(std::uint64_t{0x1DD} | 1ull << 16);
+         }},
+        {"the state-load program starts no program", 0,
+         [](Encoder& encoder, auto) { encoder.add(stateLoadEnd); }},
+        {"a load of 32 registers from 240 on", 0,
+         [](Encoder& encoder, std::uint64_t address) {
+             encoder.addUniformDMA(240, 32, address);
+             encoder.finish();
+         }},
+    };
+    for (const auto& [fault, offset, write] : cases) {
+        const auto error = run(write);
+        EXPECT_EQ(error, formatted("#0 at %llx: %s", wide(address + offset), fault));
+    }
+    EXPECT_EQ(run([](Encoder& encoder, auto) {
+                  encoder.addImageStateDMA(0, 1, 0x40);
+                  encoder.finish();
+              }),
+              "#0 at 40: what registers are to hold is in no allocation");
+    EXPECT_EQ(run([](Encoder& encoder, auto) {
+                  encoder.patchLdshdr(4, 0x40, 64, 0, false);
+                  encoder.finish();
+              }),
+              "#0 at 40: the code of a program is in no allocation");
+}
+
+}  // namespace
+}  // namespace platform::gpu
