@@ -97,10 +97,10 @@ Ref<_TLQDepthStencilState> ZarnFenworFamilyDevice::newDepthStencilStateWithDescr
     const Zarn::DepthStencilStateDescriptorGen2 description(*descriptor);
     auto& known = *_impl->depthStencilStates;
     std::lock_guard lock(known.lock);
-    auto& entry = known.states[{description.state.raw(), descriptor->label}];
-    if (auto state = entry.lock()) return state;
+    const std::pair key(description.state.raw(), descriptor->label);
+    if (auto state = known.states.find(key)) return state;
     auto state = platform::make<ZarnFenworFamilyDepthStencilState>();
     if (!state->initWithDevice(this, descriptor, description)) return nullptr;
-    entry = state;
+    known.states.add(key, state);
     return state;
 }

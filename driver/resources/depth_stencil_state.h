@@ -2,11 +2,11 @@
 /// state of a kind.
 #pragma once
 
-#include <map>
 #include <mutex>
 #include <string>
 #include <utility>
 
+#include "driver/common/living_objects.h"
 #include "driver/hardware/depth_stencil_words.h"
 #include "platform/tellan/tlq_states.h"
 
@@ -63,11 +63,10 @@ private:
 
 namespace Zarn {
 
-/// The states of a device, by what they do and their labels. States keep their device alive, so the
-/// device only watches them.
+/// The states of a device, by what they do and their labels.
 struct DepthStencilStates {
     std::mutex lock;
-    std::map<std::pair<std::uint64_t, std::string>, WeakRef<ZarnFenworFamilyDepthStencilState>>
+    LivingObjects<std::pair<std::uint64_t, std::string>, WeakRef<ZarnFenworFamilyDepthStencilState>>
         states;
 };
 

@@ -1,5 +1,6 @@
 #include "driver/resources/sampler_state.h"
 
+#include <algorithm>
 #include <limits>
 
 #include "driver/device/device.h"
@@ -38,25 +39,23 @@ Ref<ZarnFenworFamilySampler> DeviceSamplers::samplerWithDescriptor(
     const TLQSamplerDescriptor& descriptor) {
     const SamplerDescriptor key(descriptor);
     std::lock_guard lock(_lock);
-    auto& entry = _samplers[key];
-    if (auto sampler = entry.lock()) return sampler;
+    if (auto known = _samplers.find(key)) return known;
     auto sampler = platform::make<ZarnFenworFamilySampler>();
     if (!sampler->initWithDevice(&_device.runtimeDevice, descriptor, key, _overrideState)) {
         return nullptr;
     }
-    entry = sampler;
+    _samplers.add(key, sampler);
     return sampler;
 }
 
 std::shared_ptr<Fenwo::Sampler> DeviceSamplers::allocateBindlessConstantSampler(
     const SamplerDescriptor& descriptor) {
     std::lock_guard lock(_lock);
-    auto& entry = _bindlessSamplers[descriptor];
-    if (auto sampler = entry.lock()) return sampler;
+    if (auto known = _bindlessSamplers.find(descriptor)) return known;
     const auto sampler =
         std::make_shared<Fenwo::Sampler>(_device, descriptor, _overrideState, 0, true);
     if (!sampler->isUsable()) return nullptr;
-    entry = sampler;
+    _bindlessSamplers.add(descriptor, sampler);
     return sampler;
 }
 

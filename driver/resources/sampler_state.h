@@ -5,12 +5,12 @@
 #include <array>
 #include <atomic>
 #include <cstdint>
-#include <map>
 #include <memory>
 #include <mutex>
 #include <optional>
 #include <vector>
 
+#include "driver/common/living_objects.h"
 #include "driver/resources/mempool.h"
 #include "driver/resources/sampler.h"
 #include "platform/tellan/tlq_states.h"
@@ -104,9 +104,8 @@ private:
     std::mutex _lock;
     std::uint32_t _overrideState = 0;
     std::vector<const ConstantSamplerList*> _constantLists;
-    /// Samplers keep their device alive, so the device only watches them.
-    std::map<SamplerDescriptor, WeakRef<ZarnFenworFamilySampler>> _samplers;
-    std::map<SamplerDescriptor, std::weak_ptr<Fenwo::Sampler>> _bindlessSamplers;
+    LivingObjects<SamplerDescriptor, WeakRef<ZarnFenworFamilySampler>> _samplers;
+    LivingObjects<SamplerDescriptor, std::weak_ptr<Fenwo::Sampler>> _bindlessSamplers;
 };
 
 }  // namespace Zarn

@@ -13,6 +13,10 @@ public:
         std::lock_guard lock(_mutex);
         return _object && _object->retainIfAlive();
     }
+    bool isGone() noexcept {
+        std::lock_guard lock(_mutex);
+        return !_object;
+    }
     void forget() noexcept {
         std::lock_guard lock(_mutex);
         _object = nullptr;
@@ -51,5 +55,6 @@ std::shared_ptr<WeakRecord> Object::weakRecord() const {
 }
 
 bool retainWatched(WeakRecord& record) noexcept { return record.retain(); }
+bool isGone(WeakRecord& record) noexcept { return record.isGone(); }
 
 }  // namespace platform

@@ -103,6 +103,9 @@ public:
 
     /// The object, or none once its last release has begun.
     Ref<T> lock() const;
+    /// True when the object is gone. Unlike `lock`, it never leaves the caller with the last
+    /// reference.
+    bool expired() const noexcept;
 
     /// Whether this watches `object`; says nothing about whether it is alive.
     bool watches(const T* object) const noexcept { return _object == object; }
@@ -126,10 +129,16 @@ Ref<T> cast(const Ref<U>& object) {
 
 /// Takes a reference to the object of a weak record, if it is still alive.
 bool retainWatched(WeakRecord& record) noexcept;
+bool isGone(WeakRecord& record) noexcept;
 
 template <class T>
 Ref<T> WeakRef<T>::lock() const {
     return _record && retainWatched(*_record) ? Ref<T>::adopt(_object) : Ref<T>();
+}
+
+template <class T>
+bool WeakRef<T>::expired() const noexcept {
+    return !_record || isGone(*_record);
 }
 
 }  // namespace platform
