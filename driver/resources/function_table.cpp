@@ -40,9 +40,10 @@ void FunctionTableSet::insert(std::uint32_t index, Table* table) {
     _tables[index] = table;
 }
 
-void FunctionTableSet::erase(std::uint32_t index) {
+void FunctionTableSet::erase(std::uint32_t index, const Table* table) {
     std::lock_guard lock(_lock);
-    _tables.erase(index);
+    const auto entry = _tables.find(index);
+    if (entry != _tables.end() && entry->second.watches(table)) _tables.erase(entry);
 }
 
 std::vector<Ref<FunctionTableSet::Table>> FunctionTableSet::tables() const {
@@ -115,7 +116,7 @@ bool ZarnFenworFamilyVisibleFunctionTable::init(ZarnFenworFamilyDevice* device,
 }
 
 ZarnFenworFamilyVisibleFunctionTable::~ZarnFenworFamilyVisibleFunctionTable() {
-    if (_owner.tables) _owner.tables->erase(_slot.index());
+    if (_owner.tables) _owner.tables->erase(_slot.index(), this);
 }
 
 Ref<ZarnFenworFamilyVisibleFunctionTable> ZarnFenworFamilyVisibleFunctionTable::clone(

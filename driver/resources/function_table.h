@@ -46,7 +46,8 @@ public:
     using Table = ZarnFenworFamilyVisibleFunctionTable;
 
     void insert(std::uint32_t index, Table* table);
-    void erase(std::uint32_t index);
+    /// Unless another table has taken over the index, which the application may name.
+    void erase(std::uint32_t index, const Table* table);
     std::vector<Ref<Table>> tables() const;
 
 private:

@@ -136,6 +136,13 @@ void Mempool::setShadow(std::uint32_t index, std::uint64_t value) {
     }
 }
 
+void Mempool::clearShadow(std::uint32_t index, std::uint64_t value) {
+    std::lock_guard lock(_lock);
+    if (index >= _capacity || !_layout.shadowBytes) return;
+    auto* place = &_shadow[std::size_t(index) * _layout.shadowBytes];
+    if (std::memcmp(place, &value, sizeof value) == 0) std::memset(place, 0, sizeof value);
+}
+
 Ref<platform::Object> Mempool::owner(std::uint32_t index) const {
     std::lock_guard lock(_lock);
     if (index >= _capacity || !_layout.shadowBytes) return nullptr;

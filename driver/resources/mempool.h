@@ -111,6 +111,8 @@ public:
     }
     std::uint64_t shadow(std::uint32_t index) const;
     void setShadow(std::uint32_t index, std::uint64_t value);
+    /// Unless there is another value by now: whoever named the index again has set its own.
+    void clearShadow(std::uint32_t index, std::uint64_t value);
     /// Of a pool whose shadows are the addresses of the entries' owners: the owner, unless it is
     /// going away. The destructor of an owner clears its shadow.
     Ref<platform::Object> owner(std::uint32_t index) const;

@@ -82,7 +82,7 @@ std::uint8_t tensorTypeCode(std::uint64_t dataType) {
 }
 
 Tensor::~Tensor() {
-    if (_slot) _pool.setShadow(_slot.index(), 0);
+    if (_slot) _pool.clearShadow(_slot.index(), shadow());
 }
 
 bool Tensor::init(const GantrelTellanBuffer& buffer, const TensorLayout& layout,
@@ -130,8 +130,11 @@ void Tensor::publish(std::uint64_t gpuAddress) {
         state.setStride(d, divideUp(_layout.strides[d] * _element->bits, 8));
     }
     _pool.write(_slot.index(), state);
-    _pool.setShadow(_slot.index(),
-                    reinterpret_cast<std::uintptr_t>(static_cast<platform::Object*>(&_owner)));
+    _pool.setShadow(_slot.index(), shadow());
+}
+
+std::uint64_t Tensor::shadow() const {
+    return reinterpret_cast<std::uintptr_t>(static_cast<platform::Object*>(&_owner));
 }
 
 // ---- Slices

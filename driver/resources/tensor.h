@@ -61,6 +61,8 @@ private:
     bool fits(std::uint64_t length) const;
     bool contains(const TLQTensorSlice& slice) const;
     void publish(std::uint64_t gpuAddress);
+    /// By which the pool knows the owner.
+    std::uint64_t shadow() const;
 
     Mempool& _pool;
     GantrelTellanTensor& _owner;

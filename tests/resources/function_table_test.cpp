@@ -93,6 +93,11 @@ TEST_F(FunctionTables, NamedIndicesAreKeptForThoseWhoNameThem) {
                                                   1);
     EXPECT_EQ(newTable(1)->resourceIndex(), 4u);
     EXPECT_EQ(newTable(1, 2)->resourceIndex(), 2u);
+
+    auto table = newTable(1, 2);
+    const auto successor = newTable(1, 2);
+    table = nullptr;
+    EXPECT_EQ(set->tables(), std::vector{successor});
 }
 
 TEST_F(FunctionTables, BelongToOneStage) {

@@ -71,6 +71,11 @@ TEST_F(Tensors, AreFoundByTheirIndexWhileTheyLive) {
     EXPECT_EQ(device->tlqTensorFromGpuResourceID(40), tensor);
     tensor = nullptr;
     EXPECT_FALSE(device->tlqTensorFromGpuResourceID(40));
+
+    tensor = view(f32, {4}, {1}, 0, 40);
+    const auto successor = view(f32, {4}, {1}, 0, 40);
+    tensor = nullptr;
+    EXPECT_EQ(device->tlqTensorFromGpuResourceID(40), successor);
     EXPECT_FALSE(device->tlqTensorFromGpuResourceID(1 << 28));
 }
 
