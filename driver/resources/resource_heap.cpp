@@ -79,7 +79,7 @@ Ref<GantrelTellanBuffer> ZarnFenworFamilyHeap::newBufferWithLength(std::uint64_t
 Ref<GantrelTellanBuffer> ZarnFenworFamilyHeap::newBufferWithDescriptor(
     TLQBufferDescriptor* descriptor) {
     auto buffer = make<ZarnFenworFamilyBuffer>();
-    return buffer->initWithHeap(this, descriptor->length, std::uint32_t(descriptor->alignment),
+    return buffer->initWithHeap(this, descriptor->length, descriptor->alignment,
                                 descriptor->pointerTag, resourceOptions())
                ? buffer
                : nullptr;
@@ -88,8 +88,7 @@ Ref<GantrelTellanBuffer> ZarnFenworFamilyHeap::newBufferWithDescriptor(
 Ref<GantrelTellanBuffer> ZarnFenworFamilyHeap::newBufferWithDescriptor(
     TLQBufferDescriptor* descriptor, std::uint64_t offset) {
     auto buffer = make<ZarnFenworFamilyBuffer>();
-    return buffer->initWithHeapAtOffset(this, descriptor->length,
-                                        std::uint32_t(descriptor->alignment),
+    return buffer->initWithHeapAtOffset(this, descriptor->length, descriptor->alignment,
                                         descriptor->pointerTag, resourceOptions(), offset)
                ? buffer
                : nullptr;

@@ -1,6 +1,7 @@
 #include "platform/gantrel/command_queue.h"
 
 #include <algorithm>
+#include <span>
 
 #include "platform/gantrel/device.h"
 #include "platform/gantrel/resource.h"
@@ -137,21 +138,35 @@ void GantrelTellan4CommandQueue::addInternalResidencySet(GantrelTellanResidencyS
     addResidencySet(residencySet);
 }
 
+namespace {
+
+/// Where a run of sparse pages begins; 0, which nothing can be mapped to, unless it lies in the
+/// resource.
+std::uint64_t addressOfPages(const GantrelTellanResource& resource, std::uint64_t pageSize,
+                             std::uint64_t first, std::uint64_t count) {
+    const auto pages = resource.allocatedSize() / pageSize;
+    return first <= pages && count <= pages - first ? resource._res.baseAddress + first * pageSize
+                                                    : 0;
+}
+
+}  // namespace
+
 void GantrelTellan4CommandQueue::updateBufferMappings(GantrelTellanBuffer* buffer,
                                                       GantrelTellanHeap* heap,
                                                       const TLQ4BufferMappingOperation* operations,
                                                       std::uint64_t count) {
     const auto page =
         _device->sparseTileSizeInBytesForSparsePageSize(buffer->placementSparsePageSize());
-    const auto start = buffer->_res.baseAddress;
-    for (const auto* operation = operations; operation != operations + count; ++operation) {
-        const auto place = start + operation->bufferOffset * page;
-        const auto size = operation->length * page;
-        if (operation->mode == TLQSparseMappingModeUnmap) {
-            platform::gpu::arena().unmap(place, size);
-        } else if (heap) {
-            const auto source = heap->_resource->_res.baseAddress + operation->heapOffset * page;
-            platform::gpu::arena().map(place, source, size);
-        }
+    auto& arena = platform::gpu::arena();
+    for (const auto& [mode, first, length, heapFirst] : std::span(operations, count)) {
+        if (length == 0) continue;
+        const auto place = addressOfPages(*buffer, page, first, length);
+        const bool done =
+            mode == TLQSparseMappingModeUnmap
+                ? arena.unmap(place, length * page)
+                : heap &&
+                      arena.map(place, addressOfPages(*heap->_resource, page, heapFirst, length),
+                                length * page);
+        if (!done) TLQReportFailure(0, __func__, "Pages outside the buffer or the heap");
     }
 }

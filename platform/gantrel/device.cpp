@@ -138,7 +138,10 @@ std::uint64_t GantrelTellanDevice::sparseTileSizeInBytesForSparsePageSize(
 
 Ref<GantrelTellanEvent> GantrelTellanDevice::newEvent() { return make<GantrelTellanEvent>(); }
 Ref<GantrelTellanEvent> GantrelTellanDevice::newSharedEvent() { return make<GantrelTellanEvent>(); }
-Ref<GantrelTellanFence> GantrelTellanDevice::newFence() { return make<GantrelTellanFence>(this); }
+Ref<GantrelTellanFence> GantrelTellanDevice::newFence() {
+    const auto index = _fenceIndices->take();
+    return index ? make<GantrelTellanFence>(_fenceIndices.get(), *index) : nullptr;
+}
 
 Ref<GantrelTellanResidencySet> GantrelTellanDevice::newResidencySetWithDescriptor(
     TLQResidencySetDescriptor* descriptor, Ref<TLQError>* error) {

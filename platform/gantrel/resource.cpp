@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <limits>
 #include <utility>
 
 #include "driver/hardware/kernel_records.h"
@@ -171,7 +172,10 @@ bool GantrelTellanBuffer::initWithDevice(GantrelTellanDevice* device, void*, std
                                          const GantrelResourceArgs&, GantrelDeallocator) {
     if (gpuAddress) return false;  // so do reservations
     _sparsePageSize = placementSparsePageSize;
-    return finish(device, GantrelReserve(length), length, options);
+    // Pages are mapped whole, the last one too.
+    const auto page = device->sparseTileSizeInBytesForSparsePageSize(placementSparsePageSize);
+    const auto pages = length / page + (length % page != 0);
+    return finish(device, GantrelReserve(pages * page), length, options);
 }
 
 bool GantrelTellanBuffer::initWithDevice(GantrelTellanDevice* device, Panesh* panesh, std::uint64_t,
@@ -269,7 +273,7 @@ bool GantrelTellanHeap::initWithDevice(GantrelTellanDevice* device, std::uint64_
     }
     _resource = std::move(block);
     _size = size;
-    _free = GantrelFreeRuns(size);
+    _free.give(_resource->gpuAddress(), size);
     return true;
 }
 
@@ -284,7 +288,7 @@ private:
     ~GantrelHeapPiece() override {
         if (_owner->type() == TLQHeapTypePlacement) return;
         std::lock_guard lock(_owner->_lock);
-        _owner->_free.giveBack(_offset, _length);
+        _owner->_free.give(_owner->_resource->gpuAddress() + _offset, _length);
         _owner->_used -= _length;
     }
 
@@ -298,8 +302,9 @@ Ref<GantrelTellanResource> GantrelTellanHeap::newSubResourceWithLength(std::uint
                                                                        std::uint64_t& offset) {
     {
         std::lock_guard lock(_lock);
-        offset = _free.take(length, alignment);
-        if (offset == GantrelFreeRuns::none) return nullptr;
+        const auto address = _free.take(length, alignment);
+        if (address == 0) return nullptr;
+        offset = address - _resource->gpuAddress();
         _used += length;
     }
     auto piece = make<GantrelHeapPiece>(this, offset, length);
@@ -514,10 +519,11 @@ bool GantrelTellanIntersectionFunctionTable::initWithVisibleFunctionTable(
 
 // ---- Fences and events
 
-std::uint16_t GantrelFenceIndices::take() {
+std::optional<std::uint16_t> GantrelFenceIndices::take() {
     std::lock_guard lock(_lock);
     const auto free = std::find(_used.begin(), _used.end(), false);
     const auto index = free - _used.begin();
+    if (index > std::numeric_limits<std::uint16_t>::max()) return std::nullopt;
     if (free == _used.end()) _used.push_back(true);
     _used[index] = true;
     return std::uint16_t(index);
@@ -527,9 +533,6 @@ void GantrelFenceIndices::giveBack(std::uint16_t index) {
     std::lock_guard lock(_lock);
     _used[index] = false;
 }
-
-GantrelTellanFence::GantrelTellanFence(GantrelTellanDevice* device)
-    : _indices(device->_fenceIndices), _fenceIndex(_indices->take()) {}
 
 GantrelTellanFence::~GantrelTellanFence() { _indices->giveBack(_fenceIndex); }
 

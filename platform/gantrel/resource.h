@@ -8,6 +8,7 @@
 #include <cstdint>
 #include <functional>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <unordered_set>
 #include <vector>
@@ -15,6 +16,7 @@
 #include "platform/gantrel/resource_memory.h"
 #include "platform/gantrel/resource_record.h"
 #include "platform/gpu/event.h"
+#include "platform/gpu/free_ranges.h"
 #include "platform/gpu/resource_group.h"
 #include "platform/panesh/panesh.h"
 #include "platform/runtime/object.h"
@@ -278,7 +280,7 @@ private:
     friend class GantrelHeapPiece;
 
     mutable std::mutex _lock;
-    GantrelFreeRuns _free{0};
+    platform::gpu::FreeRanges _free;  ///< by GPU address
     std::uint64_t _used = 0;
 };
 
@@ -419,8 +421,8 @@ private:
 /// The fences of a device that are in use, by index.
 class GantrelFenceIndices final : public platform::Object {
 public:
-    /// The lowest free one.
-    std::uint16_t take();
+    /// The lowest free one; none when all that a command record can name are in use.
+    std::optional<std::uint16_t> take();
     void giveBack(std::uint16_t index);
 
 private:
@@ -431,7 +433,9 @@ private:
 /// Orders encoders of one queue.
 class GantrelTellanFence : public platform::Object {
 public:
-    explicit GantrelTellanFence(GantrelTellanDevice* device);
+    /// The index was taken; it goes back with the fence.
+    GantrelTellanFence(GantrelFenceIndices* indices, std::uint16_t index)
+        : _indices(indices), _fenceIndex(index) {}
 
 private:
     const Ref<GantrelFenceIndices> _indices;

@@ -6,7 +6,6 @@
 #include <array>
 #include <cstdint>
 #include <functional>
-#include <map>
 #include <mutex>
 #include <vector>
 
@@ -77,21 +76,4 @@ private:
     std::array<std::uint64_t, size / unit / 64> _used{};
     std::uint64_t _lowestFree = 0;  ///< no unit below it is free
     std::uint64_t _unitsUsed = 0;
-};
-
-/// Free runs of a heap, by offset.
-class GantrelFreeRuns {
-public:
-    static constexpr std::uint64_t none = ~0ull;
-
-    explicit GantrelFreeRuns(std::uint64_t size) { _runs[0] = size; }
-
-    /// Offset of the first run that holds `length` bytes at the alignment, or `none`.
-    std::uint64_t take(std::uint64_t length, std::uint64_t alignment);
-    void giveBack(std::uint64_t offset, std::uint64_t length);
-    /// The longest piece that `take` would still find.
-    std::uint64_t longest(std::uint64_t alignment) const;
-
-private:
-    std::map<std::uint64_t, std::uint64_t> _runs;  ///< offset → length; no two touch
 };

@@ -4,6 +4,15 @@
 
 #include "platform/gantrel/device.h"
 
+namespace {
+
+std::uint64_t facesOf(std::uint64_t textureType) {
+    const bool cube = textureType == TLQTextureTypeCube || textureType == TLQTextureTypeCubeArray;
+    return cube ? 6 : 1;
+}
+
+}  // namespace
+
 GantrelTellanTexture::~GantrelTellanTexture() = default;
 
 bool GantrelTellanTexture::describe(const TLQTextureDescriptor* descriptor) {
@@ -18,8 +27,7 @@ bool GantrelTellanTexture::describe(const TLQTextureDescriptor* descriptor) {
     _sampleCount = descriptor->sampleCount;
     _usage = descriptor->usage;
     _swizzle = TLQTextureSwizzleKeyToChannels(descriptor->swizzle);
-    const bool cube = _textureType == TLQTextureTypeCube || _textureType == TLQTextureTypeCubeArray;
-    _numFaces = cube ? 6 : 1;
+    _numFaces = facesOf(_textureType);
     return true;
 }
 
@@ -131,8 +139,7 @@ bool GantrelTellanTexture::viewOf(GantrelTellanTexture* texture, std::uint64_t p
     _height = atLevel(texture->_height);
     _depth = atLevel(texture->_depth);
     _mipmapLevelCount = levels.length;
-    const bool cube = textureType == TLQTextureTypeCube || textureType == TLQTextureTypeCubeArray;
-    _numFaces = cube ? 6 : 1;
+    _numFaces = facesOf(textureType);
     if (slices.length % _numFaces) return false;
     _arrayLength = slices.length / _numFaces;
     _sampleCount = texture->_sampleCount;

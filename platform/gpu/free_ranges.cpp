@@ -1,5 +1,6 @@
 #include "platform/gpu/free_ranges.h"
 
+#include <algorithm>
 #include <iterator>
 
 namespace platform::gpu {
@@ -32,12 +33,34 @@ void FreeRanges::give(std::uint64_t start, std::uint64_t size) {
     add(start, size);
 }
 
-std::uint64_t FreeRanges::take(std::uint64_t size) {
-    const auto gap = _bySize.lower_bound({size, 0});
-    if (gap == _bySize.end()) return 0;
-    const auto start = gap->second;
-    takeAt(start, size);
-    return start;
+namespace {
+
+/// What lies between the start and the next multiple of the alignment.
+std::uint64_t skipped(std::uint64_t start, std::uint64_t alignment) {
+    const auto over = alignment == 0 ? 0 : start % alignment;
+    return over == 0 ? 0 : alignment - over;
+}
+
+}  // namespace
+
+std::uint64_t FreeRanges::take(std::uint64_t size, std::uint64_t alignment) {
+    for (auto gap = _bySize.lower_bound({size, 0}); gap != _bySize.end(); ++gap) {
+        const auto [gapSize, gapStart] = *gap;
+        const auto offset = skipped(gapStart, alignment);
+        if (offset > gapSize - size) continue;
+        takeAt(gapStart + offset, size);
+        return gapStart + offset;
+    }
+    return 0;
+}
+
+std::uint64_t FreeRanges::longest(std::uint64_t alignment) const {
+    std::uint64_t longest = 0;
+    for (const auto& [start, size] : _byStart) {
+        const auto offset = skipped(start, alignment);
+        if (offset < size) longest = std::max(longest, size - offset);
+    }
+    return longest;
 }
 
 bool FreeRanges::takeAt(std::uint64_t start, std::uint64_t size) {

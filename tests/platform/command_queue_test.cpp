@@ -188,6 +188,60 @@ TEST_F(CommandQueue, MappingCommandsGiveSparseTexturesTheirPages) {
     for (const auto& memory : {heap, behindHeap, first, second}) gpu::arena().free(memory);
 }
 
+TEST_F(CommandQueue, BufferMappingsStayInTheirBufferAndHeap) {
+    constexpr std::uint64_t sparsePage = 64 << 10;
+    const auto newBuffer = [&](std::uint64_t length) {
+        auto buffer = make<GantrelTellanBuffer>();
+        EXPECT_TRUE(buffer->initWithDevice(device.get(), nullptr, length, 1, 0, length, 0, 0,
+                                           TLQSparsePageSize64, 0, {}, {}));
+        return buffer;
+    };
+    // Four pages, the last of them a part only; and a neighbour that a wrong offset could reach.
+    const auto buffer = newBuffer(3 * sparsePage + 1), neighbour = newBuffer(4 * sparsePage);
+    const auto distance = (neighbour->gpuAddress() - buffer->gpuAddress()) / sparsePage;
+    const auto heap = make<GantrelTellanHeap>();
+    ASSERT_TRUE(heap->initWithDevice(device.get(), 2 * sparsePage, 0, {}, nullptr));
+    const auto queue = make<GantrelTellan4CommandQueue>();
+    ASSERT_TRUE(queue->initWithDevice(device.get(), nullptr, Zarn::CommandQueueArgs{}));
+    heap->_resource->virtualAddress()[sparsePage] = 42;
+
+    constexpr auto map = TLQSparseMappingModeMap, unmap = TLQSparseMappingModeUnmap;
+    constexpr std::uint64_t wrapsToZero = ~0ull / sparsePage + 1;
+    struct Case {
+        TLQ4BufferMappingOperation operation;
+        std::size_t reports;
+    };
+    for (const auto& [operation, count] : {
+             Case{{map, 3, 1, 1}, 0},
+             Case{{map, 3, 2, 0}, 1},
+             Case{{map, 0, 1, 2}, 1},
+             Case{{map, distance, 1, 1}, 1},
+             Case{{map, 0, 1, wrapsToZero + 1}, 1},
+             Case{{unmap, wrapsToZero + 3, 1, 0}, 1},
+             Case{{unmap, 3, wrapsToZero + 1, 0}, 1},
+             Case{{map, 4, 0, 0}, 0},
+         }) {
+        const TLQReportCollector collector;
+        queue->updateBufferMappings(buffer.get(), heap.get(), &operation, 1);
+        EXPECT_EQ(collector.reports().size(), count)
+            << operation.bufferOffset << " " << operation.length << " " << operation.heapOffset;
+    }
+    const auto& arena = gpu::arena();
+    EXPECT_EQ(*arena.cpu(buffer->gpuAddress() + 3 * sparsePage, 1), 42);
+    EXPECT_EQ(*arena.cpu(buffer->gpuAddress(), 1), 0);
+    EXPECT_EQ(*arena.cpu(neighbour->gpuAddress(), 1), 0);
+}
+
+TEST_F(CommandQueue, FencesThatExistHaveDifferentIndices) {
+    std::vector<Ref<GantrelTellanFence>> fences;
+    for (std::size_t i = 0; i < 65536; ++i) fences.push_back(device->newFence());
+    ASSERT_TRUE(fences.back());
+    EXPECT_EQ(fences.back()->_fenceIndex, 65535);
+    EXPECT_FALSE(device->newFence());
+    fences[7] = nullptr;
+    EXPECT_EQ(device->newFence()->_fenceIndex, 7);
+}
+
 TEST_F(CommandQueue, AnAllocatorKeepsWhatTheGPUStillNeeds) {
     const auto queue = make<GantrelTellan4CommandQueue>();
     ASSERT_TRUE(queue->initWithDevice(device.get(), nullptr, Zarn::CommandQueueArgs{}));

@@ -96,7 +96,7 @@ TEST(Resources, ABufferCanConsistOfPagesOfOthers) {
         make<GantrelTellanBuffer>()->initWithDevice(device.get(), ranges, 2, 3 * page, 0, 0, {}));
 }
 
-TEST(Resources, HeapsPlaceFirstFitAndRefuseWhatDoesNotFit) {
+TEST(Resources, HeapsRefuseWhatDoesNotFit) {
     auto device = make<Device>();
     auto heap = make<GantrelTellanHeap>();
     ASSERT_TRUE(heap->initWithDevice(device.get(), 65536, 0, {}, nullptr));

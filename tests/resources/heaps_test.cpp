@@ -43,6 +43,8 @@ TEST_F(Heaps, BuffersLieWhereTheKindOfHeapAllows) {
     const auto placed = placement->newBufferWithDescriptor(&descriptor, 4096);
     EXPECT_EQ(placed->gpuAddress(), placement->_resource->gpuAddress() + 4096);
     EXPECT_FALSE(placement->newBufferWithDescriptor(&descriptor, 65024));
+    descriptor.alignment = 1ull << 32;
+    EXPECT_FALSE(placement->newBufferWithDescriptor(&descriptor, 4096));
     EXPECT_FALSE(heap<ZarnFenworFamilyHeap>(TLQHeapTypeAutomatic, 0));
 }
 
