@@ -81,6 +81,8 @@ struct Frame {
     std::set<std::uint64_t> linksTaken;
 };
 constexpr std::size_t deepestCall = 16;
+/// More than any pass has. Calls that make many calls each would go on for years.
+constexpr std::uint64_t mostItems = 1 << 24;
 
 }  // namespace
 
@@ -93,7 +95,8 @@ std::uint64_t followStream(StreamKind kind, std::uint64_t start, const StreamVis
     std::vector<Frame> calls(1);
     AddressLookup memory;
 
-    for (std::uint64_t address = start;;) {
+    std::uint64_t address = start;
+    for (std::uint64_t count = 0; count < mostItems; ++count) {
         const auto* first = memory.cpu(address, 4);
         if (!first) return fault(address, "the stream leaves GPU memory before its end");
         StreamItem item{address, 4, first};
@@ -127,6 +130,7 @@ std::uint64_t followStream(StreamKind kind, std::uint64_t start, const StreamVis
                 break;
         }
     }
+    return fault(address, "the stream never ends");
 }
 
 }  // namespace platform::gpu

@@ -7,6 +7,7 @@
 
 #include "platform/gpu/event.h"
 #include "platform/gpu/format.h"
+#include "platform/gpu/stream.h"
 #include "platform/runtime/settings.h"
 #include "tests/platform/hand_written.h"
 
@@ -143,6 +144,28 @@ TEST_F(Walker, NamesWhatIsWrongInAComputeRecord) {
         ASSERT_FALSE(faults.empty()) << fault;
         EXPECT_EQ(faults.front(), place + fault);
     }
+}
+
+TEST_F(Walker, GivesUpOnCallsThatMultiply) {
+    // Each run of words calls the next one 15 times.
+    const auto memory = arena().allocate(pageSize, Zone::general);
+    constexpr std::uint64_t runBytes = 128;
+    const ComputeReturn back;
+    for (std::uint64_t run = 0; run < 14; ++run) {
+        const auto next = memory.gpuAddress + (run + 1) * runBytes;
+        const Link call{ComputeLink{}.set<ComputeLink::Call>().set<AddressHighBits>(next),
+                        std::uint32_t(next)};
+        auto* place = memory.cpu + run * runBytes;
+        for (int i = 0; i < 15; ++i) std::memcpy(place + i * sizeof call, &call, sizeof call);
+        std::memcpy(place + 15 * sizeof call, &back, sizeof back);
+    }
+    std::memcpy(memory.cpu + 14 * runBytes, &back, sizeof back);
+    std::string fault;
+    followStream(
+        StreamKind::compute, memory.gpuAddress,
+        {[](const StreamItem&) {}, [&](std::uint64_t, const std::string& text) { fault = text; }});
+    EXPECT_EQ(fault, "the stream never ends");
+    arena().free(memory);
 }
 
 TEST_F(Walker, KnowsWhatEachRecordMayTouch) {
