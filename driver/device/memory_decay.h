@@ -32,7 +32,9 @@ private:
 
     Device& _device;
 
-    std::mutex _activityLock;  ///< a purge holds it, so that no command buffer starts meanwhile
+    /// The decay holds it while it purges: a command buffer that starts meanwhile waits. Purges on
+    /// demand do not take it; what they trim has locks of its own.
+    std::mutex _activityLock;
     std::int32_t _active = 0;
     std::uint64_t _idleSince = 0;  ///< microseconds of the host's clock
     bool _purged = false;          ///< everything, in this idle period

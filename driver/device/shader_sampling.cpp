@@ -71,6 +71,7 @@ bool ShaderSampling::map(GantrelTellanBuffer* buffer, std::uint64_t size, const 
     if (!buffer && size == 0) return true;
     if (!buffer || !buffer->contents() || size > buffer->length()) return false;
     if (groups.empty() || !groups[0]) return false;
+    unmap();  // the service samples for one buffer at a time
     auto source = startSampling(*groups[0], size);
     if (!source) return false;
     _source = std::move(source);

@@ -66,7 +66,7 @@ public:
     using Groups = std::vector<Ref<QVDCounterSourceGroup>>;
 
     /// False when the service cannot sample. Without a buffer and a size there is nothing to do,
-    /// successfully.
+    /// successfully. A buffer that is still mapped gets its samples first.
     bool map(GantrelTellanBuffer* buffer, std::uint64_t size, const Groups& groups);
     /// Ends the sampling and writes what was sampled. What does not fit starts over at the front.
     void unmap();

@@ -247,8 +247,9 @@ void ZarnATelemetry::telemetryEmitBacktraceInfo(const ZarnATelemetryBacktraceInf
     static std::atomic<std::uint32_t> backtracesCaptured{0};
     constexpr std::uint32_t mostBacktraces = 10;
     if (!_capturing || backtracesCaptured >= mostBacktraces) return;
+    // Counted here: the queue may run much later. Several threads can have passed the first test.
+    if (backtracesCaptured++ >= mostBacktraces) return;
     _backtraceQueue->async([this, info] {
-        ++backtracesCaptured;
         auto event = bundleFacts();
         if (platform::mainBundle().identifier.empty()) return;
         event.erase("SDK");

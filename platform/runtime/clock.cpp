@@ -1,5 +1,6 @@
 #include "platform/runtime/clock.h"
 
+#include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <map>
@@ -127,7 +128,9 @@ private:
             if (_alarms.empty() || stillTime != never) {
                 _changed.wait(lock);
             } else if (const auto time = _alarms.begin()->first, now = hostTicks(); time > now) {
-                _changed.wait_for(lock, std::chrono::nanoseconds(time - now));
+                // In pieces: the machine's clock has no room for the farthest times.
+                const auto wait = std::min<std::uint64_t>(time - now, 3'600'000'000'000);
+                _changed.wait_for(lock, std::chrono::nanoseconds(wait));
             } else {
                 const auto due = takeFirst();
                 lock.unlock();

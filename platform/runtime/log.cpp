@@ -51,7 +51,7 @@ Sinks& sinks() {
     return sinks;
 }
 
-std::uint32_t gpuCommPage[4096];
+std::atomic<std::uint32_t> gpuCommPage[4096];
 
 }  // namespace
 
@@ -135,7 +135,7 @@ void AnalyticsSendEventLazy(const std::string& name, const std::function<Diction
     if (sinks().analytics.on()) sinks().analytics(name, content());
 }
 
-const std::uint32_t* const globalGPUCommPage = gpuCommPage;
+const std::atomic<std::uint32_t>* const globalGPUCommPage = gpuCommPage;
 
 void setTraceSink(TraceSink sink) {
     gpuCommPage[0] = sink ? 1 : 0;

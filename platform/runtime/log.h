@@ -4,6 +4,7 @@
 #pragma once
 
 #include <array>
+#include <atomic>
 #include <cstdint>
 #include <functional>
 #include <string>
@@ -96,7 +97,7 @@ using TraceSink = std::function<void(const TraceEvent&)>;
 void setTraceSink(TraceSink sink);
 
 /// Kernel tracing is on while the first word is not 0: a test that costs one load.
-extern const std::uint32_t* const globalGPUCommPage;
+extern const std::atomic<std::uint32_t>* const globalGPUCommPage;
 
 }  // namespace platform
 

@@ -2,6 +2,7 @@
 
 #include <filesystem>
 #include <map>
+#include <utility>
 
 #include "driver/device/compiler_setup.h"
 #include "driver/device/deferred_setup.h"
@@ -107,7 +108,7 @@ TEST(DeviceServices, MemoryDecaysWhileTheDeviceIsIdle) {
     device->alertCommandBufferActivityComplete();
 }
 
-/// What the analytics service was sent, by the name of the event.
+/// What the analytics service was sent by an application, by the name of the event.
 struct Analytics {
     Analytics() {
         platform::setAnalyticsSink(
@@ -115,12 +116,17 @@ struct Analytics {
                 events.emplace(name, event);
             });
     }
-    ~Analytics() { platform::setAnalyticsSink({}); }
+    ~Analytics() {
+        platform::setAnalyticsSink({});
+        platform::mainBundle().path = path;
+    }
     std::multimap<std::string, platform::Dictionary> events;
+
+private:
+    const std::string path = std::exchange(platform::mainBundle().path, "/Applications/Demo");
 };
 
 TEST(DeviceServices, TelemetryTellsEachThingOnce) {
-    platform::mainBundle().path = "/Applications/Demo";
     platform::ManualClock clock;
     Analytics analytics;
     auto device = newDevice();

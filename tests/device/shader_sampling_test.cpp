@@ -127,12 +127,20 @@ TEST_F(ShaderSamples, NeedABufferAndASourceThatStarts) {
     device->unmapShaderSampleBuffer();
 }
 
-TEST_F(ShaderSamples, SurviveASecondMappingThatFails) {
-    ASSERT_TRUE(sampling.map(buffer.get(), 128, {group}));
-    group->starts = false;
-    EXPECT_FALSE(sampling.map(buffer.get(), 128, {group}));
-    sampling.unmap();
-    EXPECT_FALSE(sampling.isMapped());
+TEST_F(ShaderSamples, AreDeliveredWhenAnotherMappingFollows) {
+    for (const bool starts : {true, false}) {
+        std::memset(buffer->contents(), 0, 128);
+        group->source->outputs = {record(6, 0, 10, 1)};
+        ASSERT_TRUE(sampling.map(buffer.get(), 128, {group}));
+        const auto next = platform::make<ScriptedGroup>();
+        next->starts = starts;
+        EXPECT_EQ(sampling.map(buffer.get(), 128, {next}), starts);
+        EXPECT_FALSE(group->sampling);
+        EXPECT_EQ(sampleAt(0).timestamp, 10u);
+        EXPECT_EQ(next->sampling, starts);
+        sampling.unmap();
+        EXPECT_FALSE(next->sampling || sampling.isMapped());
+    }
 }
 
 TEST_F(ShaderSamples, LongOnesCountTheirWordsInEightBits) {
