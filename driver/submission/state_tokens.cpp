@@ -75,6 +75,7 @@ bool overlap(const ViewportImpl& a, const ViewportImpl& b) {
 }  // namespace
 
 bool PPPEncoderGen5::RasterToken::setViewports(const ViewportImpl* viewports, std::uint32_t count) {
+    count = std::min(count, std::uint32_t(mostViewports));
     header.set<ViewportHeader::CountMinusOne>(count - 1);
     bool overlaps = false;
     for (std::uint32_t i = 0; i < count; ++i) {

@@ -39,7 +39,7 @@ class RasterToken {
 public:
     static constexpr std::size_t mostViewports = 16;
 
-    /// True when two of them overlap; `count` is 1 to 16.
+    /// True when two of them overlap. More than there is room for do not count.
     bool setViewports(const ViewportImpl* viewports, std::uint32_t count);
     /// Writes 8 bytes and 32 for each viewport; answers the end.
     std::uint8_t* emit(std::uint8_t* destination) const;

@@ -2,6 +2,7 @@
 
 #include <cmath>
 #include <cstring>
+#include <vector>
 
 #include "driver/submission/spill_info.h"
 #include "driver/submission/state_load_encoder.h"
@@ -163,6 +164,9 @@ TEST(StateTokens, Viewports) {
     EXPECT_FALSE(token.setViewports(touching, 2));
     const ViewportImpl mirrored[] = {{100, 0, -100, 100, 0, 1}, {50, 50, 100, 100, 0, 1}};
     EXPECT_TRUE(token.setViewports(mirrored, 2));
+    const std::vector<ViewportImpl> tooMany(17, one);
+    token.setViewports(tooMany.data(), 17);
+    EXPECT_EQ(token.header.get<ViewportHeader::CountMinusOne>(), 15u);
     const ViewportImpl huge{-1e300, 0, 1e300, 1, 0, 1};
     token.setViewports(&huge, 1);
     token.emit(bytes);
