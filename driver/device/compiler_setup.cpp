@@ -142,6 +142,46 @@ std::vector<std::uint8_t> targetData(const std::string& resourcePath) {
     return data;
 }
 
+Ref<_TLQPipelineCache> openPipelineCache(const platform::Bundle& bundle) {
+    const auto path = bundle.resource("ds", deviceTarget.targetName);
+    if (path.empty()) {
+        logLine({"zarna_device_template", 1537, "setupCompiler"},
+                "FATAL: driver shader binary file not found in %s for extension %s!!!\n",
+                bundle.path.c_str(), deviceTarget.targetName);
+        return nullptr;
+    }
+    auto cache = platform::make<_TLQPipelineCache>();
+    if (cache->initWithFilePath(path, true, &deviceTarget)) return cache;
+    logLine({"zarna_device_template", 1547, "setupCompiler"},
+            "unable to load precompiled driver shaders");
+    return nullptr;
+}
+
+Ref<TLQCompiler> startService(ZarnFenworFamilyDevice& device, const platform::Bundle& bundle) {
+    constexpr std::uint32_t compilerFlags = 0x21C;
+    const auto& path = platform::settings().compilerPath;
+    const auto compilerFolder = path.empty() ? bundle.resourcePath : path;
+    static const CompilerHash hash = readCompilerHash(compilerFolder);
+    if (bundle.resource("tellan_rt", "tellanlib").empty()) {
+        logLine({"zarna_compiler", 165, "initialize"},
+                "FATAL: tellan runtime couldn't be found!!!\n");
+        return nullptr;
+    }
+    const auto data = targetData(bundle.resourcePath);
+    platform::Sha256 digest;
+    digest.update(hash.data(), hash.size());
+    digest.update(data.data(), data.size());
+
+    auto service = platform::make<TLQCompiler>();
+    if (service->initWithTargetData(platform::Data::copy(data.data(), data.size()), digest.finish(),
+                                    compilerFolder + "/compiler", &device, compilerFlags,
+                                    CorvicTargetArchToFeatureProfile(targetIdentifier))) {
+        return service;
+    }
+    logLine({"zarna_compiler", 219, "initialize"}, "Compiler initialization failed");
+    return nullptr;
+}
+
 }  // namespace
 
 Ref<platform::Bundle> getBundle() {
@@ -151,55 +191,18 @@ Ref<platform::Bundle> getBundle() {
     return nullptr;
 }
 
-bool Compiler::setup(ZarnFenworFamilyDevice& device, Heap& codeHeap) {
+bool setupCompiler(ZarnFenworFamilyDevice& device, Compiler& compiler, Heap& codeHeap) {
     const auto bundle = getBundle();
-    if (!bundle || !openPipelineCache(*bundle)) return false;
-    if (startService(device, *bundle) &&
-        utilityPrograms.createUtilityProgramIfNeeded(*service, pipelineCache.get(), codeHeap)) {
+    if (!bundle) return false;
+    compiler.pipelineCache = openPipelineCache(*bundle);
+    if (!compiler.pipelineCache) return false;
+    compiler.telemetry = &device.telemetry();
+    compiler.service = startService(device, *bundle);
+    if (compiler.service &&
+        compiler.utilityPrograms.createUtilityProgramIfNeeded(compiler, codeHeap)) {
         return true;
     }
     logLine({"zarna_device_template", 1596, "setupCompiler"}, "Compiler setup failed.");
-    return false;
-}
-
-bool Compiler::openPipelineCache(const platform::Bundle& bundle) {
-    const auto path = bundle.resource("ds", deviceTarget.targetName);
-    if (path.empty()) {
-        logLine({"zarna_device_template", 1537, "setupCompiler"},
-                "FATAL: driver shader binary file not found in %s for extension %s!!!\n",
-                bundle.path.c_str(), deviceTarget.targetName);
-        return false;
-    }
-    pipelineCache = platform::make<_TLQPipelineCache>();
-    if (pipelineCache->initWithFilePath(path, true, &deviceTarget)) return true;
-    logLine({"zarna_device_template", 1547, "setupCompiler"},
-            "unable to load precompiled driver shaders");
-    return false;
-}
-
-bool Compiler::startService(ZarnFenworFamilyDevice& device, const platform::Bundle& bundle) {
-    constexpr std::uint32_t compilerFlags = 0x21C;
-    const auto& path = platform::settings().compilerPath;
-    const auto compilerFolder = path.empty() ? bundle.resourcePath : path;
-    static const CompilerHash hash = readCompilerHash(compilerFolder);
-    if (bundle.resource("tellan_rt", "tellanlib").empty()) {
-        logLine({"zarna_compiler", 165, "initialize"},
-                "FATAL: tellan runtime couldn't be found!!!\n");
-        return false;
-    }
-    const auto data = targetData(bundle.resourcePath);
-    platform::Sha256 digest;
-    digest.update(hash.data(), hash.size());
-    digest.update(data.data(), data.size());
-
-    service = platform::make<TLQCompiler>();
-    if (service->initWithTargetData(platform::Data::copy(data.data(), data.size()), digest.finish(),
-                                    compilerFolder + "/compiler", &device, compilerFlags,
-                                    CorvicTargetArchToFeatureProfile(targetIdentifier))) {
-        return true;
-    }
-    service = nullptr;
-    logLine({"zarna_compiler", 219, "initialize"}, "Compiler initialization failed");
     return false;
 }
 

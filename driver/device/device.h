@@ -18,7 +18,7 @@ class ZarnFenworFamilyDevice;
 
 namespace Zarn {
 
-struct Compiler;                   // compiler_setup.h
+struct Compiler;                   // compiler/compile_program.h
 class CompiledVariants;            // programs/program_variant.h
 struct DeferredState;              // deferred_setup.h
 struct DepthStencilStates;         // resources/depth_stencil_state.h

@@ -78,7 +78,7 @@ const bool registered =
 bool ZarnFenworDevice::initWithAcceleratorPort(std::uint32_t port) {
     return registered &&
            ZarnFenworFamilyDevice::initWithAcceleratorPort(port, simultaneousInstances) &&
-           impl()->compiler->setup(*this, impl()->heaps->code);
+           Zarn::setupCompiler(*this, *impl()->compiler, impl()->heaps->code);
 }
 
 bool ZarnFenworDevice::supportsPrimitiveType(std::uint64_t type) const { return type <= 8; }

@@ -64,6 +64,17 @@ struct _CorvicDrawBufferState {
         }
         return false;
     }
+
+    friend bool operator==(const _CorvicDrawBufferState& a, const _CorvicDrawBufferState& b) {
+        return a.common == b.common && a.targets == b.targets;
+    }
+    /// The same for a program that knows nothing of targets that are not enabled.
+    bool looksLike(const _CorvicDrawBufferState& other) const {
+        for (unsigned target = 0; target < targets.size(); ++target) {
+            if (isEnabled(target) && !(targets[target] == other.targets[target])) return false;
+        }
+        return common == other.common;
+    }
 };
 static_assert(sizeof(_CorvicDrawBufferState) == 40);
 

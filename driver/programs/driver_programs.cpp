@@ -5,9 +5,8 @@
 
 #include "driver/common/bits.h"
 #include "driver/common/log.h"
-#include "driver/compiler/compiler_reply.h"
+#include "driver/compiler/compile_program.h"
 #include "platform/runtime/log.h"
-#include "platform/tellan/tlq_compiler.h"
 
 namespace Zarn {
 namespace {
@@ -15,12 +14,6 @@ namespace {
 using Code = std::vector<std::uint8_t>;
 
 constexpr std::uint64_t codeAlignment = 64;
-
-/// Header word with the program's number, no records, end word.
-Ref<platform::Data> keyOf(DriverProgram program) {
-    const std::uint32_t words[] = {0x100 | std::uint32_t(program), 96};
-    return platform::Data::copy(words, sizeof words);
-}
 
 const char* errorName(std::uint64_t error) {
     switch (error) {
@@ -36,21 +29,17 @@ const char* errorName(std::uint64_t error) {
 }
 
 /// The program's code in whole units; empty when it does not compile.
-Code compile(TLQCompiler& compiler, _TLQPipelineCache* cache, DriverProgram program) {
+Code compile(const Compiler& compiler, _CorvicStreamToken program) {
     Code code;
-    const auto key = keyOf(program);
-    compiler.compileRequest(key, cache, true, [&](const TLQBinaryRequestReply& reply) {
-        CorvicDeserializedReply parsed;
-        if (reply.error == TLQCompilerErrorNoError && reply.image &&
-            parsed.deserialize(
-                {static_cast<const std::uint8_t*>(reply.image->bytes()), reply.image->size()})) {
-            const auto text = parsed.section(SectionGroup::text).bytes;
+    compiler.compileProgram(ProgramKey(program), false, [&](const auto& reply, const auto& answer) {
+        if (answer.error == TLQCompilerErrorNoError) {
+            const auto text = reply.section(SectionGroup::text).bytes;
             code.assign(text.begin(), text.end());
             code.resize(roundUp(code.size(), codeAlignment));
             return;
         }
-        const auto line = "Zarn: " + reply.message + " (" + errorName(reply.error) + "). program " +
-                          std::to_string(std::uint32_t(program));
+        const auto line = "Zarn: " + answer.message + " (" + errorName(answer.error) +
+                          "). program " + std::to_string(std::uint32_t(program));
         platform::systemLog(platform::LogLevel::error, line);
         platform::systemLog(platform::LogLevel::info, line);
     });
@@ -61,19 +50,19 @@ Code compile(TLQCompiler& compiler, _TLQPipelineCache* cache, DriverProgram prog
 struct UtilityCode {
     Code utility, contextSave, contextRestore;
 
-    bool compileAll(TLQCompiler& compiler, _TLQPipelineCache* cache) {
+    bool compileAll(const Compiler& compiler) {
         struct Program {
-            DriverProgram program;
+            _CorvicStreamToken program;
             Code& code;
             const char* failure;
         };
         for (auto& [program, code, failure] :
-             {Program{DriverProgram::utility, utility, "Failed to compile Utility Program"},
-              Program{DriverProgram::contextSave, contextSave,
+             {Program{_CorvicStreamToken::utility, utility, "Failed to compile Utility Program"},
+              Program{_CorvicStreamToken::contextSave, contextSave,
                       "Failed to compile Context Save Program"},
-              Program{DriverProgram::contextRestore, contextRestore,
+              Program{_CorvicStreamToken::contextRestore, contextRestore,
                       "Failed to compile Context Restore Program"}}) {
-            code = compile(compiler, cache, program);
+            code = compile(compiler, program);
             if (!code.empty()) continue;
             logLine(
                 {"zarna_device_template", __LINE__, "createUtilityProgramIfNeeded_block_invoke"},
@@ -86,14 +75,13 @@ struct UtilityCode {
 
 }  // namespace
 
-bool UtilityPrograms::createUtilityProgramIfNeeded(TLQCompiler& compiler, _TLQPipelineCache* cache,
-                                                   Heap& heap) {
+bool UtilityPrograms::createUtilityProgramIfNeeded(const Compiler& compiler, Heap& heap) {
     static std::mutex lock;
     static UtilityCode code;
     static bool compiled = false;
     {
         std::lock_guard guard(lock);
-        if (!compiled) compiled = code.compileAll(compiler, cache);
+        if (!compiled) compiled = code.compileAll(compiler);
         if (!compiled) {
             logLine({"zarna_device_template", 4541, "createUtilityProgramIfNeeded"},
                     "Failed to create utility programs");

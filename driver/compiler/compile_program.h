@@ -1,0 +1,54 @@
+/// Compile requests: everything that the driver compiles goes through `Compiler::compileProgram`.
+/// It knows keys and answers; what becomes of a program is the caller's business.
+#pragma once
+
+#include <array>
+#include <functional>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "driver/compiler/compiler_reply.h"
+#include "driver/compiler/program_key.h"
+#include "driver/programs/driver_programs.h"
+#include "platform/tellan/tlq_compiler.h"
+
+class ZarnATelemetry;
+
+namespace Zarn {
+
+/// What comes with a compiled program, or in its place.
+struct CompileFunctionReplyMetadata {
+    std::uint64_t error = TLQCompilerErrorNoError;
+    std::string message = {};
+    /// Driver total, compiler total, translator, backend; none: the answer was there already.
+    std::optional<std::array<std::uint64_t, 4>> compileTimes = {};
+    Ref<platform::Object> serviceStatistics = {};
+    Ref<platform::Data> reflection = {};
+    Ref<platform::Object> debugInstrumentationData = {};
+    Ref<platform::Object> archiverId = {};  ///< for the compile of the stage that feeds this one
+    std::uint64_t compileTime = 0;          ///< nanoseconds; only of functions
+};
+
+/// The reply is empty after an error, and gone when the handler returns.
+using CompileHandler =
+    std::function<void(const CorvicDeserializedReply&, const CompileFunctionReplyMetadata&)>;
+
+struct Compiler {
+    /// Answers once: before it returns when the request is synchronous, else from another thread.
+    void compileProgram(const ProgramKey& key, TLQCompileFunctionRequestData* request,
+                        platform::Object* compilerTask, const CompileHandler& handler) const;
+    /// For programs of the driver.
+    void compileProgram(const ProgramKey& key, bool async, const CompileHandler& handler,
+                        std::vector<Ref<_TLQBinaryArchive>> binaryArchives = {}) const;
+
+    /// Newer interfaces of the service: always for version 4, for others when the host says so.
+    static bool shouldUseYIRNTInterfaces(bool isVersion4);
+
+    Ref<TLQCompiler> service;
+    Ref<_TLQPipelineCache> pipelineCache;  ///< the driver's shader library
+    ZarnATelemetry* telemetry = nullptr;
+    UtilityPrograms utilityPrograms;  ///< the first that it compiles
+};
+
+}  // namespace Zarn
