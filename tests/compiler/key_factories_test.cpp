@@ -13,8 +13,8 @@ struct KeyFactories : testing::Test {
     Ref<TLQLibrary> library = TLQLibrary::describe(nullptr, {{.name = "add"}});
 };
 
-/// Always compiled whole, and accesses out of bounds fault.
-constexpr std::uint32_t plainOptions = 1u << 8 | 1u << 30;
+/// Compiled whole; accesses out of bounds do not fault unless the environment asks for it.
+constexpr std::uint32_t plainOptions = 1u << 8;
 
 TEST_F(KeyFactories, ComputeKeysFollowTheDescriptor) {
     const UserProgramKeyFactory plain(device, 0);

@@ -45,7 +45,7 @@ TEST(ProgramKeys, RecordsSayWhereTheyEnd) {
     ASSERT_EQ(words.size(), 38u);
     EXPECT_EQ(words[0], 0x104u);
     EXPECT_EQ(words[1], 0x153Fu);
-    EXPECT_EQ(words[17], 0x76543210u);
+    EXPECT_EQ(words[18], 0x76543210u);
     EXPECT_EQ(words[21], 0x2142u);
     EXPECT_EQ(Words(words.begin() + 33, words.end()), (Words{0x254B, 0x64636261, 0x65, 0, 0x60}));
     fragment.vertexVaryings.first = "abcd";  // fits beside its header
