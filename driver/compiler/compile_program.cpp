@@ -13,17 +13,22 @@ namespace {
 void deliver(const TLQBinaryRequestReply& answer, std::uint64_t ticks,
              const CompileHandler& handler) {
     const auto base = platform::timebase();
-    CompileFunctionReplyMetadata metadata{
-        answer.error,           answer.message,
-        answer.compileTimes,    answer.serviceStatistics,
-        answer.reflectionBlock, answer.debugInstrumentationData,
-        answer.archiverId,      ticks * base.numerator / base.denominator};
+    CompileFunctionReplyMetadata metadata{answer.error,
+                                          answer.message,
+                                          answer.image,
+                                          answer.compileTimes,
+                                          answer.serviceStatistics,
+                                          answer.reflectionBlock,
+                                          answer.debugInstrumentationData,
+                                          answer.archiverId,
+                                          ticks * base.numerator / base.denominator};
     CorvicDeserializedReply reply;
     if (metadata.error == TLQCompilerErrorNoError) {
         if (!answer.image) {
             metadata.error = TLQCompilerErrorCompilation;
         } else if (!reply.deserialize(answer.image->span())) {
             reply = {};
+            metadata.image = nullptr;
             metadata.error = TLQCompilerErrorCompilation;
             metadata.message.clear();  // the service knows of no fault
         }

@@ -21,6 +21,7 @@ namespace Zarn {
 struct CompileFunctionReplyMetadata {
     std::uint64_t error = TLQCompilerErrorNoError;
     std::string message = {};
+    Ref<platform::Data> image = {};  ///< what the reply is a view of; none after an error
     /// Driver total, compiler total, translator, backend; none: the answer was there already.
     std::optional<std::array<std::uint64_t, 4>> compileTimes = {};
     Ref<platform::Object> serviceStatistics = {};

@@ -107,11 +107,12 @@ void ZarnFenworFamilyArgumentTable_tlqnext::getTextureBindings(std::uint64_t* bi
     }
 }
 
-Zarn::ArgumentSources ZarnFenworFamilyArgumentTable_tlqnext::sources() const {
+Zarn::BoundArguments ZarnFenworFamilyArgumentTable_tlqnext::arguments() const {
     const auto array = [](const auto& entries) {
         return Zarn::ArgumentSources::Array{entries.data(),
                                             std::uint32_t(entries.size() * sizeof entries[0])};
     };
-    return {{Zarn::ArgumentSources::Array{}, array(_buffers), array(_textures), array(_samplers),
-             array(_attributeStrides)}};
+    return {{{Zarn::ArgumentSources::Array{}, array(_buffers), array(_textures), array(_samplers),
+              array(_attributeStrides)}},
+            &_compressedTextures};
 }

@@ -37,10 +37,8 @@ public:
 
     // ---- For encoders
 
-    const std::vector<std::uint64_t>& buffers() const { return _buffers; }
-    /// Without the driver's own table.
-    Zarn::ArgumentSources sources() const;
-    const Zarn::SlotMask& compressedTextures() const { return _compressedTextures; }
+    /// Valid for as long as the table, whose slots it follows.
+    Zarn::BoundArguments arguments() const;
     /// Moves with the first change after a reader has taken what was there.
     std::uint64_t generation() const { return _generation; }
     void consumed() { _consumed = true; }

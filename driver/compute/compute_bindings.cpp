@@ -4,7 +4,6 @@
 
 #include "driver/common/bits.h"
 #include "driver/compute/joined_encoders.h"
-#include "driver/programs/compute_variant.h"
 #include "driver/resources/sampler_state.h"
 #include "driver/resources/textures/fenwor_texture.h"
 #include "driver/submission/context_common.h"
@@ -24,6 +23,7 @@ constexpr SlotMask driverTables = [] {
     }
     return mask;
 }();
+constexpr SlotMask applicationBuffers{{(std::uint64_t(1) << Driver::firstSlot) - 1, 0}};
 constexpr std::uint32_t usageRead = 1, usageWrite = 2;
 
 std::uint32_t clampCode(float lod) {
@@ -162,9 +162,8 @@ void ComputeBindings::setSampler(std::uint32_t slot, ZarnFenworFamilySampler* sa
 
 // ---- Residency
 
-void ComputeBindings::use(ContextCommon& context, const ComputeProgramVariant& program,
-                          ComputeCoalescingResourceTracker* tracker) {
-    const auto& arguments = program.arguments;
+void ComputeBindings::use(ContextCommon& context, const ProgramArguments& arguments,
+                          bool application, ComputeCoalescingResourceTracker* tracker) {
     const auto bind = [&](GantrelTellanResource& resource, ResourceGroupBindingType type,
                           std::uint32_t slot, std::uint32_t usage) {
         context.useBoundResource(resource, type, slot, usage);
@@ -176,7 +175,9 @@ void ComputeBindings::use(ContextCommon& context, const ComputeProgramVariant& p
         return taken;
     };
     // What a program does with a buffer is not known, so it counts as written.
-    take(_newBuffers, arguments.usedBuffers).each([&](std::uint32_t slot) {
+    const auto buffers =
+        application ? arguments.usedBuffers : arguments.usedBuffers & ~applicationBuffers;
+    take(_newBuffers, buffers).each([&](std::uint32_t slot) {
         auto* const resource = _buffers[slot].resource;
         if (!resource) return;
         if (driverTables.has(slot)) {
@@ -186,6 +187,7 @@ void ComputeBindings::use(ContextCommon& context, const ComputeProgramVariant& p
             bind(*resource, ResourceGroupBindingType::computeBuffers, slot, usageRead | usageWrite);
         }
     });
+    if (!application) return;
     take(_newTextures, arguments.usedTextures).each([&](std::uint32_t slot) {
         if (!_textures[slot]) return;
         const bool writes = arguments.texturesWritten.has(slot);

@@ -19,7 +19,6 @@ class ZarnFenworFamilyTexture;
 namespace Zarn {
 
 class ComputeCoalescingResourceTracker;
-class ComputeProgramVariant;
 class ContextCommon;
 
 class ComputeBindings {
@@ -62,8 +61,9 @@ public:
 
     // ---- Residency
 
-    /// Makes resident what the program uses and the open record does not know yet.
-    void use(ContextCommon& context, const ComputeProgramVariant& program,
+    /// Makes resident what the program uses and the open record does not know yet: of the driver's
+    /// slots, and of the application's unless it has a table.
+    void use(ContextCommon& context, const ProgramArguments& arguments, bool application,
              ComputeCoalescingResourceTracker* tracker);
     /// For a new record.
     void forgetResidency();

@@ -4,7 +4,6 @@
 
 #include "driver/common/bits.h"
 #include "driver/compiler/compute_pipeline.h"
-#include "driver/compute/argument_table_next.h"
 #include "driver/compute/threadgroup_shape.h"
 #include "driver/device/compiler_setup.h"
 #include "driver/device/device.h"
@@ -32,6 +31,8 @@ enum Slot : std::uint32_t {
     accelerationStructuresSlot = 59,
     tensorsSlot = 64,
 };
+
+constexpr std::uint32_t usageRead = 1;
 
 /// For each pass.
 struct PassRecord {
@@ -65,6 +66,10 @@ ComputeContext::ComputeContext(Device& device, const Configuration& configuratio
       _substreamCount(configuration.substreamCount),
       _encoderIdentifier(configuration.encoderIdentifier) {
     auto& telemetry = device.runtimeDevice.telemetry();
+    if (configuration.onlyBlits) {
+        telemetry.use(TelemetryFeature::Blit);
+        return;
+    }
     telemetry.use(TelemetryFeature::Compute);
     telemetry.use(_concurrent ? TelemetryFeature::ConcurrentCompute
                               : TelemetryFeature::SequentialCompute);
@@ -128,13 +133,17 @@ bool ComputeContext::endComputePass(const std::string& label,
         TelemetryMaximum::MaxConcurrentComputeDispatchCount, std::max(_launches, _mostLaunches));
     _launches = _mostLaunches = 0;
     _body = nullptr;
-    return common.endCommand(label);
+    _isComplete &= common.endCommand(label);
+    return _isComplete;
 }
 
-void ComputeContext::restartComputePass() {
+void ComputeContext::restartComputePass(const TLQSampleBufferAttachment& samples) {
     // What earlier dispatches read of the pass's memory stays alive with its storage.
-    endComputePass({}, {}, false);
+    endComputePass({}, samples, false);
     beginComputePass();
+    for (const auto& [resource, usage] : _declared.resources) useResource(*resource, usage);
+    for (auto* const heap : _declared.heaps) common.useHeap(*heap, usageRead);
+    for (auto* const set : _declared.residencySets) useResidencySet(*set);
 }
 
 // ---- State
@@ -171,8 +180,19 @@ DataBufferSpan ComputeContext::allocateDataBuffer(std::uint64_t size) {
 
 // ---- Dispatches
 
-bool ComputeContext::accepts(const ComputeSize& threads) const {
-    return _pipeline && threads.count() != 0 && threads.count() <= _pipeline->maximumThreads;
+/// A list that is full drops the whole record, so the pass goes on in a new one before.
+void ComputeContext::makeRoom(std::uint64_t resources) {
+    if (_dispatched && common.storage.resourceList->room() < resources) restartComputePass();
+}
+
+bool ComputeContext::prepareDispatch(const ComputeSize& threads) {
+    if (!_pipeline || threads.count() == 0 || threads.count() > _pipeline->maximumThreads) {
+        return false;
+    }
+    constexpr std::uint64_t others = 32;  // pools, programs, data buffers
+    const auto& arguments = _pipeline->variant->arguments;
+    makeRoom(arguments.usedBuffers.count() + 3 * arguments.usedTextures.count() + others);
+    return true;
 }
 
 void ComputeContext::describeDispatch(const ComputeSize& threadgroups, const ComputeSize& threads,
@@ -189,7 +209,7 @@ void ComputeContext::describeDispatch(const ComputeSize& threadgroups, const Com
 
 void ComputeContext::dispatchThreadgroups(const ComputeSize& threadgroups,
                                           const ComputeSize& threads) {
-    if (!accepts(threads)) return;
+    if (!prepareDispatch(threads)) return;
     const ComputeSize record[] = {threadgroups, threads};
     const auto address = bindRecord(dispatchSlot, record);
     bindings.setAddress(threadsSlot, address + sizeof(ComputeSize), recordsResource());
@@ -200,7 +220,7 @@ void ComputeContext::dispatchThreadgroups(const ComputeSize& threadgroups,
 }
 
 void ComputeContext::dispatchThreads(const ComputeSize& grid, const ComputeSize& threads) {
-    if (!accepts(threads)) return;
+    if (!prepareDispatch(threads)) return;
     const ComputeSize record[] = {grid, {1, 1, 1}};
     const auto address = bindRecord(dispatchSlot, record);
     bindings.setAddress(threadsSlot, address + sizeof(ComputeSize), recordsResource());
@@ -208,34 +228,40 @@ void ComputeContext::dispatchThreads(const ComputeSize& grid, const ComputeSize&
     performEnqueueKernel(LaunchForm::direct, 0);
 }
 
-void ComputeContext::dispatchThreadgroupsFromMemory(GantrelTellanBuffer& buffer,
-                                                    std::uint64_t offset,
-                                                    const ComputeSize& threads) {
-    useResource(buffer, 1);
-    dispatchThreadgroupsFromMemory(buffer.gpuAddress() + offset, threads);
-}
-
-void ComputeContext::dispatchThreadsFromMemory(GantrelTellanBuffer& buffer, std::uint64_t offset) {
-    useResource(buffer, 1);
-    dispatchThreadsFromMemory(buffer.gpuAddress() + offset);
-}
-
 void ComputeContext::dispatchThreadgroupsFromMemory(std::uint64_t address,
+                                                    GantrelTellanResource* resource,
                                                     const ComputeSize& threads) {
-    if (!accepts(threads)) return;
-    bindings.setAddress(dispatchSlot, address, nullptr);
+    if (!prepareDispatch(threads)) return;
+    if (resource) useResource(*resource, usageRead);
+    bindings.setAddress(dispatchSlot, address, resource);
     bindRecord(threadsSlot, threads);
     describeDispatch({}, threads, {});
     performEnqueueKernel(LaunchForm::threadgroupsFromMemory, address);
 }
 
-void ComputeContext::dispatchThreadsFromMemory(std::uint64_t address) {
-    if (!_pipeline) return;
+void ComputeContext::dispatchThreadsFromMemory(std::uint64_t address,
+                                               GantrelTellanResource* resource) {
     constexpr ComputeSize one{1, 1, 1};
-    bindings.setAddress(dispatchSlot, address, nullptr);
+    if (!prepareDispatch(one)) return;
+    if (resource) useResource(*resource, usageRead);
+    bindings.setAddress(dispatchSlot, address, resource);
     bindRecord(threadsSlot, one);
     describeDispatch({}, one, {});
     performEnqueueKernel(LaunchForm::allFromMemory, address);
+}
+
+void ComputeContext::executeKernelThreads(const ComputePipeline& kernel,
+                                          const BoundArguments& arguments, const ComputeSize& grid,
+                                          const ComputeSize& threads) {
+    const auto* const application = _pipeline;
+    const auto table = std::exchange(_table, arguments);
+    _workStage = WorkStage::blit;
+    setPipeline(kernel);
+    dispatchThreads(grid, threads);
+    if (application) setPipeline(*application);
+    _pipeline = application;
+    _table = table;
+    _workStage = WorkStage::dispatch;
 }
 
 // ---- The launch
@@ -344,36 +370,31 @@ void ComputeContext::makeProgramResident() {
 }
 
 ArgumentSources ComputeContext::userSources() {
-    if (!_table) return bindings.sources();
+    if (!hasTable()) return bindings.sources();
     // State-load programs may ask for any of the slots, also for those that the table lacks.
-    auto& buffers = bindings.user.buffers;
-    const auto end = std::copy(_table->buffers().begin(), _table->buffers().end(), buffers.begin());
-    std::fill(end, buffers.end(), 0);
-    auto sources = _table->sources();
-    sources.arrays[DriverArgumentOffset::program] = {buffers.data(), sizeof buffers};
+    auto sources = _table.sources;
+    auto& buffers = sources.arrays[DriverArgumentOffset::program];
+    _tableBuffers = {};
+    std::copy_n(static_cast<const std::uint64_t*>(buffers.start), buffers.bytes / 8,
+                _tableBuffers.begin());
+    buffers = {_tableBuffers.data(), sizeof _tableBuffers};
     return sources;
 }
 
 bool ComputeContext::writesCompressedTextures() const {
-    const auto& written = _pipeline->variant->arguments.texturesWritten;
-    return ((_table ? _table->compressedTextures() : bindings.compressedTextures()) & written)
-        .any();
+    const auto& bound = hasTable() ? *_table.compressedTextures : bindings.compressedTextures();
+    return (bound & _pipeline->variant->arguments.texturesWritten).any();
 }
 
 void ComputeContext::performEnqueueKernel(LaunchForm form, std::uint64_t sizeAddress) {
     const auto& variant = *_pipeline->variant;
-    // A list that is full drops the whole record, so the pass goes on in a new one before.
-    constexpr std::uint64_t others = 32;  // pools, programs, data buffers
     const auto& arguments = variant.arguments;
-    const auto needed = arguments.usedBuffers.count() + 3 * arguments.usedTextures.count() + others;
-    if (_dispatched && common.storage.resourceList->room() < needed) restartComputePass();
-
     bindDevicePools();
     makeProgramResident();
     const auto memory = layOutThreadgroupMemory();
     if (form == LaunchForm::direct && allowsOtherShapes()) reshapeThreadgroup();
     const auto grantedMemory = limitThreadgroups(memory);
-    bindings.use(common, variant, _concurrent ? &_tracker : nullptr);
+    bindings.use(common, arguments, !hasTable(), _concurrent ? &_tracker : nullptr);
     if (writesCompressedTextures() || _pipeline->hasTextureStores) {
         _cacheFlush = true;
         _body->cacheFlush = 1;
@@ -381,7 +402,7 @@ void ComputeContext::performEnqueueKernel(LaunchForm form, std::uint64_t sizeAdd
     loader.emitComputeProgramVariantAndArguments(
         variant, bindings.driver, userSources(),
         {poolComputeStream, form, sizeAddress, grantedMemory});
-    common.barriers.workKindA |= std::uint32_t(WorkStage::dispatch);
+    common.barriers.workKindA |= std::uint32_t(_workStage);
     _dispatched = true;
     ++_launches;
     if (!_concurrent) {
@@ -403,6 +424,16 @@ void ComputeContext::encodeBarrier(bool allStages) {
 
 void ComputeContext::synchronise(Synchronise word) {
     common.buffers.writeStream(poolComputeStream, word);
+}
+
+void ComputeContext::updateFence(GantrelTellanFence& fence) {
+    TLQResourceListAddResource(common.storage.apiResourceLists[0], &fence);
+    common.fences.updates[0].insertFence(fence._fenceIndex);
+}
+
+void ComputeContext::waitForFence(GantrelTellanFence& fence) {
+    TLQResourceListAddResource(common.storage.apiResourceLists[0], &fence);
+    common.fences.waits[0].insertFence(fence._fenceIndex);
 }
 
 void ComputeContext::addTimestamp(TimestampPlace place, const ZarnTimestampEntry& entry) {
@@ -427,14 +458,36 @@ void ComputeContext::beginNextEncoder(bool concurrent, std::uint64_t encoderIden
     _concurrent = concurrent;
     _encoderIdentifier = encoderIdentifier;
     _pipeline = nullptr;
+    _declared = {};
     _programIsResident = false;
     _poolGeneration.reset();
     bindings.reset();
 }
 
+// ---- Residency
+
 void ComputeContext::useResource(GantrelTellanResource& resource, std::uint32_t usage) {
     common.useResourceCommon(resource, usage, usage);
     if (_concurrent) _tracker.addResource(resource.resourceID(), usage);
+}
+
+void ComputeContext::useResidencySet(GantrelTellanResidencySet& set) {
+    GantrelResourceListAddResource(common.storage.resourceList, set.residencyInfo(), usageRead);
+}
+
+void ComputeContext::declareResource(GantrelTellanResource& resource, std::uint32_t usage) {
+    useResource(resource, usage);
+    _declared.resources.emplace_back(&resource, usage);
+}
+
+void ComputeContext::declareHeap(_TLQAllocation& heap) {
+    common.useHeap(heap, usageRead);
+    _declared.heaps.push_back(&heap);
+}
+
+void ComputeContext::declareResidencySet(GantrelTellanResidencySet& set) {
+    useResidencySet(set);
+    _declared.residencySets.push_back(&set);
 }
 
 }  // namespace Zarn

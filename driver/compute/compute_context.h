@@ -5,6 +5,8 @@
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <utility>
+#include <vector>
 
 #include "driver/compute/compute_bindings.h"
 #include "driver/compute/joined_encoders.h"
@@ -14,7 +16,8 @@
 #include "driver/resources/mempool.h"
 #include "driver/submission/context_common.h"
 
-class ZarnFenworFamilyArgumentTable_tlqnext;
+class GantrelTellanFence;
+class GantrelTellanResidencySet;
 
 namespace Zarn {
 
@@ -29,17 +32,18 @@ public:
         bool concurrent = false;  ///< dispatches may run side by side
         std::uint32_t substreamCount = 0;
         std::uint64_t encoderIdentifier = 0;
+        bool onlyBlits = false;
     };
     ComputeContext(Device& device, const Configuration& configuration);
 
     // ---- The pass
 
     void beginComputePass();
-    /// `samples`: of the pass's beginning and end. False when the record cannot run.
+    /// `samples`: of the pass's beginning and end. False when a record of the pass cannot run.
     bool endComputePass(const std::string& label, const TLQSampleBufferAttachment& samples,
                         bool skip);
-    /// Goes on in a new record, which cannot run out of resources so soon.
-    void restartComputePass();
+    /// Goes on in a new record, which cannot run out of resources so soon. `samples`: of the first.
+    void restartComputePass(const TLQSampleBufferAttachment& samples = {});
 
     // ---- State
 
@@ -47,8 +51,7 @@ public:
     ContextCommon common;
     ComputeUSCStateLoader loader;
 
-    /// Version 4: takes the place of everything that the application could bind here.
-    void setArgumentTable(const ZarnFenworFamilyArgumentTable_tlqnext* table) { _table = table; }
+    void setArgumentTable(const BoundArguments& table) { _table = table; }
 
     /// For later dispatches. It must live until the command buffer is done.
     void setPipeline(const ComputePipeline& pipeline);
@@ -72,13 +75,18 @@ public:
 
     void dispatchThreadgroups(const ComputeSize& threadgroups, const ComputeSize& threads);
     void dispatchThreads(const ComputeSize& grid, const ComputeSize& threads);
-    /// The buffer holds the number of threadgroups, or grid and threads.
-    void dispatchThreadgroupsFromMemory(GantrelTellanBuffer& buffer, std::uint64_t offset,
+    /// The size lies in memory: the number of threadgroups, or grid and threads. `resource`: holds
+    /// it; none when it is resident anyway.
+    void dispatchThreadgroupsFromMemory(std::uint64_t address, GantrelTellanResource* resource,
                                         const ComputeSize& threads);
-    void dispatchThreadsFromMemory(GantrelTellanBuffer& buffer, std::uint64_t offset);
-    // The same by address, for memory that is resident anyway.
-    void dispatchThreadgroupsFromMemory(std::uint64_t address, const ComputeSize& threads);
-    void dispatchThreadsFromMemory(std::uint64_t address);
+    void dispatchThreadsFromMemory(std::uint64_t address, GantrelTellanResource* resource);
+
+    /// Runs a program of the driver in between; what the application has set stays as it is.
+    void executeKernelThreads(const ComputePipeline& kernel, const BoundArguments& arguments,
+                              const ComputeSize& grid, const ComputeSize& threads);
+    /// Whoever uses resources for a dispatch that is still to come asks for room first: afterwards
+    /// the dispatch stays in the same record.
+    void makeRoom(std::uint64_t resources);
 
     // ---- Order
 
@@ -87,12 +95,16 @@ public:
     void encodeBarrier(bool allStages = false);
     /// One word of the control stream.
     void synchronise(Synchronise word);
+    void updateFence(GantrelTellanFence& fence);
+    void waitForFence(GantrelTellanFence& fence);
 
     // ---- Timestamps
 
     enum class TimestampPlace : std::uint8_t { beforeDispatches, behindDispatches, commandBuffer };
     void addTimestamp(TimestampPlace place, const ZarnTimestampEntry& entry);
     bool hasDispatched() const { return _dispatched; }
+    /// The record reads samples that earlier ones have taken.
+    void markCounterHeapResolve() { _body->counterHeapResolve = 1; }
 
     // ---- Encoders that go on in the same pass
 
@@ -100,13 +112,22 @@ public:
     /// Nothing is bound any more. `concurrent`: how the next encoder dispatches.
     void beginNextEncoder(bool concurrent, std::uint64_t encoderIdentifier);
 
-    /// What an encoder says of resources apart from slots.
+    // ---- Residency
+
+    /// For the next dispatch.
     void useResource(GantrelTellanResource& resource, std::uint32_t usage);
+    // What the application says of resources apart from slots holds until its encoder ends.
+    void declareResource(GantrelTellanResource& resource, std::uint32_t usage);
+    void declareHeap(_TLQAllocation& heap);
+    void declareResidencySet(GantrelTellanResidencySet& set);
 
 private:
+    bool hasTable() const { return _table.compressedTextures != nullptr; }
     ArgumentSources userSources();
     bool writesCompressedTextures() const;
-    bool accepts(const ComputeSize& threads) const;
+    void useResidencySet(GantrelTellanResidencySet& set);
+    /// False when there is nothing to dispatch, or nothing that can be.
+    bool prepareDispatch(const ComputeSize& threads);
     /// Tells the program how large the dispatch is; what is not known yet is 0.
     void describeDispatch(const ComputeSize& threadgroups, const ComputeSize& threads,
                           const ComputeSize& grid);
@@ -123,11 +144,19 @@ private:
     std::uint64_t _encoderIdentifier;
 
     ZarnComputeCommandRec* _body = nullptr;  ///< of the open record
-    const ZarnFenworFamilyArgumentTable_tlqnext* _table = nullptr;
+    BoundArguments _table;                   ///< without sources when the application binds here
+    std::array<std::uint64_t, Fenwo::FixedLayoutUserArgumentTable::bufferCount> _tableBuffers{};
+    WorkStage _workStage = WorkStage::dispatch;
     std::array<TimestampList, 3> _timestamps;  ///< by `TimestampPlace`
     const ComputePipeline* _pipeline = nullptr;
+    struct {
+        std::vector<std::pair<GantrelTellanResource*, std::uint32_t>> resources;
+        std::vector<_TLQAllocation*> heaps;
+        std::vector<GantrelTellanResidencySet*> residencySets;
+    } _declared;
     bool _programIsResident = false;
     bool _dispatched = false;                        ///< in the open record
+    bool _isComplete = true;                         ///< all records can run
     bool _cacheFlush = false;                        ///< the next barrier also flushes
     ComputeCoalescingResourceTracker _tracker;       ///< of concurrent dispatches
     std::uint32_t _launches = 0, _mostLaunches = 0;  ///< between barriers

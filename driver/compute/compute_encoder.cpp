@@ -11,7 +11,6 @@
 #include "driver/resources/textures/fenwor_texture.h"
 #include "platform/gantrel/acceleration_structure.h"
 #include "platform/gantrel/command_storage.h"
-#include "platform/runtime/settings.h"
 
 using Zarn::sizeOf;
 namespace synchronise = Zarn::synchronise;
@@ -121,14 +120,15 @@ void ZarnFenworFamilyComputeContext::dispatchThreadgroupsWithIndirectBuffer(
     GantrelTellanBuffer* buffer, std::uint64_t offset, TLQSize threadsPerThreadgroup) {
     if (!buffer) return;
     keep(buffer);
-    _impl->dispatchThreadgroupsFromMemory(*buffer, offset, sizeOf(threadsPerThreadgroup));
+    _impl->dispatchThreadgroupsFromMemory(buffer->gpuAddress() + offset, buffer,
+                                          sizeOf(threadsPerThreadgroup));
 }
 
 void ZarnFenworFamilyComputeContext::dispatchThreadsWithIndirectBuffer(GantrelTellanBuffer* buffer,
                                                                        std::uint64_t offset) {
     if (!buffer) return;
     keep(buffer);
-    _impl->dispatchThreadsFromMemory(*buffer, offset);
+    _impl->dispatchThreadsFromMemory(buffer->gpuAddress() + offset, buffer);
 }
 
 // ---- Buffers
@@ -273,7 +273,7 @@ void ZarnFenworFamilyComputeContext::setStageInRegionWithIndirectBuffer(GantrelT
                                                                         std::uint64_t offset) {
     if (!buffer) return;
     keep(buffer);
-    _impl->useResource(*buffer, recordUsage(TLQResourceUsageRead));
+    _impl->declareResource(*buffer, recordUsage(TLQResourceUsageRead));
     _impl->bindings.setBuffer(stageInRegionSlot, buffer, offset);
 }
 
@@ -281,7 +281,7 @@ void ZarnFenworFamilyComputeContext::setStageInRegionWithIndirectBuffer(GantrelT
 
 void ZarnFenworFamilyComputeContext::useResource(GantrelTellanResource* resource,
                                                  std::uint64_t usage) {
-    if (resource) _impl->useResource(*resource, recordUsage(usage));
+    if (resource) _impl->declareResource(*resource, recordUsage(usage));
 }
 
 void ZarnFenworFamilyComputeContext::useResources(GantrelTellanResource* const* resources,
@@ -290,7 +290,7 @@ void ZarnFenworFamilyComputeContext::useResources(GantrelTellanResource* const* 
 }
 
 void ZarnFenworFamilyComputeContext::useHeap(GantrelTellanHeap* heap) {
-    if (heap) _impl->common.useHeap(*heap, recordUsage(TLQResourceUsageRead));
+    if (heap) _impl->declareHeap(*heap);
 }
 
 void ZarnFenworFamilyComputeContext::useHeaps(GantrelTellanHeap* const* heaps,
@@ -301,8 +301,7 @@ void ZarnFenworFamilyComputeContext::useHeaps(GantrelTellanHeap* const* heaps,
 void ZarnFenworFamilyComputeContext::useResidencySet(GantrelTellanResidencySet* set) {
     if (!set) return;
     keep(set);
-    GantrelResourceListAddResource(_impl->common.storage.resourceList, set->residencyInfo(),
-                                   recordUsage(TLQResourceUsageRead));
+    _impl->declareResidencySet(*set);
 }
 
 void ZarnFenworFamilyComputeContext::useResidencySets(GantrelTellanResidencySet* const* sets,
@@ -314,15 +313,12 @@ void ZarnFenworFamilyComputeContext::useResidencySets(GantrelTellanResidencySet*
 
 void ZarnFenworFamilyComputeContext::updateFence(GantrelTellanFence* fence) {
     if (!fence) return;
-    keep(fence);
-    _impl->common.fences.updates[0].insertFence(fence->_fenceIndex);
+    _impl->updateFence(*fence);
     _fenceUpdated = true;
 }
 
 void ZarnFenworFamilyComputeContext::waitForFence(GantrelTellanFence* fence) {
-    if (!fence) return;
-    keep(fence);
-    _impl->common.fences.waits[0].insertFence(fence->_fenceIndex);
+    if (fence) _impl->waitForFence(*fence);
 }
 
 /// Serial dispatches have a barrier each.
@@ -369,22 +365,12 @@ void ZarnFenworFamilyComputeContext::insertCompressedTextureReinterpretationFlus
 
 void ZarnFenworFamilyComputeContext::sampleCountersInBuffer(TLQCounterSampleBuffer*, std::uint64_t,
                                                             bool) {
-    constexpr std::uint32_t firstSDKThatIsTold = 0xA1000;
-    if (platform::programSDKVersion() < firstSDKThatIsTold) return;
-    TLQReportFailure(
-        0, __func__,
-        "TLQComputeCommandEncoder:sampleCountersInBuffer:atSampleIndex:withBarrier not "
-        "supported on this device");
+    Zarn::reportSampleInEncoder("TLQComputeCommandEncoder");
 }
 
 bool ZarnFenworFamilyComputeContext::setTLQCounterSampleLocationWithBuffer(
     TLQCounterSampleBuffer* buffer, std::uint64_t startIndex, std::uint64_t endIndex) {
-    if (!buffer || std::min(startIndex, endIndex) >= buffer->sampleCount()) return false;
-    const auto index = [&](std::uint64_t wanted) {
-        return wanted < buffer->sampleCount() ? std::uint32_t(wanted) : TLQCounterDontSample;
-    };
-    samples = {Ref(buffer), index(startIndex), index(endIndex)};
-    return true;
+    return Zarn::setCounterSampleLocation(samples, buffer, startIndex, endIndex);
 }
 
 void ZarnFenworFamilyComputeContext::filterCounterRangeWithFirstBatch(std::uint32_t first,

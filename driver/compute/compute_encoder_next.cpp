@@ -36,6 +36,7 @@ void ZarnFenworFamilyComputeContext_tlqnext::endEncoding() {
         _commandBuffer->setError(
             platform::make<TLQError>("ZarnSubmission", 1, "The GPU cannot reach all resources"));
     }
+    _blits.reset();
     _impl.reset();
     const Ref buffer(static_cast<ZarnFenworFamilyCommandBuffer_tlqnext*>(_commandBuffer.get()));
     ComputeEncoderNext::endEncoding();
@@ -48,7 +49,8 @@ void ZarnFenworFamilyComputeContext_tlqnext::endEncoding() {
 
 void ZarnFenworFamilyComputeContext_tlqnext::setArgumentTable(_TLQ4ArgumentTable* table) {
     _table = table;
-    _impl->setArgumentTable(static_cast<ZarnFenworFamilyArgumentTable_tlqnext*>(table));
+    auto* const known = static_cast<ZarnFenworFamilyArgumentTable_tlqnext*>(table);
+    _impl->setArgumentTable(known ? known->arguments() : Zarn::BoundArguments());
 }
 
 void ZarnFenworFamilyComputeContext_tlqnext::setComputePipelineState(
@@ -81,12 +83,12 @@ void ZarnFenworFamilyComputeContext_tlqnext::dispatchThreads(TLQSize threads,
 
 void ZarnFenworFamilyComputeContext_tlqnext::dispatchThreadgroupsWithIndirectBuffer(
     std::uint64_t address, TLQSize threadsPerThreadgroup) {
-    _impl->dispatchThreadgroupsFromMemory(address, Zarn::sizeOf(threadsPerThreadgroup));
+    _impl->dispatchThreadgroupsFromMemory(address, nullptr, Zarn::sizeOf(threadsPerThreadgroup));
 }
 
 void ZarnFenworFamilyComputeContext_tlqnext::dispatchThreadsWithIndirectBuffer(
     std::uint64_t address) {
-    _impl->dispatchThreadsFromMemory(address);
+    _impl->dispatchThreadsFromMemory(address, nullptr);
 }
 
 // ---- Order
@@ -111,6 +113,7 @@ void ZarnFenworFamilyComputeContext_tlqnext::barrierAfterEncoderStages(std::uint
                                                                        std::uint64_t options) {
     if (!(after & ~std::uint64_t(TLQ4StagesAccelerationStructure))) return;
     _impl->encodeBarrier(options & TLQ4BarrierOptionsImmediateVisibility);
+    if (_blits) _blits->forgetBlits();
 }
 
 std::uint64_t ZarnFenworFamilyComputeContext_tlqnext::stages() {
@@ -127,11 +130,11 @@ std::uint64_t ZarnFenworFamilyComputeContext_tlqnext::stages() {
 
 void ZarnFenworFamilyComputeContext_tlqnext::waitForFence(GantrelTellanFence* fence,
                                                           std::uint64_t) {
-    if (fence) _impl->common.fences.waits[0].insertFence(fence->_fenceIndex);
+    if (fence) _impl->waitForFence(*fence);
 }
 
 void ZarnFenworFamilyComputeContext_tlqnext::updateFence(GantrelTellanFence* fence, std::uint64_t) {
-    if (fence) _impl->common.fences.updates[0].insertFence(fence->_fenceIndex);
+    if (fence) _impl->updateFence(*fence);
 }
 
 void ZarnFenworFamilyComputeContext_tlqnext::encodeSyncCompute(std::uint32_t backFacingAfter,
@@ -143,6 +146,16 @@ void ZarnFenworFamilyComputeContext_tlqnext::encodeSyncCompute(std::uint32_t bac
     barriers.backFacing = {backFacingAfter, backFacingBefore};
     barriers.frontFacing = {frontFacingAfter, frontFacingBefore};
     barriers.workKindA |= backFacingAfter | backFacingBefore | frontFacingAfter | frontFacingBefore;
+}
+
+// ---- Copies
+
+Zarn::BlitCommands& ZarnFenworFamilyComputeContext_tlqnext::commandsFor(
+    const GantrelTellanTexture*, const GantrelTellanTexture*) {
+    if (!_blits) {
+        _blits.emplace(*_impl, Zarn::QSLBlitDispatchContext::BufferOrder::byApplication);
+    }
+    return *_blits;
 }
 
 // ---- Counters
@@ -170,10 +183,13 @@ void ZarnFenworFamilyComputeContext_tlqnext::writeCommandBufferTimestamp(TLQCoun
     addTimestamp(ComputeContext::TimestampPlace::commandBuffer, heap, index);
 }
 
-/// Copies are work of the blit programs, which are not there yet.
 void ZarnFenworFamilyComputeContext_tlqnext::internalResolveCounterHeap(
-    TLQCounterHeap*, std::uint64_t, std::uint64_t, std::uint64_t, GantrelTellanBuffer*) {
-    notSupported("resolveCounterHeap");
+    TLQCounterHeap* heap, std::uint64_t offset, std::uint64_t size, std::uint64_t address,
+    GantrelTellanBuffer* buffer) {
+    auto* const source = static_cast<ZarnTimestampCounterHeap*>(heap)->buffer();
+    Zarn::BlitContext(commandsFor(nullptr, nullptr))
+        .copyBufferToBuffer({buffer, address}, {source, source->gpuAddress() + offset}, size);
+    _impl->markCounterHeapResolve();
 }
 
 void ZarnFenworFamilyComputeContext_tlqnext::filterCounterRangeWithFirstBatch(std::uint32_t first,

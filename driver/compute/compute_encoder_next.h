@@ -3,13 +3,17 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 
+#include "driver/blit/blit_operations.h"
+#include "driver/blit/uber_blit.h"
 #include "driver/compute/compute_context.h"
 #include "driver/resources/pooled_allocator.h"
 #include "driver/submission/command_buffer_next.h"
 #include "driver/submission/encoder_interface.h"
 
-class ZarnFenworFamilyComputeContext_tlqnext final : public Zarn::ComputeEncoderNext {
+class ZarnFenworFamilyComputeContext_tlqnext final
+    : public Zarn::BlitOperations<Zarn::ComputeEncoderNext> {
 public:
     bool initWithCommandBuffer(ZarnFenworFamilyCommandBuffer_tlqnext* commandBuffer);
     void endEncoding() override;
@@ -56,8 +60,11 @@ public:
 private:
     void addTimestamp(Zarn::ComputeContext::TimestampPlace place, TLQCounterHeap* heap,
                       std::uint64_t index);
+    Zarn::BlitCommands& commandsFor(const GantrelTellanTexture* texture,
+                                    const GantrelTellanTexture* other) override;
 
     Zarn::Recycled<Zarn::ComputeContext> _impl{nullptr, {nullptr}};
+    std::optional<Zarn::QSLBlitDispatchContext> _blits;  ///< since the first one
     Ref<platform::Object> _table;
     std::uint64_t _stages = 0;
 };

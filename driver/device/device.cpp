@@ -7,7 +7,9 @@
 #include <cstring>
 #include <mutex>
 
+#include "driver/blit/blit_encoder.h"
 #include "driver/common/log.h"
+#include "driver/compiler/driver_pipelines.h"
 #include "driver/compute/compute_encoder.h"
 #include "driver/device/compiler_setup.h"
 #include "driver/device/deferred_setup.h"
@@ -174,11 +176,13 @@ Device::Device(ZarnFenworFamilyDevice& runtimeDevice, DeviceOptions options)
       compiledVariants(std::make_unique<CompiledVariants>()),
       deferred(std::make_unique<DeferredState>(runtimeDevice)),
       compiler(std::make_unique<Compiler>()),
+      driverPipelines(std::make_unique<DriverPipelines>(*this)),
       decay(std::make_unique<MemoryDecay>(*this)),
       encoders(std::make_unique<EncoderFactories>()),
       notifications(std::make_unique<KernelNotifications>()),
       macroblockQueue(platform::WorkQueue::concurrent("compressed textures")),
       partialMacroblockQueue(platform::WorkQueue::serial("parts of macroblocks")) {
+    addBlitEncoder(*encoders);
     addComputeEncoders(*encoders);
 }
 

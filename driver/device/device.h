@@ -22,6 +22,7 @@ struct Compiler;                   // compiler/compile_program.h
 class CompiledVariants;            // programs/program_variant.h
 struct DeferredState;              // deferred_setup.h
 struct DepthStencilStates;         // resources/depth_stencil_state.h
+class DriverPipelines;             // compiler/driver_pipelines.h
 class DeviceSamplers;              // resources/sampler_state.h
 struct EncoderFactories;           // submission/encoder_interface.h
 struct FunctionTableReservations;  // resources/function_table.h
@@ -96,6 +97,7 @@ public:
     const std::unique_ptr<CompiledVariants> compiledVariants;
     const std::unique_ptr<DeferredState> deferred;
     const std::unique_ptr<Compiler> compiler;
+    const std::unique_ptr<DriverPipelines> driverPipelines;
     const std::unique_ptr<MemoryDecay> decay;  ///< stops before anything goes that it trims
     const std::unique_ptr<EncoderFactories> encoders;
     const std::unique_ptr<KernelNotifications> notifications;

@@ -38,6 +38,13 @@ struct ArgumentSources {
     }
 };
 
+/// An argument table that takes the place of everything that was bound to an encoder: the one of
+/// version 4, or what a kernel of the driver gets. It is read at each dispatch.
+struct BoundArguments {
+    ArgumentSources sources;
+    const SlotMask* compressedTextures = nullptr;  ///< none: no table
+};
+
 /// From where to gather words that follow each other in the block.
 class SegmentedArgumentGatherer {
 public:

@@ -7,6 +7,8 @@
 
 #include "driver/common/log.h"
 #include "driver/device/fenwor_device.h"
+#include "platform/runtime/settings.h"
+#include "platform/tellan/tlq_error.h"
 
 namespace {
 
@@ -136,6 +138,25 @@ void ZarnTimestampCounterHeap::fillWithByte(std::uint8_t byte) {
 // ---- Samples of a pass
 
 namespace Zarn {
+
+bool setCounterSampleLocation(TLQSampleBufferAttachment& samples, TLQCounterSampleBuffer* buffer,
+                              std::uint64_t startIndex, std::uint64_t endIndex) {
+    if (!buffer || std::min(startIndex, endIndex) >= buffer->sampleCount()) return false;
+    const auto index = [&](std::uint64_t wanted) {
+        return wanted < buffer->sampleCount() ? std::uint32_t(wanted) : TLQCounterDontSample;
+    };
+    samples = {Ref(buffer), index(startIndex), index(endIndex)};
+    return true;
+}
+
+void reportSampleInEncoder(const char* encoderClass) {
+    constexpr std::uint32_t firstSDKThatIsTold = 0xA1000;
+    if (platform::programSDKVersion() < firstSDKThatIsTold) return;
+    TLQReportFailure(
+        0, "sampleCountersInBuffer",
+        "%s:sampleCountersInBuffer:atSampleIndex:withBarrier not supported on this device",
+        encoderClass);
+}
 namespace {
 
 bool validateSampleIndex(const TLQCounterSampleBuffer& buffer, std::uint32_t& index) {

@@ -57,6 +57,12 @@ private:
 
 namespace Zarn {
 
+/// Has an encoder's record sampled at its beginning and end. False without a valid index.
+bool setCounterSampleLocation(TLQSampleBufferAttachment& samples, TLQCounterSampleBuffer* buffer,
+                              std::uint64_t startIndex, std::uint64_t endIndex);
+/// The GPU takes no samples between the commands of an encoder. Newer programs are told.
+void reportSampleInEncoder(const char* encoderClass);
+
 /// Where an encoder writes its timestamps. Of several attachments of a pass, the last that names a
 /// valid sample counts.
 struct CounterSamplingContextGen1 {

@@ -2,6 +2,7 @@
 /// API. What the driver does not override reports "not supported".
 #pragma once
 
+#include "platform/gantrel/blit_encoder.h"
 #include "platform/gantrel/command_encoder.h"
 #include "platform/tellan/tlq_error.h"
 #include "platform/tellan/tlq_types.h"
@@ -9,7 +10,6 @@
 class GantrelTellanAccelerationStructure;
 class GantrelTellanFence;
 class GantrelTellanHeap;
-class GantrelTellanIndirectCommandBuffer;
 class GantrelTellanResidencySet;
 class GantrelTellanResource;
 class GantrelTellanVisibleFunctionTable;
@@ -231,7 +231,8 @@ protected:
 };
 
 /// Version 4: resources come in a table and are named by address.
-class GantrelTellan4ComputeCommandEncoder : public GantrelTellan4CommandEncoder {
+class GantrelTellan4ComputeCommandEncoder : public GantrelTellan4CommandEncoder,
+                                            public GantrelTellanCopies {
 public:
     // ---- Dispatches
 

@@ -169,6 +169,7 @@ public:
     }
     /// From one depth slice to the next, beyond what the layout says.
     void setExtraDepthSliceBytes(std::uint64_t bytes) { _extraDepthSliceBytes = bytes; }
+    std::uint64_t extraDepthSliceBytes() const { return _extraDepthSliceBytes; }
 
     // Compression, and the companion of tier-1 sparse textures: none where they do not apply.
 

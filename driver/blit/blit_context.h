@@ -1,0 +1,63 @@
+/// Plans what blit encoders are asked for: in which format texels are copied, in which pieces and
+/// in which order. The pieces go to one of the two ways of running them, see `BlitCommands`.
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+#include "driver/blit/blit_commands.h"
+#include "driver/blit/blit_format.h"
+#include "platform/tellan/tlq_types.h"
+
+class ZarnFenworFamilyTexture;
+
+namespace Zarn {
+
+/// A place in a texture, in the application's terms: levels count from the first that it shows.
+struct BlitTexturePlace {
+    ZarnFenworFamilyTexture& texture;
+    std::uint32_t slice = 0, level = 0;
+    TLQOrigin origin = {};
+    std::uint32_t plane = 0;
+};
+
+/// Rows of a buffer. An offset or a distance may have any size.
+struct BlitBuffer {
+    BlitMemory start;
+    std::uint64_t bytesPerRow = 0, bytesPerImage = 0;
+};
+
+class BlitContext {
+public:
+    explicit BlitContext(BlitCommands& commands) : _commands(commands) {}
+
+    /// Also where the two overlap.
+    void copyBufferToBuffer(const BlitMemory& destination, const BlitMemory& source,
+                            std::uint64_t size);
+    void copyBufferToTexture(const BlitTexturePlace& destination, TLQSize size,
+                             const BlitBuffer& source);
+    void copyTextureToBuffer(const BlitBuffer& destination, const BlitTexturePlace& source,
+                             TLQSize size);
+
+    /// All planes that both textures have.
+    void copyTextureRegion(const BlitTexturePlace& destination, const BlitTexturePlace& source,
+                           TLQSize size);
+    /// Whole slices and levels, also inside one texture.
+    void copyTextureToTexture(const BlitTexturePlace& destination, const BlitTexturePlace& source,
+                              std::uint32_t sliceCount, std::uint32_t levelCount);
+    /// As many levels and slices as both have, from the first level of the same size on.
+    void copyTexture(ZarnFenworFamilyTexture& destination, ZarnFenworFamilyTexture& source);
+
+    /// Fewer bytes than a texel has are repeated.
+    void fillTexture(const BlitTexturePlace& destination, TLQSize size,
+                     std::span<const std::uint8_t> texel);
+    void generateMipmaps(ZarnFenworFamilyTexture& texture);
+
+private:
+    void copyPlane(const BlitTexturePlace& destination, const BlitTexturePlace& source,
+                   TLQSize size);
+
+    BlitCommands& _commands;
+};
+
+}  // namespace Zarn

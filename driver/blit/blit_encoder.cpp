@@ -1,0 +1,133 @@
+#include "driver/blit/blit_encoder.h"
+
+#include "driver/common/log.h"
+#include "driver/device/device.h"
+#include "driver/device/fenwor_device.h"
+#include "driver/resources/counters.h"
+#include "platform/gantrel/command_storage.h"
+
+using Zarn::ComputeContext;
+
+// ---- Its life
+
+bool ZarnFenworFamilyBlitContext::initWithCommandBuffer(
+    ZarnFenworFamilyCommandBuffer* commandBuffer, TLQBlitPassDescriptor* descriptor) {
+    if (!BlitEncoder::initWithCommandBuffer(commandBuffer)) return false;
+    _owner = commandBuffer;
+    auto& device = *commandBuffer->fenworDevice().impl();
+    ComputeContext::Configuration configuration{commandBuffer->impl(),
+                                                *commandBuffer->commandBufferStorage(),
+                                                commandBuffer->protectionOptions(),
+                                                true,
+                                                0,
+                                                globalTraceObjectID()};
+    configuration.onlyBlits = true;
+    _context =
+        Zarn::makeRecycled<ComputeContext>(device.blocks->encoderContexts, device, configuration);
+    _blits.emplace(*_context, Zarn::QSLBlitDispatchContext::BufferOrder::tracked);
+    if (descriptor) {
+        for (const auto& attachment : descriptor->sampleBufferAttachments) {
+            if (attachment.sampleBuffer) samples = attachment;
+        }
+    }
+    _context->beginComputePass();
+    return true;
+}
+
+void ZarnFenworFamilyBlitContext::endEncoding() {
+    if (_context) {
+        if (_owner->disableDeferredEndEncoding()) {
+            deferredEndEncoding();
+        } else {
+            _owner->setPreviousBlitCommandEncoder(this);
+        }
+    }
+    BlitEncoder::endEncoding();
+}
+
+void ZarnFenworFamilyBlitContext::deferredEndEncoding() {
+    if (!_context) return;
+    if (!_context->endComputePass(label(), samples, false)) {
+        _owner->setError(
+            platform::make<TLQError>("ZarnSubmission", 1, "The GPU cannot reach all resources"));
+    }
+    _blits.reset();
+    _context.reset();
+}
+
+void ZarnFenworFamilyBlitContext::reInitWithCommandBuffer(
+    ZarnFenworFamilyCommandBuffer* commandBuffer) {
+    BlitEncoder::initWithCommandBuffer(commandBuffer);
+    setLabel({});
+}
+
+// ---- Order
+
+void ZarnFenworFamilyBlitContext::updateFence(GantrelTellanFence* fence) {
+    if (!fence) return;
+    _context->updateFence(*fence);
+    _fenceUpdated = true;
+}
+
+void ZarnFenworFamilyBlitContext::waitForFence(GantrelTellanFence* fence) {
+    if (fence) _context->waitForFence(*fence);
+}
+
+void ZarnFenworFamilyBlitContext::barrierAfterQueueStages(std::uint64_t after,
+                                                          std::uint64_t before) {
+    _context->common.barriers.addBackFacingBarrier(after, before, 1);
+}
+
+// ---- Counters
+
+void ZarnFenworFamilyBlitContext::sampleCountersInBuffer(TLQCounterSampleBuffer*, std::uint64_t,
+                                                         bool) {
+    Zarn::reportSampleInEncoder("TLQBlitCommandEncoder");
+}
+
+bool ZarnFenworFamilyBlitContext::setTLQCounterSampleLocationWithBuffer(
+    TLQCounterSampleBuffer* buffer, std::uint64_t startIndex, std::uint64_t endIndex) {
+    return Zarn::setCounterSampleLocation(samples, buffer, startIndex, endIndex);
+}
+
+void ZarnFenworFamilyBlitContext::resolveCounters(TLQCounterSampleBuffer* buffer, TLQRange range,
+                                                  GantrelTellanBuffer* destination,
+                                                  std::uint64_t offset) {
+    if (!buffer || !destination || range.length == 0) return;
+    const auto count = buffer->sampleCount();
+    if (range.location > count || range.length > count - range.location) {
+        Zarn::logLine({"zarna_blit_legacy_template", 3602, "resolveCounters"},
+                      "*** Cannot resolve TLQCounter data: out of bounds access");
+        return;
+    }
+    // What this very record samples is only there behind it.
+    if (samples.sampleBuffer.get() == buffer &&
+        samples.startOfEncoderSampleIndex - range.location < range.length) {
+        _context->restartComputePass(samples);
+        samples.startOfEncoderSampleIndex = TLQCounterDontSample;
+    }
+    auto* const source = static_cast<ZarnTLQCounterSampleBuffer*>(buffer)->buffer();
+    const auto size = buffer->sampleSize();
+    copyFromBuffer(source, range.location * size, destination, offset, range.length * size);
+}
+
+void ZarnFenworFamilyBlitContext::filterCounterRangeWithFirstBatch(std::uint32_t first,
+                                                                   std::uint32_t last,
+                                                                   std::uint32_t) {
+    _context->countBatches(first, last);
+}
+
+// ---- Who makes it
+
+namespace Zarn {
+
+void addBlitEncoder(EncoderFactories& factories) {
+    factories.blit = [](ZarnFenworFamilyCommandBuffer& commandBuffer,
+                        TLQBlitPassDescriptor* descriptor) -> Ref<BlitEncoder> {
+        auto encoder = platform::make<ZarnFenworFamilyBlitContext>();
+        if (!encoder->initWithCommandBuffer(&commandBuffer, descriptor)) return nullptr;
+        return encoder;
+    };
+}
+
+}  // namespace Zarn

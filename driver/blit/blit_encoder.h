@@ -1,0 +1,57 @@
+/// The blit encoder of the classic API.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+#include "driver/blit/blit_operations.h"
+#include "driver/blit/uber_blit.h"
+#include "driver/compute/compute_context.h"
+#include "driver/resources/pooled_allocator.h"
+#include "driver/submission/command_buffer.h"
+
+class ZarnFenworFamilyBlitContext final : public Zarn::BlitOperations<Zarn::BlitEncoder> {
+public:
+    bool initWithCommandBuffer(ZarnFenworFamilyCommandBuffer* commandBuffer,
+                               TLQBlitPassDescriptor* descriptor);
+    void reInitWithCommandBuffer(ZarnFenworFamilyCommandBuffer* commandBuffer) override;
+    void endEncoding() override;
+    void deferredEndEncoding() override;
+    bool canContinue() const override { return _context && !_fenceUpdated; }
+
+    // The memory of both is one.
+    void synchronizeResource(GantrelTellanResource*) override {}
+    void synchronizeTexture(GantrelTellanTexture*, std::uint64_t, std::uint64_t) override {}
+
+    void updateFence(GantrelTellanFence* fence) override;
+    void waitForFence(GantrelTellanFence* fence) override;
+    void barrierAfterQueueStages(std::uint64_t after, std::uint64_t before) override;
+
+    void sampleCountersInBuffer(TLQCounterSampleBuffer* buffer, std::uint64_t sampleIndex,
+                                bool barrier) override;
+    bool setTLQCounterSampleLocationWithBuffer(TLQCounterSampleBuffer* buffer,
+                                               std::uint64_t startIndex,
+                                               std::uint64_t endIndex) override;
+    void resolveCounters(TLQCounterSampleBuffer* buffer, TLQRange range,
+                         GantrelTellanBuffer* destination, std::uint64_t offset) override;
+    void filterCounterRangeWithFirstBatch(std::uint32_t first, std::uint32_t last,
+                                          std::uint32_t filterIndex) override;
+
+private:
+    Zarn::BlitCommands& commandsFor(const GantrelTellanTexture*,
+                                    const GantrelTellanTexture*) override {
+        return *_blits;
+    }
+
+    ZarnFenworFamilyCommandBuffer* _owner = nullptr;  ///< keeps this encoder
+    Zarn::Recycled<Zarn::ComputeContext> _context{nullptr, {nullptr}};
+    std::optional<Zarn::QSLBlitDispatchContext> _blits;
+    bool _fenceUpdated = false;
+};
+
+namespace Zarn {
+
+/// Enters who makes blit encoders.
+void addBlitEncoder(EncoderFactories& factories);
+
+}  // namespace Zarn

@@ -1,0 +1,81 @@
+#include "driver/blit/dependent_blits.h"
+
+#include <algorithm>
+
+#include "driver/resources/textures/compression_metadata.h"
+
+namespace Zarn {
+
+GPUVirtualAddressRange levelRange(const Texture& texture, const TexturePlace& place) {
+    using Order = ZarnHardwareTextureMemoryOrder;
+    const auto& [slice, level, depthSlice, plane] = place;
+    const auto start = texture.getGPUVirtualAddress(slice, level, depthSlice, plane);
+    if (texture.layout.order == Order::linear || texture.layout.order == Order::interchange) {
+        return {start, texture.getPlaneSize(View::gpu, plane, false)};
+    }
+    const auto end = level + 1 < texture.levelCount
+                         ? texture.getLevelOffset(View::gpu, level + 1, plane)
+                         : texture.getMipmapSize(View::gpu, plane);
+    return {start, end - texture.getLevelOffset(View::gpu, level, plane)};
+}
+
+GPUVirtualAddressRange metadataRange(const Texture& texture, const TexturePlace& place) {
+    if (place.level >= texture.compressedLevelCount()) return {};
+    const auto& headers = texture.compressionMetadata()->plane(place.plane).texture;
+    return levelRange(headers, {place.slice, place.level, place.depthSlice, 0});
+}
+
+void AddressSet::add(const GPUVirtualAddressRange& range) {
+    if (range.length == 0) return;
+    // Everything that the range touches becomes one with it.
+    const auto first = std::partition_point(_ranges.begin(), _ranges.end(), [&](const auto& other) {
+        return other.end() < range.start;
+    });
+    const auto last = std::partition_point(
+        first, _ranges.end(), [&](const auto& other) { return other.start <= range.end(); });
+    if (first == last) {
+        _ranges.insert(first, range);
+        return;
+    }
+    const auto start = std::min(first->start, range.start);
+    const auto end = std::max((last - 1)->end(), range.end());
+    *first = {start, end - start};
+    _ranges.erase(first + 1, last);
+}
+
+bool AddressSet::overlaps(const GPUVirtualAddressRange& range) const {
+    if (range.length == 0) return false;
+    const auto next = std::partition_point(_ranges.begin(), _ranges.end(), [&](const auto& other) {
+        return other.end() <= range.start;
+    });
+    return next != _ranges.end() && next->start < range.end();
+}
+
+namespace BlitUtil {
+
+void ResourceOverlappingTracker::clear() {
+    _reads.clear();
+    _writes.clear();
+}
+
+/// False when the blit cannot run beside those before it. One that overlaps itself cannot either.
+bool ResourceOverlappingTracker::add(const Access& access) {
+    constexpr std::size_t most = 96;  // of ranges that are worth comparing
+    if (_writes.overlaps(access.write) || _reads.overlaps(access.write)) return false;
+    _writes.add(access.write);
+    _reads.add(access.read);
+    return !_writes.overlaps(access.read) && _writes.size() <= most && _reads.size() <= most;
+}
+
+bool ResourceOverlappingTracker::checkDependentBlits(const Access& data, const Access& metadata) {
+    if (add(data) && add(metadata)) return false;
+    clear();
+    for (const auto* access : {&data, &metadata}) {
+        _reads.add(access->read);
+        _writes.add(access->write);
+    }
+    return true;
+}
+
+}  // namespace BlitUtil
+}  // namespace Zarn

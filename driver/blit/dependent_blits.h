@@ -1,0 +1,62 @@
+/// Blits that follow each other run side by side unless a barrier stands between them. These sets
+/// of GPU addresses tell when one is needed.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <vector>
+
+namespace Zarn {
+
+class Texture;
+
+/// Empty ranges are ignored everywhere.
+struct GPUVirtualAddressRange {
+    std::uint64_t start = 0, length = 0;
+    std::uint64_t end() const { return start + length; }
+};
+
+/// One image of a texture. Levels count from level 0 of the layout.
+struct TexturePlace {
+    std::uint32_t slice = 0, level = 0, depthSlice = 0, plane = 0;
+};
+/// Of linear and interchange textures, the whole plane from there on.
+GPUVirtualAddressRange levelRange(const Texture& texture, const TexturePlace& place);
+/// Of the level's compression metadata; empty without them.
+GPUVirtualAddressRange metadataRange(const Texture& texture, const TexturePlace& place);
+
+/// Memory, as disjoint ranges in ascending order.
+class AddressSet {
+public:
+    void add(const GPUVirtualAddressRange& range);
+    bool overlaps(const GPUVirtualAddressRange& range) const;
+    std::size_t size() const { return _ranges.size(); }
+    void clear() { _ranges.clear(); }
+
+private:
+    std::vector<GPUVirtualAddressRange> _ranges;
+};
+
+namespace BlitUtil {
+
+/// What blits have read and written since the last barrier.
+class ResourceOverlappingTracker {
+public:
+    struct Access {
+        GPUVirtualAddressRange read, write;
+    };
+
+    /// Takes the blit in; true when a barrier must stand before it. `metadata`: of compressed
+    /// textures.
+    bool checkDependentBlits(const Access& data, const Access& metadata = {});
+    bool hasWrites() const { return _writes.size() != 0; }
+    void clear();
+
+private:
+    bool add(const Access& access);
+
+    AddressSet _reads, _writes;
+};
+
+}  // namespace BlitUtil
+}  // namespace Zarn

@@ -1,0 +1,55 @@
+#include "driver/compiler/driver_pipelines.h"
+
+#include <memory>
+
+#include "driver/compiler/compile_program.h"
+#include "driver/compiler/compute_pipeline.h"
+#include "driver/device/device.h"
+#include "driver/programs/compute_variant.h"
+#include "platform/runtime/log.h"
+
+namespace Zarn {
+
+template <std::size_t Count>
+DriverPipelines::Family<Count>::~Family() {
+    for (const auto& pipeline : pipelines) delete pipeline.load();
+}
+
+DriverPipelines::~DriverPipelines() = default;
+
+template <class Key, std::size_t Count>
+const ComputePipeline& DriverPipelines::find(Family<Count>& family, std::uint32_t number) {
+    auto& place = family.pipelines.at(number);
+    if (const auto* pipeline = place.load(std::memory_order_acquire)) return *pipeline;
+    std::lock_guard lock(family.compiling);
+    if (!place) place = compile(Key(number));
+    return *place;
+}
+
+const ComputePipeline* DriverPipelines::compile(const ProgramKey& key) {
+    std::shared_ptr<const ComputeProgramVariant> variant;
+    std::string message;
+    _device.compiler->compileProgram(key, false, [&](const auto&, const auto& answer) {
+        variant = ComputeProgramVariant::make(_device, answer.image, {});
+        message = answer.message;
+    });
+    if (!variant) {
+        if (message.empty()) message = "Internal error during function compilation";
+        platform::fatal((message + "\n").c_str());
+    }
+    return new ComputePipeline(std::move(variant));
+}
+
+const ComputePipeline& DriverPipelines::uberBlit(UberBlit kind) {
+    return find<UberBlitProgramKey>(_uberBlits, std::uint32_t(kind));
+}
+
+const ComputePipeline& DriverPipelines::tensorBlit(std::uint32_t kind) {
+    return find<TensorBlitProgramKey>(_tensorBlits, kind);
+}
+
+const ComputePipeline& DriverPipelines::controlFlowPredicate(std::uint32_t comparison) {
+    return find<ComputeControlFlowPredicateProgramKey>(_predicates, comparison % 32);
+}
+
+}  // namespace Zarn

@@ -1,0 +1,48 @@
+/// Compute programs that the driver runs for itself. Each is compiled when somebody first needs it
+/// and lives as long as the device; afterwards, finding it costs one load. A program that does not
+/// compile ends the process: there is no driver without it.
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <cstddef>
+#include <cstdint>
+#include <mutex>
+
+#include "driver/hardware/uber_blit_arguments.h"
+
+namespace Zarn {
+
+class ComputePipeline;
+class Device;
+class ProgramKey;
+
+class DriverPipelines {
+public:
+    explicit DriverPipelines(Device& device) : _device(device) {}
+    ~DriverPipelines();
+
+    // Any thread.
+    const ComputePipeline& uberBlit(UberBlit kind);
+    const ComputePipeline& tensorBlit(std::uint32_t kind);
+    /// `comparison`: five bits of what a control-flow condition asks.
+    const ComputePipeline& controlFlowPredicate(std::uint32_t comparison);
+
+private:
+    template <std::size_t Count>
+    struct Family {
+        ~Family();
+        std::mutex compiling;
+        std::array<std::atomic<const ComputePipeline*>, Count> pipelines{};
+    };
+    template <class Key, std::size_t Count>
+    const ComputePipeline& find(Family<Count>& family, std::uint32_t number);
+    const ComputePipeline* compile(const ProgramKey& key);
+
+    Device& _device;
+    Family<7> _uberBlits;
+    Family<17> _tensorBlits;
+    Family<32> _predicates;
+};
+
+}  // namespace Zarn
