@@ -70,19 +70,35 @@ private:
 /// What a word holds besides the bits of a byte that was begun.
 constexpr unsigned kBitsAtOnce = 56;
 
-/// Stores 8 bytes at a time, so that up to 8 bytes behind the last bit become 0.
+/// A writer stores whole words: so many bytes behind the last bit may become 0.
+constexpr std::size_t kWrittenBehind = 16;
+
 class BitWriter {
 public:
     explicit BitWriter(std::uint8_t* to) : _to(to) {}
 
-    /// `value` has no more than `count` bits, which are at most 64.
+    /// `value` has no more than `count` bits, which are at most `most`.
+    template <unsigned most = 64>
     INLINE void append(std::uint64_t value, unsigned count) {
-        if (count > kBitsAtOnce) {
+        if (most > kBitsAtOnce && count > kBitsAtOnce) {
             appendShort(value & lowBits(32), 32);
             value >>= 32;
             count -= 32;
         }
         appendShort(value, count);
+    }
+
+    /// `low` and behind it `high`, of no more than `kBitsAtOnce` bits each.
+    INLINE void append(std::uint64_t low, unsigned lowCount, std::uint64_t high,
+                       unsigned highCount) {
+        const unsigned middle = _used + lowCount, end = middle + highCount;
+        // `high` begins in the first word, and a shift by 64 has no meaning.
+        const std::uint64_t words[] = {_begun | low << _used | high << middle,
+                                       high >> 1 >> (63 - middle)};
+        std::memcpy(_to, words, sizeof words);
+        _to += end / 8;
+        _used = end % 8;
+        _begun = *_to;
     }
 
 private:
@@ -116,10 +132,11 @@ public:
         std::memcpy(&word, _from + _position / 8, sizeof word);
         return word >> _position % 8;
     }
-    /// The next `count` bits, at most 64, and others above them.
+    /// The next `count` bits, at most `most`, and others above them.
+    template <unsigned most = 64>
     INLINE std::uint64_t read(unsigned count) {
         std::uint64_t bits = ahead();
-        if (count > kBitsAtOnce) {
+        if (most > kBitsAtOnce && count > kBitsAtOnce) {
             skip(32);
             count -= 32;
             bits = (bits & lowBits(32)) | ahead() << 32;

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <utility>
 
 #include "driver/codec/coders.h"
 
@@ -21,17 +20,20 @@ const SubblockCoder& coderFor(PixelFormat format) {
 }
 
 /// Each bit of a pair's number moves it by a step of its own.
-template <std::size_t... i>
-PairOffsets pairOffsets(const std::size_t (&step)[4], std::index_sequence<i...>) {
-    return {(i & 1 ? step[0] : 0) + (i & 2 ? step[1] : 0) + (i & 4 ? step[2] : 0) +
-            (i & 8 ? step[3] : 0)...};
-}
 PairOffsets pairOffsets(const Codec& codec, std::size_t stride) {
     const std::size_t pair = 2 * codec.bytesPerSample;
     const std::size_t steps[3][4] = {{stride, pair, 2 * stride, 2 * pair},
                                      {pair, stride, 2 * pair, 2 * stride},
                                      {pair, 2 * pair, stride, 4 * pair}};
-    return pairOffsets(steps[codec.samples / 2], std::make_index_sequence<kPositions / 2>{});
+    PairOffsets offsets;
+    offsets[0] = 0;
+#pragma GCC unroll 4
+    for (unsigned bit = 0; bit < 4; ++bit) {
+        const std::size_t step = steps[codec.samples / 2][bit];
+#pragma GCC unroll 8
+        for (unsigned i = 0; i < 1u << bit; ++i) offsets[i + (1 << bit)] = offsets[i] + step;
+    }
+    return offsets;
 }
 
 /// Bit m is set when position m belongs to one of the `width` x `height` pixels.
@@ -109,10 +111,12 @@ std::size_t decompress(const Codec& codec, const SubblockOrderInfo& order,
     SubblockToDecode subblocks[kMostSubblocks];
     for (unsigned k = 0; k < order.count; ++k) {
         const auto [column, row] = order.kSubblockPositions[k];
-        subblocks[k] = {destination + row * down + column * across, headers[k]};
-        // Pixels are written at the very end. Until then their memory has time to come near.
+        std::uint8_t* const pixels = destination + row * down + column * across;
+        subblocks[k] = {pixels, headers[k]};
+        // Pixels are written at the very end. Until then their memory has time to come near. Where
+        // a row begins in the middle of a cache line, its neighbour to the left fetches that one.
         for (unsigned y = 0; y < size.height; ++y) {
-            __builtin_prefetch(subblocks[k].pixels + y * stride, 1);
+            __builtin_prefetch(pixels + y * stride + across - 1, 1);
         }
     }
     return coderFor(codec.format)

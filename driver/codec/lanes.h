@@ -135,9 +135,22 @@ inline V loadHalves(const void* low, const void* high) {
         return load<V>(low);
     } else {
         using Half = Vector<double, 16>;
-        return __builtin_shufflevector(load<Half>(low), load<Half>(high), 0, 1, 2, 3);
+        return V(__builtin_shufflevector(load<Half>(low), load<Half>(high), 0, 1, 2, 3));
     }
 }
+
+#ifdef __AVX2__
+/// `table`[i] for each byte i of `index`; all of them are below 16.
+template <class V>
+inline V lookUp(const std::array<std::uint8_t, 16>& table, V index) {
+    if constexpr (sizeof(V) == 16) {
+        return V(__builtin_ia32_pshufb128(load<Vector<char, 16>>(&table), Vector<char, 16>(index)));
+    } else {
+        const auto both = loadHalves<Vector<char, 32>>(&table, &table);
+        return V(__builtin_ia32_pshufb256(both, Vector<char, 32>(index)));
+    }
+}
+#endif
 
 /// Shuffles whose pattern repeats every 16 bytes, as registers like it. `order(i, n)` names the
 /// source of element i of n: 0 to n - 1 in `a`, from n on in `b`.

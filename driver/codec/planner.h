@@ -134,19 +134,23 @@ private:
         }
     };
 
+    static S smaller(S a, S b) { return a < b ? a : b; }
+    static S larger(S a, S b) { return a > b ? a : b; }
+
     template <class Residual>
     static Candidate weigh(const Coverage& coverage, Residual residual, Lane leastWidth = 0) {
         S lowest{}, highest{};
         V spread[4];  // its length in bits is the width that the region needs
         for (unsigned r = 0; r < 4; ++r) {
-            spread[r] = V{};
+            S low{}, high{};  // one of them is the widest residual
             for (unsigned m = 8 * r; m < 8 * r + 8; ++m) {
-                const V value = residual(m) & coverage.position[m];
-                const S number = S(value);
-                lowest = number < lowest ? number : lowest;
-                highest = number > highest ? number : highest;
-                spread[r] |= (value + value) ^ V(number < 0);
+                const S number = S(residual(m) & coverage.position[m]);
+                low = smaller(number, low);
+                high = larger(number, high);
             }
+            spread[r] = (V(high) + V(high)) | ((V(low) + V(low)) ^ V(low < 0));
+            lowest = smaller(low, lowest);
+            highest = larger(high, highest);
         }
         const V all = spread[0] | spread[1] | spread[2] | spread[3];
         const V range = V(highest) - V(lowest);

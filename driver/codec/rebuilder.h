@@ -47,11 +47,13 @@ public:
         const V offset = (plan.offset ^ offsetSign) - offsetSign;
 #pragma GCC unroll 4
         for (unsigned r = 0; r < 4; ++r) {
+            // A field is sign extended by turning its sign bit and taking the same away again.
             const V sign = A::highestBit(plan.regionMask[r]);
             const V shift = sign + (A::isReduced(plan, r) != 0 ? V{} : offset);
-            const auto add = [&](unsigned m, V start) {
-                start += ((row[m] ^ sign) - shift) * A::kUnit;
-                row[m] = usual ? cross.addUsual(start) : cross.addTo(start + A::planeAt(plan, m));
+            const V start = (plan.base & ~isTree) - shift * A::kUnit;
+            const auto add = [&](unsigned m, V neighbor) {
+                const V value = (row[m] ^ sign) * A::kUnit + start + (neighbor & isTree);
+                row[m] = usual ? cross.addUsual(value) : cross.addTo(value + A::planeAt(plan, m));
             };
             unsigned i = 8 * r;
             if (r == 0) {
@@ -61,11 +63,10 @@ public:
                 row[kRoot] = isTree != 0 ? none : row[kRoot];
                 add(kTreeOrder[i++], plan.base);
             }
-
 #pragma GCC unroll 8
             for (; i < 8 * r + 8; ++i) {
                 const unsigned m = kTreeOrder[i];
-                add(m, isTree != 0 ? row[kPosition.parent[m]] : plan.base);
+                add(m, row[kPosition.parent[m]]);
             }
         }
     }

@@ -46,14 +46,12 @@ private:
             // Nothing beyond the payload area is read.
             if (next.bytes > size - _taken) next = {Form::absent, 0};
             _form[i] = next.form;
-            _start[i] = unsigned(_taken);
             _taken += next.bytes;
-            if (next.form == Form::coded) {
-                _coded[_codedCount++] = {i, unsigned(next.bytes), 0};
-            }
+            _start[_count] = unsigned(_taken);
+            _codedCount += next.form == Form::coded;
             if (next.form == Form::damaged) break;
         }
-        if (_codedCount) read();
+        if (_codedCount) read(size);
     }
 
     void write(const PairOffsets& offsets, const std::uint8_t* damaged) {
@@ -151,18 +149,21 @@ private:
 
     /// Reads the streams of the coded subblocks. What a field says about those that follow is
     /// worked out for all subblocks at once, so each step reads one part of every stream.
-    void read() {
-        // Regions are also loaded by their end, which may be near the beginning of the payload.
-        std::uint8_t buffer[8 + L::columns * 32 * traits.bytes + kBeyond];
-        std::uint8_t* const payload = buffer + 8;
-        const Coded& last = _coded[_codedCount - 1];
-        std::memcpy(payload, _payload, _start[last.subblock] + last.bytes);
+    void read(std::size_t size) {
+        // Streams are read where they are if the payload area goes on behind them.
+        std::uint8_t copy[L::columns * 32 * traits.bytes + kBeyond];
+        const std::uint8_t* payload = _payload;
+        if (_taken + kBeyond > size) {
+            std::memcpy(copy, payload, _taken);
+            payload = copy;
+        }
         if (_codedCount < L::columns) {
-            for (Plan<F>& plan : _plans) plan = Plan<F>();
+            for (Plan<F>& plan : _plans) plan.mode = plan.widthField = plan.reductions = V{};
         }
 
-        for (unsigned k = 0; k < _codedCount; ++k) {
-            const unsigned i = _coded[k].subblock;
+        unsigned position[L::columns];
+        for (unsigned i = 0; i < _count; ++i) {
+            if (_form[i] != Form::coded) continue;
             BitReader stream(payload + _start[i]);
             Plan<F>& plan = planOf(i);
             Stream::take(stream, Stream::lanes(plan.mode, i), Stream::kModes);
@@ -174,34 +175,35 @@ private:
             Stream::take(stream, Stream::lanes(plan.base, i), Stream::kSample);
             Stream::take(stream, Stream::lanes(plan.reductions, i),
                          Stream::reductions(plan.mode, i));
-            _coded[k].position = stream.position();
+            position[i] = stream.position();
         }
         typename Stream::RegionMasks masks;
         for (unsigned v = 0; v < L::vectors; ++v) {
             P::expect(_plans[v]);
             for (unsigned r = 0; r < 4; ++r) masks[r].fromRow(v, _plans[v].regionMask[r]);
         }
-        readResiduals(payload, masks);
+        readResiduals(payload, position, masks);
     }
 
     /// A function of its own, for it needs all registers.
     __attribute__((noinline)) void readResiduals(const std::uint8_t* payload,
+                                                 const unsigned* position,
                                                  const typename Stream::RegionMasks& masks) {
-        for (unsigned k = 0; k < _codedCount; ++k) {
-            const unsigned i = _coded[k].subblock;
-            BitReader stream(payload + _start[i], _coded[k].position);
+        for (unsigned i = 0; i < _count; ++i) {
+            if (_form[i] != Form::coded) continue;
+            BitReader stream(payload + _start[i], position[i]);
             Plan<F>& plan = planOf(i);
             Stream::take(stream, Stream::lanes(plan.offset, i),
                          Stream::fieldsOf(plan.offsetMask, i));
             if (plan.hasPlanes) readGradients(stream, plan, i);
             const unsigned end = Stream::takeResiduals(stream, _samples, i, masks);
             // A sound stream ends in the last unit of its payload.
-            if (8 * _coded[k].bytes - end >= 8 * traits.unit ||
-                !Stream::isZero(plan.impossible, i)) {
+            const unsigned bytes = _start[i + 1] - _start[i];
+            if (8 * bytes - end >= 8 * traits.unit || !Stream::isZero(plan.impossible, i)) {
                 _form[i] = Form::damaged;
                 _count = i + 1;
                 _taken = _start[i];
-                _codedCount = k;
+                --_codedCount;
                 break;
             }
         }
@@ -226,12 +228,8 @@ private:
     const std::uint8_t* _payload;
     unsigned _count = 0, _codedCount = 0;
     std::size_t _taken = 0;
-    unsigned _start[L::columns];
+    unsigned _start[L::columns + 1] = {0};  // and where the last payload ends
     Form _form[L::columns];
-    struct Coded {
-        unsigned subblock, bytes;
-        unsigned position;  // in its stream, in bits
-    } _coded[L::columns];
     Plan<F> _plans[L::vectors];
     Cells<F> _samples;  // first their residuals
 };

@@ -145,14 +145,14 @@ private:
 
     // A writer stores whole words, which must not reach beyond the payload.
     std::size_t writeConstant(unsigned i, std::uint8_t* payload) const {
-        std::uint8_t buffer[traits.constantBytes() + 8];
+        std::uint8_t buffer[traits.constantBytes() + kWrittenBehind];
         BitWriter stream(buffer);
         Stream::put(stream, _samples.at(0, i), Stream::kSample);
         std::memcpy(payload, buffer, traits.constantBytes());
         return traits.constantBytes();
     }
     static std::size_t writeRaw(const Cells<F>& samples, unsigned i, std::uint8_t* payload) {
-        std::uint8_t buffer[traits.rawBytes() + 8];
+        std::uint8_t buffer[traits.rawBytes() + kWrittenBehind];
         BitWriter stream(buffer);
         for (unsigned cell = 0; cell < L::cells; ++cell) {
             Stream::putCell(stream, samples.at(cell, i), Stream::kCell);
@@ -164,18 +164,23 @@ private:
     /// The stream, and zeros up to the subblock's capacity.
     void writeCoded(unsigned i, unsigned bits, std::uint8_t* payload) const {
         const std::size_t capacity = traits.capacity(_footprint);
-        std::uint8_t buffer[traits.rawBytes() + 8];
-        const bool fits = bits / 8 + 8 <= capacity;
+        std::uint8_t buffer[traits.rawBytes() + kWrittenBehind];
+        const bool fits = bits / 8 + kWrittenBehind <= capacity;
         std::uint8_t* to = fits ? payload : buffer;
-        clear(to, capacity);
+        // The usual capacity is cleared in a few steps, for its size is fixed.
+        if (_footprint) {
+            std::memset(to, 0, capacity);
+        } else {
+            clearWhole(to);
+        }
         writeStream(i, to);
         if (!fits) std::memcpy(payload, buffer, capacity);
     }
-    static void clear(std::uint8_t* to, std::size_t bytes) {
-        // All capacities are multiples of 4.
-        std::size_t at = 0;
-        for (; at + 16 <= bytes; at += 16) put(to + at, Vector<std::uint32_t, 16>{});
-        for (; at < bytes; at += 4) put(to + at, std::uint32_t{});
+    static void clearWhole(std::uint8_t* to) {
+        constexpr std::size_t step = traits.rawBytes() % kRegisterBytes ? 8 : kRegisterBytes;
+        for (std::size_t at = 0; at < traits.rawBytes(); at += step) {
+            put(to + at, Vector<std::uint64_t, step>{});
+        }
     }
 
     __attribute__((noinline)) void writeStream(unsigned i, std::uint8_t* to) const {

@@ -99,12 +99,14 @@ public:
 
     INLINE static void put(BitWriter& stream, const std::uint8_t* sample, const Fields& fields) {
         for (unsigned i = 0; i < words; ++i) {
-            stream.append(fields[i].extract(word(sample, i)), fields[i].bits());
+            stream.template append<8 * wordBytes>(fields[i].extract(word(sample, i)),
+                                                  fields[i].bits());
         }
     }
     INLINE static void take(BitReader& stream, std::uint8_t* sample, const Fields& fields) {
         for (unsigned i = 0; i < words; ++i) {
-            const std::uint64_t word = fields[i].deposit(stream.read(fields[i].bits()));
+            const std::uint64_t word =
+                fields[i].deposit(stream.template read<8 * wordBytes>(fields[i].bits()));
             std::memcpy(sample + i * wordBytes, &word, wordBytes);
         }
     }
@@ -159,7 +161,12 @@ private:
     template <bool hasPosition0>
     static constexpr unsigned firstCell = hasPosition0&& L::positionsPerCell == 1 ? 1 : 0;
 
-    /// Most residuals are so short that two cells can be moved in one step.
+    /// Most residuals are so short that a word holds those of half a region.
+    static constexpr unsigned cellsPerHalf = L::positionsPerCell > 1 ? cellsPerRegion / 2 : 0;
+    static bool fitsHalves(unsigned bits) {
+        return cellsPerHalf && cellsPerHalf * bits <= kBitsAtOnce;
+    }
+
     template <bool hasPosition0>
     INLINE static void putRegion(BitWriter& stream, const Cells<F>& residuals, unsigned column,
                                  unsigned region, const Fields& fields) {
@@ -169,12 +176,13 @@ private:
         const auto extract = [&](unsigned cell) {
             return fields[0].extract(load<std::uint64_t>(first + cell * Cells<F>::stride));
         };
-        if (words == 1 && cellsPerRegion % 2 == 0 && 2 * bits <= kBitsAtOnce) {
-            for (unsigned cell = 0; cell < cellsPerRegion; cell += 2) {
-                const std::uint64_t both = extract(cell) | extract(cell + 1) << bits;
-                stream.append(both >> skipped, 2 * bits - skipped);
-                skipped = 0;
+        if (fitsHalves(bits)) [[likely]] {
+            std::uint64_t low = 0, high = 0;
+            for (unsigned i = 0; i < cellsPerHalf; ++i) {
+                low |= extract(i) << i * bits;
+                high |= extract(cellsPerHalf + i) << i * bits;
             }
+            stream.append(low >> skipped, cellsPerHalf * bits - skipped, high, cellsPerHalf * bits);
             return;
         }
         for (unsigned cell = firstCell<hasPosition0>; cell < cellsPerRegion; ++cell) {
@@ -191,19 +199,16 @@ private:
         for (const WordFields& word : cell) bits += word.bits();
         return bits / L::positionsPerCell;
     }
-    /// Most residuals are so short that a word holds those of half a region.
     INLINE static void takeRegion(const std::uint8_t* from, unsigned firstBit, const Fields& fields,
                                   std::uint8_t* cell) {
         constexpr std::size_t stride = Cells<F>::stride;
-        constexpr unsigned half = cellsPerRegion / 2;
         const unsigned bits = fields[0].bits();
-        if (L::positionsPerCell > 1 && half && half * bits <= kBitsAtOnce) [[likely]] {
-            const std::uint64_t low = load<std::uint64_t>(from) >> firstBit;
-            const std::uint64_t high = load<std::uint64_t>(from + bits / L::positionsPerCell - 7) >>
-                                       (firstBit + 56 - half * bits);
-            for (unsigned i = 0; i < half; ++i) {
+        if (fitsHalves(bits)) [[likely]] {
+            const std::uint64_t low = BitReader(from, firstBit).ahead();
+            const std::uint64_t high = BitReader(from, firstBit + cellsPerHalf * bits).ahead();
+            for (unsigned i = 0; i < cellsPerHalf; ++i) {
                 HalvaneCompressionGen2::put(cell + i * stride, fields[0].deposit(low >> i * bits));
-                HalvaneCompressionGen2::put(cell + (half + i) * stride,
+                HalvaneCompressionGen2::put(cell + (cellsPerHalf + i) * stride,
                                             fields[0].deposit(high >> i * bits));
             }
             return;
