@@ -25,12 +25,9 @@ PairOffsets pairOffsets(const Codec& codec, std::size_t stride) {
     const std::size_t steps[3][4] = {{stride, pair, 2 * stride, 2 * pair},
                                      {pair, stride, 2 * pair, 2 * stride},
                                      {pair, 2 * pair, stride, 4 * pair}};
-    PairOffsets offsets;
-    offsets[0] = 0;
-#pragma GCC unroll 4
+    PairOffsets offsets{};
     for (unsigned bit = 0; bit < 4; ++bit) {
         const std::size_t step = steps[codec.samples / 2][bit];
-#pragma GCC unroll 8
         for (unsigned i = 0; i < 1u << bit; ++i) offsets[i + (1 << bit)] = offsets[i] + step;
     }
     return offsets;
