@@ -2,8 +2,10 @@
 #include <benchmark/benchmark.h>
 
 #include <cstring>
+#include <vector>
 
 #include "driver/texture_access/region_copy.h"
+#include "driver/texture_access/tile_shape.h"
 
 namespace {
 
@@ -13,17 +15,19 @@ using Order = ZarnHardwareTextureMemoryOrder;
 constexpr std::uint32_t side = 2048;
 
 struct Picture {
-    Picture(Order order, std::uint32_t bytes) : memory(side * side * bytes), client(memory.size()) {
+    Picture(Order order, std::uint32_t bytes)
+        : client(side * side * bytes), memory(client.size() + kTileBytes) {
         texture.width = texture.height = side;
         texture.bytesPerElement = bytes;
         texture.layout = {order, ZarnHardwareTextureDimension::d2, 0};
-        level.data = memory.data();
+        // Textures begin at pages; the application's memory is as it comes.
+        level.data = memory.data() + kTileBytes - std::uintptr_t(memory.data()) % kTileBytes;
         level.stride = side * bytes;
         level.tiled = order == Order::tiled;
     }
     TextureDescription texture;
     LevelMemory level;
-    std::vector<std::uint8_t> memory, client;
+    std::vector<std::uint8_t> client, memory;
 };
 
 void copy(benchmark::State& state, Order order, CopyDirection direction, TextureRegion region) {
@@ -40,10 +44,10 @@ void copy(benchmark::State& state, Order order, CopyDirection direction, Texture
 void plainCopy(benchmark::State& state) {
     Picture picture(Order::linear, std::uint32_t(state.range(0)));
     for (auto _ : state) {
-        std::memcpy(picture.memory.data(), picture.client.data(), picture.memory.size());
+        std::memcpy(picture.level.data, picture.client.data(), picture.client.size());
         benchmark::ClobberMemory();
     }
-    state.SetBytesProcessed(state.iterations() * std::int64_t(picture.memory.size()));
+    state.SetBytesProcessed(state.iterations() * std::int64_t(picture.client.size()));
 }
 
 constexpr TextureRegion whole{0, 0, 0, side, side, 1}, odd{13, 7, 0, 1501, 1203, 1},

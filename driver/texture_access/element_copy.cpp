@@ -18,6 +18,7 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
+#include <utility>
 
 namespace Zarn {
 namespace {
@@ -48,14 +49,16 @@ void exchangeHalves(Pairs& a, Pairs& b) {
 
 /// Exchanges the two middle pairs of elements: 0 1 2 3 4 5 6 7 becomes 0 1 4 5 2 3 6 7, and the
 /// other way round.
-Pairs exchangeMiddle2(Pairs pairs) {
+Pairs exchangeMiddle(Pairs pairs) {
     const auto lanes = Quads(pairs);
     return Pairs(__builtin_shufflevector(lanes, lanes, 0, 2, 1, 3));
 }
-/// The same for elements of one byte, in each half.
-Pairs exchangeMiddle1(Pairs pairs) {
-    const auto lanes = Shorts(pairs);
-    return Pairs(__builtin_shufflevector(lanes, lanes, 0, 2, 1, 3, 4, 6, 5, 7));
+
+/// Interleaves pairs of one-byte elements: `a` gets those of the lower halves, `b` the others.
+void interleave(Pairs& a, Pairs& b) {
+    const auto first = Shorts(a), second = Shorts(b);
+    a = Pairs(__builtin_shufflevector(first, second, 0, 8, 1, 9, 2, 10, 3, 11));
+    b = Pairs(__builtin_shufflevector(first, second, 4, 12, 5, 13, 6, 14, 7, 15));
 }
 
 /// Squares side by side that fill registers on the application's side too.
@@ -64,73 +67,72 @@ constexpr std::uint32_t squaresAtOnce = bytes == 1   ? 4
                                         : bytes == 2 ? 2
                                                      : 1;
 
-/// Copies `squaresAtOnce` squares; `rows` is where the first of their four rows begins.
+/// Copies a square whose elements fill half a register or more: they only change places. `rows` is
+/// where the first of its four rows begins.
 template <std::size_t bytes, CopyDirection direction>
-void copySquares(const std::array<std::uint8_t*, squaresAtOnce<bytes>>& squares, std::uint8_t* rows,
-                 std::uint64_t pitch) {
-    constexpr bool reads = direction == CopyDirection::read;
-    if constexpr (bytes >= 8) {
-        // Two elements or fewer fill a register: they only change places.
-        constexpr std::size_t run = 2 * bytes;
-        for (std::size_t i = 0; i < 8; ++i) {
-            auto* piece = squares[0] + i * run;
-            auto* place = rows + (i / 4 * 2 + i % 2) * pitch + i / 2 % 2 * run;
-            for (std::size_t part = 0; part < run; part += 16) {
-                if constexpr (reads) {
-                    store(place + part, load<Pairs>(piece + part));
-                } else {
-                    store(piece + part, load<Pairs>(place + part));
-                }
+void copyLargeSquare(std::uint8_t* square, std::uint8_t* rows, std::uint64_t pitch) {
+    constexpr std::size_t run = 2 * bytes;
+    for (std::size_t i = 0; i < 8; ++i) {
+        auto* piece = square + i * run;
+        auto* place = rows + (i / 4 * 2 + i % 2) * pitch + i / 2 % 2 * run;
+        for (std::size_t part = 0; part < run; part += 16) {
+            if constexpr (direction == CopyDirection::read) {
+                store(place + part, load<Pairs>(piece + part));
+            } else {
+                store(piece + part, load<Pairs>(place + part));
             }
         }
-        return;
     }
-    // Register i: on the texture's side `sources[i]`, on the application's row i.
-    std::array<std::uint8_t*, 4> pieces;
-    if constexpr (bytes == 4) {
-        pieces = {squares[0], squares[0] + 16, squares[0] + 32, squares[0] + 48};
-    } else if constexpr (bytes == 2) {
-        pieces = {squares[0], squares[1], squares[0] + 16, squares[1] + 16};
+}
+
+/// From four pieces of squares to four pieces of rows, or back.
+///
+/// Four squares of one-byte elements are 32 pairs of neighbours. The bits of a pair's number say
+/// which register it is in and where; interleaving two registers makes the bit that tells them
+/// apart the lowest of the place, and the highest of the place tells the registers apart.
+template <std::size_t bytes, CopyDirection direction>
+void reorder(std::array<Pairs, 4>& registers) {
+    constexpr bool reads = direction == CopyDirection::read;
+    auto& [a, b, c, d] = registers;
+    if constexpr (bytes == 1 && reads) {
+        interleave(a, c);
+        interleave(b, d);
+        for (int round = 0; round < 2; ++round) {
+            interleave(a, b);
+            interleave(c, d);
+        }
+    } else if constexpr (bytes == 1) {
+        interleave(a, b);
+        interleave(c, d);
+        exchangeHalves(a, c);
+        exchangeHalves(b, d);
+        std::swap(b, c);
     } else {
-        pieces = {squares[0], squares[2], squares[1], squares[3]};
+        const auto exchangeMiddles = [&] {
+            for (auto& value : registers) value = exchangeMiddle(value);
+        };
+        if constexpr (bytes == 2 && reads) exchangeMiddles();
+        exchangeHalves(a, b);
+        exchangeHalves(c, d);
+        if constexpr (bytes == 2 && !reads) exchangeMiddles();
     }
+}
+
+/// Copies `squaresAtOnce` squares of small elements.
+template <std::size_t bytes, CopyDirection direction>
+void copySmallSquares(const std::array<std::uint8_t*, squaresAtOnce<bytes>>& squares,
+                      std::uint8_t* rows, std::uint64_t pitch) {
+    constexpr bool reads = direction == CopyDirection::read;
     std::array<Pairs, 4> registers;
+    const auto pieceOf = [&](std::size_t i) {
+        return squares[i % squares.size()] + i / squares.size() * 16;
+    };
     for (std::size_t i = 0; i < 4; ++i) {
-        registers[i] = load<Pairs>(reads ? pieces[i] : rows + i * pitch);
+        registers[i] = load<Pairs>(reads ? pieceOf(i) : rows + i * pitch);
     }
-    const auto exchangeMiddles = [&] {
-        for (auto& value : registers) {
-            if constexpr (bytes == 2) value = exchangeMiddle2(value);
-            if constexpr (bytes == 1) value = exchangeMiddle1(value);
-        }
-    };
-    // Four squares of bytes are a 4 x 4 matrix of row pieces, to be transposed.
-    const auto transposeQuads = [&] {
-        for (std::size_t i = 0; i < 2; ++i) {
-            const auto a = Quads(registers[i]), b = Quads(registers[i + 2]);
-            registers[i] = Pairs(__builtin_shufflevector(a, b, 0, 4, 1, 5));
-            registers[i + 2] = Pairs(__builtin_shufflevector(a, b, 2, 6, 3, 7));
-        }
-    };
-    const auto untransposeQuads = [&] {
-        for (std::size_t i = 0; i < 2; ++i) {
-            const auto a = Quads(registers[i]), b = Quads(registers[i + 2]);
-            registers[i] = Pairs(__builtin_shufflevector(a, b, 0, 2, 4, 6));
-            registers[i + 2] = Pairs(__builtin_shufflevector(a, b, 1, 3, 5, 7));
-        }
-    };
-    if constexpr (reads) {
-        exchangeMiddles();
-        if constexpr (bytes == 1) transposeQuads();
-    }
-    exchangeHalves(registers[0], registers[1]);
-    exchangeHalves(registers[2], registers[3]);
-    if constexpr (!reads) {
-        if constexpr (bytes == 1) untransposeQuads();
-        exchangeMiddles();
-    }
+    reorder<bytes, direction>(registers);
     for (std::size_t i = 0; i < 4; ++i) {
-        store(reads ? rows + i * pitch : pieces[i], registers[i]);
+        store(reads ? rows + i * pitch : pieceOf(i), registers[i]);
     }
 }
 
@@ -177,7 +179,9 @@ public:
         : _offsets(offsets), _elementBytes(bytes ? bytes : elementBytes), _pitch(pitch) {}
 
     /// `block` is where the block begins in the texture, `client` the part's first element.
-    void copy(std::uint8_t* block, std::uint8_t* client, Run columns, Run rows) const {
+    /// The next block is `toNext` bytes further on.
+    void copy(std::uint8_t* block, std::uint8_t* client, Run columns, Run rows,
+              std::uint64_t toNext) const {
         if constexpr (bytes == 0) {
             copyElements(block, client, columns, rows, columns, rows);
         } else {
@@ -185,7 +189,7 @@ public:
             copyElements(block, client, columns, rows, columns, {rows.start, middle.start});
             for (auto row = middle.start; row < middle.end; row += 4) {
                 auto* line = client + (row - rows.start) * _pitch;
-                copyBand(block + _offsets.rows[row], line - columns.start * bytes, inner);
+                copyBand(block + _offsets.rows[row], line - columns.start * bytes, inner, toNext);
             }
             copyElements(block, client, columns, rows, {columns.start, inner.start}, middle);
             copyElements(block, client, columns, rows, {inner.end, columns.end}, middle);
@@ -194,30 +198,35 @@ public:
     }
 
 private:
-    void copyBand(std::uint8_t* band, std::uint8_t* line, Run columns) const {
+    void copyBand(std::uint8_t* band, std::uint8_t* line, Run columns, std::uint64_t toNext) const {
         constexpr auto count = squaresAtOnce<bytes>;
         for (auto column = columns.start; column < columns.end; column += 4 * count) {
             std::array<std::uint8_t*, count> squares;
             for (std::uint32_t i = 0; i < count; ++i) {
                 squares[i] = band + _offsets.columns[column + 4 * i];
             }
-            copySquares<bytes, direction>(squares, line + column * bytes, _pitch);
-            prefetch(squares[0], line, column / (4 * count));
+            auto* rows = line + column * bytes;
+            if constexpr (bytes < 8) {
+                copySmallSquares<bytes, direction>(squares, rows, _pitch);
+            } else {
+                copyLargeSquare<bytes, direction>(squares[0], rows, _pitch);
+            }
+            prefetch(std::uintptr_t(squares[0]) + toNext, std::uintptr_t(line),
+                     column / (4 * count));
         }
     }
 
-    /// Asks for memory that the next blocks need: too little of a row lies in one piece for the
-    /// processor to see it coming. `step` counts the calls of a band.
-    void prefetch(const std::uint8_t* square, const std::uint8_t* line, std::uint32_t step) const {
-        constexpr std::uint32_t cacheLine = 64, textureDistance = 4096;
+    /// Asks for memory that the next block needs: too little of a row lies in one piece for the
+    /// processor to see it coming. `square` is there, `step` counts the calls of a band.
+    void prefetch(std::uintptr_t square, std::uintptr_t line, std::uint32_t step) const {
+        constexpr std::uint32_t cacheLine = 64;
         constexpr std::uint32_t lines = bytes < 8 ? 1 : bytes / 4;  // that a step takes up
         constexpr bool reads = direction == CopyDirection::read;
         for (std::uint32_t i = 0; i < lines; ++i) {
             const auto part = step * lines + i;
             const auto ahead = part % 4 * _pitch + part / 4 * cacheLine + blockWidth * bytes;
-            __builtin_prefetch(reinterpret_cast<void*>(std::uintptr_t(line) + ahead), reads);
-            const auto next = textureDistance + i * cacheLine;
-            __builtin_prefetch(reinterpret_cast<void*>(std::uintptr_t(square) + next), !reads);
+            __builtin_prefetch(reinterpret_cast<void*>(line + ahead), reads);
+            __builtin_prefetch(reinterpret_cast<void*>(square + i * cacheLine), !reads);
         }
     }
 
@@ -257,7 +266,8 @@ void copyBlocks(const ElementLayout& layout, std::uint8_t* level, const ElementR
         for (auto x = firstX; x < region.x + region.width; x += blockWidth) {
             const auto columns = Run::of(x, blockWidth, region.x, region.width);
             copy.copy(level + layout.at(x, y),
-                      line + (x + columns.start - region.x) * layout.elementBytes, columns, rows);
+                      line + (x + columns.start - region.x) * layout.elementBytes, columns, rows,
+                      layout.at(x + blockWidth, y) - layout.at(x, y));
         }
     }
 }
