@@ -53,7 +53,7 @@ Tiles nativeTiles(const TextureDescription& texture, const LevelMemory& level, s
         };
         if (fits(macroblock, tile) && fits(tile, whole)) {
             // As the level is sized: one that is smaller than the alignment is not padded to it.
-            const auto alignment = 1u << texture.log2Alignment;
+            const auto alignment = 1u << info.log2Alignment;
             const bool isPadded = width >= alignment && height >= alignment;
             return Tiles::across(isPadded ? roundUp(width, alignment) : width, tile,
                                  std::uint64_t{info.pageBytes} * info.pagesPerTile);

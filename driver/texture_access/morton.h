@@ -35,14 +35,6 @@ public:
         return (spread(second) << 1 | unpaired(second)) & _secondMask;
     }
 
-    /// The part of the coordinate after the one that `part` belongs to; 0 after the grid's last.
-    constexpr std::uint64_t nextFirst(std::uint64_t part) const {
-        return (part - _firstMask) & _firstMask;
-    }
-    constexpr std::uint64_t nextSecond(std::uint64_t part) const {
-        return (part - _secondMask) & _secondMask;
-    }
-
 private:
     static constexpr std::uint64_t kEvenBits = 0x5555'5555'5555'5555;
 

@@ -54,6 +54,7 @@ void touchPages(const ClientImage& client, std::uint64_t usedBytes, std::uint64_
         for (std::uint64_t row = 0; row < rows; ++row) {
             const volatile std::uint8_t* line = client.bytes + image * imagePitch + row * pitch;
             for (std::uint64_t offset = 0; offset < usedBytes; offset += page) (void)line[offset];
+            (void)line[usedBytes - 1];
         }
     }
 }
@@ -73,10 +74,15 @@ bool zarnaAssertBufferIsValid(const TextureDescription& texture, const TextureRe
                               const ClientImage& client) {
     const auto usedBytes = divideUp(region.width, texture.blockWidth) * elementBytes(texture);
     if (!client.bytes) return refuse("bytes != nullptr");
+    const auto rows = divideUp(region.height, texture.blockHeight);
+    // Such images are in Morton order. With other sizes there would be gaps in it, and the last
+    // blocks would lie behind the end of what `rows` rows take.
+    if (texture.pvrtc && !(std::has_single_bit(usedBytes) && std::has_single_bit(rows))) {
+        return refuse("region is a power of two in blocks");
+    }
     if (client.bytesPerRow != 0 && client.bytesPerRow < usedBytes) {
         return refuse("bytes_per_row >= used_bytes_per_row");
     }
-    const auto rows = divideUp(region.height, texture.blockHeight);
     if (!isAddressable(client, usedBytes, rows, region.depth)) {
         return refuse("bytes + image size <= address space");
     }
@@ -213,8 +219,7 @@ private:
     bool isInTail() const { return _copy.level.level > _size.firstMipInTail; }
 
     std::uint32_t& entry(std::uint64_t index) const {
-        constexpr std::uint64_t run =
-            256;  // each run of entries is followed by as many other words
+        constexpr auto run = SparsePageEntry::run;
         return _table[index % run + index / run * 2 * run];
     }
 
@@ -311,9 +316,9 @@ private:
 
 /// From the page table of one depth slice to the next.
 std::uint64_t pageTableBytes(const TextureDescription& texture, std::uint64_t sliceBytes) {
-    constexpr std::uint64_t entryBytes = 8, run = 256;
+    constexpr std::uint64_t entryBytes = 8;  // with the words between the runs
     const std::uint64_t page = texture.sparsePageBytes;
-    return roundUp(sliceBytes, run * page) / page * entryBytes;
+    return roundUp(sliceBytes, SparsePageEntry::run * page) / page * entryBytes;
 }
 
 // ---- Locks and slices

@@ -7,7 +7,6 @@
 namespace Zarn {
 namespace {
 
-constexpr std::uint64_t entryRun = 256;  ///< tables of slices begin at whole runs
 constexpr std::uint64_t tailAlignment = 128;
 
 unsigned pageBits(const SparseTextureSize& texture) {
@@ -72,7 +71,7 @@ SparseLevel sparseLevel(const SparseTextureSize& texture, std::uint32_t slice,
     SparseLevel result;
     const auto tail = texture.firstMipInTail, counted = std::min(level, tail);
     const auto pagesOfSlice =
-        roundUp(pagesBefore(texture, texture.levelCount < 2 ? 1 : tail + 1), entryRun);
+        roundUp(pagesBefore(texture, texture.levelCount < 2 ? 1 : tail + 1), SparsePageEntry::run);
     result.firstEntry = pagesOfSlice * slice + pagesBefore(texture, counted);
     result.level = levelSize(texture, counted);
     result.tile =

@@ -16,6 +16,9 @@ struct SparsePageEntry : Word<SparsePageEntry> {
     using Fields = FieldList<Page, Valid, Mapped>;
 
     static constexpr std::uint64_t pageUnit = 16384;  ///< of page numbers elsewhere
+    /// Entries that follow each other in a table, before as many other words. The table of a slice
+    /// begins at such a run.
+    static constexpr std::uint64_t run = 256;
 };
 
 /// The texture as its page table sees it.

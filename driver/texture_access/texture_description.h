@@ -32,7 +32,6 @@ struct TextureDescription {
     bool blockCompressed = false;
     bool powerOfTwoLevels = false;  ///< small levels are addressed by halving a power of two
     bool pvrtc = false;
-    std::uint8_t log2Alignment = 0;
 
     bool blockTiled = false;
     zarnsTwiddledBlockInfo blockInfo{};  ///< of plane 0

@@ -27,21 +27,6 @@ TEST(Morton, AlternatesBitsUntilOneCoordinateHasNoneLeft) {
     }
 }
 
-TEST(Morton, StepsFromOneCoordinateToTheNext) {
-    for (const auto& [columnBits, rowBits] : {std::pair{5u, 2u}, {2u, 5u}, {3u, 3u}, {4u, 0u}}) {
-        const MortonOrder order(columnBits, rowBits);
-        std::uint64_t column = 0, row = 0;
-        for (std::uint32_t i = 0; i < 1u << columnBits; ++i, column = order.nextFirst(column)) {
-            EXPECT_EQ(column, order.firstPart(i));
-        }
-        for (std::uint32_t i = 0; i < 1u << rowBits; ++i, row = order.nextSecond(row)) {
-            EXPECT_EQ(row, order.secondPart(i));
-        }
-        EXPECT_EQ(column, 0u);
-        EXPECT_EQ(row, 0u);
-    }
-}
-
 TEST(TileShape, KeepsItsAreaOnNarrowAndLowLevels) {
     struct Case {
         TileShape tile;

@@ -85,10 +85,10 @@ TEST(MacroblockLayout, PlacesOfNativeLevels) {
         texture.height = c.height;
         texture.sampleCount = c.samples;
         texture.bytesPerElement = c.bytesPerSample;
-        texture.log2Alignment = c.log2Alignment;
         texture.blockTiled = c.log2Tile != kNone;
         texture.blockInfo.log2TileWidth = std::uint8_t(c.log2Tile.log2Width);
         texture.blockInfo.log2TileHeight = std::uint8_t(c.log2Tile.log2Height);
+        texture.blockInfo.log2Alignment = c.log2Alignment;
         texture.blockInfo.pageBytes = 16384;
         texture.blockInfo.pagesPerTile = 1;
         LevelMemory level;

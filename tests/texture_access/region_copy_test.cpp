@@ -1,6 +1,8 @@
 #include "driver/texture_access/region_copy.h"
 
 #include <gtest/gtest.h>
+#include <sys/mman.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cstring>
@@ -201,6 +203,42 @@ TEST(Regions, OfFormatsWithMortonClientsSwapTheTwoOrders) {
                CopyDirection::read);
     const std::uint64_t expected[16] = {0, 2, 1, 3, 8, 10, 9, 11, 4, 6, 5, 7, 12, 14, 13, 15};
     EXPECT_TRUE(std::equal(back, back + 16, expected));
+}
+
+/// A read of 3 x 3 blocks would write to place 13 of the client's Morton order, behind nine blocks.
+TEST(Regions, OfFormatsWithMortonClientsHaveNoGaps) {
+    TextureDescription texture;
+    texture.width = texture.height = 32;
+    texture.bytesPerElement = 8;
+    texture.blockWidth = texture.blockHeight = 4;
+    texture.blockCompressed = texture.pvrtc = true;
+    texture.layout = {Order::twiddled, Dimension::d2, 0};
+    Bytes client(8 * 8 * 8);
+    for (const auto& [width, height, valid] : {std::tuple{32u, 32u, true},
+                                               {16u, 8u, true},
+                                               {12u, 12u, false},
+                                               {12u, 16u, false},
+                                               {16u, 12u, false}}) {
+        EXPECT_EQ(validateRegion(texture, {0, 0, 0, width, height, 1}, 0, 0, {client.data(), 0, 0}),
+                  valid)
+            << width << " x " << height;
+    }
+}
+
+/// The last bytes of a row lie in a page that is not there.
+TEST(RegionsDeathTest, MissingClientPagesShowBeforeAnythingIsCopied) {
+    const auto page = std::size_t(sysconf(_SC_PAGESIZE));
+    void* pages = mmap(nullptr, 2 * page, PROT_READ, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+    ASSERT_NE(pages, MAP_FAILED);
+    auto* const bytes = static_cast<std::uint8_t*>(pages);
+    ASSERT_EQ(mprotect(bytes + page, page, PROT_NONE), 0);
+    TextureDescription texture;
+    texture.width = 100;
+    texture.bytesPerElement = 4;
+    const TextureRegion row{0, 0, 0, 100, 1, 1};
+    EXPECT_TRUE(validateRegion(texture, row, 0, 0, {bytes + page - 400, 0, 0}));
+    EXPECT_DEATH(validateRegion(texture, row, 0, 0, {bytes + page - 399, 0, 0}), "");
+    munmap(pages, 2 * page);
 }
 
 TEST(Regions, AreRefusedWhenTheyLeaveTheLevelOrTheClientsRows) {

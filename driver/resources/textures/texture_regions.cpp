@@ -28,7 +28,6 @@ TextureDescription Texture::describe() const {
     description.blockCompressed = format.isBlockCompressed();
     description.powerOfTwoLevels = format.isASTC();
     description.pvrtc = format.isPVRTC();
-    description.log2Alignment = format.log2WidthAlignment;
 
     description.blockTiled = _blockTiled;
     description.blockInfo = _blockInfo[0];
