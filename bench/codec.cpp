@@ -177,9 +177,11 @@ struct Lz4 {
                                       reinterpret_cast<char*>(packed.data()), int(pixels.size()),
                                       int(packed.size()));
     }
-    void decode() {
-        LZ4_decompress_safe(reinterpret_cast<const char*>(packed.data()),
-                            reinterpret_cast<char*>(pixels.data()), stored, int(pixels.size()));
+    /// Returns the bytes of the picture, or less than 0.
+    int decode() {
+        return LZ4_decompress_safe(reinterpret_cast<const char*>(packed.data()),
+                                   reinterpret_cast<char*>(pixels.data()), stored,
+                                   int(pixels.size()));
     }
     Bytes pixels, packed;
     int stored = 0;
@@ -194,7 +196,11 @@ void encodeLz4(benchmark::State& state, PixelFormat format) {
 void decodeLz4(benchmark::State& state, PixelFormat format) {
     Lz4 lz4(format);
     lz4.encode();
-    for (auto _ : state) lz4.decode();
+    const Bytes original = lz4.pixels;
+    for (auto _ : state) {
+        if (lz4.decode() != int(original.size())) state.SkipWithError("damaged");
+    }
+    if (lz4.pixels != original) state.SkipWithError("the picture came back changed");
     report(state, lz4.pixels.size(), std::size_t(lz4.stored));
 }
 

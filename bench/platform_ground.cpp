@@ -5,6 +5,7 @@
 
 #include <cstring>
 #include <mutex>
+#include <vector>
 
 #include "platform/gpu/arena.h"
 #include "platform/runtime/settings.h"

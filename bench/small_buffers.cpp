@@ -1,33 +1,37 @@
-/// What it costs to make a small buffer and let it go again, by one thread and by several that
-/// share a device; next to an allocation of the C library.
+/// What an application pays for small buffers, from one thread and from several that share a
+/// device; next to an allocation of the C library.
 #include <benchmark/benchmark.h>
 
 #include <cstdlib>
+#include <vector>
 
-#include "platform/gantrel/device.h"
-#include "tests/platform/hand_written.h"
+#include "driver/device/fenwor_device.h"
+#include "platform/runtime/bundle.h"
 
 namespace {
 
 GantrelTellanDevice& device() {
-    static const auto device = platform::plainDevice();
+    static const auto device = TLQCreateDevice("");
     return *device;
 }
 
-void makeSmallBuffer(benchmark::State& state) {
+void makeBuffer(benchmark::State& state) {
+    auto& gpu = device();
     const auto length = std::uint64_t(state.range(0));
-    for (auto _ : state) {
-        std::uint16_t heap, index;
-        std::uint64_t offset;
-        const auto primary =
-            device().allocBufferSubDataWithLength(length, 0, 256, heap, index, offset);
-        const auto buffer = platform::make<GantrelTellanBuffer>();
-        buffer->initWithPrimaryBuffer(primary.get(), heap, index, offset, length, {}, 0);
-        benchmark::DoNotOptimize(buffer->contents());
-    }
+    for (auto _ : state) benchmark::DoNotOptimize(gpu.newBufferWithLength(length, 0));
     state.SetItemsProcessed(state.iterations());
 }
-BENCHMARK(makeSmallBuffer)->Arg(256)->Arg(4096)->ThreadRange(1, 8)->UseRealTime();
+
+/// An application has many buffers at a time.
+void makeThousandBuffers(benchmark::State& state) {
+    auto& gpu = device();
+    const auto length = std::uint64_t(state.range(0));
+    std::vector<Ref<GantrelTellanBuffer>> buffers(1000);
+    for (auto _ : state) {
+        for (auto& buffer : buffers) buffer = gpu.newBufferWithLength(length, 0);
+    }
+    state.SetItemsProcessed(state.iterations() * std::int64_t(buffers.size()));
+}
 
 void allocateZeroedMemory(benchmark::State& state) {
     const auto length = std::size_t(state.range(0));
@@ -38,6 +42,10 @@ void allocateZeroedMemory(benchmark::State& state) {
     }
     state.SetItemsProcessed(state.iterations());
 }
-BENCHMARK(allocateZeroedMemory)->Arg(256)->Arg(4096)->ThreadRange(1, 8)->UseRealTime();
+
+#define SIZES_AND_THREADS ->Arg(100)->Arg(4096)->Threads(1)->Threads(8)->UseRealTime()
+BENCHMARK(makeBuffer) SIZES_AND_THREADS;
+BENCHMARK(makeThousandBuffers) SIZES_AND_THREADS;
+BENCHMARK(allocateZeroedMemory) SIZES_AND_THREADS;
 
 }  // namespace

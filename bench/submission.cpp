@@ -4,6 +4,7 @@
 #include <benchmark/benchmark.h>
 
 #include <unordered_map>
+#include <vector>
 
 #include "platform/gpu/walker.h"
 #include "platform/runtime/settings.h"
