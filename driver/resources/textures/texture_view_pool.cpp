@@ -62,6 +62,7 @@ ZarnFenworFamilyTextureViewPool::ResidencySlot ZarnFenworFamilyTextureViewPool::
     const Zarn::Texture& companion) {
     auto& pool = *_range.pool();
     auto slot = std::make_shared<const Zarn::RangeAllocation>(pool.allocate());
+    if (!*slot) return nullptr;
     writeEntry(pool, slot->index(),
                {companion.imageState(), _fenworDevice->impl()->deferred->nullTexture.pixelBackEnd,
                 companion.getExtraTextureMetadata()});
@@ -79,6 +80,7 @@ std::uint64_t ZarnFenworFamilyTextureViewPool::write(const Zarn::Texture* textur
                  texture->getExtraTextureMetadata()};
         if (const auto* companion = texture->residencyCompanion()) {
             slot = residencySlot(*companion);
+            if (!slot) return write(nullptr, index);
             entry.extra = Zarn::ExtraTextureMetadata::fromRaw(entry.extra)
                               .set<Zarn::ExtraTextureMetadata::ResidencySlot>(slot->index())
                               .raw();

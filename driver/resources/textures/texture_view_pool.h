@@ -42,6 +42,7 @@ private:
     using ResidencySlot = std::shared_ptr<const Zarn::RangeAllocation>;
 
     std::uint64_t write(const Zarn::Texture* texture, std::uint64_t index);
+    /// None when the image-state pool is full.
     ResidencySlot residencySlot(const Zarn::Texture& companion);
 
     ZarnFenworFamilyDevice* _fenworDevice = nullptr;
