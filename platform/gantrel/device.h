@@ -252,7 +252,6 @@ protected:
     ~GantrelTellanDevice() override;
 
 private:
-    friend class GantrelTellanFence;
     friend class GantrelTellanResource;
     friend class GantrelMemoryInfo;
 

@@ -521,17 +521,17 @@ bool GantrelTellanIntersectionFunctionTable::initWithVisibleFunctionTable(
 
 std::optional<std::uint16_t> GantrelFenceIndices::take() {
     std::lock_guard lock(_lock);
-    const auto free = std::find(_used.begin(), _used.end(), false);
-    const auto index = free - _used.begin();
-    if (index > std::numeric_limits<std::uint16_t>::max()) return std::nullopt;
-    if (free == _used.end()) _used.push_back(true);
-    _used[index] = true;
-    return std::uint16_t(index);
+    while (_lowestFree < _used.size() && _used[_lowestFree]) ++_lowestFree;
+    if (_lowestFree > std::numeric_limits<std::uint16_t>::max()) return std::nullopt;
+    if (_lowestFree == _used.size()) _used.push_back(true);
+    _used[_lowestFree] = true;
+    return std::uint16_t(_lowestFree++);
 }
 
 void GantrelFenceIndices::giveBack(std::uint16_t index) {
     std::lock_guard lock(_lock);
     _used[index] = false;
+    _lowestFree = std::min<std::size_t>(_lowestFree, index);
 }
 
 GantrelTellanFence::~GantrelTellanFence() { _indices->giveBack(_fenceIndex); }

@@ -428,6 +428,7 @@ public:
 private:
     std::mutex _lock;
     std::vector<bool> _used;
+    std::size_t _lowestFree = 0;  ///< no index below it is free
 };
 
 /// Orders encoders of one queue.

@@ -70,5 +70,18 @@ TEST(DepthStencilStates, ADeviceMakesOneOfAKindAndDoesNotKeepIt) {
     EXPECT_FALSE(watched.lock());
 }
 
+TEST(DepthStencilStates, ComeAndGoAndLeaveNothingBehind) {
+    const auto device = newDevice();
+    const auto descriptor = platform::make<TLQDepthStencilDescriptor>();
+    const auto living = device->newDepthStencilStateWithDescriptor(descriptor.get());
+    for (int i = 0; i < 1000; ++i) {
+        descriptor->label = std::to_string(i);
+        EXPECT_TRUE(device->newDepthStencilStateWithDescriptor(descriptor.get()));
+    }
+    EXPECT_LT(device->impl()->depthStencilStates->states.size(), 50u);
+    descriptor->label.clear();
+    EXPECT_EQ(device->newDepthStencilStateWithDescriptor(descriptor.get()), living);
+}
+
 }  // namespace
 }  // namespace Zarn

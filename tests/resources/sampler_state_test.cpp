@@ -46,16 +46,6 @@ TEST(Samplers, ADeviceMakesOneOfAKind) {
               0x7c000000000u);
 }
 
-TEST(Samplers, WhoComeAndGoLeaveNothingBehind) {
-    LivingObjects<int, std::weak_ptr<int>> objects;
-    const auto living = std::make_shared<int>(1);
-    objects.add(1, living);
-    for (int i = 2; i < 1000; ++i) objects.add(i, std::make_shared<int>(i));
-    EXPECT_EQ(objects.find(1), living);
-    EXPECT_FALSE(objects.find(2));
-    EXPECT_LT(objects.size(), 50u);
-}
-
 TEST(Samplers, WithoutAFreeSlotThereIsNoneAndTheNullSamplerStays) {
     const auto device = newDevice();
     auto& pool = device->impl()->pools->samplerStates;
