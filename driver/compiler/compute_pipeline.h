@@ -5,8 +5,13 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <string>
+#include <unordered_map>
+#include <vector>
 
+#include "driver/programs/dynamic_library.h"
 #include "driver/programs/dynamic_loader.h"
+#include "driver/resources/function_table.h"
 #include "driver/submission/spill_info.h"
 #include "platform/gantrel/pipeline_state.h"
 
@@ -14,19 +19,37 @@ namespace Zarn {
 
 class ComputeProgramVariant;
 
+/// What a pipeline adds to its program.
+struct ComputeLinkage {
+    struct Library {
+        Ref<ZarnFenworFamilyDynamicLibrary> library;
+        TLQRelocations relocations = {};
+        Ref<_TLQFunction> function = {};  ///< for a library of one function
+    };
+    std::vector<Library> libraries = {};
+    std::vector<Ref<_TLQFunction>> functions = {};  ///< that the compiler put into the program
+    TLQRelocations relocations = {};                ///< of the program itself
+    std::uint32_t maxCallStackDepth = 1;
+
+    bool any() const { return !libraries.empty() || !functions.empty() || !relocations.empty(); }
+    /// False for a function that was not compiled by itself.
+    bool addBinaryFunctions(const std::vector<Ref<_TLQFunction>>& binaryFunctions);
+};
+
 class ComputePipeline {
 public:
     /// A program that calls nobody. The driver's own pipelines are no more than this.
     explicit ComputePipeline(std::shared_ptr<const ComputeProgramVariant> variant);
-    /// A program that was linked; `linked` says what it needs together with all others.
-    ComputePipeline(std::shared_ptr<const ComputeProgramVariant> variant,
-                    const DynamicLoader::RuntimeState& linked);
+    /// A copy of the program, linked. None when something is missing or too large; `error` then
+    /// says what.
+    static std::unique_ptr<ComputePipeline> link(const ComputeProgramVariant& program,
+                                                 const ComputeLinkage& linkage, std::string& error);
 
     std::shared_ptr<const ComputeProgramVariant> variant;
 
     std::uint32_t maximumThreads = 0;  ///< of a threadgroup
     std::uint32_t registers = 0;
-    std::uint64_t stackBytes = 0;  ///< per thread, down to the deepest call
+    std::uint64_t stackBytes = 0;  ///< of a thread, down to the deepest call
     SpillParamsCommon spill;
     /// Threadgroup memory that the program takes beside its own and that of its arguments.
     std::uint32_t memoryPerThread = 0, memoryPerSIMDGroup = 0;
@@ -37,18 +60,29 @@ public:
     bool hasTextureStores = false;
     /// Linked code asks for the shape of its threadgroup, which therefore must stay as it is.
     bool keepsThreadgroupShape = false;
+    std::uint32_t linkedThreadLimit = 0;  ///< that libraries declare for threadgroups; 0: none
+
+    /// In the order of `ComputeLinkage::libraries`.
+    std::vector<std::shared_ptr<const DynamicLibraryCode>> libraries;
+
+    /// Everything that must be resident while it runs; the same memory may come more than once.
+    void enumResources(const std::function<void(GantrelTellanResource&)>& visit) const;
 };
 
 }  // namespace Zarn
 
 class ZarnFenworFamilyComputePipeline final : public _TLQComputePipelineState {
 public:
+    /// `linkage`: as the pipeline was linked; empty if it was not.
     bool initWithDevice(TLQHeld<GantrelTellanDevice> device, std::string label,
-                        std::unique_ptr<const Zarn::ComputePipeline> implementation);
+                        std::unique_ptr<const Zarn::ComputePipeline> implementation,
+                        Zarn::ComputeLinkage linkage = {});
 
     const Zarn::ComputePipeline& impl() const { return *_impl; }
 
     void enumResources(const std::function<void(GantrelTellanResource&)>& visit) override;
+    /// Tells tools what the pipeline is called.
+    void emitLabel() const;
 
     std::uint64_t threadExecutionWidth() const override { return 32; }
     std::uint64_t maxTotalThreadsPerThreadgroup() const override { return _impl->maximumThreads; }
@@ -58,7 +92,25 @@ public:
     /// What indirect commands hold for the pipeline.
     std::uint64_t uniqueIdentifier() const override;
     std::uint64_t allocatedSize() const override;
+    TLQPipelineBinaries pipelineBinaries() const override;
+
+    Ref<_TLQFunctionHandle> functionHandleWithFunction(_TLQFunction* function) const override;
+    Ref<_TLQFunctionHandle> functionHandleWithName(const std::string& name) const override;
+    Ref<GantrelTellanVisibleFunctionTable> newVisibleFunctionTableWithDescriptor(
+        TLQVisibleFunctionTableDescriptor* descriptor) override;
+    Ref<GantrelTellanIntersectionFunctionTable> newIntersectionFunctionTableWithDescriptor(
+        TLQIntersectionFunctionTableDescriptor* descriptor) override;
+    Ref<_TLQComputePipelineState> newComputePipelineStateWithAdditionalBinaryFunctions(
+        const std::vector<Ref<_TLQFunction>>& functions, Ref<TLQError>* error = nullptr) override;
 
 private:
+    void makeFunctionHandles();
+
     std::unique_ptr<const Zarn::ComputePipeline> _impl;
+    Zarn::ComputeLinkage _linkage;
+    std::unordered_map<Ref<_TLQFunction>, Ref<ZarnFenworFamilyFunctionHandle>> _functionHandles;
+    const std::shared_ptr<Zarn::FunctionTableSet> _functionTables =
+        std::make_shared<Zarn::FunctionTableSet>();
+    /// Functions of its tables may be called through this pipeline too.
+    Ref<ZarnFenworFamilyComputePipeline> _basePipeline;
 };

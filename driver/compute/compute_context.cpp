@@ -363,7 +363,7 @@ void ComputeContext::bindDevicePools() {
 void ComputeContext::makeProgramResident() {
     if (_programIsResident) return;
     _programIsResident = true;
-    _pipeline->variant->enumResources([&](GantrelTellanResource& resource) {
+    _pipeline->enumResources([&](GantrelTellanResource& resource) {
         GantrelResourceListAddResource(common.storage.resourceList, resource._res,
                                        resourceUsageDriverPrograms);
     });

@@ -1,5 +1,7 @@
 #include "driver/programs/compute_variant.h"
 
+#include <algorithm>
+#include <bit>
 #include <cstring>
 
 #include "driver/common/bits.h"
@@ -54,6 +56,17 @@ static_assert(sizeof(ContextSwitchBranches) == 12);
 std::unique_ptr<ComputeProgramVariant> ComputeProgramVariant::make(Device& device,
                                                                    Ref<platform::Data> image,
                                                                    const Request& request) {
+    return make(device, std::move(image), request, nullptr);
+}
+
+std::unique_ptr<ComputeProgramVariant> ComputeProgramVariant::clone() const {
+    return make(device, _image, _request, _linkInfo);
+}
+
+std::unique_ptr<ComputeProgramVariant> ComputeProgramVariant::make(Device& device,
+                                                                   Ref<platform::Data> image,
+                                                                   const Request& request,
+                                                                   SharedLinkInfo linkInfo) {
     CorvicDeserializedReply reply;
     if (!image ||
         !reply.deserialize({static_cast<const std::uint8_t*>(image->bytes()), image->size()})) {
@@ -71,24 +84,38 @@ std::unique_ptr<ComputeProgramVariant> ComputeProgramVariant::make(Device& devic
             return nullptr;
         }
     }
+    if (!linkInfo) {
+        auto ours = std::make_shared<DynamicLoader::LinkInfo>();
+        const auto name = program->tables.load.string(LoadField::functionName);
+        if (!ours->initialize(reply, device, std::string(name), false)) return nullptr;
+        linkInfo = std::move(ours);
+    }
     return std::unique_ptr<ComputeProgramVariant>(new ComputeProgramVariant(
-        device, std::move(image), request, *program, *std::move(arguments)));
-}
-
-std::unique_ptr<ComputeProgramVariant> ComputeProgramVariant::clone() const {
-    return make(device, _image, _request);
+        device, std::move(image), request, *program, *std::move(arguments), std::move(linkInfo)));
 }
 
 ComputeProgramVariant::ComputeProgramVariant(Device& owner, Ref<platform::Data> image,
                                              const Request& request, const CompiledProgram& program,
-                                             ProgramArguments programArguments)
+                                             ProgramArguments programArguments,
+                                             SharedLinkInfo linkInfo)
     : ProgramVariant(owner, ArgumentTables::userComputeLayout, program, request.label,
                      request.forIndirectCommandBuffers),
       arguments(std::move(programArguments)),
-      allowsLargeStack(program.tables.load.flag(LoadField::largeStack)),
       _image(std::move(image)),
-      _request(request) {
+      _request(request),
+      _linkInfo(std::move(linkInfo)),
+      _showsImage(owner.shaderDebugInfoCaching),
+      _allowsLargeStack(program.tables.load.flag(LoadField::largeStack)),
+      _samplerEnd(program.remap.samplerExtent),
+      _memoryPerThread(program.tables.program.u32(ProgramField::value36)),
+      _memoryPerSIMDGroup(program.tables.program.u32(ProgramField::value39)) {
     branchToContextSwitch();
+    _linkInfo->applyInternalRelocations(moduleInfo().sections);
+    visibleFunctions.populate(program.tables.load, code.text.gpuAddress());
+    for (const auto slot :
+         program.tables.program.vector<std::uint32_t>(ProgramField::linkedBuffers)) {
+        _buffersOfTextureStores.add(slot);
+    }
 
     const auto needs = program.tables.root.table(3);
     threadgroupMemory = 4 * roundUp(needs.u32(2), 4);
@@ -126,6 +153,63 @@ void ComputeProgramVariant::readThreadLimits(const CompiledProgram& program) {
     declaredThreads = compute.u32(4);
     maximumThreads = declaredThreads ? declaredThreads : threadLimit(temporaries);
     residentThreads = Zarn::residentThreads(temporaries);
+}
+
+Ref<platform::Data> ComputeProgramVariant::binary() const {
+    CorvicDeserializedReply reply;
+    return shownCode(code.text,
+                     _showsImage && reply.deserialize(_image->span()) ? &reply : nullptr);
+}
+
+// ---- Linking
+
+DynamicLoader::ModuleInfo ComputeProgramVariant::moduleInfo() const {
+    DynamicLoader::ModuleInfo module{_linkInfo.get(), {}};
+    module.sections[SectionGroup::text] = code.text.view();
+    module.sections[SectionGroup::textConst] = code.textConst.view();
+    module.sections[SectionGroup::textCString] = code.textCString.view();
+    module.sections[SectionGroup::data] = loadState.uniforms.data();
+    module.sections[SectionGroup::dataCommon] = code.dataCommon.view();
+    return module;
+}
+
+DynamicLoader::RuntimeState ComputeProgramVariant::runtimeState(
+    std::uint32_t maxCallStackDepth) const {
+    const auto& needs = loadState.needs();
+    DynamicLoader::RuntimeState state;
+    state.maxTemporaryRegisterCount = needs.temporaries;
+    state.maxCallStackDepth = maxCallStackDepth;
+    state.baseSpillBufferBytes = needs.spillBytes;
+    state.baseIPRBufferBytes = needs.interfaceRegisters;
+    state.maxLMSpillSize = _memoryPerThread;
+    state.maxSGPRLMSize = _memoryPerSIMDGroup;
+    state.globalBindingTableLayout.samplerStateRegistersCount = _samplerEnd;
+    return state;
+}
+
+void ComputeProgramVariant::updateWithRuntimeState(const DynamicLoader::RuntimeState& linked) {
+    const auto& bindings = linked.globalBindingTableLayout.bindings;
+    arguments.bindGlobally({bindings.buffers, bindings.textures.words[0],
+                            bindings.textures.words[1], bindings.samplers,
+                            bindings.threadgroupBuffers});
+    SlotMask{{bindings.threadgroupBuffers, 0}}.each([&](std::uint32_t argument) {
+        const auto end = threadgroupArguments.end();
+        if (argument < mostThreadgroupArguments &&
+            std::find(threadgroupArguments.begin(), end, argument) == end) {
+            threadgroupArguments.push_back(argument);
+        }
+    });
+    if (linked.hasTextureStores) arguments.usedBuffers |= _buffersOfTextureStores;
+
+    loadState.require({linked.maxTemporaryRegisterCount,
+                       std::uint32_t(linked.totalSpillBufferBytes + linked.tlsAllocSize),
+                       std::uint32_t(linked.totalIPRBufferBytes)});
+    if (bindings.samplers) {
+        const auto samplers = _samplerEnd + std::uint32_t(std::popcount(bindings.samplers));
+        launch.header.set<LaunchHeader::SamplerCode>(
+            samplerCode(std::max<std::uint32_t>(loadState.encoder.samplerRegisterEnd, samplers),
+                        _request.customBorderColors));
+    }
 }
 
 }  // namespace Zarn

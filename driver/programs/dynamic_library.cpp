@@ -41,13 +41,8 @@ void DynamicLibraryCode::enumResources(
 }
 
 Ref<platform::Data> DynamicLibraryCode::binary() const {
-    const auto& code = _sections[std::size_t(SectionGroup::text)];
-    if (!library->_showsImage) return platform::Data::copy(code.cpuAddress(), code.size());
-    const auto image = library->_image->span();
-    std::vector<std::uint8_t> shown(image.begin(), image.end());
-    const auto* place = library->_reply.section(SectionGroup::text).bytes.data();
-    std::memcpy(shown.data() + (place - image.data()), code.cpuAddress(), code.size());
-    return platform::Data::copy(shown.data(), shown.size());
+    return shownCode(_sections[std::size_t(SectionGroup::text)],
+                     library->_showsImage ? &library->_reply : nullptr);
 }
 
 // ---- Libraries

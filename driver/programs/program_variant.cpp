@@ -35,6 +35,15 @@ HeapBuffer placeSection(Heap& heap, const CorvicDeserializedReply::Section& sect
     return buffer;
 }
 
+Ref<platform::Data> shownCode(const HeapBuffer& code, const CorvicDeserializedReply* image) {
+    if (!image) return platform::Data::copy(code.cpuAddress(), code.size());
+    const auto bytes = image->image();
+    std::vector<std::uint8_t> shown(bytes.begin(), bytes.end());
+    const auto* const place = image->section(SectionGroup::text).bytes.data();
+    std::memcpy(shown.data() + (place - bytes.data()), code.cpuAddress(), code.size());
+    return platform::Data::copy(shown.data(), shown.size());
+}
+
 ProgramCode::ProgramCode(Device& device, const CorvicDeserializedReply& reply, bool executeIndirect)
     : text(placeSection(executeIndirect ? device.heaps->indirectCode : device.heaps->code,
                         reply.section(SectionGroup::text))),

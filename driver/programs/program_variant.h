@@ -20,6 +20,8 @@ class Device;
 /// A copy of the section in GPU memory; what the image does not hold is zero. Empty for an empty
 /// one.
 HeapBuffer placeSection(Heap& heap, const CorvicDeserializedReply::Section& section);
+/// The code as it runs, for tools: by itself or, with an image, in its place there.
+Ref<platform::Data> shownCode(const HeapBuffer& code, const CorvicDeserializedReply* image);
 
 /// The sections of a program that lie in GPU memory. Common data begins as zeros.
 struct ProgramCode {

@@ -1,7 +1,7 @@
 /// The device as host and framework see it. The driver's device derives from it, answers the
 /// queries and overrides the factories that it has; a factory that nobody has written yet reports
-/// "not supported" and answers none. Factories of pipelines, indirect commands and ray tracing come
-/// with the classes that they make.
+/// "not supported" and answers none. Factories of render pipelines, indirect commands and ray
+/// tracing come with the classes that they make.
 #pragma once
 
 #include <atomic>
@@ -11,16 +11,25 @@
 #include <vector>
 
 #include "platform/gantrel/command_queue.h"
+#include "platform/gantrel/pipeline_state.h"
 #include "platform/gantrel/resource.h"
 #include "platform/gantrel/texture.h"
 #include "platform/tellan/tlq_architecture.h"
 #include "platform/tellan/tlq_descriptors.h"
 #include "platform/tellan/tlq_function.h"
+#include "platform/tellan/tlq_reflection.h"
 #include "platform/tellan/tlq_states.h"
 
 class TLQ4ArgumentTableDescriptor;
 class TLQCompiler;
+class TLQComputePipelineDescriptor;
 class _TLQ4ArgumentTable;
+
+using TLQComputePipelineHandler =
+    std::function<void(Ref<_TLQComputePipelineState> pipeline, Ref<TLQError> error)>;
+using TLQReflectedComputePipelineHandler =
+    std::function<void(Ref<_TLQComputePipelineState> pipeline,
+                       Ref<TLQComputePipelineReflection> reflection, Ref<TLQError> error)>;
 
 /// The kernel's side of a device; outlives it where somebody still has a call in flight.
 class GantrelDeviceRef final : public platform::Object {
@@ -125,6 +134,31 @@ public:
     /// An empty set of the driver's class.
     virtual Ref<GantrelTellanResidencySet> allocResidencySet();
 
+    // ---- Libraries. There is nothing to read or compile them with on this host: they are
+    // described, see `TLQLibrary::describe`.
+
+    virtual Ref<TLQLibrary> newDefaultLibrary();
+    virtual Ref<TLQLibrary> newLibraryWithData(const Ref<platform::Data>& data,
+                                               Ref<TLQError>* error = nullptr);
+    virtual Ref<TLQLibrary> newLibraryWithFile(const std::string& path,
+                                               Ref<TLQError>* error = nullptr);
+    virtual Ref<TLQLibrary> newLibraryWithSource(const std::string& source,
+                                                 platform::Object* options,
+                                                 Ref<TLQError>* error = nullptr);
+    virtual void newLibraryWithSource(
+        const std::string& source, platform::Object* options,
+        std::function<void(Ref<TLQLibrary> library, Ref<TLQError> error)> handler);
+
+    /// The dynamic libraries that the function is linked to, in order. A described function names
+    /// none, so they are those that the application wants to insert.
+    std::vector<Ref<_TLQDynamicLibrary>> loadDynamicLibrariesForFunction(
+        _TLQFunction* function, const std::vector<Ref<_TLQDynamicLibrary>>& insertLibraries,
+        Ref<TLQError>* error = nullptr);
+    bool validateDynamicLibraryDescriptor(TLQDynamicLibraryDescriptor* descriptor,
+                                          Ref<TLQError>* error = nullptr);
+    bool validateDynamicLibrary(TLQLibrary* library, Ref<TLQError>* error = nullptr);
+    bool validateDynamicLibraryURL(const std::string& url, Ref<TLQError>* error = nullptr);
+
     // ---- Factories of the driver. Where a method has short forms, the long one says what the rest
     // stands for.
 
@@ -224,6 +258,41 @@ public:
                                                  std::uint64_t capacity, std::uint64_t size);
     virtual void unmapShaderSampleBuffer();
     virtual bool isShaderSampleBufferMapped();
+
+    virtual Ref<_TLQComputePipelineState> newComputePipelineStateWithDescriptor(
+        TLQComputePipelineDescriptor* descriptor, Ref<TLQError>* error = nullptr);
+    virtual Ref<_TLQComputePipelineState> newComputePipelineStateWithDescriptor(
+        TLQComputePipelineDescriptor* descriptor, std::uint64_t options,
+        Ref<TLQComputePipelineReflection>* reflection, Ref<TLQError>* error = nullptr);
+    virtual void newComputePipelineStateWithDescriptor(TLQComputePipelineDescriptor* descriptor,
+                                                       TLQComputePipelineHandler handler);
+    virtual void newComputePipelineStateWithDescriptor(TLQComputePipelineDescriptor* descriptor,
+                                                       std::uint64_t options,
+                                                       TLQReflectedComputePipelineHandler handler);
+    /// Compiles a function that pipelines can add to their own code.
+    virtual void compileVisibleFunction(_TLQFunction* function, TLQFunctionDescriptor* descriptor,
+                                        Ref<TLQError>* error = nullptr);
+    virtual void compileVisibleFunction(_TLQFunction* function, TLQFunctionDescriptor* descriptor,
+                                        std::function<void(Ref<TLQError> error)> handler);
+    virtual void compileVisibleFunction(_TLQFunction* function, TLQFunctionDescriptor* descriptor,
+                                        _TLQBinaryArchive* destinationBinaryArchive,
+                                        Ref<TLQError>* error);
+    virtual Ref<_TLQDynamicLibrary> newDynamicLibrary(TLQLibrary* library,
+                                                      Ref<TLQError>* error = nullptr);
+    virtual Ref<_TLQDynamicLibrary> newDynamicLibrary(
+        TLQLibrary* library, TLQComputePipelineDescriptor* computeDescriptor, Ref<TLQError>* error);
+    virtual Ref<_TLQDynamicLibrary> newDynamicLibraryWithDescriptor(
+        TLQDynamicLibraryDescriptor* descriptor, Ref<TLQError>* error = nullptr);
+    virtual Ref<_TLQDynamicLibrary> newDynamicLibraryWithURL(const std::string& url,
+                                                             Ref<TLQError>* error = nullptr);
+    virtual Ref<_TLQDynamicLibrary> newDynamicLibraryWithURL(const std::string& url,
+                                                             std::uint64_t options,
+                                                             Ref<TLQError>* error);
+    virtual Ref<_TLQBinaryArchive> newBinaryArchiveWithDescriptor(
+        TLQBinaryArchiveDescriptor* descriptor, Ref<TLQError>* error = nullptr);
+    /// Adds the times that a compile took, four u64, to its statistics.
+    virtual void deserializeCompileTimeStats(const Ref<platform::Data>& data,
+                                             platform::Dictionary& dictionary);
 
     virtual Ref<TLQResourceGroup> newResourceGroupFromResources(
         GantrelTellanResource* const* resources, std::uint64_t count);

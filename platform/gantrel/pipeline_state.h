@@ -3,12 +3,19 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <string>
+#include <vector>
 
 #include "platform/gantrel/resource.h"
 #include "platform/tellan/held.h"
+#include "platform/tellan/tlq_function.h"
+#include "platform/tellan/tlq_reflection.h"
 
 class GantrelTellanDevice;
+
+/// By kind of program, such as "compute".
+using TLQPipelineBinaries = std::map<std::string, std::vector<Ref<_TLQPipelineStateBinary>>>;
 
 // The parameters of a default body are there for its reader.
 #pragma GCC diagnostic push
@@ -26,6 +33,9 @@ public:
     GantrelTellanDevice* device() const { return _device.get(); }
     const std::string& label() const { return _label; }
 
+    /// None when the device was not asked for it.
+    Ref<TLQComputePipelineReflection> reflection;
+
     virtual std::uint64_t threadExecutionWidth() const { return notSupported(__func__); }
     virtual std::uint64_t maxTotalThreadsPerThreadgroup() const { return notSupported(__func__); }
     virtual std::uint64_t staticThreadgroupMemoryLength() const { return notSupported(__func__); }
@@ -36,6 +46,27 @@ public:
     virtual std::uint64_t uniqueIdentifier() const { return notSupported(__func__); }
     virtual std::uint64_t resourceIndex() const { return notSupported(__func__); }
     virtual std::uint64_t allocatedSize() const { return notSupported(__func__); }
+    virtual TLQPipelineBinaries pipelineBinaries() const { return notSupported(__func__); }
+
+    /// None for a function that is not linked to the pipeline.
+    virtual Ref<_TLQFunctionHandle> functionHandleWithFunction(_TLQFunction* function) const {
+        return notSupported(__func__);
+    }
+    virtual Ref<_TLQFunctionHandle> functionHandleWithName(const std::string& name) const {
+        return notSupported(__func__);
+    }
+    virtual Ref<GantrelTellanVisibleFunctionTable> newVisibleFunctionTableWithDescriptor(
+        TLQVisibleFunctionTableDescriptor* descriptor) {
+        return notSupported(__func__);
+    }
+    virtual Ref<GantrelTellanIntersectionFunctionTable> newIntersectionFunctionTableWithDescriptor(
+        TLQIntersectionFunctionTableDescriptor* descriptor) {
+        return notSupported(__func__);
+    }
+    virtual Ref<_TLQComputePipelineState> newComputePipelineStateWithAdditionalBinaryFunctions(
+        const std::vector<Ref<_TLQFunction>>& functions, Ref<TLQError>* error = nullptr) {
+        return notSupported(__func__);
+    }
 
 private:
     TLQHeld<GantrelTellanDevice> _device;

@@ -31,6 +31,8 @@ struct Settings {
     bool programSDKAtLeast = true;
     bool minimumTargetAtLeast = true;
     bool compilerDiagnostics = false;
+    /// Whether the host wants to know how long pipelines take to compile.
+    bool compilePerformanceStatistics = false;
     /// Replaces the option word of every device.
     std::optional<std::uint64_t> deviceCreationFlags;
     /// Folder of the compiler's hash file and plug-in; without one, the driver's own resources.

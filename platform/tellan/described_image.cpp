@@ -122,7 +122,12 @@ Ref<Data> describedLibraryImage(const std::vector<Ref<_TLQFunction>>& functions)
         const auto& description = function->description;
         image.symbol(description.name, place);
         auto& metadata = image.symbolMetadata(description.name);
-        metadata.table(0).set(0, description.registers).set(14, description.spillBytes);
+        // Nobody sees calls through pointers, so whoever links the library counts with them.
+        const bool isCalledByPointer = description.type == TLQFunctionTypeVisible;
+        metadata.table(0)
+            .set(0, description.registers)
+            .set(14, description.spillBytes)
+            .set(34, isCalledByPointer);
         metadata.table(4).set(0, description.registers).set(1, description.spillBytes);
         place += distance;
     }

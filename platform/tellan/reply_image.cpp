@@ -425,4 +425,9 @@ private:
 
 Ref<Data> ReplyImage::build() const { return ImageBuilder(*this).build(); }
 
+Ref<Data> writeTable(const ReplyImage::Table& root) {
+    const auto bytes = TableWriter::write(root);
+    return Data::copy(bytes.data(), bytes.size());
+}
+
 }  // namespace platform

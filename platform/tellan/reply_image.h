@@ -130,6 +130,9 @@ private:
     std::map<std::string, Table> _symbolMetadata;
 };
 
+/// A root table by itself.
+Ref<Data> writeTable(const ReplyImage::Table& root);
+
 /// The image of a program that does nothing, with the number of its stand-in on the CPU.
 Ref<Data> fixedReplyImage(std::uint32_t programNumber = 0);
 

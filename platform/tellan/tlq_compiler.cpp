@@ -67,6 +67,16 @@ TLQIdentifier identifierOf(const Ref<Data>& key) {
     return sha.finish();
 }
 
+/// The driver's identifier tells apart what was compiled of a function, but not functions.
+std::optional<TLQIdentifier> identifierOf(const TLQCompileFunctionRequestData& request) {
+    const auto& ofVariant = request.vendorPluginFunctionId;
+    if (!ofVariant || !request.function) return ofVariant;
+    platform::Sha256 sha;
+    sha.update(request.function->bitCodeHash().data(), sizeof(TLQIdentifier));
+    sha.update(ofVariant->data(), sizeof(TLQIdentifier));
+    return sha.finish();
+}
+
 // ---- Answers
 
 /// Everything that a compile depends on, whichever way it was asked for.
@@ -188,7 +198,7 @@ void TLQCompiler::compileFunctionRequest(TLQCompileFunctionRequestData* request,
         compile.name = request->function->name();
     }
     compile.archives = request->binaryArchives;
-    compile.identifier = request->vendorPluginFunctionId;
+    compile.identifier = identifierOf(*request);
     compile.failOnArchiveMiss =
         request->pipelineOptions &
         (TLQPipelineOptionFailOnBinaryArchiveMiss | TLQPipelineOptionArchiveOnly);

@@ -191,6 +191,21 @@ public:
     }
 };
 
+class TLQVisibleFunctionTableDescriptor final
+    : public TLQDescriptor<TLQVisibleFunctionTableDescriptor> {
+public:
+    std::uint64_t functionCount = 0;
+    std::uint64_t resourceIndex = 0;
+    bool forceResourceIndex = false;
+
+    template <class V>
+    void visit(V&& v) const {
+        v(functionCount, resourceIndex, forceResourceIndex);
+    }
+};
+/// The two kinds of table differ in what they hold, not in how they are described.
+using TLQIntersectionFunctionTableDescriptor = TLQVisibleFunctionTableDescriptor;
+
 // ---- Samplers, depth and stencil
 
 class TLQSamplerDescriptor final : public TLQDescriptor<TLQSamplerDescriptor> {

@@ -260,3 +260,13 @@ bool _TLQBinaryArchive::serializeToURL(const std::string& url, Ref<TLQError>* er
     }
     return writeFile(url, content, error);
 }
+
+void _TLQBinaryArchive::storeComputePipelineDescriptor(Ref<platform::Object> descriptor) {
+    std::lock_guard lock(_mutex);
+    _computePipelineDescriptors.push_back(std::move(descriptor));
+}
+
+std::vector<Ref<platform::Object>> _TLQBinaryArchive::computePipelineDescriptors() const {
+    std::lock_guard lock(_mutex);
+    return _computePipelineDescriptors;
+}

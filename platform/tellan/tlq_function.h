@@ -21,6 +21,7 @@
 
 class GantrelTellanBuffer;
 class GantrelTellanDevice;
+class TLQComputePipelineDescriptor;
 class _TLQBinaryArchive;
 
 /// A SHA-256 digest; identifies functions, libraries and archived programs.
@@ -185,6 +186,14 @@ private:
     Ref<platform::Data> _binaryData;
 };
 
+/// A library to compile, or the path of a stored one.
+class TLQDynamicLibraryDescriptor final : public platform::Object {
+public:
+    Ref<TLQLibrary> library;
+    std::string url;
+    std::uint64_t options = 0;
+};
+
 // ---- Archives
 
 class TLQBinaryArchiveDescriptor final : public platform::Object {
@@ -216,6 +225,21 @@ public:
 
     bool serializeToURL(const std::string& url, Ref<TLQError>* error = nullptr) const;
 
+    /// What was asked of the archive, whatever came of it; null too.
+    void storeComputePipelineDescriptor(Ref<platform::Object> descriptor);
+    std::vector<Ref<platform::Object>> computePipelineDescriptors() const;
+
+    /// False, and an error, when the functions could not be compiled into the archive.
+    virtual bool addComputePipelineFunctionsWithDescriptor(
+        TLQComputePipelineDescriptor* /*descriptor*/, std::uint64_t /*options*/,
+        Ref<TLQError>* /*error*/ = nullptr) {
+        return notSupported(__func__);
+    }
+    bool addComputePipelineFunctionsWithDescriptor(TLQComputePipelineDescriptor* descriptor,
+                                                   Ref<TLQError>* error = nullptr) {
+        return addComputePipelineFunctionsWithDescriptor(descriptor, 0, error);
+    }
+
 private:
     struct Entry {
         std::uint64_t type = 0;
@@ -226,4 +250,5 @@ private:
     TLQHeld<GantrelTellanDevice> _device;
     mutable std::mutex _mutex;
     std::map<TLQIdentifier, Entry> _entries;
+    std::vector<Ref<platform::Object>> _computePipelineDescriptors;
 };

@@ -104,6 +104,7 @@ public:
     std::uint64_t maxAccelerationStructureTraversalDepth = 0;
     TLQRelocations relocations;  ///< resolved when the program is linked; no part of its code
 
+    Ref<platform::Data> newPipelineScript() const;
     Ref<platform::Data> newSerializedComputeData() const { return serialized(); }
     bool validateWithDevice(GantrelTellanDevice*, Ref<TLQError>* error = nullptr) const {
         return computeFunction ||

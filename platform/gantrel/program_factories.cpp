@@ -1,0 +1,126 @@
+/// What a device answers about functions, libraries and pipelines when the driver does not.
+#include <filesystem>
+
+#include "platform/gantrel/device.h"
+
+// ---- Libraries
+
+namespace {
+
+bool notAvailable(Ref<TLQError>* error) {
+    return TLQSetError(error, TLQLibraryErrorDomain, 1, "not available on this host");
+}
+
+}  // namespace
+
+Ref<TLQLibrary> GantrelTellanDevice::newDefaultLibrary() { return nullptr; }
+
+Ref<TLQLibrary> GantrelTellanDevice::newLibraryWithData(const Ref<platform::Data>&,
+                                                        Ref<TLQError>* error) {
+    notAvailable(error);
+    return nullptr;
+}
+
+Ref<TLQLibrary> GantrelTellanDevice::newLibraryWithFile(const std::string&, Ref<TLQError>* error) {
+    notAvailable(error);
+    return nullptr;
+}
+
+Ref<TLQLibrary> GantrelTellanDevice::newLibraryWithSource(const std::string&, platform::Object*,
+                                                          Ref<TLQError>* error) {
+    notAvailable(error);
+    return nullptr;
+}
+
+void GantrelTellanDevice::newLibraryWithSource(
+    const std::string&, platform::Object*,
+    std::function<void(Ref<TLQLibrary>, Ref<TLQError>)> handler) {
+    Ref<TLQError> error;
+    notAvailable(&error);
+    handler(nullptr, error);
+}
+
+std::vector<Ref<_TLQDynamicLibrary>> GantrelTellanDevice::loadDynamicLibrariesForFunction(
+    _TLQFunction*, const std::vector<Ref<_TLQDynamicLibrary>>& insertLibraries, Ref<TLQError>*) {
+    return insertLibraries;
+}
+
+bool GantrelTellanDevice::validateDynamicLibraryDescriptor(TLQDynamicLibraryDescriptor* descriptor,
+                                                           Ref<TLQError>* error) {
+    if (!descriptor) {
+        return TLQSetError(error, TLQLibraryErrorDomain, 1, "dynamic library descriptor is nil");
+    }
+    return descriptor->library || validateDynamicLibraryURL(descriptor->url, error);
+}
+
+bool GantrelTellanDevice::validateDynamicLibrary(TLQLibrary* library, Ref<TLQError>* error) {
+    return library || TLQSetError(error, TLQLibraryErrorDomain, 1, "library is nil");
+}
+
+bool GantrelTellanDevice::validateDynamicLibraryURL(const std::string& url, Ref<TLQError>* error) {
+    std::error_code ignored;
+    return std::filesystem::exists(url, ignored) ||
+           TLQSetError(error, TLQLibraryErrorDomain, 2, "there is no file \"" + url + '"');
+}
+
+// ---- What only the driver can make
+
+using Error = Ref<TLQError>*;
+
+Ref<_TLQComputePipelineState> GantrelTellanDevice::newComputePipelineStateWithDescriptor(
+    TLQComputePipelineDescriptor*, Error) {
+    return notSupported(__func__);
+}
+Ref<_TLQComputePipelineState> GantrelTellanDevice::newComputePipelineStateWithDescriptor(
+    TLQComputePipelineDescriptor*, std::uint64_t, Ref<TLQComputePipelineReflection>*, Error) {
+    return notSupported(__func__);
+}
+void GantrelTellanDevice::newComputePipelineStateWithDescriptor(TLQComputePipelineDescriptor*,
+                                                                TLQComputePipelineHandler handler) {
+    notSupported(__func__);
+    handler(nullptr, nullptr);
+}
+void GantrelTellanDevice::newComputePipelineStateWithDescriptor(
+    TLQComputePipelineDescriptor*, std::uint64_t, TLQReflectedComputePipelineHandler handler) {
+    notSupported(__func__);
+    handler(nullptr, nullptr, nullptr);
+}
+void GantrelTellanDevice::compileVisibleFunction(_TLQFunction*, TLQFunctionDescriptor*, Error) {
+    notSupported(__func__);
+}
+void GantrelTellanDevice::compileVisibleFunction(_TLQFunction*, TLQFunctionDescriptor*,
+                                                 std::function<void(Ref<TLQError>)> handler) {
+    notSupported(__func__);
+    if (handler) handler(nullptr);
+}
+void GantrelTellanDevice::compileVisibleFunction(_TLQFunction*, TLQFunctionDescriptor*,
+                                                 _TLQBinaryArchive*, Error) {
+    notSupported(__func__);
+}
+Ref<_TLQDynamicLibrary> GantrelTellanDevice::newDynamicLibrary(TLQLibrary*, Error) {
+    return notSupported(__func__);
+}
+Ref<_TLQDynamicLibrary> GantrelTellanDevice::newDynamicLibrary(TLQLibrary*,
+                                                               TLQComputePipelineDescriptor*,
+                                                               Error) {
+    return notSupported(__func__);
+}
+Ref<_TLQDynamicLibrary> GantrelTellanDevice::newDynamicLibraryWithDescriptor(
+    TLQDynamicLibraryDescriptor*, Error) {
+    return notSupported(__func__);
+}
+Ref<_TLQDynamicLibrary> GantrelTellanDevice::newDynamicLibraryWithURL(const std::string&, Error) {
+    return notSupported(__func__);
+}
+Ref<_TLQDynamicLibrary> GantrelTellanDevice::newDynamicLibraryWithURL(const std::string&,
+                                                                      std::uint64_t, Error) {
+    return notSupported(__func__);
+}
+Ref<_TLQBinaryArchive> GantrelTellanDevice::newBinaryArchiveWithDescriptor(
+    TLQBinaryArchiveDescriptor*, Error) {
+    return notSupported(__func__);
+}
+void GantrelTellanDevice::deserializeCompileTimeStats(const Ref<platform::Data>&,
+                                                      platform::Dictionary&) {
+    notSupported(__func__);
+}
