@@ -10,6 +10,7 @@
 #include "driver/blit/blit_encoder.h"
 #include "driver/common/log.h"
 #include "driver/compiler/driver_pipelines.h"
+#include "driver/compiler/shader_factory.h"
 #include "driver/compute/compute_encoder.h"
 #include "driver/device/compiler_setup.h"
 #include "driver/device/deferred_setup.h"
@@ -177,6 +178,7 @@ Device::Device(ZarnFenworFamilyDevice& runtimeDevice, DeviceOptions options)
       deferred(std::make_unique<DeferredState>(runtimeDevice)),
       compiler(std::make_unique<Compiler>()),
       driverPipelines(std::make_unique<DriverPipelines>(*this)),
+      shaderFactory(std::make_unique<UserCommonShaderFactory>(runtimeDevice)),
       decay(std::make_unique<MemoryDecay>(*this)),
       encoders(std::make_unique<EncoderFactories>()),
       notifications(std::make_unique<KernelNotifications>()),

@@ -34,6 +34,7 @@ struct PerformanceState;           // performance_state.h
 struct RecycledBlocks;             // resources/pooled_allocator.h
 struct ResourceGroupIdentifiers;   // resources/resource_group.h
 class ShaderSampling;              // shader_sampling.h
+class UserCommonShaderFactory;     // compiler/shader_factory.h
 
 using CoreMask = std::array<std::uint64_t, 2>;
 /// The cores that this GPU has.
@@ -98,6 +99,7 @@ public:
     const std::unique_ptr<DeferredState> deferred;
     const std::unique_ptr<Compiler> compiler;
     const std::unique_ptr<DriverPipelines> driverPipelines;
+    const std::unique_ptr<UserCommonShaderFactory> shaderFactory;
     const std::unique_ptr<MemoryDecay> decay;  ///< stops before anything goes that it trims
     const std::unique_ptr<EncoderFactories> encoders;
     const std::unique_ptr<KernelNotifications> notifications;

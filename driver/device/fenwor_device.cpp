@@ -28,6 +28,7 @@ bool ZarnFenworFamilyDevice::initWithAcceleratorPort(std::uint32_t port, std::ui
         if (!enabled) return;
         memoryInfo()->getAnnotationListAndEmitResourceInfo();
         _impl->compiledVariants->replay(_impl->host.internalInstall);
+        emitPipelineLabels();
     });
     return true;
 }

@@ -4,8 +4,10 @@
 #pragma once
 
 #include <memory>
+#include <mutex>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "driver/common/signpost.h"
 #include "driver/device/telemetry.h"
@@ -154,6 +156,50 @@ public:
     TLQSizeAndAlign tensorSizeAndAlignWithDescriptor(TLQTensorDescriptor* descriptor) override;
     Ref<GantrelTellanTensor> tlqTensorFromGpuResourceID(std::uint64_t identifier) override;
 
+    // ---- pipeline_factories.cpp
+
+    Ref<_TLQComputePipelineState> newComputePipelineStateWithDescriptor(
+        TLQComputePipelineDescriptor* descriptor, Ref<TLQError>* error = nullptr) override;
+    Ref<_TLQComputePipelineState> newComputePipelineStateWithDescriptor(
+        TLQComputePipelineDescriptor* descriptor, std::uint64_t options,
+        Ref<TLQComputePipelineReflection>* reflection, Ref<TLQError>* error = nullptr) override;
+    void newComputePipelineStateWithDescriptor(TLQComputePipelineDescriptor* descriptor,
+                                               TLQComputePipelineHandler handler) override;
+    void newComputePipelineStateWithDescriptor(TLQComputePipelineDescriptor* descriptor,
+                                               std::uint64_t options,
+                                               TLQReflectedComputePipelineHandler handler) override;
+    void compileVisibleFunction(_TLQFunction* function, TLQFunctionDescriptor* descriptor,
+                                Ref<TLQError>* error = nullptr) override;
+    void compileVisibleFunction(_TLQFunction* function, TLQFunctionDescriptor* descriptor,
+                                std::function<void(Ref<TLQError>)> handler) override;
+    void compileVisibleFunction(_TLQFunction* function, TLQFunctionDescriptor* descriptor,
+                                _TLQBinaryArchive* destinationBinaryArchive,
+                                Ref<TLQError>* error) override;
+    Ref<_TLQDynamicLibrary> newDynamicLibrary(TLQLibrary* library,
+                                              Ref<TLQError>* error = nullptr) override;
+    Ref<_TLQDynamicLibrary> newDynamicLibrary(TLQLibrary* library,
+                                              TLQComputePipelineDescriptor* computeDescriptor,
+                                              Ref<TLQError>* error) override;
+    Ref<_TLQDynamicLibrary> newDynamicLibraryWithDescriptor(
+        TLQDynamicLibraryDescriptor* descriptor, Ref<TLQError>* error = nullptr) override;
+    Ref<_TLQDynamicLibrary> newDynamicLibraryWithURL(const std::string& url,
+                                                     Ref<TLQError>* error = nullptr) override;
+    Ref<_TLQDynamicLibrary> newDynamicLibraryWithURL(const std::string& url, std::uint64_t options,
+                                                     Ref<TLQError>* error) override;
+    Ref<_TLQBinaryArchive> newBinaryArchiveWithDescriptor(TLQBinaryArchiveDescriptor* descriptor,
+                                                          Ref<TLQError>* error = nullptr) override;
+    Ref<TLQLibrary> newDefaultLibrary() override;
+    Ref<TLQLibrary> newLibraryWithData(const Ref<platform::Data>& data,
+                                       Ref<TLQError>* error = nullptr) override;
+    Ref<TLQLibrary> newLibraryWithFile(const std::string& path,
+                                       Ref<TLQError>* error = nullptr) override;
+    Ref<TLQLibrary> newLibraryWithSource(const std::string& source, platform::Object* options,
+                                         Ref<TLQError>* error = nullptr) override;
+    void newLibraryWithSource(const std::string& source, platform::Object* options,
+                              std::function<void(Ref<TLQLibrary>, Ref<TLQError>)> handler) override;
+    void deserializeCompileTimeStats(const Ref<platform::Data>& data,
+                                     platform::Dictionary& dictionary) override;
+
     // ---- resource_indices.cpp
 
     TLQSizeAndAlign heapAccelerationStructureSizeAndAlignWithSize(std::uint64_t size) override;
@@ -201,8 +247,13 @@ protected:
     ~ZarnFenworFamilyDevice() override;
 
 private:
+    void _storePipelineState(_TLQComputePipelineState* pipeline);
+    void emitPipelineLabels();
+
     ZarnATelemetry _telemetry;
     std::unique_ptr<Zarn::Device> _impl;
+    std::mutex _pipelineStatesLock;
+    std::vector<WeakRef<_TLQComputePipelineState>> _pipelineStates;  ///< those with a label
     /// Traces that start late see what is there already.
     std::optional<Zarn::SignpostRegistration> _signposts;
 };

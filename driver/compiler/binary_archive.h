@@ -1,0 +1,14 @@
+/// Archives of compiled functions. The host keeps and stores them; this adds what the driver alone
+/// can compile.
+#pragma once
+
+#include "platform/tellan/tlq_function.h"
+
+class TLQComputePipelineDescriptor;
+
+class ZarnFenworFamilyBinaryArchive final : public _TLQBinaryArchive {
+public:
+    bool addComputePipelineFunctionsWithDescriptor(TLQComputePipelineDescriptor* descriptor,
+                                                   std::uint64_t options,
+                                                   Ref<TLQError>* error) override;
+};

@@ -1,0 +1,144 @@
+#include "driver/compiler/shader_factory.h"
+
+#include <algorithm>
+#include <span>
+#include <string_view>
+
+#include "driver/device/fenwor_device.h"
+
+ZarnFenworFamilyComputeOrFragmentOrTileProgram::ZarnFenworFamilyComputeOrFragmentOrTileProgram(
+    ZarnFenworFamilyDevice& device)
+    : device(&device) {}
+
+namespace Zarn {
+
+Ref<UserCommonShaderFactory::FunctionProgram> UserCommonShaderFactory::programOf(
+    _TLQFunction& function) {
+    const auto known = function.vendorPrivate();  // may go with its variants, but not locked
+    std::lock_guard lock(_programLock);
+    auto program = platform::cast<FunctionProgram>(function.vendorPrivate());
+    if (!program || program->device != &_device) {
+        program = platform::make<FunctionProgram>(_device);
+        function.setVendorPrivate(program);
+    }
+    return program;
+}
+
+std::vector<Ref<_TLQDynamicLibrary>> UserCommonShaderFactory::loadDynamicLibrariesForFunctions(
+    _TLQFunction* function, const TLQLinkedFunctions* linkedFunctions,
+    const std::vector<Ref<_TLQDynamicLibrary>>& insertLibraries, Ref<TLQError>* error) {
+    using Libraries = std::vector<Ref<_TLQDynamicLibrary>>;
+    const auto has = [](const Libraries& libraries, const Ref<_TLQDynamicLibrary>& library) {
+        return std::find(libraries.begin(), libraries.end(), library) != libraries.end();
+    };
+    Libraries used;
+    const auto addThoseOf = [&](_TLQFunction* user) {
+        for (auto& library :
+             _device.loadDynamicLibrariesForFunction(user, insertLibraries, error)) {
+            if (!has(used, library)) used.push_back(std::move(library));
+        }
+    };
+    addThoseOf(function);
+    if (linkedFunctions) {
+        for (const auto* functions :
+             {&linkedFunctions->functions, &linkedFunctions->binaryFunctions,
+              &linkedFunctions->privateFunctions}) {
+            for (const auto& linked : *functions) addThoseOf(linked.get());
+        }
+    }
+
+    Libraries ordered;
+    for (const auto& library : insertLibraries) {
+        if (has(used, library) && !has(ordered, library)) ordered.push_back(library);
+    }
+    for (const auto& library : used) {
+        if (!has(ordered, library)) ordered.push_back(library);
+    }
+    if (!ordered.empty()) _device.telemetry().use(TelemetryFeature::DynamicLibraryLink);
+    return ordered;
+}
+
+// ---- For all stages
+
+Ref<TLQError> compileError(std::uint64_t status, const std::string& message) {
+    constexpr std::int64_t codes[] = {2, 2, 3, 4};  // by status
+    constexpr std::int64_t otherCode = 5;
+    return platform::make<TLQError>("Quenroth",
+                                    status < std::size(codes) ? codes[status] : otherCode, message);
+}
+
+void addCompileTimes(platform::Dictionary& dictionary, const std::array<std::uint64_t, 4>& times) {
+    constexpr std::string_view keys[] = {
+        TLQCompileTimeStatisticsKeyDriverTotal, TLQCompileTimeStatisticsKeyCompilerTotal,
+        TLQCompileTimeStatisticsKeyTranslator, TLQCompileTimeStatisticsKeyBackend};
+    for (std::size_t i = 0; i < times.size(); ++i) dictionary[std::string(keys[i])] = times[i];
+}
+
+platform::Dictionary fillCompilePerformanceStatisticsDictionary(
+    const CompileFunctionReplyMetadata& reply, const std::string& functionName, bool async) {
+    constexpr std::int64_t unknown = -1;
+    platform::Dictionary statistics;
+    const auto set = [&](std::string_view key, platform::Value value) {
+        statistics[std::string(key)] = std::move(value);
+    };
+    set(TLQCompileTimeStatisticsKeyFunctionName, functionName);
+    set(TLQCompileTimeStatisticsKeyOptimization, unknown);
+    set(TLQCompileTimeStatisticsKeyCachedFunction, !reply.compileTimes);
+    set(TLQCompileTimeStatisticsKeyTLQCompilerService, unknown);
+    if (!reply.compileTimes) {
+        for (const auto key :
+             {TLQCompileTimeStatisticsKeyCompilerTotal, TLQCompileTimeStatisticsKeyTranslator,
+              TLQCompileTimeStatisticsKeyDriverTotal, TLQCompileTimeStatisticsKeyBackend}) {
+            set(key, unknown);
+        }
+        return statistics;
+    }
+    addCompileTimes(statistics, *reply.compileTimes);
+    if (!async) set(TLQCompileTimeStatisticsKeyTLQCompilerService, reply.compileTime);
+    _TLQAddCompilerServiceCompileTimeStats(statistics, reply.serviceStatistics);
+    return statistics;
+}
+
+platform::Dictionary createPerformanceStatisticsDictionary(const CompileStatistics& statistics) {
+    using S = CompileStatistics;
+    struct Count {
+        std::string_view key;
+        std::uint32_t S::*value;
+    };
+    constexpr Count counts[] = {
+        {TLQPipelinePerformanceKeyTemporaryRegisterCount, &S::temporaryRegisters},
+        {TLQPipelinePerformanceKeyInstructionCount, &S::instructions},
+        {TLQPipelinePerformanceKeyUniformRegisterCount, &S::uniformRegisters},
+        {TLQPipelinePerformanceKeyALUCount, &S::alu},
+        {TLQPipelinePerformanceKeyThreadgroupAtomicCount, &S::threadgroupAtomics},
+        {TLQPipelinePerformanceKeyThreadgroupLoadCount, &S::threadgroupLoads},
+        {TLQPipelinePerformanceKeyThreadgroupStoreCount, &S::threadgroupStores},
+        {TLQPipelinePerformanceKeyDeviceAtomicCount, &S::deviceAtomics},
+        {TLQPipelinePerformanceKeyDeviceLoadCount, &S::deviceLoads},
+        {TLQPipelinePerformanceKeyDeviceStoreCount, &S::deviceStores},
+        {TLQPipelinePerformanceKeyBranchCount, &S::branches},
+        {TLQPipelinePerformanceKeyTextureReadCount, &S::textureReads},
+        {TLQPipelinePerformanceKeyTextureWriteCount, &S::textureWrites},
+        {TLQPipelinePerformanceKeySpillsCount, &S::spills},
+        {TLQPipelinePerformanceKeyThreadInvariantSpillsCount, &S::threadInvariantSpills},
+        {TLQPipelinePerformanceKeyWaitCount, &S::waits},
+        {TLQPipelinePerformanceKeyThreadgroupMemory, &S::threadgroupMemory},
+        {TLQPipelinePerformanceKeyFP16InstructionCount, &S::fp16Instructions},
+        {TLQPipelinePerformanceKeyFP32InstructionCount, &S::fp32Instructions},
+        {TLQPipelinePerformanceKeyINT16InstructionCount, &S::int16Instructions},
+        {TLQPipelinePerformanceKeyINT32InstructionCount, &S::int32Instructions},
+        {"Constant calculation temporary register count", &S::constantPhaseRegisters},
+    };
+    platform::Dictionary dictionary;
+    for (const auto& [key, value] : counts) dictionary[std::string(key)] = statistics.*value;
+    dictionary[std::string(TLQPipelinePerformanceKeyCompilationTime)] =
+        double(statistics.compilationTime);
+    dictionary["Constant calculation phase present"] = statistics.hasConstantPhase;
+    if (!statistics.remarks.empty()) dictionary["Remarks"] = statistics.remarks;
+    platform::Dictionary telemetry;
+    for (const auto& [name, value] : statistics.telemetry) telemetry[name] = value;
+    dictionary["Telemetry Statistics"] = std::move(telemetry);
+    return dictionary;
+}
+
+}  // namespace Zarn

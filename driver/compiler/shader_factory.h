@@ -1,0 +1,110 @@
+/// Makes what applications run: compute pipelines, the functions and libraries that are linked to
+/// them, and archives of compiled programs. A device has one; any thread may ask it.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "driver/compiler/compile_program.h"
+#include "driver/compiler/key_factories.h"
+#include "driver/compiler/reflection_records.h"
+#include "driver/compiler/user_keys.h"
+#include "driver/compiler/variant_cache.h"
+#include "driver/programs/compute_variant.h"
+#include "platform/gantrel/device.h"
+#include "platform/tellan/tlq_pipeline_descriptors.h"
+
+class ZarnFenworFamilyDevice;
+
+namespace Zarn {
+
+/// What was compiled of a function for one stage.
+template <class Key, class Variant>
+struct Program {
+    VariantCache<Key, Variant> variants;
+    ReflectionRecords reflections;
+};
+
+}  // namespace Zarn
+
+/// What the driver keeps with a function. Its variants lie in the memory of a device, so it holds
+/// that; a second device begins anew.
+class ZarnFenworFamilyComputeOrFragmentOrTileProgram final : public platform::Object {
+public:
+    explicit ZarnFenworFamilyComputeOrFragmentOrTileProgram(ZarnFenworFamilyDevice& device);
+
+    const Ref<platform::Object> device;
+    Zarn::Program<Zarn::ComputeProgramKey, Zarn::ComputeProgramVariant> compute;
+};
+
+namespace Zarn {
+
+struct ComputeRequest;  // compute_compile.h
+
+class UserCommonShaderFactory {
+public:
+    explicit UserCommonShaderFactory(ZarnFenworFamilyDevice& device) : _device(device) {}
+
+    // ---- Compute pipelines (compute_factory.cpp)
+
+    /// Calls the handler once, with a pipeline or an error: before it returns or, with `async`,
+    /// from the global queue.
+    void createComputePipeline(TLQComputePipelineDescriptor* descriptor, std::uint64_t options,
+                               bool async, TLQReflectedComputePipelineHandler handler);
+    /// Compiles the pipeline's function into the archive.
+    bool addComputePipelineFunctionsToArchive(TLQComputePipelineDescriptor* descriptor,
+                                              std::uint64_t options, _TLQBinaryArchive* archive,
+                                              Ref<TLQError>* error);
+
+    // ---- What is linked to them (library_factory.cpp)
+
+    Ref<_TLQDynamicLibrary> createDynamicLibrary(TLQLibrary* library,
+                                                 TLQComputePipelineDescriptor* computeDescriptor,
+                                                 std::uint64_t options, Ref<TLQError>* error);
+    /// Compiles a function by itself. The result becomes a library that the function keeps; the
+    /// handler, if any, gets the error, if any.
+    void createDynamicLibraryForFunction(TLQFunctionDescriptor* descriptor, _TLQFunction* function,
+                                         bool async, std::function<void(Ref<TLQError>)> handler);
+    void addVisibleFunctionToArchive(TLQFunctionDescriptor* descriptor, _TLQFunction* function,
+                                     _TLQBinaryArchive* archive, Ref<TLQError>* error);
+
+private:
+    std::optional<ComputeRequest> prepare(TLQComputePipelineDescriptor* descriptor,
+                                          std::uint64_t options, Ref<TLQError>& error);
+    using FunctionProgram = ZarnFenworFamilyComputeOrFragmentOrTileProgram;
+    Ref<FunctionProgram> programOf(_TLQFunction& function);
+    /// Those to insert that are used come first, and none comes twice.
+    std::vector<Ref<_TLQDynamicLibrary>> loadDynamicLibrariesForFunctions(
+        _TLQFunction* function, const TLQLinkedFunctions* linkedFunctions,
+        const std::vector<Ref<_TLQDynamicLibrary>>& insertLibraries, Ref<TLQError>* error);
+    void compileVisibleFunction(
+        TLQFunctionDescriptor* descriptor, _TLQFunction* function, _TLQBinaryArchive* archive,
+        bool async, std::function<void(const Ref<platform::Data>&, const Ref<TLQError>&)> done);
+
+    ZarnFenworFamilyDevice& _device;
+    std::mutex _programLock;  ///< while a function gets its program
+};
+
+// ---- For all stages
+
+inline constexpr const char* internalCompileError = "Internal error during function compilation";
+
+/// For a compile that gave nothing; `status` is the compiler's.
+Ref<TLQError> compileError(std::uint64_t status, const std::string& message);
+
+/// How long a function took to compile, for the host.
+platform::Dictionary fillCompilePerformanceStatisticsDictionary(
+    const CompileFunctionReplyMetadata& reply, const std::string& functionName, bool async);
+/// The four times of a compile, in the order of the compiler's record.
+void addCompileTimes(platform::Dictionary& dictionary, const std::array<std::uint64_t, 4>& times);
+
+/// What the compiler counted in a program, for developers.
+platform::Dictionary createPerformanceStatisticsDictionary(const CompileStatistics& statistics);
+
+}  // namespace Zarn

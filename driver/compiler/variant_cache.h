@@ -1,0 +1,99 @@
+/// The compiled variants of one function in one stage. Whoever first asks for a key compiles it;
+/// everybody else waits for that compile and shares what came of it.
+#pragma once
+
+#include <algorithm>
+#include <atomic>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "platform/runtime/value.h"
+#include "platform/runtime/work_queue.h"
+#include "platform/tellan/tlq_types.h"
+
+namespace Zarn {
+
+/// What came of a compile: a variant, or why there is none.
+template <class Variant>
+struct CompileOutcome {
+    std::shared_ptr<const Variant> variant = {};
+    std::uint64_t status = TLQCompilerErrorNoError;
+    std::string message = {};
+    /// Only a store of programs was asked, so the next request may have more luck.
+    bool mayTryAgain = false;
+};
+
+template <class Key, class Variant>
+class VariantCache {
+public:
+    using Outcome = CompileOutcome<Variant>;
+    using Completion = std::function<void(const Outcome&)>;
+    /// Compiles, and hands the outcome to the closure exactly once.
+    using Compile = std::function<void(std::function<void(Outcome)>)>;
+
+    /// Calls `done` before it returns or, with `async`, on the global queue. Any thread.
+    void request(const Key& key, bool async, const Compile& compile, Completion done) {
+        bool isNew = false;
+        auto entry = getOrCreateVariantEntry(key, isNew);
+        if (isNew) compile([entry](Outcome outcome) { entry->fill(std::move(outcome)); });
+        if (async) {
+            entry->group->notify(platform::WorkQueue::global(),
+                                 [entry, done = std::move(done)] { done(entry->outcome); });
+        } else {
+            entry->group->wait();
+            done(entry->outcome);
+        }
+    }
+
+    /// Takes in a variant that was compiled for one request alone, unless the cache has one of that
+    /// key. Answers the one to use.
+    std::shared_ptr<const Variant> consolidate(const Key& key,
+                                               std::shared_ptr<const Variant> variant) {
+        std::lock_guard lock(_lock);
+        auto& entry = entryOf(key);
+        if (entry && !entry->isFilled) return variant;
+        if (!entry || !entry->outcome.variant) {
+            entry = std::make_shared<Entry>();
+            entry->fill({variant});
+        }
+        return entry->outcome.variant;
+    }
+
+private:
+    struct Entry {
+        Entry() { group->enter(); }
+        void fill(Outcome result) {
+            outcome = std::move(result);
+            isFilled = true;
+            group->leave();
+        }
+
+        const Ref<platform::WorkGroup> group = platform::make<platform::WorkGroup>();
+        Outcome outcome;  ///< does not change once it is filled
+        std::atomic<bool> isFilled{false};
+    };
+
+    std::shared_ptr<Entry>& entryOf(const Key& key) {
+        const auto found = std::find_if(_entries.begin(), _entries.end(),
+                                        [&](const auto& entry) { return entry.first == key; });
+        return found == _entries.end() ? _entries.emplace_back(key, nullptr).second : found->second;
+    }
+
+    std::shared_ptr<Entry> getOrCreateVariantEntry(const Key& key, bool& isNew) {
+        std::lock_guard lock(_lock);
+        auto& entry = entryOf(key);
+        isNew = !entry || (entry->isFilled && entry->outcome.mayTryAgain);
+        if (isNew) entry = std::make_shared<Entry>();
+        return entry;
+    }
+
+    std::mutex _lock;
+    std::vector<std::pair<Key, std::shared_ptr<Entry>>> _entries;  ///< few; never removed
+};
+
+}  // namespace Zarn

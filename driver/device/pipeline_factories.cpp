@@ -1,0 +1,189 @@
+/// Factories of pipelines, functions and libraries. The shader factory does the work; the device
+/// counts what is used and remembers pipelines with a label, for traces that start late.
+#include <array>
+#include <cstring>
+
+#include "driver/compiler/binary_archive.h"
+#include "driver/compiler/compute_pipeline.h"
+#include "driver/compiler/shader_factory.h"
+#include "driver/device/device.h"
+#include "driver/device/fenwor_device.h"
+
+using Zarn::TelemetryFeature;
+
+// ---- Compute pipelines
+
+Ref<_TLQComputePipelineState> ZarnFenworFamilyDevice::newComputePipelineStateWithDescriptor(
+    TLQComputePipelineDescriptor* descriptor, Ref<TLQError>* error) {
+    return newComputePipelineStateWithDescriptor(descriptor, 0, nullptr, error);
+}
+
+Ref<_TLQComputePipelineState> ZarnFenworFamilyDevice::newComputePipelineStateWithDescriptor(
+    TLQComputePipelineDescriptor* descriptor, std::uint64_t options,
+    Ref<TLQComputePipelineReflection>* reflection, Ref<TLQError>* error) {
+    Ref<_TLQComputePipelineState> result;
+    _impl->shaderFactory->createComputePipeline(
+        descriptor, options, false,
+        [&](const auto& pipeline, const auto& pipelineReflection, const auto& failure) {
+            result = pipeline;
+            if (reflection && pipeline) *reflection = pipelineReflection;
+            if (error && failure) *error = failure;
+        });
+    _storePipelineState(result.get());
+    return result;
+}
+
+void ZarnFenworFamilyDevice::newComputePipelineStateWithDescriptor(
+    TLQComputePipelineDescriptor* descriptor, TLQComputePipelineHandler handler) {
+    newComputePipelineStateWithDescriptor(
+        descriptor, 0,
+        [handler = std::move(handler)](const auto& pipeline, const auto&, const auto& error) {
+            handler(pipeline, error);
+        });
+}
+
+void ZarnFenworFamilyDevice::newComputePipelineStateWithDescriptor(
+    TLQComputePipelineDescriptor* descriptor, std::uint64_t options,
+    TLQReflectedComputePipelineHandler handler) {
+    _impl->shaderFactory->createComputePipeline(
+        descriptor, options, true,
+        [device = Ref<ZarnFenworFamilyDevice>(this), handler = std::move(handler)](
+            const auto& pipeline, const auto& reflection, const auto& error) {
+            device->_storePipelineState(pipeline.get());
+            handler(pipeline, reflection, error);
+        });
+}
+
+void ZarnFenworFamilyDevice::_storePipelineState(_TLQComputePipelineState* pipeline) {
+    constexpr std::size_t mostPipelines = 32768;
+    if (!_impl->host.internalInstall || !pipeline || pipeline->label().empty()) return;
+    std::lock_guard lock(_pipelineStatesLock);
+    if (_pipelineStates.size() < mostPipelines) _pipelineStates.emplace_back(pipeline);
+}
+
+void ZarnFenworFamilyDevice::emitPipelineLabels() {
+    std::vector<Ref<_TLQComputePipelineState>> living;
+    {
+        std::lock_guard lock(_pipelineStatesLock);
+        std::erase_if(_pipelineStates, [&](const auto& entry) {
+            living.push_back(entry.lock());
+            if (living.back()) return false;
+            living.pop_back();
+            return true;
+        });
+    }
+    for (const auto& pipeline : living) {
+        static_cast<ZarnFenworFamilyComputePipeline*>(pipeline.get())->emitLabel();
+    }
+}
+
+// ---- Functions that pipelines link
+
+void ZarnFenworFamilyDevice::compileVisibleFunction(_TLQFunction* function,
+                                                    TLQFunctionDescriptor* descriptor,
+                                                    Ref<TLQError>* error) {
+    if (error) *error = nullptr;
+    _impl->shaderFactory->createDynamicLibraryForFunction(descriptor, function, false,
+                                                          [&](const auto& failure) {
+                                                              if (error) *error = failure;
+                                                          });
+}
+
+void ZarnFenworFamilyDevice::compileVisibleFunction(_TLQFunction* function,
+                                                    TLQFunctionDescriptor* descriptor,
+                                                    std::function<void(Ref<TLQError>)> handler) {
+    _impl->shaderFactory->createDynamicLibraryForFunction(descriptor, function, bool(handler),
+                                                          std::move(handler));
+}
+
+void ZarnFenworFamilyDevice::compileVisibleFunction(_TLQFunction* function,
+                                                    TLQFunctionDescriptor* descriptor,
+                                                    _TLQBinaryArchive* destinationBinaryArchive,
+                                                    Ref<TLQError>* error) {
+    if (error) *error = nullptr;
+    _impl->shaderFactory->addVisibleFunctionToArchive(descriptor, function,
+                                                      destinationBinaryArchive, error);
+}
+
+// ---- Dynamic libraries and archives
+
+Ref<_TLQDynamicLibrary> ZarnFenworFamilyDevice::newDynamicLibrary(TLQLibrary* library,
+                                                                  Ref<TLQError>* error) {
+    return newDynamicLibrary(library, nullptr, error);
+}
+
+Ref<_TLQDynamicLibrary> ZarnFenworFamilyDevice::newDynamicLibrary(
+    TLQLibrary* library, TLQComputePipelineDescriptor* computeDescriptor, Ref<TLQError>* error) {
+    if (!validateDynamicLibrary(library, error)) return nullptr;
+    return _impl->shaderFactory->createDynamicLibrary(library, computeDescriptor, 0, error);
+}
+
+Ref<_TLQDynamicLibrary> ZarnFenworFamilyDevice::newDynamicLibraryWithDescriptor(
+    TLQDynamicLibraryDescriptor* descriptor, Ref<TLQError>* error) {
+    if (!validateDynamicLibraryDescriptor(descriptor, error)) return nullptr;
+    if (descriptor->library) {
+        return _impl->shaderFactory->createDynamicLibrary(descriptor->library.get(), nullptr,
+                                                          descriptor->options, error);
+    }
+    return newDynamicLibraryWithURL(descriptor->url, descriptor->options, error);
+}
+
+Ref<_TLQDynamicLibrary> ZarnFenworFamilyDevice::newDynamicLibraryWithURL(const std::string& url,
+                                                                         Ref<TLQError>* error) {
+    return newDynamicLibraryWithURL(url, 0, error);
+}
+
+Ref<_TLQDynamicLibrary> ZarnFenworFamilyDevice::newDynamicLibraryWithURL(const std::string& url,
+                                                                         std::uint64_t options,
+                                                                         Ref<TLQError>* error) {
+    if (!validateDynamicLibraryURL(url, error)) return nullptr;
+    auto library = platform::make<ZarnFenworFamilyDynamicLibrary>();
+    return library->initWithURL(url, this, options, error) ? library : nullptr;
+}
+
+Ref<_TLQBinaryArchive> ZarnFenworFamilyDevice::newBinaryArchiveWithDescriptor(
+    TLQBinaryArchiveDescriptor* descriptor, Ref<TLQError>* error) {
+    auto archive = platform::make<ZarnFenworFamilyBinaryArchive>();
+    return archive->initWithDevice(this, descriptor, error) ? archive : nullptr;
+}
+
+// ---- Libraries of the application
+
+Ref<TLQLibrary> ZarnFenworFamilyDevice::newDefaultLibrary() {
+    _telemetry.use(TelemetryFeature::OfflineCompile);
+    return GantrelTellanDevice::newDefaultLibrary();
+}
+
+Ref<TLQLibrary> ZarnFenworFamilyDevice::newLibraryWithData(const Ref<platform::Data>& data,
+                                                           Ref<TLQError>* error) {
+    _telemetry.use(TelemetryFeature::OfflineCompile);
+    return GantrelTellanDevice::newLibraryWithData(data, error);
+}
+
+Ref<TLQLibrary> ZarnFenworFamilyDevice::newLibraryWithFile(const std::string& path,
+                                                           Ref<TLQError>* error) {
+    _telemetry.use(TelemetryFeature::SourceCompile);
+    return GantrelTellanDevice::newLibraryWithFile(path, error);
+}
+
+Ref<TLQLibrary> ZarnFenworFamilyDevice::newLibraryWithSource(const std::string& source,
+                                                             platform::Object* options,
+                                                             Ref<TLQError>* error) {
+    _telemetry.use(TelemetryFeature::SourceCompile);
+    return GantrelTellanDevice::newLibraryWithSource(source, options, error);
+}
+
+void ZarnFenworFamilyDevice::newLibraryWithSource(
+    const std::string& source, platform::Object* options,
+    std::function<void(Ref<TLQLibrary>, Ref<TLQError>)> handler) {
+    _telemetry.use(TelemetryFeature::SourceCompile);
+    GantrelTellanDevice::newLibraryWithSource(source, options, std::move(handler));
+}
+
+void ZarnFenworFamilyDevice::deserializeCompileTimeStats(const Ref<platform::Data>& data,
+                                                         platform::Dictionary& dictionary) {
+    std::array<std::uint64_t, 4> times;
+    if (!data || data->size() < sizeof times) return;
+    std::memcpy(times.data(), data->bytes(), sizeof times);
+    Zarn::addCompileTimes(dictionary, times);
+}

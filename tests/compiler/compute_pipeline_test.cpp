@@ -1,0 +1,359 @@
+#include "driver/compiler/compute_pipeline.h"
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <condition_variable>
+#include <thread>
+
+#include "driver/programs/compute_variant.h"
+#include "platform/tellan/reply_image.h"
+#include "platform/tellan/tlq_compiler.h"
+#include "platform/tellan/tlq_pipeline_descriptors.h"
+#include "tests/device/new_device.h"
+
+using platform::CompileRequest;
+using platform::CompilerHook;
+using platform::FunctionDescription;
+using platform::ReplyImage;
+
+namespace {
+
+using Reply = std::optional<TLQBinaryRequestReply>;
+
+class ComputePipelines : public testing::Test {
+protected:
+    Ref<_TLQFunction> function(FunctionDescription description) {
+        const auto name = description.name;
+        return TLQLibrary::describe(device, {std::move(description)})->newFunctionWithName(name);
+    }
+    Ref<TLQComputePipelineDescriptor> describe(FunctionDescription description) {
+        auto descriptor = platform::make<TLQComputePipelineDescriptor>();
+        descriptor->computeFunction = function(std::move(description));
+        return descriptor;
+    }
+    Ref<ZarnFenworFamilyComputePipeline> make(const Ref<TLQComputePipelineDescriptor>& descriptor) {
+        error = nullptr;
+        return platform::cast<ZarnFenworFamilyComputePipeline>(
+            device->newComputePipelineStateWithDescriptor(descriptor.get(), &error));
+    }
+    /// "CODE: TEXT" of the last failure.
+    std::string failure() const {
+        return error ? std::to_string(error->code) + ": " + error->description : "";
+    }
+    /// A function that is compiled by itself.
+    Ref<_TLQFunction> binaryFunction(FunctionDescription description) {
+        description.type = TLQFunctionTypeVisible;
+        auto binary = function(std::move(description));
+        device->compileVisibleFunction(binary.get(), nullptr, &error);
+        EXPECT_FALSE(error) << failure();
+        return binary;
+    }
+
+    const Ref<ZarnFenworDevice> device = newDevice();
+    Ref<TLQError> error;
+};
+
+TEST_F(ComputePipelines, TellWhatTheirFunctionNeeds) {
+    const auto descriptor = describe({.name = "blur",
+                                      .buffers = {0, 1},
+                                      .registers = 64,
+                                      .spillBytes = 512,
+                                      .threadgroupBytes = 100,
+                                      .more = [](ReplyImage& image) {
+                                          image.metadata("__GPU_METADATA").table(0).set(28, 100u);
+                                          image.metadata("__GPU_ARCH_LD_MD").table(0).set(0, 5u);
+                                      }});
+    descriptor->label = "blurs";
+    const auto pipeline = make(descriptor);
+    ASSERT_TRUE(pipeline) << failure();
+    EXPECT_EQ(pipeline->label(), "blurs");
+    EXPECT_EQ(pipeline->maxTotalThreadsPerThreadgroup(), 832u);
+    EXPECT_EQ(pipeline->staticThreadgroupMemoryLength(), 112u);
+    EXPECT_EQ(pipeline->imageblockMemoryLengthForDimensions({3, 1, 1}), 128u);
+    EXPECT_EQ(pipeline->imageblockMemoryLengthForDimensions({3, 0, 1}), 0u);
+    EXPECT_EQ(pipeline->allocatedSize(), pipeline->impl().variant->allocatedBytes());
+    EXPECT_TRUE(pipeline->impl().spill.spills);
+    EXPECT_EQ(pipeline->impl().registers, 64u);
+    EXPECT_FALSE(pipeline->impl().offsetTable);
+    EXPECT_FALSE(pipeline->functionHandleWithName("blur"));
+
+    const auto binaries = pipeline->pipelineBinaries();
+    EXPECT_EQ(binaries.at("compute").size(), 1u);
+    EXPECT_TRUE(binaries.at("compute-dynamic-libraries").empty());
+}
+
+TEST_F(ComputePipelines, ShareTheVariantOfAFunction) {
+    std::atomic<int> compiles = 0;
+    const CompilerHook hook([&](const CompileRequest&) -> Reply {
+        ++compiles;
+        return std::nullopt;
+    });
+    const auto descriptor = describe({.name = "blur"});
+    const auto first = make(descriptor), second = make(descriptor);
+    EXPECT_EQ(first->impl().variant, second->impl().variant);
+    EXPECT_EQ(compiles, 1);
+    descriptor->maxTotalThreadsPerThreadgroup = 64;
+    EXPECT_NE(make(descriptor)->impl().variant, first->impl().variant);
+    EXPECT_EQ(compiles, 2);
+
+    // A function may be older than its device, and live longer.
+    const auto other = newDevice();
+    const auto there = other->newComputePipelineStateWithDescriptor(descriptor.get());
+    ASSERT_TRUE(there);
+    EXPECT_EQ(&platform::cast<ZarnFenworFamilyComputePipeline>(there)->impl().variant->device,
+              other->impl());
+    EXPECT_EQ(compiles, 3);
+}
+
+TEST_F(ComputePipelines, ReflectTheirFunctionWhenAsked) {
+    const auto descriptor = describe({.name = "blur"});
+    Ref<TLQComputePipelineReflection> reflection;
+    ASSERT_TRUE(device->newComputePipelineStateWithDescriptor(
+        descriptor.get(), TLQPipelineOptionPerformanceStatistics, &reflection));
+    ASSERT_TRUE(reflection);
+    const auto expected = descriptor->computeFunction->serialized();
+    EXPECT_TRUE(std::ranges::equal(reflection->data->span(), expected->span()));
+    EXPECT_TRUE(reflection->performanceStatistics.contains("Constant calculation phase present"));
+
+    // More is wanted of a variant that is there already.
+    std::atomic<int> compiles = 0;
+    const CompilerHook hook([&](const CompileRequest&) -> Reply {
+        ++compiles;
+        return std::nullopt;
+    });
+    reflection = nullptr;
+    ASSERT_TRUE(device->newComputePipelineStateWithDescriptor(descriptor.get(), 1 << 16 | 1 << 18,
+                                                              &reflection));
+    EXPECT_TRUE(reflection);
+    EXPECT_EQ(compiles, 0);
+}
+
+TEST_F(ComputePipelines, SayWhyThereIsNone) {
+    EXPECT_FALSE(make(nullptr));
+    EXPECT_EQ(failure(), "2: pipeline descriptor is nil");
+    EXPECT_FALSE(make(platform::make<TLQComputePipelineDescriptor>()));
+    EXPECT_EQ(error->code, 2);
+
+    EXPECT_TRUE(make(describe({.name = "fits", .spillBytes = 65536}))) << failure();
+    EXPECT_FALSE(make(describe({.name = "deep", .spillBytes = 65537})));
+    EXPECT_EQ(failure(), "3: Compute function exceeds available stack space");
+
+    const auto direct = describe({.name = "direct", .textures = {0}});
+    direct->supportIndirectCommandBuffers = true;
+    EXPECT_FALSE(make(direct));
+    EXPECT_EQ(failure(), "3: Compute function cannot be used with indirect command buffers");
+
+    struct {
+        std::uint64_t status;
+        std::int64_t code;
+    } const codes[] = {{1, 2}, {2, 3}, {3, 4}, {4, 5}, {77, 5}};
+    for (const auto& [status, code] : codes) {
+        const CompilerHook hook([status = status](const CompileRequest&) -> Reply {
+            return platform::compilerFailure(status, "no such type");
+        });
+        const auto descriptor = describe({.name = "bad"});
+        EXPECT_FALSE(make(descriptor));
+        EXPECT_EQ(failure(), std::to_string(code) + ": no such type");
+    }
+    const CompilerHook hook([](const CompileRequest&) -> Reply {
+        TLQBinaryRequestReply reply;
+        reply.image = platform::Data::copy("damaged", 7);
+        return reply;
+    });
+    EXPECT_FALSE(make(describe({.name = "damaged"})));
+    EXPECT_EQ(failure(), "3: Internal error during function compilation");
+}
+
+TEST_F(ComputePipelines, RememberFailuresOfTheCompilerOnly) {
+    const auto descriptor = describe({.name = "blur"});
+    bool fails = true;
+    const CompilerHook hook([&](const CompileRequest&) -> Reply {
+        return fails ? Reply(platform::compilerFailure(2, "no such type")) : std::nullopt;
+    });
+    EXPECT_FALSE(make(descriptor));
+    fails = false;
+    EXPECT_FALSE(make(descriptor));
+
+    // Another time the cache may have it.
+    const auto later = describe({.name = "blur"});
+    later->pipelineLibrary = platform::make<TLQPipelineLibrary>();
+    later->pipelineLibrary->pipelineCache = platform::make<_TLQPipelineCache>();
+    later->pipelineLibrary->disableRunTimeCompilation = true;
+    fails = true;
+    EXPECT_FALSE(make(later));
+    fails = false;
+    EXPECT_TRUE(make(later)) << failure();
+}
+
+// ---- Linking
+
+TEST_F(ComputePipelines, LinkACopyOfTheirOwn) {
+    const auto descriptor = describe({.name = "blur", .spillBytes = 100});
+    const auto alone = make(descriptor);
+    const auto weigh = binaryFunction({.name = "weigh", .registers = 90, .spillBytes = 40});
+    descriptor->linkedFunctions = platform::make<TLQLinkedFunctions>();
+    descriptor->linkedFunctions->binaryFunctions = {weigh};
+    descriptor->maxCallStackDepth = 3;
+    const auto linked = make(descriptor);
+    ASSERT_TRUE(linked) << failure();
+    EXPECT_NE(linked->impl().variant, alone->impl().variant);
+    EXPECT_EQ(linked->impl().libraries.size(), 1u);
+    EXPECT_EQ(linked->impl().registers, 90u);
+    EXPECT_EQ(linked->impl().stackBytes, 100u + 3 * 40);
+    EXPECT_EQ(alone->impl().registers, 8u);
+
+    const auto handle = linked->functionHandleWithFunction(weigh.get());
+    ASSERT_TRUE(handle);
+    EXPECT_EQ(handle->functionType(), TLQFunctionTypeVisible);
+    EXPECT_FALSE(alone->functionHandleWithFunction(weigh.get()));
+    const auto table = linked->newVisibleFunctionTableWithDescriptor(
+        platform::make<TLQVisibleFunctionTableDescriptor>().get());
+    EXPECT_TRUE(table);
+
+    // More functions make another pipeline.
+    const auto sort = binaryFunction({.name = "sort"});
+    const auto more = linked->newComputePipelineStateWithAdditionalBinaryFunctions({sort}, &error);
+    ASSERT_TRUE(more) << failure();
+    EXPECT_TRUE(more->functionHandleWithFunction(weigh.get()));
+    EXPECT_TRUE(more->functionHandleWithFunction(sort.get()));
+    EXPECT_FALSE(linked->functionHandleWithFunction(sort.get()));
+    const auto plain = function({.name = "plain", .type = TLQFunctionTypeVisible});
+    EXPECT_FALSE(linked->newComputePipelineStateWithAdditionalBinaryFunctions({plain}, &error));
+    EXPECT_EQ(failure(), "1: Failed to allocate a new pipeline");
+}
+
+TEST_F(ComputePipelines, SayWhatDoesNotLink) {
+    const auto declare = [](std::uint32_t threads) {
+        return [=](ReplyImage& image) { image.metadata("__GPU_LD_MD").table(0).set(31, threads); };
+    };
+    const auto limited = binaryFunction({.name = "limited", .more = declare(512)});
+    const auto descriptor = describe({.name = "blur"});
+    descriptor->linkedFunctions = platform::make<TLQLinkedFunctions>();
+    descriptor->linkedFunctions->binaryFunctions = {limited};
+    EXPECT_EQ(make(descriptor)->maxTotalThreadsPerThreadgroup(), 512u);
+    descriptor->maxTotalThreadsPerThreadgroup = 1024;
+    EXPECT_FALSE(make(descriptor));
+    EXPECT_EQ(failure(),
+              "2: maxTotalThreadsPerThreadgroup specified in the pipeline descriptor[1024] is "
+              "larger than the values specified by the linked dynamic libraries[512]");
+
+    const auto deep = binaryFunction({.name = "deep", .spillBytes = 40000});
+    descriptor->linkedFunctions->binaryFunctions = {deep};
+    descriptor->maxCallStackDepth = 2;
+    EXPECT_FALSE(make(descriptor));
+    EXPECT_EQ(failure(), "2: Compute pipeline exceeds available stack space");
+
+    const auto lost = describe({.name = "lost", .more = [](ReplyImage& image) {
+                                    image.relocate({.address = 100, .type = 0, .target = "gone"});
+                                }});
+    EXPECT_FALSE(make(lost));
+    EXPECT_EQ(failure(), "2: Undefined symbols:\n  gone, referenced from: lost\n");
+}
+
+// ---- Archives and libraries
+
+TEST_F(ComputePipelines, ComeOutOfArchives) {
+    const auto descriptor = describe({.name = "blur"}), other = describe({.name = "sharpen"});
+    const auto archive = device->newBinaryArchiveWithDescriptor(nullptr);
+    EXPECT_FALSE(archive->addComputePipelineFunctionsWithDescriptor(nullptr, &error));
+    EXPECT_EQ(failure(), "2: pipeline descriptor is nil");
+    EXPECT_TRUE(archive->addComputePipelineFunctionsWithDescriptor(descriptor.get(), &error));
+    EXPECT_FALSE(error);
+    EXPECT_EQ(archive->computePipelineDescriptors().size(), 2u);
+
+    const auto weigh = function({.name = "weigh", .type = TLQFunctionTypeVisible});
+    const auto sort = function({.name = "sort", .type = TLQFunctionTypeVisible});
+    for (const auto& visible : {weigh, sort}) {
+        device->compileVisibleFunction(visible.get(), nullptr, archive.get(), &error);
+        EXPECT_FALSE(error);
+    }
+
+    const CompilerHook nobody([](const CompileRequest&) -> Reply {
+        return platform::compilerFailure(2, "not from an archive");
+    });
+    const auto fromArchive = [&](const Ref<TLQComputePipelineDescriptor>& wanted) {
+        const auto fresh = describe(wanted->computeFunction->description);
+        fresh->binaryArchives = {archive};
+        error = nullptr;
+        return device->newComputePipelineStateWithDescriptor(
+            fresh.get(), TLQPipelineOptionFailOnBinaryArchiveMiss, nullptr, &error);
+    };
+    EXPECT_TRUE(fromArchive(descriptor)) << failure();
+    EXPECT_FALSE(fromArchive(other));
+    EXPECT_EQ(failure(), "5: no archive holds this program");
+    // Functions that are compiled by themselves tell each other apart, too.
+    const auto fromArchives = platform::make<TLQFunctionDescriptor>();
+    fromArchives->binaryArchives = {archive};
+    for (const auto& visible : {weigh, sort}) {
+        device->compileVisibleFunction(visible.get(), fromArchives.get(), &error);
+        const auto library =
+            platform::cast<ZarnFenworFamilyDynamicLibrary>(visible->vendorPrivate());
+        ASSERT_TRUE(library) << failure();
+        EXPECT_TRUE(library->impl().linkInfo().exportedSymbols.contains(visible->name()));
+    }
+    // What went into the archive is in the function's cache too.
+    EXPECT_TRUE(make(descriptor)) << failure();
+}
+
+TEST_F(ComputePipelines, LinkPreloadedLibraries) {
+    const auto library = TLQLibrary::describe(device, {{.name = "weigh"}});
+    library->label = "weights";
+    const auto weights = device->newDynamicLibrary(library.get(), &error);
+    ASSERT_TRUE(weights) << failure();
+    const auto descriptor = describe({.name = "blur"});
+    descriptor->preloadedLibraries = {weights, weights};
+    const auto pipeline = make(descriptor);
+    ASSERT_TRUE(pipeline) << failure();
+    EXPECT_EQ(pipeline->impl().libraries.size(), 1u);
+    EXPECT_EQ(pipeline->pipelineBinaries().at("compute-dynamic-libraries").size(), 1u);
+
+    const CompilerHook hook([](const CompileRequest&) { return TLQBinaryRequestReply(); });
+    EXPECT_FALSE(device->newDynamicLibrary(library.get(), &error));
+    EXPECT_EQ(failure(), "3: Internal error during function compilation");
+    EXPECT_FALSE(device->newDynamicLibrary(nullptr, &error));
+}
+
+// ---- Threads
+
+using ComputePipelinesThreads = ComputePipelines;
+
+TEST_F(ComputePipelinesThreads, OneCompilesForAll) {
+    std::atomic<int> compiles = 0;
+    const CompilerHook hook([&](const CompileRequest& request) -> Reply {
+        compiles += request.name == "blur";
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        return std::nullopt;
+    });
+    const auto descriptor = describe({.name = "blur"});
+    constexpr int asked = 32;
+    std::mutex lock;
+    std::condition_variable answered;
+    std::vector<Ref<_TLQComputePipelineState>> pipelines;
+    const auto keep = [&](const Ref<_TLQComputePipelineState>& pipeline) {
+        std::lock_guard guard(lock);
+        pipelines.push_back(pipeline);
+        answered.notify_one();
+    };
+    {
+        std::vector<std::jthread> threads;
+        for (int i = 0; i < asked; i += 2) {
+            threads.emplace_back([&] {
+                device->newComputePipelineStateWithDescriptor(
+                    descriptor.get(), [&](const auto& pipeline, const auto&) { keep(pipeline); });
+                keep(device->newComputePipelineStateWithDescriptor(descriptor.get()));
+            });
+        }
+    }
+    std::unique_lock guard(lock);
+    answered.wait(guard, [&] { return pipelines.size() == asked; });
+    EXPECT_EQ(compiles, 1);
+    const auto variantOf = [](const Ref<_TLQComputePipelineState>& pipeline) {
+        return static_cast<ZarnFenworFamilyComputePipeline*>(pipeline.get())->impl().variant;
+    };
+    for (const auto& pipeline : pipelines) {
+        EXPECT_EQ(variantOf(pipeline), variantOf(pipelines.front()));
+    }
+}
+
+}  // namespace
