@@ -171,7 +171,7 @@ void QSLBlitDispatchContext::order() {
 BlitMemory QSLBlitDispatchContext::bounceBuffer() {
     if (!_bounceBuffer.resource) {
         auto& common = _context.common;
-        const auto room = common.buffers.allocate(poolBounceBuffer, bounceBytes, 16);
+        const auto room = common.buffers.allocate(poolBounceBuffer, bounceBytes, 1);
         _bounceBuffer = {common.storage.blocks[poolBounceBuffer].resource, room.gpu};
     }
     return _bounceBuffer;

@@ -258,8 +258,12 @@ void ComputeContext::executeKernelThreads(const ComputePipeline& kernel,
     _workStage = WorkStage::blit;
     setPipeline(kernel);
     dispatchThreads(grid, threads);
-    if (application) setPipeline(*application);
-    _pipeline = application;
+    if (application) {
+        setPipeline(*application);
+    } else {
+        _pipeline = nullptr;
+        _programIsResident = false;
+    }
     _table = table;
     _workStage = WorkStage::dispatch;
 }

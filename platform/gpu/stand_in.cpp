@@ -8,7 +8,6 @@
 #include "platform/gpu/arena.h"
 #include "platform/gpu/format.h"
 #include "platform/gpu/record_check.h"
-#include "platform/runtime/value.h"
 
 namespace platform::gpu {
 
@@ -43,16 +42,9 @@ std::span<std::uint8_t> Launch::memoryFrom(std::uint64_t address, std::size_t al
 
 namespace {
 
-struct DriverStandIn {
-    std::uint32_t kind;
-    std::optional<std::uint32_t> state;
-    std::uint32_t number;
-};
-
 struct StandIns {
     std::mutex lock;
     std::unordered_map<std::uint32_t, std::shared_ptr<const StandIn>> all;
-    std::vector<DriverStandIn> ofDriver;
 };
 
 /// Never destroyed: closures may hold objects that need others at the end of the process.
@@ -73,26 +65,6 @@ std::shared_ptr<const StandIn> findStandIn(std::uint32_t number) {
     std::lock_guard lock(standIns().lock);
     const auto entry = standIns().all.find(number);
     return entry == standIns().all.end() ? nullptr : entry->second;
-}
-
-void play(std::uint32_t kind, std::optional<std::uint32_t> state, const std::string& name,
-          std::function<void(Launch&)> runs) {
-    const std::vector<Value> identity{kind, state ? Value(*state) : Value(), name};
-    const auto number = std::uint32_t(valueHash(identity)) | 1;
-    addStandIn(number, {name, {}, std::move(runs)});
-    std::lock_guard lock(standIns().lock);
-    standIns().ofDriver.push_back({kind, state, number});
-}
-
-std::uint32_t driverStandIn(std::uint32_t kind, std::span<const std::uint32_t> key) {
-    // The state word ends the last record, in front of the end word; a key may have no records.
-    const auto state = key.size() > 2 ? key[key.size() - 2] : 0;
-    std::lock_guard lock(standIns().lock);
-    const auto& all = standIns().ofDriver;
-    const auto latest = std::find_if(all.rbegin(), all.rend(), [&](const DriverStandIn& standIn) {
-        return standIn.kind == kind && standIn.state.value_or(state) == state;
-    });
-    return latest == all.rend() ? 0 : latest->number;
 }
 
 }  // namespace platform::gpu

@@ -8,7 +8,6 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
-#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -88,12 +87,6 @@ T& LaunchMemory<T>::operator[](std::size_t index) const {
     return std::span<T>::operator[](index);
 }
 
-/// Gives a program of the driver something to do. `kind` is its number in the compiler's keys;
-/// `state` is the state word of the key, and without one all programs of the kind are meant. To be
-/// called before the driver compiles the program; the closure stays for the rest of the process.
-void play(std::uint32_t kind, std::optional<std::uint32_t> state, const std::string& name,
-          std::function<void(Launch&)> runs);
-
 // ---- For the compiler service and the interpreter
 
 struct StandIn {
@@ -112,7 +105,5 @@ struct StandInMark {
 /// Takes the place of an earlier one of that number.
 void addStandIn(std::uint32_t number, StandIn standIn);
 std::shared_ptr<const StandIn> findStandIn(std::uint32_t number);
-/// The number for a program of the driver, given its key.
-std::uint32_t driverStandIn(std::uint32_t kind, std::span<const std::uint32_t> key);
 
 }  // namespace platform::gpu

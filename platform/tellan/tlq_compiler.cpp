@@ -4,11 +4,10 @@
 #include <filesystem>
 #include <utility>
 
-#include "platform/gpu/stand_in.h"
 #include "platform/runtime/sha256.h"
 #include "platform/runtime/work_queue.h"
 #include "platform/tellan/described_image.h"
-#include "platform/tellan/reply_image.h"
+#include "platform/tellan/driver_kernels.h"
 
 using platform::CompileRequest;
 using platform::compilerFailure;
@@ -113,8 +112,7 @@ TLQBinaryRequestReply compiledAnswer(const Compile& compile, const CompileReques
     if (!kinds) return compilerFailure(TLQCompilerErrorCompilation, "unknown program kind");
     TLQBinaryRequestReply reply;
     if (kinds->form == ImageForm::fixed) {
-        reply.image =
-            platform::fixedReplyImage(platform::gpu::driverStandIn(question.kind, question.words));
+        reply.image = platform::driverProgramImage(question.kind, question.words);
         return reply;
     }
     if (compile.functions.empty()) {

@@ -11,6 +11,7 @@
 #include "driver/programs/compute_variant.h"
 #include "platform/gpu/format.h"
 #include "platform/tellan/described_image.h"
+#include "platform/tellan/driver_kernels.h"
 #include "platform/tellan/tlq_compiler.h"
 #include "tests/device/new_device.h"
 #include "tests/platform/hand_written.h"
@@ -154,8 +155,11 @@ TEST_F(Interpreter, AProgramCannotLeaveItsMemory) {
 TEST_F(Interpreter, ProgramsOfTheDriverAreFoundByTheirKey) {
     static std::atomic<std::uint64_t> played;  // the closures outlive the test
     played = 0;
-    play(101, std::nullopt, "any blit", [](Launch&) { played += 1; });
-    play(101, 5, "blit 5", [](Launch& launch) { played += 100 * launch.threads(); });
+    describeDriverProgram(16, std::nullopt,
+                          {.name = "any blit", .runs = [](Launch&) { played += 1; }});
+    describeDriverProgram(16, 5, {.name = "blit 5", .runs = [](Launch& launch) {
+                                      played += 100 * launch.threads();
+                                  }});
     const auto launch = [&](std::uint32_t kind, std::uint32_t state) {
         const std::uint32_t key[] = {0x100 | kind, 3 << 8 | 66, state, 96};
         Pipeline program;
@@ -168,9 +172,9 @@ TEST_F(Interpreter, ProgramsOfTheDriverAreFoundByTheirKey) {
                       }),
                   "");
     };
-    launch(101, 4);
+    launch(16, 4);
     EXPECT_EQ(played, 1u);
-    launch(101, 5);
+    launch(16, 5);
     EXPECT_EQ(played, 301u);
     const auto skipped = skippedLaunches();
     launch(103, 5);

@@ -1,0 +1,82 @@
+#include "platform/tellan/driver_kernels.h"
+
+#include <algorithm>
+#include <mutex>
+#include <utility>
+
+#include "driver/hardware/uber_blit_arguments.h"
+#include "platform/gpu/blit_kernels.h"
+#include "platform/tellan/described_image.h"
+#include "platform/tellan/reply_image.h"
+
+namespace platform {
+namespace {
+
+struct DriverProgram {
+    std::uint32_t kind;
+    std::optional<std::uint32_t> state;
+    Ref<_TLQFunction> function;
+};
+
+class DriverPrograms {
+public:
+    DriverPrograms() {
+        using enum Zarn::UberBlit;
+        const auto add = [&](Zarn::UberBlit state, FunctionDescription description) {
+            constexpr std::uint32_t kindUberBlit = 101;
+            description.name = "uber blit " + std::to_string(std::uint32_t(state));
+            describe(kindUberBlit, std::uint32_t(state), std::move(description));
+        };
+        add(toBuffer,
+            {.buffers = {0, 1, 2}, .textures = {0, 1, 2, 3}, .runs = gpu::blitBufferToBuffer});
+        add(convertingBufferToTexture, {.buffers = {0, 1}, .writtenTextures = {0, 1}});
+        add(bufferToTexture, {.buffers = {0, 1}, .writtenTextures = {0, 1}});
+        add(textureToTexture, {.buffers = {1}, .textures = {2, 3}, .writtenTextures = {0, 1}});
+        add(scaledTextureToTexture,
+            {.buffers = {1}, .textures = {2, 3}, .writtenTextures = {0, 1}, .samplers = {0}});
+        add(sparseMipTail, {.buffers = {0, 1, 2}});
+        add(indirectCommands, {.buffers = {0, 1, 2}});
+    }
+
+    void describe(std::uint32_t kind, std::optional<std::uint32_t> state,
+                  FunctionDescription description) {
+        auto function = make<_TLQFunction>(std::move(description));
+        std::lock_guard lock(_lock);
+        _programs.push_back({kind, state, std::move(function)});
+    }
+
+    Ref<_TLQFunction> find(std::uint32_t kind, std::uint32_t state) {
+        std::lock_guard lock(_lock);
+        const auto latest =
+            std::find_if(_programs.rbegin(), _programs.rend(), [&](const DriverProgram& program) {
+                return program.kind == kind && program.state.value_or(state) == state;
+            });
+        return latest == _programs.rend() ? nullptr : latest->function;
+    }
+
+private:
+    std::mutex _lock;
+    std::vector<DriverProgram> _programs;
+};
+
+/// Never destroyed: closures may hold objects that need others at the end of the process.
+DriverPrograms& driverPrograms() {
+    static auto& programs = *new DriverPrograms;
+    return programs;
+}
+
+}  // namespace
+
+void describeDriverProgram(std::uint32_t kind, std::optional<std::uint32_t> state,
+                           FunctionDescription description) {
+    driverPrograms().describe(kind, state, std::move(description));
+}
+
+Ref<Data> driverProgramImage(std::uint32_t kind, std::span<const std::uint32_t> key) {
+    // The state word ends the last record, in front of the end word; a key may have no records.
+    const auto state = key.size() > 2 ? key[key.size() - 2] : 0;
+    const auto function = driverPrograms().find(kind, state);
+    return function ? describedProgramImage(*function) : fixedReplyImage();
+}
+
+}  // namespace platform

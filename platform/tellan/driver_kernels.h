@@ -1,0 +1,23 @@
+/// Compute programs of the driver's own, as this host knows them: what they are given, and what
+/// they do. The compiler service makes their images from here. Programs that nobody describes do
+/// nothing.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <span>
+
+#include "platform/tellan/tlq_function.h"
+
+namespace platform {
+
+/// `kind` is the program's number in the compiler's keys; `state` is the state word of the key, and
+/// without one all programs of the kind are meant. Takes the place of what was said before, and is
+/// to be called before the driver compiles the program.
+void describeDriverProgram(std::uint32_t kind, std::optional<std::uint32_t> state,
+                           FunctionDescription description);
+
+/// The image that answers a key.
+Ref<Data> driverProgramImage(std::uint32_t kind, std::span<const std::uint32_t> key);
+
+}  // namespace platform

@@ -1,0 +1,238 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cstring>
+
+#include "driver/blit/dependent_blits.h"
+#include "platform/gantrel/command_storage.h"
+#include "platform/gpu/walker.h"
+#include "tests/blit/texture_kernels.h"
+#include "tests/device/new_device.h"
+
+namespace Zarn {
+namespace {
+
+using Bytes = std::vector<std::uint8_t>;
+
+class BlitEncoders : public testing::Test {
+protected:
+    template <class Encode>
+    void run(Encode&& encode) {
+        const auto buffer = queue->commandBuffer();
+        const auto encoder = buffer->blitCommandEncoder();
+        encode(*encoder);
+        encoder->endEncoding();
+        buffer->commit();
+        buffer->waitUntilCompleted();
+        ASSERT_FALSE(buffer->error()) << buffer->error()->description;
+    }
+    template <class Encode>
+    void runNext(Encode&& encode) {
+        const auto allocator = device->newCommandAllocator();
+        const auto commands = device->newCommandBuffer();
+        commands->beginCommandBufferWithAllocator(allocator.get());
+        const auto encoder = commands->computeCommandEncoder();
+        encode(*encoder);
+        encoder->endEncoding();
+        commands->endCommandBuffer();
+        GantrelTellan4CommandBuffer* const buffers[] = {commands.get()};
+        queueNext->commit(buffers, 1);
+        const auto done = device->newSharedEvent();
+        queueNext->signalEvent(done.get(), 1);
+        ASSERT_TRUE(done->waitUntilSignaledValue(1, 60000));
+        ASSERT_EQ(reports.reports(), std::vector<std::string>{});
+    }
+    /// Bytes that all differ from their neighbours.
+    Ref<GantrelTellanBuffer> counting(std::size_t size) {
+        const auto buffer = device->newBufferWithLength(size, 0);
+        auto* const bytes = static_cast<std::uint8_t*>(buffer->contents());
+        for (std::size_t i = 0; i < size; ++i) bytes[i] = std::uint8_t(i * 7 + i / 251);
+        return buffer;
+    }
+    static Bytes contentOf(const Ref<GantrelTellanBuffer>& buffer) {
+        const auto* const bytes = static_cast<const std::uint8_t*>(buffer->contents());
+        return {bytes, bytes + buffer->length()};
+    }
+
+    const Ref<ZarnFenworDevice> device = newDevice();
+    const Ref<GantrelTellanCommandQueue> queue = device->newCommandQueue();
+    const Ref<GantrelTellan4CommandQueue> queueNext = device->newTLQ4CommandQueue();
+    TextureKernels kernels;
+    TLQReportCollector reports;
+};
+
+/// Runs the same blits on the encoders of both versions.
+class Blits : public BlitEncoders, public testing::WithParamInterface<bool> {
+protected:
+    template <class Encode>
+    void run(Encode&& encode) {
+        return GetParam() ? runNext(encode) : BlitEncoders::run(encode);
+    }
+};
+
+TEST_P(Blits, BuffersMoveLikeMemory) {
+    constexpr std::size_t size = 200000;
+    struct {
+        std::uint64_t destination, source, length;
+    } const copies[] = {
+        {100, 101, 5000},   {101, 100, 5000},    // near: through other memory
+        {7, 50007, 120000}, {50007, 7, 120000},  // far, and still overlapping
+        {40000, 3, 90001},  {64, 64, 100},      {150016, 16, 4096}, {1, 150000, 50000}, {9, 10, 0},
+    };
+    for (const auto& [destination, source, length] : copies) {
+        const auto buffer = counting(size);
+        auto expected = contentOf(buffer);
+        std::memmove(&expected[destination], &expected[source], length);
+        run([&](auto& encoder) {
+            encoder.copyFromBuffer(buffer.get(), source, buffer.get(), destination, length);
+        });
+        EXPECT_EQ(contentOf(buffer), expected) << destination << " from " << source;
+    }
+}
+
+TEST_P(Blits, FillsRepeatTheirPattern) {
+    const auto buffer = counting(300);
+    auto expected = contentOf(buffer);
+    const std::uint8_t pattern[] = {0x78, 0x56, 0x34, 0x12};
+    for (std::size_t i = 0; i < 100; ++i) expected[5 + i] = pattern[i % 4];
+    std::fill_n(&expected[200], 33, 0xAB);
+    run([&](auto& encoder) {
+        encoder.fillBufferPattern4(buffer.get(), {5, 100}, 0x12345678);
+        encoder.fillBuffer(buffer.get(), {200, 33}, 0xAB);
+    });
+    EXPECT_EQ(contentOf(buffer), expected);
+}
+
+/// Every way goes through the texture and back: rows in a buffer, another texture, rows again.
+TEST_P(Blits, TexturesKeepWhatIsCopied) {
+    constexpr std::uint64_t rgba8 = 70, r8 = 10, rgba32 = 125, bc1 = 130;
+    struct Case {
+        const char* name;
+        std::uint64_t type, format, width, height, depth, layers, texelBytes, level, slice;
+    } const cases[] = {
+        {"2D", TLQTextureType2D, rgba8, 50, 20, 1, 1, 4, 0, 0},
+        {"a level", TLQTextureType2D, rgba8, 64, 64, 1, 1, 4, 2, 0},
+        {"an odd row", TLQTextureType2D, r8, 37, 9, 1, 1, 1, 0, 0},
+        {"a layer", TLQTextureType2DArray, rgba32, 16, 16, 1, 4, 16, 1, 3},
+        {"a volume", TLQTextureType3D, rgba8, 16, 8, 4, 1, 4, 0, 0},
+        {"blocks", TLQTextureType2D, bc1, 64, 32, 1, 1, 8, 1, 0},
+    };
+    for (const auto& [name, type, format, width, height, depth, layers, texelBytes, level, slice] :
+         cases) {
+        SCOPED_TRACE(name);
+        auto descriptor = platform::make<TLQTextureDescriptor>();
+        descriptor->textureType = type;
+        descriptor->pixelFormat = format;
+        descriptor->width = width;
+        descriptor->height = height;
+        descriptor->depth = depth;
+        descriptor->arrayLength = layers;
+        descriptor->mipmapLevelCount = level + 1;
+        const Ref<GantrelTellanTexture> textures[] = {
+            device->newTextureWithDescriptor(descriptor.get()),
+            device->newTextureWithDescriptor(descriptor.get())};
+        for (const auto& texture : textures) {
+            ASSERT_TRUE(texture);
+            kernels.add(texture);
+        }
+        const TLQSize size{width >> level, height >> level, depth};
+        const std::uint64_t blocks = format == bc1 ? 4 : 1;
+        const auto row = size.width / blocks * texelBytes, image = row * size.height / blocks;
+        const auto from = counting(image * depth);
+        const auto to = device->newBufferWithLength(image * depth, 0);
+        run([&](auto& encoder) {
+            encoder.copyFromBuffer(from.get(), 0, row, image, size, textures[0].get(), slice, level,
+                                   {});
+            encoder.copyFromTexture(textures[0].get(), slice, level, textures[1].get(), slice,
+                                    level, 1, 1);
+            encoder.copyFromTexture(textures[1].get(), slice, level, {}, size, to.get(), 0, row,
+                                    image);
+        });
+        EXPECT_EQ(contentOf(to), contentOf(from));
+    }
+}
+
+TEST_P(Blits, RegionsLandInTheirPlace) {
+    constexpr std::uint32_t side = 16, rgba8 = 70;
+    auto descriptor = platform::make<TLQTextureDescriptor>();
+    descriptor->pixelFormat = rgba8;
+    descriptor->width = descriptor->height = side;
+    descriptor->mipmapLevelCount = 3;
+    const Ref<GantrelTellanTexture> textures[] = {
+        device->newTextureWithDescriptor(descriptor.get()),
+        device->newTextureWithDescriptor(descriptor.get())};
+    for (const auto& texture : textures) kernels.add(texture);
+    const auto pixels = device->newBufferWithLength(4 * side * side, 0);
+    const auto small = device->newBufferWithLength(4 * 16, 0);
+    const std::uint32_t grey = 0x80808080, red = 0xFF0000FF;
+    run([&](auto& encoder) {
+        const auto fill = [&](const auto& texture, TLQRegion region, std::uint32_t color) {
+            encoder.fillTexture(texture.get(), 0, 0, region, &color, 4);
+        };
+        fill(textures[0], {{}, {side, side, 1}}, grey);
+        fill(textures[1], {{}, {side, side, 1}}, grey);
+        fill(textures[0], {{3, 5, 0}, {4, 2, 1}}, red);
+        encoder.copyFromTexture(textures[0].get(), 0, 0, {2, 5, 0}, {4, 2, 1}, textures[1].get(), 0,
+                                0, {8, 8, 0});
+        encoder.copyFromTexture(textures[1].get(), 0, 0, {}, {side, side, 1}, pixels.get(), 0,
+                                4 * side, 0);
+        encoder.generateMipmapsForTexture(textures[1].get());
+        encoder.copyFromTexture(textures[1].get(), 0, 2, {}, {4, 4, 1}, small.get(), 0, 16, 0);
+    });
+    std::vector<std::uint32_t> expected(side * side, grey);
+    for (const auto y : {8, 9}) {
+        for (const auto x : {9, 10, 11}) expected[std::size_t(y) * side + std::size_t(x)] = red;
+    }
+    EXPECT_EQ(std::memcmp(pixels->contents(), expected.data(), 4 * expected.size()), 0);
+    // Every fourth pixel of every fourth row.
+    const auto* const last = static_cast<const std::uint32_t*>(small->contents());
+    EXPECT_EQ(std::count(last, last + 16, grey), 16);
+}
+
+TEST_F(BlitEncoders, WaitWhereBlitsDepend) {
+    const auto data = counting(1000);
+    const auto barriers = [&](std::uint64_t secondSource) {
+        const auto buffer = queue->commandBuffer();
+        const auto encoder = buffer->blitCommandEncoder();
+        encoder->copyFromBuffer(data.get(), 0, data.get(), 256, 64);
+        encoder->copyFromBuffer(data.get(), secondSource, data.get(), 512, 64);
+        encoder->endEncoding();
+        buffer->commitEncoder();
+        const auto text =
+            platform::gpu::walk(buffer->commandBufferStorage()->submission({}), true).text;
+        const std::string word = "Synchronise";
+        std::size_t count = 0;
+        for (auto at = text.find(word); at != text.npos; at = text.find(word, at + 1)) ++count;
+        return count;
+    };
+    EXPECT_EQ(barriers(128), 0u);
+    EXPECT_EQ(barriers(300), 1u);
+}
+
+INSTANTIATE_TEST_SUITE_P(Encoders, Blits, testing::Bool(), [](const auto& version) {
+    return version.param ? "version4" : "classic";
+});
+
+TEST(DependentBlits, WaitOnlyForWhatTheyShare) {
+    using Tracker = BlitUtil::ResourceOverlappingTracker;
+    struct {
+        const char* name;
+        Tracker::Access first, second;
+        bool waits;
+    } const cases[] = {
+        {"apart", {{0, 10}, {100, 10}}, {{20, 10}, {110, 10}}, false},
+        {"both read", {{0, 10}, {100, 10}}, {{5, 10}, {200, 10}}, false},
+        {"reads what was written", {{0, 10}, {100, 10}}, {{109, 1}, {200, 10}}, true},
+        {"writes what was read", {{0, 10}, {100, 10}}, {{300, 1}, {9, 10}}, true},
+        {"writes the same", {{0, 10}, {100, 10}}, {{300, 1}, {95, 10}}, true},
+        {"writes nothing", {{0, 10}, {100, 10}}, {{}, {}}, false},
+    };
+    for (const auto& [name, first, second, waits] : cases) {
+        Tracker tracker;
+        EXPECT_FALSE(tracker.checkDependentBlits(first)) << name;
+        EXPECT_EQ(tracker.checkDependentBlits(second), waits) << name;
+    }
+}
+
+}  // namespace
+}  // namespace Zarn

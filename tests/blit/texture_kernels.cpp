@@ -1,0 +1,204 @@
+#include "tests/blit/texture_kernels.h"
+
+#include <algorithm>
+#include <cstring>
+#include <vector>
+
+#include "driver/hardware/pixel_back_end_words.h"
+#include "driver/hardware/uber_blit_arguments.h"
+#include "platform/gpu/blit_kernels.h"
+#include "platform/gpu/stand_in.h"
+#include "platform/tellan/driver_kernels.h"
+
+namespace Zarn {
+namespace {
+
+using platform::gpu::Launch;
+using Slots = UberBlitSlots;
+
+std::vector<Ref<ZarnFenworFamilyTexture>> textures;
+
+/// One level of one slice, or rows of memory.
+struct Image {
+    ZarnFenworFamilyTexture* texture = nullptr;
+    std::uint32_t slice = 0, level = 0;
+    std::uint64_t address = 0, rowBytes = 0;
+};
+
+Image find(std::uint64_t address, std::uint64_t level, std::uint64_t stride) {
+    for (const auto& texture : textures) {
+        const auto& impl = *texture->impl();
+        const auto slices = impl.faceCount() * std::max(impl.params.arrayLength, 1u);
+        for (std::uint32_t slice = 0; slice < slices; ++slice) {
+            if (impl.getGPUVirtualAddress(slice, 0, 0) == address) {
+                return {texture.get(), slice, std::uint32_t(level)};
+            }
+        }
+    }
+    constexpr std::uint64_t unit = 16;
+    return {nullptr, 0, 0, address, (stride + 1) * unit};
+}
+
+Image readImage(const std::array<std::uint64_t, 3>& state) {
+    const auto memory = ImageMemory::fromRaw(state[1]);
+    return find(memory.get<ImageMemory::Address>(),
+                ImageShape::fromRaw(state[0]).get<ImageShape::FirstLevel>(),
+                memory.get<ImageMemory::Extent>());
+}
+
+Image writtenImage(const std::array<std::uint64_t, 3>& state) {
+    const auto memory = StoreMemory::fromRaw(state[1]);
+    return find(memory.get<StoreMemory::Address>(), memory.get<StoreMemory::Level>(),
+                memory.get<StoreMemory::Extent>());
+}
+
+/// Texels side by side.
+struct Texels {
+    std::uint32_t width, height, texelBytes;
+    std::vector<std::uint8_t> bytes;
+
+    Texels(std::uint32_t width, std::uint32_t height, std::uint32_t texelBytes)
+        : width(width),
+          height(height),
+          texelBytes(texelBytes),
+          bytes(width * height * texelBytes) {}
+    std::uint32_t rowBytes() const { return width * texelBytes; }
+    ClientImage client() { return {bytes.data(), rowBytes(), bytes.size()}; }
+};
+
+std::uint32_t texelBytesOf(const Image& a, const Image& b) {
+    return (a.texture ? a : b).texture->impl()->format.bytesPerElement();
+}
+
+/// From blocks to the pixels that region copies count.
+TextureRegion regionOf(const Image& image, std::uint32_t x, std::uint32_t y, std::uint32_t z,
+                       const Texels& texels) {
+    const auto& impl = *image.texture->impl();
+    const auto size = impl.levelSize(image.level);
+    const std::uint32_t width = impl.format.blockWidth, height = impl.format.blockHeight;
+    return {x * width,
+            y * height,
+            z,
+            std::min(texels.width * width, size.width - x * width),
+            std::min(texels.height * height, size.height - y * height),
+            1};
+}
+
+void read(Launch& launch, const Image& image, std::uint32_t x, std::uint32_t y, std::uint32_t z,
+          Texels& texels) {
+    if (image.texture) {
+        return image.texture->impl()->readRegion(regionOf(image, x, y, z, texels), image.slice,
+                                                 image.level, texels.client());
+    }
+    const auto memory = launch.at<std::uint8_t>(image.address);
+    for (std::uint32_t row = 0; row < texels.height; ++row) {
+        std::memcpy(&texels.bytes[row * texels.rowBytes()],
+                    &memory[(y + row) * image.rowBytes + x * texels.texelBytes], texels.rowBytes());
+    }
+}
+
+void write(Launch& launch, const Image& image, std::uint32_t x, std::uint32_t y, std::uint32_t z,
+           Texels& texels) {
+    if (image.texture) {
+        return image.texture->impl()->writeRegion(regionOf(image, x, y, z, texels), image.slice,
+                                                  image.level, texels.client());
+    }
+    const auto memory = launch.at<std::uint8_t>(image.address);
+    for (std::uint32_t row = 0; row < texels.height; ++row) {
+        std::memcpy(&memory[(y + row) * image.rowBytes + x * texels.texelBytes],
+                    &texels.bytes[row * texels.rowBytes()], texels.rowBytes());
+    }
+}
+
+void copyTexture(Launch& launch) {
+    const auto record = launch.buffer<TextureBlitArguments>(Slots::textureRecord)[0];
+    // The source's two slots come before those of the destination.
+    const auto source = readImage(launch.imageStates[record.sourceIsVolume]);
+    const auto destination = writtenImage(launch.imageStates[2 + record.destinationIsVolume]);
+    Texels texels(record.width, record.height, texelBytesOf(source, destination));
+    if (!record.isScaled) {
+        read(launch, source, record.sourceX, record.sourceY, record.sourceSlice, texels);
+        return write(launch, destination, record.x, record.y, record.slice, texels);
+    }
+    // The nearest texel is enough to see where a level comes from.
+    const auto size = source.texture->impl()->levelSize(source.level);
+    Texels all(size.width, size.height, texels.texelBytes);
+    read(launch, source, 0, 0, std::uint32_t(float(record.slice) * record.scaleDepth), all);
+    for (std::uint32_t y = 0; y < texels.height; ++y) {
+        for (std::uint32_t x = 0; x < texels.width; ++x) {
+            const auto from = std::uint32_t(float(y) * record.scaleY) * all.width +
+                              std::uint32_t(float(x) * record.scaleX);
+            std::memcpy(&texels.bytes[(y * texels.width + x) * texels.texelBytes],
+                        &all.bytes[from * all.texelBytes], all.texelBytes);
+        }
+    }
+    write(launch, destination, 0, 0, record.slice, texels);
+}
+
+void bufferToTexture(Launch& launch) {
+    const auto record = launch.buffer<TextureBlitArguments>(Slots::textureRecord)[0];
+    const auto source = launch.buffer<std::uint8_t>(Slots::sourceBuffer);
+    const auto destination = writtenImage(launch.imageStates[record.destinationIsVolume]);
+    Texels texels(record.width, record.height, texelBytesOf(destination, destination));
+    for (std::uint32_t y = 0; y < texels.height; ++y) {
+        for (std::uint32_t x = 0; x < texels.width; ++x) {
+            std::memcpy(&texels.bytes[(y * texels.width + x) * texels.texelBytes],
+                        &source[y * record.rowBytes + x * record.texelBytes], texels.texelBytes);
+        }
+    }
+    write(launch, destination, record.x, record.y, record.slice, texels);
+}
+
+void toBuffer(Launch& launch) {
+    const auto record = launch.buffer<TextureToBufferArguments>(Slots::bufferRecord)[0];
+    if (record.sourceIsBuffer) return platform::gpu::blitBufferToBuffer(launch);
+    // Some formats are read through the other pair of slots.
+    const auto& states = launch.imageStates;
+    const auto first = states[0][1] != 0 || states[1][1] != 0 ? 0u : 2u;
+    const auto source = readImage(states[first + record.sourceIsVolume]);
+    Texels texels(std::uint32_t(launch.grid.width), std::uint32_t(launch.grid.height),
+                  record.texelBytes);
+    read(launch, source, record.x, record.y, record.slice, texels);
+    const auto destination = launch.buffer<std::uint8_t>(Slots::destinationBuffer);
+    for (std::uint32_t y = 0; y < texels.height; ++y) {
+        std::memcpy(&destination[y * record.rowBytes], &texels.bytes[y * texels.rowBytes()],
+                    texels.rowBytes());
+    }
+}
+
+}  // namespace
+
+TextureKernels::TextureKernels() {
+    static const bool described = [] {
+        const auto play = [](UberBlit state, platform::FunctionDescription description) {
+            constexpr std::uint32_t kindUberBlit = 101;
+            description.name = "textures " + std::to_string(std::uint32_t(state));
+            platform::describeDriverProgram(kindUberBlit, std::uint32_t(state),
+                                            std::move(description));
+        };
+        using enum UberBlit;
+        play(UberBlit::toBuffer,
+             {.buffers = {0, 1, 2}, .textures = {0, 1, 2, 3}, .runs = Zarn::toBuffer});
+        play(convertingBufferToTexture,
+             {.buffers = {0, 1}, .writtenTextures = {0, 1}, .runs = Zarn::bufferToTexture});
+        play(UberBlit::bufferToTexture,
+             {.buffers = {0, 1}, .writtenTextures = {0, 1}, .runs = Zarn::bufferToTexture});
+        play(textureToTexture,
+             {.buffers = {1}, .textures = {2, 3}, .writtenTextures = {0, 1}, .runs = copyTexture});
+        play(scaledTextureToTexture, {.buffers = {1},
+                                      .textures = {2, 3},
+                                      .writtenTextures = {0, 1},
+                                      .samplers = {0},
+                                      .runs = copyTexture});
+        return true;
+    }();
+    (void)described;
+}
+
+TextureKernels::~TextureKernels() { textures.clear(); }
+
+void TextureKernels::add(const Ref<GantrelTellanTexture>& texture) {
+    textures.push_back(platform::cast<ZarnFenworFamilyTexture>(texture));
+}
+
+}  // namespace Zarn
