@@ -1,7 +1,6 @@
 #include "driver/programs/compute_variant.h"
 
 #include <algorithm>
-#include <bit>
 #include <cstring>
 
 #include "driver/common/bits.h"
@@ -44,6 +43,9 @@ constexpr ValueSource dispatchValues[] = {
 };
 constexpr std::uint32_t kindThreadgroupMemory = 43, mostThreadgroupArguments = 35;
 
+constexpr ProgramStage stage{ProgramType::compute, ArgumentTables::userComputeLayout,
+                             computeArguments, dispatchValues};
+
 /// In front of the entry of every program: where it goes when the GPU takes up a command again that
 /// it had put aside, and where it goes to be put aside.
 struct ContextSwitchBranches {
@@ -53,12 +55,6 @@ static_assert(sizeof(ContextSwitchBranches) == 12);
 
 }  // namespace
 
-std::unique_ptr<ComputeProgramVariant> ComputeProgramVariant::make(Device& device,
-                                                                   Ref<platform::Data> image,
-                                                                   const Request& request) {
-    return make(device, std::move(image), request, nullptr);
-}
-
 std::unique_ptr<ComputeProgramVariant> ComputeProgramVariant::clone() const {
     return make(device, _image, _request, _linkInfo);
 }
@@ -67,51 +63,20 @@ std::unique_ptr<ComputeProgramVariant> ComputeProgramVariant::make(Device& devic
                                                                    Ref<platform::Data> image,
                                                                    const Request& request,
                                                                    SharedLinkInfo linkInfo) {
-    CorvicDeserializedReply reply;
-    if (!image ||
-        !reply.deserialize({static_cast<const std::uint8_t*>(image->bytes()), image->size()})) {
-        return nullptr;
-    }
-    const auto program =
-        CompiledProgram::read(reply, {.type = ProgramType::compute,
-                                      .customBorderColors = request.customBorderColors,
-                                      .layouts = &request.layouts});
-    if (!program || program->tables.entryOffset < sizeof(ContextSwitchBranches)) return nullptr;
-    auto arguments = ProgramArguments::make(computeArguments, *program, dispatchValues);
-    if (!arguments) return nullptr;
-    for (const auto& value : program->bindings.values) {
+    ProgramParts parts(device, std::move(image), request, stage, std::move(linkInfo));
+    if (!parts || parts.program->tables.entryOffset < sizeof(ContextSwitchBranches)) return nullptr;
+    for (const auto& value : parts.program->bindings.values) {
         if (value.kind == kindThreadgroupMemory && value.slot() >= mostThreadgroupArguments) {
             return nullptr;
         }
     }
-    if (!linkInfo) {
-        auto ours = std::make_shared<DynamicLoader::LinkInfo>();
-        const auto name = program->tables.load.string(LoadField::functionName);
-        if (!ours->initialize(reply, device, std::string(name), false)) return nullptr;
-        linkInfo = std::move(ours);
-    }
-    return std::unique_ptr<ComputeProgramVariant>(new ComputeProgramVariant(
-        device, std::move(image), request, *program, *std::move(arguments), std::move(linkInfo)));
+    return std::unique_ptr<ComputeProgramVariant>(new ComputeProgramVariant(parts, request));
 }
 
-ComputeProgramVariant::ComputeProgramVariant(Device& owner, Ref<platform::Data> image,
-                                             const Request& request, const CompiledProgram& program,
-                                             ProgramArguments programArguments,
-                                             SharedLinkInfo linkInfo)
-    : ProgramVariant(owner, ArgumentTables::userComputeLayout, program, request.label,
-                     request.forIndirectCommandBuffers),
-      arguments(std::move(programArguments)),
-      _image(std::move(image)),
-      _request(request),
-      _linkInfo(std::move(linkInfo)),
-      _showsImage(owner.shaderDebugInfoCaching),
-      _allowsLargeStack(program.tables.load.flag(LoadField::largeStack)),
-      _samplerEnd(program.remap.samplerExtent),
-      _memoryPerThread(program.tables.program.u32(ProgramField::value36)),
-      _memoryPerSIMDGroup(program.tables.program.u32(ProgramField::value39)) {
+ComputeProgramVariant::ComputeProgramVariant(ProgramParts& parts, const Request& request)
+    : UserProgramVariant(parts), _request(request) {
+    const auto& program = *parts.program;
     branchToContextSwitch();
-    _linkInfo->applyInternalRelocations(moduleInfo().sections);
-    visibleFunctions.populate(program.tables.load, code.text.gpuAddress());
     for (const auto slot :
          program.tables.program.vector<std::uint32_t>(ProgramField::linkedBuffers)) {
         _buffersOfTextureStores.add(slot);
@@ -155,43 +120,9 @@ void ComputeProgramVariant::readThreadLimits(const CompiledProgram& program) {
     residentThreads = Zarn::residentThreads(temporaries);
 }
 
-Ref<platform::Data> ComputeProgramVariant::binary() const {
-    CorvicDeserializedReply reply;
-    return shownCode(code.text,
-                     _showsImage && reply.deserialize(_image->span()) ? &reply : nullptr);
-}
-
-// ---- Linking
-
-DynamicLoader::ModuleInfo ComputeProgramVariant::moduleInfo() const {
-    DynamicLoader::ModuleInfo module{_linkInfo.get(), {}};
-    module.sections[SectionGroup::text] = code.text.view();
-    module.sections[SectionGroup::textConst] = code.textConst.view();
-    module.sections[SectionGroup::textCString] = code.textCString.view();
-    module.sections[SectionGroup::data] = loadState.uniforms.data();
-    module.sections[SectionGroup::dataCommon] = code.dataCommon.view();
-    return module;
-}
-
-DynamicLoader::RuntimeState ComputeProgramVariant::runtimeState(
-    std::uint32_t maxCallStackDepth) const {
-    const auto& needs = loadState.needs();
-    DynamicLoader::RuntimeState state;
-    state.maxTemporaryRegisterCount = needs.temporaries;
-    state.maxCallStackDepth = maxCallStackDepth;
-    state.baseSpillBufferBytes = needs.spillBytes;
-    state.baseIPRBufferBytes = needs.interfaceRegisters;
-    state.maxLMSpillSize = _memoryPerThread;
-    state.maxSGPRLMSize = _memoryPerSIMDGroup;
-    state.globalBindingTableLayout.samplerStateRegistersCount = _samplerEnd;
-    return state;
-}
-
 void ComputeProgramVariant::updateWithRuntimeState(const DynamicLoader::RuntimeState& linked) {
+    require(linked);
     const auto& bindings = linked.globalBindingTableLayout.bindings;
-    arguments.bindGlobally({bindings.buffers, bindings.textures.words[0],
-                            bindings.textures.words[1], bindings.samplers,
-                            bindings.threadgroupBuffers});
     SlotMask{{bindings.threadgroupBuffers, 0}}.each([&](std::uint32_t argument) {
         const auto end = threadgroupArguments.end();
         if (argument < mostThreadgroupArguments &&
@@ -200,16 +131,7 @@ void ComputeProgramVariant::updateWithRuntimeState(const DynamicLoader::RuntimeS
         }
     });
     if (linked.hasTextureStores) arguments.usedBuffers |= _buffersOfTextureStores;
-
-    loadState.require({linked.maxTemporaryRegisterCount,
-                       std::uint32_t(linked.totalSpillBufferBytes + linked.tlsAllocSize),
-                       std::uint32_t(linked.totalIPRBufferBytes)});
-    if (bindings.samplers) {
-        const auto samplers = _samplerEnd + std::uint32_t(std::popcount(bindings.samplers));
-        launch.header.set<LaunchHeader::SamplerCode>(
-            samplerCode(std::max<std::uint32_t>(loadState.encoder.samplerRegisterEnd, samplers),
-                        _request.customBorderColors));
-    }
+    launch.header.set<LaunchHeader::SamplerCode>(samplerCode(linked));
 }
 
 }  // namespace Zarn

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 
+#include "driver/device/device.h"
 #include "driver/submission/state_tokens.h"
 
 namespace Zarn {
@@ -44,12 +45,22 @@ UserProgramVariant::UserProgramVariant(ProgramParts& parts)
       _image(parts.image),
       _linkInfo(parts.linkInfo),
       _customBorderColors(parts.request.customBorderColors),
+      _allowsLargeStack(parts.program->tables.load.flag(LoadField::largeStack)),
+      _showsImage(parts.device.shaderDebugInfoCaching),
       _samplerEnd(parts.program->remap.samplerExtent),
       _memoryPerThread(parts.program->tables.program.u32(ProgramField::value36)),
       _memoryPerSIMDGroup(parts.program->tables.program.u32(ProgramField::value39)) {
     _linkInfo->applyInternalRelocations(moduleInfo().sections);
     visibleFunctions.populate(parts.program->tables.load, code.text.gpuAddress());
 }
+
+Ref<platform::Data> UserProgramVariant::binary() const {
+    CorvicDeserializedReply reply;
+    return shownCode(code.text,
+                     _showsImage && reply.deserialize(_image->span()) ? &reply : nullptr);
+}
+
+// ---- Linking
 
 DynamicLoader::ModuleInfo UserProgramVariant::moduleInfo() const {
     DynamicLoader::ModuleInfo module{_linkInfo.get(), {}};

@@ -11,6 +11,7 @@
 #include "driver/programs/argument_gathering.h"
 #include "driver/programs/dynamic_loader.h"
 #include "driver/programs/program_variant.h"
+#include "driver/submission/spill_info.h"
 #include "platform/runtime/value.h"
 
 namespace Zarn {
@@ -64,6 +65,12 @@ public:
     VisibleFunctionsMap visibleFunctions;
 
     bool usesBuffer(std::uint32_t slot) const { return arguments.usedBuffers.has(slot); }
+    /// The most that a thread may spill, in bytes.
+    std::uint32_t stackLimit() const {
+        return _allowsLargeStack ? mostSpillBytesPerThread : 64 << 10;
+    }
+    /// For tools.
+    Ref<platform::Data> binary() const;
 
     // ---- Linking
 
@@ -84,7 +91,8 @@ protected:
     const SharedLinkInfo _linkInfo;
 
 private:
-    const bool _customBorderColors;
+    const bool _customBorderColors, _allowsLargeStack;
+    const bool _showsImage;           ///< to tools
     const std::uint32_t _samplerEnd;  ///< where samplers of linked code begin
     /// Local memory for registers that do not fit elsewhere: of threads and of SIMD groups.
     const std::uint32_t _memoryPerThread, _memoryPerSIMDGroup;

@@ -2,11 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include <cstring>
-
-#include "platform/tellan/described_image.h"
-#include "platform/tellan/reply_image.h"
 #include "tests/device/new_device.h"
+#include "tests/programs/described_program.h"
 
 namespace Zarn {
 namespace {
@@ -18,31 +15,12 @@ class ComputeVariant : public testing::Test {
 protected:
     std::unique_ptr<ComputeProgramVariant> make(
         FunctionDescription description, const ComputeProgramVariant::Request& request = {}) {
-        const auto function = platform::make<_TLQFunction>(std::move(description));
-        return ComputeProgramVariant::make(*device->impl(),
-                                           platform::describedProgramImage(*function), request);
+        return ComputeProgramVariant::make(*device->impl(), describedImage(std::move(description)),
+                                           request);
     }
 
     const Ref<ZarnFenworDevice> device = newDevice();
 };
-
-std::string print(const SegmentedArgumentGatherer& plan) {
-    constexpr const char* arrays[] = {"driver", "buffers", "textures", "samplers"};
-    std::string text;
-    for (const auto& [section, offsets] : plan.runs()) {
-        text += arrays[section];
-        for (const auto offset : offsets) text += " " + std::to_string(offset);
-        text += "; ";
-    }
-    return text;
-}
-
-template <class T>
-T at(const ESLStateLoadEncoderGen1& encoder, std::size_t offset) {
-    T value;
-    std::memcpy(&value, encoder.program().data() + offset, sizeof value);
-    return value;
-}
 
 TEST_F(ComputeVariant, WritesDownWhatLaunchesCopy) {
     const auto variant = make({.name = "blur",

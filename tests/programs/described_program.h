@@ -1,6 +1,7 @@
 /// Images of described functions, and plans in a form that tests can compare.
 #pragma once
 
+#include <cstring>
 #include <string>
 
 #include "driver/programs/argument_gathering.h"
@@ -11,6 +12,14 @@ namespace Zarn {
 
 inline Ref<platform::Data> describedImage(platform::FunctionDescription description) {
     return platform::describedProgramImage(*platform::make<_TLQFunction>(std::move(description)));
+}
+
+/// What stands in a state-load program.
+template <class T>
+T at(const ESLStateLoadEncoderGen1& encoder, std::size_t offset) {
+    T value;
+    std::memcpy(&value, encoder.program().data() + offset, sizeof value);
+    return value;
 }
 
 /// "buffers 0 30; driver 13; "

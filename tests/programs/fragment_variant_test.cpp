@@ -2,8 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include <cstring>
-
 #include "tests/device/new_device.h"
 #include "tests/programs/described_program.h"
 
@@ -37,13 +35,6 @@ _CorvicDrawBufferState oneTarget(std::uint32_t samplesLog2 = 0) {
         .set<DrawBuffersInCommon::SampleCountLog2>(samplesLog2)
         .set<DrawBuffersInCommon::ColorSampleCountLog2>(1);
     return state;
-}
-
-template <class T>
-T at(const ESLStateLoadEncoderGen1& encoder, std::size_t offset) {
-    T value;
-    std::memcpy(&value, encoder.program().data() + offset, sizeof value);
-    return value;
 }
 
 TEST_F(FragmentVariant, WritesDownWhatDrawsCopy) {
