@@ -84,29 +84,20 @@ TextureRegion regionOf(const Image& image, std::uint32_t x, std::uint32_t y, std
             1};
 }
 
-void read(Launch& launch, const Image& image, std::uint32_t x, std::uint32_t y, std::uint32_t z,
-          Texels& texels) {
+void copy(Launch& launch, CopyDirection direction, const Image& image, std::uint32_t x,
+          std::uint32_t y, std::uint32_t z, Texels& texels) {
+    const bool isRead = direction == CopyDirection::read;
     if (image.texture) {
-        return image.texture->impl()->readRegion(regionOf(image, x, y, z, texels), image.slice,
-                                                 image.level, texels.client());
+        auto& impl = *image.texture->impl();
+        const auto region = regionOf(image, x, y, z, texels);
+        return isRead ? impl.readRegion(region, image.slice, image.level, texels.client())
+                      : impl.writeRegion(region, image.slice, image.level, texels.client());
     }
     const auto memory = launch.at<std::uint8_t>(image.address);
     for (std::uint32_t row = 0; row < texels.height; ++row) {
-        std::memcpy(&texels.bytes[row * texels.rowBytes()],
-                    &memory[(y + row) * image.rowBytes + x * texels.texelBytes], texels.rowBytes());
-    }
-}
-
-void write(Launch& launch, const Image& image, std::uint32_t x, std::uint32_t y, std::uint32_t z,
-           Texels& texels) {
-    if (image.texture) {
-        return image.texture->impl()->writeRegion(regionOf(image, x, y, z, texels), image.slice,
-                                                  image.level, texels.client());
-    }
-    const auto memory = launch.at<std::uint8_t>(image.address);
-    for (std::uint32_t row = 0; row < texels.height; ++row) {
-        std::memcpy(&memory[(y + row) * image.rowBytes + x * texels.texelBytes],
-                    &texels.bytes[row * texels.rowBytes()], texels.rowBytes());
+        auto* const ours = &texels.bytes[row * texels.rowBytes()];
+        auto* const theirs = &memory[(y + row) * image.rowBytes + x * texels.texelBytes];
+        std::memcpy(isRead ? ours : theirs, isRead ? theirs : ours, texels.rowBytes());
     }
 }
 
@@ -117,13 +108,16 @@ void copyTexture(Launch& launch) {
     const auto destination = writtenImage(launch.imageStates[2 + record.destinationIsVolume]);
     Texels texels(record.width, record.height, texelBytesOf(source, destination));
     if (!record.isScaled) {
-        read(launch, source, record.sourceX, record.sourceY, record.sourceSlice, texels);
-        return write(launch, destination, record.x, record.y, record.slice, texels);
+        copy(launch, CopyDirection::read, source, record.sourceX, record.sourceY,
+             record.sourceSlice, texels);
+        return copy(launch, CopyDirection::write, destination, record.x, record.y, record.slice,
+                    texels);
     }
     // The nearest texel is enough to see where a level comes from.
     const auto size = source.texture->impl()->levelSize(source.level);
     Texels all(size.width, size.height, texels.texelBytes);
-    read(launch, source, 0, 0, std::uint32_t(float(record.slice) * record.scaleDepth), all);
+    copy(launch, CopyDirection::read, source, 0, 0,
+         std::uint32_t(float(record.slice) * record.scaleDepth), all);
     for (std::uint32_t y = 0; y < texels.height; ++y) {
         for (std::uint32_t x = 0; x < texels.width; ++x) {
             const auto from = std::uint32_t(float(y) * record.scaleY) * all.width +
@@ -132,7 +126,7 @@ void copyTexture(Launch& launch) {
                         &all.bytes[from * all.texelBytes], all.texelBytes);
         }
     }
-    write(launch, destination, 0, 0, record.slice, texels);
+    copy(launch, CopyDirection::write, destination, 0, 0, record.slice, texels);
 }
 
 void bufferToTexture(Launch& launch) {
@@ -146,7 +140,7 @@ void bufferToTexture(Launch& launch) {
                         &source[y * record.rowBytes + x * record.texelBytes], texels.texelBytes);
         }
     }
-    write(launch, destination, record.x, record.y, record.slice, texels);
+    copy(launch, CopyDirection::write, destination, record.x, record.y, record.slice, texels);
 }
 
 void toBuffer(Launch& launch) {
@@ -158,7 +152,7 @@ void toBuffer(Launch& launch) {
     const auto source = readImage(states[first + record.sourceIsVolume]);
     Texels texels(std::uint32_t(launch.grid.width), std::uint32_t(launch.grid.height),
                   record.texelBytes);
-    read(launch, source, record.x, record.y, record.slice, texels);
+    copy(launch, CopyDirection::read, source, record.x, record.y, record.slice, texels);
     const auto destination = launch.buffer<std::uint8_t>(Slots::destinationBuffer);
     for (std::uint32_t y = 0; y < texels.height; ++y) {
         std::memcpy(&destination[y * record.rowBytes], &texels.bytes[y * texels.rowBytes()],
