@@ -15,6 +15,7 @@ int main(int argc, char** argv) {
     host::showDevice(*device);
     host::showTextures(*device);
     host::showCommands(*device);
+    host::showCompute(*device);
     host::showCompression();
     host::showLayouts();
     return 0;

@@ -15,6 +15,8 @@ void showDevice(GantrelTellanDevice& device);
 void showTextures(GantrelTellanDevice& device);
 /// What the kernel gets of a command buffer.
 void showCommands(GantrelTellanDevice& device);
+/// A kernel at work.
+void showCompute(GantrelTellanDevice& device);
 /// The texture codec, on its own: how much is left of a picture in each pixel format.
 void showCompression();
 /// Region copies, on their own.
