@@ -57,11 +57,6 @@ TLQSize smaller(const TLQSize& a, const TLQSize& b) {
     return {std::min(a.width, b.width), std::min(a.height, b.height), std::min(a.depth, b.depth)};
 }
 
-std::uint32_t sliceCount(const Texture& texture) {
-    const auto layers = texture.layout.isArray() ? texture.params.arrayLength : 1;
-    return layers * texture.faceCount();
-}
-
 // ---- Formats
 
 bool isLossy(const BlitTexturePlace& place) {
@@ -81,38 +76,7 @@ BlitFormatAliasType aliasForMemory(const BlitTexturePlace& place) {
     return aliasOf(place, isPacked ? BlitFormatAliasType::layout : BlitFormatAliasType::size);
 }
 
-BlitFormat formatOf(const BlitTexturePlace& place, BlitFormatAliasType alias, bool wide = false) {
-    const auto& texture = *place.texture.impl();
-    return BlitUtil::getTextureViewFormat(
-        {texelBytes(place), texture.params.sampleCount, texture.params.pixelFormat, place.plane},
-        alias, wide);
-}
-
 // ---- Textures for the moment
-
-/// One level of one slice in the format of the copy.
-Texture viewOf(const BlitTexturePlace& place, const BlitFormat& format) {
-    const auto& texture = *place.texture.impl();
-    BlitView view;
-    view.textureType = isVolume(texture)    ? TLQTextureType3D
-                       : format.samples > 1 ? TLQTextureType2DMultisample
-                                            : TLQTextureType2D;
-    view.pixelFormat = format.pixelFormat;
-    view.usage = texture.params.usage;
-    view.compression = texture.params.compression;
-    view.colorSpaceConversion = texture.colorSpaceConversion;
-    view.slice = place.slice;
-    view.level = place.level;
-    view.plane = place.plane;
-    view.sampleCount = format.samples;
-    view.bytesPerRow = texture.bytesPerRow;
-    view.cpuCacheMode = texture.params.cpuCacheMode;
-    view.surface = texture.params.surface;
-    view.surfacePlane = texture.params.surfacePlane;
-    view.surfaceSlice = texture.params.surfaceSlice;
-    view.secondSurface = texture.params.secondSurface;
-    return createTextureViewForBlit(texture, view);
-}
 
 /// Rows of a buffer that the GPU can read and write as a texture. That is faster.
 bool canBeTexture(const BlitBuffer& buffer, std::uint64_t offset, const BlitRegion& region,
@@ -158,6 +122,41 @@ Elements elementsAt(const BlitTexturePlace& place) {
 }
 
 }  // namespace
+
+BlitFormat formatOf(const BlitTexturePlace& place, BlitFormatAliasType alias, bool wide) {
+    const auto& texture = *place.texture.impl();
+    return BlitUtil::getTextureViewFormat(
+        {texelBytes(place), texture.params.sampleCount, texture.params.pixelFormat, place.plane},
+        alias, wide);
+}
+
+Texture viewOf(const BlitTexturePlace& place, const BlitFormat& format) {
+    return viewOf(place, format, place.texture.impl()->params.compression);
+}
+
+Texture viewOf(const BlitTexturePlace& place, const BlitFormat& format,
+               ZarnTextureCompressionSettings compression) {
+    const auto& texture = *place.texture.impl();
+    BlitView view;
+    view.textureType = isVolume(texture)    ? TLQTextureType3D
+                       : format.samples > 1 ? TLQTextureType2DMultisample
+                                            : TLQTextureType2D;
+    view.pixelFormat = format.pixelFormat;
+    view.usage = texture.params.usage;
+    view.compression = compression;
+    view.colorSpaceConversion = texture.colorSpaceConversion;
+    view.slice = place.slice;
+    view.level = place.level;
+    view.plane = place.plane;
+    view.sampleCount = format.samples;
+    view.bytesPerRow = texture.bytesPerRow;
+    view.cpuCacheMode = texture.params.cpuCacheMode;
+    view.surface = texture.params.surface;
+    view.surfacePlane = texture.params.surfacePlane;
+    view.surfaceSlice = texture.params.surfaceSlice;
+    view.secondSurface = texture.params.secondSurface;
+    return createTextureViewForBlit(texture, view);
+}
 
 // ---- Buffers
 
@@ -486,7 +485,7 @@ void BlitContext::copyTexture(ZarnFenworFamilyTexture& destination,
     const auto toLevels = destination.mipmapLevelCount(), fromLevels = source.mipmapLevelCount();
     if (toLevel >= toLevels || fromLevel >= fromLevels) return;
     copyTextureToTexture({destination, 0, toLevel}, {source, 0, fromLevel},
-                         std::min(sliceCount(to), sliceCount(from)),
+                         std::min(to.sliceCount(), from.sliceCount()),
                          std::uint32_t(std::min(toLevels - toLevel, fromLevels - fromLevel)));
 }
 
@@ -526,7 +525,7 @@ void BlitContext::generateMipmaps(ZarnFenworFamilyTexture& texture) {
         return;
     }
     for (std::uint32_t level = 1; level < texture.mipmapLevelCount(); ++level) {
-        for (std::uint32_t slice = 0; slice < sliceCount(impl); ++slice) {
+        for (std::uint32_t slice = 0; slice < impl.sliceCount(); ++slice) {
             const BlitTexturePlace to{texture, slice, level}, from{texture, slice, level - 1};
             // What is filtered must keep its meaning.
             BlitFormat format;

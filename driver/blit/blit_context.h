@@ -7,6 +7,7 @@
 
 #include "driver/blit/blit_commands.h"
 #include "driver/blit/blit_format.h"
+#include "driver/resources/textures/texture.h"
 #include "platform/tellan/tlq_types.h"
 
 class ZarnFenworFamilyTexture;
@@ -20,6 +21,13 @@ struct BlitTexturePlace {
     TLQOrigin origin = {};
     std::uint32_t plane = 0;
 };
+
+/// What a copy needs to know of a place: the format that moves its texels unchanged, and the level
+/// of the slice as a texture in that format.
+BlitFormat formatOf(const BlitTexturePlace& place, BlitFormatAliasType alias, bool wide = false);
+Texture viewOf(const BlitTexturePlace& place, const BlitFormat& format);
+Texture viewOf(const BlitTexturePlace& place, const BlitFormat& format,
+               ZarnTextureCompressionSettings compression);
 
 /// Rows of a buffer. An offset or a distance may have any size.
 struct BlitBuffer {
@@ -53,9 +61,20 @@ public:
                      std::span<const std::uint8_t> texel);
     void generateMipmaps(ZarnFenworFamilyTexture& texture);
 
+    // Of one level of one slice; nothing where it is not compressed. Only lossless contents can be
+    // rewritten.
+    void optimizeContentsForUncompressedAccess(const BlitTexturePlace& place);
+    void optimizeContentsForCompressedAccess(const BlitTexturePlace& place);
+    void invalidateCompressedTexture(const BlitTexturePlace& place);
+    /// One of these for the whole texture.
+    void eachLevel(ZarnFenworFamilyTexture& texture,
+                   void (BlitContext::*operation)(const BlitTexturePlace&));
+
 private:
     void copyPlane(const BlitTexturePlace& destination, const BlitTexturePlace& source,
                    TLQSize size);
+    /// Gives all macroblocks of the place's level the same header.
+    void fillMetadata(const BlitTexturePlace& place, std::uint32_t header);
 
     BlitCommands& _commands;
 };

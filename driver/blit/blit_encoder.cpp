@@ -4,6 +4,7 @@
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
 #include "driver/resources/counters.h"
+#include "driver/resources/textures/fenwor_texture.h"
 #include "platform/gantrel/command_storage.h"
 
 using Zarn::ComputeContext;
@@ -59,6 +60,55 @@ void ZarnFenworFamilyBlitContext::reInitWithCommandBuffer(
     ZarnFenworFamilyCommandBuffer* commandBuffer) {
     BlitEncoder::initWithCommandBuffer(commandBuffer);
     setLabel({});
+}
+
+// ---- Compressed textures
+
+void ZarnFenworFamilyBlitContext::invalidateCompressedTexture(GantrelTellanTexture* texture) {
+    if (!texture) return;
+    Zarn::BlitContext(*_blits).eachLevel(static_cast<ZarnFenworFamilyTexture&>(*texture),
+                                         &Zarn::BlitContext::invalidateCompressedTexture);
+}
+
+void ZarnFenworFamilyBlitContext::invalidateCompressedTexture(GantrelTellanTexture* texture,
+                                                              std::uint64_t slice,
+                                                              std::uint64_t level) {
+    if (!texture) return;
+    Zarn::BlitContext(*_blits).invalidateCompressedTexture(
+        {static_cast<ZarnFenworFamilyTexture&>(*texture), std::uint32_t(slice),
+         std::uint32_t(level)});
+}
+
+namespace {
+
+enum class Reader { none, knowsCompression, doesNot };
+
+/// From what the application says of the next reads.
+Reader readerOf(std::uint64_t accessPattern, std::uint64_t accessor) {
+    constexpr std::uint64_t cpu = 1, gpu = 2, uncompressedReads = 2;
+    if (accessor == cpu) return Reader::doesNot;
+    if (accessor != gpu) return Reader::none;
+    return accessPattern == uncompressedReads ? Reader::doesNot : Reader::knowsCompression;
+}
+
+}  // namespace
+
+void ZarnFenworFamilyBlitContext::optimizeContentsForTexture(GantrelTellanTexture* texture,
+                                                             std::uint64_t readAccessPattern,
+                                                             std::uint64_t readAccessor) {
+    const auto reader = readerOf(readAccessPattern, readAccessor);
+    if (reader == Reader::doesNot) optimizeContentsForCPUAccess(texture);
+    if (reader == Reader::knowsCompression) optimizeContentsForGPUAccess(texture);
+}
+
+void ZarnFenworFamilyBlitContext::optimizeContentsForTexture(GantrelTellanTexture* texture,
+                                                             std::uint64_t readAccessPattern,
+                                                             std::uint64_t readAccessor,
+                                                             std::uint64_t slice,
+                                                             std::uint64_t level) {
+    const auto reader = readerOf(readAccessPattern, readAccessor);
+    if (reader == Reader::doesNot) optimizeContentsForCPUAccess(texture, slice, level);
+    if (reader == Reader::knowsCompression) optimizeContentsForGPUAccess(texture, slice, level);
 }
 
 // ---- Order

@@ -19,9 +19,21 @@ public:
     void deferredEndEncoding() override;
     bool canContinue() const override { return _context && !_fenceUpdated; }
 
-    // The memory of both is one.
+    // ---- Compressed textures
+
+    void invalidateCompressedTexture(GantrelTellanTexture* texture) override;
+    void invalidateCompressedTexture(GantrelTellanTexture* texture, std::uint64_t slice,
+                                     std::uint64_t level) override;
+    void optimizeContentsForTexture(GantrelTellanTexture* texture, std::uint64_t readAccessPattern,
+                                    std::uint64_t readAccessor) override;
+    void optimizeContentsForTexture(GantrelTellanTexture* texture, std::uint64_t readAccessPattern,
+                                    std::uint64_t readAccessor, std::uint64_t slice,
+                                    std::uint64_t level) override;
+    // CPU and GPU share their memory.
     void synchronizeResource(GantrelTellanResource*) override {}
     void synchronizeTexture(GantrelTellanTexture*, std::uint64_t, std::uint64_t) override {}
+
+    // ---- Order and counters
 
     void updateFence(GantrelTellanFence* fence) override;
     void waitForFence(GantrelTellanFence* fence) override;

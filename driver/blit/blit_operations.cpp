@@ -152,6 +152,42 @@ void BlitOperations<Encoder>::generateMipmapsForTexture(GantrelTellanTexture* te
         .generateMipmaps(static_cast<ZarnFenworFamilyTexture&>(*texture));
 }
 
+// ---- Compressed textures
+
+template <class Encoder>
+void BlitOperations<Encoder>::optimizeContentsForGPUAccess(GantrelTellanTexture* texture) {
+    if (!texture) return;
+    BlitContext(commandsFor(texture))
+        .eachLevel(static_cast<ZarnFenworFamilyTexture&>(*texture),
+                   &BlitContext::optimizeContentsForCompressedAccess);
+}
+
+template <class Encoder>
+void BlitOperations<Encoder>::optimizeContentsForGPUAccess(GantrelTellanTexture* texture,
+                                                           std::uint64_t slice,
+                                                           std::uint64_t level) {
+    if (!texture) return;
+    BlitContext(commandsFor(texture))
+        .optimizeContentsForCompressedAccess(placeOf(*texture, slice, level));
+}
+
+template <class Encoder>
+void BlitOperations<Encoder>::optimizeContentsForCPUAccess(GantrelTellanTexture* texture) {
+    if (!texture) return;
+    BlitContext(commandsFor(texture))
+        .eachLevel(static_cast<ZarnFenworFamilyTexture&>(*texture),
+                   &BlitContext::optimizeContentsForUncompressedAccess);
+}
+
+template <class Encoder>
+void BlitOperations<Encoder>::optimizeContentsForCPUAccess(GantrelTellanTexture* texture,
+                                                           std::uint64_t slice,
+                                                           std::uint64_t level) {
+    if (!texture) return;
+    BlitContext(commandsFor(texture))
+        .optimizeContentsForUncompressedAccess(placeOf(*texture, slice, level));
+}
+
 template class BlitOperations<BlitEncoder>;
 template class BlitOperations<ComputeEncoderNext>;
 

@@ -41,6 +41,12 @@ public:
     void fillTexture(GantrelTellanTexture* texture, std::uint64_t level, std::uint64_t slice,
                      TLQRegion region, const void* bytes, std::uint64_t length) override;
     void generateMipmapsForTexture(GantrelTellanTexture* texture) override;
+    void optimizeContentsForGPUAccess(GantrelTellanTexture* texture) override;
+    void optimizeContentsForGPUAccess(GantrelTellanTexture* texture, std::uint64_t slice,
+                                      std::uint64_t level) override;
+    void optimizeContentsForCPUAccess(GantrelTellanTexture* texture) override;
+    void optimizeContentsForCPUAccess(GantrelTellanTexture* texture, std::uint64_t slice,
+                                      std::uint64_t level) override;
 
 protected:
     /// The way in which blits of these textures run; either may be none.

@@ -189,6 +189,53 @@ TEST_P(Blits, RegionsLandInTheirPlace) {
     EXPECT_EQ(std::count(last, last + 16, grey), 16);
 }
 
+/// What the encoder writes, without anybody running it.
+std::size_t countOf(const char* word, GantrelTellanCommandBuffer& buffer) {
+    buffer.commitEncoder();
+    const auto result = platform::gpu::walk(buffer.commandBufferStorage()->submission({}), true);
+    EXPECT_EQ(result.faults, std::vector<std::string>{});
+    std::size_t count = 0;
+    for (auto at = result.text.find(word); at != std::string::npos;
+         at = result.text.find(word, at + 1)) {
+        ++count;
+    }
+    return count;
+}
+
+TEST_F(BlitEncoders, CompressedLevelsAreRewrittenForTheirReaders) {
+    auto descriptor = platform::make<TLQTextureDescriptor>();
+    descriptor->textureType = TLQTextureTypeCube;
+    descriptor->pixelFormat = 70;
+    descriptor->width = descriptor->height = 256;
+    descriptor->mipmapLevelCount = 9;
+    for (const auto mode :
+         {TLQResourceOptionsStorageModeShared, TLQResourceOptionsStorageModePrivate}) {
+        descriptor->resourceOptions = mode;
+        const auto texture = device->newTextureWithDescriptor(descriptor.get());
+        const auto levels =
+            platform::cast<ZarnFenworFamilyTexture>(texture)->impl()->compressedLevelCount();
+        ASSERT_NE(levels, 0u);
+        const auto launches = [&](auto&& encode) {
+            const auto buffer = queue->commandBuffer();
+            const auto encoder = buffer->blitCommandEncoder();
+            encode(*encoder);
+            encoder->endEncoding();
+            return countOf("launch", *buffer);
+        };
+        const bool isShared = mode == TLQResourceOptionsStorageModeShared;
+        EXPECT_EQ(
+            launches([&](auto& encoder) { encoder.optimizeContentsForCPUAccess(texture.get()); }),
+            isShared ? 2 * 6 * levels : 0);
+        EXPECT_EQ(
+            launches([&](auto& encoder) { encoder.optimizeContentsForGPUAccess(texture.get()); }),
+            isShared ? 6 * levels : 0);
+        EXPECT_EQ(launches([&](auto& encoder) {
+                      encoder.invalidateCompressedTexture(texture.get(), 5, 0);
+                  }),
+                  1u);
+    }
+}
+
 TEST_F(BlitEncoders, WaitWhereBlitsDepend) {
     const auto data = counting(1000);
     const auto barriers = [&](std::uint64_t secondSource) {
@@ -197,13 +244,7 @@ TEST_F(BlitEncoders, WaitWhereBlitsDepend) {
         encoder->copyFromBuffer(data.get(), 0, data.get(), 256, 64);
         encoder->copyFromBuffer(data.get(), secondSource, data.get(), 512, 64);
         encoder->endEncoding();
-        buffer->commitEncoder();
-        const auto text =
-            platform::gpu::walk(buffer->commandBufferStorage()->submission({}), true).text;
-        const std::string word = "Synchronise";
-        std::size_t count = 0;
-        for (auto at = text.find(word); at != text.npos; at = text.find(word, at + 1)) ++count;
-        return count;
+        return countOf("Synchronise", *buffer);
     };
     EXPECT_EQ(barriers(128), 0u);
     EXPECT_EQ(barriers(300), 1u);

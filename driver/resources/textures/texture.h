@@ -107,6 +107,10 @@ public:
     std::uint32_t faceCount() const {
         return layout.dimension == ZarnHardwareTextureDimension::cube ? 6 : 1;
     }
+    /// The faces of cubes are slices.
+    std::uint32_t sliceCount() const {
+        return faceCount() * (layout.isArray() ? params.arrayLength : 1);
+    }
     ZarnTextureFootprint footprint(std::uint32_t plane = 0) const;
     Size levelSize(std::uint32_t level) const;  ///< in pixels
     /// Of level 0. The GPU sees the texels of a texture buffer in rows of 16384.

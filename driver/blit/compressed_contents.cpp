@@ -1,0 +1,90 @@
+// What blit encoders do with textures whose levels are stored compressed: for readers that know the
+// compression, for those that do not, and for contents that nobody needs.
+#include <array>
+#include <cstring>
+
+#include "driver/blit/blit_context.h"
+#include "driver/resources/textures/compression_metadata.h"
+#include "driver/resources/textures/fenwor_texture.h"
+
+namespace Zarn {
+namespace {
+
+/// Whether the level can be stored both ways without a loss.
+bool isLossless(const Texture& texture, std::uint32_t level) {
+    return level < texture.compressedLevelCount() &&
+           texture.footprint() == ZarnTextureFootprint::lossless;
+}
+
+}  // namespace
+
+void BlitContext::fillMetadata(const BlitTexturePlace& place, std::uint32_t header) {
+    constexpr std::uint64_t format = 123;  // 16 bytes
+    const auto& texture = *place.texture.impl();
+    const auto level = texture.params.baseLevel + place.level;
+    const auto& metadata = *texture.compressionMetadata();
+    std::array<std::uint8_t, 16> pattern;
+    for (std::size_t i = 0; i < pattern.size(); i += sizeof header) {
+        std::memcpy(&pattern[i], &header, sizeof header);
+    }
+    auto view = metadata.getTextureViewForBlit(level, place.plane);
+    const auto size = view.levelSize(view.params.baseLevel);
+    const auto blitFormat =
+        BlitUtil::getTextureViewFormat({16, 1, format}, BlitFormatAliasType::size);
+    for (std::uint32_t i = 0; i < texture.levelSize(level).depth; ++i) {
+        const auto& headers = metadata.plane(place.plane).texture;
+        view.setAddresses(headers.getGPUVirtualAddress(place.slice, level, i), nullptr);
+        _commands.fillTexture({&place.texture, view}, pattern, blitFormat,
+                              {size.width, size.height});
+    }
+}
+
+/// The data are rewritten in place, and all macroblocks marked as uncompressed.
+void BlitContext::optimizeContentsForUncompressedAccess(const BlitTexturePlace& wanted) {
+    auto place = wanted;
+    const auto& texture = *place.texture.impl();
+    const auto level = texture.params.baseLevel + place.level;
+    if (texture.params.storageMode != TLQStorageModeShared || !isLossless(texture, level)) return;
+    const auto size = texture.levelSize(level);
+    const auto uncompressed =
+        ZarnTextureCompressionSettings{}.set<ZarnTextureCompressionSettings::Off>();
+    for (; place.plane < texture.format.planeCount; ++place.plane) {
+        const auto format = formatOf(place, BlitFormatAliasType::layout);
+        const auto from = viewOf(place, format), to = viewOf(place, format, uncompressed);
+        for (std::uint32_t i = 0; i < size.depth; ++i) {
+            _commands.copyTexture({&place.texture, to, i}, {&place.texture, from, i},
+                                  {size.width, size.height});
+        }
+        fillMetadata(place,
+                     texture.compressionMetadata()->getMetadataUncompressedValue(place.plane));
+    }
+}
+
+/// What the GPU writes it compresses, also when it reads the same.
+void BlitContext::optimizeContentsForCompressedAccess(const BlitTexturePlace& place) {
+    const auto& texture = *place.texture.impl();
+    const auto level = texture.params.baseLevel + place.level;
+    const bool others = texture.params.storageMode == TLQStorageModeShared ||
+                        (texture.params.usage & TLQTextureUsageShaderWrite);
+    if (!others || !isLossless(texture, level)) return;
+    const auto size = texture.levelSize(level);
+    copyTextureRegion(place, place, {size.width, size.height, size.depth});
+}
+
+void BlitContext::invalidateCompressedTexture(const BlitTexturePlace& wanted) {
+    auto place = wanted;
+    const auto& texture = *place.texture.impl();
+    if (texture.params.baseLevel + place.level >= texture.compressedLevelCount()) return;
+    for (; place.plane < texture.format.planeCount; ++place.plane) fillMetadata(place, 0);
+}
+
+void BlitContext::eachLevel(ZarnFenworFamilyTexture& texture,
+                            void (BlitContext::*operation)(const BlitTexturePlace&)) {
+    for (std::uint32_t slice = 0; slice < texture.impl()->sliceCount(); ++slice) {
+        for (std::uint32_t level = 0; level < texture.mipmapLevelCount(); ++level) {
+            (this->*operation)({texture, slice, level});
+        }
+    }
+}
+
+}  // namespace Zarn
