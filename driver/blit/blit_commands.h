@@ -13,6 +13,8 @@ class GantrelTellanResource;
 namespace Zarn {
 
 class Texture;
+struct FastClear;       // fast_clear.h
+struct MacroblockArea;  // fast_clear.h
 
 struct BlitMemory {
     GantrelTellanResource* resource = nullptr;  ///< holds the address
@@ -62,6 +64,10 @@ public:
     /// `texel` has the size of the image's.
     virtual void fillTexture(const BlitImage& destination, std::span<const std::uint8_t> texel,
                              const BlitFormat& format, const BlitRegion& region) = 0;
+
+    /// Clears whole macroblocks. `data` and `metadata`: of the level's slice.
+    virtual void clearMacroblocks(const FastClear& clear, const MacroblockArea& area,
+                                  const BlitMemory& data, const BlitMemory& metadata) = 0;
 
     /// Between pieces of one copy that read what others of it have written.
     virtual void order() = 0;

@@ -4,6 +4,7 @@
 #include <bit>
 #include <limits>
 
+#include "driver/blit/fast_clear.h"
 #include "driver/common/bits.h"
 #include "driver/compiler/compute_pipeline.h"
 #include "driver/compiler/driver_pipelines.h"
@@ -149,10 +150,14 @@ void QSLBlitDispatchContext::bindTexture(std::uint32_t slot, const BlitImage& im
 
 void QSLBlitDispatchContext::launch(UberBlit kind, const ComputeSize& grid,
                                     const ComputeSize& threads) {
+    launch(_context.common.device.driverPipelines->uberBlit(kind), grid, threads);
+}
+
+void QSLBlitDispatchContext::launch(const ComputePipeline& kernel, const ComputeSize& grid,
+                                    const ComputeSize& threads) {
     const auto array = [](const auto& entries) {
         return ArgumentSources::Array{entries.data(), std::uint32_t(sizeof entries)};
     };
-    const auto& kernel = _context.common.device.driverPipelines->uberBlit(kind);
     _context.executeKernelThreads(
         kernel,
         {{{ArgumentSources::Array{}, array(_buffers), array(_textures), array(_samplers)}},
@@ -377,6 +382,26 @@ void QSLBlitDispatchContext::copyTextureToBuffer(const BlitMemory& destination,
         barrier();
         _tracker.clear();
     }
+}
+
+void QSLBlitDispatchContext::clearMacroblocks(const FastClear& clear, const MacroblockArea& area,
+                                              const BlitMemory& data, const BlitMemory& metadata) {
+    // Which addresses the programs write follows from the compression.
+    barrier();
+    _tracker.clear();
+    _context.makeRoom(blitResources);
+    bindRecord(Slots::sourceBuffer, clear.arguments);
+    auto& pipelines = *_context.common.device.driverPipelines;
+    const auto run = [&](FastClearWord program, const BlitMemory& memory, std::uint32_t columns) {
+        bindBuffer(Slots::destinationBuffer, memory, usageRead | usageWrite);
+        launch(pipelines.fastClear(program.set<FastClearWord::Compute>()), {columns, area.rows, 1},
+               {std::min(columns, groupSide), std::min(area.rows, groupSide), 1});
+    };
+    run(FastClearWord{}.set<FastClearWord::Metadata>(), metadata,
+        area.columns * clear.headersPerBlock);
+    run(FastClearWord{}.set<FastClearWord::TexelSize>(clear.texelSize), data,
+        area.columns * clear.threadsPerBlock);
+    barrier();
 }
 
 }  // namespace Zarn

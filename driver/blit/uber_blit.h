@@ -14,6 +14,7 @@
 namespace Zarn {
 
 class ComputeContext;
+class ComputePipeline;
 
 class QSLBlitDispatchContext final : public BlitCommands {
 public:
@@ -40,6 +41,8 @@ public:
                              const BlitRows& rows, const BlitRegion& region) override;
     void fillTexture(const BlitImage& destination, std::span<const std::uint8_t> texel,
                      const BlitFormat& format, const BlitRegion& region) override;
+    void clearMacroblocks(const FastClear& clear, const MacroblockArea& area,
+                          const BlitMemory& data, const BlitMemory& metadata) override;
     void order() override;
     BlitMemory bounceBuffer() override;
 
@@ -57,6 +60,7 @@ private:
     void bindBuffer(std::uint32_t slot, const BlitMemory& memory, std::uint32_t usage);
     void bindTexture(std::uint32_t slot, const BlitImage& image, std::uint32_t usage);
     void launch(UberBlit kind, const ComputeSize& grid, const ComputeSize& threads);
+    void launch(const ComputePipeline& kernel, const ComputeSize& grid, const ComputeSize& threads);
     void barrier();
 
     ComputeContext& _context;

@@ -17,12 +17,13 @@ DriverPipelines::Family<Count>::~Family() {
 
 DriverPipelines::~DriverPipelines() = default;
 
-template <class Key, std::size_t Count>
-const ComputePipeline& DriverPipelines::find(Family<Count>& family, std::uint32_t number) {
+template <std::size_t Count>
+const ComputePipeline& DriverPipelines::find(Family<Count>& family, std::uint32_t number,
+                                             const ProgramKey& key) {
     auto& place = family.pipelines.at(number);
     if (const auto* pipeline = place.load(std::memory_order_acquire)) return *pipeline;
     std::lock_guard lock(family.compiling);
-    if (!place) place = compile(Key(number));
+    if (!place) place = compile(key);
     return *place;
 }
 
@@ -41,15 +42,22 @@ const ComputePipeline* DriverPipelines::compile(const ProgramKey& key) {
 }
 
 const ComputePipeline& DriverPipelines::uberBlit(UberBlit kind) {
-    return find<UberBlitProgramKey>(_uberBlits, std::uint32_t(kind));
+    const auto number = std::uint32_t(kind);
+    return find(_uberBlits, number, UberBlitProgramKey(number));
+}
+
+const ComputePipeline& DriverPipelines::fastClear(FastClearWord program) {
+    const auto texelSize = program.get<FastClearWord::TexelSize>();
+    return find(_fastClears, std::uint32_t(texelSize), BlitFastClearProgramKey(program.raw()));
 }
 
 const ComputePipeline& DriverPipelines::tensorBlit(std::uint32_t kind) {
-    return find<TensorBlitProgramKey>(_tensorBlits, kind);
+    return find(_tensorBlits, kind, TensorBlitProgramKey(kind));
 }
 
 const ComputePipeline& DriverPipelines::controlFlowPredicate(std::uint32_t comparison) {
-    return find<ComputeControlFlowPredicateProgramKey>(_predicates, comparison % 32);
+    const auto number = comparison % 32;
+    return find(_predicates, number, ComputeControlFlowPredicateProgramKey(number));
 }
 
 }  // namespace Zarn

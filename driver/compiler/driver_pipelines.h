@@ -9,6 +9,7 @@
 #include <cstdint>
 #include <mutex>
 
+#include "driver/hardware/fast_clear_arguments.h"
 #include "driver/hardware/uber_blit_arguments.h"
 
 namespace Zarn {
@@ -24,6 +25,8 @@ public:
 
     // Any thread.
     const ComputePipeline& uberBlit(UberBlit kind);
+    /// The headers' program does not depend on the texel size.
+    const ComputePipeline& fastClear(FastClearWord program);
     const ComputePipeline& tensorBlit(std::uint32_t kind);
     /// `comparison`: five bits of what a control-flow condition asks.
     const ComputePipeline& controlFlowPredicate(std::uint32_t comparison);
@@ -35,12 +38,13 @@ private:
         std::mutex compiling;
         std::array<std::atomic<const ComputePipeline*>, Count> pipelines{};
     };
-    template <class Key, std::size_t Count>
-    const ComputePipeline& find(Family<Count>& family, std::uint32_t number);
+    template <std::size_t Count>
+    const ComputePipeline& find(Family<Count>& family, std::uint32_t number, const ProgramKey& key);
     const ComputePipeline* compile(const ProgramKey& key);
 
     Device& _device;
     Family<7> _uberBlits;
+    Family<256> _fastClears;  ///< by texel size, which is never 0
     Family<17> _tensorBlits;
     Family<32> _predicates;
 };

@@ -30,6 +30,7 @@ public:
     LaunchMemory(const Launch& launch, std::uint64_t address, std::span<T> memory)
         : std::span<T>(memory), _launch(launch), _address(address) {}
     inline T& operator[](std::size_t index) const;
+    std::uint64_t address() const { return _address; }
 
 private:
     const Launch& _launch;

@@ -153,7 +153,7 @@ TEST_P(Blits, TexturesKeepWhatIsCopied) {
 }
 
 TEST_P(Blits, RegionsLandInTheirPlace) {
-    constexpr std::uint32_t side = 16, rgba8 = 70;
+    constexpr std::uint32_t side = 48, rgba8 = 70;
     auto descriptor = platform::make<TLQTextureDescriptor>();
     descriptor->pixelFormat = rgba8;
     descriptor->width = descriptor->height = side;
@@ -163,30 +163,35 @@ TEST_P(Blits, RegionsLandInTheirPlace) {
         device->newTextureWithDescriptor(descriptor.get())};
     for (const auto& texture : textures) kernels.add(texture);
     const auto pixels = device->newBufferWithLength(4 * side * side, 0);
-    const auto small = device->newBufferWithLength(4 * 16, 0);
-    const std::uint32_t grey = 0x80808080, red = 0xFF0000FF;
+    const auto small = device->newBufferWithLength(4 * side * side / 16, 0);
+    const std::uint32_t grey = 0x80808080, red = 0xFF0000FF, blue = 0xFFFF0000;
     run([&](auto& encoder) {
         const auto fill = [&](const auto& texture, TLQRegion region, std::uint32_t color) {
             encoder.fillTexture(texture.get(), 0, 0, region, &color, 4);
         };
-        fill(textures[0], {{}, {side, side, 1}}, grey);
-        fill(textures[1], {{}, {side, side, 1}}, grey);
+        for (const auto& texture : textures) fill(texture, {{}, {side, side, 1}}, grey);
         fill(textures[0], {{3, 5, 0}, {4, 2, 1}}, red);
+        fill(textures[1], {{3, 5, 0}, {41, 38, 1}}, blue);  // with macroblocks inside
         encoder.copyFromTexture(textures[0].get(), 0, 0, {2, 5, 0}, {4, 2, 1}, textures[1].get(), 0,
                                 0, {8, 8, 0});
+        encoder.generateMipmapsForTexture(textures[1].get());
         encoder.copyFromTexture(textures[1].get(), 0, 0, {}, {side, side, 1}, pixels.get(), 0,
                                 4 * side, 0);
-        encoder.generateMipmapsForTexture(textures[1].get());
-        encoder.copyFromTexture(textures[1].get(), 0, 2, {}, {4, 4, 1}, small.get(), 0, 16, 0);
+        encoder.copyFromTexture(textures[1].get(), 0, 2, {}, {side / 4, side / 4, 1}, small.get(),
+                                0, side, 0);
     });
-    std::vector<std::uint32_t> expected(side * side, grey);
-    for (const auto y : {8, 9}) {
-        for (const auto x : {9, 10, 11}) expected[std::size_t(y) * side + std::size_t(x)] = red;
-    }
-    EXPECT_EQ(std::memcmp(pixels->contents(), expected.data(), 4 * expected.size()), 0);
-    // Every fourth pixel of every fourth row.
+    const auto* const all = static_cast<const std::uint32_t*>(pixels->contents());
     const auto* const last = static_cast<const std::uint32_t*>(small->contents());
-    EXPECT_EQ(std::count(last, last + 16, grey), 16);
+    for (std::uint32_t y = 0; y < side; ++y) {
+        for (std::uint32_t x = 0; x < side; ++x) {
+            const bool isCopy = 8 <= x && x < 12 && 8 <= y && y < 10;
+            const bool isBlue = 3 <= x && x < 44 && 5 <= y && y < 43;
+            const auto expected = isCopy ? (x == 8 ? grey : red) : isBlue ? blue : grey;
+            ASSERT_EQ(all[y * side + x], expected) << x << ' ' << y;
+            if (x % 4 != 0 || y % 4 != 0) continue;
+            ASSERT_EQ(last[y / 4 * side / 4 + x / 4], expected) << x << ' ' << y;
+        }
+    }
 }
 
 /// What the encoder writes, without anybody running it.

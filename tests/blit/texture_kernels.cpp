@@ -4,8 +4,10 @@
 #include <cstring>
 #include <vector>
 
+#include "driver/hardware/fast_clear_arguments.h"
 #include "driver/hardware/pixel_back_end_words.h"
 #include "driver/hardware/uber_blit_arguments.h"
+#include "driver/resources/textures/compression_metadata.h"
 #include "platform/gpu/blit_kernels.h"
 #include "platform/gpu/stand_in.h"
 #include "platform/tellan/driver_kernels.h"
@@ -160,6 +162,31 @@ void toBuffer(Launch& launch) {
     }
 }
 
+/// Whole macroblocks, whose headers the region copy looks after.
+void fastClear(Launch& launch) {
+    const auto arguments = launch.buffer<FastClearArguments>(0)[0];
+    const auto address = launch.buffer<std::uint8_t>(1).address();
+    for (const auto& texture : textures) {
+        auto& impl = *texture->impl();
+        for (std::uint32_t level = 0; level < impl.compressedLevelCount(); ++level) {
+            if (impl.getGPUVirtualAddress(0, level, 0) != address) continue;
+            const auto block = impl.getMacroblockDimensions();
+            const std::uint32_t bytes = impl.format.bytesPerElement();
+            const auto columns = std::uint32_t(launch.grid.width) / ((bytes + 1) / 2);
+            const auto size = impl.levelSize(level);
+            const auto x = arguments.firstColumn * block.width;
+            const auto y = arguments.firstRow * block.height;
+            Texels texels(
+                std::min(columns * block.width, size.width - x),
+                std::min(std::uint32_t(launch.grid.height) * block.height, size.height - y), bytes);
+            for (std::size_t i = 0; i < texels.bytes.size(); ++i) {
+                texels.bytes[i] = arguments.value[i % bytes];
+            }
+            copy(launch, CopyDirection::write, {texture.get(), 0, level}, x, y, 0, texels);
+        }
+    }
+}
+
 }  // namespace
 
 TextureKernels::TextureKernels() {
@@ -184,6 +211,10 @@ TextureKernels::TextureKernels() {
                                       .writtenTextures = {0, 1},
                                       .samplers = {0},
                                       .runs = copyTexture});
+        constexpr std::uint32_t kindFastClear = 18;
+        platform::describeDriverProgram(
+            kindFastClear, std::nullopt,
+            {.name = "fast clear", .buffers = {0, 1}, .runs = fastClear});
         return true;
     }();
     (void)described;

@@ -1,0 +1,30 @@
+/// Clearing macroblocks of a compressed texture without going through its texels.
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+#include "driver/hardware/fast_clear_arguments.h"
+#include "driver/resources/textures/texture.h"
+
+namespace Zarn {
+
+/// Whole macroblocks of a level.
+struct MacroblockArea {
+    std::uint32_t firstColumn = 0, firstRow = 0, columns = 0, rows = 0;
+    bool any() const { return columns != 0 && rows != 0; }
+};
+
+struct FastClear {
+    FastClearArguments arguments;
+    std::uint32_t texelSize;  ///< chooses the program for the data
+    // Threads for each macroblock, side by side, of that program and of the one for the headers.
+    std::uint32_t threadsPerBlock, headersPerBlock;
+};
+
+/// `level` counts from level 0 of the layout, `value` is a whole texel.
+FastClear setupFastClearArguments(const Texture& texture, std::uint32_t level, std::uint32_t plane,
+                                  const MacroblockArea& area, std::span<const std::uint8_t> value);
+std::uint32_t getFastClearShaderTexelSize(const Texture& texture, std::uint32_t plane);
+
+}  // namespace Zarn
