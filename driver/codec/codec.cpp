@@ -20,17 +20,15 @@ const SubblockCoder& coderFor(PixelFormat format) {
 }
 
 /// Each bit of a pair's number moves it by a step of its own.
+PairOffsets withSteps(std::size_t a, std::size_t b, std::size_t c, std::size_t d) {
+    return {0, a,     b,     a + b,     c,     a + c,     b + c,     a + b + c,
+            d, a + d, b + d, a + b + d, c + d, a + c + d, b + c + d, a + b + c + d};
+}
 PairOffsets pairOffsets(const Codec& codec, std::size_t stride) {
     const std::size_t pair = 2 * codec.bytesPerSample;
-    const std::size_t steps[3][4] = {{stride, pair, 2 * stride, 2 * pair},
-                                     {pair, stride, 2 * pair, 2 * stride},
-                                     {pair, 2 * pair, stride, 4 * pair}};
-    PairOffsets offsets{};
-    for (unsigned bit = 0; bit < 4; ++bit) {
-        const std::size_t step = steps[codec.samples / 2][bit];
-        for (unsigned i = 0; i < 1u << bit; ++i) offsets[i + (1 << bit)] = offsets[i] + step;
-    }
-    return offsets;
+    if (codec.samples == 1) return withSteps(stride, pair, 2 * stride, 2 * pair);
+    if (codec.samples == 2) return withSteps(pair, stride, 2 * pair, 2 * stride);
+    return withSteps(pair, 2 * pair, stride, 4 * pair);
 }
 
 /// Bit m is set when position m belongs to one of the `width` x `height` pixels.

@@ -140,7 +140,9 @@ inline V loadHalves(const void* low, const void* high) {
 }
 
 #ifdef __AVX2__
-/// `table`[i] for each byte i of `index`; all of them are below 16.
+constexpr bool kLooksUpBytes = true;
+
+/// `table`[i] for each byte i of `index`, and 0 where that is negative; none is above 15.
 template <class V>
 inline V lookUp(const std::array<std::uint8_t, 16>& table, V index) {
     if constexpr (sizeof(V) == 16) {
@@ -150,6 +152,10 @@ inline V lookUp(const std::array<std::uint8_t, 16>& table, V index) {
         return V(__builtin_ia32_pshufb256(both, Vector<char, 32>(index)));
     }
 }
+#else
+constexpr bool kLooksUpBytes = false;
+template <class V>
+V lookUp(const std::array<std::uint8_t, 16>& table, V index);
 #endif
 
 /// Shuffles whose pattern repeats every 16 bytes, as registers like it. `order(i, n)` names the

@@ -78,11 +78,12 @@ struct ChannelMath {
 
     static constexpr Lane kReductionMask = (1 << traits.reductionBits) - 1;
 
+    /// Functions of lanes this short are tables, if the processor has an instruction for them.
+    static constexpr bool kLooksUp = laneBits == 8 && kLooksUpBytes;
+
     /// 2^n - 1; `n` is at most the width of a lane.
     static V ones(V n) {
-#ifdef __AVX2__
-        if constexpr (laneBits == 8) return lookUp({0, 1, 3, 7, 15, 31, 63, 127, 255}, n);
-#endif
+        if constexpr (kLooksUp) return lookUp({0, 1, 3, 7, 15, 31, 63, 127, 255}, n);
         V power = V{} + 1;
         for (unsigned step = 1; step < laneBits; step *= 2) {
             power = (n & Lane(step)) != 0 ? power << step : power;
@@ -91,13 +92,11 @@ struct ChannelMath {
         return power - 1;
     }
     static V bitLength(V value) {
-#ifdef __AVX2__
-        if constexpr (laneBits == 8) {
+        if constexpr (kLooksUp) {
             const V low = lookUp({0, 1, 2, 2, 3, 3, 3, 3, 4, 4, 4, 4, 4, 4, 4, 4}, value & 15);
             const V high = lookUp({0, 5, 6, 6, 7, 7, 7, 7, 8, 8, 8, 8, 8, 8, 8, 8}, value >> 4);
             return high > low ? high : low;
         }
-#endif
         V length{};
         for (unsigned step = laneBits / 2; step; step /= 2) {
             const V high = value >> step;

@@ -27,14 +27,10 @@ public:
         plan.hasPlanes = A::any(V((plan.mode & 3) == Lane(plane)));
         plan.gradientX = plan.gradientY = plan.impossible = V{};
         for (unsigned r = 0; r < 4; ++r) {
-            plan.impossible |= V(A::reduction(plan, r) > plan.width);
-            plan.regionMask[r] = whole;
-            for (unsigned bit = 0; bit < traits.reductionBits; ++bit) {
-                const auto mask = Lane(1u << (r * traits.reductionBits + bit));
-                const V longer = plan.reductions & mask;
-                const V shorter = plan.regionMask[r] >> (1 << bit);
-                plan.regionMask[r] = longer != 0 ? shorter : plan.regionMask[r];
-            }
+            const V reduction = A::reduction(plan, r);
+            plan.impossible |= V(reduction > plan.width);
+            plan.regionMask[r] =
+                A::kLooksUp ? A::ones(plan.width - reduction) : shortened(whole, reduction);
         }
     }
 
@@ -72,6 +68,13 @@ public:
     }
 
 private:
+    static V shortened(V mask, V bits) {
+        for (unsigned bit = 0; bit < traits.reductionBits; ++bit) {
+            mask = (bits & Lane(1u << bit)) != 0 ? mask >> (1 << bit) : mask;
+        }
+        return mask;
+    }
+
     /// The reference channels that streams ask for. Ours only ever add the usual one to others.
     class Crossing {
     public:
