@@ -103,7 +103,7 @@ ComputeCompile::Outcome ComputeCompile::takeReply(const CorvicDeserializedReply&
         metadata, descriptor().computeFunction->name(), request.async);
     GantrelDeviceTraceEvent(request.device.get(), driverEvents, compileEnds,
                             metadata.compileTimes ? metadata.compileTimes->back() : 0);
-    if (metadata.error == TLQCompilerErrorNoError) return build(reply);
+    if (metadata.error == TLQCompilerErrorNoError) return build(reply, metadata.image);
 
     const auto& library = descriptor().pipelineLibrary;
     return {.status = metadata.error,
@@ -111,7 +111,8 @@ ComputeCompile::Outcome ComputeCompile::takeReply(const CorvicDeserializedReply&
             .mayTryAgain = library && library->pipelineCache && library->disableRunTimeCompilation};
 }
 
-ComputeCompile::Outcome ComputeCompile::build(const CorvicDeserializedReply& reply) const {
+ComputeCompile::Outcome ComputeCompile::build(const CorvicDeserializedReply& reply,
+                                              const Ref<platform::Data>& image) const {
     const auto refuse = [](const char* message) {
         return Outcome{.status = TLQCompilerErrorCompilation, .message = message};
     };
@@ -120,9 +121,8 @@ ComputeCompile::Outcome ComputeCompile::build(const CorvicDeserializedReply& rep
     if (forIndirectCommandBuffers && !canRunFromIndirectCommandBuffers(reply)) {
         return refuse("Compute function cannot be used with indirect command buffers");
     }
-    const auto image = reply.image();
     const std::shared_ptr<const ComputeProgramVariant> variant = ComputeProgramVariant::make(
-        *request.device->impl(), platform::Data::copy(image.data(), image.size()),
+        *request.device->impl(), image,
         {.label = descriptor().computeFunction->label,
          .customBorderColors = descriptor().needsCustomBorderColorSamplers,
          .forIndirectCommandBuffers = forIndirectCommandBuffers});

@@ -48,7 +48,7 @@ private:
     Ref<TLQCompileFunctionRequestData> makeRequest(std::uint64_t compileOptions) const;
     Outcome takeReply(const CorvicDeserializedReply& reply,
                       const CompileFunctionReplyMetadata& metadata);
-    Outcome build(const CorvicDeserializedReply& reply) const;
+    Outcome build(const CorvicDeserializedReply& reply, const Ref<platform::Data>& image) const;
     void completeReflection(const Outcome& outcome, const Variants::Completion& done);
 
     const ComputeProgramKey _key;

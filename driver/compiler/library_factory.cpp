@@ -43,8 +43,12 @@ Ref<_TLQDynamicLibrary> UserCommonShaderFactory::createDynamicLibrary(
     const auto key =
         UserProgramKeyFactory::CreateDynamicLibraryKey(*_device.impl(), computeDescriptor);
     _device.compiler()->compileLibraryRequest(
-        {.sync = true, .library = library, .options = options, .keyData = key.serialize()}, nullptr,
-        receive);
+        {.sync = true,
+         .library = library,
+         .options = options,
+         .keyData = key.serialize(),
+         .useYIRNTInterfaces = Compiler::shouldUseYIRNTInterfaces(false)},
+        nullptr, receive);
     return result;
 }
 

@@ -4,6 +4,7 @@
 
 #include <atomic>
 #include <condition_variable>
+#include <future>
 #include <thread>
 
 #include "driver/programs/compute_variant.h"
@@ -317,6 +318,21 @@ TEST_F(ComputePipelines, LinkPreloadedLibraries) {
 // ---- Threads
 
 using ComputePipelinesThreads = ComputePipelines;
+
+TEST_F(ComputePipelinesThreads, FunctionsCompileInTheBackground) {
+    const auto weigh = function({.name = "weigh", .type = TLQFunctionTypeVisible});
+    std::promise<Ref<TLQError>> answer;
+    device->compileVisibleFunction(weigh.get(), nullptr,
+                                   [&](Ref<TLQError> failure) { answer.set_value(failure); });
+    EXPECT_FALSE(answer.get_future().get());
+    EXPECT_TRUE(platform::cast<ZarnFenworFamilyDynamicLibrary>(weigh->vendorPrivate()));
+
+    std::promise<std::string> refusal;
+    device->newComputePipelineStateWithDescriptor(nullptr, [&](const auto&, const auto& failure) {
+        refusal.set_value(failure->description);
+    });
+    EXPECT_EQ(refusal.get_future().get(), "pipeline descriptor is nil");
+}
 
 TEST_F(ComputePipelinesThreads, OneCompilesForAll) {
     std::atomic<int> compiles = 0;
