@@ -215,8 +215,8 @@ void QSLBlitDispatchContext::blitCDMBuffer(const BlitMemory& destination, const 
     // A launch counts threads, and the kernel offsets, with 32 bits.
     constexpr std::uint64_t most = std::uint64_t(1) << 31;
     const auto start = destination.address;
-    const auto head = std::min(size, roundUp(start, elementBytes) - start);
-    const auto body = (size - head) / elementBytes * elementBytes;
+    const auto head = std::min(size, alignUp(start, elementBytes) - start);
+    const auto body = (size - head) & -std::uint64_t(elementBytes);
     const auto mostThreads = _context.common.device.driverPipelines->uberBlit(UberBlit::toBuffer)
                                  .variant->maximumThreads;
     const auto run = [&](std::uint64_t offset, std::uint64_t bytes, std::uint32_t element) {

@@ -19,6 +19,12 @@ constexpr T roundUp(T value, std::type_identity_t<T> unit) {
     return unit == 0 ? value : divideUp(value, unit) * unit;
 }
 
+/// The same for a power of two that is only known at run time, without a division.
+template <class T>
+constexpr T alignUp(T value, std::type_identity_t<T> powerOfTwo) {
+    return (value + powerOfTwo - 1) & ~(powerOfTwo - 1);
+}
+
 /// The smallest power of two that is not below `value`; 1 for 0 and 1.
 constexpr std::uint64_t nextPowerOfTwo(std::uint64_t value) {
     return value < 2 ? 1 : std::bit_ceil(value);

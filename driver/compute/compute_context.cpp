@@ -175,7 +175,7 @@ GantrelTellanResource* ComputeContext::recordsResource() const {
 DataBufferSpan ComputeContext::allocateDataBuffer(std::uint64_t size) {
     const std::size_t alignment =
         processOptions().bounds.get<ShaderBufferBounds::Checked>() ? 256 : 16;
-    return common.buffers.allocate(poolRecords, roundUp(size, alignment), alignment);
+    return common.buffers.allocate(poolRecords, alignUp(size, alignment), alignment);
 }
 
 // ---- Dispatches

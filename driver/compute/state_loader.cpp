@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <span>
 
 #include "driver/common/bits.h"
 #include "driver/hardware/compute_words.h"
@@ -76,7 +77,7 @@ DataBufferSpan ComputeUSCStateLoader::writeArguments(const ComputeProgramVariant
     for (const auto& [word, bits] : arguments.highBits) addBits(block.cpu + 4 * word, bits);
 
     const auto copyStates = [&](std::uint32_t offset, Argument::SectionType section,
-                                const std::vector<std::uint32_t>& states, std::uint32_t words) {
+                                std::span<const std::uint32_t> states, std::uint32_t words) {
         auto* place = block.cpu + offset;
         for (const auto state : states) {
             for (std::uint32_t k = 0; k < words; ++k) {
@@ -91,7 +92,8 @@ DataBufferSpan ComputeUSCStateLoader::writeArguments(const ComputeProgramVariant
     copyStates(arguments.samplers, Argument::samplers, arguments.samplerStates, 1);
     arguments.valueWords.gather<std::uint32_t>(block.cpu + arguments.values, sources);
     copyStates(arguments.globalSamplers, Argument::samplers, globals.samplerStates, 1);
-    copyStates(arguments.globals, Argument::program, {0}, globals.buffers);
+    constexpr std::uint32_t firstBuffer[] = {0};
+    copyStates(arguments.globals, Argument::program, firstBuffer, globals.buffers);
     globals.words.gather<std::uint32_t>(block.cpu + arguments.globals + 8 * globals.buffers,
                                         sources);
     return block;

@@ -164,7 +164,7 @@ void DataBufferAllocator::growRecordedLaunches(std::size_t bytes) {
 DataBufferSpan DataBufferAllocator::allocate(Number number, std::size_t bytes,
                                              std::size_t alignment) {
     const auto room = reserve(number, bytes + alignment - 1);
-    const auto gap = roundUp(room.gpu, alignment) - room.gpu;
+    const auto gap = alignUp(room.gpu, alignment) - room.gpu;
     advance(number, gap + bytes);
     return {room.cpu + gap, room.gpu + gap};
 }
