@@ -75,6 +75,23 @@ void ComputePipeline::enumResources(
     }
 }
 
+void ComputePipeline::appendProgramAddressTables(
+    std::vector<Ref<_TLQProgramAddressTableMappedBinary>>& tables, const std::string& type) const {
+    const auto add = [&](const BufferView& code, std::uint64_t identifier, std::string what) {
+        const auto& table =
+            tables.emplace_back(platform::make<_TLQProgramAddressTableMappedBinary>());
+        table->mappedAddress = code.gpuAddress;
+        table->mappedSize = code.size;
+        table->binaryUniqueId = identifier;
+        table->type = std::move(what);
+    };
+    add(variant->code.text.view(), variant->about.uniqueIdentifier, type);
+    for (const auto& library : libraries) {
+        add(library->moduleInfo().sections[SectionGroup::text], library->library->uniqueIdentifier,
+            "compute-dylib-resource");
+    }
+}
+
 }  // namespace Zarn
 
 using Zarn::ComputeLinkage;

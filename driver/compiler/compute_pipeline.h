@@ -67,6 +67,9 @@ public:
 
     /// Everything that must be resident while it runs; the same memory may come more than once.
     void enumResources(const std::function<void(GantrelTellanResource&)>& visit) const;
+    /// For tools that sample addresses: where its code lies, and whose it is.
+    void appendProgramAddressTables(std::vector<Ref<_TLQProgramAddressTableMappedBinary>>& tables,
+                                    const std::string& type = "compute") const;
 };
 
 }  // namespace Zarn

@@ -13,12 +13,7 @@
 #include "platform/tellan/held.h"
 #include "platform/tellan/tlq_function.h"
 
-/// The arguments of a function, from the compiler's answer.
-class TLQFunctionReflection final : public platform::Object {
-public:
-    Ref<platform::Data> data;
-};
-
+/// The arguments of a pipeline's function, and what else applications ask about it.
 class TLQComputePipelineReflection final : public platform::Object {
 public:
     Ref<platform::Data> data;  ///< from the compiler

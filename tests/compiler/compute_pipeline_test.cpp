@@ -309,6 +309,13 @@ TEST_F(ComputePipelines, LinkPreloadedLibraries) {
     EXPECT_EQ(pipeline->impl().libraries.size(), 1u);
     EXPECT_EQ(pipeline->pipelineBinaries().at("compute-dynamic-libraries").size(), 1u);
 
+    std::vector<Ref<_TLQProgramAddressTableMappedBinary>> addresses;
+    pipeline->impl().appendProgramAddressTables(addresses);
+    ASSERT_EQ(addresses.size(), 2u);
+    EXPECT_EQ(addresses[0]->mappedAddress, pipeline->impl().variant->code.text.gpuAddress());
+    EXPECT_EQ(addresses[1]->type, "compute-dylib-resource");
+    EXPECT_EQ(addresses[1]->binaryUniqueId, weights->binaryUniqueId());
+
     const CompilerHook hook([](const CompileRequest&) { return TLQBinaryRequestReply(); });
     EXPECT_FALSE(device->newDynamicLibrary(library.get(), &error));
     EXPECT_EQ(failure(), "3: Internal error during function compilation");
