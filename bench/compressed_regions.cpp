@@ -1,5 +1,5 @@
 // Region copies of compressed 2048 x 2048 textures, beside the codec alone for the same
-// macroblocks. "shared" uses all processors.
+// macroblocks. "shared" uses all processors; the processor time is that of all of them.
 #include <benchmark/benchmark.h>
 
 #include <vector>
@@ -113,6 +113,7 @@ const int registered = [] {
                 const auto add = [&](const char* what, const TextureRegion& box, bool shared) {
                     benchmark::RegisterBenchmark((name + what).c_str(), region, format, compresses,
                                                  direction, box, shared)
+                        ->MeasureProcessCPUTime()
                         ->UseRealTime();
                 };
                 benchmark::RegisterBenchmark((name + "codec").c_str(), codecAlone, format,
