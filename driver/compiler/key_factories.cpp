@@ -398,7 +398,8 @@ FragmentProgramKey UserProgramKeyFactory::CreateFragmentProgramKey(
     state.options =
         compileOptions(descriptor, descriptor.fragment, !descriptor.supportIndirectCommandBuffers);
     const auto mapping = descriptor.colorAttachmentMappingState;
-    if (mapping == TLQColorAttachmentMappingStateMapped || mapping > 3) {
+    if (mapping == TLQColorAttachmentMappingStateBoundLate ||
+        mapping > TLQColorAttachmentMappingStateUnspecialized) {
         state.renderTargetMap = FragmentContextState::openMap;
     }
     state.more.set<More::OpenGLMode>(descriptor.openGLModeEnabled)

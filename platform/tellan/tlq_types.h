@@ -338,6 +338,7 @@ enum TLQMutability : std::uint64_t { TLQMutabilityImmutable = 1 };
 
 enum TLQColorAttachmentMappingState : std::uint64_t {
     TLQColorAttachmentMappingStateIdentity,
+    TLQColorAttachmentMappingStateBoundLate,  ///< the render pass decides
     TLQColorAttachmentMappingStateMapped,
     TLQColorAttachmentMappingStateUnspecialized,
 };

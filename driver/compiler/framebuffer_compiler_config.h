@@ -1,0 +1,47 @@
+/// Render targets as programs know them: their formats, and where each lies in the memory that a
+/// tile has for every sample. Pipelines fill it from their descriptor, render passes from their
+/// attachments; a program fits a pass when both lead to the same draw-buffer state.
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+#include "driver/hardware/draw_buffer_state.h"
+#include "driver/resources/textures/texture_format.h"
+
+struct TLQRenderPipelineSettings;
+
+namespace Zarn {
+
+/// Where the render targets lie.
+struct TileMemoryLayout {
+    _CorvicDrawBufferState state;
+    std::uint32_t bytesPerSample = 0;
+    std::uint32_t spillBytesPerSample = 0;  ///< of the targets for which there was no room
+    std::uint32_t packedTargets = 0;        ///< a bit for each that is stored as another format
+};
+
+struct FramebufferCompilerConfig {
+    struct Target {
+        const TextureFormat* format = nullptr;
+        bool isOpen = false;  ///< there is one, but its format is decided later
+        bool isPresent() const { return format || isOpen; }
+    };
+    /// Which output of a program goes where. When targets are bound late, the pass decides it.
+    enum class Mapping : std::uint8_t { identity, mapped, boundLate };
+
+    /// As the compiler of a pipeline is to see them; the overrides are the environment's.
+    static FramebufferCompilerConfig initialize(const TLQRenderPipelineSettings& pipeline,
+                                                std::uint32_t statelessPipeline,
+                                                std::uint32_t lateBoundTargets);
+    /// `imageblockSampleLength`: of a layout that programs made themselves, or 0.
+    TileMemoryLayout buildDrawBufferState(std::uint32_t imageblockSampleLength = 0) const;
+
+    std::array<Target, 8> targets{};
+    std::array<std::uint8_t, 8> attachmentMap{0, 1, 2, 3, 4, 5, 6, 7};
+    Mapping mapping = Mapping::identity;
+    std::uint32_t rasterSampleCount = 1, colorSampleCount = 1;
+    bool isForLateBinding = false;  ///< there is more memory then
+};
+
+}  // namespace Zarn
