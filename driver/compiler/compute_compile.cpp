@@ -125,7 +125,8 @@ ComputeCompile::Outcome ComputeCompile::build(const CorvicDeserializedReply& rep
         *request.device->impl(), image,
         {.label = descriptor().computeFunction->label,
          .customBorderColors = descriptor().needsCustomBorderColorSamplers,
-         .forIndirectCommandBuffers = forIndirectCommandBuffers});
+         .forIndirectCommandBuffers = forIndirectCommandBuffers,
+         .layouts = argumentLayouts(*descriptor().computeFunction)});
     if (!variant) return refuse(internalCompileError);
     const auto spillBytes = variant->loadState.needs().spillBytes;
     if (spillBytes > variant->stackLimit()) {

@@ -118,6 +118,13 @@ public:
     Ref<TLQDeadlineProfile> newProfileWithExecutionSize(std::uint64_t size) override;
     Ref<_GantrelTellanTLQLateEvalEvent> newLateEvalEvent() override;
 
+    // ---- indirect_factories.cpp
+
+    Ref<_TLQIndirectArgumentBufferLayout> newIndirectArgumentBufferLayoutWithStructType(
+        TLQStructType* type) override;
+    Ref<GantrelTellanIndirectArgumentEncoder> newArgumentEncoderWithLayout(
+        _TLQIndirectArgumentBufferLayout* layout) override;
+
     // ---- resource_factories.cpp
 
     Ref<GantrelTellanBuffer> newBufferWithLength(std::uint64_t length,

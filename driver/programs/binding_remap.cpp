@@ -150,9 +150,7 @@ bool ProgramBindingRemap::mapTextures(const ProgramBindingsAndDMAList& bindings,
         }
         const auto number = texture.source.table();
         if (!layouts || number >= layouts->size() || !(*layouts)[number]) return false;
-        const auto& offsets = (*layouts)[number]->byteOffsets;
-        const auto found = offsets.find(texture.slot());
-        const auto base = found == offsets.end() ? 0 : found->second / 8;
+        const auto base = std::uint32_t((*layouts)[number]->offset(texture.slot()) / 8);
         for (std::uint32_t k = 0; k < 3; ++k) {
             textures[first + k] = inArgumentBuffer(number, base + k);
         }

@@ -5,27 +5,17 @@
 
 #include <bit>
 #include <cstdint>
-#include <map>
-#include <memory>
 #include <optional>
 #include <span>
 #include <vector>
 
 #include "driver/common/slot_mask.h"
 #include "driver/hardware/binding_word.h"
+#include "driver/programs/indirect_argument_layout.h"
 #include "driver/programs/program_metadata.h"
 #include "driver/programs/program_type.h"
 
 namespace Zarn {
-
-namespace Fenwo {
-/// An argument buffer of the application: where in it each argument lies.
-struct IndirectArgumentLayout {
-    std::map<std::uint32_t, std::uint32_t> byteOffsets;  ///< by the argument's number
-};
-}  // namespace Fenwo
-/// By the number that bindings give an argument buffer.
-using ArgumentLayouts = std::vector<std::shared_ptr<const Fenwo::IndirectArgumentLayout>>;
 
 /// Where programs that run from indirect command buffers find a word of the driver.
 struct DriverEIOffset : Word<DriverEIOffset> {

@@ -20,7 +20,6 @@ SamplerGen2::SamplerGen2(Device& device, const SamplerDescriptor& descriptor,
 }
 
 std::uint64_t SamplerGen2::uniqueIdentifier() const {
-    constexpr std::uint64_t firstHandle = 28;
     return _slot ? firstHandle + slot() : reinterpret_cast<std::uintptr_t>(this);
 }
 

@@ -32,6 +32,8 @@ public:
     /// False when it needed a slot and there was none left: programs could not reach it.
     bool isUsable() const { return _slot || !_needsSlot; }
     std::uint32_t slot() const { return _slot.index(); }
+    /// Handles of programs count from here.
+    static constexpr std::uint64_t firstHandle = 28;
     /// What names it in programs and argument buffers.
     std::uint64_t uniqueIdentifier() const;
 

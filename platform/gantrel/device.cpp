@@ -306,6 +306,14 @@ Ref<GantrelTellan4CommandAllocator> GantrelTellanDevice::newCommandAllocatorWith
 Ref<GantrelTellan4CommandAllocator> GantrelTellanDevice::newDevicePoolAliasedCommandAllocator() {
     return notSupported(__func__);
 }
+Ref<_TLQIndirectArgumentBufferLayout>
+GantrelTellanDevice::newIndirectArgumentBufferLayoutWithStructType(TLQStructType*) {
+    return notSupported(__func__);
+}
+Ref<GantrelTellanIndirectArgumentEncoder> GantrelTellanDevice::newArgumentEncoderWithLayout(
+    _TLQIndirectArgumentBufferLayout*) {
+    return notSupported(__func__);
+}
 std::vector<Ref<TLQCounterSetInternal>> GantrelTellanDevice::counterSets() {
     return notSupported(__func__);
 }

@@ -1,7 +1,7 @@
 /// The device as host and framework see it. The driver's device derives from it, answers the
 /// queries and overrides the factories that it has; a factory that nobody has written yet reports
-/// "not supported" and answers none. Factories of render pipelines, indirect commands and ray
-/// tracing come with the classes that they make.
+/// "not supported" and answers none. Factories of render pipelines and ray tracing come with the
+/// classes that they make.
 #pragma once
 
 #include <atomic>
@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "platform/gantrel/command_queue.h"
+#include "platform/gantrel/indirect.h"
 #include "platform/gantrel/pipeline_state.h"
 #include "platform/gantrel/resource.h"
 #include "platform/gantrel/texture.h"
@@ -241,6 +242,11 @@ public:
     virtual Ref<GantrelTellan4CommandAllocator> newCommandAllocatorWithDescriptor(
         TLQ4CommandAllocatorDescriptor* descriptor, Ref<TLQError>* error = nullptr);
     virtual Ref<GantrelTellan4CommandAllocator> newDevicePoolAliasedCommandAllocator();
+
+    virtual Ref<_TLQIndirectArgumentBufferLayout> newIndirectArgumentBufferLayoutWithStructType(
+        TLQStructType* type);
+    virtual Ref<GantrelTellanIndirectArgumentEncoder> newArgumentEncoderWithLayout(
+        _TLQIndirectArgumentBufferLayout* layout);
 
     virtual std::vector<Ref<TLQCounterSetInternal>> counterSets();
     virtual bool supportsCounterSampling(std::uint64_t point);

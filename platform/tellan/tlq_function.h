@@ -17,6 +17,7 @@
 #include "platform/tellan/descriptor.h"
 #include "platform/tellan/held.h"
 #include "platform/tellan/tlq_error.h"
+#include "platform/tellan/tlq_struct_type.h"
 #include "platform/tellan/tlq_types.h"
 
 class GantrelTellanBuffer;
@@ -47,10 +48,22 @@ struct FunctionDescription {
         }
     };
 
+    /// A buffer whose bytes are arguments of the function.
+    struct ArgumentBuffer {
+        std::uint32_t bindPoint = 0;
+        Ref<TLQStructType> type = {};
+
+        template <class V>
+        void visit(V&& v) const {
+            v(bindPoint, type);
+        }
+    };
+
     std::string name = {};
     std::uint64_t type = TLQFunctionTypeKernel;
-    /// Bind points.
+    /// Bind points. A texture can be an argument of an argument buffer, see `Zarn::BindingWord`.
     std::vector<std::uint32_t> buffers = {}, textures = {}, writtenTextures = {}, samplers = {};
+    std::vector<ArgumentBuffer> argumentBuffers = {};
     std::vector<Value> values = {};
     std::uint32_t registers = 8, spillBytes = 0;
     std::uint32_t maxThreads = 0;  ///< declared limit; 0: the registers decide
@@ -66,8 +79,8 @@ struct FunctionDescription {
     /// Everything but the closures: the identity of the function.
     template <class V>
     void visit(V&& v) const {
-        v(name, type, buffers, textures, writtenTextures, samplers, values, registers, spillBytes,
-          maxThreads, threadgroupBytes, writesColor);
+        v(name, type, buffers, textures, writtenTextures, samplers, argumentBuffers, values,
+          registers, spillBytes, maxThreads, threadgroupBytes, writesColor);
     }
 };
 

@@ -465,6 +465,8 @@ enum TLQArgumentType : std::uint64_t {
     TLQArgumentTypeSampler = 3,
     TLQArgumentTypeConstant = 4,
     TLQArgumentTypeIndirectCommandBuffer = 21,
+    TLQArgumentTypeFirstTable = 23,  ///< function tables and acceleration structures
+    TLQArgumentTypeLastTable = 27,
     TLQArgumentTypeTensor = 37,
 };
 

@@ -69,8 +69,8 @@ TEST_F(ComputeVariant, LimitsThreadsByRegisters) {
 }
 
 TEST_F(ComputeVariant, FetchesTexturesThroughArgumentBuffers) {
-    auto layout = std::make_shared<Fenwo::IndirectArgumentLayout>();
-    layout->byteOffsets = {{5, 48}};
+    const TLQStructType arguments({{.indirectArgumentIndex = 5, .offset = 48}});
+    const auto layout = std::make_shared<Fenwo::IndirectArgumentLayout>(arguments);
     const auto variant = make({.more =
                                    [](ReplyImage& image) {
                                        auto& program = image.metadata("__GPU_METADATA").table(0);

@@ -14,8 +14,8 @@ namespace {
 /// Images come from archives too: whatever one says, a variant is refused or can be used.
 TEST(DamagedImages, AreRefusedOrHarmless) {
     const auto device = newDevice();
-    auto layout = std::make_shared<Fenwo::IndirectArgumentLayout>();
-    layout->byteOffsets = {{1, 16}};
+    const TLQStructType arguments({{.indirectArgumentIndex = 1, .offset = 16}});
+    const auto layout = std::make_shared<Fenwo::IndirectArgumentLayout>(arguments);
     const ProgramRequest program{.layouts = {layout}};
     const auto image = describedImage(
         {.name = "damaged",

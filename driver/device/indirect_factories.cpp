@@ -1,0 +1,16 @@
+/// The device's factories for argument buffers and indirect command buffers.
+#include "driver/device/fenwor_device.h"
+#include "driver/indirect/argument_encoder.h"
+
+Ref<_TLQIndirectArgumentBufferLayout>
+ZarnFenworFamilyDevice::newIndirectArgumentBufferLayoutWithStructType(TLQStructType* type) {
+    const auto layout = platform::make<ZarnFenworFamilyIndirectArgumentBufferLayout>();
+    layout->device = this;
+    return layout->initWithStructType(type) ? layout : nullptr;
+}
+
+Ref<GantrelTellanIndirectArgumentEncoder> ZarnFenworFamilyDevice::newArgumentEncoderWithLayout(
+    _TLQIndirectArgumentBufferLayout* layout) {
+    const auto encoder = platform::make<ZarnFenworFamilyIndirectArgumentEncoder>();
+    return encoder->initWithLayout(layout, this) ? encoder : nullptr;
+}
