@@ -68,11 +68,15 @@ public:
     }
 
 private:
+    /// `mask` without as many of its bits as `bits` counts, from bit `Bit` of that number on.
+    template <unsigned Bit = 0>
     static V shortened(V mask, V bits) {
-        for (unsigned bit = 0; bit < traits.reductionBits; ++bit) {
-            mask = (bits & Lane(1u << bit)) != 0 ? mask >> (1 << bit) : mask;
+        if constexpr (Bit == traits.reductionBits) {
+            return mask;
+        } else {
+            constexpr V length = A::perLane([](unsigned) { return 1ull << Bit; });
+            return shortened<Bit + 1>((bits & length) != 0 ? mask >> length : mask, bits);
         }
-        return mask;
     }
 
     /// The reference channels that streams ask for. Ours only ever add the usual one to others.
