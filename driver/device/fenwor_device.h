@@ -151,6 +151,11 @@ public:
     Ref<_TLQDepthStencilState> newDepthStencilStateWithDescriptor(
         TLQDepthStencilDescriptor* descriptor) override;
 
+    // ---- render/rasterization_rate_map.cpp
+
+    Ref<_TLQRasterizationRateMap> newRasterizationRateMapWithDescriptor(
+        TLQRasterizationRateMapDescriptor* descriptor) override;
+
     // ---- tensor_factories.cpp
 
     Ref<GantrelTellanTensor> newTensorWithDescriptor(TLQTensorDescriptor* descriptor,

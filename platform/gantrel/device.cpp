@@ -5,6 +5,7 @@
 #include "platform/gantrel/argument_table.h"
 #include "platform/runtime/bundle.h"
 #include "platform/runtime/thread_share.h"
+#include "platform/tellan/tlq_rasterization_rate_map.h"
 
 using platform::make;
 
@@ -244,6 +245,10 @@ Ref<_TLQDepthStencilState> GantrelTellanDevice::newDepthStencilStateWithDescript
 }
 Ref<_TLQTextureViewPool> GantrelTellanDevice::newTextureViewPoolWithDescriptor(
     TLQTextureViewPoolDescriptor*, Error) {
+    return notSupported(__func__);
+}
+Ref<_TLQRasterizationRateMap> GantrelTellanDevice::newRasterizationRateMapWithDescriptor(
+    TLQRasterizationRateMapDescriptor*) {
     return notSupported(__func__);
 }
 Ref<GantrelTellanTensor> GantrelTellanDevice::newTensorWithDescriptor(TLQTensorDescriptor*, Error) {

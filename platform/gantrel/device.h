@@ -25,6 +25,7 @@ class TLQ4ArgumentTableDescriptor;
 class TLQCompiler;
 class TLQComputePipelineDescriptor;
 class _TLQ4ArgumentTable;
+class _TLQRasterizationRateMap;
 
 using TLQComputePipelineHandler =
     std::function<void(Ref<_TLQComputePipelineState> pipeline, Ref<TLQError> error)>;
@@ -210,6 +211,8 @@ public:
         TLQDepthStencilDescriptor* descriptor);
     virtual Ref<_TLQTextureViewPool> newTextureViewPoolWithDescriptor(
         TLQTextureViewPoolDescriptor* descriptor, Ref<TLQError>* error = nullptr);
+    virtual Ref<_TLQRasterizationRateMap> newRasterizationRateMapWithDescriptor(
+        TLQRasterizationRateMapDescriptor* descriptor);
 
     virtual Ref<GantrelTellanTensor> newTensorWithDescriptor(TLQTensorDescriptor* descriptor,
                                                              Ref<TLQError>* error = nullptr);

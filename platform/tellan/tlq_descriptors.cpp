@@ -160,3 +160,35 @@ bool TLQHeapDescriptor::validateWithDevice(GantrelTellanDevice*, Ref<TLQError>* 
                     .require(between(size, 1, addressSpace), "the size of the heap is out of range")
                     .require(type <= TLQHeapTypeSparse, "unknown heap type"));
 }
+
+bool TLQRasterizationRateMapDescriptor::validateWithDevice(GantrelTellanDevice*,
+                                                           Ref<TLQError>* error) const {
+    constexpr std::uint64_t maxLayerCount = 2;
+    return bool(
+        Validation(error)
+            .require(layers.size() <= maxLayerCount, "a rate map has one or two layers")
+            .require(screenSize.width <= maxTextureSize && screenSize.height <= maxTextureSize,
+                     "the screen is too large for a rate map"));
+}
+
+bool TLQRasterizationRateMapDescriptor::validateSamples(Ref<TLQError>* error) const {
+    if (!validateWithDevice(nullptr, error)) return false;
+    constexpr std::uint64_t maxTileCount = 512;
+    const bool perTile = skipSampleValidationAndApplySampleAtTileGranularity;
+    const bool perPixel = !perTile && skipSampleValidationAndInterpolation;
+    const auto suffice = [&](std::uint64_t count, const std::vector<float>& samples,
+                             std::uint64_t screenExtent) {
+        return between(count, perPixel ? screenExtent : 1,
+                       perTile ? maxTileCount : maxTextureSize) &&
+               count <= samples.size();
+    };
+    Validation check(error);
+    check.require(!perTile || !layers.empty(), "samples for tiles need a layer");
+    for (const auto& layer : layers) {
+        check.require(
+            suffice(layer.sampleCount.width, layer.horizontalSampleStorage, screenSize.width) &&
+                suffice(layer.sampleCount.height, layer.verticalSampleStorage, screenSize.height),
+            "the number of samples does not go with the rate map");
+    }
+    return bool(check);
+}

@@ -264,6 +264,40 @@ public:
     }
 };
 
+// ---- Rasterization rates
+
+struct TLQRasterizationRateLayerDescriptor {
+    TLQSize sampleCount;  ///< across and down
+    std::vector<float> horizontalSampleStorage, verticalSampleStorage;
+
+    template <class V>
+    void visit(V&& v) const {
+        v(sampleCount, horizontalSampleStorage, verticalSampleStorage);
+    }
+};
+
+class TLQRasterizationRateMapDescriptor final
+    : public TLQDescriptor<TLQRasterizationRateMapDescriptor> {
+public:
+    std::vector<TLQRasterizationRateLayerDescriptor> layers;
+    TLQSize screenSize;
+    // Without these, samples lie evenly across the screen, with lines between them.
+    bool skipSampleValidationAndApplySampleAtTileGranularity = false;  ///< a sample a physical tile
+    bool skipSampleValidationAndInterpolation = false;                 ///< a sample a pixel
+    std::uint64_t mutability = 0;  ///< 1: the samples come later, and may change
+    float minFactor = 0;           ///< the lowest rate that a mutable map will have
+
+    bool validateWithDevice(GantrelTellanDevice* device, Ref<TLQError>* error = nullptr) const;
+    /// Also that every layer has the samples that its rates are computed from.
+    bool validateSamples(Ref<TLQError>* error = nullptr) const;
+
+    template <class V>
+    void visit(V&& v) const {
+        v(layers, screenSize, skipSampleValidationAndApplySampleAtTileGranularity,
+          skipSampleValidationAndInterpolation, mutability, minFactor);
+    }
+};
+
 // ---- Counters
 
 class TLQCounterInternal final : public platform::Object {
