@@ -6,6 +6,7 @@
 #include "driver/compiler/compute_pipeline.h"
 #include "driver/device/device.h"
 #include "driver/programs/compute_variant.h"
+#include "driver/programs/fast_divide.h"
 #include "platform/runtime/log.h"
 
 namespace Zarn {
@@ -58,6 +59,12 @@ const ComputePipeline& DriverPipelines::tensorBlit(std::uint32_t kind) {
 const ComputePipeline& DriverPipelines::controlFlowPredicate(std::uint32_t comparison) {
     const auto number = comparison % 32;
     return find(_predicates, number, ComputeControlFlowPredicateProgramKey(number));
+}
+
+const HeapBuffer& DriverPipelines::divisionTable() {
+    std::call_once(_divisionTableMade,
+                   [this] { _divisionTable = makeDivisionTable(_device.heaps->generic); });
+    return _divisionTable;
 }
 
 }  // namespace Zarn

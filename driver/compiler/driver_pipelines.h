@@ -1,4 +1,5 @@
-/// Compute programs that the driver runs for itself. Each is compiled when somebody first needs it
+/// Compute programs that the driver runs for itself, and a table that programs of all kinds read.
+/// Each program is compiled when somebody first needs it
 /// and lives as long as the device; afterwards, finding it costs one load. A program that does not
 /// compile ends the process: there is no driver without it.
 #pragma once
@@ -11,6 +12,7 @@
 
 #include "driver/hardware/fast_clear_arguments.h"
 #include "driver/hardware/uber_blit_arguments.h"
+#include "driver/resources/heap.h"
 
 namespace Zarn {
 
@@ -30,6 +32,8 @@ public:
     const ComputePipeline& tensorBlit(std::uint32_t kind);
     /// `comparison`: five bits of what a control-flow condition asks.
     const ComputePipeline& controlFlowPredicate(std::uint32_t comparison);
+    /// Which programs divide by.
+    const HeapBuffer& divisionTable();
 
 private:
     template <std::size_t Count>
@@ -47,6 +51,8 @@ private:
     Family<256> _fastClears;  ///< by texel size, which is never 0
     Family<17> _tensorBlits;
     Family<32> _predicates;
+    std::once_flag _divisionTableMade;
+    HeapBuffer _divisionTable;
 };
 
 }  // namespace Zarn

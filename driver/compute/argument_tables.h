@@ -4,26 +4,14 @@
 
 #include <algorithm>
 #include <array>
-#include <bit>
 #include <cstddef>
 #include <cstdint>
 
+#include "driver/programs/fast_divide.h"
 #include "driver/resources/textures/texture_record.h"
 #include "platform/tellan/tlq_types.h"
 
 namespace Zarn {
-
-/// How to divide by a number with a multiplication and a shift.
-struct FastDivide {
-    std::uint16_t shift = 0, multiplier = 0;
-
-    static constexpr FastDivide by(std::uint32_t divisor) {
-        if (divisor < 2) return {0, 65535};
-        const auto shift = std::uint32_t(std::bit_width(divisor - 1) - 1);
-        return {std::uint16_t(shift),
-                std::uint16_t(((std::uint64_t(65536) << shift) + divisor - 1) / divisor - 1)};
-    }
-};
 
 struct ComputeSize {
     std::uint32_t x = 0, y = 0, z = 0;
@@ -48,7 +36,7 @@ struct ComputeDriverArgumentTable {
     ComputeSize threadsPerThreadgroup;
     std::uint16_t threads;     ///< of a threadgroup
     std::uint16_t rowThreads;  ///< of its first two dimensions
-    FastDivide byRowThreads, byWidth;
+    FastDivide<std::uint16_t> byRowThreads, byWidth;
     ComputeSize grid;  ///< in threads
     std::uint8_t gap040[8];
     std::uint64_t values;  ///< address of the program's copy of these words

@@ -4,11 +4,13 @@
 
 #include "driver/common/bits.h"
 #include "driver/compiler/compute_pipeline.h"
+#include "driver/compiler/driver_pipelines.h"
 #include "driver/compute/threadgroup_shape.h"
 #include "driver/device/compiler_setup.h"
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
 #include "driver/programs/compute_variant.h"
+#include "platform/gantrel/command_queue.h"
 #include "platform/gantrel/command_storage.h"
 #include "platform/gantrel/resource.h"
 
@@ -19,6 +21,7 @@ namespace {
 enum Slot : std::uint32_t {
     dispatchSlot = 35,
     threadsSlot = 36,
+    divisionTableSlot = 37,
     imageStatesSlot = 42,
     pixelBackEndStatesSlot = 43,
     imageExtrasSlot = 46,
@@ -26,10 +29,13 @@ enum Slot : std::uint32_t {
     passSlot = 49,
     pipelinesSlot = 50,
     functionTablesSlot = 51,
+    sliceSlot = 55,
     linkTableSlot = 56,
     constructorTableSlot = 58,
     accelerationStructuresSlot = 59,
     tensorsSlot = 64,
+    wholeDispatchSlot = 67,
+    toolsSlot = 68,
 };
 
 constexpr std::uint32_t usageRead = 1;
@@ -41,6 +47,21 @@ struct PassRecord {
     std::uint64_t privateData;
 };
 static_assert(sizeof(PassRecord) == 88);
+
+/// What the region of a dispatch whose threads are vertices is when nobody has set one.
+constexpr std::array<std::uint32_t, 6> noStageInRegion{};
+
+/// Which part of the application's dispatch a launch is. All 0: the whole.
+struct DispatchSlice {
+    ComputeSize firstThreadgroup, threadgroups;  ///< `threadgroups` and `grid`: of the whole
+    ComputeSize firstThread, grid;
+    std::uint32_t isSlice;
+};
+static_assert(sizeof(DispatchSlice) == 52);
+
+constexpr ComputeSize gridOf(const ComputeSize& threadgroups, const ComputeSize& threads) {
+    return {threadgroups.x * threads.x, threadgroups.y * threads.y, threadgroups.z * threads.z};
+}
 
 /// Threadgroups that a core takes at once. Command buffers that others may overtake take fewer.
 constexpr std::uint32_t fullBudget = 96, smallBudget = 16;
@@ -161,6 +182,9 @@ void ComputeContext::setPipeline(const ComputePipeline& pipeline) {
         bindTable(linkTableSlot, pipeline.offsetTable.get());
         bindTable(constructorTableSlot, pipeline.constructorTable.get());
     }
+    if (pipeline.variant->usesFastIntegerDivide()) {
+        bindTable(divisionTableSlot, &common.device.driverPipelines->divisionTable());
+    }
 }
 
 void ComputeContext::countBatches(std::uint32_t first, std::uint32_t last) {
@@ -185,13 +209,21 @@ void ComputeContext::makeRoom(std::uint64_t resources) {
     if (_dispatched && common.storage.resourceList->room() < resources) restartComputePass();
 }
 
-bool ComputeContext::prepareDispatch(const ComputeSize& threads) {
-    if (!_pipeline || threads.count() == 0 || threads.count() > _pipeline->maximumThreads) {
-        return false;
-    }
+bool ComputeContext::canDispatch(const ComputeSize& threads) const {
+    return _pipeline && threads.count() != 0 && threads.count() <= _pipeline->maximumThreads;
+}
+
+void ComputeContext::prepareLaunch() {
     constexpr std::uint64_t others = 32;  // pools, programs, data buffers
     const auto& arguments = _pipeline->variant->arguments;
     makeRoom(arguments.usedBuffers.count() + 3 * arguments.usedTextures.count() + others);
+}
+
+/// For what is dispatched as a whole.
+bool ComputeContext::prepareDispatch(const ComputeSize& threads) {
+    if (!canDispatch(threads)) return false;
+    prepareLaunch();
+    if (slicesDispatches()) bindRecord(sliceSlot, DispatchSlice{});
     return true;
 }
 
@@ -202,20 +234,42 @@ void ComputeContext::describeDispatch(const ComputeSize& threadgroups, const Com
     table.threadsPerThreadgroup = threads;
     table.threads = std::uint16_t(threads.count());
     table.rowThreads = std::uint16_t(threads.x * threads.y);
-    table.byRowThreads = FastDivide::by(table.rowThreads);
-    table.byWidth = FastDivide::by(threads.x);
+    table.byRowThreads = FastDivide<std::uint16_t>::by(table.rowThreads);
+    table.byWidth = FastDivide<std::uint16_t>::by(threads.x);
     table.grid = grid;
+}
+
+/// Large dispatches are cut, so that others get their turn in between, unless the program looks at
+/// them as a whole.
+bool ComputeContext::slicesDispatches() const {
+    return common.device.options.get<DeviceOptions::SplitDispatches>() &&
+           _workStage == WorkStage::dispatch && !_pipeline->variant->readsWholeDispatch();
 }
 
 void ComputeContext::dispatchThreadgroups(const ComputeSize& threadgroups,
                                           const ComputeSize& threads) {
-    if (!prepareDispatch(threads)) return;
+    if (!canDispatch(threads)) return;
+    if (!slicesDispatches()) return launchThreadgroups(threadgroups, threads);
+    constexpr std::uint32_t rows = 64;
+    auto slice = threadgroups;
+    for (std::uint32_t row = 0; row < threadgroups.y; row += slice.y) {
+        slice.y = std::min(rows, threadgroups.y - row);
+        bindRecord(sliceSlot, DispatchSlice{{0, row, 0},
+                                            threadgroups,
+                                            {0, row * threads.y, 0},
+                                            gridOf(threadgroups, threads),
+                                            1});
+        launchThreadgroups(slice, threads);
+    }
+}
+
+void ComputeContext::launchThreadgroups(const ComputeSize& threadgroups,
+                                        const ComputeSize& threads) {
+    prepareLaunch();
     const ComputeSize record[] = {threadgroups, threads};
     const auto address = bindRecord(dispatchSlot, record);
     bindings.setAddress(threadsSlot, address + sizeof(ComputeSize), recordsResource());
-    describeDispatch(
-        threadgroups, threads,
-        {threadgroups.x * threads.x, threadgroups.y * threads.y, threadgroups.z * threads.z});
+    describeDispatch(threadgroups, threads, gridOf(threadgroups, threads));
     performEnqueueKernel(LaunchForm::direct, 0);
 }
 
@@ -358,10 +412,28 @@ void ComputeContext::bindDevicePools() {
     for (const auto& [slot, address] : bound) bindings.setAddress(slot, address, nullptr);
     const auto samplers = pools.samplerStates.highWaterMark();
     _body->samplerPool = {_pools.samplers[0].gpuAddress, samplers ? samplers + 1 : 0, generation};
-    bindRecord(
-        passSlot,
-        PassRecord{
-            _pools.indirectCommandBuffers[0].gpuAddress, _pools.pipelines[0].gpuAddress, {}, 0});
+    bindRecord(passSlot, PassRecord{_pools.indirectCommandBuffers[0].gpuAddress,
+                                    _pools.pipelines[0].gpuAddress,
+                                    {},
+                                    usePrivateData()});
+    if (bindings.address(stageInRegionSlot) == 0) bindRecord(stageInRegionSlot, noStageInRegion);
+}
+
+/// Address of what the runtime tells all programs of the command buffer; 0 when there is nothing.
+std::uint64_t ComputeContext::usePrivateData() {
+    const auto* const commandBuffer = common.commandBuffer.commandBuffer;
+    auto* const buffer = commandBuffer ? commandBuffer->privateData() : nullptr;
+    if (!buffer) return 0;
+    GantrelResourceListAddResource(common.storage.resourceList, buffer->_res,
+                                   resourceUsageDriverPrograms);
+    return buffer->gpuAddress() + commandBuffer->privateDataOffset();
+}
+
+void ComputeContext::bindWholeDispatch() {
+    const std::uint64_t record[] = {bindings.address(toolsSlot), bindings.address(dispatchSlot),
+                                    bindings.address(threadsSlot),
+                                    bindings.address(stageInRegionSlot)};
+    bindRecord(wholeDispatchSlot, record);
 }
 
 void ComputeContext::makeProgramResident() {
@@ -394,6 +466,7 @@ void ComputeContext::performEnqueueKernel(LaunchForm form, std::uint64_t sizeAdd
     const auto& variant = *_pipeline->variant;
     const auto& arguments = variant.arguments;
     bindDevicePools();
+    if (variant.readsWholeDispatch()) bindWholeDispatch();
     makeProgramResident();
     const auto memory = layOutThreadgroupMemory();
     if (form == LaunchForm::direct && allowsOtherShapes()) reshapeThreadgroup();

@@ -47,6 +47,8 @@ public:
 
     // ---- State
 
+    /// Of the driver's buffers: the region of a dispatch whose threads are vertices.
+    static constexpr std::uint32_t stageInRegionSlot = 40;
     ComputeBindings bindings;
     ContextCommon common;
     ComputeUSCStateLoader loader;
@@ -127,12 +129,18 @@ private:
     bool writesCompressedTextures() const;
     void useResidencySet(GantrelTellanResidencySet& set);
     /// False when there is nothing to dispatch, or nothing that can be.
+    bool canDispatch(const ComputeSize& threads) const;
     bool prepareDispatch(const ComputeSize& threads);
+    bool slicesDispatches() const;
+    void prepareLaunch();
+    void launchThreadgroups(const ComputeSize& threadgroups, const ComputeSize& threads);
     /// Tells the program how large the dispatch is; what is not known yet is 0.
     void describeDispatch(const ComputeSize& threadgroups, const ComputeSize& threads,
                           const ComputeSize& grid);
     void performEnqueueKernel(LaunchForm form, std::uint64_t sizeAddress);
     void bindDevicePools();
+    std::uint64_t usePrivateData();
+    void bindWholeDispatch();
     void makeProgramResident();
     std::uint32_t layOutThreadgroupMemory();
     void reshapeThreadgroup();

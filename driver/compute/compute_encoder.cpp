@@ -17,8 +17,7 @@ namespace synchronise = Zarn::synchronise;
 
 namespace {
 
-/// Of the driver's slots: the region of a dispatch whose threads are vertices.
-constexpr std::uint32_t stageInRegionSlot = 40;
+constexpr auto stageInRegionSlot = Zarn::ComputeContext::stageInRegionSlot;
 
 /// Usages of the API: reading, writing, sampling.
 std::uint32_t recordUsage(std::uint64_t usage) {

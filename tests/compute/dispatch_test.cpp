@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <cstdlib>
 #include <regex>
 
 #include "driver/compiler/compute_pipeline.h"
@@ -8,6 +9,7 @@
 #include "driver/compute/compute_encoder_next.h"
 #include "driver/compute/threadgroup_shape.h"
 #include "driver/programs/compute_variant.h"
+#include "platform/gpu/stand_in.h"
 #include "platform/gpu/walker.h"
 #include "platform/tellan/described_image.h"
 #include "tests/device/new_device.h"
@@ -31,6 +33,11 @@ protected:
     Ref<ZarnFenworFamilyComputeContext> encoder(std::uint64_t type = TLQDispatchTypeSerial) {
         return platform::cast<ZarnFenworFamilyComputeContext>(
             buffer->computeCommandEncoderWithDispatchType(type));
+    }
+    void run() {
+        buffer->commit();
+        buffer->waitUntilCompleted();
+        ASSERT_FALSE(buffer->error()) << buffer->error()->description;
     }
     /// The items of the control streams without addresses, once the encoders are done.
     std::string stream() { return stream(*buffer); }
@@ -130,6 +137,67 @@ TEST_F(Dispatch, Version4TakesItsResourcesFromATable) {
     EXPECT_EQ(stream(*commands),
               "launch grid 64x1x1 group 32x1x1\nbarrier\nlaunch grid 64x2x1 group 32x1x1\nend\n");
     commands->endCommandBuffer();
+}
+
+/// Beside what the application binds, programs can read what the driver knows.
+TEST_F(Dispatch, ProgramsLearnWhatTheDriverKnows) {
+    enum : std::uint32_t { divisionTable = 37, stageInRegion = 40, pass = 49, whole = 67 };
+    std::vector<std::uint64_t> seen;
+    const auto curious = kernel({.name = "curious",
+                                 .buffers = {divisionTable, stageInRegion, pass, whole},
+                                 .runs = [&](platform::gpu::Launch& launch) {
+                                     const auto byThree =
+                                         launch.buffer<std::uint64_t>(divisionTable)[3 - 1];
+                                     const auto record = launch.buffer<std::uint64_t>(whole);
+                                     const auto groups = launch.at<std::uint32_t>(record[1]);
+                                     const auto threads = launch.at<std::uint32_t>(record[2]);
+                                     seen = {byThree,
+                                             launch.buffer<std::uint32_t>(stageInRegion)[3],
+                                             launch.buffer<std::uint64_t>(pass)[10],
+                                             groups[0],
+                                             threads[0],
+                                             record[3]};
+                                 }});
+    const auto data = device->newBufferWithLength(4096, 0);
+    buffer->setPrivateData(data.get(), 64);
+    const auto encoder = this->encoder();
+    encoder->setComputePipelineState(curious.get());
+    encoder->setStageInRegion({{}, {7, 1, 1}});
+    encoder->dispatchThreadgroups({5, 1, 1}, {32, 1, 1});
+    const auto region = encoder->impl().bindings.address(stageInRegion);
+    encoder->endEncoding();
+    run();
+    EXPECT_EQ(seen, (std::vector<std::uint64_t>{0x1'AAAAAAAA, 7, data->gpuAddress() + 64, 5, 32,
+                                                region}));
+}
+
+struct SplitOption {
+    SplitOption() { setenv("ZARN_COMPUTE_SPLIT_DISPATCH", "1", 1); }
+};
+/// A process reads its options once, so this one only works in a process of its own.
+class SlicedDispatch : SplitOption, public Dispatch {};
+
+TEST_F(SlicedDispatch, HasAtMost64Rows) {
+    if (!device->impl()->options.get<DeviceOptions::SplitDispatches>()) GTEST_SKIP();
+    constexpr std::uint32_t slice = 55;
+    std::vector<std::vector<std::uint64_t>> seen;
+    const auto rows =
+        kernel({.name = "rows", .buffers = {slice}, .runs = [&](platform::gpu::Launch& launch) {
+                    const auto record = launch.buffer<std::uint32_t>(slice);
+                    seen.push_back({launch.grid.height, record[1], record[4], record[7], record[10],
+                                    record[12]});
+                }});
+    const auto encoder = this->encoder();
+    encoder->setComputePipelineState(rows.get());
+    encoder->dispatchThreadgroups({4, 130, 1}, {16, 2, 1});
+    encoder->dispatchThreadgroups({4, 0, 1}, {16, 2, 1});
+    encoder->dispatchThreads({4, 130, 1}, {16, 2, 1});
+    encoder->endEncoding();
+    run();
+    EXPECT_EQ(seen, (decltype(seen){{128, 0, 130, 0, 260, 1},
+                                    {128, 64, 130, 128, 260, 1},
+                                    {4, 128, 130, 256, 260, 1},
+                                    {130, 0, 0, 0, 0, 0}}));
 }
 
 TEST(ThreadgroupShape, GrowsUntilTheCoreIsFull) {
