@@ -76,9 +76,10 @@ Ref<ZarnFenworFamilyComputePipeline> newPipeline(
         implementation = std::make_unique<ComputePipeline>(variant);
     }
     auto pipeline = platform::make<ZarnFenworFamilyComputePipeline>();
-    pipeline->initWithDevice(request.device.get(), descriptor.label, std::move(implementation),
-                             *std::move(linkage));
-    return pipeline;
+    const bool isReady =
+        pipeline->initWithDevice(request.device.get(), descriptor.label, std::move(implementation),
+                                 *std::move(linkage), descriptor.resourceIndex);
+    return isReady ? pipeline : nullptr;
 }
 
 // ---- What is told about a pipeline

@@ -98,11 +98,16 @@ using Zarn::ComputeLinkage;
 
 bool ZarnFenworFamilyComputePipeline::initWithDevice(
     TLQHeld<GantrelTellanDevice> device, std::string label,
-    std::unique_ptr<const Zarn::ComputePipeline> implementation, ComputeLinkage linkage) {
+    std::unique_ptr<const Zarn::ComputePipeline> implementation, ComputeLinkage linkage,
+    std::uint64_t resourceIndex) {
     _impl = std::move(implementation);
     _linkage = std::move(linkage);
     if (!_TLQComputePipelineState::initWithDevice(std::move(device), std::move(label)))
         return false;
+    if (_impl->variant->runsFromIndirectCommandBuffers()) {
+        _indirect = Zarn::IndirectPipeline::make(*_impl, resourceIndex);
+        if (!_indirect) return false;
+    }
     makeFunctionHandles();
     return true;
 }
@@ -110,6 +115,7 @@ bool ZarnFenworFamilyComputePipeline::initWithDevice(
 void ZarnFenworFamilyComputePipeline::enumResources(
     const std::function<void(GantrelTellanResource&)>& visit) {
     _impl->enumResources(visit);
+    if (_indirect) visit(*_indirect->resource());
     if (_basePipeline) _basePipeline->enumResources(visit);
 }
 
@@ -148,11 +154,12 @@ std::uint64_t ZarnFenworFamilyComputePipeline::getComputeKernelTelemetryID() con
 }
 
 std::uint64_t ZarnFenworFamilyComputePipeline::uniqueIdentifier() const {
-    return std::uint64_t(reinterpret_cast<std::uintptr_t>(_impl.get()));
+    return _indirect ? _indirect->gpuAddress() : reinterpret_cast<std::uintptr_t>(_impl.get());
 }
 
 std::uint64_t ZarnFenworFamilyComputePipeline::allocatedSize() const {
-    return _impl->variant->allocatedBytes();
+    return _impl->variant->allocatedBytes() +
+           (_indirect ? sizeof(Zarn::IndirectPipelineRecord) : 0);
 }
 
 TLQPipelineBinaries ZarnFenworFamilyComputePipeline::pipelineBinaries() const {
@@ -246,12 +253,12 @@ ZarnFenworFamilyComputePipeline::newComputePipelineStateWithAdditionalBinaryFunc
     if (linkage.addBinaryFunctions(functions)) {
         linked = Zarn::ComputePipeline::link(*_impl->variant, linkage, reason);
     }
-    if (!linked) {
+    auto pipeline = platform::make<ZarnFenworFamilyComputePipeline>();
+    pipeline->_basePipeline = _basePipeline ? _basePipeline : this;
+    if (!linked ||
+        !pipeline->initWithDevice(device(), label(), std::move(linked), std::move(linkage))) {
         TLQSetError(error, "Quenroth", 1, reason);
         return nullptr;
     }
-    auto pipeline = platform::make<ZarnFenworFamilyComputePipeline>();
-    pipeline->_basePipeline = _basePipeline ? _basePipeline : this;
-    pipeline->initWithDevice(device(), label(), std::move(linked), std::move(linkage));
     return pipeline;
 }

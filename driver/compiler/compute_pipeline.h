@@ -9,6 +9,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "driver/compiler/indirect_pipeline.h"
 #include "driver/programs/dynamic_library.h"
 #include "driver/programs/dynamic_loader.h"
 #include "driver/resources/function_table.h"
@@ -79,9 +80,11 @@ public:
     /// `linkage`: as the pipeline was linked; empty if it was not.
     bool initWithDevice(TLQHeld<GantrelTellanDevice> device, std::string label,
                         std::unique_ptr<const Zarn::ComputePipeline> implementation,
-                        Zarn::ComputeLinkage linkage = {});
+                        Zarn::ComputeLinkage linkage = {}, std::uint64_t resourceIndex = 0);
 
     const Zarn::ComputePipeline& impl() const { return *_impl; }
+    /// None unless the application asked for it.
+    const Zarn::IndirectPipeline* indirect() const { return _indirect.get(); }
 
     void enumResources(const std::function<void(GantrelTellanResource&)>& visit) override;
     /// Tells tools what the pipeline is called.
@@ -94,6 +97,10 @@ public:
     std::uint64_t getComputeKernelTelemetryID() const override;
     /// What indirect commands hold for the pipeline.
     std::uint64_t uniqueIdentifier() const override;
+    /// What argument buffers hold for it; 0 without support for indirect command buffers.
+    std::uint64_t resourceIndex() const override {
+        return _indirect ? _indirect->resourceIndex() : 0;
+    }
     std::uint64_t allocatedSize() const override;
     TLQPipelineBinaries pipelineBinaries() const override;
 
@@ -110,6 +117,7 @@ private:
     void makeFunctionHandles();
 
     std::unique_ptr<const Zarn::ComputePipeline> _impl;
+    std::unique_ptr<const Zarn::IndirectPipeline> _indirect;
     Zarn::ComputeLinkage _linkage;
     std::unordered_map<Ref<_TLQFunction>, Ref<ZarnFenworFamilyFunctionHandle>> _functionHandles;
     const std::shared_ptr<Zarn::FunctionTableSet> _functionTables =

@@ -120,6 +120,9 @@ public:
 
     // ---- indirect_factories.cpp
 
+    Ref<GantrelTellanIndirectCommandBuffer> newIndirectCommandBufferWithDescriptor(
+        TLQIndirectCommandBufferDescriptor* descriptor, std::uint64_t maxCommandCount,
+        std::uint64_t options) override;
     Ref<_TLQIndirectArgumentBufferLayout> newIndirectArgumentBufferLayoutWithStructType(
         TLQStructType* type) override;
     Ref<GantrelTellanIndirectArgumentEncoder> newArgumentEncoderWithLayout(

@@ -1,6 +1,18 @@
 /// The device's factories for argument buffers and indirect command buffers.
 #include "driver/device/fenwor_device.h"
 #include "driver/indirect/argument_encoder.h"
+#include "driver/indirect/command_buffer.h"
+
+Ref<GantrelTellanIndirectCommandBuffer>
+ZarnFenworFamilyDevice::newIndirectCommandBufferWithDescriptor(
+    TLQIndirectCommandBufferDescriptor* descriptor, std::uint64_t maxCommandCount,
+    std::uint64_t options) {
+    setupDeferred();
+    const auto buffer = platform::make<ZarnFenworFamilyIndirectCommandBuffer>();
+    if (!buffer->initWithDevice(this, descriptor, maxCommandCount, options)) return nullptr;
+    buffer->keepDevice();
+    return buffer;
+}
 
 Ref<_TLQIndirectArgumentBufferLayout>
 ZarnFenworFamilyDevice::newIndirectArgumentBufferLayoutWithStructType(TLQStructType* type) {

@@ -41,8 +41,9 @@ struct LaunchHeader : Word<LaunchHeader> {
 /// Where the state-load program lies: below 4 GiB, at a multiple of 64.
 struct LaunchProgram : Word<LaunchProgram> {
     struct LengthCode : Field<0, 2> {};  // length in blocks of 64 bytes; 0 from 256 bytes on
+    struct IndirectCommand : Flag<2> {};
     struct Address : Field<6, 26, 6> {};
-    using Fields = FieldList<LengthCode, Address>;
+    using Fields = FieldList<LengthCode, IndirectCommand, Address>;
 };
 
 struct ThreadsPerThreadgroup : Word<ThreadsPerThreadgroup> {

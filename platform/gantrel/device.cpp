@@ -311,6 +311,15 @@ Ref<GantrelTellan4CommandAllocator> GantrelTellanDevice::newCommandAllocatorWith
 Ref<GantrelTellan4CommandAllocator> GantrelTellanDevice::newDevicePoolAliasedCommandAllocator() {
     return notSupported(__func__);
 }
+Ref<GantrelTellanIndirectCommandBuffer> GantrelTellanDevice::newIndirectCommandBufferWithDescriptor(
+    TLQIndirectCommandBufferDescriptor*, std::uint64_t, std::uint64_t) {
+    return notSupported(__func__);
+}
+Ref<_TLQIndirectRenderCommandEncoder>
+GantrelTellanDevice::newIndirectRenderCommandEncoderWithBuffer(
+    GantrelTellanIndirectCommandBuffer*) {
+    return notSupported(__func__);
+}
 Ref<_TLQIndirectArgumentBufferLayout>
 GantrelTellanDevice::newIndirectArgumentBufferLayoutWithStructType(TLQStructType*) {
     return notSupported(__func__);

@@ -246,6 +246,11 @@ public:
         TLQ4CommandAllocatorDescriptor* descriptor, Ref<TLQError>* error = nullptr);
     virtual Ref<GantrelTellan4CommandAllocator> newDevicePoolAliasedCommandAllocator();
 
+    virtual Ref<GantrelTellanIndirectCommandBuffer> newIndirectCommandBufferWithDescriptor(
+        TLQIndirectCommandBufferDescriptor* descriptor, std::uint64_t maxCommandCount,
+        std::uint64_t options);
+    virtual Ref<_TLQIndirectRenderCommandEncoder> newIndirectRenderCommandEncoderWithBuffer(
+        GantrelTellanIndirectCommandBuffer* buffer);
     virtual Ref<_TLQIndirectArgumentBufferLayout> newIndirectArgumentBufferLayoutWithStructType(
         TLQStructType* type);
     virtual Ref<GantrelTellanIndirectArgumentEncoder> newArgumentEncoderWithLayout(

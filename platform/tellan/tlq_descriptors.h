@@ -439,3 +439,34 @@ public:
         v(sampleBufferAttachments);
     }
 };
+
+// ---- Indirect command buffers
+
+class TLQIndirectCommandBufferDescriptor final
+    : public TLQDescriptor<TLQIndirectCommandBufferDescriptor> {
+public:
+    std::uint64_t commandTypes = 0;
+    bool inheritPipelineState = false, inheritBuffers = false;
+    bool supportRayTracing = false, supportDynamicAttributeStride = false;
+    // What render commands take from their pass.
+    bool inheritDepthStencilState = true, inheritDepthBias = true, inheritDepthTestBounds = true;
+    bool inheritDepthClipMode = true, inheritCullMode = true, inheritStencilReferenceValues = true;
+    bool inheritFrontFacingWinding = true, inheritTriangleFillMode = true;
+    bool inheritBlendColor = true, inheritScissorRects = true, inheritViewports = true;
+    std::uint64_t maxKernelBufferBindCount = 0;
+    std::uint64_t maxVertexBufferBindCount = 0, maxFragmentBufferBindCount = 0;
+    std::uint64_t maxObjectBufferBindCount = 0, maxMeshBufferBindCount = 0;
+    std::uint64_t maxScissorRectCount = 0, maxViewportCount = 0;
+    std::uint64_t resourceIndex = 0;
+
+    template <class V>
+    void visit(V&& v) const {
+        v(commandTypes, inheritPipelineState, inheritBuffers, supportRayTracing,
+          supportDynamicAttributeStride, inheritDepthStencilState, inheritDepthBias,
+          inheritDepthTestBounds, inheritDepthClipMode, inheritCullMode,
+          inheritStencilReferenceValues, inheritFrontFacingWinding, inheritTriangleFillMode,
+          inheritBlendColor, inheritScissorRects, inheritViewports, maxKernelBufferBindCount,
+          maxVertexBufferBindCount, maxFragmentBufferBindCount, maxObjectBufferBindCount,
+          maxMeshBufferBindCount, maxScissorRectCount, maxViewportCount, resourceIndex);
+    }
+};

@@ -1,0 +1,50 @@
+#include "driver/compiler/indirect_pipeline.h"
+
+#include <new>
+
+#include "driver/common/bits.h"
+#include "driver/compiler/compute_pipeline.h"
+#include "driver/device/device.h"
+#include "driver/hardware/stream_address.h"
+#include "driver/programs/compute_variant.h"
+
+namespace Zarn {
+namespace {
+
+IndirectPipelineRecord recordOf(const ComputePipeline& pipeline) {
+    constexpr std::uint32_t simdGroupThreads = 32;
+    const auto& variant = *pipeline.variant;
+    const auto addressOf = [](const std::shared_ptr<const HeapBuffer>& table) {
+        return table ? table->gpuAddress() : 0;
+    };
+    IndirectPipelineRecord record;
+    record.branch = BranchInstruction(variant.executeIndirectProgram);
+    record.launch.header = variant.launch.header;
+    record.launch.program = variant.launch.program;
+    record.launch.program.set<LaunchProgram::IndirectCommand>();
+    record.threadgroupBytes = variant.threadgroupMemory;
+    record.sampleWords = divideUp(variant.imageBlockSampleSize, 4);
+    record.threadBytes = pipeline.memoryPerThread;
+    record.simdGroupBytes = variant.maximumThreads / simdGroupThreads * pipeline.memoryPerSIMDGroup;
+    record.words.words[0] = addressOf(pipeline.offsetTable);
+    record.words.words[1] = addressOf(pipeline.constructorTable);
+    return record;
+}
+
+}  // namespace
+
+std::unique_ptr<const IndirectPipeline> IndirectPipeline::make(const ComputePipeline& pipeline,
+                                                               std::uint64_t resourceIndex) {
+    auto& device = pipeline.variant->device;
+    std::unique_ptr<IndirectPipeline> indirect(new IndirectPipeline);
+    indirect->_memory = HeapBuffer(device.heaps->indirectCode, sizeof(IndirectPipelineRecord));
+    new (indirect->_memory.cpuAddress()) IndirectPipelineRecord(recordOf(pipeline));
+    indirect->_slot = device.pools->pipelines.allocate(1, resourceIndex);
+    if (!indirect->_slot) return nullptr;
+    device.pools->pipelines.write(indirect->resourceIndex(), indirect->gpuAddress());
+    return indirect;
+}
+
+std::uint64_t IndirectPipeline::gpuAddress() const { return _memory.gpuAddress() + codeWindow; }
+
+}  // namespace Zarn

@@ -1,0 +1,439 @@
+#include "driver/indirect/command_buffer.h"
+
+#include <algorithm>
+#include <cstring>
+#include <limits>
+
+#include "driver/common/bits.h"
+#include "driver/device/device.h"
+#include "driver/device/fenwor_device.h"
+#include "driver/hardware/stream_address.h"
+#include "driver/indirect/compute_command.h"
+#include "driver/indirect/state_load_program.h"
+#include "driver/submission/state_load_encoder.h"
+#include "platform/runtime/settings.h"
+
+namespace Zarn {
+namespace {
+
+using namespace IndirectExecutionCommonGen4;
+
+constexpr std::uint32_t addressBytes = sizeof(std::uint64_t), strideBytes = sizeof(std::uint32_t);
+constexpr std::uint64_t stateLoadAlignment = 64;
+
+/// Gives each section its place behind the one before.
+struct SectionPlan {
+    const std::uint64_t commandCount;
+    std::uint64_t end;
+
+    IndirectSection add(bool present, std::uint64_t recordBytes, std::uint64_t alignment = 1) {
+        if (!present) return {};
+        end = alignUp(end, alignment);
+        const IndirectSection section{std::uint32_t(end), std::uint32_t(recordBytes)};
+        end += commandCount * recordBytes;
+        return section;
+    }
+};
+
+IndirectBufferFlags bufferFlags(const TLQIndirectCommandBufferDescriptor& descriptor) {
+    const bool hasStrides = descriptor.supportDynamicAttributeStride && !descriptor.inheritBuffers;
+    return IndirectBufferFlags{}
+        .set<IndirectBufferFlags::InheritsPipeline>(descriptor.inheritPipelineState)
+        .set<IndirectBufferFlags::InheritsBuffers>(descriptor.inheritBuffers)
+        .set<IndirectBufferFlags::AttributeStrides>(hasStrides);
+}
+
+/// Where a state-load program branches to the pipeline's: behind the addresses that it hands over.
+std::uint32_t branchOffset(std::size_t addresses, bool saysLocalMemory) {
+    return std::uint32_t(2 * sizeof(TemporaryConstant) * addresses +
+                         sizeof IndirectStateLoad::branchEnd +
+                         (saysLocalMemory ? sizeof(LocalMemoryWords) : 0));
+}
+
+template <class Word>
+void fill(std::uint8_t* memory, std::uint64_t bytes, const Word& word) {
+    for (std::uint64_t offset = 0; offset < bytes; offset += sizeof word) {
+        std::memcpy(memory + offset, &word, std::min<std::uint64_t>(sizeof word, bytes - offset));
+    }
+}
+
+void writeStateLoad(std::uint8_t* destination, const CommandProgram& program) {
+    fill(destination, IndirectStateLoad::size, IndirectStateLoad::padding);
+    emitABIStateLoadProgram(program, destination);
+}
+
+}  // namespace
+
+// ---- Compute commands
+
+IndirectComputeCommandBufferGen4::IndirectComputeCommandBufferGen4(
+    const TLQIndirectCommandBufferDescriptor& descriptor, std::uint32_t commandCount) {
+    header.flags = bufferFlags(descriptor).set<IndirectBufferFlags::Compute>();
+    header.commandCount = commandCount;
+    header.commandTypes = std::uint32_t(descriptor.commandTypes);
+    const bool ownPipeline = !descriptor.inheritPipelineState;
+    const bool ownBuffers = !descriptor.inheritBuffers;
+    const bool strides = header.flags.get<IndirectBufferFlags::AttributeStrides>();
+    if (ownBuffers) header.bufferCount = std::uint32_t(descriptor.maxKernelBufferBindCount);
+    if (ownPipeline) header.branchOffset = branchOffset(2 + ownBuffers + strides, true);
+
+    SectionPlan plan{commandCount, sizeof header};
+    header.slots = plan.add(true, sizeof(IndirectComputeSlot));
+    plan.end += 8;  // the return word
+    header.buffers = plan.add(true, std::uint64_t(header.bufferCount) * addressBytes);
+    header.arguments = plan.add(true, sizeof(IndirectDispatchArguments));
+    header.pipelineWords = plan.add(ownPipeline, sizeof(IndirectPipelineWords));
+    header.attributeStrides =
+        plan.add(strides, std::uint64_t(header.bufferCount) * strideBytes, addressBytes);
+    header.stateLoads = plan.add(true, IndirectStateLoad::size, stateLoadAlignment);
+    header.threadgroupMemory = plan.add(true, sizeof(IndirectThreadgroupMemory));
+    header.pipelines = ownPipeline ? plan.add(true, addressBytes) : IndirectSection{0, 0};
+    header.sizes = plan.add(true, sizeof(IndirectDispatchSize));
+    header.kinds = plan.add(true, sizeof(IndirectDispatchKind));
+
+    constexpr std::uint64_t leastBytes = 620;
+    _contentsSize =
+        std::max(leastBytes + header.slots.stride * std::uint64_t(commandCount), plan.end);
+}
+
+void IndirectComputeCommandBufferGen4::initialize(const IndirectCommandMemory& newMemory) {
+    memory = newMemory;
+    std::memcpy(memory.cpuAddress, &header, sizeof header);
+    for (std::uint64_t i = 0; i < header.commandCount; ++i) writeStateLoad(i);
+    resetCommands(0, header.commandCount);
+    constexpr ComputeReturn end;
+    std::memcpy(memory.record(header.slots, header.commandCount), &end, sizeof end);
+}
+
+void IndirectComputeCommandBufferGen4::writeStateLoad(std::uint64_t command) const {
+    const bool ownBuffers = !header.flags.get<IndirectBufferFlags::InheritsBuffers>();
+    Zarn::writeStateLoad(
+        memory.record(header.stateLoads, command),
+        {.tables = {.buffers = ownBuffers ? memory.address(header.buffers, command) : 0,
+                    .arguments = memory.address(header.arguments, command),
+                    .pipeline = memory.address(header.pipelineWords, command),
+                    .attributeStrides = memory.address(header.attributeStrides, command)},
+         .localMemory = ESLInstructionEncoderGen2_3::SpecLM()});
+}
+
+void IndirectComputeCommandBufferGen4::resetCommands(std::uint64_t first,
+                                                     std::uint64_t count) const {
+    for (auto command = first; command < first + count; ++command) {
+        std::memset(memory.record(header.buffers, command), 0, header.buffers.stride);
+        const auto self = memory.address(header.arguments, command);
+        const auto size = memory.address(header.sizes, command);
+        memory.at<IndirectDispatchArguments>(header.arguments, command) = {
+            .size = size,
+            .threadsPerThreadgroup = size + offsetof(IndirectDispatchSize, threadsPerThreadgroup),
+            .region = self + offsetof(IndirectDispatchArguments, stageInRegion),
+            .self = self};
+        memory.at<IndirectThreadgroupMemory>(header.threadgroupMemory, command) = {};
+        if (!header.flags.get<IndirectBufferFlags::InheritsPipeline>()) {
+            memory.at<IndirectPipelineWords>(header.pipelineWords, command) = {};
+            memory.at<std::uint64_t>(header.pipelines, command) = 0;
+        }
+        auto& slot = memory.at<IndirectComputeSlot>(header.slots, command);
+        slot = {};
+        slot.launch.program.set<LaunchProgram::IndirectCommand>().set<LaunchProgram::Address>(
+            memory.address(header.stateLoads, command));
+    }
+}
+
+// ---- Render commands
+
+namespace {
+
+constexpr std::uint64_t indexedDraws = TLQIndirectCommandTypeDrawIndexed,
+                        patchDraws = TLQIndirectCommandTypeDrawPatches |
+                                     TLQIndirectCommandTypeDrawIndexedPatches,
+                        draws = TLQIndirectCommandTypeDraw | indexedDraws | patchDraws,
+                        meshDraws = TLQIndirectCommandTypeDrawMeshThreadgroups |
+                                    TLQIndirectCommandTypeDrawMeshThreads,
+                        dispatches = TLQIndirectCommandTypeDispatchThreadgroups |
+                                     TLQIndirectCommandTypeDispatchThreads;
+
+IndirectOwnStates ownStates(const TLQIndirectCommandBufferDescriptor& descriptor) {
+    using S = IndirectOwnStates;
+    return S{}
+        .set<S::DepthStencilState>(!descriptor.inheritDepthStencilState)
+        .set<S::DepthBias>(!descriptor.inheritDepthBias)
+        .set<S::DepthTestBounds>(!descriptor.inheritDepthTestBounds)
+        .set<S::DepthClipMode>(!descriptor.inheritDepthClipMode)
+        .set<S::CullMode>(!descriptor.inheritCullMode)
+        .set<S::StencilReferenceValues>(!descriptor.inheritStencilReferenceValues)
+        .set<S::FrontFacingWinding>(!descriptor.inheritFrontFacingWinding)
+        .set<S::TriangleFillMode>(!descriptor.inheritTriangleFillMode)
+        .set<S::BlendColor>(!descriptor.inheritBlendColor)
+        .set<S::ScissorRects>(!descriptor.inheritScissorRects)
+        .set<S::Viewports>(!descriptor.inheritViewports);
+}
+
+}  // namespace
+
+IndirectRenderCommandBufferGen4::IndirectRenderCommandBufferGen4(
+    const TLQIndirectCommandBufferDescriptor& descriptor, std::uint32_t commandCount,
+    std::uint32_t tilingSaveBlocks) {
+    const auto types = descriptor.commandTypes;
+    header.flags = bufferFlags(descriptor);
+    header.commandCount = commandCount;
+    header.kinds.set<IndirectRenderKinds::InheritsPipeline>(descriptor.inheritPipelineState)
+        .set<IndirectRenderKinds::Patches>((types & patchDraws) != 0)
+        .set<IndirectRenderKinds::Draws>((types & draws) != 0)
+        .set<IndirectRenderKinds::Meshes>((types & meshDraws) != 0);
+    if (!descriptor.inheritBuffers) {
+        header.vertexBufferCount = std::uint32_t(descriptor.maxVertexBufferBindCount);
+        header.fragmentBufferCount = std::uint32_t(descriptor.maxFragmentBufferBindCount);
+        header.objectBufferCount = std::uint32_t(descriptor.maxObjectBufferBindCount);
+        header.meshBufferCount = std::uint32_t(descriptor.maxMeshBufferBindCount);
+    }
+    header.ownStates = ownStates(descriptor);
+    header.scissorRectCount = std::uint8_t(descriptor.maxScissorRectCount);
+    header.viewportCount = std::uint8_t(descriptor.maxViewportCount);
+    planStreams(types);
+    const std::uint64_t leastBytes = std::uint64_t(tilingSaveBlocks) << 8 | 0x80;
+    _contentsSize = std::max(leastBytes, planSections());
+}
+
+/// How long the parts of a command's stream are, and what depends on the kinds of its draws.
+void IndirectRenderCommandBufferGen4::planStreams(std::uint64_t types) {
+    const bool inherits = header.flags.get<IndirectBufferFlags::InheritsPipeline>();
+    const bool ownBuffers = !header.flags.get<IndirectBufferFlags::InheritsBuffers>();
+    const bool strides = header.flags.get<IndirectBufferFlags::AttributeStrides>();
+    std::uint32_t launch = 0, draw = 0;
+    if (types & draws) launch = inherits ? 8 : 20;
+    if (types & indexedDraws) launch = inherits ? 16 : 28;
+    if (types & patchDraws) launch = inherits ? 16 : 40;
+    if (types & TLQIndirectCommandTypeDraw) draw = 16;
+    if (types & indexedDraws) draw = 24;
+    if (types & patchDraws) draw = 32;
+    header.readerValue = inherits ? 92 : 104;
+    if (types & draws) header.vertexReaderValue = header.readerValue;
+    if (types & meshDraws) {
+        launch = std::max(launch, 1u);
+        draw = std::max(draw, 1u);
+        header.objectReaderValue = header.meshReaderValue = header.readerValue;
+        header.objectThreadgroupCount = IndirectRenderHeader::objectThreadgroupBuffers;
+    }
+    header.drawOffset = header.launchOffset + launch;
+    header.endOffset = header.drawOffset + draw;
+
+    if (inherits) return;
+    header.fragmentBranchOffset = branchOffset(2 + ownBuffers, false);
+    if (types & draws) header.vertexBranchOffset = branchOffset(2 + ownBuffers + strides, false);
+    if (types & meshDraws) {
+        header.objectBranchOffset = branchOffset(3 + ownBuffers, true);
+        header.meshBranchOffset = branchOffset(2 + ownBuffers, false);
+    }
+}
+
+/// Answers the end of the last one.
+std::uint64_t IndirectRenderCommandBufferGen4::planSections() {
+    using Bytes = IndirectRenderBytes;
+    using Kinds = IndirectRenderKinds;
+    const bool inherits = header.flags.get<IndirectBufferFlags::InheritsPipeline>();
+    const bool strides = header.flags.get<IndirectBufferFlags::AttributeStrides>();
+    const bool hasDraws = header.kinds.get<Kinds::Draws>();
+    const bool hasMeshes = header.kinds.get<Kinds::Meshes>();
+    const auto streamBytes = header.endOffset + std::uint32_t(sizeof(RenderBarrier));
+
+    SectionPlan plan{header.commandCount, sizeof header};
+    header.streams = plan.add(true, streamBytes);
+    plan.end += streamBytes;  // one more, which returns
+    header.states = plan.add(true, inherits ? Bytes::inheritedState : Bytes::state);
+
+    plan.end = alignUp(plan.end, stateLoadAlignment);
+    header.fragmentStateLoads = plan.add(true, IndirectStateLoad::size);
+    header.vertexStateLoads = plan.add(hasDraws, IndirectStateLoad::size);
+    header.objectStateLoads = plan.add(hasMeshes, IndirectStateLoad::size);
+    header.meshStateLoads = plan.add(hasMeshes, IndirectStateLoad::size);
+
+    const auto addTable = [&](bool present, std::uint64_t buffers) {
+        const bool inheritsBuffers = header.flags.get<IndirectBufferFlags::InheritsBuffers>();
+        return inheritsBuffers ? IndirectSection{0, 0} : plan.add(present, buffers * addressBytes);
+    };
+    header.vertexBuffers = addTable(hasDraws, header.vertexBufferCount);
+    header.objectBuffers = addTable(hasMeshes, header.objectBufferCount);
+    header.meshBuffers = addTable(hasMeshes, header.meshBufferCount);
+    header.fragmentBuffers = addTable(true, header.fragmentBufferCount);
+
+    header.vertexArguments = plan.add(hasDraws, Bytes::arguments);
+    header.vertexPipelines = plan.add(hasDraws && !inherits, Bytes::pipelineWords);
+    header.objectArguments = plan.add(hasMeshes, Bytes::arguments);
+    header.meshArguments = plan.add(hasMeshes, Bytes::arguments);
+    header.objectPipelines = plan.add(hasMeshes && !inherits, Bytes::pipelineWords);
+    header.meshPipelines = plan.add(hasMeshes && !inherits, Bytes::pipelineWords);
+    header.fragmentArguments = plan.add(true, Bytes::arguments);
+    header.fragmentPipelines = plan.add(!inherits, Bytes::pipelineWords);
+
+    header.drawBases = plan.add(hasDraws, Bytes::drawBase);
+    header.meshSizes = plan.add(hasMeshes, Bytes::meshSize);
+    header.attributeStrides =
+        plan.add(strides, std::uint64_t(header.vertexBufferCount) * strideBytes, addressBytes);
+    header.patches = plan.add(header.kinds.get<Kinds::Patches>(), Bytes::patch);
+    header.pipelines = plan.add(true, Bytes::pipeline);
+    constexpr auto threadgroupBuffers = IndirectRenderHeader::objectThreadgroupBuffers;
+    header.objectThreadgroupLengths = plan.add(hasMeshes, 4 + 4 * threadgroupBuffers);
+    header.objectThreadgroupOffsets = plan.add(hasMeshes, 4 * threadgroupBuffers);
+    return plan.end;
+}
+
+void IndirectRenderCommandBufferGen4::initialize(const IndirectCommandMemory& newMemory) {
+    memory = newMemory;
+    std::memcpy(memory.cpuAddress, &header, sizeof header);
+    fill(memory.record(header.streams, 0),
+         std::uint64_t(header.streams.stride) * header.commandCount, RenderBarrier{});
+    const auto end = RenderBarrier{}.set<RenderBarrier::Return>();
+    std::memcpy(memory.record(header.streams, header.commandCount), &end, sizeof end);
+
+    const bool ownPipeline = !header.flags.get<IndirectBufferFlags::InheritsPipeline>();
+    for (std::uint64_t command = 0; command < header.commandCount; ++command) {
+        writeStateLoads(command);
+        if (ownPipeline) {
+            constexpr IndirectRenderState state;
+            std::memcpy(memory.record(header.states, command) + IndirectRenderState::offset, &state,
+                        sizeof state);
+        }
+        for (const auto& arguments : {header.vertexArguments, header.objectArguments,
+                                      header.meshArguments, header.fragmentArguments}) {
+            const auto self = memory.address(arguments, command);
+            if (self == 0) continue;
+            std::memcpy(memory.record(arguments, command) + IndirectRenderBytes::selfInArguments,
+                        &self, sizeof self);
+        }
+    }
+}
+
+void IndirectRenderCommandBufferGen4::writeStateLoads(std::uint64_t command) const {
+    const struct {
+        IndirectSection program, buffers, arguments, pipelines;
+        IndirectSection threadgroupOffsets = {}, attributeStrides = {};
+        bool saysLocalMemory = false;
+    } stages[] = {
+        {header.vertexStateLoads,
+         header.vertexBuffers,
+         header.vertexArguments,
+         header.vertexPipelines,
+         {},
+         header.attributeStrides},
+        {header.objectStateLoads,
+         header.objectBuffers,
+         header.objectArguments,
+         header.objectPipelines,
+         header.objectThreadgroupOffsets,
+         {},
+         true},
+        {header.meshStateLoads, header.meshBuffers, header.meshArguments, header.meshPipelines},
+        {header.fragmentStateLoads, header.fragmentBuffers, header.fragmentArguments,
+         header.fragmentPipelines},
+    };
+    const bool inherits = header.flags.get<IndirectBufferFlags::InheritsPipeline>();
+    for (const auto& stage : stages) {
+        if (stage.program == IndirectSection{}) continue;
+        CommandProgram program{
+            .abi = inherits ? ABI::inheritedProgram : ABI::program,
+            .tables = {.buffers = memory.address(stage.buffers, command),
+                       .arguments = memory.address(stage.arguments, command),
+                       .pipeline = memory.address(stage.pipelines, command),
+                       .threadgroupOffsets = memory.address(stage.threadgroupOffsets, command),
+                       .attributeStrides = memory.address(stage.attributeStrides, command)}};
+        if (stage.saysLocalMemory) program.localMemory = ESLInstructionEncoderGen2_3::SpecLM();
+        writeStateLoad(memory.record(stage.program, command), program);
+    }
+}
+
+void IndirectRenderCommandBufferGen4::resetCommands(std::uint64_t first,
+                                                    std::uint64_t count) const {
+    fill(memory.record(header.streams, first), header.streams.stride * count, RenderBarrier{});
+    for (const auto& section : {header.fragmentBuffers, header.vertexBuffers, header.pipelines}) {
+        if (section == IndirectSection{}) continue;
+        std::memset(memory.record(section, first), 0, section.stride * count);
+    }
+}
+
+}  // namespace Zarn
+
+// ---- The object
+
+namespace Zarn {
+namespace {
+
+/// Sizes could overflow otherwise. Programs bind far fewer.
+bool hasSaneBindCounts(const TLQIndirectCommandBufferDescriptor& descriptor) {
+    constexpr std::uint64_t most = 0xFFFF;
+    return descriptor.maxKernelBufferBindCount <= most &&
+           descriptor.maxVertexBufferBindCount <= most &&
+           descriptor.maxFragmentBufferBindCount <= most &&
+           descriptor.maxObjectBufferBindCount <= most && descriptor.maxMeshBufferBindCount <= most;
+}
+
+}  // namespace
+}  // namespace Zarn
+
+bool ZarnFenworFamilyIndirectCommandBuffer::initWithDevice(
+    ZarnFenworFamilyDevice* device, TLQIndirectCommandBufferDescriptor* descriptor,
+    std::uint64_t maxCommandCount, std::uint64_t options) {
+    // Records name their places in 32 bits.
+    constexpr std::uint64_t most = std::numeric_limits<std::uint32_t>::max();
+    if (!descriptor || maxCommandCount > most || !Zarn::hasSaneBindCounts(*descriptor))
+        return false;
+    using Zarn::TelemetryFeature;
+    device->telemetry().use(TelemetryFeature::IndirectCommandBuffer);
+    const auto count = std::uint32_t(maxCommandCount);
+    std::uint64_t size = 0;
+    if (descriptor->commandTypes & Zarn::dispatches) {
+        size = _impl.emplace<Zarn::IndirectComputeCommandBufferGen4>(*descriptor, count)
+                   .contentsSize();
+    } else {
+        const auto blocks = device->impl()->coreConfiguration.tilingSaveBlocks;
+        const auto& commands =
+            _impl.emplace<Zarn::IndirectRenderCommandBufferGen4>(*descriptor, count, blocks);
+        size = commands.contentsSize();
+        if (commands.header.ownStates.raw() != 0) {
+            device->telemetry().use(TelemetryFeature::ExtendedIndirectCommandBufferInheritance);
+        }
+    }
+    size = Zarn::roundUp(size, platform::pageSize);
+    if (size > most) return false;
+
+    const bool executable = !(options & TLQResourceOptionsNotExecutable);
+    GantrelResourceArgs arguments;
+    arguments.executable = executable ? 0x8000 : 0;
+    arguments.flags = executable ? 0x48000000 : 0;
+    _buffer = platform::make<ZarnFenworFamilyBuffer>();
+    // The CPU writes the commands, whatever the storage mode.
+    options =
+        (options | TLQResourceOptionsMapForCPU) & ~std::uint64_t(TLQResourceOptionsNoCPUMapping);
+    if (!_buffer->initWithDevice(device, size, 1, 0, options, true, arguments) ||
+        !initWithBuffer(_buffer.get(), descriptor, maxCommandCount)) {
+        return false;
+    }
+    auto& record = _buffer->_res;
+    if (executable) record.gpuAddress += Zarn::codeWindow;
+    _res.gpuAddress = record.gpuAddress;
+    _res.cpuAddress = record.cpuAddress;
+    _res.lengthWord.set<GantrelResourceLength::Length>(_buffer->length());
+    const Zarn::IndirectCommandMemory memory{record.virtualAddress, record.gpuAddress};
+    std::visit(
+        [&](auto& commands) {
+            if constexpr (requires { commands.initialize(memory); }) commands.initialize(memory);
+        },
+        _impl);
+
+    auto& pool = device->impl()->pools->indirectCommandBuffers;
+    _slot = pool.allocate(1, descriptor->resourceIndex);
+    pool.write(_slot.index(), _res.gpuAddress);
+    return bool(_slot);
+}
+
+void ZarnFenworFamilyIndirectCommandBuffer::resetWithRange(TLQRange range) {
+    const auto first = std::min(range.location, size());
+    const auto count = std::min(range.length, size() - first);
+    if (const auto* commands = computeCommands()) commands->resetCommands(first, count);
+    if (const auto* commands = renderCommands()) commands->resetCommands(first, count);
+}
+
+Ref<GantrelTellanIndirectComputeCommand>
+ZarnFenworFamilyIndirectCommandBuffer::indirectComputeCommandAtIndex(std::uint64_t index) {
+    if (!computeCommands() || index >= size()) return nullptr;
+    return platform::make<ZarnFenworFamilyIndirectComputeCommand>(*this, std::uint32_t(index));
+}

@@ -1,0 +1,231 @@
+#include "driver/indirect/compute_command.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "driver/compiler/compute_pipeline.h"
+#include "driver/submission/state_load_encoder.h"
+
+using Command = ZarnFenworFamilyIndirectComputeCommand;
+using namespace Zarn;
+
+namespace {
+
+constexpr std::uint32_t noStride = 0xFFFFFFFF;
+constexpr auto barrier = synchronise::barrierWithCacheFlush;
+
+void store(std::uint32_t (&sides)[3], TLQSize size) {
+    sides[0] = std::uint32_t(size.width);
+    sides[1] = std::uint32_t(size.height);
+    sides[2] = std::uint32_t(size.depth);
+}
+TLQSize load(const std::uint32_t (&sides)[3]) { return {sides[0], sides[1], sides[2]}; }
+
+TLQSize threadsPerThreadgroup(const DirectLaunch& launch) {
+    const auto side = [&](int axis) {
+        return launch.threadsPerThreadgroup[axis].get<ThreadsPerThreadgroup::Threads>();
+    };
+    return {side(0), side(1), side(2)};
+}
+
+TLQSize product(TLQSize a, TLQSize b) {
+    return {a.width * b.width, a.height * b.height, a.depth * b.depth};
+}
+
+}  // namespace
+
+// ---- Bindings
+
+std::uint32_t* Command::attributeStride(std::uint64_t index) const {
+    const bool has = header().flags.get<IndirectBufferFlags::AttributeStrides>();
+    return has && index < header().bufferCount
+               ? &at<std::uint32_t>(header().attributeStrides) + index
+               : nullptr;
+}
+
+void Command::setKernelBuffer(GantrelTellanBuffer* buffer, std::uint64_t offset,
+                              std::uint64_t index) {
+    setKernelBuffer(buffer, offset, noStride, index);
+}
+
+void Command::setKernelBuffer(GantrelTellanBuffer* buffer, std::uint64_t offset,
+                              std::uint64_t stride, std::uint64_t index) {
+    if (index >= header().bufferCount) return;
+    (&at<std::uint64_t>(header().buffers))[index] = (buffer ? buffer->_res.gpuAddress : 0) + offset;
+    if (auto* const place = attributeStride(index)) *place = std::uint32_t(stride);
+}
+
+std::uint64_t Command::getKernelBufferAddressAtIndex(std::uint64_t index) const {
+    return index < header().bufferCount ? (&at<std::uint64_t>(header().buffers))[index] : 0;
+}
+
+std::int64_t Command::getKernelAttributeStrideAtIndex(std::uint64_t index) const {
+    const auto* const stride = attributeStride(index);
+    return stride && *stride != noStride ? std::int64_t(*stride) : -1;
+}
+
+void Command::setStageInRegion(TLQRegion region) {
+    const auto& [origin, size] = region;
+    const std::uint64_t values[] = {origin.x,   origin.y,    origin.z,
+                                    size.width, size.height, size.depth};
+    auto& place = at<IndirectDispatchArguments>(header().arguments).stageInRegion;
+    std::transform(std::begin(values), std::end(values), place,
+                   [](std::uint64_t value) { return std::uint32_t(value); });
+}
+
+TLQRegion Command::getStageInRegion() const {
+    const auto& values = at<IndirectDispatchArguments>(header().arguments).stageInRegion;
+    return {{values[0], values[1], values[2]}, {values[3], values[4], values[5]}};
+}
+
+void Command::setToolsDispatchBufferSPI(std::uint64_t address, std::uint64_t index) {
+    constexpr auto slots = sizeof(IndirectDispatchArguments) / sizeof address;
+    if (index >= slots) return;
+    std::memcpy(_commands.memory.record(header().arguments, _index) + index * sizeof address,
+                &address, sizeof address);
+}
+
+// ---- Threadgroup memory
+
+void Command::setThreadgroupMemoryLength(std::uint64_t length, std::uint64_t index) {
+    if (index >= IndirectDispatchArguments::threadgroupBuffers) return;
+    at<IndirectThreadgroupMemory>(header().threadgroupMemory).lengths[index] =
+        std::uint32_t(length);
+    recalculateThreadgroupOffsets();
+}
+
+std::uint64_t Command::getThreadgroupMemoryLengthAtIndex(std::uint64_t index) const {
+    if (index >= IndirectDispatchArguments::threadgroupBuffers) return 0;
+    return at<IndirectThreadgroupMemory>(header().threadgroupMemory).lengths[index];
+}
+
+void Command::setImageblockWidth(std::uint64_t width, std::uint64_t height) {
+    auto& block = at<IndirectDispatchSize>(header().sizes).imageBlock;
+    block[0] = std::uint32_t(width);
+    block[1] = std::uint32_t(height);
+    if (!inheritsPipeline()) recalculateThreadgroupOffsets();
+}
+
+_TLQImageBlockArguments Command::getImageBlockSize() const {
+    const auto& block = at<IndirectDispatchSize>(header().sizes).imageBlock;
+    return {block[0], block[1]};
+}
+
+/// The buffers lie behind the program's own memory, and the image behind them.
+void Command::recalculateThreadgroupOffsets() {
+    const auto& memory = at<IndirectThreadgroupMemory>(header().threadgroupMemory);
+    auto& arguments = at<IndirectDispatchArguments>(header().arguments);
+    auto total = memory.programBytes;
+    for (std::size_t i = 0; i < std::size(memory.lengths); ++i) {
+        arguments.threadgroupOffsets[i] = total;
+        total += memory.lengths[i];
+    }
+    const auto& [width, height] = at<IndirectDispatchSize>(header().sizes).imageBlock;
+    ESLInstructionEncoderGen2_3::SpecLM localMemory;
+    localMemory.setComputeImageBlockData(
+        {.sampleSizeCode = memory.sampleWords, .width = width, .height = height}, total);
+    at<LocalMemoryWords>(header().stateLoads) = localMemory;
+}
+
+// ---- The pipeline
+
+void Command::setComputePipelineState(_TLQComputePipelineState* pipeline) {
+    auto* const ours = dynamic_cast<ZarnFenworFamilyComputePipeline*>(pipeline);
+    const auto* const indirect = ours ? ours->indirect() : nullptr;
+    if (!indirect || inheritsPipeline()) return;
+    const auto& record = indirect->record();
+    auto& launch = slot().launch;
+    launch.header = record.launch.header;
+    launch.program.set<LaunchProgram::LengthCode>(
+        record.launch.program.get<LaunchProgram::LengthCode>());
+    std::memcpy(_commands.memory.record(header().stateLoads, _index) + header().branchOffset,
+                &record.branch, sizeof record.branch);
+    auto& memory = at<IndirectThreadgroupMemory>(header().threadgroupMemory);
+    memory.programBytes = record.threadgroupBytes;
+    memory.sampleWords = record.sampleWords;
+    recalculateThreadgroupOffsets();
+    at<std::uint64_t>(header().pipelines) = ours->uniqueIdentifier();
+    at<IndirectPipelineWords>(header().pipelineWords) = record.words;
+}
+
+std::uint64_t Command::getPipelineStateUniqueIdentifier() const {
+    return inheritsPipeline() ? 0 : at<std::uint64_t>(header().pipelines);
+}
+
+// ---- The dispatch
+
+void Command::dispatch(TLQSize grid, TLQSize gridInThreads, TLQSize threadsPerThreadgroup,
+                       bool threads) {
+    auto& launch = slot().launch;
+    store(launch.grid, gridInThreads);
+    const std::uint64_t sides[] = {threadsPerThreadgroup.width, threadsPerThreadgroup.height,
+                                   threadsPerThreadgroup.depth};
+    for (int axis = 0; axis < 3; ++axis) {
+        launch.threadsPerThreadgroup[axis] = {};
+        launch.threadsPerThreadgroup[axis].set<ThreadsPerThreadgroup::Threads>(sides[axis]);
+    }
+    auto& size = at<IndirectDispatchSize>(header().sizes);
+    store(size.grid, grid);
+    store(size.threadsPerThreadgroup, threads ? TLQSize{1, 1, 1} : threadsPerThreadgroup);
+    at<IndirectDispatchKind>(header().kinds).set<IndirectDispatchKind::Threads>(threads);
+}
+
+void Command::concurrentDispatchThreadgroups(TLQSize threadgroups, TLQSize threadsPerThreadgroup) {
+    dispatch(threadgroups, product(threadgroups, threadsPerThreadgroup), threadsPerThreadgroup,
+             false);
+}
+
+void Command::concurrentDispatchThreads(TLQSize threads, TLQSize threadsPerThreadgroup) {
+    dispatch(threads, threads, threadsPerThreadgroup, true);
+}
+
+std::uint64_t Command::getCommandType() const {
+    const auto& launch = slot().launch;
+    if (load(launch.grid) == TLQSize{} && threadsPerThreadgroup(launch) == TLQSize{}) return 0;
+    const auto kind = at<IndirectDispatchKind>(header().kinds);
+    return kind.get<IndirectDispatchKind::Threads>() ? TLQIndirectCommandTypeDispatchThreads
+                                                     : TLQIndirectCommandTypeDispatchThreadgroups;
+}
+
+_TLQIndirectDispatchThreadgroupsArguments Command::dispatchThreadgroupsArguments() const {
+    const auto& launch = slot().launch;
+    const auto grid = load(launch.grid), group = threadsPerThreadgroup(launch);
+    const auto count = [](std::uint64_t threads, std::uint64_t perGroup) {
+        return perGroup == 0 ? 0 : threads / perGroup;
+    };
+    return {{count(grid.width, group.width), count(grid.height, group.height),
+             count(grid.depth, group.depth)},
+            group};
+}
+
+_TLQIndirectDispatchThreadsArguments Command::dispatchThreadsArguments() const {
+    const auto& launch = slot().launch;
+    return {load(launch.grid), threadsPerThreadgroup(launch)};
+}
+
+// ---- Barriers
+
+void Command::setBarrier() { slot().barrier = barrier; }
+void Command::clearBarrier() { slot().barrier = {}; }
+bool Command::hasBarrier() const {
+    return slot().barrier.get<Synchronise::Fence>() ||
+           slot().barrier.get<Synchronise::WaitForProgress>();
+}
+
+void Command::reset() {
+    std::memset(_commands.memory.record(header().buffers, _index), 0, header().buffers.stride);
+    if (header().flags.get<IndirectBufferFlags::AttributeStrides>()) {
+        std::memset(_commands.memory.record(header().attributeStrides, _index), 0,
+                    header().attributeStrides.stride);
+    }
+    setStageInRegion({});
+    at<IndirectThreadgroupMemory>(header().threadgroupMemory) = {};
+    clearBarrier();
+    auto& launch = slot().launch;
+    store(launch.grid, {});
+    for (auto& side : launch.threadsPerThreadgroup) side = {};
+    if (!inheritsPipeline()) {
+        at<std::uint64_t>(header().pipelines) = 0;
+        at<IndirectPipelineWords>(header().pipelineWords) = {};
+    }
+}
