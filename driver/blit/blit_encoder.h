@@ -54,6 +54,7 @@ private:
                                     const GantrelTellanTexture*) override {
         return *_blits;
     }
+    Zarn::QSLBlitDispatchContext& kernels() override { return *_blits; }
 
     ZarnFenworFamilyCommandBuffer* _owner = nullptr;  ///< keeps this encoder
     Zarn::Recycled<Zarn::ComputeContext> _context{nullptr, {nullptr}};

@@ -3,8 +3,11 @@
 #include <array>
 #include <cstring>
 
+#include "driver/blit/tensor_copy.h"
+#include "driver/blit/uber_blit.h"
 #include "driver/device/fenwor_device.h"
 #include "driver/device/telemetry.h"
+#include "driver/resources/tensor.h"
 #include "driver/resources/textures/fenwor_texture.h"
 
 namespace Zarn {
@@ -107,6 +110,20 @@ void BlitOperations<Encoder>::copyFromTexture(GantrelTellanTexture* source,
     BlitContext(commandsFor(source, destination))
         .copyTexture(static_cast<ZarnFenworFamilyTexture&>(*destination),
                      static_cast<ZarnFenworFamilyTexture&>(*source));
+}
+
+template <class Encoder>
+void BlitOperations<Encoder>::copyFromTensor(GantrelTellanTensor* source,
+                                             TLQTensorSlice sourceSlice,
+                                             GantrelTellanTensor* destination,
+                                             TLQTensorSlice destinationSlice) {
+    if (!source || !destination) return;
+    const auto& from = static_cast<ZarnFenworFamilyTensor&>(*source);
+    const auto& to = static_cast<ZarnFenworFamilyTensor&>(*destination);
+    const auto copy = planTensorCopy({to.impl(), destinationSlice}, {from.impl(), sourceSlice});
+    if (!copy) return;
+    kernels().copyTensor(memoryOf(*to.memory(), to.impl().byteOffset()),
+                         memoryOf(*from.memory(), from.impl().byteOffset()), *copy);
 }
 
 // ---- Fills

@@ -10,6 +10,8 @@
 
 namespace Zarn {
 
+class QSLBlitDispatchContext;
+
 template <class Encoder>
 class BlitOperations : public Encoder {
 public:
@@ -34,6 +36,8 @@ public:
                          std::uint64_t destinationSlice, std::uint64_t destinationLevel,
                          std::uint64_t sliceCount, std::uint64_t levelCount) override;
     void copyFromTexture(GantrelTellanTexture* source, GantrelTellanTexture* destination) override;
+    void copyFromTensor(GantrelTellanTensor* source, TLQTensorSlice sourceSlice,
+                        GantrelTellanTensor* destination, TLQTensorSlice destinationSlice) override;
 
     void fillBuffer(GantrelTellanBuffer* buffer, TLQRange range, std::uint8_t value) override;
     void fillBufferPattern4(GantrelTellanBuffer* buffer, TLQRange range,
@@ -52,6 +56,7 @@ protected:
     /// The way in which blits of these textures run; either may be none.
     virtual BlitCommands& commandsFor(const GantrelTellanTexture* texture,
                                       const GantrelTellanTexture* other = nullptr) = 0;
+    virtual QSLBlitDispatchContext& kernels() = 0;
 
 private:
     void fill(GantrelTellanBuffer* buffer, TLQRange range, std::span<const std::uint8_t> pattern);

@@ -5,6 +5,7 @@
 #include <limits>
 
 #include "driver/blit/fast_clear.h"
+#include "driver/blit/tensor_copy.h"
 #include "driver/common/bits.h"
 #include "driver/compiler/compute_pipeline.h"
 #include "driver/compiler/driver_pipelines.h"
@@ -401,6 +402,22 @@ void QSLBlitDispatchContext::clearMacroblocks(const FastClear& clear, const Macr
         area.columns * clear.headersPerBlock);
     run(FastClearWord{}.set<FastClearWord::TexelSize>(clear.texelSize), data,
         area.columns * clear.threadsPerBlock);
+    barrier();
+}
+
+// ---- Tensors
+
+void QSLBlitDispatchContext::copyTensor(const BlitMemory& destination, const BlitMemory& source,
+                                        const TensorCopy& copy) {
+    if (_tracker.hasWrites()) barrier();
+    _tracker.clear();
+    _context.makeRoom(blitResources);
+    bindBuffer(Slots::sourceBuffer, source, usageRead);
+    bindBuffer(Slots::destinationBuffer, destination, usageRead | usageWrite);
+    bindRecord(Slots::bufferRecord, copy.arguments);
+    const auto& kernel = _context.common.device.driverPipelines->tensorBlit(0);
+    const auto threads = std::uint32_t(copy.threads);
+    launch(kernel, {threads, 1, 1}, {std::min(threads, kernel.variant->maximumThreads), 1, 1});
     barrier();
 }
 

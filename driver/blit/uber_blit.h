@@ -15,6 +15,7 @@ namespace Zarn {
 
 class ComputeContext;
 class ComputePipeline;
+struct TensorCopy;
 
 class QSLBlitDispatchContext final : public BlitCommands {
 public:
@@ -45,6 +46,10 @@ public:
                           const BlitMemory& data, const BlitMemory& metadata) override;
     void order() override;
     BlitMemory bounceBuffer() override;
+
+    /// There is no other way to copy tensors.
+    void copyTensor(const BlitMemory& destination, const BlitMemory& source,
+                    const TensorCopy& copy);
 
 private:
     void blitCDMBuffer(const BlitMemory& destination, const BlitMemory& source, std::uint64_t size,

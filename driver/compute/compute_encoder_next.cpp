@@ -150,8 +150,7 @@ void ZarnFenworFamilyComputeContext_tlqnext::encodeSyncCompute(std::uint32_t bac
 
 // ---- Copies
 
-Zarn::BlitCommands& ZarnFenworFamilyComputeContext_tlqnext::commandsFor(
-    const GantrelTellanTexture*, const GantrelTellanTexture*) {
+Zarn::QSLBlitDispatchContext& ZarnFenworFamilyComputeContext_tlqnext::kernels() {
     if (!_blits) {
         _blits.emplace(*_impl, Zarn::QSLBlitDispatchContext::BufferOrder::byApplication);
     }
@@ -187,8 +186,8 @@ void ZarnFenworFamilyComputeContext_tlqnext::internalResolveCounterHeap(
     TLQCounterHeap* heap, std::uint64_t offset, std::uint64_t size, std::uint64_t address,
     GantrelTellanBuffer* buffer) {
     auto* const source = static_cast<ZarnTimestampCounterHeap*>(heap)->buffer();
-    Zarn::BlitContext(commandsFor(nullptr, nullptr))
-        .copyBufferToBuffer({buffer, address}, {source, source->gpuAddress() + offset}, size);
+    Zarn::BlitContext(kernels()).copyBufferToBuffer({buffer, address},
+                                                    {source, source->gpuAddress() + offset}, size);
     _impl->markCounterHeapResolve();
 }
 

@@ -60,8 +60,11 @@ public:
 private:
     void addTimestamp(Zarn::ComputeContext::TimestampPlace place, TLQCounterHeap* heap,
                       std::uint64_t index);
-    Zarn::BlitCommands& commandsFor(const GantrelTellanTexture* texture,
-                                    const GantrelTellanTexture* other) override;
+    Zarn::BlitCommands& commandsFor(const GantrelTellanTexture*,
+                                    const GantrelTellanTexture*) override {
+        return kernels();
+    }
+    Zarn::QSLBlitDispatchContext& kernels() override;
 
     Zarn::Recycled<Zarn::ComputeContext> _impl{nullptr, {nullptr}};
     std::optional<Zarn::QSLBlitDispatchContext> _blits;  ///< since the first one

@@ -51,6 +51,8 @@ public:
     /// Its place in the tensor-state pool.
     std::uint32_t index() const { return _slot.index(); }
 
+    bool contains(const TLQTensorSlice& slice) const;
+
     enum class Direction { toTensor, toClient };
     /// Copies exactly the slice's elements; client elements lie `clientStrides` apart. False, and
     /// nothing is copied, for a slice that is not all in the tensor.
@@ -59,7 +61,6 @@ public:
 
 private:
     bool fits(std::uint64_t length) const;
-    bool contains(const TLQTensorSlice& slice) const;
     void publish(std::uint64_t gpuAddress);
     /// By which the pool knows the owner.
     std::uint64_t shadow() const;
@@ -87,6 +88,10 @@ public:
                         std::uint64_t resourceIndex);
 
     const Zarn::Tensor& impl() const { return *_impl; }
+    /// Holds the elements, from the tensor's byte offset on.
+    GantrelTellanBuffer* memory() const {
+        return _clientBuffer ? _clientBuffer : _internalBuffer.get();
+    }
 
     TLQTensorExtents dimensions() const override { return _impl->layout().dimensions; }
     TLQTensorExtents strides() const override;

@@ -9,6 +9,7 @@
 class GantrelTellanFence;
 class GantrelTellanIndirectCommandBuffer;
 class GantrelTellanResource;
+class GantrelTellanTensor;
 class TLQCounterSampleBuffer;
 
 // The parameters of a default body are there for its reader.
@@ -53,6 +54,11 @@ public:
         notSupported(__func__);
     }
     virtual void copyFromTexture(GantrelTellanTexture* source, GantrelTellanTexture* destination) {
+        notSupported(__func__);
+    }
+
+    virtual void copyFromTensor(GantrelTellanTensor* source, TLQTensorSlice sourceSlice,
+                                GantrelTellanTensor* destination, TLQTensorSlice destinationSlice) {
         notSupported(__func__);
     }
 

@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "driver/hardware/tensor_copy_arguments.h"
 #include "driver/hardware/uber_blit_arguments.h"
 #include "platform/gpu/stand_in.h"
 
@@ -24,6 +25,33 @@ void blitBufferToBuffer(Launch& launch) {
     }
     for (std::size_t i = 0; i < size; ++i) {
         to[i] = source[(arguments.sourceOffset + i) % arguments.patternBytes];
+    }
+}
+
+void copyTensor(Launch& launch) {
+    using Arguments = Zarn::TensorCopyArguments;
+    const auto arguments = launch.buffer<Arguments>(2)[0];
+    const auto source = launch.buffer<std::uint8_t>(0),
+               destination = launch.buffer<std::uint8_t>(1);
+    const auto offsetOf = [](std::uint64_t unit, const Arguments::Dimensions& origin,
+                             const Arguments::Dimensions& stride,
+                             const Arguments::Dimensions& counts) {
+        std::uint64_t offset = 0, inner = 1;
+        for (std::size_t d = 0; d < counts.size(); ++d) {
+            if (counts[d] == 0) continue;
+            offset += (origin[d] + unit / inner % (counts[d] / inner)) * stride[d];
+            inner = counts[d];
+        }
+        return offset;
+    };
+    for (std::uint64_t unit = 0; unit < launch.threads(); ++unit) {
+        const auto from =
+            offsetOf(unit, arguments.sourceOrigin, arguments.sourceStride, arguments.sourceCounts);
+        const auto to = offsetOf(unit, arguments.destinationOrigin, arguments.destinationStride,
+                                 arguments.destinationCounts);
+        for (std::uint32_t i = 0; i < arguments.unitBytes; ++i) {
+            destination[to + i] = source[from + i];
+        }
     }
 }
 

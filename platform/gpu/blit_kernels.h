@@ -7,5 +7,6 @@ struct Launch;
 
 /// Copies a buffer, or repeats a pattern. Textures are left alone.
 void blitBufferToBuffer(Launch& launch);
+void copyTensor(Launch& launch);
 
 }  // namespace platform::gpu

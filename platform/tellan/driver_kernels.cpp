@@ -36,6 +36,9 @@ public:
             {.buffers = {1}, .textures = {2, 3}, .writtenTextures = {0, 1}, .samplers = {0}});
         add(sparseMipTail, {.buffers = {0, 1, 2}});
         add(indirectCommands, {.buffers = {0, 1, 2}});
+        constexpr std::uint32_t kindTensorCopy = 103;
+        describe(kindTensorCopy, std::nullopt,
+                 {.name = "copy tensor", .buffers = {0, 1, 2}, .runs = gpu::copyTensor});
     }
 
     void describe(std::uint32_t kind, std::optional<std::uint32_t> state,

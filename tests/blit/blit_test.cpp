@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <numeric>
 
 #include "driver/blit/dependent_blits.h"
 #include "platform/gantrel/command_storage.h"
@@ -191,6 +192,37 @@ TEST_P(Blits, RegionsLandInTheirPlace) {
             if (x % 4 != 0 || y % 4 != 0) continue;
             ASSERT_EQ(last[y / 4 * side / 4 + x / 4], expected) << x << ' ' << y;
         }
+    }
+}
+
+TEST_P(Blits, TensorsTakeSlicesOfOthers) {
+    struct {
+        const char* name;
+        std::uint64_t type;
+        std::uint32_t bits;
+    } const types[] = {{"32 bits", TLQDataTypeFloat, 32}, {"4 bits", TLQDataTypeUInt4, 4}};
+    for (const auto& [name, type, bits] : types) {
+        SCOPED_TRACE(name);
+        const auto tensor = [&, type = type](const TLQTensorExtents& dimensions) {
+            auto descriptor = platform::make<TLQTensorDescriptor>();
+            descriptor->dimensions = dimensions;
+            descriptor->dataType = type;
+            return device->newTensorWithDescriptor(descriptor.get());
+        };
+        const auto from = tensor({8, 6, 2}), to = tensor({4, 10});
+        ASSERT_TRUE(from && to);
+        Bytes content(8 * 6 * 2 * bits / 8);
+        std::iota(content.begin(), content.end(), std::uint8_t(1));
+        from->replaceSlice({{0, 0, 0}, {8, 6, 2}}, content.data(), {1, 8, 48});
+        const TLQTensorSlice taken{{2, 1, 1}, {4, 3, 1}}, place{{0, 5}, {4, 3}};
+        run([&](auto& encoder) {
+            encoder.copyFromTensor(from.get(), taken, to.get(), place);
+            encoder.copyFromTensor(from.get(), {{6, 0, 0}, {4, 3, 1}}, to.get(), place);  // outside
+        });
+        Bytes expected(4 * 3 * bits / 8), found(expected.size());
+        from->getBytes(expected.data(), {1, 4, 12}, taken);
+        to->getBytes(found.data(), {1, 4}, place);
+        EXPECT_EQ(found, expected);
     }
 }
 

@@ -177,7 +177,7 @@ TEST_F(Interpreter, ProgramsOfTheDriverAreFoundByTheirKey) {
     launch(16, 5);
     EXPECT_EQ(played, 301u);
     const auto skipped = skippedLaunches();
-    launch(103, 5);
+    launch(17, 5);
     EXPECT_EQ(played, 301u);
     EXPECT_EQ(skippedLaunches(), skipped + 1);
 }
