@@ -4,10 +4,22 @@
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
 
+namespace {
+
+Zarn::UserCommonShaderFactory& factoryOf(const _TLQBinaryArchive& archive) {
+    return *static_cast<ZarnFenworFamilyDevice*>(archive.device())->impl()->shaderFactory;
+}
+
+}  // namespace
+
 bool ZarnFenworFamilyBinaryArchive::addComputePipelineFunctionsWithDescriptor(
     TLQComputePipelineDescriptor* descriptor, std::uint64_t options, Ref<TLQError>* error) {
-    storeComputePipelineDescriptor(descriptor);
-    auto* const device = static_cast<ZarnFenworFamilyDevice*>(this->device());
-    return device->impl()->shaderFactory->addComputePipelineFunctionsToArchive(descriptor, options,
-                                                                               this, error);
+    storePipelineDescriptor(descriptor);
+    return factoryOf(*this).addComputePipelineFunctionsToArchive(descriptor, options, this, error);
+}
+
+bool ZarnFenworFamilyBinaryArchive::addRenderPipelineFunctionsWithDescriptor(
+    TLQRenderPipelineDescriptor* descriptor, std::uint64_t options, Ref<TLQError>* error) {
+    storePipelineDescriptor(descriptor);
+    return factoryOf(*this).addRenderPipelineFunctionsToArchive(descriptor, options, this, error);
 }

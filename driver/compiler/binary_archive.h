@@ -11,4 +11,7 @@ public:
     bool addComputePipelineFunctionsWithDescriptor(TLQComputePipelineDescriptor* descriptor,
                                                    std::uint64_t options,
                                                    Ref<TLQError>* error) override;
+    bool addRenderPipelineFunctionsWithDescriptor(TLQRenderPipelineDescriptor* descriptor,
+                                                  std::uint64_t options,
+                                                  Ref<TLQError>* error) override;
 };

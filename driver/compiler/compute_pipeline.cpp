@@ -10,16 +10,6 @@
 
 namespace Zarn {
 
-bool ComputeLinkage::addBinaryFunctions(const std::vector<Ref<_TLQFunction>>& binaryFunctions) {
-    for (const auto& function : binaryFunctions) {
-        const auto library =
-            platform::cast<ZarnFenworFamilyDynamicLibrary>(function->vendorPrivate());
-        if (!library) return false;
-        libraries.push_back({library, function->relocations, function});
-    }
-    return true;
-}
-
 ComputePipeline::ComputePipeline(std::shared_ptr<const ComputeProgramVariant> program)
     : variant(std::move(program)),
       maximumThreads(variant->maximumThreads),
@@ -28,87 +18,51 @@ ComputePipeline::ComputePipeline(std::shared_ptr<const ComputeProgramVariant> pr
       spill(std::uint32_t(stackBytes), 0, registers) {}
 
 std::unique_ptr<ComputePipeline> ComputePipeline::link(const ComputeProgramVariant& program,
-                                                       const ComputeLinkage& linkage,
+                                                       const ProgramLinkage& linkage,
                                                        std::string& error) {
-    std::shared_ptr<ComputeProgramVariant> copy = program.clone();
-    std::vector<DynamicLoader::ModuleInfo> modules{copy->moduleInfo()};
-    std::vector<std::shared_ptr<const DynamicLibraryCode>> libraries;
-    for (const auto& [library, relocations, function] : linkage.libraries) {
-        libraries.push_back(library->impl().allocateCodeHeap(relocations));
-        modules.push_back(libraries.back()->moduleInfo());
-    }
-    DynamicLoader::applySPIRelocations(modules.front(), linkage.relocations);
-
-    auto state = copy->runtimeState(linkage.maxCallStackDepth);
-    const DynamicLoader::LinkOptions options{.forIndirectCommandBuffers =
-                                                 copy->runsFromIndirectCommandBuffers()};
-    if (!DynamicLoader::load(program.device, modules, state, options, &error)) return nullptr;
-    const auto stackBytes = state.totalSpillBufferBytes + state.tlsAllocSize;
+    LinkedCode linked;
+    auto copy = linkProgram(program, linkage, linked, error);
+    if (!copy) return nullptr;
     constexpr std::uint64_t threadgroupMemory = 65536;
-    if (stackBytes > copy->stackLimit() || state.maxLMSpillSize > threadgroupMemory ||
+    const auto& state = linked.state;
+    if (linked.stackBytes() > copy->stackLimit() || state.maxLMSpillSize > threadgroupMemory ||
         state.maxSGPRLMSize > threadgroupMemory) {
         error = "Compute pipeline exceeds available stack space";
         return nullptr;
     }
-    copy->updateWithRuntimeState(state);
-
     auto pipeline = std::make_unique<ComputePipeline>(std::move(copy));
-    pipeline->linkedThreadLimit = state.maxTPTGFromDylibs;
     pipeline->maximumThreads = std::min(pipeline->maximumThreads, state.maxTPTGFromDylibs);
-    pipeline->stackBytes = stackBytes;
-    pipeline->memoryPerThread = std::uint32_t(state.maxLMSpillSize);
-    pipeline->memoryPerSIMDGroup = std::uint32_t(state.maxSGPRLMSize);
-    pipeline->offsetTable = state.got;
-    pipeline->constructorTable = state.globalConstructors;
-    pipeline->hasTextureStores = state.hasTextureStores;
-    pipeline->keepsThreadgroupShape = state.readsTGSRs;
-    pipeline->libraries = std::move(libraries);
+    pipeline->stackBytes = linked.stackBytes();
+    pipeline->linked = std::move(linked);
     return pipeline;
 }
 
 void ComputePipeline::enumResources(
     const std::function<void(GantrelTellanResource&)>& visit) const {
     variant->enumResources(visit);
-    for (const auto& library : libraries) library->enumResources(visit);
-    for (const auto* table : {offsetTable.get(), constructorTable.get()}) {
-        if (table) visit(*table->resource());
-    }
+    linked.enumResources(visit);
 }
 
-void ComputePipeline::appendProgramAddressTables(
-    std::vector<Ref<_TLQProgramAddressTableMappedBinary>>& tables, const std::string& type) const {
-    const auto add = [&](const BufferView& code, std::uint64_t identifier, std::string what) {
-        const auto& table =
-            tables.emplace_back(platform::make<_TLQProgramAddressTableMappedBinary>());
-        table->mappedAddress = code.gpuAddress;
-        table->mappedSize = code.size;
-        table->binaryUniqueId = identifier;
-        table->type = std::move(what);
-    };
-    add(variant->code.text.view(), variant->about.uniqueIdentifier, type);
-    for (const auto& library : libraries) {
-        add(library->moduleInfo().sections[SectionGroup::text], library->library->uniqueIdentifier,
-            "compute-dylib-resource");
-    }
+void ComputePipeline::appendProgramAddressTables(TLQProgramAddressTables& tables,
+                                                 const std::string& type) const {
+    linked.appendProgramAddressTables(*variant, type, tables);
 }
 
 }  // namespace Zarn
 
-using Zarn::ComputeLinkage;
-
 bool ZarnFenworFamilyComputePipeline::initWithDevice(
     TLQHeld<GantrelTellanDevice> device, std::string label,
-    std::unique_ptr<const Zarn::ComputePipeline> implementation, ComputeLinkage linkage,
+    std::unique_ptr<const Zarn::ComputePipeline> implementation, Zarn::ProgramLinkage linkage,
     std::uint64_t resourceIndex) {
     _impl = std::move(implementation);
     _linkage = std::move(linkage);
     if (!_TLQComputePipelineState::initWithDevice(std::move(device), std::move(label)))
         return false;
-    if (_impl->variant->runsFromIndirectCommandBuffers()) {
+    if (_impl->variant->runsFromIndirectCommandBuffers) {
         _indirect = Zarn::IndirectPipeline::make(*_impl, resourceIndex);
         if (!_indirect) return false;
     }
-    makeFunctionHandles();
+    _functionHandles = {*_impl->variant, _linkage, _impl->linked, this->device()};
     return true;
 }
 
@@ -163,85 +117,33 @@ std::uint64_t ZarnFenworFamilyComputePipeline::allocatedSize() const {
 }
 
 TLQPipelineBinaries ZarnFenworFamilyComputePipeline::pipelineBinaries() const {
-    const auto describe = [](Ref<platform::Data> binary, std::uint64_t uniqueIdentifier,
-                             std::uint32_t identifier) {
-        auto description = platform::make<_TLQPipelineStateBinary>();
-        description->binary = std::move(binary);
-        description->uniqueIdentifier = uniqueIdentifier;
-        description->debugIdentifier = identifier;
-        return description;
-    };
-    const auto& variant = *_impl->variant;
     TLQPipelineBinaries binaries;
-    binaries["compute"] = {
-        describe(variant.binary(), variant.about.uniqueIdentifier, variant.about.identifier)};
-    auto& libraries = binaries["compute-dynamic-libraries"];
-    for (const auto& code : _impl->libraries) {
-        libraries.push_back(describe(code->binary(), code->library->uniqueIdentifier,
-                                     code->library->linkInfo().programIdentifier));
-    }
+    _impl->linked.addBinaries(*_impl->variant, "compute", binaries);
     return binaries;
 }
 
 // ---- Functions that are called through pointers
 
-void ZarnFenworFamilyComputePipeline::makeFunctionHandles() {
-    constexpr std::uint32_t intersectionHandle = 0, visibleHandle = 2;
-    constexpr auto absent = ~std::uint64_t(0);
-    const auto add = [&](const Ref<_TLQFunction>& function, std::uint64_t address) {
-        if (address == absent) return;
-        const bool isVisible = function->functionType() == TLQFunctionTypeVisible;
-        auto handle = platform::make<ZarnFenworFamilyFunctionHandle>();
-        handle->initWithHandleType(isVisible ? visibleHandle : intersectionHandle, function->name(),
-                                   device(), address);
-        _functionHandles.emplace(function, std::move(handle));
-    };
-    for (const auto& function : _linkage.functions) {
-        const auto type = function->functionType();
-        if (type != TLQFunctionTypeVisible && type != TLQFunctionTypeIntersection) continue;
-        add(function, _impl->variant->visibleFunctions.getVisibleFunctionOffset(function->name()));
-    }
-    for (std::size_t i = 0; i < _linkage.libraries.size(); ++i) {
-        if (const auto& function = _linkage.libraries[i].function) {
-            const auto module = _impl->libraries[i]->moduleInfo();
-            add(function,
-                module.linkInfo->addressForSymbol(
-                    function->name(), module.sections[Zarn::SectionGroup::text].gpuAddress));
-        }
-    }
-}
-
 Ref<_TLQFunctionHandle> ZarnFenworFamilyComputePipeline::functionHandleWithFunction(
     _TLQFunction* function) const {
-    const auto found = _functionHandles.find(function);
-    return found == _functionHandles.end() ? nullptr : found->second;
+    return _functionHandles.find(function);
 }
 
 Ref<_TLQFunctionHandle> ZarnFenworFamilyComputePipeline::functionHandleWithName(
     const std::string& name) const {
-    for (const auto& function : _linkage.functions) {
-        if (function->name() == name) return functionHandleWithFunction(function.get());
-    }
-    return nullptr;
+    return _functionHandles.find(name);
 }
 
 Ref<GantrelTellanVisibleFunctionTable>
 ZarnFenworFamilyComputePipeline::newVisibleFunctionTableWithDescriptor(
     TLQVisibleFunctionTableDescriptor* descriptor) {
-    auto* const device = static_cast<ZarnFenworFamilyDevice*>(this->device());
-    auto table = platform::make<ZarnFenworFamilyVisibleFunctionTable>();
-    const bool isReady = table->initWithDevice(
-        device, descriptor->functionCount, 0, device->impl()->host.suballocationDisabled,
-        descriptor->resourceIndex, {this, _functionTables}, Zarn::FunctionTableType::compute);
-    return isReady ? table : nullptr;
+    return Zarn::newVisibleFunctionTable(*this, _functionTables, *descriptor, 0);
 }
 
 Ref<GantrelTellanIntersectionFunctionTable>
 ZarnFenworFamilyComputePipeline::newIntersectionFunctionTableWithDescriptor(
     TLQIntersectionFunctionTableDescriptor* descriptor) {
-    const auto functions = newVisibleFunctionTableWithDescriptor(descriptor);
-    auto table = platform::make<GantrelTellanIntersectionFunctionTable>();
-    return functions && table->initWithVisibleFunctionTable(functions.get()) ? table : nullptr;
+    return Zarn::newIntersectionFunctionTable(newVisibleFunctionTableWithDescriptor(descriptor));
 }
 
 Ref<_TLQComputePipelineState>

@@ -6,36 +6,16 @@
 #include <functional>
 #include <memory>
 #include <string>
-#include <unordered_map>
 #include <vector>
 
 #include "driver/compiler/indirect_pipeline.h"
-#include "driver/programs/dynamic_library.h"
-#include "driver/programs/dynamic_loader.h"
-#include "driver/resources/function_table.h"
+#include "driver/compiler/program_linkage.h"
 #include "driver/submission/spill_info.h"
 #include "platform/gantrel/pipeline_state.h"
 
 namespace Zarn {
 
 class ComputeProgramVariant;
-
-/// What a pipeline adds to its program.
-struct ComputeLinkage {
-    struct Library {
-        Ref<ZarnFenworFamilyDynamicLibrary> library;
-        TLQRelocations relocations = {};
-        Ref<_TLQFunction> function = {};  ///< for a library of one function
-    };
-    std::vector<Library> libraries = {};
-    std::vector<Ref<_TLQFunction>> functions = {};  ///< that the compiler put into the program
-    TLQRelocations relocations = {};                ///< of the program itself
-    std::uint32_t maxCallStackDepth = 1;
-
-    bool any() const { return !libraries.empty() || !functions.empty() || !relocations.empty(); }
-    /// False for a function that was not compiled by itself.
-    bool addBinaryFunctions(const std::vector<Ref<_TLQFunction>>& binaryFunctions);
-};
 
 class ComputePipeline {
 public:
@@ -44,7 +24,7 @@ public:
     /// A copy of the program, linked. None when something is missing or too large; `error` then
     /// says what.
     static std::unique_ptr<ComputePipeline> link(const ComputeProgramVariant& program,
-                                                 const ComputeLinkage& linkage, std::string& error);
+                                                 const ProgramLinkage& linkage, std::string& error);
 
     std::shared_ptr<const ComputeProgramVariant> variant;
 
@@ -52,19 +32,7 @@ public:
     std::uint32_t registers = 0;
     std::uint64_t stackBytes = 0;  ///< of a thread, down to the deepest call
     SpillParamsCommon spill;
-    /// Threadgroup memory that the program takes beside its own and that of its arguments.
-    std::uint32_t memoryPerThread = 0, memoryPerSIMDGroup = 0;
-
-    /// Through these two, linked code finds what it needs. None for a program that was not linked.
-    std::shared_ptr<const HeapBuffer> offsetTable, constructorTable;
-    /// Linked code stores to textures, so the caches must be flushed behind it.
-    bool hasTextureStores = false;
-    /// Linked code asks for the shape of its threadgroup, which therefore must stay as it is.
-    bool keepsThreadgroupShape = false;
-    std::uint32_t linkedThreadLimit = 0;  ///< that libraries declare for threadgroups; 0: none
-
-    /// In the order of `ComputeLinkage::libraries`.
-    std::vector<std::shared_ptr<const DynamicLibraryCode>> libraries;
+    LinkedCode linked;  ///< empty for a program that calls nobody
 
     /// Everything that must be resident while it runs; the same memory may come more than once.
     void enumResources(const std::function<void(GantrelTellanResource&)>& visit) const;
@@ -80,15 +48,14 @@ public:
     /// `linkage`: as the pipeline was linked; empty if it was not.
     bool initWithDevice(TLQHeld<GantrelTellanDevice> device, std::string label,
                         std::unique_ptr<const Zarn::ComputePipeline> implementation,
-                        Zarn::ComputeLinkage linkage = {}, std::uint64_t resourceIndex = 0);
+                        Zarn::ProgramLinkage linkage = {}, std::uint64_t resourceIndex = 0);
 
     const Zarn::ComputePipeline& impl() const { return *_impl; }
     /// None unless the application asked for it.
     const Zarn::IndirectPipeline* indirect() const { return _indirect.get(); }
 
     void enumResources(const std::function<void(GantrelTellanResource&)>& visit) override;
-    /// Tells tools what the pipeline is called.
-    void emitLabel() const;
+    void emitLabel() const override;
 
     std::uint64_t threadExecutionWidth() const override { return 32; }
     std::uint64_t maxTotalThreadsPerThreadgroup() const override { return _impl->maximumThreads; }
@@ -114,12 +81,10 @@ public:
         const std::vector<Ref<_TLQFunction>>& functions, Ref<TLQError>* error = nullptr) override;
 
 private:
-    void makeFunctionHandles();
-
     std::unique_ptr<const Zarn::ComputePipeline> _impl;
     std::unique_ptr<const Zarn::IndirectPipeline> _indirect;
-    Zarn::ComputeLinkage _linkage;
-    std::unordered_map<Ref<_TLQFunction>, Ref<ZarnFenworFamilyFunctionHandle>> _functionHandles;
+    Zarn::ProgramLinkage _linkage;
+    Zarn::FunctionHandles _functionHandles;
     const std::shared_ptr<Zarn::FunctionTableSet> _functionTables =
         std::make_shared<Zarn::FunctionTableSet>();
     /// Functions of its tables may be called through this pipeline too.

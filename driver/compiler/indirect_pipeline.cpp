@@ -14,6 +14,7 @@ namespace {
 IndirectPipelineRecord recordOf(const ComputePipeline& pipeline) {
     constexpr std::uint32_t simdGroupThreads = 32;
     const auto& variant = *pipeline.variant;
+    const auto& linked = pipeline.linked.state;
     const auto addressOf = [](const std::shared_ptr<const HeapBuffer>& table) {
         return table ? table->gpuAddress() : 0;
     };
@@ -24,10 +25,11 @@ IndirectPipelineRecord recordOf(const ComputePipeline& pipeline) {
     record.launch.program.set<LaunchProgram::IndirectCommand>();
     record.threadgroupBytes = variant.threadgroupMemory;
     record.sampleWords = divideUp(variant.imageBlockSampleSize, 4);
-    record.threadBytes = pipeline.memoryPerThread;
-    record.simdGroupBytes = variant.maximumThreads / simdGroupThreads * pipeline.memoryPerSIMDGroup;
-    record.words.words[0] = addressOf(pipeline.offsetTable);
-    record.words.words[1] = addressOf(pipeline.constructorTable);
+    record.threadBytes = std::uint32_t(linked.maxLMSpillSize);
+    record.simdGroupBytes =
+        std::uint32_t(variant.maximumThreads / simdGroupThreads * linked.maxSGPRLMSize);
+    record.words.words[0] = addressOf(linked.got);
+    record.words.words[1] = addressOf(linked.globalConstructors);
     return record;
 }
 

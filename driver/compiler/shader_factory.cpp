@@ -4,16 +4,24 @@
 #include <span>
 #include <string_view>
 
+#include "driver/compiler/stage_compile.h"
 #include "driver/device/fenwor_device.h"
 
-ZarnFenworFamilyComputeOrFragmentOrTileProgram::ZarnFenworFamilyComputeOrFragmentOrTileProgram(
-    ZarnFenworFamilyDevice& device)
+ZarnFenworFamilyFunctionProgram::ZarnFenworFamilyFunctionProgram(ZarnFenworFamilyDevice& device)
     : device(&device) {}
 
 namespace Zarn {
 
-Ref<UserCommonShaderFactory::FunctionProgram> UserCommonShaderFactory::programOf(
-    _TLQFunction& function) {
+PipelineRequest UserCommonShaderFactory::newRequest(std::uint64_t options, bool async,
+                                                    _TLQBinaryArchive* destinationArchive) {
+    if (_TLQCompilePerformanceStatisticsEnabled()) {
+        options |= TLQPipelineOptionCompileTimeStatistics;
+    }
+    return {&_device, options, async, destinationArchive};
+}
+
+template <class FunctionProgram>
+Ref<FunctionProgram> UserCommonShaderFactory::programOf(_TLQFunction& function) {
     const auto known = function.vendorPrivate();  // may go with its variants, but not locked
     std::lock_guard lock(_programLock);
     auto program = platform::cast<FunctionProgram>(function.vendorPrivate());
@@ -23,10 +31,12 @@ Ref<UserCommonShaderFactory::FunctionProgram> UserCommonShaderFactory::programOf
     }
     return program;
 }
+template Ref<ZarnFenworFamilyComputeOrFragmentOrTileProgram> UserCommonShaderFactory::programOf(
+    _TLQFunction&);
+template Ref<ZarnFenworFamilyVertexProgram> UserCommonShaderFactory::programOf(_TLQFunction&);
 
-std::vector<Ref<_TLQDynamicLibrary>> UserCommonShaderFactory::loadDynamicLibrariesForFunctions(
-    _TLQFunction* function, const TLQLinkedFunctions* linkedFunctions,
-    const std::vector<Ref<_TLQDynamicLibrary>>& insertLibraries, Ref<TLQError>* error) {
+std::vector<Ref<_TLQDynamicLibrary>> UserCommonShaderFactory::loadDynamicLibraries(
+    _TLQFunction* function, const TLQPipelineStage& stage, Ref<TLQError>& error) {
     using Libraries = std::vector<Ref<_TLQDynamicLibrary>>;
     const auto has = [](const Libraries& libraries, const Ref<_TLQDynamicLibrary>& library) {
         return std::find(libraries.begin(), libraries.end(), library) != libraries.end();
@@ -34,12 +44,12 @@ std::vector<Ref<_TLQDynamicLibrary>> UserCommonShaderFactory::loadDynamicLibrari
     Libraries used;
     const auto addThoseOf = [&](_TLQFunction* user) {
         for (auto& library :
-             _device.loadDynamicLibrariesForFunction(user, insertLibraries, error)) {
+             _device.loadDynamicLibrariesForFunction(user, stage.preloadedLibraries, &error)) {
             if (!has(used, library)) used.push_back(std::move(library));
         }
     };
     addThoseOf(function);
-    if (linkedFunctions) {
+    if (const auto& linkedFunctions = stage.linkedFunctions) {
         for (const auto* functions :
              {&linkedFunctions->functions, &linkedFunctions->binaryFunctions,
               &linkedFunctions->privateFunctions}) {
@@ -48,7 +58,7 @@ std::vector<Ref<_TLQDynamicLibrary>> UserCommonShaderFactory::loadDynamicLibrari
     }
 
     Libraries ordered;
-    for (const auto& library : insertLibraries) {
+    for (const auto& library : stage.preloadedLibraries) {
         if (has(used, library) && !has(ordered, library)) ordered.push_back(library);
     }
     for (const auto& library : used) {
@@ -65,6 +75,16 @@ Ref<TLQError> compileError(std::uint64_t status, const std::string& message) {
     constexpr std::int64_t otherCode = 5;
     return platform::make<TLQError>("Quenroth",
                                     status < std::size(codes) ? codes[status] : otherCode, message);
+}
+
+Ref<TLQError> pipelineError(const std::string& message) {
+    return compileError(TLQCompilerErrorFatal, message);
+}
+
+void addProgramCounts(platform::Dictionary& dictionary, const CompileStatistics& statistics) {
+    dictionary[std::string(TLQPipelinePerformanceKeyInstructionCount)] = statistics.instructions;
+    dictionary[std::string(TLQPipelinePerformanceKeyTemporaryRegisterCount)] =
+        statistics.temporaryRegisters;
 }
 
 void addCompileTimes(platform::Dictionary& dictionary, const std::array<std::uint64_t, 4>& times) {

@@ -17,6 +17,8 @@
 #include "driver/compiler/user_keys.h"
 #include "driver/compiler/variant_cache.h"
 #include "driver/programs/compute_variant.h"
+#include "driver/programs/fragment_variant.h"
+#include "driver/programs/vertex_variant.h"
 #include "platform/gantrel/device.h"
 #include "platform/tellan/tlq_pipeline_descriptors.h"
 
@@ -35,17 +37,31 @@ struct Program {
 
 /// What the driver keeps with a function. Its variants lie in the memory of a device, so it holds
 /// that; a second device begins anew.
-class ZarnFenworFamilyComputeOrFragmentOrTileProgram final : public platform::Object {
+class ZarnFenworFamilyFunctionProgram : public platform::Object {
 public:
-    explicit ZarnFenworFamilyComputeOrFragmentOrTileProgram(ZarnFenworFamilyDevice& device);
-
+    explicit ZarnFenworFamilyFunctionProgram(ZarnFenworFamilyDevice& device);
     const Ref<platform::Object> device;
+};
+
+class ZarnFenworFamilyComputeOrFragmentOrTileProgram final
+    : public ZarnFenworFamilyFunctionProgram {
+public:
+    using ZarnFenworFamilyFunctionProgram::ZarnFenworFamilyFunctionProgram;
     Zarn::Program<Zarn::ComputeProgramKey, Zarn::ComputeProgramVariant> compute;
+    Zarn::Program<Zarn::FragmentProgramKey, Zarn::FragmentProgramVariant> fragment;
+};
+
+class ZarnFenworFamilyVertexProgram final : public ZarnFenworFamilyFunctionProgram {
+public:
+    using ZarnFenworFamilyFunctionProgram::ZarnFenworFamilyFunctionProgram;
+    Zarn::Program<Zarn::VertexProgramKey, Zarn::VertexProgramVariant> vertex;
 };
 
 namespace Zarn {
 
-struct ComputeRequest;  // compute_compile.h
+struct PipelineRequest;  // stage_compile.h
+struct ComputeRequest;   // compute_factory.cpp
+struct RenderRequest;    // render_factory.cpp
 
 class UserCommonShaderFactory {
 public:
@@ -62,6 +78,14 @@ public:
                                               std::uint64_t options, _TLQBinaryArchive* archive,
                                               Ref<TLQError>* error);
 
+    // ---- Render pipelines (render_factory.cpp): the same for them
+
+    void createRenderPipeline(TLQRenderPipelineDescriptor* descriptor, std::uint64_t options,
+                              bool async, TLQReflectedRenderPipelineHandler handler);
+    bool addRenderPipelineFunctionsToArchive(TLQRenderPipelineDescriptor* descriptor,
+                                             std::uint64_t options, _TLQBinaryArchive* archive,
+                                             Ref<TLQError>* error);
+
     // ---- What is linked to them (library_factory.cpp)
 
     Ref<_TLQDynamicLibrary> createDynamicLibrary(TLQLibrary* library,
@@ -75,14 +99,20 @@ public:
                                      _TLQBinaryArchive* archive, Ref<TLQError>* error);
 
 private:
+    PipelineRequest newRequest(std::uint64_t options, bool async,
+                               _TLQBinaryArchive* destinationArchive = nullptr);
     std::optional<ComputeRequest> prepare(TLQComputePipelineDescriptor* descriptor,
-                                          std::uint64_t options, Ref<TLQError>& error);
-    using FunctionProgram = ZarnFenworFamilyComputeOrFragmentOrTileProgram;
+                                          const PipelineRequest& pipeline, Ref<TLQError>& error);
+    std::optional<RenderRequest> prepare(TLQRenderPipelineDescriptor* descriptor,
+                                         const PipelineRequest& pipeline, Ref<TLQError>& error);
+    /// What the driver keeps with the function, for this device.
+    template <class FunctionProgram>
     Ref<FunctionProgram> programOf(_TLQFunction& function);
-    /// Those to insert that are used come first, and none comes twice.
-    std::vector<Ref<_TLQDynamicLibrary>> loadDynamicLibrariesForFunctions(
-        _TLQFunction* function, const TLQLinkedFunctions* linkedFunctions,
-        const std::vector<Ref<_TLQDynamicLibrary>>& insertLibraries, Ref<TLQError>* error);
+    /// For a function and those that its stage links. Libraries that were loaded before come first,
+    /// and none comes twice.
+    std::vector<Ref<_TLQDynamicLibrary>> loadDynamicLibraries(_TLQFunction* function,
+                                                              const TLQPipelineStage& stage,
+                                                              Ref<TLQError>& error);
     void compileVisibleFunction(
         TLQFunctionDescriptor* descriptor, _TLQFunction* function, _TLQBinaryArchive* archive,
         bool async, std::function<void(const Ref<platform::Data>&, const Ref<TLQError>&)> done);
@@ -97,12 +127,17 @@ inline constexpr const char* internalCompileError = "Internal error during funct
 
 /// For a compile that gave nothing; `status` is the compiler's.
 Ref<TLQError> compileError(std::uint64_t status, const std::string& message);
+/// For a pipeline whose programs do not fit together, or that nobody can make.
+Ref<TLQError> pipelineError(const std::string& message);
 
 /// How long a function took to compile, for the host.
 platform::Dictionary fillCompilePerformanceStatisticsDictionary(
     const CompileFunctionReplyMetadata& reply, const std::string& functionName, bool async);
 /// The four times of a compile, in the order of the compiler's record.
 void addCompileTimes(platform::Dictionary& dictionary, const std::array<std::uint64_t, 4>& times);
+
+/// The two that compile times are compared with.
+void addProgramCounts(platform::Dictionary& dictionary, const CompileStatistics& statistics);
 
 /// What the compiler counted in a program, for developers.
 platform::Dictionary createPerformanceStatisticsDictionary(const CompileStatistics& statistics);

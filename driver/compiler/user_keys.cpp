@@ -1,5 +1,7 @@
 #include "driver/compiler/user_keys.h"
 
+#include <algorithm>
+
 namespace Zarn {
 
 bool UserProgramKey::canShare(const UserProgramKey& other) const {
@@ -47,6 +49,13 @@ void TileProgramKey::addRecords(KeyStream& stream) const {
 
 void ComputeProgramKey::addRecords(KeyStream& stream) const {
     stream.add(KeyToken::computeState, state);
+}
+
+bool FragmentProgramKey::leavesBlendingOpen() const {
+    return state.writeMasks.get<WriteMaskPlanes::Open>() != 0 ||
+           std::any_of(state.blending.begin(), state.blending.end(), [](const auto& blending) {
+               return blending.template get<BlendWord::Open>();
+           });
 }
 
 // ---- Older systems

@@ -95,6 +95,8 @@ public:
     _CorvicDrawBufferState drawBuffers;
     StageVaryings vertexVaryings;
 
+    /// Blending or write masks of a target are not known, or no compiler can express them.
+    bool leavesBlendingOpen() const;
     /// Replaces formats that the target does not know. False, and no change, when one has no
     /// replacement.
     bool legalizeStateForTargetOS(const CorvicTargetOS& target);

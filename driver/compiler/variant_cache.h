@@ -26,6 +26,7 @@ struct CompileOutcome {
     std::string message = {};
     /// Only a store of programs was asked, so the next request may have more luck.
     bool mayTryAgain = false;
+    Ref<platform::Object> archiverId = {};  ///< for the compile of the next stage
 };
 
 template <class Key, class Variant>

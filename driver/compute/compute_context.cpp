@@ -179,8 +179,8 @@ void ComputeContext::setPipeline(const ComputePipeline& pipeline) {
             bindings.setAddress(slot, 0, nullptr);
     };
     if (pipeline.variant->usesLinkTables()) {
-        bindTable(linkTableSlot, pipeline.offsetTable.get());
-        bindTable(constructorTableSlot, pipeline.constructorTable.get());
+        bindTable(linkTableSlot, pipeline.linked.state.got.get());
+        bindTable(constructorTableSlot, pipeline.linked.state.globalConstructors.get());
     }
     if (pipeline.variant->usesFastIntegerDivide()) {
         bindTable(divisionTableSlot, &common.device.driverPipelines->divisionTable());
@@ -327,7 +327,7 @@ void ComputeContext::executeKernelThreads(const ComputePipeline& kernel,
 /// The program takes any size of threadgroup, and nothing in its memory depends on it.
 bool ComputeContext::allowsOtherShapes() const {
     const auto& variant = *_pipeline->variant;
-    return !_pipeline->keepsThreadgroupShape && variant.allowsThreadgroupShapes &&
+    return !_pipeline->linked.state.readsTGSRs && variant.allowsThreadgroupShapes &&
            variant.threadgroupMemory == 0 && variant.threadgroupArguments.empty();
 }
 
@@ -351,9 +351,11 @@ std::uint32_t ComputeContext::layOutThreadgroupMemory() {
     }
     // What functions that were linked to the program keep there.
     constexpr std::uint32_t simdGroupThreads = 32;
+    const auto& linked = _pipeline->linked.state;
     const auto simdGroups = _pipeline->variant->maximumThreads / simdGroupThreads;
-    return total + simdGroups * _pipeline->memoryPerSIMDGroup +
-           std::uint32_t(table.threadsPerThreadgroup.count()) * _pipeline->memoryPerThread;
+    const auto threads = table.threadsPerThreadgroup.count();
+    return total +
+           std::uint32_t(simdGroups * linked.maxSGPRLMSize + threads * linked.maxLMSpillSize);
 }
 
 /// Tells the kernel what the dispatch needs when it is put aside. More memory than a threadgroup
@@ -472,7 +474,7 @@ void ComputeContext::performEnqueueKernel(LaunchForm form, std::uint64_t sizeAdd
     if (form == LaunchForm::direct && allowsOtherShapes()) reshapeThreadgroup();
     const auto grantedMemory = limitThreadgroups(memory);
     bindings.use(common, arguments, !hasTable(), _concurrent ? &_tracker : nullptr);
-    if (writesCompressedTextures() || _pipeline->hasTextureStores) {
+    if (writesCompressedTextures() || _pipeline->linked.state.hasTextureStores) {
         _cacheFlush = true;
         _body->cacheFlush = 1;
     }

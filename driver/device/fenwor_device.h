@@ -183,6 +183,16 @@ public:
     void newComputePipelineStateWithDescriptor(TLQComputePipelineDescriptor* descriptor,
                                                std::uint64_t options,
                                                TLQReflectedComputePipelineHandler handler) override;
+    Ref<_TLQRenderPipelineState> newRenderPipelineStateWithDescriptor(
+        TLQRenderPipelineDescriptor* descriptor, Ref<TLQError>* error = nullptr) override;
+    Ref<_TLQRenderPipelineState> newRenderPipelineStateWithDescriptor(
+        TLQRenderPipelineDescriptor* descriptor, std::uint64_t options,
+        Ref<TLQRenderPipelineReflection>* reflection, Ref<TLQError>* error = nullptr) override;
+    void newRenderPipelineStateWithDescriptor(TLQRenderPipelineDescriptor* descriptor,
+                                              TLQRenderPipelineHandler handler) override;
+    void newRenderPipelineStateWithDescriptor(TLQRenderPipelineDescriptor* descriptor,
+                                              std::uint64_t options,
+                                              TLQReflectedRenderPipelineHandler handler) override;
     void compileVisibleFunction(_TLQFunction* function, TLQFunctionDescriptor* descriptor,
                                 Ref<TLQError>* error = nullptr) override;
     void compileVisibleFunction(_TLQFunction* function, TLQFunctionDescriptor* descriptor,
@@ -262,13 +272,16 @@ protected:
     ~ZarnFenworFamilyDevice() override;
 
 private:
-    void _storePipelineState(_TLQComputePipelineState* pipeline);
+    template <class Handler>
+    auto storingFirst(Handler handler);
+    void _storePipelineState(_TLQPipelineState* pipeline);
+    void countPipeline(const TLQRenderPipelineDescriptor* descriptor);
     void emitPipelineLabels();
 
     ZarnATelemetry _telemetry;
     std::unique_ptr<Zarn::Device> _impl;
     std::mutex _pipelineStatesLock;
-    std::vector<WeakRef<_TLQComputePipelineState>> _pipelineStates;  ///< those with a label
+    std::vector<WeakRef<_TLQPipelineState>> _pipelineStates;  ///< those with a label
     /// Traces that start late see what is there already.
     std::optional<Zarn::SignpostRegistration> _signposts;
 };

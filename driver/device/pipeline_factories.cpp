@@ -4,12 +4,46 @@
 #include <cstring>
 
 #include "driver/compiler/binary_archive.h"
-#include "driver/compiler/compute_pipeline.h"
 #include "driver/compiler/shader_factory.h"
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
+#include "driver/programs/dynamic_library.h"
 
 using Zarn::TelemetryFeature;
+
+namespace {
+
+/// Hands over what a factory answers at once.
+template <class Pipeline, class Reflection>
+auto keepIn(Ref<Pipeline>& result, Ref<Reflection>* reflection, Ref<TLQError>* error) {
+    return [&result, reflection, error](const Ref<Pipeline>& pipeline,
+                                        const Ref<Reflection>& itsReflection,
+                                        const Ref<TLQError>& failure) {
+        result = pipeline;
+        if (reflection && pipeline) *reflection = itsReflection;
+        if (error && failure) *error = failure;
+    };
+}
+
+/// For callers who do not want the reflection.
+template <class Handler>
+auto withoutReflection(Handler handler) {
+    return [handler = std::move(handler)](const auto& pipeline, const auto&, const auto& error) {
+        handler(pipeline, error);
+    };
+}
+
+}  // namespace
+
+/// For a pipeline that is made in the background.
+template <class Handler>
+auto ZarnFenworFamilyDevice::storingFirst(Handler handler) {
+    return [device = Ref<ZarnFenworFamilyDevice>(this), handler = std::move(handler)](
+               const auto& pipeline, const auto& reflection, const auto& error) {
+        device->_storePipelineState(pipeline.get());
+        handler(pipeline, reflection, error);
+    };
+}
 
 // ---- Compute pipelines
 
@@ -22,39 +56,64 @@ Ref<_TLQComputePipelineState> ZarnFenworFamilyDevice::newComputePipelineStateWit
     TLQComputePipelineDescriptor* descriptor, std::uint64_t options,
     Ref<TLQComputePipelineReflection>* reflection, Ref<TLQError>* error) {
     Ref<_TLQComputePipelineState> result;
-    _impl->shaderFactory->createComputePipeline(
-        descriptor, options, false,
-        [&](const auto& pipeline, const auto& pipelineReflection, const auto& failure) {
-            result = pipeline;
-            if (reflection && pipeline) *reflection = pipelineReflection;
-            if (error && failure) *error = failure;
-        });
+    _impl->shaderFactory->createComputePipeline(descriptor, options, false,
+                                                keepIn(result, reflection, error));
     _storePipelineState(result.get());
     return result;
 }
 
 void ZarnFenworFamilyDevice::newComputePipelineStateWithDescriptor(
     TLQComputePipelineDescriptor* descriptor, TLQComputePipelineHandler handler) {
-    newComputePipelineStateWithDescriptor(
-        descriptor, 0,
-        [handler = std::move(handler)](const auto& pipeline, const auto&, const auto& error) {
-            handler(pipeline, error);
-        });
+    newComputePipelineStateWithDescriptor(descriptor, 0, withoutReflection(std::move(handler)));
 }
 
 void ZarnFenworFamilyDevice::newComputePipelineStateWithDescriptor(
     TLQComputePipelineDescriptor* descriptor, std::uint64_t options,
     TLQReflectedComputePipelineHandler handler) {
-    _impl->shaderFactory->createComputePipeline(
-        descriptor, options, true,
-        [device = Ref<ZarnFenworFamilyDevice>(this), handler = std::move(handler)](
-            const auto& pipeline, const auto& reflection, const auto& error) {
-            device->_storePipelineState(pipeline.get());
-            handler(pipeline, reflection, error);
-        });
+    _impl->shaderFactory->createComputePipeline(descriptor, options, true,
+                                                storingFirst(std::move(handler)));
 }
 
-void ZarnFenworFamilyDevice::_storePipelineState(_TLQComputePipelineState* pipeline) {
+// ---- Render pipelines
+
+void ZarnFenworFamilyDevice::countPipeline(const TLQRenderPipelineDescriptor* descriptor) {
+    if (descriptor && descriptor->maxVertexAmplificationCount > 1) {
+        _telemetry.use(TelemetryFeature::VertexAmplification);
+    }
+}
+
+Ref<_TLQRenderPipelineState> ZarnFenworFamilyDevice::newRenderPipelineStateWithDescriptor(
+    TLQRenderPipelineDescriptor* descriptor, Ref<TLQError>* error) {
+    return newRenderPipelineStateWithDescriptor(descriptor, 0, nullptr, error);
+}
+
+Ref<_TLQRenderPipelineState> ZarnFenworFamilyDevice::newRenderPipelineStateWithDescriptor(
+    TLQRenderPipelineDescriptor* descriptor, std::uint64_t options,
+    Ref<TLQRenderPipelineReflection>* reflection, Ref<TLQError>* error) {
+    countPipeline(descriptor);
+    Ref<_TLQRenderPipelineState> result;
+    _impl->shaderFactory->createRenderPipeline(descriptor, options, false,
+                                               keepIn(result, reflection, error));
+    _storePipelineState(result.get());
+    return result;
+}
+
+void ZarnFenworFamilyDevice::newRenderPipelineStateWithDescriptor(
+    TLQRenderPipelineDescriptor* descriptor, TLQRenderPipelineHandler handler) {
+    newRenderPipelineStateWithDescriptor(descriptor, 0, withoutReflection(std::move(handler)));
+}
+
+void ZarnFenworFamilyDevice::newRenderPipelineStateWithDescriptor(
+    TLQRenderPipelineDescriptor* descriptor, std::uint64_t options,
+    TLQReflectedRenderPipelineHandler handler) {
+    countPipeline(descriptor);
+    _impl->shaderFactory->createRenderPipeline(descriptor, options, true,
+                                               storingFirst(std::move(handler)));
+}
+
+// ---- Pipelines with a label
+
+void ZarnFenworFamilyDevice::_storePipelineState(_TLQPipelineState* pipeline) {
     constexpr std::size_t mostPipelines = 32768;
     if (!_impl->host.internalInstall || !pipeline || pipeline->label().empty()) return;
     std::lock_guard lock(_pipelineStatesLock);
@@ -62,7 +121,7 @@ void ZarnFenworFamilyDevice::_storePipelineState(_TLQComputePipelineState* pipel
 }
 
 void ZarnFenworFamilyDevice::emitPipelineLabels() {
-    std::vector<Ref<_TLQComputePipelineState>> living;
+    std::vector<Ref<_TLQPipelineState>> living;
     {
         std::lock_guard lock(_pipelineStatesLock);
         std::erase_if(_pipelineStates, [&](const auto& entry) {
@@ -72,9 +131,7 @@ void ZarnFenworFamilyDevice::emitPipelineLabels() {
             return true;
         });
     }
-    for (const auto& pipeline : living) {
-        static_cast<ZarnFenworFamilyComputePipeline*>(pipeline.get())->emitLabel();
-    }
+    for (const auto& pipeline : living) pipeline->emitLabel();
 }
 
 // ---- Functions that pipelines link

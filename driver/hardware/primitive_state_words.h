@@ -114,13 +114,14 @@ static_assert(sizeof(FragmentStateWords) == 20);
 // ---- Shading
 
 struct RasterControl : Word<RasterControl> {
+    struct FlushControl : Field<8, 2> {};
     struct TagWriteDisable : Flag<21> {};
     struct TwoPassOpaque : Flag<22> {};
     struct SampleMaskSelect : Flag<25> {};
     struct TriangleMergeDisable : Flag<26> {};
     struct PassType : Field<29, 3> {};
-    using Fields =
-        FieldList<TagWriteDisable, TwoPassOpaque, SampleMaskSelect, TriangleMergeDisable, PassType>;
+    using Fields = FieldList<FlushControl, TagWriteDisable, TwoPassOpaque, SampleMaskSelect,
+                             TriangleMergeDisable, PassType>;
 };
 
 struct TagFlush : Word<TagFlush> {

@@ -60,6 +60,14 @@ struct PrimitiveStateKinds : Word<PrimitiveStateKinds> {
     struct Control : Field<29, 3> {};
     using Fields = FieldList<BeforeTableIndices, TableIndices, Viewports, Varyings, Primitives,
                              FragmentProgram, Outputs, AmplifiedVaryings, Control>;
+
+    // Single flags of these fields, for the words that pipelines fix.
+    struct PipelineRasterControl : Flag<1> {};
+    struct PipelineFrontFace : Flag<3> {};
+    struct PipelineBackFace : Flag<6> {};
+    struct DepthClamp : Flag<16> {};
+    struct PipelinePrimitiveControl : Flag<22> {};
+    struct PipelineTagFlush : Flag<25> {};
 };
 
 /// The draw's first entries in the scissor table and in the depth-bias table of the command.

@@ -56,7 +56,6 @@ public:
     bool readsWholeDispatch() const { return usesBuffer(67); }
     /// Functions that are linked to it find their tables there.
     bool usesLinkTables() const { return usesBuffer(56) || usesBuffer(58); }
-    bool runsFromIndirectCommandBuffers() const { return _request.forIndirectCommandBuffers; }
 
     struct ReflectionFlags {
         bool first = false, second = false, third = false, telemetry = false;

@@ -42,6 +42,7 @@ UserProgramVariant::UserProgramVariant(ProgramParts& parts)
     : ProgramVariant(parts.device, parts.stage.layout, *parts.program, parts.request.label,
                      parts.request.forIndirectCommandBuffers),
       arguments(*std::move(parts.arguments)),
+      runsFromIndirectCommandBuffers(parts.request.forIndirectCommandBuffers),
       _image(parts.image),
       _linkInfo(parts.linkInfo),
       _customBorderColors(parts.request.customBorderColors),

@@ -63,6 +63,7 @@ public:
     ProgramArguments arguments;
     /// Functions inside the program that it calls through pointers.
     VisibleFunctionsMap visibleFunctions;
+    const bool runsFromIndirectCommandBuffers;
 
     bool usesBuffer(std::uint32_t slot) const { return arguments.usedBuffers.has(slot); }
     /// The most that a thread may spill, in bytes.

@@ -166,6 +166,7 @@ VertexProgramVariant::VertexProgramVariant(ProgramParts& parts, const Request& r
     : UserProgramVariant(parts),
       dirtyGroups(getDirtyArguments(vertexDirtyBits, loadState.masks,
                                     !parts.program->bindings.loads.empty())),
+      varyings(parts.reply),
       _request(request),
       _outputLayout(device.heaps->generic, sizeof(VaryingWords)) {
     const auto& tables = parts.program->tables;

@@ -54,6 +54,7 @@ public:
 
     // ---- What pipelines ask
 
+    const VertexProgramVaryings varyings;
     /// Empty unless fragment programs must look for their inputs again.
     VertexOutputLocations outputLocations;
 

@@ -24,6 +24,9 @@
 class TLQ4ArgumentTableDescriptor;
 class TLQCompiler;
 class TLQComputePipelineDescriptor;
+class TLQMeshRenderPipelineDescriptor;
+class TLQRenderPipelineDescriptor;
+class TLQTileRenderPipelineDescriptor;
 class _TLQ4ArgumentTable;
 class _TLQRasterizationRateMap;
 
@@ -32,6 +35,11 @@ using TLQComputePipelineHandler =
 using TLQReflectedComputePipelineHandler =
     std::function<void(Ref<_TLQComputePipelineState> pipeline,
                        Ref<TLQComputePipelineReflection> reflection, Ref<TLQError> error)>;
+using TLQRenderPipelineHandler =
+    std::function<void(Ref<_TLQRenderPipelineState> pipeline, Ref<TLQError> error)>;
+using TLQReflectedRenderPipelineHandler =
+    std::function<void(Ref<_TLQRenderPipelineState> pipeline,
+                       Ref<TLQRenderPipelineReflection> reflection, Ref<TLQError> error)>;
 
 /// The kernel's side of a device; outlives it where somebody still has a call in flight.
 class GantrelDeviceRef final : public platform::Object {
@@ -283,6 +291,20 @@ public:
     virtual void newComputePipelineStateWithDescriptor(TLQComputePipelineDescriptor* descriptor,
                                                        std::uint64_t options,
                                                        TLQReflectedComputePipelineHandler handler);
+    virtual Ref<_TLQRenderPipelineState> newRenderPipelineStateWithDescriptor(
+        TLQRenderPipelineDescriptor* descriptor, Ref<TLQError>* error = nullptr);
+    virtual Ref<_TLQRenderPipelineState> newRenderPipelineStateWithDescriptor(
+        TLQRenderPipelineDescriptor* descriptor, std::uint64_t options,
+        Ref<TLQRenderPipelineReflection>* reflection, Ref<TLQError>* error = nullptr);
+    virtual void newRenderPipelineStateWithDescriptor(TLQRenderPipelineDescriptor* descriptor,
+                                                      TLQRenderPipelineHandler handler);
+    virtual void newRenderPipelineStateWithDescriptor(TLQRenderPipelineDescriptor* descriptor,
+                                                      std::uint64_t options,
+                                                      TLQReflectedRenderPipelineHandler handler);
+    virtual Ref<_TLQRenderPipelineState> newRenderPipelineStateWithMeshDescriptor(
+        TLQMeshRenderPipelineDescriptor* descriptor, Ref<TLQError>* error = nullptr);
+    virtual Ref<_TLQRenderPipelineState> newRenderPipelineStateWithTileDescriptor(
+        TLQTileRenderPipelineDescriptor* descriptor, Ref<TLQError>* error = nullptr);
     /// Compiles a function that pipelines can add to their own code.
     virtual void compileVisibleFunction(_TLQFunction* function, TLQFunctionDescriptor* descriptor,
                                         Ref<TLQError>* error = nullptr);

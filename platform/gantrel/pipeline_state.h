@@ -21,9 +21,9 @@ using TLQPipelineBinaries = std::map<std::string, std::vector<Ref<_TLQPipelineSt
 #pragma GCC diagnostic push
 #pragma GCC diagnostic ignored "-Wunused-parameter"
 
-class _TLQComputePipelineState : public _TLQAllocation {
+/// What pipelines of all kinds have.
+class _TLQPipelineState : public _TLQAllocation {
 public:
-    _TLQComputePipelineState() { _allocationType = TLQAllocationTypeComputePipelineState; }
     bool initWithDevice(TLQHeld<GantrelTellanDevice> device, std::string label) {
         _device = std::move(device);
         _label = std::move(label);
@@ -32,6 +32,22 @@ public:
 
     GantrelTellanDevice* device() const { return _device.get(); }
     const std::string& label() const { return _label; }
+    /// Tells tools what the pipeline is called.
+    virtual void emitLabel() const {}
+
+    virtual std::uint64_t uniqueIdentifier() const { return notSupported(__func__); }
+    virtual std::uint64_t resourceIndex() const { return notSupported(__func__); }
+    virtual std::uint64_t allocatedSize() const { return notSupported(__func__); }
+    virtual TLQPipelineBinaries pipelineBinaries() const { return notSupported(__func__); }
+
+private:
+    TLQHeld<GantrelTellanDevice> _device;
+    std::string _label;
+};
+
+class _TLQComputePipelineState : public _TLQPipelineState {
+public:
+    _TLQComputePipelineState() { _allocationType = TLQAllocationTypeComputePipelineState; }
 
     /// None when the device was not asked for it.
     Ref<TLQComputePipelineReflection> reflection;
@@ -43,10 +59,6 @@ public:
         return notSupported(__func__);
     }
     virtual std::uint64_t getComputeKernelTelemetryID() const { return notSupported(__func__); }
-    virtual std::uint64_t uniqueIdentifier() const { return notSupported(__func__); }
-    virtual std::uint64_t resourceIndex() const { return notSupported(__func__); }
-    virtual std::uint64_t allocatedSize() const { return notSupported(__func__); }
-    virtual TLQPipelineBinaries pipelineBinaries() const { return notSupported(__func__); }
 
     /// None for a function that is not linked to the pipeline.
     virtual Ref<_TLQFunctionHandle> functionHandleWithFunction(_TLQFunction* function) const {
@@ -67,10 +79,44 @@ public:
         const std::vector<Ref<_TLQFunction>>& functions, Ref<TLQError>* error = nullptr) {
         return notSupported(__func__);
     }
+};
 
-private:
-    TLQHeld<GantrelTellanDevice> _device;
-    std::string _label;
+/// `stage`: a single one, see `TLQRenderStages`.
+class _TLQRenderPipelineState : public _TLQPipelineState {
+public:
+    _TLQRenderPipelineState() { _allocationType = TLQAllocationTypeRenderPipelineState; }
+
+    /// None when the device was not asked for it.
+    Ref<TLQRenderPipelineReflection> reflection;
+
+    virtual std::uint64_t getVertexShaderTelemetryID() const { return notSupported(__func__); }
+    virtual std::uint64_t getFragmentShaderTelemetryID() const { return notSupported(__func__); }
+    virtual std::uint64_t maxTotalThreadsPerThreadgroup() const { return notSupported(__func__); }
+    virtual std::uint64_t objectThreadExecutionWidth() const { return notSupported(__func__); }
+    virtual std::uint64_t meshThreadExecutionWidth() const { return notSupported(__func__); }
+    virtual std::uint64_t staticThreadgroupMemoryLength() const { return notSupported(__func__); }
+    virtual std::uint64_t imageblockSampleLength() const { return notSupported(__func__); }
+    virtual std::uint64_t imageblockMemoryLengthForDimensions(TLQSize dimensions) const {
+        return notSupported(__func__);
+    }
+
+    /// None for a function that is not linked to the stage.
+    virtual Ref<_TLQFunctionHandle> functionHandleWithFunction(_TLQFunction* function,
+                                                               std::uint64_t stage) const {
+        return notSupported(__func__);
+    }
+    virtual Ref<_TLQFunctionHandle> functionHandleWithName(const std::string& name,
+                                                           std::uint64_t stage) const {
+        return notSupported(__func__);
+    }
+    virtual Ref<GantrelTellanVisibleFunctionTable> newVisibleFunctionTableWithDescriptor(
+        TLQVisibleFunctionTableDescriptor* descriptor, std::uint64_t stage) {
+        return notSupported(__func__);
+    }
+    virtual Ref<GantrelTellanIntersectionFunctionTable> newIntersectionFunctionTableWithDescriptor(
+        TLQIntersectionFunctionTableDescriptor* descriptor, std::uint64_t stage) {
+        return notSupported(__func__);
+    }
 };
 
 #pragma GCC diagnostic pop

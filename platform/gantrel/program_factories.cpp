@@ -85,6 +85,34 @@ void GantrelTellanDevice::newComputePipelineStateWithDescriptor(
     notSupported(__func__);
     handler(nullptr, nullptr, nullptr);
 }
+Ref<_TLQRenderPipelineState> GantrelTellanDevice::newRenderPipelineStateWithDescriptor(
+    TLQRenderPipelineDescriptor*, Error) {
+    return notSupported(__func__);
+}
+Ref<_TLQRenderPipelineState> GantrelTellanDevice::newRenderPipelineStateWithDescriptor(
+    TLQRenderPipelineDescriptor*, std::uint64_t, Ref<TLQRenderPipelineReflection>*, Error) {
+    return notSupported(__func__);
+}
+void GantrelTellanDevice::newRenderPipelineStateWithDescriptor(TLQRenderPipelineDescriptor*,
+                                                               TLQRenderPipelineHandler handler) {
+    notSupported(__func__);
+    handler(nullptr, nullptr);
+}
+void GantrelTellanDevice::newRenderPipelineStateWithDescriptor(
+    TLQRenderPipelineDescriptor*, std::uint64_t, TLQReflectedRenderPipelineHandler handler) {
+    notSupported(__func__);
+    handler(nullptr, nullptr, nullptr);
+}
+Ref<_TLQRenderPipelineState> GantrelTellanDevice::newRenderPipelineStateWithMeshDescriptor(
+    TLQMeshRenderPipelineDescriptor*, Error error) {
+    notAvailable(error);
+    return notSupported(__func__);
+}
+Ref<_TLQRenderPipelineState> GantrelTellanDevice::newRenderPipelineStateWithTileDescriptor(
+    TLQTileRenderPipelineDescriptor*, Error error) {
+    notAvailable(error);
+    return notSupported(__func__);
+}
 void GantrelTellanDevice::compileVisibleFunction(_TLQFunction*, TLQFunctionDescriptor*, Error) {
     notSupported(__func__);
 }

@@ -261,12 +261,12 @@ bool _TLQBinaryArchive::serializeToURL(const std::string& url, Ref<TLQError>* er
     return writeFile(url, content, error);
 }
 
-void _TLQBinaryArchive::storeComputePipelineDescriptor(Ref<platform::Object> descriptor) {
+void _TLQBinaryArchive::storePipelineDescriptor(Ref<platform::Object> descriptor) {
     std::lock_guard lock(_mutex);
-    _computePipelineDescriptors.push_back(std::move(descriptor));
+    _pipelineDescriptors.push_back(std::move(descriptor));
 }
 
-std::vector<Ref<platform::Object>> _TLQBinaryArchive::computePipelineDescriptors() const {
+std::vector<Ref<platform::Object>> _TLQBinaryArchive::pipelineDescriptors() const {
     std::lock_guard lock(_mutex);
-    return _computePipelineDescriptors;
+    return _pipelineDescriptors;
 }

@@ -23,6 +23,7 @@
 class GantrelTellanBuffer;
 class GantrelTellanDevice;
 class TLQComputePipelineDescriptor;
+class TLQRenderPipelineDescriptor;
 class _TLQBinaryArchive;
 
 /// A SHA-256 digest; identifies functions, libraries and archived programs.
@@ -239,8 +240,8 @@ public:
     bool serializeToURL(const std::string& url, Ref<TLQError>* error = nullptr) const;
 
     /// What was asked of the archive, whatever came of it; null too.
-    void storeComputePipelineDescriptor(Ref<platform::Object> descriptor);
-    std::vector<Ref<platform::Object>> computePipelineDescriptors() const;
+    void storePipelineDescriptor(Ref<platform::Object> descriptor);
+    std::vector<Ref<platform::Object>> pipelineDescriptors() const;
 
     /// False, and an error, when the functions could not be compiled into the archive.
     virtual bool addComputePipelineFunctionsWithDescriptor(
@@ -251,6 +252,15 @@ public:
     bool addComputePipelineFunctionsWithDescriptor(TLQComputePipelineDescriptor* descriptor,
                                                    Ref<TLQError>* error = nullptr) {
         return addComputePipelineFunctionsWithDescriptor(descriptor, 0, error);
+    }
+    virtual bool addRenderPipelineFunctionsWithDescriptor(
+        TLQRenderPipelineDescriptor* /*descriptor*/, std::uint64_t /*options*/,
+        Ref<TLQError>* /*error*/ = nullptr) {
+        return notSupported(__func__);
+    }
+    bool addRenderPipelineFunctionsWithDescriptor(TLQRenderPipelineDescriptor* descriptor,
+                                                  Ref<TLQError>* error = nullptr) {
+        return addRenderPipelineFunctionsWithDescriptor(descriptor, 0, error);
     }
 
 private:
@@ -263,5 +273,5 @@ private:
     TLQHeld<GantrelTellanDevice> _device;
     mutable std::mutex _mutex;
     std::map<TLQIdentifier, Entry> _entries;
-    std::vector<Ref<platform::Object>> _computePipelineDescriptors;
+    std::vector<Ref<platform::Object>> _pipelineDescriptors;
 };

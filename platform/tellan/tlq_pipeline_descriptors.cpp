@@ -2,9 +2,36 @@
 
 #include "platform/tellan/reply_image.h"
 
-Ref<platform::Data> TLQComputePipelineDescriptor::newPipelineScript() const {
-    constexpr std::uint8_t computePipeline = 2;
+namespace {
+
+enum class PipelineKind : std::uint8_t { render = 1, compute = 2 };
+
+Ref<platform::Data> emptyScript(PipelineKind kind) {
     platform::ReplyImage::Table script;
-    script.set(2, computePipeline).table(3);
+    script.set(2, std::uint8_t(kind)).table(3);
     return platform::writeTable(script);
+}
+
+Ref<platform::Data> serialize(const auto&... members) {
+    platform::members::Serializer serializer;
+    (serializer.write(members), ...);
+    return platform::Data::copy(serializer.bytes().data(), serializer.bytes().size());
+}
+
+}  // namespace
+
+Ref<platform::Data> TLQComputePipelineDescriptor::newPipelineScript() const {
+    return emptyScript(PipelineKind::compute);
+}
+
+Ref<platform::Data> TLQRenderPipelineDescriptor::newPipelineScript() const {
+    return emptyScript(PipelineKind::render);
+}
+
+Ref<platform::Data> TLQRenderPipelineDescriptor::newSerializedVertexData() const {
+    return serialize(vertex, TLQIdentifiers({vertexFunction}), inputPrimitiveTopology);
+}
+
+Ref<platform::Data> TLQRenderPipelineDescriptor::newSerializedFragmentData() const {
+    return serialize(fragment, TLQIdentifiers({fragmentFunction}), colorAttachments);
 }

@@ -143,6 +143,8 @@ struct TLQRenderPipelineColorAttachment {
 };
 using TLQRenderPipelineColorAttachments = std::array<TLQRenderPipelineColorAttachment, 8>;
 
+inline constexpr std::uint32_t TLQNoVisibilityGroup = 0xFFFFFFFF;
+
 /// What pipelines that shade pixels have in common, whether vertices or meshes feed them.
 struct TLQRenderPipelineSettings : TLQPipelineSettings {
     Ref<_TLQFunction> fragmentFunction, objectFunction, meshFunction;
@@ -167,6 +169,8 @@ struct TLQRenderPipelineSettings : TLQPipelineSettings {
     std::uint64_t maxVertexAmplificationCount = 1;
     std::uint64_t colorAttachmentMappingState = TLQColorAttachmentMappingStateIdentity;
     std::uint32_t privateWord = 0;
+    /// Pipelines of one group are shaded together. No part of their programs.
+    std::uint32_t explicitVisibilityGroupID = TLQNoVisibilityGroup;
     std::uint64_t maxTotalThreadsPerObjectThreadgroup = 0, maxTotalThreadsPerMeshThreadgroup = 0;
 
     template <class V>
@@ -177,7 +181,8 @@ struct TLQRenderPipelineSettings : TLQPipelineSettings {
           isAlphaTestEnabled, alphaTestFunction, isPointSmoothEnabled, alphaToCoverageState,
           alphaToOneState, textureWriteRoundingMode, needsCustomBorderColorSamplers,
           supportIndirectCommandBuffers, maxVertexAmplificationCount, colorAttachmentMappingState,
-          privateWord, maxTotalThreadsPerObjectThreadgroup, maxTotalThreadsPerMeshThreadgroup,
+          privateWord, explicitVisibilityGroupID, maxTotalThreadsPerObjectThreadgroup,
+          maxTotalThreadsPerMeshThreadgroup,
           TLQIdentifiers({fragmentFunction, objectFunction, meshFunction}));
     }
 };
@@ -194,6 +199,15 @@ public:
     std::uint64_t tessellationFactorFormat = 0, tessellationOutputWindingOrder = 0;
     std::uint64_t maxTessellationFactor = 16;
     bool isTessellationFactorScaleEnabled = false;
+
+    Ref<platform::Data> newPipelineScript() const;
+    /// What the compilers of the stages are told of the pipeline.
+    Ref<platform::Data> newSerializedVertexData() const;
+    Ref<platform::Data> newSerializedFragmentData() const;
+    bool validateWithDevice(GantrelTellanDevice*, Ref<TLQError>* error = nullptr) const {
+        return vertexFunction || meshFunction ||
+               TLQSetError(error, TLQLibraryErrorDomain, 1, "vertexFunction must not be nil");
+    }
 
     template <class V>
     void visit(V&& v) const {

@@ -24,6 +24,20 @@ public:
     platform::Dictionary performanceStatistics;  ///< empty unless they were asked for
 };
 
+/// The same for the functions of a render pipeline.
+class TLQRenderPipelineReflection final : public platform::Object {
+public:
+    struct Stage {
+        Ref<platform::Data> data;  ///< from the compiler
+        std::vector<Ref<_TLQDynamicLibrary>> dynamicLibraries;
+    };
+    Stage vertex, fragment;
+    Ref<platform::Data> serializedVertexDescriptor;
+    TLQHeld<GantrelTellanDevice> device;
+    std::uint64_t options = 0, flags = 0;
+    platform::Dictionary performanceStatistics;  ///< empty unless they were asked for
+};
+
 /// What a compiler says about instrumented code.
 class TLQDebugInstrumentationData final : public platform::Object {
 public:
@@ -46,6 +60,8 @@ public:
     std::uint64_t binaryUniqueId = 0;
     std::string type;
 };
+
+using TLQProgramAddressTables = std::vector<Ref<_TLQProgramAddressTableMappedBinary>>;
 
 // ---- How long compiles take
 

@@ -76,7 +76,7 @@ TEST_F(ComputePipelines, TellWhatTheirFunctionNeeds) {
     EXPECT_EQ(pipeline->allocatedSize(), pipeline->impl().variant->allocatedBytes());
     EXPECT_TRUE(pipeline->impl().spill.spills);
     EXPECT_EQ(pipeline->impl().registers, 64u);
-    EXPECT_FALSE(pipeline->impl().offsetTable);
+    EXPECT_FALSE(pipeline->impl().linked.state.got);
     EXPECT_FALSE(pipeline->functionHandleWithName("blur"));
 
     const auto binaries = pipeline->pipelineBinaries();
@@ -199,7 +199,7 @@ TEST_F(ComputePipelines, LinkACopyOfTheirOwn) {
     const auto linked = make(descriptor);
     ASSERT_TRUE(linked) << failure();
     EXPECT_NE(linked->impl().variant, alone->impl().variant);
-    EXPECT_EQ(linked->impl().libraries.size(), 1u);
+    EXPECT_EQ(linked->impl().linked.libraries.size(), 1u);
     EXPECT_EQ(linked->impl().registers, 90u);
     EXPECT_EQ(linked->impl().stackBytes, 100u + 3 * 40);
     EXPECT_EQ(alone->impl().registers, 8u);
@@ -261,7 +261,7 @@ TEST_F(ComputePipelines, ComeOutOfArchives) {
     EXPECT_EQ(failure(), "2: pipeline descriptor is nil");
     EXPECT_TRUE(archive->addComputePipelineFunctionsWithDescriptor(descriptor.get(), &error));
     EXPECT_FALSE(error);
-    EXPECT_EQ(archive->computePipelineDescriptors().size(), 2u);
+    EXPECT_EQ(archive->pipelineDescriptors().size(), 2u);
 
     const auto weigh = function({.name = "weigh", .type = TLQFunctionTypeVisible});
     const auto sort = function({.name = "sort", .type = TLQFunctionTypeVisible});
@@ -306,7 +306,7 @@ TEST_F(ComputePipelines, LinkPreloadedLibraries) {
     descriptor->preloadedLibraries = {weights, weights};
     const auto pipeline = make(descriptor);
     ASSERT_TRUE(pipeline) << failure();
-    EXPECT_EQ(pipeline->impl().libraries.size(), 1u);
+    EXPECT_EQ(pipeline->impl().linked.libraries.size(), 1u);
     EXPECT_EQ(pipeline->pipelineBinaries().at("compute-dynamic-libraries").size(), 1u);
 
     std::vector<Ref<_TLQProgramAddressTableMappedBinary>> addresses;

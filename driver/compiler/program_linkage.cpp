@@ -1,0 +1,162 @@
+#include "driver/compiler/program_linkage.h"
+
+#include <algorithm>
+
+#include "driver/device/device.h"
+#include "driver/device/fenwor_device.h"
+
+namespace Zarn {
+
+std::optional<ProgramLinkage> ProgramLinkage::make(
+    const std::vector<Ref<_TLQDynamicLibrary>>& libraries, const TLQPipelineStage& stage,
+    const TLQRelocations& relocations) {
+    ProgramLinkage linkage{
+        .relocations = relocations,
+        .maxCallStackDepth = std::uint32_t(std::min<std::uint64_t>(stage.maxCallStackDepth, ~0u))};
+    for (const auto& library : libraries) {
+        auto ours = platform::cast<ZarnFenworFamilyDynamicLibrary>(library);
+        if (!ours) return std::nullopt;
+        linkage.libraries.push_back({std::move(ours), library->relocations});
+    }
+    if (const auto& linked = stage.linkedFunctions) {
+        linkage.functions = linked->functions;
+        linkage.hasPrivateFunctions = !linked->privateFunctions.empty();
+        if (!linkage.addBinaryFunctions(linked->binaryFunctions)) return std::nullopt;
+    }
+    return linkage;
+}
+
+bool ProgramLinkage::addBinaryFunctions(const std::vector<Ref<_TLQFunction>>& binaryFunctions) {
+    for (const auto& function : binaryFunctions) {
+        const auto library =
+            platform::cast<ZarnFenworFamilyDynamicLibrary>(function->vendorPrivate());
+        if (!library) return false;
+        libraries.push_back({library, function->relocations, function});
+    }
+    return true;
+}
+
+bool ProgramLinkage::isNeededBy(const UserProgramVariant& program) const {
+    return !libraries.empty() || !functions.empty() || hasPrivateFunctions ||
+           !relocations.empty() || !program.linkInfo().externalReferences.empty();
+}
+
+bool LinkedCode::load(const UserProgramVariant& program, const ProgramLinkage& linkage,
+                      std::string& error) {
+    std::vector<DynamicLoader::ModuleInfo> modules{program.moduleInfo()};
+    for (const auto& [library, relocations, function] : linkage.libraries) {
+        libraries.push_back(library->impl().allocateCodeHeap(relocations));
+        modules.push_back(libraries.back()->moduleInfo());
+    }
+    DynamicLoader::applySPIRelocations(modules.front(), linkage.relocations);
+    state = program.runtimeState(linkage.maxCallStackDepth);
+    const DynamicLoader::LinkOptions options{.forIndirectCommandBuffers =
+                                                 program.runsFromIndirectCommandBuffers};
+    return DynamicLoader::load(program.device, modules, state, options, &error);
+}
+
+void LinkedCode::enumResources(const std::function<void(GantrelTellanResource&)>& visit) const {
+    for (const auto& library : libraries) library->enumResources(visit);
+    for (const auto* table : {state.got.get(), state.globalConstructors.get()}) {
+        if (table) visit(*table->resource());
+    }
+}
+
+void LinkedCode::addBinaries(const UserProgramVariant& program, const std::string& stage,
+                             TLQPipelineBinaries& binaries) const {
+    const auto describe = [](Ref<platform::Data> binary, std::uint64_t uniqueIdentifier,
+                             std::uint32_t identifier) {
+        auto description = platform::make<_TLQPipelineStateBinary>();
+        description->binary = std::move(binary);
+        description->uniqueIdentifier = uniqueIdentifier;
+        description->debugIdentifier = identifier;
+        return description;
+    };
+    binaries[stage] = {
+        describe(program.binary(), program.about.uniqueIdentifier, program.about.identifier)};
+    auto& others = binaries[stage + "-dynamic-libraries"];
+    for (const auto& code : libraries) {
+        others.push_back(describe(code->binary(), code->library->uniqueIdentifier,
+                                  code->library->linkInfo().programIdentifier));
+    }
+}
+
+void LinkedCode::appendProgramAddressTables(const UserProgramVariant& program,
+                                            const std::string& stage,
+                                            TLQProgramAddressTables& tables) const {
+    const auto add = [&](const BufferView& code, std::uint64_t identifier, std::string type) {
+        const auto& table =
+            tables.emplace_back(platform::make<_TLQProgramAddressTableMappedBinary>());
+        table->mappedAddress = code.gpuAddress;
+        table->mappedSize = code.size;
+        table->binaryUniqueId = identifier;
+        table->type = std::move(type);
+    };
+    add(program.code.text.view(), program.about.uniqueIdentifier, stage);
+    for (const auto& library : libraries) {
+        add(library->moduleInfo().sections[SectionGroup::text], library->library->uniqueIdentifier,
+            stage + "-dylib-resource");
+    }
+}
+
+// ---- Functions that are called through pointers
+
+FunctionHandles::FunctionHandles(const UserProgramVariant& program, const ProgramLinkage& linkage,
+                                 const LinkedCode& code, const TLQHeld<GantrelTellanDevice>& device)
+    : _functions(linkage.functions) {
+    constexpr std::uint32_t intersectionHandle = 0, visibleHandle = 2;
+    constexpr auto absent = ~std::uint64_t(0);
+    const auto add = [&](const Ref<_TLQFunction>& function, std::uint64_t address) {
+        if (address == absent) return;
+        const bool isVisible = function->functionType() == TLQFunctionTypeVisible;
+        auto handle = platform::make<ZarnFenworFamilyFunctionHandle>();
+        handle->initWithHandleType(isVisible ? visibleHandle : intersectionHandle, function->name(),
+                                   device, address);
+        _handles.emplace(function, std::move(handle));
+    };
+    for (const auto& function : linkage.functions) {
+        const auto type = function->functionType();
+        if (type != TLQFunctionTypeVisible && type != TLQFunctionTypeIntersection) continue;
+        add(function, program.visibleFunctions.getVisibleFunctionOffset(function->name()));
+    }
+    for (std::size_t i = 0; i < linkage.libraries.size(); ++i) {
+        if (const auto& function = linkage.libraries[i].function) {
+            const auto module = code.libraries[i]->moduleInfo();
+            add(function, module.linkInfo->addressForSymbol(
+                              function->name(), module.sections[SectionGroup::text].gpuAddress));
+        }
+    }
+}
+
+Ref<_TLQFunctionHandle> FunctionHandles::find(_TLQFunction* function) const {
+    const auto found = _handles.find(function);
+    return found == _handles.end() ? nullptr : found->second;
+}
+
+Ref<_TLQFunctionHandle> FunctionHandles::find(const std::string& name) const {
+    for (const auto& function : _functions) {
+        if (function->name() == name) return find(function.get());
+    }
+    return nullptr;
+}
+
+Ref<ZarnFenworFamilyVisibleFunctionTable> newVisibleFunctionTable(
+    _TLQPipelineState& pipeline, std::shared_ptr<FunctionTableSet> tables,
+    const TLQVisibleFunctionTableDescriptor& descriptor, std::uint64_t stage) {
+    const auto type = functionTableType(stage);
+    if (!type) return nullptr;
+    auto* const device = static_cast<ZarnFenworFamilyDevice*>(pipeline.device());
+    auto table = platform::make<ZarnFenworFamilyVisibleFunctionTable>();
+    const bool isReady = table->initWithDevice(
+        device, descriptor.functionCount, 0, device->impl()->host.suballocationDisabled,
+        descriptor.resourceIndex, {&pipeline, std::move(tables)}, *type);
+    return isReady ? table : nullptr;
+}
+
+Ref<GantrelTellanIntersectionFunctionTable> newIntersectionFunctionTable(
+    const Ref<GantrelTellanVisibleFunctionTable>& functions) {
+    auto table = platform::make<GantrelTellanIntersectionFunctionTable>();
+    return functions && table->initWithVisibleFunctionTable(functions.get()) ? table : nullptr;
+}
+
+}  // namespace Zarn

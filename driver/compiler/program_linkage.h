@@ -1,0 +1,100 @@
+/// What pipelines add to the programs of their stages: libraries, functions that are called through
+/// pointers, and what the application binds to symbols. The same for every stage.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+#include "driver/programs/dynamic_library.h"
+#include "driver/programs/dynamic_loader.h"
+#include "driver/programs/user_variant.h"
+#include "driver/resources/function_table.h"
+#include "platform/gantrel/pipeline_state.h"
+#include "platform/tellan/tlq_pipeline_descriptors.h"
+
+namespace Zarn {
+
+struct ProgramLinkage {
+    /// `libraries`: those that were loaded for the stage. None when something of it was not
+    /// compiled for that.
+    static std::optional<ProgramLinkage> make(const std::vector<Ref<_TLQDynamicLibrary>>& libraries,
+                                              const TLQPipelineStage& stage,
+                                              const TLQRelocations& relocations);
+    /// False for a function that was not compiled by itself.
+    bool addBinaryFunctions(const std::vector<Ref<_TLQFunction>>& binaryFunctions);
+
+    struct Library {
+        Ref<ZarnFenworFamilyDynamicLibrary> library;
+        TLQRelocations relocations = {};
+        Ref<_TLQFunction> function = {};  ///< for a library of one function
+    };
+    std::vector<Library> libraries = {};
+    std::vector<Ref<_TLQFunction>> functions = {};  ///< that the compiler put into the program
+    bool hasPrivateFunctions = false;
+    TLQRelocations relocations = {};  ///< of the program itself
+    std::uint32_t maxCallStackDepth = 1;
+
+    /// Whether the program has to be linked.
+    bool isNeededBy(const UserProgramVariant& program) const;
+};
+
+/// What linking gives to a program.
+struct LinkedCode {
+    /// Links the program, which nobody else may know yet. After a failure `error` says why.
+    bool load(const UserProgramVariant& program, const ProgramLinkage& linkage, std::string& error);
+
+    std::uint64_t stackBytes() const { return state.totalSpillBufferBytes + state.tlsAllocSize; }
+    /// Everything beside the program that must be resident while it runs.
+    void enumResources(const std::function<void(GantrelTellanResource&)>& visit) const;
+
+    // For tools, which know programs by the name of their stage.
+    void addBinaries(const UserProgramVariant& program, const std::string& stage,
+                     TLQPipelineBinaries& binaries) const;
+    void appendProgramAddressTables(const UserProgramVariant& program, const std::string& stage,
+                                    TLQProgramAddressTables& tables) const;
+
+    DynamicLoader::RuntimeState state;
+    /// In the order of `ProgramLinkage::libraries`.
+    std::vector<std::shared_ptr<const DynamicLibraryCode>> libraries;
+};
+
+/// A copy of the program, linked. None when something is missing; `error` then says what.
+template <class Variant>
+std::shared_ptr<const Variant> linkProgram(const Variant& program, const ProgramLinkage& linkage,
+                                           LinkedCode& code, std::string& error) {
+    std::shared_ptr<Variant> copy = program.clone();
+    if (!code.load(*copy, linkage, error)) return nullptr;
+    copy->updateWithRuntimeState(code.state);
+    return copy;
+}
+
+/// What applications hold for the functions that a program may call through pointers.
+class FunctionHandles {
+public:
+    FunctionHandles() = default;
+    FunctionHandles(const UserProgramVariant& program, const ProgramLinkage& linkage,
+                    const LinkedCode& code, const TLQHeld<GantrelTellanDevice>& device);
+
+    /// None for a function that is not linked to the program.
+    Ref<_TLQFunctionHandle> find(_TLQFunction* function) const;
+    /// Only for functions that the compiler put into the program.
+    Ref<_TLQFunctionHandle> find(const std::string& name) const;
+
+private:
+    std::vector<Ref<_TLQFunction>> _functions;
+    std::unordered_map<Ref<_TLQFunction>, Ref<ZarnFenworFamilyFunctionHandle>> _handles;
+};
+
+/// Tables of such functions, for a pipeline and one of its stages: 0 for compute, else as the API
+/// names them. None for several stages at once, or without memory.
+Ref<ZarnFenworFamilyVisibleFunctionTable> newVisibleFunctionTable(
+    _TLQPipelineState& pipeline, std::shared_ptr<FunctionTableSet> tables,
+    const TLQVisibleFunctionTableDescriptor& descriptor, std::uint64_t stage);
+Ref<GantrelTellanIntersectionFunctionTable> newIntersectionFunctionTable(
+    const Ref<GantrelTellanVisibleFunctionTable>& functions);
+
+}  // namespace Zarn

@@ -1,0 +1,280 @@
+#include "driver/compiler/render_pipeline.h"
+
+#include <algorithm>
+#include <array>
+
+#include "driver/common/signpost.h"
+#include "driver/device/device.h"
+#include "driver/device/fenwor_device.h"
+
+namespace Zarn {
+
+// ---- Stages
+
+template <class Variant>
+bool PipelineStage<Variant>::link(const ProgramLinkage& linkage,
+                                  const TLQHeld<GantrelTellanDevice>& device, std::string& error) {
+    if (linkage.isNeededBy(*variant)) {
+        variant = linkProgram(*variant, linkage, linked, error);
+        if (!variant) return false;
+        if (linked.stackBytes() > variant->stackLimit()) {
+            error = "Render pipeline exceeds available stack space";
+            return false;
+        }
+    }
+    functions = FunctionHandles(*variant, linkage, linked, device);
+    return true;
+}
+
+template <class Variant>
+void PipelineStage<Variant>::enumResources(
+    const std::function<void(GantrelTellanResource&)>& visit) const {
+    if (!variant) return;
+    variant->enumResources(visit);
+    linked.enumResources(visit);
+}
+
+namespace {
+
+/// That count for how many threads a core holds.
+std::uint32_t spillRegisters(const VertexProgramVariant& variant) {
+    return variant.loadState.needs().temporaries;
+}
+std::uint32_t spillRegisters(const FragmentProgramVariant& variant) {
+    return std::min(variant.registers, variant.loadState.needs().temporaries);
+}
+
+}  // namespace
+
+template <class Variant>
+SpillParamsCommon PipelineStage<Variant>::spill() const {
+    if (!variant) return {};
+    return {variant->loadState.needs().spillBytes, 0, spillRegisters(*variant)};
+}
+
+template struct PipelineStage<VertexProgramVariant>;
+template struct PipelineStage<FragmentProgramVariant>;
+
+// ---- Pipelines
+
+namespace {
+
+RenderPipeline::Tessellation tessellationOf(const TLQRenderPipelineDescriptor& descriptor,
+                                            const VertexProgramVariant& program) {
+    constexpr std::uint32_t partitionCodes[] = {7, 1, 5, 3};
+    const auto mode = descriptor.tessellationPartitionMode;
+    const bool isTriangle = program.postTessellation.patchKind == 0;
+    return {.winding = descriptor.tessellationOutputWindingOrder == 1,
+            .partitionMode = std::uint32_t(mode),
+            .hardwarePartitionCode =
+                mode < std::size(partitionCodes) ? partitionCodes[mode] ^ isTriangle : 0,
+            .factorStepFunction = std::uint32_t(descriptor.tessellationFactorStepFunction),
+            .factorFormat = std::uint32_t(descriptor.tessellationFactorFormat),
+            .maxFactor = std::uint32_t(descriptor.maxTessellationFactor),
+            .isFactorScaleEnabled = descriptor.isTessellationFactorScaleEnabled};
+}
+
+std::unique_ptr<const ProgramVaryingTable> moveVaryings(const VertexProgramVariant& vertex,
+                                                        const FragmentProgramVariant* fragment) {
+    const auto& locations = vertex.outputLocations;
+    if (!fragment || locations.empty()) return nullptr;
+    auto table = fragment->varyingTable->clone();
+    table->patch(locations);
+    return table;
+}
+
+}  // namespace
+
+RenderPipeline::RenderPipeline(RenderPipelineStages stages,
+                               const TLQRenderPipelineDescriptor& descriptor)
+    : vertex(std::move(stages.vertex)),
+      fragment(std::move(stages.fragment)),
+      vertexSpill(vertex.spill()),
+      fragmentSpill(fragment.spill()),
+      maxVertexAmplificationCount(std::uint32_t(descriptor.maxVertexAmplificationCount)),
+      sampleCount(std::uint32_t(descriptor.rasterSampleCount)),
+      sampleMask(descriptor.sampleMask),
+      sampleCoverage(descriptor.sampleCoverage),
+      isRasterizationEnabled(descriptor.isRasterizationEnabled),
+      supportsIndirectCommandBuffers(descriptor.supportIndirectCommandBuffers),
+      tessellation(tessellationOf(descriptor, *vertex.variant)),
+      _movedVaryings(moveVaryings(*vertex.variant, fragment.variant.get())) {
+    primitives.control.set<PrimitiveControl::RasterizerDiscard>(!isRasterizationEnabled);
+    shadeWith(fragment.variant.get());
+    if (descriptor.explicitVisibilityGroupID != TLQNoVisibilityGroup) {
+        joinVisibilityGroup(descriptor.explicitVisibilityGroupID);
+    }
+}
+
+void RenderPipeline::shadeWith(const FragmentProgramVariant* program) {
+    using C = RasterControl;
+    std::uint64_t qualifier = 3;
+    if (!program) {
+        raster.control.set<C::TagWriteDisable>();
+    } else {
+        const auto& pass = program->pass;
+        raster.control.set<C::TagWriteDisable>(pass.control.get<C::TagWriteDisable>())
+            .set<C::TwoPassOpaque>(pass.control.get<C::TwoPassOpaque>())
+            .set<C::SampleMaskSelect>(pass.control.get<C::SampleMaskSelect>())
+            .set<C::TriangleMergeDisable>(pass.control.get<C::TriangleMergeDisable>())
+            .set<C::PassType>(pass.control.get<C::PassType>());
+        raster.flush.set<TagFlush::Data>(pass.flush.get<TagFlush::Data>());
+        primitives.control.set<PrimitiveControl::PrimitiveIdentifier>(
+            program->readsPrimitiveIdentifier);
+        qualifier = program->depthQualifier;
+        const bool isConservative = qualifier == 1 || qualifier == 2;
+        if (isConservative && program->device.options.get<DeviceOptions::NoConservativeDepth>()) {
+            qualifier = 0;
+        }
+    }
+    raster.front.set<FaceControl::DepthQualifier>(qualifier);
+    raster.back.set<FaceControl::DepthQualifier>(qualifier);
+}
+
+/// Triangles of one group are flushed together, whatever they write.
+void RenderPipeline::joinVisibilityGroup(std::uint32_t group) {
+    constexpr std::uint64_t lastOrdinaryPass = 1;
+    raster.flush.set<TagFlush::Data>(group);
+    if (raster.control.get<RasterControl::PassType>() <= lastOrdinaryPass) {
+        raster.control.set<RasterControl::PassType>(0);
+    }
+}
+
+const ProgramVaryingTable* RenderPipeline::varyingTable() const {
+    if (_movedVaryings) return _movedVaryings.get();
+    return fragment.variant ? fragment.variant->varyingTable.get() : nullptr;
+}
+
+void RenderPipeline::enumResources(const std::function<void(GantrelTellanResource&)>& visit) const {
+    vertex.enumResources(visit);
+    fragment.enumResources(visit);
+    if (_movedVaryings && _movedVaryings->memory()) visit(*_movedVaryings->memory().resource());
+}
+
+}  // namespace Zarn
+
+// ---- What applications get
+
+bool ZarnFenworFamilyRenderPipeline::initWithDevice(
+    TLQHeld<GantrelTellanDevice> device, std::string label,
+    std::unique_ptr<const Zarn::RenderPipeline> implementation) {
+    _impl = std::move(implementation);
+    return _TLQRenderPipelineState::initWithDevice(std::move(device), std::move(label));
+}
+
+void ZarnFenworFamilyRenderPipeline::enumResources(
+    const std::function<void(GantrelTellanResource&)>& visit) {
+    _impl->enumResources(visit);
+}
+
+namespace {
+
+/// The pipeline's programs by the names that tools know them by; none for a stage that it lacks.
+struct NamedProgram {
+    const char* name;
+    const Zarn::UserProgramVariant* variant;
+};
+std::array<NamedProgram, 5> programsOf(const Zarn::RenderPipeline& pipeline) {
+    return {{{"Vertex", pipeline.vertex.variant.get()},
+             {"Fragment", pipeline.fragment.variant.get()},
+             {"Tile", nullptr},
+             {"Mesh", nullptr},
+             {"Object", nullptr}}};
+}
+
+}  // namespace
+
+void ZarnFenworFamilyRenderPipeline::emitLabel() const {
+    using namespace Zarn;
+    constexpr std::uint64_t noProgram = 0xFFFFFFFF;
+    if (label().empty() || !signpostsEnabled(SignpostCategory::ShaderTimeline)) return;
+    SignpostEvent event(SignpostCategory::ShaderTimeline, "RenderPipelineLabel", 8);
+    event.field("Label", label());
+    const auto programs = programsOf(*_impl);
+    for (const auto& [name, variant] : programs) {
+        event.field(std::string(name) + "ID", variant ? variant->about.identifier : noProgram);
+    }
+    for (const auto& [name, variant] : programs) {
+        event.field(std::string(name) + "UniqueID",
+                    variant ? variant->about.uniqueIdentifier : noProgram);
+    }
+    for (const auto& [name, variant] : programs) {
+        event.field(std::string(name) + "RequestHash", variant ? variant->about.requestHash : "");
+    }
+    event.emit();
+}
+
+std::uint64_t ZarnFenworFamilyRenderPipeline::getVertexShaderTelemetryID() const {
+    return std::uint32_t(_impl->vertex.variant->about.uniqueIdentifier);
+}
+std::uint64_t ZarnFenworFamilyRenderPipeline::getFragmentShaderTelemetryID() const {
+    const auto& variant = _impl->fragment.variant;
+    return variant ? std::uint32_t(variant->about.uniqueIdentifier) : 0;
+}
+
+std::uint64_t ZarnFenworFamilyRenderPipeline::imageblockSampleLength() const {
+    const auto& variant = _impl->fragment.variant;
+    return variant ? variant->imageBlockSampleLength : 0;
+}
+
+std::uint64_t ZarnFenworFamilyRenderPipeline::imageblockMemoryLengthForDimensions(
+    TLQSize dimensions) const {
+    return std::uint32_t(dimensions.width * dimensions.height * imageblockSampleLength() *
+                         _impl->sampleCount);
+}
+
+std::uint64_t ZarnFenworFamilyRenderPipeline::uniqueIdentifier() const {
+    return std::uint64_t(reinterpret_cast<std::uintptr_t>(_impl.get()));
+}
+
+std::uint64_t ZarnFenworFamilyRenderPipeline::allocatedSize() const {
+    std::uint32_t bytes = 0;
+    for (const auto& [name, variant] : programsOf(*_impl)) {
+        if (variant) bytes += variant->allocatedBytes();
+    }
+    return bytes;
+}
+
+TLQPipelineBinaries ZarnFenworFamilyRenderPipeline::pipelineBinaries() const {
+    TLQPipelineBinaries binaries;
+    const auto& vertex = _impl->vertex;
+    const auto& fragment = _impl->fragment;
+    vertex.linked.addBinaries(*vertex.variant, "vertex", binaries);
+    if (fragment.variant) fragment.linked.addBinaries(*fragment.variant, "fragment", binaries);
+    return binaries;
+}
+
+// ---- Functions that are called through pointers
+
+const Zarn::FunctionHandles* ZarnFenworFamilyRenderPipeline::functionsOf(
+    std::uint64_t stage) const {
+    if (stage == TLQRenderStagesVertex) return &_impl->vertex.functions;
+    if (stage == TLQRenderStagesFragment) return &_impl->fragment.functions;
+    return nullptr;
+}
+
+Ref<_TLQFunctionHandle> ZarnFenworFamilyRenderPipeline::functionHandleWithFunction(
+    _TLQFunction* function, std::uint64_t stage) const {
+    const auto* functions = functionsOf(stage);
+    return functions ? functions->find(function) : nullptr;
+}
+
+Ref<_TLQFunctionHandle> ZarnFenworFamilyRenderPipeline::functionHandleWithName(
+    const std::string& name, std::uint64_t stage) const {
+    const auto* functions = functionsOf(stage);
+    return functions ? functions->find(name) : nullptr;
+}
+
+Ref<GantrelTellanVisibleFunctionTable>
+ZarnFenworFamilyRenderPipeline::newVisibleFunctionTableWithDescriptor(
+    TLQVisibleFunctionTableDescriptor* descriptor, std::uint64_t stage) {
+    if (stage == 0) return nullptr;
+    return Zarn::newVisibleFunctionTable(*this, _functionTables, *descriptor, stage);
+}
+
+Ref<GantrelTellanIntersectionFunctionTable>
+ZarnFenworFamilyRenderPipeline::newIntersectionFunctionTableWithDescriptor(
+    TLQIntersectionFunctionTableDescriptor* descriptor, std::uint64_t stage) {
+    return Zarn::newIntersectionFunctionTable(
+        newVisibleFunctionTableWithDescriptor(descriptor, stage));
+}

@@ -1,0 +1,121 @@
+/// Render pipelines: the programs of their stages with everything that they may call, and the state
+/// that is fixed with them. Encoders and indirect commands read them without a lock; nothing
+/// changes once a pipeline has been made.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "driver/compiler/program_linkage.h"
+#include "driver/hardware/raster_state_words.h"
+#include "driver/programs/fragment_variant.h"
+#include "driver/programs/vertex_variant.h"
+#include "driver/submission/spill_info.h"
+#include "platform/gantrel/pipeline_state.h"
+
+namespace Zarn {
+
+/// A stage of a pipeline; without a variant the pipeline has no such stage.
+template <class Variant>
+struct PipelineStage {
+    std::shared_ptr<const Variant> variant = {};
+    LinkedCode linked = {};  ///< empty for a program that calls nobody
+    FunctionHandles functions = {};
+
+    /// Links a copy of the program, if it has to be linked. False, and why, when that fails.
+    bool link(const ProgramLinkage& linkage, const TLQHeld<GantrelTellanDevice>& device,
+              std::string& error);
+    void enumResources(const std::function<void(GantrelTellanResource&)>& visit) const;
+    SpillParamsCommon spill() const;
+};
+
+struct RenderPipelineStages {
+    PipelineStage<VertexProgramVariant> vertex;
+    PipelineStage<FragmentProgramVariant> fragment;
+};
+
+class RenderPipeline {
+public:
+    RenderPipeline(RenderPipelineStages stages, const TLQRenderPipelineDescriptor& descriptor);
+
+    const PipelineStage<VertexProgramVariant> vertex;
+    const PipelineStage<FragmentProgramVariant> fragment;
+    const SpillParamsCommon vertexSpill, fragmentSpill;
+
+    /// What draws copy; they add what is theirs.
+    RasterStateWords raster;
+    PrimitiveControlWords primitives;
+    /// Where the fragment program finds its inputs; none without one.
+    const ProgramVaryingTable* varyingTable() const;
+
+    const std::uint32_t maxVertexAmplificationCount;
+    const std::uint32_t sampleCount, sampleMask;
+    const float sampleCoverage;
+    const bool isRasterizationEnabled, supportsIndirectCommandBuffers;
+
+    struct Tessellation {
+        std::uint32_t winding, partitionMode, hardwarePartitionCode;
+        std::uint32_t factorStepFunction, factorFormat, maxFactor;
+        bool isFactorScaleEnabled;
+    };
+    const Tessellation tessellation;
+
+    /// Everything that must be resident while it runs; the same memory may come more than once.
+    void enumResources(const std::function<void(GantrelTellanResource&)>& visit) const;
+
+private:
+    void shadeWith(const FragmentProgramVariant* program);
+    void joinVisibilityGroup(std::uint32_t group);
+
+    /// For a vertex program whose outputs lie elsewhere than the fragment program expects them.
+    const std::unique_ptr<const ProgramVaryingTable> _movedVaryings;
+};
+
+namespace Fenwo {
+using RenderPipeline = Zarn::RenderPipeline;
+}
+
+}  // namespace Zarn
+
+class ZarnFenworFamilyRenderPipeline final : public _TLQRenderPipelineState {
+public:
+    bool initWithDevice(TLQHeld<GantrelTellanDevice> device, std::string label,
+                        std::unique_ptr<const Zarn::RenderPipeline> implementation);
+
+    const Zarn::RenderPipeline& impl() const { return *_impl; }
+
+    void enumResources(const std::function<void(GantrelTellanResource&)>& visit) override;
+    void emitLabel() const override;
+
+    std::uint64_t getVertexShaderTelemetryID() const override;
+    std::uint64_t getFragmentShaderTelemetryID() const override;
+    std::uint64_t maxTotalThreadsPerThreadgroup() const override { return 0; }
+    std::uint64_t objectThreadExecutionWidth() const override { return 32; }
+    std::uint64_t meshThreadExecutionWidth() const override { return 32; }
+    std::uint64_t staticThreadgroupMemoryLength() const override { return 0; }
+    std::uint64_t imageblockSampleLength() const override;
+    std::uint64_t imageblockMemoryLengthForDimensions(TLQSize dimensions) const override;
+    std::uint64_t uniqueIdentifier() const override;
+    std::uint64_t allocatedSize() const override;
+    TLQPipelineBinaries pipelineBinaries() const override;
+
+    Ref<_TLQFunctionHandle> functionHandleWithFunction(_TLQFunction* function,
+                                                       std::uint64_t stage) const override;
+    Ref<_TLQFunctionHandle> functionHandleWithName(const std::string& name,
+                                                   std::uint64_t stage) const override;
+    Ref<GantrelTellanVisibleFunctionTable> newVisibleFunctionTableWithDescriptor(
+        TLQVisibleFunctionTableDescriptor* descriptor, std::uint64_t stage) override;
+    Ref<GantrelTellanIntersectionFunctionTable> newIntersectionFunctionTableWithDescriptor(
+        TLQIntersectionFunctionTableDescriptor* descriptor, std::uint64_t stage) override;
+
+private:
+    /// None for a stage that the pipeline cannot have.
+    const Zarn::FunctionHandles* functionsOf(std::uint64_t stage) const;
+
+    std::unique_ptr<const Zarn::RenderPipeline> _impl;
+    const std::shared_ptr<Zarn::FunctionTableSet> _functionTables =
+        std::make_shared<Zarn::FunctionTableSet>();
+};

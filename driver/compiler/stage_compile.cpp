@@ -1,0 +1,232 @@
+#include "driver/compiler/stage_compile.h"
+
+#include "driver/device/device.h"
+#include "driver/device/fenwor_device.h"
+#include "platform/runtime/log.h"
+
+namespace Zarn {
+namespace {
+
+/// In what the functions of the stages differ.
+struct StageRules {
+    std::uint32_t compileBegins, compileEnds;  ///< in kernel traces
+    const char *indirectRefusal, *stackRefusal;
+    bool mayHaveSecondProgram;
+    TelemetryFeature compile, spill;
+};
+constexpr std::uint32_t driverEvents = 0x80;
+
+constexpr StageRules rulesOf(const ComputeProgramVariant*) {
+    return {0x100,
+            0x101,
+            "Compute function cannot be used with indirect command buffers",
+            "Compute function exceeds available stack space",
+            false,
+            TelemetryFeature::ComputeCompile,
+            TelemetryFeature::ComputeSpill};
+}
+constexpr StageRules rulesOf(const VertexProgramVariant*) {
+    return {0xC0,
+            0xC1,
+            "Vertex shader cannot be used with indirect command buffers",
+            "Vertex function exceeds available stack space",
+            false,
+            TelemetryFeature::VertexCompile,
+            TelemetryFeature::VertexSpill};
+}
+constexpr StageRules rulesOf(const FragmentProgramVariant*) {
+    return {0xC0,
+            0xC1,
+            "Fragment shader cannot be used with indirect command buffers",
+            "Fragment function exceeds available stack space",
+            true,
+            TelemetryFeature::FragmentCompile,
+            TelemetryFeature::FragmentSpill};
+}
+template <class Variant>
+constexpr StageRules rules = rulesOf(static_cast<const Variant*>(nullptr));
+
+/// What only one stage has to refuse; none for a good variant.
+const char* refusal(const UserProgramVariant&) { return nullptr; }
+const char* refusal(const VertexProgramVariant& variant) {
+    return variant.runsFromIndirectCommandBuffers && variant.postTessellation.mode != 0
+               ? "Post-tessellation vertex shader cannot be used with indirect command buffers"
+               : nullptr;
+}
+
+bool canRunFromIndirectCommandBuffers(const CorvicDeserializedReply& reply) {
+    const ProgramTables tables(reply);
+    const auto bindings = ProgramBindingsAndDMAList::read(tables.program);
+    return bindings &&
+           ProgramBindingRemap::isShaderExecuteIndirectCompatible(tables, *bindings, true);
+}
+
+}  // namespace
+
+template <class Key, class Variant>
+StageCompile<Key, Variant>::StageCompile(StageRequest asked, Program<Key, Variant>& program,
+                                         Key key, Build build)
+    : request(std::move(asked)),
+      _program(program),
+      _key(std::move(key)),
+      _reflectionKey(
+          ReflectionKey::initGPUCompilerSPIOptionsHash(request.settings.gpuCompilerSPIOptions)),
+      _build(std::move(build)) {}
+
+template <class Key, class Variant>
+void StageCompile<Key, Variant>::createProgramVariant(typename Variants::Completion done) {
+    const auto self = this->shared_from_this();
+    auto finish = [self, done = std::move(done)](const Outcome& outcome) {
+        self->completeReflection(outcome, done);
+    };
+    if (!compilesAlone()) {
+        return _program.variants.request(
+            _key, request.pipeline.async, [self](auto filled) { self->compile(std::move(filled)); },
+            std::move(finish));
+    }
+    compile([self, finish = std::move(finish)](Outcome outcome) {
+        if (outcome.variant && self->_key.isCacheable()) {
+            outcome.variant =
+                self->_program.variants.consolidate(self->_key, std::move(outcome.variant));
+        }
+        finish(outcome);
+    });
+}
+
+/// What goes into an archive or must come from one is compiled whatever the cache has. Programs
+/// with linked functions are never the same.
+template <class Key, class Variant>
+bool StageCompile<Key, Variant>::compilesAlone() const {
+    constexpr auto archiveOptions =
+        TLQPipelineOptionFailOnBinaryArchiveMiss | TLQPipelineOptionArchiveOnly;
+    return request.pipeline.destinationArchive || request.pipeline.options & archiveOptions ||
+           !_key.isCacheable();
+}
+
+template <class Key, class Variant>
+void StageCompile<Key, Variant>::compile(std::function<void(Outcome)> done) {
+    const auto& device = request.pipeline.device;
+    const auto compileOptions =
+        request.isAnalysis ? 0
+                           : _program.reflections.getOrCreateCompileOptions(
+                                 request.pipeline.options | basicReflection, _reflectionKey.hash);
+    const auto data = makeRequest(compileOptions);
+    GantrelDeviceTraceEvent(device.get(), driverEvents, rules<Variant>.compileBegins,
+                            device->globalTraceObjectID(), request.pipeline.async);
+    const auto handler = [=, self = this->shared_from_this()](const auto& reply,
+                                                              const auto& metadata) {
+        auto outcome = self->takeReply(reply, metadata);
+        if (!self->request.isAnalysis) {
+            self->_program.reflections.signalPending(compileOptions, metadata.reflection,
+                                                     self->_reflectionKey.hash, outcome.status);
+        }
+        done(std::move(outcome));
+    };
+    device->impl()->compiler->compileProgram(_key, data.get(), nullptr, handler);
+}
+
+template <class Key, class Variant>
+Ref<TLQCompileFunctionRequestData> StageCompile<Key, Variant>::makeRequest(
+    std::uint64_t compileOptions) const {
+    const auto& settings = request.settings;
+    auto data = platform::make<TLQCompileFunctionRequestData>();
+    data->sync = !request.pipeline.async;
+    data->useYIRNTInterfaces = Compiler::shouldUseYIRNTInterfaces(false);
+    data->function = request.function;
+    data->frameworkData = request.descriptorData;
+    if (const auto& library = settings.pipelineLibrary) {
+        data->pipelineCache = library->pipelineCache;
+    }
+    data->timeoutInSeconds = settings.compilerTimeoutInSeconds;
+    data->gpuCompilerSPIOptions = settings.gpuCompilerSPIOptions;
+    if (request.isAnalysis) return data;
+
+    data->pipelineOptions = request.pipeline.options | basicReflection;
+    if (!(compileOptions & TLQPipelineOptionReflection)) {
+        data->pipelineOptions |= TLQPipelineOptionNoReflection;
+    }
+    data->binaryArchives = settings.binaryArchives;
+    data->destinationBinaryArchive = request.pipeline.destinationArchive;
+    data->yirScript = request.pipelineScript;
+    data->archiverId = request.archiverId;
+    if (const auto& linked = request.linked.linkedFunctions) {
+        data->visibleFunctions = linked->functions;
+        data->visibleFunctionGroups = linked->groups;
+        data->privateVisibleFunctions = linked->privateFunctions;
+    }
+    return data;
+}
+
+template <class Key, class Variant>
+typename StageCompile<Key, Variant>::Outcome StageCompile<Key, Variant>::takeReply(
+    const CorvicDeserializedReply& reply, const CompileFunctionReplyMetadata& metadata) {
+    const auto& device = request.pipeline.device;
+    statistics = fillCompilePerformanceStatisticsDictionary(metadata, request.function->name(),
+                                                            request.pipeline.async);
+    GantrelDeviceTraceEvent(device.get(), driverEvents, rules<Variant>.compileEnds,
+                            metadata.compileTimes ? metadata.compileTimes->back() : 0);
+    if (metadata.error == TLQCompilerErrorNoError) {
+        auto outcome = build(reply, metadata.image);
+        outcome.archiverId = metadata.archiverId;
+        return outcome;
+    }
+    const auto& library = request.settings.pipelineLibrary;
+    return {.status = metadata.error,
+            .message = metadata.message,
+            .mayTryAgain = library && library->pipelineCache && library->disableRunTimeCompilation};
+}
+
+template <class Key, class Variant>
+typename StageCompile<Key, Variant>::Outcome StageCompile<Key, Variant>::build(
+    const CorvicDeserializedReply& reply, const Ref<platform::Data>& image) const {
+    constexpr auto& stage = rules<Variant>;
+    const auto refuse = [](const char* message) {
+        return Outcome{.status = TLQCompilerErrorCompilation, .message = message};
+    };
+    if (!stage.mayHaveSecondProgram && reply.section(SectionGroup::metadata2)) {
+        return refuse(internalCompileError);
+    }
+    if (_key.getSupportIndirectCommandBuffers() && !canRunFromIndirectCommandBuffers(reply)) {
+        return refuse(stage.indirectRefusal);
+    }
+    std::shared_ptr<const Variant> variant = _build(image);
+    if (!variant) return refuse(internalCompileError);
+    const auto spillBytes = variant->loadState.needs().spillBytes;
+    if (spillBytes > variant->stackLimit()) return refuse(stage.stackRefusal);
+    if (const auto* message = refusal(*variant)) return refuse(message);
+
+    auto& telemetry = request.pipeline.device->telemetry();
+    telemetry.use(stage.compile);
+    if (spillBytes != 0) telemetry.use(stage.spill);
+    return {.variant = std::move(variant)};
+}
+
+/// The variant may be older than the wish to know more of it.
+template <class Key, class Variant>
+void StageCompile<Key, Variant>::completeReflection(const Outcome& outcome,
+                                                    const typename Variants::Completion& done) {
+    if (!outcome.variant || request.isAnalysis) return done(outcome);
+    const auto options = TLQPipelineOptionReflection &
+                         _program.reflections.getOrCreateCompileOptions(
+                             request.pipeline.options | basicReflection, _reflectionKey.hash);
+    if (options == 0) return done(outcome);
+    request.pipeline.device->compiler()->reflectionWithFunction(
+        request.function.get(), options, !request.pipeline.async,
+        [=, self = this->shared_from_this()](const Ref<platform::Data>& data,
+                                             std::uint64_t status) {
+            self->_program.reflections.signalPending(options, data, self->_reflectionKey.hash,
+                                                     status);
+            done(outcome);
+        });
+}
+
+template <class Key, class Variant>
+Ref<platform::Data> StageCompile<Key, Variant>::reflectionData() const {
+    return _program.reflections.getReflectionData(_reflectionKey.hash);
+}
+
+template class StageCompile<ComputeProgramKey, ComputeProgramVariant>;
+template class StageCompile<VertexProgramKey, VertexProgramVariant>;
+template class StageCompile<FragmentProgramKey, FragmentProgramVariant>;
+
+}  // namespace Zarn

@@ -1,0 +1,106 @@
+/// The way of one request to a compiled variant: out of the cache of its function, or from the
+/// compiler, with the reflection that goes with it. The same for the functions of all stages; they
+/// differ in their keys and in how a variant is made.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <vector>
+
+#include "driver/compiler/shader_factory.h"
+#include "driver/device/fenwor_device.h"
+#include "platform/runtime/clock.h"
+
+namespace Zarn {
+
+/// What an application has asked for.
+struct PipelineRequest {
+    Ref<ZarnFenworFamilyDevice> device;
+    std::uint64_t options = 0;
+    bool async = false;
+    Ref<_TLQBinaryArchive> destinationArchive = {};
+    std::uint64_t start = platform::hostTicks();
+};
+
+/// The description, if it can be used; else `error` says why not. Who waits for nothing may change
+/// it, so it is copied then.
+template <class Descriptor>
+Ref<Descriptor> checked(Descriptor* descriptor, const PipelineRequest& pipeline,
+                        Ref<TLQError>& error) {
+    Ref<TLQError> reason;
+    if (!descriptor) {
+        error = pipelineError("pipeline descriptor is nil");
+    } else if (!descriptor->validateWithDevice(pipeline.device.get(), &reason)) {
+        error = pipelineError(reason ? reason->description : "");
+    } else {
+        return pipeline.async ? descriptor->copy() : Ref<Descriptor>(descriptor);
+    }
+    return nullptr;
+}
+
+/// What a variant of the function has to know of its pipeline.
+template <class Descriptor>
+ProgramRequest programRequest(const _TLQFunction& function, const Descriptor& descriptor) {
+    return {.label = function.label,
+            .customBorderColors = descriptor.needsCustomBorderColorSamplers,
+            .forIndirectCommandBuffers = descriptor.supportIndirectCommandBuffers,
+            .layouts = argumentLayouts(function)};
+}
+
+/// One function of its pipeline, held until the last closure has run.
+struct StageRequest {
+    PipelineRequest pipeline;
+    Ref<_TLQFunction> function;
+    Ref<platform::Object> program;     ///< of the function
+    Ref<platform::Object> descriptor;  ///< that the next two belong to
+    const TLQPipelineSettings& settings;
+    const TLQPipelineStage& linked;
+    Ref<platform::Data> descriptorData = {}, pipelineScript = {};
+    Ref<platform::Object> archiverId = {};  ///< from the compile of the stage before
+    bool isAnalysis = false;  ///< the program only tells about itself; applications never see it
+};
+
+template <class Key, class Variant>
+class StageCompile : public std::enable_shared_from_this<StageCompile<Key, Variant>> {
+public:
+    using Variants = VariantCache<Key, Variant>;
+    using Outcome = typename Variants::Outcome;
+    /// Makes a variant of the compiler's image; none when that breaks its own structure.
+    using Build = std::function<std::unique_ptr<Variant>(const Ref<platform::Data>& image)>;
+
+    /// `program`: kept by the request.
+    StageCompile(StageRequest request, Program<Key, Variant>& program, Key key, Build build);
+
+    /// Calls `done` when there is a variant and its reflection is known, or when there is none.
+    void createProgramVariant(typename Variants::Completion done);
+
+    /// None without data of the compiler.
+    Ref<platform::Data> reflectionData() const;
+
+    const StageRequest request;
+    platform::Dictionary statistics;  ///< empty when somebody else compiled the variant
+
+private:
+    bool compilesAlone() const;
+    void compile(std::function<void(Outcome)> done);
+    Ref<TLQCompileFunctionRequestData> makeRequest(std::uint64_t compileOptions) const;
+    Outcome takeReply(const CorvicDeserializedReply& reply,
+                      const CompileFunctionReplyMetadata& metadata);
+    Outcome build(const CorvicDeserializedReply& reply, const Ref<platform::Data>& image) const;
+    void completeReflection(const Outcome& outcome, const typename Variants::Completion& done);
+
+    Program<Key, Variant>& _program;
+    const Key _key;
+    const ReflectionKey _reflectionKey;
+    const Build _build;
+};
+
+using ComputeCompile = StageCompile<ComputeProgramKey, ComputeProgramVariant>;
+using VertexCompile = StageCompile<VertexProgramKey, VertexProgramVariant>;
+using FragmentCompile = StageCompile<FragmentProgramKey, FragmentProgramVariant>;
+
+/// Bits of the options that are asked for whenever a function is compiled.
+inline constexpr std::uint64_t basicReflection = 3;
+
+}  // namespace Zarn

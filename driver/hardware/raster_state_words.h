@@ -1,0 +1,63 @@
+/// Blocks of primitive state that render pipelines fix: how triangles are cut, which of their
+/// pixels are shaded, and in what order. Encoders put the depth and stencil test into them.
+#pragma once
+
+#include "driver/hardware/primitive_state_words.h"
+
+namespace Zarn {
+
+/// For one side of the triangles.
+struct FaceControl : Word<FaceControl> {
+    struct StencilReference : Field<0, 8> {};
+    struct LineWidth : Field<8, 10> {};  ///< of points too
+    struct FillMode : Field<18, 2> {};
+    struct LastPixelOfLine : Flag<20> {};
+    struct DepthWriteDisabled : Flag<21> {};
+    struct DepthQualifier : Field<22, 2> {};  ///< how a program may move the depth
+    struct DepthCompare : Field<24, 3> {};
+    struct ObjectType : Field<28, 4> {};
+    using Fields = FieldList<StencilReference, LineWidth, FillMode, LastPixelOfLine,
+                             DepthWriteDisabled, DepthQualifier, DepthCompare, ObjectType>;
+};
+
+struct RasterStateWords {
+    using Kinds = PrimitiveStateKinds;
+
+    Kinds kinds = Kinds{}
+                      .set<Kinds::PipelineRasterControl>()
+                      .set<Kinds::PipelineFrontFace>()
+                      .set<Kinds::PipelineBackFace>()
+                      .set<Kinds::PipelineTagFlush>();
+    RasterControl control = RasterControl{}.set<RasterControl::FlushControl>(2);
+    FaceControl front = untested, back = untested;
+    TagFlush flush;
+
+private:
+    static constexpr std::uint64_t always = 7;
+    static constexpr FaceControl untested =
+        FaceControl{}.set<FaceControl::DepthWriteDisabled>().set<FaceControl::DepthCompare>(always);
+};
+static_assert(sizeof(RasterStateWords) == 20);
+
+struct PrimitiveControl : Word<PrimitiveControl> {
+    struct CullMode : Field<0, 2> {};
+    struct DepthClamp : Flag<5> {};
+    struct FlatShadeVertex : Field<7, 2> {};
+    struct ClipMode : Field<10, 2> {};
+    struct PrimitiveIdentifier : Flag<12> {};
+    struct FrontFace : Flag<16> {};
+    struct RasterizerDiscard : Flag<17> {};
+    using Fields = FieldList<CullMode, DepthClamp, FlatShadeVertex, ClipMode, PrimitiveIdentifier,
+                             FrontFace, RasterizerDiscard>;
+};
+
+struct PrimitiveControlWords {
+    using Kinds = PrimitiveStateKinds;
+
+    Kinds kinds = Kinds{}.set<Kinds::DepthClamp>().set<Kinds::PipelinePrimitiveControl>();
+    float depthClamp = 0;
+    PrimitiveControl control = PrimitiveControl{}.set<PrimitiveControl::FlatShadeVertex>(1);
+};
+static_assert(sizeof(PrimitiveControlWords) == 12);
+
+}  // namespace Zarn
