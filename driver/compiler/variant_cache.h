@@ -44,7 +44,10 @@ public:
         if (isNew) compile([entry](Outcome outcome) { entry->fill(std::move(outcome)); });
         if (async) {
             entry->group->notify(platform::WorkQueue::global(),
-                                 [entry, done = std::move(done)] { done(entry->outcome); });
+                                 [entry, done = std::move(done)]() mutable {
+                                     done(entry->outcome);
+                                     entry = nullptr;  // `done` may keep the variant's device
+                                 });
         } else {
             entry->group->wait();
             done(entry->outcome);
