@@ -83,8 +83,9 @@ ComputeContext::ComputeContext(Device& device, const Configuration& configuratio
       common(device, configuration.commandBuffer, configuration.storage, poolConfigurations(device),
              configuration.coreMode),
       loader(common.buffers, configuration.coreMode == 0 ? poolArguments : poolRecords),
+      substreams(common.buffers, configuration.substreamCount),
+      controlFlow(*this),
       _concurrent(configuration.concurrent),
-      _substreamCount(configuration.substreamCount),
       _encoderIdentifier(configuration.encoderIdentifier) {
     auto& telemetry = device.runtimeDevice.telemetry();
     if (configuration.onlyBlits) {
@@ -102,7 +103,7 @@ void ComputeContext::beginComputePass() {
     constexpr std::uint32_t kickClustered = 28;
     _body = &common.newCommand<ZarnComputeCommandRec>(CommandType::compute);
     _body->kickControl = kickClustered;
-    _body->hardwareSubstreams = _substreamCount != 0;
+    _body->hardwareSubstreams = substreams.count() != 0;
     _body->preemptionAllowed = !common.commandBuffer.finePreemptionDisabled;
     _body->boundsBit5 = processOptions().bounds.get<ShaderBufferBounds::Checked5>();
     common.spill = SpillInfoGen2();
@@ -113,26 +114,28 @@ void ComputeContext::beginComputePass() {
 
     _dispatched = _cacheFlush = _programIsResident = false;
     _tracker.clear();
+    substreams.beginPass();
     _poolGeneration.reset();
     bindings.forgetResidency();
 }
 
 bool ComputeContext::endComputePass(const std::string& label,
                                     const TLQSampleBufferAttachment& samples, bool skip) {
+    substreams.endRegion();
     const auto fences = common.fences.waits[0].count() + common.fences.updates[0].count();
     const bool orders =
         fences != 0 || common.barriers.backFacing.any() || common.barriers.frontFacing.any() ||
         common.barriers.immediateBackFacing.any() || common.barriers.immediateFrontFacing.any();
     const bool measures = std::any_of(_timestamps.begin(), _timestamps.end(),
                                       [](const TimestampList& list) { return !list.empty(); });
-    if (skip || (!_dispatched && !orders && !measures)) {
+    if (skip || controlFlow.hasFailed() || (!_dispatched && !orders && !measures)) {
         common.record().skip = 1;
     } else if (!_dispatched) {
         encodeBarrier();
     }
-    if (_substreamCount != 0) common.buffers.writeStream(poolComputeStream, SubstreamSelect{});
+    if (substreams.count() != 0) substreams.write(SubstreamSelect{});
     _body->streamEnd = common.buffers.reserveStream(poolComputeStream, sizeof(ComputeEnd)).gpu;
-    common.buffers.writeStream(poolComputeStream, ComputeEnd{});
+    substreams.write(ComputeEnd{});
 
     _body->identification.identifier[0] = std::uint32_t(_encoderIdentifier);
     _body->identification.identifier[1] = std::uint32_t(_encoderIdentifier >> 32);
@@ -154,14 +157,22 @@ bool ComputeContext::endComputePass(const std::string& label,
         TelemetryMaximum::MaxConcurrentComputeDispatchCount, std::max(_launches, _mostLaunches));
     _launches = _mostLaunches = 0;
     _body = nullptr;
-    _isComplete &= common.endCommand(label);
+    const bool complete = common.endCommand(label);
+    // Whoever ended a construct that failed knows already.
+    _isComplete &= controlFlow.hasFailed() ? !controlFlow.isOpen() : complete;
     return _isComplete;
 }
 
 void ComputeContext::restartComputePass(const TLQSampleBufferAttachment& samples) {
+    std::optional<ComputeSubstreams::Continuation> recording;
+    if (substreams.isRecording()) recording = substreams.continuation();
     // What earlier dispatches read of the pass's memory stays alive with its storage.
     endComputePass({}, samples, false);
     beginComputePass();
+    if (recording) {
+        beginVirtualSubstreams();
+        substreams.continueRegion(*recording);
+    }
     for (const auto& [resource, usage] : _declared.resources) useResource(*resource, usage);
     for (auto* const heap : _declared.heaps) common.useHeap(*heap, usageRead);
     for (auto* const set : _declared.residencySets) useResidencySet(*set);
@@ -206,7 +217,9 @@ DataBufferSpan ComputeContext::allocateDataBuffer(std::uint64_t size) {
 
 /// A list that is full drops the whole record, so the pass goes on in a new one before.
 void ComputeContext::makeRoom(std::uint64_t resources) {
-    if (_dispatched && common.storage.resourceList->room() < resources) restartComputePass();
+    if (!_dispatched || common.storage.resourceList->room() >= resources) return;
+    if (controlFlow.isOpen()) return controlFlow.fail();
+    restartComputePass();
 }
 
 bool ComputeContext::canDispatch(const ComputeSize& threads) const {
@@ -478,9 +491,7 @@ void ComputeContext::performEnqueueKernel(LaunchForm form, std::uint64_t sizeAdd
         _cacheFlush = true;
         _body->cacheFlush = 1;
     }
-    loader.emitComputeProgramVariantAndArguments(
-        variant, bindings.driver, userSources(),
-        {poolComputeStream, form, sizeAddress, grantedMemory});
+    writeLaunch(form, sizeAddress, grantedMemory);
     common.barriers.workKindA |= std::uint32_t(_workStage);
     _dispatched = true;
     ++_launches;
@@ -490,9 +501,31 @@ void ComputeContext::performEnqueueKernel(LaunchForm form, std::uint64_t sizeAdd
     }
 }
 
+void ComputeContext::writeLaunch(LaunchForm form, std::uint64_t sizeAddress,
+                                 std::uint32_t threadgroupMemory) {
+    const auto write = [&](eZarnDataBufferPools stream) {
+        loader.emitComputeProgramVariantAndArguments(
+            *_pipeline->variant, bindings.driver, userSources(),
+            {stream, form, sizeAddress, threadgroupMemory, substreams.link()});
+    };
+    if (!substreams.isRecording()) return write(poolComputeStream);
+    constexpr auto recorded = poolRecordedLaunches;
+    const auto* const start = common.buffers.reserveStream(recorded, sizeof(DirectLaunch)).cpu;
+    write(recorded);
+    const auto* const end = common.buffers.reserveStream(recorded, 0).cpu;
+    substreams.addLaunch({start, end}, _cacheFlush);
+}
+
 // ---- Order
 
+void ComputeContext::beginVirtualSubstreams() {
+    using namespace Zarn::synchronise;
+    substreams.beginRegion(_cacheFlush ? barrierWithCacheFlush : barrier, _concurrent);
+    _cacheFlush = false;
+}
+
 void ComputeContext::encodeBarrier(bool allStages) {
+    if (substreams.isRecording()) return substreams.addBarrier();
     using namespace Zarn::synchronise;
     synchronise(allStages     ? _cacheFlush ? barrierAllStagesWithCacheFlush : barrierAllStages
                 : _cacheFlush ? barrierWithCacheFlush
@@ -501,9 +534,7 @@ void ComputeContext::encodeBarrier(bool allStages) {
     _launches = 0;
 }
 
-void ComputeContext::synchronise(Synchronise word) {
-    common.buffers.writeStream(poolComputeStream, word);
-}
+void ComputeContext::synchronise(Synchronise word) { substreams.write(word); }
 
 void ComputeContext::updateFence(GantrelTellanFence& fence) {
     TLQResourceListAddResource(common.storage.apiResourceLists[0], &fence);
@@ -522,11 +553,18 @@ void ComputeContext::addTimestamp(TimestampPlace place, const ZarnTimestampEntry
 
 // ---- Encoders one behind the other
 
-void ComputeContext::endEncoder() { _tracker.removeBarrierUnlessNeeded(); }
+void ComputeContext::endEncoder() {
+    substreams.endRegion();
+    _tracker.removeBarrierUnlessNeeded();
+}
 
 void ComputeContext::beginNextEncoder(bool concurrent, std::uint64_t encoderIdentifier) {
-    // Serial dispatches have their barriers already.
-    if (_concurrent && _dispatched) {
+    if (_dispatched && substreams.count() != 0) {
+        substreams.join(_cacheFlush ? synchronise::barrierWithCacheFlush : synchronise::barrier);
+        substreams.select(0);
+        _tracker.merge(nullptr);
+        _cacheFlush = false;
+    } else if (_dispatched && _concurrent) {  // serial dispatches have their barriers already
         encodeBarrier();
         auto* const end = common.buffers.reserve(poolComputeStream, 0).cpu;
         auto* const barrier = reinterpret_cast<Synchronise*>(end) - 1;

@@ -9,8 +9,10 @@
 #include <vector>
 
 #include "driver/compute/compute_bindings.h"
+#include "driver/compute/control_flow.h"
 #include "driver/compute/joined_encoders.h"
 #include "driver/compute/state_loader.h"
+#include "driver/compute/substreams.h"
 #include "driver/hardware/compute_words.h"
 #include "driver/resources/counters.h"
 #include "driver/resources/mempool.h"
@@ -52,6 +54,8 @@ public:
     ComputeBindings bindings;
     ContextCommon common;
     ComputeUSCStateLoader loader;
+    ComputeSubstreams substreams;
+    ComputeControlFlow controlFlow;
 
     void setArgumentTable(const BoundArguments& table) { _table = table; }
 
@@ -93,6 +97,7 @@ public:
     // ---- Order
 
     bool isConcurrent() const { return _concurrent; }
+    void beginVirtualSubstreams();
     /// Later dispatches wait for earlier ones; with `allStages`, all later work for all earlier.
     void encodeBarrier(bool allStages = false);
     /// One word of the control stream.
@@ -138,6 +143,7 @@ private:
     void describeDispatch(const ComputeSize& threadgroups, const ComputeSize& threads,
                           const ComputeSize& grid);
     void performEnqueueKernel(LaunchForm form, std::uint64_t sizeAddress);
+    void writeLaunch(LaunchForm form, std::uint64_t sizeAddress, std::uint32_t threadgroupMemory);
     void bindDevicePools();
     std::uint64_t usePrivateData();
     void bindWholeDispatch();
@@ -148,7 +154,6 @@ private:
     bool allowsOtherShapes() const;
 
     bool _concurrent;
-    const std::uint32_t _substreamCount;
     std::uint64_t _encoderIdentifier;
 
     ZarnComputeCommandRec* _body = nullptr;  ///< of the open record

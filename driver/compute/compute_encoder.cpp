@@ -77,7 +77,9 @@ void ZarnFenworFamilyComputeContext::deferredEndEncoding() {
     _impl.reset();
 }
 
-bool ZarnFenworFamilyComputeContext::canContinue() const { return _impl && !_fenceUpdated; }
+bool ZarnFenworFamilyComputeContext::canContinue() const {
+    return _impl && !_fenceUpdated && !_impl->controlFlow.isOpen();
+}
 
 void ZarnFenworFamilyComputeContext::reInitWithCommandBuffer(
     ZarnFenworFamilyCommandBuffer* commandBuffer,
@@ -86,6 +88,10 @@ void ZarnFenworFamilyComputeContext::reInitWithCommandBuffer(
     setLabel({});
     _impl->beginNextEncoder(config.dispatchType == TLQDispatchTypeConcurrent,
                             globalTraceObjectID());
+}
+
+void ZarnFenworFamilyComputeContext::insertSplit() {
+    if (!_impl->controlFlow.isOpen()) _impl->restartComputePass();
 }
 
 /// What the GPU uses must live until it is done.
@@ -358,6 +364,52 @@ void ZarnFenworFamilyComputeContext::dispatchFenceOnly() {
 }
 void ZarnFenworFamilyComputeContext::insertCompressedTextureReinterpretationFlush() {
     _impl->synchronise(synchronise::reinterpretationFlush);
+}
+
+// ---- Work side by side
+
+void ZarnFenworFamilyComputeContext::setSubstream(std::uint32_t substream) {
+    _impl->substreams.select(substream);
+}
+void ZarnFenworFamilyComputeContext::signalProgress(std::uint32_t value) {
+    _impl->substreams.signalProgress(value);
+}
+void ZarnFenworFamilyComputeContext::waitForProgress(std::uint32_t value) {
+    _impl->substreams.waitForProgress(value);
+}
+void ZarnFenworFamilyComputeContext::beginVirtualSubstream() { _impl->beginVirtualSubstreams(); }
+std::uint32_t ZarnFenworFamilyComputeContext::nextVirtualSubstream() {
+    return _impl->substreams.next();
+}
+void ZarnFenworFamilyComputeContext::endVirtualSubstream() { _impl->substreams.endRegion(); }
+void ZarnFenworFamilyComputeContext::waitForVirtualSubstream(std::uint32_t substream) {
+    _impl->substreams.waitFor(substream);
+}
+
+// ---- Conditions on the GPU
+
+void ZarnFenworFamilyComputeContext::encodeStartIf(GantrelTellanBuffer* buffer,
+                                                   std::uint64_t offset, std::uint64_t comparison,
+                                                   std::uint32_t referenceValue) {
+    _impl->controlFlow.startIf({buffer, offset, comparison, referenceValue});
+}
+void ZarnFenworFamilyComputeContext::encodeStartElse() { _impl->controlFlow.startElse(); }
+bool ZarnFenworFamilyComputeContext::encodeEndIf() { return _impl->controlFlow.endIf(); }
+
+void ZarnFenworFamilyComputeContext::encodeStartWhile(GantrelTellanBuffer* buffer,
+                                                      std::uint64_t offset,
+                                                      std::uint64_t comparison,
+                                                      std::uint32_t referenceValue) {
+    _impl->controlFlow.startWhile({buffer, offset, comparison, referenceValue});
+}
+bool ZarnFenworFamilyComputeContext::encodeEndWhile() { return _impl->controlFlow.endWhile(); }
+
+void ZarnFenworFamilyComputeContext::encodeStartDoWhile() { _impl->controlFlow.startDoWhile(); }
+bool ZarnFenworFamilyComputeContext::encodeEndDoWhile(GantrelTellanBuffer* buffer,
+                                                      std::uint64_t offset,
+                                                      std::uint64_t comparison,
+                                                      std::uint32_t referenceValue) {
+    return _impl->controlFlow.endDoWhile({buffer, offset, comparison, referenceValue});
 }
 
 // ---- Counters

@@ -24,7 +24,7 @@ public:
     void reInitWithCommandBuffer(ZarnFenworFamilyCommandBuffer* commandBuffer,
                                  const Zarn::Fenwo::EncoderComputeServiceConfigA& config,
                                  const Zarn::ProgramSampling* sampling) override;
-    void insertSplit() override { _impl->restartComputePass(); }
+    void insertSplit() override;
     std::uint64_t getDriverUniqueID() const override { return globalTraceObjectID(); }
 
     // ---- Dispatches
@@ -104,6 +104,29 @@ public:
     void dispatchInvalidateOnly() override;
     void dispatchFenceOnly() override;
     void insertCompressedTextureReinterpretationFlush() override;
+
+    // ---- Work side by side
+
+    void setSubstream(std::uint32_t substream) override;
+    void signalProgress(std::uint32_t value) override;
+    void waitForProgress(std::uint32_t value) override;
+    void beginVirtualSubstream() override;
+    std::uint32_t nextVirtualSubstream() override;
+    void endVirtualSubstream() override;
+    void waitForVirtualSubstream(std::uint32_t substream) override;
+
+    // ---- Conditions on the GPU
+
+    void encodeStartIf(GantrelTellanBuffer* buffer, std::uint64_t offset, std::uint64_t comparison,
+                       std::uint32_t referenceValue) override;
+    void encodeStartElse() override;
+    bool encodeEndIf() override;
+    void encodeStartWhile(GantrelTellanBuffer* buffer, std::uint64_t offset,
+                          std::uint64_t comparison, std::uint32_t referenceValue) override;
+    bool encodeEndWhile() override;
+    void encodeStartDoWhile() override;
+    bool encodeEndDoWhile(GantrelTellanBuffer* buffer, std::uint64_t offset,
+                          std::uint64_t comparison, std::uint32_t referenceValue) override;
 
     // ---- Counters
 

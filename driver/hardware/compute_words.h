@@ -87,6 +87,25 @@ struct ComputeLink : Word<ComputeLink> {
     using Fields = FieldList<Item, Call, AddressHighBits>;
 };
 
+/// The whole item.
+struct ComputeJump {
+    ComputeLink link;
+    std::uint32_t low = 0;
+
+    static constexpr ComputeJump to(std::uint64_t address) {
+        return {ComputeLink{}.set<AddressHighBits>(address), std::uint32_t(address)};
+    }
+    static constexpr ComputeJump call(std::uint64_t address) {
+        auto jump = to(address);
+        jump.link.set<ComputeLink::Call>();
+        return jump;
+    }
+};
+static_assert(sizeof(ComputeJump) == 8);
+
+/// Where links lead whose target is not known yet. A program of the GPU may still write it.
+inline constexpr std::uint64_t undecidedTarget = 0xDE'ADE1'7D00;
+
 struct ComputeEnd : Word<ComputeEnd> {
     struct Item : ComputeItemMark<ComputeItem::end> {};
     using Fields = FieldList<Item>;

@@ -57,8 +57,7 @@ std::uint8_t* put(std::uint8_t* place, Word word) {
 }
 
 std::uint8_t* putLink(std::uint8_t* place, std::uint64_t address) {
-    place = put(place, ComputeLink{}.set<AddressHighBits>(address));
-    return put(place, std::uint32_t(address));
+    return put(place, ComputeJump::to(address));
 }
 
 std::uint8_t* putSubstream(std::uint8_t* place, std::uint32_t number) {

@@ -83,9 +83,13 @@ public:
     }
 
     template <class Item>
-    void writeStream(eZarnDataBufferPools number, const Item& item) {
-        std::memcpy(reserveStream(number, sizeof item).cpu, &item, sizeof item);
+    void writeStream(eZarnDataBufferPools number, const Item& item, StreamLink link) {
+        std::memcpy(reserveStream(number, sizeof item, link).cpu, &item, sizeof item);
         advance(number, sizeof item);
+    }
+    template <class Item>
+    void writeStream(eZarnDataBufferPools number, const Item& item) {
+        writeStream(number, item, {});
     }
 
     bool isLost() const { return _lost; }

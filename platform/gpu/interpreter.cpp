@@ -244,6 +244,7 @@ void playCompute(RecordCheck& record, std::uint64_t stream) {
         }
     };
     visitor.fault = [&](std::uint64_t at, const std::string& text) { record.fault(at, text); };
+    visitor.plays = true;
     followStream(StreamKind::compute, stream, visitor);
     if (played) arena().dropStrayWrites();
 }

@@ -74,11 +74,13 @@ Step renderStep(std::uint32_t first) {
     return {};
 }
 
-/// A call in progress. Nothing that the stream reads changes while it is followed, so the second
-/// time over the same link inside one call means that it never ends.
+/// A call in progress. Unless the stream is played, nothing that it reads changes while it is
+/// followed, so the second time over the same link inside one call means that it never ends.
 struct Frame {
     std::uint64_t returnTo;
     std::set<std::uint64_t> linksTaken;
+    /// Somewhere a program decides how to go on; loops are then followed twice at most.
+    bool hasConditions = false;
 };
 constexpr std::size_t deepestCall = 16;
 /// More than any pass has. Calls that make many calls each would go on for years.
@@ -95,7 +97,7 @@ std::uint64_t followStream(StreamKind kind, std::uint64_t start, const StreamVis
     std::vector<Frame> calls(1);
     AddressLookup memory;
 
-    std::uint64_t address = start;
+    std::uint64_t address = start, behindLink = start;
     for (std::uint64_t count = 0; count < mostItems; ++count) {
         const auto* first = memory.cpu(address, 4);
         if (!first) return fault(address, "the stream leaves GPU memory before its end");
@@ -113,9 +115,17 @@ std::uint64_t followStream(StreamKind kind, std::uint64_t start, const StreamVis
             case Flow::end:
                 return item.address;
             case Flow::jump:
-                if (!calls.back().linksTaken.insert(item.address).second) {
+                if (item.target() == Zarn::undecidedTarget) {
+                    // What depends on the decision stands behind the link that led here.
+                    calls.back().hasConditions = true;
+                    address = behindLink;
+                    break;
+                }
+                if (!visitor.plays && !calls.back().linksTaken.insert(item.address).second) {
+                    if (calls.back().hasConditions) break;
                     return fault(item.address, "the links never end");
                 }
+                behindLink = address;
                 address = item.target();
                 break;
             case Flow::call:

@@ -34,6 +34,9 @@ struct StreamVisitor {
     std::function<void(const StreamItem&)> item;
     /// The stream cannot be followed any further.
     std::function<void(std::uint64_t address, const std::string& text)> fault;
+    /// `item` does what the stream says. Links may then change while it is followed, and what is
+    /// repeated may still end.
+    bool plays = false;
 };
 
 /// Address of the end word, or 0 after a fault.

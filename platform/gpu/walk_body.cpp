@@ -43,7 +43,8 @@ void computeItem(RecordCheck& check, const StreamItem& item) {
             return;
         }
         case ComputeItem::link:
-            return link(check, item);
+            if (item.target() != undecidedTarget) link(check, item);
+            return;
         case ComputeItem::substream: {
             constexpr unsigned substreams = 4;
             const auto selected = item.as<SubstreamSelect>().get<SubstreamSelect::Substream>();

@@ -6,6 +6,7 @@
 
 #include "driver/hardware/uber_blit_arguments.h"
 #include "platform/gpu/blit_kernels.h"
+#include "platform/gpu/compute_kernels.h"
 #include "platform/tellan/described_image.h"
 #include "platform/tellan/reply_image.h"
 
@@ -39,6 +40,7 @@ public:
         constexpr std::uint32_t kindTensorCopy = 103;
         describe(kindTensorCopy, std::nullopt,
                  {.name = "copy tensor", .buffers = {0, 1, 2}, .runs = gpu::copyTensor});
+        addPredicates();
     }
 
     void describe(std::uint32_t kind, std::optional<std::uint32_t> state,
@@ -58,6 +60,18 @@ public:
     }
 
 private:
+    void addPredicates() {
+        constexpr std::uint32_t kindPredicate = 42, comparisons = 6;
+        for (std::uint32_t state = 0; state < comparisons; ++state) {
+            const auto comparison = Zarn::PredicateComparison(state);
+            describe(
+                kindPredicate, state,
+                {.name = "predicate " + std::to_string(state),
+                 .buffers = {35, 36, 37, 38, 39},
+                 .runs = [=](gpu::Launch& launch) { gpu::writeDecidedLink(launch, comparison); }});
+        }
+    }
+
     std::mutex _lock;
     std::vector<DriverProgram> _programs;
 };

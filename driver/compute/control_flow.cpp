@@ -1,0 +1,183 @@
+#include "driver/compute/control_flow.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "driver/compiler/compute_pipeline.h"
+#include "driver/compiler/driver_pipelines.h"
+#include "driver/compute/compute_context.h"
+#include "driver/device/device.h"
+#include "platform/gantrel/command_storage.h"
+#include "platform/gantrel/resource.h"
+
+namespace Zarn {
+namespace {
+
+/// Whatever is no comparison counts as the last of them.
+PredicateComparison comparisonOf(std::uint64_t comparison) {
+    using enum PredicateComparison;
+    switch (comparison) {
+        case TLQCompareFunctionLess:
+            return less;
+        case TLQCompareFunctionEqual:
+            return equal;
+        case TLQCompareFunctionLessEqual:
+            return lessOrEqual;
+        case TLQCompareFunctionGreater:
+            return greater;
+        case TLQCompareFunctionNotEqual:
+            return notEqual;
+        default:
+            return greaterOrEqual;
+    }
+}
+
+template <class T>
+void put(std::uint8_t* place, const T& value) {
+    std::memcpy(place, &value, sizeof value);
+}
+
+}  // namespace
+
+// ---- Constructs
+
+/// The outermost construct begins a record when it can, so that nothing else is lost if it fails.
+void ComputeControlFlow::enter() {
+    if (!isOpen() && _context.hasDispatched()) _context.restartComputePass();
+    // What is recorded for later cannot depend on what is decided now.
+    if (_context.substreams.isRecording()) fail();
+}
+
+void ComputeControlFlow::start(Kind kind, const Condition& condition) {
+    enter();
+    _open.push_back(writePredicate(kind, condition, comparisonOf(condition.comparison)));
+}
+
+void ComputeControlFlow::startElse() {
+    if (!isIn(Kind::conditional)) return void(reject());
+    std::uint8_t* link = nullptr;
+    _context.substreams.inCommonStream([&] {
+        link = _context.common.buffers.reserveStream(poolComputeStream, sizeof(ComputeJump)).cpu;
+        _context.substreams.write(ComputeJump::to(undecidedTarget));
+        endHere(_open.back());
+    });
+    _open.back() = {Kind::alternative, 0, link};
+}
+
+void ComputeControlFlow::startDoWhile() {
+    enter();
+    _open.push_back({Kind::loopWithConditionBehind, position(), nullptr});
+    _context.substreams.selectAgain();
+}
+
+bool ComputeControlFlow::endIf() {
+    if (!isIn(Kind::conditional) && !isIn(Kind::alternative)) return reject();
+    endHere(_open.back());
+    _context.substreams.selectAgain();
+    return leave();
+}
+
+bool ComputeControlFlow::endWhile() {
+    if (!isIn(Kind::loop)) return reject();
+    _context.substreams.inCommonStream([&] {
+        _context.substreams.write(ComputeJump::to(_open.back().start));
+        endHere(_open.back());
+    });
+    return leave();
+}
+
+bool ComputeControlFlow::endDoWhile(const Condition& condition) {
+    if (!isIn(Kind::loopWithConditionBehind)) return reject();
+    const auto behind = writePredicate(Kind::loopWithConditionBehind, condition,
+                                       opposite(comparisonOf(condition.comparison)));
+    put(behind.target, _open.back().start);
+    return leave();
+}
+
+bool ComputeControlFlow::leave() {
+    _open.pop_back();
+    if (_context.common.storage.resourceList->room() == 0) fail();
+    if (!_failed) return true;
+    if (!isOpen()) {
+        _context.restartComputePass();
+        _failed = false;
+    }
+    return false;
+}
+
+/// An end without its beginning.
+bool ComputeControlFlow::reject() {
+    if (isOpen()) fail();
+    return false;
+}
+
+// ---- The control stream
+
+std::uint64_t ComputeControlFlow::position() const {
+    return _context.common.buffers.reserveStream(poolComputeStream, 0).gpu;
+}
+
+void ComputeControlFlow::endHere(const Construct& construct) {
+    if (construct.kind == Kind::alternative) {
+        put(construct.target, ComputeJump::to(position()));
+    } else {
+        put(construct.target, position());
+    }
+}
+
+ComputeControlFlow::Construct ComputeControlFlow::writePredicate(Kind kind,
+                                                                 const Condition& condition,
+                                                                 PredicateComparison comparison) {
+    auto& buffers = _context.common.buffers;
+    const auto store = [&](eZarnDataBufferPools pool, const auto& value) {
+        const auto room = buffers.allocate(pool, sizeof value, alignof(decltype(value)));
+        put(room.cpu, value);
+        return room;
+    };
+    constexpr std::uint64_t unknown = 0;
+    std::uint64_t left = 0;
+    if (auto* const buffer = condition.buffer) {
+        _context.useResource(*buffer, 1);
+        left = buffer->gpuAddress() + condition.offset;
+    } else {
+        fail();
+    }
+
+    Construct construct{kind, 0, nullptr};
+    _context.substreams.inCommonStream([&] {
+        construct.start = position();
+        _context.synchronise(synchronise::barrier);
+        const auto link = store(poolArguments, ComputeJump::to(undecidedTarget));
+        const auto reference = store(poolRecords, condition.reference);
+        const auto whenTrue = store(poolRecords, unknown), whenFalse = store(poolRecords, unknown);
+        launchPredicate(comparison, {left, reference.gpu, whenTrue.gpu, whenFalse.gpu, link.gpu});
+        _context.synchronise(synchronise::barrier);
+        // Coming back from a call, the GPU reads the stream anew, and with it the link.
+        _context.substreams.write(ComputeJump::call(store(poolRecords, ComputeReturn{}).gpu));
+        _context.substreams.write(ComputeJump::to(link.gpu));
+        put(whenTrue.cpu, position());
+        put(whenFalse.cpu, position());
+        construct.target = whenFalse.cpu;
+    });
+    return construct;
+}
+
+void ComputeControlFlow::launchPredicate(PredicateComparison comparison,
+                                         const std::uint64_t (&arguments)[5]) {
+    const auto& pipeline =
+        _context.common.device.driverPipelines->controlFlowPredicate(std::uint32_t(comparison));
+    pipeline.enumResources([&](GantrelTellanResource& resource) {
+        GantrelResourceListAddResource(_context.common.storage.resourceList, resource._res,
+                                       resourceUsageDriverPrograms);
+    });
+    // A table of its own: what the application has bound stays as it is.
+    ComputeDriverArgumentTable table{};
+    table.threadgroups = table.threadsPerThreadgroup = table.grid = {1, 1, 1};
+    std::copy(std::begin(arguments), std::end(arguments),
+              &table.buffers[PredicateSlots::left - ComputeDriverArgumentTable::firstSlot]);
+    _context.loader.emitComputeProgramVariantAndArguments(
+        *pipeline.variant, table, {},
+        {.stream = poolComputeStream, .link = _context.substreams.link()});
+}
+
+}  // namespace Zarn

@@ -1,0 +1,63 @@
+/// Compute passes of one command buffer, to be looked at or to be run.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <regex>
+
+#include "driver/compiler/compute_pipeline.h"
+#include "driver/compute/compute_encoder.h"
+#include "driver/programs/compute_variant.h"
+#include "platform/gpu/stand_in.h"
+#include "platform/gpu/walker.h"
+#include "platform/tellan/described_image.h"
+#include "tests/device/new_device.h"
+
+namespace Zarn {
+
+class Dispatch : public testing::Test {
+protected:
+    Ref<_TLQComputePipelineState> kernel(platform::FunctionDescription description) {
+        const auto function = platform::make<_TLQFunction>(std::move(description));
+        auto variant = ComputeProgramVariant::make(*device->impl(),
+                                                   platform::describedProgramImage(*function), {});
+        auto pipeline = platform::make<ZarnFenworFamilyComputePipeline>();
+        pipeline->initWithDevice({device}, function->name(),
+                                 std::make_unique<ComputePipeline>(std::move(variant)));
+        return pipeline;
+    }
+    Ref<ZarnFenworFamilyComputeContext> encoder(std::uint64_t type = TLQDispatchTypeSerial) {
+        return platform::cast<ZarnFenworFamilyComputeContext>(
+            buffer->computeCommandEncoderWithDispatchType(type));
+    }
+    void run() {
+        buffer->commit();
+        buffer->waitUntilCompleted();
+        ASSERT_FALSE(buffer->error()) << buffer->error()->description;
+    }
+    /// The items of the control streams without addresses, once the encoders are done.
+    std::string stream() { return stream(*buffer); }
+    static std::string stream(GantrelTellanCommandBufferBase& buffer) {
+        buffer.commitEncoder();
+        const auto result =
+            platform::gpu::walk(buffer.commandBufferStorage()->submission({}), true);
+        EXPECT_EQ(result.faults, std::vector<std::string>{});
+        auto text = result.text;
+        const std::pair<const char*, const char*> edits[] = {
+            {"#.*\n|LaunchHeader.*|\\b[0-9a-f]{8,9}\\b", ""},
+            {"Synchronise\\{Invalidate 1, Flush 1, Fence 1\\}", "barrier"},
+            {" +", " "},
+            {"(^|\n) | (?=\n)", "$1"},
+        };
+        for (const auto& [what, with] : edits) {
+            text = std::regex_replace(text, std::regex(what), with);
+        }
+        return text;
+    }
+
+    const Ref<ZarnFenworDevice> device = newDevice();
+    const Ref<GantrelTellanCommandQueue> queue = device->newCommandQueue();
+    const Ref<GantrelTellanCommandBuffer> buffer = queue->commandBuffer();
+};
+
+}  // namespace Zarn

@@ -1,0 +1,115 @@
+#include "tests/compute/dispatch.h"
+
+namespace Zarn {
+namespace {
+
+class Substreams : public Dispatch {
+protected:
+    Ref<ZarnFenworFamilyComputeContext> encoder(std::uint64_t type, std::uint64_t count) {
+        const auto encoder = platform::cast<ZarnFenworFamilyComputeContext>(
+            buffer->computeCommandEncoderWithDispatchType(type, count));
+        encoder->setComputePipelineState(blur.get());
+        return encoder;
+    }
+    /// Grids tell launches apart.
+    static void dispatch(ZarnFenworFamilyComputeContext& encoder, std::uint64_t width) {
+        encoder.dispatchThreads({width, 1, 1}, {32, 1, 1});
+    }
+
+    /// The stream in few words.
+    std::string brief() {
+        auto text = stream();
+        const std::pair<const char*, const char*> edits[] = {
+            {"launch grid (\\d+)x1x1 group 32x1x1", "$1"},
+            {"SubstreamSelect\\{\\}", "common"},
+            {"SubstreamSelect\\{Substream (\\d)\\}", "on$1"},
+            {"Synchronise\\{Fence 1, WaitForProgress 1\\}", "reset"},
+            {"Synchronise\\{WaitForProgress 1, Substream (\\d), Progress (\\d+)\\}", "wait$1:$2"},
+            {"Synchronise\\{Invalidate 1, Flush 1, Progress (\\d+)\\}", "signal$1"},
+            {"Synchronise\\{Invalidate 1, Flush 1, Fence 1, Progress (\\d+)\\}",
+             "barrier+signal$1"},
+            {"\n", " "},
+            {"on1 barrier on2 barrier on3 barrier on4 barrier common reset", "join"},
+        };
+        for (const auto& [what, with] : edits) {
+            text = std::regex_replace(text, std::regex(what), with);
+        }
+        return text;
+    }
+
+    const Ref<_TLQComputePipelineState> blur = kernel({.name = "blur"});
+};
+
+TEST_F(Substreams, WaitForSignalsOfOthers) {
+    const auto encoder = this->encoder(TLQDispatchTypeConcurrent, 4);
+    encoder->setSubstream(1);
+    for (const auto value : {70, 80, 90}) encoder->signalProgress(value);
+    encoder->waitForProgress(80);
+    encoder->setSubstream(0);
+    encoder->waitForProgress(80);
+    encoder->setSubstream(4);  // there is none
+    dispatch(*encoder, 1);
+    encoder->endEncoding();
+    EXPECT_EQ(brief(),
+              "on2 signal1 signal2 signal3 Synchronise{Fence 1} on1 wait2:2 1 common end ");
+}
+
+TEST_F(Substreams, CountersStartAgainWhenTheyAreFull) {
+    const auto encoder = this->encoder(TLQDispatchTypeConcurrent, 4);
+    encoder->setSubstream(1);
+    for (std::uint32_t value = 0; value < 256; ++value) encoder->signalProgress(value);
+    encoder->setSubstream(2);
+    encoder->waitForProgress(254);
+    encoder->waitForProgress(255);
+    dispatch(*encoder, 1);
+    encoder->endEncoding();
+    const auto text = brief();
+    EXPECT_EQ(text.substr(text.find("signal255")),
+              "signal255 common reset on2 signal1 on3 wait2:1 1 common end ");
+}
+
+TEST_F(Substreams, VirtualOnesRunLevelByLevel) {
+    const auto encoder = this->encoder(TLQDispatchTypeConcurrent, 0);
+    encoder->beginVirtualSubstream();
+    dispatch(*encoder, 1);
+    dispatch(*encoder, 2);
+    encoder->memoryBarrierWithScope(1);
+    dispatch(*encoder, 3);
+    EXPECT_EQ(encoder->nextVirtualSubstream(), 1);
+    dispatch(*encoder, 11);
+    EXPECT_EQ(encoder->nextVirtualSubstream(), 2);
+    encoder->waitForVirtualSubstream(1);
+    encoder->waitForVirtualSubstream(2);  // itself
+    dispatch(*encoder, 21);
+    encoder->endVirtualSubstream();
+    dispatch(*encoder, 9);
+    encoder->endEncoding();
+    EXPECT_EQ(brief(), "barrier link 1 2 11 barrier 3 21 barrier link 9 end ");
+}
+
+TEST_F(Substreams, VirtualOnesAreSpreadOverTheHardware) {
+    const auto encoder = this->encoder(TLQDispatchTypeSerial, 4);
+    encoder->beginVirtualSubstream();
+    dispatch(*encoder, 1);
+    encoder->nextVirtualSubstream();
+    encoder->setSubstream(1);
+    encoder->waitForVirtualSubstream(0);
+    dispatch(*encoder, 11);
+    encoder->insertSplit();
+    dispatch(*encoder, 12);
+    EXPECT_EQ(encoder->nextVirtualSubstream(), 2);
+    encoder->waitForVirtualSubstream(0);  // in the record before
+    encoder->endEncoding();
+    EXPECT_EQ(
+        brief(),
+        "join link on1 1 "
+        "on1 barrier+signal1 on2 barrier on3 barrier on4 barrier on2 wait1:1 11 "
+        "on1 barrier on2 barrier+signal1 on3 barrier on4 barrier common reset link on1 "
+        "common end "
+        "join link on2 12 "
+        "on1 barrier+signal1 on2 barrier+signal1 on3 barrier on4 barrier common reset link on1 "
+        "common end ");
+}
+
+}  // namespace
+}  // namespace Zarn
