@@ -61,6 +61,14 @@ const ComputePipeline& DriverPipelines::controlFlowPredicate(std::uint32_t compa
     return find(_predicates, number, ComputeControlFlowPredicateProgramKey(number));
 }
 
+const ComputePipeline& DriverPipelines::progressMarker() {
+    return find(_progressMarker, 0, ProgramKey(KeyToken::progressMarker));
+}
+
+const ComputePipeline& DriverPipelines::threadgroupRequests() {
+    return find(_threadgroupRequests, 0, ProgramKey(KeyToken::threadgroupSizeOptimisation));
+}
+
 const HeapBuffer& DriverPipelines::divisionTable() {
     std::call_once(_divisionTableMade,
                    [this] { _divisionTable = makeDivisionTable(_device.heaps->generic); });

@@ -32,6 +32,10 @@ public:
     const ComputePipeline& tensorBlit(std::uint32_t kind);
     /// `comparison`: five bits of what a control-flow condition asks.
     const ComputePipeline& controlFlowPredicate(std::uint32_t comparison);
+    /// Says how far the GPU has come.
+    const ComputePipeline& progressMarker();
+    /// Chooses threadgroups for dispatches whose size lies in memory.
+    const ComputePipeline& threadgroupRequests();
     /// Which programs divide by.
     const HeapBuffer& divisionTable();
 
@@ -51,6 +55,7 @@ private:
     Family<256> _fastClears;  ///< by texel size, which is never 0
     Family<17> _tensorBlits;
     Family<32> _predicates;
+    Family<1> _progressMarker, _threadgroupRequests;
     std::once_flag _divisionTableMade;
     HeapBuffer _divisionTable;
 };

@@ -85,6 +85,7 @@ ComputeContext::ComputeContext(Device& device, const Configuration& configuratio
       loader(common.buffers, configuration.coreMode == 0 ? poolArguments : poolRecords),
       substreams(common.buffers, configuration.substreamCount),
       controlFlow(*this),
+      threadgroupBatches(*this),
       _concurrent(configuration.concurrent),
       _encoderIdentifier(configuration.encoderIdentifier) {
     auto& telemetry = device.runtimeDevice.telemetry();
@@ -115,6 +116,7 @@ void ComputeContext::beginComputePass() {
     _dispatched = _cacheFlush = _programIsResident = false;
     _tracker.clear();
     substreams.beginPass();
+    threadgroupBatches.beginNext();
     _poolGeneration.reset();
     bindings.forgetResidency();
 }
@@ -300,6 +302,7 @@ void ComputeContext::dispatchThreadgroupsFromMemory(std::uint64_t address,
                                                     const ComputeSize& threads) {
     if (!prepareDispatch(threads)) return;
     if (resource) useResource(*resource, usageRead);
+    if (choosesShapeOnGPU()) return launchWithChosenShape(address, threads, false);
     bindings.setAddress(dispatchSlot, address, resource);
     bindRecord(threadsSlot, threads);
     describeDispatch({}, threads, {});
@@ -308,9 +311,38 @@ void ComputeContext::dispatchThreadgroupsFromMemory(std::uint64_t address,
 
 void ComputeContext::dispatchThreadsFromMemory(std::uint64_t address,
                                                GantrelTellanResource* resource) {
-    constexpr ComputeSize one{1, 1, 1};
-    if (!prepareDispatch(one)) return;
+    if (!prepareDispatch({1, 1, 1})) return;
     if (resource) useResource(*resource, usageRead);
+    if (choosesShapeOnGPU()) return launchWithChosenShape(address, {}, true);
+    launchAllFromMemory(address, resource);
+}
+
+/// Links of conditions may leave out the place where the program runs, or come by more often.
+bool ComputeContext::choosesShapeOnGPU() const {
+    return allowsOtherShapes() && !controlFlow.isOpen() && !substreams.isRecording() &&
+           !(_concurrent && substreams.count() != 0);
+}
+
+void ComputeContext::launchWithChosenShape(std::uint64_t size, const ComputeSize& threads,
+                                           bool sizeInThreads) {
+    const auto& variant = *_pipeline->variant;
+    const auto threadgroups = threadgroupBudget(common.commandBuffer);
+    ThreadgroupRequest request;
+    request.size = size;
+    request.threads[0] = std::uint16_t(threads.x);
+    request.threads[1] = std::uint16_t(threads.y);
+    request.threads[2] = std::uint16_t(threads.z);
+    request.maximumThreads = std::uint16_t(variant.maximumThreads);
+    request.residentThreads = std::uint16_t(variant.residentThreads);
+    request.coreThreadgroups = std::uint16_t(threadgroups);
+    request.allThreadgroups =
+        std::uint16_t(threadgroups * common.device.coreConfiguration.coreCount);
+    request.sizeInThreads = sizeInThreads;
+    launchAllFromMemory(threadgroupBatches.add(request), nullptr);
+}
+
+void ComputeContext::launchAllFromMemory(std::uint64_t address, GantrelTellanResource* resource) {
+    constexpr ComputeSize one{1, 1, 1};
     bindings.setAddress(dispatchSlot, address, resource);
     bindRecord(threadsSlot, one);
     describeDispatch({}, one, {});
@@ -333,6 +365,29 @@ void ComputeContext::executeKernelThreads(const ComputePipeline& kernel,
     }
     _table = table;
     _workStage = WorkStage::dispatch;
+}
+
+void ComputeContext::writeDriverLaunch(const DriverLaunch& launch, eZarnDataBufferPools stream) {
+    const auto use = [&](GantrelTellanResource& resource) {
+        GantrelResourceListAddResource(common.storage.resourceList, resource._res,
+                                       resourceUsageDriverPrograms);
+    };
+    launch.kernel.enumResources(use);
+    ComputeDriverArgumentTable table{};
+    table.threadsPerThreadgroup = launch.threads;
+    table.grid = launch.grid;
+    const auto bind = [&](std::uint32_t slot, std::uint64_t address) {
+        table.buffers[slot - ComputeDriverArgumentTable::firstSlot] = address;
+    };
+    if (launch.kernel.variant->usesFastIntegerDivide()) {
+        const auto& divisors = common.device.driverPipelines->divisionTable();
+        use(*divisors.resource());
+        bind(divisionTableSlot, divisors.gpuAddress());
+    }
+    // Some programs have an argument of their own in that slot.
+    for (const auto& [slot, address] : launch.buffers) bind(slot, address);
+    loader.emitComputeProgramVariantAndArguments(*launch.kernel.variant, table, {},
+                                                 {.stream = stream, .link = substreams.link()});
 }
 
 // ---- The launch
@@ -524,6 +579,11 @@ void ComputeContext::beginVirtualSubstreams() {
     _cacheFlush = false;
 }
 
+void ComputeContext::endVirtualSubstreams() {
+    substreams.endRegion();
+    threadgroupBatches.beginNext();
+}
+
 void ComputeContext::encodeBarrier(bool allStages) {
     if (substreams.isRecording()) return substreams.addBarrier();
     using namespace Zarn::synchronise;
@@ -532,6 +592,12 @@ void ComputeContext::encodeBarrier(bool allStages) {
                               : barrier);
     _mostLaunches = std::max(_mostLaunches, _launches);
     _launches = 0;
+}
+
+void ComputeContext::memoryBarrier(bool allStages) {
+    encodeBarrier(allStages);
+    _cacheFlush = false;
+    threadgroupBatches.beginNext();
 }
 
 void ComputeContext::synchronise(Synchronise word) { substreams.write(word); }
@@ -573,12 +639,33 @@ void ComputeContext::beginNextEncoder(bool concurrent, std::uint64_t encoderIden
         _cacheFlush = false;
     }
     _concurrent = concurrent;
+    threadgroupBatches.beginNext();
     _encoderIdentifier = encoderIdentifier;
     _pipeline = nullptr;
     _declared = {};
     _programIsResident = false;
     _poolGeneration.reset();
     bindings.reset();
+}
+
+void ComputeContext::markEndOfEncoder(std::uint64_t nextEncoder) {
+    auto& markers = common.commandBuffer.progressMarkers;
+    // The record reports under the name of its last encoder.
+    for (auto& marker : markers) {
+        if (marker.reportingEncoder == _encoderIdentifier) marker.reportingEncoder = nextEncoder;
+    }
+    const auto reached = common.buffers.allocate(poolProgressMarkers, 1, 1);
+    *reached.cpu = 0;
+    markers.push_back({reached.cpu, _encoderIdentifier, nextEncoder});
+
+    constexpr ComputeSize one{1, 1, 1};
+    if (_concurrent) memoryBarrier();
+    writeDriverLaunch({common.device.driverPipelines->progressMarker(),
+                       one,
+                       one,
+                       {{progressMarkerSlot, reached.gpu}}},
+                      poolComputeStream);
+    synchronise(synchronise::barrier);
 }
 
 // ---- Residency

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <initializer_list>
 #include <optional>
 #include <string>
 #include <utility>
@@ -13,6 +14,7 @@
 #include "driver/compute/joined_encoders.h"
 #include "driver/compute/state_loader.h"
 #include "driver/compute/substreams.h"
+#include "driver/compute/threadgroup_batches.h"
 #include "driver/hardware/compute_words.h"
 #include "driver/resources/counters.h"
 #include "driver/resources/mempool.h"
@@ -56,6 +58,7 @@ public:
     ComputeUSCStateLoader loader;
     ComputeSubstreams substreams;
     ComputeControlFlow controlFlow;
+    ThreadgroupBatches threadgroupBatches;
 
     void setArgumentTable(const BoundArguments& table) { _table = table; }
 
@@ -90,6 +93,13 @@ public:
     /// Runs a program of the driver in between; what the application has set stays as it is.
     void executeKernelThreads(const ComputePipeline& kernel, const BoundArguments& arguments,
                               const ComputeSize& grid, const ComputeSize& threads);
+    /// The same without any state of the encoder, wherever it is needed in a stream.
+    struct DriverLaunch {
+        const ComputePipeline& kernel;
+        ComputeSize grid, threads;
+        std::initializer_list<std::pair<std::uint32_t, std::uint64_t>> buffers;  ///< by slot
+    };
+    void writeDriverLaunch(const DriverLaunch& launch, eZarnDataBufferPools stream);
     /// Whoever uses resources for a dispatch that is still to come asks for room first: afterwards
     /// the dispatch stays in the same record.
     void makeRoom(std::uint64_t resources);
@@ -98,8 +108,11 @@ public:
 
     bool isConcurrent() const { return _concurrent; }
     void beginVirtualSubstreams();
+    void endVirtualSubstreams();
     /// Later dispatches wait for earlier ones; with `allStages`, all later work for all earlier.
     void encodeBarrier(bool allStages = false);
+    /// The same between dispatches of a concurrent pass, for what the application does to memory.
+    void memoryBarrier(bool allStages = false);
     /// One word of the control stream.
     void synchronise(Synchronise word);
     void updateFence(GantrelTellanFence& fence);
@@ -118,6 +131,8 @@ public:
     void endEncoder();
     /// Nothing is bound any more. `concurrent`: how the next encoder dispatches.
     void beginNextEncoder(bool concurrent, std::uint64_t encoderIdentifier);
+    /// The command buffer can find out later which encoders of the record were done.
+    void markEndOfEncoder(std::uint64_t nextEncoder);
 
     // ---- Residency
 
@@ -142,6 +157,9 @@ private:
     /// Tells the program how large the dispatch is; what is not known yet is 0.
     void describeDispatch(const ComputeSize& threadgroups, const ComputeSize& threads,
                           const ComputeSize& grid);
+    bool choosesShapeOnGPU() const;
+    void launchWithChosenShape(std::uint64_t size, const ComputeSize& threads, bool sizeInThreads);
+    void launchAllFromMemory(std::uint64_t address, GantrelTellanResource* resource);
     void performEnqueueKernel(LaunchForm form, std::uint64_t sizeAddress);
     void writeLaunch(LaunchForm form, std::uint64_t sizeAddress, std::uint32_t threadgroupMemory);
     void bindDevicePools();

@@ -86,6 +86,7 @@ void ZarnFenworFamilyComputeContext::reInitWithCommandBuffer(
     const Zarn::Fenwo::EncoderComputeServiceConfigA& config, const Zarn::ProgramSampling*) {
     ComputeEncoder::initWithCommandBuffer(commandBuffer);
     setLabel({});
+    if (commandBuffer->reportsEncoders()) _impl->markEndOfEncoder(globalTraceObjectID());
     _impl->beginNextEncoder(config.dispatchType == TLQDispatchTypeConcurrent,
                             globalTraceObjectID());
 }
@@ -328,7 +329,7 @@ void ZarnFenworFamilyComputeContext::waitForFence(GantrelTellanFence* fence) {
 
 /// Serial dispatches have a barrier each.
 void ZarnFenworFamilyComputeContext::memoryBarrier() {
-    if (_impl->isConcurrent()) _impl->encodeBarrier();
+    if (_impl->isConcurrent()) _impl->memoryBarrier();
 }
 
 void ZarnFenworFamilyComputeContext::memoryBarrierWithScope(std::uint64_t scope) {
@@ -381,7 +382,7 @@ void ZarnFenworFamilyComputeContext::beginVirtualSubstream() { _impl->beginVirtu
 std::uint32_t ZarnFenworFamilyComputeContext::nextVirtualSubstream() {
     return _impl->substreams.next();
 }
-void ZarnFenworFamilyComputeContext::endVirtualSubstream() { _impl->substreams.endRegion(); }
+void ZarnFenworFamilyComputeContext::endVirtualSubstream() { _impl->endVirtualSubstreams(); }
 void ZarnFenworFamilyComputeContext::waitForVirtualSubstream(std::uint32_t substream) {
     _impl->substreams.waitFor(substream);
 }

@@ -112,7 +112,7 @@ void ZarnFenworFamilyComputeContext_tlqnext::barrierAfterEncoderStages(std::uint
                                                                        std::uint64_t,
                                                                        std::uint64_t options) {
     if (!(after & ~std::uint64_t(TLQ4StagesAccelerationStructure))) return;
-    _impl->encodeBarrier(options & TLQ4BarrierOptionsImmediateVisibility);
+    _impl->memoryBarrier(options & TLQ4BarrierOptionsImmediateVisibility);
     if (_blits) _blits->forgetBlits();
 }
 

@@ -1,9 +1,7 @@
 #include "driver/compute/control_flow.h"
 
-#include <algorithm>
 #include <cstring>
 
-#include "driver/compiler/compute_pipeline.h"
 #include "driver/compiler/driver_pipelines.h"
 #include "driver/compute/compute_context.h"
 #include "driver/device/device.h"
@@ -97,12 +95,12 @@ bool ComputeControlFlow::endDoWhile(const Condition& condition) {
 bool ComputeControlFlow::leave() {
     _open.pop_back();
     if (_context.common.storage.resourceList->room() == 0) fail();
-    if (!_failed) return true;
-    if (!isOpen()) {
-        _context.restartComputePass();
-        _failed = false;
-    }
-    return false;
+    const bool failed = _failed;
+    if (isOpen()) return !failed;
+    if (failed) _context.restartComputePass();
+    _failed = false;
+    _context.threadgroupBatches.beginNext();
+    return !failed;
 }
 
 /// An end without its beginning.
@@ -150,7 +148,18 @@ ComputeControlFlow::Construct ComputeControlFlow::writePredicate(Kind kind,
         const auto link = store(poolArguments, ComputeJump::to(undecidedTarget));
         const auto reference = store(poolRecords, condition.reference);
         const auto whenTrue = store(poolRecords, unknown), whenFalse = store(poolRecords, unknown);
-        launchPredicate(comparison, {left, reference.gpu, whenTrue.gpu, whenFalse.gpu, link.gpu});
+        using Slots = PredicateSlots;
+        const auto& kernel =
+            _context.common.device.driverPipelines->controlFlowPredicate(std::uint32_t(comparison));
+        _context.writeDriverLaunch({kernel,
+                                    {1, 1, 1},
+                                    {1, 1, 1},
+                                    {{Slots::left, left},
+                                     {Slots::right, reference.gpu},
+                                     {Slots::whenTrue, whenTrue.gpu},
+                                     {Slots::whenFalse, whenFalse.gpu},
+                                     {Slots::link, link.gpu}}},
+                                   poolComputeStream);
         _context.synchronise(synchronise::barrier);
         // Coming back from a call, the GPU reads the stream anew, and with it the link.
         _context.substreams.write(ComputeJump::call(store(poolRecords, ComputeReturn{}).gpu));
@@ -160,24 +169,6 @@ ComputeControlFlow::Construct ComputeControlFlow::writePredicate(Kind kind,
         construct.target = whenFalse.cpu;
     });
     return construct;
-}
-
-void ComputeControlFlow::launchPredicate(PredicateComparison comparison,
-                                         const std::uint64_t (&arguments)[5]) {
-    const auto& pipeline =
-        _context.common.device.driverPipelines->controlFlowPredicate(std::uint32_t(comparison));
-    pipeline.enumResources([&](GantrelTellanResource& resource) {
-        GantrelResourceListAddResource(_context.common.storage.resourceList, resource._res,
-                                       resourceUsageDriverPrograms);
-    });
-    // A table of its own: what the application has bound stays as it is.
-    ComputeDriverArgumentTable table{};
-    table.threadgroups = table.threadsPerThreadgroup = table.grid = {1, 1, 1};
-    std::copy(std::begin(arguments), std::end(arguments),
-              &table.buffers[PredicateSlots::left - ComputeDriverArgumentTable::firstSlot]);
-    _context.loader.emitComputeProgramVariantAndArguments(
-        *pipeline.variant, table, {},
-        {.stream = poolComputeStream, .link = _context.substreams.link()});
 }
 
 }  // namespace Zarn

@@ -57,7 +57,6 @@ private:
     std::uint64_t position() const;
     void endHere(const Construct& construct);
     Construct writePredicate(Kind kind, const Condition& condition, PredicateComparison comparison);
-    void launchPredicate(PredicateComparison comparison, const std::uint64_t (&arguments)[5]);
 
     ComputeContext& _context;
     std::vector<Construct> _open;

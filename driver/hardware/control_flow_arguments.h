@@ -29,4 +29,7 @@ struct PredicateSlots {
     static constexpr std::uint32_t link = 39;
 };
 
+/// Of the program that sets a byte once the GPU has come to it.
+inline constexpr std::uint32_t progressMarkerSlot = 57;
+
 }  // namespace Zarn

@@ -178,7 +178,7 @@ void ZarnFenworFamilyCommandBuffer::commit() {
     fenworQueue().countCommit();
     checkPriority();
     commitEncoder();
-    if (getSupportedAndEnabledErrorOptions() & encoderExecutionStatus) prepareDebugBuffer();
+    if (reportsEncoders()) prepareDebugBuffer();
     fenworDevice().impl()->pools->imageStates.flushMappings();
     _impl->groupUsage = nullptr;
     GantrelTellanCommandBuffer::commit();
@@ -216,6 +216,10 @@ void ZarnFenworFamilyCommandBuffer::checkPriority() const {
 
 std::uint64_t ZarnFenworFamilyCommandBuffer::getSupportedAndEnabledErrorOptions() {
     return errorOptions() & device()->getSupportedCommandBufferErrorOptions();
+}
+
+bool ZarnFenworFamilyCommandBuffer::reportsEncoders() {
+    return getSupportedAndEnabledErrorOptions() & encoderExecutionStatus;
 }
 
 std::span<const std::uint8_t> ZarnFenworFamilyCommandBuffer::debugBuffer() {
@@ -300,8 +304,7 @@ ZarnFenworFamilyCommandBuffer::blitCommandEncoderWithDescriptor(TLQBlitPassDescr
 bool ZarnFenworFamilyCommandBuffer::tryCoalescingPreviousBlitCommandEncoder(
     TLQBlitPassDescriptor* descriptor) {
     return _previousBlit && _previousBlit->canContinue() && !blitCoalescingDisabled(*device()) &&
-           !(getSupportedAndEnabledErrorOptions() & encoderExecutionStatus) &&
-           joinSamples(_previousBlit->samples, samplesOf(descriptor));
+           !reportsEncoders() && joinSamples(_previousBlit->samples, samplesOf(descriptor));
 }
 
 Ref<GantrelTellanResourceStateCommandEncoder>

@@ -40,6 +40,8 @@ public:
     void fillCommandBufferArgs(GantrelCommandQueueCommandBufferArgs& args,
                                GantrelTellanCommandQueue* queue) override;
     std::uint64_t getSupportedAndEnabledErrorOptions() override;
+    /// Whether the application wants to know how each encoder fared.
+    bool reportsEncoders();
     void getDriverEncoderInfoData(
         const std::vector<Ref<TLQCommandBufferEncoderInfo>>& infos) override;
 

@@ -1,6 +1,7 @@
 #include "platform/gpu/compute_kernels.h"
 
 #include "driver/hardware/compute_words.h"
+#include "driver/hardware/threadgroup_requests.h"
 #include "platform/gpu/stand_in.h"
 
 namespace platform::gpu {
@@ -35,5 +36,23 @@ void writeDecidedLink(Launch& launch, Zarn::PredicateComparison comparison) {
     launch.buffer<Zarn::ComputeJump>(Slots::link)[0] =
         Zarn::ComputeJump::to(launch.buffer<std::uint64_t>(targets)[0]);
 }
+
+void answerThreadgroupRequests(Launch& launch) {
+    using Slots = Zarn::ThreadgroupRequestSlots;
+    const auto requests = launch.buffer<Zarn::ThreadgroupRequest>(Slots::requests);
+    const auto count = launch.buffer<std::uint16_t>(Slots::count)[0];
+    for (std::size_t i = 0; i < count; ++i) {
+        const auto& request = requests[i];
+        const auto size = launch.at<std::uint32_t>(request.size);
+        const auto chosen = launch.at<std::uint32_t>(request.chosen);
+        for (std::size_t side = 0; side < 3; ++side) {
+            const auto threads = request.sizeInThreads ? size[3 + side] : request.threads[side];
+            chosen[side] = request.sizeInThreads ? size[side] : size[side] * threads;
+            chosen[3 + side] = threads;
+        }
+    }
+}
+
+void markProgress(Launch& launch) { launch.buffer<std::uint8_t>(Zarn::progressMarkerSlot)[0] = 1; }
 
 }  // namespace platform::gpu

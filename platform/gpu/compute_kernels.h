@@ -10,4 +10,11 @@ struct Launch;
 /// Compares two words and writes the link by which the control stream goes on.
 void writeDecidedLink(Launch& launch, Zarn::PredicateComparison comparison);
 
+/// Answers requests for threadgroups. There are no cores here to fill, so all keep what they ask
+/// for.
+void answerThreadgroupRequests(Launch& launch);
+
+/// Leaves word that the GPU has come that far.
+void markProgress(Launch& launch);
+
 }  // namespace platform::gpu

@@ -41,6 +41,13 @@ public:
         describe(kindTensorCopy, std::nullopt,
                  {.name = "copy tensor", .buffers = {0, 1, 2}, .runs = gpu::copyTensor});
         addPredicates();
+        constexpr std::uint32_t kindThreadgroupRequests = 40, kindProgressMarker = 41;
+        describe(kindThreadgroupRequests, {},
+                 {.name = "threadgroup requests",
+                  .buffers = {38, 39},
+                  .runs = gpu::answerThreadgroupRequests});
+        describe(kindProgressMarker, {},
+                 {.name = "progress marker", .buffers = {57}, .runs = gpu::markProgress});
     }
 
     void describe(std::uint32_t kind, std::optional<std::uint32_t> state,

@@ -46,6 +46,8 @@ protected:
         const std::pair<const char*, const char*> edits[] = {
             {"#.*\n|LaunchHeader.*|\\b[0-9a-f]{8,9}\\b", ""},
             {"Synchronise\\{Invalidate 1, Flush 1, Fence 1\\}", "barrier"},
+            // Room in front of dispatches whose size lies in memory.
+            {"( *Synchronise\\{\\}\n){9}", ""},
             {" +", " "},
             {"(^|\n) | (?=\n)", "$1"},
         };

@@ -1,15 +1,22 @@
 #include <gtest/gtest.h>
 
 #include <cstdlib>
+#include <cstring>
 
 #include "driver/compute/argument_table_next.h"
 #include "driver/compute/compute_encoder_next.h"
 #include "driver/compute/threadgroup_shape.h"
 #include "platform/gpu/stand_in.h"
+#include "platform/tellan/reply_image.h"
 #include "tests/compute/dispatch.h"
 
 namespace Zarn {
 namespace {
+
+/// What the compiler says of a program that does not ask for the shape of its threadgroups.
+void takesAnyShape(platform::ReplyImage& image) {
+    image.metadata("__GPU_ARCH_LD_MD").table(0).set(1, true);
+}
 
 TEST_F(Dispatch, SerialOnesHaveABarrierEach) {
     const auto blur = kernel({.name = "blur", .buffers = {0, 1}, .values = {{.kind = 32}}});
@@ -57,6 +64,77 @@ TEST_F(Dispatch, JoinedEncodersWaitOnlyWhereTheyMeet) {
               "launch grid 64x1x1 group 32x1x1\nSynchronise{}\n"
               "launch grid 64x1x1 group 32x1x1\nbarrier\n"
               "launch grid 64x1x1 group 32x1x1\nend\n");
+}
+
+/// A program of the driver looks at sizes in memory first, once for all dispatches up to the next
+/// barrier.
+TEST_F(Dispatch, SizesInMemoryGetThreadgroupsToo) {
+    std::vector<std::uint64_t> seen;
+    const auto note =
+        kernel({.name = "note", .more = takesAnyShape, .runs = [&](platform::gpu::Launch& launch) {
+                    seen.push_back(launch.grid.width);
+                    seen.push_back(launch.threadsPerThreadgroup.width);
+                }});
+    const auto sizes = device->newBufferWithLength(4096, 0);
+    const std::uint32_t counts[] = {3, 1, 1, 100, 1, 1, 16, 1, 1};
+    std::memcpy(sizes->contents(), counts, sizeof counts);
+    for (const auto type : {TLQDispatchTypeSerial, TLQDispatchTypeConcurrent}) {
+        const auto encoder = this->encoder(type);
+        encoder->setComputePipelineState(note.get());
+        encoder->dispatchThreadgroupsWithIndirectBuffer(sizes.get(), 0, {32, 1, 1});
+        encoder->dispatchThreadsWithIndirectBuffer(sizes.get(), 12);
+        encoder->memoryBarrierWithScope(1);
+        encoder->dispatchThreadgroupsWithIndirectBuffer(sizes.get(), 12, {8, 1, 1});
+        encoder->endEncoding();
+    }
+    const std::string program = "launch grid 96x1x1 group 32x1x1\nbarrier\n";
+    const std::string dispatch = "launch grid at\n", barrier = "barrier\n";
+    const auto alone = program + dispatch + barrier;
+    EXPECT_EQ(stream(), alone + alone + alone +  //
+                            program + dispatch + dispatch + barrier + program + dispatch + "end\n");
+    run();
+    EXPECT_EQ(seen, (std::vector<std::uint64_t>{96, 32, 100, 16, 800, 8,  //
+                                                96, 32, 100, 16, 800, 8}));
+}
+
+TEST_F(Dispatch, ABatchOfSizesCanBeFull) {
+    const auto blur = kernel({.name = "blur", .more = takesAnyShape});
+    const auto sizes = device->newBufferWithLength(64, 0);
+    const auto encoder = this->encoder(TLQDispatchTypeConcurrent);
+    encoder->setComputePipelineState(blur.get());
+    for (int i = 0; i < 97; ++i) encoder->dispatchThreadsWithIndirectBuffer(sizes.get(), 0);
+    encoder->endEncoding();
+    const std::string program = "launch grid 96x1x1 group 32x1x1\nbarrier\n";
+    std::string dispatches;
+    for (int i = 0; i < 96; ++i) dispatches += "launch grid at\n";
+    EXPECT_EQ(stream(), program + dispatches + "barrier\n" + program + "launch grid at\nend\n");
+}
+
+TEST_F(Dispatch, TheCommandBufferLearnsWhichEncodersWereDone) {
+    buffer->setErrorOptions(1);
+    const auto& markers =
+        static_cast<ZarnFenworFamilyCommandBuffer&>(*buffer).impl().progressMarkers;
+    std::string reached;
+    const auto look = kernel({.name = "look", .runs = [&](platform::gpu::Launch&) {
+                                  for (const auto& marker : markers)
+                                      reached += '0' + *marker.reached;
+                                  reached += ' ';
+                              }});
+    std::vector<std::uint64_t> identifiers;
+    for (int i = 0; i < 3; ++i) {
+        const auto encoder = this->encoder(TLQDispatchTypeConcurrent);
+        identifiers.push_back(encoder->getDriverUniqueID());
+        encoder->setComputePipelineState(look.get());
+        encoder->dispatchThreads({1, 1, 1}, {1, 1, 1});
+        encoder->endEncoding();
+    }
+    ASSERT_EQ(markers.size(), 2);
+    for (std::size_t i = 0; i < 2; ++i) {
+        EXPECT_EQ(markers[i].earlierEncoder, identifiers[i]);
+        EXPECT_EQ(markers[i].reportingEncoder, identifiers[2]);
+    }
+    run();
+    EXPECT_EQ(reached, "00 10 11 ");
 }
 
 TEST_F(Dispatch, Version4TakesItsResourcesFromATable) {
