@@ -85,7 +85,7 @@ ComputeContext::ComputeContext(Device& device, const Configuration& configuratio
       loader(common.buffers, configuration.coreMode == 0 ? poolArguments : poolRecords),
       substreams(common.buffers, configuration.substreamCount),
       controlFlow(*this),
-      threadgroupBatches(*this),
+      threadgroupBatches(*this, configuration.onlyBlits),
       _concurrent(configuration.concurrent),
       _encoderIdentifier(configuration.encoderIdentifier) {
     auto& telemetry = device.runtimeDevice.telemetry();

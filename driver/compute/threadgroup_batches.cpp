@@ -12,7 +12,9 @@ void ThreadgroupBatches::beginNext() {
     _place = nullptr;
     _count = nullptr;
     const auto& substreams = _context.substreams;
-    if (!_context.isConcurrent() || substreams.count() != 0 || substreams.isRecording()) return;
+    if (_onlyBlits || !_context.isConcurrent() || substreams.count() != 0 ||
+        substreams.isRecording())
+        return;
     auto& buffers = _context.common.buffers;
     _place = reinterpret_cast<Place*>(buffers.reserveStream(poolComputeStream, sizeof(Place)).cpu);
     buffers.writeStream(poolComputeStream, Place{});

@@ -16,7 +16,9 @@ class ComputeContext;
 
 class ThreadgroupBatches {
 public:
-    explicit ThreadgroupBatches(ComputeContext& context) : _context(context) {}
+    /// `onlyBlits`: all sizes are known, so the program needs no place.
+    ThreadgroupBatches(ComputeContext& context, bool onlyBlits)
+        : _context(context), _onlyBlits(onlyBlits) {}
 
     /// What comes next cannot be in the same batch as what came before.
     void beginNext();
@@ -34,6 +36,7 @@ private:
     void launch();
 
     ComputeContext& _context;
+    const bool _onlyBlits;
     Place* _place = nullptr;  ///< only in concurrent passes
     ThreadgroupRequest* _requests = nullptr;
     std::uint16_t* _count = nullptr;  ///< of the open batch
