@@ -1,6 +1,7 @@
 #include "driver/compute/compute_context.h"
 
 #include <algorithm>
+#include <optional>
 
 #include "driver/common/bits.h"
 #include "driver/compiler/compute_pipeline.h"
@@ -10,7 +11,6 @@
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
 #include "driver/programs/compute_variant.h"
-#include "platform/gantrel/command_queue.h"
 #include "platform/gantrel/command_storage.h"
 #include "platform/gantrel/resource.h"
 
@@ -22,34 +22,14 @@ enum Slot : std::uint32_t {
     dispatchSlot = 35,
     threadsSlot = 36,
     divisionTableSlot = 37,
-    imageStatesSlot = 42,
-    pixelBackEndStatesSlot = 43,
-    imageExtrasSlot = 46,
-    samplerStatesSlot = 47,
-    passSlot = 49,
-    pipelinesSlot = 50,
-    functionTablesSlot = 51,
     sliceSlot = 55,
     linkTableSlot = 56,
     constructorTableSlot = 58,
-    accelerationStructuresSlot = 59,
-    tensorsSlot = 64,
     wholeDispatchSlot = 67,
     toolsSlot = 68,
 };
 
 constexpr std::uint32_t usageRead = 1;
-
-/// For each pass.
-struct PassRecord {
-    std::uint64_t indirectCommandBuffers, pipelines;
-    std::uint64_t reserved[8];
-    std::uint64_t privateData;
-};
-static_assert(sizeof(PassRecord) == 88);
-
-/// What the region of a dispatch whose threads are vertices is when nobody has set one.
-constexpr std::array<std::uint32_t, 6> noStageInRegion{};
 
 /// Which part of the application's dispatch a launch is. All 0: the whole.
 struct DispatchSlice {
@@ -87,7 +67,8 @@ ComputeContext::ComputeContext(Device& device, const Configuration& configuratio
       controlFlow(*this),
       threadgroupBatches(*this, configuration.onlyBlits),
       _concurrent(configuration.concurrent),
-      _encoderIdentifier(configuration.encoderIdentifier) {
+      _encoderIdentifier(configuration.encoderIdentifier),
+      _deviceTables(*this) {
     auto& telemetry = device.runtimeDevice.telemetry();
     if (configuration.onlyBlits) {
         telemetry.use(TelemetryFeature::Blit);
@@ -117,7 +98,7 @@ void ComputeContext::beginComputePass() {
     _tracker.clear();
     substreams.beginPass();
     threadgroupBatches.beginNext();
-    _poolGeneration.reset();
+    _deviceTables.forget();
     bindings.forgetResidency();
 }
 
@@ -452,53 +433,6 @@ std::uint32_t ComputeContext::limitThreadgroups(std::uint32_t threadgroupMemory)
     return memory - image;
 }
 
-/// Programs name states and objects by their index in arrays of the device, which can move.
-void ComputeContext::bindDevicePools() {
-    auto& pools = *common.device.pools;
-    const auto generation = pools.descriptorGeneration.load();
-    if (_poolGeneration == generation) return;
-    _poolGeneration = generation;
-    const auto use = [&](Mempool& pool, auto& addresses) {
-        pool.addToResourceList(addresses.data(), common.storage.apiResourceLists[0], nullptr,
-                               common.storage.resourceList);
-    };
-    use(pools.imageStates, _pools.images);
-    use(pools.samplerStates, _pools.samplers);
-    use(pools.pipelines, _pools.pipelines);
-    use(pools.functionTables, _pools.functionTables);
-    use(pools.accelerationStructures, _pools.accelerationStructures);
-    use(pools.tensorStates, _pools.tensors);
-    use(pools.indirectCommandBuffers, _pools.indirectCommandBuffers);
-    const std::pair<Slot, std::uint64_t> bound[] = {
-        {imageStatesSlot, _pools.images[0].gpuAddress},
-        {pixelBackEndStatesSlot, _pools.images[1].gpuAddress},
-        {imageExtrasSlot, _pools.images[2].gpuAddress},
-        {samplerStatesSlot, _pools.samplers[0].gpuAddress},
-        {pipelinesSlot, _pools.pipelines[0].gpuAddress},
-        {functionTablesSlot, _pools.functionTables[0].gpuAddress},
-        {accelerationStructuresSlot, _pools.accelerationStructures[0].gpuAddress},
-        {tensorsSlot, _pools.tensors[0].gpuAddress},
-    };
-    for (const auto& [slot, address] : bound) bindings.setAddress(slot, address, nullptr);
-    const auto samplers = pools.samplerStates.highWaterMark();
-    _body->samplerPool = {_pools.samplers[0].gpuAddress, samplers ? samplers + 1 : 0, generation};
-    bindRecord(passSlot, PassRecord{_pools.indirectCommandBuffers[0].gpuAddress,
-                                    _pools.pipelines[0].gpuAddress,
-                                    {},
-                                    usePrivateData()});
-    if (bindings.address(stageInRegionSlot) == 0) bindRecord(stageInRegionSlot, noStageInRegion);
-}
-
-/// Address of what the runtime tells all programs of the command buffer; 0 when there is nothing.
-std::uint64_t ComputeContext::usePrivateData() {
-    const auto* const commandBuffer = common.commandBuffer.commandBuffer;
-    auto* const buffer = commandBuffer ? commandBuffer->privateData() : nullptr;
-    if (!buffer) return 0;
-    GantrelResourceListAddResource(common.storage.resourceList, buffer->_res,
-                                   resourceUsageDriverPrograms);
-    return buffer->gpuAddress() + commandBuffer->privateDataOffset();
-}
-
 void ComputeContext::bindWholeDispatch() {
     const std::uint64_t record[] = {bindings.address(toolsSlot), bindings.address(dispatchSlot),
                                     bindings.address(threadsSlot),
@@ -535,7 +469,7 @@ bool ComputeContext::writesCompressedTextures() const {
 void ComputeContext::performEnqueueKernel(LaunchForm form, std::uint64_t sizeAddress) {
     const auto& variant = *_pipeline->variant;
     const auto& arguments = variant.arguments;
-    bindDevicePools();
+    _deviceTables.bind(*_body);
     if (variant.readsWholeDispatch()) bindWholeDispatch();
     makeProgramResident();
     const auto memory = layOutThreadgroupMemory();
@@ -644,7 +578,7 @@ void ComputeContext::beginNextEncoder(bool concurrent, std::uint64_t encoderIden
     _pipeline = nullptr;
     _declared = {};
     _programIsResident = false;
-    _poolGeneration.reset();
+    _deviceTables.forget();
     bindings.reset();
 }
 

@@ -4,20 +4,19 @@
 
 #include <cstdint>
 #include <initializer_list>
-#include <optional>
 #include <string>
 #include <utility>
 #include <vector>
 
 #include "driver/compute/compute_bindings.h"
 #include "driver/compute/control_flow.h"
+#include "driver/compute/device_tables.h"
 #include "driver/compute/joined_encoders.h"
 #include "driver/compute/state_loader.h"
 #include "driver/compute/substreams.h"
 #include "driver/compute/threadgroup_batches.h"
 #include "driver/hardware/compute_words.h"
 #include "driver/resources/counters.h"
-#include "driver/resources/mempool.h"
 #include "driver/submission/context_common.h"
 
 class GantrelTellanFence;
@@ -49,7 +48,7 @@ public:
     /// Goes on in a new record, which cannot run out of resources so soon. `samples`: of the first.
     void restartComputePass(const TLQSampleBufferAttachment& samples = {});
 
-    // ---- State
+    // ---- Its parts
 
     /// Of the driver's buffers: the region of a dispatch whose threads are vertices.
     static constexpr std::uint32_t stageInRegionSlot = 40;
@@ -57,8 +56,10 @@ public:
     ContextCommon common;
     ComputeUSCStateLoader loader;
     ComputeSubstreams substreams;
-    ComputeControlFlow controlFlow;
-    ThreadgroupBatches threadgroupBatches;
+    ComputeControlFlow controlFlow;         ///< what the GPU decides
+    ThreadgroupBatches threadgroupBatches;  ///< of dispatches whose size lies in memory
+
+    // ---- State
 
     void setArgumentTable(const BoundArguments& table) { _table = table; }
 
@@ -107,6 +108,7 @@ public:
     // ---- Order
 
     bool isConcurrent() const { return _concurrent; }
+    /// In between, dispatches are recorded; see `substreams`.
     void beginVirtualSubstreams();
     void endVirtualSubstreams();
     /// Later dispatches wait for earlier ones; with `allStages`, all later work for all earlier.
@@ -162,8 +164,6 @@ private:
     void launchAllFromMemory(std::uint64_t address, GantrelTellanResource* resource);
     void performEnqueueKernel(LaunchForm form, std::uint64_t sizeAddress);
     void writeLaunch(LaunchForm form, std::uint64_t sizeAddress, std::uint32_t threadgroupMemory);
-    void bindDevicePools();
-    std::uint64_t usePrivateData();
     void bindWholeDispatch();
     void makeProgramResident();
     std::uint32_t layOutThreadgroupMemory();
@@ -173,6 +173,7 @@ private:
 
     bool _concurrent;
     std::uint64_t _encoderIdentifier;
+    DeviceTables _deviceTables;
 
     ZarnComputeCommandRec* _body = nullptr;  ///< of the open record
     BoundArguments _table;                   ///< without sources when the application binds here
@@ -191,11 +192,6 @@ private:
     bool _cacheFlush = false;                        ///< the next barrier also flushes
     ComputeCoalescingResourceTracker _tracker;       ///< of concurrent dispatches
     std::uint32_t _launches = 0, _mostLaunches = 0;  ///< between barriers
-    std::optional<std::uint32_t> _poolGeneration;    ///< that the open record knows
-    struct PoolAddresses {
-        std::array<Mempool::ChunkInfo, 3> images{}, samplers{}, pipelines{}, functionTables{},
-            accelerationStructures{}, tensors{}, indirectCommandBuffers{};
-    } _pools;
 };
 
 }  // namespace Zarn

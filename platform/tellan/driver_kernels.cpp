@@ -40,14 +40,7 @@ public:
         constexpr std::uint32_t kindTensorCopy = 103;
         describe(kindTensorCopy, std::nullopt,
                  {.name = "copy tensor", .buffers = {0, 1, 2}, .runs = gpu::copyTensor});
-        addPredicates();
-        constexpr std::uint32_t kindThreadgroupRequests = 40, kindProgressMarker = 41;
-        describe(kindThreadgroupRequests, {},
-                 {.name = "threadgroup requests",
-                  .buffers = {38, 39},
-                  .runs = gpu::answerThreadgroupRequests});
-        describe(kindProgressMarker, {},
-                 {.name = "progress marker", .buffers = {57}, .runs = gpu::markProgress});
+        addPassPrograms();
     }
 
     void describe(std::uint32_t kind, std::optional<std::uint32_t> state,
@@ -67,8 +60,16 @@ public:
     }
 
 private:
-    void addPredicates() {
-        constexpr std::uint32_t kindPredicate = 42, comparisons = 6;
+    /// What looks after compute passes.
+    void addPassPrograms() {
+        constexpr std::uint32_t kindThreadgroupRequests = 40, kindProgressMarker = 41,
+                                kindPredicate = 42, comparisons = 6;
+        describe(kindThreadgroupRequests, std::nullopt,
+                 {.name = "threadgroup requests",
+                  .buffers = {38, 39},
+                  .runs = gpu::answerThreadgroupRequests});
+        describe(kindProgressMarker, std::nullopt,
+                 {.name = "progress marker", .buffers = {57}, .runs = gpu::markProgress});
         for (std::uint32_t state = 0; state < comparisons; ++state) {
             const auto comparison = Zarn::PredicateComparison(state);
             describe(

@@ -1,3 +1,5 @@
+#include <set>
+
 #include "tests/compute/dispatch.h"
 
 namespace Zarn {
@@ -109,6 +111,29 @@ TEST_F(Substreams, VirtualOnesAreSpreadOverTheHardware) {
         "join link on2 12 "
         "on1 barrier+signal1 on2 barrier+signal1 on3 barrier on4 barrier common reset link on1 "
         "common end ");
+}
+
+/// Enough for several blocks of memory, of what is recorded and of what comes out.
+TEST_F(Substreams, ARegionCanBeLong) {
+    constexpr std::uint64_t launches = 5000;
+    const auto encoder = this->encoder(TLQDispatchTypeConcurrent, 4);
+    encoder->beginVirtualSubstream();
+    for (std::uint64_t i = 1; i <= launches; ++i) {
+        dispatch(*encoder, i);
+        if (i % 100 != 0) continue;
+        const auto last = encoder->nextVirtualSubstream();
+        encoder->setSubstream(last % 4);
+        if (last >= 8) encoder->waitForVirtualSubstream(last - 8);
+    }
+    encoder->endVirtualSubstream();
+    encoder->endEncoding();
+    const auto text = stream();
+    std::set<std::string> seen;
+    const std::regex launch("launch grid (\\d+)x");
+    for (std::sregex_iterator i(text.begin(), text.end(), launch), end; i != end; ++i) {
+        EXPECT_TRUE(seen.insert((*i)[1]).second);
+    }
+    EXPECT_EQ(seen.size(), launches);
 }
 
 }  // namespace
