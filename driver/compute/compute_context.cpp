@@ -554,6 +554,8 @@ void ComputeContext::addTimestamp(TimestampPlace place, const ZarnTimestampEntry
 // ---- Encoders one behind the other
 
 void ComputeContext::endEncoder() {
+    // Without its end, a construct has links that lead nowhere.
+    if (controlFlow.isOpen()) controlFlow.fail();
     substreams.endRegion();
     _tracker.removeBarrierUnlessNeeded();
 }
@@ -593,7 +595,7 @@ void ComputeContext::markEndOfEncoder(std::uint64_t nextEncoder) {
     markers.push_back({reached.cpu, _encoderIdentifier, nextEncoder});
 
     constexpr ComputeSize one{1, 1, 1};
-    if (_concurrent) memoryBarrier();
+    if (_concurrent || substreams.count() != 0) substreams.join(synchronise::barrier);
     writeDriverLaunch({common.device.driverPipelines->progressMarker(),
                        one,
                        one,

@@ -97,6 +97,19 @@ TEST_F(ControlFlow, AFailedConstructDoesNotRun) {
     EXPECT_EQ(ran, "ab");
 }
 
+TEST_F(ControlFlow, AConstructWithoutEndIsAnError) {
+    const auto encoder = this->encoder();
+    dispatch(encoder, 'a');
+    encoder->encodeStartIf(data.get(), 4, TLQCompareFunctionEqual, 0);
+    encoder->encodeStartElse();
+    dispatch(encoder, 'x');
+    encoder->endEncoding();
+    buffer->commit();
+    buffer->waitUntilCompleted();
+    EXPECT_TRUE(buffer->error());
+    EXPECT_EQ(ran, "a");
+}
+
 TEST_F(ControlFlow, StandsInTheCommonStream) {
     const auto encoder = platform::cast<ZarnFenworFamilyComputeContext>(
         buffer->computeCommandEncoderWithDispatchType(TLQDispatchTypeConcurrent, 4));
