@@ -23,4 +23,12 @@ inline std::uint16_t halfBits(float value) {
     return std::uint16_t(sign | rounded >> 13);
 }
 
+inline float halfValue(std::uint16_t bits) {
+    const int exponent = bits >> 10 & 31, fraction = bits & 1023;
+    float magnitude =
+        std::ldexp(float(exponent ? 1024 + fraction : fraction), exponent ? exponent - 25 : -24);
+    if (exponent == 31) magnitude = fraction ? NAN : INFINITY;
+    return std::copysign(magnitude, bits >> 15 ? -1.0f : 1.0f);
+}
+
 }  // namespace Zarn

@@ -123,6 +123,8 @@ public:
     Ref<GantrelTellanIndirectCommandBuffer> newIndirectCommandBufferWithDescriptor(
         TLQIndirectCommandBufferDescriptor* descriptor, std::uint64_t maxCommandCount,
         std::uint64_t options) override;
+    Ref<_TLQIndirectRenderCommandEncoder> newIndirectRenderCommandEncoderWithBuffer(
+        GantrelTellanIndirectCommandBuffer* buffer) override;
     Ref<_TLQIndirectArgumentBufferLayout> newIndirectArgumentBufferLayoutWithStructType(
         TLQStructType* type) override;
     Ref<GantrelTellanIndirectArgumentEncoder> newArgumentEncoderWithLayout(

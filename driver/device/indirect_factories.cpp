@@ -2,6 +2,7 @@
 #include "driver/device/fenwor_device.h"
 #include "driver/indirect/argument_encoder.h"
 #include "driver/indirect/command_buffer.h"
+#include "driver/indirect/render_command.h"
 
 Ref<GantrelTellanIndirectCommandBuffer>
 ZarnFenworFamilyDevice::newIndirectCommandBufferWithDescriptor(
@@ -12,6 +13,14 @@ ZarnFenworFamilyDevice::newIndirectCommandBufferWithDescriptor(
     if (!buffer->initWithDevice(this, descriptor, maxCommandCount, options)) return nullptr;
     buffer->keepDevice();
     return buffer;
+}
+
+Ref<_TLQIndirectRenderCommandEncoder>
+ZarnFenworFamilyDevice::newIndirectRenderCommandEncoderWithBuffer(
+    GantrelTellanIndirectCommandBuffer* buffer) {
+    setupDeferred();
+    const auto encoder = platform::make<ZarnFenworFamilyIndirectRenderCommandEncoder>();
+    return encoder->initWithBuffer(buffer) ? encoder : nullptr;
 }
 
 Ref<_TLQIndirectArgumentBufferLayout>

@@ -7,7 +7,7 @@
 #include <cstdint>
 
 #include "driver/hardware/compute_words.h"
-#include "driver/hardware/render_words.h"
+#include "driver/hardware/primitive_state_words.h"
 #include "driver/hardware/state_load_words.h"
 
 namespace Zarn {
@@ -18,6 +18,9 @@ struct IndirectSection {
     std::uint32_t stride = absent;  ///< bytes of a record
     friend bool operator==(const IndirectSection&, const IndirectSection&) = default;
 };
+
+/// For a buffer without one.
+inline constexpr std::uint32_t noAttributeStride = 0xFFFFFFFF;
 
 /// First word of the header.
 struct IndirectBufferFlags : Word<IndirectBufferFlags> {
@@ -185,19 +188,86 @@ static_assert(offsetof(IndirectRenderHeader, drawBases) == 0x10C);
 static_assert(offsetof(IndirectRenderHeader, ownStates) == 0x13C);
 static_assert(offsetof(IndirectRenderHeader, pipelines) == 0x15C);
 
-/// Sizes of the records of render commands. They need not be aligned.
+/// Sizes of the records that only pipelines fill in.
 struct IndirectRenderBytes {
-    static constexpr std::uint32_t state = 72, inheritedState = 20;  // without the pipeline's words
-    static constexpr std::uint32_t arguments = 152, pipelineWords = 40, drawBase = 16,
-                                   meshSize = 52, patch = 8, pipeline = 16;
-    static constexpr std::uint32_t selfInArguments = 0x38;  // its own address, in the arguments
+    static constexpr std::uint32_t state = 72, pipelineWords = 40, pipeline = 16;
 };
 
-/// The words of a new state record whose pipeline has not been set, from this offset on.
-struct IndirectRenderState {
-    static constexpr std::uint32_t offset = 0x14;
-    std::uint32_t kinds = 0, control = 0xFFFFFFFF, front = 0x07200000, back = 0x07200000;
+/// The driver's arguments of a stage. Draws of patches say there where their indices lie.
+struct IndirectStageArguments {
+    std::uint64_t tools = 0;
+    std::uint64_t drawBase = 0, baseInstanceInDrawBase = 0;  ///< addresses
+    std::uint64_t baseInstance = 0;
+    std::uint64_t patchIndices = 0, controlPointIndices = 0;
+    std::uint64_t reserved0 = 0;
+    std::uint64_t self = 0;
+    std::uint64_t reserved1 = 0;
+    std::uint64_t meshGrid = 0, meshThreads = 0;  ///< addresses in the mesh size
+    std::uint64_t reserved2[4] = {};
+    std::uint32_t hasPatchIndices = 0, controlPoints = 0;
+    std::uint64_t reserved3[3] = {};
+
+    /// In the place of indices that a draw does not have.
+    static constexpr std::uint64_t noIndices = 0x1'EEEE'1111;
 };
+static_assert(sizeof(IndirectStageArguments) == 152);
+static_assert(offsetof(IndirectStageArguments, self) == 0x38);
+static_assert(offsetof(IndirectStageArguments, meshGrid) == 0x48);
+static_assert(offsetof(IndirectStageArguments, hasPatchIndices) == 0x78);
+
+struct IndirectDrawBase {
+    std::int64_t vertex = 0;
+    std::uint64_t instance = 0;
+};
+static_assert(sizeof(IndirectDrawBase) == 16);
+
+struct IndirectMeshSize {
+    std::uint32_t grid[3] = {};
+    std::uint32_t threadsPerObjectThreadgroup[3] = {}, threadsPerMeshThreadgroup[3] = {};
+    std::uint32_t threadgroups[3] = {};
+    std::uint8_t reserved[3] = {};
+    std::uint8_t countsThreads = 0;  ///< the grid, instead of threadgroups
+};
+static_assert(sizeof(IndirectMeshSize) == 52);
+
+struct IndirectPatch {
+    std::uint32_t pipelineFlags = 0;
+    std::uint32_t scale = 0;  ///< of the factors, in half precision
+};
+static_assert(sizeof(IndirectPatch) == 8);
+
+/// For one side of the triangles, as far as draws decide it.
+struct IndirectFace : Word<IndirectFace> {
+    struct FillMode : Field<18, 2> {};
+    struct ObjectType : Field<28, 4> {};
+    using Fields = FieldList<FillMode, ObjectType>;
+};
+struct IndirectRasterControl : Word<IndirectRasterControl> {
+    struct MidRenderCompute : Flag<23> {};
+    struct TriangleMergeDisable : Flag<26> {};
+    using Fields = FieldList<MidRenderCompute, TriangleMergeDisable>;
+};
+
+/// In the state of a command with a pipeline of its own, from this offset on. These are the words
+/// before it has one.
+struct IndirectRasterState {
+    static constexpr std::uint32_t offset = 0x14;
+    std::uint32_t kinds = 0;
+    IndirectRasterControl control = IndirectRasterControl::fromRaw(0xFFFFFFFF);
+    IndirectFace front = IndirectFace::fromRaw(0x07200000), back = front;
+};
+static_assert(sizeof(IndirectRasterState) == 16);
+
+/// State of a command that takes its pipeline from the pass: only what depends on the draw.
+struct IndirectInheritedState {
+    PrimitiveStateKinds programKinds =
+        PrimitiveStateKinds{}.set<PrimitiveStateKinds::Primitives>(1);
+    FragmentStageProgram program;
+    PrimitiveStateKinds faceKinds =
+        PrimitiveStateKinds{}.set<PrimitiveStateKinds::BeforeTableIndices>(0x48);
+    IndirectFace front, back;
+};
+static_assert(sizeof(IndirectInheritedState) == 20);
 
 // ---- State-load programs of commands
 

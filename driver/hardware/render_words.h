@@ -4,6 +4,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <iterator>
 
 #include "driver/hardware/stream_address.h"
 
@@ -104,11 +105,69 @@ struct StateUpdate : Word<StateUpdate> {
 struct DrawWord : Word<DrawWord> {
     struct Primitive : Field<8, 8> {};
     struct Restart : Flag<16> {};
+    struct IndexCode : Field<17, 2> {};  ///< 1: 16 bits; 2: 32 bits, or no indices
+    struct Bounded : Flag<20> {};        ///< the last word says where the indices end
     struct Indexed : Flag<21> {};
+    struct Direct : Field<22, 3> {};  ///< all set when the numbers follow
     struct Indirect : Flag<26> {};
     struct Item : Field<29, 3> {};
-    using Fields = FieldList<AddressHighBits, Primitive, Restart, Indexed, Indirect, Item>;
+    using Fields = FieldList<AddressHighBits, Primitive, Restart, IndexCode, Bounded, Indexed,
+                             Direct, Indirect, Item>;
+
+    /// By the primitive type of the API.
+    static constexpr std::uint8_t primitives[] = {0, 1, 3, 6, 9};
+    static constexpr DrawWord direct(std::uint64_t primitiveType) {
+        return DrawWord{}
+            .set<Item>(std::uint64_t(RenderItem::draw))
+            .set<Direct>(7)
+            .set<IndexCode>(2)
+            .set<Primitive>(primitives[primitiveType]);
+    }
+    static constexpr DrawWord directIndexed(std::uint64_t primitiveType, std::uint64_t indexType) {
+        return direct(primitiveType).set<Indexed>().set<Bounded>().set<IndexCode>(indexType + 1);
+    }
+    constexpr std::uint64_t primitiveType() const {
+        for (std::uint64_t type = 0; type < std::size(primitives); ++type) {
+            if (primitives[type] == get<Primitive>()) return type;
+        }
+        return 0;
+    }
 };
+
+struct PrimitiveDraw {
+    DrawWord word;
+    std::uint32_t vertexCount = 0, instanceCount = 0, firstVertex = 0;
+};
+static_assert(sizeof(PrimitiveDraw) == 16);
+
+struct IndexedDraw {
+    DrawWord word;
+    std::uint32_t addressLow = 0;
+    std::uint32_t indexCount = 0, instanceCount = 0;
+    std::int32_t baseVertex = 0;
+    std::uint32_t lastWord = 0;  ///< behind which no index is read
+};
+static_assert(sizeof(IndexedDraw) == 24);
+
+/// A draw of patches, with the address of their factors.
+struct PatchWord : Word<PatchWord> {
+    struct Primitive : Constant<8, 8, 12> {};
+    struct Direct : Constant<20, 9, 0x12F> {};
+    struct Item : RenderItemMark<RenderItem::patches> {};
+    using Fields = FieldList<AddressHighBits, Primitive, Direct, Item>;
+};
+struct FactorStride : Word<FactorStride> {
+    struct Bytes : Field<0, 19, 2> {};  ///< from instance to instance
+    using Fields = FieldList<Bytes>;
+};
+struct PatchDraw {
+    PatchWord word;
+    std::uint32_t addressLow = 0;
+    std::uint32_t patchCount = 0, instanceCount = 0, firstPatch = 0, baseInstance = 0;
+    FactorStride stride;
+    std::uint32_t lastWord = 0;
+};
+static_assert(sizeof(PatchDraw) == 32);
 
 /// Goes on at the address; a call comes back at the return word.
 struct RenderLink : Word<RenderLink> {

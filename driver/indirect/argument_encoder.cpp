@@ -69,6 +69,15 @@ void Encoder::setComputePipelineStates(_TLQComputePipelineState* const* pipeline
     setEach(&GantrelTellanIndirectArgumentEncoder::setComputePipelineState, pipelines, range);
 }
 
+void Encoder::setIndirectCommandBuffer(GantrelTellanIndirectCommandBuffer* buffer,
+                                       std::uint64_t index) {
+    setWord(index, buffer ? buffer->resourceIndex() : 0);
+}
+void Encoder::setIndirectCommandBuffers(GantrelTellanIndirectCommandBuffer* const* buffers,
+                                        TLQRange range) {
+    setEach(&GantrelTellanIndirectArgumentEncoder::setIndirectCommandBuffer, buffers, range);
+}
+
 void Encoder::setVisibleFunctionTable(GantrelTellanVisibleFunctionTable* table,
                                       std::uint64_t index) {
     setWord(index, table ? table->resourceIndex() : 0);

@@ -31,6 +31,10 @@ public:
     void setComputePipelineState(_TLQComputePipelineState* pipeline, std::uint64_t index) override;
     void setComputePipelineStates(_TLQComputePipelineState* const* pipelines,
                                   TLQRange range) override;
+    void setIndirectCommandBuffer(GantrelTellanIndirectCommandBuffer* buffer,
+                                  std::uint64_t index) override;
+    void setIndirectCommandBuffers(GantrelTellanIndirectCommandBuffer* const* buffers,
+                                   TLQRange range) override;
     void setVisibleFunctionTable(GantrelTellanVisibleFunctionTable* table,
                                  std::uint64_t index) override;
     void setVisibleFunctionTables(GantrelTellanVisibleFunctionTable* const* tables,

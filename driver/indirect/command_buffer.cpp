@@ -9,6 +9,7 @@
 #include "driver/device/fenwor_device.h"
 #include "driver/hardware/stream_address.h"
 #include "driver/indirect/compute_command.h"
+#include "driver/indirect/render_command.h"
 #include "driver/indirect/state_load_program.h"
 #include "driver/submission/state_load_encoder.h"
 #include "platform/runtime/settings.h"
@@ -50,15 +51,8 @@ std::uint32_t branchOffset(std::size_t addresses, bool saysLocalMemory) {
                          (saysLocalMemory ? sizeof(LocalMemoryWords) : 0));
 }
 
-template <class Word>
-void fill(std::uint8_t* memory, std::uint64_t bytes, const Word& word) {
-    for (std::uint64_t offset = 0; offset < bytes; offset += sizeof word) {
-        std::memcpy(memory + offset, &word, std::min<std::uint64_t>(sizeof word, bytes - offset));
-    }
-}
-
 void writeStateLoad(std::uint8_t* destination, const CommandProgram& program) {
-    fill(destination, IndirectStateLoad::size, IndirectStateLoad::padding);
+    fillMemory(destination, IndirectStateLoad::size, IndirectStateLoad::padding);
     emitABIStateLoadProgram(program, destination);
 }
 
@@ -239,7 +233,7 @@ std::uint64_t IndirectRenderCommandBufferGen4::planSections() {
     SectionPlan plan{header.commandCount, sizeof header};
     header.streams = plan.add(true, streamBytes);
     plan.end += streamBytes;  // one more, which returns
-    header.states = plan.add(true, inherits ? Bytes::inheritedState : Bytes::state);
+    header.states = plan.add(true, inherits ? sizeof(IndirectInheritedState) : Bytes::state);
 
     plan.end = alignUp(plan.end, stateLoadAlignment);
     header.fragmentStateLoads = plan.add(true, IndirectStateLoad::size);
@@ -256,20 +250,20 @@ std::uint64_t IndirectRenderCommandBufferGen4::planSections() {
     header.meshBuffers = addTable(hasMeshes, header.meshBufferCount);
     header.fragmentBuffers = addTable(true, header.fragmentBufferCount);
 
-    header.vertexArguments = plan.add(hasDraws, Bytes::arguments);
+    header.vertexArguments = plan.add(hasDraws, sizeof(IndirectStageArguments));
     header.vertexPipelines = plan.add(hasDraws && !inherits, Bytes::pipelineWords);
-    header.objectArguments = plan.add(hasMeshes, Bytes::arguments);
-    header.meshArguments = plan.add(hasMeshes, Bytes::arguments);
+    header.objectArguments = plan.add(hasMeshes, sizeof(IndirectStageArguments));
+    header.meshArguments = plan.add(hasMeshes, sizeof(IndirectStageArguments));
     header.objectPipelines = plan.add(hasMeshes && !inherits, Bytes::pipelineWords);
     header.meshPipelines = plan.add(hasMeshes && !inherits, Bytes::pipelineWords);
-    header.fragmentArguments = plan.add(true, Bytes::arguments);
+    header.fragmentArguments = plan.add(true, sizeof(IndirectStageArguments));
     header.fragmentPipelines = plan.add(!inherits, Bytes::pipelineWords);
 
-    header.drawBases = plan.add(hasDraws, Bytes::drawBase);
-    header.meshSizes = plan.add(hasMeshes, Bytes::meshSize);
+    header.drawBases = plan.add(hasDraws, sizeof(IndirectDrawBase));
+    header.meshSizes = plan.add(hasMeshes, sizeof(IndirectMeshSize));
     header.attributeStrides =
         plan.add(strides, std::uint64_t(header.vertexBufferCount) * strideBytes, addressBytes);
-    header.patches = plan.add(header.kinds.get<Kinds::Patches>(), Bytes::patch);
+    header.patches = plan.add(header.kinds.get<Kinds::Patches>(), sizeof(IndirectPatch));
     header.pipelines = plan.add(true, Bytes::pipeline);
     constexpr auto threadgroupBuffers = IndirectRenderHeader::objectThreadgroupBuffers;
     header.objectThreadgroupLengths = plan.add(hasMeshes, 4 + 4 * threadgroupBuffers);
@@ -280,8 +274,8 @@ std::uint64_t IndirectRenderCommandBufferGen4::planSections() {
 void IndirectRenderCommandBufferGen4::initialize(const IndirectCommandMemory& newMemory) {
     memory = newMemory;
     std::memcpy(memory.cpuAddress, &header, sizeof header);
-    fill(memory.record(header.streams, 0),
-         std::uint64_t(header.streams.stride) * header.commandCount, RenderBarrier{});
+    fillMemory(memory.record(header.streams, 0),
+               std::uint64_t(header.streams.stride) * header.commandCount, RenderBarrier{});
     const auto end = RenderBarrier{}.set<RenderBarrier::Return>();
     std::memcpy(memory.record(header.streams, header.commandCount), &end, sizeof end);
 
@@ -289,15 +283,15 @@ void IndirectRenderCommandBufferGen4::initialize(const IndirectCommandMemory& ne
     for (std::uint64_t command = 0; command < header.commandCount; ++command) {
         writeStateLoads(command);
         if (ownPipeline) {
-            constexpr IndirectRenderState state;
-            std::memcpy(memory.record(header.states, command) + IndirectRenderState::offset, &state,
+            constexpr IndirectRasterState state;
+            std::memcpy(memory.record(header.states, command) + IndirectRasterState::offset, &state,
                         sizeof state);
         }
         for (const auto& arguments : {header.vertexArguments, header.objectArguments,
                                       header.meshArguments, header.fragmentArguments}) {
             const auto self = memory.address(arguments, command);
             if (self == 0) continue;
-            std::memcpy(memory.record(arguments, command) + IndirectRenderBytes::selfInArguments,
+            std::memcpy(memory.record(arguments, command) + offsetof(IndirectStageArguments, self),
                         &self, sizeof self);
         }
     }
@@ -343,7 +337,8 @@ void IndirectRenderCommandBufferGen4::writeStateLoads(std::uint64_t command) con
 
 void IndirectRenderCommandBufferGen4::resetCommands(std::uint64_t first,
                                                     std::uint64_t count) const {
-    fill(memory.record(header.streams, first), header.streams.stride * count, RenderBarrier{});
+    fillMemory(memory.record(header.streams, first), header.streams.stride * count,
+               RenderBarrier{});
     for (const auto& section : {header.fragmentBuffers, header.vertexBuffers, header.pipelines}) {
         if (section == IndirectSection{}) continue;
         std::memset(memory.record(section, first), 0, section.stride * count);
@@ -436,4 +431,10 @@ Ref<GantrelTellanIndirectComputeCommand>
 ZarnFenworFamilyIndirectCommandBuffer::indirectComputeCommandAtIndex(std::uint64_t index) {
     if (!computeCommands() || index >= size()) return nullptr;
     return platform::make<ZarnFenworFamilyIndirectComputeCommand>(*this, std::uint32_t(index));
+}
+
+Ref<GantrelTellanIndirectRenderCommand>
+ZarnFenworFamilyIndirectCommandBuffer::indirectRenderCommandAtIndex(std::uint64_t index) {
+    if (!renderCommands() || index >= size()) return nullptr;
+    return platform::make<ZarnFenworFamilyIndirectRenderCommand>(*this, std::uint32_t(index));
 }

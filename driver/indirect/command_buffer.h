@@ -2,7 +2,9 @@
 /// is the memory with its records; `compute_command.h` fills in single commands.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
+#include <cstring>
 #include <variant>
 
 #include "driver/hardware/indirect_command_buffer.h"
@@ -33,6 +35,14 @@ struct IndirectCommandMemory {
         return gpuAddress + section.offset + section.stride * command;
     }
 };
+
+/// Repeats the word; the last one may be cut off.
+template <class Word>
+void fillMemory(std::uint8_t* memory, std::uint64_t bytes, const Word& word) {
+    for (std::uint64_t offset = 0; offset < bytes; offset += sizeof word) {
+        std::memcpy(memory + offset, &word, std::min<std::uint64_t>(sizeof word, bytes - offset));
+    }
+}
 
 class IndirectComputeCommandBufferGen4 {
 public:
@@ -98,6 +108,8 @@ public:
     void resetWithRange(TLQRange range) override;
     // None for a command that the buffer does not have.
     Ref<GantrelTellanIndirectComputeCommand> indirectComputeCommandAtIndex(
+        std::uint64_t index) override;
+    Ref<GantrelTellanIndirectRenderCommand> indirectRenderCommandAtIndex(
         std::uint64_t index) override;
 
 private:

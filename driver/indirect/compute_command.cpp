@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "driver/compiler/compute_pipeline.h"
+#include "driver/indirect/command_values.h"
 #include "driver/submission/state_load_encoder.h"
 
 using Command = ZarnFenworFamilyIndirectComputeCommand;
@@ -11,15 +12,7 @@ using namespace Zarn;
 
 namespace {
 
-constexpr std::uint32_t noStride = 0xFFFFFFFF;
 constexpr auto barrier = synchronise::barrierWithCacheFlush;
-
-void store(std::uint32_t (&sides)[3], TLQSize size) {
-    sides[0] = std::uint32_t(size.width);
-    sides[1] = std::uint32_t(size.height);
-    sides[2] = std::uint32_t(size.depth);
-}
-TLQSize load(const std::uint32_t (&sides)[3]) { return {sides[0], sides[1], sides[2]}; }
 
 TLQSize threadsPerThreadgroup(const DirectLaunch& launch) {
     const auto side = [&](int axis) {
@@ -45,13 +38,13 @@ std::uint32_t* Command::attributeStride(std::uint64_t index) const {
 
 void Command::setKernelBuffer(GantrelTellanBuffer* buffer, std::uint64_t offset,
                               std::uint64_t index) {
-    setKernelBuffer(buffer, offset, noStride, index);
+    setKernelBuffer(buffer, offset, noAttributeStride, index);
 }
 
 void Command::setKernelBuffer(GantrelTellanBuffer* buffer, std::uint64_t offset,
                               std::uint64_t stride, std::uint64_t index) {
     if (index >= header().bufferCount) return;
-    (&at<std::uint64_t>(header().buffers))[index] = (buffer ? buffer->_res.gpuAddress : 0) + offset;
+    (&at<std::uint64_t>(header().buffers))[index] = addressOf(buffer, offset);
     if (auto* const place = attributeStride(index)) *place = std::uint32_t(stride);
 }
 
@@ -61,7 +54,7 @@ std::uint64_t Command::getKernelBufferAddressAtIndex(std::uint64_t index) const 
 
 std::int64_t Command::getKernelAttributeStrideAtIndex(std::uint64_t index) const {
     const auto* const stride = attributeStride(index);
-    return stride && *stride != noStride ? std::int64_t(*stride) : -1;
+    return stride && *stride != noAttributeStride ? std::int64_t(*stride) : -1;
 }
 
 void Command::setStageInRegion(TLQRegion region) {
@@ -157,7 +150,7 @@ std::uint64_t Command::getPipelineStateUniqueIdentifier() const {
 void Command::dispatch(TLQSize grid, TLQSize gridInThreads, TLQSize threadsPerThreadgroup,
                        bool threads) {
     auto& launch = slot().launch;
-    store(launch.grid, gridInThreads);
+    storeSize(launch.grid, gridInThreads);
     const std::uint64_t sides[] = {threadsPerThreadgroup.width, threadsPerThreadgroup.height,
                                    threadsPerThreadgroup.depth};
     for (int axis = 0; axis < 3; ++axis) {
@@ -165,8 +158,8 @@ void Command::dispatch(TLQSize grid, TLQSize gridInThreads, TLQSize threadsPerTh
         launch.threadsPerThreadgroup[axis].set<ThreadsPerThreadgroup::Threads>(sides[axis]);
     }
     auto& size = at<IndirectDispatchSize>(header().sizes);
-    store(size.grid, grid);
-    store(size.threadsPerThreadgroup, threads ? TLQSize{1, 1, 1} : threadsPerThreadgroup);
+    storeSize(size.grid, grid);
+    storeSize(size.threadsPerThreadgroup, threads ? TLQSize{1, 1, 1} : threadsPerThreadgroup);
     at<IndirectDispatchKind>(header().kinds).set<IndirectDispatchKind::Threads>(threads);
 }
 
@@ -181,7 +174,7 @@ void Command::concurrentDispatchThreads(TLQSize threads, TLQSize threadsPerThrea
 
 std::uint64_t Command::getCommandType() const {
     const auto& launch = slot().launch;
-    if (load(launch.grid) == TLQSize{} && threadsPerThreadgroup(launch) == TLQSize{}) return 0;
+    if (loadSize(launch.grid) == TLQSize{} && threadsPerThreadgroup(launch) == TLQSize{}) return 0;
     const auto kind = at<IndirectDispatchKind>(header().kinds);
     return kind.get<IndirectDispatchKind::Threads>() ? TLQIndirectCommandTypeDispatchThreads
                                                      : TLQIndirectCommandTypeDispatchThreadgroups;
@@ -189,18 +182,13 @@ std::uint64_t Command::getCommandType() const {
 
 _TLQIndirectDispatchThreadgroupsArguments Command::dispatchThreadgroupsArguments() const {
     const auto& launch = slot().launch;
-    const auto grid = load(launch.grid), group = threadsPerThreadgroup(launch);
-    const auto count = [](std::uint64_t threads, std::uint64_t perGroup) {
-        return perGroup == 0 ? 0 : threads / perGroup;
-    };
-    return {{count(grid.width, group.width), count(grid.height, group.height),
-             count(grid.depth, group.depth)},
-            group};
+    const auto group = threadsPerThreadgroup(launch);
+    return {threadgroupsOf(loadSize(launch.grid), group), group};
 }
 
 _TLQIndirectDispatchThreadsArguments Command::dispatchThreadsArguments() const {
     const auto& launch = slot().launch;
-    return {load(launch.grid), threadsPerThreadgroup(launch)};
+    return {loadSize(launch.grid), threadsPerThreadgroup(launch)};
 }
 
 // ---- Barriers
@@ -222,7 +210,7 @@ void Command::reset() {
     at<IndirectThreadgroupMemory>(header().threadgroupMemory) = {};
     clearBarrier();
     auto& launch = slot().launch;
-    store(launch.grid, {});
+    storeSize(launch.grid, {});
     for (auto& side : launch.threadsPerThreadgroup) side = {};
     if (!inheritsPipeline()) {
         at<std::uint64_t>(header().pipelines) = 0;

@@ -218,6 +218,18 @@ TEST_F(IndirectCommandBuffers, TakeOverPipelines) {
               pipeline->uniqueIdentifier());
 
     const auto buffer = make(describe(dispatches), 1);
+    const TLQStructType type({{}, {.indirectArgumentIndex = 1, .offset = 8}});
+    const auto layout = device->newIndirectArgumentBufferLayoutWithStructType(type.copy().get());
+    const auto encoder = device->newArgumentEncoderWithLayout(layout.get());
+    const auto arguments = device->newBufferWithLength(16, 0);
+    encoder->setArgumentBuffer(arguments.get(), 0);
+    encoder->setComputePipelineState(pipeline.get(), 0);
+    encoder->setIndirectCommandBuffer(buffer.get(), 1);
+    EXPECT_EQ(layout->uniqueIdentifierForComputePipelineAtIndex(0, arguments.get(), 0),
+              pipeline->uniqueIdentifier());
+    EXPECT_EQ(layout->uniqueIdentifierForIndirectCommandBufferAtIndex(1, arguments.get(), 0),
+              buffer->uniqueIdentifier());
+
     const auto command = buffer->indirectComputeCommandAtIndex(0);
     const auto& header = buffer->computeCommands()->header;
     command->setComputePipelineState(pipeline.get());

@@ -1,0 +1,32 @@
+/// Values that commands of both kinds write and read alike.
+#pragma once
+
+#include <cstdint>
+
+#include "platform/gantrel/resource.h"
+
+namespace Zarn {
+
+/// Without a buffer, the offset alone.
+inline std::uint64_t addressOf(const GantrelTellanBuffer* buffer, std::uint64_t offset) {
+    return (buffer ? buffer->_res.gpuAddress : 0) + offset;
+}
+
+inline void storeSize(std::uint32_t (&sides)[3], TLQSize size) {
+    sides[0] = std::uint32_t(size.width);
+    sides[1] = std::uint32_t(size.height);
+    sides[2] = std::uint32_t(size.depth);
+}
+inline TLQSize loadSize(const std::uint32_t (&sides)[3]) { return {sides[0], sides[1], sides[2]}; }
+
+/// How many whole threadgroups the threads are.
+inline TLQSize threadgroupsOf(TLQSize threads, TLQSize perThreadgroup) {
+    const auto count = [](std::uint64_t all, std::uint64_t perGroup) {
+        return perGroup == 0 ? 0 : all / perGroup;
+    };
+    return {count(threads.width, perThreadgroup.width),
+            count(threads.height, perThreadgroup.height),
+            count(threads.depth, perThreadgroup.depth)};
+}
+
+}  // namespace Zarn

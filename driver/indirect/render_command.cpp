@@ -1,0 +1,442 @@
+#include "driver/indirect/render_command.h"
+
+#include <algorithm>
+#include <cstring>
+#include <iterator>
+
+#include "driver/common/bits.h"
+#include "driver/common/half.h"
+#include "driver/indirect/command_values.h"
+
+using Command = ZarnFenworFamilyIndirectRenderCommand;
+using namespace Zarn;
+
+namespace {
+
+/// The GPU reads nothing behind the last word of a buffer.
+std::uint32_t lastWord(const GantrelTellanBuffer* buffer) {
+    return std::uint32_t(divideUp(buffer ? buffer->length() : 0, 4) - 1);
+}
+
+/// Of a stream, when a pipeline writes them: what launches its vertex program, and its tessellator.
+constexpr std::uint32_t ownLaunchBytes = 20, tessellatorBytes = 12;
+
+template <class T>
+T load(const std::uint8_t* memory) {
+    T value;
+    std::memcpy(&value, memory, sizeof value);
+    return value;
+}
+template <class T>
+void store(std::uint8_t* memory, const T& value) {
+    std::memcpy(memory, &value, sizeof value);
+}
+
+/// A value for the vertex stage, in front of the draw.
+struct StateSetting {
+    StateUpdate update;
+    std::uint32_t value;
+};
+
+template <class Draw>
+std::uint64_t addressIn(const Draw& draw) {
+    return draw.word.template get<AddressHighBits>() | draw.addressLow;
+}
+
+}  // namespace
+
+// ---- Buffers
+
+std::uint64_t* Command::buffer(Section table, std::uint32_t count, std::uint64_t index) const {
+    return index < count && has(table) ? &at<std::uint64_t>(table) + index : nullptr;
+}
+
+#define BUFFER(Stage, table, count)                                                      \
+    void Command::set##Stage##Buffer(GantrelTellanBuffer* source, std::uint64_t offset,  \
+                                     std::uint64_t index) {                              \
+        if (auto* const place = buffer(header().table, header().count, index)) {         \
+            *place = addressOf(source, offset);                                          \
+        }                                                                                \
+    }                                                                                    \
+    std::uint64_t Command::get##Stage##BufferAddressAtIndex(std::uint64_t index) const { \
+        const auto* const place = buffer(header().table, header().count, index);         \
+        return place ? *place : 0;                                                       \
+    }
+BUFFER(Fragment, fragmentBuffers, fragmentBufferCount)
+BUFFER(Object, objectBuffers, objectBufferCount)
+BUFFER(Mesh, meshBuffers, meshBufferCount)
+#undef BUFFER
+
+std::uint32_t* Command::attributeStride(std::uint64_t index) const {
+    return index < header().vertexBufferCount && has(header().attributeStrides)
+               ? &at<std::uint32_t>(header().attributeStrides) + index
+               : nullptr;
+}
+
+void Command::setVertexBuffer(GantrelTellanBuffer* source, std::uint64_t offset,
+                              std::uint64_t index) {
+    setVertexBuffer(source, offset, noAttributeStride, index);
+}
+void Command::setVertexBuffer(GantrelTellanBuffer* source, std::uint64_t offset,
+                              std::uint64_t stride, std::uint64_t index) {
+    if (auto* const place = buffer(header().vertexBuffers, header().vertexBufferCount, index)) {
+        *place = addressOf(source, offset);
+    }
+    if (auto* const place = attributeStride(index)) *place = std::uint32_t(stride);
+}
+std::uint64_t Command::getVertexBufferAddressAtIndex(std::uint64_t index) const {
+    const auto* const place = buffer(header().vertexBuffers, header().vertexBufferCount, index);
+    return place ? *place : 0;
+}
+std::int64_t Command::getVertexAttributeStrideAtIndex(std::uint64_t index) const {
+    const auto* const stride = attributeStride(index);
+    return stride && *stride != noAttributeStride ? std::int64_t(*stride) : -1;
+}
+
+void Command::setObjectThreadgroupMemoryLength(std::uint64_t length, std::uint64_t index) {
+    constexpr auto count = IndirectRenderHeader::objectThreadgroupBuffers;
+    if (index >= count || !has(header().objectThreadgroupLengths)) return;
+    auto* const lengths = &at<std::uint32_t>(header().objectThreadgroupLengths);
+    auto* const offsets = &at<std::uint32_t>(header().objectThreadgroupOffsets);
+    lengths[index + 1] = std::uint32_t(length);  // the first is where they begin
+    std::uint32_t end = 0;
+    for (std::uint32_t i = 0; i < count; ++i) offsets[i] = end += lengths[i];
+}
+
+std::uint64_t Command::getObjectThreadgroupMemoryLengthAtIndex(std::uint64_t index) const {
+    const bool exists = index < IndirectRenderHeader::objectThreadgroupBuffers &&
+                        has(header().objectThreadgroupLengths);
+    return exists ? (&at<std::uint32_t>(header().objectThreadgroupLengths))[index + 1] : 0;
+}
+
+void Command::setToolsDispatchBufferSPI(std::uint64_t address, std::uint64_t index,
+                                        std::uint64_t stages) {
+    const std::pair<std::uint64_t, Section> records[] = {{1, header().vertexArguments},
+                                                         {2, header().fragmentArguments},
+                                                         {8, header().objectArguments},
+                                                         {16, header().meshArguments}};
+    if (index >= sizeof(IndirectStageArguments) / sizeof address) return;
+    for (const auto& [stage, section] : records) {
+        if (stages & stage && has(section)) (&at<std::uint64_t>(section))[index] = address;
+    }
+}
+
+// ---- State that depends on what is drawn
+
+namespace {
+
+enum class Shape : std::uint8_t { triangles, lines, points };
+
+Shape shapeOf(std::uint64_t primitiveType) {
+    switch (primitiveType) {
+        case TLQPrimitiveTypeTriangle:
+        case TLQPrimitiveTypeTriangleStrip:
+            return Shape::triangles;
+        case TLQPrimitiveTypeLine:
+        case TLQPrimitiveTypeLineStrip:
+            return Shape::lines;
+        default:
+            return Shape::points;
+    }
+}
+
+void setShape(IndirectFace& face, Shape shape) {
+    constexpr std::uint32_t objectTypes[] = {0, 1, 4};
+    face.set<IndirectFace::ObjectType>(objectTypes[int(shape)]);
+    if (shape == Shape::triangles) face.set<IndirectFace::FillMode>(0);
+}
+
+}  // namespace
+
+/// Answers where the rest of the stream's launch words goes.
+std::uint32_t Command::beginStream(std::uint64_t primitiveType, bool launches) {
+    const auto shape = shapeOf(primitiveType);
+    if (!header().flags.get<IndirectBufferFlags::InheritsPipeline>()) {
+        auto* const memory = record(header().states) + IndirectRasterState::offset;
+        auto state = load<IndirectRasterState>(memory);
+        setShape(state.front, shape);
+        setShape(state.back, shape);
+        state.control.set<IndirectRasterControl::MidRenderCompute>(0);
+        if (shape != Shape::triangles)
+            state.control.set<IndirectRasterControl::TriangleMergeDisable>();
+        store(memory, state);
+        return header().launchOffset + ownLaunchBytes;
+    }
+
+    IndirectInheritedState state;
+    state.program.set<FragmentStageProgram::Address>(address(header().fragmentStateLoads));
+    setShape(state.front, shape);
+    setShape(state.back, shape);
+    store(record(header().states), state);
+    const auto place = address(header().states) / 4 * 4;
+    constexpr auto firstBytes = offsetof(IndirectInheritedState, faceKinds);
+    auto* const stream = record(header().streams);
+    store(stream, PrimitiveStateAddress::of(place, firstBytes));
+    store(stream + sizeof(PrimitiveStateAddress),
+          PrimitiveStateAddress::of(place + firstBytes, sizeof state - firstBytes));
+    if (!launches) return header().launchOffset;
+    store(
+        stream + header().launchOffset,
+        StateSetting{
+            StateUpdate{}.set<StateUpdate::ProgramOnly>(),
+            VertexProgram{}.set<VertexProgram::Address>(address(header().vertexStateLoads)).raw()});
+    return header().launchOffset + std::uint32_t(sizeof(StateSetting));
+}
+
+// ---- Draws
+
+void Command::setDrawBase(std::int64_t vertex, std::uint64_t instance) {
+    const auto base = address(header().drawBases);
+    at<IndirectDrawBase>(header().drawBases) = {vertex, instance};
+    auto& arguments = at<IndirectStageArguments>(header().vertexArguments);
+    arguments.drawBase = base;
+    arguments.baseInstanceInDrawBase = base + offsetof(IndirectDrawBase, instance);
+    arguments.baseInstance = instance;
+}
+
+/// The launch words up to `end` stand already; what is free behind them, and behind the draw, does
+/// nothing.
+template <class Draw>
+void Command::finishStream(std::uint32_t end, const Draw& draw) {
+    auto* const stream = record(header().streams);
+    fillMemory(stream + end, header().drawOffset - end, RenderBarrier{});
+    store(stream + header().drawOffset, draw);
+    const auto drawEnd = header().drawOffset + std::uint32_t(sizeof draw);
+    fillMemory(stream + drawEnd, header().endOffset - drawEnd, RenderBarrier{});
+}
+
+/// Whether the buffer was made for such draws.
+template <class Draw>
+bool Command::hasRoomFor() const {
+    return has(header().vertexArguments) &&
+           header().endOffset - header().drawOffset >= sizeof(Draw);
+}
+
+void Command::drawPrimitives(std::uint64_t type, std::uint64_t vertexStart,
+                             std::uint64_t vertexCount, std::uint64_t instanceCount,
+                             std::uint64_t baseInstance) {
+    if (!hasRoomFor<PrimitiveDraw>() || type > TLQPrimitiveTypeTriangleStrip) return;
+    const auto end = beginStream(type, true);
+    setDrawBase(std::int64_t(vertexStart), baseInstance);
+    finishStream(end, PrimitiveDraw{.word = DrawWord::direct(type),
+                                    .vertexCount = std::uint32_t(vertexCount),
+                                    .instanceCount = std::uint32_t(instanceCount),
+                                    .firstVertex = std::uint32_t(vertexStart)});
+}
+
+void Command::drawIndexedPrimitives(std::uint64_t type, std::uint64_t indexCount,
+                                    std::uint64_t indexType, GantrelTellanBuffer* indexBuffer,
+                                    std::uint64_t indexBufferOffset, std::uint64_t instanceCount,
+                                    std::int64_t baseVertex, std::uint64_t baseInstance) {
+    if (!hasRoomFor<IndexedDraw>() || type > TLQPrimitiveTypeTriangleStrip) return;
+    auto end = beginStream(type, true);
+    setDrawBase(baseVertex, baseInstance);
+    const std::uint32_t restart = indexType == TLQIndexTypeUInt16 ? 0xFFFF : 0xFFFFFFFF;
+    store(record(header().streams) + end,
+          StateSetting{StateUpdate{}.set<StateUpdate::RestartIndex>(), restart});
+    end += sizeof(StateSetting);
+
+    const bool isStrip = type == TLQPrimitiveTypeLineStrip || type == TLQPrimitiveTypeTriangleStrip;
+    const auto address = addressOf(indexBuffer, indexBufferOffset);
+    finishStream(end, IndexedDraw{.word = DrawWord::directIndexed(type, indexType)
+                                              .set<DrawWord::Restart>(isStrip)
+                                              .set<AddressHighBits>(address),
+                                  .addressLow = std::uint32_t(address),
+                                  .indexCount = std::uint32_t(indexCount),
+                                  .instanceCount = std::uint32_t(instanceCount),
+                                  .baseVertex = std::int32_t(baseVertex),
+                                  .lastWord = lastWord(indexBuffer)});
+}
+
+struct Command::Patches {
+    std::uint64_t controlPoints, start, count;
+    std::uint64_t indices, controlPointIndices;  ///< addresses, or that there are none
+    std::uint64_t instanceCount, baseInstance;
+};
+
+void Command::draw(const Patches& patches, const TLQTessellationFactors& factors) {
+    if (!hasRoomFor<PatchDraw>() || !has(header().patches)) return;
+    auto end = beginStream(TLQPrimitiveTypeTriangle, true);
+    setDrawBase(0, patches.baseInstance);
+    auto& arguments = at<IndirectStageArguments>(header().vertexArguments);
+    arguments.patchIndices = patches.indices;
+    arguments.controlPointIndices = patches.controlPointIndices;
+    arguments.hasPatchIndices = patches.indices != IndirectStageArguments::noIndices;
+    arguments.controlPoints = std::uint32_t(patches.controlPoints);
+
+    const std::uint32_t scale = halfBits(factors.scale);
+    store(record(header().patches) + offsetof(IndirectPatch, scale), scale);
+    const bool inherits = header().flags.get<IndirectBufferFlags::InheritsPipeline>();
+    if (!inherits) end += tessellatorBytes;
+    store(record(header().streams) + end,
+          StateSetting{StateUpdate{}.set<StateUpdate::TessellationScale>(), scale});
+    end += sizeof(StateSetting);
+
+    const auto address = addressOf(factors.buffer, factors.offset);
+    finishStream(
+        end, PatchDraw{.word = PatchWord{}.set<AddressHighBits>(address),
+                       .addressLow = std::uint32_t(address),
+                       .patchCount = std::uint32_t(patches.count),
+                       .instanceCount = std::uint32_t(patches.instanceCount),
+                       .firstPatch = std::uint32_t(patches.start),
+                       .baseInstance = std::uint32_t(patches.baseInstance),
+                       .stride = FactorStride{}.set<FactorStride::Bytes>(factors.instanceStride),
+                       .lastWord = lastWord(factors.buffer)});
+}
+
+void Command::drawPatches(std::uint64_t controlPoints, std::uint64_t patchStart,
+                          std::uint64_t patchCount, GantrelTellanBuffer* patchIndexBuffer,
+                          std::uint64_t patchIndexBufferOffset, std::uint64_t instanceCount,
+                          std::uint64_t baseInstance, const TLQTessellationFactors& factors) {
+    drawIndexedPatches(controlPoints, patchStart, patchCount, patchIndexBuffer,
+                       patchIndexBufferOffset, nullptr, 0, instanceCount, baseInstance, factors);
+}
+
+void Command::drawIndexedPatches(std::uint64_t controlPoints, std::uint64_t patchStart,
+                                 std::uint64_t patchCount, GantrelTellanBuffer* patchIndexBuffer,
+                                 std::uint64_t patchIndexBufferOffset,
+                                 GantrelTellanBuffer* controlPointIndexBuffer,
+                                 std::uint64_t controlPointIndexBufferOffset,
+                                 std::uint64_t instanceCount, std::uint64_t baseInstance,
+                                 const TLQTessellationFactors& factors) {
+    const auto indices = [](const GantrelTellanBuffer* buffer, std::uint64_t offset) {
+        return buffer ? addressOf(buffer, offset) : IndirectStageArguments::noIndices;
+    };
+    draw({controlPoints, patchStart, patchCount, indices(patchIndexBuffer, patchIndexBufferOffset),
+          indices(controlPointIndexBuffer, controlPointIndexBufferOffset), instanceCount,
+          baseInstance},
+         factors);
+}
+
+void Command::drawMesh(const IndirectMeshSize& size) {
+    if (!has(header().meshSizes)) return;
+    if (header().flags.get<IndirectBufferFlags::InheritsPipeline>()) {
+        beginStream(TLQPrimitiveTypeTriangle, false);
+    }
+    at<IndirectMeshSize>(header().meshSizes) = size;
+    auto& arguments = at<IndirectStageArguments>(header().objectArguments);
+    arguments.meshGrid = address(header().meshSizes);
+    arguments.meshThreads =
+        arguments.meshGrid + offsetof(IndirectMeshSize, threadsPerObjectThreadgroup);
+    // What an earlier draw of vertices left.
+    fillMemory(record(header().streams) + header().launchOffset,
+               header().endOffset - header().launchOffset, RenderBarrier{});
+}
+
+void Command::drawMeshThreadgroups(TLQSize threadgroups, TLQSize threadsPerObjectThreadgroup,
+                                   TLQSize threadsPerMeshThreadgroup) {
+    IndirectMeshSize size;
+    storeSize(size.grid, threadgroups);
+    storeSize(size.threadgroups, threadgroups);
+    storeSize(size.threadsPerObjectThreadgroup, threadsPerObjectThreadgroup);
+    storeSize(size.threadsPerMeshThreadgroup, threadsPerMeshThreadgroup);
+    drawMesh(size);
+}
+
+void Command::drawMeshThreads(TLQSize threads, TLQSize, TLQSize threadsPerMeshThreadgroup) {
+    IndirectMeshSize size;
+    storeSize(size.grid, threads);
+    storeSize(size.threadgroups, threadgroupsOf(threads, threadsPerMeshThreadgroup));
+    storeSize(size.threadsPerObjectThreadgroup, {1, 1, 1});
+    storeSize(size.threadsPerMeshThreadgroup, threadsPerMeshThreadgroup);
+    size.countsThreads = 1;
+    drawMesh(size);
+}
+
+void Command::reset() {
+    _commands.resetCommands(_index, 1);
+    for (const auto& section :
+         {header().objectBuffers, header().meshBuffers, header().attributeStrides}) {
+        if (has(section)) std::memset(record(section), 0, section.stride);
+    }
+}
+
+// ---- What was encoded
+
+template <class Draw>
+Draw Command::drawWords() const {
+    return hasRoomFor<Draw>() ? load<Draw>(record(header().streams) + header().drawOffset) : Draw{};
+}
+
+std::uint64_t Command::getCommandType() const {
+    if (!has(header().vertexArguments)) return 0;
+    const auto word = load<DrawWord>(record(header().streams) + header().drawOffset);
+    const auto item = RenderItem(word.get<DrawWord::Item>());
+    if (item == RenderItem::draw) {
+        return word.get<DrawWord::Indexed>() ? TLQIndirectCommandTypeDrawIndexed
+                                             : TLQIndirectCommandTypeDraw;
+    }
+    const auto indices = at<IndirectStageArguments>(header().vertexArguments).controlPointIndices;
+    if (item != RenderItem::patches || indices == 0) return 0;
+    return indices == IndirectStageArguments::noIndices ? TLQIndirectCommandTypeDrawPatches
+                                                        : TLQIndirectCommandTypeDrawIndexedPatches;
+}
+
+std::uint64_t Command::getPipelineStateUniqueIdentifier() const {
+    return load<std::uint64_t>(record(header().pipelines));
+}
+
+_TLQIndirectDrawArguments Command::drawArguments() const {
+    if (!hasRoomFor<PrimitiveDraw>()) return {};
+    const auto draw = drawWords<PrimitiveDraw>();
+    return {draw.word.primitiveType(), draw.firstVertex, draw.vertexCount, draw.instanceCount,
+            at<IndirectStageArguments>(header().vertexArguments).baseInstance};
+}
+
+_TLQIndirectDrawIndexedArguments Command::drawIndexedArguments() const {
+    if (!hasRoomFor<IndexedDraw>()) return {};
+    const auto draw = drawWords<IndexedDraw>();
+    return {.primitiveType = draw.word.primitiveType(),
+            .indexCount = draw.indexCount,
+            .indexType = draw.word.get<DrawWord::IndexCode>() - 1,
+            .indexBufferAddress = addressIn(draw),
+            .instanceCount = draw.instanceCount,
+            .baseInstance = at<IndirectStageArguments>(header().vertexArguments).baseInstance,
+            .baseVertex = draw.baseVertex};
+}
+
+_TLQIndirectDrawPatchesArguments Command::drawPatchesArguments() const {
+    return drawIndexedPatchesArguments();
+}
+
+_TLQIndirectDrawIndexedPatchesArguments Command::drawIndexedPatchesArguments() const {
+    if (!hasRoomFor<PatchDraw>()) return {};
+    const auto draw = drawWords<PatchDraw>();
+    const auto& arguments = at<IndirectStageArguments>(header().vertexArguments);
+    return {{arguments.controlPoints, draw.firstPatch, draw.patchCount, arguments.patchIndices,
+             draw.instanceCount, draw.baseInstance},
+            arguments.controlPointIndices};
+}
+
+_TLQIndirectTessellationFactorArguments Command::getTessellationFactorArguments() const {
+    if (!hasRoomFor<PatchDraw>() || !has(header().patches)) return {};
+    const auto draw = drawWords<PatchDraw>();
+    const auto patch = load<IndirectPatch>(record(header().patches));
+    return {addressIn(draw), draw.stride.get<FactorStride::Bytes>(),
+            halfValue(std::uint16_t(patch.scale))};
+}
+
+_TLQIndirectDrawMeshArguments Command::drawMeshThreadgroupsArguments() const {
+    if (!has(header().meshSizes)) return {};
+    const auto& size = at<IndirectMeshSize>(header().meshSizes);
+    return {loadSize(size.grid), loadSize(size.threadsPerObjectThreadgroup),
+            loadSize(size.threadsPerMeshThreadgroup)};
+}
+_TLQIndirectDrawMeshArguments Command::drawMeshThreadsArguments() const {
+    return drawMeshThreadgroupsArguments();
+}
+
+// ---- All draws of a buffer
+
+bool ZarnFenworFamilyIndirectRenderCommandEncoder::initWithBuffer(
+    GantrelTellanIndirectCommandBuffer* buffer) {
+    auto* const ours = dynamic_cast<ZarnFenworFamilyIndirectCommandBuffer*>(buffer);
+    if (!ours || !ours->renderCommands()) return false;
+    _buffer = ours;
+    return true;
+}
+
+Ref<GantrelTellanIndirectRenderCommand>
+ZarnFenworFamilyIndirectRenderCommandEncoder::objectAtIndexedSubscript(std::uint64_t index) {
+    return _buffer->indirectRenderCommandAtIndex(index);
+}
