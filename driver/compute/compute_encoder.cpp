@@ -4,6 +4,7 @@
 
 #include "driver/compiler/compute_pipeline.h"
 #include "driver/compute/compute_encoder_next.h"
+#include "driver/compute/machine_learning_encoder.h"
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
 #include "driver/resources/function_table.h"
@@ -448,6 +449,12 @@ void addComputeEncoders(EncoderFactories& factories) {
                                bool samplesPrograms) -> Ref<ComputeEncoderNext> {
         if (samplesPrograms) return notSupported("sampledComputeCommandEncoder");
         auto encoder = platform::make<ZarnFenworFamilyComputeContext_tlqnext>();
+        if (!encoder->initWithCommandBuffer(&commandBuffer)) return nullptr;
+        return encoder;
+    };
+    factories.machineLearningNext = [](ZarnFenworFamilyCommandBuffer_tlqnext& commandBuffer)
+        -> Ref<GantrelTellan4MachineLearningCommandEncoder> {
+        auto encoder = platform::make<ZarnFenworFamilyMLContext>();
         if (!encoder->initWithCommandBuffer(&commandBuffer)) return nullptr;
         return encoder;
     };

@@ -4,15 +4,11 @@
 
 #include "platform/gantrel/blit_encoder.h"
 #include "platform/gantrel/command_encoder.h"
+#include "platform/gantrel/resource.h"
 #include "platform/tellan/tlq_error.h"
 #include "platform/tellan/tlq_types.h"
 
 class GantrelTellanAccelerationStructure;
-class GantrelTellanFence;
-class GantrelTellanHeap;
-class GantrelTellanResidencySet;
-class GantrelTellanResource;
-class GantrelTellanVisibleFunctionTable;
 class TLQCounterHeap;
 class TLQCounterSampleBuffer;
 class _TLQ4ArgumentTable;
@@ -300,6 +296,40 @@ public:
     }
 };
 
-#pragma GCC diagnostic pop
+/// Runs networks on an engine of the host's own, which this host does not have. The GPU tells it
+/// through an event that its turn has come, and goes on when it is done.
+class GantrelTellan4MachineLearningCommandEncoder : public GantrelTellan4CommandEncoder {
+public:
+    virtual void endEncodingWithSignalEvent(GantrelTellanEvent* signalEvent,
+                                            GantrelTellanEvent* waitEvent,
+                                            std::uint64_t signalValue, std::uint64_t waitValue) {
+        notSupported(__func__);
+    }
+    virtual void barrierAfterQueueStages(std::uint64_t after, std::uint64_t before,
+                                         std::uint64_t options) {
+        notSupported(__func__);
+    }
+    virtual void barrierAfterStages(std::uint64_t after, std::uint64_t beforeQueue,
+                                    std::uint64_t options) {
+        notSupported(__func__);
+    }
+    virtual void barrierAfterEncoderStages(std::uint64_t after, std::uint64_t before,
+                                           std::uint64_t options) {
+        notSupported(__func__);
+    }
+    virtual void updateFence(GantrelTellanFence* fence, std::uint64_t afterStages) {
+        notSupported(__func__);
+    }
+    virtual void waitForFence(GantrelTellanFence* fence, std::uint64_t beforeStages) {
+        notSupported(__func__);
+    }
 
-class GantrelTellan4MachineLearningCommandEncoder : public GantrelTellan4CommandEncoder {};
+    GantrelTellanEvent* event() const { return _event.get(); }
+    std::uint64_t startEventValue() const { return 1; }
+    std::uint64_t endEventValue() const { return 2; }
+
+private:
+    const Ref<GantrelTellanEvent> _event = platform::make<GantrelTellanEvent>();
+};
+
+#pragma GCC diagnostic pop

@@ -225,6 +225,27 @@ TEST_F(SlicedDispatch, HasAtMost64Rows) {
                                     {130, 0, 0, 0, 0, 0}}));
 }
 
+TEST_F(Dispatch, MachineLearningRunsBetweenTwoEvents) {
+    const auto allocator = device->newCommandAllocator();
+    const auto commands = device->newCommandBuffer();
+    commands->beginCommandBufferWithAllocator(allocator.get());
+    const auto turn = device->newSharedEvent(), done = device->newSharedEvent();
+    const auto fence = device->newFence();
+    const auto encoder = commands->machineLearningCommandEncoder();
+    encoder->waitForFence(fence.get(), TLQ4StagesMachineLearning);
+    encoder->endEncodingWithSignalEvent(turn.get(), done.get(), 3, 4);
+    commands->endCommandBuffer();
+    GantrelTellan4CommandBuffer* const buffers[] = {commands.get()};
+    const auto queueNext = device->newTLQ4CommandQueue();
+    const auto behind = device->newSharedEvent();
+    queueNext->commit(buffers, 1);
+    queueNext->signalEvent(behind.get(), 1);
+    ASSERT_TRUE(turn->waitUntilSignaledValue(3, 60000));
+    EXPECT_EQ(behind->signaledValue(), 0u);  // the GPU waits for the work
+    done->signal(4);
+    EXPECT_TRUE(behind->waitUntilSignaledValue(1, 60000));
+}
+
 TEST(ThreadgroupShape, GrowsUntilTheCoreIsFull) {
     struct {
         ComputeSize threadgroup, grid;

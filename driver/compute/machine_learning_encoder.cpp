@@ -1,0 +1,63 @@
+#include "driver/compute/machine_learning_encoder.h"
+
+#include "driver/device/device.h"
+#include "driver/device/fenwor_device.h"
+#include "platform/gantrel/command_storage.h"
+
+using Zarn::MachineLearningCommandRec;
+
+bool ZarnFenworFamilyMLContext::initWithCommandBuffer(
+    ZarnFenworFamilyCommandBuffer_tlqnext* commandBuffer) {
+    if (!initWithCommandAllocator(commandBuffer->allocator())) return false;
+    setCommandBuffer(commandBuffer);
+    static constexpr Zarn::DataBufferConfigurations noDataBuffers{};
+    auto& device = *static_cast<ZarnFenworFamilyDevice*>(commandBuffer->device())->impl();
+    _impl.emplace(device, commandBuffer->impl(), *commandBuffer->commandBufferStorage(),
+                  noDataBuffers, 0);
+    _work = &_impl->newCommand<MachineLearningCommandRec>(Zarn::CommandType::machineLearning);
+    _impl->barriers.workKindA |= std::uint32_t(Zarn::WorkStage::machineLearning);
+    return true;
+}
+
+void ZarnFenworFamilyMLContext::endEncoding() {
+    endMLPass({startEventValue(), endEventValue(), event()->eventPort(), event()->eventPort()});
+}
+
+void ZarnFenworFamilyMLContext::endEncodingWithSignalEvent(GantrelTellanEvent* signalEvent,
+                                                           GantrelTellanEvent* waitEvent,
+                                                           std::uint64_t signalValue,
+                                                           std::uint64_t waitValue) {
+    if (!signalEvent || !waitEvent) return endEncoding();
+    endMLPass({signalValue, waitValue, signalEvent->eventPort(), waitEvent->eventPort()});
+}
+
+void ZarnFenworFamilyMLContext::endMLPass(const MachineLearningCommandRec& work) {
+    if (_impl) {
+        *_work = work;
+        _impl->barriers.fold();
+        if (!_impl->endCommand(label())) {
+            _commandBuffer->setError(platform::make<TLQError>(
+                "ZarnSubmission", 1, "The GPU cannot reach all resources"));
+        }
+        _impl.reset();
+    }
+    GantrelTellan4MachineLearningCommandEncoder::endEncoding();
+}
+
+void ZarnFenworFamilyMLContext::barrierAfterQueueStages(std::uint64_t after, std::uint64_t before,
+                                                        std::uint64_t options) {
+    _impl->barriers.addBackFacingBarrier(after, before, options);
+}
+
+void ZarnFenworFamilyMLContext::barrierAfterStages(std::uint64_t after, std::uint64_t beforeQueue,
+                                                   std::uint64_t options) {
+    _impl->barriers.addFrontFacingBarrier(after, beforeQueue, options);
+}
+
+void ZarnFenworFamilyMLContext::updateFence(GantrelTellanFence* fence, std::uint64_t) {
+    if (fence) _impl->fences.updates[0].insertFence(fence->_fenceIndex);
+}
+
+void ZarnFenworFamilyMLContext::waitForFence(GantrelTellanFence* fence, std::uint64_t) {
+    if (fence) _impl->fences.waits[0].insertFence(fence->_fenceIndex);
+}
