@@ -1,6 +1,7 @@
 #include "driver/compute/compute_encoder_next.h"
 
 #include <algorithm>
+#include <array>
 
 #include "driver/compiler/compute_pipeline.h"
 #include "driver/compute/argument_table_next.h"
@@ -8,6 +9,8 @@
 #include "driver/device/fenwor_device.h"
 #include "driver/resources/counters.h"
 #include "platform/gantrel/command_storage.h"
+#include "platform/gantrel/texture.h"
+#include "platform/tellan/pack_color.h"
 
 using Zarn::BarrierTracker;
 using Zarn::ComputeContext;
@@ -155,6 +158,18 @@ Zarn::QSLBlitDispatchContext& ZarnFenworFamilyComputeContext_tlqnext::kernels() 
         _blits.emplace(*_impl, Zarn::QSLBlitDispatchContext::BufferOrder::byApplication);
     }
     return *_blits;
+}
+
+void ZarnFenworFamilyComputeContext_tlqnext::fillTexture(GantrelTellanTexture* texture,
+                                                         std::uint64_t level, std::uint64_t slice,
+                                                         TLQRegion region,
+                                                         const TLQClearColor& color,
+                                                         std::uint64_t pixelFormat) {
+    if (!texture) return;
+    std::array<std::uint8_t, 16> texel;
+    const auto size =
+        TLQPackColor(pixelFormat ? pixelFormat : texture->pixelFormat(), color, texel.data());
+    fillTexture(texture, level, slice, region, texel.data(), size);
 }
 
 // ---- Counters

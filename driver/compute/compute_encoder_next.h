@@ -30,6 +30,13 @@ public:
                                                 TLQSize threadsPerThreadgroup) override;
     void dispatchThreadsWithIndirectBuffer(std::uint64_t address) override;
 
+    // ---- Copies, beside those that blit encoders have too
+
+    using BlitOperations::fillTexture;
+    void fillTexture(GantrelTellanTexture* texture, std::uint64_t level, std::uint64_t slice,
+                     TLQRegion region, const TLQClearColor& color,
+                     std::uint64_t pixelFormat) override;
+
     // ---- Order
 
     void barrierAfterQueueStages(std::uint64_t after, std::uint64_t before,

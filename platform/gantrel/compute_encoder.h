@@ -245,6 +245,13 @@ public:
     virtual void setToolsDispatchBufferSPI(std::uint64_t address, std::int32_t index) {
         notSupported(__func__);
     }
+    using GantrelTellanCopies::fillTexture;
+    /// The colour becomes a texel of `pixelFormat`; 0: of the texture's own.
+    virtual void fillTexture(GantrelTellanTexture* texture, std::uint64_t level,
+                             std::uint64_t slice, TLQRegion region, const TLQClearColor& color,
+                             std::uint64_t pixelFormat = 0) {
+        notSupported(__func__);
+    }
     virtual void dispatchThreadgroups(TLQSize threadgroups, TLQSize threadsPerThreadgroup) {
         notSupported(__func__);
     }

@@ -1,0 +1,149 @@
+#include "platform/tellan/pack_color.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <cstring>
+#include <string_view>
+
+namespace {
+
+enum class Numbers { unorm, srgb, snorm, uint, sint, real };
+
+/// Channels from the lowest bit on.
+struct Packing {
+    std::uint64_t pixelFormat;
+    Numbers numbers;
+    std::string_view channels;
+    std::array<std::uint8_t, 4> bits;
+};
+
+using enum Numbers;
+constexpr Packing packings[] = {
+    {1, unorm, "A", {8}},
+    {10, unorm, "R", {8}},
+    {11, srgb, "R", {8}},
+    {12, snorm, "R", {8}},
+    {13, uint, "R", {8}},
+    {14, sint, "R", {8}},
+    {20, unorm, "R", {16}},
+    {22, snorm, "R", {16}},
+    {23, uint, "R", {16}},
+    {24, sint, "R", {16}},
+    {25, real, "R", {16}},
+    {30, unorm, "RG", {8, 8}},
+    {31, srgb, "RG", {8, 8}},
+    {32, snorm, "RG", {8, 8}},
+    {33, uint, "RG", {8, 8}},
+    {34, sint, "RG", {8, 8}},
+    {40, unorm, "BGR", {5, 6, 5}},
+    {41, unorm, "ABGR", {1, 5, 5, 5}},
+    {42, unorm, "ABGR", {4, 4, 4, 4}},
+    {43, unorm, "BGRA", {5, 5, 5, 1}},
+    {44, unorm, "ARGB", {4, 4, 4, 4}},
+    {53, uint, "R", {32}},
+    {54, sint, "R", {32}},
+    {55, real, "R", {32}},
+    {60, unorm, "RG", {16, 16}},
+    {62, snorm, "RG", {16, 16}},
+    {63, uint, "RG", {16, 16}},
+    {64, sint, "RG", {16, 16}},
+    {65, real, "RG", {16, 16}},
+    {70, unorm, "RGBA", {8, 8, 8, 8}},
+    {71, srgb, "RGBA", {8, 8, 8, 8}},
+    {72, snorm, "RGBA", {8, 8, 8, 8}},
+    {73, uint, "RGBA", {8, 8, 8, 8}},
+    {74, sint, "RGBA", {8, 8, 8, 8}},
+    {80, unorm, "BGRA", {8, 8, 8, 8}},
+    {81, srgb, "BGRA", {8, 8, 8, 8}},
+    {84, unorm, "ARGB", {8, 8, 8, 8}},
+    {85, srgb, "ARGB", {8, 8, 8, 8}},
+    {90, unorm, "RGBA", {10, 10, 10, 2}},
+    {91, uint, "RGBA", {10, 10, 10, 2}},
+    {92, real, "RGB", {11, 11, 10}},
+    {94, unorm, "BGRA", {10, 10, 10, 2}},
+    {103, uint, "RG", {32, 32}},
+    {104, sint, "RG", {32, 32}},
+    {105, real, "RG", {32, 32}},
+    {110, unorm, "RGBA", {16, 16, 16, 16}},
+    {112, snorm, "RGBA", {16, 16, 16, 16}},
+    {113, uint, "RGBA", {16, 16, 16, 16}},
+    {114, sint, "RGBA", {16, 16, 16, 16}},
+    {115, real, "RGBA", {16, 16, 16, 16}},
+    {123, uint, "RGBA", {32, 32, 32, 32}},
+    {124, sint, "RGBA", {32, 32, 32, 32}},
+    {125, real, "RGBA", {32, 32, 32, 32}},
+};
+
+/// Five bits of exponent; 16 bits have a sign, 11 and 10 have none.
+std::uint64_t smallFloat(double value, unsigned bits) {
+    const bool isSigned = bits == 16;
+    const unsigned mantissaBits = isSigned ? 10 : bits - 5;
+    constexpr int bias = 15, largest = 30;
+    const std::uint64_t sign = isSigned && std::signbit(value) ? 1u << 15 : 0;
+    const std::uint64_t infinity = std::uint64_t(31) << mantissaBits;
+    if (std::isnan(value)) return sign | infinity | 1;
+    if (!isSigned && value < 0) return 0;
+    int exponent;
+    const double mantissa = std::frexp(std::abs(value), &exponent);  // 0.5 to 1
+    if (mantissa == 0) return sign;
+    const int biased = std::clamp(exponent - 1 + bias, 0, largest + 1);
+    if (biased > largest || std::isinf(value)) return sign | infinity;
+    // Below the smallest exponent, numbers have fewer digits. Rounding may reach the next one.
+    const int scale = biased == 0 ? bias - 1 + int(mantissaBits) : int(mantissaBits) + 1 - exponent;
+    const auto digits = std::uint64_t(std::nearbyint(std::ldexp(std::abs(value), scale)));
+    const auto hidden = biased == 0 ? 0 : std::uint64_t(1) << mantissaBits;
+    return sign | ((std::uint64_t(biased) << mantissaBits) + digits - hidden);
+}
+
+std::uint64_t packed(double value, Numbers numbers, unsigned bits, bool isAlpha) {
+    const double most = std::ldexp(1, int(bits)) - 1, half = std::ldexp(1, int(bits) - 1);
+    if (std::isnan(value) && numbers != real) value = 0;
+    const auto whole = [=](double number) {
+        return std::uint64_t(std::int64_t(std::nearbyint(number))) & std::uint64_t(most);
+    };
+    switch (numbers) {
+        case srgb:
+            if (!isAlpha) {
+                value = std::clamp(value, 0.0, 1.0);
+                value =
+                    value <= 0.0031308 ? 12.92 * value : 1.055 * std::pow(value, 1 / 2.4) - 0.055;
+            }
+            [[fallthrough]];
+        case unorm:
+            return whole(std::clamp(value, 0.0, 1.0) * most);
+        case snorm:
+            return whole(std::clamp(value, -1.0, 1.0) * (half - 1));
+        case uint:
+            return whole(std::clamp(value, 0.0, most));
+        case sint:
+            return whole(std::clamp(value, -half, half - 1));
+        case real:
+            break;
+    }
+    if (bits != 32) return smallFloat(value, bits);
+    const auto number = float(value);
+    std::uint32_t word;
+    std::memcpy(&word, &number, sizeof word);
+    return word;
+}
+
+}  // namespace
+
+std::uint64_t TLQPackColor(std::uint64_t pixelFormat, const TLQClearColor& color, void* bytes) {
+    const auto* const packing =
+        std::find_if(std::begin(packings), std::end(packings),
+                     [=](const Packing& row) { return row.pixelFormat == pixelFormat; });
+    if (packing == std::end(packings)) return 0;
+    // No channel lies in two words.
+    std::uint64_t words[2] = {};
+    unsigned place = 0;
+    for (std::size_t i = 0; i < packing->channels.size(); ++i) {
+        const auto channel = std::string_view("RGBA").find(packing->channels[i]);
+        const auto value = packed(color[channel], packing->numbers, packing->bits[i], channel == 3);
+        words[place / 64] |= value << place % 64;
+        place += packing->bits[i];
+    }
+    std::memcpy(bytes, words, place / 8);
+    return place / 8;
+}
