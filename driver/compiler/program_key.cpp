@@ -72,10 +72,14 @@ void EndOfTileProgramKey::addRecords(KeyStream& stream) const {
 }
 
 bool EndOfTileProgramKey::isGeneral() const {
+    using Store = EndOfTileStore;
+    // All that it knows of a pass: whether targets were spilled, and whether they have companions.
     EndOfTileProgramKey general;
-    general.state.first = state.first;
-    general.state.last.set<EndOfTileState::Last::General>();
-    return EndOfTileState::First::isWhole(state.first.raw()) && *this == general;
+    general.state.stores[0]
+        .set<Store::Block>(state.stores[0].get<Store::Block>() != 0)
+        .set<Store::HasCompanion>(state.stores[0].get<Store::HasCompanion>());
+    general.state.pass.set<EndOfTilePass::General>();
+    return *this == general;
 }
 
 bool EndOfTileProgramKey::isPrecompiledToPipelineCache() const {

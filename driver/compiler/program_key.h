@@ -174,19 +174,27 @@ private:
     void addRecords(KeyStream& stream) const override;
 };
 
+/// Render targets, and below them what they are resolved to, a bit for each. Not compiled in, but
+/// part of what distinguishes programs.
+struct EndOfTileSlots {
+    std::uint16_t stored = 0, skipped = 0;
+    std::uint16_t deferred = 0;  ///< it is decided late whether they are stored
+    bool operator==(const EndOfTileSlots&) const = default;
+};
+
 /// Runs after a render pass has worked on a tile.
 class EndOfTileProgramKey final : public ProgramKey {
 public:
     EndOfTileProgramKey()
         : ProgramKey(KeyToken::endOfTile, DriverShaderCompilationMode::onDemand) {}
     EndOfTileState state;
-    std::array<std::uint16_t, 3> companion{};  ///< what a second program stores; not compiled in
+    EndOfTileSlots slots;
 
     bool isGeneral() const;
     bool isPrecompiledToPipelineCache() const override;
 
     friend bool operator==(const EndOfTileProgramKey& a, const EndOfTileProgramKey& b) {
-        return a.state == b.state && a.companion == b.companion;
+        return a.state == b.state && a.slots == b.slots;
     }
 
 private:

@@ -20,6 +20,7 @@
 #include "driver/device/performance_state.h"
 #include "driver/device/shader_sampling.h"
 #include "driver/programs/program_variant.h"
+#include "driver/render/tile_size.h"
 #include "driver/resources/depth_stencil_state.h"
 #include "driver/resources/function_table.h"
 #include "driver/resources/heap.h"
@@ -174,6 +175,7 @@ Device::Device(ZarnFenworFamilyDevice& runtimeDevice, DeviceOptions options)
       functionTableReservations(std::make_unique<FunctionTableReservations>()),
       performance(std::make_unique<PerformanceState>()),
       shaderSampling(std::make_unique<ShaderSampling>()),
+      smallestTile(std::make_unique<SmallestTile>()),
       compiledVariants(std::make_unique<CompiledVariants>()),
       deferred(std::make_unique<DeferredState>(runtimeDevice)),
       compiler(std::make_unique<Compiler>()),

@@ -34,6 +34,7 @@ struct PerformanceState;           // performance_state.h
 struct RecycledBlocks;             // resources/pooled_allocator.h
 struct ResourceGroupIdentifiers;   // resources/resource_group.h
 class ShaderSampling;              // shader_sampling.h
+class SmallestTile;                // render/tile_size.h
 class UserCommonShaderFactory;     // compiler/shader_factory.h
 
 using CoreMask = std::array<std::uint64_t, 2>;
@@ -95,6 +96,7 @@ public:
     const std::unique_ptr<FunctionTableReservations> functionTableReservations;
     const std::unique_ptr<PerformanceState> performance;
     const std::unique_ptr<ShaderSampling> shaderSampling;
+    const std::unique_ptr<SmallestTile> smallestTile;
     const std::unique_ptr<CompiledVariants> compiledVariants;
     const std::unique_ptr<DeferredState> deferred;
     const std::unique_ptr<Compiler> compiler;

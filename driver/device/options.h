@@ -26,7 +26,7 @@ struct DeviceOptions : Word<DeviceOptions, std::uint64_t> {
     struct DepthSnapshot : Flag<13> {};
     struct SimdBarrier : Flag<14> {};
     struct NoConservativeDepth : Flag<15> {};
-    /// Five flags as the framebuffer reads them; the driver sets two of them, below.
+    /// Five flags as the framebuffer reads them; the driver sets two of those below.
     struct FramebufferActions : Field<16, 5> {};
     struct Compute21 : Flag<21> {};   ///< for compute program keys
     struct Vertex22 : Flag<22> {};    ///< for vertex program keys
@@ -42,6 +42,7 @@ struct DeviceOptions : Word<DeviceOptions, std::uint64_t> {
 
     // Single flags of `FramebufferActions`.
     struct LoadAction : Flag<16> {};
+    struct KeepUnwanted : Flag<19> {};  ///< late decisions not to store
     struct StoreAction : Flag<20> {};
 };
 

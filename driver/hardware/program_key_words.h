@@ -304,22 +304,51 @@ static_assert(sizeof(ComputeContextState) == 24);
 // ---- Programs of the driver
 
 struct BackgroundObjectWord : Word<BackgroundObjectWord, std::uint64_t> {
+    // Of colour attachments, a bit or a code for each.
+    struct Dimensions : Field<0, 16> {};  ///< 1 rows, 2 images, 3 volumes
+    struct Layered : Field<16, 8> {};
+    struct Clears : Field<24, 8> {};
+    struct Loads : Field<32, 8> {};
     struct General : Flag<40> {};  ///< one program that serves many passes
-    using Fields = FieldList<General>;
+    struct RenderTargetMode : Field<41, 3> {};
+    using Fields = FieldList<Dimensions, Layered, Clears, Loads, General, RenderTargetMode>;
+};
+
+/// How the end of a tile stores one render target.
+struct EndOfTileStore : Word<EndOfTileStore> {
+    struct Block : Field<0, 8> {};  ///< 0: it lies in tile memory, else in what was spilled
+    struct SourceFormat : Field<8, 5> {};
+    struct Kind : Field<16, 8> {};  ///< of image
+    struct GammaCorrection : Flag<24> {};
+    struct HasCompanion : Flag<25> {};  ///< that tells which pages are there
+    struct Components : Field<26, 3> {};
+    struct InSoftware : Flag<29> {};
+    using Fields =
+        FieldList<Block, SourceFormat, Kind, GammaCorrection, HasCompanion, Components, InSoftware>;
+};
+
+struct EndOfTileStoredSlots : Word<EndOfTileStoredSlots> {
+    struct Now : Field<0, 16> {};
+    struct Open : Field<16, 16> {};  ///< decided when the pass ends
+    using Fields = FieldList<Now, Open>;
+};
+
+struct EndOfTilePass : Word<EndOfTilePass> {
+    struct Samples : Field<0, 4> {};
+    struct BytesPerSample : Field<4, 8> {};
+    struct HasStores : Flag<22> {};
+    struct Software : Flag<23> {};
+    struct Bit24 : Flag<24> {};
+    struct General : Flag<25> {};  ///< one program that serves many passes
+    using Fields = FieldList<Samples, BytesPerSample, HasStores, Software, Bit24, General>;
 };
 
 struct EndOfTileState {
-    struct First : Word<First> {
-        struct Bit0 : Flag<0> {};  // all that the general programs know of a pass
-        struct Bit25 : Flag<25> {};
-        using Fields = FieldList<Bit0, Bit25>;
-    } first;
-    std::array<std::uint32_t, 16> stores{};
+    std::array<EndOfTileStore, 16> stores{};  ///< 0 to 7, then what they are resolved to
+    std::uint32_t word16 = 0;
     IgnoredWord reserved;
-    struct Last : Word<Last, std::uint64_t> {
-        struct General : Flag<57> {};  ///< one program that serves many passes
-        using Fields = FieldList<General>;
-    } last;
+    EndOfTileStoredSlots now;
+    EndOfTilePass pass;
 
     bool operator==(const EndOfTileState&) const = default;
 };

@@ -62,6 +62,16 @@ static_assert(offsetof(RateMapTables, widthTiles16) == 0x3000);
 static_assert(offsetof(RateMapTables, widthTiles32) == 0x4800);
 static_assert(offsetof(RateMapTables, heightTiles32) == 0x5800);
 
+/// Of a pass that uses a map.
+struct RateMapFlags {
+    struct First : Word<First> {
+        struct HasLayers : Flag<1> {};
+        using Fields = FieldList<HasLayers>;
+    } first;
+    std::uint32_t gap04[63] = {};
+};
+static_assert(sizeof(RateMapFlags) == 256);
+
 // ---- What shaders read
 
 /// From a physical tile to the screen: (physical position - offset) * factor.

@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
-#include <limits>
 #include <span>
 
 #include "driver/common/bits.h"
+#include "driver/common/saturated.h"
 #include "driver/render/rate_spans.h"
 #include "platform/tellan/tlq_descriptors.h"
 
@@ -18,14 +18,6 @@ constexpr std::uint64_t tableAlignment = 256;
 constexpr std::uint64_t parametersOffset = sizeof(RateMapTables) + tableAlignment;
 constexpr double rateUnit = 1 << 24;
 constexpr float tileSize = rateMapTileSize;
-
-/// As GPUs convert: no number gives 0, and what does not fit gives the nearest that does.
-template <class Integer>
-Integer saturated(double value) {
-    using Limits = std::numeric_limits<Integer>;
-    if (std::isnan(value)) return 0;
-    return Integer(std::clamp(value, double(Limits::min()), double(Limits::max())));
-}
 
 /// One axis of a layer in every form.
 struct AxisTables {

@@ -16,7 +16,10 @@
 #include "platform/tellan/tlq_states.h"
 #include "platform/tellan/tlq_types.h"
 
+class GantrelTellanBuffer;
 class GantrelTellanDevice;
+class GantrelTellanTexture;
+class _TLQRasterizationRateMap;
 
 // ---- Textures and buffers
 
@@ -437,6 +440,87 @@ public:
     template <class V>
     void visit(V&& v) const {
         v(sampleBufferAttachments);
+    }
+};
+
+// ---- Render passes
+
+/// A render target: the image that is drawn to, the one it is resolved to, and what happens to its
+/// contents.
+struct TLQRenderPassAttachmentDescriptor {
+    TLQHeld<GantrelTellanTexture> texture;
+    std::uint64_t level = 0, slice = 0, depthPlane = 0;
+    TLQHeld<GantrelTellanTexture> resolveTexture;
+    std::uint64_t resolveLevel = 0, resolveSlice = 0, resolveDepthPlane = 0;
+
+    std::uint64_t loadAction = TLQLoadActionDontCare;
+    std::uint64_t storeAction = TLQStoreActionDontCare;
+    // Each kind of attachment has its own.
+    TLQClearColor clearColor = {0, 0, 0, 1};
+    double clearDepth = 1;
+    std::uint32_t clearStencil = 0;
+
+    std::uint64_t resolveFilter = 0;  ///< of depth and stencil
+    bool verticalFlip = false;
+
+    template <class V>
+    void visit(V&& v) const {
+        v(texture, level, slice, depthPlane, resolveTexture, resolveLevel, resolveSlice,
+          resolveDepthPlane, loadAction, storeAction, clearColor, clearDepth, clearStencil,
+          resolveFilter, verticalFlip);
+    }
+};
+
+struct TLQRenderPassSampleBufferAttachment {
+    Ref<TLQCounterSampleBuffer> sampleBuffer;
+    std::uint32_t startOfVertexSampleIndex = TLQCounterDontSample;
+    std::uint32_t endOfVertexSampleIndex = TLQCounterDontSample;
+    std::uint32_t startOfFragmentSampleIndex = TLQCounterDontSample;
+    std::uint32_t endOfFragmentSampleIndex = TLQCounterDontSample;
+
+    template <class V>
+    void visit(V&& v) const {
+        v(sampleBuffer, startOfVertexSampleIndex, endOfVertexSampleIndex,
+          startOfFragmentSampleIndex, endOfFragmentSampleIndex);
+    }
+};
+
+class TLQRenderPassDescriptor final : public TLQDescriptor<TLQRenderPassDescriptor> {
+public:
+    std::array<TLQRenderPassAttachmentDescriptor, 8> colorAttachments;
+    TLQRenderPassAttachmentDescriptor depthAttachment, stencilAttachment;
+    TLQHeld<GantrelTellanBuffer> visibilityResultBuffer;
+    bool clearVisibilityResults = false;
+
+    // For passes whose attachments do not say it.
+    std::uint64_t defaultColorSampleCount = 0, defaultRasterSampleCount = 0;
+    std::uint64_t renderTargetArrayLength = 0;
+    std::vector<TLQPoint> samplePositions;  ///< in pixels, one for each sample; empty: the usual
+
+    bool noActionInference = false;  ///< load and store actions are meant exactly as they are
+    bool privateFlag = false;
+    bool clearsNotResolved = false;
+    bool attachmentFlag = false;
+    bool lateBound = false;  ///< pipelines learn later which attachment they draw to
+
+    std::uint64_t tileWidth = 0, tileHeight = 0;  ///< 0: the driver chooses
+    std::uint64_t imageblockSampleLength = 0, threadgroupMemoryLength = 0;
+    TLQHeld<_TLQRasterizationRateMap> rasterizationRateMap;
+    std::uint64_t pointObjectSelector = 0;
+    std::array<TLQRenderPassSampleBufferAttachment, 4> sampleBufferAttachments;
+
+    /// Whether all attachments exist and go together. Writes the size that they have in common, or
+    /// nothing without any.
+    bool validate(GantrelTellanDevice* device, std::uint64_t* width, std::uint64_t* height) const;
+
+    template <class V>
+    void visit(V&& v) const {
+        v(colorAttachments, depthAttachment, stencilAttachment, visibilityResultBuffer,
+          clearVisibilityResults, defaultColorSampleCount, defaultRasterSampleCount,
+          renderTargetArrayLength, samplePositions, noActionInference, privateFlag,
+          clearsNotResolved, attachmentFlag, lateBound, tileWidth, tileHeight,
+          imageblockSampleLength, threadgroupMemoryLength, rasterizationRateMap,
+          pointObjectSelector, sampleBufferAttachments);
     }
 };
 

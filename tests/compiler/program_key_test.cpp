@@ -67,10 +67,10 @@ TEST(ProgramKeys, RecordsSayWhereTheyEnd) {
 TEST(ProgramKeys, WhatTheShaderLibraryHas) {
     EndOfTileProgramKey after;
     EXPECT_TRUE(after.isPrecompiledToPipelineCache());
-    after.state.last.set<EndOfTileState::Last::General>();
-    after.state.first = EndOfTileState::First::fromRaw(0x2000001);
+    after.state.pass.set<EndOfTilePass::General>();
+    after.state.stores[0] = EndOfTileStore::fromRaw(0x2000001);
     EXPECT_TRUE(after.isPrecompiledToPipelineCache());
-    after.companion[1] = 1;
+    after.slots.skipped = 1;
     EXPECT_FALSE(after.isPrecompiledToPipelineCache());
 
     BackgroundObjectProgramKey before;

@@ -1,0 +1,269 @@
+#include "driver/render/framebuffer.h"
+
+#include <algorithm>
+#include <limits>
+#include <utility>
+
+#include "driver/common/bits.h"
+#include "driver/common/saturated.h"
+#include "driver/device/deferred_setup.h"
+#include "driver/device/device.h"
+#include "driver/device/fenwor_device.h"
+#include "driver/render/attachment_access.h"
+#include "driver/resources/sampler.h"
+#include "driver/resources/textures/texture.h"
+
+namespace Zarn {
+namespace {
+
+// ---- Sample positions, in 16ths of a pixel
+
+using SamplePositions = std::array<SamplePosition, 8>;
+
+/// By the logarithm of the number of samples.
+constexpr SamplePositions standardPositions[] = {
+    {{{8, 8}}},
+    {{{12, 12}, {4, 4}}},
+    {{{6, 2}, {14, 6}, {2, 10}, {10, 14}}},
+    {{{9, 5}, {7, 11}, {13, 9}, {5, 3}, {3, 13}, {1, 7}, {11, 15}, {15, 1}}},
+};
+/// Of passes that are taken literally.
+constexpr SamplePositions nativePositions[] = {
+    {{{8, 8}}},
+    {{{4, 5}, {12, 11}}},
+    {{{6, 2}, {10, 14}, {2, 10}, {14, 6}}},
+    {{{6, 2}, {14, 6}, {2, 10}, {10, 14}, {12, 1}, {4, 5}, {13, 12}, {5, 13}}},
+};
+
+SamplePositions samplePositions(const FramebufferDriverConfig& config) {
+    const auto count = std::min<std::size_t>(config.compilerConfig.rasterSampleCount, 8);
+    if (config.samplePositions.empty()) {
+        return (config.exactActions ? nativePositions : standardPositions)[floorLog2(count)];
+    }
+    const auto inSixteenths = [](float pixels) {
+        return saturated<std::uint32_t>(pixels * 16 + 0.5f);
+    };
+    SamplePositions positions{};
+    for (std::size_t i = 0; i < std::min(count, config.samplePositions.size()); ++i) {
+        const auto& point = config.samplePositions[i];
+        positions[i] = {inSixteenths(point.x), inSixteenths(point.y)};
+    }
+    return positions;
+}
+
+// ---- Tiles
+
+TileMemoryLayout layoutOf(const FramebufferDriverConfig& config) {
+    auto layout = config.compilerConfig.buildDrawBufferState(config.imageblockSampleLength);
+    // Of a pass the size is known, even where programs must not rely on it.
+    layout.state.common.set<DrawBuffersInCommon::PartitionSize>(layout.bytesPerSample);
+    return layout;
+}
+
+TileSize tileOf(Device& device, const FramebufferDriverConfig& config,
+                const TileMemoryLayout& layout, bool standalone) {
+    if (config.tileWidth && config.tileHeight) return {config.tileWidth, config.tileHeight};
+    const auto size = chooseTileSize(layout.bytesPerSample, config.compilerConfig.rasterSampleCount,
+                                     config.threadgroupMemoryLength);
+    const bool isConsistent = device.options.get<DeviceOptions::ConsistentTileSize>();
+    return isConsistent && !standalone ? device.smallestTile->shrinkTo(size) : size;
+}
+
+RenderGeometry geometryOf(const FramebufferDriverConfig& config, const TileMemoryLayout& layout,
+                          TileSize tile, std::uint32_t width, std::uint32_t height) {
+    RenderGeometry geometry{};
+    geometry.width = width;
+    geometry.height = height;
+    geometry.sampleCount = config.compilerConfig.rasterSampleCount;
+    std::ranges::copy(samplePositions(config), geometry.samplePositions);
+    geometry.imageBlockBytes = layout.bytesPerSample;
+    geometry.tileWidth = tile.width;
+    geometry.tileHeight = tile.height;
+    geometry.layerCount = config.layerCount;
+    return geometry;
+}
+
+// ---- Attachments
+
+StoreStates storeStatesOf(const FramebufferDriverConfig& config, const TileMemoryLayout& layout) {
+    StoreStates states{};
+    for (std::size_t i = 0; i < colorAttachmentCount; ++i) {
+        const auto& attachment = config.attachments[i];
+        if (!attachment.image.texture) continue;
+        const auto& buffer = layout.state.targets[i];
+        StoreOptions options{.layerCount = config.layerCount,
+                             .gammaInTile = buffer.get<CorvicDrawBuffer::GammaCorrection>() != 0,
+                             .packed = (layout.packedTargets & attachmentBit(i)) != 0,
+                             .accessPattern = config.attachmentFlag};
+        states[i] = storeState(attachment.image, options);
+        if (!attachment.resolve.texture) continue;
+        options.gammaInTile = false;
+        states[resolveSlot(i)] = storeState(attachment.resolve, options);
+    }
+    return states;
+}
+
+/// Their pixels share chroma, or bytes, so that what was stored cannot be loaded as it was.
+constexpr std::uint16_t unsplittableFormats[] = {
+    240, 241, 500, 501, 502, 505, 506, 508, 509, 520, 521, 522, 525, 526, 528,
+    529, 540, 541, 543, 544, 546, 547, 562, 564, 565, 570, 571, 573, 574, 588,
+    589, 591, 592, 594, 595, 597, 598, 600, 601, 643, 645, 647, 649};
+
+bool cannotBeSplit(const FramebufferDriverConfig& config) {
+    const auto sharesPixels = [](const DriverAttachmentConfig& attachment) {
+        const auto* texture = attachment.image.texture;
+        return texture &&
+               std::ranges::binary_search(unsplittableFormats, texture->params.pixelFormat);
+    };
+    return config.memoryless || config.imageblockSampleLength || config.threadgroupMemoryLength ||
+           std::ranges::any_of(config.attachments, sharesPixels);
+}
+
+/// Applications for the first mobile systems rely on an index being just that.
+bool indicesCutStrips(const Device& device, const FramebufferDriverConfig& config) {
+    constexpr std::uint32_t firstSDK = 12 << 16;
+    return !config.exactActions &&
+           (!device.host.mobileApplication || device.host.programSDKVersion >= firstSDK);
+}
+
+/// Those for old mobile systems find stencil cleared even where they did not ask for it.
+bool skipsStencilClears(const Device& device) {
+    constexpr std::uint32_t firstSDK = 11 << 16;
+    return !device.host.mobileApplication || device.host.programSDKVersion >= firstSDK;
+}
+
+/// Integers are not averaged: one of the samples stands for all.
+bool isInteger(eZarnTextureFormatComponentType type) {
+    return type == eZarnTextureFormatComponentType::uint ||
+           type == eZarnTextureFormatComponentType::sint;
+}
+
+SamplerStateFields defaultSampler() {
+    SamplerDescriptor descriptor;
+    descriptor.modes.set<SamplerModeWord::MaxAnisotropy>(1);
+    descriptor.lodMaxClamp = std::numeric_limits<float>::max();
+    return samplerStateFields(descriptor);
+}
+
+void countUse(ZarnATelemetry& telemetry, const FramebufferDriverConfig& config) {
+    const std::pair<TelemetryFeature, bool> features[] = {
+        {TelemetryFeature::ProgrammableSampleLocations, !config.samplePositions.empty()},
+        {TelemetryFeature::ColorMemoryless, (config.memoryless & colorAttachments) != 0},
+        {TelemetryFeature::DepthStencilMemoryless, (config.memoryless & ~colorAttachments) != 0},
+        {TelemetryFeature::RenderImageBlock, config.imageblockSampleLength != 0}};
+    for (const auto& [feature, isUsed] : features) {
+        if (isUsed) telemetry.use(feature);
+    }
+    for (const auto& attachment : config.attachments) {
+        if (attachment.clearColorCounter) telemetry.count(*attachment.clearColorCounter);
+    }
+}
+
+}  // namespace
+
+Framebuffer::Framebuffer(ZarnFenworFamilyDevice& device, const FramebufferDriverConfig& config,
+                         std::uint32_t width, std::uint32_t height, bool standalone)
+    : config(config),
+      layout(layoutOf(config)),
+      geometry(geometryOf(config, layout, tileOf(*device.impl(), config, layout, standalone), width,
+                          height)),
+      storage(tileStorage({geometry.tileWidth, geometry.tileHeight}, layout.bytesPerSample,
+                          config.compilerConfig.colorSampleCount, config.threadgroupMemoryLength)),
+      storeStates(storeStatesOf(config, layout)),
+      background(backgroundObjectKey(config, layout.state,
+                                     device.impl()->compilerOverrides.renderTargetMode)),
+      resume(resumeKey(background)),
+      endOfTile(endOfTilePrograms(config, layout, storeStates)),
+      storeActions(config, endOfTile.lateToSoftware, layout.spillBytesPerSample != 0,
+                   device.impl()->options),
+      _isUnsplittable(cannotBeSplit(config)),
+      _restartsStrips(indicesCutStrips(*device.impl(), config)),
+      _skipsStencilClears(skipsStencilClears(*device.impl())),
+      _splitState((standalone ? endOfTile.full : endOfTile.split).state) {
+    spillTileMemory(*device.impl());
+    describeLoads(standalone ? background : resume);
+    countUse(device.telemetry(), config);
+}
+
+bool Framebuffer::isDepthOnly() const {
+    return config.attachments[depthIndex].image.texture && !(config.present & colorAttachments) &&
+           !config.imageblockSampleLength;
+}
+
+/// Targets for which there is no room in tile memory lie in a buffer that all passes share.
+void Framebuffer::spillTileMemory(Device& device) {
+    const auto tilePixels = geometry.tileWidth * geometry.tileHeight;
+    _spilled.tilesPerBlock = storage.tilesPerBlock;
+    _spilled.bytesPerSample = layout.bytesPerSample;
+    _spilled.bytesPerTile =
+        tilePixels * config.compilerConfig.colorSampleCount * layout.spillBytesPerSample;
+    if (_spilled.bytesPerTile == 0) return;
+    constexpr std::uint32_t slack = 16;
+    _spilledBuffer = device.deferred->framebufferBuffer.getBufferInfo(
+        _spilled.tilesPerBlock * _spilled.bytesPerTile * device.coreCount + slack);
+    if (_spilledBuffer) _spilled.address = _spilledBuffer->gpuAddress();
+}
+
+void Framebuffer::describeLoads(const BackgroundObjectProgramKey& afterSplit) {
+    _background.sampler = defaultSampler();
+    _backgroundDriver.spilled = _spilled;
+    _backgroundDriver.resume = {afterSplit.drawBuffers, afterSplit.state};
+    for (std::size_t i = 0; i < colorAttachmentCount; ++i) {
+        const auto& attachment = config.attachments[i];
+        if (!attachment.image.texture) continue;
+        _background.images[i] = loadState(attachment.image);
+        _backgroundDriver.clearWords[i] = attachment.clearWords;
+        _backgroundDriver.transforms[i] =
+            attachmentTransform(*attachment.image.texture, config.flipped & attachmentBit(i));
+        _backgroundDriver.layers[i] = attachmentLayer(attachment.image);
+    }
+}
+
+AttachmentMask Framebuffer::clearsWithoutRendering() const {
+    const auto& masks = storeActions.masks();
+    const auto kept = config.actions.clear & (masks.store | masks.resolve);
+    if (config.layerCount != 1 || config.clearsNotResolved) return 0;
+
+    const auto hasHeaders = [](const AttachmentImage& image) {
+        return !image.texture->isSparse() && image.texture->params.baseLevel + image.level <
+                                                 image.texture->compressedLevelCount();
+    };
+    for (std::size_t i = 0; i < attachmentCount; ++i) {
+        if (!(kept & attachmentBit(i))) continue;
+        const auto& image = config.attachments[i].image;
+        const auto& resolve = config.attachments[i].resolve;
+        if (!hasHeaders(image)) return 0;
+        if (!(masks.resolve & attachmentBit(i)) || !resolve.texture) continue;
+        const bool sameTexels =
+            image.texture->params.pixelFormat == resolve.texture->params.pixelFormat &&
+            !isInteger(image.texture->format.componentType);
+        if (!hasHeaders(resolve) || (i < colorAttachmentCount && !sameTexels)) return 0;
+    }
+    return kept;
+}
+
+EndOfTileDriverArgumentTable Framebuffer::endOfTileArguments() const {
+    using Image = EndOfTileDriverArgumentTable::Image;
+    EndOfTileDriverArgumentTable table;
+    table.spilled = _spilled;
+    table.split = _splitState;
+    table.lateStores = storeActions.lateStores();
+    table.lateSoftwareStores = storeActions.lateSoftwareStores();
+    table.stores = storeStates;
+    for (std::size_t slot = 0; slot < storeSlotCount; ++slot) {
+        const auto index = slot % colorAttachmentCount;
+        const auto& attachment = config.attachments[index];
+        const auto& image = slot == index ? attachment.image : attachment.resolve;
+        if (!image.texture) continue;
+        table.sampleOffsets[slot] =
+            std::uint32_t(layout.state.targets[index].get<CorvicDrawBuffer::PartitionOffset>() %
+                          layout.bytesPerSample);
+        if (image.texture->sparseTier != SparseTier::residencyCompanion) continue;
+        table.addresses[slot] = image.texture->getGPUVirtualAddress(0, 0, image.depthPlane);
+        table.residencyAddresses[slot] = image.texture->residencyCompanion()->gpuAddress();
+        table.images[slot].set<Image::Level>(image.level).set<Image::Slice>(image.slice);
+    }
+    return table;
+}
+
+}  // namespace Zarn

@@ -1,0 +1,128 @@
+/// A render pass as its tiles see it: where the attachments are, how large the tiles are, which
+/// programs load and store them, and what becomes of each attachment in the end. Made once for a
+/// pass; the encoders of a parallel pass share it. They keep attachments and rate map alive.
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+#include "driver/hardware/tile_program_arguments.h"
+#include "driver/render/depth_stencil_buffers.h"
+#include "driver/render/framebuffer_driver_config.h"
+#include "driver/render/store_actions.h"
+#include "driver/render/tile_program_keys.h"
+#include "driver/render/tile_size.h"
+#include "driver/resources/buffer.h"
+
+class GantrelResourceList;
+class TLQResourceList;
+class ZarnFenworFamilyDevice;
+
+namespace Zarn {
+
+class DataBufferAllocator;
+class Device;
+class ResourceGroupUsage;
+
+/// Which resources of a pass a command touches.
+enum ResourceMask : std::uint32_t {
+    resourcesOfColors = 1,
+    resourcesOfColorResolves = 2,
+    resourcesOfDepth = 4,
+    resourcesOfDepthResolve = 8,
+    resourcesOfStencil = 16,
+    resourcesOfStencilResolve = 32,
+    resourcesOfVisibility = 64,
+};
+
+/// While programs of a pass read the depth that it writes, the GPU works on a copy.
+struct DepthReadWriteWAState {
+    enum Mode : std::uint32_t { storesCopy = 2, usesCopy = 3 };
+
+    const GantrelTellanResource* buffer = nullptr;
+    std::uint32_t mode = 0;
+};
+
+class Framebuffer {
+public:
+    /// `standalone`: a pass of the driver's own, which is never split.
+    Framebuffer(ZarnFenworFamilyDevice& device, const FramebufferDriverConfig& config,
+                std::uint32_t width, std::uint32_t height, bool standalone = false);
+
+    const FramebufferDriverConfig config;
+    const TileMemoryLayout layout;
+    const RenderGeometry geometry;  ///< as the records of the pass say it
+    const TileStorage storage;      ///< of a tile
+
+    /// Something lives in the tiles only, so that the pass cannot stop halfway and go on later.
+    bool isUnsplittable() const { return _isUnsplittable; }
+    bool isDepthOnly() const;
+    /// Whether an index cuts strips of triangles in two.
+    bool restartsStrips() const { return _restartsStrips; }
+
+    // ---- Programs of the tile, and what they are given
+
+    const StoreStates storeStates;
+    const BackgroundObjectProgramKey background, resume;
+    const EndOfTilePrograms endOfTile;
+    StoreActions storeActions;
+
+    const BackgroundObjectArgumentTable& backgroundArguments() const { return _background; }
+    const BackgroundObjectDriverArgumentTable& backgroundDriverArguments() const {
+        return _backgroundDriver;
+    }
+    /// With the store actions as they are now.
+    EndOfTileDriverArgumentTable endOfTileArguments() const;
+
+    /// For a pass in which nothing is drawn: the attachments that are cleared and kept, if clearing
+    /// their compression headers does for all of them; else none.
+    AttachmentMask clearsWithoutRendering() const;
+
+    // ---- What records say of the attachments. A pass that was split has several: pieces.
+
+    struct Piece {
+        bool isFirst = true, isLast = true;
+    };
+    /// `depthCopy` may be none. Addresses in the record hold for as long as `buffers` do.
+    void assignRenderRegisters(ZarnRenderCommandRec& record, Piece piece,
+                               DepthReadWriteWAState* depthCopy,
+                               DataBufferAllocator& buffers) const;
+    /// `enabled`: operations that draws need. `keepsContents`: for other reasons than those here.
+    void assignCommandFields(ZarnRenderCommandRec& record, Piece piece,
+                             DepthStencilOperations enabled, bool keepsContents) const;
+    /// Of the command behind the pass that resolves depth and stencil.
+    void assignResolveRenderRegisters(Zarn3DCommandCommonRec& record) const;
+    /// Of one that copies depth to a buffer.
+    void assignDepthCopyRenderRegisters(Zarn3DCommandCommonRec& record,
+                                        const GantrelTellanResource& buffer) const;
+    /// Bytes that the depth attachment's level takes, with its compression headers.
+    std::uint64_t getDepthRWBounceBufferSize() const;
+
+    /// Tells kernel traces what the pass loads and stores. `first` and `second` are the encoder's.
+    void traceFramebufferEvents(GantrelTellanDevice* device, std::uint64_t first,
+                                std::uint64_t second) const;
+
+    // ---- Resources
+
+    void updateResourceGroupUsage(ResourceGroupUsage& usage) const;
+    void addAPIResources(TLQResourceList* list) const;
+    /// `mask`: of `ResourceMask`.
+    void addGPUResources(GantrelResourceList& list, ResourceGroupUsage& usage,
+                         std::uint32_t mask) const;
+
+private:
+    bool contentsMatter() const;
+    void writeClears(Zarn3DCommandCommonRec& record, bool needsStencil) const;
+    void writeRateMap(ZarnRenderCommandRec& record, DataBufferAllocator& buffers) const;
+    void spillTileMemory(Device& device);
+    void describeLoads(const BackgroundObjectProgramKey& afterSplit);
+
+    bool _isUnsplittable, _restartsStrips, _skipsStencilClears;
+    const EndOfTileState _splitState;
+    BackgroundObjectArgumentTable _background;
+    BackgroundObjectDriverArgumentTable _backgroundDriver;
+    SpilledTileMemory _spilled;
+    Ref<ZarnBuffer> _spilledBuffer;
+};
+
+}  // namespace Zarn

@@ -1,0 +1,283 @@
+/// What a framebuffer writes into the records of its pass, and the resources that these need.
+#include <bit>
+#include <cstring>
+
+#include "driver/common/saturated.h"
+#include "driver/render/attachment_access.h"
+#include "driver/render/framebuffer.h"
+#include "driver/render/warp_function.h"
+#include "driver/resources/textures/compression_metadata.h"
+#include "driver/submission/data_buffers.h"
+#include "driver/submission/resource_group_usage.h"
+#include "platform/gantrel/resource_list.h"
+#include "platform/runtime/log.h"
+#include "platform/tellan/tlq_resource_list.h"
+
+namespace Zarn {
+namespace {
+
+using Control = DepthStencilControl;
+using Operations = DepthStencilOperations;
+
+template <class Item>
+std::uint64_t place(DataBufferAllocator& buffers, eZarnDataBufferPools pool, const Item& item) {
+    constexpr std::size_t alignment = 256;
+    const auto room = buffers.allocate(pool, sizeof item, alignment);
+    std::memcpy(room.cpu, &item, sizeof item);
+    return room.gpu;
+}
+
+LayerMask maskOfLayers(std::uint32_t layerCount) {
+    constexpr std::uint32_t bits = 64;
+    LayerMask mask{};
+    for (std::uint32_t word = 0; word * bits < layerCount; ++word) {
+        const auto layers = layerCount - word * bits;
+        mask[word] = layers < bits ? (1ull << layers) - 1 : ~0ull;
+    }
+    return mask;
+}
+
+/// Of the depth attachment's level, without compression headers.
+std::uint64_t depthBytes(const AttachmentImage& image) {
+    using Order = ZarnHardwareTextureMemoryOrder;
+    const auto& texture = *image.texture;
+    const auto order = texture.layout.order;
+    if (order == Order::linear || order == Order::interchange) {
+        return texture.getPlaneSize(View::gpu, 0, false);
+    }
+    const auto level = texture.params.baseLevel + image.level;
+    const auto end = level + 1 < texture.levelCount ? texture.getLevelOffset(View::gpu, level + 1)
+                                                    : texture.getMipmapSize(View::gpu);
+    return end - texture.getLevelOffset(View::gpu, level);
+}
+
+/// Lets a surface lie in a buffer, its compression headers behind it.
+void moveTo(const GantrelTellanResource& buffer, const AttachmentImage& image,
+            DepthStencilSurface& surface) {
+    surface.address = buffer.gpuAddress();
+    if (surface.metadata) surface.metadata = buffer.gpuAddress() + depthBytes(image);
+}
+
+void enable(Operations operations, Control& control) {
+    control.set<Control::LoadDepth>(operations.get<Operations::LoadDepth>())
+        .set<Control::StoreDepth>(operations.get<Operations::StoreDepth>())
+        .set<Control::LoadStencil>(operations.get<Operations::LoadStencil>())
+        .set<Control::StoreStencil>(operations.get<Operations::StoreStencil>());
+}
+
+constexpr std::uint16_t depthOperations =
+    Operations::LoadDepth::mask | Operations::StoreDepth::mask;
+constexpr std::uint16_t stencilOperations =
+    Operations::LoadStencil::mask | Operations::StoreStencil::mask;
+constexpr std::uint16_t loads = Operations::LoadDepth::mask | Operations::LoadStencil::mask;
+constexpr std::uint16_t stores = Operations::StoreDepth::mask | Operations::StoreStencil::mask;
+constexpr std::uint32_t drawsOnContents = 2;
+
+}  // namespace
+
+// ---- Records
+
+void Framebuffer::assignRenderRegisters(ZarnRenderCommandRec& record, Piece piece,
+                                        DepthReadWriteWAState* depthCopy,
+                                        DataBufferAllocator& buffers) const {
+    auto& common = record.rendering.common;
+    const auto& depth = config.attachments[depthIndex].image;
+    auto words = DepthStencilPlan(config, storeActions).pass;
+    const bool copiesDepth =
+        depthCopy && depthCopy->mode >= DepthReadWriteWAState::storesCopy && depth.texture;
+    if (copiesDepth) {
+        moveTo(*depthCopy->buffer, depth, words.depthStore);
+        if (depthCopy->mode == DepthReadWriteWAState::usesCopy) {
+            moveTo(*depthCopy->buffer, depth, words.depthLoad);
+        }
+        depthCopy->mode = DepthReadWriteWAState::usesCopy;
+    }
+    words.writeTo(common);
+    const auto& current = copiesDepth ? words.depthStore : words.depthLoad;
+    const std::uint64_t addresses[] = {current.address, current.metadata, words.stencilLoad.address,
+                                       words.stencilLoad.metadata};
+    std::memcpy(record.rendering.depthStencilAddresses, addresses, sizeof addresses);
+
+    const bool startsWithNothing = !config.actions.load && !config.actions.clear;
+    writeClears(common, !(piece.isFirst && startsWithNothing && _skipsStencilClears));
+    writeRateMap(record, buffers);
+    common.layerMask = piece.isLast && config.layerCount > 1 && storeActions.hasResolveWork()
+                           ? place(buffers, poolFragmentTables, maskOfLayers(config.layerCount))
+                           : 0;
+}
+
+void Framebuffer::writeClears(Zarn3DCommandCommonRec& record, bool needsStencil) const {
+    const auto& depth = config.attachments[depthIndex];
+    const float clearDepth = depth.image.texture ? std::bit_cast<float>(depth.clearWords[0]) : 1.0f;
+    record.depth16 =
+        depth.image.texture && depth.image.texture->format.depthKind == TextureDepthKind::unorm16;
+    record.depthClear = record.depth16 ? saturated<std::uint32_t>(clearDepth * 65535)
+                                       : std::bit_cast<std::uint32_t>(clearDepth);
+    record.stencilClear =
+        StencilClear{}
+            .set<StencilClear::Value>(config.attachments[stencilIndex].clearWords[0])
+            .set<StencilClear::Bit8>()
+            .set<StencilClear::Bit9>(needsStencil)
+            .raw();
+}
+
+void Framebuffer::writeRateMap(ZarnRenderCommandRec& record, DataBufferAllocator& buffers) const {
+    if (!config.rateMap || !config.rateMap->screenWidth()) return;
+    const auto tables = config.rateMap->tableAddresses(geometry.tileWidth, geometry.tileHeight);
+    RateMapFlags flags;
+    flags.first.set<RateMapFlags::First::HasLayers>(config.rateMap->layerCount() > 1);
+    auto& tiling = record.tiling;
+    auto& rendering = record.rendering;
+    tiling.rateMapWords[0] = rendering.rateMapWords[0] = tables.widthFunctions;
+    tiling.rateMapWords[1] = rendering.rateMapWords[1] = tables.heightFunctions;
+    tiling.rateMapTables[0] = tables.widthTiles;
+    tiling.rateMapTables[1] = tables.heightTiles;
+    tiling.rateMapByte = config.rateMap->rateBound();
+    tiling.rateMapFlags = place(buffers, poolPrimitiveState, flags);
+    rendering.rateMapFlags = place(buffers, poolFragmentTables, flags);
+}
+
+/// Whether what is stored in the end depends on more than the pass's own draws.
+bool Framebuffer::contentsMatter() const {
+    const auto& masks = storeActions.masks();
+    const auto cleared = config.clearsNotResolved ? 0 : config.actions.clear;
+    return (cleared & storeActions.written()) ||
+           ((config.actions.load | cleared) & masks.resolve) ||
+           (masks.deferred & config.resolvePresent);
+}
+
+void Framebuffer::assignCommandFields(ZarnRenderCommandRec& record, Piece piece, Operations enabled,
+                                      bool keepsContents) const {
+    auto& rendering = record.rendering;
+    const bool clears = config.actions.clear != 0, hasResolveWork = storeActions.hasResolveWork();
+    rendering.clears = piece.isFirst && clears;
+    rendering.resolveWork = hasResolveWork;
+    rendering.endControl[0] = keepsContents || (piece.isFirst && piece.isLast ? contentsMatter()
+                                                : piece.isFirst               ? clears
+                                                                : piece.isLast && hasResolveWork);
+
+    const DepthStencilPlan plan(config, storeActions);
+    const std::uint16_t wanted = enabled.raw() & plan.present.raw();
+    std::uint16_t operations = wanted;
+    if (piece.isFirst) operations = (operations | plan.firstLoads.raw()) & ~plan.notLoaded.raw();
+    if (piece.isLast) operations = (operations | plan.lastStores.raw()) & ~plan.notStored.raw();
+
+    const auto possible = wanted | plan.firstLoads.raw() | plan.lastStores.raw();
+    auto& common = rendering.common;
+    auto& addresses = rendering.depthStencilAddresses;
+    if (!(possible & depthOperations)) {
+        common.depthLoad.address = common.depthLoad.metadata = addresses[0] = addresses[1] = 0;
+    }
+    if (!(possible & stencilOperations)) {
+        common.stencilLoad.address = common.stencilLoad.metadata = addresses[2] = addresses[3] = 0;
+    }
+    auto control = Control::fromRaw(common.depthStencilControl);
+    enable(Operations::fromRaw(operations), control);
+    common.depthStencilControl = control.raw();
+    if (operations & loads || (operations & stores && contentsMatter())) {
+        common.drawState = drawsOnContents;
+    }
+    common.partOfPass = !(piece.isFirst && piece.isLast);
+}
+
+void Framebuffer::assignResolveRenderRegisters(Zarn3DCommandCommonRec& record) const {
+    const DepthStencilPlan plan(config, storeActions);
+    auto words = plan.resolve;
+    enable(plan.resolved, words.control);
+    words.writeTo(record);
+    if (plan.resolved.raw() & loads || contentsMatter()) record.drawState = drawsOnContents;
+    writeClears(record, true);
+}
+
+void Framebuffer::assignDepthCopyRenderRegisters(Zarn3DCommandCommonRec& record,
+                                                 const GantrelTellanResource& buffer) const {
+    const auto& depth = config.attachments[depthIndex].image;
+    auto words = DepthStencilPlan(config, storeActions).pass;
+    moveTo(buffer, depth, words.depthLoad);
+    words.control.set<Control::LoadDepth>().set<Control::StoreDepth>();
+    words.writeTo(record);
+    record.drawState = drawsOnContents;
+    writeClears(record, true);
+}
+
+std::uint64_t Framebuffer::getDepthRWBounceBufferSize() const {
+    const auto& depth = config.attachments[depthIndex].image;
+    if (!depth.texture) return 0;
+    const auto* metadata = depth.texture->compressionMetadata();
+    return depthBytes(depth) + (metadata ? metadata->plane(0).texture.totalSize(View::gpu) : 0);
+}
+
+void Framebuffer::traceFramebufferEvents(GantrelTellanDevice* device, std::uint64_t first,
+                                         std::uint64_t second) const {
+    constexpr std::uint32_t driverEvents = 0x80, packedTargets = 322, colors = 323,
+                            depthAndStencil = 324;
+    if (!*platform::globalGPUCommPage) return;
+    const auto& masks = storeActions.masks();
+    const auto trace = [&](std::uint32_t code, std::uint64_t a, std::uint64_t b = 0) {
+        if (a | b) GantrelDeviceTraceEvent(device, driverEvents, code, first, second, a, b);
+    };
+    trace(colors, masks.load & colorAttachments, masks.store & colorAttachments);
+    const auto does = [](AttachmentMask mask, std::size_t index) {
+        return (mask & attachmentBit(index)) != 0;
+    };
+    trace(depthAndStencil, Operations{}
+                               .set<Operations::LoadDepth>(does(masks.load, depthIndex))
+                               .set<Operations::StoreDepth>(does(masks.store, depthIndex))
+                               .set<Operations::LoadStencil>(does(masks.load, stencilIndex))
+                               .set<Operations::StoreStencil>(does(masks.store, stencilIndex))
+                               .raw());
+    trace(packedTargets, layout.packedTargets);
+}
+
+// ---- Resources
+
+void Framebuffer::updateResourceGroupUsage(ResourceGroupUsage& usage) const {
+    for (const auto& attachment : config.attachments) {
+        for (const auto& image : {attachment.image, attachment.resolve}) {
+            if (!image.texture) continue;
+            usage.setAndBindRenderTarget(*image.texture, image.resource->_res, image.slice,
+                                         image.level, image.depthPlane);
+        }
+    }
+}
+
+void Framebuffer::addAPIResources(TLQResourceList* list) const {
+    for (const auto& attachment : config.attachments) {
+        TLQResourceListAddResource(list, attachment.image.resource);
+        TLQResourceListAddResource(list, attachment.resolve.resource);
+    }
+    TLQResourceListAddResource(list, config.visibilityResults);
+    TLQResourceListAddResource(list, _spilledBuffer.get());
+}
+
+void Framebuffer::addGPUResources(GantrelResourceList& list, ResourceGroupUsage& usage,
+                                  std::uint32_t mask) const {
+    constexpr std::uint32_t companions = 4, visibility = 15;
+    const auto add = [&](const AttachmentImage& image) {
+        if (!image.resource) return;
+        image.resource->enumResources([&](GantrelTellanResource& needed) {
+            GantrelResourceListAddResource(
+                &list, needed._res,
+                &needed == image.resource ? resourceUsageRenderTarget : companions);
+        });
+    };
+    for (std::size_t i = 0; i < attachmentCount; ++i) {
+        const std::uint32_t own = i == depthIndex     ? resourcesOfDepth
+                                  : i == stencilIndex ? resourcesOfStencil
+                                                      : resourcesOfColors;
+        const auto resolve = own << 1;
+        if (mask & own && !(config.memoryless & attachmentBit(i))) add(config.attachments[i].image);
+        if (mask & resolve) add(config.attachments[i].resolve);
+    }
+    if (mask >= resourcesOfVisibility && config.visibilityResults) {
+        usage.setAndBindResource(config.visibilityResults->_res, visibility);
+        GantrelResourceListAddResource(&list, config.visibilityResults->_res, visibility);
+    }
+    if (_spilledBuffer) GantrelResourceListAddResource(&list, _spilledBuffer->_res, companions);
+    if (config.rateMap && config.rateMap->screenWidth()) {
+        GantrelResourceListAddResource(&list, config.rateMap->backingResource()->_res,
+                                       resourceUsageDriverPrograms);
+    }
+}
+
+}  // namespace Zarn
