@@ -154,9 +154,10 @@ std::optional<ComputeRequest> UserCommonShaderFactory::prepare(
 
 void UserCommonShaderFactory::createComputePipeline(TLQComputePipelineDescriptor* descriptor,
                                                     std::uint64_t options, bool async,
-                                                    TLQReflectedComputePipelineHandler handler) {
+                                                    TLQReflectedComputePipelineHandler handler,
+                                                    const CompileClient& client) {
     Ref<TLQError> error;
-    const auto request = prepare(descriptor, newRequest(options, async), error);
+    const auto request = prepare(descriptor, newRequest(options, async, client), error);
     if (!request) return handler(nullptr, nullptr, error);
     const auto compile = newCompile(*request);
     compile->createProgramVariant(
@@ -169,7 +170,8 @@ bool UserCommonShaderFactory::addComputePipelineFunctionsToArchive(
     TLQComputePipelineDescriptor* descriptor, std::uint64_t options, _TLQBinaryArchive* archive,
     Ref<TLQError>* error) {
     Ref<TLQError> failure;
-    if (const auto request = prepare(descriptor, newRequest(options, false, archive), failure)) {
+    if (const auto request = prepare(
+            descriptor, newRequest(options, false, {.destinationArchive = archive}), failure)) {
         newCompile(*request)->createProgramVariant([&](const auto& outcome) {
             if (!outcome.variant) failure = compileError(outcome.status, outcome.message);
         });

@@ -4,6 +4,8 @@
 
 #include "driver/common/bits.h"
 #include "driver/common/signpost.h"
+#include "driver/compiler/binary_function.h"
+#include "driver/compiler/descriptor_conversion.h"
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
 #include "driver/programs/compute_variant.h"
@@ -163,4 +165,17 @@ ZarnFenworFamilyComputePipeline::newComputePipelineStateWithAdditionalBinaryFunc
         return nullptr;
     }
     return pipeline;
+}
+
+Ref<_TLQFunctionHandle> ZarnFenworFamilyComputePipeline::functionHandleWithBinaryFunction(
+    _TLQ4BinaryFunction* function) const {
+    const auto* const ours = dynamic_cast<const ZarnFenworFamilyBinaryFunction*>(function);
+    return ours ? functionHandleWithFunction(ours->function().get()) : nullptr;
+}
+
+Ref<_TLQComputePipelineState>
+ZarnFenworFamilyComputePipeline::newComputePipelineStateWithBinaryFunctions(
+    const std::vector<Ref<_TLQ4BinaryFunction>>& functions, Ref<TLQError>* error) {
+    return newComputePipelineStateWithAdditionalBinaryFunctions(
+        Zarn::Tellan4To3ConversionUtility::getBinaryFunctions(functions), error);
 }

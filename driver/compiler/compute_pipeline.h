@@ -79,6 +79,11 @@ public:
         TLQIntersectionFunctionTableDescriptor* descriptor) override;
     Ref<_TLQComputePipelineState> newComputePipelineStateWithAdditionalBinaryFunctions(
         const std::vector<Ref<_TLQFunction>>& functions, Ref<TLQError>* error = nullptr) override;
+    Ref<_TLQFunctionHandle> functionHandleWithBinaryFunction(
+        _TLQ4BinaryFunction* function) const override;
+    Ref<_TLQComputePipelineState> newComputePipelineStateWithBinaryFunctions(
+        const std::vector<Ref<_TLQ4BinaryFunction>>& functions,
+        Ref<TLQError>* error = nullptr) override;
 
 private:
     std::unique_ptr<const Zarn::ComputePipeline> _impl;

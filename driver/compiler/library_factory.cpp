@@ -23,50 +23,49 @@ Ref<platform::Object> instrumentationOf(const TLQBinaryRequestReply& reply) {
 
 }  // namespace
 
-Ref<_TLQDynamicLibrary> UserCommonShaderFactory::createDynamicLibrary(
-    TLQLibrary* library, TLQComputePipelineDescriptor* computeDescriptor, std::uint64_t options,
-    Ref<TLQError>* error) {
-    if (error) *error = nullptr;
-    Ref<ZarnFenworFamilyDynamicLibrary> result;
-    const auto receive = [&](const TLQBinaryRequestReply& reply) {
-        auto failure = errorOf(reply);
-        if (!failure) {
-            result = platform::make<ZarnFenworFamilyDynamicLibrary>();
-            if (!result->initWithLibrary(library, reply.image, &_device)) {
-                failure = compileError(TLQCompilerErrorCompilation, internalCompileError);
-                result = nullptr;
-            }
+void UserCommonShaderFactory::createDynamicLibrary(TLQLibrary* library,
+                                                   TLQComputePipelineDescriptor* computeDescriptor,
+                                                   std::uint64_t options, bool async,
+                                                   DynamicLibraryHandler handler,
+                                                   const CompileClient& client) {
+    const auto receive = [device = Ref<ZarnFenworFamilyDevice>(&_device),
+                          library = Ref<TLQLibrary>(library),
+                          handler = std::move(handler)](const TLQBinaryRequestReply& reply) {
+        if (const auto failure = errorOf(reply)) return handler(nullptr, failure);
+        const auto result = platform::make<ZarnFenworFamilyDynamicLibrary>();
+        if (!result->initWithLibrary(library.get(), reply.image, device.get())) {
+            return handler(nullptr,
+                           compileError(TLQCompilerErrorCompilation, internalCompileError));
         }
-        if (error) *error = failure;
-        if (result) result->debugInstrumentationData = instrumentationOf(reply);
+        result->debugInstrumentationData = instrumentationOf(reply);
+        handler(result, nullptr);
     };
     const auto key =
         UserProgramKeyFactory::CreateDynamicLibraryKey(*_device.impl(), computeDescriptor);
     _device.compiler()->compileLibraryRequest(
-        {.sync = true,
+        {.sync = !async,
          .library = library,
          .options = options,
          .keyData = key.serialize(),
-         .useYIRNTInterfaces = Compiler::shouldUseYIRNTInterfaces(false)},
-        nullptr, receive);
-    return result;
+         .useYIRNTInterfaces = Compiler::shouldUseYIRNTInterfaces(client.isVersion4)},
+        client.compilerTask.get(), receive);
 }
 
 // ---- Functions by themselves
 
 void UserCommonShaderFactory::compileVisibleFunction(
-    TLQFunctionDescriptor* descriptor, _TLQFunction* function, _TLQBinaryArchive* archive,
+    TLQFunctionDescriptor* descriptor, _TLQFunction* function, const CompileClient& client,
     bool async, std::function<void(const Ref<platform::Data>&, const Ref<TLQError>&)> done) {
     const auto request =
         TLQCompileFunctionRequestData::newVisibleRequestWithFunction(function, descriptor);
     request->sync = !async;
-    request->useYIRNTInterfaces = Compiler::shouldUseYIRNTInterfaces(false);
-    request->destinationBinaryArchive = archive;
+    request->useYIRNTInterfaces = Compiler::shouldUseYIRNTInterfaces(client.isVersion4);
+    request->destinationBinaryArchive = client.destinationArchive;
     request->vendorPluginFunctionId = TLQIdentifier{};
     request->driverKeyData =
         UserProgramKeyFactory::CreateDynamicLibraryKey(*_device.impl(), nullptr).serialize();
     _device.compiler()->compileFunctionRequest(
-        request.get(), nullptr,
+        request.get(), client.compilerTask.get(),
         [device = Ref<ZarnFenworFamilyDevice>(&_device), function = Ref<_TLQFunction>(function),
          done = std::move(done)](const TLQBinaryRequestReply& reply) {
             if (auto instrumentation = instrumentationOf(reply)) {
@@ -78,9 +77,9 @@ void UserCommonShaderFactory::compileVisibleFunction(
 
 void UserCommonShaderFactory::createDynamicLibraryForFunction(
     TLQFunctionDescriptor* descriptor, _TLQFunction* function, bool async,
-    std::function<void(Ref<TLQError>)> handler) {
+    std::function<void(Ref<TLQError>)> handler, const CompileClient& client) {
     compileVisibleFunction(
-        descriptor, function, nullptr, async,
+        descriptor, function, client, async,
         [=, this, function = Ref<_TLQFunction>(function)](const auto& image, auto error) {
             if (!error) {
                 auto library = platform::make<ZarnFenworFamilyDynamicLibrary>();
@@ -97,7 +96,7 @@ void UserCommonShaderFactory::addVisibleFunctionToArchive(TLQFunctionDescriptor*
                                                           _TLQFunction* function,
                                                           _TLQBinaryArchive* archive,
                                                           Ref<TLQError>* error) {
-    compileVisibleFunction(descriptor, function, archive, false,
+    compileVisibleFunction(descriptor, function, {.destinationArchive = archive}, false,
                            [=](const auto&, const auto& failure) {
                                if (error) *error = failure;
                            });

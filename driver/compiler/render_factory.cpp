@@ -120,7 +120,7 @@ std::shared_ptr<VertexCompile> RenderCompile::newVertexCompile(VertexProgramKey 
     auto pipeline = request.pipeline;
     if (isAnalysis) {
         pipeline.options = 0;
-        pipeline.destinationArchive = nullptr;
+        pipeline.client.destinationArchive = nullptr;
     }
     return std::make_shared<VertexCompile>(
         StageRequest{.pipeline = std::move(pipeline),
@@ -356,7 +356,8 @@ bool UserCommonShaderFactory::addRenderPipelineFunctionsToArchive(
     TLQRenderPipelineDescriptor* descriptor, std::uint64_t options, _TLQBinaryArchive* archive,
     Ref<TLQError>* error) {
     Ref<TLQError> failure;
-    if (auto request = prepare(descriptor, newRequest(options, false, archive), failure)) {
+    if (auto request = prepare(
+            descriptor, newRequest(options, false, {.destinationArchive = archive}), failure)) {
         std::make_shared<RenderCompile>(*std::move(request), [&](const auto&,
                                                                  const auto& compileFailure) {
             failure = compileFailure;

@@ -13,11 +13,11 @@ ZarnFenworFamilyFunctionProgram::ZarnFenworFamilyFunctionProgram(ZarnFenworFamil
 namespace Zarn {
 
 PipelineRequest UserCommonShaderFactory::newRequest(std::uint64_t options, bool async,
-                                                    _TLQBinaryArchive* destinationArchive) {
+                                                    const CompileClient& client) {
     if (_TLQCompilePerformanceStatisticsEnabled()) {
         options |= TLQPipelineOptionCompileTimeStatistics;
     }
-    return {&_device, options, async, destinationArchive};
+    return {&_device, options, async, client};
 }
 
 template <class FunctionProgram>

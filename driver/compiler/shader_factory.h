@@ -63,6 +63,13 @@ struct PipelineRequest;  // stage_compile.h
 struct ComputeRequest;   // compute_factory.cpp
 struct RenderRequest;    // render_factory.cpp
 
+/// Where a request comes from, and who else gets what the compiler makes.
+struct CompileClient {
+    Ref<_TLQBinaryArchive> destinationArchive = {};
+    Ref<platform::Object> compilerTask = {};  ///< of version 4, when nobody waits
+    bool isVersion4 = false;
+};
+
 class UserCommonShaderFactory {
 public:
     explicit UserCommonShaderFactory(ZarnFenworFamilyDevice& device) : _device(device) {}
@@ -72,7 +79,8 @@ public:
     /// Calls the handler once, with a pipeline or an error: before it returns or, with `async`,
     /// from the global queue.
     void createComputePipeline(TLQComputePipelineDescriptor* descriptor, std::uint64_t options,
-                               bool async, TLQReflectedComputePipelineHandler handler);
+                               bool async, TLQReflectedComputePipelineHandler handler,
+                               const CompileClient& client = {});
     /// Compiles the pipeline's function into the archive.
     bool addComputePipelineFunctionsToArchive(TLQComputePipelineDescriptor* descriptor,
                                               std::uint64_t options, _TLQBinaryArchive* archive,
@@ -88,19 +96,22 @@ public:
 
     // ---- What is linked to them (library_factory.cpp)
 
-    Ref<_TLQDynamicLibrary> createDynamicLibrary(TLQLibrary* library,
-                                                 TLQComputePipelineDescriptor* computeDescriptor,
-                                                 std::uint64_t options, Ref<TLQError>* error);
+    using DynamicLibraryHandler =
+        std::function<void(const Ref<_TLQDynamicLibrary>&, const Ref<TLQError>&)>;
+    /// Calls the handler like `createComputePipeline`.
+    void createDynamicLibrary(TLQLibrary* library, TLQComputePipelineDescriptor* computeDescriptor,
+                              std::uint64_t options, bool async, DynamicLibraryHandler handler,
+                              const CompileClient& client = {});
     /// Compiles a function by itself. The result becomes a library that the function keeps; the
     /// handler, if any, gets the error, if any.
     void createDynamicLibraryForFunction(TLQFunctionDescriptor* descriptor, _TLQFunction* function,
-                                         bool async, std::function<void(Ref<TLQError>)> handler);
+                                         bool async, std::function<void(Ref<TLQError>)> handler,
+                                         const CompileClient& client = {});
     void addVisibleFunctionToArchive(TLQFunctionDescriptor* descriptor, _TLQFunction* function,
                                      _TLQBinaryArchive* archive, Ref<TLQError>* error);
 
 private:
-    PipelineRequest newRequest(std::uint64_t options, bool async,
-                               _TLQBinaryArchive* destinationArchive = nullptr);
+    PipelineRequest newRequest(std::uint64_t options, bool async, const CompileClient& client = {});
     std::optional<ComputeRequest> prepare(TLQComputePipelineDescriptor* descriptor,
                                           const PipelineRequest& pipeline, Ref<TLQError>& error);
     std::optional<RenderRequest> prepare(TLQRenderPipelineDescriptor* descriptor,
@@ -114,7 +125,7 @@ private:
                                                               const TLQPipelineStage& stage,
                                                               Ref<TLQError>& error);
     void compileVisibleFunction(
-        TLQFunctionDescriptor* descriptor, _TLQFunction* function, _TLQBinaryArchive* archive,
+        TLQFunctionDescriptor* descriptor, _TLQFunction* function, const CompileClient& client,
         bool async, std::function<void(const Ref<platform::Data>&, const Ref<TLQError>&)> done);
 
     ZarnFenworFamilyDevice& _device;

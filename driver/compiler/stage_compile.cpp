@@ -99,8 +99,8 @@ template <class Key, class Variant>
 bool StageCompile<Key, Variant>::compilesAlone() const {
     constexpr auto archiveOptions =
         TLQPipelineOptionFailOnBinaryArchiveMiss | TLQPipelineOptionArchiveOnly;
-    return request.pipeline.destinationArchive || request.pipeline.options & archiveOptions ||
-           !_key.isCacheable();
+    return request.pipeline.client.destinationArchive ||
+           request.pipeline.options & archiveOptions || !_key.isCacheable();
 }
 
 template <class Key, class Variant>
@@ -122,7 +122,8 @@ void StageCompile<Key, Variant>::compile(std::function<void(Outcome)> done) {
         }
         done(std::move(outcome));
     };
-    device->impl()->compiler->compileProgram(_key, data.get(), nullptr, handler);
+    device->impl()->compiler->compileProgram(_key, data.get(),
+                                             request.pipeline.client.compilerTask.get(), handler);
 }
 
 template <class Key, class Variant>
@@ -131,7 +132,8 @@ Ref<TLQCompileFunctionRequestData> StageCompile<Key, Variant>::makeRequest(
     const auto& settings = request.settings;
     auto data = platform::make<TLQCompileFunctionRequestData>();
     data->sync = !request.pipeline.async;
-    data->useYIRNTInterfaces = Compiler::shouldUseYIRNTInterfaces(false);
+    data->useYIRNTInterfaces =
+        Compiler::shouldUseYIRNTInterfaces(request.pipeline.client.isVersion4);
     data->function = request.function;
     data->frameworkData = request.descriptorData;
     if (const auto& library = settings.pipelineLibrary) {
@@ -146,7 +148,7 @@ Ref<TLQCompileFunctionRequestData> StageCompile<Key, Variant>::makeRequest(
         data->pipelineOptions |= TLQPipelineOptionNoReflection;
     }
     data->binaryArchives = settings.binaryArchives;
-    data->destinationBinaryArchive = request.pipeline.destinationArchive;
+    data->destinationBinaryArchive = request.pipeline.client.destinationArchive;
     data->yirScript = request.pipelineScript;
     data->archiverId = request.archiverId;
     if (const auto& linked = request.linked.linkedFunctions) {

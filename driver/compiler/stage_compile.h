@@ -19,7 +19,7 @@ struct PipelineRequest {
     Ref<ZarnFenworFamilyDevice> device;
     std::uint64_t options = 0;
     bool async = false;
-    Ref<_TLQBinaryArchive> destinationArchive = {};
+    CompileClient client = {};
     std::uint64_t start = platform::hostTicks();
 };
 

@@ -215,6 +215,12 @@ public:
                                                      Ref<TLQError>* error) override;
     Ref<_TLQBinaryArchive> newBinaryArchiveWithDescriptor(TLQBinaryArchiveDescriptor* descriptor,
                                                           Ref<TLQError>* error = nullptr) override;
+    Ref<_TLQ4Compiler> newCompilerWithDescriptor(TLQ4CompilerDescriptor* descriptor,
+                                                 Ref<TLQError>* error = nullptr) override;
+    Ref<_TLQ4Archive> newArchiveWithURL(const std::string& url,
+                                        Ref<TLQError>* error = nullptr) override;
+    /// For pipelines that were made for the device, but not by it.
+    void _storePipelineState(_TLQPipelineState* pipeline);
     Ref<TLQLibrary> newDefaultLibrary() override;
     Ref<TLQLibrary> newLibraryWithData(const Ref<platform::Data>& data,
                                        Ref<TLQError>* error = nullptr) override;
@@ -276,8 +282,10 @@ protected:
 private:
     template <class Handler>
     auto storingFirst(Handler handler);
-    void _storePipelineState(_TLQPipelineState* pipeline);
     void countPipeline(const TLQRenderPipelineDescriptor* descriptor);
+    Ref<_TLQDynamicLibrary> createDynamicLibrary(TLQLibrary* library,
+                                                 TLQComputePipelineDescriptor* computeDescriptor,
+                                                 std::uint64_t options, Ref<TLQError>* error);
     void emitPipelineLabels();
 
     ZarnATelemetry _telemetry;

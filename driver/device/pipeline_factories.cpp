@@ -3,7 +3,9 @@
 #include <array>
 #include <cstring>
 
+#include "driver/compiler/archive_next.h"
 #include "driver/compiler/binary_archive.h"
+#include "driver/compiler/compiler_next.h"
 #include "driver/compiler/shader_factory.h"
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
@@ -172,15 +174,26 @@ Ref<_TLQDynamicLibrary> ZarnFenworFamilyDevice::newDynamicLibrary(TLQLibrary* li
 Ref<_TLQDynamicLibrary> ZarnFenworFamilyDevice::newDynamicLibrary(
     TLQLibrary* library, TLQComputePipelineDescriptor* computeDescriptor, Ref<TLQError>* error) {
     if (!validateDynamicLibrary(library, error)) return nullptr;
-    return _impl->shaderFactory->createDynamicLibrary(library, computeDescriptor, 0, error);
+    return createDynamicLibrary(library, computeDescriptor, 0, error);
+}
+
+Ref<_TLQDynamicLibrary> ZarnFenworFamilyDevice::createDynamicLibrary(
+    TLQLibrary* library, TLQComputePipelineDescriptor* computeDescriptor, std::uint64_t options,
+    Ref<TLQError>* error) {
+    Ref<_TLQDynamicLibrary> result;
+    _impl->shaderFactory->createDynamicLibrary(library, computeDescriptor, options, false,
+                                               [&](const auto& made, const auto& failure) {
+                                                   result = made;
+                                                   if (error) *error = failure;
+                                               });
+    return result;
 }
 
 Ref<_TLQDynamicLibrary> ZarnFenworFamilyDevice::newDynamicLibraryWithDescriptor(
     TLQDynamicLibraryDescriptor* descriptor, Ref<TLQError>* error) {
     if (!validateDynamicLibraryDescriptor(descriptor, error)) return nullptr;
     if (descriptor->library) {
-        return _impl->shaderFactory->createDynamicLibrary(descriptor->library.get(), nullptr,
-                                                          descriptor->options, error);
+        return createDynamicLibrary(descriptor->library.get(), nullptr, descriptor->options, error);
     }
     return newDynamicLibraryWithURL(descriptor->url, descriptor->options, error);
 }
@@ -202,6 +215,18 @@ Ref<_TLQBinaryArchive> ZarnFenworFamilyDevice::newBinaryArchiveWithDescriptor(
     TLQBinaryArchiveDescriptor* descriptor, Ref<TLQError>* error) {
     auto archive = platform::make<ZarnFenworFamilyBinaryArchive>();
     return archive->initWithDevice(this, descriptor, error) ? archive : nullptr;
+}
+
+Ref<_TLQ4Compiler> ZarnFenworFamilyDevice::newCompilerWithDescriptor(
+    TLQ4CompilerDescriptor* descriptor, Ref<TLQError>*) {
+    auto compiler = platform::make<ZarnFenworFamilyCompiler>();
+    return compiler->initWithDevice(this, descriptor) ? compiler : nullptr;
+}
+
+Ref<_TLQ4Archive> ZarnFenworFamilyDevice::newArchiveWithURL(const std::string& url,
+                                                            Ref<TLQError>* error) {
+    auto archive = platform::make<ZarnFenworFamilyArchive_tlqnext>();
+    return archive->initWithDevice(this) && archive->loadFromURL(url, error) ? archive : nullptr;
 }
 
 // ---- Libraries of the application

@@ -22,12 +22,15 @@
 #include "platform/tellan/tlq_states.h"
 
 class TLQ4ArgumentTableDescriptor;
+class TLQ4CompilerDescriptor;
 class TLQCompiler;
 class TLQComputePipelineDescriptor;
 class TLQMeshRenderPipelineDescriptor;
 class TLQRenderPipelineDescriptor;
 class TLQTileRenderPipelineDescriptor;
+class _TLQ4Archive;
 class _TLQ4ArgumentTable;
+class _TLQ4Compiler;
 class _TLQRasterizationRateMap;
 
 using TLQComputePipelineHandler =
@@ -158,6 +161,10 @@ public:
     virtual void newLibraryWithSource(
         const std::string& source, platform::Object* options,
         std::function<void(Ref<TLQLibrary> library, Ref<TLQError> error)> handler);
+    /// A library with one function for each graph.
+    Ref<TLQLibrary> newLibraryWithStitchedDescriptor(TLQStitchedLibraryDescriptor* descriptor,
+                                                     _TLQBinaryArchive* destinationBinaryArchive,
+                                                     Ref<TLQError>* error = nullptr);
 
     /// The dynamic libraries that the function is linked to, in order. A described function names
     /// none, so they are those that the application wants to insert.
@@ -326,6 +333,11 @@ public:
                                                              Ref<TLQError>* error);
     virtual Ref<_TLQBinaryArchive> newBinaryArchiveWithDescriptor(
         TLQBinaryArchiveDescriptor* descriptor, Ref<TLQError>* error = nullptr);
+    /// Version 4: see `compiler.h`.
+    virtual Ref<_TLQ4Compiler> newCompilerWithDescriptor(TLQ4CompilerDescriptor* descriptor,
+                                                         Ref<TLQError>* error = nullptr);
+    virtual Ref<_TLQ4Archive> newArchiveWithURL(const std::string& url,
+                                                Ref<TLQError>* error = nullptr);
     /// Adds the times that a compile took, four u64, to its statistics.
     virtual void deserializeCompileTimeStats(const Ref<platform::Data>& data,
                                              platform::Dictionary& dictionary);

@@ -13,6 +13,7 @@
 #include "platform/tellan/tlq_reflection.h"
 
 class GantrelTellanDevice;
+class _TLQ4BinaryFunction;
 
 /// By kind of program, such as "compute".
 using TLQPipelineBinaries = std::map<std::string, std::vector<Ref<_TLQPipelineStateBinary>>>;
@@ -77,6 +78,16 @@ public:
     }
     virtual Ref<_TLQComputePipelineState> newComputePipelineStateWithAdditionalBinaryFunctions(
         const std::vector<Ref<_TLQFunction>>& functions, Ref<TLQError>* error = nullptr) {
+        return notSupported(__func__);
+    }
+
+    // Version 4: the same for functions that a compiler object made.
+    virtual Ref<_TLQFunctionHandle> functionHandleWithBinaryFunction(
+        _TLQ4BinaryFunction* function) const {
+        return notSupported(__func__);
+    }
+    virtual Ref<_TLQComputePipelineState> newComputePipelineStateWithBinaryFunctions(
+        const std::vector<Ref<_TLQ4BinaryFunction>>& functions, Ref<TLQError>* error = nullptr) {
         return notSupported(__func__);
     }
 };

@@ -1,7 +1,8 @@
 /// What a device answers about functions, libraries and pipelines when the driver does not.
+#include <algorithm>
 #include <filesystem>
 
-#include "platform/gantrel/device.h"
+#include "platform/gantrel/compiler.h"
 
 // ---- Libraries
 
@@ -38,6 +39,28 @@ void GantrelTellanDevice::newLibraryWithSource(
     Ref<TLQError> error;
     notAvailable(&error);
     handler(nullptr, error);
+}
+
+Ref<TLQLibrary> GantrelTellanDevice::newLibraryWithStitchedDescriptor(
+    TLQStitchedLibraryDescriptor* descriptor, _TLQBinaryArchive*, Ref<TLQError>* error) {
+    // A call needs the registers and the stack of whoever is called.
+    platform::FunctionDescription stitched{.type = TLQFunctionTypeVisible};
+    for (const auto& function : descriptor->functions) {
+        const auto& called = function->description;
+        stitched.calls.push_back(function->bitCodeHash());
+        stitched.registers = std::max(stitched.registers, called.registers);
+        stitched.spillBytes += called.spillBytes;
+    }
+    std::vector<platform::FunctionDescription> functions;
+    for (const auto& graph : descriptor->functionGraphs) {
+        if (!graph) {
+            TLQSetError(error, TLQLibraryErrorDomain, 1, "function graph is nil");
+            return nullptr;
+        }
+        functions.push_back(stitched);
+        functions.back().name = graph->functionName;
+    }
+    return TLQLibrary::describe(this, std::move(functions));
 }
 
 std::vector<Ref<_TLQDynamicLibrary>> GantrelTellanDevice::loadDynamicLibrariesForFunction(
@@ -146,6 +169,12 @@ Ref<_TLQDynamicLibrary> GantrelTellanDevice::newDynamicLibraryWithURL(const std:
 }
 Ref<_TLQBinaryArchive> GantrelTellanDevice::newBinaryArchiveWithDescriptor(
     TLQBinaryArchiveDescriptor*, Error) {
+    return notSupported(__func__);
+}
+Ref<_TLQ4Compiler> GantrelTellanDevice::newCompilerWithDescriptor(TLQ4CompilerDescriptor*, Error) {
+    return notSupported(__func__);
+}
+Ref<_TLQ4Archive> GantrelTellanDevice::newArchiveWithURL(const std::string&, Error) {
     return notSupported(__func__);
 }
 void GantrelTellanDevice::deserializeCompileTimeStats(const Ref<platform::Data>&,

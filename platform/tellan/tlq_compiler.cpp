@@ -176,6 +176,9 @@ Ref<TLQCompileFunctionRequestData> TLQCompileFunctionRequestData::newVisibleRequ
     request->function = function;
     if (descriptor) {
         request->pipelineOptions = descriptor->pipelineOptions;
+        if (descriptor->options & TLQFunctionOptionFailOnBinaryArchiveMiss) {
+            request->pipelineOptions |= TLQPipelineOptionFailOnBinaryArchiveMiss;
+        }
         request->binaryArchives = descriptor->binaryArchives;
     }
     return request;

@@ -69,7 +69,8 @@ struct FunctionDescription {
     std::uint32_t registers = 8, spillBytes = 0;
     std::uint32_t maxThreads = 0;  ///< declared limit; 0: the registers decide
     std::uint32_t threadgroupBytes = 0;
-    bool writesColor = false;  ///< of a fragment function: target 0
+    bool writesColor = false;               ///< of a fragment function: target 0
+    std::vector<TLQIdentifier> calls = {};  ///< the functions that it is stitched together from
     /// Adds any further field to the image.
     std::function<void(ReplyImage&)> more = {};
     /// Does the work of one launch on the CPU. Functions that are the same but for this closure
@@ -81,7 +82,7 @@ struct FunctionDescription {
     template <class V>
     void visit(V&& v) const {
         v(name, type, buffers, textures, writtenTextures, samplers, argumentBuffers, values,
-          registers, spillBytes, maxThreads, threadgroupBytes, writesColor);
+          registers, spillBytes, maxThreads, threadgroupBytes, writesColor, calls);
     }
 };
 
@@ -138,9 +139,23 @@ public:
     std::string name;
     platform::Dictionary constantValues;
     std::string specializedName;  ///< empty: the name stays
-    std::uint64_t options = 0;    ///< 4: fail when no archive has the function
+    std::uint64_t options = 0;    ///< see `TLQFunctionOption`
     std::uint64_t pipelineOptions = 0;
     std::vector<Ref<_TLQBinaryArchive>> binaryArchives;
+};
+
+class TLQFunctionStitchingGraph final : public platform::Object {
+public:
+    std::string functionName;
+};
+
+/// Functions to make of others.
+class TLQStitchedLibraryDescriptor final : public platform::Object {
+public:
+    std::vector<Ref<TLQFunctionStitchingGraph>> functionGraphs;
+    std::vector<Ref<_TLQFunction>> functions;
+    std::vector<Ref<_TLQBinaryArchive>> binaryArchives;
+    std::uint64_t options = 0;  ///< 1: fail when no archive has the library
 };
 
 class TLQLinkedFunctions final : public platform::Object {

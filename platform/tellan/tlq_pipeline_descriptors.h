@@ -98,6 +98,8 @@ class TLQComputePipelineDescriptor final : public TLQDescriptor<TLQComputePipeli
 public:
     Ref<_TLQFunction> computeFunction;
     std::uint64_t maxTotalThreadsPerThreadgroup = 0;  ///< 0: not set
+    TLQSize requiredThreadsPerThreadgroup;            ///< zeros: not set
+    bool threadGroupSizeIsMultipleOfThreadExecutionWidth = false;
     bool supportIndirectCommandBuffers = false;
     bool needsCustomBorderColorSamplers = false;
     std::uint64_t textureWriteRoundingMode = 0;
@@ -117,7 +119,8 @@ public:
           static_cast<const TLQPipelineStage&>(*this), TLQIdentifiers({computeFunction}),
           maxTotalThreadsPerThreadgroup, supportIndirectCommandBuffers,
           needsCustomBorderColorSamplers, textureWriteRoundingMode,
-          maxAccelerationStructureTraversalDepth);
+          maxAccelerationStructureTraversalDepth, requiredThreadsPerThreadgroup,
+          threadGroupSizeIsMultipleOfThreadExecutionWidth);
     }
 };
 

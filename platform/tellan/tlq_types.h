@@ -492,6 +492,11 @@ enum TLQCompilerError : std::uint64_t {
     TLQCompilerErrorArchiveLookup,
 };
 
+enum TLQFunctionOption : std::uint64_t {
+    TLQFunctionOptionCompileToBinary = 1,
+    TLQFunctionOptionFailOnBinaryArchiveMiss = 4,
+};
+
 enum TLQPipelineOption : std::uint64_t {
     TLQPipelineOptionReflection = 0x330003,
     TLQPipelineOptionFailOnBinaryArchiveMiss = 1ull << 2,
