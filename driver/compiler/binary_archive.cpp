@@ -23,3 +23,10 @@ bool ZarnFenworFamilyBinaryArchive::addRenderPipelineFunctionsWithDescriptor(
     storePipelineDescriptor(descriptor);
     return factoryOf(*this).addRenderPipelineFunctionsToArchive(descriptor, options, this, error);
 }
+
+bool ZarnFenworFamilyBinaryArchive::addTileRenderPipelineFunctionsWithDescriptor(
+    TLQTileRenderPipelineDescriptor* descriptor, std::uint64_t options, Ref<TLQError>* error) {
+    storePipelineDescriptor(descriptor);
+    return factoryOf(*this).addTileRenderPipelineFunctionsToArchive(descriptor, options, this,
+                                                                    error);
+}

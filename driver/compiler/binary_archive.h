@@ -14,4 +14,7 @@ public:
     bool addRenderPipelineFunctionsWithDescriptor(TLQRenderPipelineDescriptor* descriptor,
                                                   std::uint64_t options,
                                                   Ref<TLQError>* error) override;
+    bool addTileRenderPipelineFunctionsWithDescriptor(TLQTileRenderPipelineDescriptor* descriptor,
+                                                      std::uint64_t options,
+                                                      Ref<TLQError>* error) override;
 };

@@ -1,21 +1,13 @@
 /// Compute pipelines: the program of their function, linked to what the description adds.
-#include <optional>
-
 #include "driver/compiler/compute_pipeline.h"
-#include "driver/compiler/stage_compile.h"
+#include "driver/compiler/function_pipeline.h"
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
 
 namespace Zarn {
-
-struct ComputeRequest {
-    PipelineRequest pipeline;
-    Ref<TLQComputePipelineDescriptor> descriptor;
-    std::vector<Ref<_TLQDynamicLibrary>> libraries;
-    Ref<ZarnFenworFamilyComputeOrFragmentOrTileProgram> program;  ///< of the function
-};
-
 namespace {
+
+using ComputeRequest = FunctionRequest<TLQComputePipelineDescriptor>;
 
 std::shared_ptr<ComputeCompile> newCompile(const ComputeRequest& request) {
     const auto& descriptor = *request.descriptor;
@@ -23,24 +15,16 @@ std::shared_ptr<ComputeCompile> newCompile(const ComputeRequest& request) {
     const auto data = descriptor.newSerializedComputeData();
     auto key = UserProgramKeyFactory(*device.impl(), request.pipeline.options)
                    .CreateComputeProgramKey(descriptor, {data, !request.libraries.empty()});
-    auto build = [&device, program = programRequest(*descriptor.computeFunction, descriptor)](
-                     const auto& image) {
+    auto build = [&device,
+                  program = programRequest(*request.function, descriptor)](const auto& image) {
         auto variant = ComputeProgramVariant::make(*device.impl(), image, program);
         if (variant && variant->reflection.telemetry) {
             device.telemetry().use(TelemetryFeature::SimdgroupMatrix);
         }
         return variant;
     };
-    return std::make_shared<ComputeCompile>(
-        StageRequest{.pipeline = request.pipeline,
-                     .function = descriptor.computeFunction,
-                     .program = request.program,
-                     .descriptor = request.descriptor,
-                     .settings = descriptor,
-                     .linked = descriptor,
-                     .descriptorData = data,
-                     .pipelineScript = descriptor.newPipelineScript()},
-        request.program->compute, std::move(key), std::move(build));
+    return std::make_shared<ComputeCompile>(request.stage(data), request.program->compute,
+                                            std::move(key), std::move(build));
 }
 
 // ---- Linking
@@ -98,86 +82,45 @@ Ref<TLQComputePipelineReflection> newReflection(const ComputeRequest& request,
                         variant.reflection.second << 2 | variant.reflection.third << 3 |
                         bool(variant.code.dataCommon) << 4;
     if (request.pipeline.options & TLQPipelineOptionPerformanceStatistics) {
-        auto statistics = createPerformanceStatisticsDictionary(variant.statistics);
-        statistics[std::string(TLQPipelinePerformanceKeyCompileTimeStatistics)] =
-            compile.statistics;
-        reflection->performanceStatistics = std::move(statistics);
+        reflection->performanceStatistics =
+            createPerformanceStatisticsDictionary(variant.statistics, compile.statistics);
     }
     return reflection;
 }
 
-void tellCompileTimes(const ComputeCompile& compile, const ComputeProgramVariant& variant) {
-    const auto& pipeline = compile.request.pipeline;
-    auto statistics = compile.statistics;
-    if (statistics.empty() || !(pipeline.options & TLQPipelineOptionCompileTimeStatistics)) return;
-    const auto key = [](std::string_view text) { return std::string(text); };
-    if (!platform::get<bool>(statistics, key(TLQCompileTimeStatisticsKeyCachedFunction))) {
-        statistics[key(TLQCompileTimeStatisticsKeyPipelineTotal)] =
-            platform::hostTicks() - pipeline.start;
-    }
-    addProgramCounts(statistics, variant.statistics);
-    _TLQAddCompilePipelinePerformanceStatistics(statistics,
-                                                TLQCompileTimeStatisticsKeyPipelinesCompute);
-}
-
 void finish(const ComputeRequest& request, const ComputeCompile& compile,
-            const ComputeCompile::Outcome& outcome,
+            const std::shared_ptr<const ComputeProgramVariant>& variant,
             const TLQReflectedComputePipelineHandler& handler) {
-    if (!outcome.variant) {
-        return handler(nullptr, nullptr, compileError(outcome.status, outcome.message));
-    }
     std::string error;
-    const auto pipeline = newPipeline(request, outcome.variant, error);
+    const auto pipeline = newPipeline(request, variant, error);
     if (!pipeline) {
         if (error.empty()) error = "Internal error during compute pipeline creation";
         return handler(nullptr, nullptr, pipelineError(error));
     }
     pipeline->emitLabel();
-    tellCompileTimes(compile, *outcome.variant);
+    compile.tellCompileTimes(*variant);
     pipeline->reflection = newReflection(request, compile, pipeline->impl());
     handler(pipeline, pipeline->reflection, nullptr);
 }
 
-}  // namespace
+constexpr FunctionPipelineKind<TLQComputePipelineDescriptor, ComputeCompile,
+                               TLQReflectedComputePipelineHandler>
+    computePipelines{&TLQComputePipelineDescriptor::computeFunction, newCompile, finish};
 
-std::optional<ComputeRequest> UserCommonShaderFactory::prepare(
-    TLQComputePipelineDescriptor* descriptor, const PipelineRequest& pipeline,
-    Ref<TLQError>& error) {
-    const auto kept = checked(descriptor, pipeline, error);
-    if (!kept) return std::nullopt;
-    auto libraries = loadDynamicLibraries(kept->computeFunction.get(), *kept, error);
-    if (error) return std::nullopt;
-    return ComputeRequest{
-        pipeline, kept, std::move(libraries),
-        programOf<ZarnFenworFamilyComputeOrFragmentOrTileProgram>(*kept->computeFunction)};
-}
+}  // namespace
 
 void UserCommonShaderFactory::createComputePipeline(TLQComputePipelineDescriptor* descriptor,
                                                     std::uint64_t options, bool async,
                                                     TLQReflectedComputePipelineHandler handler,
                                                     const CompileClient& client) {
-    Ref<TLQError> error;
-    const auto request = prepare(descriptor, newRequest(options, async, client), error);
-    if (!request) return handler(nullptr, nullptr, error);
-    const auto compile = newCompile(*request);
-    compile->createProgramVariant(
-        [request = *request, compile, handler = std::move(handler)](const auto& outcome) {
-            finish(request, *compile, outcome, handler);
-        });
+    create(computePipelines, descriptor, newRequest(options, async, client), std::move(handler));
 }
 
 bool UserCommonShaderFactory::addComputePipelineFunctionsToArchive(
     TLQComputePipelineDescriptor* descriptor, std::uint64_t options, _TLQBinaryArchive* archive,
     Ref<TLQError>* error) {
-    Ref<TLQError> failure;
-    if (const auto request = prepare(
-            descriptor, newRequest(options, false, {.destinationArchive = archive}), failure)) {
-        newCompile(*request)->createProgramVariant([&](const auto& outcome) {
-            if (!outcome.variant) failure = compileError(outcome.status, outcome.message);
-        });
-    }
-    if (error) *error = failure;
-    return !failure;
+    return addToArchive(computePipelines, descriptor,
+                        newRequest(options, false, {.destinationArchive = archive}), error);
 }
 
 }  // namespace Zarn

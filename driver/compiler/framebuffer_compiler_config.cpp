@@ -127,6 +127,26 @@ FramebufferCompilerConfig FramebufferCompilerConfig::initialize(
     return config;
 }
 
+FramebufferCompilerConfig FramebufferCompilerConfig::initialize(
+    const TLQTileRenderPipelineDescriptor& pipeline) {
+    FramebufferCompilerConfig config;
+    for (std::size_t i = 0; i < config.targets.size(); ++i) {
+        const auto pixelFormat = pipeline.colorAttachments[i].pixelFormat;
+        if (pixelFormat == TLQPixelFormatNone) continue;
+        config.targets[i].format = &Fenwo::TextureFormatTable::chooseTextureFormatOBJC(pixelFormat);
+    }
+    const auto samples = [&](std::uint64_t count) {
+        return std::uint32_t(count ? count : pipeline.sampleCount);
+    };
+    // Kernels run for pixels, not for what the rasterizer covers.
+    const bool isKernel =
+        pipeline.tileFunction && pipeline.tileFunction->functionType() == TLQFunctionTypeKernel;
+    config.colorSampleCount = samples(pipeline.colorSampleCount);
+    config.rasterSampleCount =
+        isKernel ? config.colorSampleCount : samples(pipeline.rasterSampleCount);
+    return config;
+}
+
 TileMemoryLayout FramebufferCompilerConfig::buildDrawBufferState(
     std::uint32_t imageblockSampleLength) const {
     using Buffer = CorvicDrawBuffer;

@@ -9,6 +9,7 @@
 #include "driver/hardware/draw_buffer_state.h"
 #include "driver/resources/textures/texture_format.h"
 
+class TLQTileRenderPipelineDescriptor;
 struct TLQRenderPipelineSettings;
 
 namespace Zarn {
@@ -34,6 +35,7 @@ struct FramebufferCompilerConfig {
     static FramebufferCompilerConfig initialize(const TLQRenderPipelineSettings& pipeline,
                                                 std::uint32_t statelessPipeline,
                                                 std::uint32_t lateBoundTargets);
+    static FramebufferCompilerConfig initialize(const TLQTileRenderPipelineDescriptor& pipeline);
     /// `imageblockSampleLength`: of a layout that programs made themselves, or 0.
     TileMemoryLayout buildDrawBufferState(std::uint32_t imageblockSampleLength = 0) const;
 

@@ -52,7 +52,13 @@ bool LinkedCode::load(const UserProgramVariant& program, const ProgramLinkage& l
     state = program.runtimeState(linkage.maxCallStackDepth);
     const DynamicLoader::LinkOptions options{.forIndirectCommandBuffers =
                                                  program.runsFromIndirectCommandBuffers};
-    return DynamicLoader::load(program.device, modules, state, options, &error);
+    if (!DynamicLoader::load(program.device, modules, state, options, &error)) return false;
+    auto& telemetry = program.device.runtimeDevice.telemetry();
+    if (state.usesDPG) telemetry.use(TelemetryFeature::MXU);
+    if (state.rayIFBPayloadVariants != 0) {
+        telemetry.use(TelemetryFeature::IntersectionFunctionBuffer);
+    }
+    return true;
 }
 
 void LinkedCode::enumResources(const std::function<void(GantrelTellanResource&)>& visit) const {

@@ -206,21 +206,21 @@ bool linkStage(PipelineStage<Variant>& stage, const RenderRequest::Stage& asked,
 std::unique_ptr<RenderPipeline> link(const RenderCompile& compile, std::string& error) {
     const auto& request = compile.request;
     const auto& descriptor = *request.descriptor;
-    RenderPipelineStages stages{{compile.vertex}, {compile.fragment}};
-    if (!linkStage(stages.vertex, request.vertex, descriptor.vertex, request.pipeline, error)) {
+    PipelineStage<VertexProgramVariant> vertex{compile.vertex};
+    PipelineStage<FragmentProgramVariant> fragment{compile.fragment};
+    if (!linkStage(vertex, request.vertex, descriptor.vertex, request.pipeline, error)) {
         return nullptr;
     }
-    if (const auto& fragment = compile.fragment) {
-        if (fragment->statelessPSO || fragment->openRtPartitionOffsets) {
+    if (const auto& program = compile.fragment) {
+        if (program->statelessPSO || program->openRtPartitionOffsets) {
             error = "Pipelines with unspecialized render targets are not supported";
             return nullptr;
         }
-        if (!linkStage(stages.fragment, request.fragment, descriptor.fragment, request.pipeline,
-                       error)) {
+        if (!linkStage(fragment, request.fragment, descriptor.fragment, request.pipeline, error)) {
             return nullptr;
         }
     }
-    return std::make_unique<RenderPipeline>(std::move(stages), descriptor);
+    return std::make_unique<RenderPipeline>(std::move(vertex), std::move(fragment), descriptor);
 }
 
 // ---- What is told about a pipeline
@@ -244,10 +244,8 @@ platform::Dictionary performanceStatistics(const RenderCompile& compile) {
     platform::Dictionary statistics;
     const auto add = [&](std::string_view stage, const auto& variant, const auto& stageCompile) {
         if (!variant) return;
-        auto counts = createPerformanceStatisticsDictionary(variant->statistics);
-        counts[std::string(TLQPipelinePerformanceKeyCompileTimeStatistics)] =
-            stageCompile->statistics;
-        statistics[std::string(stage)] = std::move(counts);
+        statistics[std::string(stage)] =
+            createPerformanceStatisticsDictionary(variant->statistics, stageCompile->statistics);
     };
     add(TLQPipelinePerformanceKeyVertexShader, compile.vertex, compile.vertexCompile);
     add(TLQPipelinePerformanceKeyFragmentShader, compile.fragment, compile.fragmentCompile);

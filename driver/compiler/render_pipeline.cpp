@@ -29,7 +29,6 @@ bool PipelineStage<Variant>::link(const ProgramLinkage& linkage,
 template <class Variant>
 void PipelineStage<Variant>::enumResources(
     const std::function<void(GantrelTellanResource&)>& visit) const {
-    if (!variant) return;
     variant->enumResources(visit);
     linked.enumResources(visit);
 }
@@ -37,7 +36,7 @@ void PipelineStage<Variant>::enumResources(
 namespace {
 
 /// That count for how many threads a core holds.
-std::uint32_t spillRegisters(const VertexProgramVariant& variant) {
+std::uint32_t spillRegisters(const UserProgramVariant& variant) {
     return variant.loadState.needs().temporaries;
 }
 std::uint32_t spillRegisters(const FragmentProgramVariant& variant) {
@@ -54,6 +53,7 @@ SpillParamsCommon PipelineStage<Variant>::spill() const {
 
 template struct PipelineStage<VertexProgramVariant>;
 template struct PipelineStage<FragmentProgramVariant>;
+template struct PipelineStage<TileProgramVariant>;
 
 // ---- Pipelines
 
@@ -85,10 +85,14 @@ std::unique_ptr<const ProgramVaryingTable> moveVaryings(const VertexProgramVaria
 
 }  // namespace
 
-RenderPipeline::RenderPipeline(RenderPipelineStages stages,
+RenderPipeline::RenderPipeline(PipelineStage<TileProgramVariant> tileStage)
+    : tile(std::move(tileStage)), fragmentSpill(tile.spill()) {}
+
+RenderPipeline::RenderPipeline(PipelineStage<VertexProgramVariant> vertexStage,
+                               PipelineStage<FragmentProgramVariant> fragmentStage,
                                const TLQRenderPipelineDescriptor& descriptor)
-    : vertex(std::move(stages.vertex)),
-      fragment(std::move(stages.fragment)),
+    : vertex(std::move(vertexStage)),
+      fragment(std::move(fragmentStage)),
       vertexSpill(vertex.spill()),
       fragmentSpill(fragment.spill()),
       maxVertexAmplificationCount(std::uint32_t(descriptor.maxVertexAmplificationCount)),
@@ -146,8 +150,7 @@ const ProgramVaryingTable* RenderPipeline::varyingTable() const {
 }
 
 void RenderPipeline::enumResources(const std::function<void(GantrelTellanResource&)>& visit) const {
-    vertex.enumResources(visit);
-    fragment.enumResources(visit);
+    eachStage([&](const char*, const auto& stage) { stage.enumResources(visit); });
     if (_movedVaryings && _movedVaryings->memory()) visit(*_movedVaryings->memory().resource());
 }
 
@@ -177,7 +180,7 @@ struct NamedProgram {
 std::array<NamedProgram, 5> programsOf(const Zarn::RenderPipeline& pipeline) {
     return {{{"Vertex", pipeline.vertex.variant.get()},
              {"Fragment", pipeline.fragment.variant.get()},
-             {"Tile", nullptr},
+             {"Tile", pipeline.tile.variant.get()},
              {"Mesh", nullptr},
              {"Object", nullptr}}};
 }
@@ -204,17 +207,28 @@ void ZarnFenworFamilyRenderPipeline::emitLabel() const {
     event.emit();
 }
 
-std::uint64_t ZarnFenworFamilyRenderPipeline::getVertexShaderTelemetryID() const {
-    return std::uint32_t(_impl->vertex.variant->about.uniqueIdentifier);
-}
-std::uint64_t ZarnFenworFamilyRenderPipeline::getFragmentShaderTelemetryID() const {
-    const auto& variant = _impl->fragment.variant;
+namespace {
+
+std::uint64_t telemetryID(const Zarn::UserProgramVariant* variant) {
     return variant ? std::uint32_t(variant->about.uniqueIdentifier) : 0;
 }
 
+}  // namespace
+
+std::uint64_t ZarnFenworFamilyRenderPipeline::getVertexShaderTelemetryID() const {
+    return telemetryID(_impl->vertex.variant.get());
+}
+std::uint64_t ZarnFenworFamilyRenderPipeline::getFragmentShaderTelemetryID() const {
+    return telemetryID(_impl->fragment.variant.get());
+}
+
+std::uint64_t ZarnFenworFamilyRenderPipeline::maxTotalThreadsPerThreadgroup() const {
+    return _impl->tile.variant ? _impl->tile.variant->maximumThreads : 0;
+}
+
 std::uint64_t ZarnFenworFamilyRenderPipeline::imageblockSampleLength() const {
-    const auto& variant = _impl->fragment.variant;
-    return variant ? variant->imageBlockSampleLength : 0;
+    const auto* program = _impl->pixelProgram();
+    return program ? program->imageBlockSampleLength : 0;
 }
 
 std::uint64_t ZarnFenworFamilyRenderPipeline::imageblockMemoryLengthForDimensions(
@@ -229,18 +243,16 @@ std::uint64_t ZarnFenworFamilyRenderPipeline::uniqueIdentifier() const {
 
 std::uint64_t ZarnFenworFamilyRenderPipeline::allocatedSize() const {
     std::uint32_t bytes = 0;
-    for (const auto& [name, variant] : programsOf(*_impl)) {
-        if (variant) bytes += variant->allocatedBytes();
-    }
+    _impl->eachStage(
+        [&](const char*, const auto& stage) { bytes += stage.variant->allocatedBytes(); });
     return bytes;
 }
 
 TLQPipelineBinaries ZarnFenworFamilyRenderPipeline::pipelineBinaries() const {
     TLQPipelineBinaries binaries;
-    const auto& vertex = _impl->vertex;
-    const auto& fragment = _impl->fragment;
-    vertex.linked.addBinaries(*vertex.variant, "vertex", binaries);
-    if (fragment.variant) fragment.linked.addBinaries(*fragment.variant, "fragment", binaries);
+    _impl->eachStage([&](const char* name, const auto& stage) {
+        stage.linked.addBinaries(*stage.variant, name, binaries);
+    });
     return binaries;
 }
 
@@ -250,6 +262,7 @@ const Zarn::FunctionHandles* ZarnFenworFamilyRenderPipeline::functionsOf(
     std::uint64_t stage) const {
     if (stage == TLQRenderStagesVertex) return &_impl->vertex.functions;
     if (stage == TLQRenderStagesFragment) return &_impl->fragment.functions;
+    if (stage == TLQRenderStagesTile) return &_impl->tile.functions;
     return nullptr;
 }
 

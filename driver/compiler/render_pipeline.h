@@ -32,18 +32,30 @@ struct PipelineStage {
     SpillParamsCommon spill() const;
 };
 
-struct RenderPipelineStages {
-    PipelineStage<VertexProgramVariant> vertex;
-    PipelineStage<FragmentProgramVariant> fragment;
-};
-
+/// Either vertices, with or without fragments, or a program for tiles.
 class RenderPipeline {
 public:
-    RenderPipeline(RenderPipelineStages stages, const TLQRenderPipelineDescriptor& descriptor);
+    RenderPipeline(PipelineStage<VertexProgramVariant> vertex,
+                   PipelineStage<FragmentProgramVariant> fragment,
+                   const TLQRenderPipelineDescriptor& descriptor);
+    explicit RenderPipeline(PipelineStage<TileProgramVariant> tile);
 
     const PipelineStage<VertexProgramVariant> vertex;
     const PipelineStage<FragmentProgramVariant> fragment;
-    const SpillParamsCommon vertexSpill, fragmentSpill;
+    const PipelineStage<TileProgramVariant> tile;
+    /// Calls `visit(name, stage)` for those that there are.
+    template <class Visitor>
+    void eachStage(Visitor&& visit) const {
+        if (fragment.variant) visit("fragment", fragment);
+        if (vertex.variant) visit("vertex", vertex);
+        if (tile.variant) visit("tile", tile);
+    }
+    const PixelProgramVariant* pixelProgram() const {
+        if (fragment.variant) return fragment.variant.get();
+        return tile.variant.get();
+    }
+    const SpillParamsCommon vertexSpill;
+    const SpillParamsCommon fragmentSpill;  ///< or of the tile program
 
     /// What draws copy; they add what is theirs.
     RasterStateWords raster;
@@ -51,17 +63,17 @@ public:
     /// Where the fragment program finds its inputs; none without one.
     const ProgramVaryingTable* varyingTable() const;
 
-    const std::uint32_t maxVertexAmplificationCount;
-    const std::uint32_t sampleCount, sampleMask;
-    const float sampleCoverage;
-    const bool isRasterizationEnabled, supportsIndirectCommandBuffers;
+    const std::uint32_t maxVertexAmplificationCount = 1;
+    const std::uint32_t sampleCount = 1, sampleMask = 0xFFFFFFFF;
+    const float sampleCoverage = 1;
+    const bool isRasterizationEnabled = true, supportsIndirectCommandBuffers = false;
 
     struct Tessellation {
-        std::uint32_t winding, partitionMode, hardwarePartitionCode;
-        std::uint32_t factorStepFunction, factorFormat, maxFactor;
-        bool isFactorScaleEnabled;
+        std::uint32_t winding = 0, partitionMode = 0, hardwarePartitionCode = 0;
+        std::uint32_t factorStepFunction = 0, factorFormat = 0, maxFactor = 0;
+        bool isFactorScaleEnabled = false;
     };
-    const Tessellation tessellation;
+    const Tessellation tessellation = {};
 
     /// Everything that must be resident while it runs; the same memory may come more than once.
     void enumResources(const std::function<void(GantrelTellanResource&)>& visit) const;
@@ -92,7 +104,8 @@ public:
 
     std::uint64_t getVertexShaderTelemetryID() const override;
     std::uint64_t getFragmentShaderTelemetryID() const override;
-    std::uint64_t maxTotalThreadsPerThreadgroup() const override { return 0; }
+    /// Only tile functions have threadgroups.
+    std::uint64_t maxTotalThreadsPerThreadgroup() const override;
     std::uint64_t objectThreadExecutionWidth() const override { return 32; }
     std::uint64_t meshThreadExecutionWidth() const override { return 32; }
     std::uint64_t staticThreadgroupMemoryLength() const override { return 0; }

@@ -119,7 +119,8 @@ platform::Dictionary fillCompilePerformanceStatisticsDictionary(
     return statistics;
 }
 
-platform::Dictionary createPerformanceStatisticsDictionary(const CompileStatistics& statistics) {
+platform::Dictionary createPerformanceStatisticsDictionary(const CompileStatistics& statistics,
+                                                           platform::Dictionary compileTimes) {
     using S = CompileStatistics;
     struct Count {
         std::string_view key;
@@ -158,6 +159,8 @@ platform::Dictionary createPerformanceStatisticsDictionary(const CompileStatisti
     platform::Dictionary telemetry;
     for (const auto& [name, value] : statistics.telemetry) telemetry[name] = value;
     dictionary["Telemetry Statistics"] = std::move(telemetry);
+    dictionary[std::string(TLQPipelinePerformanceKeyCompileTimeStatistics)] =
+        std::move(compileTimes);
     return dictionary;
 }
 

@@ -49,6 +49,7 @@ public:
     using ZarnFenworFamilyFunctionProgram::ZarnFenworFamilyFunctionProgram;
     Zarn::Program<Zarn::ComputeProgramKey, Zarn::ComputeProgramVariant> compute;
     Zarn::Program<Zarn::FragmentProgramKey, Zarn::FragmentProgramVariant> fragment;
+    Zarn::Program<Zarn::TileProgramKey, Zarn::TileProgramVariant> tile;
 };
 
 class ZarnFenworFamilyVertexProgram final : public ZarnFenworFamilyFunctionProgram {
@@ -60,8 +61,11 @@ public:
 namespace Zarn {
 
 struct PipelineRequest;  // stage_compile.h
-struct ComputeRequest;   // compute_factory.cpp
-struct RenderRequest;    // render_factory.cpp
+template <class Descriptor>
+struct FunctionRequest;  // function_pipeline.h
+template <class Descriptor, class Compile, class Handler>
+struct FunctionPipelineKind;  // function_pipeline.h
+struct RenderRequest;         // render_factory.cpp
 
 /// Where a request comes from, and who else gets what the compiler makes.
 struct CompileClient {
@@ -94,6 +98,15 @@ public:
                                              std::uint64_t options, _TLQBinaryArchive* archive,
                                              Ref<TLQError>* error);
 
+    // ---- Tile pipelines (tile_factory.cpp): the same for them
+
+    void createTileRenderPipeline(TLQTileRenderPipelineDescriptor* descriptor,
+                                  std::uint64_t options, bool async,
+                                  TLQReflectedRenderPipelineHandler handler);
+    bool addTileRenderPipelineFunctionsToArchive(TLQTileRenderPipelineDescriptor* descriptor,
+                                                 std::uint64_t options, _TLQBinaryArchive* archive,
+                                                 Ref<TLQError>* error);
+
     // ---- What is linked to them (library_factory.cpp)
 
     using DynamicLibraryHandler =
@@ -112,10 +125,23 @@ public:
 
 private:
     PipelineRequest newRequest(std::uint64_t options, bool async, const CompileClient& client = {});
-    std::optional<ComputeRequest> prepare(TLQComputePipelineDescriptor* descriptor,
-                                          const PipelineRequest& pipeline, Ref<TLQError>& error);
     std::optional<RenderRequest> prepare(TLQRenderPipelineDescriptor* descriptor,
                                          const PipelineRequest& pipeline, Ref<TLQError>& error);
+
+    // For pipelines of a single function (function_pipeline.h).
+    template <class Descriptor>
+    std::optional<FunctionRequest<Descriptor>> prepare(Descriptor* descriptor,
+                                                       Ref<_TLQFunction> Descriptor::*function,
+                                                       const PipelineRequest& pipeline,
+                                                       Ref<TLQError>& error);
+    template <class Descriptor, class Compile, class Handler>
+    void create(const FunctionPipelineKind<Descriptor, Compile, Handler>& kind,
+                Descriptor* descriptor, const PipelineRequest& pipeline, Handler handler);
+    template <class Descriptor, class Compile, class Handler>
+    bool addToArchive(const FunctionPipelineKind<Descriptor, Compile, Handler>& kind,
+                      Descriptor* descriptor, const PipelineRequest& pipeline,
+                      Ref<TLQError>* error);
+
     /// What the driver keeps with the function, for this device.
     template <class FunctionProgram>
     Ref<FunctionProgram> programOf(_TLQFunction& function);
@@ -150,7 +176,8 @@ void addCompileTimes(platform::Dictionary& dictionary, const std::array<std::uin
 /// The two that compile times are compared with.
 void addProgramCounts(platform::Dictionary& dictionary, const CompileStatistics& statistics);
 
-/// What the compiler counted in a program, for developers.
-platform::Dictionary createPerformanceStatisticsDictionary(const CompileStatistics& statistics);
+/// What the compiler counted in a program, for developers, and how long the compile took.
+platform::Dictionary createPerformanceStatisticsDictionary(const CompileStatistics& statistics,
+                                                           platform::Dictionary compileTimes);
 
 }  // namespace Zarn

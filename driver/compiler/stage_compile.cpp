@@ -1,5 +1,7 @@
 #include "driver/compiler/stage_compile.h"
 
+#include <optional>
+
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
 #include "platform/runtime/log.h"
@@ -12,7 +14,8 @@ struct StageRules {
     std::uint32_t compileBegins, compileEnds;  ///< in kernel traces
     const char *indirectRefusal, *stackRefusal;
     bool mayHaveSecondProgram;
-    TelemetryFeature compile, spill;
+    TelemetryFeature compile;
+    std::optional<TelemetryFeature> spill;
 };
 constexpr std::uint32_t driverEvents = 0x80;
 
@@ -42,6 +45,15 @@ constexpr StageRules rulesOf(const FragmentProgramVariant*) {
             true,
             TelemetryFeature::FragmentCompile,
             TelemetryFeature::FragmentSpill};
+}
+constexpr StageRules rulesOf(const TileProgramVariant*) {
+    return {0x1C0,
+            0x1C1,
+            nullptr,  // never asked for
+            "Tile function exceeds available stack space",
+            true,
+            TelemetryFeature::TileCompile,
+            std::nullopt};
 }
 template <class Variant>
 constexpr StageRules rules = rulesOf(static_cast<const Variant*>(nullptr));
@@ -199,7 +211,7 @@ typename StageCompile<Key, Variant>::Outcome StageCompile<Key, Variant>::build(
 
     auto& telemetry = request.pipeline.device->telemetry();
     telemetry.use(stage.compile);
-    if (spillBytes != 0) telemetry.use(stage.spill);
+    if (spillBytes != 0 && stage.spill) telemetry.use(*stage.spill);
     return {.variant = std::move(variant)};
 }
 
@@ -227,8 +239,25 @@ Ref<platform::Data> StageCompile<Key, Variant>::reflectionData() const {
     return _program.reflections.getReflectionData(_reflectionKey.hash);
 }
 
+template <class Key, class Variant>
+void StageCompile<Key, Variant>::tellCompileTimes(const Variant& variant) const {
+    if (statistics.empty() ||
+        !(request.pipeline.options & TLQPipelineOptionCompileTimeStatistics)) {
+        return;
+    }
+    auto times = statistics;
+    const auto key = [](std::string_view text) { return std::string(text); };
+    if (!platform::get<bool>(times, key(TLQCompileTimeStatisticsKeyCachedFunction))) {
+        times[key(TLQCompileTimeStatisticsKeyPipelineTotal)] =
+            platform::hostTicks() - request.pipeline.start;
+    }
+    addProgramCounts(times, variant.statistics);
+    _TLQAddCompilePipelinePerformanceStatistics(times, TLQCompileTimeStatisticsKeyPipelinesCompute);
+}
+
 template class StageCompile<ComputeProgramKey, ComputeProgramVariant>;
 template class StageCompile<VertexProgramKey, VertexProgramVariant>;
 template class StageCompile<FragmentProgramKey, FragmentProgramVariant>;
+template class StageCompile<TileProgramKey, TileProgramVariant>;
 
 }  // namespace Zarn

@@ -77,6 +77,9 @@ public:
 
     /// None without data of the compiler.
     Ref<platform::Data> reflectionData() const;
+    /// Tells the host how long the pipeline took, if it wants to know. For pipelines of a single
+    /// function; all of them count as compute pipelines.
+    void tellCompileTimes(const Variant& variant) const;
 
     const StageRequest request;
     platform::Dictionary statistics;  ///< empty when somebody else compiled the variant
@@ -99,6 +102,7 @@ private:
 using ComputeCompile = StageCompile<ComputeProgramKey, ComputeProgramVariant>;
 using VertexCompile = StageCompile<VertexProgramKey, VertexProgramVariant>;
 using FragmentCompile = StageCompile<FragmentProgramKey, FragmentProgramVariant>;
+using TileCompile = StageCompile<TileProgramKey, TileProgramVariant>;
 
 /// Bits of the options that are asked for whenever a function is compiled.
 inline constexpr std::uint64_t basicReflection = 3;

@@ -195,6 +195,16 @@ public:
     void newRenderPipelineStateWithDescriptor(TLQRenderPipelineDescriptor* descriptor,
                                               std::uint64_t options,
                                               TLQReflectedRenderPipelineHandler handler) override;
+    Ref<_TLQRenderPipelineState> newRenderPipelineStateWithTileDescriptor(
+        TLQTileRenderPipelineDescriptor* descriptor, Ref<TLQError>* error = nullptr) override;
+    Ref<_TLQRenderPipelineState> newRenderPipelineStateWithTileDescriptor(
+        TLQTileRenderPipelineDescriptor* descriptor, std::uint64_t options,
+        Ref<TLQRenderPipelineReflection>* reflection, Ref<TLQError>* error = nullptr) override;
+    void newRenderPipelineStateWithTileDescriptor(TLQTileRenderPipelineDescriptor* descriptor,
+                                                  TLQRenderPipelineHandler handler) override;
+    void newRenderPipelineStateWithTileDescriptor(
+        TLQTileRenderPipelineDescriptor* descriptor, std::uint64_t options,
+        TLQReflectedRenderPipelineHandler handler) override;
     void compileVisibleFunction(_TLQFunction* function, TLQFunctionDescriptor* descriptor,
                                 Ref<TLQError>* error = nullptr) override;
     void compileVisibleFunction(_TLQFunction* function, TLQFunctionDescriptor* descriptor,

@@ -113,6 +113,35 @@ void ZarnFenworFamilyDevice::newRenderPipelineStateWithDescriptor(
                                                storingFirst(std::move(handler)));
 }
 
+// ---- Tile pipelines
+
+Ref<_TLQRenderPipelineState> ZarnFenworFamilyDevice::newRenderPipelineStateWithTileDescriptor(
+    TLQTileRenderPipelineDescriptor* descriptor, Ref<TLQError>* error) {
+    return newRenderPipelineStateWithTileDescriptor(descriptor, 0, nullptr, error);
+}
+
+Ref<_TLQRenderPipelineState> ZarnFenworFamilyDevice::newRenderPipelineStateWithTileDescriptor(
+    TLQTileRenderPipelineDescriptor* descriptor, std::uint64_t options,
+    Ref<TLQRenderPipelineReflection>* reflection, Ref<TLQError>* error) {
+    Ref<_TLQRenderPipelineState> result;
+    _impl->shaderFactory->createTileRenderPipeline(descriptor, options, false,
+                                                   keepIn(result, reflection, error));
+    _storePipelineState(result.get());
+    return result;
+}
+
+void ZarnFenworFamilyDevice::newRenderPipelineStateWithTileDescriptor(
+    TLQTileRenderPipelineDescriptor* descriptor, TLQRenderPipelineHandler handler) {
+    newRenderPipelineStateWithTileDescriptor(descriptor, 0, withoutReflection(std::move(handler)));
+}
+
+void ZarnFenworFamilyDevice::newRenderPipelineStateWithTileDescriptor(
+    TLQTileRenderPipelineDescriptor* descriptor, std::uint64_t options,
+    TLQReflectedRenderPipelineHandler handler) {
+    _impl->shaderFactory->createTileRenderPipeline(descriptor, options, true,
+                                                   storingFirst(std::move(handler)));
+}
+
 // ---- Pipelines with a label
 
 void ZarnFenworFamilyDevice::_storePipelineState(_TLQPipelineState* pipeline) {

@@ -312,6 +312,14 @@ public:
         TLQMeshRenderPipelineDescriptor* descriptor, Ref<TLQError>* error = nullptr);
     virtual Ref<_TLQRenderPipelineState> newRenderPipelineStateWithTileDescriptor(
         TLQTileRenderPipelineDescriptor* descriptor, Ref<TLQError>* error = nullptr);
+    virtual Ref<_TLQRenderPipelineState> newRenderPipelineStateWithTileDescriptor(
+        TLQTileRenderPipelineDescriptor* descriptor, std::uint64_t options,
+        Ref<TLQRenderPipelineReflection>* reflection, Ref<TLQError>* error = nullptr);
+    virtual void newRenderPipelineStateWithTileDescriptor(
+        TLQTileRenderPipelineDescriptor* descriptor, TLQRenderPipelineHandler handler);
+    virtual void newRenderPipelineStateWithTileDescriptor(
+        TLQTileRenderPipelineDescriptor* descriptor, std::uint64_t options,
+        TLQReflectedRenderPipelineHandler handler);
     /// Compiles a function that pipelines can add to their own code.
     virtual void compileVisibleFunction(_TLQFunction* function, TLQFunctionDescriptor* descriptor,
                                         Ref<TLQError>* error = nullptr);

@@ -132,9 +132,22 @@ Ref<_TLQRenderPipelineState> GantrelTellanDevice::newRenderPipelineStateWithMesh
     return notSupported(__func__);
 }
 Ref<_TLQRenderPipelineState> GantrelTellanDevice::newRenderPipelineStateWithTileDescriptor(
-    TLQTileRenderPipelineDescriptor*, Error error) {
-    notAvailable(error);
+    TLQTileRenderPipelineDescriptor*, Error) {
     return notSupported(__func__);
+}
+Ref<_TLQRenderPipelineState> GantrelTellanDevice::newRenderPipelineStateWithTileDescriptor(
+    TLQTileRenderPipelineDescriptor*, std::uint64_t, Ref<TLQRenderPipelineReflection>*, Error) {
+    return notSupported(__func__);
+}
+void GantrelTellanDevice::newRenderPipelineStateWithTileDescriptor(
+    TLQTileRenderPipelineDescriptor*, TLQRenderPipelineHandler handler) {
+    notSupported(__func__);
+    handler(nullptr, nullptr);
+}
+void GantrelTellanDevice::newRenderPipelineStateWithTileDescriptor(
+    TLQTileRenderPipelineDescriptor*, std::uint64_t, TLQReflectedRenderPipelineHandler handler) {
+    notSupported(__func__);
+    handler(nullptr, nullptr, nullptr);
 }
 void GantrelTellanDevice::compileVisibleFunction(_TLQFunction*, TLQFunctionDescriptor*, Error) {
     notSupported(__func__);

@@ -24,6 +24,7 @@ class GantrelTellanBuffer;
 class GantrelTellanDevice;
 class TLQComputePipelineDescriptor;
 class TLQRenderPipelineDescriptor;
+class TLQTileRenderPipelineDescriptor;
 class _TLQBinaryArchive;
 
 /// A SHA-256 digest; identifies functions, libraries and archived programs.
@@ -276,6 +277,11 @@ public:
     bool addRenderPipelineFunctionsWithDescriptor(TLQRenderPipelineDescriptor* descriptor,
                                                   Ref<TLQError>* error = nullptr) {
         return addRenderPipelineFunctionsWithDescriptor(descriptor, 0, error);
+    }
+    virtual bool addTileRenderPipelineFunctionsWithDescriptor(
+        TLQTileRenderPipelineDescriptor* /*descriptor*/, std::uint64_t /*options*/,
+        Ref<TLQError>* /*error*/ = nullptr) {
+        return notSupported(__func__);
     }
 
 private:

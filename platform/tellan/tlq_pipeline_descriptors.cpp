@@ -4,7 +4,7 @@
 
 namespace {
 
-enum class PipelineKind : std::uint8_t { render = 1, compute = 2 };
+enum class PipelineKind : std::uint8_t { render = 1, compute = 2, tile = 3 };
 
 Ref<platform::Data> emptyScript(PipelineKind kind) {
     platform::ReplyImage::Table script;
@@ -22,6 +22,10 @@ Ref<platform::Data> serialize(const auto&... members) {
 
 Ref<platform::Data> TLQComputePipelineDescriptor::newPipelineScript() const {
     return emptyScript(PipelineKind::compute);
+}
+
+Ref<platform::Data> TLQTileRenderPipelineDescriptor::newPipelineScript() const {
+    return emptyScript(PipelineKind::tile);
 }
 
 Ref<platform::Data> TLQRenderPipelineDescriptor::newPipelineScript() const {

@@ -247,6 +247,13 @@ public:
     std::uint64_t maxTotalThreadsPerThreadgroup = 0;
     bool threadgroupSizeMatchesTileSize = false;
 
+    Ref<platform::Data> newPipelineScript() const;
+    Ref<platform::Data> newSerializedTileData() const { return serialized(); }
+    bool validateWithDevice(GantrelTellanDevice*, Ref<TLQError>* error = nullptr) const {
+        return tileFunction ||
+               TLQSetError(error, TLQLibraryErrorDomain, 1, "tileFunction must not be nil");
+    }
+
     template <class V>
     void visit(V&& v) const {
         v(static_cast<const TLQPipelineSettings&>(*this),

@@ -1,17 +1,12 @@
 #include "driver/compiler/compute_pipeline.h"
 
-#include <gtest/gtest.h>
-
 #include <atomic>
 #include <condition_variable>
 #include <future>
 #include <thread>
 
 #include "driver/programs/compute_variant.h"
-#include "platform/tellan/reply_image.h"
-#include "platform/tellan/tlq_compiler.h"
-#include "platform/tellan/tlq_pipeline_descriptors.h"
-#include "tests/device/new_device.h"
+#include "tests/compiler/pipeline_test.h"
 
 using platform::CompileRequest;
 using platform::CompilerHook;
@@ -20,14 +15,8 @@ using platform::ReplyImage;
 
 namespace {
 
-using Reply = std::optional<TLQBinaryRequestReply>;
-
-class ComputePipelines : public testing::Test {
+class ComputePipelines : public PipelineTest {
 protected:
-    Ref<_TLQFunction> function(FunctionDescription description) {
-        const auto name = description.name;
-        return TLQLibrary::describe(device, {std::move(description)})->newFunctionWithName(name);
-    }
     Ref<TLQComputePipelineDescriptor> describe(FunctionDescription description) {
         auto descriptor = platform::make<TLQComputePipelineDescriptor>();
         descriptor->computeFunction = function(std::move(description));
@@ -38,21 +27,6 @@ protected:
         return platform::cast<ZarnFenworFamilyComputePipeline>(
             device->newComputePipelineStateWithDescriptor(descriptor.get(), &error));
     }
-    /// "CODE: TEXT" of the last failure.
-    std::string failure() const {
-        return error ? std::to_string(error->code) + ": " + error->description : "";
-    }
-    /// A function that is compiled by itself.
-    Ref<_TLQFunction> binaryFunction(FunctionDescription description) {
-        description.type = TLQFunctionTypeVisible;
-        auto binary = function(std::move(description));
-        device->compileVisibleFunction(binary.get(), nullptr, &error);
-        EXPECT_FALSE(error) << failure();
-        return binary;
-    }
-
-    const Ref<ZarnFenworDevice> device = newDevice();
-    Ref<TLQError> error;
 };
 
 TEST_F(ComputePipelines, TellWhatTheirFunctionNeeds) {

@@ -1,15 +1,11 @@
 #include "driver/compiler/render_pipeline.h"
 
-#include <gtest/gtest.h>
-
 #include <atomic>
 #include <future>
 #include <set>
 #include <thread>
 
-#include "platform/tellan/reply_image.h"
-#include "platform/tellan/tlq_compiler.h"
-#include "tests/device/new_device.h"
+#include "tests/compiler/pipeline_test.h"
 
 using platform::CompileRequest;
 using platform::CompilerHook;
@@ -18,20 +14,14 @@ using platform::ReplyImage;
 
 namespace {
 
-using Reply = std::optional<TLQBinaryRequestReply>;
 constexpr std::uint64_t rgba8 = 70;
 
 ReplyImage::Table& loading(ReplyImage& image, unsigned table) {
     return image.metadata("__GPU_LD_MD").table(table);
 }
 
-class RenderPipelines : public testing::Test {
+class RenderPipelines : public PipelineTest {
 protected:
-    Ref<_TLQFunction> function(FunctionDescription description, std::uint64_t type) {
-        description.type = type;
-        const auto name = description.name;
-        return TLQLibrary::describe(device, {std::move(description)})->newFunctionWithName(name);
-    }
     Ref<TLQRenderPipelineDescriptor> describe(FunctionDescription vertex,
                                               FunctionDescription fragment) {
         auto descriptor = platform::make<TLQRenderPipelineDescriptor>();
@@ -45,13 +35,6 @@ protected:
         return platform::cast<ZarnFenworFamilyRenderPipeline>(
             device->newRenderPipelineStateWithDescriptor(descriptor.get(), &error));
     }
-    /// "CODE: TEXT" of the last failure.
-    std::string failure() const {
-        return error ? std::to_string(error->code) + ": " + error->description : "";
-    }
-
-    const Ref<ZarnFenworDevice> device = newDevice();
-    Ref<TLQError> error;
 };
 
 TEST_F(RenderPipelines, FixWhatDrawsCopy) {
@@ -254,9 +237,7 @@ TEST_F(RenderPipelines, ReflectTheirFunctionsWhenAsked) {
 
 TEST_F(RenderPipelines, LinkTheFunctionsOfEachStage) {
     const auto descriptor = describe({.name = "place"}, {.name = "shade"});
-    const auto weigh =
-        function({.name = "weigh", .registers = 90, .spillBytes = 40}, TLQFunctionTypeVisible);
-    device->compileVisibleFunction(weigh.get(), nullptr, &error);
+    const auto weigh = binaryFunction({.name = "weigh", .registers = 90, .spillBytes = 40});
     descriptor->fragment.linkedFunctions = platform::make<TLQLinkedFunctions>();
     descriptor->fragment.linkedFunctions->binaryFunctions = {weigh};
     const auto pipeline = make(descriptor);
@@ -297,6 +278,42 @@ TEST_F(RenderPipelines, ComeOutOfArchives) {
     EXPECT_TRUE(fromArchive("shade")) << failure();
     EXPECT_FALSE(fromArchive("tint"));
     EXPECT_EQ(failure(), "5: no archive holds this program");
+}
+
+// ---- Tiles
+
+TEST_F(RenderPipelines, RunOneFunctionForTiles) {
+    const auto descriptor = platform::make<TLQTileRenderPipelineDescriptor>();
+    const auto make = [&](FunctionDescription tile, std::uint64_t options = 0,
+                          Ref<TLQRenderPipelineReflection>* reflection = nullptr) {
+        error = nullptr;
+        descriptor->tileFunction = function(std::move(tile), TLQFunctionTypeKernel);
+        return platform::cast<ZarnFenworFamilyRenderPipeline>(
+            device->newRenderPipelineStateWithTileDescriptor(descriptor.get(), options, reflection,
+                                                             &error));
+    };
+    descriptor->colorAttachments[0].pixelFormat = rgba8;
+    descriptor->maxTotalThreadsPerThreadgroup = 64;
+    const auto measure = [](ReplyImage& image) {
+        image.metadata("__GPU_ARCH_LD_MD").table(2).set(2, 8u).set(3, 64u);
+    };
+    Ref<TLQRenderPipelineReflection> reflection;
+    const auto pipeline = make({.name = "sort", .spillBytes = 65536, .more = measure},
+                               TLQPipelineOptionPerformanceStatistics, &reflection);
+    ASSERT_TRUE(pipeline && reflection) << failure();
+    EXPECT_EQ(pipeline->maxTotalThreadsPerThreadgroup(), 64u);
+    EXPECT_EQ(pipeline->imageblockMemoryLengthForDimensions({4, 2, 7}), 64u);
+    EXPECT_TRUE(pipeline->impl().fragmentSpill.spills);
+    EXPECT_EQ(pipeline->getVertexShaderTelemetryID(), 0u);
+    EXPECT_EQ(pipeline->pipelineBinaries().at("tile").size(), 1u);
+    EXPECT_TRUE(reflection->tile.data && !reflection->vertex.data);
+    EXPECT_FALSE(reflection->performanceStatistics.empty());
+
+    EXPECT_FALSE(make({.name = "deep", .spillBytes = 65537}));
+    EXPECT_EQ(failure(), "3: Tile function exceeds available stack space");
+    descriptor->tileFunction = nullptr;
+    EXPECT_FALSE(device->newRenderPipelineStateWithTileDescriptor(descriptor.get(), &error));
+    EXPECT_EQ(failure(), "2: tileFunction must not be nil");
 }
 
 // ---- Threads

@@ -1,0 +1,91 @@
+/// Tile pipelines: the program of their function, linked to what the description adds.
+#include "driver/compiler/framebuffer_compiler_config.h"
+#include "driver/compiler/function_pipeline.h"
+#include "driver/compiler/render_pipeline.h"
+#include "driver/device/device.h"
+#include "driver/device/fenwor_device.h"
+
+namespace Zarn {
+namespace {
+
+using TileRequest = FunctionRequest<TLQTileRenderPipelineDescriptor>;
+
+std::shared_ptr<TileCompile> newCompile(const TileRequest& request) {
+    const auto& descriptor = *request.descriptor;
+    auto& device = *request.pipeline.device;
+    const auto drawBuffers =
+        FramebufferCompilerConfig::initialize(descriptor).buildDrawBufferState().state;
+    auto key =
+        UserProgramKeyFactory(*device.impl(), request.pipeline.options)
+            .CreateTileProgramKey(descriptor, drawBuffers, {nullptr, !request.libraries.empty()});
+    const TileProgramVariant::Request variant{
+        .program = {.label = request.function->label,
+                    .layouts = argumentLayouts(*request.function)},
+        .maxTotalThreadsPerThreadgroup = std::uint32_t(descriptor.maxTotalThreadsPerThreadgroup)};
+    auto build = [&device, variant](const auto& image) {
+        auto result = TileProgramVariant::make(*device.impl(), image, variant);
+        if (result && result->telemetry) device.telemetry().use(TelemetryFeature::SimdgroupMatrix);
+        return result;
+    };
+    return std::make_shared<TileCompile>(request.stage(descriptor.newSerializedTileData()),
+                                         request.program->tile, std::move(key), std::move(build));
+}
+
+/// None without data of the compiler, or when nobody asked for any.
+Ref<TLQRenderPipelineReflection> newReflection(const TileRequest& request,
+                                               const TileCompile& compile,
+                                               const TileProgramVariant& variant) {
+    const auto options = request.pipeline.options;
+    auto data = compile.reflectionData();
+    if (options == 0 || !data) return nullptr;
+    auto reflection = platform::make<TLQRenderPipelineReflection>();
+    reflection->tile = {std::move(data), request.libraries};
+    reflection->device = request.pipeline.device;
+    reflection->options = options | basicReflection;
+    if (options & TLQPipelineOptionPerformanceStatistics) {
+        reflection->performanceStatistics =
+            createPerformanceStatisticsDictionary(variant.statistics, compile.statistics);
+    }
+    return reflection;
+}
+
+void finish(const TileRequest& request, const TileCompile& compile,
+            const std::shared_ptr<const TileProgramVariant>& variant,
+            const TLQReflectedRenderPipelineHandler& handler) {
+    std::string error;
+    PipelineStage<TileProgramVariant> stage{variant};
+    const auto linkage =
+        ProgramLinkage::make(request.libraries, *request.descriptor, request.function->relocations);
+    if (!linkage || !stage.link(*linkage, request.pipeline.device, error)) {
+        if (error.empty()) error = "Internal error during tile pipeline creation";
+        return handler(nullptr, nullptr, pipelineError(error));
+    }
+    auto pipeline = platform::make<ZarnFenworFamilyRenderPipeline>();
+    pipeline->initWithDevice(request.pipeline.device.get(), request.descriptor->label,
+                             std::make_unique<RenderPipeline>(std::move(stage)));
+    pipeline->emitLabel();
+    compile.tellCompileTimes(*variant);
+    pipeline->reflection = newReflection(request, compile, *variant);
+    handler(pipeline, pipeline->reflection, nullptr);
+}
+
+constexpr FunctionPipelineKind<TLQTileRenderPipelineDescriptor, TileCompile,
+                               TLQReflectedRenderPipelineHandler>
+    tilePipelines{&TLQTileRenderPipelineDescriptor::tileFunction, newCompile, finish};
+
+}  // namespace
+
+void UserCommonShaderFactory::createTileRenderPipeline(TLQTileRenderPipelineDescriptor* descriptor,
+                                                       std::uint64_t options, bool async,
+                                                       TLQReflectedRenderPipelineHandler handler) {
+    create(tilePipelines, descriptor, newRequest(options, async), std::move(handler));
+}
+
+bool UserCommonShaderFactory::addTileRenderPipelineFunctionsToArchive(
+    TLQTileRenderPipelineDescriptor* descriptor, std::uint64_t options, _TLQBinaryArchive* archive,
+    Ref<TLQError>* error) {
+    return addToArchive(tilePipelines, descriptor,
+                        newRequest(options, false, {.destinationArchive = archive}), error);
+}
+
+}  // namespace Zarn
