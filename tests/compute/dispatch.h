@@ -1,6 +1,11 @@
 /// Compute passes of one command buffer, to be looked at or to be run.
 #pragma once
 
+// With sanitizers, g++ sees uninitialized functions inside of std::regex.
+#if defined(__GNUC__) && !defined(__clang__)
+#pragma GCC diagnostic ignored "-Wmaybe-uninitialized"
+#endif
+
 #include <gtest/gtest.h>
 
 #include <regex>
