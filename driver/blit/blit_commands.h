@@ -1,6 +1,7 @@
 /// The pieces of which every copy and fill is made, each one launch or draw on the GPU. There are
 /// two ways to run them: compute kernels inside a compute pass (uber_blit.h), and hardware commands
-/// with records of their own. `BlitContext` plans the pieces and does not know the way.
+/// with records of their own (hardware_blits.h). `BlitContext` plans the pieces and does not know
+/// the way.
 #pragma once
 
 #include <cstdint>

@@ -25,13 +25,13 @@ bool ZarnFenworFamilyBlitContext::initWithCommandBuffer(
     configuration.onlyBlits = true;
     _context =
         Zarn::makeRecycled<ComputeContext>(device.blocks->encoderContexts, device, configuration);
-    _blits.emplace(*_context, Zarn::QSLBlitDispatchContext::BufferOrder::tracked);
+    _kernels.emplace(*_context, Zarn::QSLBlitDispatchContext::BufferOrder::tracked);
+    _hardwareBlits.emplace(_context->common, samples, globalTraceObjectID());
     if (descriptor) {
         for (const auto& attachment : descriptor->sampleBufferAttachments) {
             if (attachment.sampleBuffer) samples = attachment;
         }
     }
-    _context->beginComputePass();
     return true;
 }
 
@@ -48,11 +48,14 @@ void ZarnFenworFamilyBlitContext::endEncoding() {
 
 void ZarnFenworFamilyBlitContext::deferredEndEncoding() {
     if (!_context) return;
-    if (!_context->endComputePass(label(), samples, false)) {
+    _isComplete &= encodingLegacyBlit ? _hardwareBlits->commit(label())
+                                      : _context->endComputePass(label(), samples, false);
+    if (!_isComplete) {
         _owner->setError(
             platform::make<TLQError>("ZarnSubmission", 1, "The GPU cannot reach all resources"));
     }
-    _blits.reset();
+    _hardwareBlits.reset();
+    _kernels.reset();
     _context.reset();
 }
 
@@ -62,21 +65,69 @@ void ZarnFenworFamilyBlitContext::reInitWithCommandBuffer(
     setLabel({});
 }
 
+// ---- The two ways
+
+namespace Zarn::BlitUtil {
+namespace {
+
+/// Several samples take a render pass.
+bool requireLegacyBlit(const Device& device, const GantrelTellanTexture* texture) {
+    return !device.host.blitsWithKernels || (texture && texture->sampleCount() > 1);
+}
+
+}  // namespace
+}  // namespace Zarn::BlitUtil
+
+Zarn::BlitCommands& ZarnFenworFamilyBlitContext::commandsFor(const GantrelTellanTexture* texture,
+                                                             const GantrelTellanTexture* other) {
+    const auto& device = _context->common.device;
+    if (Zarn::BlitUtil::requireLegacyBlit(device, texture) ||
+        Zarn::BlitUtil::requireLegacyBlit(device, other)) {
+        switchContextIfNeeded(false);
+        return *_hardwareBlits;
+    }
+    return kernels();
+}
+
+Zarn::QSLBlitDispatchContext& ZarnFenworFamilyBlitContext::kernels() {
+    switchContextIfNeeded(true);
+    return *_kernels;
+}
+
+void ZarnFenworFamilyBlitContext::switchContextIfNeeded(bool useKernels) {
+    if (encodingLegacyBlit != useKernels) return;
+    encodingLegacyBlit = !useKernels;
+    // The records on both sides use the proxy, so they stay in order.
+    constexpr std::uint32_t usageAll = 3;
+    if (_context->common.isCommandOpen()) _hardwareBlits->bindTrackedProxyResource(usageAll);
+    if (useKernels) {
+        _isComplete &= _hardwareBlits->endPreviousBlitCommand({}, false);
+        _context->beginComputePass();
+    } else {
+        _isComplete &= _context->endComputePass({}, samples, false, false);
+        samples.startOfEncoderSampleIndex = TLQCounterDontSample;
+        _kernels->forgetBlits();
+        _hardwareBlits->beginComputePassIfNeeded();
+    }
+    _hardwareBlits->bindTrackedProxyResource(usageAll);
+}
+
 // ---- Compressed textures
 
 void ZarnFenworFamilyBlitContext::invalidateCompressedTexture(GantrelTellanTexture* texture) {
     if (!texture) return;
-    Zarn::BlitContext(*_blits).eachLevel(static_cast<ZarnFenworFamilyTexture&>(*texture),
-                                         &Zarn::BlitContext::invalidateCompressedTexture);
+    Zarn::BlitContext(commandsFor(texture, nullptr))
+        .eachLevel(static_cast<ZarnFenworFamilyTexture&>(*texture),
+                   &Zarn::BlitContext::invalidateCompressedTexture);
 }
 
 void ZarnFenworFamilyBlitContext::invalidateCompressedTexture(GantrelTellanTexture* texture,
                                                               std::uint64_t slice,
                                                               std::uint64_t level) {
     if (!texture) return;
-    Zarn::BlitContext(*_blits).invalidateCompressedTexture(
-        {static_cast<ZarnFenworFamilyTexture&>(*texture), std::uint32_t(slice),
-         std::uint32_t(level)});
+    Zarn::BlitContext(commandsFor(texture, nullptr))
+        .invalidateCompressedTexture({static_cast<ZarnFenworFamilyTexture&>(*texture),
+                                      std::uint32_t(slice), std::uint32_t(level)});
 }
 
 namespace {
@@ -153,7 +204,11 @@ void ZarnFenworFamilyBlitContext::resolveCounters(TLQCounterSampleBuffer* buffer
     // What this very record samples is only there behind it.
     if (samples.sampleBuffer.get() == buffer &&
         samples.startOfEncoderSampleIndex - range.location < range.length) {
-        _context->restartComputePass(samples);
+        if (encodingLegacyBlit) {
+            _hardwareBlits->takeSamples();
+        } else {
+            _context->restartComputePass(samples);
+        }
         samples.startOfEncoderSampleIndex = TLQCounterDontSample;
     }
     auto* const source = static_cast<ZarnTLQCounterSampleBuffer*>(buffer)->buffer();
@@ -164,7 +219,11 @@ void ZarnFenworFamilyBlitContext::resolveCounters(TLQCounterSampleBuffer* buffer
 void ZarnFenworFamilyBlitContext::filterCounterRangeWithFirstBatch(std::uint32_t first,
                                                                    std::uint32_t last,
                                                                    std::uint32_t) {
-    _context->countBatches(first, last);
+    if (encodingLegacyBlit) {
+        _hardwareBlits->countBatches(first, last);
+    } else {
+        _context->countBatches(first, last);
+    }
 }
 
 // ---- Who makes it

@@ -1,10 +1,12 @@
-/// The blit encoder of the classic API.
+/// The blit encoder of the classic API. It has both ways of running blits, in records of their own,
+/// of which one is open at a time.
 #pragma once
 
 #include <cstdint>
 #include <optional>
 
 #include "driver/blit/blit_operations.h"
+#include "driver/blit/hardware_blits.h"
 #include "driver/blit/uber_blit.h"
 #include "driver/compute/compute_context.h"
 #include "driver/resources/pooled_allocator.h"
@@ -50,15 +52,17 @@ public:
                                           std::uint32_t filterIndex) override;
 
 private:
-    Zarn::BlitCommands& commandsFor(const GantrelTellanTexture*,
-                                    const GantrelTellanTexture*) override {
-        return *_blits;
-    }
-    Zarn::QSLBlitDispatchContext& kernels() override { return *_blits; }
+    Zarn::BlitCommands& commandsFor(const GantrelTellanTexture* texture,
+                                    const GantrelTellanTexture* other) override;
+    Zarn::QSLBlitDispatchContext& kernels() override;
+    void switchContextIfNeeded(bool useKernels);
 
     ZarnFenworFamilyCommandBuffer* _owner = nullptr;  ///< keeps this encoder
     Zarn::Recycled<Zarn::ComputeContext> _context{nullptr, {nullptr}};
-    std::optional<Zarn::QSLBlitDispatchContext> _blits;
+    std::optional<Zarn::QSLBlitDispatchContext> _kernels;
+    std::optional<Zarn::Fenwo::BlitDispatchContext> _hardwareBlits;
+    bool encodingLegacyBlit = true;  ///< hardware commands, not kernels
+    bool _isComplete = true;         ///< all records can run
     bool _fenceUpdated = false;
 };
 

@@ -1,21 +1,16 @@
 #include "driver/blit/uber_blit.h"
 
 #include <algorithm>
-#include <bit>
-#include <limits>
 
+#include "driver/blit/blit_launch.h"
 #include "driver/blit/fast_clear.h"
 #include "driver/blit/tensor_copy.h"
-#include "driver/common/bits.h"
 #include "driver/compiler/compute_pipeline.h"
 #include "driver/compiler/driver_pipelines.h"
 #include "driver/compute/compute_context.h"
 #include "driver/device/device.h"
 #include "driver/programs/compute_variant.h"
-#include "driver/resources/sampler.h"
-#include "driver/resources/textures/compression_metadata.h"
 #include "platform/gantrel/command_storage.h"
-#include "platform/tellan/tlq_descriptors.h"
 
 namespace Zarn {
 namespace {
@@ -24,73 +19,6 @@ using Slots = UberBlitSlots;
 
 constexpr std::uint32_t usageRead = 1, usageWrite = 2;
 constexpr std::uint64_t blitResources = 96;  ///< more than any blit needs
-constexpr std::uint32_t groupSide = 32;      ///< most threads of a threadgroup in each direction
-
-bool isVolume(const Texture& texture) {
-    return texture.layout.dimension == ZarnHardwareTextureDimension::d3;
-}
-
-// ---- What a blit of a texture reads or writes
-
-struct ImageRanges {
-    GPUVirtualAddressRange data, metadata;
-
-    explicit ImageRanges(const BlitImage& image)
-        : data(levelRange(image.texture,
-                          {.level = image.texture.params.baseLevel, .depthSlice = image.slice})),
-          metadata(metadataRange(image.texture, {.level = image.texture.params.baseLevel,
-                                                 .depthSlice = image.slice})) {}
-};
-
-// ---- Threads
-
-/// Compressed and sparse textures are written in whole blocks.
-MacroblockSize blockOf(const Texture& texture) {
-    constexpr std::uint32_t least = 16;
-    if (texture.isSparse()) return {least, least};
-    if (texture.params.baseLevel >= texture.compressedLevelCount()) return {1, 1};
-    const auto macroblock = texture.getMacroblockDimensions();
-    return {std::max(macroblock.width, least), std::max(macroblock.height, least)};
-}
-
-struct DispatchSide {
-    std::uint32_t grid, group, blocksOfGroup, offsetInBlock;
-
-    DispatchSide(std::uint32_t start, std::uint32_t size, std::uint32_t block)
-        : grid(roundUp(start + size, block) - start / block * block),
-          group(std::min(grid, groupSide)),
-          blocksOfGroup(roundUp(group, block)),
-          offsetInBlock(start % block) {}
-};
-
-// ---- States
-
-/// One level of one slice, as the kernel reads and writes it.
-TextureRecord describeImage(const BlitImage& image) {
-    const auto& texture = image.texture;
-    const auto level = texture.params.baseLevel;
-    const auto address = texture.gpuAddress() + image.slice * texture.extraDepthSliceBytes();
-    auto state = texture.imageState();
-    state[0] = ImageShape::fromRaw(state[0])
-                   .set<ImageShape::FirstLevel>(level)
-                   .set<ImageShape::LastLevel>(level)
-                   .raw();
-    state[1] = ImageMemory::fromRaw(state[1])
-                   .set<ImageMemory::Address>(address)
-                   .set<ImageMemory::Mipmapped>(texture.levelCount >= 2)
-                   .raw();
-    auto store = texture.pixelBackEndState();
-    store[1] = StoreMemory::fromRaw(store[1]).set<StoreMemory::Address>(address).raw();
-    return describeTexture(0, state, store);
-}
-
-/// Linear, and clamped to the edge.
-SamplerRecord scalingSampler() {
-    TLQSamplerDescriptor descriptor;
-    descriptor.minFilter = descriptor.magFilter = TLQSamplerFilterLinear;
-    descriptor.normalizedCoordinates = false;
-    return {0, samplerStateFields(SamplerDescriptor(descriptor)).raw(), {}};
-}
 
 /// The kernel that converts does it for all texels that are not signed.
 UberBlit kernelForTexels(std::uint32_t format, std::uint64_t pixelFormat) {
@@ -187,21 +115,16 @@ BlitMemory QSLBlitDispatchContext::bounceBuffer() {
 
 void QSLBlitDispatchContext::copyBuffer(const BlitMemory& destination, const BlitMemory& source,
                                         std::uint64_t size) {
-    // The largest element to which both sides are aligned at once.
-    constexpr std::uint64_t largest = 16;
-    const auto distance = (destination.address - source.address) | largest;
-    blitCDMBuffer(destination, source, size, 1u << std::countr_zero(distance), 0);
+    blitCDMBuffer(destination, source, size, elementOfCopy(destination.address, source.address), 0);
 }
 
 void QSLBlitDispatchContext::fillBuffer(const BlitMemory& destination, std::uint64_t size,
                                         std::span<const std::uint8_t> pattern) {
-    constexpr std::uint32_t elementBytes = 16;
-    const auto repetitions = std::max<std::size_t>(elementBytes / pattern.size(), 1);
-    blitCDMBuffer(destination, copyOf(pattern, repetitions), size, elementBytes,
+    const auto repetitions = std::max<std::size_t>(mostElementBytes / pattern.size(), 1);
+    blitCDMBuffer(destination, copyOf(pattern, repetitions), size, mostElementBytes,
                   std::uint32_t(pattern.size()));
 }
 
-/// Elements as far as the destination is aligned to them, and single bytes in front and behind.
 void QSLBlitDispatchContext::blitCDMBuffer(const BlitMemory& destination, const BlitMemory& source,
                                            std::uint64_t size, std::uint32_t elementBytes,
                                            std::uint32_t patternBytes) {
@@ -213,31 +136,22 @@ void QSLBlitDispatchContext::blitCDMBuffer(const BlitMemory& destination, const 
         if (_tracker.checkDependentBlits({read, {destination.address, size}})) barrier();
     }
 
-    // A launch counts threads, and the kernel offsets, with 32 bits.
-    constexpr std::uint64_t most = std::uint64_t(1) << 31;
-    const auto start = destination.address;
-    const auto head = std::min(size, alignUp(start, elementBytes) - start);
-    const auto body = (size - head) & -std::uint64_t(elementBytes);
     const auto mostThreads = _context.common.device.driverPipelines->uberBlit(UberBlit::toBuffer)
                                  .variant->maximumThreads;
-    const auto run = [&](std::uint64_t offset, std::uint64_t bytes, std::uint32_t element) {
-        for (std::uint64_t done = 0; done < bytes; done += most) {
-            const auto from = offset + done;
-            const auto base = from / most * most;
-            const auto inBase = std::uint32_t(from - base);
-            _buffers[Slots::destinationBuffer] = start + base;
+    eachPiece(
+        destination.address, size, elementBytes,
+        [&](std::uint64_t offset, std::uint64_t bytes, std::uint32_t element) {
+            const auto base = offset / mostBytesOfLaunch * mostBytesOfLaunch;
+            const auto inBase = std::uint32_t(offset - base);
+            _buffers[Slots::destinationBuffer] = destination.address + base;
             _buffers[Slots::sourceBuffer] = source.address + (patternBytes ? 0 : base);
             bindRecord(Slots::bufferRecord, BufferBlitArguments{.sourceOffset = inBase,
                                                                 .destinationOffset = inBase,
                                                                 .elementBytes = element,
                                                                 .patternBytes = patternBytes});
-            const auto threads = std::uint32_t(std::min(bytes - done, most) / element);
+            const auto threads = std::uint32_t(bytes / element);
             launch(UberBlit::toBuffer, {threads, 1, 1}, {std::min(threads, mostThreads), 1, 1});
-        }
-    };
-    run(0, head, 1);
-    run(head, body, elementBytes);
-    run(head + body, size - head - body, 1);
+        });
 }
 
 // ---- Textures
@@ -246,9 +160,7 @@ void QSLBlitDispatchContext::blitToTexture(UberBlit kind, TextureBlitArguments r
                                            const BlitImage& destination, const BlitRegion& region,
                                            const BlitImage* source,
                                            const GPUVirtualAddressRange& sourceRange) {
-    const auto block = blockOf(destination.texture);
-    const DispatchSide x(region.destinationX, region.width, block.width);
-    const DispatchSide y(region.destinationY, region.height, block.height);
+    const auto [x, y] = DispatchSides(destination.texture, region);
     record.x = region.destinationX;
     record.y = region.destinationY;
     record.blockX = x.offsetInBlock;
@@ -312,22 +224,12 @@ void QSLBlitDispatchContext::scaleTexture(const BlitImage& destination, const Bl
     record.scaleDepth = scale(from.depth, to.depth);
     record.sourceIsVolume = isVolume(source.texture);
     record.isScaled = 1;
-    _samplers[0] = scalingSampler();
+    _samplers[0] = blitSampler(true);
     _context.makeRoom(blitResources);
     bindTexture(Slots::sourceTexture, source, usageRead);
     blitToTexture(UberBlit::scaledTextureToTexture, record, destination, {to.width, to.height},
                   &source, {});
 }
-
-namespace {
-
-GPUVirtualAddressRange rangeOfRows(const BlitMemory& memory, const BlitRows& rows,
-                                   const BlitRegion& region) {
-    return {memory.address, region.height < 2 ? std::uint64_t(rows.texelBytes) * region.width
-                                              : rows.rowBytes * region.height};
-}
-
-}  // namespace
 
 void QSLBlitDispatchContext::copyBufferToTexture(const BlitImage& destination,
                                                  const BlitMemory& source, const BlitRows& rows,

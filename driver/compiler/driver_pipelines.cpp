@@ -1,6 +1,6 @@
 #include "driver/compiler/driver_pipelines.h"
 
-#include <memory>
+#include <algorithm>
 
 #include "driver/compiler/compile_program.h"
 #include "driver/compiler/compute_pipeline.h"
@@ -16,23 +16,25 @@ DriverPipelines::Family<Count>::~Family() {
     for (const auto& pipeline : pipelines) delete pipeline.load();
 }
 
+DriverPipelines::DriverPipelines(Device& device) : _device(device) {}
 DriverPipelines::~DriverPipelines() = default;
 
 template <std::size_t Count>
 const ComputePipeline& DriverPipelines::find(Family<Count>& family, std::uint32_t number,
-                                             const ProgramKey& key) {
+                                             const ProgramKey& key, Use use) {
     auto& place = family.pipelines.at(number);
     if (const auto* pipeline = place.load(std::memory_order_acquire)) return *pipeline;
     std::lock_guard lock(family.compiling);
-    if (!place) place = compile(key);
+    if (!place) place = compile(key, use);
     return *place;
 }
 
-const ComputePipeline* DriverPipelines::compile(const ProgramKey& key) {
+const ComputePipeline* DriverPipelines::compile(const ProgramKey& key, Use use) {
     std::shared_ptr<const ComputeProgramVariant> variant;
     std::string message;
     _device.compiler->compileProgram(key, false, [&](const auto&, const auto& answer) {
-        variant = ComputeProgramVariant::make(_device, answer.image, {});
+        variant = ComputeProgramVariant::make(_device, answer.image,
+                                              {.forHardwareBlits = use == Use::hardwareBlit});
         message = answer.message;
     });
     if (!variant) {
@@ -50,6 +52,20 @@ const ComputePipeline& DriverPipelines::uberBlit(UberBlit kind) {
 const ComputePipeline& DriverPipelines::fastClear(FastClearWord program) {
     const auto texelSize = program.get<FastClearWord::TexelSize>();
     return find(_fastClears, std::uint32_t(texelSize), BlitFastClearProgramKey(program.raw()));
+}
+
+const ComputePipeline& DriverPipelines::hardwareFastClear(FastClearWord program) {
+    const auto texelSize = program.get<FastClearWord::TexelSize>();
+    return find(_hardwareFastClears, std::uint32_t(texelSize),
+                BlitFastClearProgramKey(program.raw()), Use::hardwareBlit);
+}
+
+const ComputePipeline& DriverPipelines::hardwareBlit(const BlitComputeProgramKey& key) {
+    std::lock_guard lock(_blitsCompiling);
+    const auto known = std::find_if(_hardwareBlits.begin(), _hardwareBlits.end(),
+                                    [&](const auto& blit) { return blit.first == key; });
+    if (known != _hardwareBlits.end()) return *known->second;
+    return *_hardwareBlits.emplace_back(key, compile(key, Use::hardwareBlit)).second;
 }
 
 const ComputePipeline& DriverPipelines::tensorBlit(std::uint32_t kind) {

@@ -8,8 +8,12 @@
 #include <atomic>
 #include <cstddef>
 #include <cstdint>
+#include <deque>
+#include <memory>
 #include <mutex>
+#include <utility>
 
+#include "driver/compiler/program_key.h"
 #include "driver/hardware/fast_clear_arguments.h"
 #include "driver/hardware/uber_blit_arguments.h"
 #include "driver/resources/heap.h"
@@ -18,11 +22,10 @@ namespace Zarn {
 
 class ComputePipeline;
 class Device;
-class ProgramKey;
 
 class DriverPipelines {
 public:
-    explicit DriverPipelines(Device& device) : _device(device) {}
+    explicit DriverPipelines(Device& device);
     ~DriverPipelines();
 
     // Any thread.
@@ -39,6 +42,10 @@ public:
     /// Which programs divide by.
     const HeapBuffer& divisionTable();
 
+    // The same for hardware blits, whose launches have other argument tables.
+    const ComputePipeline& hardwareBlit(const BlitComputeProgramKey& key);
+    const ComputePipeline& hardwareFastClear(FastClearWord program);
+
 private:
     template <std::size_t Count>
     struct Family {
@@ -46,18 +53,24 @@ private:
         std::mutex compiling;
         std::array<std::atomic<const ComputePipeline*>, Count> pipelines{};
     };
+    enum class Use : std::uint8_t { dispatch, hardwareBlit };
     template <std::size_t Count>
-    const ComputePipeline& find(Family<Count>& family, std::uint32_t number, const ProgramKey& key);
-    const ComputePipeline* compile(const ProgramKey& key);
+    const ComputePipeline& find(Family<Count>& family, std::uint32_t number, const ProgramKey& key,
+                                Use use = Use::dispatch);
+    const ComputePipeline* compile(const ProgramKey& key, Use use);
 
     Device& _device;
     Family<7> _uberBlits;
-    Family<256> _fastClears;  ///< by texel size, which is never 0
+    Family<256> _fastClears, _hardwareFastClears;  ///< by texel size, which is never 0
     Family<17> _tensorBlits;
     Family<32> _predicates;
     Family<1> _progressMarker, _threadgroupRequests;
     std::once_flag _divisionTableMade;
     HeapBuffer _divisionTable;
+
+    std::mutex _blitsCompiling;
+    std::deque<std::pair<BlitComputeProgramKey, std::unique_ptr<const ComputePipeline>>>
+        _hardwareBlits;
 };
 
 }  // namespace Zarn

@@ -7,6 +7,7 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "driver/hardware/blit_program_words.h"
 #include "driver/programs/fast_divide.h"
 #include "driver/resources/textures/texture_record.h"
 #include "platform/tellan/tlq_types.h"
@@ -56,6 +57,40 @@ static_assert(offsetof(ComputeDriverArgumentTable, buffers) == 1272);
 static_assert(offsetof(ComputeDriverArgumentTable, imageBlockMemory) == 1884);
 static_assert(offsetof(ComputeDriverArgumentTable, threadgroupOffsets) == 1896);
 static_assert(sizeof(ComputeDriverArgumentTable) == 2176);
+
+/// The driver's part for the programs of hardware blits.
+struct BlitComputeDriverTable {
+    std::uint8_t gap00[12];
+    ComputeSize threadsPerThreadgroup;
+    ComputeSize grid;  ///< in threads
+    std::uint32_t imageBlockMemory;
+    TexelPair sourceOrigin, destinationOrigin;
+    TexelPair firstTexel;  ///< of the first thread
+    std::uint32_t gap34;
+    std::uint32_t size;       ///< elements, or the region's `TexelPair`
+    std::uint32_t rowTexels;  ///< of a buffer
+    std::uint32_t level, sourceSlice, destinationSlice;
+    float scaleX, scaleY, scaleDepth;  ///< from the destination to a larger source
+    std::uint64_t values;              ///< address of the program's copy of these words
+    std::uint64_t sourceAddress, destinationAddress;
+    std::uint32_t gap70;
+    std::uint32_t threadgroupMemory;
+    std::uint8_t gap78[8];
+};
+static_assert(offsetof(BlitComputeDriverTable, size) == 56);
+static_assert(offsetof(BlitComputeDriverTable, values) == 88);
+static_assert(offsetof(BlitComputeDriverTable, threadgroupMemory) == 116);
+static_assert(sizeof(BlitComputeDriverTable) == 128);
+
+/// The buffers that they bind.
+struct BlitComputeArgumentTable {
+    std::uint8_t gap00[104];
+    std::array<std::uint64_t, 4> buffers;
+    std::uint64_t readTextures, writtenTextures, samplers;  ///< in the program's argument block
+    std::uint8_t gapA0[88];
+};
+static_assert(offsetof(BlitComputeArgumentTable, buffers) == 13 * 8);
+static_assert(sizeof(BlitComputeArgumentTable) == 31 * 8);
 
 struct SamplerRecord {
     std::uint64_t identifier;

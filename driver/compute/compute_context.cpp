@@ -81,6 +81,25 @@ ComputeContext::ComputeContext(Device& device, const Configuration& configuratio
 
 // ---- The pass
 
+void finishComputeCommand(ContextCommon& common, ZarnComputeCommandRec& body,
+                          std::uint64_t encoderIdentifier,
+                          const TLQSampleBufferAttachment& samples) {
+    body.streamEnd = common.buffers.reserveStream(poolComputeStream, sizeof(ComputeEnd)).gpu;
+    common.buffers.writeStream(poolComputeStream, ComputeEnd{});
+    body.identification.identifier[0] = std::uint32_t(encoderIdentifier);
+    body.identification.identifier[1] = std::uint32_t(encoderIdentifier >> 32);
+    constexpr auto none = CounterSample::none;
+    body.counterSample = {none, none, none};
+    if (const auto* buffer = static_cast<ZarnTLQCounterSampleBuffer*>(samples.sampleBuffer.get())) {
+        GantrelResourceListAddResource(common.storage.resourceList, buffer->buffer()->_res,
+                                       resourceUsageTimestamps);
+        TLQResourceListAddResource(common.storage.apiResourceLists[0], samples.sampleBuffer.get());
+        body.counterSample = {buffer->buffer()->resourceID(), samples.startOfEncoderSampleIndex,
+                              samples.endOfEncoderSampleIndex};
+    }
+    common.spill.encode(body.spill, common.device.compiler->utilityPrograms.utility);
+}
+
 void ComputeContext::beginComputePass() {
     constexpr std::uint32_t kickClustered = 28;
     _body = &common.newCommand<ZarnComputeCommandRec>(CommandType::compute);
@@ -103,44 +122,27 @@ void ComputeContext::beginComputePass() {
 }
 
 bool ComputeContext::endComputePass(const std::string& label,
-                                    const TLQSampleBufferAttachment& samples, bool skip) {
+                                    const TLQSampleBufferAttachment& samples, bool skip,
+                                    bool isLast) {
     substreams.endRegion();
-    const auto fences = common.fences.waits[0].count() + common.fences.updates[0].count();
-    const bool orders =
-        fences != 0 || common.barriers.backFacing.any() || common.barriers.frontFacing.any() ||
-        common.barriers.immediateBackFacing.any() || common.barriers.immediateFrontFacing.any();
     const bool measures = std::any_of(_timestamps.begin(), _timestamps.end(),
                                       [](const TimestampList& list) { return !list.empty(); });
-    if (skip || controlFlow.hasFailed() || (!_dispatched && !orders && !measures)) {
+    if (skip || controlFlow.hasFailed() || (!_dispatched && !common.hasOrder() && !measures)) {
         common.record().skip = 1;
     } else if (!_dispatched) {
         encodeBarrier();
     }
     if (substreams.count() != 0) substreams.write(SubstreamSelect{});
-    _body->streamEnd = common.buffers.reserveStream(poolComputeStream, sizeof(ComputeEnd)).gpu;
-    substreams.write(ComputeEnd{});
-
-    _body->identification.identifier[0] = std::uint32_t(_encoderIdentifier);
-    _body->identification.identifier[1] = std::uint32_t(_encoderIdentifier >> 32);
-    constexpr auto none = CounterSample::none;
-    _body->counterSample = {none, none, none};
-    if (const auto* buffer = static_cast<ZarnTLQCounterSampleBuffer*>(samples.sampleBuffer.get())) {
-        GantrelResourceListAddResource(common.storage.resourceList, buffer->buffer()->_res,
-                                       resourceUsageTimestamps);
-        TLQResourceListAddResource(common.storage.apiResourceLists[0], samples.sampleBuffer.get());
-        _body->counterSample = {buffer->buffer()->resourceID(), samples.startOfEncoderSampleIndex,
-                                samples.endOfEncoderSampleIndex};
-    }
+    finishComputeCommand(common, *_body, _encoderIdentifier, samples);
     if (measures) {
         common.encodeTimestampLists({&_timestamps[0], &_timestamps[1], &_timestamps[2], nullptr});
         for (auto& list : _timestamps) list.clear();
     }
-    common.spill.encode(_body->spill, common.device.compiler->utilityPrograms.utility);
     common.device.runtimeDevice.telemetry().raise(
         TelemetryMaximum::MaxConcurrentComputeDispatchCount, std::max(_launches, _mostLaunches));
     _launches = _mostLaunches = 0;
     _body = nullptr;
-    const bool complete = common.endCommand(label);
+    const bool complete = common.endCommand(label, isLast);
     // Whoever ended a construct that failed knows already.
     _isComplete &= controlFlow.hasFailed() ? !controlFlow.isOpen() : complete;
     return _isComplete;
@@ -150,7 +152,7 @@ void ComputeContext::restartComputePass(const TLQSampleBufferAttachment& samples
     std::optional<ComputeSubstreams::Continuation> recording;
     if (substreams.isRecording()) recording = substreams.continuation();
     // What earlier dispatches read of the pass's memory stays alive with its storage.
-    endComputePass({}, samples, false);
+    endComputePass({}, samples, false, false);
     beginComputePass();
     if (recording) {
         beginVirtualSubstreams();

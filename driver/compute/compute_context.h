@@ -26,6 +26,12 @@ namespace Zarn {
 
 class ComputePipeline;
 
+/// Ends the stream of a compute record and enters whom it belongs to and what it needs. `samples`:
+/// of its beginning and end.
+void finishComputeCommand(ContextCommon& common, ZarnComputeCommandRec& body,
+                          std::uint64_t encoderIdentifier,
+                          const TLQSampleBufferAttachment& samples);
+
 class ComputeContext {
 public:
     struct Configuration {
@@ -42,9 +48,10 @@ public:
     // ---- The pass
 
     void beginComputePass();
-    /// `samples`: of the pass's beginning and end. False when a record of the pass cannot run.
+    /// `samples`: of the pass's beginning and end. `isLast`: the encoder does not go on in another
+    /// record. False when a record of the pass cannot run.
     bool endComputePass(const std::string& label, const TLQSampleBufferAttachment& samples,
-                        bool skip);
+                        bool skip, bool isLast = true);
     /// Goes on in a new record, which cannot run out of resources so soon. `samples`: of the first.
     void restartComputePass(const TLQSampleBufferAttachment& samples = {});
 

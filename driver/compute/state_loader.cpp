@@ -52,27 +52,23 @@ enum SelfReference : std::uint32_t {
 }  // namespace
 
 DataBufferSpan ComputeUSCStateLoader::writeArguments(const ComputeProgramVariant& program,
-                                                     ComputeDriverArgumentTable& driver,
-                                                     const ArgumentSources& user) {
+                                                     const LaunchTables& tables) {
     using Argument = DriverArgumentOffset;
     const auto& arguments = program.arguments;
     if (arguments.size == 0) return {};
     const auto block = _buffers.allocate(_argumentPool, arguments.size, 8);
-
-    const auto refer = [&](SelfReference slot, std::uint32_t offset) {
-        driver.buffers[slot - ComputeDriverArgumentTable::firstSlot] = block.gpu + offset;
-    };
     if (!arguments.textureStates.empty()) {
-        refer(readTexturesSlot, arguments.readTextures);
-        refer(writtenTexturesSlot, arguments.writtenTextures);
+        *tables.readTextures = block.gpu + arguments.readTextures;
+        *tables.writtenTextures = block.gpu + arguments.writtenTextures;
     }
-    if (!arguments.samplerStates.empty()) refer(samplersSlot, arguments.samplers);
+    if (!arguments.samplerStates.empty()) *tables.samplers = block.gpu + arguments.samplers;
     const auto& globals = arguments.globalBindings;
-    if (globals.buffers + globals.words.size() != 0) refer(globalsSlot, arguments.globals);
-    driver.values = block.gpu + arguments.values + 8;
+    if (globals.buffers + globals.words.size() != 0) {
+        *tables.globals = block.gpu + arguments.globals;
+    }
+    *tables.values = block.gpu + arguments.values + 8;
 
-    auto sources = user;
-    sources.arrays[Argument::driver] = {&driver, sizeof driver};
+    const auto& sources = tables.sources;
     arguments.words.gather<std::uint64_t>(block.cpu, sources);
     for (const auto& [word, bits] : arguments.highBits) addBits(block.cpu + 4 * word, bits);
 
@@ -145,10 +141,29 @@ void ComputeUSCStateLoader::emitComputeProgramVariantAndArguments(
     const ArgumentSources& user, const Launch& launch) {
     driver.imageBlockMemory = imageBlockMemory(program);
     driver.threadgroupMemory = launch.threadgroupMemory;
-    const auto arguments = writeArguments(program, driver, user).gpu;
-    const StateLoadValues values{
-        reinterpret_cast<const std::uint64_t*>(&driver),
-        static_cast<const std::uint64_t*>(user.arrays[DriverArgumentOffset::program].start)};
+    const auto place = [&](SelfReference slot) {
+        return &driver.buffers[slot - ComputeDriverArgumentTable::firstSlot];
+    };
+    LaunchTables tables{user,
+                        driver.grid,
+                        driver.threadsPerThreadgroup,
+                        place(readTexturesSlot),
+                        place(writtenTexturesSlot),
+                        place(samplersSlot),
+                        place(globalsSlot),
+                        &driver.values};
+    tables.sources.arrays[DriverArgumentOffset::driver] = {&driver, sizeof driver};
+    emit(program, tables, launch);
+}
+
+void ComputeUSCStateLoader::emit(const ComputeProgramVariant& program, const LaunchTables& tables,
+                                 const Launch& launch) {
+    const auto arguments = writeArguments(program, tables).gpu;
+    const auto wordsOf = [&](DriverArgumentOffset::SectionType section) {
+        return static_cast<const std::uint64_t*>(tables.sources.arrays[section].start);
+    };
+    const StateLoadValues values{wordsOf(DriverArgumentOffset::driver),
+                                 wordsOf(DriverArgumentOffset::program)};
 
     auto header = program.launch.header;
     auto word = program.launch.program;
@@ -163,14 +178,15 @@ void ComputeUSCStateLoader::emitComputeProgramVariantAndArguments(
     const auto threads = [](std::uint32_t count) {
         return ThreadsPerThreadgroup{}.set<ThreadsPerThreadgroup::Threads>(count);
     };
-    const auto& size = driver.threadsPerThreadgroup;
+    const auto& size = tables.threadsPerThreadgroup;
+    const auto& grid = tables.grid;
     const auto high = AddressHigh{}.set<AddressHighBits>(launch.sizeAddress);
     const auto low = std::uint32_t(launch.sizeAddress);
     switch (launch.form) {
         case LaunchForm::direct:
             return write(DirectLaunch{header,
                                       word,
-                                      {driver.grid.x, driver.grid.y, driver.grid.z},
+                                      {grid.x, grid.y, grid.z},
                                       {threads(size.x), threads(size.y), threads(size.z)}});
         case LaunchForm::threadgroupsFromMemory:
             header.set<LaunchHeader::IndirectThreadgroups>();

@@ -24,6 +24,14 @@ enum class LaunchForm : std::uint8_t {
     allFromMemory,
 };
 
+/// What a launch gets its arguments from.
+struct LaunchTables {
+    ArgumentSources sources;
+    ComputeSize grid, threadsPerThreadgroup;
+    /// Places in the tables where the program finds parts of its own argument block.
+    std::uint64_t *readTextures, *writtenTextures, *samplers, *globals, *values;
+};
+
 class ComputeUSCStateLoader {
 public:
     /// `argumentPool`: where argument blocks go.
@@ -46,10 +54,12 @@ public:
     void emitComputeProgramVariantAndArguments(const ComputeProgramVariant& program,
                                                ComputeDriverArgumentTable& driver,
                                                const ArgumentSources& user, const Launch& launch);
+    /// For programs with other tables.
+    void emit(const ComputeProgramVariant& program, const LaunchTables& tables,
+              const Launch& launch);
 
 private:
-    DataBufferSpan writeArguments(const ComputeProgramVariant& program,
-                                  ComputeDriverArgumentTable& driver, const ArgumentSources& user);
+    DataBufferSpan writeArguments(const ComputeProgramVariant& program, const LaunchTables& tables);
     std::uint64_t writeStateLoad(const ComputeProgramVariant& program,
                                  const StateLoadValues& values, std::uint64_t arguments,
                                  std::uint32_t threadgroupMemory);

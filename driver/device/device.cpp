@@ -53,6 +53,18 @@ bool mapsPrivateTextures(bool mobileApplication, std::uint32_t sdkVersion) {
     return !mobileApplication || sdkVersion >= firstMobileSDK;
 }
 
+/// Three switches, each enough by itself.
+bool blitsWithKernels() {
+    if (preferenceOr("EnableExperimentalUberBlitVariants", false) ||
+        platform::featureFlag("enable_experimental_uber_blit_variants")) {
+        return true;
+    }
+    const auto settings =
+        platform::mainBundleInformation("ZarnDriverSetting").as<platform::Dictionary>();
+    constexpr const char* key = "EnableQSLBlit";
+    return platform::get<bool>(settings, key) || platform::get<std::int64_t>(settings, key) != 0;
+}
+
 Device::HostFacts readHostFacts() {
     Device::HostFacts host{};
     host.mobileApplication = platform::activePlatform() == 2;
@@ -63,6 +75,7 @@ Device::HostFacts readHostFacts() {
     host.validateCompressedWrites = preferenceOr("PaneshCompressedWriteValidation", false);
     host.traceQueueLifetimes = preferenceOr("CommandQueueLifetimeTracing", false);
     host.skipResidencySetFlushes = platform::featureFlag("disable_uic_flushing_for_residency_sets");
+    host.blitsWithKernels = blitsWithKernels();
     return host;
 }
 

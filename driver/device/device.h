@@ -68,6 +68,7 @@ public:
         bool validateCompressedWrites;
         bool traceQueueLifetimes;
         bool skipResidencySetFlushes;
+        bool blitsWithKernels;  ///< blit encoders of the classic API run kernels, not commands
     };
     const HostFacts host;
 

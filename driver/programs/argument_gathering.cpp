@@ -55,9 +55,11 @@ SegmentedArgumentGatherer::SegmentedArgumentGatherer(std::span<const DriverArgum
 /// Collects the entries of a plan; every one of them must exist in the tables.
 class ProgramArguments::Planner {
 public:
-    Planner(ProgramArguments& arguments, const CompiledProgram& program)
+    Planner(ProgramArguments& arguments, const ArgumentTableLayout& layout,
+            const CompiledProgram& program)
         : _arguments(arguments),
           _stage(arguments._stage),
+          _layout(layout),
           _program(program),
           _remap(program.remap),
           _words(_remap.textureRange.length() + _remap.samplerRange.length() +
@@ -94,6 +96,7 @@ private:
 
     ProgramArguments& _arguments;
     const ArgumentStage& _stage;
+    const ArgumentTableLayout& _layout;
     const CompiledProgram& _program;
     const ProgramBindingRemap& _remap;
     std::vector<Argument> _words, _values;
@@ -126,17 +129,15 @@ void ProgramArguments::Planner::planSamplers() {
 }
 
 void ProgramArguments::Planner::planBuffers() {
-    constexpr std::uint32_t applicationBuffers = 31, kindCounted = 139;
+    constexpr std::uint32_t kindCounted = 139;
     const auto pairs = _program.tables.load.vector<MetadataTable>(LoadField::highWords);
     for (const auto& buffer : _program.bindings.buffers) {
         if (!buffer.isDirect()) continue;
         const auto slot = buffer.slot();
         const auto place = _remap.bufferOffset(buffer.location / 2) / 8;
-        if (slot < applicationBuffers) {
-            put(_words, place, Argument::program, slot);
-        } else {
-            put(_words, place, Argument::driver, slot + std::uint32_t(_stage.driverBufferDistance));
-        }
+        const auto argument = _layout.argumentOffsetForBindIndex(slot);
+        put(_words, place, Argument::SectionType(argument.get<Argument::Section>()),
+            std::uint32_t(argument.get<Argument::Offset>()));
         if (buffer.isUsed) _arguments.usedBuffers.add(slot);
         for (const auto& pair : pairs) {
             if (pair.u32(0) == slot) _arguments.highBits.push_back({2 * place + 1, pair.u32(1)});
@@ -194,10 +195,11 @@ void ProgramArguments::Planner::planValues(std::span<const ValueSource> stageVal
 }
 
 std::optional<ProgramArguments> ProgramArguments::make(const ArgumentStage& stage,
+                                                       const ArgumentTableLayout& layout,
                                                        const CompiledProgram& program,
                                                        std::span<const ValueSource> stageValues) {
     ProgramArguments arguments(stage);
-    if (!Planner(arguments, program).plan(stageValues)) return std::nullopt;
+    if (!Planner(arguments, layout, program).plan(stageValues)) return std::nullopt;
     const auto& remap = program.remap;
     arguments._customBorderColors = remap.customBorderColors;
     arguments.readTextures = 8 * arguments.words.size();

@@ -95,6 +95,7 @@ public:
     /// None when the program asks for something outside the tables. `stageValues` go before those
     /// that all stages have.
     static std::optional<ProgramArguments> make(const ArgumentStage& stage,
+                                                const ArgumentTableLayout& layout,
                                                 const CompiledProgram& program,
                                                 std::span<const ValueSource> stageValues);
 

@@ -156,8 +156,6 @@ inline constexpr Layout blitComputeLayout =
 /// What differs between the stages when arguments are gathered.
 struct ArgumentStage {
     std::uint32_t driverWords;  ///< of 8 bytes, in the driver's table
-    /// From the number of a driver's buffer to its place in that table.
-    std::int32_t driverBufferDistance;
     /// Where the table has the values of local buffers, in words of 4 bytes; 0: it has none.
     std::uint32_t localBuffers;
 
@@ -168,9 +166,10 @@ struct ArgumentStage {
     }
 };
 
-inline constexpr ArgumentStage vertexArguments{94, -26, 0};
-inline constexpr ArgumentStage fragmentArguments{243, -25, 184};
-inline constexpr ArgumentStage tileArguments{233, -25, 168};
-inline constexpr ArgumentStage computeArguments{272, 128, 474};
+inline constexpr ArgumentStage vertexArguments{94, 0};
+inline constexpr ArgumentStage fragmentArguments{243, 184};
+inline constexpr ArgumentStage tileArguments{233, 168};
+inline constexpr ArgumentStage computeArguments{272, 474};
+inline constexpr ArgumentStage blitComputeArguments{16, 0};
 
 }  // namespace Zarn

@@ -43,8 +43,34 @@ constexpr ValueSource dispatchValues[] = {
 };
 constexpr std::uint32_t kindThreadgroupMemory = 43, mostThreadgroupArguments = 35;
 
-constexpr ProgramStage stage{ProgramType::compute, ArgumentTables::userComputeLayout,
-                             computeArguments, dispatchValues};
+/// The same for hardware blits, out of `BlitComputeDriverTable`.
+constexpr ValueSource blitValues[] = {
+    {13, Argument::driver, 0, 28, 1},   //
+    {35, Argument::driver, 0, 3, 1},    // threads of a threadgroup
+    {36, Argument::driver, 0, 4, 1},    //
+    {37, Argument::driver, 0, 5, 1},    //
+    {43, Argument::driver, 0, 30, 1},   //
+    {51, Argument::driver, 0, 24, 2},   // addresses of source and destination
+    {52, Argument::driver, 0, 26, 2},   //
+    {67, Argument::driver, 0, 15, 1},   // texels of a row in a buffer
+    {69, Argument::driver, 0, 10, 1},   // first texel of the source
+    {71, Argument::driver, 0, 17, 1},   // slice of the source
+    {77, Argument::driver, 0, 16, 1},   // level
+    {86, Argument::driver, 0, 11, 1},   // first texel of the destination
+    {87, Argument::driver, 0, 18, 1},   // slice of the destination
+    {88, Argument::driver, 0, 12, 1},   // texel of the first thread
+    {89, Argument::driver, 0, 19, 1},   // scale
+    {90, Argument::driver, 0, 20, 1},   //
+    {91, Argument::driver, 0, 21, 1},   //
+    {101, Argument::driver, 0, 14, 1},  // elements, or size of the region
+    {102, Argument::driver, 0, 13, 1},  //
+    {111, Argument::driver, 0, 29, 1},  // threadgroup memory
+};
+
+constexpr ProgramStage dispatches{ProgramType::compute, ArgumentTables::userComputeLayout,
+                                  computeArguments, dispatchValues};
+constexpr ProgramStage hardwareBlits{ProgramType::compute, ArgumentTables::blitComputeLayout,
+                                     blitComputeArguments, blitValues};
 
 /// In front of the entry of every program: where it goes when the GPU takes up a command again that
 /// it had put aside, and where it goes to be put aside.
@@ -63,6 +89,7 @@ std::unique_ptr<ComputeProgramVariant> ComputeProgramVariant::make(Device& devic
                                                                    Ref<platform::Data> image,
                                                                    const Request& request,
                                                                    SharedLinkInfo linkInfo) {
+    const auto& stage = request.forHardwareBlits ? hardwareBlits : dispatches;
     ProgramParts parts(device, std::move(image), request, stage, std::move(linkInfo));
     if (!parts || parts.program->tables.entryOffset < sizeof(ContextSwitchBranches)) return nullptr;
     for (const auto& value : parts.program->bindings.values) {

@@ -16,8 +16,9 @@ ProgramParts::ProgramParts(Device& owner, Ref<platform::Data> data,
       stage(programStage),
       image(std::move(data)),
       program(read(auxiliary)),
-      arguments(program ? ProgramArguments::make(stage.arguments, *program, stage.values)
-                        : std::nullopt),
+      arguments(program
+                    ? ProgramArguments::make(stage.arguments, stage.layout, *program, stage.values)
+                    : std::nullopt),
       linkInfo(earlierLinkInfo || !program ? std::move(earlierLinkInfo) : readLinkInfo()) {}
 
 std::optional<CompiledProgram> ProgramParts::read(bool auxiliary) {

@@ -20,6 +20,8 @@ struct ProgramRequest {
     std::string label = {};
     bool customBorderColors = false;
     bool forIndirectCommandBuffers = false;
+    bool forHardwareBlits =
+        false;  ///< compute programs whose launches have the driver's blit tables
     ArgumentLayouts layouts = {};
 };
 

@@ -120,8 +120,17 @@ void ContextCommon::appendResourceGroups(const ResourceGroupUsage::Summary& grou
     std::memcpy(start() + offsetof(KernelCommandHeader, size), &size, sizeof size);
 }
 
-bool ContextCommon::endCommand(const std::string& label) {
+bool ContextCommon::hasOrder() const {
+    return fences.waits[0].count() + fences.updates[0].count() != 0 || barriers.backFacing.any() ||
+           barriers.frontFacing.any() || barriers.immediateBackFacing.any() ||
+           barriers.immediateFrontFacing.any();
+}
+
+bool ContextCommon::endCommand(const std::string& label, bool isLast) {
+    FenceList later;
+    if (!isLast) std::swap(later, fences.updates[0]);
     encodeFences(storage, fences, record());
+    if (!isLast) std::swap(later, fences.updates[0]);
     barriers.encode(record());
     if (const auto groups = commandBuffer.groupUsage->getUsedResourceGroupsAndWriteRanges();
         groups.any()) {

@@ -58,9 +58,11 @@ public:
         return *reinterpret_cast<Body*>(newCommand(type, sizeof(Body)));
     }
     /// False when the GPU cannot reach all that the record needs: it does not run, and its encoder
-    /// gives the command buffer an error.
-    bool endCommand(const std::string& label);
+    /// gives the command buffer an error. `isLast`: of the encoder, whose fences are updated then.
+    bool endCommand(const std::string& label, bool isLast = true);
     bool isCommandOpen() const { return _size != 0; }
+    /// Whether fences or barriers wait for a record to carry them.
+    bool hasOrder() const;
     ZarnStreamHardwareCommandRec& record() const;
 
     // ---- Resources. `usage` is what the residency list says, `groupUsage` what counts for groups.

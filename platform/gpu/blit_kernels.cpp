@@ -7,6 +7,33 @@
 #include "platform/gpu/stand_in.h"
 
 namespace platform::gpu {
+namespace {
+
+/// Reaching for the last byte finds out whether all are there.
+std::uint8_t* bytesAt(const Launch& launch, std::size_t value, std::size_t size) {
+    const auto memory =
+        launch.at<std::uint8_t>(launch.value(value) | std::uint64_t{launch.value(value + 1)} << 32);
+    memory[size - 1];
+    return memory.data();
+}
+
+constexpr std::size_t source = 0, destination = 2;
+
+}  // namespace
+
+void copyElements(Launch& launch, std::uint32_t elementBytes) {
+    const auto size = launch.threads() * elementBytes;
+    std::memmove(bytesAt(launch, destination, size), bytesAt(launch, source, size), size);
+}
+
+void fillElements(Launch& launch, std::uint32_t elementBytes) {
+    constexpr std::size_t patternBytes = 16;
+    const auto* pattern = bytesAt(launch, source, patternBytes);
+    const auto size = launch.threads() * elementBytes;
+    auto* const to = bytesAt(launch, destination, size);
+    const auto first = launch.value(destination);
+    for (std::size_t i = 0; i < size; ++i) to[i] = pattern[(first + i) % patternBytes];
+}
 
 void blitBufferToBuffer(Launch& launch) {
     using Slots = Zarn::UberBlitSlots;

@@ -28,6 +28,9 @@ Value preference(const std::string& domain, const std::string& key) {
     return entry(settings().preferences, {domain, key});
 }
 bool featureFlag(const std::string& name) { return entry(settings().featureFlags, name); }
+Value mainBundleInformation(const std::string& key) {
+    return entry(settings().mainBundleInformation, key);
+}
 bool capability(const std::string& name) { return entry(settings().capabilities, name); }
 std::string bootArgument(const std::string& name) { return entry(settings().bootArguments, name); }
 

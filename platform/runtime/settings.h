@@ -23,6 +23,7 @@ struct Settings {
     std::map<std::string, bool> featureFlags;
     std::map<std::string, bool> capabilities;
     std::map<std::string, std::string> bootArguments;
+    Dictionary mainBundleInformation;  ///< what the application says of itself
 
     /// Of the machine, unless set.
     std::optional<std::uint64_t> physicalMemorySize;
@@ -49,6 +50,8 @@ Settings& settings();
 /// A stored preference, or an empty value: `preference(domain, key).as<bool>()`.
 Value preference(const std::string& domain, const std::string& key);
 bool featureFlag(const std::string& name);
+/// An empty value for what the application does not say.
+Value mainBundleInformation(const std::string& key);
 bool capability(const std::string& name);
 /// Empty for one that the machine was not started with; read anew at each call.
 std::string bootArgument(const std::string& name);

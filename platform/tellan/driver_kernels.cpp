@@ -4,6 +4,7 @@
 #include <mutex>
 #include <utility>
 
+#include "driver/hardware/blit_program_words.h"
 #include "driver/hardware/uber_blit_arguments.h"
 #include "platform/gpu/blit_kernels.h"
 #include "platform/gpu/compute_kernels.h"
@@ -41,6 +42,7 @@ public:
         describe(kindTensorCopy, std::nullopt,
                  {.name = "copy tensor", .buffers = {0, 1, 2}, .runs = gpu::copyTensor});
         addPassPrograms();
+        addHardwareBlits();
     }
 
     void describe(std::uint32_t kind, std::optional<std::uint32_t> state,
@@ -52,11 +54,14 @@ public:
 
     Ref<_TLQFunction> find(std::uint32_t kind, std::uint32_t state) {
         std::lock_guard lock(_lock);
-        const auto latest =
-            std::find_if(_programs.rbegin(), _programs.rend(), [&](const DriverProgram& program) {
-                return program.kind == kind && program.state.value_or(state) == state;
-            });
-        return latest == _programs.rend() ? nullptr : latest->function;
+        for (const auto& wanted : {std::optional(state), std::optional<std::uint32_t>()}) {
+            const auto latest = std::find_if(
+                _programs.rbegin(), _programs.rend(), [&](const DriverProgram& program) {
+                    return program.kind == kind && program.state == wanted;
+                });
+            if (latest != _programs.rend()) return latest->function;
+        }
+        return nullptr;
     }
 
 private:
@@ -77,6 +82,31 @@ private:
                 {.name = "predicate " + std::to_string(state),
                  .buffers = {35, 36, 37, 38, 39},
                  .runs = [=](gpu::Launch& launch) { gpu::writeDecidedLink(launch, comparison); }});
+        }
+    }
+
+    /// Those that only move bytes; a program for each size of element.
+    void addHardwareBlits() {
+        using Word = Zarn::BlitComputeWord;
+        using Value = Zarn::BlitValue;
+        const auto add = [&](Word state, void (*run)(gpu::Launch&, std::uint32_t),
+                             std::uint32_t elementBytes) {
+            constexpr std::uint32_t kindBlitCompute = 16;
+            state.set<Word::ToBuffer>();
+            describe(kindBlitCompute, state.raw(),
+                     {.name = "blit " + std::to_string(state.raw()),
+                      .values = {{std::uint8_t(Value::sourceAddress), 0, 2},
+                                 {std::uint8_t(Value::destinationAddress), 0, 2}},
+                      .runs = [=](gpu::Launch& launch) { run(launch, elementBytes); }});
+        };
+        constexpr std::pair<std::uint8_t, std::uint8_t> elements[] = {
+            {1, 1}, {2, 2}, {3, 4}, {8, 8}, {15, 16}};  // code and bytes
+        for (const auto& [code, bytes] : elements) {
+            const auto element = Word{}.set<Word::Format>(code);
+            add(Word{element}.set<Word::SourceKind>(Word::buffer), gpu::copyElements, bytes);
+            const auto fill = Word{element}.set<Word::SourceKind>(Word::none);
+            add(fill, gpu::fillElements, bytes);
+            if (bytes == 1) add(Word{fill}.set<Word::LongPattern>(), gpu::fillElements, bytes);
         }
     }
 

@@ -11,9 +11,9 @@
 
 namespace platform {
 
-/// `kind` is the program's number in the compiler's keys; `state` is the state word of the key, and
-/// without one all programs of the kind are meant. Takes the place of what was said before, and is
-/// to be called before the driver compiles the program.
+/// `kind` is the program's number in the compiler's keys; `state` is the state word of the key;
+/// without one, all programs of the kind are meant that nobody describes by theirs. Takes the place
+/// of what was said before, and is to be called before the driver compiles the program.
 void describeDriverProgram(std::uint32_t kind, std::optional<std::uint32_t> state,
                            FunctionDescription description);
 

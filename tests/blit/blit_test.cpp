@@ -7,6 +7,7 @@
 #include "driver/blit/dependent_blits.h"
 #include "platform/gantrel/command_storage.h"
 #include "platform/gpu/walker.h"
+#include "platform/runtime/settings.h"
 #include "tests/blit/texture_kernels.h"
 #include "tests/device/new_device.h"
 
@@ -15,8 +16,22 @@ namespace {
 
 using Bytes = std::vector<std::uint8_t>;
 
+/// The encoders that run blits, and their ways of doing it.
+enum class Way { commands, kernels, version4 };
+
+/// Settings count from when a device is made.
+Ref<ZarnFenworDevice> deviceFor(Way way) {
+    auto& flag = platform::settings().featureFlags["enable_experimental_uber_blit_variants"];
+    flag = way == Way::kernels;
+    auto device = newDevice();
+    flag = false;
+    return device;
+}
+
 class BlitEncoders : public testing::Test {
 protected:
+    explicit BlitEncoders(Way way = Way::commands) : device(deviceFor(way)) {}
+
     template <class Encode>
     void run(Encode&& encode) {
         const auto buffer = queue->commandBuffer();
@@ -55,19 +70,21 @@ protected:
         return {bytes, bytes + buffer->length()};
     }
 
-    const Ref<ZarnFenworDevice> device = newDevice();
+    const Ref<ZarnFenworDevice> device;
     const Ref<GantrelTellanCommandQueue> queue = device->newCommandQueue();
     const Ref<GantrelTellan4CommandQueue> queueNext = device->newTLQ4CommandQueue();
     TextureKernels kernels;
     TLQReportCollector reports;
 };
 
-/// Runs the same blits on the encoders of both versions.
-class Blits : public BlitEncoders, public testing::WithParamInterface<bool> {
+/// Runs the same blits in all ways.
+class Blits : public testing::WithParamInterface<Way>, public BlitEncoders {
 protected:
+    Blits() : BlitEncoders(GetParam()) {}
+
     template <class Encode>
     void run(Encode&& encode) {
-        return GetParam() ? runNext(encode) : BlitEncoders::run(encode);
+        return GetParam() == Way::version4 ? runNext(encode) : BlitEncoders::run(encode);
     }
 };
 
@@ -287,9 +304,90 @@ TEST_F(BlitEncoders, WaitWhereBlitsDepend) {
     EXPECT_EQ(barriers(300), 1u);
 }
 
-INSTANTIATE_TEST_SUITE_P(Encoders, Blits, testing::Bool(), [](const auto& version) {
-    return version.param ? "version4" : "classic";
-});
+// ---- Records of hardware commands
+
+/// Bytes of fences beside each record.
+std::vector<std::uint32_t> fencesOfRecords(GantrelTellanCommandBuffer& buffer) {
+    buffer.commitEncoder();
+    auto& storage = *buffer.commandBufferStorage();
+    std::vector<std::uint32_t> fences;
+    for (const auto& segment : storage.segments) {
+        ZarnStreamHardwareCommandRec record;
+        std::memcpy(&record, &storage.kernelCommands[segment.start + sizeof(KernelCommandHeader)],
+                    sizeof record);
+        fences.push_back(record.fenceBlockSize);
+    }
+    return fences;
+}
+
+TEST_F(BlitEncoders, UpdateFencesWhenTheLastRecordIsDone) {
+    auto& capacity = platform::settings().resourceListCapacity;
+    const auto usual = std::exchange(capacity, 128);
+    constexpr std::size_t size = 65536;  // smaller ones share their resource
+    const auto buffer = queue->commandBuffer();
+    std::vector<Ref<GantrelTellanBuffer>> chain{counting(size)};
+    const auto fence = device->newFence();
+    const auto encoder = buffer->blitCommandEncoder();
+    encoder->updateFence(fence.get());
+    for (int i = 0; i < 100; ++i) {
+        chain.push_back(device->newBufferWithLength(size, 0));
+        encoder->copyFromBuffer(chain[i].get(), 0, chain[i + 1].get(), 0, size);
+    }
+    encoder->endEncoding();
+    capacity = usual;
+    const auto fences = fencesOfRecords(*buffer);
+    ASSERT_GT(fences.size(), 1u);
+    EXPECT_NE(fences.back(), 0u);
+    EXPECT_EQ(std::count(fences.begin(), fences.end(), 0u), std::ptrdiff_t(fences.size()) - 1);
+
+    buffer->commit();
+    buffer->waitUntilCompleted();
+    ASSERT_FALSE(buffer->error());
+    EXPECT_EQ(contentOf(chain.back()), contentOf(chain.front()));
+}
+
+TEST_F(BlitEncoders, TakeARecordForFencesAlone) {
+    const auto buffer = queue->commandBuffer();
+    const auto encoder = buffer->blitCommandEncoder();
+    encoder->waitForFence(device->newFence().get());
+    encoder->endEncoding();
+    const auto fences = fencesOfRecords(*buffer);
+    ASSERT_EQ(fences.size(), 1u);
+    EXPECT_NE(fences[0], 0u);
+}
+
+struct BlitKernels : BlitEncoders {
+    BlitKernels() : BlitEncoders(Way::kernels) {}
+};
+
+/// Several samples take hardware commands, whatever the host prefers.
+TEST_F(BlitKernels, GoOnBehindMultisampledTextures) {
+    auto descriptor = platform::make<TLQTextureDescriptor>();
+    descriptor->textureType = TLQTextureType2DMultisample;
+    descriptor->pixelFormat = 70;
+    descriptor->width = descriptor->height = 16;
+    descriptor->sampleCount = 4;
+    descriptor->resourceOptions = TLQResourceOptionsStorageModePrivate;
+    const auto texture = device->newTextureWithDescriptor(descriptor.get());
+    ASSERT_TRUE(texture);
+    const auto from = counting(100);
+    const auto between = device->newBufferWithLength(100, 0),
+               to = device->newBufferWithLength(100, 0);
+    run([&](auto& encoder) {
+        const std::uint32_t color = 0;
+        encoder.copyFromBuffer(from.get(), 0, between.get(), 0, 100);
+        encoder.fillTexture(texture.get(), 0, 0, {{}, {16, 16, 1}}, &color, 4);
+        encoder.copyFromBuffer(between.get(), 0, to.get(), 0, 100);
+    });
+    EXPECT_EQ(contentOf(to), contentOf(from));
+}
+
+std::string nameOf(const testing::TestParamInfo<Way>& way) {
+    constexpr const char* names[] = {"commands", "kernels", "version4"};
+    return names[std::size_t(way.param)];
+}
+INSTANTIATE_TEST_SUITE_P(Encoders, Blits,
+                         testing::Values(Way::commands, Way::kernels, Way::version4), nameOf);
 
 TEST(DependentBlits, WaitOnlyForWhatTheyShare) {
     using Tracker = BlitUtil::ResourceOverlappingTracker;

@@ -1,9 +1,12 @@
 #include "tests/blit/texture_kernels.h"
 
 #include <algorithm>
+#include <bit>
 #include <cstring>
+#include <tuple>
 #include <vector>
 
+#include "driver/hardware/blit_program_words.h"
 #include "driver/hardware/fast_clear_arguments.h"
 #include "driver/hardware/pixel_back_end_words.h"
 #include "driver/hardware/uber_blit_arguments.h"
@@ -103,6 +106,22 @@ void copy(Launch& launch, CopyDirection direction, const Image& image, std::uint
     }
 }
 
+/// The nearest texel is enough to see where a level comes from.
+void readScaled(Launch& launch, const Image& image, std::uint32_t slice, float scaleX, float scaleY,
+                Texels& texels) {
+    const auto size = image.texture->impl()->levelSize(image.level);
+    Texels all(size.width, size.height, texels.texelBytes);
+    copy(launch, CopyDirection::read, image, 0, 0, slice, all);
+    for (std::uint32_t y = 0; y < texels.height; ++y) {
+        for (std::uint32_t x = 0; x < texels.width; ++x) {
+            const auto from =
+                std::uint32_t(float(y) * scaleY) * all.width + std::uint32_t(float(x) * scaleX);
+            std::memcpy(&texels.bytes[(y * texels.width + x) * texels.texelBytes],
+                        &all.bytes[from * all.texelBytes], all.texelBytes);
+        }
+    }
+}
+
 void copyTexture(Launch& launch) {
     const auto record = launch.buffer<TextureBlitArguments>(Slots::textureRecord)[0];
     // The source's two slots come before those of the destination.
@@ -115,19 +134,8 @@ void copyTexture(Launch& launch) {
         return copy(launch, CopyDirection::write, destination, record.x, record.y, record.slice,
                     texels);
     }
-    // The nearest texel is enough to see where a level comes from.
-    const auto size = source.texture->impl()->levelSize(source.level);
-    Texels all(size.width, size.height, texels.texelBytes);
-    copy(launch, CopyDirection::read, source, 0, 0,
-         std::uint32_t(float(record.slice) * record.scaleDepth), all);
-    for (std::uint32_t y = 0; y < texels.height; ++y) {
-        for (std::uint32_t x = 0; x < texels.width; ++x) {
-            const auto from = std::uint32_t(float(y) * record.scaleY) * all.width +
-                              std::uint32_t(float(x) * record.scaleX);
-            std::memcpy(&texels.bytes[(y * texels.width + x) * texels.texelBytes],
-                        &all.bytes[from * all.texelBytes], all.texelBytes);
-        }
-    }
+    readScaled(launch, source, std::uint32_t(float(record.slice) * record.scaleDepth),
+               record.scaleX, record.scaleY, texels);
     copy(launch, CopyDirection::write, destination, 0, 0, record.slice, texels);
 }
 
@@ -160,6 +168,64 @@ void toBuffer(Launch& launch) {
         std::memcpy(&destination[y * record.rowBytes], &texels.bytes[y * texels.rowBytes()],
                     texels.rowBytes());
     }
+}
+
+/// What the programs of hardware blits ask for, and where they get it.
+constexpr BlitValue hardwareValues[] = {BlitValue::sourceAddress,
+                                        BlitValue::destinationAddress,
+                                        BlitValue::rowTexels,
+                                        BlitValue::sourceOrigin,
+                                        BlitValue::sourceSlice,
+                                        BlitValue::destinationOrigin,
+                                        BlitValue::destinationSlice,
+                                        BlitValue::scaleX,
+                                        BlitValue::scaleY,
+                                        BlitValue::scaleDepth,
+                                        BlitValue::size};
+std::uint32_t wordsOf(BlitValue value) {
+    return value == BlitValue::sourceAddress || value == BlitValue::destinationAddress ? 2 : 1;
+}
+std::uint32_t wordOf(const Launch& launch, BlitValue wanted, std::uint32_t word = 0) {
+    for (const auto value : hardwareValues) {
+        if (value == wanted) break;
+        word += wordsOf(value);
+    }
+    return launch.value(word);
+}
+
+/// Between textures and memory, or a texel everywhere.
+void hardwareBlit(Launch& launch) {
+    using enum BlitValue;
+    const auto texels = [&](BlitValue value) { return TexelPair::fromRaw(wordOf(launch, value)); };
+    const auto real = [&](BlitValue value) { return std::bit_cast<float>(wordOf(launch, value)); };
+    const auto memory = [&](BlitValue value, std::uint64_t texelBytes) {
+        return Image{nullptr, 0, 0,
+                     wordOf(launch, value) | std::uint64_t{wordOf(launch, value, 1)} << 32,
+                     wordOf(launch, rowTexels) * texelBytes};
+    };
+    const auto& [read, written] = std::tie(launch.imageStates[0], launch.imageStates[1]);
+    auto source = read[1] ? readImage(read) : Image{};
+    auto destination = written[1] ? writtenImage(written) : Image{};
+    const auto texelBytes = texelBytesOf(source, destination);
+    if (!read[1]) source = memory(sourceAddress, texelBytes);
+    if (!written[1]) destination = memory(destinationAddress, texelBytes);
+
+    const auto region = texels(size), from = texels(sourceOrigin), to = texels(destinationOrigin);
+    Texels moved(std::uint32_t(region.get<TexelPair::X>()),
+                 std::uint32_t(region.get<TexelPair::Y>()), texelBytes);
+    const auto slice = wordOf(launch, destinationSlice);
+    if (real(scaleX) != 0) {
+        readScaled(launch, source, std::uint32_t(float(slice) * real(scaleDepth)), real(scaleX),
+                   real(scaleY), moved);
+    } else if (!read[1] && source.rowBytes == 0) {
+        const auto texel = launch.at<std::uint8_t>(source.address);
+        for (std::size_t i = 0; i < moved.bytes.size(); ++i) moved.bytes[i] = texel[i % texelBytes];
+    } else {
+        copy(launch, CopyDirection::read, source, std::uint32_t(from.get<TexelPair::X>()),
+             std::uint32_t(from.get<TexelPair::Y>()), wordOf(launch, sourceSlice), moved);
+    }
+    copy(launch, CopyDirection::write, destination, std::uint32_t(to.get<TexelPair::X>()),
+         std::uint32_t(to.get<TexelPair::Y>()), slice, moved);
 }
 
 /// Whole macroblocks, whose headers the region copy looks after.
@@ -211,7 +277,16 @@ TextureKernels::TextureKernels() {
                                       .writtenTextures = {0, 1},
                                       .samplers = {0},
                                       .runs = copyTexture});
-        constexpr std::uint32_t kindFastClear = 18;
+        constexpr std::uint32_t kindBlitCompute = 16, kindFastClear = 18;
+        platform::FunctionDescription hardware{.name = "hardware blit",
+                                               .textures = {BlitTextureSlots::source},
+                                               .writtenTextures = {BlitTextureSlots::destination},
+                                               .samplers = {0},
+                                               .runs = hardwareBlit};
+        for (const auto value : hardwareValues) {
+            hardware.values.push_back({std::uint8_t(value), 0, wordsOf(value)});
+        }
+        platform::describeDriverProgram(kindBlitCompute, std::nullopt, std::move(hardware));
         platform::describeDriverProgram(
             kindFastClear, std::nullopt,
             {.name = "fast clear", .buffers = {0, 1}, .runs = fastClear});
