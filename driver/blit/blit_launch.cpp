@@ -8,10 +8,28 @@ namespace Zarn {
 
 // ---- Memory
 
-ImageRanges::ImageRanges(const BlitImage& image) {
-    const TexturePlace place{.level = image.texture.params.baseLevel, .depthSlice = image.slice};
-    data = levelRange(image.texture, place);
-    metadata = metadataRange(image.texture, place);
+BlitAccess::BlitAccess(const BlitImage* destination, const BlitImage* source,
+                       const GPUVirtualAddressRange& memory)
+    : isSparse((destination && destination->texture.isSparse()) ||
+               (source && source->texture.isSparse())) {
+    if (isSparse) return;
+    const auto enter = [&](const BlitImage* image, auto side) {
+        if (!image) {
+            data.*side = memory;
+            return;
+        }
+        const TexturePlace place{.level = image->texture.params.baseLevel,
+                                 .depthSlice = image->slice};
+        data.*side = levelRange(image->texture, place);
+        metadata.*side = metadataRange(image->texture, place);
+    };
+    using Access = BlitUtil::ResourceOverlappingTracker::Access;
+    enter(source, &Access::read);
+    enter(destination, &Access::write);
+}
+
+bool BlitAccess::waits(BlitUtil::ResourceOverlappingTracker& tracker) const {
+    return isSparse ? tracker.hasWrites() : tracker.checkDependentBlits(data, metadata);
 }
 
 GPUVirtualAddressRange rangeOfRows(const BlitMemory& memory, const BlitRows& rows,

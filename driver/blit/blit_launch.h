@@ -48,10 +48,17 @@ inline bool isVolume(const Texture& texture) {
     return texture.layout.dimension == ZarnHardwareTextureDimension::d3;
 }
 
-/// What a blit of a texture reads or writes.
-struct ImageRanges {
-    explicit ImageRanges(const BlitImage& image);
-    GPUVirtualAddressRange data, metadata;
+/// What a blit reads and writes. Nobody knows which pages of sparse textures are the same, so these
+/// wait for all blits, and all later ones for them.
+struct BlitAccess {
+    /// `memory`: of the side that has no image.
+    BlitAccess(const BlitImage* destination, const BlitImage* source,
+               const GPUVirtualAddressRange& memory);
+    /// Takes the blit in; true when a barrier must stand before it.
+    bool waits(BlitUtil::ResourceOverlappingTracker& tracker) const;
+
+    const bool isSparse;
+    BlitUtil::ResourceOverlappingTracker::Access data, metadata;
 };
 GPUVirtualAddressRange rangeOfRows(const BlitMemory& memory, const BlitRows& rows,
                                    const BlitRegion& region);

@@ -272,20 +272,11 @@ void BlitDispatchContext::blitCDM(Program program, Tables& tables, const BlitIma
     bindComputeResource(*destination.resource, usageRead | usageWrite);
     tables.setTexture(BlitTextureSlots::destination, destination);
 
-    // Nobody knows which pages of a sparse texture are the same.
-    const bool isSparse = destination.texture.isSparse() || (source && source->texture.isSparse());
-    const ImageRanges written(destination);
-    BlitUtil::ResourceOverlappingTracker::Access data{sourceRange, written.data};
-    BlitUtil::ResourceOverlappingTracker::Access metadata{{}, written.metadata};
-    if (source) {
-        const ImageRanges read(*source);
-        data.read = read.data;
-        metadata.read = read.metadata;
-    }
-    if (isSparse ? _tracker.hasWrites() : _tracker.checkDependentBlits(data, metadata)) barrier();
+    const BlitAccess access(&destination, source, sourceRange);
+    if (access.waits(_tracker)) barrier();
     launch(_common.device.driverPipelines->hardwareBlit(keyOf(program, destination.texture)),
            tables);
-    if (isSparse) {
+    if (access.isSparse) {
         barrier();
         _tracker.clear();
     }
@@ -363,13 +354,8 @@ void BlitDispatchContext::copyTextureToBuffer(const BlitMemory& destination,
     beginComputePassIfNeeded();
     bindComputeResource(*source.resource, usageRead);
     bindComputeResource(*destination.resource, usageRead | usageWrite);
-    const ImageRanges read(source);
-    const bool isSparse = source.texture.isSparse();
-    if (isSparse ? _tracker.hasWrites()
-                 : _tracker.checkDependentBlits({read.data, rangeOfRows(destination, rows, region)},
-                                                {read.metadata, {}})) {
-        barrier();
-    }
+    const BlitAccess access(nullptr, &source, rangeOfRows(destination, rows, region));
+    if (access.waits(_tracker)) barrier();
     Tables tables;
     tables.setThreads({region.width, region.height, 1},
                       {std::min(region.width, groupSide), std::min(region.height, groupSide), 1});
@@ -391,7 +377,7 @@ void BlitDispatchContext::copyTextureToBuffer(const BlitMemory& destination,
                              .set<Program::Format>(rows.format.commandCode);
     launch(_common.device.driverPipelines->hardwareBlit(BlitComputeProgramKey(program.raw())),
            tables);
-    if (isSparse) {
+    if (access.isSparse) {
         barrier();
         _tracker.clear();
     }

@@ -174,26 +174,13 @@ void QSLBlitDispatchContext::blitToTexture(UberBlit kind, TextureBlitArguments r
     _context.loader.imageWidth = x.blocksOfGroup;
     _context.loader.imageHeight = y.blocksOfGroup;
 
-    // Nobody knows which pages of a sparse texture are the same.
-    const bool isSparse = destination.texture.isSparse() || (source && source->texture.isSparse());
-    if (isSparse) {
-        if (_tracker.hasWrites()) barrier();
-    } else {
-        const ImageRanges written(destination);
-        BlitUtil::ResourceOverlappingTracker::Access data{sourceRange, written.data};
-        BlitUtil::ResourceOverlappingTracker::Access metadata{{}, written.metadata};
-        if (source) {
-            const ImageRanges read(*source);
-            data.read = read.data;
-            metadata.read = read.metadata;
-        }
-        if (_tracker.checkDependentBlits(data, metadata)) barrier();
-    }
+    const BlitAccess access(&destination, source, sourceRange);
+    if (access.waits(_tracker)) barrier();
     bindRecord(Slots::textureRecord, record);
     bindTexture(Slots::destinationTexture, destination, usageRead | usageWrite);
     launch(kind, {x.grid, y.grid, 1}, {x.group, y.group, 1});
     _compressedTextures = {};
-    if (isSparse) {
+    if (access.isSparse) {
         barrier();
         _tracker.clear();
     }
@@ -260,13 +247,8 @@ void QSLBlitDispatchContext::fillTexture(const BlitImage& destination,
 void QSLBlitDispatchContext::copyTextureToBuffer(const BlitMemory& destination,
                                                  const BlitImage& source, const BlitRows& rows,
                                                  const BlitRegion& region) {
-    const bool isSparse = source.texture.isSparse();
-    const ImageRanges read(source);
-    if (isSparse ? _tracker.hasWrites()
-                 : _tracker.checkDependentBlits({read.data, rangeOfRows(destination, rows, region)},
-                                                {read.metadata, {}})) {
-        barrier();
-    }
+    const BlitAccess access(nullptr, &source, rangeOfRows(destination, rows, region));
+    if (access.waits(_tracker)) barrier();
     _context.makeRoom(blitResources);
     bindBuffer(Slots::destinationBuffer, destination, usageRead | usageWrite);
     bindTexture(sourceSlotOf(rows.format.kernelCode), source, usageRead);
@@ -281,7 +263,7 @@ void QSLBlitDispatchContext::copyTextureToBuffer(const BlitMemory& destination,
     launch(UberBlit::toBuffer, {region.width, region.height, 1},
            {std::min(region.width, groupSide), std::min(region.height, groupSide), 1});
     _compressedTextures = {};
-    if (isSparse) {
+    if (access.isSparse) {
         barrier();
         _tracker.clear();
     }
