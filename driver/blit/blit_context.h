@@ -6,28 +6,10 @@
 #include <span>
 
 #include "driver/blit/blit_commands.h"
-#include "driver/blit/blit_format.h"
-#include "driver/resources/textures/texture.h"
+#include "driver/blit/texture_place.h"
 #include "platform/tellan/tlq_types.h"
 
-class ZarnFenworFamilyTexture;
-
 namespace Zarn {
-
-/// A place in a texture, in the application's terms: levels count from the first that it shows.
-struct BlitTexturePlace {
-    ZarnFenworFamilyTexture& texture;
-    std::uint32_t slice = 0, level = 0;
-    TLQOrigin origin = {};
-    std::uint32_t plane = 0;
-};
-
-/// What a copy needs to know of a place: the format that moves its texels unchanged, and the level
-/// of the slice as a texture in that format.
-BlitFormat formatOf(const BlitTexturePlace& place, BlitFormatAliasType alias, bool wide = false);
-Texture viewOf(const BlitTexturePlace& place, const BlitFormat& format);
-Texture viewOf(const BlitTexturePlace& place, const BlitFormat& format,
-               ZarnTextureCompressionSettings compression);
 
 /// Rows of a buffer. An offset or a distance may have any size.
 struct BlitBuffer {

@@ -20,7 +20,7 @@ bool isLossless(const Texture& texture, std::uint32_t level) {
 
 void BlitContext::fillMetadata(const BlitTexturePlace& place, std::uint32_t header) {
     constexpr std::uint64_t format = 123;  // 16 bytes
-    const auto& texture = *place.texture.impl();
+    const auto& texture = place.impl();
     const auto level = texture.params.baseLevel + place.level;
     const auto& metadata = *texture.compressionMetadata();
     std::array<std::uint8_t, 16> pattern;
@@ -42,7 +42,7 @@ void BlitContext::fillMetadata(const BlitTexturePlace& place, std::uint32_t head
 /// The data are rewritten in place, and all macroblocks marked as uncompressed.
 void BlitContext::optimizeContentsForUncompressedAccess(const BlitTexturePlace& wanted) {
     auto place = wanted;
-    const auto& texture = *place.texture.impl();
+    const auto& texture = place.impl();
     const auto level = texture.params.baseLevel + place.level;
     if (texture.params.storageMode != TLQStorageModeShared || !isLossless(texture, level)) return;
     const auto size = texture.levelSize(level);
@@ -62,7 +62,7 @@ void BlitContext::optimizeContentsForUncompressedAccess(const BlitTexturePlace& 
 
 /// What the GPU writes it compresses, also when it reads the same.
 void BlitContext::optimizeContentsForCompressedAccess(const BlitTexturePlace& place) {
-    const auto& texture = *place.texture.impl();
+    const auto& texture = place.impl();
     const auto level = texture.params.baseLevel + place.level;
     const bool others = texture.params.storageMode == TLQStorageModeShared ||
                         (texture.params.usage & TLQTextureUsageShaderWrite);
@@ -73,7 +73,7 @@ void BlitContext::optimizeContentsForCompressedAccess(const BlitTexturePlace& pl
 
 void BlitContext::invalidateCompressedTexture(const BlitTexturePlace& wanted) {
     auto place = wanted;
-    const auto& texture = *place.texture.impl();
+    const auto& texture = place.impl();
     if (texture.params.baseLevel + place.level >= texture.compressedLevelCount()) return;
     for (; place.plane < texture.format.planeCount; ++place.plane) fillMetadata(place, 0);
 }

@@ -1,0 +1,106 @@
+// Fills of textures, whole macroblocks at once where they are compressed, and mipmaps.
+#include <algorithm>
+#include <vector>
+
+#include "driver/blit/blit_context.h"
+#include "driver/blit/fast_clear.h"
+#include "driver/common/bits.h"
+#include "driver/resources/textures/compression_metadata.h"
+#include "driver/resources/textures/fenwor_texture.h"
+
+namespace Zarn {
+
+namespace {
+
+/// A macroblock at the edge of the level is whole when the region reaches the edge too.
+MacroblockArea macroblocksInside(const BlitTexturePlace& place, const TLQSize& size) {
+    const auto& texture = place.impl();
+    if (texture.isSparse() || place.layoutLevel() >= texture.compressedLevelCount()) return {};
+    const auto block = texture.getMacroblockDimensions();
+    const auto level = place.levelSize();
+    const auto inside = [](std::uint64_t start, std::uint64_t length, std::uint64_t end,
+                           std::uint32_t unit, std::uint32_t& first, std::uint32_t& count) {
+        const auto stop = start + length == end ? divideUp(end, unit) : (start + length) / unit;
+        first = std::uint32_t(divideUp(start, unit));
+        count = stop > first ? std::uint32_t(stop - first) : 0;
+    };
+    MacroblockArea area;
+    inside(place.origin.x, size.width, level.width, block.width, area.firstColumn, area.columns);
+    inside(place.origin.y, size.height, level.height, block.height, area.firstRow, area.rows);
+    return area;
+}
+
+}  // namespace
+
+void BlitContext::fillTexture(const BlitTexturePlace& destination, TLQSize size,
+                              std::span<const std::uint8_t> texel) {
+    if (texel.empty()) return;
+    const auto& texture = destination.impl();
+    size = sizeInside(texture, size);
+    const std::uint64_t elementBytes = destination.texelBytes();
+    if (texture.isTextureBuffer()) {
+        return _commands.fillBuffer(destination.memory() + destination.origin.x * elementBytes,
+                                    size.width * elementBytes, texel);
+    }
+    const bool wide = texture.params.sampleCount == 2 && texture.format.bytesPerElement() == 16;
+    const auto format =
+        formatOf(destination, aliasOf(destination, BlitFormatAliasType::size), wide);
+    const auto view = viewOf(destination, format);
+    std::vector<std::uint8_t> whole(view.format.bytesPerElement());
+    for (std::size_t i = 0; i < whole.size(); ++i) whole[i] = texel[i % texel.size()];
+    const auto fill = [&](std::uint32_t x, std::uint32_t y, std::uint32_t width,
+                          std::uint32_t height) {
+        if (width == 0 || height == 0) return;
+        for (std::uint64_t i = 0; i < size.depth; ++i) {
+            _commands.fillTexture(
+                {&destination.texture, view, std::uint32_t(destination.origin.z + i)}, whole,
+                format, {width, height, x, y});
+        }
+    };
+    const auto region = regionOf(texture, size);
+    const auto [x, y] = elementsAt(destination);
+    const auto area = macroblocksInside(destination, size);
+    if (!area.any()) return fill(x, y, region.width, region.height);
+
+    // Around the whole macroblocks, texel by texel.
+    const auto block = texture.getMacroblockDimensions();
+    const auto left = area.firstColumn * block.width, top = area.firstRow * block.height;
+    const auto right = std::min(left + area.columns * block.width, x + region.width);
+    const auto bottom = std::min(top + area.rows * block.height, y + region.height);
+    fill(x, y, region.width, top - y);
+    fill(x, bottom, region.width, y + region.height - bottom);
+    fill(x, top, left - x, bottom - top);
+    fill(right, top, x + region.width - right, bottom - top);
+    const auto level = destination.layoutLevel();
+    const auto clear = setupFastClearArguments(texture, level, 0, area, whole);
+    for (std::uint64_t i = 0; i < size.depth; ++i) {
+        const auto depthSlice = std::uint32_t(destination.origin.z + i);
+        const auto headers = metadataRange(texture, destination.inLayout(depthSlice));
+        _commands.clearMacroblocks(clear, area, destination.memory(i),
+                                   {&destination.texture, headers.start});
+    }
+}
+
+void BlitContext::generateMipmaps(ZarnFenworFamilyTexture& texture) {
+    constexpr std::uint64_t excluded[] = {550, 551, 624, 625, 626, 627, 650};
+    const auto& impl = *texture.impl();
+    if (impl.params.surface || !impl.format.canMakeMipmaps() ||
+        std::count(std::begin(excluded), std::end(excluded), impl.params.pixelFormat) != 0) {
+        return;
+    }
+    for (std::uint32_t level = 1; level < texture.mipmapLevelCount(); ++level) {
+        for (std::uint32_t slice = 0; slice < impl.sliceCount(); ++slice) {
+            const BlitTexturePlace to{texture, slice, level}, from{texture, slice, level - 1};
+            // What is filtered must keep its meaning.
+            BlitFormat format;
+            format.pixelFormat = impl.params.pixelFormat;
+            format.samples = impl.params.sampleCount;
+            const auto toView = viewOf(to, format), fromView = viewOf(from, format);
+            for (std::uint32_t i = 0; i < to.levelSize().depth; ++i) {
+                _commands.scaleTexture({&texture, toView, i}, {&texture, fromView});
+            }
+        }
+    }
+}
+
+}  // namespace Zarn

@@ -1,0 +1,106 @@
+#include "driver/blit/texture_place.h"
+
+#include "driver/common/bits.h"
+#include "driver/resources/textures/compression_metadata.h"
+#include "driver/resources/textures/fenwor_texture.h"
+
+namespace Zarn {
+namespace {
+
+using Dimension = ZarnHardwareTextureDimension;
+
+bool isVolume(const Texture& texture) { return texture.layout.dimension == Dimension::d3; }
+
+}  // namespace
+
+const Texture& BlitTexturePlace::impl() const { return *texture.impl(); }
+
+std::uint32_t BlitTexturePlace::layoutLevel() const { return impl().params.baseLevel + level; }
+
+TexturePlace BlitTexturePlace::inLayout(std::uint32_t depthSlice) const {
+    return {slice, layoutLevel(), depthSlice, plane};
+}
+
+TLQSize BlitTexturePlace::levelSize() const {
+    const auto size = impl().levelSize(layoutLevel());
+    return {size.width, size.height, size.depth};
+}
+
+std::uint32_t BlitTexturePlace::texelBytes() const {
+    return impl().format.planeBytesPerElement[plane] * impl().params.sampleCount;
+}
+
+BlitMemory BlitTexturePlace::memory(std::uint64_t depthSlice) const {
+    return {&texture, impl().getGPUVirtualAddress(slice, layoutLevel(),
+                                                  std::uint32_t(origin.z + depthSlice), plane)};
+}
+
+bool BlitTexturePlace::isLossy() const {
+    return layoutLevel() < impl().compressedLevelCount() &&
+           impl().footprint(plane) != ZarnTextureFootprint::lossless;
+}
+
+// ---- Sizes
+
+TLQSize sizeInside(const Texture& texture, TLQSize size) {
+    if (!isVolume(texture)) size.depth = 1;
+    if (texture.layout.dimension == Dimension::d1) size.height = 1;
+    return size;
+}
+
+BlitRegion regionOf(const Texture& texture, const TLQSize& size) {
+    const auto& format = texture.format;
+    return {std::uint32_t(divideUp(size.width, format.blockWidth)),
+            std::uint32_t(divideUp(size.height, format.blockHeight))};
+}
+
+BlitElements elementsAt(const BlitTexturePlace& place) {
+    const auto& format = place.impl().format;
+    return {std::uint32_t(place.origin.x / format.blockWidth),
+            std::uint32_t(place.origin.y / format.blockHeight)};
+}
+
+// ---- Formats and views
+
+BlitFormatAliasType aliasOf(const BlitTexturePlace& place, BlitFormatAliasType uncompressed) {
+    if (place.impl().compressedLevelCount() == 0) return uncompressed;
+    return place.isLossy() ? BlitFormatAliasType::values : BlitFormatAliasType::layout;
+}
+
+BlitFormat formatOf(const BlitTexturePlace& place, BlitFormatAliasType alias, bool wide) {
+    const auto& texture = place.impl();
+    return BlitUtil::getTextureViewFormat(
+        {texture.format.planeBytesPerElement[place.plane], texture.params.sampleCount,
+         texture.params.pixelFormat, place.plane},
+        alias, wide);
+}
+
+Texture viewOf(const BlitTexturePlace& place, const BlitFormat& format) {
+    return viewOf(place, format, place.impl().params.compression);
+}
+
+Texture viewOf(const BlitTexturePlace& place, const BlitFormat& format,
+               ZarnTextureCompressionSettings compression) {
+    const auto& texture = place.impl();
+    BlitView view;
+    view.textureType = isVolume(texture)    ? TLQTextureType3D
+                       : format.samples > 1 ? TLQTextureType2DMultisample
+                                            : TLQTextureType2D;
+    view.pixelFormat = format.pixelFormat;
+    view.usage = texture.params.usage;
+    view.compression = compression;
+    view.colorSpaceConversion = texture.colorSpaceConversion;
+    view.slice = place.slice;
+    view.level = place.level;
+    view.plane = place.plane;
+    view.sampleCount = format.samples;
+    view.bytesPerRow = texture.bytesPerRow;
+    view.cpuCacheMode = texture.params.cpuCacheMode;
+    view.surface = texture.params.surface;
+    view.surfacePlane = texture.params.surfacePlane;
+    view.surfaceSlice = texture.params.surfaceSlice;
+    view.secondSurface = texture.params.secondSurface;
+    return createTextureViewForBlit(texture, view);
+}
+
+}  // namespace Zarn
