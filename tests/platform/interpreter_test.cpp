@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cstring>
 #include <thread>
@@ -52,7 +53,7 @@ protected:
     }
     Ref<GantrelTellanBuffer> numbers(std::vector<std::uint32_t> content) {
         const auto buffer = device->newBufferWithLength(pageSize, 0);
-        std::memcpy(buffer->contents(), content.data(), 4 * content.size());
+        std::copy(content.begin(), content.end(), static_cast<std::uint32_t*>(buffer->contents()));
         return buffer;
     }
     static std::uint32_t* in(const Ref<GantrelTellanBuffer>& buffer) {
@@ -234,7 +235,8 @@ protected:
         ESLStateLoadEncoderGen1 encoder(ProgramVariantType::userCompute);
         encoder.patchLdshdr(4, address + offsetof(Memory, code), 64, 0, false);
         write(encoder, address);
-        std::memcpy(arena().cpu(address, 1), encoder.program().data(), encoder.size());
+        const auto program = encoder.program();
+        std::copy(program.begin(), program.end(), arena().cpu(address, 1));
 
         DirectLaunch launch;
         launch.header.set<LaunchHeader::UniformRegisterCode>(1);
