@@ -42,6 +42,7 @@ public:
     void fillBuffer(GantrelTellanBuffer* buffer, TLQRange range, std::uint8_t value) override;
     void fillBufferPattern4(GantrelTellanBuffer* buffer, TLQRange range,
                             std::uint32_t pattern) override;
+    using Encoder::fillTexture;
     void fillTexture(GantrelTellanTexture* texture, std::uint64_t level, std::uint64_t slice,
                      TLQRegion region, const void* bytes, std::uint64_t length) override;
     void generateMipmapsForTexture(GantrelTellanTexture* texture) override;

@@ -59,7 +59,8 @@ constexpr ValueKind valueKinds[] = {
 void ProgramVariantESLState::fillMasks(const ArgumentTableLayout& layout,
                                        const CompiledProgram& program) {
     auto& [bound, reached, valued, unused3, unused4] = masks;
-    const auto reachThroughTable = [&](const ProgramBinding& binding, std::uint64_t tables) {
+    const auto reachThroughTable = [&reached = reached](const ProgramBinding& binding,
+                                                        std::uint64_t tables) {
         reached.buffers.add(binding.source.table());
         reached.buffers.words[0] |= tables;
     };
