@@ -101,7 +101,7 @@ TEST_P(Blits, BuffersMoveLikeMemory) {
         const auto buffer = counting(size);
         auto expected = contentOf(buffer);
         std::memmove(&expected[destination], &expected[source], length);
-        run([&](auto& encoder) {
+        run([&, destination = destination, source = source, length = length](auto& encoder) {
             encoder.copyFromBuffer(buffer.get(), source, buffer.get(), destination, length);
         });
         EXPECT_EQ(contentOf(buffer), expected) << destination << " from " << source;
@@ -158,7 +158,7 @@ TEST_P(Blits, TexturesKeepWhatIsCopied) {
         const auto row = size.width / blocks * texelBytes, image = row * size.height / blocks;
         const auto from = counting(image * depth);
         const auto to = device->newBufferWithLength(image * depth, 0);
-        run([&](auto& encoder) {
+        run([&, slice = slice, level = level](auto& encoder) {
             encoder.copyFromBuffer(from.get(), 0, row, image, size, textures[0].get(), slice, level,
                                    {});
             encoder.copyFromTexture(textures[0].get(), slice, level, textures[1].get(), slice,

@@ -57,7 +57,7 @@ TEST_F(CompileProgram, EveryWayToFailHasAMessage) {
           Case{"without a word", platform::compilerFailure(1, ""), 1, internalError},
           Case{"no image", empty, 2, internalError}, Case{"no image", told, 2, "out of registers"},
           Case{"damaged image", damaged, 2, internalError}}) {
-        CompilerHook hook([&](const CompileRequest&) { return reply; });
+        CompilerHook hook([&reply = reply](const CompileRequest&) { return reply; });
         const auto answer = compileNow(request().get());
         EXPECT_EQ(answer.error, error) << what;
         EXPECT_EQ(answer.message, message) << what;
