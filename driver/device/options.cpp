@@ -128,7 +128,7 @@ ProcessOptions gatherDeviceOptions() {
 }
 
 const ProcessOptions& processOptions() {
-    static const ProcessOptions options = gatherDeviceOptions();
+    static const auto& options = *new ProcessOptions(gatherDeviceOptions());
     return options;
 }
 

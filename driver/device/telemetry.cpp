@@ -108,14 +108,14 @@ std::string frameworksOf(const ZarnATelemetryBacktraceInfo& info) {
 }  // namespace
 
 const std::vector<std::string>& ZarnATelemetry::clientLabels() {
-    static const std::vector<std::string> labels = [] {
+    static const auto& labels = *new std::vector<std::string>([] {
         std::vector<std::string> labels;
         for (const char* part : {"ui", "text", "image", "video", "camera", "map", "scene", "game",
                                  "web", "vision", "learning", "print", "sound", "window"}) {
             labels.push_back(std::string("com.host.") + part);
         }
         return labels;
-    }();
+    }());
     return labels;
 }
 

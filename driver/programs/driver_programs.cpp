@@ -77,7 +77,7 @@ struct UtilityCode {
 
 bool UtilityPrograms::createUtilityProgramIfNeeded(const Compiler& compiler, Heap& heap) {
     static std::mutex lock;
-    static UtilityCode code;
+    static auto& code = *new UtilityCode;
     static bool compiled = false;
     {
         std::lock_guard guard(lock);

@@ -118,7 +118,7 @@ struct PerformanceState {
 
 std::uint32_t performanceState(const Call& call) {
     static std::mutex mutex;
-    static std::map<std::uint32_t, PerformanceState> states;
+    static auto& states = *new std::map<std::uint32_t, PerformanceState>;
 
     auto record = call.read<KernelPerformanceState>();
     std::lock_guard lock(mutex);
@@ -204,7 +204,7 @@ std::uint32_t answerCall(const Call& call) {
 }  // namespace
 
 platform::drivix::Replacements& platform::drivix::replacements() {
-    static Replacements all;
+    static auto& all = *new Replacements;  // asked until the very end of the process
     return all;
 }
 

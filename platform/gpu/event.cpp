@@ -10,7 +10,7 @@ namespace platform::gpu {
 namespace {
 
 Registry<Event>& events() {
-    static Registry<Event> events;
+    static auto& events = *new Registry<Event>;
     return events;
 }
 

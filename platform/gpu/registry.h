@@ -1,5 +1,6 @@
 /// Finds living objects by the numbers under which they travel in kernel commands and residency
-/// lists, without keeping them alive.
+/// lists, without keeping them alive. A registry outlives everything, so it is never destroyed:
+/// threads of the pool may release the last objects while the process ends.
 #pragma once
 
 #include <cstdint>

@@ -7,7 +7,7 @@ namespace platform::gpu {
 namespace {
 
 Registry<ResourceGroup>& groups() {
-    static Registry<ResourceGroup> groups;
+    static auto& groups = *new Registry<ResourceGroup>;
     return groups;
 }
 

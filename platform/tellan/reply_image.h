@@ -69,7 +69,7 @@ public:
     static constexpr std::uint64_t entryOffset = 64;
 
     struct SectionName {
-        std::string segment, section;
+        std::string_view segment, section;
         friend bool operator==(const SectionName&, const SectionName&) = default;
     };
     static const SectionName codeSection, commonSection;

@@ -251,6 +251,6 @@ TLQBinaryRequestReply platform::compilerFailure(std::uint64_t error, std::string
 }
 
 platform::CompilerHooks& platform::compilerHooks() {
-    static CompilerHooks all;
+    static auto& all = *new CompilerHooks;  // asked until the very end of the process
     return all;
 }
