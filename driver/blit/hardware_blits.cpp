@@ -176,14 +176,14 @@ void BlitDispatchContext::launch(const ComputePipeline& program, Tables& tables)
     };
     auto& arguments = tables.arguments;
     const LaunchTables all{
-        {{array(driver), array(arguments), array(tables.textures), array(tables.samplers)}},
+        {{{array(driver), array(arguments), array(tables.textures), array(tables.samplers)}},
+         &arguments.readTextures,
+         &arguments.writtenTextures,
+         &arguments.samplers,
+         nullptr,  // nothing is ever linked to these programs
+         &driver.values},
         driver.grid,
-        threads,
-        &arguments.readTextures,
-        &arguments.writtenTextures,
-        &arguments.samplers,
-        nullptr,  // nothing is ever linked to these programs
-        &driver.values};
+        threads};
     _loader.emit(variant, all,
                  {.stream = poolComputeStream, .threadgroupMemory = variant.threadgroupMemory});
     _isEmpty = false;

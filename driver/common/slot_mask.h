@@ -4,11 +4,18 @@
 #include <array>
 #include <bit>
 #include <cstdint>
+#include <initializer_list>
 
 namespace Zarn {
 
 struct SlotMask {
     std::array<std::uint64_t, 2> words{};
+
+    static constexpr SlotMask of(std::initializer_list<std::uint32_t> slots) {
+        SlotMask mask;
+        for (const auto slot : slots) mask.add(slot);
+        return mask;
+    }
 
     /// Slots from 128 on share the bits of the upper word, as the GPU's tables do.
     constexpr void add(std::uint32_t slot) { words[slot >= 64] |= std::uint64_t(1) << slot % 64; }

@@ -9,7 +9,7 @@
 
 #include "driver/hardware/blit_program_words.h"
 #include "driver/programs/fast_divide.h"
-#include "driver/resources/textures/texture_record.h"
+#include "driver/programs/user_argument_table.h"
 #include "platform/tellan/tlq_types.h"
 
 namespace Zarn {
@@ -91,35 +91,5 @@ struct BlitComputeArgumentTable {
 };
 static_assert(offsetof(BlitComputeArgumentTable, buffers) == 13 * 8);
 static_assert(sizeof(BlitComputeArgumentTable) == 31 * 8);
-
-struct SamplerRecord {
-    std::uint64_t identifier;
-    std::uint64_t state;
-    std::array<std::uint32_t, 4> borderColor;
-};
-static_assert(sizeof(SamplerRecord) == 32);
-
-struct BufferBounds {
-    std::uint32_t length, addressHigh;  ///< the address without its lowest 8 bits
-};
-
-namespace Fenwo {
-
-/// The application's part.
-struct FixedLayoutUserArgumentTable {
-    static constexpr std::uint32_t bufferCount = 31, textureCount = 128, samplerCount = 16;
-
-    std::array<std::uint64_t, bufferCount> buffers, secondAddresses;
-    std::array<TextureRecord, textureCount> textures;
-    std::array<SamplerRecord, samplerCount> samplers;
-    std::array<std::uint32_t, bufferCount> attributeStrides, lengths;
-    std::array<BufferBounds, bufferCount> bounds;
-};
-static_assert(offsetof(FixedLayoutUserArgumentTable, textures) == 496);
-static_assert(offsetof(FixedLayoutUserArgumentTable, samplers) == 14832);
-static_assert(offsetof(FixedLayoutUserArgumentTable, attributeStrides) == 15344);
-static_assert(offsetof(FixedLayoutUserArgumentTable, bounds) == 15592);
-
-}  // namespace Fenwo
 
 }  // namespace Zarn

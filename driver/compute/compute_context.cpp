@@ -477,7 +477,13 @@ void ComputeContext::performEnqueueKernel(LaunchForm form, std::uint64_t sizeAdd
     const auto memory = layOutThreadgroupMemory();
     if (form == LaunchForm::direct && allowsOtherShapes()) reshapeThreadgroup();
     const auto grantedMemory = limitThreadgroups(memory);
-    bindings.use(common, arguments, !hasTable(), _concurrent ? &_tracker : nullptr);
+    ComputeBindings::Visitor track;
+    if (_concurrent) {
+        track = [this](const GantrelTellanResource& resource, std::uint32_t usage) {
+            _tracker.addResource(resource.resourceID(), usage);
+        };
+    }
+    bindings.use(common, arguments, !hasTable(), track);
     if (writesCompressedTextures() || _pipeline->linked.state.hasTextureStores) {
         _cacheFlush = true;
         _body->cacheFlush = 1;

@@ -5,9 +5,8 @@
 #include <cstdint>
 
 #include "driver/compute/argument_tables.h"
-#include "driver/programs/argument_gathering.h"
+#include "driver/programs/program_writer.h"
 #include "driver/submission/data_buffers.h"
-#include "driver/submission/state_load_encoder.h"
 
 namespace Zarn {
 
@@ -25,11 +24,8 @@ enum class LaunchForm : std::uint8_t {
 };
 
 /// What a launch gets its arguments from.
-struct LaunchTables {
-    ArgumentSources sources;
+struct LaunchTables : StageTables {
     ComputeSize grid, threadsPerThreadgroup;
-    /// Places in the tables where the program finds parts of its own argument block.
-    std::uint64_t *readTextures, *writtenTextures, *samplers, *globals, *values;
 };
 
 class ComputeUSCStateLoader {
@@ -59,11 +55,6 @@ public:
               const Launch& launch);
 
 private:
-    DataBufferSpan writeArguments(const ComputeProgramVariant& program, const LaunchTables& tables);
-    std::uint64_t writeStateLoad(const ComputeProgramVariant& program,
-                                 const StateLoadValues& values, std::uint64_t arguments,
-                                 std::uint32_t threadgroupMemory);
-
     DataBufferAllocator& _buffers;
     const eZarnDataBufferPools _argumentPool;
 };

@@ -1,9 +1,8 @@
-#include "driver/compute/compute_bindings.h"
+#include "driver/programs/stage_bindings.h"
 
 #include <algorithm>
 
 #include "driver/common/bits.h"
-#include "driver/compute/joined_encoders.h"
 #include "driver/resources/sampler_state.h"
 #include "driver/resources/textures/fenwor_texture.h"
 #include "driver/submission/context_common.h"
@@ -13,18 +12,8 @@
 namespace Zarn {
 namespace {
 
-using Driver = ComputeDriverArgumentTable;
-
-/// Tables of the driver's own are only read, and belong to no group of the application.
-constexpr SlotMask driverTables = [] {
-    SlotMask mask;
-    for (const auto slot : {37, 42, 43, 46, 47, 49, 50, 51, 56, 58, 59, 62, 63, 64, 65, 66}) {
-        mask.add(std::uint32_t(slot));
-    }
-    return mask;
-}();
-constexpr SlotMask applicationBuffers{{(std::uint64_t(1) << Driver::firstSlot) - 1, 0}};
-constexpr std::uint32_t usageRead = 1, usageWrite = 2;
+constexpr SlotMask applicationBuffers{
+    {(std::uint64_t(1) << StageBindings::firstDriverSlot) - 1, 0}};
 
 std::uint32_t clampCode(float lod) {
     constexpr float steps = 64, most = 14;
@@ -33,20 +22,21 @@ std::uint32_t clampCode(float lod) {
 
 }  // namespace
 
-ComputeBindings::ComputeBindings(ShaderBufferBounds bounds, const NullTextureWords& nullTexture,
-                                 std::uint64_t nullBuffer)
-    : nullBuffer(nullBuffer), _bounds(bounds), _nullTexture(nullTexture) {
-    reset();
-}
+StageBindings::StageBindings(const Stage& stage, DriverBuffers driver, ShaderBufferBounds bounds,
+                             const NullTextureWords& nullTexture, std::uint64_t nullBuffer)
+    : nullBuffer(nullBuffer),
+      _stage(stage),
+      _driver(driver),
+      _bounds(bounds),
+      _nullTexture(nullTexture) {}
 
-void ComputeBindings::reset() {
-    driver = {};
+void StageBindings::reset() {
     user = {};
     _buffers = {};
     for (std::uint32_t slot = 0; slot < _textures.size(); ++slot) setTexture(slot, nullptr);
 }
 
-ArgumentSources ComputeBindings::sources() const {
+ArgumentSources StageBindings::sources() const {
     const auto array = [](const auto& entries) {
         return ArgumentSources::Array{entries.data(), std::uint32_t(sizeof entries)};
     };
@@ -58,7 +48,7 @@ ArgumentSources ComputeBindings::sources() const {
 // ---- Buffers
 
 /// What programs may reach of a buffer, as checks in their code want to know it.
-std::uint32_t ComputeBindings::boundsLength(std::uint64_t length, std::uint64_t offset) const {
+std::uint32_t StageBindings::boundsLength(std::uint64_t length, std::uint64_t offset) const {
     using Bounds = ShaderBufferBounds;
     if (_bounds.get<Bounds::Unchecked3>()) {
         return std::uint32_t(offset < length ? length - offset : 0);
@@ -67,15 +57,16 @@ std::uint32_t ComputeBindings::boundsLength(std::uint64_t length, std::uint64_t 
     return std::uint32_t(inWords ? divideUp(length, 4) : length);
 }
 
-void ComputeBindings::write(std::uint32_t slot, const Buffer& buffer, std::uint64_t offset,
-                            std::uint32_t attributeStride, std::uint32_t boundsLength) {
+void StageBindings::write(std::uint32_t slot, const Buffer& buffer, std::uint64_t offset,
+                          std::uint32_t attributeStride, std::uint32_t boundsLength) {
     _buffers[slot] = buffer;
     _newBuffers.add(slot);
     const auto address = buffer.address + offset;
     const auto secondAddress = buffer.secondAddress ? buffer.secondAddress + offset : 0;
-    if (slot >= Driver::firstSlot) {
-        driver.buffers[slot - Driver::firstSlot] = address;
-        driver.secondAddresses[slot - Driver::firstSlot] = secondAddress;
+    changes.buffers.add(slot);
+    if (slot >= firstDriverSlot) {
+        _driver.addresses[slot - firstDriverSlot] = address;
+        _driver.secondAddresses[slot - firstDriverSlot] = secondAddress;
         return;
     }
     user.buffers[slot] = address;
@@ -85,46 +76,47 @@ void ComputeBindings::write(std::uint32_t slot, const Buffer& buffer, std::uint6
     user.bounds[slot] = {boundsLength, std::uint32_t(address >> 8)};
 }
 
-void ComputeBindings::setBuffer(std::uint32_t slot, GantrelTellanBuffer* buffer,
-                                std::uint64_t offset, std::uint32_t attributeStride) {
+void StageBindings::setBuffer(std::uint32_t slot, GantrelTellanBuffer* buffer, std::uint64_t offset,
+                              std::uint32_t attributeStride) {
     if (!buffer) return write(slot, {nullptr, nullBuffer, 0, 0}, 0, 0, 0);
     const auto& words = buffer->_res;
     write(slot, {buffer, words.gpuAddress, words.cpuAddress, buffer->length()}, offset,
           attributeStride, boundsLength(buffer->length(), offset));
 }
 
-void ComputeBindings::setBufferOffset(std::uint32_t slot, std::uint64_t offset,
-                                      std::uint32_t attributeStride) {
+void StageBindings::setBufferOffset(std::uint32_t slot, std::uint64_t offset,
+                                    std::uint32_t attributeStride) {
     const auto buffer = _buffers[slot];
     write(slot, buffer, offset, attributeStride, boundsLength(buffer.length, offset));
 }
 
-void ComputeBindings::setAddress(std::uint32_t slot, std::uint64_t address,
-                                 GantrelTellanResource* resource) {
+void StageBindings::setAddress(std::uint32_t slot, std::uint64_t address,
+                               GantrelTellanResource* resource) {
     write(slot, {resource, address, 0, 0}, 0, 0, 0);
 }
 
-void ComputeBindings::setBytes(std::uint32_t slot, std::uint64_t address, std::uint64_t length,
-                               std::uint32_t attributeStride, GantrelTellanResource* resource) {
+void StageBindings::setBytes(std::uint32_t slot, std::uint64_t address, std::uint64_t length,
+                             std::uint32_t attributeStride, GantrelTellanResource* resource) {
     write(slot, {resource, address, 0, length}, 0, attributeStride, boundsLength(length, 0));
 }
 
-void ComputeBindings::setIdentifier(std::uint32_t slot, std::uint64_t identifier,
-                                    GantrelTellanBuffer* buffer) {
+void StageBindings::setIdentifier(std::uint32_t slot, std::uint64_t identifier,
+                                  GantrelTellanBuffer* buffer) {
     if (!buffer) return write(slot, {}, 0, 0, 0);
     write(slot, {buffer, identifier, buffer->_res.cpuAddress, buffer->length()}, 0, 0,
           boundsLength(buffer->length(), 0));
 }
 
-std::uint64_t ComputeBindings::address(std::uint32_t slot) const {
-    return slot < Driver::firstSlot ? user.buffers[slot] : driver.buffers[slot - Driver::firstSlot];
+std::uint64_t StageBindings::address(std::uint32_t slot) const {
+    return slot < firstDriverSlot ? user.buffers[slot] : _driver.addresses[slot - firstDriverSlot];
 }
 
 // ---- Textures and samplers
 
-void ComputeBindings::setTexture(std::uint32_t slot, ZarnFenworFamilyTexture* texture) {
+void StageBindings::setTexture(std::uint32_t slot, ZarnFenworFamilyTexture* texture) {
     _textures[slot] = texture;
     _newTextures.add(slot);
+    changes.textures.add(slot);
     _compressedTextures.remove(slot);
     if (!texture) {
         user.textures[slot] = {};
@@ -138,7 +130,8 @@ void ComputeBindings::setTexture(std::uint32_t slot, ZarnFenworFamilyTexture* te
         describeTexture(texture->uniqueIdentifier(), impl.imageState(), impl.pixelBackEndState());
 }
 
-void ComputeBindings::setSampler(std::uint32_t slot, ZarnFenworFamilySampler* sampler) {
+void StageBindings::setSampler(std::uint32_t slot, ZarnFenworFamilySampler* sampler) {
+    changes.samplers.add(slot);
     auto& record = user.samplers[slot];
     record = {};
     if (!sampler) return;
@@ -147,8 +140,8 @@ void ComputeBindings::setSampler(std::uint32_t slot, ZarnFenworFamilySampler* sa
     record.borderColor = sampler->impl().borderColor;
 }
 
-void ComputeBindings::setSampler(std::uint32_t slot, ZarnFenworFamilySampler* sampler,
-                                 float lodMinClamp, float lodMaxClamp) {
+void StageBindings::setSampler(std::uint32_t slot, ZarnFenworFamilySampler* sampler,
+                               float lodMinClamp, float lodMaxClamp) {
     setSampler(slot, sampler);
     if (!sampler) return;
     using Fields = SamplerStateFields;
@@ -162,12 +155,12 @@ void ComputeBindings::setSampler(std::uint32_t slot, ZarnFenworFamilySampler* sa
 
 // ---- Residency
 
-void ComputeBindings::use(ContextCommon& context, const ProgramArguments& arguments,
-                          bool application, ComputeCoalescingResourceTracker* tracker) {
+void StageBindings::use(ContextCommon& context, const ProgramArguments& arguments, bool application,
+                        const Visitor& visit) {
     const auto bind = [&](GantrelTellanResource& resource, ResourceGroupBindingType type,
                           std::uint32_t slot, std::uint32_t usage) {
         context.useBoundResource(resource, type, slot, usage);
-        if (tracker) tracker->addResource(resource.resourceID(), usage);
+        if (visit) visit(resource, usage);
     };
     const auto take = [](SlotMask& fresh, const SlotMask& used) {
         const auto taken = fresh & used;
@@ -175,28 +168,28 @@ void ComputeBindings::use(ContextCommon& context, const ProgramArguments& argume
         return taken;
     };
     // What a program does with a buffer is not known, so it counts as written.
+    const auto written = _stage.readUsage | _stage.writeUsage;
     const auto buffers =
         application ? arguments.usedBuffers : arguments.usedBuffers & ~applicationBuffers;
     take(_newBuffers, buffers).each([&](std::uint32_t slot) {
         auto* const resource = _buffers[slot].resource;
         if (!resource) return;
-        if (driverTables.has(slot)) {
+        if (_stage.driverTables.has(slot)) {
             GantrelResourceListAddResource(context.storage.resourceList, resource->_res,
                                            resourceUsageDriverPrograms);
         } else {
-            bind(*resource, ResourceGroupBindingType::computeBuffers, slot, usageRead | usageWrite);
+            bind(*resource, _stage.buffers, slot, written);
         }
     });
     if (!application) return;
     take(_newTextures, arguments.usedTextures).each([&](std::uint32_t slot) {
         if (!_textures[slot]) return;
         const bool writes = arguments.texturesWritten.has(slot);
-        bind(*_textures[slot], ResourceGroupBindingType::computeTextures, slot,
-             usageRead | (writes ? usageWrite : 0));
+        bind(*_textures[slot], _stage.textures, slot, writes ? written : _stage.readUsage);
     });
 }
 
-void ComputeBindings::forgetResidency() {
+void StageBindings::forgetResidency() {
     _newBuffers = _newTextures = {{~std::uint64_t(0), ~std::uint64_t(0)}};
 }
 

@@ -1,0 +1,37 @@
+/// Writes what a program needs at a draw or a dispatch into command memory: its argument block,
+/// gathered out of the tables of its stage, and a copy of its state-load program, which loads from
+/// that block. Launch words then point at the copy.
+#pragma once
+
+#include <cstdint>
+
+#include "driver/programs/argument_gathering.h"
+#include "driver/programs/load_state.h"
+#include "driver/submission/data_buffers.h"
+
+namespace Zarn {
+
+/// What a program gets its arguments from.
+struct StageTables {
+    ArgumentSources sources;
+    /// Places in the tables where the program finds parts of its own argument block. Only `values`
+    /// is always there; the others are for programs that read such parts.
+    std::uint64_t *readTextures, *writtenTextures, *samplers, *globals, *values;
+};
+
+struct ProgramPools {
+    eZarnDataBufferPools arguments, programs;
+};
+
+/// The copy of the state-load program.
+struct WrittenProgram {
+    const std::uint8_t* cpu;
+    std::uint64_t gpu;
+    std::size_t size;
+};
+WrittenProgram writeProgram(DataBufferAllocator& buffers, ProgramPools pools,
+                            const ProgramArguments& arguments, const ProgramVariantESLState& state,
+                            const ESLStateLoadEncoderGen1::Header& header,
+                            const StageTables& tables);
+
+}  // namespace Zarn

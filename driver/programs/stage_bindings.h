@@ -1,0 +1,118 @@
+/// What is bound to a stage of an encoder: the tables out of which its programs get their
+/// arguments, and the resources behind them, which become resident when a program uses them.
+/// Encoders with a table of their own for the driver's part derive from it.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <functional>
+#include <span>
+
+#include "driver/common/slot_mask.h"
+#include "driver/device/deferred_setup.h"
+#include "driver/device/options.h"
+#include "driver/programs/argument_gathering.h"
+#include "driver/programs/user_argument_table.h"
+#include "driver/submission/resource_group_usage.h"
+
+class GantrelTellanBuffer;
+class GantrelTellanResource;
+class ZarnFenworFamilySampler;
+class ZarnFenworFamilyTexture;
+
+namespace Zarn {
+
+class ContextCommon;
+
+class StageBindings {
+public:
+    /// Buffers that are not the application's have slots behind its own.
+    static constexpr std::uint32_t firstDriverSlot = 31, mostDriverSlots = 39;
+    static constexpr std::uint32_t bufferSlots = firstDriverSlot + mostDriverSlots;
+
+    /// What differs between the stages.
+    struct Stage {
+        ResourceGroupBindingType buffers, textures;
+        std::uint32_t readUsage, writeUsage;  ///< as residency lists say it
+        /// Buffers of the driver's own, which are only read and in no group of the application.
+        SlotMask driverTables;
+    };
+    /// Where the driver's table has its buffers.
+    struct DriverBuffers {
+        std::span<std::uint64_t> addresses, secondAddresses;
+    };
+    StageBindings(const StageBindings&) = delete;
+    StageBindings& operator=(const StageBindings&) = delete;
+
+    Fenwo::FixedLayoutUserArgumentTable user;
+    /// The application's tables, for whoever writes a launch.
+    ArgumentSources sources() const;
+
+    // ---- Buffers, the application's and the driver's
+
+    void setBuffer(std::uint32_t slot, GantrelTellanBuffer* buffer, std::uint64_t offset,
+                   std::uint32_t attributeStride = 0);
+    void setBufferOffset(std::uint32_t slot, std::uint64_t offset, std::uint32_t attributeStride);
+    /// Memory of the encoder itself, or of the driver. The resource may be null.
+    void setAddress(std::uint32_t slot, std::uint64_t address, GantrelTellanResource* resource);
+    /// The same for bytes that the application handed over.
+    void setBytes(std::uint32_t slot, std::uint64_t address, std::uint64_t length,
+                  std::uint32_t attributeStride, GantrelTellanResource* resource);
+    /// Something that programs know by a number instead of an address.
+    void setIdentifier(std::uint32_t slot, std::uint64_t identifier, GantrelTellanBuffer* buffer);
+    std::uint64_t address(std::uint32_t slot) const;
+
+    // ---- Textures and samplers
+
+    void setTexture(std::uint32_t slot, ZarnFenworFamilyTexture* texture);
+    void setSampler(std::uint32_t slot, ZarnFenworFamilySampler* sampler);
+    void setSampler(std::uint32_t slot, ZarnFenworFamilySampler* sampler, float lodMinClamp,
+                    float lodMaxClamp);
+
+    // ---- Residency
+
+    /// Makes resident what the program uses and the open record does not know yet: of the driver's
+    /// slots, and of the application's unless it has a table. `visit` learns of each resource.
+    using Visitor = std::function<void(GantrelTellanResource& resource, std::uint32_t usage)>;
+    void use(ContextCommon& context, const ProgramArguments& arguments, bool application,
+             const Visitor& visit = {});
+    /// For a new record.
+    void forgetResidency();
+    const SlotMask& compressedTextures() const { return _compressedTextures; }
+
+    /// What was set since somebody last cleared it.
+    struct Changes {
+        SlotMask buffers, textures, samplers;
+    } changes;
+
+    /// What unbound slots hold.
+    std::uint64_t nullBuffer;
+
+protected:
+    /// `nullTexture`: stands in for textures that are not bound.
+    StageBindings(const Stage& stage, DriverBuffers driver, ShaderBufferBounds bounds,
+                  const NullTextureWords& nullTexture, std::uint64_t nullBuffer);
+    /// As if nothing had ever been bound; the driver's table is the caller's.
+    void reset();
+
+private:
+    struct Buffer {
+        GantrelTellanResource* resource = nullptr;
+        std::uint64_t address = 0, secondAddress = 0, length = 0;  ///< without any offset
+    };
+    void write(std::uint32_t slot, const Buffer& buffer, std::uint64_t offset,
+               std::uint32_t attributeStride, std::uint32_t boundsLength);
+    std::uint32_t boundsLength(std::uint64_t length, std::uint64_t offset) const;
+
+    const Stage& _stage;
+    const DriverBuffers _driver;
+    const ShaderBufferBounds _bounds;
+    const NullTextureWords& _nullTexture;
+    std::array<Buffer, bufferSlots> _buffers{};
+    std::array<ZarnFenworFamilyTexture*, Fenwo::FixedLayoutUserArgumentTable::textureCount>
+        _textures{};
+    SlotMask _compressedTextures;
+    SlotMask _newBuffers, _newTextures;  ///< that the open record does not know
+};
+
+}  // namespace Zarn
