@@ -18,8 +18,14 @@ namespace Zarn {
 
 class Texture;
 
-/// Tables of an encoder whose slots are followed.
+/// Tables of an encoder whose slots are followed. Compute encoders number theirs apart.
 enum class ResourceGroupBindingType : std::uint8_t {
+    vertexBuffers = 0,
+    fragmentBuffers = 1,
+    tileBuffers = 2,
+    vertexTextures = 3,
+    fragmentTextures = 4,
+    tileTextures = 5,
     computeBuffers = 2,
     computeTextures = 3,
     count = 10

@@ -1,0 +1,88 @@
+/// What the driver tells the programs of a draw, in the order on which compilers and drivers agree.
+/// Programs get copies of single words; which ones says their gather plan, by position.
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+
+namespace Zarn {
+
+/// Slots of the driver's buffers, the same for all stages of a render pass.
+struct RenderSlot {
+    enum : std::uint32_t {
+        tessellationFactors = 35,
+        depthRanges = 35,  ///< of fragment programs
+        patchIndices = 39,
+        controlPointIndices = 41,
+        firstVertex = 44,  ///< address of the number
+        baseInstance = 45,
+        baseInstanceValue = 46,
+        imageStates = 47,
+        pixelBackEndStates = 48,
+        readTextures = 49,  ///< in the program's own argument block, as the next one
+        writtenTextures = 50,
+        imageExtras = 51,
+        samplerStates = 52,
+        samplers = 53,  ///< in the program's own argument block
+        accelerationStructures = 54,
+        intersectionFunctionTables = 55,
+        passConstants = 56,
+        visibleFunctionTables = 57,
+        viewMappings = 58,
+        linkTable = 59,
+        constructorTable = 60,
+        globals = 61,  ///< in the program's own argument block
+        toolsIndirection = 62,
+        statelessMetadata = 63,
+        tensorStates = 66,
+        toolsDispatch = 67,
+    };
+};
+
+struct VertexDriverArgumentTable {
+    static constexpr std::uint32_t slotCount = 39;
+
+    std::uint64_t allOnes = ~0ull;
+    std::uint64_t gap008 = 0;
+    std::uint64_t values = 0;                   ///< address of the program's copy of these words
+    std::uint64_t meshDraw = 0, meshState = 0;  ///< of emulated geometry
+    std::array<std::uint64_t, slotCount> buffers{}, secondAddresses{};
+    float tessellationScale = 1;
+    std::array<std::uint32_t, 17> fixedFunction{};
+    std::uint32_t viewCount = 1, viewMask = 1;  ///< of vertex amplification
+    std::uint32_t instanceFactors = 0;          ///< tessellation factors of an instance
+    std::uint32_t gap2EC = 0;
+};
+static_assert(offsetof(VertexDriverArgumentTable, buffers) == 5 * 8);
+static_assert(offsetof(VertexDriverArgumentTable, tessellationScale) == 166 * 4);
+static_assert(offsetof(VertexDriverArgumentTable, viewCount) == 184 * 4);
+static_assert(sizeof(VertexDriverArgumentTable) == 94 * 8);
+
+struct FragmentDriverArgumentTable {
+    static constexpr std::uint32_t slotCount = 39;
+
+    std::uint64_t allOnes = ~0ull;
+    std::uint64_t gap008 = 0;
+    std::uint64_t values = 0;  ///< address of the program's copy of these words
+    std::array<std::uint64_t, 3> spilledTiles{};
+    std::array<std::uint64_t, slotCount> buffers{}, secondAddresses{};
+    std::array<std::array<float, 2>, 8> samplePositions{};  ///< in pixels
+    std::array<std::uint32_t, 35> threadgroupOffsets{};
+    std::array<float, 4> blendColor{};
+    float sampleCoverage = 1;
+    std::uint32_t sampleMask = 0xFFFFFFFF;
+    float alphaReference = 0;
+    std::uint32_t facing = 0;
+    std::uint32_t provokesLastVertex = 0;
+    std::array<std::uint32_t, 258> gap390{};
+};
+static_assert(offsetof(FragmentDriverArgumentTable, buffers) == 6 * 8);
+static_assert(offsetof(FragmentDriverArgumentTable, samplePositions) == 168 * 4);
+static_assert(offsetof(FragmentDriverArgumentTable, threadgroupOffsets) == 184 * 4);
+static_assert(offsetof(FragmentDriverArgumentTable, blendColor) == 876);
+static_assert(offsetof(FragmentDriverArgumentTable, sampleCoverage) == 892);
+static_assert(offsetof(FragmentDriverArgumentTable, facing) == 904);
+static_assert(sizeof(FragmentDriverArgumentTable) == 243 * 8);
+
+}  // namespace Zarn
