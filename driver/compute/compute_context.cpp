@@ -22,9 +22,18 @@ enum Slot : std::uint32_t {
     dispatchSlot = 35,
     threadsSlot = 36,
     divisionTableSlot = 37,
+    imageStatesSlot = 42,
+    pixelBackEndStatesSlot = 43,
+    imageExtrasSlot = 46,
+    samplerStatesSlot = 47,
+    passSlot = 49,
+    pipelinesSlot = 50,
+    functionTablesSlot = 51,
     sliceSlot = 55,
     linkTableSlot = 56,
     constructorTableSlot = 58,
+    accelerationStructuresSlot = 59,
+    tensorsSlot = 64,
     wholeDispatchSlot = 67,
     toolsSlot = 68,
 };
@@ -38,6 +47,9 @@ struct DispatchSlice {
     std::uint32_t isSlice;
 };
 static_assert(sizeof(DispatchSlice) == 52);
+
+/// Of a dispatch whose threads are vertices, when nobody has set one.
+constexpr std::array<std::uint32_t, 6> noStageInRegion{};
 
 constexpr ComputeSize gridOf(const ComputeSize& threadgroups, const ComputeSize& threads) {
     return {threadgroups.x * threads.x, threadgroups.y * threads.y, threadgroups.z * threads.z};
@@ -67,8 +79,7 @@ ComputeContext::ComputeContext(Device& device, const Configuration& configuratio
       controlFlow(*this),
       threadgroupBatches(*this, configuration.onlyBlits),
       _concurrent(configuration.concurrent),
-      _encoderIdentifier(configuration.encoderIdentifier),
-      _deviceTables(*this) {
+      _encoderIdentifier(configuration.encoderIdentifier) {
     auto& telemetry = device.runtimeDevice.telemetry();
     if (configuration.onlyBlits) {
         telemetry.use(TelemetryFeature::Blit);
@@ -158,9 +169,11 @@ void ComputeContext::restartComputePass(const TLQSampleBufferAttachment& samples
         beginVirtualSubstreams();
         substreams.continueRegion(*recording);
     }
-    for (const auto& [resource, usage] : _declared.resources) useResource(*resource, usage);
-    for (auto* const heap : _declared.heaps) common.useHeap(*heap, usageRead);
-    for (auto* const set : _declared.residencySets) useResidencySet(*set);
+    _declared.useAgain(common);
+    if (!_concurrent) return;
+    for (const auto& [resource, usage, groupUsage] : _declared.resources()) {
+        _tracker.addResource(resource->resourceID(), usage);
+    }
 }
 
 // ---- State
@@ -435,6 +448,26 @@ std::uint32_t ComputeContext::limitThreadgroups(std::uint32_t threadgroupMemory)
     return memory - image;
 }
 
+void ComputeContext::bindDeviceTables() {
+    const auto tables = _deviceTables.use(common, _body->samplerPool);
+    if (!tables) return;
+    const std::pair<Slot, std::uint64_t> bound[] = {
+        {imageStatesSlot, tables->imageStates},
+        {pixelBackEndStatesSlot, tables->pixelBackEndStates},
+        {imageExtrasSlot, tables->imageExtras},
+        {samplerStatesSlot, tables->samplerStates},
+        {pipelinesSlot, tables->pipelines},
+        {functionTablesSlot, tables->functionTables},
+        {accelerationStructuresSlot, tables->accelerationStructures},
+        {tensorsSlot, tables->tensorStates},
+    };
+    for (const auto& [slot, address] : bound) bindings.setAddress(slot, address, nullptr);
+    bindRecord(passSlot, PassConstants{.indirectCommandBuffers = tables->indirectCommandBuffers,
+                                       .pipelines = tables->pipelines,
+                                       .privateData = usePrivateData(common)});
+    if (bindings.address(stageInRegionSlot) == 0) bindRecord(stageInRegionSlot, noStageInRegion);
+}
+
 void ComputeContext::bindWholeDispatch() {
     const std::uint64_t record[] = {bindings.address(toolsSlot), bindings.address(dispatchSlot),
                                     bindings.address(threadsSlot),
@@ -471,7 +504,7 @@ bool ComputeContext::writesCompressedTextures() const {
 void ComputeContext::performEnqueueKernel(LaunchForm form, std::uint64_t sizeAddress) {
     const auto& variant = *_pipeline->variant;
     const auto& arguments = variant.arguments;
-    _deviceTables.bind(*_body);
+    bindDeviceTables();
     if (variant.readsWholeDispatch()) bindWholeDispatch();
     makeProgramResident();
     const auto memory = layOutThreadgroupMemory();
@@ -619,23 +652,17 @@ void ComputeContext::useResource(GantrelTellanResource& resource, std::uint32_t 
     if (_concurrent) _tracker.addResource(resource.resourceID(), usage);
 }
 
-void ComputeContext::useResidencySet(GantrelTellanResidencySet& set) {
-    GantrelResourceListAddResource(common.storage.resourceList, set.residencyInfo(), usageRead);
-}
-
 void ComputeContext::declareResource(GantrelTellanResource& resource, std::uint32_t usage) {
-    useResource(resource, usage);
-    _declared.resources.emplace_back(&resource, usage);
+    _declared.use(common, resource, usage, usage);
+    if (_concurrent) _tracker.addResource(resource.resourceID(), usage);
 }
 
 void ComputeContext::declareHeap(_TLQAllocation& heap) {
-    common.useHeap(heap, usageRead);
-    _declared.heaps.push_back(&heap);
+    _declared.useHeap(common, heap, usageRead);
 }
 
 void ComputeContext::declareResidencySet(GantrelTellanResidencySet& set) {
-    useResidencySet(set);
-    _declared.residencySets.push_back(&set);
+    _declared.useResidencySet(common, set, usageRead);
 }
 
 }  // namespace Zarn

@@ -10,7 +10,6 @@
 
 #include "driver/compute/compute_bindings.h"
 #include "driver/compute/control_flow.h"
-#include "driver/compute/device_tables.h"
 #include "driver/compute/joined_encoders.h"
 #include "driver/compute/state_loader.h"
 #include "driver/compute/substreams.h"
@@ -18,6 +17,8 @@
 #include "driver/hardware/compute_words.h"
 #include "driver/resources/counters.h"
 #include "driver/submission/context_common.h"
+#include "driver/submission/declared_resources.h"
+#include "driver/submission/device_tables.h"
 
 class GantrelTellanFence;
 class GantrelTellanResidencySet;
@@ -156,7 +157,7 @@ private:
     bool hasTable() const { return _table.compressedTextures != nullptr; }
     ArgumentSources userSources();
     bool writesCompressedTextures() const;
-    void useResidencySet(GantrelTellanResidencySet& set);
+    void bindDeviceTables();
     /// False when there is nothing to dispatch, or nothing that can be.
     bool canDispatch(const ComputeSize& threads) const;
     bool prepareDispatch(const ComputeSize& threads);
@@ -188,11 +189,7 @@ private:
     WorkStage _workStage = WorkStage::dispatch;
     std::array<TimestampList, 3> _timestamps;  ///< by `TimestampPlace`
     const ComputePipeline* _pipeline = nullptr;
-    struct {
-        std::vector<std::pair<GantrelTellanResource*, std::uint32_t>> resources;
-        std::vector<_TLQAllocation*> heaps;
-        std::vector<GantrelTellanResidencySet*> residencySets;
-    } _declared;
+    DeclaredResources _declared;
     bool _programIsResident = false;
     bool _dispatched = false;                        ///< in the open record
     bool _isComplete = true;                         ///< all records can run

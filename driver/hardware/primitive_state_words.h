@@ -115,13 +115,22 @@ static_assert(sizeof(FragmentStateWords) == 20);
 
 struct RasterControl : Word<RasterControl> {
     struct FlushControl : Field<8, 2> {};
+    struct VisibilityBoolean : Flag<14> {};
+    struct VisibilityTest : Flag<15> {};
+    struct ScissorTest : Flag<16> {};
+    struct DepthBias : Flag<17> {};
+    struct StencilFaces : Field<18, 2> {};
     struct TagWriteDisable : Flag<21> {};
     struct TwoPassOpaque : Flag<22> {};
+    struct MidRenderCompute : Flag<23> {};
     struct SampleMaskSelect : Flag<25> {};
     struct TriangleMergeDisable : Flag<26> {};
+    struct FromIndirectCommands : Flag<28> {};
     struct PassType : Field<29, 3> {};
-    using Fields = FieldList<FlushControl, TagWriteDisable, TwoPassOpaque, SampleMaskSelect,
-                             TriangleMergeDisable, PassType>;
+    using Fields =
+        FieldList<FlushControl, VisibilityBoolean, VisibilityTest, ScissorTest, DepthBias,
+                  StencilFaces, TagWriteDisable, TwoPassOpaque, MidRenderCompute, SampleMaskSelect,
+                  TriangleMergeDisable, FromIndirectCommands, PassType>;
 };
 
 struct TagFlush : Word<TagFlush> {

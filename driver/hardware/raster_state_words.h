@@ -42,13 +42,14 @@ static_assert(sizeof(RasterStateWords) == 20);
 struct PrimitiveControl : Word<PrimitiveControl> {
     struct CullMode : Field<0, 2> {};
     struct DepthClamp : Flag<5> {};
+    struct Pretransformed : Flag<6> {};  ///< vertices are in pixels already
     struct FlatShadeVertex : Field<7, 2> {};
     struct ClipMode : Field<10, 2> {};
     struct PrimitiveIdentifier : Flag<12> {};
     struct FrontFace : Flag<16> {};
     struct RasterizerDiscard : Flag<17> {};
-    using Fields = FieldList<CullMode, DepthClamp, FlatShadeVertex, ClipMode, PrimitiveIdentifier,
-                             FrontFace, RasterizerDiscard>;
+    using Fields = FieldList<CullMode, DepthClamp, Pretransformed, FlatShadeVertex, ClipMode,
+                             PrimitiveIdentifier, FrontFace, RasterizerDiscard>;
 };
 
 struct PrimitiveControlWords {

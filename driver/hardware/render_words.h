@@ -62,7 +62,18 @@ struct PrimitiveStateKinds : Word<PrimitiveStateKinds> {
     using Fields = FieldList<BeforeTableIndices, TableIndices, Viewports, Varyings, Primitives,
                              FragmentProgram, Outputs, AmplifiedVaryings, Control>;
 
-    // Single flags of these fields, for the words that pipelines fix.
+    // Single flags of these fields: for the words that encoders fill,
+    struct DrawRasterControl : Flag<0> {};
+    struct DrawFrontFace : Flag<2> {};
+    struct DrawFrontStencil : Flag<4> {};
+    struct DrawBackFace : Flag<5> {};
+    struct DrawBackStencil : Flag<7> {};
+    struct DrawPrimitiveControl : Flag<21> {};
+    struct DrawTagFlush : Flag<24> {};
+    struct OutputSelects : Flag<17> {};
+    struct Amplification : Flag<26> {};
+    struct OutputSize : Flag<27> {};
+    // and for those that pipelines fix.
     struct PipelineRasterControl : Flag<1> {};
     struct PipelineFrontFace : Flag<3> {};
     struct PipelineBackFace : Flag<6> {};
