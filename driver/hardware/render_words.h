@@ -187,6 +187,17 @@ struct RenderLink : Word<RenderLink> {
     using Fields = FieldList<Item, Call, AddressHighBits>;
 };
 
+/// The whole item.
+struct RenderJump {
+    RenderLink link;
+    std::uint32_t low = 0;
+
+    static constexpr RenderJump to(std::uint64_t address) {
+        return {RenderLink{}.set<AddressHighBits>(address), std::uint32_t(address)};
+    }
+};
+static_assert(sizeof(RenderJump) == 8);
+
 /// Word of a state update that names the vertex program: below 4 GiB, at a multiple of 64.
 struct VertexProgram : Word<VertexProgram> {
     struct Needs : Field<0, 6> {};

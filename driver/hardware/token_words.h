@@ -83,9 +83,11 @@ struct VertexStageNeeds : Word<VertexStageNeeds> {
     using Fields =
         FieldList<UniformRegisterCode, ImageCode, SamplerCode, ConstantPhaseCode, SpecialOutputs>;
 };
+/// The state-load program: below 4 GiB, at a multiple of 64.
 struct VertexStageProgram : Word<VertexStageProgram> {
     struct LengthCode : Field<0, 2> {};
-    using Fields = FieldList<LengthCode>;
+    struct Address : Field<6, 26, 6> {};
+    using Fields = FieldList<LengthCode, Address>;
 };
 struct VertexStageOutputs : Word<VertexStageOutputs> {
     struct First : Field<0, 8> {};
@@ -99,6 +101,11 @@ struct VertexStageMode : Word<VertexStageMode> {
     struct Discards : Field<4, 2> {};  ///< 3 when nothing is rasterized
     struct PrimitiveIdentifier : Flag<6> {};
     using Fields = FieldList<ProvokingVertex, Special, Discards, PrimitiveIdentifier>;
+};
+/// How often each vertex is processed.
+struct VertexStageAmplification : Word<VertexStageAmplification> {
+    struct ViewsMinusOne : Field<0, 3> {};
+    using Fields = FieldList<ViewsMinusOne>;
 };
 
 }  // namespace Zarn

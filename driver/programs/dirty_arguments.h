@@ -26,4 +26,15 @@ constexpr std::uint64_t getDirtyArguments(const StageDirtyBits& stage, const Arg
     return arguments | (arguments || hasLoads ? stage.anyInput : 0) | stage.always;
 }
 
+/// What a draw must emit again after these arguments were set.
+constexpr std::uint64_t changedArguments(const StageDirtyBits& stage, const ArgumentMasks& masks,
+                                         const ArgumentMask& changes) {
+    const auto& [bound, reached, valued, unused3, unused4] = masks;
+    std::uint64_t arguments = 0;
+    if ((bound & changes).any()) arguments |= slots({stage.bound}) | stage.anyInput;
+    if ((reached & changes).any()) arguments |= stage.anyInput;
+    if ((valued & changes).any()) arguments |= slots({stage.valued}) | stage.anyInput;
+    return arguments;
+}
+
 }  // namespace Zarn

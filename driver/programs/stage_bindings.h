@@ -12,6 +12,7 @@
 #include "driver/device/deferred_setup.h"
 #include "driver/device/options.h"
 #include "driver/programs/argument_gathering.h"
+#include "driver/programs/argument_masks.h"
 #include "driver/programs/user_argument_table.h"
 #include "driver/submission/resource_group_usage.h"
 
@@ -80,10 +81,9 @@ public:
     void forgetResidency();
     const SlotMask& compressedTextures() const { return _compressedTextures; }
 
-    /// What was set since somebody last cleared it.
-    struct Changes {
-        SlotMask buffers, textures, samplers;
-    } changes;
+    /// What was set since somebody last cleared it. Whoever sets values of the driver adds the
+    /// flags.
+    ArgumentMask changes;
 
     /// What unbound slots hold.
     std::uint64_t nullBuffer;

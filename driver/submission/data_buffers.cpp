@@ -8,6 +8,7 @@
 
 #include "driver/common/bits.h"
 #include "driver/hardware/compute_words.h"
+#include "driver/hardware/render_words.h"
 #include "platform/gantrel/command_storage.h"
 #include "platform/gantrel/resource.h"
 #include "platform/runtime/log.h"
@@ -56,6 +57,11 @@ std::uint8_t* put(std::uint8_t* place, Word word) {
     return place + sizeof word;
 }
 
+bool isRenderStream(Number number) {
+    return number == poolRenderStream || number == poolRenderPatchStream ||
+           number == poolRenderRangeStream;
+}
+
 std::uint8_t* putLink(std::uint8_t* place, std::uint64_t address) {
     return put(place, ComputeJump::to(address));
 }
@@ -69,7 +75,10 @@ std::uint8_t* putSubstream(std::uint8_t* place, std::uint32_t number) {
 DataBufferAllocator::DataBufferAllocator(const DataBufferConfigurations& configurations,
                                          GantrelTellanCommandBufferStorage& storage,
                                          std::uint32_t coreMode)
-    : _configurations(configurations), _storage(storage), _moved(movedPools(coreMode)) {}
+    : coreMode(coreMode),
+      _configurations(configurations),
+      _storage(storage),
+      _moved(movedPools(coreMode)) {}
 
 DataBufferAllocator::~DataBufferAllocator() = default;
 
@@ -186,7 +195,7 @@ void DataBufferAllocator::growTable(Number number, std::size_t bytes) {
     pool.cursor += used;
 }
 
-// ---- Compute control streams
+// ---- Control streams
 
 /// The blocks of this pool grow with the streams, for all command buffers of the device.
 void DataBufferAllocator::enlargeBlocks(Number number) {
@@ -210,7 +219,9 @@ DataBufferSpan DataBufferAllocator::reserveStream(Number number, std::size_t byt
         if (number == poolSubstreamStream) enlargeBlocks(number);
         const bool inSubstream = link.substream != StreamLink::noSubstream;
         grow(number, bytes + (inSubstream ? sizeof(SubstreamSelect) : 0));
-        if (link.withPointer) {
+        if (isRenderStream(number)) {
+            put(end, RenderJump::to(pool.gpuAddress()));
+        } else if (link.withPointer) {
             put(putLink(end, pool.gpuAddress()), reinterpret_cast<std::uintptr_t>(pool.cursor));
         } else if (inSubstream) {
             // The link belongs to the common stream.

@@ -48,6 +48,8 @@ public:
     DataBufferAllocator(const DataBufferAllocator&) = delete;
     DataBufferAllocator& operator=(const DataBufferAllocator&) = delete;
 
+    const std::uint32_t coreMode;
+
     // A command takes over where the one before stopped, and leaves word of its own end.
     void beginCommand();
     void endCommand();
@@ -69,9 +71,9 @@ public:
     /// Goes on in a new block, to which this command's part of the old one is copied.
     void growTable(eZarnDataBufferPools number, std::size_t bytes);
 
-    // ---- Compute control streams
+    // ---- Control streams
 
-    /// What the end of a full block says besides where to go on.
+    /// What the end of a full block of a compute stream says besides where to go on.
     struct StreamLink {
         static constexpr std::uint32_t noSubstream = ~0u;
         bool withPointer = false;  ///< also for the CPU, which reads the stream later

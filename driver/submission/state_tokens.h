@@ -123,7 +123,7 @@ struct VsStateToken {
     VertexStageProgram program;
     VertexStageOutputs outputs;
     VertexStageMode mode;
-    std::uint32_t amplification = 0;  ///< how often each vertex is processed, less one
+    VertexStageAmplification amplification;
 };
 static_assert(sizeof(VsStateToken) == 24);
 

@@ -1,0 +1,134 @@
+#include "driver/render/state_loader.h"
+
+#include <algorithm>
+
+#include "driver/hardware/kernel_calls.h"
+#include "driver/hardware/primitive_state_words.h"
+#include "driver/programs/dirty_arguments.h"
+#include "driver/programs/fragment_variant.h"
+#include "driver/programs/vertex_variant.h"
+
+namespace Zarn {
+namespace {
+
+ESLStateLoadEncoderGen1::SpecLM tileMemoryOf(const Framebuffer& framebuffer) {
+    const auto& geometry = framebuffer.geometry;
+    ESLStateLoadEncoderGen1::SpecLM memory;
+    memory.setFragmentImageBlockData(
+        {geometry.imageBlockBytes / 4, framebuffer.config.compilerConfig.colorSampleCount,
+         geometry.tileWidth, geometry.tileHeight},
+        framebuffer.storage.extraBytes);
+    return memory;
+}
+
+template <class DriverTable>
+StageTables stageTables(DriverTable& driver, const ArgumentSources& user) {
+    const auto place = [&](std::uint32_t slot) {
+        return &driver.buffers[slot - StageBindings::firstDriverSlot];
+    };
+    StageTables tables{user,
+                       place(RenderSlot::readTextures),
+                       place(RenderSlot::writtenTextures),
+                       place(RenderSlot::samplers),
+                       place(RenderSlot::globals),
+                       &driver.values};
+    tables.sources.arrays[DriverArgumentOffset::driver] = {&driver, sizeof driver};
+    return tables;
+}
+
+std::uint64_t changedArguments(const StageDirtyBits& stage, const UserProgramVariant& program,
+                               const ArgumentMask& changes) {
+    auto masks = program.loadState.masks;
+    const auto& linked = program.arguments.globalMasks();
+    auto& bound = masks[0];
+    bound.buffers |= SlotMask{{linked.buffers, 0}};
+    bound.textures |= SlotMask{{linked.textures, linked.texturesHigh}};
+    bound.samplers |= SlotMask{{linked.samplers, 0}};
+    return changedArguments(stage, masks, changes);
+}
+
+}  // namespace
+
+DataBufferConfigurations renderDataBufferConfigs(const ZarnGPUCoreConfig& cores) {
+    constexpr std::uint32_t usage = 1, usageFragments = 4, usageGeometry = 21,
+                            usagePrimitives = 1024;
+    const auto link = 256 * cores.tilingSaveBlocks + 128;
+    DataBufferConfigurations pools{};
+    for (auto& pool : pools) pool.minimumFree = 0;
+    for (const auto stream : {poolRenderStream, poolRenderPatchStream, poolRenderRangeStream}) {
+        pools[stream] = {8192, link, 16, usage};
+    }
+    for (const auto pool :
+         {poolRecords, poolPrograms, poolScissorIndices, poolRangeRecords, poolProxyResource}) {
+        pools[pool] = {8192, 0, 0, usage};
+    }
+    for (const auto pool : {poolFragmentTables, poolFragmentPrograms, poolDepthBias, poolScissors,
+                            poolFragmentArguments}) {
+        pools[pool] = {8192, 0, 0, usageFragments};
+    }
+    pools[poolArguments] = {8192, link, 0, usage};
+    pools[poolVisibilityClears] = {8192, 0, 2, usage};
+    pools[pool13] = {8192, 0, 12, usage};
+    pools[pool15] = pools[poolRateMapPatches] = {8192, 0, 4, usage};
+    for (const auto stream : {poolObjectStream, poolMeshStream, poolSetupStream}) {
+        pools[stream] = {8192, 512, 28, usage};
+    }
+    pools[poolGeometryState] = {8192, 0, 0, usageGeometry};
+    pools[poolPrimitiveState] = pools[pool31] = {8192, link, 0, usagePrimitives};
+
+    // A block is filled with whole groups of emulated draws.
+    constexpr std::uint32_t blockBytes = 32768, tail = 8, groupBytes = 32 * 104;
+    const auto draws = (blockBytes - tail - std::max(link, 512u)) / groupBytes * groupBytes;
+    pools[poolMeshDraws] = {draws + 8, blockBytes - 16 - draws, tail, usage};
+    return pools;
+}
+
+RenderUSCStateLoader::RenderUSCStateLoader(ContextCommon& common, const Framebuffer& framebuffer)
+    : tileMemory(tileMemoryOf(framebuffer)), _buffers(common.buffers) {}
+
+// ---- Programs of draws
+
+std::uint64_t RenderUSCStateLoader::extractProgramVariantArgumentDirtyBits(
+    const VertexProgramVariant* vertex, const ArgumentMask& vertexChanges,
+    const FragmentProgramVariant* fragment, const ArgumentMask& fragmentChanges) {
+    std::uint64_t groups = 0;
+    if (vertex) groups |= changedArguments(vertexDirtyBits, *vertex, vertexChanges);
+    if (!fragment) return groups;
+    if (!_isPassMaskKnown) {
+        _isPassMaskKnown = true;
+        _passMask = fragment->passRules.reservedBits == 0 ? PassControlMaskType::whole
+                                                          : PassControlMaskType::besideImageBlock;
+    }
+    return groups | changedArguments(fragmentDirtyBits, *fragment, fragmentChanges);
+}
+
+void RenderUSCStateLoader::emitVertexProgram(const VertexProgramVariant& program,
+                                             VertexDriverArgumentTable& driver,
+                                             const ArgumentSources& user, bool rasterizes,
+                                             unsigned provokingVertexMode,
+                                             eZarnDataBufferPools stream) {
+    const auto written =
+        writeProgram(_buffers, {poolRecords, poolPrograms}, program.arguments, program.loadState,
+                     program.loadState.encoder.header(), stageTables(driver, user));
+    auto token = program.token(rasterizes, provokingVertexMode);
+    token.program.set<VertexStageProgram::Address>(written.gpu);
+    token.amplification.set<VertexStageAmplification::ViewsMinusOne>(driver.viewCount - 1);
+    _buffers.writeStream(stream, token);
+}
+
+FragmentStateWords RenderUSCStateLoader::emitFragmentProgram(const PixelProgramVariant& program,
+                                                             const ProgramVaryingTable& inputs,
+                                                             FragmentDriverArgumentTable& driver,
+                                                             const ArgumentSources& user,
+                                                             unsigned provokingVertexMode) {
+    const auto arguments = _buffers.coreMode == 0 ? poolFragmentArguments : poolFragmentTables;
+    const auto written = writeProgram(
+        _buffers, {arguments, poolFragmentPrograms}, program.arguments, program.loadState,
+        program.loadState.encoder.fragmentHeader(tileMemory, 0), stageTables(driver, user));
+    auto words = program.stateWords;
+    words.program.set<FragmentStageProgram::Address>(written.gpu);
+    words.inputs.set<FragmentStageInputs::Address>(inputs.address(provokingVertexMode));
+    return words;
+}
+
+}  // namespace Zarn

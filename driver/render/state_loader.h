@@ -1,0 +1,63 @@
+/// Turns the programs of a render pass into what the GPU reads: their argument blocks, copies of
+/// their state-load programs with the addresses of the moment, and the words that start them.
+#pragma once
+
+#include <cstdint>
+
+#include "driver/programs/program_writer.h"
+#include "driver/programs/shader_pass_information.h"
+#include "driver/render/framebuffer.h"
+#include "driver/render/render_bindings.h"
+#include "driver/submission/context_common.h"
+
+namespace Zarn {
+
+class FragmentProgramVariant;
+class PixelProgramVariant;
+class ProgramVaryingTable;
+class VertexProgramVariant;
+struct FragmentStateWords;
+struct ZarnGPUCoreConfig;
+
+/// What render encoders want of the data-buffer pools.
+DataBufferConfigurations renderDataBufferConfigs(const ZarnGPUCoreConfig& cores);
+
+class RenderUSCStateLoader {
+public:
+    RenderUSCStateLoader(ContextCommon& common, const Framebuffer& framebuffer);
+
+    // ---- Programs of draws. `driver` gets to know where the program's argument block lies; `user`
+    // ---- are the application's tables. `provokingVertexMode`: 0 to 2.
+
+    /// What these programs must get again because of what was set since the last draw; see
+    /// dirty_arguments.h. Called for every draw.
+    std::uint64_t extractProgramVariantArgumentDirtyBits(const VertexProgramVariant* vertex,
+                                                         const ArgumentMask& vertexChanges,
+                                                         const FragmentProgramVariant* fragment,
+                                                         const ArgumentMask& fragmentChanges);
+
+    /// Ends with the token that tells the control stream of the program.
+    void emitVertexProgram(const VertexProgramVariant& program, VertexDriverArgumentTable& driver,
+                           const ArgumentSources& user, bool rasterizes,
+                           unsigned provokingVertexMode,
+                           eZarnDataBufferPools stream = poolRenderStream);
+
+    /// Answers a block of primitive state, for the caller to send. `inputs`: of the pipeline.
+    FragmentStateWords emitFragmentProgram(const PixelProgramVariant& program,
+                                           const ProgramVaryingTable& inputs,
+                                           FragmentDriverArgumentTable& driver,
+                                           const ArgumentSources& user,
+                                           unsigned provokingVertexMode);
+
+    /// The memory of a tile, as programs that run on it are told.
+    const ESLStateLoadEncoderGen1::SpecLM tileMemory;
+
+private:
+    DataBufferAllocator& _buffers;
+    /// How the fragment programs of the pass count the units of tile memory that they write. The
+    /// first one decides.
+    PassControlMaskType _passMask = PassControlMaskType::whole;
+    bool _isPassMaskKnown = false;
+};
+
+}  // namespace Zarn

@@ -1,0 +1,195 @@
+#include "driver/render/state_loader.h"
+
+#include <gtest/gtest.h>
+
+#include <cstring>
+
+#include "driver/device/deferred_setup.h"
+#include "driver/programs/fragment_variant.h"
+#include "driver/programs/vertex_variant.h"
+#include "driver/submission/command_buffer.h"
+#include "platform/gpu/arena.h"
+#include "platform/gpu/walker.h"
+#include "tests/device/new_device.h"
+#include "tests/programs/described_program.h"
+
+namespace Zarn {
+namespace {
+
+const DataBufferConfigurations& pools(const Device& device) {
+    static const auto result = renderDataBufferConfigs(device.coreConfiguration);
+    return result;
+}
+
+template <class T>
+T atAddress(std::uint64_t address) {
+    T value;
+    std::memcpy(&value, platform::gpu::arena().cpu(address, sizeof value), sizeof value);
+    return value;
+}
+
+/// An open record of a pass with one target.
+class RenderLoader : public testing::Test {
+protected:
+    RenderLoader() {
+        state.commandBuffer = buffer.get();
+        state.groupUsage = &groups;
+        body = &context.newCommand<ZarnRenderCommandRec>(CommandType::render);
+        constexpr auto none = CounterSample::none;
+        body->tiling.counterSample = body->rendering.common.counterSample = {none, none, none};
+        context.contextSwitcher.setupRenderCommand(*body, context.buffers);
+        body->tiling.controlStream = context.buffers.reserveStream(poolRenderStream, 4).gpu;
+    }
+    /// What the GPU would find wrong with the record.
+    std::vector<std::string> faults() {
+        context.buffers.writeStream(poolRenderStream, RenderEnd{});
+        EXPECT_TRUE(context.endCommand(""));
+        return platform::gpu::walk(storage.submission({}), true).faults;
+    }
+    std::unique_ptr<VertexProgramVariant> vertexProgram(platform::FunctionDescription function) {
+        function.type = TLQFunctionTypeVertex;
+        return VertexProgramVariant::make(*device->impl(), describedImage(std::move(function)), {});
+    }
+    std::unique_ptr<FragmentProgramVariant> fragmentProgram(
+        platform::FunctionDescription function) {
+        function.type = TLQFunctionTypeFragment;
+        return FragmentProgramVariant::make(*device->impl(), describedImage(std::move(function)),
+                                            {});
+    }
+    static TLQRenderPassDescriptor passWithTarget(GantrelTellanDevice& device) {
+        const auto descriptor = platform::make<TLQTextureDescriptor>();
+        descriptor->pixelFormat = 70;
+        descriptor->width = descriptor->height = 64;
+        descriptor->usage = TLQTextureUsageRenderTarget;
+        TLQRenderPassDescriptor pass;
+        pass.colorAttachments[0].texture = device.newTextureWithDescriptor(descriptor.get());
+        return pass;
+    }
+
+    const Ref<ZarnFenworDevice> device = newDevice();
+    const Ref<GantrelTellanCommandQueue> queue = device->newCommandQueue();
+    const Ref<GantrelTellanCommandBuffer> buffer = queue->commandBuffer();
+    GantrelTellanCommandBufferStorage& storage = *buffer->commandBufferStorage();
+    CommandBuffer state;
+    ResourceGroupUsage groups;
+    ContextCommon context{*device->impl(), state, storage, pools(*device->impl()), 0};
+    const TLQRenderPassDescriptor pass = passWithTarget(*device);
+    const Framebuffer framebuffer{*device, {pass, {}}, 64, 64};
+    RenderUSCStateLoader loader{context, framebuffer};
+    VertexBindings vertex{processOptions().bounds, device->impl()->deferred->nullTexture};
+    FragmentBindings fragment{processOptions().bounds, device->impl()->deferred->nullTexture};
+    ZarnRenderCommandRec* body;
+};
+
+TEST_F(RenderLoader, PoolsHaveRoomForWhatPassesWrite) {
+    using Row = std::array<std::uint32_t, 4>;
+    const struct {
+        std::uint32_t saveBlocks;
+        eZarnDataBufferPools pool;
+        Row expected;
+    } cases[] = {
+        {0, poolRenderStream, {8192, 128, 16, 1}},
+        {1, poolRenderRangeStream, {8192, 384, 16, 1}},
+        {1, poolFragmentTables, {8192, 0, 0, 4}},
+        {1, poolArguments, {8192, 384, 0, 1}},
+        {1, pool13, {8192, 0, 12, 1}},
+        {1, poolComputeStream, {0, 0, 0, 0}},
+        {1, poolSetupStream, {8192, 512, 28, 1}},
+        {0, poolMeshDraws, {29960, 2800, 8, 1}},
+        {20, poolMeshDraws, {26632, 6128, 8, 1}},
+        {1, poolGeometryState, {8192, 0, 0, 21}},
+        {1, poolPrimitiveState, {8192, 384, 0, 1024}},
+    };
+    for (const auto& [saveBlocks, pool, expected] : cases) {
+        ZarnGPUCoreConfig cores;
+        cores.tilingSaveBlocks = saveBlocks;
+        const auto row = renderDataBufferConfigs(cores)[pool];
+        EXPECT_EQ((Row{row.minimumFree, row.linkReserve, row.tailReserve, row.usage}), expected)
+            << pool;
+    }
+}
+
+TEST_F(RenderLoader, DrawsNameTheirVertexProgram) {
+    const auto program = vertexProgram({.buffers = {0, 31}, .values = {{.kind = 84}}});
+    vertex.user.buffers[0] = 0x1122334455;
+    vertex.driver.buffers[0] = 0x66778899;
+    vertex.driver.viewCount = 2;
+    const auto token = context.buffers.reserve(poolRenderStream, 24).gpu;
+    loader.emitVertexProgram(*program, vertex.driver, vertex.sources(), true, 1);
+
+    const auto words = atAddress<std::array<std::uint32_t, 6>>(token);
+    EXPECT_EQ(words, (std::array<std::uint32_t, 6>{0x4000002E, 0x1002, words[2], 0, 1, 1}));
+    const auto block = vertex.driver.values - 8 - program->arguments.values;
+    EXPECT_EQ(atAddress<std::uint64_t>(block), 0x1122334455u);
+    EXPECT_EQ(atAddress<std::uint64_t>(block + 8), 0x66778899u);
+    EXPECT_EQ(atAddress<std::uint32_t>(block + 16), 2u);
+    // The copy of the state-load program begins with the load of the block.
+    const auto load = UniformLoad::fromRaw(atAddress<std::uint64_t>(words[2] & ~63u));
+    EXPECT_EQ(load.get<UniformLoad::Address>(), block);
+    EXPECT_EQ(faults(), std::vector<std::string>{});
+}
+
+TEST_F(RenderLoader, DrawsNameTheirFragmentProgram) {
+    const auto program = fragmentProgram({.buffers = {0}, .writesColor = true});
+    fragment.user.buffers[0] = 0x1122334455;
+    const auto words = loader.emitFragmentProgram(*program, *program->varyingTable, fragment.driver,
+                                                  fragment.sources(), 2);
+    EXPECT_EQ(words.kinds.raw(), 0x800000u);
+    EXPECT_EQ(words.needs.raw(), 0x1002u);
+    EXPECT_EQ(words.inputs.raw(), program->varyingTable->address(2));
+    const auto block = fragment.driver.values - 8 - program->arguments.values;
+    EXPECT_EQ(atAddress<std::uint64_t>(block), 0x1122334455u);
+
+    const auto copy = words.program.get<FragmentStageProgram::Address>();
+    const auto header = copy + program->loadState.encoder.headerOffset();
+    // 32 x 32 pixels of 4 bytes; samples take at least 8.
+    EXPECT_EQ(atAddress<std::uint32_t>(header), 0x2010BD4Du);
+}
+
+TEST_F(RenderLoader, StreamsGoOnInNewBlocks) {
+    const auto program = vertexProgram({.buffers = {0}});
+    const auto* const block = storage.blocks[poolRenderStream].resource;
+    while (storage.blocks[poolRenderStream].resource == block) {
+        loader.emitVertexProgram(*program, vertex.driver, vertex.sources(), true, 0);
+    }
+    EXPECT_EQ(faults(), std::vector<std::string>{});
+}
+
+TEST_F(RenderLoader, OnlyWhatProgramsReadMakesThemChange) {
+    const auto vertexFunction = vertexProgram({.buffers = {3}, .values = {{.kind = 84}}});
+    const auto fragmentFunction =
+        fragmentProgram({.textures = {1}, .values = {{.kind = 27, .words = 4}}});
+    using Mask = SlotMask;
+    const struct {
+        ArgumentMask vertex, fragment;
+        std::uint64_t groups;
+    } cases[] = {
+        {{}, {}, 0},
+        {{.buffers = Mask::of({2, 4}), .textures = Mask::of({3})}, {.buffers = Mask::of({1})}, 0},
+        {{.buffers = Mask::of({3})}, {}, slots({9, 13, 14})},
+        {{.flags = Mask::of({7})}, {.textures = Mask::of({1})}, slots({11, 13, 14, 39, 43})},
+        {{}, {.flags = Mask::of({0})}, slots({41, 43})},
+    };
+    for (const auto& [ofVertex, ofFragment, groups] : cases) {
+        EXPECT_EQ(loader.extractProgramVariantArgumentDirtyBits(vertexFunction.get(), ofVertex,
+                                                                fragmentFunction.get(), ofFragment),
+                  groups);
+    }
+    EXPECT_EQ(loader.extractProgramVariantArgumentDirtyBits(vertexFunction.get(), {}, nullptr,
+                                                            {.textures = Mask::of({1})}),
+              0u);
+}
+
+/// Nobody else would send the arguments of a function that the program calls.
+TEST_F(RenderLoader, LinkedFunctionsReadArgumentsToo) {
+    const auto program = vertexProgram({.buffers = {3}});
+    auto linked = program->runtimeState(1);
+    linked.globalBindingTableLayout.bindings.buffers = 1 << 5;
+    program->updateWithRuntimeState(linked);
+    EXPECT_EQ(loader.extractProgramVariantArgumentDirtyBits(
+                  program.get(), {.buffers = SlotMask::of({5})}, nullptr, {}),
+              slots({9, 13, 14}));
+}
+
+}  // namespace
+}  // namespace Zarn
