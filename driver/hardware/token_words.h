@@ -10,11 +10,33 @@ namespace Zarn {
 
 /// First word of the viewports.
 struct ViewportHeader : Word<ViewportHeader> {
+    struct Mark : Constant<10, 2, 3> {};  ///< regions and transforms follow
     struct CountMinusOne : Field<12, 4> {};
-    struct Others : Field<0, 12> {};
-    struct MoreOthers : Field<16, 16> {};
-    using Fields = FieldList<CountMinusOne, Others, MoreOthers>;
+    using Fields = FieldList<Mark, CountMinusOne>;
 };
+
+/// The tiles of 32 pixels that a viewport can touch. Both ends belong to it.
+struct ClipRegion {
+    struct Columns : Word<Columns> {
+        struct Last : Field<0, 9, 5> {};
+        struct First : Field<16, 9, 5> {};
+        struct Mark : Constant<31, 1, 1> {};
+        using Fields = FieldList<Last, First, Mark>;
+    };
+    struct Rows : Word<Rows> {
+        struct Last : Field<0, 9, 5> {};
+        struct First : Field<16, 9, 5> {};
+        using Fields = FieldList<Last, First>;
+    };
+    /// Behind it, no target has pixels.
+    static constexpr std::uint32_t largestExtent = (Columns::Last::limit + 1)
+                                                   << Columns::Last::drop;
+
+    Columns columns;
+    Rows rows;
+    friend constexpr bool operator==(const ClipRegion&, const ClipRegion&) = default;
+};
+static_assert(sizeof(ClipRegion) == 8);
 
 struct ViewportFlags : Word<ViewportFlags> {
     struct Overlap : Flag<0> {};

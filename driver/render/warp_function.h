@@ -21,6 +21,7 @@ public:
 
     void initFactors(const TLQRasterizationRateMapDescriptor& descriptor);
 
+    bool isMutable() const { return _isMutable; }
     std::uint32_t layerCount() const { return _layerCount; }
     std::uint32_t screenWidth() const { return _screenWidth; }
     std::uint32_t screenHeight() const { return _screenHeight; }

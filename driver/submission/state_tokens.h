@@ -45,7 +45,7 @@ public:
     std::uint8_t* emit(std::uint8_t* destination) const;
 
     ViewportHeader header;
-    std::array<std::uint64_t, mostViewports> clips{};  ///< filled by the render encoder
+    std::array<ClipRegion, mostViewports> clips;  ///< filled by whoever knows the scissors
 
 private:
     struct Transform {
