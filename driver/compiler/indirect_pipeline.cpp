@@ -19,9 +19,9 @@ IndirectPipelineRecord recordOf(const ComputePipeline& pipeline) {
         return table ? table->gpuAddress() : 0;
     };
     IndirectPipelineRecord record;
-    record.branch = BranchInstruction(variant.executeIndirectProgram);
-    record.launch.header = variant.launch.header;
-    record.launch.program = variant.launch.program;
+    record.branch = BranchInstruction(variant.loadState.executeIndirect->memory().gpuAddress());
+    record.launch.header = variant.executeIndirectLaunch.header;
+    record.launch.program = variant.executeIndirectLaunch.program;
     record.launch.program.set<LaunchProgram::IndirectCommand>();
     record.threadgroupBytes = variant.threadgroupMemory;
     record.sampleWords = divideUp(variant.imageBlockSampleSize, 4);

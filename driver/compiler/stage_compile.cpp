@@ -60,6 +60,11 @@ constexpr StageRules rules = rulesOf(static_cast<const Variant*>(nullptr));
 
 /// What only one stage has to refuse; none for a good variant.
 const char* refusal(const UserProgramVariant&) { return nullptr; }
+const char* refusal(const ComputeProgramVariant& variant) {
+    return variant.runsFromIndirectCommandBuffers && !variant.loadState.executeIndirect
+               ? internalCompileError
+               : nullptr;
+}
 const char* refusal(const VertexProgramVariant& variant) {
     return variant.runsFromIndirectCommandBuffers && variant.postTessellation.mode != 0
                ? "Post-tessellation vertex shader cannot be used with indirect command buffers"

@@ -165,6 +165,149 @@ struct IndirectUniformLoad : Word<IndirectUniformLoad, std::uint64_t> {
                              RegisterHigh, Mark2, WordHigh>;
 };
 
+/// Copies one temporary register, or two, into uniform registers.
+struct UniformMove : Word<UniformMove, std::uint64_t> {
+    enum : std::uint64_t { one = 0x3, two = 0xF };
+    struct Mark0 : Constant<0, 11, 0xC5> {};
+    struct Source : Field<11, 5> {};
+    struct Target : Field<21, 3> {};
+    struct Mark1 : Constant<24, 8, 0x79> {};
+    struct TargetMiddle : Field<32, 4, 3> {};
+    struct SourceHigh : Field<40, 2, 5> {};
+    struct Mark2 : Constant<47, 1, 1> {};
+    struct Registers : Field<52, 4> {};
+    struct TargetHigh : Field<56, 1, 7> {};
+    using Fields = FieldList<Mark0, Source, Target, Mark1, TargetMiddle, SourceHigh, Mark2,
+                             Registers, TargetHigh>;
+
+    static constexpr UniformMove of(std::uint32_t source, std::uint32_t target,
+                                    std::uint64_t registers) {
+        return UniformMove{}
+            .set<Source>(source)
+            .set<SourceHigh>(source)
+            .set<Target>(target)
+            .set<TargetMiddle>(target)
+            .set<TargetHigh>(target)
+            .set<Registers>(registers);
+    }
+};
+
+/// Fills up to 32 uniform registers out of a table whose address is in a pair of them.
+struct TableLoad : Word<TableLoad, std::uint64_t> {
+    static constexpr std::uint32_t most = 32;
+    struct Mark : Constant<0, 6, 0x2D> {};
+    struct RegisterHigh : Field<6, 1, 7> {};
+    struct Register : Field<9, 7> {};
+    struct LoadsTable : Flag<16> {};  ///< the address of another table
+    struct Count : Field<21, 5> {};   ///< 32 is written as 0
+    /// In bytes; or twice the temporary register that has the lower half of the address.
+    struct Offset : Field<26, 32> {};
+    struct HasOffset : Flag<58> {};
+    struct TablePair : Field<59, 5> {};
+    using Fields =
+        FieldList<Mark, RegisterHigh, Register, LoadsTable, Count, Offset, HasOffset, TablePair>;
+};
+
+// The lower half of an address in a table, for loads that are not aligned. The first instruction
+// does it alone for small multiples of 8; else the second one fetches the address of the table, and
+// one of the other two adds the offset.
+
+struct AlignedTableAddress : Word<AlignedTableAddress, std::uint64_t> {
+    struct Mark0 : Constant<0, 10, 0x1AE> {};
+    struct Target : Field<10, 5> {};
+    struct Offset : Field<19, 3, 3> {};
+    struct TablePair : Field<30, 4> {};
+    struct Mark1 : Constant<34, 6, 0x34> {};
+    struct TablePairHigh : Field<56, 2, 4> {};
+    struct OffsetHigh : Field<58, 2, 6> {};
+    struct TargetHigh : Field<60, 2, 5> {};
+    using Fields =
+        FieldList<Mark0, Target, Offset, TablePair, Mark1, TablePairHigh, OffsetHigh, TargetHigh>;
+
+    static constexpr AlignedTableAddress of(std::uint32_t target, std::uint32_t tablePair,
+                                            std::uint32_t offset) {
+        return AlignedTableAddress{}
+            .set<Target>(target)
+            .set<TargetHigh>(target)
+            .set<TablePair>(tablePair)
+            .set<TablePairHigh>(tablePair)
+            .set<Offset>(offset)
+            .set<OffsetHigh>(offset);
+    }
+};
+
+struct TableAddress : Word<TableAddress, std::uint64_t> {
+    static constexpr std::size_t bytes = 6;
+    struct Mark0 : Constant<0, 10, 0x17E> {};
+    struct Target : Field<10, 5> {};
+    struct TablePair : Field<18, 4> {};
+    struct Mark1 : Constant<22, 10, 0x1C6> {};
+    struct Mark2 : Constant<32, 8, 0x80> {};
+    struct TablePairHigh : Field<42, 2, 4> {};
+    struct TargetHigh : Field<44, 2, 5> {};
+    struct Next : Field<48, 16> {};  ///< belongs to the next instruction
+    using Fields =
+        FieldList<Mark0, Target, TablePair, Mark1, Mark2, TablePairHigh, TargetHigh, Next>;
+
+    static constexpr TableAddress of(std::uint32_t target, std::uint32_t tablePair) {
+        return TableAddress{}
+            .set<Target>(target)
+            .set<TargetHigh>(target)
+            .set<TablePair>(tablePair)
+            .set<TablePairHigh>(tablePair);
+    }
+};
+
+struct AddSmallOffset : Word<AddSmallOffset, std::uint64_t> {
+    static constexpr std::uint32_t limit = 256;
+    struct Mark0 : Constant<0, 10, 0x10E> {};
+    struct Target : Field<10, 5> {};
+    struct Offset : Field<16, 6> {};
+    struct Source : Field<29, 5> {};
+    struct Mark1 : Constant<34, 6, 0x9> {};
+    struct SourceHigh : Field<40, 2, 5> {};
+    struct OffsetHigh : Field<42, 2, 6> {};
+    struct TargetHigh : Field<44, 2, 5> {};
+    using Fields =
+        FieldList<Mark0, Target, Offset, Source, Mark1, SourceHigh, OffsetHigh, TargetHigh>;
+
+    static constexpr AddSmallOffset of(std::uint32_t target, std::uint32_t source,
+                                       std::uint32_t offset) {
+        return AddSmallOffset{}
+            .set<Target>(target)
+            .set<TargetHigh>(target)
+            .set<Source>(source)
+            .set<SourceHigh>(source)
+            .set<Offset>(offset)
+            .set<OffsetHigh>(offset);
+    }
+};
+
+/// The offset is in the target.
+struct AddRegister : Word<AddRegister, std::uint64_t> {
+    struct Mark0 : Constant<0, 10, 0x10E> {};
+    struct Target : Field<10, 5> {};
+    struct Offset : Field<17, 5> {};
+    struct Mark1 : Constant<23, 3, 5> {};
+    struct Source : Field<29, 5> {};
+    struct Mark2 : Constant<34, 6, 0x9> {};
+    struct SourceHigh : Field<40, 2, 5> {};
+    struct OffsetHigh : Field<42, 2, 5> {};
+    struct TargetHigh : Field<44, 2, 5> {};
+    using Fields =
+        FieldList<Mark0, Target, Offset, Mark1, Source, Mark2, SourceHigh, OffsetHigh, TargetHigh>;
+
+    static constexpr AddRegister of(std::uint32_t target, std::uint32_t source) {
+        return AddRegister{}
+            .set<Target>(target)
+            .set<TargetHigh>(target)
+            .set<Offset>(target)
+            .set<OffsetHigh>(target)
+            .set<Source>(source)
+            .set<SourceHigh>(source);
+    }
+};
+
 /// The address of a program's constants, as programs want it that tell kinds of memory apart.
 struct TaggedAddress : Word<TaggedAddress, std::uint64_t> {
     struct Address : Field<0, 40> {};
@@ -236,12 +379,21 @@ inline constexpr std::uint16_t stateLoadEnd = 0x0088, stateLoadContinue = 0x0038
 /// Goes on at another address below 4 GiB: in state-load programs and in the code of programs.
 struct BranchInstruction {
     static constexpr std::uint16_t code = 0xC080;
-    explicit BranchInstruction(std::uint64_t address)
+    explicit BranchInstruction(std::uint64_t address = 0)
         : low(std::uint16_t(address / 2 * 2)), high(std::uint16_t(address >> 16)) {}
+    std::uint64_t target() const { return low | std::uint64_t(high) << 16; }
     std::uint16_t instruction = code;
     std::uint16_t low, high;
 };
 static_assert(sizeof(BranchInstruction) == 6);
+
+/// Stands in front of the branch at the end of an indirect command's program.
+struct CommandBranchMark : Word<CommandBranchMark, std::uint64_t> {
+    static constexpr std::size_t bytes = 6;
+    struct Mark : Constant<0, 48, 0x1404'0020'2972> {};
+    struct Next : Field<48, 16> {};  ///< belongs to the next instruction
+    using Fields = FieldList<Mark, Next>;
+};
 
 // ---- Reading
 
@@ -255,8 +407,16 @@ enum class StateLoadKind : std::uint8_t {
     textureIndexFirst,
     textureIndexSecond,
     tableImages,
+    indirectUniform,
+    uniformMove,
+    tableLoad,
+    alignedTableAddress,
+    tableAddress,
+    addSmallOffset,
+    addRegister,
     program,
-    end,  ///< also where it goes on in the code of the program
+    branch,  ///< to another state-load program, or into the code of the program
+    end,
 };
 
 struct StateLoadInstruction {
@@ -272,7 +432,7 @@ constexpr StateLoadInstruction stateLoadInstruction(std::uint64_t bits) {
         case stateLoadEnd:
             return {K::end, sizeof first};
         case BranchInstruction::code:
-            return {K::end, sizeof(BranchInstruction)};
+            return {K::branch, sizeof(BranchInstruction)};
         case stateLoadContinue:
         case indirectUniformEnd:
         case stateLoadPadding:
@@ -292,6 +452,14 @@ constexpr StateLoadInstruction stateLoadInstruction(std::uint64_t bits) {
     if (TextureIndexFirst::isWhole(bits)) return {K::textureIndexFirst, 8};
     if (TextureIndexSecond::isWhole(bits)) return {K::textureIndexSecond, 8};
     if (ImageTableLoad::isWhole(bits)) return {K::tableImages, 8};
+    if (IndirectUniformLoad::isWhole(bits)) return {K::indirectUniform, 8};
+    if (UniformMove::isWhole(bits)) return {K::uniformMove, 8};
+    if (TableLoad::isWhole(bits)) return {K::tableLoad, 8};
+    if (AlignedTableAddress::isWhole(bits)) return {K::alignedTableAddress, 8};
+    if (TableAddress::isWhole(bits)) return {K::tableAddress, TableAddress::bytes};
+    if (CommandBranchMark::isWhole(bits)) return {K::none, CommandBranchMark::bytes};
+    if (AddSmallOffset::isWhole(bits)) return {K::addSmallOffset, 8};
+    if (AddRegister::isWhole(bits)) return {K::addRegister, 8};
     return {};
 }
 

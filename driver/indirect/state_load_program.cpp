@@ -21,12 +21,13 @@ std::uint32_t IndirectExecutionCommonGen4::emitABIStateLoadProgram(const Command
     };
     if (program.localMemory) add(*program.localMemory);
     const auto& tables = program.tables;
-    addAddress(6, tables.buffers);
-    addAddress(2, tables.arguments);
-    addAddress(8, tables.pipeline);
-    addAddress(4, tables.pass);
-    addAddress(12, tables.threadgroupOffsets);
-    addAddress(14, tables.attributeStrides);
+    using Load = IndirectStateLoad;
+    addAddress(Load::buffers, tables.buffers);
+    addAddress(Load::arguments, tables.arguments);
+    addAddress(Load::pipeline, tables.pipeline);
+    addAddress(Load::pass, tables.pass);
+    addAddress(Load::threadgroupOffsets, tables.threadgroupOffsets);
+    addAddress(Load::attributeStrides, tables.attributeStrides);
 
     if (program.abi == ABI::program) {
         add(IndirectStateLoad::branchEnd);

@@ -10,6 +10,8 @@ namespace {
 
 using Argument = DriverArgumentOffset;
 
+constexpr std::uint32_t kindTextureTable = 93;
+
 // Records of the argument tables, in words of 8 bytes. A texture's states for reading and for
 // writing have three words each; a sampler's state is followed by its border colour.
 constexpr std::uint32_t textureRecord = 14, readState = 8, writeState = 11, stateWords = 3;
@@ -40,6 +42,48 @@ void eachSamplerWord(std::uint32_t sampler, std::uint32_t words, Visitor&& visit
 }
 
 }  // namespace
+
+namespace {
+
+/// Of the first word of a value.
+DriverEIOffset executeIndirectOffset(const ValueSource& source, const ProgramBinding& value) {
+    constexpr std::uint64_t ofPass = 0, ofCommand = 1, ofStrides = 3;
+    const auto number = value.slot();
+    const auto at = [&](std::uint64_t kind, std::uint32_t offset) {
+        return DriverEIOffset{}.set<DriverEIOffset::Kind>(kind).set<DriverEIOffset::Offset>(offset);
+    };
+    const auto listed = [&](std::span<const std::uint8_t> offsets) {
+        return number < offsets.size() ? offsets[number] : std::uint8_t(0);
+    };
+    if (source.section == Argument::attributeStrides) return at(ofStrides, number);
+    if (const auto offset = listed(source.offsetsInCommand)) return at(ofCommand, offset);
+    if (!source.offsets.empty()) return at(ofPass, listed(source.offsets));
+    if (value.kind == kindTextureTable && !value.isSupplied()) return at(ofPass, 0);
+    return source.inCommand ? at(ofCommand, source.stride * number + source.inCommand)
+                            : at(ofPass, source.stride * number + source.offset);
+}
+
+}  // namespace
+
+std::vector<DriverEIOffset> executeIndirectOffsets(const ProgramBindingsAndDMAList& bindings,
+                                                   std::span<const ValueSource> stageValues) {
+    std::vector<DriverEIOffset> offsets(bindings.valueWords, DriverEIOffset::notSupplied());
+    for (const auto& value : bindings.values) {
+        const auto* source = find(stageValues, value.kind);
+        if (!source) source = find(resourceValues, value.kind);
+        if (!source) continue;
+        const bool ofResource =
+            source->section == Argument::textures || source->section == Argument::samplers;
+        if (ofResource && !value.isDirect()) continue;
+        auto offset = executeIndirectOffset(*source, value);
+        const auto end = std::min(value.location + source->words, bindings.valueWords);
+        for (auto word = value.location; word < end; ++word) {
+            offsets[word] = offset;
+            offset.set<DriverEIOffset::Offset>(offset.get<DriverEIOffset::Offset>() + 1);
+        }
+    }
+    return offsets;
+}
 
 SegmentedArgumentGatherer::SegmentedArgumentGatherer(std::span<const DriverArgumentOffset> entries)
     : _size(std::uint32_t(entries.size())) {
@@ -167,7 +211,6 @@ void ProgramArguments::Planner::planStates() {
 }
 
 void ProgramArguments::Planner::planValues(std::span<const ValueSource> stageValues) {
-    constexpr std::uint32_t kindTextureTable = 93;
     for (const auto& value : _program.bindings.values) {
         const auto* source = find(stageValues, value.kind);
         if (!source) {

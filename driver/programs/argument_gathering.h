@@ -86,9 +86,17 @@ struct ValueSource {
     std::uint8_t stride;
     std::uint16_t offset;
     std::uint16_t words;
-    /// Instead of an offset, for numbers that lie in no order; none of a number that is not there.
-    std::span<const std::uint8_t> offsets = {};
+    /// The offset among the arguments of an indirect command; 0: they do not have it, so it stands
+    /// in the table of the pass.
+    std::uint16_t inCommand = 0;
+    /// Instead of the offsets, for numbers that lie in no order; none of a number that is not
+    /// there.
+    std::span<const std::uint8_t> offsets = {}, offsetsInCommand = {};
 };
+
+/// Where programs that run from indirect command buffers find their values, word by word.
+std::vector<DriverEIOffset> executeIndirectOffsets(const ProgramBindingsAndDMAList& bindings,
+                                                   std::span<const ValueSource> stageValues);
 
 class ProgramArguments {
 public:

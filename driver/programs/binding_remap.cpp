@@ -5,19 +5,7 @@
 namespace Zarn {
 namespace {
 
-/// Tables of programs that run from indirect command buffers.
-enum ExecuteIndirectTable : std::uint32_t {
-    driverTable = 0,
-    applicationBuffers = 2,
-    frequency0 = 3,
-    frequency1 = 5,
-    frequency2 = 6,
-    pairTable = 8,
-    kind2 = 10,
-    kind3 = 11,
-    frequency3 = 12,
-};
-constexpr std::uint32_t firstDriverBindPoint = 35;
+using Tables = ExecuteIndirectTable;
 
 BindingWord inTable(std::uint32_t table, std::uint32_t slot) {
     return BindingWord{}.set<BindingWord::Table>(table).set<BindingWord::Slot>(slot);
@@ -180,9 +168,10 @@ void ProgramBindingRemap::mapBuffers(const ProgramBindingsAndDMAList& bindings,
                                      const Options& options) {
     const bool computeLike = isComputeLike(options.type);
     const auto executeIndirectWord = [&](std::uint32_t bindPoint) {
-        if (bindPoint == (computeLike ? 48u : 53u)) return inTable(driverTable, bindPoint);
-        if (bindPoint < firstDriverBindPoint) return inTable(applicationBuffers, bindPoint);
-        constexpr std::uint32_t tables[] = {frequency0, frequency1, frequency2, frequency3};
+        if (bindPoint == (computeLike ? 48u : 53u)) return inTable(Tables::driverTable, bindPoint);
+        if (bindPoint < firstDriverBindPoint) return inTable(Tables::applicationBuffers, bindPoint);
+        constexpr std::uint32_t tables[] = {Tables::frequency0, Tables::frequency1,
+                                            Tables::frequency2, Tables::frequency3};
         const auto [slot, frequency] =
             remapBindPoint(bindPoint, computeLike ? ProgramType::compute : options.type);
         return inTable(tables[frequency], slot);
@@ -212,7 +201,8 @@ void ProgramBindingRemap::mapValues(const ProgramBindingsAndDMAList& bindings,
         for (std::uint32_t i = 0; i < values.size(); ++i) values[i] = inTable(0, i);
         return;
     }
-    constexpr std::uint32_t tables[] = {frequency2, frequency0, kind2, kind3};
+    constexpr std::uint32_t tables[] = {Tables::frequency2, Tables::frequency0, Tables::kind2,
+                                        Tables::kind3};
     const std::uint32_t firstOfDriver = isComputeLike(options.type) ? 68 : 70;
     for (std::uint32_t i = 0; i < values.size(); ++i) {
         const auto offset = options.offsets[i];
@@ -226,7 +216,7 @@ void ProgramBindingRemap::mapValues(const ProgramBindingsAndDMAList& bindings,
     for (const auto& value : bindings.values) {
         if (value.kind != kindPair || value.location + 1 >= values.size()) continue;
         for (const auto word : {value.location, value.location + 1}) {
-            values[word] = inTable(pairTable, options.offsets[word].raw());
+            values[word] = inTable(Tables::pairTable, options.offsets[word].raw());
         }
     }
 }

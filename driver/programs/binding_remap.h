@@ -3,8 +3,10 @@
 /// gone.
 #pragma once
 
+#include <algorithm>
 #include <bit>
 #include <cstdint>
+#include <iterator>
 #include <optional>
 #include <span>
 #include <vector>
@@ -23,6 +25,24 @@ struct DriverEIOffset : Word<DriverEIOffset> {
     struct Kind : Field<30, 2> {};
     using Fields = FieldList<Offset, Kind>;
     static constexpr DriverEIOffset notSupplied() { return fromRaw(0x3FFFFFFF); }
+};
+
+/// From here on buffers are the driver's own.
+inline constexpr std::uint32_t firstDriverBindPoint = 35;
+
+/// Tables of programs that run from indirect command buffers.
+struct ExecuteIndirectTable {
+    enum : std::uint32_t {
+        driverTable = 0,
+        applicationBuffers = 2,
+        frequency0 = 3,
+        frequency1 = 5,
+        frequency2 = 6,
+        pairTable = 8,
+        kind2 = 10,
+        kind3 = 11,
+        frequency3 = 12,
+    };
 };
 
 /// Words that go on from one to the next, beginning at `first`: their number. Unfilled words do not
@@ -104,6 +124,30 @@ private:
     void mapBuffers(const ProgramBindingsAndDMAList& bindings, const Options& options);
     void mapValues(const ProgramBindingsAndDMAList& bindings, const Options& options);
 };
+
+/// Calls `visit(first word, first register, number of registers)` for each run of words that an
+/// operation loads. Operations that load none have no runs.
+template <class Visitor>
+void eachRun(const ProgramBindingRemap& remap, const LoadOperation& load, Visitor&& visit) {
+    const struct {
+        const std::vector<BindingWord>& words;
+        std::uint32_t unit, perWord;  ///< a register has several words, or a word several registers
+    } areas[] = {{remap.values, 1, 1},
+                 {remap.textures, 3, 1},
+                 {remap.samplers, 1, 1},
+                 {remap.buffers, 1, 2}};
+    static_assert(LoadOperation::values == 0 && LoadOperation::images == 1 &&
+                  LoadOperation::samplers == 2 && LoadOperation::addresses == 3);
+    if (load.kind >= std::size(areas)) return;
+    const auto& [words, unit, perWord] = areas[load.kind];
+    for (auto i = load.first; i < load.end();) {
+        const auto word = i * unit / perWord, end = load.end() * unit / perWord;
+        const auto run = word < end ? runLength(words, word, end) : 1;
+        const auto length = std::max(run / unit, 1u) * perWord;
+        visit(words[word], load.firstRegister + i - load.first, length);
+        i += length;
+    }
+}
 
 /// A buffer of the driver's in the tables of programs that run from indirect command buffers: which
 /// of their four tables, and where in it.

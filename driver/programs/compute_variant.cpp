@@ -15,31 +15,31 @@ using Argument = DriverArgumentOffset;
 
 /// What the driver tells a kernel about its dispatch.
 constexpr ValueSource dispatchValues[] = {
-    {32, Argument::driver, 0, 13, 1},   // threads of the grid
-    {33, Argument::driver, 0, 14, 1},   //
-    {34, Argument::driver, 0, 15, 1},   //
-    {35, Argument::driver, 0, 7, 1},    // of a threadgroup
-    {36, Argument::driver, 0, 8, 1},    //
-    {37, Argument::driver, 0, 9, 1},    //
-    {38, Argument::driver, 0, 4, 1},    // threadgroups of the grid
-    {39, Argument::driver, 0, 5, 1},    //
-    {40, Argument::driver, 0, 6, 1},    //
-    {42, Argument::driver, 0, 470, 1},  //
-    {43, Argument::driver, 1, 474, 1},  // where the threadgroup memory of an argument lies
-    {44, Argument::driver, 0, 16, 2},   //
-    {45, Argument::driver, 0, 10, 1},   // threads of a threadgroup, and of its first two dimensions
-    {46, Argument::driver, 0, 11, 1},   // to divide by the latter
-    {47, Argument::driver, 0, 12, 1},   // to divide by the first dimension
-    {58, Argument::driver, 0, 471, 1},  //
-    {64, Argument::driver, 0, 18, 2},   // address of the values themselves
-    {72, Argument::driver, 0, 20, 3},   //
-    {73, Argument::driver, 0, 23, 3},   //
-    {84, Argument::driver, 0, 473, 1},  //
-    {94, Argument::driver, 0, 3, 1},    //
-    {111, Argument::driver, 0, 472, 1},  //
-    {118, Argument::driver, 0, 26, 2},   //
-    {119, Argument::driver, 0, 28, 2},   //
-    {120, Argument::driver, 0, 0, 0},    //
+    {32, Argument::driver, 0, 13, 1, 27},    // threads of the grid
+    {33, Argument::driver, 0, 14, 1, 28},    //
+    {34, Argument::driver, 0, 15, 1, 29},    //
+    {35, Argument::driver, 0, 7, 1, 21},     // of a threadgroup
+    {36, Argument::driver, 0, 8, 1, 22},     //
+    {37, Argument::driver, 0, 9, 1, 23},     //
+    {38, Argument::driver, 0, 4, 1, 18},     // threadgroups of the grid
+    {39, Argument::driver, 0, 5, 1, 19},     //
+    {40, Argument::driver, 0, 6, 1, 20},     //
+    {42, Argument::driver, 0, 470, 1, 32},   //
+    {43, Argument::driver, 1, 474, 1, 34},   // where the threadgroup memory of an argument lies
+    {44, Argument::driver, 0, 16, 2, 30},    //
+    {45, Argument::driver, 0, 10, 1, 24},    // threads of a threadgroup, and of its first two
+    {46, Argument::driver, 0, 11, 1, 25},    // dimensions, to divide by the latter
+    {47, Argument::driver, 0, 12, 1, 26},    // to divide by the first dimension
+    {58, Argument::driver, 0, 471, 1},       //
+    {64, Argument::driver, 0, 18, 2},        // address of the values themselves
+    {72, Argument::driver, 0, 20, 3, 12},    // region of the stage input
+    {73, Argument::driver, 0, 23, 3, 15},    //
+    {84, Argument::driver, 0, 473, 1},       //
+    {94, Argument::driver, 0, 3, 1, 33},     //
+    {111, Argument::driver, 0, 472, 1, 69},  //
+    {118, Argument::driver, 0, 26, 2},       //
+    {119, Argument::driver, 0, 28, 2},       //
+    {120, Argument::driver, 0, 0, 0},        //
 };
 constexpr std::uint32_t kindThreadgroupMemory = 43, mostThreadgroupArguments = 35;
 
@@ -129,6 +129,11 @@ ComputeProgramVariant::ComputeProgramVariant(ProgramParts& parts, const Request&
     loadState.finish(4 * needs.u32(2));
     patchPipelineParams(launch.header, launch.program, loadState.encoder, uniformRegisters,
                         request.customBorderColors);
+    if (const auto& indirect = loadState.executeIndirect) {
+        patchPipelineParams(executeIndirectLaunch.header, executeIndirectLaunch.program,
+                            indirect->encoder, indirect->uniformRegisters,
+                            request.customBorderColors);
+    }
 }
 
 void ComputeProgramVariant::branchToContextSwitch() {

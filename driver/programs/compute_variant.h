@@ -29,8 +29,7 @@ public:
         LaunchProgram program;
     };
     LaunchTemplate launch;
-    /// Where commands of indirect command buffers start it; 0 for a program without such a start.
-    std::uint32_t executeIndirectProgram = 0;
+    LaunchTemplate executeIndirectLaunch;  ///< from indirect command buffers
 
     // ---- Threads
 

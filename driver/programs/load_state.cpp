@@ -5,6 +5,7 @@
 #include <tuple>
 
 #include "driver/common/bits.h"
+#include "driver/device/device.h"
 
 namespace Zarn {
 
@@ -156,36 +157,6 @@ private:
 
     std::uint32_t tableBase(bool second);
 
-    /// Calls `visit(first word of the run, first register, length)` for each run of words. The
-    /// operation counts in units of `unit` words, or of a part of a word when `perWord` registers
-    /// belong to one.
-    template <class Visitor>
-    static void eachRun(const LoadOperation& load, const std::vector<BindingWord>& words,
-                        std::uint32_t unit, std::uint32_t perWord, Visitor&& visit) {
-        for (auto i = load.first; i < load.end();) {
-            const auto word = i * unit / perWord, end = load.end() * unit / perWord;
-            const auto run = word < end ? runLength(words, word, end) : 1;
-            const auto length = std::max(run / unit, 1u) * perWord;
-            visit(words[word], load.firstRegister + i - load.first, length);
-            i += length;
-        }
-    }
-    template <class Visitor>
-    void eachRun(const LoadOperation& load, Visitor&& visit) {
-        switch (load.kind) {
-            case LoadOperation::values:
-                return eachRun(load, _remap.values, 1, 1, visit);
-            case LoadOperation::images:
-                return eachRun(load, _remap.textures, 3, 1, visit);
-            case LoadOperation::samplers:
-                return eachRun(load, _remap.samplers, 1, 1, visit);
-            case LoadOperation::addresses:
-                return eachRun(load, _remap.buffers, 1, 2, visit);
-            default:
-                return;
-        }
-    }
-
     static std::uint64_t taggedAddress(std::uint64_t address, const MetadataTable& load) {
         if (!load.flag(LoadField::taggedConstants)) return address;
         return TaggedAddress{}
@@ -277,7 +248,7 @@ void StateLoadBuilder::loadFromArgumentBlock() {
             _encoder.imageRegisterEnd =
                 std::max(_encoder.imageRegisterEnd, std::uint8_t(load.firstRegister + load.count));
         }
-        eachRun(load, [&](BindingWord word, std::uint32_t first, std::uint32_t length) {
+        eachRun(_remap, load, [&](BindingWord word, std::uint32_t first, std::uint32_t length) {
             if (!isInArgumentBlock(word)) return;
             switch (load.kind) {
                 case LoadOperation::values:
@@ -314,7 +285,7 @@ void StateLoadBuilder::loadFromTables() {
             count(_encoder.addUniformDMA(load.firstRegister, load.count, 4ull * load.first),
                   _layout.argumentOffsetForBindIndex(load.table).raw());
         }
-        eachRun(load, [&](BindingWord word, std::uint32_t first, std::uint32_t length) {
+        eachRun(_remap, load, [&](BindingWord word, std::uint32_t first, std::uint32_t length) {
             if (isInArgumentBlock(word)) return;
             const auto argument =
                 word.isIndirect() ? _layout.argumentOffsetForBindIndex(word.table()).raw() : 0;
@@ -377,6 +348,8 @@ ProgramVariantESLState::ProgramVariantESLState(Device& device, const ArgumentTab
                                                bool executeIndirect)
     : encoder(layout.variant),
       uniforms(device, program.tables, program.remap.customBorderColors, executeIndirect),
+      _device(device),
+      _variant(layout.variant),
       _leastTemporaries(layout.variant == ProgramVariantType::userCompute ? 8 : 0) {
     using P = ProgramField;
     const auto& info = program.tables.program;
@@ -391,11 +364,24 @@ ProgramVariantESLState::ProgramVariantESLState(Device& device, const ArgumentTab
         linkedSamplers = {std::uint32_t(encoder.size()), std::uint8_t(program.remap.samplerExtent)};
         for (int i = 0; i < 4; ++i) encoder.add(stateLoadPadding);
     }
-    setProgram(program, code);
+    setProgram(encoder, program, code);
 }
 
-/// What the state-load program starts.
-void ProgramVariantESLState::setProgram(const CompiledProgram& program, BufferView code) {
+void ProgramVariantESLState::setupExecuteIndirectESL(const CompiledProgram& program,
+                                                     const ProgramBindingRemap& remap,
+                                                     BufferView code) {
+    const bool isCompute = _variant == ProgramVariantType::userCompute;
+    if (!ProgramBindingRemap::isShaderExecuteIndirectCompatible(program.tables, program.bindings,
+                                                                isCompute)) {
+        return;
+    }
+    executeIndirect = ExecuteIndirectProgram::make(_variant, program, remap, uniforms);
+    if (executeIndirect) setProgram(executeIndirect->encoder, program, code);
+}
+
+/// What a state-load program starts.
+void ProgramVariantESLState::setProgram(ESLStateLoadEncoderGen1& encoder,
+                                        const CompiledProgram& program, BufferView code) const {
     const auto& info = program.tables.program;
     encoder.patchLdshdr(_needs.temporaries, code.gpuAddress + program.tables.entryOffset, code.size,
                         _needs.spillBytes, info.u32(ProgramField::invariantSpillBytes) != 0);
@@ -413,12 +399,19 @@ void ProgramVariantESLState::require(const Needs& atLeast) {
     _needs.spillBytes = std::max(_needs.spillBytes, atLeast.spillBytes);
     _needs.interfaceRegisters = std::max(_needs.interfaceRegisters, atLeast.interfaceRegisters);
     encoder.patchLdshdrTempSpillSize(_needs.temporaries, _needs.spillBytes);
+    if (executeIndirect) {
+        executeIndirect->patchTempSpillSize(_needs.temporaries, _needs.spillBytes);
+    }
 }
 
 void ProgramVariantESLState::finish(std::uint32_t localMemory) {
     require({});
     encoder.setLocalMemory(localMemory);
     encoder.finish();
+    if (executeIndirect) {
+        executeIndirect->encoder.setLocalMemory(localMemory);
+        executeIndirect->finish(_device.heaps->indirectCode);
+    }
 }
 
 }  // namespace Zarn

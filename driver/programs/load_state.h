@@ -4,12 +4,14 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <optional>
 #include <vector>
 
 #include "driver/programs/argument_layouts.h"
 #include "driver/programs/argument_masks.h"
 #include "driver/programs/compiled_program.h"
+#include "driver/programs/execute_indirect.h"
 #include "driver/programs/uniform_block.h"
 #include "driver/submission/state_load_encoder.h"
 
@@ -23,6 +25,12 @@ public:
     ProgramVariantESLState(Device& device, const ArgumentTableLayout& layout,
                            const CompiledProgram& program, BufferView code, bool executeIndirect);
 
+    /// Makes the program for indirect command buffers too. `remap` is in their style.
+    void setupExecuteIndirectESL(const CompiledProgram& program, const ProgramBindingRemap& remap,
+                                 BufferView code);
+    /// None unless the program can run from them.
+    std::unique_ptr<ExecuteIndirectProgram> executeIndirect;
+
     /// What the program takes of the GPU. Linked functions may need more: see `require`.
     struct Needs {
         std::uint32_t temporaries = 0;
@@ -32,7 +40,7 @@ public:
     const Needs& needs() const { return _needs; }
     void require(const Needs& atLeast);
 
-    /// Ends the state-load program, with what `needs` says and this much memory of a core.
+    /// Ends the state-load programs, with what `needs` says and this much memory of a core.
     void finish(std::uint32_t localMemory = 0);
 
     ESLStateLoadEncoderGen1 encoder;
@@ -54,8 +62,11 @@ public:
 private:
     friend class StateLoadBuilder;
     void fillMasks(const ArgumentTableLayout& layout, const CompiledProgram& program);
-    void setProgram(const CompiledProgram& program, BufferView code);
+    void setProgram(ESLStateLoadEncoderGen1& encoder, const CompiledProgram& program,
+                    BufferView code) const;
 
+    Device& _device;
+    const ProgramVariantType _variant;
     Needs _needs;
     const std::uint32_t _leastTemporaries;
 };

@@ -87,9 +87,16 @@ ProgramVariant::ProgramVariant(Device& owner, const ArgumentTableLayout& layout,
 
 ProgramVariant::~ProgramVariant() { device.compiledVariants->unregisterVariantEventInfo(about); }
 
+std::uint32_t ProgramVariant::allocatedBytes() const {
+    const auto& indirect = loadState.executeIndirect;
+    return code.bytes() + std::uint32_t(loadState.uniforms.memory().size() +
+                                        (indirect ? indirect->memory().size() : 0));
+}
+
 void ProgramVariant::enumResources(const std::function<void(GantrelTellanResource&)>& visit) const {
     code.each([&](const HeapBuffer& section) { visit(*section.resource()); });
     if (const auto& constants = loadState.uniforms.memory()) visit(*constants.resource());
+    if (const auto& indirect = loadState.executeIndirect) visit(*indirect->memory().resource());
 }
 
 // ---- The list of all

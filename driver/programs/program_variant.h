@@ -61,9 +61,7 @@ public:
     const FunctionCompiledEventInfo about;
     const CompileStatistics statistics;
 
-    std::uint32_t allocatedBytes() const {
-        return code.bytes() + std::uint32_t(loadState.uniforms.memory().size());
-    }
+    std::uint32_t allocatedBytes() const;
     /// Everything that must be resident while it runs; the same memory may come more than once.
     virtual void enumResources(const std::function<void(GantrelTellanResource&)>& visit) const;
 

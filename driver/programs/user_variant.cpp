@@ -54,6 +54,19 @@ UserProgramVariant::UserProgramVariant(ProgramParts& parts)
       _memoryPerSIMDGroup(parts.program->tables.program.u32(ProgramField::value39)) {
     _linkInfo->applyInternalRelocations(moduleInfo().sections);
     visibleFunctions.populate(parts.program->tables.load, code.text.gpuAddress());
+    if (runsFromIndirectCommandBuffers) setupExecuteIndirect(parts);
+}
+
+void UserProgramVariant::setupExecuteIndirect(const ProgramParts& parts) {
+    const auto& program = *parts.program;
+    const auto offsets = executeIndirectOffsets(program.bindings, parts.stage.values);
+    const auto remap =
+        ProgramBindingRemap::make(program.tables, program.bindings,
+                                  {.type = parts.stage.type,
+                                   .layouts = &parts.request.layouts,
+                                   .style = ProgramBindingRemap::RemapStyle::executeIndirect,
+                                   .offsets = offsets});
+    if (remap) loadState.setupExecuteIndirectESL(program, *remap, code.text.view());
 }
 
 Ref<platform::Data> UserProgramVariant::binary() const {

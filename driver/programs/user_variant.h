@@ -94,6 +94,8 @@ protected:
     const SharedLinkInfo _linkInfo;
 
 private:
+    void setupExecuteIndirect(const ProgramParts& parts);
+
     const bool _customBorderColors, _allowsLargeStack;
     const bool _showsImage;           ///< to tools
     const std::uint32_t _samplerEnd;  ///< where samplers of linked code begin

@@ -15,11 +15,15 @@ using Argument = DriverArgumentOffset;
 constexpr std::uint8_t fixedFunctionValues[] = {167, 169, 183, 170, 171, 179, 168, 180, 181,
                                                 182, 173, 174, 175, 176, 177, 178, 172};
 
+/// Two of them depend on the draw.
+constexpr std::uint8_t fixedFunctionValuesInCommand[] = {0, 0, 0, 30, 0, 31};
+
 /// What the driver tells a vertex function about its draw.
 constexpr ValueSource drawValues[] = {
-    {60, Argument::driver, 0, 0, 1, fixedFunctionValues},
+    {60, Argument::driver, 0, 0, 1, 0, fixedFunctionValues, fixedFunctionValuesInCommand},
     {61, Argument::driver, 0, 166, 1},
     {64, Argument::driver, 0, 4, 2},  // address of the values themselves
+    {74, Argument::driver, 0, 0, 1},
     {84, Argument::driver, 0, 184, 1},
     {85, Argument::driver, 0, 185, 1},
     {108, Argument::driver, 0, 186, 1},

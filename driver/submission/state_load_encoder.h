@@ -48,7 +48,9 @@ public:
     template <class Instruction>
     void add(const Instruction& instruction) {
         const auto* bytes = reinterpret_cast<const std::uint8_t*>(&instruction);
-        _program.insert(_program.end(), bytes, bytes + sizeof instruction);
+        auto size = sizeof instruction;
+        if constexpr (requires { Instruction::bytes; }) size = Instruction::bytes;
+        _program.insert(_program.end(), bytes, bytes + size);
     }
     /// Answers the number of instructions, as `addImageStateDMA` does.
     std::uint32_t addUniformDMA(std::uint32_t firstRegister, std::uint32_t count,

@@ -52,12 +52,15 @@ private:
         }
     }
     std::uint32_t& temporary(std::uint64_t number) { return _temporaries[number % temporaries]; }
-    std::uint32_t loadWord(std::uint64_t base, std::uint64_t offset) {
-        const auto address = temporary(base) | std::uint64_t{temporary(base + 1)} << 32;
-        return read<std::uint32_t>(memoryOf(_record, address + offset, 4, "an argument"));
+    std::uint32_t loadWord(std::uint64_t address) {
+        return read<std::uint32_t>(memoryOf(_record, address, 4, "an argument"));
     }
+    std::uint64_t tableAddress(std::uint64_t pair) const {
+        return _launch.uniforms[2 * pair] | std::uint64_t{_launch.uniforms[2 * pair + 1]} << 32;
+    }
+    void loadFromTable(const TableLoad& word);
 
-    static constexpr std::size_t temporaries = 128;
+    static constexpr std::size_t temporaries = 128, mostBranches = 16;
 
     RecordCheck& _record;
     Launch& _launch;
@@ -67,8 +70,9 @@ private:
 };
 
 std::uint64_t StateLoader::run(std::uint64_t start) {
-    const std::span<std::uint8_t> program = _launch.at<std::uint8_t>(start);
+    std::span<std::uint8_t> program = _launch.at<std::uint8_t>(start);
     std::optional<std::uint64_t> code;
+    std::size_t branches = 0;
     for (std::size_t offset = 0;;) {
         const auto rest = program.subspan(offset);
         _at = start + offset;
@@ -79,6 +83,14 @@ std::uint64_t StateLoader::run(std::uint64_t start) {
             _launch.fault(_at, formatted("unknown state-load word %016llx", wide(bits)));
         }
         if (kind == StateLoadKind::end) break;
+        if (kind == StateLoadKind::branch) {
+            if (code) break;  // it goes on in the program itself
+            if (++branches > mostBranches) _launch.fault(_at, "the branches never end");
+            start = read<BranchInstruction>(rest.data()).target();
+            program = _launch.at<std::uint8_t>(start);
+            offset = 0;
+            continue;
+        }
         if (kind == StateLoadKind::program) {
             const auto header = read<LoadShaderHeader>(rest.data());
             code = header.addressLow | std::uint64_t{header.addressHigh} << 16;
@@ -139,8 +151,9 @@ void StateLoader::execute(StateLoadKind kind, std::uint64_t bits) {
             using W = TemporaryLoad;
             const auto word = W::fromRaw(bits);
             const auto slot = joined<W::Offset, W::OffsetMiddle>(word) | word.get<W::OffsetHigh>();
-            temporary(joined<W::Register, W::RegisterHigh>(word)) =
-                loadWord(joined<W::Base, W::BaseHigh>(word), 8 * slot);
+            const auto base = joined<W::Base, W::BaseHigh>(word);
+            const auto address = temporary(base) | std::uint64_t{temporary(base + 1)} << 32;
+            temporary(joined<W::Register, W::RegisterHigh>(word)) = loadWord(address + 8 * slot);
             return;
         }
         // Together they multiply by the size of an image state.
@@ -162,18 +175,80 @@ void StateLoader::execute(StateLoadKind kind, std::uint64_t bits) {
         case StateLoadKind::tableImages: {
             using W = ImageTableLoad;
             const auto word = W::fromRaw(bits);
-            const auto pair = 2 * word.get<W::TablePair>();
-            const auto table = _launch.uniforms[pair] | std::uint64_t{_launch.uniforms[pair + 1]}
-                                                            << 32;
-            return load(_launch.imageStates, word.get<W::FirstRegister>(),
-                        countOf(word.get<W::Count>(), W::most),
-                        table + temporary(word.get<W::Index>() / 2));
+            return load(
+                _launch.imageStates, word.get<W::FirstRegister>(),
+                countOf(word.get<W::Count>(), W::most),
+                tableAddress(word.get<W::TablePair>()) + temporary(word.get<W::Index>() / 2));
+        }
+        case StateLoadKind::indirectUniform: {
+            using W = IndirectUniformLoad;
+            const auto word = W::fromRaw(bits);
+            const auto number = joined<W::WordLow, W::WordMiddle>(word) | word.get<W::WordHigh>();
+            temporary(joined<W::RegisterLow, W::RegisterHigh>(word)) =
+                loadWord(tableAddress(joined<W::BaseLow, W::BaseHigh>(word) / 2) + 4 * number);
+            return;
+        }
+        case StateLoadKind::uniformMove: {
+            using W = UniformMove;
+            const auto word = W::fromRaw(bits);
+            const auto source = joined<W::Source, W::SourceHigh>(word);
+            const auto target =
+                joined<W::Target, W::TargetMiddle>(word) | word.get<W::TargetHigh>();
+            const auto count = word.get<W::Registers>() == W::two ? 2u : 1u;
+            for (std::uint64_t i = 0; i < count; ++i) {
+                _launch.uniforms.at(target + i) = temporary(source + i);
+            }
+            return;
+        }
+        case StateLoadKind::tableLoad:
+            return loadFromTable(TableLoad::fromRaw(bits));
+        case StateLoadKind::alignedTableAddress: {
+            using W = AlignedTableAddress;
+            const auto word = W::fromRaw(bits);
+            temporary(joined<W::Target, W::TargetHigh>(word)) =
+                std::uint32_t(tableAddress(joined<W::TablePair, W::TablePairHigh>(word)) +
+                              joined<W::Offset, W::OffsetHigh>(word));
+            return;
+        }
+        case StateLoadKind::tableAddress: {
+            using W = TableAddress;
+            const auto word = W::fromRaw(bits);
+            temporary(joined<W::Target, W::TargetHigh>(word)) =
+                std::uint32_t(tableAddress(joined<W::TablePair, W::TablePairHigh>(word)));
+            return;
+        }
+        case StateLoadKind::addSmallOffset: {
+            using W = AddSmallOffset;
+            const auto word = W::fromRaw(bits);
+            temporary(joined<W::Target, W::TargetHigh>(word)) =
+                temporary(joined<W::Source, W::SourceHigh>(word)) +
+                std::uint32_t(joined<W::Offset, W::OffsetHigh>(word));
+            return;
+        }
+        case StateLoadKind::addRegister: {
+            using W = AddRegister;
+            const auto word = W::fromRaw(bits);
+            temporary(joined<W::Target, W::TargetHigh>(word)) =
+                temporary(joined<W::Source, W::SourceHigh>(word)) +
+                temporary(joined<W::Offset, W::OffsetHigh>(word));
+            return;
         }
         case StateLoadKind::none:
         case StateLoadKind::program:
+        case StateLoadKind::branch:
         case StateLoadKind::end:
             return;
     }
+}
+
+void StateLoader::loadFromTable(const TableLoad& word) {
+    using W = TableLoad;
+    const auto table = tableAddress(word.get<W::TablePair>());
+    const auto offset = word.get<W::Offset>();
+    const auto address =
+        word.get<W::HasOffset>() ? table + offset : table >> 32 << 32 | temporary(offset / 2);
+    load(_launch.uniforms, joined<W::Register, W::RegisterHigh>(word),
+         countOf(word.get<W::Count>(), W::most), address);
 }
 
 // ---- Launches

@@ -118,6 +118,10 @@ TEST_F(ComputePipelines, SayWhyThereIsNone) {
     direct->supportIndirectCommandBuffers = true;
     EXPECT_FALSE(make(direct));
     EXPECT_EQ(failure(), "3: Compute function cannot be used with indirect command buffers");
+    const auto unreachable = describe({.name = "self", .values = {{.kind = 64, .words = 2}}});
+    unreachable->supportIndirectCommandBuffers = true;
+    EXPECT_FALSE(make(unreachable));
+    EXPECT_EQ(failure(), "3: Internal error during function compilation");
 
     struct {
         std::uint64_t status;

@@ -234,7 +234,8 @@ TEST_F(IndirectCommandBuffers, TakeOverPipelines) {
     const auto& header = buffer->computeCommands()->header;
     command->setComputePipelineState(pipeline.get());
     EXPECT_EQ(command->getPipelineStateUniqueIdentifier(), pipeline->uniqueIdentifier());
-    EXPECT_EQ(words(buffer, 104 + 4, 1), Words{pipeline->impl().variant->launch.header.raw()});
+    EXPECT_EQ(words(buffer, 104 + 4, 1),
+              Words{pipeline->impl().variant->executeIndirectLaunch.header.raw()});
     EXPECT_EQ(words(buffer, header.stateLoads.offset + header.branchOffset, 1)[0] & 0xFFFF,
               0xC080u);
 
