@@ -61,6 +61,11 @@ public:
         return {pool.cursor, pool.gpuAddress()};
     }
     void advance(eZarnDataBufferPools number, std::size_t bytes) { poolOf(number).cursor += bytes; }
+    /// How much the pool's block has room for.
+    std::size_t room(eZarnDataBufferPools number) {
+        const auto& pool = poolOf(number);
+        return std::size_t(pool.limit - pool.cursor);
+    }
 
     /// Room that is in use at once. `alignment` is a power of two.
     DataBufferSpan allocate(eZarnDataBufferPools number, std::size_t bytes, std::size_t alignment);
@@ -95,6 +100,8 @@ public:
     }
 
     bool isLost() const { return _lost; }
+    /// For whoever has no room of its own left.
+    void lose() { _lost = true; }
 
 private:
     struct Pool {

@@ -1,51 +1,16 @@
 #include "driver/render/state_loader.h"
 
-#include <gtest/gtest.h>
-
-#include <cstring>
-
 #include "driver/device/deferred_setup.h"
 #include "driver/programs/fragment_variant.h"
 #include "driver/programs/vertex_variant.h"
-#include "driver/submission/command_buffer.h"
-#include "platform/gpu/arena.h"
-#include "platform/gpu/walker.h"
-#include "tests/device/new_device.h"
 #include "tests/programs/described_program.h"
+#include "tests/render/open_pass.h"
 
 namespace Zarn {
 namespace {
 
-const DataBufferConfigurations& pools(const Device& device) {
-    static const auto result = renderDataBufferConfigs(device.coreConfiguration);
-    return result;
-}
-
-template <class T>
-T atAddress(std::uint64_t address) {
-    T value;
-    std::memcpy(&value, platform::gpu::arena().cpu(address, sizeof value), sizeof value);
-    return value;
-}
-
-/// An open record of a pass with one target.
-class RenderLoader : public testing::Test {
+class RenderLoader : public OpenPass {
 protected:
-    RenderLoader() {
-        state.commandBuffer = buffer.get();
-        state.groupUsage = &groups;
-        body = &context.newCommand<ZarnRenderCommandRec>(CommandType::render);
-        constexpr auto none = CounterSample::none;
-        body->tiling.counterSample = body->rendering.common.counterSample = {none, none, none};
-        context.contextSwitcher.setupRenderCommand(*body, context.buffers);
-        body->tiling.controlStream = context.buffers.reserveStream(poolRenderStream, 4).gpu;
-    }
-    /// What the GPU would find wrong with the record.
-    std::vector<std::string> faults() {
-        context.buffers.writeStream(poolRenderStream, RenderEnd{});
-        EXPECT_TRUE(context.endCommand(""));
-        return platform::gpu::walk(storage.submission({}), true).faults;
-    }
     std::unique_ptr<VertexProgramVariant> vertexProgram(platform::FunctionDescription function) {
         function.type = TLQFunctionTypeVertex;
         return VertexProgramVariant::make(*device->impl(), describedImage(std::move(function)), {});
@@ -56,29 +21,9 @@ protected:
         return FragmentProgramVariant::make(*device->impl(), describedImage(std::move(function)),
                                             {});
     }
-    static TLQRenderPassDescriptor passWithTarget(GantrelTellanDevice& device) {
-        const auto descriptor = platform::make<TLQTextureDescriptor>();
-        descriptor->pixelFormat = 70;
-        descriptor->width = descriptor->height = 64;
-        descriptor->usage = TLQTextureUsageRenderTarget;
-        TLQRenderPassDescriptor pass;
-        pass.colorAttachments[0].texture = device.newTextureWithDescriptor(descriptor.get());
-        return pass;
-    }
 
-    const Ref<ZarnFenworDevice> device = newDevice();
-    const Ref<GantrelTellanCommandQueue> queue = device->newCommandQueue();
-    const Ref<GantrelTellanCommandBuffer> buffer = queue->commandBuffer();
-    GantrelTellanCommandBufferStorage& storage = *buffer->commandBufferStorage();
-    CommandBuffer state;
-    ResourceGroupUsage groups;
-    ContextCommon context{*device->impl(), state, storage, pools(*device->impl()), 0};
-    const TLQRenderPassDescriptor pass = passWithTarget(*device);
-    const Framebuffer framebuffer{*device, {pass, {}}, 64, 64};
-    RenderUSCStateLoader loader{context, framebuffer};
     VertexBindings vertex{processOptions().bounds, device->impl()->deferred->nullTexture};
     FragmentBindings fragment{processOptions().bounds, device->impl()->deferred->nullTexture};
-    ZarnRenderCommandRec* body;
 };
 
 TEST_F(RenderLoader, PoolsHaveRoomForWhatPassesWrite) {
