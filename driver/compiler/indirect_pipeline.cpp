@@ -15,9 +15,6 @@ IndirectPipelineRecord recordOf(const ComputePipeline& pipeline) {
     constexpr std::uint32_t simdGroupThreads = 32;
     const auto& variant = *pipeline.variant;
     const auto& linked = pipeline.linked.state;
-    const auto addressOf = [](const std::shared_ptr<const HeapBuffer>& table) {
-        return table ? table->gpuAddress() : 0;
-    };
     IndirectPipelineRecord record;
     record.branch = BranchInstruction(variant.loadState.executeIndirect->memory().gpuAddress());
     record.launch.header = variant.executeIndirectLaunch.header;
@@ -28,8 +25,7 @@ IndirectPipelineRecord recordOf(const ComputePipeline& pipeline) {
     record.threadBytes = std::uint32_t(linked.maxLMSpillSize);
     record.simdGroupBytes =
         std::uint32_t(variant.maximumThreads / simdGroupThreads * linked.maxSGPRLMSize);
-    record.words.words[0] = addressOf(linked.got);
-    record.words.words[1] = addressOf(linked.globalConstructors);
+    record.words = pipeline.linked.indirectWords();
     return record;
 }
 

@@ -68,6 +68,13 @@ void LinkedCode::enumResources(const std::function<void(GantrelTellanResource&)>
     }
 }
 
+IndirectPipelineWords LinkedCode::indirectWords() const {
+    const auto addressOf = [](const std::shared_ptr<const HeapBuffer>& table) {
+        return table ? table->gpuAddress() : 0;
+    };
+    return {{addressOf(state.got), addressOf(state.globalConstructors)}};
+}
+
 void LinkedCode::addBinaries(const UserProgramVariant& program, const std::string& stage,
                              TLQPipelineBinaries& binaries) const {
     const auto describe = [](Ref<platform::Data> binary, std::uint64_t uniqueIdentifier,

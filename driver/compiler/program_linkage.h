@@ -9,6 +9,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "driver/hardware/indirect_command_buffer.h"
 #include "driver/programs/dynamic_library.h"
 #include "driver/programs/dynamic_loader.h"
 #include "driver/programs/user_variant.h"
@@ -56,6 +57,9 @@ struct LinkedCode {
                      TLQPipelineBinaries& binaries) const;
     void appendProgramAddressTables(const UserProgramVariant& program, const std::string& stage,
                                     TLQProgramAddressTables& tables) const;
+
+    /// What indirect commands hand to the program.
+    IndirectPipelineWords indirectWords() const;
 
     DynamicLoader::RuntimeState state;
     /// In the order of `ProgramLinkage::libraries`.

@@ -60,11 +60,6 @@ constexpr StageRules rules = rulesOf(static_cast<const Variant*>(nullptr));
 
 /// What only one stage has to refuse; none for a good variant.
 const char* refusal(const UserProgramVariant&) { return nullptr; }
-const char* refusal(const ComputeProgramVariant& variant) {
-    return variant.runsFromIndirectCommandBuffers && !variant.loadState.executeIndirect
-               ? internalCompileError
-               : nullptr;
-}
 const char* refusal(const VertexProgramVariant& variant) {
     return variant.runsFromIndirectCommandBuffers && variant.postTessellation.mode != 0
                ? "Post-tessellation vertex shader cannot be used with indirect command buffers"
@@ -212,6 +207,9 @@ typename StageCompile<Key, Variant>::Outcome StageCompile<Key, Variant>::build(
     if (!variant) return refuse(internalCompileError);
     const auto spillBytes = variant->loadState.needs().spillBytes;
     if (spillBytes > variant->stackLimit()) return refuse(stage.stackRefusal);
+    if (variant->runsFromIndirectCommandBuffers && !variant->loadState.executeIndirect) {
+        return refuse(internalCompileError);
+    }
     if (const auto* message = refusal(*variant)) return refuse(message);
 
     auto& telemetry = request.pipeline.device->telemetry();

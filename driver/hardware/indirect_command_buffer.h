@@ -7,8 +7,9 @@
 #include <cstdint>
 
 #include "driver/hardware/compute_words.h"
-#include "driver/hardware/primitive_state_words.h"
+#include "driver/hardware/raster_state_words.h"
 #include "driver/hardware/state_load_words.h"
+#include "driver/hardware/token_words.h"
 
 namespace Zarn {
 
@@ -190,7 +191,7 @@ static_assert(offsetof(IndirectRenderHeader, pipelines) == 0x15C);
 
 /// Sizes of the records that only pipelines fill in.
 struct IndirectRenderBytes {
-    static constexpr std::uint32_t state = 72, pipelineWords = 40, pipeline = 16;
+    static constexpr std::uint32_t pipelineWords = 40, pipeline = 16;
 };
 
 /// The driver's arguments of a stage. Draws of patches say there where their indices lie.
@@ -236,27 +237,56 @@ struct IndirectPatch {
 };
 static_assert(sizeof(IndirectPatch) == 8);
 
-/// For one side of the triangles, as far as draws decide it.
-struct IndirectFace : Word<IndirectFace> {
-    struct FillMode : Field<18, 2> {};
-    struct ObjectType : Field<28, 4> {};
-    using Fields = FieldList<FillMode, ObjectType>;
-};
-struct IndirectRasterControl : Word<IndirectRasterControl> {
-    struct MidRenderCompute : Flag<23> {};
-    struct TriangleMergeDisable : Flag<26> {};
-    using Fields = FieldList<MidRenderCompute, TriangleMergeDisable>;
+/// What the hardware looks at among the outputs of a vertex program; the last ones are there for
+/// the fragment program.
+struct IndirectOutputSelects : Word<IndirectOutputSelects> {
+    struct Outputs : Field<0, 8> {};
+    struct Separate : Flag<18> {};
+    struct FirstOrSecond : Flag<19> {};
+    struct Second : Flag<20> {};
+    struct Special : Field<24, 3> {};
+    struct Last : Flag<27> {};
+    struct AnyInput : Flag<16> {};
+    struct InFirstSlot : Flag<21> {};
+    struct FirstPair : Flag<22> {};
+    struct SecondPair : Flag<23> {};
+    using Fields = FieldList<Outputs, Separate, FirstOrSecond, Second, Special, Last, AnyInput,
+                             InFirstSlot, FirstPair, SecondPair>;
 };
 
-/// In the state of a command with a pipeline of its own, from this offset on. These are the words
-/// before it has one.
-struct IndirectRasterState {
-    static constexpr std::uint32_t offset = 0x14;
-    std::uint32_t kinds = 0;
-    IndirectRasterControl control = IndirectRasterControl::fromRaw(0xFFFFFFFF);
-    IndirectFace front = IndirectFace::fromRaw(0x07200000), back = front;
+/// State of a command with a pipeline of its own. Before it has one, the faces are the only words
+/// that mean something.
+struct IndirectPipelineState {
+    static constexpr FaceControl untested =
+        FaceControl{}.set<FaceControl::DepthWriteDisabled>().set<FaceControl::DepthCompare>(7);
+
+    FragmentStateWords fragment;
+    PrimitiveStateKinds kinds;
+    RasterControl control = RasterControl::fromRaw(0xFFFFFFFF);
+    FaceControl front = untested, back = untested;
+    float depthClamp = 0;
+    IndirectOutputSelects outputs;
+    VaryingCounts varyings[2];
+    PrimitiveControl primitives;
+    TagFlush flush;
+    VertexOutputSize outputSize;
+    VaryingCounts amplifiedVaryings[2];
 };
-static_assert(sizeof(IndirectRasterState) == 16);
+static_assert(sizeof(IndirectPipelineState) == 72);
+static_assert(offsetof(IndirectPipelineState, kinds) == 0x14);
+
+/// What starts its vertex program.
+struct IndirectVertexLaunch {
+    StateUpdate update = StateUpdate{}
+                             .set<StateUpdate::ProgramNeeds>()
+                             .set<StateUpdate::Program>()
+                             .set<StateUpdate::Outputs>();
+    VertexStageNeeds needs;
+    VertexStageProgram program;
+    VertexStageOutputs outputs;
+    VertexStageMode mode;
+};
+static_assert(sizeof(IndirectVertexLaunch) == 20);
 
 /// State of a command that takes its pipeline from the pass: only what depends on the draw.
 struct IndirectInheritedState {
@@ -265,7 +295,7 @@ struct IndirectInheritedState {
     FragmentStageProgram program;
     PrimitiveStateKinds faceKinds =
         PrimitiveStateKinds{}.set<PrimitiveStateKinds::BeforeTableIndices>(0x48);
-    IndirectFace front, back;
+    FaceControl front, back;
 };
 static_assert(sizeof(IndirectInheritedState) == 20);
 

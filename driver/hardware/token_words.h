@@ -108,8 +108,9 @@ struct VertexStageNeeds : Word<VertexStageNeeds> {
 /// The state-load program: below 4 GiB, at a multiple of 64.
 struct VertexStageProgram : Word<VertexStageProgram> {
     struct LengthCode : Field<0, 2> {};
+    struct IndirectCommand : Flag<2> {};
     struct Address : Field<6, 26, 6> {};
-    using Fields = FieldList<LengthCode, Address>;
+    using Fields = FieldList<LengthCode, IndirectCommand, Address>;
 };
 struct VertexStageOutputs : Word<VertexStageOutputs> {
     struct First : Field<0, 8> {};

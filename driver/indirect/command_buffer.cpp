@@ -233,7 +233,8 @@ std::uint64_t IndirectRenderCommandBufferGen4::planSections() {
     SectionPlan plan{header.commandCount, sizeof header};
     header.streams = plan.add(true, streamBytes);
     plan.end += streamBytes;  // one more, which returns
-    header.states = plan.add(true, inherits ? sizeof(IndirectInheritedState) : Bytes::state);
+    header.states =
+        plan.add(true, inherits ? sizeof(IndirectInheritedState) : sizeof(IndirectPipelineState));
 
     plan.end = alignUp(plan.end, stateLoadAlignment);
     header.fragmentStateLoads = plan.add(true, IndirectStateLoad::size);
@@ -283,9 +284,10 @@ void IndirectRenderCommandBufferGen4::initialize(const IndirectCommandMemory& ne
     for (std::uint64_t command = 0; command < header.commandCount; ++command) {
         writeStateLoads(command);
         if (ownPipeline) {
-            constexpr IndirectRasterState state;
-            std::memcpy(memory.record(header.states, command) + IndirectRasterState::offset, &state,
-                        sizeof state);
+            constexpr auto front = offsetof(IndirectPipelineState, kinds);
+            const IndirectPipelineState state;
+            std::memcpy(memory.record(header.states, command) + front, &state.kinds,
+                        sizeof state - front);
         }
         for (const auto& arguments : {header.vertexArguments, header.objectArguments,
                                       header.meshArguments, header.fragmentArguments}) {

@@ -6,11 +6,19 @@
 
 #include "driver/indirect/command_buffer.h"
 
+namespace Zarn {
+template <class Variant>
+struct PipelineStage;
+}
+
 class ZarnFenworFamilyIndirectRenderCommand final : public GantrelTellanIndirectRenderCommand {
 public:
     ZarnFenworFamilyIndirectRenderCommand(ZarnFenworFamilyIndirectCommandBuffer& buffer,
                                           std::uint32_t index)
         : _buffer(&buffer), _commands(*buffer.renderCommands()), _index(index) {}
+
+    /// Has no effect where the pipeline is inherited, or was made without support for this.
+    void setRenderPipelineState(_TLQRenderPipelineState* pipeline) override;
 
     // An index that the buffer was not made for has no effect; neither has a kind of draw.
 
@@ -81,6 +89,9 @@ private:
     std::uint64_t* buffer(Section table, std::uint32_t count, std::uint64_t index) const;
     std::uint32_t* attributeStride(std::uint64_t index) const;
 
+    template <class Variant>
+    void startProgram(Section stateLoads, std::uint32_t branchOffset, Section tables,
+                      const Zarn::PipelineStage<Variant>& stage);
     template <class Draw>
     bool hasRoomFor() const;
     std::uint32_t beginStream(std::uint64_t primitiveType, bool launches);

@@ -241,8 +241,6 @@ bool ExecuteIndirectUniformABI::require(const LoadOperation& load) {
 
 // ---- Where they go
 
-namespace {
-
 constexpr std::uint32_t pairCount = 32;  // that loads can name
 
 std::bitset<pairCount> freePairs(const std::vector<LoadOperation>& loads) {
@@ -266,8 +264,6 @@ std::optional<std::uint32_t> findStretch(const std::bitset<pairCount>& free, std
     }
     return std::nullopt;
 }
-
-}  // namespace
 
 void ExecuteIndirectUniformABI::assignPairs(const std::vector<LoadOperation>& loads) {
     auto free = freePairs(loads);

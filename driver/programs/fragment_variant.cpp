@@ -61,17 +61,28 @@ PixelProgramVariant::PixelProgramVariant(ProgramParts& parts,
     patchLoadShaderHeader(*parts.program);
     loadState.finish();
 
+    stateWords = describe(loadState.encoder, uniformRegisters, parts);
+    if (const auto& indirect = loadState.executeIndirect) {
+        executeIndirectWords = describe(indirect->encoder, indirect->uniformRegisters, parts);
+    }
+}
+
+FragmentStateWords PixelProgramVariant::describe(const ESLStateLoadEncoderGen1& encoder,
+                                                 std::uint32_t registers,
+                                                 const ProgramParts& parts) const {
     using Needs = FragmentStageNeeds;
-    const ProgramCodes codes(loadState.encoder, uniformRegisters, parts.request.customBorderColors);
-    stateWords.needs.set<Needs::UniformRegisterCode>(codes.uniforms)
+    const ProgramCodes codes(encoder, registers, parts.request.customBorderColors);
+    FragmentStateWords words;
+    words.needs.set<Needs::UniformRegisterCode>(codes.uniforms)
         .set<Needs::ImageCode>(codes.images)
         .set<Needs::SamplerCode>(codes.samplers)
         .set<Needs::ConstantPhaseCode>(codes.constantPhase)
         .set<Needs::Inputs>(varyingTable->counts[0])
         .set<Needs::MoreInputs>(varyingTable->counts[1]);
-    stateWords.program.set<FragmentStageProgram::LengthCode>(codes.length);
-    stateWords.code.set<FragmentStageCode::Code>(
+    words.program.set<FragmentStageProgram::LengthCode>(codes.length);
+    words.code.set<FragmentStageCode::Code>(
         parts.program->tables.program.u8(ProgramField::fragmentStateCode));
+    return words;
 }
 
 void PixelProgramVariant::patchLoadShaderHeader(const CompiledProgram& program) {
@@ -82,10 +93,14 @@ void PixelProgramVariant::patchLoadShaderHeader(const CompiledProgram& program) 
                               passRules.passType(passInfo.needsSecondPass) % 2 != 0;
     const bool isForced = tables.architectureRoot.table(RenderTable::tileArchitecture)
                               .flag(TileArchitectureField::setsValue9);
-    loadState.encoder.patchFragmentHeader(
-        fragment.u32(FragmentField::outputValue) != 0,
-        isForced || (!hasTwoPasses && fragment.flag(FragmentField::value9)),
-        second.u32(SecondFragmentField::temporaries));
+    const auto patch = [&](ESLStateLoadEncoderGen1& encoder) {
+        encoder.patchFragmentHeader(
+            fragment.u32(FragmentField::outputValue) != 0,
+            isForced || (!hasTwoPasses && fragment.flag(FragmentField::value9)),
+            second.u32(SecondFragmentField::temporaries));
+    };
+    patch(loadState.encoder);
+    if (const auto& indirect = loadState.executeIndirect) patch(indirect->encoder);
 }
 
 void PixelProgramVariant::updateWithRuntimeState(const DynamicLoader::RuntimeState& linked) {

@@ -24,6 +24,7 @@ public:
     /// A block of primitive state. Draws add the addresses of the state-load program and of the
     /// varying table.
     FragmentStateWords stateWords;
+    FragmentStateWords executeIndirectWords;  ///< for draws of indirect command buffers
     const std::unique_ptr<const ProgramVaryingTable> varyingTable;
     const std::uint64_t dirtyGroups;  ///< see dirty_arguments.h
     const FragmentPassRules passRules;
@@ -37,6 +38,8 @@ protected:
 
 private:
     void patchLoadShaderHeader(const CompiledProgram& program);
+    FragmentStateWords describe(const ESLStateLoadEncoderGen1& encoder, std::uint32_t registers,
+                                const ProgramParts& parts) const;
 };
 
 // ---- Fragment functions

@@ -139,6 +139,18 @@ VaryingWords countVaryings(const OutputDescription& description) {
             .amplified = {counts(amplified, 3), counts(amplified, 0)}};
 }
 
+std::vector<VertexProgramVariant::Token> makeTokens(const ESLStateLoadEncoderGen1& encoder,
+                                                    const Config& config, bool customBorderColors) {
+    std::vector<VertexProgramVariant::Token> tokens;
+    for (const std::uint32_t provokingVertexMode : {0, 1, 2}) {
+        for (const bool rasterizes : {false, true}) {
+            tokens.emplace_back(encoder, config, rasterizes, provokingVertexMode,
+                                customBorderColors);
+        }
+    }
+    return tokens;
+}
+
 }  // namespace
 
 VertexProgramVaryings::VertexProgramVaryings(const CorvicDeserializedReply& reply) {
@@ -191,11 +203,11 @@ VertexProgramVariant::VertexProgramVariant(ProgramParts& parts, const Request& r
                         tessellation.get<std::int8_t>(5), tessellation.flag(6)};
 
     loadState.finish();
-    for (const std::uint32_t provokingVertexMode : {0, 1, 2}) {
-        for (const bool rasterizes : {false, true}) {
-            _tokens.emplace_back(loadState.encoder, config, rasterizes, provokingVertexMode,
-                                 request.program.customBorderColors);
-        }
+    const bool customBorderColors = request.program.customBorderColors;
+    _tokens = makeTokens(loadState.encoder, config, customBorderColors);
+    if (const auto& indirect = loadState.executeIndirect) {
+        config.uniformRegisters = indirect->uniformRegisters;
+        _executeIndirectTokens = makeTokens(indirect->encoder, config, customBorderColors);
     }
 }
 

@@ -46,10 +46,17 @@ public:
     const Token& token(bool rasterizes, unsigned provokingVertexMode) const {
         return _tokens[2 * provokingVertexMode + rasterizes];
     }
+    /// The same for draws of indirect command buffers; only of programs that can run from them.
+    const Token& executeIndirectToken(bool rasterizes, unsigned provokingVertexMode) const {
+        return _executeIndirectTokens[2 * provokingVertexMode + rasterizes];
+    }
     VertexOutputSelects outputSelects;
     VertexOutputSize outputSize;
     /// To a block of primitive state that tells how many numbers of each kind the outputs have.
     PrimitiveStateAddress outputLayout;
+    const VaryingWords& outputCounts() const {
+        return *reinterpret_cast<const VaryingWords*>(_outputLayout.cpuAddress());
+    }
     const std::uint64_t dirtyGroups;  ///< see dirty_arguments.h
 
     // ---- What pipelines ask
@@ -70,7 +77,7 @@ private:
 
     const Request _request;
     HeapBuffer _outputLayout;
-    std::vector<Token> _tokens;
+    std::vector<Token> _tokens, _executeIndirectTokens;
 };
 
 namespace Fenwo {

@@ -4,6 +4,8 @@
 
 #include <cstring>
 
+#include "driver/compiler/render_pipeline.h"
+#include "platform/tellan/tlq_pipeline_descriptors.h"
 #include "tests/device/new_device.h"
 
 namespace Zarn {
@@ -88,6 +90,55 @@ TEST_F(IndirectRenderCommands, DrawWithThePipelineOfTheirPass) {
     EXPECT_EQ(command->getVertexBufferAddressAtIndex(1), 0u);
     EXPECT_EQ(words(buffer, header.streams, 15), Words(15, nothing));
     EXPECT_THROW(command->setCullMode(1), TLQException);
+}
+
+TEST_F(IndirectRenderCommands, TakeOverPipelines) {
+    const auto library =
+        TLQLibrary::describe(device, {{.name = "place", .type = TLQFunctionTypeVertex},
+                                      {.name = "shade", .type = TLQFunctionTypeFragment}});
+    auto shapes = platform::make<TLQRenderPipelineDescriptor>();
+    shapes->vertexFunction = library->newFunctionWithName("place");
+    shapes->fragmentFunction = library->newFunctionWithName("shade");
+    shapes->colorAttachments[0].pixelFormat = 70;
+    const auto direct = device->newRenderPipelineStateWithDescriptor(shapes.get(), nullptr);
+    shapes->supportIndirectCommandBuffers = true;
+    const auto pipeline = platform::cast<ZarnFenworFamilyRenderPipeline>(
+        device->newRenderPipelineStateWithDescriptor(shapes.get(), nullptr));
+    ASSERT_TRUE(direct && pipeline);
+
+    const auto buffer = make(describe(TLQIndirectCommandTypeDraw, false));
+    const auto& commands = *buffer->renderCommands();
+    const auto& header = commands.header;
+    const auto command = buffer->indirectRenderCommandAtIndex(1);
+    command->setRenderPipelineState(direct.get());
+    EXPECT_EQ(command->getPipelineStateUniqueIdentifier(), 0u);
+    command->setRenderPipelineState(pipeline.get());
+    EXPECT_EQ(command->getPipelineStateUniqueIdentifier(), pipeline->uniqueIdentifier());
+    command->drawPrimitives(TLQPrimitiveTypeLine, 0, 2, 1, 0);
+
+    const auto state = commands.memory.address(header.states, 1);
+    const auto vertex = low(commands.memory.address(header.vertexStateLoads, 1));
+    const auto fragment = low(commands.memory.address(header.fragmentStateLoads, 1));
+    const auto& impl = pipeline->impl();
+    const auto& token = impl.vertex.variant->executeIndirectToken(true, 0);
+    EXPECT_EQ(words(buffer, header.streams, 9),
+              (Words{0x500 | high(state), low(state), 0xD00 | high(state), low(state + 0x14),
+                     0x4000000E, token.needs.raw(), vertex | 4 | token.program.raw(),
+                     token.outputs.raw(), token.mode.raw()}));
+    const auto& shading = impl.fragment.variant->executeIndirectWords;
+    EXPECT_EQ(words(buffer, header.states, 3),
+              (Words{0x800000, shading.needs.raw(), fragment | shading.program.raw()}));
+    EXPECT_EQ(words(buffer, header.states, 4, 0x14),
+              (Words{0x1A4F004A, impl.raster.control.raw() | 1 << 28 | 1 << 26,
+                     impl.raster.front.raw() | 1 << 28, impl.raster.back.raw() | 1 << 28}));
+    EXPECT_EQ(words(buffer, header.states, 1, 0x34), Words{impl.primitives.control.raw()});
+
+    // Behind the branch to the pipeline's program nothing is left of the old one.
+    const auto program = impl.vertex.variant->loadState.executeIndirect->memory().gpuAddress();
+    const auto* const branch = commands.memory.record(header.vertexStateLoads, 1);
+    const std::uint16_t expected[] = {0xC080, std::uint16_t(program), std::uint16_t(program >> 16),
+                                      0x0088};
+    EXPECT_EQ(std::memcmp(branch + header.vertexBranchOffset, expected, sizeof expected), 0);
 }
 
 TEST_F(IndirectRenderCommands, DrawPatches) {

@@ -81,6 +81,25 @@ TEST_F(FragmentVariant, WritesDownWhatDrawsCopy) {
     EXPECT_TRUE(variant->readsPrimitiveIdentifier);
 }
 
+TEST_F(FragmentVariant, IndirectCommandBuffersStartAnotherProgram) {
+    const auto variant = make(
+        {.values = {{.kind = 24}},
+         .more =
+             [](ReplyImage& image) {
+                 image.metadata("__GPU_METADATA").table(0).set(1, 40u).set(32, std::uint8_t(0x17));
+                 fragment(image).set(0, 3u).set(9, true);
+                 fragment(image).append(2).set(0, std::uint8_t(0));
+             }},
+        {.program = {.forIndirectCommandBuffers = true}});
+    const auto& indirect = variant->loadState.executeIndirect;
+    ASSERT_TRUE(indirect);
+    EXPECT_EQ(variant->executeIndirectWords.needs.raw(), 1u << 16 | 0x3004);
+    EXPECT_EQ(variant->executeIndirectWords.code.raw(), 7u);
+    // Commands say how much local memory there is.
+    EXPECT_EQ(at<std::uint16_t>(indirect->encoder, indirect->encoder.headerOffset()) & 0x3FF,
+              0x30D);
+}
+
 TEST_F(FragmentVariant, PassesDependOnModeAndTargets) {
     struct {
         std::uint8_t mode;

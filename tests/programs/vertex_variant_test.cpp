@@ -139,6 +139,25 @@ TEST_F(VertexVariant, PassesOnWhatMeshesMake) {
     EXPECT_FALSE(make({.name = "alone"}, behindMesh)) << "an image with one program only";
 }
 
+TEST_F(VertexVariant, IndirectCommandBuffersStartAnotherProgram) {
+    // One of the constants lies with the command, the other with the pass.
+    const auto variant = make({.values = {{.kind = 60, .value = 3}, {.kind = 60, .value = 1}}},
+                              {.program = {.forIndirectCommandBuffers = true}});
+    const auto& indirect = variant->loadState.executeIndirect;
+    ASSERT_TRUE(indirect);
+    constexpr std::size_t behindTables = 34;
+    EXPECT_EQ(at<std::uint64_t>(indirect->encoder, behindTables), 0x0C000001E020002Du);
+    EXPECT_EQ(at<std::uint64_t>(indirect->encoder, behindTables + 8), 0x1C00000EF020022Du);
+    EXPECT_EQ(at<std::uint8_t>(indirect->encoder, indirect->encoder.headerOffset()), 0x4D);
+    for (unsigned mode = 0; mode < 3; ++mode) {
+        for (const bool rasterizes : {false, true}) {
+            const auto& token = variant->executeIndirectToken(rasterizes, mode);
+            EXPECT_EQ(token.needs.raw(), 0x3002u);
+            EXPECT_EQ(token.mode.raw(), (rasterizes ? 0 : 48) | mode);
+        }
+    }
+}
+
 TEST_F(VertexVariant, LinkedCodeRaisesItsNeeds) {
     struct {
         bool customBorderColors;
