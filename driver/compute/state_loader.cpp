@@ -75,10 +75,11 @@ void ComputeUSCStateLoader::emit(const ComputeProgramVariant& program, const Lau
     }
     auto header = program.launch.header;
     auto word = program.launch.program;
-    word.set<LaunchProgram::Address>(
-        writeProgram(_buffers, {_argumentPool, poolPrograms}, program.arguments, program.loadState,
-                     encoder.computeHeader(image, launch.threadgroupMemory), tables)
-            .gpu);
+    const auto written =
+        writeProgram(placeProgram(_buffers, {_argumentPool, poolPrograms}, program), program,
+                     encoder.computeHeader(image, launch.threadgroupMemory), tables);
+    tracker.append(program, written);
+    word.set<LaunchProgram::Address>(written.gpu);
 
     const auto write = [&](const auto& item) {
         const auto room = _buffers.reserveStream(launch.stream, sizeof item, launch.link);

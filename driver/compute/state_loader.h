@@ -5,7 +5,7 @@
 #include <cstdint>
 
 #include "driver/compute/argument_tables.h"
-#include "driver/programs/program_writer.h"
+#include "driver/programs/state_loader_programs_tracker.h"
 #include "driver/submission/data_buffers.h"
 
 namespace Zarn {
@@ -53,6 +53,9 @@ public:
     /// For programs with other tables.
     void emit(const ComputeProgramVariant& program, const LaunchTables& tables,
               const Launch& launch);
+
+    /// Whoever captures programs enables it.
+    StateLoaderProgramsTracker tracker;
 
 private:
     DataBufferAllocator& _buffers;

@@ -22,7 +22,7 @@ void referToBlock(const ProgramArguments& arguments, const StageTables& tables,
                   std::uint64_t block) {
     if (!arguments.textureStates.empty()) {
         *tables.readTextures = block + arguments.readTextures;
-        *tables.writtenTextures = block + arguments.writtenTextures;
+        if (tables.writtenTextures) *tables.writtenTextures = block + arguments.writtenTextures;
     }
     if (!arguments.samplerStates.empty()) *tables.samplers = block + arguments.samplers;
     const auto& globals = arguments.globalBindings;
@@ -30,10 +30,8 @@ void referToBlock(const ProgramArguments& arguments, const StageTables& tables,
     *tables.values = block + arguments.values + 8;
 }
 
-std::uint64_t writeArguments(DataBufferAllocator& buffers, eZarnDataBufferPools pool,
-                             const ProgramArguments& arguments, const StageTables& tables) {
-    if (arguments.size == 0) return 0;
-    const auto block = buffers.allocate(pool, arguments.size, 8);
+void writeArguments(const DataBufferSpan& block, const ProgramArguments& arguments,
+                    const StageTables& tables) {
     referToBlock(arguments, tables, block.gpu);
 
     const auto& sources = tables.sources;
@@ -61,24 +59,36 @@ std::uint64_t writeArguments(DataBufferAllocator& buffers, eZarnDataBufferPools 
     copyStates(arguments.globals, Argument::program, firstBuffer, globals.buffers);
     globals.words.gather<std::uint32_t>(block.cpu + arguments.globals + 8 * globals.buffers,
                                         sources);
-    return block.gpu;
 }
 
 }  // namespace
 
-WrittenProgram writeProgram(DataBufferAllocator& buffers, ProgramPools pools,
-                            const ProgramArguments& arguments, const ProgramVariantESLState& state,
+ProgramPlace placeProgram(DataBufferAllocator& buffers, ProgramPools pools,
+                          const LoadableProgram& program) {
+    constexpr std::size_t programAlignment = 64;
+    ProgramPlace place;
+    if (const auto size = program.arguments.size) {
+        place.arguments = buffers.allocate(pools.arguments, size, 8);
+    }
+    place.program = buffers.allocate(pools.programs, program.variant.loadState.encoder.size(),
+                                     programAlignment);
+    return place;
+}
+
+WrittenProgram writeProgram(const ProgramPlace& place, const LoadableProgram& program,
                             const ESLStateLoadEncoderGen1::Header& header,
                             const StageTables& tables) {
-    constexpr std::size_t programAlignment = 64;
+    const auto& arguments = program.arguments;
+    const auto& state = program.variant.loadState;
     const auto wordsOf = [&](Argument::SectionType section) {
         return static_cast<const std::uint64_t*>(tables.sources.arrays[section].start);
     };
+    if (arguments.size != 0) writeArguments(place.arguments, arguments, tables);
     auto sections = state.sections;
-    sections.base = writeArguments(buffers, pools.arguments, arguments, tables);
-    const auto place = buffers.allocate(pools.programs, state.encoder.size(), programAlignment);
+    sections.base = place.arguments.gpu;
+    const auto& [cpu, gpu] = place.program;
     const auto* const end =
-        emitUscStateLoad(state.encoder, header, place.cpu, sections, state.patches.data(),
+        emitUscStateLoad(state.encoder, header, cpu, sections, state.patches.data(),
                          {wordsOf(Argument::driver), wordsOf(Argument::program)});
 
     const auto& linked = arguments.globalBindings.samplerStates;
@@ -88,9 +98,9 @@ WrittenProgram writeProgram(DataBufferAllocator& buffers, ProgramPools pools,
                               .set<StateLoad::FirstRegister>(state.linkedSamplers->firstRegister)
                               .set<StateLoad::Count>(linked.size() / arguments.samplerWords())
                               .set<StateLoad::Address>(sections.base + arguments.globalSamplers);
-        std::memcpy(place.cpu + state.linkedSamplers->offset, &load, sizeof load);
+        std::memcpy(cpu + state.linkedSamplers->offset, &load, sizeof load);
     }
-    return {place.cpu, place.gpu, std::size_t(end - place.cpu)};
+    return {cpu, gpu, std::size_t(end - cpu)};
 }
 
 }  // namespace Zarn

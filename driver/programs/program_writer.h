@@ -6,7 +6,7 @@
 #include <cstdint>
 
 #include "driver/programs/argument_gathering.h"
-#include "driver/programs/load_state.h"
+#include "driver/programs/program_variant.h"
 #include "driver/submission/data_buffers.h"
 
 namespace Zarn {
@@ -15,7 +15,7 @@ namespace Zarn {
 struct StageTables {
     ArgumentSources sources;
     /// Places in the tables where the program finds parts of its own argument block. Only `values`
-    /// is always there; the others are for programs that read such parts.
+    /// is always there; the others are for programs that have such parts.
     std::uint64_t *readTextures, *writtenTextures, *samplers, *globals, *values;
 };
 
@@ -23,14 +23,29 @@ struct ProgramPools {
     eZarnDataBufferPools arguments, programs;
 };
 
+/// Any variant that has arguments.
+struct LoadableProgram {
+    template <class Variant>
+    LoadableProgram(const Variant& program) : variant(program), arguments(program.arguments) {}
+
+    const ProgramVariant& variant;
+    const ProgramArguments& arguments;
+};
+
+/// Room for the argument block and for the copy of the state-load program.
+struct ProgramPlace {
+    DataBufferSpan arguments, program;
+};
+ProgramPlace placeProgram(DataBufferAllocator& buffers, ProgramPools pools,
+                          const LoadableProgram& program);
+
 /// The copy of the state-load program.
 struct WrittenProgram {
     const std::uint8_t* cpu;
     std::uint64_t gpu;
     std::size_t size;
 };
-WrittenProgram writeProgram(DataBufferAllocator& buffers, ProgramPools pools,
-                            const ProgramArguments& arguments, const ProgramVariantESLState& state,
+WrittenProgram writeProgram(const ProgramPlace& place, const LoadableProgram& program,
                             const ESLStateLoadEncoderGen1::Header& header,
                             const StageTables& tables);
 

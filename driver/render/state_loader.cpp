@@ -102,18 +102,42 @@ std::uint64_t RenderUSCStateLoader::extractProgramVariantArgumentDirtyBits(
     return groups | changedArguments(fragmentDirtyBits, *fragment, fragmentChanges);
 }
 
+std::uint64_t RenderUSCStateLoader::write(const LoadableProgram& program, const ProgramPlace& place,
+                                          const StageTables& tables) {
+    const auto& encoder = program.variant.loadState.encoder;
+    const bool runsOnTiles = programType(encoder.variant()) != ProgramType::vertex;
+    const auto written = writeProgram(
+        place, program, runsOnTiles ? encoder.fragmentHeader(tileMemory, 0) : encoder.header(),
+        tables);
+    tracker.append(program.variant, written);
+    return written.gpu;
+}
+
+void RenderUSCStateLoader::emitVertexProgram(const LoadableProgram& program, VertexToken token,
+                                             const StageTables& tables,
+                                             eZarnDataBufferPools stream) {
+    const auto place = placeProgram(_buffers, {poolRecords, poolPrograms}, program);
+    token.program.set<VertexStageProgram::Address>(write(program, place, tables));
+    _buffers.writeStream(stream, token);
+}
+
+FragmentStateWords RenderUSCStateLoader::emitFragmentProgram(const LoadableProgram& program,
+                                                             FragmentStateWords words,
+                                                             const StageTables& tables) {
+    const auto arguments = _buffers.coreMode == 0 ? poolFragmentArguments : poolFragmentTables;
+    const auto place = placeProgram(_buffers, {arguments, poolFragmentPrograms}, program);
+    words.program.set<FragmentStageProgram::Address>(write(program, place, tables));
+    return words;
+}
+
 void RenderUSCStateLoader::emitVertexProgram(const VertexProgramVariant& program,
                                              VertexDriverArgumentTable& driver,
                                              const ArgumentSources& user, bool rasterizes,
                                              unsigned provokingVertexMode,
                                              eZarnDataBufferPools stream) {
-    const auto written =
-        writeProgram(_buffers, {poolRecords, poolPrograms}, program.arguments, program.loadState,
-                     program.loadState.encoder.header(), stageTables(driver, user));
     auto token = program.token(rasterizes, provokingVertexMode);
-    token.program.set<VertexStageProgram::Address>(written.gpu);
     token.amplification.set<VertexStageAmplification::ViewsMinusOne>(driver.viewCount - 1);
-    _buffers.writeStream(stream, token);
+    emitVertexProgram(program, token, stageTables(driver, user), stream);
 }
 
 FragmentStateWords RenderUSCStateLoader::emitFragmentProgram(const PixelProgramVariant& program,
@@ -121,14 +145,9 @@ FragmentStateWords RenderUSCStateLoader::emitFragmentProgram(const PixelProgramV
                                                              FragmentDriverArgumentTable& driver,
                                                              const ArgumentSources& user,
                                                              unsigned provokingVertexMode) {
-    const auto arguments = _buffers.coreMode == 0 ? poolFragmentArguments : poolFragmentTables;
-    const auto written = writeProgram(
-        _buffers, {arguments, poolFragmentPrograms}, program.arguments, program.loadState,
-        program.loadState.encoder.fragmentHeader(tileMemory, 0), stageTables(driver, user));
     auto words = program.stateWords;
-    words.program.set<FragmentStageProgram::Address>(written.gpu);
     words.inputs.set<FragmentStageInputs::Address>(inputs.address(provokingVertexMode));
-    return words;
+    return emitFragmentProgram(program, words, stageTables(driver, user));
 }
 
 }  // namespace Zarn

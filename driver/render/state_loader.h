@@ -4,11 +4,14 @@
 
 #include <cstdint>
 
+#include "driver/hardware/primitive_state_words.h"
 #include "driver/programs/program_writer.h"
 #include "driver/programs/shader_pass_information.h"
+#include "driver/programs/state_loader_programs_tracker.h"
 #include "driver/render/framebuffer.h"
 #include "driver/render/render_bindings.h"
 #include "driver/submission/context_common.h"
+#include "driver/submission/state_tokens.h"
 
 namespace Zarn {
 
@@ -16,7 +19,6 @@ class FragmentProgramVariant;
 class PixelProgramVariant;
 class ProgramVaryingTable;
 class VertexProgramVariant;
-struct FragmentStateWords;
 struct ZarnGPUCoreConfig;
 
 /// What render encoders want of the data-buffer pools.
@@ -49,10 +51,41 @@ public:
                                            const ArgumentSources& user,
                                            unsigned provokingVertexMode);
 
+    // ---- Programs of the driver's own draws. They have no table but their own.
+
+    using VertexToken = VDMEncoderGen4::VsStateToken;
+    template <class Table>
+    void emitDriverVertexProgram(const LoadableProgram& program, const VertexToken& token,
+                                 Table& table) {
+        emitVertexProgram(program, token, ownTable(table), poolRenderStream);
+    }
+    template <class Table>
+    FragmentStateWords emitDriverFragmentProgram(const LoadableProgram& program,
+                                                 const FragmentStateWords& words, Table& table) {
+        return emitFragmentProgram(program, words, ownTable(table));
+    }
+
     /// The memory of a tile, as programs that run on it are told.
     const ESLStateLoadEncoderGen1::SpecLM tileMemory;
+    /// Whoever captures programs enables it.
+    StateLoaderProgramsTracker tracker;
 
 private:
+    template <class Table>
+    static StageTables ownTable(Table& table) {
+        StageTables tables{{}, nullptr, nullptr, nullptr, nullptr, &table.values};
+        tables.sources.arrays.fill({&table, sizeof table});
+        return tables;
+    }
+    void emitVertexProgram(const LoadableProgram& program, VertexToken token,
+                           const StageTables& tables, eZarnDataBufferPools stream);
+    FragmentStateWords emitFragmentProgram(const LoadableProgram& program, FragmentStateWords words,
+                                           const StageTables& tables);
+
+    /// Answers the address of the state-load program.
+    std::uint64_t write(const LoadableProgram& program, const ProgramPlace& place,
+                        const StageTables& tables);
+
     DataBufferAllocator& _buffers;
     /// How the fragment programs of the pass count the units of tile memory that they write. The
     /// first one decides.

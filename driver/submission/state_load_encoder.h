@@ -41,6 +41,7 @@ public:
     static_assert(sizeof(Header) == 14);
 
     explicit ESLStateLoadEncoderGen1(ProgramVariantType variant) : _variant(variant) {}
+    ProgramVariantType variant() const { return _variant; }
 
     // ---- The program, in the order of its instructions
 

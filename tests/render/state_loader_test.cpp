@@ -91,6 +91,25 @@ TEST_F(RenderLoader, DrawsNameTheirFragmentProgram) {
     EXPECT_EQ(atAddress<std::uint32_t>(header), 0x2010BD4Du);
 }
 
+/// Like the tables of the driver's own draws.
+struct SmallTable {
+    std::uint64_t values = 0, gap08[4] = {}, vertices = 0x66778899;
+};
+
+TEST_F(RenderLoader, ProgramsOfTheDriverHaveATableOfTheirOwn) {
+    const auto program = vertexProgram({.buffers = {31}, .values = {{.kind = 61}}});
+    SmallTable table;
+    const auto stream = context.buffers.reserve(poolRenderStream, 24).gpu;
+    loader.emitDriverVertexProgram(*program, program->token(false, 0), table);
+    EXPECT_EQ(atAddress<std::uint64_t>(stream), 0x10024000002Eu);
+    EXPECT_EQ(atAddress<std::uint64_t>(table.values - 16), table.vertices);
+
+    const auto shader = fragmentProgram({.buffers = {30}, .writesColor = true});
+    const auto words = loader.emitDriverFragmentProgram(*shader, shader->stateWords, table);
+    EXPECT_NE(words.program, shader->stateWords.program);
+    EXPECT_EQ(faults(), std::vector<std::string>{});
+}
+
 TEST_F(RenderLoader, StreamsGoOnInNewBlocks) {
     const auto program = vertexProgram({.buffers = {0}});
     const auto* const block = storage.blocks[poolRenderStream].resource;
@@ -134,6 +153,39 @@ TEST_F(RenderLoader, LinkedFunctionsReadArgumentsToo) {
     EXPECT_EQ(loader.extractProgramVariantArgumentDirtyBits(
                   program.get(), {.buffers = SlotMask::of({5})}, nullptr, {}),
               slots({9, 13, 14}));
+}
+
+// ---- Tools
+
+TEST_F(RenderLoader, ToolsSeeTheStateLoadPrograms) {
+    const auto program = vertexProgram({.name = "place"});
+    const auto emit = [&] {
+        loader.emitVertexProgram(*program, vertex.driver, vertex.sources(), true, 0);
+    };
+    TLQProgramAddressTables tables;
+    TLQPipelineBinaries binaries;
+    const auto handOver = [&](const std::string& name = {}) {
+        loader.tracker.appendProgramAddressTables(*device->impl(), tables, binaries, name);
+        return tables.size();
+    };
+    emit();
+    EXPECT_EQ(handOver(), 0u);
+    loader.tracker.isEnabled = true;
+    emit();
+    emit();
+    EXPECT_EQ(handOver(), 2u);
+    EXPECT_EQ(handOver(), 2u) << "only once";
+    emit();
+    EXPECT_EQ(handOver("mine"), 3u);
+
+    EXPECT_EQ(tables[1]->type, "vertex-sl");
+    EXPECT_EQ(tables[2]->type, "mine");
+    const auto& binary = *binaries["vertex-sl"][1];
+    EXPECT_EQ(binary.uniqueIdentifier, tables[1]->binaryUniqueId);
+    ASSERT_EQ(binary.binary->size(), tables[1]->mappedSize);
+    EXPECT_EQ(std::memcmp(binary.binary->bytes(),
+                          platform::gpu::arena().cpu(tables[1]->mappedAddress, 8), 8),
+              0);
 }
 
 }  // namespace
