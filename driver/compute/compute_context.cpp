@@ -201,16 +201,6 @@ void ComputeContext::countBatches(std::uint32_t first, std::uint32_t last) {
     _body->identification.lastBatch = last;
 }
 
-GantrelTellanResource* ComputeContext::recordsResource() const {
-    return common.storage.blocks[poolRecords].resource;
-}
-
-DataBufferSpan ComputeContext::allocateDataBuffer(std::uint64_t size) {
-    const std::size_t alignment =
-        processOptions().bounds.get<ShaderBufferBounds::Checked>() ? 256 : 16;
-    return common.buffers.allocate(poolRecords, alignUp(size, alignment), alignment);
-}
-
 // ---- Dispatches
 
 /// A list that is full drops the whole record, so the pass goes on in a new one before.

@@ -77,9 +77,11 @@ public:
     /// Counters count only these command batches of the pass.
     void countBatches(std::uint32_t first, std::uint32_t last);
 
-    /// Memory of the pass for small data. Bytes that programs check the bounds of are aligned.
-    DataBufferSpan allocateDataBuffer(std::uint64_t size);
-    GantrelTellanResource* recordsResource() const;  ///< holds it
+    /// Memory of the pass for small data.
+    DataBufferSpan allocateDataBuffer(std::uint64_t size) {
+        return common.allocateDataBuffer(poolRecords, size);
+    }
+    GantrelTellanResource* recordsResource() const { return common.resourceOf(poolRecords); }
     /// Binds a copy of `value` to one of the driver's slots.
     template <class T>
     std::uint64_t bindRecord(std::uint32_t slot, const T& value) {

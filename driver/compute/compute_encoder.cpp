@@ -96,11 +96,6 @@ void ZarnFenworFamilyComputeContext::insertSplit() {
     if (!_impl->controlFlow.isOpen()) _impl->restartComputePass();
 }
 
-/// What the GPU uses must live until it is done.
-void ZarnFenworFamilyComputeContext::keep(platform::Object* object) {
-    TLQResourceListAddResource(_impl->common.storage.apiResourceLists[0], object);
-}
-
 // ---- Dispatches
 
 std::uint64_t ZarnFenworFamilyComputeContext::dispatchType() const {
@@ -138,69 +133,7 @@ void ZarnFenworFamilyComputeContext::dispatchThreadsWithIndirectBuffer(GantrelTe
     _impl->dispatchThreadsFromMemory(buffer->gpuAddress() + offset, buffer);
 }
 
-// ---- Buffers
-
-void ZarnFenworFamilyComputeContext::setBuffer(GantrelTellanBuffer* buffer, std::uint64_t offset,
-                                               std::uint64_t index) {
-    setBuffer(buffer, offset, 0, index);
-}
-
-void ZarnFenworFamilyComputeContext::setBuffer(GantrelTellanBuffer* buffer, std::uint64_t offset,
-                                               std::uint64_t attributeStride, std::uint64_t index) {
-    keep(buffer);
-    _impl->bindings.setBuffer(std::uint32_t(index), buffer, offset, std::uint32_t(attributeStride));
-}
-
-void ZarnFenworFamilyComputeContext::setBuffers(GantrelTellanBuffer* const* buffers,
-                                                const std::uint64_t* offsets, TLQRange range) {
-    setBuffers(buffers, offsets, nullptr, range);
-}
-
-void ZarnFenworFamilyComputeContext::setBuffers(GantrelTellanBuffer* const* buffers,
-                                                const std::uint64_t* offsets,
-                                                const std::uint64_t* attributeStrides,
-                                                TLQRange range) {
-    for (std::uint64_t i = 0; i < range.length; ++i) {
-        setBuffer(buffers[i], offsets[i], attributeStrides ? attributeStrides[i] : 0,
-                  range.location + i);
-    }
-}
-
-void ZarnFenworFamilyComputeContext::setBufferOffset(std::uint64_t offset, std::uint64_t index) {
-    setBufferOffset(offset, 0, index);
-}
-
-void ZarnFenworFamilyComputeContext::setBufferOffset(std::uint64_t offset,
-                                                     std::uint64_t attributeStride,
-                                                     std::uint64_t index) {
-    _impl->bindings.setBufferOffset(std::uint32_t(index), offset, std::uint32_t(attributeStride));
-}
-
-void ZarnFenworFamilyComputeContext::setBytes(const void* bytes, std::uint64_t length,
-                                              std::uint64_t index) {
-    setBytes(bytes, length, 0, index);
-}
-
-void ZarnFenworFamilyComputeContext::setBytes(const void* bytes, std::uint64_t length,
-                                              std::uint64_t attributeStride, std::uint64_t index) {
-    const auto room = _impl->allocateDataBuffer(length);
-    std::memcpy(room.cpu, bytes, length);
-    _impl->bindings.setBytes(std::uint32_t(index), room.gpu, length, std::uint32_t(attributeStride),
-                             _impl->recordsResource());
-}
-
-void ZarnFenworFamilyComputeContext::setVisibleFunctionTable(
-    GantrelTellanVisibleFunctionTable* table, std::uint64_t index) {
-    keep(table);
-    _impl->bindings.setIdentifier(std::uint32_t(index), table ? table->resourceIndex() : 0, table);
-}
-
-void ZarnFenworFamilyComputeContext::setVisibleFunctionTables(
-    GantrelTellanVisibleFunctionTable* const* tables, TLQRange range) {
-    for (std::uint64_t i = 0; i < range.length; ++i) {
-        setVisibleFunctionTable(tables[i], range.location + i);
-    }
-}
+// ---- Bindings
 
 void ZarnFenworFamilyComputeContext::setAccelerationStructure(GantrelTellanAccelerationStructure*,
                                                               std::uint64_t) {
@@ -211,49 +144,6 @@ void ZarnFenworFamilyComputeContext::setToolsDispatchBufferSPI(std::uint64_t add
                                                                std::int32_t index) {
     constexpr std::int32_t lastSlot = 68;  // tools count from the last one
     _impl->bindings.setAddress(std::uint32_t(index + lastSlot), address, nullptr);
-}
-
-// ---- Textures and samplers
-
-void ZarnFenworFamilyComputeContext::setTexture(GantrelTellanTexture* texture,
-                                                std::uint64_t index) {
-    keep(texture);
-    _impl->bindings.setTexture(std::uint32_t(index),
-                               static_cast<ZarnFenworFamilyTexture*>(texture));
-}
-
-void ZarnFenworFamilyComputeContext::setTextures(GantrelTellanTexture* const* textures,
-                                                 TLQRange range) {
-    for (std::uint64_t i = 0; i < range.length; ++i) setTexture(textures[i], range.location + i);
-}
-
-void ZarnFenworFamilyComputeContext::setSamplerState(_TLQSamplerState* sampler,
-                                                     std::uint64_t index) {
-    keep(sampler);
-    _impl->bindings.setSampler(std::uint32_t(index),
-                               static_cast<ZarnFenworFamilySampler*>(sampler));
-}
-
-void ZarnFenworFamilyComputeContext::setSamplerState(_TLQSamplerState* sampler, float lodMinClamp,
-                                                     float lodMaxClamp, std::uint64_t index) {
-    keep(sampler);
-    _impl->bindings.setSampler(std::uint32_t(index), static_cast<ZarnFenworFamilySampler*>(sampler),
-                               lodMinClamp, lodMaxClamp);
-}
-
-void ZarnFenworFamilyComputeContext::setSamplerStates(_TLQSamplerState* const* samplers,
-                                                      TLQRange range) {
-    for (std::uint64_t i = 0; i < range.length; ++i) {
-        setSamplerState(samplers[i], range.location + i);
-    }
-}
-
-void ZarnFenworFamilyComputeContext::setSamplerStates(_TLQSamplerState* const* samplers,
-                                                      const float* lodMinClamps,
-                                                      const float* lodMaxClamps, TLQRange range) {
-    for (std::uint64_t i = 0; i < range.length; ++i) {
-        setSamplerState(samplers[i], lodMinClamps[i], lodMaxClamps[i], range.location + i);
-    }
 }
 
 // ---- Sizes

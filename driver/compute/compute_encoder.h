@@ -6,6 +6,7 @@
 #include <unordered_map>
 
 #include "driver/compute/compute_context.h"
+#include "driver/programs/stage_setters.h"
 #include "driver/resources/pooled_allocator.h"
 #include "driver/submission/command_buffer.h"
 #include "driver/submission/encoder_interface.h"
@@ -40,34 +41,29 @@ public:
 
     // ---- Bindings
 
-    void setBuffer(GantrelTellanBuffer* buffer, std::uint64_t offset, std::uint64_t index) override;
+#define SETTER(name, parameters, arguments) \
+    void set##name parameters override { setters().set##name arguments; }
+#include "platform/gantrel/stage_setters.def"
+#undef SETTER
     void setBuffer(GantrelTellanBuffer* buffer, std::uint64_t offset, std::uint64_t attributeStride,
-                   std::uint64_t index) override;
+                   std::uint64_t index) override {
+        setters().setBuffer(buffer, offset, attributeStride, index);
+    }
     void setBuffers(GantrelTellanBuffer* const* buffers, const std::uint64_t* offsets,
-                    TLQRange range) override;
-    void setBuffers(GantrelTellanBuffer* const* buffers, const std::uint64_t* offsets,
-                    const std::uint64_t* attributeStrides, TLQRange range) override;
-    void setBufferOffset(std::uint64_t offset, std::uint64_t index) override;
+                    const std::uint64_t* attributeStrides, TLQRange range) override {
+        setters().setBuffers(buffers, offsets, attributeStrides, range);
+    }
     void setBufferOffset(std::uint64_t offset, std::uint64_t attributeStride,
-                         std::uint64_t index) override;
-    void setBytes(const void* bytes, std::uint64_t length, std::uint64_t index) override;
+                         std::uint64_t index) override {
+        setters().setBufferOffset(offset, attributeStride, index);
+    }
     void setBytes(const void* bytes, std::uint64_t length, std::uint64_t attributeStride,
-                  std::uint64_t index) override;
-    void setVisibleFunctionTable(GantrelTellanVisibleFunctionTable* table,
-                                 std::uint64_t index) override;
-    void setVisibleFunctionTables(GantrelTellanVisibleFunctionTable* const* tables,
-                                  TLQRange range) override;
+                  std::uint64_t index) override {
+        setters().setBytes(bytes, length, attributeStride, index);
+    }
     void setAccelerationStructure(GantrelTellanAccelerationStructure* structure,
                                   std::uint64_t index) override;
     void setToolsDispatchBufferSPI(std::uint64_t address, std::int32_t index) override;
-    void setTexture(GantrelTellanTexture* texture, std::uint64_t index) override;
-    void setTextures(GantrelTellanTexture* const* textures, TLQRange range) override;
-    void setSamplerState(_TLQSamplerState* sampler, std::uint64_t index) override;
-    void setSamplerState(_TLQSamplerState* sampler, float lodMinClamp, float lodMaxClamp,
-                         std::uint64_t index) override;
-    void setSamplerStates(_TLQSamplerState* const* samplers, TLQRange range) override;
-    void setSamplerStates(_TLQSamplerState* const* samplers, const float* lodMinClamps,
-                          const float* lodMaxClamps, TLQRange range) override;
     void setThreadgroupMemoryLength(std::uint64_t length, std::uint64_t index) override;
     void setImageblockWidth(std::uint64_t width, std::uint64_t height) override;
     void setStageInRegion(TLQRegion region) override;
@@ -142,7 +138,8 @@ public:
     Zarn::ComputeContext& impl() { return *_impl; }
 
 private:
-    void keep(platform::Object* object);
+    void keep(platform::Object* object) { _impl->common.keep(object); }
+    Zarn::StageSetters setters() { return {_impl->common, _impl->bindings, Zarn::poolRecords}; }
     void memoryBarrier();
 
     Zarn::Recycled<Zarn::ComputeContext> _impl{nullptr, {nullptr}};

@@ -73,12 +73,12 @@ void StageBindings::write(std::uint32_t slot, const Buffer& buffer, std::uint64_
     user.secondAddresses[slot] = secondAddress;
     user.attributeStrides[slot] = attributeStride;
     user.lengths[slot] = std::uint32_t(buffer.length);
-    user.bounds[slot] = {boundsLength, std::uint32_t(address >> 8)};
+    user.bounds[slot] = {boundsLength, std::uint32_t(buffer.address >> 8)};
 }
 
 void StageBindings::setBuffer(std::uint32_t slot, GantrelTellanBuffer* buffer, std::uint64_t offset,
                               std::uint32_t attributeStride) {
-    if (!buffer) return write(slot, {nullptr, nullBuffer, 0, 0}, 0, 0, 0);
+    if (!buffer) return write(slot, {nullptr, nullBuffer, 0, 0}, 0, attributeStride, 0);
     const auto& words = buffer->_res;
     write(slot, {buffer, words.gpuAddress, words.cpuAddress, buffer->length()}, offset,
           attributeStride, boundsLength(buffer->length(), offset));
@@ -103,11 +103,11 @@ void StageBindings::setBytes(std::uint32_t slot, std::uint64_t address, std::uin
 void StageBindings::setIdentifier(std::uint32_t slot, std::uint64_t identifier,
                                   GantrelTellanBuffer* buffer) {
     if (!buffer) return write(slot, {}, 0, 0, 0);
-    write(slot, {buffer, identifier, buffer->_res.cpuAddress, buffer->length()}, 0, 0,
-          boundsLength(buffer->length(), 0));
+    setBuffer(slot, buffer, 0);
+    addressAt(slot) = identifier;
 }
 
-std::uint64_t StageBindings::address(std::uint32_t slot) const {
+std::uint64_t& StageBindings::addressAt(std::uint32_t slot) {
     return slot < firstDriverSlot ? user.buffers[slot] : _driver.addresses[slot - firstDriverSlot];
 }
 

@@ -61,7 +61,7 @@ public:
                   std::uint32_t attributeStride, GantrelTellanResource* resource);
     /// Something that programs know by a number instead of an address.
     void setIdentifier(std::uint32_t slot, std::uint64_t identifier, GantrelTellanBuffer* buffer);
-    std::uint64_t address(std::uint32_t slot) const;
+    std::uint64_t address(std::uint32_t slot) { return addressAt(slot); }
 
     // ---- Textures and samplers
 
@@ -103,6 +103,7 @@ private:
     void write(std::uint32_t slot, const Buffer& buffer, std::uint64_t offset,
                std::uint32_t attributeStride, std::uint32_t boundsLength);
     std::uint32_t boundsLength(std::uint64_t length, std::uint64_t offset) const;
+    std::uint64_t& addressAt(std::uint32_t slot);
 
     const Stage& _stage;
     const DriverBuffers _driver;

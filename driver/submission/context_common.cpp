@@ -150,6 +150,18 @@ bool ContextCommon::endCommand(const std::string& label, bool isLast) {
     return complete;
 }
 
+// ---- Small data
+
+DataBufferSpan ContextCommon::allocateDataBuffer(eZarnDataBufferPools pool, std::uint64_t size) {
+    const std::size_t alignment =
+        processOptions().bounds.get<ShaderBufferBounds::Checked>() ? 256 : 16;
+    return buffers.allocate(pool, alignUp(size, alignment), alignment);
+}
+
+GantrelTellanResource* ContextCommon::resourceOf(eZarnDataBufferPools pool) const {
+    return storage.blocks[pool].resource;
+}
+
 // ---- Resources
 
 /// Writes to compressed textures are told to the kernel.

@@ -13,6 +13,7 @@
 #include "driver/submission/fence_list.h"
 #include "driver/submission/resource_group_usage.h"
 #include "driver/submission/spill_info.h"
+#include "platform/gantrel/command_storage.h"
 #include "platform/runtime/object.h"
 
 class GantrelTellanCommandBufferBase;
@@ -64,6 +65,15 @@ public:
     /// Whether fences or barriers wait for a record to carry them.
     bool hasOrder() const;
     ZarnStreamHardwareCommandRec& record() const;
+
+    /// Memory for small data. Bytes that programs check the bounds of are aligned.
+    DataBufferSpan allocateDataBuffer(eZarnDataBufferPools pool, std::uint64_t size);
+    GantrelTellanResource* resourceOf(eZarnDataBufferPools pool) const;  ///< holds it
+
+    /// What the GPU uses must live until it is done.
+    void keep(platform::Object* object) {
+        TLQResourceListAddResource(storage.apiResourceLists[0], object);
+    }
 
     // ---- Resources. `usage` is what the residency list says, `groupUsage` what counts for groups.
 

@@ -3,6 +3,7 @@
 /// has written yet reports "not supported" and answers nothing.
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <string>
 
@@ -50,6 +51,21 @@ public:
 
     virtual std::uint64_t uniqueIdentifier() const { return notSupported(__func__); }
     virtual std::uint64_t resourceIndex() const { return notSupported(__func__); }
+};
+
+/// Where the colours go that programs write: a render pass can have its attachments in another
+/// order than its pipelines.
+class TLQColorAttachmentMap : public platform::Object {
+public:
+    std::uint64_t getPhysicalIndexForLogicalIndex(std::uint64_t index) const {
+        return _physical.at(index);
+    }
+    void setPhysicalIndex(std::uint64_t physical, std::uint64_t logical) {
+        _physical.at(logical) = physical;
+    }
+
+private:
+    std::array<std::uint64_t, 8> _physical{0, 1, 2, 3, 4, 5, 6, 7};
 };
 
 class _TLQDepthStencilState : public TLQState {

@@ -36,6 +36,24 @@ TEST_F(Dispatch, SerialOnesHaveABarrierEach) {
               "end\n");
 }
 
+/// Checks in programs see the whole buffer, wherever in it the binding begins.
+TEST_F(Dispatch, BindingsSayWhereTheirBufferLies) {
+    const auto data = device->newBufferWithLength(4096, 0);
+    const auto encoder = this->encoder();
+    const auto& bound = encoder->impl().bindings.user;
+    const auto start = std::uint32_t(data->gpuAddress() >> 8);
+    encoder->setBuffer(data.get(), 512, 24, 3);
+    EXPECT_EQ(bound.buffers[3], data->gpuAddress() + 512);
+    EXPECT_EQ(bound.bounds[3].addressHigh, start);
+    encoder->setBufferOffset(1024, 3);
+    EXPECT_EQ(bound.buffers[3], data->gpuAddress() + 1024);
+    EXPECT_EQ(bound.bounds[3].addressHigh, start);
+    EXPECT_EQ(bound.attributeStrides[3], 0);
+    encoder->setBuffer(nullptr, 0, 24, 3);
+    EXPECT_EQ(bound.attributeStrides[3], 24);
+    EXPECT_EQ(bound.lengths[3], 0);
+}
+
 TEST_F(Dispatch, TakesItsSizeFromMemory) {
     const auto blur = kernel({.name = "blur"});
     const auto sizes = device->newBufferWithLength(64, 0);

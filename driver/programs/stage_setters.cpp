@@ -1,0 +1,91 @@
+#include "driver/programs/stage_setters.h"
+
+#include <cstring>
+
+#include "driver/programs/stage_bindings.h"
+#include "driver/resources/function_table.h"
+#include "driver/resources/sampler_state.h"
+#include "driver/resources/textures/fenwor_texture.h"
+#include "driver/submission/context_common.h"
+
+namespace Zarn {
+
+// ---- Buffers
+
+void StageSetters::setBuffer(GantrelTellanBuffer* buffer, std::uint64_t offset,
+                             std::uint64_t attributeStride, std::uint64_t index) {
+    _context.keep(buffer);
+    _bindings.setBuffer(std::uint32_t(index), buffer, offset, std::uint32_t(attributeStride));
+}
+
+void StageSetters::setBuffers(GantrelTellanBuffer* const* buffers, const std::uint64_t* offsets,
+                              const std::uint64_t* attributeStrides, TLQRange range) {
+    for (std::uint64_t i = 0; i < range.length; ++i) {
+        setBuffer(buffers[i], offsets[i], attributeStrides ? attributeStrides[i] : 0,
+                  range.location + i);
+    }
+}
+
+void StageSetters::setBufferOffset(std::uint64_t offset, std::uint64_t attributeStride,
+                                   std::uint64_t index) {
+    _bindings.setBufferOffset(std::uint32_t(index), offset, std::uint32_t(attributeStride));
+}
+
+void StageSetters::setBytes(const void* bytes, std::uint64_t length, std::uint64_t attributeStride,
+                            std::uint64_t index) {
+    const auto room = _context.allocateDataBuffer(_bytes, length);
+    std::memcpy(room.cpu, bytes, length);
+    _bindings.setBytes(std::uint32_t(index), room.gpu, length, std::uint32_t(attributeStride),
+                       _context.resourceOf(_bytes));
+}
+
+void StageSetters::setVisibleFunctionTable(GantrelTellanVisibleFunctionTable* table,
+                                           std::uint64_t index) {
+    _context.keep(table);
+    _bindings.setIdentifier(std::uint32_t(index), table ? table->resourceIndex() : 0, table);
+}
+
+void StageSetters::setVisibleFunctionTables(GantrelTellanVisibleFunctionTable* const* tables,
+                                            TLQRange range) {
+    for (std::uint64_t i = 0; i < range.length; ++i) {
+        setVisibleFunctionTable(tables[i], range.location + i);
+    }
+}
+
+// ---- Textures and samplers
+
+void StageSetters::setTexture(GantrelTellanTexture* texture, std::uint64_t index) {
+    _context.keep(texture);
+    _bindings.setTexture(std::uint32_t(index), static_cast<ZarnFenworFamilyTexture*>(texture));
+}
+
+void StageSetters::setTextures(GantrelTellanTexture* const* textures, TLQRange range) {
+    for (std::uint64_t i = 0; i < range.length; ++i) setTexture(textures[i], range.location + i);
+}
+
+void StageSetters::setSamplerState(_TLQSamplerState* sampler, std::uint64_t index) {
+    _context.keep(sampler);
+    _bindings.setSampler(std::uint32_t(index), static_cast<ZarnFenworFamilySampler*>(sampler));
+}
+
+void StageSetters::setSamplerState(_TLQSamplerState* sampler, float lodMinClamp, float lodMaxClamp,
+                                   std::uint64_t index) {
+    _context.keep(sampler);
+    _bindings.setSampler(std::uint32_t(index), static_cast<ZarnFenworFamilySampler*>(sampler),
+                         lodMinClamp, lodMaxClamp);
+}
+
+void StageSetters::setSamplerStates(_TLQSamplerState* const* samplers, TLQRange range) {
+    for (std::uint64_t i = 0; i < range.length; ++i) {
+        setSamplerState(samplers[i], range.location + i);
+    }
+}
+
+void StageSetters::setSamplerStates(_TLQSamplerState* const* samplers, const float* lodMinClamps,
+                                    const float* lodMaxClamps, TLQRange range) {
+    for (std::uint64_t i = 0; i < range.length; ++i) {
+        setSamplerState(samplers[i], lodMinClamps[i], lodMaxClamps[i], range.location + i);
+    }
+}
+
+}  // namespace Zarn

@@ -1,0 +1,65 @@
+/// What applications bind to a stage, as the methods of all encoders take it. What the GPU uses is
+/// kept until it is done, and bytes are copied.
+#pragma once
+
+#include <cstdint>
+
+#include "driver/hardware/data_buffer_pools.h"
+#include "platform/tellan/tlq_types.h"
+
+class GantrelTellanBuffer;
+class GantrelTellanTexture;
+class GantrelTellanVisibleFunctionTable;
+class _TLQSamplerState;
+
+namespace Zarn {
+
+class ContextCommon;
+class StageBindings;
+
+class StageSetters {
+public:
+    /// `bytes`: the pool for copies.
+    StageSetters(ContextCommon& context, StageBindings& bindings, eZarnDataBufferPools bytes)
+        : _context(context), _bindings(bindings), _bytes(bytes) {}
+
+    void setBuffer(GantrelTellanBuffer* buffer, std::uint64_t offset, std::uint64_t index) {
+        setBuffer(buffer, offset, 0, index);
+    }
+    void setBuffer(GantrelTellanBuffer* buffer, std::uint64_t offset, std::uint64_t attributeStride,
+                   std::uint64_t index);
+    void setBuffers(GantrelTellanBuffer* const* buffers, const std::uint64_t* offsets,
+                    TLQRange range) {
+        setBuffers(buffers, offsets, nullptr, range);
+    }
+    void setBuffers(GantrelTellanBuffer* const* buffers, const std::uint64_t* offsets,
+                    const std::uint64_t* attributeStrides, TLQRange range);
+    void setBufferOffset(std::uint64_t offset, std::uint64_t index) {
+        setBufferOffset(offset, 0, index);
+    }
+    void setBufferOffset(std::uint64_t offset, std::uint64_t attributeStride, std::uint64_t index);
+    void setBytes(const void* bytes, std::uint64_t length, std::uint64_t index) {
+        setBytes(bytes, length, 0, index);
+    }
+    void setBytes(const void* bytes, std::uint64_t length, std::uint64_t attributeStride,
+                  std::uint64_t index);
+
+    void setVisibleFunctionTable(GantrelTellanVisibleFunctionTable* table, std::uint64_t index);
+    void setVisibleFunctionTables(GantrelTellanVisibleFunctionTable* const* tables, TLQRange range);
+
+    void setTexture(GantrelTellanTexture* texture, std::uint64_t index);
+    void setTextures(GantrelTellanTexture* const* textures, TLQRange range);
+    void setSamplerState(_TLQSamplerState* sampler, std::uint64_t index);
+    void setSamplerState(_TLQSamplerState* sampler, float lodMinClamp, float lodMaxClamp,
+                         std::uint64_t index);
+    void setSamplerStates(_TLQSamplerState* const* samplers, TLQRange range);
+    void setSamplerStates(_TLQSamplerState* const* samplers, const float* lodMinClamps,
+                          const float* lodMaxClamps, TLQRange range);
+
+private:
+    ContextCommon& _context;
+    StageBindings& _bindings;
+    const eZarnDataBufferPools _bytes;
+};
+
+}  // namespace Zarn
