@@ -83,10 +83,15 @@ Zarn::BlitCommands& ZarnFenworFamilyBlitContext::commandsFor(const GantrelTellan
     const auto& device = _context->common.device;
     if (Zarn::BlitUtil::requireLegacyBlit(device, texture) ||
         Zarn::BlitUtil::requireLegacyBlit(device, other)) {
-        switchContextIfNeeded(false);
-        return *_hardwareBlits;
+        return mappings();
     }
     return kernels();
+}
+
+/// Only hardware commands map the pages of sparse textures.
+Zarn::Fenwo::BlitDispatchContext& ZarnFenworFamilyBlitContext::mappings() {
+    switchContextIfNeeded(false);
+    return *_hardwareBlits;
 }
 
 Zarn::QSLBlitDispatchContext& ZarnFenworFamilyBlitContext::kernels() {
@@ -160,6 +165,22 @@ void ZarnFenworFamilyBlitContext::optimizeContentsForTexture(GantrelTellanTextur
     const auto reader = readerOf(readAccessPattern, readAccessor);
     if (reader == Reader::doesNot) optimizeContentsForCPUAccess(texture, slice, level);
     if (reader == Reader::knowsCompression) optimizeContentsForGPUAccess(texture, slice, level);
+}
+
+// ---- Sparse textures
+
+void ZarnFenworFamilyBlitContext::getTextureAccessCounters(
+    GantrelTellanTexture* texture, const TLQRegion& region, std::uint64_t level,
+    std::uint64_t slice, bool reset, GantrelTellanBuffer* counters, std::uint64_t offset) {
+    Zarn::countSparsePages(mappings(), {texture, slice, level, region.origin}, region.size, reset,
+                           counters, offset);
+}
+
+void ZarnFenworFamilyBlitContext::resetTextureAccessCounters(GantrelTellanTexture* texture,
+                                                             const TLQRegion& region,
+                                                             std::uint64_t level,
+                                                             std::uint64_t slice) {
+    getTextureAccessCounters(texture, region, level, slice, true, nullptr, 0);
 }
 
 // ---- Order

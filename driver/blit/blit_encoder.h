@@ -7,12 +7,14 @@
 
 #include "driver/blit/blit_operations.h"
 #include "driver/blit/hardware_blits.h"
+#include "driver/blit/sparse_operations.h"
 #include "driver/blit/uber_blit.h"
 #include "driver/compute/compute_context.h"
 #include "driver/resources/pooled_allocator.h"
 #include "driver/submission/command_buffer.h"
 
-class ZarnFenworFamilyBlitContext final : public Zarn::BlitOperations<Zarn::BlitEncoder> {
+class ZarnFenworFamilyBlitContext final
+    : public Zarn::SparseOperations<Zarn::BlitOperations<Zarn::BlitEncoder>> {
 public:
     bool initWithCommandBuffer(ZarnFenworFamilyCommandBuffer* commandBuffer,
                                TLQBlitPassDescriptor* descriptor);
@@ -35,6 +37,14 @@ public:
     void synchronizeResource(GantrelTellanResource*) override {}
     void synchronizeTexture(GantrelTellanTexture*, std::uint64_t, std::uint64_t) override {}
 
+    // ---- How often pages of sparse textures are used
+
+    void getTextureAccessCounters(GantrelTellanTexture* texture, const TLQRegion& region,
+                                  std::uint64_t level, std::uint64_t slice, bool reset,
+                                  GantrelTellanBuffer* counters, std::uint64_t offset) override;
+    void resetTextureAccessCounters(GantrelTellanTexture* texture, const TLQRegion& region,
+                                    std::uint64_t level, std::uint64_t slice) override;
+
     // ---- Order and counters
 
     void updateFence(GantrelTellanFence* fence) override;
@@ -55,6 +65,7 @@ private:
     Zarn::BlitCommands& commandsFor(const GantrelTellanTexture* texture,
                                     const GantrelTellanTexture* other) override;
     Zarn::QSLBlitDispatchContext& kernels() override;
+    Zarn::Fenwo::BlitDispatchContext& mappings() override;
     void switchContextIfNeeded(bool useKernels);
 
     ZarnFenworFamilyCommandBuffer* _owner = nullptr;  ///< keeps this encoder

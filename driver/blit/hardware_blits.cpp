@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cstring>
 
-#include "driver/blit/blit_launch.h"
 #include "driver/blit/fast_clear.h"
+#include "driver/blit/hardware_launch.h"
 #include "driver/compiler/compute_pipeline.h"
 #include "driver/compiler/driver_pipelines.h"
 #include "driver/compiler/framebuffer_compiler_config.h"
@@ -17,8 +17,6 @@ namespace Zarn::Fenwo {
 namespace {
 
 using Program = BlitComputeWord;
-
-constexpr std::uint32_t usageRead = 1, usageWrite = 2;
 
 /// Several samples take a render pass.
 bool isMultisampled(const BlitImage& image) {
@@ -51,21 +49,6 @@ BlitComputeProgramKey keyOf(Program program, const Texture& destination) {
 
 }  // namespace
 
-struct BlitDispatchContext::Tables {
-    void setThreads(const ComputeSize& grid, const ComputeSize& threadgroup) {
-        driver.grid = grid;
-        driver.threadsPerThreadgroup = threadgroup;
-    }
-    void setTexture(std::uint32_t slot, const BlitImage& image) {
-        textures[slot] = describeImage(image);
-    }
-
-    BlitComputeDriverTable driver{};
-    BlitComputeArgumentTable arguments{};
-    std::array<TextureRecord, 2> textures{};  ///< see `BlitTextureSlots`
-    std::array<SamplerRecord, 1> samplers{};
-};
-
 // ---- Records
 
 void BlitDispatchContext::beginComputePass() {
@@ -75,14 +58,20 @@ void BlitDispatchContext::beginComputePass() {
     _common.spill = SpillInfoGen2();
     _common.contextSwitcher.setupComputeCommand(*_body, _common.buffers);
     _body->controlStream = _common.buffers.reserveStream(poolComputeStream, sizeof(ComputeEnd)).gpu;
-    _common.barriers.workKindA |= std::uint32_t(WorkStage::blit);
+    _common.barriers.workKindA |= std::uint32_t(_stage);
     _isEmpty = true;
 }
 
-/// A list that is full would drop the record, so the encoder goes on in a new one before.
 void BlitDispatchContext::beginComputePassIfNeeded() {
+    dispatchCoalescedSparseTextureShaderBatch();
+    openRecord();
+}
+
+/// A list that is full would drop the record, so the encoder goes on in a new one before.
+void BlitDispatchContext::openRecord() {
     constexpr std::uint64_t blitResources = 96;  // more than any blit needs
-    if (_body && !_isEmpty && _common.storage.resourceList->room() < blitResources) {
+    const bool hasWork = !_isEmpty || _sparseBatch.count() != 0;
+    if (_body && hasWork && _common.storage.resourceList->room() < blitResources) {
         endPreviousBlitCommand({}, false);
     }
     if (!_body) beginComputePass();
@@ -90,6 +79,13 @@ void BlitDispatchContext::beginComputePassIfNeeded() {
 
 bool BlitDispatchContext::endPreviousBlitCommand(const std::string& label, bool isLast) {
     if (!_body) return _isComplete;
+    dispatchCoalescedSparseTextureShaderBatch();
+    if (_usesSparseTextures) {
+        _common.buffers.writeStream(poolComputeStream, _hasMapped
+                                                           ? synchronise::sparseTexturesMapped
+                                                           : synchronise::sparseTextures);
+    }
+    _usesSparseTextures = _hasMapped = false;
     if (_isEmpty) barrier();
     finishComputeCommand(_common, *_body, _encoderIdentifier, _samples);
     _samples.startOfEncoderSampleIndex = TLQCounterDontSample;
@@ -157,7 +153,8 @@ void BlitDispatchContext::barrier() {
     _isEmpty = false;
 }
 
-void BlitDispatchContext::launch(const ComputePipeline& program, Tables& tables) {
+void BlitDispatchContext::launch(const ComputePipeline& program, Tables& tables,
+                                 std::uint32_t extraMemory) {
     const auto& variant = *program.variant;
     program.enumResources([&](GantrelTellanResource& resource) {
         GantrelResourceListAddResource(_common.storage.resourceList, resource._res,
@@ -170,6 +167,7 @@ void BlitDispatchContext::launch(const ComputePipeline& program, Tables& tables)
     _loader.imageHeight = threads.y;
     driver.imageBlockMemory = _loader.imageBlockMemory(variant);
     driver.threadgroupMemory = variant.threadgroupMemory;
+    if (extraMemory != 0) driver.extraMemoryOffset = variant.threadgroupMemory;
 
     const auto array = [](const auto& table) {
         return ArgumentSources::Array{&table, std::uint32_t(sizeof table)};
@@ -185,7 +183,8 @@ void BlitDispatchContext::launch(const ComputePipeline& program, Tables& tables)
         driver.grid,
         threads};
     _loader.emit(variant, all,
-                 {.stream = poolComputeStream, .threadgroupMemory = variant.threadgroupMemory});
+                 {.stream = poolComputeStream,
+                  .threadgroupMemory = variant.threadgroupMemory + extraMemory});
     _isEmpty = false;
 }
 
@@ -273,6 +272,7 @@ void BlitDispatchContext::blitCDM(Program program, Tables& tables, const BlitIma
     tables.setTexture(BlitTextureSlots::destination, destination);
 
     const BlitAccess access(&destination, source, sourceRange);
+    setupSparseStateForCompute(access);
     if (access.waits(_tracker)) barrier();
     launch(_common.device.driverPipelines->hardwareBlit(keyOf(program, destination.texture)),
            tables);
@@ -355,6 +355,7 @@ void BlitDispatchContext::copyTextureToBuffer(const BlitMemory& destination,
     bindComputeResource(*source.resource, usageRead);
     bindComputeResource(*destination.resource, usageRead | usageWrite);
     const BlitAccess access(nullptr, &source, rangeOfRows(destination, rows, region));
+    setupSparseStateForCompute(access);
     if (access.waits(_tracker)) barrier();
     Tables tables;
     tables.setThreads({region.width, region.height, 1},

@@ -8,6 +8,7 @@
 
 #include "driver/blit/blit_commands.h"
 #include "driver/blit/dependent_blits.h"
+#include "driver/blit/sparse_batch.h"
 #include "driver/compute/state_loader.h"
 #include "driver/hardware/blit_program_words.h"
 #include "driver/submission/context_common.h"
@@ -16,19 +17,21 @@
 namespace Zarn {
 
 class ComputePipeline;
+struct BlitAccess;  // blit_launch.h
 
 namespace Fenwo {
 
 class BlitDispatchContext final : public BlitCommands {
 public:
     /// `samples`: of the encoder. They can change until a record ends; the first one takes the
-    /// sample of the beginning.
+    /// sample of the beginning. `stage`: which kind of work barriers take its records for.
     BlitDispatchContext(ContextCommon& common, TLQSampleBufferAttachment& samples,
-                        std::uint64_t encoderIdentifier)
+                        std::uint64_t encoderIdentifier, WorkStage stage = WorkStage::blit)
         : _common(common),
           _loader(common.buffers, poolRecords),
           _samples(samples),
-          _encoderIdentifier(encoderIdentifier) {}
+          _encoderIdentifier(encoderIdentifier),
+          _stage(stage) {}
 
     // ---- Records. Blits open one when they need it.
 
@@ -66,10 +69,23 @@ public:
     void order() override {}
     BlitMemory bounceBuffer() override;
 
+    // ---- Pages of sparse textures (sparse_textures.cpp)
+
+    void sparseTexture(const SparseTextureCommand& command);
+    /// The region stands in the buffer.
+    void sparseTextureIndirect(ZarnFenworFamilyTexture& texture, std::uint64_t mode,
+                               const BlitMemory& arguments);
+
 private:
     struct Tables;
 
     void beginComputePass();
+    void openRecord();
+    void setupSparseStateForCompute(const BlitAccess& access);
+    void addToBatch(const SparseTextureCommand& command, const SparseTextureRequest& request);
+    void dispatchCoalescedSparseTextureShaderBatch();
+    void mapToHeap(const SparseTextureRequest& request);
+    void launchMapping(SparseProgram program, Tables& tables, std::uint32_t extraMemory = 0);
     void bindComputeResource(GantrelTellanResource& resource, std::uint32_t usage);
     std::uint64_t copyOf(std::span<const std::uint8_t> bytes);
     void blitCDMBuffer(BlitComputeWord program, std::uint64_t destination, std::uint64_t source,
@@ -77,19 +93,26 @@ private:
     void blitCDM(BlitComputeWord program, Tables& tables, const BlitImage& destination,
                  const BlitRegion& region, const BlitImage* source,
                  const GPUVirtualAddressRange& sourceRange = {});
-    void launch(const ComputePipeline& program, Tables& tables);
+    /// `extraMemory`: of each threadgroup, in bytes.
+    void launch(const ComputePipeline& program, Tables& tables, std::uint32_t extraMemory = 0);
     void barrier();
 
     ContextCommon& _common;
     ComputeUSCStateLoader _loader;
     TLQSampleBufferAttachment& _samples;
     const std::uint64_t _encoderIdentifier;
+    const WorkStage _stage;
 
     ZarnComputeCommandRec* _body = nullptr;  ///< of the open record
     bool _isEmpty = true;                    ///< nothing in its stream yet
     bool _isComplete = true;                 ///< all records can run
     BlitUtil::ResourceOverlappingTracker _tracker;
     BlitMemory _bounceBuffer;
+
+    SparseTextureBatch _sparseBatch;
+    // Of the open record.
+    bool _usesSparseTextures = false;
+    bool _hasMapped = false;  ///< what follows does not see it yet
 };
 
 }  // namespace Fenwo

@@ -68,6 +68,11 @@ const ComputePipeline& DriverPipelines::hardwareBlit(const BlitComputeProgramKey
     return *_hardwareBlits.emplace_back(key, compile(key, Use::hardwareBlit)).second;
 }
 
+const ComputePipeline& DriverPipelines::sparseTextures(SparseProgram program) {
+    const auto number = std::uint32_t(program);
+    return find(_sparseTextures, number, BlitSparseProgramKey(number), Use::hardwareBlit);
+}
+
 const ComputePipeline& DriverPipelines::tensorBlit(std::uint32_t kind) {
     return find(_tensorBlits, kind, TensorBlitProgramKey(kind));
 }

@@ -15,6 +15,7 @@
 
 #include "driver/compiler/program_key.h"
 #include "driver/hardware/fast_clear_arguments.h"
+#include "driver/hardware/sparse_pages.h"
 #include "driver/hardware/uber_blit_arguments.h"
 #include "driver/resources/heap.h"
 
@@ -45,6 +46,7 @@ public:
     // The same for hardware blits, whose launches have other argument tables.
     const ComputePipeline& hardwareBlit(const BlitComputeProgramKey& key);
     const ComputePipeline& hardwareFastClear(FastClearWord program);
+    const ComputePipeline& sparseTextures(SparseProgram program);
 
 private:
     template <std::size_t Count>
@@ -62,6 +64,7 @@ private:
     Device& _device;
     Family<7> _uberBlits;
     Family<256> _fastClears, _hardwareFastClears;  ///< by texel size, which is never 0
+    Family<5> _sparseTextures;
     Family<17> _tensorBlits;
     Family<32> _predicates;
     Family<1> _progressMarker, _threadgroupRequests;

@@ -75,7 +75,8 @@ struct BlitComputeDriverTable {
     std::uint64_t sourceAddress, destinationAddress;
     std::uint32_t gap70;
     std::uint32_t threadgroupMemory;
-    std::uint8_t gap78[8];
+    std::uint32_t extraMemoryOffset;  ///< of what the launch adds to the threadgroup's memory
+    std::uint32_t gap7C;
 };
 static_assert(offsetof(BlitComputeDriverTable, size) == 56);
 static_assert(offsetof(BlitComputeDriverTable, values) == 88);

@@ -32,6 +32,7 @@ DataBufferConfigurations dataBufferConfigs(const ZarnGPUCoreConfig& cores) {
     pools[poolArguments] = {saved + 8192, 512, 0, usage};
     pools[pool13] = {8192, 0, 12, usage};
     pools[poolBounceBuffer] = {0, 0, 0, usage};
+    pools[poolSparseBindings] = {8192, 0, 0, usage};
     pools[poolProxyResource] = pools[poolProgressMarkers] = {64, 0, 0, usage};
     for (const auto stream : {poolComputeStream, poolComputePatchStream, poolComputeRangeStream,
                               poolRecordedLaunches, poolSubstreamStream}) {

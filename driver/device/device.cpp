@@ -8,6 +8,7 @@
 #include <mutex>
 
 #include "driver/blit/blit_encoder.h"
+#include "driver/blit/sparse_encoders.h"
 #include "driver/common/log.h"
 #include "driver/compiler/driver_pipelines.h"
 #include "driver/compiler/shader_factory.h"
@@ -200,6 +201,7 @@ Device::Device(ZarnFenworFamilyDevice& runtimeDevice, DeviceOptions options)
       macroblockQueue(platform::WorkQueue::concurrent("compressed textures")),
       partialMacroblockQueue(platform::WorkQueue::serial("parts of macroblocks")) {
     addBlitEncoder(*encoders);
+    addSparseEncoders(*encoders);
     addComputeEncoders(*encoders);
 }
 

@@ -169,6 +169,14 @@ constexpr auto barrierAllStagesWithCacheFlush =
 constexpr auto reinterpretationFlush =
     Synchronise{barrier}.set<Synchronise::Stages>(14).set<Synchronise::Reinterpretation>();
 
+/// Around work with sparse textures, and where their page tables have been written.
+constexpr auto sparseTextures = Synchronise{}
+                                    .set<Synchronise::Stages>(1)
+                                    .set<Synchronise::Fence>()
+                                    .set<Synchronise::SparseMappings>(2);
+constexpr auto sparseTexturesMapped =
+    Synchronise{sparseTextures}.set<Synchronise::SparseMappings>(3);
+
 constexpr auto progressReset =
     Synchronise{}.set<Synchronise::Fence>().set<Synchronise::WaitForProgress>();
 

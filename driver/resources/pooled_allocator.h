@@ -66,9 +66,7 @@ struct RecycledBlocks {
     PooledAllocator renderSubcontexts{6144, 8};
     PooledAllocator geometryPipelines{76840, 8};
     PooledAllocator tessellationContexts{120, 8};
-    PooledAllocator sparseMappingStates{1552, 8};
 
-    /// All but the last kind, which is small and never trimmed.
     void shrink(float fraction);
 };
 

@@ -6,9 +6,8 @@
 #include "driver/common/signpost.h"
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
+#include "driver/hardware/sparse_pages.h"
 #include "driver/resources/textures/fenwor_texture.h"
-#include "driver/texture_access/free_page_ring.h"
-#include "driver/texture_access/sparse_layout.h"
 #include "platform/runtime/settings.h"
 
 using platform::make;

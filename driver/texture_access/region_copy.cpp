@@ -10,7 +10,6 @@
 #include "driver/common/bits.h"
 #include "driver/texture_access/compressed_walk.h"
 #include "driver/texture_access/element_copy.h"
-#include "driver/texture_access/free_page_ring.h"
 #include "driver/texture_access/interchange_memory.h"
 #include "driver/texture_access/sparse_layout.h"
 #include "platform/panesh/panesh.h"
@@ -195,11 +194,7 @@ public:
     /// `table` is the page table of the depth slice; pages are found from the texture's start.
     SparseSlice(const ElementCopy& copy, std::uint8_t* table)
         : _copy(copy),
-          _size{copy.texture.sparsePageBytes, copy.texture.width,
-                copy.texture.height,          copy.texture.blockWidth,
-                copy.texture.blockHeight,     std::uint32_t(elementBytes(copy.texture)),
-                copy.texture.levelCount,      copy.texture.firstMipInTail,
-                copy.texture.powerOfTwoLevels},
+          _size(sparseSizeOf(copy.texture)),
           _place(sparseLevel(_size, copy.level.slice, copy.level.level)),
           _table(reinterpret_cast<std::uint32_t*>(table)) {}
 
@@ -219,8 +214,7 @@ private:
     bool isInTail() const { return _copy.level.level > _size.firstMipInTail; }
 
     std::uint32_t& entry(std::uint64_t index) const {
-        constexpr auto run = SparsePageEntry::run;
-        return _table[index % run + index / run * 2 * run];
+        return _table[SparsePageEntry::place(index)];
     }
 
     std::uint8_t* pageOf(std::uint64_t index) const {
@@ -286,11 +280,7 @@ private:
                 !ring->take(page)) {
                 return;
             }
-            entry(index) = SparsePageEntry{}
-                               .set<SparsePageEntry::Page>(page * SparsePageEntry::pageUnit)
-                               .set<SparsePageEntry::Valid>()
-                               .set<SparsePageEntry::Mapped>()
-                               .raw();
+            entry(index) = SparsePageEntry::mappedTo(page * SparsePageEntry::pageUnit).raw();
         };
         if (isInTail()) {
             const auto size = addressingSize(_copy.texture, _copy.level.level, false);

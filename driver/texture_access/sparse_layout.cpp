@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "driver/texture_access/morton.h"
+#include "driver/texture_access/texture_description.h"
 
 namespace Zarn {
 namespace {
@@ -59,11 +60,25 @@ bool tailHasSeveralPages(const SparseTextureSize& texture) {
     return bytes > texture.pageBytes;
 }
 
+/// Of a page in a level's grid of pages.
+template <class Grid>
+std::uint64_t indexIn(const Grid& grid, std::uint32_t column, std::uint32_t row) {
+    return grid.columnBitFirst ? interleave(column, grid.columnBits, row, grid.rowBits)
+                               : interleave(row, grid.rowBits, column, grid.columnBits);
+}
+
 }  // namespace
 
+SparseTextureSize sparseSizeOf(const TextureDescription& texture) {
+    return {texture.sparsePageBytes, texture.width,
+            texture.height,          texture.blockWidth,
+            texture.blockHeight,     texture.bytesPerElement * texture.sampleCount,
+            texture.levelCount,      texture.firstMipInTail,
+            texture.powerOfTwoLevels};
+}
+
 std::uint64_t SparseLevel::entryOf(std::uint32_t column, std::uint32_t row) const {
-    return firstEntry + (columnBitFirst ? interleave(column, columnBits, row, rowBits)
-                                        : interleave(row, rowBits, column, columnBits));
+    return firstEntry + indexIn(*this, column, row);
 }
 
 SparseLevel sparseLevel(const SparseTextureSize& texture, std::uint32_t slice,
@@ -102,38 +117,71 @@ std::uint64_t get_level_offset_within_tail(const SparseTextureSize& texture, std
     return offset;
 }
 
+std::uint64_t pagesCountedInTail(const SparseTextureSize& texture, std::uint32_t level) {
+    if (level < texture.firstMipInTail) {
+        return divideUp(bytesInTail(texture, halvedSize(texture, level)), texture.pageBytes);
+    }
+    std::uint64_t bytes = 0;
+    for (auto i = texture.firstMipInTail; i < texture.levelCount; ++i) {
+        bytes += bytesInTail(texture, halvedSize(texture, i));
+    }
+    return divideUp(bytes, texture.pageBytes);
+}
+
+// ---- Requests
+
 void zarnCalcSparseInputs(const SparseTextureSize& texture, std::uint32_t regionLevelLimit,
-                          std::uint32_t slice, std::uint32_t level, std::uint32_t x,
-                          std::uint32_t y, std::uint32_t width, std::uint32_t height,
+                          std::uint32_t slice, std::uint32_t level, const SparseRegion& region,
                           ZarnSparseTextureConstInputs& out) {
     const auto place = sparseLevel(texture, slice, level);
     const auto tile = place.tile, page = tileOfElements(pageBits(texture));
-    const auto columns = divideUp(place.width, tile.width()),
-               rows = divideUp(place.height, tile.height());
-    out = {0,
-           0,
-           std::uint32_t(place.firstEntry),
-           place.columnBits,
-           place.rowBits,
-           tile.log2Width,
-           tile.log2Height,
-           columns,
-           rows,
-           std::uint8_t(texture.bytesPerElement),
-           place.columnBitFirst};
+    out.firstEntry = std::uint32_t(place.firstEntry);
+    out.columnBits = place.columnBits;
+    out.rowBits = place.rowBits;
+    out.log2PageWidth = tile.log2Width;
+    out.log2PageHeight = tile.log2Height;
+    out.firstColumn = out.firstRow = 0;
+    out.columns = divideUp(place.width, tile.width());
+    out.rows = divideUp(place.height, tile.height());
+    out.elementBytes = std::uint8_t(texture.bytesPerElement);
+    out.columnBitFirst = place.columnBitFirst;
     if (std::min(level, texture.firstMipInTail) < regionLevelLimit) {
         // From pages of the default shape to those of this level.
         const auto rescale = [](std::uint64_t start, std::uint64_t size, unsigned from, unsigned to,
-                                std::uint32_t limit, std::uint32_t& first, std::uint32_t& count) {
-            const auto end = divideUp((start + size) << from, std::uint64_t(1) << to);
-            first = std::uint32_t(std::min<std::uint64_t>((start << from) >> to, limit));
-            count = std::uint32_t(std::min<std::uint64_t>(end, limit)) - first;
+                                std::uint32_t& first, std::uint32_t& count) {
+            const std::uint64_t limit = count, end = divideUp((start + size) << from, 1ull << to);
+            first = std::uint32_t(std::min((start << from) >> to, limit));
+            count = std::uint32_t(std::min(end, limit)) - first;
         };
-        rescale(x, width, page.log2Width, tile.log2Width, columns, out.firstTileColumn,
-                out.tileColumns);
-        rescale(y, height, page.log2Height, tile.log2Height, rows, out.firstTileRow, out.tileRows);
+        rescale(region.x, region.width, page.log2Width, tile.log2Width, out.firstColumn,
+                out.columns);
+        rescale(region.y, region.height, page.log2Height, tile.log2Height, out.firstRow, out.rows);
     }
-    out.tileColumns += place.multiPageTail;
+    out.columns += place.multiPageTail;
+}
+
+namespace {
+
+std::uint64_t entryOf(const ZarnSparseTextureConstInputs& request, std::uint32_t column,
+                      std::uint32_t row) {
+    column += request.firstColumn;
+    row += request.firstRow;
+    if (request.countsThroughTail) return request.firstEntry + std::uint64_t(column);
+    return request.firstEntry + indexIn(request, column, row);
+}
+
+}  // namespace
+
+std::uint64_t get_pte_offset(const ZarnSparseTextureConstInputs& request, std::uint32_t column,
+                             std::uint32_t row) {
+    return SparsePageEntry::place(entryOf(request, column, row));
+}
+
+void get_sstt_gpu_va_region_offset(const ZarnSparseTextureConstInputs& request,
+                                   std::uint64_t& start, std::uint64_t& end) {
+    constexpr std::uint64_t entryBytes = sizeof(SparsePageEntry);
+    start = get_pte_offset(request, 0, 0) * entryBytes;
+    end = (get_pte_offset(request, request.columns - 1, request.rows - 1) + 1) * entryBytes;
 }
 
 }  // namespace Zarn

@@ -4,22 +4,12 @@
 
 #include <cstdint>
 
-#include "driver/hardware/word.h"
+#include "driver/hardware/sparse_pages.h"
 #include "driver/texture_access/tile_shape.h"
 
 namespace Zarn {
 
-struct SparsePageEntry : Word<SparsePageEntry> {
-    struct Page : Field<0, 26, 14> {};  ///< GPU address
-    struct Valid : Flag<30> {};
-    struct Mapped : Flag<31> {};
-    using Fields = FieldList<Page, Valid, Mapped>;
-
-    static constexpr std::uint64_t pageUnit = 16384;  ///< of page numbers elsewhere
-    /// Entries that follow each other in a table, before as many other words. The table of a slice
-    /// begins at such a run.
-    static constexpr std::uint64_t run = 256;
-};
+struct TextureDescription;
 
 /// The texture as its page table sees it.
 struct SparseTextureSize {
@@ -30,6 +20,7 @@ struct SparseTextureSize {
     std::uint32_t levelCount, firstMipInTail;
     bool powerOfTwoLevels;  ///< a level has half the rounded size of the one before
 };
+SparseTextureSize sparseSizeOf(const TextureDescription& texture);
 
 /// Where a level's pages stand in the table of a slice. In the tail, that of the first level there.
 struct SparseLevel {
@@ -49,22 +40,25 @@ SparseLevel sparseLevel(const SparseTextureSize& texture, std::uint32_t slice, s
 /// From the start of the tail to this level, in bytes.
 std::uint64_t get_level_offset_within_tail(const SparseTextureSize& texture, std::uint32_t level);
 
-/// A rectangle of pages of one level, as the programs that map them take it.
-struct ZarnSparseTextureConstInputs {
-    std::uint32_t firstTileColumn, firstTileRow;
-    std::uint32_t pageTableIndexBase;
-    std::uint32_t columnBits, rowBits;
-    std::uint32_t tileWidthBits, tileHeightBits;
-    std::uint32_t tileColumns, tileRows;
-    std::uint8_t bytesPerElement;
-    bool columnBitFirst;
-};
+/// Pages that the levels sharing pages are counted by, from the first of them on. The last level
+/// counted, `firstMipInTail`, stands for all behind it. A level may have fewer: the count is that
+/// of its size rounded up.
+std::uint64_t pagesCountedInTail(const SparseTextureSize& texture, std::uint32_t level);
 
-/// `x` to `height` are in pages of the default shape. From `regionLevelLimit` on the region is the
-/// whole level.
+/// In pages of the default shape.
+struct SparseRegion {
+    std::uint32_t x, y, width, height;
+};
+/// Fills in which pages are meant. From `regionLevelLimit` on the region is the whole level.
 void zarnCalcSparseInputs(const SparseTextureSize& texture, std::uint32_t regionLevelLimit,
-                          std::uint32_t slice, std::uint32_t level, std::uint32_t x,
-                          std::uint32_t y, std::uint32_t width, std::uint32_t height,
+                          std::uint32_t slice, std::uint32_t level, const SparseRegion& region,
                           ZarnSparseTextureConstInputs& out);
+
+/// In the page table, from the first page of the request: where it has an entry, in words, and the
+/// bytes from the first entry to the last.
+std::uint64_t get_pte_offset(const ZarnSparseTextureConstInputs& request, std::uint32_t column,
+                             std::uint32_t row);
+void get_sstt_gpu_va_region_offset(const ZarnSparseTextureConstInputs& request,
+                                   std::uint64_t& start, std::uint64_t& end);
 
 }  // namespace Zarn

@@ -7,6 +7,7 @@
 #include "platform/tellan/tlq_types.h"
 
 class GantrelTellanFence;
+class GantrelTellanHeap;
 class GantrelTellanIndirectCommandBuffer;
 class GantrelTellanResource;
 class GantrelTellanTensor;
@@ -115,9 +116,53 @@ protected:
     ~GantrelTellanCopies() = default;
 };
 
-class GantrelTellanBlitCommandEncoder : public GantrelTellanCommandEncoder,
-                                        public GantrelTellanCopies {
+/// What blit encoders have in common with those that only map sparse textures. Regions count pages;
+/// a mode maps or unmaps them, see `TLQSparseMappingMode`.
+class GantrelTellanSparseMappings {
 public:
+    virtual void updateTextureMappings(GantrelTellanTexture* texture, std::uint64_t mode,
+                                       const TLQRegion* regions, const std::uint64_t* levels,
+                                       const std::uint64_t* slices, std::uint64_t count) {
+        notSupported(__func__);
+    }
+    virtual void updateTextureMapping(GantrelTellanTexture* texture, std::uint64_t mode,
+                                      const TLQRegion& region, std::uint64_t level,
+                                      std::uint64_t slice) {
+        notSupported(__func__);
+    }
+    /// The region stands in the buffer.
+    virtual void updateTextureMapping(GantrelTellanTexture* texture, std::uint64_t mode,
+                                      GantrelTellanBuffer* indirectBuffer, std::uint64_t offset) {
+        notSupported(__func__);
+    }
+    virtual void moveTextureMappingsFromTexture(
+        GantrelTellanTexture* source, std::uint64_t sourceSlice, std::uint64_t sourceLevel,
+        TLQOrigin sourceOrigin, TLQSize sourceSize, GantrelTellanTexture* destination,
+        std::uint64_t destinationSlice, std::uint64_t destinationLevel,
+        TLQOrigin destinationOrigin) {
+        notSupported(__func__);
+    }
+
+protected:
+    ~GantrelTellanSparseMappings() = default;
+};
+
+class GantrelTellanBlitCommandEncoder : public GantrelTellanCommandEncoder,
+                                        public GantrelTellanCopies,
+                                        public GantrelTellanSparseMappings {
+public:
+    // ---- How often pages of sparse textures are used
+
+    virtual void getTextureAccessCounters(GantrelTellanTexture* texture, const TLQRegion& region,
+                                          std::uint64_t level, std::uint64_t slice, bool reset,
+                                          GantrelTellanBuffer* counters, std::uint64_t offset) {
+        notSupported(__func__);
+    }
+    virtual void resetTextureAccessCounters(GantrelTellanTexture* texture, const TLQRegion& region,
+                                            std::uint64_t level, std::uint64_t slice) {
+        notSupported(__func__);
+    }
+
     // ---- Compressed textures
 
     virtual void invalidateCompressedTexture(GantrelTellanTexture* texture) {
@@ -173,6 +218,24 @@ public:
     }
 };
 
-#pragma GCC diagnostic pop
+/// Does nothing but map sparse textures.
+class GantrelTellanResourceStateCommandEncoder : public GantrelTellanCommandEncoder,
+                                                 public GantrelTellanSparseMappings {
+public:
+    using GantrelTellanSparseMappings::updateTextureMapping;
+    /// To pages of a heap, from that one on.
+    virtual void updateTextureMapping(GantrelTellanTexture* texture, std::uint64_t mode,
+                                      const TLQRegion& region, std::uint64_t level,
+                                      std::uint64_t slice, GantrelTellanHeap* heap,
+                                      std::uint64_t rangeOffset) {
+        notSupported(__func__);
+    }
 
-class GantrelTellanResourceStateCommandEncoder : public GantrelTellanCommandEncoder {};
+    virtual void updateFence(GantrelTellanFence* fence) { notSupported(__func__); }
+    virtual void waitForFence(GantrelTellanFence* fence) { notSupported(__func__); }
+    virtual void barrierAfterQueueStages(std::uint64_t after, std::uint64_t before) {
+        notSupported(__func__);
+    }
+};
+
+#pragma GCC diagnostic pop

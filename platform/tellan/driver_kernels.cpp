@@ -5,9 +5,11 @@
 #include <utility>
 
 #include "driver/hardware/blit_program_words.h"
+#include "driver/hardware/sparse_pages.h"
 #include "driver/hardware/uber_blit_arguments.h"
 #include "platform/gpu/blit_kernels.h"
 #include "platform/gpu/compute_kernels.h"
+#include "platform/gpu/sparse_kernels.h"
 #include "platform/tellan/described_image.h"
 #include "platform/tellan/reply_image.h"
 
@@ -43,6 +45,7 @@ public:
                  {.name = "copy tensor", .buffers = {0, 1, 2}, .runs = gpu::copyTensor});
         addPassPrograms();
         addHardwareBlits();
+        addSparseMappings();
     }
 
     void describe(std::uint32_t kind, std::optional<std::uint32_t> state,
@@ -108,6 +111,19 @@ private:
             add(fill, gpu::fillElements, bytes);
             if (bytes == 1) add(Word{fill}.set<Word::LongPattern>(), gpu::fillElements, bytes);
         }
+    }
+
+    void addSparseMappings() {
+        using enum Zarn::SparseProgram;
+        const auto add = [&](Zarn::SparseProgram state, FunctionDescription description) {
+            constexpr std::uint32_t kindBlitSparse = 17;
+            description.name = "sparse mapping " + std::to_string(std::uint32_t(state));
+            describe(kindBlitSparse, std::uint32_t(state), std::move(description));
+        };
+        add(mapPages, {.buffers = {0, 1}, .runs = gpu::mapSparsePages});
+        add(fromBuffer, {.buffers = {0, 1, 2}});
+        add(countPages, {.buffers = {0}, .runs = gpu::countSparsePages});
+        add(mapToHeap, {.buffers = {0}, .runs = gpu::mapSparsePagesToHeap});
     }
 
     std::mutex _lock;

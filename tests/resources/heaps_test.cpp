@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
+#include "driver/hardware/sparse_pages.h"
 #include "driver/resources/mempool.h"
 #include "driver/resources/resource_heap.h"
-#include "driver/texture_access/free_page_ring.h"
 #include "platform/runtime/settings.h"
 #include "tests/device/new_device.h"
 

@@ -1,0 +1,147 @@
+#include "driver/blit/sparse_encoders.h"
+
+#include "driver/device/device.h"
+#include "driver/device/fenwor_device.h"
+#include "platform/gantrel/command_storage.h"
+
+namespace Zarn {
+namespace {
+
+/// Of both kinds of command buffers.
+template <class CommandBuffer>
+ComputeContext::Configuration configurationFor(CommandBuffer& commandBuffer,
+                                               std::uint64_t encoderIdentifier) {
+    ComputeContext::Configuration configuration{commandBuffer.impl(),
+                                                *commandBuffer.commandBufferStorage(),
+                                                commandBuffer.protectionOptions(),
+                                                true,
+                                                0,
+                                                encoderIdentifier};
+    configuration.onlyBlits = true;
+    return configuration;
+}
+
+Device& deviceOf(const GantrelTellanCommandBufferBase& commandBuffer) {
+    return *static_cast<ZarnFenworFamilyDevice*>(commandBuffer.device())->impl();
+}
+
+void reportIncomplete(GantrelTellanCommandBufferBase& commandBuffer) {
+    commandBuffer.setError(
+        platform::make<TLQError>("ZarnSubmission", 1, "The GPU cannot reach all resources"));
+}
+
+}  // namespace
+
+MappingContext::MappingContext(Device& device, const ComputeContext::Configuration& configuration,
+                               WorkStage stage)
+    : context(makeRecycled<ComputeContext>(device.blocks->encoderContexts, device, configuration)),
+      blits(context->common, samples, configuration.encoderIdentifier, stage) {}
+
+}  // namespace Zarn
+
+// ---- Classic API
+
+bool ZarnFenworFamilyResourceStateContext::initWithCommandBuffer(
+    ZarnFenworFamilyCommandBuffer* commandBuffer, TLQResourceStatePassDescriptor* descriptor) {
+    if (!SparseOperations::initWithCommandBuffer(commandBuffer)) return false;
+    _impl.emplace(Zarn::deviceOf(*commandBuffer),
+                  Zarn::configurationFor(*commandBuffer, globalTraceObjectID()),
+                  Zarn::WorkStage::resourceState);
+    if (descriptor) {
+        for (const auto& attachment : descriptor->sampleBufferAttachments) {
+            if (attachment.sampleBuffer) _impl->samples = attachment;
+        }
+    }
+    return true;
+}
+
+void ZarnFenworFamilyResourceStateContext::endEncoding() {
+    if (_impl && !_impl->blits.commit(label())) Zarn::reportIncomplete(*_commandBuffer);
+    _impl.reset();
+    SparseOperations::endEncoding();
+}
+
+void ZarnFenworFamilyResourceStateContext::updateTextureMapping(
+    GantrelTellanTexture* texture, std::uint64_t mode, const TLQRegion& region, std::uint64_t level,
+    std::uint64_t slice, GantrelTellanHeap* heap, std::uint64_t rangeOffset) {
+    Zarn::updateSparsePages(_impl->blits, {texture, slice, level, region.origin}, region.size, mode,
+                            heap, rangeOffset);
+}
+
+void ZarnFenworFamilyResourceStateContext::updateFence(GantrelTellanFence* fence) {
+    if (fence) _impl->context->updateFence(*fence);
+}
+
+void ZarnFenworFamilyResourceStateContext::waitForFence(GantrelTellanFence* fence) {
+    if (fence) _impl->context->waitForFence(*fence);
+}
+
+void ZarnFenworFamilyResourceStateContext::barrierAfterQueueStages(std::uint64_t after,
+                                                                   std::uint64_t before) {
+    _impl->context->common.barriers.addBackFacingBarrier(after, before, 1);
+}
+
+// ---- Queues of version 4
+
+bool ZarnFenworFamilySparseMappingContext_tlqnext::initWithCommandBufferForQueueSparseOperation(
+    ZarnFenworFamilyCommandBuffer_tlqnext& commandBuffer) {
+    if (!initWithCommandAllocator(commandBuffer.allocator())) return false;
+    _owner = &commandBuffer;
+    _impl.emplace(Zarn::deviceOf(commandBuffer),
+                  Zarn::configurationFor(commandBuffer, globalTraceObjectID()),
+                  Zarn::WorkStage::blit);
+    return true;
+}
+
+void ZarnFenworFamilySparseMappingContext_tlqnext::updateTextureMappings(
+    GantrelTellanTexture* texture, GantrelTellanHeap* heap,
+    const TLQ4TextureMappingOperation* operations, std::uint64_t count) {
+    for (std::uint64_t i = 0; i < count; ++i) {
+        const auto& [mode, region, level, slice, heapOffset] = operations[i];
+        Zarn::updateSparsePages(_impl->blits, {texture, slice, level, region.origin}, region.size,
+                                mode, heap, heapOffset);
+    }
+}
+
+void ZarnFenworFamilySparseMappingContext_tlqnext::copyTextureMappingsFromTexture(
+    GantrelTellanTexture* source, GantrelTellanTexture* destination,
+    const TLQ4TextureMappingCopy* operations, std::uint64_t count) {
+    for (std::uint64_t i = 0; i < count; ++i) {
+        const auto& copy = operations[i];
+        Zarn::shareSparsePages(
+            _impl->blits, {source, copy.sourceSlice, copy.sourceLevel, copy.source.origin},
+            copy.source.size,
+            {destination, copy.destinationSlice, copy.destinationLevel, copy.destinationOrigin});
+    }
+}
+
+void ZarnFenworFamilySparseMappingContext_tlqnext::commitRecord() {
+    if (_impl && !_impl->blits.commit("sparse mappings")) Zarn::reportIncomplete(*_owner);
+}
+
+void ZarnFenworFamilySparseMappingContext_tlqnext::destroyImpl() {
+    commitRecord();
+    _impl.reset();
+}
+
+// ---- Who makes them
+
+namespace Zarn {
+
+void addSparseEncoders(EncoderFactories& factories) {
+    factories.resourceState = [](ZarnFenworFamilyCommandBuffer& commandBuffer,
+                                 TLQResourceStatePassDescriptor* descriptor)
+        -> Ref<GantrelTellanResourceStateCommandEncoder> {
+        auto encoder = platform::make<ZarnFenworFamilyResourceStateContext>();
+        if (!encoder->initWithCommandBuffer(&commandBuffer, descriptor)) return nullptr;
+        return encoder;
+    };
+    factories.sparseMappingNext =
+        [](ZarnFenworFamilyCommandBuffer_tlqnext& commandBuffer) -> Ref<SparseMappingEncoder> {
+        auto encoder = platform::make<ZarnFenworFamilySparseMappingContext_tlqnext>();
+        if (!encoder->initWithCommandBufferForQueueSparseOperation(commandBuffer)) return nullptr;
+        return encoder;
+    };
+}
+
+}  // namespace Zarn

@@ -1,0 +1,168 @@
+/// How hardware blits map the pages of sparse textures.
+#include <algorithm>
+#include <new>
+
+#include "driver/blit/hardware_launch.h"
+#include "driver/compiler/driver_pipelines.h"
+#include "driver/device/device.h"
+#include "driver/hardware/compute_words.h"
+#include "driver/resources/textures/fenwor_texture.h"
+
+namespace Zarn::Fenwo {
+namespace {
+
+using Kind = eZarnSparseTextureDispatchType;
+using Slots = SparseProgramSlots;
+
+template <class Record>
+std::span<const std::uint8_t> bytesOf(const Record& record) {
+    return {reinterpret_cast<const std::uint8_t*>(&record), sizeof record};
+}
+
+}  // namespace
+
+/// What a texture blit needs to see of mappings before it in the same record.
+void BlitDispatchContext::setupSparseStateForCompute(const BlitAccess& access) {
+    if (_hasMapped) {
+        _common.buffers.writeStream(poolComputeStream, synchronise::sparseTexturesMapped);
+    }
+    _hasMapped = false;
+    _usesSparseTextures |= access.isSparse;
+}
+
+void BlitDispatchContext::sparseTexture(const SparseTextureCommand& command) {
+    const auto& counters = command.counters.memory;
+    const bool writes = command.kind != Kind::counters || command.counters.reset;
+    const auto& target = command.destination;
+    if (target && !command.heap && target->impl().compressedLevelCount() != 0) {
+        notSupported("moves of compressed pages");
+        return;
+    }
+    for (const auto& request : sparseTextureRequests(command)) {
+        openRecord();
+        if (_tracker.hasWrites()) barrier();
+        _tracker.clear();
+        bindComputeResource(command.place.texture, writes ? usageRead | usageWrite : usageRead);
+        if (target) bindComputeResource(target->texture, usageRead | usageWrite);
+        if (counters.resource) bindComputeResource(*counters.resource, usageRead | usageWrite);
+        _usesSparseTextures = true;
+        if (command.heap) {
+            mapToHeap(request);
+        } else {
+            addToBatch(command, request);
+        }
+    }
+}
+
+// ---- Batches
+
+void BlitDispatchContext::addToBatch(const SparseTextureCommand& command,
+                                     const SparseTextureRequest& request) {
+    using Record = ZarnSparseTextureConstInputs;
+    const auto room = _common.buffers.allocate(poolSparseBindings, sizeof(Record), alignof(Record));
+    auto& record = *new (room.cpu) Record(request.source);
+    if (command.kind == Kind::move) record.destination = copyOf(bytesOf(request.destination));
+    const auto join = [&] {
+        return _sparseBatch.tryCoalesce(command.kind, record, room.gpu, request.destination);
+    };
+    if (!join()) {
+        dispatchCoalescedSparseTextureShaderBatch();
+        join();
+    }
+    if (_sparseBatch.overlapsItself()) dispatchCoalescedSparseTextureShaderBatch();
+}
+
+void BlitDispatchContext::dispatchCoalescedSparseTextureShaderBatch() {
+    const auto count = _sparseBatch.count();
+    if (count == 0) return;
+    Tables tables;
+    tables.arguments.buffers[Slots::requests] = _sparseBatch.address();
+    if (_sparseBatch.kind() == Kind::counters) {
+        const auto columns = _sparseBatch.columns(), rows = _sparseBatch.rows();
+        _common.buffers.writeStream(poolComputeStream, synchronise::sparseTextures);
+        tables.setThreads({columns, rows, count},
+                          {std::min(columns, groupSide), std::min(rows, groupSide), 1});
+        launchMapping(SparseProgram::countPages, tables);
+    } else {
+        if (_sparseBatch.kind() == Kind::map) {
+            const SparseTileTotal total{.pages = _sparseBatch.pages()};
+            const auto room =
+                _common.buffers.allocate(poolArguments, sizeof total, alignof(std::uint64_t));
+            std::memcpy(room.cpu, &total, sizeof total);
+            _sparseBatch.firstRecord().tileTotal = room.gpu;
+        }
+        tables.arguments.buffers[Slots::batchCount] = copyOf(bytesOf(SparseBatchCount{count}));
+        tables.setThreads({groupSide, groupSide, count}, {groupSide, groupSide, 1});
+        launchMapping(SparseProgram::mapPages, tables);
+        _hasMapped = true;
+    }
+    _sparseBatch.clear();
+}
+
+void BlitDispatchContext::launchMapping(SparseProgram program, Tables& tables,
+                                        std::uint32_t extraMemory) {
+    launch(_common.device.driverPipelines->sparseTextures(program), tables, extraMemory);
+    barrier();
+    _body->sparseKernels = 1;
+}
+
+// ---- Requests that run alone
+
+void BlitDispatchContext::mapToHeap(const SparseTextureRequest& request) {
+    dispatchCoalescedSparseTextureShaderBatch();
+    auto record = request.source;
+    if (record.moves) record.destination = copyOf(bytesOf(request.destination));
+    Tables tables;
+    tables.arguments.buffers[Slots::requests] = copyOf(bytesOf(record));
+    // A single threadgroup can read all entries before it writes the first.
+    const bool overlaps = record.overlap != SparseOverlap::none;
+    const ComputeSize all{record.columns, record.rows, 1}, group{groupSide, groupSide, 1};
+    tables.setThreads(overlaps ? group : all,
+                      {std::min(all.x, groupSide), std::min(all.y, groupSide), 1});
+    launchMapping(SparseProgram::mapToHeap, tables,
+                  overlaps ? groupSide * groupSide * sizeof(SparsePageEntry) : 0);
+    _hasMapped = true;
+}
+
+void BlitDispatchContext::sparseTextureIndirect(ZarnFenworFamilyTexture& texture,
+                                                std::uint64_t mode, const BlitMemory& arguments) {
+    const auto& impl = *texture.impl();
+    if (impl.sparseTier != SparseTier::pageTable) return;
+    beginComputePassIfNeeded();
+    if (_tracker.hasWrites()) barrier();
+    _tracker.clear();
+    bindComputeResource(texture, usageRead | usageWrite);
+    bindComputeResource(*arguments.resource, usageRead);
+
+    const auto description = impl.describe();
+    SparseTextureRecord record{};
+    record.pageBytes = description.sparsePageBytes;
+    record.width = description.width;
+    record.height = description.height;
+    record.depth = description.depth;
+    record.blockWidth = description.blockWidth;
+    record.blockHeight = description.blockHeight;
+    record.elementBytes = description.bytesPerElement * description.sampleCount;
+    record.levelCount = description.levelCount;
+    record.firstLevelBelowPage = description.firstMipInTail;
+    record.firstLevelInTail = description.firstMipInTailAlt;
+    record.tailBytes = std::uint32_t(description.tailSize);
+    record.mode = std::uint32_t(mode);
+    record.powerOfTwoLevels = description.powerOfTwoLevels;
+    record.isVolume = isVolume(impl);
+    record.one = 1;
+    record.freePages = description.freePageRing;
+    record.pageTable = description.gpuAddress;
+
+    constexpr ComputeSize threads{32, 16, 1};
+    constexpr std::uint32_t workBytes = 4100;  // of the threadgroup, beside what its threads have
+    Tables tables;
+    tables.arguments.buffers[Slots::scratch] = copyOf(bytesOf(ZarnSparseTextureConstInputs{}));
+    tables.arguments.buffers[Slots::texture] = copyOf(bytesOf(record));
+    tables.arguments.buffers[Slots::arguments] = arguments.address;
+    tables.setThreads(threads, threads);
+    launchMapping(SparseProgram::fromBuffer, tables, workBytes);
+    _usesSparseTextures = _hasMapped = true;
+}
+
+}  // namespace Zarn::Fenwo

@@ -1,0 +1,547 @@
+/// The pages of sparse textures whose page tables the GPU writes.
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <map>
+#include <random>
+
+#include "driver/blit/sparse_batch.h"
+#include "driver/compiler/program_key.h"
+#include "driver/resources/textures/fenwor_texture.h"
+#include "driver/texture_access/sparse_layout.h"
+#include "platform/gantrel/command_queue.h"
+#include "platform/gpu/stand_in.h"
+#include "platform/gpu/walker.h"
+#include "platform/tellan/driver_kernels.h"
+#include "tests/device/new_device.h"
+
+namespace Zarn {
+namespace {
+
+using platform::make;
+using Kind = eZarnSparseTextureDispatchType;
+
+constexpr std::uint64_t RGBA8 = 70;
+constexpr std::uint64_t pageBytes = 16384;
+constexpr std::uint32_t side = 64;  ///< pixels of such a page
+
+struct Shape {
+    std::uint64_t width, height, levels = 1, depth = 1, layers = 1;
+};
+
+class SparsePagesTest : public testing::Test {
+protected:
+    /// From the heap, or without one for pages that the application chooses.
+    Ref<GantrelTellanTexture> newTexture(const Shape& shape, _TLQHeap* heap = nullptr,
+                                         std::uint64_t pages = TLQSparsePageSize16) {
+        auto descriptor = make<TLQTextureDescriptor>();
+        descriptor->textureType = shape.depth > 1    ? TLQTextureType3D
+                                  : shape.layers > 1 ? TLQTextureType2DArray
+                                                     : TLQTextureType2D;
+        descriptor->pixelFormat = RGBA8;
+        descriptor->width = shape.width;
+        descriptor->height = shape.height;
+        descriptor->depth = shape.depth;
+        descriptor->arrayLength = shape.layers;
+        descriptor->mipmapLevelCount = shape.levels;
+        descriptor->compressionMode = TLQTextureCompressionModeNever;
+        if (heap) return heap->newTextureWithDescriptor(descriptor.get());
+        descriptor->placementSparsePageSize = pages;
+        return device->newTextureWithDescriptor(descriptor.get());
+    }
+    Ref<_TLQHeap> newHeap(std::uint64_t pages, std::uint64_t type) {
+        auto descriptor = make<TLQHeapDescriptor>();
+        descriptor->size = pages * pageBytes;
+        descriptor->type = type;
+        descriptor->sparsePageSize = TLQSparsePageSize16;
+        return device->newHeapWithDescriptor(descriptor.get());
+    }
+
+    const Ref<ZarnFenworDevice> device = newDevice();
+    TLQReportCollector reports;
+};
+
+ZarnFenworFamilyTexture& known(const Ref<GantrelTellanTexture>& texture) {
+    return static_cast<ZarnFenworFamilyTexture&>(*texture);
+}
+
+// ---- Requests
+
+/// "ENTRY COLUMN,ROW COLUMNSxROWS>PAGE" of each request, PAGE counting from the heap's start.
+std::string text(const std::vector<SparseTextureRequest>& requests, std::uint64_t heap) {
+    std::string text;
+    const auto add = [&](const ZarnSparseTextureConstInputs& record) {
+        text += std::to_string(record.firstEntry) + " " + std::to_string(record.firstColumn) + "," +
+                std::to_string(record.firstRow) + " " + std::to_string(record.columns) + "x" +
+                std::to_string(record.rows);
+    };
+    for (const auto& [source, destination] : requests) {
+        if (!text.empty()) text += "  ";
+        add(source);
+        const auto page = source.firstPage.get<SparsePageEntry::Page>();
+        if (page != 0) text += ">" + std::to_string((page - heap) / pageBytes);
+        if (source.moves) {
+            text += " to ";
+            add(destination);
+        }
+        if (source.overlap != SparseOverlap::none)
+            text += source.overlap == SparseOverlap::destinationBehind ? " behind" : " before";
+    }
+    return text;
+}
+
+TEST_F(SparsePagesTest, CommandsBecomeRequestsForEachLevelAndSlice) {
+    constexpr std::uint64_t heap = 1 << 20, heapPages = 100;
+    const Shape plain{10 * side, 6 * side, 10}, volume{2 * side, 2 * side, 8, 4},
+        array{4 * side, 4 * side, 1, 1, 3}, low{2048, 16, 12}, odd{1025, 32, 11};
+    struct Case {
+        const char* name;
+        Shape shape;
+        Kind kind;
+        std::uint32_t level, slice;
+        TLQRegion region;
+        const char* expected;
+        std::uint64_t firstPage = 0;
+        TLQOrigin destination = {};
+    } const cases[] = {
+        {"two rows", plain, Kind::map, 0, 0, {{1, 2, 0}, {3, 2, 1}}, "0 1,2 3x2>7", 7},
+        {"unmapped", plain, Kind::unmap, 0, 0, {{0, 0, 0}, {1, 1, 1}}, "0 0,0 1x1"},
+        {"cut off at the edges",
+         plain,
+         Kind::map,
+         0,
+         0,
+         {{9, 5, 0}, {~0ull, ~0ull, 1}},
+         "0 9,5 1x1>0"},
+        {"outside", plain, Kind::map, 0, 0, {{10, 0, 0}, {1, 1, 1}}, ""},
+        {"level 1", plain, Kind::map, 1, 0, {{0, 0, 0}, {9, 9, 1}}, "128 0,0 5x3>0"},
+        {"no such level", plain, Kind::map, 9, 0, {{0, 0, 0}, {1, 1, 1}}, ""},
+        {"a slice", array, Kind::map, 0, 2, {{0, 0, 0}, {1, 1, 1}}, "512 0,0 1x1>0"},
+        {"no such slice", array, Kind::map, 0, 3, {{0, 0, 0}, {1, 1, 1}}, ""},
+        {"a volume",
+         volume,
+         Kind::map,
+         0,
+         0,
+         {{0, 0, 2}, {2, 1, 9}},
+         "512 0,0 2x1>3  768 0,0 2x1>5",
+         3},
+        {"not enough pages in the heap", plain, Kind::map, 0, 0, {{0, 0, 0}, {3, 2, 1}}, "", 95},
+        {"just enough", plain, Kind::map, 0, 0, {{0, 0, 0}, {3, 2, 1}}, "0 0,0 3x2>94", 94},
+        {"a run through the tail",
+         low,
+         Kind::map,
+         0,
+         0,
+         {{6, 0, 0}, {4, 1, 1}},
+         "0 6,0 2x1>1  8 0,0 2x1>3",
+         1},
+        {"to the end of the tail",
+         low,
+         Kind::unmap,
+         0,
+         0,
+         {{9, 0, 0}, {99, 1, 1}},
+         "8 1,0 1x1  10 0,0 1x1"},
+        // Counted as 16, 4, 1 and 1 pages, of which the levels have 9, 2, 1 and 1.
+        {"levels with fewer pages",
+         odd,
+         Kind::map,
+         0,
+         0,
+         {{8, 0, 0}, {14, 1, 1}},
+         "0 8,0 1x1>0  16 0,0 2x1>8  20 0,0 1x1>12  21 0,0 1x1>13"},
+        {"a copy",
+         plain,
+         Kind::move,
+         0,
+         0,
+         {{0, 0, 0}, {3, 2, 1}},
+         "0 0,0 2x2 to 0 8,3 2x2",
+         0,
+         {8, 3, 0}},
+        {"into itself",
+         plain,
+         Kind::move,
+         0,
+         0,
+         {{0, 0, 0}, {3, 2, 1}},
+         "0 0,0 3x2 to 0 1,0 3x2 behind",
+         0,
+         {1, 0, 0}},
+        {"and back",
+         plain,
+         Kind::move,
+         0,
+         0,
+         {{2, 1, 0}, {3, 2, 1}},
+         "0 2,1 3x2 to 0 4,0 3x2 before",
+         0,
+         {4, 0, 0}},
+        {"a copy through the tail",
+         low,
+         Kind::move,
+         0,
+         0,
+         {{0, 0, 0}, {4, 1, 1}},
+         "0 0,0 2x1 to 0 9,0 2x1",
+         0,
+         {9, 0, 0}},
+    };
+    for (const auto& [name, shape, kind, level, slice, region, expected, firstPage, into] : cases) {
+        SCOPED_TRACE(name);
+        const auto texture = newTexture(shape);
+        ASSERT_TRUE(texture);
+        SparseTextureCommand command{.kind = kind,
+                                     .place = {known(texture), slice, level, region.origin},
+                                     .size = region.size};
+        command.heap = {heap + firstPage * pageBytes, (heapPages - firstPage) * pageBytes};
+        if (kind == Kind::move) {
+            command.destination.emplace(BlitTexturePlace{known(texture), slice, level, into});
+        }
+        EXPECT_EQ(text(sparseTextureRequests(command), heap), expected);
+    }
+}
+
+// ---- Batches
+
+ZarnSparseTextureConstInputs pagesAt(std::uint32_t entry, std::uint32_t columns = 1,
+                                     std::uint32_t rows = 1) {
+    ZarnSparseTextureConstInputs record{};
+    record.firstEntry = entry;
+    record.columnBits = record.rowBits = 3;
+    record.columns = columns;
+    record.rows = rows;
+    record.pageTable = 1 << 16;
+    return record;
+}
+
+TEST(SparseBatches, HoldWhatCanRunSideBySide) {
+    using Record = ZarnSparseTextureConstInputs;
+    const auto counting = [](Record record, std::uint64_t counters) {
+        record.counters = counters;
+        return record;
+    };
+    auto continuing = pagesAt(64);
+    continuing.continuesTail = 1;
+    struct {
+        const char* name;
+        Kind first, second;
+        Record a, b;
+        bool together;
+    } const cases[] = {
+        {"other pages", Kind::map, Kind::map, pagesAt(0), pagesAt(1), true},
+        {"the same pages", Kind::map, Kind::map, pagesAt(0, 2), pagesAt(1), false},
+        {"another kind", Kind::map, Kind::unmap, pagesAt(0), pagesAt(1), false},
+        {"another heap", Kind::map, Kind::map, pagesAt(0), counting(pagesAt(1), 8), false},
+        {"other counters", Kind::counters, Kind::counters, counting(pagesAt(0, 2, 3), 1000),
+         counting(pagesAt(64), 1024), true},
+        {"the same counters", Kind::counters, Kind::counters, counting(pagesAt(0, 2, 3), 1000),
+         counting(pagesAt(64), 1020), false},
+        {"counters that add up", Kind::counters, Kind::counters, pagesAt(0), continuing, false},
+    };
+    for (const auto& [name, first, second, a, b, together] : cases) {
+        SCOPED_TRACE(name);
+        SparseTextureBatch batch;
+        Record records[] = {a, b};
+        EXPECT_TRUE(batch.tryCoalesce(first, records[0], 4096, {}));
+        EXPECT_EQ(batch.tryCoalesce(second, records[1], 4096 + sizeof(Record), {}), together);
+        EXPECT_EQ(batch.count(), together ? 2u : 1u);
+    }
+}
+
+TEST(SparseBatches, AreLimited) {
+    SparseTextureBatch batch;
+    std::vector<ZarnSparseTextureConstInputs> records;
+    for (std::uint32_t i = 0; i < 40; ++i) records.push_back(pagesAt(2 * i));
+    const auto add = [&](std::uint32_t i, std::uint32_t place) {
+        return batch.tryCoalesce(Kind::unmap, records[i], 4096 + place * sizeof records[0], {});
+    };
+    for (std::uint32_t i = 0; i < 32; ++i) ASSERT_TRUE(add(i, i)) << i;
+    EXPECT_FALSE(add(32, 32));  // one range of entries too many
+    batch.clear();
+    EXPECT_TRUE(add(0, 0));
+    EXPECT_FALSE(add(1, 2));  // the record does not follow the first
+    batch.clear();
+    EXPECT_TRUE(batch.tryCoalesce(Kind::move, records[0], 4096, pagesAt(0)));
+    EXPECT_TRUE(batch.overlapsItself());
+}
+
+// ---- What lies where
+
+/// Reads a pixel of a page: what the heap has there, or what the reader had before.
+std::uint32_t pixelOf(GantrelTellanTexture& texture, std::uint64_t level, std::uint64_t slice,
+                      const TLQOrigin& page) {
+    std::uint32_t pixel = ~0u;
+    const TLQOrigin origin{page.x * side, page.y * side, page.z};
+    texture.getBytes(&pixel, 4, 4, {origin, {1, 1, 1}}, level, slice);
+    return pixel;
+}
+
+/// Random mappings of a queue against a plain list of which page has what.
+TEST_F(SparsePagesTest, QueuesMapGivenPagesOfAHeap) {
+    constexpr std::uint64_t heapPages = 64;
+    const Ref<GantrelTellanHeap> heap =
+        platform::cast<GantrelTellanHeap>(newHeap(heapPages, TLQHeapTypePlacement));
+    ASSERT_TRUE(heap);
+    for (std::uint32_t i = 0; i < heapPages * pageBytes / 4; ++i) {
+        const std::uint32_t page = i / (pageBytes / 4);
+        std::memcpy(heap->_resource->virtualAddress() + i * 4, &page, 4);
+    }
+    const auto queue = device->newTLQ4CommandQueue();
+    const auto done = device->newSharedEvent();
+    std::uint64_t commits = 0;
+    std::minstd_rand random(5);
+    const auto below = [&](std::uint64_t limit) { return random() / 7 % limit; };
+
+    for (const auto& shape : {Shape{8 * side, 4 * side, 10}, Shape{5 * side + 3, 3 * side, 1, 1, 4},
+                              Shape{4 * side, 4 * side, 9, 3}}) {
+        const Ref<GantrelTellanTexture> textures[] = {newTexture(shape), newTexture(shape)};
+        const auto& impl = *known(textures[0]).impl();
+        const auto levels = std::min(impl.firstMipInTail(true), impl.levelCount);
+        struct Place {
+            std::uint64_t texture, level, slice, x, y;
+            auto operator<=>(const Place&) const = default;
+        };
+        std::map<Place, std::uint32_t> model;
+        const auto sizeOf = [&](std::uint64_t level) {
+            const auto size = impl.levelSize(std::uint32_t(level));
+            return TLQSize{(size.width + side - 1) / side, (size.height + side - 1) / side,
+                           shape.depth > 1 ? size.depth : shape.layers};
+        };
+        for (int round = 0; round < 120; ++round) {
+            const std::uint64_t texture = below(2), level = below(levels);
+            const auto size = sizeOf(level);
+            const auto slice = below(size.depth);
+            const bool isVolume = shape.depth > 1;
+            const TLQRegion region{{below(size.width), below(size.height), isVolume ? slice : 0},
+                                   {1 + below(4), 1 + below(3), 1}};
+            const auto width = std::min(region.size.width, size.width - region.origin.x);
+            const auto height = std::min(region.size.height, size.height - region.origin.y);
+            const auto layer = isVolume ? 0 : slice;
+            if (round % 3 != 2) {
+                const bool maps = below(3) != 0;
+                const auto page = below(heapPages);
+                const TLQ4TextureMappingOperation operation{maps ? 0u : 1u, region, level, layer,
+                                                            page};
+                queue->updateTextureMappings(textures[texture].get(), heap.get(), &operation, 1);
+                if (maps && page + width * height > heapPages) continue;
+                for (std::uint64_t i = 0; i < width * height; ++i) {
+                    model[{texture, level, slice, region.origin.x + i % width,
+                           region.origin.y + i / width}] = maps ? std::uint32_t(page + i) : ~0u;
+                }
+            } else {
+                const auto other = below(2), z = below(size.depth);
+                const TLQOrigin into{below(size.width), below(size.height), isVolume ? z : 0};
+                const TLQ4TextureMappingCopy operation{region, level, layer,
+                                                       into,   level, isVolume ? 0 : z};
+                queue->copyTextureMappingsFromTexture(textures[texture].get(),
+                                                      textures[other].get(), &operation, 1);
+                const auto before = model;
+                for (std::uint64_t y = 0; y < std::min(height, size.height - into.y); ++y) {
+                    for (std::uint64_t x = 0; x < std::min(width, size.width - into.x); ++x) {
+                        const auto found = before.find(
+                            {texture, level, slice, region.origin.x + x, region.origin.y + y});
+                        model[{other, level, z, into.x + x, into.y + y}] =
+                            found == before.end() ? ~0u : found->second;
+                    }
+                }
+            }
+        }
+        queue->commit(nullptr, 0);
+        queue->signalEvent(done.get(), ++commits);
+        ASSERT_TRUE(done->waitUntilSignaledValue(commits, 60000));
+        ASSERT_EQ(reports.reports(), std::vector<std::string>{});
+        std::size_t mapped = 0;
+        for (std::uint64_t texture = 0; texture < 2; ++texture) {
+            for (std::uint64_t level = 0; level < levels; ++level) {
+                const auto size = sizeOf(level);
+                for (std::uint64_t i = 0; i < size.width * size.height * size.depth; ++i) {
+                    const Place place{texture, level, i / size.width / size.height, i % size.width,
+                                      i / size.width % size.height};
+                    const auto found = model.find(place);
+                    const auto expected = found == model.end() ? ~0u : found->second;
+                    const bool isVolume = shape.depth > 1;
+                    ASSERT_EQ(pixelOf(*textures[texture], level, isVolume ? 0 : place.slice,
+                                      {place.x, place.y, isVolume ? place.slice : 0}),
+                              expected)
+                        << texture << " level " << level << " slice " << place.slice << " at "
+                        << place.x << "," << place.y;
+                    mapped += expected != ~0u;
+                }
+            }
+        }
+        EXPECT_GT(mapped, 10u);
+    }
+}
+
+/// A level of 9 pages that the tail counts as 16, and so on: what is said to lie behind the ninth
+/// must not take the place of another page.
+TEST_F(SparsePagesTest, NothingIsMappedBehindTheLastPageOfALevel) {
+    const auto heap = platform::cast<GantrelTellanHeap>(newHeap(32, TLQHeapTypePlacement));
+    const auto texture = newTexture({1025, 32, 11});
+    const auto queue = device->newTLQ4CommandQueue();
+    const TLQ4TextureMappingOperation whole{0, {{0, 0, 0}, {22, 1, 1}}, 0, 0, 0};
+    queue->updateTextureMappings(texture.get(), heap.get(), &whole, 1);
+    queue->commit(nullptr, 0);
+    const auto done = device->newSharedEvent();
+    queue->signalEvent(done.get(), 1);
+    ASSERT_TRUE(done->waitUntilSignaledValue(1, 60000));
+
+    const auto& impl = *known(texture).impl();
+    const auto* const table = reinterpret_cast<const std::uint32_t*>(impl.cpuAddress());
+    std::vector<std::uint64_t> pages;
+    for (std::uint64_t entry = 0; entry < 22; ++entry) {
+        const auto address = SparsePageEntry::fromRaw(table[SparsePageEntry::place(entry)])
+                                 .get<SparsePageEntry::Page>();
+        pages.push_back(address ? (address - heap->_resource->gpuAddress()) / pageBytes : 99);
+    }
+    EXPECT_EQ(pages, (std::vector<std::uint64_t>{0,  1,  2,  3,  4,  5,  6,  7,  8,  99, 99,
+                                                 99, 99, 99, 99, 99, 16, 17, 99, 99, 20, 21}));
+    EXPECT_EQ(reports.reports(), std::vector<std::string>{});
+}
+
+// ---- Pages that heaps give
+
+class SparseEncoders : public SparsePagesTest {
+protected:
+    template <class Encode>
+    void runBlits(Encode&& encode) {
+        run(&GantrelTellanCommandBuffer::blitCommandEncoder, encode);
+    }
+    template <class Encode>
+    void runMappings(Encode&& encode) {
+        run(&GantrelTellanCommandBuffer::resourceStateCommandEncoder, encode);
+    }
+
+    static void write(GantrelTellanTexture& texture, const TLQOrigin& page, std::uint32_t pixel) {
+        texture.replaceRegion({{page.x * side, page.y * side, 0}, {1, 1, 1}}, 0, 0, &pixel, 4, 4);
+    }
+
+    const Ref<GantrelTellanCommandQueue> queue = device->newCommandQueue();
+    const Ref<_TLQHeap> heap = newHeap(40, TLQHeapTypeSparse);
+
+private:
+    template <class Encoder, class Encode>
+    void run(Ref<Encoder> (GantrelTellanCommandBuffer::*newEncoder)(), Encode&& encode) {
+        const auto buffer = queue->commandBuffer();
+        const auto encoder = ((*buffer).*newEncoder)();
+        ASSERT_TRUE(encoder);
+        encode(*encoder);
+        encoder->endEncoding();
+        buffer->commit();
+        buffer->waitUntilCompleted();
+        ASSERT_FALSE(buffer->error()) << buffer->error()->description;
+    }
+};
+
+TEST_F(SparseEncoders, MapAndUnmapPagesOfTheHeap) {
+    for (const bool onlyMaps : {false, true}) {
+        SCOPED_TRACE(onlyMaps);
+        const auto run = [&](auto&& encode) { onlyMaps ? runMappings(encode) : runBlits(encode); };
+        const auto texture = newTexture({4 * side, 4 * side, 9}, heap.get());
+        const TLQRegion regions[] = {
+            {{0, 0, 0}, {2, 2, 1}}, {{3, 1, 0}, {1, 3, 1}}, {{}, {1, 1, 1}}};
+        const std::uint64_t levels[] = {0, 0, 3}, slices[] = {0, 0, 0};
+        const auto update = [&](std::uint64_t mode) {
+            run([&](auto& encoder) {
+                encoder.updateTextureMappings(texture.get(), mode, regions, levels, slices, 3);
+            });
+        };
+        update(TLQSparseMappingModeMap);
+        EXPECT_EQ(heap->usedSize(), (4 + 3 + 1) * pageBytes);
+        write(*texture, {3, 3, 0}, 33);
+        EXPECT_EQ(pixelOf(*texture, 0, 0, {3, 3, 0}), 33u);
+        EXPECT_EQ(heap->usedSize(), (4 + 3 + 1) * pageBytes);
+
+        run([&](auto& encoder) {
+            encoder.moveTextureMappingsFromTexture(texture.get(), 0, 0, {3, 2, 0}, {1, 2, 1},
+                                                   texture.get(), 0, 0, {2, 2, 0});
+        });
+        EXPECT_EQ(pixelOf(*texture, 0, 0, {3, 3, 0}), ~0u);
+        EXPECT_EQ(pixelOf(*texture, 0, 0, {2, 3, 0}), 33u);
+
+        update(TLQSparseMappingModeUnmap);
+        EXPECT_EQ(heap->usedSize(), 2 * pageBytes);  // those that have moved away
+        run([&](auto& encoder) {
+            encoder.updateTextureMapping(texture.get(), TLQSparseMappingModeUnmap, {{}, {4, 4, 1}},
+                                         0, 0);
+        });
+        EXPECT_EQ(pixelOf(*texture, 0, 0, {2, 3, 0}), ~0u);
+        EXPECT_EQ(heap->usedSize(), 0u);
+    }
+}
+
+TEST_F(SparseEncoders, CountHowOftenPagesAreUsed) {
+    const auto texture = newTexture({4 * side, 4 * side}, heap.get());
+    auto* const table = reinterpret_cast<std::uint32_t*>(known(texture).impl()->cpuAddress());
+    for (std::uint32_t i = 0; i < 16; ++i) table[SparsePageEntry::run + i] = 100 + i;
+    const auto counters = device->newBufferWithLength(6 * 4, 0);
+    const auto* const counted = static_cast<const std::uint32_t*>(counters->contents());
+    const auto count = [&](const TLQRegion& region, bool reset, std::uint64_t offset) {
+        runBlits([&](auto& encoder) {
+            encoder.getTextureAccessCounters(texture.get(), region, 0, 0, reset, counters.get(),
+                                             offset);
+        });
+    };
+    count({{1, 0, 0}, {2, 2, 1}}, true, 4);
+    count({{}, {4, 2, 1}}, false, 0);  // more than the buffer has room for
+    EXPECT_EQ(std::vector(counted, counted + 6),
+              (std::vector<std::uint32_t>{0, 101, 104, 103, 106, 0}));
+    count({{0, 0, 0}, {3, 1, 1}}, false, 0);
+    EXPECT_EQ(std::vector(counted, counted + 3), (std::vector<std::uint32_t>{100, 0, 0}));
+}
+
+/// What stands in the buffer is for the program to read; here, one number of a page.
+TEST_F(SparseEncoders, TakeRegionsFromBuffers) {
+    platform::describeDriverProgram(
+        std::uint32_t(KeyToken::blitSparse), std::uint32_t(SparseProgram::fromBuffer),
+        {.name = "one page", .buffers = {0, 1, 2}, .runs = [](platform::gpu::Launch& launch) {
+             using Slots = SparseProgramSlots;
+             const auto texture = launch.buffer<SparseTextureRecord>(Slots::texture)[0];
+             const auto entry = launch.buffer<std::uint32_t>(Slots::arguments)[0];
+             std::uint32_t page = 0;
+             launch.at<FreePageRing>(texture.freePages)[0].take(page);
+             launch.at<std::uint32_t>(texture.pageTable)[entry] =
+                 SparsePageEntry::mappedTo(page * SparsePageEntry::pageUnit).raw();
+         }});
+    const auto texture = newTexture({4 * side, 4 * side}, heap.get());
+    const auto arguments = device->newBufferWithLength(8, 0);
+    static_cast<std::uint32_t*>(arguments->contents())[1] = 2;
+    runMappings([&](auto& encoder) {
+        encoder.updateTextureMapping(texture.get(), TLQSparseMappingModeMap, arguments.get(), 4);
+    });
+    EXPECT_EQ(heap->usedSize(), pageBytes);
+    EXPECT_EQ(pixelOf(*texture, 0, 0, {0, 1, 0}), 0u);
+}
+
+/// Many small requests take one launch, and texture blits behind it see what was mapped.
+TEST_F(SparseEncoders, MapSideBySide) {
+    const auto texture = newTexture({4 * side, 4 * side}, heap.get());
+    const auto pixels = device->newBufferWithLength(64, 0);
+    const auto buffer = queue->commandBuffer();
+    const auto encoder = buffer->blitCommandEncoder();
+    for (std::uint64_t i = 0; i < 8; ++i) {
+        encoder->updateTextureMapping(texture.get(), TLQSparseMappingModeMap,
+                                      {{i % 4, i / 4, 0}, {1, 1, 1}}, 0, 0);
+    }
+    encoder->copyFromTexture(texture.get(), 0, 0, {}, {4, 4, 1}, pixels.get(), 0, 16, 64);
+    encoder->endEncoding();
+    buffer->commitEncoder();
+    const auto result = platform::gpu::walk(buffer->commandBufferStorage()->submission({}), true);
+    EXPECT_EQ(result.faults, std::vector<std::string>{});
+    // In front of the blit and at the end, caches hear of page tables.
+    std::vector<std::string> items;
+    for (std::size_t at = 0; (at = result.text.find("  ", at)) != std::string::npos; ++at) {
+        const auto line = result.text.substr(at + 2, result.text.find('\n', at) - at - 2);
+        if (line.starts_with("launch")) items.push_back("launch");
+        const auto field = line.find("SparseMappings");
+        if (line.starts_with("Synchronise") && field != line.npos)
+            items.push_back(line.substr(field));
+    }
+    EXPECT_EQ(items, (std::vector<std::string>{"launch", "SparseMappings 3}", "launch",
+                                               "SparseMappings 2}"}));
+}
+
+}  // namespace
+}  // namespace Zarn
