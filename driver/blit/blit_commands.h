@@ -37,6 +37,14 @@ struct BlitRegion {
     std::uint32_t destinationX = 0, destinationY = 0, sourceX = 0, sourceY = 0;
 };
 
+/// A single element, which is all that the smallest levels of block-compressed textures have.
+struct BlitElement {
+    BlitMemory memory;
+    /// Of a sparse texture: `memory` is the entry of the element's page in the page table.
+    bool isInPage = false;
+    std::uint32_t offsetInPage = 0;
+};
+
 /// Texels in a buffer.
 struct BlitRows {
     BlitFormat format;
@@ -56,6 +64,9 @@ public:
 
     virtual void copyTexture(const BlitImage& destination, const BlitImage& source,
                              const BlitRegion& region) = 0;
+    /// For elements of which at least one is in a page.
+    virtual void copyPackedElement(const BlitElement& destination, const BlitElement& source,
+                                   std::uint32_t elementBytes) = 0;
     /// Filters the whole source, which is larger, into the destination.
     virtual void scaleTexture(const BlitImage& destination, const BlitImage& source) = 0;
     virtual void copyBufferToTexture(const BlitImage& destination, const BlitMemory& source,

@@ -99,6 +99,14 @@ void BlitContext::copyBufferToBuffer(const BlitMemory& destination, const BlitMe
 
 // ---- Between buffers and textures
 
+void BlitContext::copyElement(const BlitElement& destination, const BlitElement& source,
+                              std::uint64_t elementBytes) {
+    if (!destination.isInPage && !source.isInPage) {
+        return copyBufferToBuffer(destination.memory, source.memory, elementBytes);
+    }
+    _commands.copyPackedElement(destination, source, std::uint32_t(elementBytes));
+}
+
 void BlitContext::copyBufferToTexture(const BlitTexturePlace& destination, TLQSize size,
                                       const BlitBuffer& source) {
     const auto& texture = destination.impl();
@@ -109,13 +117,9 @@ void BlitContext::copyBufferToTexture(const BlitTexturePlace& destination, TLQSi
                                   source.start, size.width * elementBytes);
     }
     if (!blitTextureViewAllowed(texture, destination.level)) {
-        if (texture.isSparse()) {
-            notSupported("copies of packed levels");
-            return;
-        }
-        for (std::uint64_t i = 0; i < size.depth; ++i) {  // a single element each
-            copyBufferToBuffer(destination.memory(i), source.start + i * source.bytesPerImage,
-                               elementBytes);
+        for (std::uint64_t i = 0; i < size.depth; ++i) {
+            copyElement(destination.element(i), {source.start + i * source.bytesPerImage},
+                        elementBytes);
         }
         return;
     }
@@ -153,13 +157,9 @@ void BlitContext::copyTextureToBuffer(const BlitBuffer& destination, const BlitT
                                   size.width * elementBytes);
     }
     if (!blitTextureViewAllowed(texture, source.level)) {
-        if (texture.isSparse()) {
-            notSupported("copies of packed levels");
-            return;
-        }
         for (std::uint64_t i = 0; i < size.depth; ++i) {
-            copyBufferToBuffer(destination.start + i * destination.bytesPerImage, source.memory(i),
-                               elementBytes);
+            copyElement({destination.start + i * destination.bytesPerImage}, source.element(i),
+                        elementBytes);
         }
         return;
     }
@@ -240,12 +240,8 @@ void BlitContext::copyPlane(const BlitTexturePlace& destination, const BlitTextu
     }
     if (!blitTextureViewAllowed(from, source.level) ||
         !blitTextureViewAllowed(to, destination.level)) {
-        if (from.isSparse() || to.isSparse()) {
-            notSupported("copies of packed levels");
-            return;
-        }
         for (std::uint64_t i = 0; i < size.depth; ++i) {
-            copyBufferToBuffer(destination.memory(i), source.memory(i), source.texelBytes());
+            copyElement(destination.element(i), source.element(i), source.texelBytes());
         }
         return;
     }

@@ -55,6 +55,8 @@ public:
 private:
     void copyPlane(const BlitTexturePlace& destination, const BlitTexturePlace& source,
                    TLQSize size);
+    void copyElement(const BlitElement& destination, const BlitElement& source,
+                     std::uint64_t elementBytes);
     /// Gives all macroblocks of the place's level the same header.
     void fillMetadata(const BlitTexturePlace& place, std::uint32_t header);
 

@@ -244,6 +244,37 @@ void BlitDispatchContext::blitCDMBuffer(Program program, std::uint64_t destinati
               });
 }
 
+/// The program knows one offset: between two pages, the element goes through other memory.
+void BlitDispatchContext::copyPackedElement(const BlitElement& destination,
+                                            const BlitElement& source, std::uint32_t elementBytes) {
+    if (destination.isInPage && source.isInPage) {
+        const BlitElement between{bounceBuffer()};
+        copyPackedElement(between, source, elementBytes);
+        return copyPackedElement(destination, between, elementBytes);
+    }
+    beginComputePassIfNeeded();
+    bindComputeResource(*source.memory.resource, usageRead);
+    bindComputeResource(*destination.memory.resource, usageRead | usageWrite);
+    setupSparseStateForCompute(true);
+    if (_tracker.hasWrites()) barrier();
+    _tracker.clear();
+    const auto program = Program{}
+                             .set<Program::SourceKind>(Program::buffer)
+                             .set<Program::ToBuffer>()
+                             .set<Program::Format>(codeOfElement(elementBytes))
+                             .set<Program::DestinationInPage>(destination.isInPage)
+                             .set<Program::SourceInPage>(source.isInPage);
+    Tables tables;
+    tables.setThreads({1, 1, 1}, {1, 1, 1});
+    tables.driver.size = 1;
+    tables.driver.rowTexels = destination.offsetInPage | source.offsetInPage;
+    tables.driver.sourceAddress = source.memory.address;
+    tables.driver.destinationAddress = destination.memory.address;
+    launch(_common.device.driverPipelines->hardwareBlit(BlitComputeProgramKey(program.raw())),
+           tables);
+    barrier();
+}
+
 // ---- Textures
 
 void BlitDispatchContext::blitCDM(Program program, Tables& tables, const BlitImage& destination,
@@ -272,7 +303,7 @@ void BlitDispatchContext::blitCDM(Program program, Tables& tables, const BlitIma
     tables.setTexture(BlitTextureSlots::destination, destination);
 
     const BlitAccess access(&destination, source, sourceRange);
-    setupSparseStateForCompute(access);
+    setupSparseStateForCompute(access.isSparse);
     if (access.waits(_tracker)) barrier();
     launch(_common.device.driverPipelines->hardwareBlit(keyOf(program, destination.texture)),
            tables);
@@ -355,7 +386,7 @@ void BlitDispatchContext::copyTextureToBuffer(const BlitMemory& destination,
     bindComputeResource(*source.resource, usageRead);
     bindComputeResource(*destination.resource, usageRead | usageWrite);
     const BlitAccess access(nullptr, &source, rangeOfRows(destination, rows, region));
-    setupSparseStateForCompute(access);
+    setupSparseStateForCompute(access.isSparse);
     if (access.waits(_tracker)) barrier();
     Tables tables;
     tables.setThreads({region.width, region.height, 1},

@@ -17,7 +17,6 @@
 namespace Zarn {
 
 class ComputePipeline;
-struct BlitAccess;  // blit_launch.h
 
 namespace Fenwo {
 
@@ -56,6 +55,8 @@ public:
                     std::span<const std::uint8_t> pattern) override;
     void copyTexture(const BlitImage& destination, const BlitImage& source,
                      const BlitRegion& region) override;
+    void copyPackedElement(const BlitElement& destination, const BlitElement& source,
+                           std::uint32_t elementBytes) override;
     void scaleTexture(const BlitImage& destination, const BlitImage& source) override;
     void copyBufferToTexture(const BlitImage& destination, const BlitMemory& source,
                              const BlitRows& rows, const BlitRegion& region) override;
@@ -81,7 +82,7 @@ private:
 
     void beginComputePass();
     void openRecord();
-    void setupSparseStateForCompute(const BlitAccess& access);
+    void setupSparseStateForCompute(bool isSparse);
     void addToBatch(const SparseTextureCommand& command, const SparseTextureRequest& request);
     void dispatchCoalescedSparseTextureShaderBatch();
     void mapToHeap(const SparseTextureRequest& request);

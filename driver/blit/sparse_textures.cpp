@@ -22,12 +22,12 @@ std::span<const std::uint8_t> bytesOf(const Record& record) {
 }  // namespace
 
 /// What a texture blit needs to see of mappings before it in the same record.
-void BlitDispatchContext::setupSparseStateForCompute(const BlitAccess& access) {
+void BlitDispatchContext::setupSparseStateForCompute(bool isSparse) {
     if (_hasMapped) {
         _common.buffers.writeStream(poolComputeStream, synchronise::sparseTexturesMapped);
     }
     _hasMapped = false;
-    _usesSparseTextures |= access.isSparse;
+    _usesSparseTextures |= isSparse;
 }
 
 void BlitDispatchContext::sparseTexture(const SparseTextureCommand& command) {

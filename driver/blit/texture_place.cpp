@@ -3,6 +3,7 @@
 #include "driver/common/bits.h"
 #include "driver/resources/textures/compression_metadata.h"
 #include "driver/resources/textures/fenwor_texture.h"
+#include "driver/texture_access/sparse_layout.h"
 
 namespace Zarn {
 namespace {
@@ -33,6 +34,19 @@ std::uint32_t BlitTexturePlace::texelBytes() const {
 BlitMemory BlitTexturePlace::memory(std::uint64_t depthSlice) const {
     return {&texture, impl().getGPUVirtualAddress(slice, layoutLevel(),
                                                   std::uint32_t(origin.z + depthSlice), plane)};
+}
+
+BlitElement BlitTexturePlace::element(std::uint64_t depthSlice) const {
+    if (!impl().isSparse()) return {memory(depthSlice)};
+    const auto size = sparseSizeOf(impl().describe());
+    const auto inTail = get_level_offset_within_tail(size, layoutLevel());
+    const auto tableSlice = isVolume(impl()) ? origin.z + depthSlice : slice;
+    const auto entry = sparseLevel(size, std::uint32_t(tableSlice), layoutLevel()).firstEntry +
+                       inTail / size.pageBytes;
+    return {
+        {&texture, impl().gpuAddress() + SparsePageEntry::place(entry) * sizeof(SparsePageEntry)},
+        true,
+        std::uint32_t(inTail % size.pageBytes)};
 }
 
 bool BlitTexturePlace::isLossy() const {

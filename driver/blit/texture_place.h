@@ -28,6 +28,7 @@ struct BlitTexturePlace {
     std::uint32_t texelBytes() const;  ///< all samples
     /// `depthSlice` counts from the origin's.
     BlitMemory memory(std::uint64_t depthSlice = 0) const;
+    BlitElement element(std::uint64_t depthSlice = 0) const;
     /// Compressed in a way that does not keep everything.
     bool isLossy() const;
 };

@@ -154,6 +154,21 @@ void QSLBlitDispatchContext::blitCDMBuffer(const BlitMemory& destination, const 
         });
 }
 
+void QSLBlitDispatchContext::copyPackedElement(const BlitElement& destination,
+                                               const BlitElement& source,
+                                               std::uint32_t elementBytes) {
+    _context.makeRoom(blitResources);
+    bindBuffer(Slots::sourceBuffer, source.memory, usageRead);
+    bindBuffer(Slots::destinationBuffer, destination.memory, usageRead | usageWrite);
+    bindRecord(Slots::bufferRecord,
+               MipTailBlitArguments{source.offsetInPage, destination.offsetInPage, elementBytes,
+                                    source.isInPage, destination.isInPage});
+    barrier();
+    _tracker.clear();
+    launch(UberBlit::sparseMipTail, {1, 1, 1}, {1, 1, 1});
+    barrier();
+}
+
 // ---- Textures
 
 void QSLBlitDispatchContext::blitToTexture(UberBlit kind, TextureBlitArguments record,

@@ -35,6 +35,8 @@ public:
                     std::span<const std::uint8_t> pattern) override;
     void copyTexture(const BlitImage& destination, const BlitImage& source,
                      const BlitRegion& region) override;
+    void copyPackedElement(const BlitElement& destination, const BlitElement& source,
+                           std::uint32_t elementBytes) override;
     void scaleTexture(const BlitImage& destination, const BlitImage& source) override;
     void copyBufferToTexture(const BlitImage& destination, const BlitMemory& source,
                              const BlitRows& rows, const BlitRegion& region) override;

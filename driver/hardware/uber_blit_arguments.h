@@ -68,9 +68,12 @@ struct TextureBlitArguments {
 static_assert(offsetof(TextureBlitArguments, texelBytes) == 60);
 static_assert(sizeof(TextureBlitArguments) == 80);
 
-/// From one place of two packed mip tails to the other, by a single thread.
+/// A single thread copies an element to or from a packed mip tail.
 struct MipTailBlitArguments {
-    std::uint32_t sourceOffset, destinationOffset;  ///< in the tile that holds the tail
+    std::uint32_t sourceOffset, destinationOffset;
+    std::uint32_t elementBytes;
+    /// Bound is the page's entry in the page table, not the element itself.
+    std::uint16_t sourceInPage, destinationInPage;
 };
 
 }  // namespace Zarn

@@ -1,7 +1,9 @@
 #include "platform/gpu/blit_kernels.h"
 
 #include <cstring>
+#include <optional>
 
+#include "driver/hardware/sparse_pages.h"
 #include "driver/hardware/tensor_copy_arguments.h"
 #include "driver/hardware/uber_blit_arguments.h"
 #include "platform/gpu/stand_in.h"
@@ -9,15 +11,38 @@
 namespace platform::gpu {
 namespace {
 
+constexpr std::size_t source = 0, destination = 2, offsetInPage = 4;
+
+std::uint64_t addressAt(const Launch& launch, std::size_t value) {
+    return launch.value(value) | std::uint64_t{launch.value(value + 1)} << 32;
+}
+
 /// Reaching for the last byte finds out whether all are there.
 std::uint8_t* bytesAt(const Launch& launch, std::size_t value, std::size_t size) {
-    const auto memory =
-        launch.at<std::uint8_t>(launch.value(value) | std::uint64_t{launch.value(value + 1)} << 32);
+    const auto memory = launch.at<std::uint8_t>(addressAt(launch, value));
     memory[size - 1];
     return memory.data();
 }
 
-constexpr std::size_t source = 0, destination = 2;
+/// Null when the page is not there. `offset`: in the page whose entry lies at the address; without
+/// one the element itself does.
+std::uint8_t* elementAt(const Launch& launch, std::uint64_t address,
+                        std::optional<std::uint32_t> offset, std::uint32_t bytes) {
+    if (offset) {
+        const auto entry = launch.at<Zarn::SparsePageEntry>(address)[0];
+        if (!entry.get<Zarn::SparsePageEntry::Mapped>()) return nullptr;
+        address = entry.get<Zarn::SparsePageEntry::Page>() + *offset;
+    }
+    const auto memory = launch.at<std::uint8_t>(address);
+    memory[bytes - 1];
+    return memory.data();
+}
+
+/// Pages that are not there read 0.
+void copyElement(std::uint8_t* to, const std::uint8_t* from, std::uint32_t bytes) {
+    if (!to) return;
+    from ? std::memcpy(to, from, bytes) : std::memset(to, 0, bytes);
+}
 
 }  // namespace
 
@@ -53,6 +78,28 @@ void blitBufferToBuffer(Launch& launch) {
     for (std::size_t i = 0; i < size; ++i) {
         to[i] = source[(arguments.sourceOffset + i) % arguments.patternBytes];
     }
+}
+
+void copyPackedElement(Launch& launch, std::uint32_t elementBytes, bool sourceInPage) {
+    const std::optional offset(launch.value(offsetInPage)), none = std::optional<std::uint32_t>();
+    copyElement(
+        elementAt(launch, addressAt(launch, destination), sourceInPage ? none : offset,
+                  elementBytes),
+        elementAt(launch, addressAt(launch, source), sourceInPage ? offset : none, elementBytes),
+        elementBytes);
+}
+
+void copyBetweenMipTails(Launch& launch) {
+    using Slots = Zarn::UberBlitSlots;
+    const auto record = launch.buffer<Zarn::MipTailBlitArguments>(Slots::bufferRecord)[0];
+    const auto element = [&](std::uint32_t slot, bool isInPage, std::uint32_t offset) {
+        return elementAt(launch, launch.buffer<std::uint8_t>(slot).address(),
+                         isInPage ? std::optional(offset) : std::nullopt, record.elementBytes);
+    };
+    copyElement(
+        element(Slots::destinationBuffer, record.destinationInPage, record.destinationOffset),
+        element(Slots::sourceBuffer, record.sourceInPage, record.sourceOffset),
+        record.elementBytes);
 }
 
 void copyTensor(Launch& launch) {

@@ -38,7 +38,7 @@ public:
         add(textureToTexture, {.buffers = {1}, .textures = {2, 3}, .writtenTextures = {0, 1}});
         add(scaledTextureToTexture,
             {.buffers = {1}, .textures = {2, 3}, .writtenTextures = {0, 1}, .samplers = {0}});
-        add(sparseMipTail, {.buffers = {0, 1, 2}});
+        add(sparseMipTail, {.buffers = {0, 1, 2}, .runs = gpu::copyBetweenMipTails});
         add(indirectCommands, {.buffers = {0, 1, 2}});
         constexpr std::uint32_t kindTensorCopy = 103;
         describe(kindTensorCopy, std::nullopt,
@@ -110,6 +110,28 @@ private:
             const auto fill = Word{element}.set<Word::SourceKind>(Word::none);
             add(fill, gpu::fillElements, bytes);
             if (bytes == 1) add(Word{fill}.set<Word::LongPattern>(), gpu::fillElements, bytes);
+            addPackedElements(Word{element}.set<Word::SourceKind>(Word::buffer), bytes);
+        }
+    }
+
+    void addPackedElements(Zarn::BlitComputeWord element, std::uint32_t bytes) {
+        using Word = Zarn::BlitComputeWord;
+        using Value = Zarn::BlitValue;
+        constexpr std::uint32_t kindBlitCompute = 16;
+        for (const bool sourceInPage : {false, true}) {
+            const auto state = Word{element}
+                                   .set<Word::ToBuffer>()
+                                   .set<Word::SourceInPage>(sourceInPage)
+                                   .set<Word::DestinationInPage>(!sourceInPage)
+                                   .raw();
+            describe(kindBlitCompute, state,
+                     {.name = "packed element " + std::to_string(state),
+                      .values = {{std::uint8_t(Value::sourceAddress), 0, 2},
+                                 {std::uint8_t(Value::destinationAddress), 0, 2},
+                                 {std::uint8_t(Value::rowTexels), 0, 1}},
+                      .runs = [=](gpu::Launch& launch) {
+                          gpu::copyPackedElement(launch, bytes, sourceInPage);
+                      }});
         }
     }
 

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <bit>
 #include <cstring>
 #include <numeric>
 
@@ -209,6 +210,51 @@ TEST_P(Blits, RegionsLandInTheirPlace) {
             if (x % 4 != 0 || y % 4 != 0) continue;
             ASSERT_EQ(last[y / 4 * side / 4 + x / 4], expected) << x << ' ' << y;
         }
+    }
+}
+
+/// Levels of a single block, which sparse textures keep in pages with others.
+TEST_P(Blits, PackedLevelsKeepWhatIsCopied) {
+    constexpr std::uint64_t bc1 = 130, astc = 204;
+    auto heapDescriptor = platform::make<TLQHeapDescriptor>();
+    heapDescriptor->size = 1 << 20;
+    heapDescriptor->type = TLQHeapTypeSparse;
+    heapDescriptor->sparsePageSize = TLQSparsePageSize16;
+    const auto heap = device->newHeapWithDescriptor(heapDescriptor.get());
+    struct {
+        std::uint64_t format, side, level, otherLevel, blockBytes;
+    } const cases[] = {{bc1, 64, 6, 5, 8}, {astc, 64, 5, 6, 16}, {astc, 4, 0, 2, 16}};
+    for (const auto& [format, side, level, otherLevel, blockBytes] : cases) {
+        SCOPED_TRACE(std::to_string(format) + " of " + std::to_string(side));
+        auto descriptor = platform::make<TLQTextureDescriptor>();
+        descriptor->pixelFormat = format;
+        descriptor->width = descriptor->height = side;
+        descriptor->mipmapLevelCount = std::uint64_t(std::bit_width(side));
+        descriptor->compressionMode = TLQTextureCompressionModeNever;
+        const auto texture = heap->newTextureWithDescriptor(descriptor.get());
+        const auto other = heap->newTextureWithDescriptor(descriptor.get());
+        ASSERT_TRUE(texture && other);
+        const TLQSize size{std::max<std::uint64_t>(side >> level, 1),
+                           std::max<std::uint64_t>(side >> level, 1), 1};
+        const auto from = counting(blockBytes), to = device->newBufferWithLength(2 * blockBytes, 0);
+        // Where the CPU writes, there are pages.
+        const Bytes nothing(blockBytes);
+        for (const auto& each : {texture, other}) {
+            each->replaceRegion({{}, {1, 1, 1}}, otherLevel, 0, nothing.data(), blockBytes, 0);
+        }
+        run([&, level = level, otherLevel = otherLevel, blockBytes = blockBytes](auto& encoder) {
+            encoder.copyFromBuffer(from.get(), 0, blockBytes, 0, size, texture.get(), 0, level, {});
+            encoder.copyFromTexture(texture.get(), 0, level, {}, {1, 1, 1}, other.get(), 0,
+                                    otherLevel, {});
+            encoder.copyFromTexture(other.get(), 0, otherLevel, {}, {1, 1, 1}, to.get(), 0,
+                                    blockBytes, 0);
+        });
+        auto expected = contentOf(from);
+        Bytes found(blockBytes);
+        texture->getBytes(found.data(), blockBytes, 0, {{}, size}, level, 0);
+        EXPECT_EQ(found, expected);
+        expected.resize(2 * blockBytes);
+        EXPECT_EQ(contentOf(to), expected);
     }
 }
 
