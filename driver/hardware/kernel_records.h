@@ -263,16 +263,26 @@ ZARN_OFFSET(ZarnComputeCommandRec, counterSample, 604);
 
 // --- Render bodies ---------------------------------------------------------------------------
 
-/// Where the state-load program of a driver program of the tile lies, below 4 GiB.
+/// What a driver program of the tile takes of the GPU.
+struct TileProgramNeeds : Word<TileProgramNeeds, std::uint64_t> {
+    struct UniformRegisterCode : Field<1, 3> {};
+    struct ImageCode : Field<4, 5> {};
+    struct SamplerCode : Field<9, 3> {};
+    struct PassMask : Field<15, 17> {};  ///< units of tile memory that a background object writes
+    using Fields = FieldList<UniformRegisterCode, ImageCode, SamplerCode, PassMask>;
+};
+
+/// Where its state-load program lies, below 4 GiB.
 struct TileProgramAddress : Word<TileProgramAddress, std::uint64_t> {
-    struct Needs : Field<0, 6> {};
+    struct LengthCode : Field<0, 2> {};
+    struct ConstantPhaseCode : Field<2, 4> {};
     struct Address : Field<6, 26, 6> {};
-    using Fields = FieldList<Needs, Address>;
+    using Fields = FieldList<LengthCode, ConstantPhaseCode, Address>;
 };
 
 /// Starts a driver program of the tile: the background object or the end of tile.
 struct TileProgramWords {
-    std::uint64_t control;
+    TileProgramNeeds needs;
     TileProgramAddress program;
 };
 ZARN_SIZE(TileProgramWords, 16);

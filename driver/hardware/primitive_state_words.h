@@ -139,17 +139,4 @@ struct TagFlush : Word<TagFlush> {
     using Fields = FieldList<Data, VisibilityIndex>;
 };
 
-// ---- Programs that begin a tile
-
-struct BackgroundObjectNeeds : Word<BackgroundObjectNeeds, std::uint64_t> {
-    struct Codes : Field<0, 15> {};
-    struct PassMask : Field<15, 17> {};
-    using Fields = FieldList<Codes, PassMask>;
-};
-struct BackgroundObjectProgram : Word<BackgroundObjectProgram, std::uint64_t> {
-    struct Codes : Field<0, 6> {};
-    struct Address : Field<6, 58, 6> {};
-    using Fields = FieldList<Codes, Address>;
-};
-
 }  // namespace Zarn

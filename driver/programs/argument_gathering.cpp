@@ -11,13 +11,9 @@ namespace {
 using Argument = DriverArgumentOffset;
 
 constexpr std::uint32_t kindTextureTable = 93;
+constexpr std::uint32_t stateWords = 3;  // of a texture
 
-// Records of the argument tables, in words of 8 bytes. A texture's states for reading and for
-// writing have three words each; a sampler's state is followed by its border colour.
-constexpr std::uint32_t textureRecord = 14, readState = 8, writeState = 11, stateWords = 3;
-constexpr std::uint32_t samplerRecord = 4, samplerState = 1;
-
-/// What every stage can tell about a bound resource.
+/// What the tables of applications tell about a bound resource.
 constexpr ValueSource resourceValues[] = {
     {11, Argument::textures, 28, 4, 4},         {12, Argument::textures, 28, 0, 4},
     {13, Argument::textures, 28, 8, 1},         {16, Argument::textures, 28, 9, 1},
@@ -37,13 +33,12 @@ const ValueSource* find(std::span<const ValueSource> sources, std::uint32_t kind
 
 /// The sampler's state, and its border colour when programs want that too.
 template <class Visitor>
-void eachSamplerWord(std::uint32_t sampler, std::uint32_t words, Visitor&& visit) {
-    for (std::uint32_t k = 0; k < words; ++k) visit(samplerRecord * sampler + samplerState + k);
+void eachSamplerWord(const StateRecords& records, std::uint32_t sampler, std::uint32_t words,
+                     Visitor&& visit) {
+    for (std::uint32_t k = 0; k < words; ++k) {
+        visit(records.words * sampler + records.readState + k);
+    }
 }
-
-}  // namespace
-
-namespace {
 
 /// Of the first word of a value.
 DriverEIOffset executeIndirectOffset(const ValueSource& source, const ProgramBinding& value) {
@@ -152,10 +147,11 @@ void ProgramArguments::Planner::planTextures() {
     for (const auto& texture : _program.bindings.textures) {
         if (!texture.isDirect()) continue;
         const bool isWritten = texture.kind == kindWritten;
-        const auto state = isWritten ? writeState : readState;
+        const auto& records = _stage.textures;
+        const auto state = isWritten ? records.writtenState : records.readState;
         for (std::uint32_t k = 0; k < stateWords; ++k) {
             put(_words, _remap.textureOffset(stateWords * texture.location + k) / 8,
-                Argument::textures, textureRecord * texture.slot() + state + k);
+                Argument::textures, records.words * texture.slot() + state + k);
         }
         if (texture.isUsed) _arguments.usedTextures.add(texture.slot());
         if (isWritten) _arguments.texturesWritten.add(texture.slot());
@@ -166,9 +162,9 @@ void ProgramArguments::Planner::planSamplers() {
     for (const auto& sampler : _program.bindings.samplers) {
         if (!sampler.isDirect() || !sampler.isSupplied()) continue;
         auto place = _remap.samplerOffset(sampler.location) / 8;
-        eachSamplerWord(sampler.slot(), _remap.samplerWords(), [&](std::uint32_t offset) {
-            put(_words, place++, Argument::samplers, offset);
-        });
+        eachSamplerWord(
+            _stage.samplers, sampler.slot(), _remap.samplerWords(),
+            [&](std::uint32_t offset) { put(_words, place++, Argument::samplers, offset); });
     }
 }
 
@@ -196,16 +192,16 @@ void ProgramArguments::Planner::planBuffers() {
 void ProgramArguments::Planner::planStates() {
     const auto textures = [&](std::uint32_t state) {
         _remap.globalTextures.each([&](std::uint32_t texture) {
-            _arguments.textureStates.push_back(textureRecord * texture + state);
+            _arguments.textureStates.push_back(_stage.textures.words * texture + state);
         });
     };
-    if (_remap.hasTextureTable) textures(readState);
-    if (_remap.writtenTextures.any()) textures(writeState);
+    if (_remap.hasTextureTable) textures(_stage.textures.readState);
+    if (_remap.writtenTextures.any()) textures(_stage.textures.writtenState);
     _arguments.texturesWritten |= _remap.writtenTextures;
     _arguments.usedTextures |= _remap.writtenTextures;
     SlotMask{{_remap.globalSamplers, 0}}.each([&](std::uint32_t sampler) {
-        if (samplerRecord * sampler >= _stage.words(Argument::samplers)) _inside = false;
-        eachSamplerWord(sampler, _remap.samplerWords(),
+        if (sampler >= _stage.samplers.count) _inside = false;
+        eachSamplerWord(_stage.samplers, sampler, _remap.samplerWords(),
                         [&](std::uint32_t offset) { _arguments.samplerStates.push_back(offset); });
     });
 }
@@ -214,6 +210,7 @@ void ProgramArguments::Planner::planValues(std::span<const ValueSource> stageVal
     for (const auto& value : _program.bindings.values) {
         const auto* source = find(stageValues, value.kind);
         if (!source) {
+            if (!_stage.describesResources) continue;
             source = find(resourceValues, value.kind);
             if (!source || !value.isDirect() || !value.isSupplied()) continue;
         }
@@ -224,7 +221,7 @@ void ProgramArguments::Planner::planValues(std::span<const ValueSource> stageVal
             offset = source->offsets[number];
         }
         for (std::uint32_t k = 0; k < source->words; ++k) {
-            put(_values, value.location + k, source->section, offset + k, 2);
+            put(_values, value.location + k, source->section, offset + source->step * k, 2);
         }
         if (value.kind == kindTextureTable &&
             _program.tables.program.flag(ProgramField::writesMemory17)) {
@@ -284,11 +281,11 @@ void ProgramArguments::bindGlobally(const GlobalMasks& masks) {
     GlobalBindings bindings;
     bindings.buffers = std::uint32_t(std::bit_width(_globalMasks.buffers));
     each(_globalMasks.textures, _globalMasks.texturesHigh, [&](std::uint32_t texture) {
-        add(Argument::textures, 2 * textureRecord * texture + textureName, nameWords);
+        add(Argument::textures, 2 * _stage.textures.words * texture + textureName, nameWords);
     });
     each(_globalMasks.samplers, 0, [&](std::uint32_t sampler) {
-        add(Argument::samplers, 2 * samplerRecord * sampler, nameWords);
-        eachSamplerWord(sampler, samplerWords(),
+        add(Argument::samplers, 2 * _stage.samplers.words * sampler, nameWords);
+        eachSamplerWord(_stage.samplers, sampler, samplerWords(),
                         [&](std::uint32_t offset) { bindings.samplerStates.push_back(offset); });
     });
     each(_globalMasks.values, 0,

@@ -92,6 +92,7 @@ struct ValueSource {
     /// Instead of the offsets, for numbers that lie in no order; none of a number that is not
     /// there.
     std::span<const std::uint8_t> offsets = {}, offsetsInCommand = {};
+    std::uint8_t step = 1;  ///< from one of the words to the next
 };
 
 /// Where programs that run from indirect command buffers find their values, word by word.

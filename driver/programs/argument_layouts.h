@@ -153,23 +153,52 @@ inline constexpr Layout blitComputeLayout =
 
 }  // namespace ArgumentTables
 
+/// The textures or samplers of a table, in words of 8 bytes. The state of a texture has three; that
+/// of a sampler is followed by its border colour.
+struct StateRecords {
+    std::uint32_t count = 0, words = 0;
+    std::uint32_t readState = 0, writtenState = 0;  ///< where they stand in a record
+
+    constexpr std::uint32_t allWords() const { return count * words; }
+};
+
 /// What differs between the stages when arguments are gathered.
 struct ArgumentStage {
     std::uint32_t driverWords;  ///< of 8 bytes, in the driver's table
     /// Where the table has the values of local buffers, in words of 4 bytes; 0: it has none.
-    std::uint32_t localBuffers;
+    std::uint32_t localBuffers = 0;
+
+    // The program's own table: an application's, unless a stage says otherwise.
+    std::uint32_t programWords = 31;
+    StateRecords textures = {128, 14, 8, 11}, samplers = {16, 4, 1, 1};
+    bool describesResources = true;  ///< the records have more than states
 
     /// Words of 8 bytes that an array has.
     constexpr std::uint32_t words(DriverArgumentOffset::SectionType section) const {
-        constexpr std::uint32_t others[] = {0, 31, 128 * 14, 16 * 4, 31, 31, 31};
-        return section == DriverArgumentOffset::driver ? driverWords : others[section];
+        switch (section) {
+            case DriverArgumentOffset::driver:
+                return driverWords;
+            case DriverArgumentOffset::program:
+                return programWords;
+            case DriverArgumentOffset::textures:
+                return textures.allWords();
+            case DriverArgumentOffset::samplers:
+                return samplers.allWords();
+            default:
+                return 31;
+        }
     }
 };
 
-inline constexpr ArgumentStage vertexArguments{94, 0};
+inline constexpr ArgumentStage vertexArguments{94};
 inline constexpr ArgumentStage fragmentArguments{243, 184};
 inline constexpr ArgumentStage tileArguments{233, 168};
 inline constexpr ArgumentStage computeArguments{272, 474};
-inline constexpr ArgumentStage blitComputeArguments{16, 0};
+inline constexpr ArgumentStage blitComputeArguments{16};
+/// The tables of tile_program_arguments.h. Textures are the images that the one of background
+/// objects begins with; its sampler is the only one.
+inline constexpr ArgumentStage backgroundObjectArguments{55,           0,    77, {8, 3, 0, 0},
+                                                         {1, 3, 0, 0}, false};
+inline constexpr ArgumentStage endOfTileArguments{285, 0, 0, {}, {}, false};
 
 }  // namespace Zarn

@@ -146,22 +146,16 @@ FragmentPassRules::Words FragmentPassRules::derive(const ShaderPassInfo& info,
 
 // ---- Programs that begin a tile
 
-BackgroundObjectWords calculateBackgroundObjectBits(BackgroundObjectWords words,
-                                                    std::uint64_t program, PassControlMaskType type,
-                                                    const _CorvicDrawBufferState& state,
-                                                    std::uint32_t filled) {
-    words.program.set<BackgroundObjectProgram::Address>(program);
-    std::uint32_t mask = 0;
-    if (type != PassControlMaskType::none) {
-        const auto reserved = type == PassControlMaskType::besideImageBlock ? imageBlockBits : 0;
-        std::uint64_t written = 0;
-        for (unsigned target = 0; target < state.targets.size(); ++target) {
-            if (filled >> target & 1) written |= std::uint64_t(lowBits(mostUnits)) << 4 * target;
-        }
-        mask = zarnsGetShaderPassInfo(passMaskBits - reserved, state, 0, written).mask << reserved;
+std::uint32_t calculateBackgroundObjectBits(PassControlMaskType type,
+                                            const _CorvicDrawBufferState& state,
+                                            std::uint32_t filled) {
+    if (type == PassControlMaskType::none) return 0;
+    const auto reserved = type == PassControlMaskType::besideImageBlock ? imageBlockBits : 0;
+    std::uint64_t written = 0;
+    for (unsigned target = 0; target < state.targets.size(); ++target) {
+        if (filled >> target & 1) written |= std::uint64_t(lowBits(mostUnits)) << 4 * target;
     }
-    words.needs.set<BackgroundObjectNeeds::PassMask>(mask);
-    return words;
+    return zarnsGetShaderPassInfo(passMaskBits - reserved, state, 0, written).mask << reserved;
 }
 
 }  // namespace Zarn

@@ -54,15 +54,10 @@ struct FragmentPassRules {
 
 enum class PassControlMaskType : std::uint8_t { whole, besideImageBlock, none };
 
-struct BackgroundObjectWords {
-    BackgroundObjectNeeds needs;
-    BackgroundObjectProgram program;
-};
-/// The words for a program whose passes depend on the targets that it fills. `words`: what does not
-/// depend on them; `filled`: a bit for each target.
-BackgroundObjectWords calculateBackgroundObjectBits(BackgroundObjectWords words,
-                                                    std::uint64_t program, PassControlMaskType type,
-                                                    const _CorvicDrawBufferState& state,
-                                                    std::uint32_t filled);
+/// The mask of a program that serves many passes: it depends on the targets that it fills in this
+/// one, a bit for each.
+std::uint32_t calculateBackgroundObjectBits(PassControlMaskType type,
+                                            const _CorvicDrawBufferState& state,
+                                            std::uint32_t filled);
 
 }  // namespace Zarn

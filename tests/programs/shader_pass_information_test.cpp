@@ -132,21 +132,16 @@ TEST(ShaderPassInformation, RulesGiveTheWordsOfTheRasterizer) {
 }
 
 TEST(ShaderPassInformation, ProgramsThatBeginATileFillWholeTargets) {
-    const BackgroundObjectWords fixed{BackgroundObjectNeeds::fromRaw(0xFFFF1234),
-                                      BackgroundObjectProgram::fromRaw(0x15)};
     struct {
         PassControlMaskType type;
-        std::uint64_t needs;
+        std::uint32_t mask;
     } const cases[] = {
-        {PassControlMaskType::whole, 0x1234 | 0x1FF0Full << 15},
-        {PassControlMaskType::besideImageBlock, 0x1234 | 0x1C7ull << 23},
-        {PassControlMaskType::none, 0x1234},
+        {PassControlMaskType::whole, 0x1FF0F},
+        {PassControlMaskType::besideImageBlock, 0x1C700},
+        {PassControlMaskType::none, 0},
     };
-    for (const auto& [type, needs] : cases) {
-        const auto words =
-            calculateBackgroundObjectBits(fixed, 0x12345678, type, targets({4, 4, 4}), 0b101);
-        EXPECT_EQ(words.needs.raw(), needs);
-        EXPECT_EQ(words.program.raw(), 0x12345655u);
+    for (const auto& [type, mask] : cases) {
+        EXPECT_EQ(calculateBackgroundObjectBits(type, targets({4, 4, 4}), 0b101), mask);
     }
 }
 
