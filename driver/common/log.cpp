@@ -30,10 +30,14 @@ void logLine(const LogPlace& place, const char* format, ...) {
     logText(placed(place, "***", text));
 }
 
+void fatalLine(const LogPlace& place, const std::string& text) {
+    const auto line = placed(place, "!!!", text);
+    platform::systemLog(platform::LogLevel::error, line);
+    platform::fatal(line);
+}
+
 void verificationFailed(const LogPlace& place, const char* condition) {
-    const auto text = placed(place, "!!!", std::string("Verification failed: ") + condition);
-    platform::systemLog(platform::LogLevel::error, text);
-    platform::fatal(text);
+    fatalLine(place, std::string("Verification failed: ") + condition);
 }
 
 }  // namespace Zarn

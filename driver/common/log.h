@@ -18,6 +18,9 @@ struct LogPlace {
 /// A whole line of its own wording that begins with "Zarn: ", to the same places.
 void logText(const std::string& text);
 
+/// "Zarn: FILE:LINE:FUNCTION: !!! TEXT", then the process ends.
+[[noreturn]] void fatalLine(const LogPlace& place, const std::string& text);
+
 /// "Zarn: FILE:LINE:FUNCTION: !!! Verification failed: CONDITION", then the process ends.
 [[noreturn]] void verificationFailed(const LogPlace& place, const char* condition);
 

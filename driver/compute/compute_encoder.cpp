@@ -135,9 +135,10 @@ void ZarnFenworFamilyComputeContext::dispatchThreadsWithIndirectBuffer(GantrelTe
 
 // ---- Bindings
 
-void ZarnFenworFamilyComputeContext::setAccelerationStructure(GantrelTellanAccelerationStructure*,
-                                                              std::uint64_t) {
-    notSupported(__func__);
+void ZarnFenworFamilyComputeContext::setAccelerationStructure(
+    GantrelTellanAccelerationStructure* structure, std::uint64_t index) {
+    keep(structure);
+    _impl->bindings.setAccelerationStructure(std::uint32_t(index), structure);
 }
 
 void ZarnFenworFamilyComputeContext::setToolsDispatchBufferSPI(std::uint64_t address,

@@ -245,12 +245,28 @@ public:
 
     // ---- resource_indices.cpp
 
-    TLQSizeAndAlign heapAccelerationStructureSizeAndAlignWithSize(std::uint64_t size) override;
     Ref<_TLQFunctionHandle> functionHandleWithFunction(_TLQFunction* function,
                                                        std::uint64_t resourceIndex = 0) override;
     std::uint64_t resourcePatchingTypeForResourceType(std::uint64_t type) override;
     void reserveResourceIndicesForResourceType(std::uint64_t type, const std::uint64_t* indices,
                                                std::uint64_t indexCount) override;
+
+    // ---- acceleration_structure_factories.cpp
+
+    TLQSizeAndAlign heapAccelerationStructureSizeAndAlignWithSize(std::uint64_t size) override;
+    TLQSizeAndAlign heapAccelerationStructureSizeAndAlignWithDescriptor(
+        TLQAccelerationStructureDescriptor* descriptor) override;
+    Ref<GantrelTellanAccelerationStructure> newAccelerationStructureWithSize(
+        std::uint64_t size, std::uint64_t resourceIndex = 0) override;
+    Ref<GantrelTellanAccelerationStructure> newAccelerationStructureWithSizeDescriptor(
+        std::uint64_t size, TLQAccelerationStructureDescriptor* descriptor) override;
+    Ref<GantrelTellanAccelerationStructure> newAccelerationStructureWithBuffer(
+        GantrelTellanBuffer* buffer, std::uint64_t offset,
+        std::uint64_t resourceIndex = 0) override;
+    Ref<GantrelTellanAccelerationStructure> deserializeInstanceAccelerationStructureFromBytes(
+        std::span<const std::uint8_t> bytes,
+        GantrelInstancedStructures primitiveAccelerationStructures,
+        TLQAccelerationStructureDescriptor* descriptor) override;
 
     // ---- counter_factories.cpp
 

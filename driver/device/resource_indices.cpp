@@ -1,5 +1,5 @@
-/// Indices by which programs know resources, when the application names them itself, and what the
-/// device answers for objects that only pipelines and encoders make.
+/// Indices by which programs know resources, when the application names them itself, and the
+/// function handles that only pipelines make.
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
 #include "driver/resources/function_table.h"
@@ -33,11 +33,6 @@ void ZarnFenworFamilyDevice::reserveResourceIndicesForResourceType(std::uint64_t
         default:
             return;
     }
-}
-
-TLQSizeAndAlign ZarnFenworFamilyDevice::heapAccelerationStructureSizeAndAlignWithSize(
-    std::uint64_t size) {
-    return heapBufferSizeAndAlignWithLength(size, 0);
 }
 
 Ref<_TLQFunctionHandle> ZarnFenworFamilyDevice::functionHandleWithFunction(_TLQFunction*,

@@ -86,3 +86,8 @@ void Encoder::setVisibleFunctionTables(GantrelTellanVisibleFunctionTable* const*
                                        TLQRange range) {
     setEach(&GantrelTellanIndirectArgumentEncoder::setVisibleFunctionTable, tables, range);
 }
+
+void Encoder::setAccelerationStructure(GantrelTellanAccelerationStructure* structure,
+                                       std::uint64_t index) {
+    setWord(index, structure ? structure->resourceIndex() : 0);
+}

@@ -39,6 +39,8 @@ public:
                                  std::uint64_t index) override;
     void setVisibleFunctionTables(GantrelTellanVisibleFunctionTable* const* tables,
                                   TLQRange range) override;
+    void setAccelerationStructure(GantrelTellanAccelerationStructure* structure,
+                                  std::uint64_t index) override;
     // Programs read no such state.
     void setDepthStencilState(_TLQDepthStencilState*, std::uint64_t) override {}
     void setDepthStencilStates(_TLQDepthStencilState* const*, TLQRange) override {}

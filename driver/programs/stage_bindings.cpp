@@ -6,6 +6,7 @@
 #include "driver/resources/sampler_state.h"
 #include "driver/resources/textures/fenwor_texture.h"
 #include "driver/submission/context_common.h"
+#include "platform/gantrel/acceleration_structure.h"
 #include "platform/gantrel/command_storage.h"
 #include "platform/gantrel/resource_list.h"
 
@@ -105,6 +106,13 @@ void StageBindings::setIdentifier(std::uint32_t slot, std::uint64_t identifier,
     if (!buffer) return write(slot, {}, 0, 0, 0);
     setBuffer(slot, buffer, 0);
     addressAt(slot) = identifier;
+}
+
+void StageBindings::setAccelerationStructure(std::uint32_t slot,
+                                             GantrelTellanAccelerationStructure* structure) {
+    if (structure) return setIdentifier(slot, structure->resourceIndex(), structure->buffer());
+    setAddress(slot, nullBuffer, nullptr);
+    if (slot < firstDriverSlot) user.bounds[slot] = {};
 }
 
 std::uint64_t& StageBindings::addressAt(std::uint32_t slot) {

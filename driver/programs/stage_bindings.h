@@ -16,6 +16,7 @@
 #include "driver/programs/user_argument_table.h"
 #include "driver/submission/resource_group_usage.h"
 
+class GantrelTellanAccelerationStructure;
 class GantrelTellanBuffer;
 class GantrelTellanResource;
 class ZarnFenworFamilySampler;
@@ -61,6 +62,8 @@ public:
                   std::uint32_t attributeStride, GantrelTellanResource* resource);
     /// Something that programs know by a number instead of an address.
     void setIdentifier(std::uint32_t slot, std::uint64_t identifier, GantrelTellanBuffer* buffer);
+    void setAccelerationStructure(std::uint32_t slot,
+                                  GantrelTellanAccelerationStructure* structure);
     std::uint64_t address(std::uint32_t slot) { return addressAt(slot); }
 
     // ---- Textures and samplers

@@ -7,6 +7,7 @@
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
 #include "driver/hardware/sparse_pages.h"
+#include "driver/resources/acceleration_structure.h"
 #include "driver/resources/textures/fenwor_texture.h"
 #include "platform/runtime/settings.h"
 
@@ -103,6 +104,49 @@ Ref<GantrelTellanTexture> ZarnFenworFamilyHeap::newTextureWithDescriptor(
     TLQTextureDescriptor* descriptor, std::uint64_t offset) {
     auto texture = make<ZarnFenworFamilyTexture>();
     return texture->initWithHeapAtOffset(this, descriptor, offset) ? texture : nullptr;
+}
+
+Ref<GantrelTellanAccelerationStructure> ZarnFenworFamilyHeap::newAccelerationStructure(
+    std::uint64_t size, std::optional<std::uint64_t> offset, std::uint64_t resourceIndex) {
+    if (storageMode() != TLQStorageModePrivate) return nullptr;
+    auto* const owner = static_cast<ZarnFenworFamilyDevice*>(device());
+    TLQBufferDescriptor place;
+    place.length = size;
+    place.alignment = owner->heapAccelerationStructureSizeAndAlignWithSize(size).align;
+    const auto buffer =
+        offset ? newBufferWithDescriptor(&place, *offset) : newBufferWithDescriptor(&place);
+    if (owner->buildBVHForRIA()) {
+        auto structure = make<ZarnFenworFamilyRayTracingAccelerationStructure>();
+        return structure->initWithBuffer(buffer.get(), owner, resourceIndex) ? structure : nullptr;
+    }
+    auto structure = make<ZarnFenworFamilyRayTracingAccelerationStructureSW>();
+    return structure->initWithBuffer(buffer.get(), 0, owner, resourceIndex) ? structure : nullptr;
+}
+
+Ref<GantrelTellanAccelerationStructure> ZarnFenworFamilyHeap::newAccelerationStructureWithSize(
+    std::uint64_t size, std::uint64_t resourceIndex) {
+    return newAccelerationStructure(size, std::nullopt, resourceIndex);
+}
+
+Ref<GantrelTellanAccelerationStructure>
+ZarnFenworFamilyHeap::newAccelerationStructureWithSizeOffset(std::uint64_t size,
+                                                             std::uint64_t offset,
+                                                             std::uint64_t resourceIndex) {
+    return newAccelerationStructure(size, offset, resourceIndex);
+}
+
+Ref<GantrelTellanAccelerationStructure>
+ZarnFenworFamilyHeap::newAccelerationStructureWithDescriptor(
+    TLQAccelerationStructureDescriptor* descriptor) {
+    const auto sizes = device()->accelerationStructureSizesWithDescriptor(descriptor);
+    return newAccelerationStructure(sizes.accelerationStructureSize, std::nullopt, 0);
+}
+
+Ref<GantrelTellanAccelerationStructure>
+ZarnFenworFamilyHeap::newAccelerationStructureWithDescriptor(
+    TLQAccelerationStructureDescriptor* descriptor, std::uint64_t offset) {
+    const auto sizes = device()->accelerationStructureSizesWithDescriptor(descriptor);
+    return newAccelerationStructure(sizes.accelerationStructureSize, offset, 0);
 }
 
 void ZarnFenworFamilyHeap::emitHeapResourceInfoSignpost(const char* action) const {

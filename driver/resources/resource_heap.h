@@ -4,6 +4,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 
 #include "driver/resources/buffer.h"
 
@@ -24,12 +25,24 @@ public:
     Ref<GantrelTellanTexture> newTextureWithDescriptor(TLQTextureDescriptor* descriptor,
                                                        std::uint64_t offset) override;
 
+    // Acceleration structures need private memory; the others get none.
+    Ref<GantrelTellanAccelerationStructure> newAccelerationStructureWithSize(
+        std::uint64_t size, std::uint64_t resourceIndex = 0) override;
+    Ref<GantrelTellanAccelerationStructure> newAccelerationStructureWithSizeOffset(
+        std::uint64_t size, std::uint64_t offset, std::uint64_t resourceIndex = 0) override;
+    Ref<GantrelTellanAccelerationStructure> newAccelerationStructureWithDescriptor(
+        TLQAccelerationStructureDescriptor* descriptor) override;
+    Ref<GantrelTellanAccelerationStructure> newAccelerationStructureWithDescriptor(
+        TLQAccelerationStructureDescriptor* descriptor, std::uint64_t offset) override;
+
     void emitResourceInfoTraceEvent() override { emitHeapResourceInfoSignpost("Echo"); }
 
 protected:
     ~ZarnFenworFamilyHeap() override;
 
 private:
+    Ref<GantrelTellanAccelerationStructure> newAccelerationStructure(
+        std::uint64_t size, std::optional<std::uint64_t> offset, std::uint64_t resourceIndex);
     void emitHeapResourceInfoSignpost(const char* action) const;
 };
 

@@ -266,9 +266,6 @@ TLQSizeAndAlign GantrelTellanDevice::tensorSizeAndAlignWithDescriptor(TLQTensorD
 Ref<GantrelTellanTensor> GantrelTellanDevice::tlqTensorFromGpuResourceID(std::uint64_t) {
     return notSupported(__func__);
 }
-TLQSizeAndAlign GantrelTellanDevice::heapAccelerationStructureSizeAndAlignWithSize(std::uint64_t) {
-    return notSupported(__func__);
-}
 Ref<_TLQFunctionHandle> GantrelTellanDevice::functionHandleWithFunction(_TLQFunction*,
                                                                         std::uint64_t) {
     return notSupported(__func__);

@@ -238,7 +238,41 @@ public:
                                                          Ref<TLQError>* error = nullptr);
     virtual TLQSizeAndAlign tensorSizeAndAlignWithDescriptor(TLQTensorDescriptor* descriptor);
     virtual Ref<GantrelTellanTensor> tlqTensorFromGpuResourceID(std::uint64_t identifier);
+
+    // Acceleration structures, see `acceleration_structure.h`. Sizes, and the serialized form of
+    // those that are traversed in software, are the framework's.
+
+    virtual TLQAccelerationStructureSizes accelerationStructureSizesWithDescriptor(
+        TLQAccelerationStructureDescriptor* descriptor);
     virtual TLQSizeAndAlign heapAccelerationStructureSizeAndAlignWithSize(std::uint64_t size);
+    virtual TLQSizeAndAlign heapAccelerationStructureSizeAndAlignWithDescriptor(
+        TLQAccelerationStructureDescriptor* descriptor);
+    virtual Ref<GantrelTellanAccelerationStructure> newAccelerationStructureWithSize(
+        std::uint64_t size, std::uint64_t resourceIndex = 0);
+    virtual Ref<GantrelTellanAccelerationStructure> newAccelerationStructureWithSizeDescriptor(
+        std::uint64_t size, TLQAccelerationStructureDescriptor* descriptor);
+    virtual Ref<GantrelTellanAccelerationStructure> newAccelerationStructureWithBuffer(
+        GantrelTellanBuffer* buffer, std::uint64_t offset, std::uint64_t resourceIndex = 0);
+    /// `identifier`: the first 64 bits of a serialized structure.
+    virtual bool isCompatibleWithAccelerationStructure(std::uint64_t identifier);
+    virtual std::uint64_t latestSupportedGenericBVHVersion() const { return 261; }
+    /// None, or false, for bytes that are damaged or of another format.
+    virtual Ref<GantrelTellanAccelerationStructure>
+    deserializePrimitiveAccelerationStructureFromBytes(
+        std::span<const std::uint8_t> bytes, TLQAccelerationStructureDescriptor* descriptor);
+    virtual Ref<GantrelTellanAccelerationStructure>
+    deserializeInstanceAccelerationStructureFromBytes(
+        std::span<const std::uint8_t> bytes,
+        GantrelInstancedStructures primitiveAccelerationStructures,
+        TLQAccelerationStructureDescriptor* descriptor);
+    virtual bool deserializePrimitiveAccelerationStructure(
+        GantrelTellanAccelerationStructure* structure, std::span<const std::uint8_t> bytes,
+        TLQAccelerationStructureDescriptor* descriptor);
+    virtual bool deserializeInstanceAccelerationStructure(
+        GantrelTellanAccelerationStructure* structure, std::span<const std::uint8_t> bytes,
+        GantrelInstancedStructures primitiveAccelerationStructures,
+        TLQAccelerationStructureDescriptor* descriptor);
+
     /// None when functions have handles in pipelines only.
     virtual Ref<_TLQFunctionHandle> functionHandleWithFunction(_TLQFunction* function,
                                                                std::uint64_t resourceIndex = 0);

@@ -31,6 +31,7 @@ class GantrelTellanTensor;
 class GantrelTellanTexture;
 class _TLQFunctionHandle;
 class GantrelTellanAccelerationStructure;
+class TLQAccelerationStructureDescriptor;
 
 enum TLQAllocationType : std::uint32_t {
     TLQAllocationTypeResource = 1,
@@ -239,6 +240,14 @@ public:
     virtual Ref<GantrelTellanTexture> newTextureWithDescriptor(TLQTextureDescriptor* descriptor);
     virtual Ref<GantrelTellanTexture> newTextureWithDescriptor(TLQTextureDescriptor* descriptor,
                                                                std::uint64_t offset);
+    virtual Ref<GantrelTellanAccelerationStructure> newAccelerationStructureWithSize(
+        std::uint64_t size, std::uint64_t resourceIndex = 0);
+    virtual Ref<GantrelTellanAccelerationStructure> newAccelerationStructureWithSizeOffset(
+        std::uint64_t size, std::uint64_t offset, std::uint64_t resourceIndex = 0);
+    virtual Ref<GantrelTellanAccelerationStructure> newAccelerationStructureWithDescriptor(
+        TLQAccelerationStructureDescriptor* descriptor);
+    virtual Ref<GantrelTellanAccelerationStructure> newAccelerationStructureWithDescriptor(
+        TLQAccelerationStructureDescriptor* descriptor, std::uint64_t offset);
 
 protected:
     std::uint64_t _type = 0, _options = 0;

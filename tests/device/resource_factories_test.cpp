@@ -75,6 +75,9 @@ TEST(ApplicationObjects, EachKeepsTheDeviceForAsLongAsItLives) {
                 ->newBufferWithLength(100, 0);
         },
         [](auto& device) -> Ref<platform::Object> {
+            return device.newAccelerationStructureWithSize(100);
+        },
+        [](auto& device) -> Ref<platform::Object> {
             return device.newResidencySetWithDescriptor(nullptr);
         },
         [](auto& device) -> Ref<platform::Object> {

@@ -145,11 +145,14 @@ TEST_F(ArgumentBuffers, HoldOneWordForEachArgument) {
     encoder->setTextures(textures, {1, 2});
     encoder->setSamplerState(sampler.get(), 3);
     encoder->setDepthStencilState(nullptr, 4);
+    const auto structure = device->newAccelerationStructureWithSize(1000);
+    encoder->setAccelerationStructure(structure.get(), 5);
     EXPECT_EQ(word(arguments, start), data->gpuAddress() + 24);
     EXPECT_EQ(word(arguments, start + 8), texture->resourceIndex());
     EXPECT_EQ(word(arguments, start + 16), 0u);
     EXPECT_EQ(word(arguments, start + 24), sampler->resourceIndex() + 28);
     EXPECT_EQ(word(arguments, start + 32), untouched);
+    EXPECT_EQ(word(arguments, start + 40), structure->resourceIndex());
     EXPECT_EQ(encoder->constantDataAtIndex(6),
               static_cast<std::uint8_t*>(arguments->contents()) + start + 48);
 
@@ -159,6 +162,8 @@ TEST_F(ArgumentBuffers, HoldOneWordForEachArgument) {
               texture->uniqueIdentifier());
     EXPECT_EQ(layout->uniqueIdentifierForSamplerAtIndex(3, arguments.get(), start),
               sampler->uniqueIdentifier());
+    EXPECT_EQ(layout->uniqueIdentifierForAccelerationStructureAtIndex(5, arguments.get(), start),
+              structure->accelerationStructureUniqueIdentifier());
     encoder->setBuffer(nullptr, 24, 0);
     EXPECT_EQ(word(arguments, start), 0u);
 

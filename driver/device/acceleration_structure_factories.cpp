@@ -1,0 +1,78 @@
+/// Acceleration structures as an application asks the device for them. Programs traverse them in
+/// software; the framework knows their sizes and their serialized form, the driver gives them an
+/// index. The other form, for the GPU's own traversal, exists only with `buildBVHForRIA`.
+#include "driver/common/log.h"
+#include "driver/device/fenwor_device.h"
+#include "driver/resources/acceleration_structure.h"
+
+using platform::make;
+
+using Emulated = ZarnFenworFamilyRayTracingAccelerationStructureSW;
+using Hardware = ZarnFenworFamilyRayTracingAccelerationStructure;
+
+namespace {
+
+template <class Structure>
+Ref<GantrelTellanAccelerationStructure> newStructure(ZarnFenworFamilyDevice* device,
+                                                     std::uint64_t size,
+                                                     std::uint64_t resourceIndex,
+                                                     std::uint64_t storageMode) {
+    const auto structure = make<Structure>();
+    return structure->initWithDevice(device, size, resourceIndex, storageMode) ? structure
+                                                                               : nullptr;
+}
+
+}  // namespace
+
+// ---- Sizes
+
+TLQSizeAndAlign ZarnFenworFamilyDevice::heapAccelerationStructureSizeAndAlignWithSize(
+    std::uint64_t size) {
+    return heapBufferSizeAndAlignWithLength(size, 0);
+}
+
+TLQSizeAndAlign ZarnFenworFamilyDevice::heapAccelerationStructureSizeAndAlignWithDescriptor(
+    TLQAccelerationStructureDescriptor* descriptor) {
+    return heapAccelerationStructureSizeAndAlignWithSize(
+        accelerationStructureSizesWithDescriptor(descriptor).accelerationStructureSize);
+}
+
+// ---- New structures
+
+Ref<GantrelTellanAccelerationStructure> ZarnFenworFamilyDevice::newAccelerationStructureWithSize(
+    std::uint64_t size, std::uint64_t resourceIndex) {
+    const auto make = buildBVHForRIA() ? newStructure<Hardware> : newStructure<Emulated>;
+    return make(this, size, resourceIndex, TLQStorageModePrivate);
+}
+
+Ref<GantrelTellanAccelerationStructure>
+ZarnFenworFamilyDevice::newAccelerationStructureWithSizeDescriptor(
+    std::uint64_t size, TLQAccelerationStructureDescriptor* descriptor) {
+    const auto make = buildBVHForRIA() ? newStructure<Hardware> : newStructure<Emulated>;
+    return make(this, size, descriptor->forceResourceIndex ? descriptor->resourceIndex : 0,
+                descriptor->storageMode);
+}
+
+Ref<GantrelTellanAccelerationStructure> ZarnFenworFamilyDevice::newAccelerationStructureWithBuffer(
+    GantrelTellanBuffer* buffer, std::uint64_t offset, std::uint64_t resourceIndex) {
+    if (buildBVHForRIA()) {
+        constexpr auto method = "newAccelerationStructureWithBuffer:offset:resourceIndex:";
+        Zarn::fatalLine({"zarna_fenwor_device", 3019, method},
+                        std::string(method) + " not supported for RIA BVH");
+    }
+    const auto structure = make<Emulated>();
+    return structure->initWithBuffer(buffer, offset, this, resourceIndex) ? structure : nullptr;
+}
+
+// ---- Serialized structures
+
+/// The framework's object has no index, and programs could not traverse it.
+Ref<GantrelTellanAccelerationStructure>
+ZarnFenworFamilyDevice::deserializeInstanceAccelerationStructureFromBytes(
+    std::span<const std::uint8_t> bytes, GantrelInstancedStructures primitiveAccelerationStructures,
+    TLQAccelerationStructureDescriptor* descriptor) {
+    const auto source = GantrelTellanDevice::deserializeInstanceAccelerationStructureFromBytes(
+        bytes, primitiveAccelerationStructures, descriptor);
+    const auto structure = make<Emulated>();
+    return structure->initWithDevice(this, source.get()) ? structure : nullptr;
+}

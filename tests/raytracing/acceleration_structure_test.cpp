@@ -1,0 +1,266 @@
+#include "driver/resources/acceleration_structure.h"
+
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <random>
+#include <thread>
+
+#include "tests/compute/dispatch.h"
+
+namespace Zarn {
+namespace {
+
+using platform::make;
+using Structure = Ref<GantrelTellanAccelerationStructure>;
+
+/// With the GPU's own form of acceleration structures.
+class HardwareDevice final : public ZarnFenworFamilyDevice {
+public:
+    bool buildBVHForRIA() const override { return true; }
+};
+
+class AccelerationStructures : public testing::Test {
+protected:
+    std::uint64_t entry(std::uint64_t index) {
+        return device->impl()->pools->accelerationStructures.read<std::uint64_t>(
+            std::uint32_t(index));
+    }
+    Ref<_TLQHeap> newHeap(std::uint64_t type, std::uint64_t storageMode) {
+        TLQHeapDescriptor descriptor;
+        descriptor.size = 65536;
+        descriptor.type = type;
+        descriptor.setStorageMode(storageMode);
+        return device->newHeapWithDescriptor(&descriptor);
+    }
+
+    const Ref<ZarnFenworDevice> device = newDevice();
+};
+
+TEST_F(AccelerationStructures, HaveAnIndexForAsLongAsTheyLive) {
+    auto first = device->newAccelerationStructureWithSize(1000);
+    const auto second = device->newAccelerationStructureWithSize(1000);
+    const auto index = first->resourceIndex();
+    EXPECT_NE(index, 0u);
+    EXPECT_NE(index, second->resourceIndex());
+    EXPECT_EQ(first->size(), 1000u);
+    EXPECT_EQ(first->buffer()->storageMode(), TLQStorageModePrivate);
+    first = nullptr;
+    EXPECT_EQ(device->newAccelerationStructureWithSize(1000)->resourceIndex(), index);
+
+    // Only an index that the device chose goes back.
+    EXPECT_EQ(device->newAccelerationStructureWithSize(1000, 40)->resourceIndex(), 40u);
+    std::vector<Structure> others;
+    for (int i = 0; i < 50; ++i) {
+        others.push_back(device->newAccelerationStructureWithSize(64));
+        EXPECT_NE(others.back()->resourceIndex(), 40u);
+    }
+    EXPECT_FALSE(device->newAccelerationStructureWithSize(1000, 1ull << 32));
+    EXPECT_FALSE(device->newAccelerationStructureWithSize(~0ull));
+
+    TLQAccelerationStructureDescriptor descriptor(TLQAccelerationStructureTypePrimitive);
+    descriptor.resourceIndex = 77;
+    descriptor.storageMode = TLQStorageModeShared;
+    const auto unnamed = device->newAccelerationStructureWithSizeDescriptor(100, &descriptor);
+    EXPECT_NE(unnamed->resourceIndex(), 77u);
+    EXPECT_EQ(unnamed->buffer()->storageMode(), TLQStorageModeShared);
+    descriptor.forceResourceIndex = true;
+    EXPECT_EQ(
+        device->newAccelerationStructureWithSizeDescriptor(100, &descriptor)->resourceIndex(), 77u);
+}
+
+TEST_F(AccelerationStructures, AreNamedAfterTheirBuffer) {
+    const auto buffer = device->newBufferWithLength(1000, 0);
+    const auto structure = device->newAccelerationStructureWithBuffer(buffer.get(), 64);
+    EXPECT_EQ(structure->accelerationStructureUniqueIdentifier(), buffer->gpuAddress());
+    EXPECT_EQ(entry(structure->resourceIndex()), buffer->gpuAddress());
+    EXPECT_EQ(structure->gpuAddress(), buffer->gpuAddress() + 64);
+    EXPECT_EQ(structure->size(), 936u);
+    EXPECT_FALSE(device->newAccelerationStructureWithBuffer(buffer.get(), 1001));
+    EXPECT_FALSE(device->newAccelerationStructureWithBuffer(nullptr, 0));
+}
+
+TEST_F(AccelerationStructures, LieInPrivateHeaps) {
+    EXPECT_EQ(device->heapAccelerationStructureSizeAndAlignWithSize(1000),
+              (TLQSizeAndAlign{1000, 256}));
+    const auto heap = newHeap(TLQHeapTypeAutomatic, TLQStorageModePrivate);
+    heap->newBufferWithLength(100, heap->resourceOptions());
+    const auto structure = heap->newAccelerationStructureWithSize(1000, 5);
+    ASSERT_TRUE(structure);
+    EXPECT_EQ(structure->resourceIndex(), 5u);
+    EXPECT_EQ(structure->gpuAddress() % 256, 0u);
+    EXPECT_EQ(heap->usedSize(), 1000u);
+    EXPECT_FALSE(heap->newAccelerationStructureWithSize(70000));
+    EXPECT_FALSE(heap->newAccelerationStructureWithSizeOffset(1000, 256));
+
+    const auto placed = newHeap(TLQHeapTypePlacement, TLQStorageModePrivate);
+    const auto there = placed->newAccelerationStructureWithSizeOffset(1000, 512);
+    ASSERT_TRUE(there);
+    EXPECT_EQ(entry(there->resourceIndex()),
+              static_cast<GantrelTellanHeap&>(*placed)._resource->gpuAddress() + 512);
+    TLQInstanceAccelerationStructureDescriptor descriptor;
+    descriptor.instanceCount = 10;
+    const auto sizes = device->accelerationStructureSizesWithDescriptor(&descriptor);
+    EXPECT_EQ(placed->newAccelerationStructureWithDescriptor(&descriptor, 4096)->size(),
+              sizes.accelerationStructureSize);
+
+    const auto shared = newHeap(TLQHeapTypeAutomatic, TLQStorageModeShared);
+    EXPECT_FALSE(shared->newAccelerationStructureWithSize(1000));
+}
+
+TEST_F(AccelerationStructures, GrowWithWhatTheyHold) {
+    TLQPrimitiveAccelerationStructureDescriptor descriptor;
+    const auto triangles = make<TLQAccelerationStructureTriangleGeometryDescriptor>();
+    const auto boxes = make<TLQAccelerationStructureMotionBoundingBoxGeometryDescriptor>();
+    descriptor.geometryDescriptors = {triangles, boxes};
+    const auto sizes = [&] { return device->accelerationStructureSizesWithDescriptor(&descriptor); };
+    auto before = sizes();
+    EXPECT_EQ(before.refitScratchBufferSize, 0u);
+    descriptor.usage = TLQAccelerationStructureUsageRefit;
+    for (auto* count : {&triangles->triangleCount, &boxes->boundingBoxCount}) {
+        *count = 1000;
+        const auto after = sizes();
+        EXPECT_GT(after.accelerationStructureSize, before.accelerationStructureSize);
+        EXPECT_GT(after.buildScratchBufferSize, before.buildScratchBufferSize);
+        EXPECT_GT(after.refitScratchBufferSize, before.refitScratchBufferSize);
+        before = after;
+    }
+    // More than fits anywhere gets no size, least of all a small one.
+    TLQReportCollector reports;
+    triangles->triangleCount = ~0ull;
+    EXPECT_EQ(sizes().accelerationStructureSize, 0u);
+    EXPECT_EQ(reports.reports().size(), 1u);
+}
+
+// ---- Serialized structures
+
+std::vector<std::uint8_t> serialized(bool isInstance, std::uint32_t instancedCount,
+                                     const std::string& body) {
+    const GantrelSerializedStructure header{
+        .size = body.size(), .isInstance = isInstance, .instancedCount = instancedCount};
+    std::vector<std::uint8_t> bytes(sizeof header + body.size());
+    std::memcpy(bytes.data(), &header, sizeof header);
+    std::memcpy(&bytes[sizeof header], body.data(), body.size());
+    return bytes;
+}
+
+TEST_F(AccelerationStructures, ComeFromSerializedBytes) {
+    const auto bytes = serialized(false, 0, "a tree over triangles");
+    const auto child =
+        device->deserializePrimitiveAccelerationStructureFromBytes(bytes, nullptr);
+    ASSERT_TRUE(child);
+    EXPECT_EQ(std::memcmp(child->buffer()->contents(), "a tree over triangles", 21), 0);
+
+    GantrelTellanAccelerationStructure* const children[] = {child.get(), child.get()};
+    const auto instances = serialized(true, 2, "----------------a tree over instances");
+    const auto parent =
+        device->deserializeInstanceAccelerationStructureFromBytes(instances, children, nullptr);
+    ASSERT_TRUE(parent);
+    EXPECT_EQ(entry(parent->resourceIndex()), parent->buffer()->gpuAddress());
+    const auto* words = static_cast<const std::uint64_t*>(parent->buffer()->contents());
+    EXPECT_EQ(words[1], child->accelerationStructureUniqueIdentifier());
+    EXPECT_EQ(std::memcmp(words + 2, "a tree over instances", 21), 0);
+
+    const auto target = device->newAccelerationStructureWithSize(100000),
+               small = device->newAccelerationStructureWithSize(20);
+    EXPECT_TRUE(device->deserializePrimitiveAccelerationStructure(target.get(), bytes, nullptr));
+    EXPECT_EQ(std::memcmp(target->memory().data(), "a tree over triangles", 21), 0);
+    EXPECT_FALSE(device->deserializePrimitiveAccelerationStructure(small.get(), bytes, nullptr));
+    EXPECT_FALSE(device->deserializeInstanceAccelerationStructure(target.get(), instances,
+                                                                  {children, 1}, nullptr));
+}
+
+TEST_F(AccelerationStructures, DamagedBytesAreRefused) {
+    const auto whole = serialized(false, 0, "a tree over triangles");
+    const auto load = [&](const std::vector<std::uint8_t>& bytes) {
+        return device->deserializePrimitiveAccelerationStructureFromBytes(bytes, nullptr);
+    };
+    for (std::size_t length = 0; length < whole.size(); ++length) {
+        EXPECT_FALSE(load({whole.begin(), whole.begin() + std::ptrdiff_t(length)})) << length;
+    }
+    for (std::size_t i = 0; i < sizeof(GantrelSerializedStructure); ++i) {
+        auto damaged = whole;
+        damaged[i] ^= 1;
+        EXPECT_FALSE(load(damaged)) << i;
+    }
+    // As many children as nobody could give, and bytes that lack the words for them.
+    const std::vector<GantrelTellanAccelerationStructure*> children(3);
+    EXPECT_FALSE(device->deserializeInstanceAccelerationStructureFromBytes(
+        serialized(true, 3, "too short"), children, nullptr));
+}
+
+// ---- The GPU's own form
+
+TEST(HardwareAccelerationStructures, AreMadeOnlyWhereTheDeviceBuildsThem) {
+    const auto device = make<HardwareDevice>();
+    ASSERT_TRUE(device->initWithAcceleratorPort(1, 1));
+    const auto structure = platform::cast<ZarnFenworFamilyRayTracingAccelerationStructure>(
+        device->newAccelerationStructureWithSize(1000));
+    ASSERT_TRUE(structure);
+    EXPECT_EQ(structure->buffer()->length(), 1000u);
+    EXPECT_EQ(structure->buffer()->storageMode(), TLQStorageModePrivate);
+    EXPECT_EQ(structure->gpuAddress() % 256, 0u);
+    EXPECT_EQ(structure->accelerationStructureUniqueIdentifier(), structure->gpuAddress());
+    const auto buffer = device->newBufferWithLength(1000, 0);
+    EXPECT_DEATH(device->newAccelerationStructureWithBuffer(buffer.get(), 0),
+                 "Zarn: zarna_fenwor_device:3019:"
+                 "newAccelerationStructureWithBuffer:offset:resourceIndex:: !!! "
+                 "newAccelerationStructureWithBuffer:offset:resourceIndex: not supported for RIA "
+                 "BVH");
+}
+
+// ---- What programs see
+
+TEST_F(Dispatch, ProgramsFindAccelerationStructuresByIndex) {
+    constexpr std::uint32_t bound = 3, empty = 4, structures = 59;
+    std::vector<std::uint64_t> seen;
+    const auto trace = kernel(
+        {.name = "trace",
+         .buffers = {bound, empty, structures},
+         .runs = [&](platform::gpu::Launch& launch) {
+             const auto index = launch.uniforms[0];
+             const auto address = launch.buffer<std::uint64_t>(structures)[index];
+             seen = {index, launch.uniforms[2], launch.at<std::uint32_t>(address)[0]};
+         }});
+    const auto memory = device->newBufferWithLength(20000, 0);
+    *static_cast<std::uint32_t*>(memory->contents()) = 1234;
+    const auto structure = device->newAccelerationStructureWithBuffer(memory.get(), 0);
+    const auto encoder = this->encoder();
+    encoder->enableNullBufferBinds(true);
+    encoder->setComputePipelineState(trace.get());
+    encoder->setAccelerationStructure(structure.get(), bound);
+    encoder->setAccelerationStructure(nullptr, empty);
+    encoder->dispatchThreads({1, 1, 1}, {1, 1, 1});
+    encoder->endEncoding();
+    run();
+    EXPECT_EQ(seen, (std::vector<std::uint64_t>{structure->resourceIndex(), 0, 1234}));
+}
+
+// ---- Threads
+
+TEST(AccelerationStructuresThreads, ComeAndGoWithTheirIndices) {
+    const auto device = newDevice();
+    std::vector<std::thread> threads;
+    for (unsigned seed = 0; seed < 4; ++seed) {
+        threads.emplace_back([&device, seed] {
+            std::mt19937 random(seed);
+            std::vector<Structure> structures(50);
+            for (int i = 0; i < 2000; ++i) {
+                auto& structure = structures[random() % structures.size()];
+                structure = device->newAccelerationStructureWithSize(64);
+                ASSERT_EQ(structure->accelerationStructureUniqueIdentifier(),
+                          structure->buffer()->gpuAddress());
+            }
+        });
+    }
+    for (auto& thread : threads) thread.join();
+    // Nothing was lost, and never more in use than there were structures.
+    auto& pool = device->impl()->pools->accelerationStructures;
+    EXPECT_EQ(pool.allocationCount(), 8000u);
+    EXPECT_LE(pool.highWaterMark(), 4u * 51);
+    const auto capacity = pool.capacity();
+    EXPECT_EQ(pool.allocate(capacity - 1).index(), 1u);
+}
+
+}  // namespace
+}  // namespace Zarn
