@@ -19,7 +19,13 @@ constexpr T roundUp(T value, std::type_identity_t<T> unit) {
     return unit == 0 ? value : divideUp(value, unit) * unit;
 }
 
-/// The same for a power of two that is only known at run time, without a division.
+template <class T>
+constexpr T roundDown(T value, std::type_identity_t<T> unit) {
+    return value / unit * unit;
+}
+
+/// `value` rounded up to a multiple of a power of two that is only known at run time, without a
+/// division.
 template <class T>
 constexpr T alignUp(T value, std::type_identity_t<T> powerOfTwo) {
     return (value + powerOfTwo - 1) & ~(powerOfTwo - 1);

@@ -3,9 +3,13 @@
 /// index. The other form, for the GPU's own traversal, exists only with `buildBVHForRIA`.
 #include "driver/common/log.h"
 #include "driver/device/fenwor_device.h"
+#include "driver/raytracing/bvh_sizes.h"
+#include "driver/raytracing/serialized_structure.h"
 #include "driver/resources/acceleration_structure.h"
 
 using platform::make;
+using Zarn::getSelectedRiaBvhGen;
+using Zarn::SerializedStructure;
 
 using Emulated = ZarnFenworFamilyRayTracingAccelerationStructureSW;
 using Hardware = ZarnFenworFamilyRayTracingAccelerationStructure;
@@ -25,6 +29,14 @@ Ref<GantrelTellanAccelerationStructure> newStructure(ZarnFenworFamilyDevice* dev
 }  // namespace
 
 // ---- Sizes
+
+TLQAccelerationStructureSizes ZarnFenworFamilyDevice::accelerationStructureSizesWithDescriptor(
+    TLQAccelerationStructureDescriptor* descriptor) {
+    if (!buildBVHForRIA()) {
+        return GantrelTellanDevice::accelerationStructureSizesWithDescriptor(descriptor);
+    }
+    return Zarn::accelerationStructureSizes({getSelectedRiaBvhGen(), *descriptor, false});
+}
 
 TLQSizeAndAlign ZarnFenworFamilyDevice::heapAccelerationStructureSizeAndAlignWithSize(
     std::uint64_t size) {
@@ -66,13 +78,49 @@ Ref<GantrelTellanAccelerationStructure> ZarnFenworFamilyDevice::newAccelerationS
 
 // ---- Serialized structures
 
-/// The framework's object has no index, and programs could not traverse it.
+Ref<GantrelTellanAccelerationStructure>
+ZarnFenworFamilyDevice::deserializePrimitiveAccelerationStructureFromBytes(
+    std::span<const std::uint8_t> bytes, TLQAccelerationStructureDescriptor* descriptor) {
+    if (buildBVHForRIA()) {
+        return SerializedStructure{bytes, getSelectedRiaBvhGen()}.newStructure(this);
+    }
+    return GantrelTellanDevice::deserializePrimitiveAccelerationStructureFromBytes(bytes,
+                                                                                   descriptor);
+}
+
 Ref<GantrelTellanAccelerationStructure>
 ZarnFenworFamilyDevice::deserializeInstanceAccelerationStructureFromBytes(
     std::span<const std::uint8_t> bytes, GantrelInstancedStructures primitiveAccelerationStructures,
     TLQAccelerationStructureDescriptor* descriptor) {
+    if (buildBVHForRIA()) {
+        return SerializedStructure{bytes, getSelectedRiaBvhGen(), primitiveAccelerationStructures}
+            .newStructure(this);
+    }
+    // The framework's object has no index, and programs could not traverse it.
     const auto source = GantrelTellanDevice::deserializeInstanceAccelerationStructureFromBytes(
         bytes, primitiveAccelerationStructures, descriptor);
     const auto structure = make<Emulated>();
     return structure->initWithDevice(this, source.get()) ? structure : nullptr;
+}
+
+bool ZarnFenworFamilyDevice::deserializePrimitiveAccelerationStructure(
+    GantrelTellanAccelerationStructure* structure, std::span<const std::uint8_t> bytes,
+    TLQAccelerationStructureDescriptor* descriptor) {
+    if (buildBVHForRIA()) {
+        return SerializedStructure{bytes, getSelectedRiaBvhGen()}.load(structure);
+    }
+    return GantrelTellanDevice::deserializePrimitiveAccelerationStructure(structure, bytes,
+                                                                          descriptor);
+}
+
+bool ZarnFenworFamilyDevice::deserializeInstanceAccelerationStructure(
+    GantrelTellanAccelerationStructure* structure, std::span<const std::uint8_t> bytes,
+    GantrelInstancedStructures primitiveAccelerationStructures,
+    TLQAccelerationStructureDescriptor* descriptor) {
+    if (buildBVHForRIA()) {
+        return SerializedStructure{bytes, getSelectedRiaBvhGen(), primitiveAccelerationStructures}
+            .load(structure);
+    }
+    return GantrelTellanDevice::deserializeInstanceAccelerationStructure(
+        structure, bytes, primitiveAccelerationStructures, descriptor);
 }

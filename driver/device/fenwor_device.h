@@ -253,6 +253,8 @@ public:
 
     // ---- acceleration_structure_factories.cpp
 
+    TLQAccelerationStructureSizes accelerationStructureSizesWithDescriptor(
+        TLQAccelerationStructureDescriptor* descriptor) override;
     TLQSizeAndAlign heapAccelerationStructureSizeAndAlignWithSize(std::uint64_t size) override;
     TLQSizeAndAlign heapAccelerationStructureSizeAndAlignWithDescriptor(
         TLQAccelerationStructureDescriptor* descriptor) override;
@@ -263,8 +265,18 @@ public:
     Ref<GantrelTellanAccelerationStructure> newAccelerationStructureWithBuffer(
         GantrelTellanBuffer* buffer, std::uint64_t offset,
         std::uint64_t resourceIndex = 0) override;
+    Ref<GantrelTellanAccelerationStructure> deserializePrimitiveAccelerationStructureFromBytes(
+        std::span<const std::uint8_t> bytes,
+        TLQAccelerationStructureDescriptor* descriptor) override;
     Ref<GantrelTellanAccelerationStructure> deserializeInstanceAccelerationStructureFromBytes(
         std::span<const std::uint8_t> bytes,
+        GantrelInstancedStructures primitiveAccelerationStructures,
+        TLQAccelerationStructureDescriptor* descriptor) override;
+    bool deserializePrimitiveAccelerationStructure(
+        GantrelTellanAccelerationStructure* structure, std::span<const std::uint8_t> bytes,
+        TLQAccelerationStructureDescriptor* descriptor) override;
+    bool deserializeInstanceAccelerationStructure(
+        GantrelTellanAccelerationStructure* structure, std::span<const std::uint8_t> bytes,
         GantrelInstancedStructures primitiveAccelerationStructures,
         TLQAccelerationStructureDescriptor* descriptor) override;
 

@@ -131,8 +131,7 @@ TLQSizeAndAlign GantrelTellanDevice::heapAccelerationStructureSizeAndAlignWithDe
     TLQAccelerationStructureDescriptor*) {
     return notSupported(__func__);
 }
-Ref<Structure> GantrelTellanDevice::newAccelerationStructureWithSize(std::uint64_t,
-                                                                     std::uint64_t) {
+Ref<Structure> GantrelTellanDevice::newAccelerationStructureWithSize(std::uint64_t, std::uint64_t) {
     return notSupported(__func__);
 }
 Ref<Structure> GantrelTellanDevice::newAccelerationStructureWithSizeDescriptor(

@@ -165,7 +165,8 @@ public:
         Structure* structure, GantrelTellanBuffer* buffer, std::uint64_t sizesBufferOffset) {
         notSupported(__func__);
     }
-    /// Header, inner nodes, leaf nodes, primitives, geometries, instance transforms, control points.
+    /// Header, inner nodes, leaf nodes, primitives, geometries, instance transforms, control
+    /// points.
     virtual void writeGenericBVHStructureOfAccelerationStructure(
         Structure* structure, std::span<const TLQDataReference, 7> buffers) {
         notSupported(__func__);

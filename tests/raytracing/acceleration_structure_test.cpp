@@ -65,8 +65,8 @@ TEST_F(AccelerationStructures, HaveAnIndexForAsLongAsTheyLive) {
     EXPECT_NE(unnamed->resourceIndex(), 77u);
     EXPECT_EQ(unnamed->buffer()->storageMode(), TLQStorageModeShared);
     descriptor.forceResourceIndex = true;
-    EXPECT_EQ(
-        device->newAccelerationStructureWithSizeDescriptor(100, &descriptor)->resourceIndex(), 77u);
+    EXPECT_EQ(device->newAccelerationStructureWithSizeDescriptor(100, &descriptor)->resourceIndex(),
+              77u);
 }
 
 TEST_F(AccelerationStructures, AreNamedAfterTheirBuffer) {
@@ -113,7 +113,9 @@ TEST_F(AccelerationStructures, GrowWithWhatTheyHold) {
     const auto triangles = make<TLQAccelerationStructureTriangleGeometryDescriptor>();
     const auto boxes = make<TLQAccelerationStructureMotionBoundingBoxGeometryDescriptor>();
     descriptor.geometryDescriptors = {triangles, boxes};
-    const auto sizes = [&] { return device->accelerationStructureSizesWithDescriptor(&descriptor); };
+    const auto sizes = [&] {
+        return device->accelerationStructureSizesWithDescriptor(&descriptor);
+    };
     auto before = sizes();
     EXPECT_EQ(before.refitScratchBufferSize, 0u);
     descriptor.usage = TLQAccelerationStructureUsageRefit;
@@ -146,8 +148,7 @@ std::vector<std::uint8_t> serialized(bool isInstance, std::uint32_t instancedCou
 
 TEST_F(AccelerationStructures, ComeFromSerializedBytes) {
     const auto bytes = serialized(false, 0, "a tree over triangles");
-    const auto child =
-        device->deserializePrimitiveAccelerationStructureFromBytes(bytes, nullptr);
+    const auto child = device->deserializePrimitiveAccelerationStructureFromBytes(bytes, nullptr);
     ASSERT_TRUE(child);
     EXPECT_EQ(std::memcmp(child->buffer()->contents(), "a tree over triangles", 21), 0);
 
@@ -201,6 +202,12 @@ TEST(HardwareAccelerationStructures, AreMadeOnlyWhereTheDeviceBuildsThem) {
     EXPECT_EQ(structure->buffer()->storageMode(), TLQStorageModePrivate);
     EXPECT_EQ(structure->gpuAddress() % 256, 0u);
     EXPECT_EQ(structure->accelerationStructureUniqueIdentifier(), structure->gpuAddress());
+    TLQInstanceAccelerationStructureDescriptor instances;
+    instances.instanceCount = 10;
+    const auto sizes = device->accelerationStructureSizesWithDescriptor(&instances);
+    EXPECT_EQ(sizes.accelerationStructureSize, 2496u);
+    EXPECT_EQ(device->heapAccelerationStructureSizeAndAlignWithDescriptor(&instances),
+              (TLQSizeAndAlign{2496, 256}));
     const auto buffer = device->newBufferWithLength(1000, 0);
     EXPECT_DEATH(device->newAccelerationStructureWithBuffer(buffer.get(), 0),
                  "Zarn: zarna_fenwor_device:3019:"
@@ -214,14 +221,14 @@ TEST(HardwareAccelerationStructures, AreMadeOnlyWhereTheDeviceBuildsThem) {
 TEST_F(Dispatch, ProgramsFindAccelerationStructuresByIndex) {
     constexpr std::uint32_t bound = 3, empty = 4, structures = 59;
     std::vector<std::uint64_t> seen;
-    const auto trace = kernel(
-        {.name = "trace",
-         .buffers = {bound, empty, structures},
-         .runs = [&](platform::gpu::Launch& launch) {
-             const auto index = launch.uniforms[0];
-             const auto address = launch.buffer<std::uint64_t>(structures)[index];
-             seen = {index, launch.uniforms[2], launch.at<std::uint32_t>(address)[0]};
-         }});
+    const auto trace =
+        kernel({.name = "trace",
+                .buffers = {bound, empty, structures},
+                .runs = [&](platform::gpu::Launch& launch) {
+                    const auto index = launch.uniforms[0];
+                    const auto address = launch.buffer<std::uint64_t>(structures)[index];
+                    seen = {index, launch.uniforms[2], launch.at<std::uint32_t>(address)[0]};
+                }});
     const auto memory = device->newBufferWithLength(20000, 0);
     *static_cast<std::uint32_t*>(memory->contents()) = 1234;
     const auto structure = device->newAccelerationStructureWithBuffer(memory.get(), 0);

@@ -1,0 +1,266 @@
+/// Scratch memory of the builders. The order of the arrays is the builders': they lie in memory as
+/// they are allocated here.
+#include <algorithm>
+#include <initializer_list>
+
+#include "driver/common/bits.h"
+#include "driver/raytracing/bvh_sizes.h"
+
+namespace Zarn {
+namespace {
+
+constexpr std::uint64_t line = 64;
+
+/// Bytes in which a builder names one of `count` references: its primitive and its geometry.
+std::uint64_t referenceWidth(std::uint64_t count, std::uint64_t geometryCount) {
+    return count < 2049 && geometryCount < 17 ? 2 : count < 8388609 && geometryCount < 257 ? 4 : 8;
+}
+
+bool pairsTriangles(const BVHDescriptor& d) {
+    return d.geometryKind == BVHGeometryKind::triangles && d.geometryCount != 0 &&
+           d.hasTrianglePairs();
+}
+
+/// Places arrays under their numbers.
+template <class Info>
+struct Layout {
+    ScratchAllocator& allocator;
+    Info& info;
+
+    void add(std::size_t entry, std::uint32_t pool, std::uint64_t size) {
+        info.entries[entry] = allocator.allocate(pool, size);
+    }
+    void add(std::initializer_list<std::size_t> entries, std::uint32_t pool, std::uint64_t size) {
+        for (const auto entry : entries) add(entry, pool, size);
+    }
+    /// The array serves for both.
+    void share(std::size_t entry, std::size_t with) { info.entries[entry] = info.entries[with]; }
+
+    /// `first`: of what pairing needs for one geometry; `pairs`: of what it leaves for the build.
+    void addPairing(const BVHDescriptor& d, std::size_t first, std::size_t pairs) {
+        const std::uint64_t most = d.maxGeometryPrimitiveCount;
+        add(first, 0, 16 * most);
+        add(first + 1, 0, 4 * most);
+        add(first + 2, 0, 36 * most);
+        add(pairs, ScratchAllocator::privatePool, 8ull * d.primitiveCount);
+        add(pairs + 1, ScratchAllocator::privatePool, 8ull * d.geometryCount);
+        add(pairs + 2, ScratchAllocator::privatePool, d.indexDataSize);
+    }
+};
+
+constexpr auto privatePool = ScratchAllocator::privatePool;
+
+}  // namespace
+
+// ---- The allocator
+
+SharedBuilderBuffer ScratchAllocator::allocate(std::uint32_t pool, std::uint64_t size) {
+    auto& cursors = _cursors[pool];
+    const bool isOutside =
+        pool == privatePool || roundUp(cursors[0] + size, line) >= _destinationSize;
+    auto& cursor = cursors[isOutside];
+    const SharedBuilderBuffer buffer{pool, isOutside, cursor, size};
+    cursor = roundUp(cursor + size, line);
+    return buffer;
+}
+
+std::uint64_t ScratchAllocator::sharedSize() const {
+    std::uint64_t size = 0;
+    for (std::uint32_t pool = 0; pool < privatePool; ++pool) {
+        size = std::max(size, _cursors[pool][1]);
+    }
+    return size;
+}
+
+std::uint64_t ScratchAllocator::scratchSize() const {
+    return sharedSize() + _cursors[privatePool][1] + line;
+}
+
+// ---- From the leaves up
+
+PLOCScratchInfo allocatePLOCScratch(const BVHDescriptor& d, ScratchAllocator& allocator) {
+    PLOCScratchInfo info;
+    Layout<PLOCScratchInfo> layout{allocator, info};
+    const std::uint64_t count = d.primitiveCount, nodes = d.maxInnerNodeCount();
+    const auto references = count * referenceWidth(count, d.geometryCount);
+    if (pairsTriangles(d)) layout.addPairing(d, 22, 25);
+    layout.add(4, privatePool, references);
+    if (d.builderKind == BVHBuilderKind::small) {
+        layout.add(0, privatePool, 24 * std::max(nodes, count));
+        layout.add(1, privatePool, 24 * nodes);
+        layout.add(2, privatePool, 16 * nodes);
+        layout.add(21, privatePool, 48);
+        return info;
+    }
+
+    const bool sorts = d.flags.get<BVHFlags::Sort>(), bins = d.flags.get<BVHFlags::BinnedSAH>(),
+               loads = d.flags.get<BVHFlags::LoadsBVH2>();
+    const auto partitions = divideUp<std::uint64_t>(count, d.partitionSize);
+    layout.add(3, 1, references);
+    layout.add(5, privatePool, partitions * referenceWidth(count, d.geometryCount));
+    if (sorts) {
+        layout.add({6, 7}, 1, 4 * count);
+        layout.add(8, 1, roundDown((count + 2047) / 2, 1024) + 1024);
+        layout.add(9, 1, roundDown((count + 16383) / 2048, 8));
+    }
+    if (bins) {
+        layout.add(16, 1, 2 * count);
+        layout.add(17, loads ? privatePool : 1, (2 * partitions - 1) * 36);
+    }
+    if (bins && !sorts) {
+        const std::uint64_t binned = std::min(d.partitionSize, 512u);
+        layout.add(18, 1, std::max(96 * divideUp(count, 512), roundDown((count + 1023) / 256, 4)));
+        layout.add(19, 1, 2880 * divideUp(count, binned));
+        layout.add(20, 1, 4 * partitions);
+        layout.add(21, privatePool, 336);
+    }
+    if (!bins || !loads) layout.add(15, privatePool, 4 * partitions);
+    layout.add(10, privatePool, 128 * (partitions + 1));
+    layout.add(11, privatePool, std::max(40 * nodes + 24 * (count + partitions), 28 * count));
+    layout.add(12, privatePool, 16);
+    layout.add(13, privatePool, 4 * partitions);
+    layout.add(14, privatePool, 24 * partitions);
+    return info;
+}
+
+// ---- From the top down
+
+namespace {
+
+/// Sums over runs of 4096 inner nodes, and over runs of those.
+std::uint64_t prefixSumBytes(std::uint64_t nodes) {
+    constexpr std::uint64_t run = 4096, mostInOneStep = run * run;
+    auto level = roundUp(nodes, run);
+    if (level <= run) return 0;
+    std::uint64_t sums = 0;
+    bool isLast = false;
+    while (!isLast) {
+        isLast = level <= mostInOneStep;
+        level = divideUp(level, run);
+        sums += roundUp(level, run);
+    }
+    return sums * sizeof(std::uint32_t);
+}
+
+struct TopDownLayout : Layout<TopDownScratchInfo> {
+    TopDownLayout(const BVHDescriptor& d, ScratchAllocator& allocator, TopDownScratchInfo& info)
+        : Layout{allocator, info}, d(d) {
+        constexpr std::uint64_t batchingThreshold = 2048, instanceBatch = 256, primitiveBatch = 512;
+        if (references < batchingThreshold) return;
+        batches = divideUp(references, d.isInstances() ? instanceBatch : primitiveBatch);
+    }
+
+    const BVHDescriptor& d;
+    const bool isMotion = d.isMotion(), isWide = d.isWide();
+    const std::uint64_t references = d.referenceCount(), leaves = d.topDownLeafNodeCapacity(),
+                        innerNodes = d.maxInnerNodeCount();
+    const std::uint64_t nodes = leaves + (isWide ? leaves - 1 : innerNodes);
+    std::uint64_t batches = 0;  ///< of large builds
+
+    // A wide build has arrays that are no longer in use when others are needed.
+    const std::uint64_t leafBytes = (isMotion ? 136 : 72) * leaves;
+    const std::uint64_t sortedBytes = references * referenceWidth(references, d.geometryCount);
+    const bool sharesSorted = isWide && sortedBytes >= 4 * references;
+    const bool sharesBins = isWide && 24 * innerNodes >= 1732 * batches;
+
+    void addTree() {
+        const auto pool = isWide ? 1 : privatePool;
+        add(23, 1, leafBytes);
+        add(27, pool, 16);
+        add(28, pool, (isMotion ? 64 : 32) * nodes);
+        add(29, pool, references * referenceWidth(d.primitiveCount, d.geometryCount));
+        if (isMotion) add(30, pool, 60 * references);
+        add(31, pool, 4 * references);
+        if (!isWide) {
+            const auto width = std::clamp<std::uint64_t>(indexWidth(nodes), 2, 4);
+            add(32, privatePool, d.treeWidth * nodes * width);
+        }
+        add({33, 34}, pool, 132);
+    }
+
+    void addWork() {
+        const bool splits = d.useSpatialSplits() || (isMotion && !d.isInstances());
+        add(3, 1, 24 * references);
+        add(4, 1, 4 * nodes);
+        if (!sharesSorted) add(5, 1, 4 * references);
+        add(6, 1, 6 * references);
+        add({7, 8}, 1, 16);
+        add(9, 1, 128);
+        if (isMotion) {
+            add({10, 11}, 1, 16);
+            add({12, 13, 26}, 1, 4);
+        }
+        add(14, 1, roundDown((references + 1023) / 256, 4));
+        add(15, 1, 16 * leaves);
+        add(16, 1, 16 * batches);
+        add(17, 1, 16 * leaves);
+        add(18, 1, 16 * batches);
+        if (splits) add(19, 1, 8 * 2 * batches);
+        if (!sharesBins) add(20, 1, 1732 * batches);
+        add(21, 1, 200 * 2 * batches);
+        if (isMotion) add(22, 1, 1536 * batches);
+        add(24, 1, 12);
+        add(25, 1, 144);
+        if (pairsTriangles(d)) addPairing(d, 0, 41);
+        if (d.isInstances()) add(40, 1, (isMotion ? 56ull : 24ull) * d.instanceCount);
+        add(61, privatePool, 24);
+    }
+
+    void addWideConversion() {
+        if (leafBytes >= 22 * nodes) {
+            share(50, 23);
+        } else {
+            add(50, 1, 22 * nodes);
+        }
+        add(51, privatePool, 20 * innerNodes);
+        add(52, privatePool, sortedBytes);
+        if (sharesSorted) share(5, 52);
+        add(53, privatePool, info.nodeOffsetWidth * innerNodes);
+        share(54, 3);
+        add(55, privatePool, 24 * innerNodes);
+        if (sharesBins) share(20, 55);
+        if (6 * references >= 8 * innerNodes) {
+            share(57, 6);
+        } else {
+            add(57, 1, 8 * nodes);
+        }
+        add(58, privatePool, 128);
+        add(59, privatePool, 336);
+        const auto fewest = std::min(innerNodes, nodes);
+        add(56, privatePool, fewest < 129 ? 20 : 5 * roundDown((8 * fewest + 1023) / 256, 4));
+        add(60, privatePool, 4);
+    }
+
+    void addEncoding(std::uint64_t bodySize) {
+        const auto unit = d.riaGen < 5 ? 8 : 4;
+        info.innerNodeCount = innerNodes;
+        info.bodyIndexWidth = indexWidth(divideUp(bodySize, unit));
+        add({35, 36, 37}, 2, 4 * innerNodes);
+        add({38, 39}, 2, prefixSumBytes(innerNodes));
+        add(44, privatePool, nodes * info.bodyIndexWidth);
+        add({45, 46}, privatePool, 4 * nodes);
+        add(49, privatePool, 32);
+        if (!d.isRefittable()) return;
+        add(47, privatePool, 272);
+        add(48, privatePool, roundUp(info.nodeOffsetWidth * innerNodes, 8));
+    }
+};
+
+}  // namespace
+
+TopDownScratchInfo allocateTopDownScratch(const BVHDescriptor& descriptor,
+                                          ScratchAllocator& allocator, std::uint64_t bodySize) {
+    TopDownScratchInfo info;
+    TopDownLayout layout(descriptor, allocator, info);
+    layout.addTree();
+    layout.addWork();
+    info.nodeOffsetWidth = nodeOffsetWidth(bodySize);
+    if (descriptor.isWide()) {
+        layout.addWideConversion();
+    } else {
+        layout.addEncoding(bodySize);
+    }
+    return info;
+}
+
+}  // namespace Zarn
