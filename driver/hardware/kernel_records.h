@@ -311,6 +311,13 @@ struct RenderGeometry {
 };
 ZARN_SIZE(RenderGeometry, 92);
 
+/// Memory of a core that a tile takes.
+struct TileMemory : Word<TileMemory, std::uint64_t> {
+    static constexpr std::uint32_t blockBytes = 2048;
+    struct Blocks : Field<0, 6> {};
+    using Fields = FieldList<Blocks>;
+};
+
 /// What the rendering half of a render pass and a fast-render command have in common.
 struct Zarn3DCommandCommonRec {
     std::uint64_t storeWords[16];
@@ -325,7 +332,7 @@ struct Zarn3DCommandCommonRec {
     std::uint8_t gap100[16];
     std::uint64_t depthStencilSize;
     DepthStencilSurface depthLoad, depthStore, stencilLoad, stencilStore;
-    std::uint64_t tileMemory;
+    TileMemory tileMemory;
     std::uint64_t control;
     std::uint64_t fullAreaScissor;
     std::uint64_t visibilityControl;

@@ -1,12 +1,18 @@
 #include "driver/render/state_loader.h"
 
 #include <algorithm>
+#include <tuple>
 
+#include "driver/common/bits.h"
+#include "driver/compiler/compile_program.h"
+#include "driver/device/device.h"
 #include "driver/hardware/kernel_calls.h"
 #include "driver/hardware/primitive_state_words.h"
 #include "driver/programs/dirty_arguments.h"
 #include "driver/programs/fragment_variant.h"
+#include "driver/programs/tile_variants.h"
 #include "driver/programs/vertex_variant.h"
+#include "platform/gantrel/command_storage.h"
 
 namespace Zarn {
 namespace {
@@ -84,7 +90,10 @@ DataBufferConfigurations renderDataBufferConfigs(const ZarnGPUCoreConfig& cores)
 }
 
 RenderUSCStateLoader::RenderUSCStateLoader(ContextCommon& common, const Framebuffer& framebuffer)
-    : tileMemory(tileMemoryOf(framebuffer)), _buffers(common.buffers) {}
+    : tileMemory(tileMemoryOf(framebuffer)),
+      _common(common),
+      _framebuffer(framebuffer),
+      _buffers(common.buffers) {}
 
 // ---- Programs of draws
 
@@ -148,6 +157,99 @@ FragmentStateWords RenderUSCStateLoader::emitFragmentProgram(const PixelProgramV
     auto words = program.stateWords;
     words.inputs.set<FragmentStageInputs::Address>(inputs.address(provokingVertexMode));
     return emitFragmentProgram(program, words, stageTables(driver, user));
+}
+
+// ---- Programs of tiles
+
+template <class Program, class Key>
+RenderUSCStateLoader::TileProgram<Program, Key> RenderUSCStateLoader::placeTileProgram(
+    const Program& program, const Key& pass, SpillInfoGen2& spill) {
+    const auto& needs = program.loadState.needs();
+    spill.checkSpillParams({needs.spillBytes, 0, needs.temporaries});
+    program.enumResources([&](GantrelTellanResource& resource) {
+        GantrelResourceListAddResource(_common.storage.resourceList, resource._res,
+                                       resourceUsageDriverPrograms);
+    });
+    return {&program, &pass,
+            placeProgram(_buffers, {poolFragmentTables, poolFragmentPrograms}, program)};
+}
+
+void RenderUSCStateLoader::emitBackgroundObjectArguments(const BackgroundObject& background) {
+    auto table = _framebuffer.backgroundArguments();
+    auto driver = _framebuffer.backgroundDriverArguments();
+    driver.resume = {background.pass->drawBuffers, background.pass->state};
+
+    StageTables tables{{},      &table.textureTable, nullptr, &table.samplerTable,
+                       nullptr, &driver.section};
+    auto& arrays = tables.sources.arrays;
+    arrays[DriverArgumentOffset::driver] = {&driver, sizeof driver};
+    arrays[DriverArgumentOffset::program] = {&table, sizeof table};
+    arrays[DriverArgumentOffset::textures] = {&table.images, sizeof table.images};
+    arrays[DriverArgumentOffset::samplers] = {&table.sampler, sizeof table.sampler};
+    write(*background.program, background.place, tables);
+}
+
+void RenderUSCStateLoader::emitEndOfTileArguments(const EndOfTile& end,
+                                                  EndOfTileDriverArgumentTable table) {
+    table.split = end.pass->state;
+    auto& [readTextures, writtenTextures, samplers] = table.loaderAddresses;
+    StageTables tables{{}, &readTextures, &writtenTextures, &samplers, nullptr, &table.section};
+    tables.sources.arrays.fill({&table, sizeof table});
+    write(*end.program, end.place, tables);
+}
+
+void RenderUSCStateLoader::setupRenderCommand(ZarnRenderCommandRec& record,
+                                              const TilePrograms& programs, bool isFirst,
+                                              SpillInfoGen2& spill) {
+    const auto& [background, resume] = std::tie(_framebuffer.background, _framebuffer.resume);
+    const auto& [full, split, software, late] = _framebuffer.endOfTile;
+    _background = _resume = placeTileProgram(programs.resume, resume, spill);
+    if (isFirst && !(background == resume)) {
+        _background = placeTileProgram(programs.background, background, spill);
+    }
+    _endOfTile = _splitEndOfTile = placeTileProgram(programs.splitEndOfTile, split, spill);
+    if (!(full == split)) _endOfTile = placeTileProgram(programs.endOfTile, full, spill);
+
+    auto& rendering = record.rendering;
+    std::ranges::fill(rendering.splitEndOfTile,
+                      _splitEndOfTile.program->words(_splitEndOfTile.place.program.gpu));
+    std::ranges::fill(rendering.common.endOfTile,
+                      _endOfTile.program->words(_endOfTile.place.program.gpu));
+}
+
+void RenderUSCStateLoader::emitDriverProgramArguments(ZarnRenderCommandRec& record,
+                                                      bool hasVisibilityGroup) {
+    auto& rendering = record.rendering;
+    const auto mask = hasVisibilityGroup ? PassControlMaskType::none : _passMask;
+    const auto words = [&](const BackgroundObject& background) {
+        return background.program->words(background.place.program.gpu, mask, *background.pass);
+    };
+    rendering.splitBackground = words(_resume);
+    rendering.common.background = words(_background);
+    rendering.common.tileMemory.set<TileMemory::Blocks>(
+        divideUp(_framebuffer.storage.totalBytes, TileMemory::blockBytes));
+
+    emitBackgroundObjectArguments(_resume);
+    if (_background.pass != _resume.pass) emitBackgroundObjectArguments(_background);
+    const auto table = _framebuffer.endOfTileArguments();
+    emitEndOfTileArguments(_splitEndOfTile, table);
+    if (_endOfTile.pass != _splitEndOfTile.pass) emitEndOfTileArguments(_endOfTile, table);
+}
+
+void RenderUSCStateLoader::setupResolveCommand(Zarn3DCommandCommonRec& record,
+                                               const BackgroundObjectProgramVariant& background,
+                                               const EndOfTileProgramVariant& endOfTile) {
+    const BackgroundObjectProgramKey loadsNothing;
+    const EndOfTileProgramKey storesNothing;
+    SpillInfoGen2 spill;
+    const auto begin = placeTileProgram(background, loadsNothing, spill);
+    const auto end = placeTileProgram(endOfTile, storesNothing, spill);
+    record.background =
+        background.words(begin.place.program.gpu, PassControlMaskType::whole, loadsNothing);
+    std::ranges::fill(record.endOfTile, endOfTile.words(end.place.program.gpu));
+    emitBackgroundObjectArguments(begin);
+    emitEndOfTileArguments(end, {});
+    spill.encode(record.spill, _common.device.compiler->utilityPrograms.utility);
 }
 
 }  // namespace Zarn

@@ -4,6 +4,7 @@
 
 #include <cstdint>
 
+#include "driver/hardware/kernel_records.h"
 #include "driver/hardware/primitive_state_words.h"
 #include "driver/programs/program_writer.h"
 #include "driver/programs/shader_pass_information.h"
@@ -15,6 +16,8 @@
 
 namespace Zarn {
 
+class BackgroundObjectProgramVariant;
+class EndOfTileProgramVariant;
 class FragmentProgramVariant;
 class PixelProgramVariant;
 class ProgramVaryingTable;
@@ -65,12 +68,45 @@ public:
         return emitFragmentProgram(program, words, ownTable(table));
     }
 
+    // ---- Programs that begin and end tiles
+
+    /// Those of the framebuffer's keys, or general ones in their place. They must live until the
+    /// command buffer is done.
+    struct TilePrograms {
+        const BackgroundObjectProgramVariant& background;
+        const BackgroundObjectProgramVariant& resume;  ///< for records that go on after a split
+        const EndOfTileProgramVariant& endOfTile;
+        const EndOfTileProgramVariant& splitEndOfTile;  ///< keeps everything for the next record
+    };
+    /// Before the first draw. `isFirst`: the record begins the pass. `spill`: of its rendering
+    /// half.
+    void setupRenderCommand(ZarnRenderCommandRec& record, const TilePrograms& programs,
+                            bool isFirst, SpillInfoGen2& spill);
+    /// After the last one, when it is known what is stored. `hasVisibilityGroup`: some draws of the
+    /// pass are seen together.
+    void emitDriverProgramArguments(ZarnRenderCommandRec& record, bool hasVisibilityGroup);
+    /// For a command behind the pass, with the programs of empty keys: they leave tiles alone.
+    void setupResolveCommand(Zarn3DCommandCommonRec& record,
+                             const BackgroundObjectProgramVariant& background,
+                             const EndOfTileProgramVariant& endOfTile);
+
     /// The memory of a tile, as programs that run on it are told.
     const ESLStateLoadEncoderGen1::SpecLM tileMemory;
     /// Whoever captures programs enables it.
     StateLoaderProgramsTracker tracker;
 
 private:
+    /// Has room from the start, so that the record cannot run out of it in the end.
+    template <class Program, class Key>
+    struct TileProgram {
+        const Program* program = nullptr;
+        const Key* pass = nullptr;  ///< what it is to do
+        ProgramPlace place;
+    };
+    using BackgroundObject =
+        TileProgram<BackgroundObjectProgramVariant, BackgroundObjectProgramKey>;
+    using EndOfTile = TileProgram<EndOfTileProgramVariant, EndOfTileProgramKey>;
+
     template <class Table>
     static StageTables ownTable(Table& table) {
         StageTables tables{{}, nullptr, nullptr, nullptr, nullptr, &table.values};
@@ -85,12 +121,23 @@ private:
     /// Answers the address of the state-load program.
     std::uint64_t write(const LoadableProgram& program, const ProgramPlace& place,
                         const StageTables& tables);
+    template <class Program, class Key>
+    TileProgram<Program, Key> placeTileProgram(const Program& program, const Key& pass,
+                                               SpillInfoGen2& spill);
+    void emitBackgroundObjectArguments(const BackgroundObject& background);
+    void emitEndOfTileArguments(const EndOfTile& end, EndOfTileDriverArgumentTable table);
 
+    ContextCommon& _common;
+    const Framebuffer& _framebuffer;
     DataBufferAllocator& _buffers;
     /// How the fragment programs of the pass count the units of tile memory that they write. The
     /// first one decides.
     PassControlMaskType _passMask = PassControlMaskType::whole;
     bool _isPassMaskKnown = false;
+
+    // Of the open record: for the pass as it is, and for one that was split or will be.
+    BackgroundObject _background, _resume;
+    EndOfTile _endOfTile, _splitEndOfTile;
 };
 
 }  // namespace Zarn

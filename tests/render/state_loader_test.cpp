@@ -2,6 +2,7 @@
 
 #include "driver/device/deferred_setup.h"
 #include "driver/programs/fragment_variant.h"
+#include "driver/programs/tile_variants.h"
 #include "driver/programs/vertex_variant.h"
 #include "tests/programs/described_program.h"
 #include "tests/render/open_pass.h"
@@ -153,6 +154,105 @@ TEST_F(RenderLoader, LinkedFunctionsReadArgumentsToo) {
     EXPECT_EQ(loader.extractProgramVariantArgumentDirtyBits(
                   program.get(), {.buffers = SlotMask::of({5})}, nullptr, {}),
               slots({9, 13, 14}));
+}
+
+// ---- Programs of tiles
+
+/// The state that a general program is given, and nothing else.
+template <class Variant, class Key>
+std::unique_ptr<Variant> tileProgram(Device& device, std::uint8_t kind, std::uint8_t words) {
+    Key general;
+    if constexpr (requires { general.drawBuffers; }) {
+        general.state.template set<BackgroundObjectWord::General>();
+        general.drawBuffers.common.template set<DrawBuffersInCommon::SpillsKnown>();
+    }
+    const auto image = describedImage({.values = {{.kind = kind, .words = words}}});
+    CorvicDeserializedReply reply;
+    EXPECT_TRUE(reply.deserialize(image->span()));
+    return Variant::make(device, reply, general);
+}
+
+struct TilePrograms {
+    explicit TilePrograms(Device& device)
+        : background(tileProgram<BackgroundObjectProgramVariant, BackgroundObjectProgramKey>(
+              device, 124, 10)),
+          endOfTile(tileProgram<EndOfTileProgramVariant, EndOfTileProgramKey>(device, 129, 20)) {}
+    RenderUSCStateLoader::TilePrograms all() const {
+        return {*background, *background, *endOfTile, *endOfTile};
+    }
+    const std::unique_ptr<BackgroundObjectProgramVariant> background;
+    const std::unique_ptr<EndOfTileProgramVariant> endOfTile;
+};
+
+/// What the state-load program of such a program loads first.
+template <class T>
+T argumentsOf(const TileProgramWords& words) {
+    const auto program = words.program.get<TileProgramAddress::Address>();
+    const auto load = UniformLoad::fromRaw(atAddress<std::uint64_t>(program));
+    return atAddress<T>(load.get<UniformLoad::Address>());
+}
+
+TEST_F(RenderLoader, RecordsHaveTwoProgramsWhereSplitsMakeADifference) {
+    const TilePrograms programs(*device->impl());
+    const struct {
+        const char* what;
+        std::uint64_t load, store;
+        bool isFirst, beginsDifferently, endsDifferently;
+    } cases[] = {
+        {"kept", TLQLoadActionLoad, TLQStoreActionStore, true, false, false},
+        {"cleared", TLQLoadActionClear, TLQStoreActionStore, true, true, false},
+        {"cleared before", TLQLoadActionClear, TLQStoreActionStore, false, false, false},
+        {"forgotten", TLQLoadActionDontCare, TLQStoreActionDontCare, true, true, true},
+    };
+    auto& rendering = body->rendering;
+    auto& common = rendering.common;
+    for (const auto& [what, load, store, isFirst, beginsDifferently, endsDifferently] : cases) {
+        SCOPED_TRACE(what);
+        auto descriptor = pass;
+        descriptor.colorAttachments[0].loadAction = load;
+        descriptor.colorAttachments[0].storeAction = store;
+        const Framebuffer target(*device, {descriptor, {}}, 64, 64);
+        RenderUSCStateLoader tiles(context, target);
+        SpillInfoGen2 spill;
+        tiles.setupRenderCommand(*body, programs.all(), isFirst, spill);
+        tiles.emitDriverProgramArguments(*body, false);
+
+        EXPECT_EQ(common.background.program != rendering.splitBackground.program,
+                  beginsDifferently);
+        EXPECT_EQ(common.endOfTile[0].program != rendering.splitEndOfTile[0].program,
+                  endsDifferently);
+        EXPECT_EQ(common.endOfTile[1].program, common.endOfTile[0].program);
+        EXPECT_EQ(rendering.splitEndOfTile[1].program, rendering.splitEndOfTile[0].program);
+        EXPECT_EQ(common.tileMemory.raw(), 4u);  // 32 x 32 pixels of 8 bytes
+
+        // General programs learn what to do from their arguments.
+        EXPECT_EQ(argumentsOf<_CorvicDrawBufferState>(rendering.splitBackground),
+                  target.resume.drawBuffers);
+        EXPECT_EQ(argumentsOf<EndOfTileState>(common.endOfTile[0]), target.endOfTile.full.state);
+    }
+    EXPECT_EQ(faults(), std::vector<std::string>{});
+}
+
+/// Draws that are seen together write no units of their own.
+TEST_F(RenderLoader, BackgroundsCoverWhatFragmentProgramsMayWrite) {
+    const TilePrograms programs(*device->impl());
+    for (const bool hasVisibilityGroup : {false, true}) {
+        SpillInfoGen2 spill;
+        loader.setupRenderCommand(*body, programs.all(), true, spill);
+        loader.emitDriverProgramArguments(*body, hasVisibilityGroup);
+        const auto& words = body->rendering.splitBackground;  // loads the target
+        EXPECT_EQ(words.needs.get<TileProgramNeeds::PassMask>() == 0, hasVisibilityGroup);
+    }
+}
+
+TEST_F(RenderLoader, CommandsBehindPassesLeaveTilesAlone) {
+    const TilePrograms programs(*device->impl());
+    auto& common = body->rendering.common;
+    loader.setupResolveCommand(common, *programs.background, *programs.endOfTile);
+    const auto& end = common.endOfTile;
+    EXPECT_EQ(end[0].program, end[1].program);
+    EXPECT_EQ(argumentsOf<EndOfTileState>(end[0]), EndOfTileState{});
+    EXPECT_EQ(faults(), std::vector<std::string>{});
 }
 
 // ---- Tools
