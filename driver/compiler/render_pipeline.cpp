@@ -101,13 +101,12 @@ RenderPipeline::RenderPipeline(PipelineStage<VertexProgramVariant> vertexStage,
       sampleCoverage(descriptor.sampleCoverage),
       isRasterizationEnabled(descriptor.isRasterizationEnabled),
       supportsIndirectCommandBuffers(descriptor.supportIndirectCommandBuffers),
+      hasVisibilityGroup(descriptor.explicitVisibilityGroupID != TLQNoVisibilityGroup),
       tessellation(tessellationOf(descriptor, *vertex.variant)),
       _movedVaryings(moveVaryings(*vertex.variant, fragment.variant.get())) {
     primitives.control.set<PrimitiveControl::RasterizerDiscard>(!isRasterizationEnabled);
     shadeWith(fragment.variant.get());
-    if (descriptor.explicitVisibilityGroupID != TLQNoVisibilityGroup) {
-        joinVisibilityGroup(descriptor.explicitVisibilityGroupID);
-    }
+    if (hasVisibilityGroup) joinVisibilityGroup(descriptor.explicitVisibilityGroupID);
 }
 
 void RenderPipeline::shadeWith(const FragmentProgramVariant* program) {

@@ -67,6 +67,8 @@ public:
     const std::uint32_t sampleCount = 1, sampleMask = 0xFFFFFFFF;
     const float sampleCoverage = 1;
     const bool isRasterizationEnabled = true, supportsIndirectCommandBuffers = false;
+    /// Pixels of all pipelines of a group are seen together.
+    const bool hasVisibilityGroup = false;
 
     struct Tessellation {
         std::uint32_t winding = 0, partitionMode = 0, hardwarePartitionCode = 0;

@@ -475,15 +475,7 @@ void ComputeContext::makeProgramResident() {
 }
 
 ArgumentSources ComputeContext::userSources() {
-    if (!hasTable()) return bindings.sources();
-    // State-load programs may ask for any of the slots, also for those that the table lacks.
-    auto sources = _table.sources;
-    auto& buffers = sources.arrays[DriverArgumentOffset::program];
-    _tableBuffers = {};
-    std::copy_n(static_cast<const std::uint64_t*>(buffers.start), buffers.bytes / 8,
-                _tableBuffers.begin());
-    buffers = {_tableBuffers.data(), sizeof _tableBuffers};
-    return sources;
+    return hasTable() ? _completeTable.of(_table.sources) : bindings.sources();
 }
 
 bool ComputeContext::writesCompressedTextures() const {

@@ -187,7 +187,7 @@ private:
 
     ZarnComputeCommandRec* _body = nullptr;  ///< of the open record
     BoundArguments _table;                   ///< without sources when the application binds here
-    std::array<std::uint64_t, Fenwo::FixedLayoutUserArgumentTable::bufferCount> _tableBuffers{};
+    CompleteSources _completeTable;
     WorkStage _workStage = WorkStage::dispatch;
     std::array<TimestampList, 3> _timestamps;  ///< by `TimestampPlace`
     const ComputePipeline* _pipeline = nullptr;

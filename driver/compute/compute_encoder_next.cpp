@@ -4,9 +4,9 @@
 #include <array>
 
 #include "driver/compiler/compute_pipeline.h"
-#include "driver/compute/argument_table_next.h"
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
+#include "driver/programs/argument_table_next.h"
 #include "driver/resources/counters.h"
 #include "platform/gantrel/command_storage.h"
 #include "platform/gantrel/texture.h"

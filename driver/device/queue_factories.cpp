@@ -1,8 +1,8 @@
 /// The device's factories for queues, for command buffers and allocators of version 4, and for what
 /// command buffers take along.
-#include "driver/compute/argument_table_next.h"
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
+#include "driver/programs/argument_table_next.h"
 #include "driver/submission/command_allocator.h"
 #include "driver/submission/command_buffer_next.h"
 #include "driver/submission/command_queue.h"

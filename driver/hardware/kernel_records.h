@@ -318,6 +318,22 @@ struct TileMemory : Word<TileMemory, std::uint64_t> {
     using Fields = FieldList<Blocks>;
 };
 
+/// How the rendering half treats pixels.
+struct PixelControl : Word<PixelControl, std::uint64_t> {
+    struct Always : Constant<14, 1, 1> {};
+    struct HasWholeArea : Flag<15> {};  ///< see `WholeArea`
+    struct Depth16 : Flag<18> {};       ///< normalized integers of 16 bits
+    using Fields = FieldList<Always, HasWholeArea, Depth16>;
+};
+/// The scissor of draws that have none of their own.
+struct WholeArea : Word<WholeArea, std::uint64_t> {
+    struct EndX : Field<0, 16> {};
+    struct StartX : Field<16, 16> {};
+    struct EndY : Field<32, 16> {};
+    struct StartY : Field<48, 16> {};
+    using Fields = FieldList<EndX, StartX, EndY, StartY>;
+};
+
 /// What the rendering half of a render pass and a fast-render command have in common.
 struct Zarn3DCommandCommonRec {
     std::uint64_t storeWords[16];

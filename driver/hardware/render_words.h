@@ -96,6 +96,12 @@ struct RenderBarrier : Word<RenderBarrier> {
     struct Return : Flag<27> {};
     using Fields = FieldList<Item, Effects, Return>;
 };
+namespace renderBarriers {
+inline constexpr auto betweenVertices = RenderBarrier{}.set<RenderBarrier::Effects>(0x1000960);
+/// The same for what must be visible at once: of earlier draws, and of earlier encoders.
+inline constexpr auto visibleVertices = RenderBarrier{}.set<RenderBarrier::Effects>(0x100097E);
+inline constexpr auto visibleEncoders = RenderBarrier{}.set<RenderBarrier::Effects>(0x100017E);
+}  // namespace renderBarriers
 
 /// New values for the vertex stage; they follow in the order of the flags.
 struct StateUpdate : Word<StateUpdate> {
@@ -134,6 +140,13 @@ struct DrawWord : Word<DrawWord> {
             .set<IndexCode>(2)
             .set<Primitive>(primitives[primitiveType]);
     }
+    static constexpr DrawWord fromMemory(std::uint64_t primitiveType) {
+        return direct(primitiveType).set<Direct>(0).set<Indirect>();
+    }
+    static constexpr DrawWord indexedFromMemory(std::uint64_t primitiveType,
+                                                std::uint64_t indexType) {
+        return directIndexed(primitiveType, indexType).set<Direct>(0).set<Indirect>();
+    }
     static constexpr DrawWord directIndexed(std::uint64_t primitiveType, std::uint64_t indexType) {
         return direct(primitiveType).set<Indexed>().set<Bounded>().set<IndexCode>(indexType + 1);
     }
@@ -159,6 +172,30 @@ struct IndexedDraw {
     std::uint32_t lastWord = 0;  ///< behind which no index is read
 };
 static_assert(sizeof(IndexedDraw) == 24);
+
+/// The numbers of these lie in memory, as the API has them.
+struct PrimitiveDrawFromMemory {
+    DrawWord word;
+    AddressHigh numbersHigh;
+    std::uint32_t numbersLow = 0;
+};
+static_assert(sizeof(PrimitiveDrawFromMemory) == 12);
+
+struct IndexedDrawFromMemory {
+    DrawWord word;
+    std::uint32_t addressLow = 0;
+    AddressHigh numbersHigh;
+    std::uint32_t numbersLow = 0;
+    std::uint32_t lastWord = 0;
+};
+static_assert(sizeof(IndexedDrawFromMemory) == 20);
+
+/// In front of indexed draws.
+struct RestartIndexUpdate {
+    StateUpdate update = StateUpdate{}.set<StateUpdate::RestartIndex>();
+    std::uint32_t index = 0xFFFFFFFF;
+};
+static_assert(sizeof(RestartIndexUpdate) == 8);
 
 /// A draw of patches, with the address of their factors.
 struct PatchWord : Word<PatchWord> {

@@ -201,4 +201,14 @@ void StageBindings::forgetResidency() {
     _newBuffers = _newTextures = {{~std::uint64_t(0), ~std::uint64_t(0)}};
 }
 
+ArgumentSources CompleteSources::of(const ArgumentSources& table) {
+    auto sources = table;
+    auto& buffers = sources.arrays[DriverArgumentOffset::program];
+    _buffers = {};
+    std::copy_n(static_cast<const std::uint64_t*>(buffers.start), buffers.bytes / 8,
+                _buffers.begin());
+    buffers = {_buffers.data(), sizeof _buffers};
+    return sources;
+}
+
 }  // namespace Zarn

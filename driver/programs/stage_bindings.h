@@ -119,4 +119,15 @@ private:
     SlotMask _newBuffers, _newTextures;  ///< that the open record does not know
 };
 
+/// State-load programs may ask for any of the application's buffers, also for those that an
+/// argument table lacks.
+class CompleteSources {
+public:
+    /// Valid until the next call.
+    ArgumentSources of(const ArgumentSources& table);
+
+private:
+    std::array<std::uint64_t, Fenwo::FixedLayoutUserArgumentTable::bufferCount> _buffers{};
+};
+
 }  // namespace Zarn

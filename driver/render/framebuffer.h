@@ -32,6 +32,7 @@ enum ResourceMask : std::uint32_t {
     resourcesOfDepthResolve = 8,
     resourcesOfStencil = 16,
     resourcesOfStencilResolve = 32,
+    resourcesOfAttachments = 63,
     resourcesOfVisibility = 64,
 };
 

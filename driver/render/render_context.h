@@ -7,18 +7,25 @@
 /// everything that is in the tiles; only the last one stores what the application wants stored.
 #pragma once
 
+#include <array>
 #include <cstdint>
+#include <cstring>
 #include <functional>
 #include <string>
 #include <vector>
 
 #include "driver/render/framebuffer.h"
+#include "driver/render/record_tables.h"
 #include "driver/render/render_bindings.h"
 #include "driver/render/render_state.h"
+#include "driver/render/state_loader.h"
 #include "driver/resources/counters.h"
 #include "driver/submission/context_common.h"
+#include "driver/submission/declared_resources.h"
+#include "driver/submission/device_tables.h"
 
 class GantrelTellanFence;
+class ZarnFenworFamilyArgumentTable_tlqnext;
 
 namespace Zarn {
 
@@ -51,7 +58,6 @@ public:
         std::uint32_t coreMode = 0;
     };
     RenderContext(Device& device, const Configuration& configuration);
-    ~RenderContext();
 
     // ---- The pass
 
@@ -71,15 +77,22 @@ public:
     VertexBindings vertex;
     FragmentBindings fragment;
     RenderState state;
+    RenderUSCStateLoader loader;
+    ScissorTable scissors;
+    DepthBiasTable depthBiases;
+    DeclaredResources declared;
     CounterSamplingContextGen1 samples;  ///< of vertex work, then of fragment work
-    /// Argument tables of version 4, in place of what is bound.
-    BoundArguments vertexTable, fragmentTable;
+    // Of vertex work, then of fragment work: before the first draw, and behind all.
+    std::array<TimestampList, 2> startTimes, endTimes;
+
+    /// Version 4: in place of what is bound. Stages are the API's.
+    void setArgumentTable(ZarnFenworFamilyArgumentTable_tlqnext* table, std::uint64_t stages);
 
     /// Memory of the pass for small data. Bytes that programs check the bounds of are aligned.
     DataBufferSpan allocateDataBuffer(eZarnDataBufferPools pool, std::uint64_t size);
     GantrelTellanResource* resourceOf(eZarnDataBufferPools pool) const;  ///< holds it
 
-    // ---- Draws. `type` is the API's primitive type.
+    // ---- Draws. `type` is the API's primitive type. Without a pipeline nothing is drawn.
 
     void drawPrimitives(std::uint64_t type, std::uint32_t firstVertex, std::uint32_t vertexCount,
                         std::uint32_t instanceCount = 1, std::uint32_t baseInstance = 0);
@@ -89,10 +102,13 @@ public:
                                std::int32_t baseVertex = 0, std::uint32_t baseInstance = 0);
     void drawIndexedPrimitives(std::uint64_t type, const IndexBuffer& indices,
                                const DrawInMemory& numbers);
+    bool hasDrawn() const { return _hasDrawn; }
 
     // ---- Order. Stages are the API's render stages.
 
     void memoryBarrier(std::uint64_t afterStages, std::uint64_t beforeStages);
+    /// One word of the control stream.
+    void synchronise(RenderBarrier word);
     void updateFence(GantrelTellanFence& fence, std::uint64_t afterStages);
     void waitForFence(GantrelTellanFence& fence, std::uint64_t beforeStages);
 
@@ -102,7 +118,90 @@ public:
     void countBatches(std::uint32_t first, std::uint32_t last);
     /// The draws since the last call; false without any.
     bool takeBatches(std::uint32_t& first, std::uint32_t& last);
-    std::uint32_t batchCount() const;
+    std::uint32_t batchCount() const { return _draws; }
+
+    // ---- For the state of draws
+
+    /// A block of primitive state, and the word that leads to it.
+    template <class Block>
+    void sendState(const Block& block, eZarnDataBufferPools pool = poolPrimitiveState) {
+        const auto room = common.buffers.allocate(pool, sizeof block, 4);
+        std::memcpy(room.cpu, &block, sizeof block);
+        common.buffers.writeStream(poolRenderStream,
+                                   PrimitiveStateAddress::of(room.gpu, sizeof block));
+    }
+    ArgumentSources vertexSources() { return _vertexTable.sources(vertex); }
+    ArgumentSources fragmentSources() { return _fragmentTable.sources(fragment); }
+    /// Tables of functions that are linked to the programs.
+    void bindProgramTables(const RenderPipeline& pipeline);
+    void useVisibilityResult(std::uint32_t slot);
+    void addPatch(const RateMapPatch& patch);
+
+private:
+    /// The argument table of a stage, if it has one.
+    struct StageTable {
+        ZarnFenworFamilyArgumentTable_tlqnext* table = nullptr;
+        std::uint64_t generation = ~0ull;  ///< of what draws have sent
+        CompleteSources complete;
+
+        ArgumentSources sources(const StageBindings& bindings);
+        /// Marks everything when somebody has changed it.
+        void noticeChanges(StageBindings& bindings);
+        const SlotMask& compressedTextures(const StageBindings& bindings) const;
+    };
+
+    Framebuffer::Piece piece() const;
+    bool canSplit() const;
+    void describePass();
+    void finishPass();
+    void keepTiles();
+    void sampleCounters();
+    EncoderIdentification identification() const;
+
+    enum class FollowUp : std::uint8_t { resolve, depthCopy };
+    bool encodeFollowUp(const std::string& label, FollowUp work);
+
+    bool beginDraw(std::uint64_t type, bool indexed);
+    template <class Draw>
+    void finishDraw(const Draw& draw);
+    bool readsDrawParameters() const;
+    void bindDrawParameters(std::uint32_t first, std::uint32_t baseInstance);
+    void bindDrawParameters(const DrawInMemory& numbers, bool indexed);
+    void useDrawResource(GantrelTellanResource* resource, std::uint32_t usage,
+                         const GantrelTellanResource*& last);
+    DrawWord indexedWord(DrawWord word, std::uint64_t type, const IndexBuffer& indices) const;
+
+    void makeRoom();
+    void bindDeviceTables();
+    void bindDepthRanges();
+    void makeProgramsResident();
+    void useBindings();
+    void watchDepth(const GantrelTellanResource& resource);
+    void useDepthBuffer();
+
+    const std::uint64_t _commandBufferIdentifier, _encoderIdentifier;
+    const std::uint32_t _subEncoderIndex;
+    const bool _resumes, _suspends, _skips, _clearsVisibility;
+    DeviceTables _deviceTables;
+    StageTable _vertexTable, _fragmentTable;
+
+    // Of the pass.
+    bool _continues = false;  ///< this context has begun it in an earlier record
+    bool _isSplitting = false;
+    bool _isComplete = true;  ///< all records can run
+    bool _hasDrawn = false;
+    std::uint32_t _draws = 0, _takenDraws = 0;
+    std::array<std::uint32_t, 2> _countedBatches{0, 0xFFFFFFFF};
+    Ref<ZarnBuffer> _depthBuffer;  ///< a copy for programs that read what they write
+    DepthReadWriteWAState _depthCopy;
+
+    // Of the open record.
+    ZarnRenderCommandRec* _body = nullptr;
+    bool _recordHasDrawn = false;
+    std::uint32_t _barriers = 0;
+    const RenderPipeline* _residentPipeline = nullptr;
+    const GantrelTellanResource *_lastIndices = nullptr, *_lastNumbers = nullptr;
+    SpillInfoGen2 _vertexSpill, _fragmentSpill;
 };
 
 }  // namespace Zarn

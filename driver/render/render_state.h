@@ -6,9 +6,14 @@
 #include <array>
 #include <cstdint>
 #include <span>
+#include <utility>
 
+#include "driver/hardware/draw_state_words.h"
+#include "driver/render/clip_rects.h"
+#include "driver/render/depth_stencil_buffers.h"
 #include "platform/tellan/tlq_types.h"
 
+class TLQRenderPassDescriptor;
 class ZarnFenworFamilyDepthStencilState;
 
 namespace Zarn {
@@ -18,15 +23,13 @@ class RenderContext;
 class RenderPipeline;
 class VertexProgramVariant;
 
-/// Groups of state that draws send again when they changed; see dirty_arguments.h for the
-/// programs'.
+/// Groups of state that draws send again when they changed. The groups between these are those of
+/// the programs' arguments, see dirty_arguments.h.
 struct DrawGroup {
     enum : unsigned {
         vertexProgram = 0,
         fragmentProgram = 1,
         outputs = 2,
-        vertexArguments = 6,
-        fragmentArguments = 36,
         raster = 44,
         scissors = 45,
         depthBias = 46,
@@ -34,16 +37,18 @@ struct DrawGroup {
         primitives = 49,
         tableIndices = 50,
         clipRegions = 54,
-        depthRanges = 55,
     };
     static constexpr std::uint64_t bit(unsigned group) { return std::uint64_t(1) << group; }
-    /// Everything that draws of the driver's own put in place of the application's.
+
+    /// What draws of the driver's own put in place of the application's.
     static constexpr std::uint64_t fixedFunction = 0x005F700000000004;
+    /// For a new record. What the bound programs need comes on top.
+    static constexpr std::uint64_t all = 0xFFFFF0701C0701FC;
 };
 
 class RenderState {
 public:
-    explicit RenderState(RenderContext& context);
+    RenderState(RenderContext& context, const TLQRenderPassDescriptor& descriptor);
 
     // ---- What encoders set. Numbers are the API's.
 
@@ -72,11 +77,95 @@ public:
     /// `mappings`: one for each view; none: the first views as they are.
     void setVertexAmplificationCount(std::uint32_t count,
                                      const TLQVertexAmplificationViewMapping* mappings);
-    /// By logical attachment, the physical one.
-    void setColorAttachmentMap(const std::array<std::uint8_t, 8>& map);
+
+    // ---- For draws
+
+    const RenderPipeline* pipeline() const { return _pipeline; }
+    /// Comes first: some state depends on the kind of primitives.
+    void choosePrimitives(std::uint64_t type);
+    /// Writes everything that changed into the control stream.
+    void emit();
+    /// Indexed draws and others do not share the state of the vertex program.
+    void setIndexed(bool indexed);
+    /// The first word of an indexed draw. `indexType`: the API's.
+    bool restartsPrimitives(std::uint64_t type) const;
+    std::uint32_t restartIndex(std::uint64_t indexType) const;
+
+    // ---- For passes
+
+    void sendAgain(std::uint64_t groups) { _groups |= groups; }
+    /// For a new record, which has no state yet.
+    void sendAll();
+    DepthStencilOperations depthStencilOperations() const { return _operations; }
+    bool testsVisibility() const { return _testsVisibility; }
+    /// Some pipeline of the pass wants its draws to be seen together.
+    bool hasVisibilityGroup() const { return _hasVisibilityGroup; }
+    bool clampsDepth() const { return _clampsDepth; }
+    /// Since the last call.
+    bool takeDepthRangeChange() { return std::exchange(_depthRangesChanged, false); }
+    const ClipRectContextGen3& clips() const { return _clips; }
 
 private:
+    enum class ObjectType : std::uint8_t {
+        triangles = 0,
+        lines = 1,
+        smallPoints = 2,
+        points = 4,
+        triangleLines = 5,
+        trianglePoints = 6,
+    };
+    struct DepthBias {
+        float constant = 0, slopeScale = 0, clamp = 0;
+        friend bool operator==(const DepthBias&, const DepthBias&) = default;
+    };
+
+    void mark(unsigned group) { _groups |= DrawGroup::bit(group); }
+    bool hasTriangles() const;
+    bool drawsPointsAsLines() const;
+    void bindVertexProgram(const VertexProgramVariant* program);
+    void bindFragmentProgram(const FragmentProgramVariant* program);
+    void bindSampleMask();
+    void faceTriangles();
+    void setViewCount(std::uint32_t count, std::uint32_t mask);
+
+    void chooseScissors(std::uint64_t& groups);
+    std::uint32_t addScissors();
+    void addDepthBias(std::uint64_t& groups);
+    void setScissorTest(bool enabled, std::uint64_t& groups);
+    void emitPrograms(std::uint64_t groups);
+    void emitRaster();
+    void emitViewports();
+
     RenderContext& _context;
+    const RenderPipeline* _pipeline = nullptr;
+    std::uint64_t _groups;  ///< of `DrawGroup`, that changed
+
+    // What draws send.
+    DrawRasterWords _raster;
+    RasterStateWords _pipelineRaster;
+    DrawPrimitiveWords _primitives;
+    OutputWords _outputs;
+    TableIndexWords _tableIndices;
+    ClipRectContextGen3 _clips;
+
+    // What it is made of.
+    std::uint64_t _cullMode = 0, _winding = 0, _fillMode = 0;
+    bool _clampsDepth = false;
+    DepthBias _depthBias;
+    float _lineWidth = 1, _pointSize = 1;
+    unsigned _provokingVertexMode = 0;
+    const ObjectType _pointObjects;
+    bool _mergesNoTriangles = false;
+    bool _usesScissorEntries = false;
+    bool _isIndexed = false;
+    bool _restartsPrimitives = true;
+    std::uint32_t _restartIndex = 0xFFFFFFFF;
+    std::uint32_t _viewCount = 1;
+    bool _viewsAreChosen = false;
+
+    DepthStencilOperations _operations;  ///< that some draw of the pass may need
+    bool _testsVisibility = false, _hasVisibilityGroup = false;
+    bool _depthRangesChanged = true;
 };
 
 }  // namespace Zarn

@@ -127,10 +127,10 @@ bool ContextCommon::hasOrder() const {
 }
 
 bool ContextCommon::endCommand(const std::string& label, bool isLast) {
-    FenceList later;
-    if (!isLast) std::swap(later, fences.updates[0]);
+    FenceList later[2];
+    if (!isLast) std::swap(later, fences.updates);
     encodeFences(storage, fences, record());
-    if (!isLast) std::swap(later, fences.updates[0]);
+    if (!isLast) std::swap(later, fences.updates);
     barriers.encode(record());
     if (const auto groups = commandBuffer.groupUsage->getUsedResourceGroupsAndWriteRanges();
         groups.any()) {

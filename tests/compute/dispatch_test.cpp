@@ -3,9 +3,9 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "driver/compute/argument_table_next.h"
 #include "driver/compute/compute_encoder_next.h"
 #include "driver/compute/threadgroup_shape.h"
+#include "driver/programs/argument_table_next.h"
 #include "platform/gpu/stand_in.h"
 #include "platform/tellan/reply_image.h"
 #include "tests/compute/dispatch.h"

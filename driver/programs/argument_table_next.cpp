@@ -1,4 +1,4 @@
-#include "driver/compute/argument_table_next.h"
+#include "driver/programs/argument_table_next.h"
 
 #include <algorithm>
 

@@ -7,9 +7,9 @@
 #include <vector>
 
 #include "driver/common/slot_mask.h"
-#include "driver/compute/argument_tables.h"
 #include "driver/device/fenwor_device.h"
 #include "driver/programs/argument_gathering.h"
+#include "driver/programs/user_argument_table.h"
 #include "platform/gantrel/argument_table.h"
 
 class TLQ4ArgumentTableDescriptor;

@@ -1,0 +1,278 @@
+/// Draws: what their programs use becomes resident, what changed is sent, and a word starts them.
+#include <algorithm>
+
+#include "driver/common/bits.h"
+#include "driver/compiler/render_pipeline.h"
+#include "driver/device/device.h"
+#include "driver/device/fenwor_device.h"
+#include "driver/programs/argument_table_next.h"
+#include "driver/render/render_context.h"
+#include "platform/gantrel/command_storage.h"
+#include "platform/gantrel/resource_list.h"
+
+namespace Zarn {
+namespace {
+
+constexpr std::uint32_t vertexReads = 1, numbersFromMemory = 65;
+
+}  // namespace
+
+// ---- What a draw uses
+
+ArgumentSources RenderContext::StageTable::sources(const StageBindings& bindings) {
+    return table ? complete.of(table->arguments().sources) : bindings.sources();
+}
+
+void RenderContext::StageTable::noticeChanges(StageBindings& bindings) {
+    constexpr SlotMask all{{~std::uint64_t(0), ~std::uint64_t(0)}};
+    if (!table || table->generation() == generation) return;
+    generation = table->generation();
+    table->consumed();
+    bindings.changes.buffers = bindings.changes.textures = bindings.changes.samplers = all;
+}
+
+const SlotMask& RenderContext::StageTable::compressedTextures(const StageBindings& bindings) const {
+    return table ? *table->arguments().compressedTextures : bindings.compressedTextures();
+}
+
+void RenderContext::setArgumentTable(ZarnFenworFamilyArgumentTable_tlqnext* table,
+                                     std::uint64_t stages) {
+    if (stages & TLQRenderStagesVertex) _vertexTable.table = table, _vertexTable.generation = ~0ull;
+    if (stages & TLQRenderStagesFragment) {
+        _fragmentTable.table = table;
+        _fragmentTable.generation = ~0ull;
+    }
+}
+
+/// A list that is full drops the whole record, so the pass goes on in a new one before.
+void RenderContext::makeRoom() {
+    constexpr std::uint64_t others = 64;  // pools, programs, data buffers
+    if (!_recordHasDrawn) return;
+    std::uint64_t needed = others;
+    state.pipeline()->eachStage([&](const char*, const auto& stage) {
+        const auto& arguments = stage.variant->arguments;
+        needed += arguments.usedBuffers.count() + 3 * arguments.usedTextures.count();
+    });
+    const bool isFull =
+        common.storage.resourceList->room() < needed || scissors.isFull() || depthBiases.isFull();
+    if (isFull && canSplit()) restartRenderPass();
+}
+
+void RenderContext::makeProgramsResident() {
+    if (std::exchange(_residentPipeline, state.pipeline()) == state.pipeline()) return;
+    state.pipeline()->enumResources([&](GantrelTellanResource& resource) {
+        GantrelResourceListAddResource(common.storage.resourceList, resource._res,
+                                       resourceUsageDriverPrograms);
+    });
+    _vertexSpill.checkSpillParams(state.pipeline()->vertexSpill);
+    _fragmentSpill.checkSpillParams(state.pipeline()->fragmentSpill);
+}
+
+void RenderContext::bindProgramTables(const RenderPipeline& pipeline) {
+    const auto bind = [](StageBindings& bindings, const auto& stage) {
+        if (!stage.variant) return;
+        const auto& linked = stage.linked.state;
+        const std::pair<std::uint32_t, const HeapBuffer*> tables[] = {
+            {RenderSlot::linkTable, linked.got.get()},
+            {RenderSlot::constructorTable, linked.globalConstructors.get()}};
+        for (const auto& [slot, table] : tables) {
+            if (table) bindings.setAddress(slot, table->gpuAddress(), table->resource());
+        }
+    };
+    bind(vertex, pipeline.vertex);
+    bind(fragment, pipeline.fragment);
+}
+
+/// Programs that clamp depth themselves look up the range of their viewport.
+void RenderContext::bindDepthRanges() {
+    struct Table {
+        std::uint32_t count;
+        std::array<std::array<float, 2>, ClipRectContextGen3::mostSlots> ranges;
+    };
+    const auto& program = state.pipeline()->fragment.variant;
+    if (!program || !program->usesBuffer(RenderSlot::depthRanges)) return;
+    if (!state.takeDepthRangeChange()) return;
+    Table table;
+    std::memset(&table, 0xFF, sizeof table);
+    table.count = state.clips().slotCount();
+    for (std::uint32_t slot = 0; slot < table.ranges.size() && state.clampsDepth(); ++slot) {
+        const auto range = state.clips().depthRange(slot);
+        table.ranges[slot] = {std::min(range.near, range.far), std::max(range.near, range.far)};
+    }
+    const auto room = common.buffers.allocate(poolFragmentTables, sizeof table, 4);
+    std::memcpy(room.cpu, &table, sizeof table);
+    fragment.setAddress(RenderSlot::depthRanges, room.gpu, resourceOf(poolFragmentTables));
+}
+
+void RenderContext::useBindings() {
+    const auto& pipeline = *state.pipeline();
+    const auto use = [&](StageTable& table, StageBindings& bindings, const auto& stage,
+                         std::uint8_t& stores, const StageBindings::Visitor& visit) {
+        if (!stage.variant) return;
+        const auto& arguments = stage.variant->arguments;
+        bindings.use(common, arguments, !table.table, visit);
+        const bool writes = (table.compressedTextures(bindings) & arguments.texturesWritten).any();
+        stores |= writes || (stage.linked.state.hasTextureStores && common.writesCompressed);
+    };
+    use(_vertexTable, vertex, pipeline.vertex, _body->tiling.vertexStores, {});
+    use(_fragmentTable, fragment, pipeline.fragment, _body->rendering.common.fragmentStores,
+        [this](const GantrelTellanResource& resource, std::uint32_t) { watchDepth(resource); });
+}
+
+/// A pass that reads the depth that it also writes gets a copy to read from.
+void RenderContext::watchDepth(const GantrelTellanResource& resource) {
+    const auto* const depth = framebuffer.config.attachments[depthIndex].image.resource;
+    if (!depth || depth->resourceID() != resource.resourceID() || _depthBuffer) return;
+    if (!state.depthStencilOperations().get<DepthStencilOperations::StoreDepth>()) return;
+    _depthBuffer = common.device.deferred->depthBounceBuffer.getBufferInfo(
+        std::uint32_t(framebuffer.getDepthRWBounceBufferSize()));
+    if (!_depthBuffer) return;
+    _depthCopy = {_depthBuffer.get(), DepthReadWriteWAState::storesCopy};
+    useDepthBuffer();
+}
+
+void RenderContext::useDepthBuffer() {
+    if (_depthBuffer) common.useResourceCommon(*_depthBuffer, resourceUsageRenderTarget, 0);
+}
+
+void RenderContext::useDrawResource(GantrelTellanResource* resource, std::uint32_t usage,
+                                    const GantrelTellanResource*& last) {
+    if (!resource || std::exchange(last, resource) == resource) return;
+    common.useResourceCommon(*resource, usage, usage);
+}
+
+// ---- Draws
+
+bool RenderContext::beginDraw(std::uint64_t type, bool indexed) {
+    const auto* const pipeline = state.pipeline();
+    if (!pipeline || !pipeline->vertex.variant || type > TLQPrimitiveTypeTriangleStrip) {
+        return false;
+    }
+    state.setIndexed(indexed);
+    state.choosePrimitives(type);
+    makeRoom();
+    return true;
+}
+
+bool RenderContext::readsDrawParameters() const {
+    const auto& program = *state.pipeline()->vertex.variant;
+    return program.usesBuffer(RenderSlot::firstVertex) ||
+           program.usesBuffer(RenderSlot::baseInstance) ||
+           program.usesBuffer(RenderSlot::baseInstanceValue);
+}
+
+void RenderContext::bindDrawParameters(std::uint32_t first, std::uint32_t baseInstance) {
+    if (!readsDrawParameters()) return;
+    const std::uint32_t record[] = {first, baseInstance};
+    const auto room = common.buffers.allocate(poolRecords, sizeof record, alignof(std::uint32_t));
+    std::memcpy(room.cpu, record, sizeof record);
+    auto* const resource = resourceOf(poolRecords);
+    vertex.setAddress(RenderSlot::firstVertex, room.gpu, resource);
+    vertex.setAddress(RenderSlot::baseInstance, room.gpu + sizeof first, resource);
+    vertex.setAddress(RenderSlot::baseInstanceValue, baseInstance, nullptr);
+}
+
+/// The last two of the numbers: where vertices begin, and where instances do.
+void RenderContext::bindDrawParameters(const DrawInMemory& numbers, bool indexed) {
+    if (!readsDrawParameters()) return;
+    const auto first = numbers.address + (indexed ? 12 : 8);
+    vertex.setAddress(RenderSlot::firstVertex, first, numbers.resource);
+    vertex.setAddress(RenderSlot::baseInstance, first + 4, numbers.resource);
+}
+
+template <class Draw>
+void RenderContext::finishDraw(const Draw& draw) {
+    _vertexTable.noticeChanges(vertex);
+    _fragmentTable.noticeChanges(fragment);
+    bindDeviceTables();
+    bindDepthRanges();
+    makeProgramsResident();
+    useBindings();
+    state.emit();
+    common.buffers.writeStream(poolRenderStream, draw);
+    common.barriers.workKindA |=
+        std::uint32_t(WorkStage::vertex) | std::uint32_t(WorkStage::fragment);
+    _hasDrawn = _recordHasDrawn = true;
+    ++_draws;
+}
+
+void RenderContext::drawPrimitives(std::uint64_t type, std::uint32_t firstVertex,
+                                   std::uint32_t vertexCount, std::uint32_t instanceCount,
+                                   std::uint32_t baseInstance) {
+    if (!beginDraw(type, false)) return;
+    bindDrawParameters(firstVertex, baseInstance);
+    finishDraw(PrimitiveDraw{DrawWord::direct(type), vertexCount, instanceCount, firstVertex});
+}
+
+void RenderContext::drawPrimitives(std::uint64_t type, const DrawInMemory& numbers) {
+    if (!beginDraw(type, false)) return;
+    useDrawResource(numbers.resource, numbersFromMemory, _lastNumbers);
+    bindDrawParameters(numbers, false);
+    common.device.runtimeDevice.telemetry().use(TelemetryFeature::IndirectDraw);
+    finishDraw(PrimitiveDrawFromMemory{DrawWord::fromMemory(type),
+                                       AddressHigh{}.set<AddressHighBits>(numbers.address),
+                                       std::uint32_t(numbers.address) / 4 * 4});
+}
+
+namespace {
+
+std::uint32_t lastWordOf(const IndexBuffer& indices) {
+    return indices.bytes ? std::uint32_t(divideUp(indices.bytes, 4) - 1) : ~0u;
+}
+
+}  // namespace
+
+DrawWord RenderContext::indexedWord(DrawWord word, std::uint64_t type,
+                                    const IndexBuffer& indices) const {
+    return word.set<DrawWord::Restart>(state.restartsPrimitives(type))
+        .set<AddressHighBits>(indices.address);
+}
+
+void RenderContext::drawIndexedPrimitives(std::uint64_t type, const IndexBuffer& indices,
+                                          std::uint32_t indexCount, std::uint32_t instanceCount,
+                                          std::int32_t baseVertex, std::uint32_t baseInstance) {
+    if (!beginDraw(type, true)) return;
+    useDrawResource(indices.resource, vertexReads, _lastIndices);
+    bindDrawParameters(std::uint32_t(baseVertex), baseInstance);
+    struct {
+        RestartIndexUpdate restart;
+        IndexedDraw draw;
+    } const words{{.index = state.restartIndex(indices.type)},
+                  {indexedWord(DrawWord::directIndexed(type, indices.type), type, indices),
+                   std::uint32_t(indices.address), indexCount, instanceCount, baseVertex,
+                   lastWordOf(indices)}};
+    finishDraw(words);
+}
+
+void RenderContext::drawIndexedPrimitives(std::uint64_t type, const IndexBuffer& indices,
+                                          const DrawInMemory& numbers) {
+    if (!beginDraw(type, true)) return;
+    useDrawResource(indices.resource, vertexReads, _lastIndices);
+    useDrawResource(numbers.resource, numbersFromMemory, _lastNumbers);
+    bindDrawParameters(numbers, true);
+    common.device.runtimeDevice.telemetry().use(TelemetryFeature::IndirectDraw);
+    struct {
+        RestartIndexUpdate restart;
+        IndexedDrawFromMemory draw;
+    } const words{
+        {.index = state.restartIndex(indices.type)},
+        {indexedWord(DrawWord::indexedFromMemory(type, indices.type), type, indices),
+         std::uint32_t(indices.address), AddressHigh{}.set<AddressHighBits>(numbers.address),
+         std::uint32_t(numbers.address) / 4 * 4, lastWordOf(indices)}};
+    finishDraw(words);
+}
+
+// ---- Tools
+
+void RenderContext::countBatches(std::uint32_t first, std::uint32_t last) {
+    _countedBatches = {first, last};
+}
+
+bool RenderContext::takeBatches(std::uint32_t& first, std::uint32_t& last) {
+    if (_takenDraws == _draws) return false;
+    first = std::exchange(_takenDraws, _draws);
+    last = _draws - 1;
+    return true;
+}
+
+}  // namespace Zarn

@@ -1,0 +1,352 @@
+#include "driver/render/render_context.h"
+
+#include <algorithm>
+
+#include "driver/common/bits.h"
+#include "driver/compiler/render_pipeline.h"
+#include "driver/device/compiler_setup.h"
+#include "driver/device/device.h"
+#include "driver/device/fenwor_device.h"
+#include "driver/resources/textures/texture.h"
+#include "platform/gantrel/command_storage.h"
+#include "platform/runtime/log.h"
+
+namespace Zarn {
+namespace {
+
+constexpr std::uint32_t kickClustered = 28;
+
+const DataBufferConfigurations& poolConfigurations(const Device& device) {
+    static const auto configurations = renderDataBufferConfigs(device.coreConfiguration);
+    return configurations;
+}
+
+CounterSamplingContextGen1 samplesOf(const TLQRenderPassDescriptor& descriptor) {
+    CounterSamplingContextGen1 samples;
+    for (const auto& attachment : descriptor.sampleBufferAttachments) {
+        samples.addAttachment(
+            attachment.sampleBuffer.get(),
+            {attachment.startOfVertexSampleIndex, attachment.endOfVertexSampleIndex,
+             attachment.startOfFragmentSampleIndex, attachment.endOfFragmentSampleIndex});
+    }
+    return samples;
+}
+
+constexpr std::array<float, 2> inPixels(const SamplePosition& position) {
+    constexpr float steps = 16;
+    return {float(position.x) / steps, float(position.y) / steps};
+}
+
+}  // namespace
+
+RenderContext::RenderContext(Device& device, const Configuration& configuration)
+    : framebuffer(configuration.framebuffer),
+      common(device, configuration.commandBuffer, configuration.storage, poolConfigurations(device),
+             configuration.coreMode),
+      vertex(processOptions().bounds, device.deferred->nullTexture),
+      fragment(processOptions().bounds, device.deferred->nullTexture),
+      state(*this, configuration.descriptor),
+      loader(common, framebuffer),
+      scissors(common.buffers),
+      depthBiases(common.buffers),
+      samples(samplesOf(configuration.descriptor)),
+      _commandBufferIdentifier(configuration.commandBufferIdentifier),
+      _encoderIdentifier(configuration.encoderIdentifier),
+      _subEncoderIndex(configuration.subEncoderIndex),
+      _resumes(configuration.resumes),
+      _suspends(configuration.suspends),
+      _skips(configuration.skip),
+      _clearsVisibility(configuration.descriptor.clearVisibilityResults &&
+                        framebuffer.config.visibilityResults) {
+    const auto& positions = framebuffer.geometry.samplePositions;
+    std::transform(std::begin(positions), std::end(positions),
+                   fragment.driver.samplePositions.begin(), inPixels);
+    device.runtimeDevice.telemetry().use(TelemetryFeature::Render);
+}
+
+// ---- The pass
+
+Framebuffer::Piece RenderContext::piece() const {
+    return {.isFirst = !_continues && !_resumes, .isLast = !_isSplitting && !_suspends};
+}
+
+bool RenderContext::canSplit() const {
+    return !framebuffer.isUnsplittable() && !state.hasVisibilityGroup();
+}
+
+void RenderContext::beginRenderPass() {
+    _body = &common.newCommand<ZarnRenderCommandRec>(CommandType::render);
+    _vertexSpill = _fragmentSpill = SpillInfoGen2();
+    _recordHasDrawn = false;
+    _barriers = 0;
+    _residentPipeline = nullptr;
+    _lastIndices = _lastNumbers = nullptr;
+    _deviceTables.forget();
+    vertex.forgetResidency();
+    fragment.forgetResidency();
+    state.sendAll();
+
+    describePass();
+    common.contextSwitcher.setupRenderCommand(*_body, common.buffers);
+    const bool usesVisibility = _clearsVisibility || state.testsVisibility();
+    framebuffer.addGPUResources(
+        *common.storage.resourceList, *common.commandBuffer.groupUsage,
+        resourcesOfAttachments | (usesVisibility ? +resourcesOfVisibility : 0));
+    useDepthBuffer();
+    scissors.begin(state.clips().needsPatches());
+    scissors.add(state.clips().fullAreaEntry());
+    depthBiases.begin();
+}
+
+void RenderContext::describePass() {
+    auto& [tiling, rendering] = *_body;
+    tiling.controlStream = common.buffers.reserveStream(poolRenderStream, sizeof(RenderEnd)).gpu;
+    tiling.scratchBlock = common.buffers.allocate(poolArguments, 32, 32).gpu;
+    tiling.scratchValid = 1;
+    tiling.kickControl = rendering.kickControl = kickClustered;
+    tiling.skip = rendering.common.skip = _skips;
+    tiling.exactActions = framebuffer.config.exactActions;
+    rendering.geometry = framebuffer.geometry;
+    if (const auto* const results = framebuffer.config.visibilityResults) {
+        rendering.visibilityResults = results->gpuAddress();
+    }
+    const auto* const depth = framebuffer.config.attachments[depthIndex].image.texture;
+    PixelControl control;
+    control.set<PixelControl::Depth16>(depth &&
+                                       depth->format.depthKind == TextureDepthKind::unorm16);
+    if (!state.clips().needsPatches()) {
+        control.set<PixelControl::HasWholeArea>();
+        rendering.common.fullAreaScissor = WholeArea{}
+                                               .set<WholeArea::EndX>(framebuffer.geometry.width)
+                                               .set<WholeArea::EndY>(framebuffer.geometry.height)
+                                               .raw();
+    }
+    rendering.common.control = control.raw();
+}
+
+bool RenderContext::endRenderPass(const std::string& label) {
+    const bool isLast = piece().isLast;
+    if (isLast) framebuffer.storeActions.finalize();
+    finishPass();
+    common.buffers.writeStream(poolRenderStream, RenderEnd{});
+
+    // The last of the commands updates the fences.
+    const DepthStencilPlan plan(framebuffer.config, framebuffer.storeActions);
+    const bool resolvesLater = isLast && plan.resolved.raw() != 0;
+    const bool copiesDepth = isLast && _depthCopy.mode == DepthReadWriteWAState::usesCopy &&
+                             framebuffer.storeActions.action(depthIndex) != TLQStoreActionDontCare;
+    FenceList updates;
+    if (resolvesLater || copiesDepth) std::swap(updates, common.fences.updates[1]);
+    _isComplete &= common.endCommand(label, isLast);
+    _body = nullptr;
+    if (copiesDepth) {
+        if (!resolvesLater) std::swap(updates, common.fences.updates[0]);
+        _isComplete &= encodeFollowUp(label, FollowUp::depthCopy);
+    }
+    if (resolvesLater) {
+        std::swap(updates, common.fences.updates[0]);
+        _isComplete &= encodeFollowUp(label, FollowUp::resolve);
+    }
+    return _isComplete;
+}
+
+void RenderContext::finishPass() {
+    auto& [tiling, rendering] = *_body;
+    const auto current = piece();
+    framebuffer.traceFramebufferEvents(&common.device.runtimeDevice, _commandBufferIdentifier,
+                                       _encoderIdentifier);
+    framebuffer.assignRenderRegisters(*_body, current, &_depthCopy, common.buffers);
+    framebuffer.assignCommandFields(*_body, current, state.depthStencilOperations(), false);
+    rendering.wholePass = current.isFirst && current.isLast;
+    rendering.common.contentsLoaded = !current.isFirst || framebuffer.storeActions.storesLoaded();
+    if (!state.testsVisibility()) rendering.visibilityResults = 0;
+
+    const bool hasGroup = state.hasVisibilityGroup();
+    if (!current.isLast) keepTiles();
+    tiling.unsplittable = rendering.unsplittable = !canSplit();
+    constexpr std::uint64_t visibility = 0x100000, groups = 0x1FFFF;
+    rendering.common.visibilityControl = visibility | (hasGroup ? groups : 0);
+    rendering.common.scissorTable = scissors.address();
+    rendering.common.depthBiasTable = depthBiases.address();
+
+    tiling.serialisationCount = _barriers;
+    tiling.constantB8 = 0x003A0012006B0003;
+    tiling.constantC0 = 1;
+    tiling.boundsBit5 = rendering.common.boundsBit5 =
+        processOptions().bounds.get<ShaderBufferBounds::Checked5>();
+    rendering.identification = identification();
+    const auto utility = common.device.compiler->utilityPrograms.utility;
+    _vertexSpill.encode(tiling.spill, utility);
+    _fragmentSpill.encode(rendering.common.spill, utility);
+    sampleCounters();
+}
+
+/// The pass goes on in another record: everything in the tiles is stored, nothing is resolved.
+void RenderContext::keepTiles() {
+    auto& rendering = _body->rendering;
+    std::copy(std::begin(rendering.splitEndOfTile), std::end(rendering.splitEndOfTile),
+              std::begin(rendering.common.endOfTile));
+    std::copy(std::begin(rendering.splitStoreWords), std::end(rendering.splitStoreWords),
+              std::begin(rendering.common.storeWords));
+    rendering.resolveWork = 0;
+}
+
+/// The first record takes the samples of the beginning, every record those of the end.
+void RenderContext::sampleCounters() {
+    constexpr auto none = CounterSample::none;
+    const auto sample = [&](std::size_t half) -> CounterSample {
+        auto& start = samples.indices[2 * half];
+        const auto end = samples.indices[2 * half + 1];
+        if (!samples.storage || (start == none && end == none)) return {none, none, none};
+        GantrelResourceListAddResource(common.storage.resourceList, samples.storage->_res,
+                                       resourceUsageTimestamps);
+        return {samples.storage->resourceID(), std::exchange(start, none), end};
+    };
+    _body->tiling.counterSample = sample(0);
+    _body->rendering.common.counterSample = sample(1);
+
+    const auto isEmpty = [](const TimestampList& list) { return list.empty(); };
+    if (std::all_of(startTimes.begin(), startTimes.end(), isEmpty) &&
+        std::all_of(endTimes.begin(), endTimes.end(), isEmpty)) {
+        return;
+    }
+    common.encodeTimestampLists({&startTimes[0], &endTimes[0], &startTimes[1], &endTimes[1]});
+    for (auto* const lists : {&startTimes, &endTimes}) {
+        for (auto& list : *lists) list.clear();
+    }
+}
+
+EncoderIdentification RenderContext::identification() const {
+    return {{_subEncoderIndex, std::uint32_t(_encoderIdentifier >> 32)},
+            _countedBatches[0],
+            _countedBatches[1]};
+}
+
+void RenderContext::restartRenderPass(std::uint64_t reasons) {
+    constexpr std::uint64_t resourcesFull = 1, scissorsFull = 2, depthBiasesFull = 4;
+    if (common.storage.resourceList->room() == 0) reasons |= resourcesFull;
+    if (scissors.isFull()) reasons |= scissorsFull;
+    if (depthBiases.isFull()) reasons |= depthBiasesFull;
+    for (const auto& handler : splitHandlers) handler(reasons);
+
+    _isSplitting = true;
+    endRenderPass({});
+    _isSplitting = false;
+    _continues = true;
+    beginRenderPass();
+    declared.useAgain(common);
+}
+
+// ---- Commands behind the pass
+
+bool RenderContext::encodeFollowUp(const std::string& label, FollowUp work) {
+    auto& body = common.newCommand<ZarnFastRenderCommandRec>(CommandType::fastRender);
+    if (_skips) common.record().skip = 1;
+    common.contextSwitcher.setupFastRenderCommand(body, common.buffers);
+    body.geometry = framebuffer.geometry;
+    body.geometry.layerCount = 1;
+    body.identification = identification();
+    constexpr auto none = CounterSample::none;
+    body.common.counterSample = {none, none, none};
+    if (work == FollowUp::resolve) {
+        framebuffer.assignResolveRenderRegisters(body.common);
+    } else {
+        framebuffer.assignDepthCopyRenderRegisters(body.common, *_depthBuffer);
+        useDepthBuffer();
+    }
+    framebuffer.addGPUResources(*common.storage.resourceList, *common.commandBuffer.groupUsage,
+                                resourcesOfAttachments);
+    return common.endCommand(label);
+}
+
+// ---- Memory
+
+DataBufferSpan RenderContext::allocateDataBuffer(eZarnDataBufferPools pool, std::uint64_t size) {
+    const std::size_t alignment =
+        processOptions().bounds.get<ShaderBufferBounds::Checked>() ? 256 : 16;
+    return common.buffers.allocate(pool, alignUp(size, alignment), alignment);
+}
+
+GantrelTellanResource* RenderContext::resourceOf(eZarnDataBufferPools pool) const {
+    return common.storage.blocks[pool].resource;
+}
+
+void RenderContext::bindDeviceTables() {
+    const auto tables = _deviceTables.use(common, _body->rendering.samplerPool);
+    if (!tables) return;
+    PassConstants constants{.indirectCommandBuffers = tables->indirectCommandBuffers,
+                            .pipelines = tables->pipelines,
+                            .samplePositions = fragment.driver.samplePositions,
+                            .privateData = usePrivateData(common)};
+    const auto room = common.buffers.allocate(poolRecords, sizeof constants, 16);
+    std::memcpy(room.cpu, &constants, sizeof constants);
+    const std::pair<std::uint32_t, std::uint64_t> bound[] = {
+        {RenderSlot::imageStates, tables->imageStates},
+        {RenderSlot::pixelBackEndStates, tables->pixelBackEndStates},
+        {RenderSlot::imageExtras, tables->imageExtras},
+        {RenderSlot::samplerStates, tables->samplerStates},
+        {RenderSlot::accelerationStructures, tables->accelerationStructures},
+        {RenderSlot::intersectionFunctionTables, tables->functionTables},
+        {RenderSlot::visibleFunctionTables, tables->functionTables},
+        {RenderSlot::tensorStates, tables->tensorStates},
+        {RenderSlot::passConstants, room.gpu},
+    };
+    for (const auto& [slot, address] : bound) {
+        vertex.setAddress(slot, address, nullptr);
+        fragment.setAddress(slot, address, nullptr);
+    }
+}
+
+void RenderContext::useVisibilityResult(std::uint32_t) {
+    framebuffer.addGPUResources(*common.storage.resourceList, *common.commandBuffer.groupUsage,
+                                resourcesOfVisibility);
+}
+
+void RenderContext::addPatch(const RateMapPatch&) {}
+
+// ---- Order
+
+namespace {
+
+constexpr std::uint64_t vertexSide =
+    TLQRenderStagesVertex | TLQRenderStagesObject | TLQRenderStagesMesh;
+constexpr std::uint64_t fragmentSide = TLQRenderStagesFragment | TLQRenderStagesTile;
+
+/// Calls `visit` with 0 for the tiling half of the pass, with 1 for the rendering half.
+template <class Visitor>
+void eachHalf(std::uint64_t stages, Visitor&& visit) {
+    if (stages & vertexSide) visit(0);
+    if (stages & fragmentSide) visit(1);
+}
+
+}  // namespace
+
+/// Pixels are only done when the tiles are, so whoever waits for them waits for another record.
+void RenderContext::memoryBarrier(std::uint64_t afterStages, std::uint64_t beforeStages) {
+    constexpr auto any = vertexSide | fragmentSide;
+    if (!(afterStages & any) || !(beforeStages & any)) return;
+    if (afterStages & fragmentSide) {
+        if (canSplit()) restartRenderPass(splitByBarrier);
+    } else if (afterStages & beforeStages & TLQRenderStagesVertex) {
+        synchronise(renderBarriers::betweenVertices);
+    }
+}
+
+void RenderContext::synchronise(RenderBarrier word) {
+    common.buffers.writeStream(poolRenderStream, word);
+    ++_barriers;
+}
+
+void RenderContext::updateFence(GantrelTellanFence& fence, std::uint64_t afterStages) {
+    TLQResourceListAddResource(common.storage.apiResourceLists[0], &fence);
+    eachHalf(afterStages,
+             [&](int half) { common.fences.updates[half].insertFence(fence._fenceIndex); });
+}
+
+void RenderContext::waitForFence(GantrelTellanFence& fence, std::uint64_t beforeStages) {
+    TLQResourceListAddResource(common.storage.apiResourceLists[0], &fence);
+    eachHalf(beforeStages,
+             [&](int half) { common.fences.waits[half].insertFence(fence._fenceIndex); });
+}
+
+}  // namespace Zarn

@@ -1,0 +1,345 @@
+#include "driver/render/render_state.h"
+
+#include <algorithm>
+#include <bit>
+
+#include "driver/compiler/render_pipeline.h"
+#include "driver/device/device.h"
+#include "driver/device/fenwor_device.h"
+#include "driver/render/render_context.h"
+#include "driver/resources/depth_stencil_state.h"
+
+namespace Zarn {
+namespace {
+
+/// Values that the driver tells programs, by the flag under which they ask for them.
+struct FragmentValue {
+    enum : std::uint32_t {
+        blendColor = 0,
+        sampleMask = 1,
+        alphaReference = 3,
+        provokingVertex = 10
+    };
+};
+struct VertexValue {
+    enum : std::uint32_t { amplification = 7 };
+};
+
+constexpr TLQVertexAmplificationViewMapping unmappedViews[8] = {};
+
+/// Of both stages: the fragment program adds what the rasterizer must hand on.
+std::uint32_t selectsOf(const VertexProgramVariant* vertex,
+                        const FragmentProgramVariant* fragment) {
+    constexpr std::uint32_t kept = 0x0F1C00FF;
+    return (vertex ? vertex->outputSelects.raw() & kept : 0) |
+           (fragment ? fragment->outputSelects.raw() : 0);
+}
+
+void use(const RenderContext& context, TelemetryFeature feature) {
+    context.common.device.runtimeDevice.telemetry().use(feature);
+}
+
+}  // namespace
+
+RenderState::RenderState(RenderContext& context, const TLQRenderPassDescriptor& descriptor)
+    : _context(context),
+      _groups(DrawGroup::fixedFunction),
+      _clips(context.framebuffer.geometry.width, context.framebuffer.geometry.height,
+             context.framebuffer.config.rateMap),
+      _pointObjects(descriptor.pointObjectSelector ? ObjectType::smallPoints : ObjectType::points) {
+}
+
+void RenderState::sendAll() {
+    _groups = DrawGroup::all;
+    _clips.forgetEntries();
+    if (!_pipeline) return;
+    if (const auto* vertex = _pipeline->vertex.variant.get()) {
+        _groups |= vertex->dirtyGroups | DrawGroup::bit(DrawGroup::vertexProgram);
+    }
+    if (const auto* fragment = _pipeline->fragment.variant.get()) {
+        _groups |= fragment->dirtyGroups | DrawGroup::bit(DrawGroup::fragmentProgram);
+    }
+}
+
+// ---- Pipelines
+
+void RenderState::setPipeline(const RenderPipeline& pipeline) {
+    const auto* const last = std::exchange(_pipeline, &pipeline);
+    if (last == &pipeline) return;
+    const auto* const vertex = pipeline.vertex.variant.get();
+    const auto* const fragment = pipeline.fragment.variant.get();
+    if (!last || last->vertex.variant.get() != vertex) bindVertexProgram(vertex);
+    if (!last || last->fragment.variant.get() != fragment) bindFragmentProgram(fragment);
+    _outputs.selects = selectsOf(vertex, fragment);
+
+    // The kind of primitives is the encoder's.
+    const auto front = pipeline.raster.front, back = pipeline.raster.back;
+    const auto type = _pipelineRaster.front.get<FaceControl::ObjectType>();
+    const auto fill = _pipelineRaster.front.get<FaceControl::FillMode>();
+    const auto own = [&](FaceControl face) {
+        return face.set<FaceControl::ObjectType>(type).set<FaceControl::FillMode>(fill);
+    };
+    const auto before = _pipelineRaster;
+    _pipelineRaster = pipeline.raster;
+    _pipelineRaster.front = own(front);
+    _pipelineRaster.back = own(back);
+    if (_pipelineRaster.control != before.control || _pipelineRaster.front != before.front ||
+        _pipelineRaster.flush != before.flush) {
+        mark(DrawGroup::raster);
+    }
+    if (!last || last->primitives.control != pipeline.primitives.control) {
+        mark(DrawGroup::primitives);
+    }
+    bindSampleMask();
+    _hasVisibilityGroup |= pipeline.hasVisibilityGroup;
+    _context.bindProgramTables(pipeline);
+}
+
+void RenderState::bindVertexProgram(const VertexProgramVariant* program) {
+    constexpr auto own = DrawGroup::bit(DrawGroup::vertexProgram);
+    mark(DrawGroup::outputs);
+    mark(DrawGroup::raster);
+    if (!program) {
+        _groups &= ~own;
+        return;
+    }
+    _groups |= program->dirtyGroups | own;
+    _outputs.size = program->outputSize;
+    if (!_viewsAreChosen && _pipeline->maxVertexAmplificationCount >= 2) {
+        setVertexAmplificationCount(1, nullptr);
+    }
+}
+
+void RenderState::bindFragmentProgram(const FragmentProgramVariant* program) {
+    constexpr auto own = DrawGroup::bit(DrawGroup::fragmentProgram);
+    mark(DrawGroup::outputs);
+    mark(DrawGroup::raster);
+    _groups = program ? _groups | program->dirtyGroups | own : _groups & ~own;
+}
+
+void RenderState::bindSampleMask() {
+    auto& values = _context.fragment.driver;
+    const auto coverage = _pipeline->sampleCoverage;
+    if (std::bit_cast<std::uint32_t>(values.sampleCoverage) ==
+            std::bit_cast<std::uint32_t>(coverage) &&
+        values.sampleMask == _pipeline->sampleMask) {
+        return;
+    }
+    values.sampleCoverage = coverage;
+    values.sampleMask = _pipeline->sampleMask;
+    _context.fragment.changes.flags.add(FragmentValue::sampleMask);
+}
+
+// ---- Where primitives go
+
+void RenderState::setViewports(std::span<const TLQViewport> viewports) {
+    _clips.setViewports(viewports, _context.framebuffer.config.exactActions);
+    mark(DrawGroup::scissors);
+    mark(DrawGroup::viewports);
+    _depthRangesChanged = true;
+    if (viewports.size() > 1) use(_context, TelemetryFeature::MultiViewport);
+}
+
+void RenderState::setScissorRects(std::span<const TLQScissorRect> rects) {
+    _clips.setScissors(rects);
+    mark(DrawGroup::scissors);
+}
+
+void RenderState::setViewportTransformEnabled(bool enabled) {
+    _primitives.control.set<PrimitiveControl::Pretransformed>(!enabled);
+    mark(DrawGroup::primitives);
+}
+
+void RenderState::setViewCount(std::uint32_t count, std::uint32_t mask) {
+    _viewCount = count;
+    _viewsAreChosen = true;
+    _outputs.amplification =
+        VertexStageAmplification{}.set<VertexStageAmplification::ViewsMinusOne>(count - 1).raw();
+    auto& values = _context.vertex.driver;
+    values.viewCount = count;
+    values.viewMask = mask;
+    _context.vertex.changes.flags.add(VertexValue::amplification);
+    mark(DrawGroup::vertexProgram);  // its token says how often it runs
+    mark(DrawGroup::outputs);
+    mark(DrawGroup::raster);
+    use(_context, TelemetryFeature::VertexAmplification);
+}
+
+void RenderState::setVertexAmplificationMode(std::uint64_t mode, std::uint64_t value) {
+    constexpr std::uint64_t byMask = 1;
+    if (mode == byMask) {
+        const auto mask = std::uint16_t(value);
+        return setViewCount(std::uint32_t(std::popcount(mask)), mask);
+    }
+    setViewCount(std::uint32_t(value), (1u << value % 32) - 1);
+}
+
+void RenderState::setVertexAmplificationCount(std::uint32_t count,
+                                              const TLQVertexAmplificationViewMapping* mappings) {
+    constexpr auto most = std::uint32_t(std::size(unmappedViews));
+    count = std::min(count, most);
+    const auto bytes = count * sizeof unmappedViews[0];
+    const auto room = _context.allocateDataBuffer(poolRecords, bytes);
+    std::copy_n(reinterpret_cast<const std::uint8_t*>(mappings ? mappings : unmappedViews), bytes,
+                room.cpu);
+    _context.vertex.setAddress(RenderSlot::viewMappings, room.gpu,
+                               _context.resourceOf(poolRecords));
+    setViewCount(count, (1u << count) - 1);
+}
+
+// ---- How they are cut
+
+bool RenderState::hasTriangles() const {
+    const auto type = ObjectType(_pipelineRaster.front.get<FaceControl::ObjectType>());
+    return type == ObjectType::triangles || type == ObjectType::triangleLines ||
+           type == ObjectType::trianglePoints;
+}
+
+/// Lines and points have no back.
+void RenderState::faceTriangles() {
+    _primitives.control.set<PrimitiveControl::CullMode>(_cullMode).set<PrimitiveControl::FrontFace>(
+        hasTriangles() ? _winding : 0);
+    mark(DrawGroup::primitives);
+}
+
+void RenderState::setCullMode(std::uint64_t mode) {
+    _cullMode = mode;
+    faceTriangles();
+}
+
+void RenderState::setFrontFacingWinding(std::uint64_t winding) {
+    _winding = winding;
+    if (hasTriangles()) faceTriangles();
+}
+
+void RenderState::setDepthClipMode(std::uint64_t mode) {
+    _primitives.control.set<PrimitiveControl::ClipMode>(1u << mode % 2);
+    mark(DrawGroup::primitives);
+    const bool clamps = mode == TLQDepthClipModeClamp;
+    if (clamps) use(_context, TelemetryFeature::DepthClipClamp);
+    if (clamps == std::exchange(_clampsDepth, clamps)) return;
+    _clips.setDepthClamp(clamps);
+    mark(DrawGroup::scissors);
+    mark(DrawGroup::clipRegions);
+    _depthRangesChanged = true;
+}
+
+void RenderState::setTriangleFillMode(std::uint64_t mode) {
+    if (mode == TLQTriangleFillModeLines) use(_context, TelemetryFeature::FillModeLines);
+    if (mode == std::exchange(_fillMode, mode)) return;
+    _raster.front.set<FaceControl::FillMode>(mode);
+    _raster.back.set<FaceControl::FillMode>(mode);
+    mark(DrawGroup::raster);
+}
+
+void RenderState::setLineWidth(float width) {
+    if (width != std::exchange(_lineWidth, width)) mark(DrawGroup::raster);
+}
+
+void RenderState::setPointSize(float size) {
+    if (size != std::exchange(_pointSize, size)) mark(DrawGroup::raster);
+}
+
+void RenderState::setProvokingVertexMode(std::uint64_t mode) {
+    // First, last, middle: the hardware counts in another order.
+    constexpr unsigned codes[] = {0, 2, 1};
+    _provokingVertexMode = codes[std::min<std::uint64_t>(mode, 2)];
+    _primitives.control.set<PrimitiveControl::FlatShadeVertex>(_provokingVertexMode + 1);
+    _context.fragment.driver.provokesLastVertex = mode == 2;
+    mark(DrawGroup::vertexProgram);
+    mark(DrawGroup::primitives);
+    if (!_pipeline || !_pipeline->fragment.variant) return;
+    mark(DrawGroup::fragmentProgram);
+    mark(DrawGroup::viewports);
+    _context.fragment.changes.flags.add(FragmentValue::provokingVertex);
+}
+
+void RenderState::setPrimitiveRestart(bool enabled, std::uint32_t index) {
+    _restartsPrimitives = enabled;
+    _restartIndex = index;
+}
+
+void RenderState::setIndexed(bool indexed) {
+    if (indexed != std::exchange(_isIndexed, indexed)) mark(DrawGroup::vertexProgram);
+}
+
+bool RenderState::restartsPrimitives(std::uint64_t type) const {
+    if (!_context.framebuffer.restartsStrips()) return _restartsPrimitives;
+    return type == TLQPrimitiveTypeLineStrip || type == TLQPrimitiveTypeTriangleStrip;
+}
+
+std::uint32_t RenderState::restartIndex(std::uint64_t indexType) const {
+    constexpr std::uint32_t largest16 = 0xFFFF;
+    return indexType == TLQIndexTypeUInt32 ? _restartIndex : std::min(_restartIndex, largest16);
+}
+
+// ---- How pixels are tested and blended
+
+void RenderState::setDepthBias(float bias, float slopeScale, float clamp) {
+    const DepthBias wanted{bias, slopeScale, clamp};
+    if (wanted == std::exchange(_depthBias, wanted)) return;
+    if (bias == 0 && slopeScale == 0) {
+        _groups &= ~DrawGroup::bit(DrawGroup::depthBias);
+        return;
+    }
+    mark(DrawGroup::depthBias);
+    use(_context, TelemetryFeature::DepthBias);
+}
+
+void RenderState::setDepthStencilState(const ZarnFenworFamilyDepthStencilState* state) {
+    const DrawRasterWords untested;
+    DepthWord depth;
+    depth.set<DepthWord::WriteDisabled>().set<DepthWord::Compare>(
+        untested.front.get<FaceControl::DepthCompare>());
+    if (state) depth = state->depthWord();
+    _raster.control.set<RasterControl::StencilFaces>(depth.get<DepthWord::StencilFaces>());
+    for (auto* const face : {&_raster.front, &_raster.back}) {
+        face->set<FaceControl::DepthWriteDisabled>(depth.get<DepthWord::WriteDisabled>())
+            .set<FaceControl::DepthCompare>(depth.get<DepthWord::Compare>());
+    }
+    _raster.frontStencil = untested.frontStencil;
+    _raster.backStencil = untested.backStencil;
+    if (state) {
+        const auto stencil = state->stencilWord().raw();
+        _raster.frontStencil = StencilFaceWord::fromRaw(std::uint32_t(stencil));
+        _raster.backStencil = StencilFaceWord::fromRaw(std::uint32_t(stencil >> 32));
+        using Operations = DepthStencilOperations;
+        if (state->readsDepth()) _operations.set<Operations::LoadDepth>();
+        if (state->writesDepth()) _operations.set<Operations::StoreDepth>();
+        if (state->readsStencil()) _operations.set<Operations::LoadStencil>();
+        if (state->writesStencil()) _operations.set<Operations::StoreStencil>();
+    }
+    mark(DrawGroup::raster);
+}
+
+void RenderState::setStencilReferenceValues(std::uint32_t front, std::uint32_t back) {
+    constexpr std::uint32_t largest = 255;
+    _raster.front.set<FaceControl::StencilReference>(std::min(front, largest));
+    _raster.back.set<FaceControl::StencilReference>(std::min(back, largest));
+    mark(DrawGroup::raster);
+}
+
+void RenderState::setBlendColor(const std::array<float, 4>& color) {
+    _context.fragment.driver.blendColor = color;
+    _context.fragment.changes.flags.add(FragmentValue::blendColor);
+}
+
+void RenderState::setAlphaTestReferenceValue(float reference) {
+    _context.fragment.driver.alphaReference = reference;
+    _context.fragment.changes.flags.add(FragmentValue::alphaReference);
+}
+
+void RenderState::setVisibilityResultMode(std::uint64_t mode, std::uint64_t offset) {
+    constexpr std::uint64_t resultBytes = 8;
+    const auto slot = offset / resultBytes;
+    _raster.control.set<RasterControl::VisibilityTest>(mode != TLQVisibilityResultModeOff)
+        .set<RasterControl::VisibilityBoolean>(mode == TLQVisibilityResultModeBoolean);
+    _raster.visibility.set<TagFlush::VisibilityIndex>(slot);
+    mark(DrawGroup::raster);
+    if (mode == TLQVisibilityResultModeOff) return;
+    use(_context, TelemetryFeature::OcclusionQuery);
+    _testsVisibility = true;
+    _context.useVisibilityResult(std::uint32_t(slot));
+}
+
+}  // namespace Zarn

@@ -1,0 +1,189 @@
+/// The part of a draw that says how it is drawn: what changed since the last one, in the order in
+/// which the control stream has it.
+#include <algorithm>
+#include <cmath>
+
+#include "driver/compiler/render_pipeline.h"
+#include "driver/programs/dirty_arguments.h"
+#include "driver/render/render_context.h"
+#include "driver/render/render_state.h"
+#include "driver/resources/textures/texture.h"
+
+namespace Zarn {
+namespace {
+
+constexpr bool has(std::uint64_t groups, unsigned group) { return groups >> group & 1; }
+
+/// The program runs again with other arguments, or another one does.
+constexpr std::uint64_t vertexPrograms =
+    slots({DrawGroup::vertexProgram, 9, 10, 11, 12, 13, 14, 15});
+constexpr std::uint64_t fragmentPrograms = slots({DrawGroup::fragmentProgram, 39, 40, 41, 42, 43});
+
+/// Widths count sixteenths of a pixel, less one. Nothing has no width.
+std::uint64_t widthCode(float pixels, float most) {
+    constexpr float steps = 16;
+    const auto width = std::min(pixels * steps, most);
+    return width >= 1 ? std::uint64_t(width) - 1 : 0;
+}
+
+}  // namespace
+
+void RenderState::choosePrimitives(std::uint64_t type) {
+    ObjectType object = _pointObjects;
+    if (type == TLQPrimitiveTypeTriangle || type == TLQPrimitiveTypeTriangleStrip) {
+        object = _fillMode == TLQTriangleFillModeLines    ? ObjectType::triangleLines
+                 : _fillMode == TLQTriangleFillModePoints ? ObjectType::trianglePoints
+                                                          : ObjectType::triangles;
+        for (auto* const face : {&_pipelineRaster.front, &_pipelineRaster.back}) {
+            face->set<FaceControl::FillMode>(_fillMode);
+        }
+    } else if (type != TLQPrimitiveTypePoint || drawsPointsAsLines()) {
+        object = ObjectType::lines;
+    }
+    const auto code = std::uint64_t(object);
+    if (code != _pipelineRaster.front.get<FaceControl::ObjectType>()) {
+        _pipelineRaster.front.set<FaceControl::ObjectType>(code);
+        _pipelineRaster.back.set<FaceControl::ObjectType>(code);
+        _mergesNoTriangles =
+            object != ObjectType::triangles && object != ObjectType::trianglePoints;
+        mark(DrawGroup::raster);
+        faceTriangles();
+    }
+    const bool isBiased =
+        hasTriangles() && (_depthBias.constant != 0 || _depthBias.slopeScale != 0);
+    if (isBiased != _raster.control.get<RasterControl::DepthBias>()) {
+        _raster.control.set<RasterControl::DepthBias>(isBiased);
+        mark(DrawGroup::raster);
+    }
+}
+
+/// Without rasterization nobody asks for the size of a point.
+bool RenderState::drawsPointsAsLines() const {
+    return !_pipeline->isRasterizationEnabled &&
+           !_pipeline->vertex.variant->outputSelects.get<VertexOutputSelects::Separate>();
+}
+
+void RenderState::emit() {
+    auto& context = _context;
+    const auto* const vertex = _pipeline->vertex.variant.get();
+    const auto* const fragment = _pipeline->fragment.variant.get();
+    auto groups = std::exchange(_groups, 0) |
+                  context.loader.extractProgramVariantArgumentDirtyBits(
+                      vertex, context.vertex.changes, fragment, context.fragment.changes);
+    context.vertex.changes = context.fragment.changes = {};
+
+    if (has(groups, DrawGroup::scissors)) chooseScissors(groups);
+    if (has(groups, DrawGroup::depthBias)) addDepthBias(groups);
+    emitPrograms(groups);
+    if (has(groups, DrawGroup::outputs)) context.sendState(_outputs);
+    if (has(groups, DrawGroup::raster)) emitRaster();
+    if (has(groups, DrawGroup::viewports)) emitViewports();
+    if (has(groups, DrawGroup::primitives)) {
+        context.sendState(_pipeline->primitives);
+        context.sendState(_primitives);
+    }
+    if (has(groups, DrawGroup::tableIndices)) {
+        context.sendState(_tableIndices, poolScissorIndices);
+    }
+}
+
+// ---- Tables of the record
+
+void RenderState::setScissorTest(bool enabled, std::uint64_t& groups) {
+    if (enabled == _raster.control.get<RasterControl::ScissorTest>()) return;
+    _raster.control.set<RasterControl::ScissorTest>(enabled);
+    groups |= DrawGroup::bit(DrawGroup::raster);
+}
+
+/// Tiles that a viewport cannot touch cost nothing. What is left over at the edges needs entries.
+void RenderState::chooseScissors(std::uint64_t& groups) {
+    const bool changed = _clips.updateClipRegions(groups);
+    if (_clips.isTileAligned()) return setScissorTest(false, groups);
+    if (changed || (has(groups, DrawGroup::clipRegions) && !_clips.needsPatches())) {
+        _usesScissorEntries = !_clips.canUseScissorConfigReg();
+        if (_usesScissorEntries) {
+            _tableIndices.indices.set<TableIndices::Scissor>(addScissors());
+            groups |= DrawGroup::bit(DrawGroup::tableIndices);
+        }
+    }
+    setScissorTest(_usesScissorEntries, groups);
+}
+
+std::uint32_t RenderState::addScissors() {
+    const auto first = _context.scissors.count();
+    for (std::uint32_t slot = 0; slot < _clips.slotCount(); ++slot) {
+        IPFEncoderGen4::ScissorBits entry;
+        _clips.setScissorBits(slot, entry);
+        const auto address = _context.scissors.add(entry);
+        if (_clips.needsPatches()) {
+            _context.addPatch(_clips.patch(RateMapPatch::scissor, slot, address));
+        }
+    }
+    return first;
+}
+
+void RenderState::addDepthBias(std::uint64_t& groups) {
+    IPFEncoderGen4::DepthBiasBits entry{_depthBias.constant, _depthBias.slopeScale,
+                                        _depthBias.clamp};
+    const auto* const depth = _context.framebuffer.config.attachments[depthIndex].image.texture;
+    if (depth && depth->format.depthKind == TextureDepthKind::unorm16) {
+        constexpr float step = 1.5259022e-5f;  // 1 / 65535
+        entry.constant = entry.constant * step + std::copysign(step, entry.constant);
+    }
+    _tableIndices.indices.set<TableIndices::DepthBias>(_context.depthBiases.count());
+    _context.depthBiases.add(entry);
+    groups |= DrawGroup::bit(DrawGroup::tableIndices);
+}
+
+// ---- The stream
+
+void RenderState::emitPrograms(std::uint64_t groups) {
+    auto& context = _context;
+    const auto& vertex = *_pipeline->vertex.variant;
+    if (groups & vertexPrograms) {
+        context.loader.emitVertexProgram(vertex, context.vertex.driver, context.vertexSources(),
+                                         _pipeline->isRasterizationEnabled, _provokingVertexMode);
+    }
+    if (has(groups, DrawGroup::vertexProgram)) {
+        context.common.buffers.writeStream(poolRenderStream, vertex.outputLayout);
+    }
+    if (groups & fragmentPrograms && _pipeline->fragment.variant) {
+        context.sendState(context.loader.emitFragmentProgram(
+            *_pipeline->fragment.variant, *_pipeline->varyingTable(), context.fragment.driver,
+            context.fragmentSources(), _provokingVertexMode));
+    }
+}
+
+void RenderState::emitRaster() {
+    constexpr float widestLine = 256, largestPoint = 1023.5f;
+    const auto width = _fillMode == TLQTriangleFillModePoints ? widthCode(_pointSize, largestPoint)
+                                                              : widthCode(_lineWidth, widestLine);
+    _raster.front.set<FaceControl::LineWidth>(width);
+    _raster.back.set<FaceControl::LineWidth>(width);
+    auto draw = _raster;
+    auto pipeline = _pipelineRaster;
+    if (_mergesNoTriangles) {
+        draw.control.set<RasterControl::TriangleMergeDisable>();
+        pipeline.control.set<RasterControl::TriangleMergeDisable>();
+    }
+    _context.sendState(draw);
+    _context.sendState(pipeline);
+}
+
+void RenderState::emitViewports() {
+    constexpr std::size_t front = 8, regionBytes = 8, transformBytes = 24;
+    const auto slots = std::max(_clips.slotCount(), 1u);
+    const auto size = front + slots * (regionBytes + transformBytes);
+    auto& buffers = _context.common.buffers;
+    const auto room =
+        buffers.allocate(buffers.coreMode == 0 ? poolArguments : poolRecords, size, 4);
+    _clips.rasterToken().emit(room.cpu);
+    buffers.writeStream(poolRenderStream, PrimitiveStateAddress::of(room.gpu, size));
+    if (!_clips.needsPatches()) return;
+    for (std::uint32_t slot = 0; slot < _clips.slotCount(); ++slot) {
+        const auto region = room.gpu + sizeof(ViewportHeader) + slot * regionBytes;
+        _context.addPatch(_clips.patch(RateMapPatch::clipRegion, slot, region));
+    }
+}
+
+}  // namespace Zarn

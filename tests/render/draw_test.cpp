@@ -1,0 +1,162 @@
+#include <gtest/gtest.h>
+
+#include <regex>
+
+#include "driver/compiler/render_pipeline.h"
+#include "driver/render/render_context.h"
+#include "driver/submission/command_buffer.h"
+#include "platform/gpu/walker.h"
+#include "tests/compiler/pipeline_test.h"
+
+namespace Zarn {
+namespace {
+
+/// A pass with one target, drawn to without an encoder.
+class Draws : public PipelineTest {
+protected:
+    Draws() { context.beginRenderPass(); }
+
+    static TLQRenderPassDescriptor passWithTarget(GantrelTellanDevice& device) {
+        const auto descriptor = platform::make<TLQTextureDescriptor>();
+        descriptor->pixelFormat = 70;
+        descriptor->width = 100;
+        descriptor->height = 60;
+        descriptor->usage = TLQTextureUsageRenderTarget;
+        TLQRenderPassDescriptor pass;
+        pass.colorAttachments[0].texture = device.newTextureWithDescriptor(descriptor.get());
+        pass.colorAttachments[0].loadAction = TLQLoadActionClear;
+        pass.colorAttachments[0].storeAction = TLQStoreActionStore;
+        return pass;
+    }
+    Ref<ZarnFenworFamilyRenderPipeline> pipeline(platform::FunctionDescription vertex = {},
+                                                 platform::FunctionDescription fragment = {}) {
+        vertex.name = "place";
+        fragment.name = "shade";
+        fragment.writesColor = true;
+        const auto descriptor = platform::make<TLQRenderPipelineDescriptor>();
+        descriptor->vertexFunction = function(std::move(vertex), TLQFunctionTypeVertex);
+        descriptor->fragmentFunction = function(std::move(fragment), TLQFunctionTypeFragment);
+        descriptor->colorAttachments[0].pixelFormat = 70;
+        auto made = platform::cast<ZarnFenworFamilyRenderPipeline>(
+            device->newRenderPipelineStateWithDescriptor(descriptor.get(), &error));
+        EXPECT_TRUE(made) << failure();
+        return made;
+    }
+    /// The control streams without addresses. States of primitives stand as their sizes in words.
+    std::string stream() {
+        EXPECT_TRUE(context.endRenderPass("pass"));
+        const auto result =
+            platform::gpu::walk(buffer->commandBufferStorage()->submission({}), true);
+        EXPECT_EQ(result.faults, std::vector<std::string>{});
+        auto text = result.text;
+        const std::pair<const char*, const char*> edits[] = {
+            {"#[0-9]+ render.*\n", "record"},
+            {" *[0-9a-f]{6,9} +", " "},
+            {"state of ([0-9]+) words at.*\n", "$1"},
+            {"StateUpdate\\{ProgramNeeds.*\n", "program"},
+            {"AddressHighBits [0-9]+, |, Item 3| at [0-9a-f]+", ""},
+            {"DrawWord\\{Primitive ([0-9]+), IndexCode 2, Direct 7\\}", "draw $1:"},
+            {" +", " "},
+            {"(^|\n) | end\n|\n$", "$1"},
+        };
+        for (const auto& [what, with] : edits) {
+            text = std::regex_replace(text, std::regex(what), with);
+        }
+        return text;
+    }
+
+    const Ref<GantrelTellanCommandQueue> queue = device->newCommandQueue();
+    const Ref<ZarnFenworFamilyCommandBuffer> buffer =
+        platform::cast<ZarnFenworFamilyCommandBuffer>(queue->commandBuffer());
+    const TLQRenderPassDescriptor pass = passWithTarget(*device);
+    Framebuffer framebuffer{*device, {pass, {}}, 100, 60};
+    RenderContext context{*device->impl(),
+                          {.commandBuffer = buffer->impl(),
+                           .storage = *buffer->commandBufferStorage(),
+                           .framebuffer = framebuffer,
+                           .descriptor = pass}};
+};
+
+TEST_F(Draws, SendWhatChanged) {
+    const auto shapes = pipeline(), others = pipeline();
+    auto& state = context.state;
+    context.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);  // nothing to draw it with
+    state.setPipeline(shapes->impl());
+    context.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+    context.drawPrimitives(TLQPrimitiveTypeTriangle, 3, 6, 2);
+    context.drawPrimitives(TLQPrimitiveTypeLine, 0, 2);
+    state.setPipeline(shapes->impl());
+    state.setCullMode(1);
+    context.drawPrimitives(TLQPrimitiveTypeLine, 0, 2);
+    state.setBlendColor({1, 0, 0, 1});  // which the program does not read
+    state.setLineWidth(1);
+    context.drawPrimitives(TLQPrimitiveTypeLine, 0, 2);
+    state.setDepthBias(0, 1, 0);
+    context.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+    state.setPipeline(others->impl());
+    context.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+    EXPECT_EQ(stream(), R"(record program 5 5 4 7 5 10 3 2 2 draw 6: 3 x 1
+draw 6: 6 x 2
+7 5 3 2 draw 1: 2 x 1
+3 2 draw 1: 2 x 1
+draw 1: 2 x 1
+7 5 3 2 2 draw 6: 3 x 1
+program 5 5 4 7 5 draw 6: 3 x 1
+end)");
+}
+
+TEST_F(Draws, ClipByTilesOrByScissors) {
+    const auto shapes = pipeline();
+    auto& state = context.state;
+    state.setPipeline(shapes->impl());
+    const TLQScissorRect tiles[] = {{0, 0, 64, 32}}, pixels[] = {{0, 0, 50, 32}};
+    const auto drawWith = [&](std::span<const TLQScissorRect> scissors) {
+        state.setScissorRects(scissors);
+        context.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+        return context.scissors.count();
+    };
+    EXPECT_EQ(drawWith(tiles), 1u);  // the one that clips nothing
+    EXPECT_EQ(drawWith(pixels), 2u);
+    EXPECT_EQ(drawWith(pixels), 2u);
+    EXPECT_EQ(drawWith(tiles), 2u);
+    stream();
+}
+
+TEST_F(Draws, FindTheirNumbers) {
+    const auto shapes = pipeline({.buffers = {44, 45}});
+    context.state.setPipeline(shapes->impl());
+    const auto buffer = device->newBufferWithLength(64, 0);
+    const IndexBuffer indices{buffer->gpuAddress() + 8, 56, TLQIndexTypeUInt16, buffer.get()};
+    context.drawIndexedPrimitives(TLQPrimitiveTypeTriangleStrip, indices, 5, 1, -2, 7);
+    context.drawPrimitives(TLQPrimitiveTypePoint, {buffer->gpuAddress(), buffer.get()});
+    context.drawIndexedPrimitives(TLQPrimitiveTypeTriangle, indices,
+                                  {buffer->gpuAddress(), buffer.get()});
+    EXPECT_EQ(context.vertex.address(RenderSlot::firstVertex), buffer->gpuAddress() + 12);
+    EXPECT_EQ(stream(), R"(record program 5 5 4 7 5 10 3 2 2 StateUpdate{RestartIndex 1}
+DrawWord{Primitive 9, Restart 1, IndexCode 1, Bounded 1, Indexed 1, Direct 7} 5 x 1
+program 5 7 5 3 2 DrawWord{IndexCode 2, Indirect 1} arguments
+program 5 7 5 3 2 StateUpdate{RestartIndex 1}
+DrawWord{Primitive 6, IndexCode 1, Bounded 1, Indexed 1, Indirect 1} arguments
+end)");
+}
+
+TEST_F(Draws, GoOnInAnotherRecord) {
+    const auto shapes = pipeline();
+    std::vector<std::uint64_t> reasons;
+    context.splitHandlers.push_back([&](std::uint64_t reason) { reasons.push_back(reason); });
+    context.state.setPipeline(shapes->impl());
+    context.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+    context.memoryBarrier(TLQRenderStagesVertex, TLQRenderStagesFragment);
+    context.memoryBarrier(TLQRenderStagesVertex, TLQRenderStagesVertex);
+    context.memoryBarrier(TLQRenderStagesFragment, TLQRenderStagesVertex);
+    context.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+    EXPECT_EQ(reasons, std::vector{RenderContext::splitByBarrier});
+    EXPECT_EQ(stream(), R"(record program 5 5 4 7 5 10 3 2 2 draw 6: 3 x 1
+RenderBarrier{Effects 16779616}
+end
+record program 5 5 4 7 5 10 3 2 2 draw 6: 3 x 1
+end)");
+}
+
+}  // namespace
+}  // namespace Zarn
