@@ -39,7 +39,25 @@ void deliver(const TLQBinaryRequestReply& answer, std::uint64_t ticks,
     handler(reply, metadata);
 }
 
+const char* errorName(std::uint64_t error) {
+    switch (error) {
+        case TLQCompilerErrorFatal:
+            return "TLQCompilerErrorFatalError";
+        case TLQCompilerErrorCompilation:
+            return "TLQCompilerErrorCompilationError";
+        case TLQCompilerErrorTimeout:
+            return "TLQCompilerErrorTimeout";
+        default:
+            return "UnknownErrorCode";
+    }
+}
+
 }  // namespace
+
+std::string compileErrorText(const ProgramKey& key, const CompileFunctionReplyMetadata& answer) {
+    return answer.message + " (" + errorName(answer.error) + "). program " +
+           std::to_string(std::uint32_t(key.program()));
+}
 
 void Compiler::compileProgram(const ProgramKey& key, TLQCompileFunctionRequestData* request,
                               platform::Object* compilerTask, const CompileHandler& handler) const {

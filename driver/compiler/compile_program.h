@@ -31,6 +31,9 @@ struct CompileFunctionReplyMetadata {
     std::uint64_t compileTime = 0;          ///< nanoseconds; only of functions
 };
 
+/// What the log is told of a program of the driver that did not compile.
+std::string compileErrorText(const ProgramKey& key, const CompileFunctionReplyMetadata& answer);
+
 /// The reply is empty after an error, and gone when the handler returns.
 using CompileHandler =
     std::function<void(const CorvicDeserializedReply&, const CompileFunctionReplyMetadata&)>;

@@ -8,6 +8,7 @@
 #include "driver/device/memory_decay.h"
 #include "driver/hardware/image_state_words.h"
 #include "driver/hardware/pixel_back_end_words.h"
+#include "driver/programs/device_usc_state_loader.h"
 #include "driver/resources/mempool.h"
 #include "platform/runtime/log.h"
 #include "platform/runtime/settings.h"
@@ -181,6 +182,7 @@ void DeferredState::setup() {
 
         auto& device = *_device.impl();
         device.pools->prepare();
+        device.uscStateLoader->setup();
         makeDefaultResource();
         device.pools->imageStates.write(0, nullTexture.image, 0);
         device.pools->imageStates.write(0, nullTexture.pixelBackEnd, 1);

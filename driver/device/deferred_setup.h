@@ -1,6 +1,6 @@
 /// What only a device that really works needs: the resource pools from which command buffers take
-/// their data buffers, the first arrays of the index pools with their null entries, and the default
-/// resource. Made when the first factory asks for it.
+/// their data buffers, the first arrays of the index pools with their null entries, the programs
+/// that the driver draws with, and the default resource. Made when the first factory asks for it.
 #pragma once
 
 #include <array>

@@ -20,6 +20,7 @@
 #include "driver/device/memory_decay.h"
 #include "driver/device/performance_state.h"
 #include "driver/device/shader_sampling.h"
+#include "driver/programs/device_usc_state_loader.h"
 #include "driver/programs/program_variant.h"
 #include "driver/render/tile_size.h"
 #include "driver/resources/depth_stencil_state.h"
@@ -194,6 +195,7 @@ Device::Device(ZarnFenworFamilyDevice& runtimeDevice, DeviceOptions options)
       deferred(std::make_unique<DeferredState>(runtimeDevice)),
       compiler(std::make_unique<Compiler>()),
       driverPipelines(std::make_unique<DriverPipelines>(*this)),
+      uscStateLoader(std::make_unique<DeviceUSCStateLoader>(*this)),
       shaderFactory(std::make_unique<UserCommonShaderFactory>(runtimeDevice)),
       decay(std::make_unique<MemoryDecay>(*this)),
       encoders(std::make_unique<EncoderFactories>()),

@@ -24,6 +24,7 @@ struct DeferredState;              // deferred_setup.h
 struct DepthStencilStates;         // resources/depth_stencil_state.h
 class DriverPipelines;             // compiler/driver_pipelines.h
 class DeviceSamplers;              // resources/sampler_state.h
+class DeviceUSCStateLoader;        // programs/device_usc_state_loader.h
 struct EncoderFactories;           // submission/encoder_interface.h
 struct FunctionTableReservations;  // resources/function_table.h
 struct HeapSet;                    // resources/heap.h
@@ -102,6 +103,7 @@ public:
     const std::unique_ptr<DeferredState> deferred;
     const std::unique_ptr<Compiler> compiler;
     const std::unique_ptr<DriverPipelines> driverPipelines;
+    const std::unique_ptr<DeviceUSCStateLoader> uscStateLoader;
     const std::unique_ptr<UserCommonShaderFactory> shaderFactory;
     const std::unique_ptr<MemoryDecay> decay;  ///< stops before anything goes that it trims
     const std::unique_ptr<EncoderFactories> encoders;

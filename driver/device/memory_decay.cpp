@@ -22,6 +22,8 @@ MemoryDecay::~MemoryDecay() {
         _timer->cancel();
         _pressure->cancel();
     }
+    backgroundObjects.stop();
+    endOfTiles.stop();
     _queue->sync([] {});
 }
 
@@ -34,6 +36,8 @@ void MemoryDecay::start() {
     _pressure = platform::make<platform::PressureSource>(
         *_queue, platform::pressure::warning | platform::pressure::critical,
         [this](std::uint32_t level) { relieve(level); });
+    backgroundObjects.start(*_queue);
+    endOfTiles.start(*_queue);
 }
 
 void MemoryDecay::activityStarted() {

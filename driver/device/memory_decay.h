@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <mutex>
 
+#include "driver/programs/uber_variant_uses.h"
 #include "platform/runtime/work_queue.h"
 
 namespace Zarn {
@@ -25,6 +26,9 @@ public:
     /// Trims the recycled blocks by the fraction; from 0.99 on also empty heap chunks and the
     /// internal buffers.
     void purgeDevice(float fraction);
+
+    /// Of the programs that begin and end tiles.
+    UberVariantUses backgroundObjects, endOfTiles;
 
 private:
     void decay();

@@ -15,31 +15,18 @@ using Code = std::vector<std::uint8_t>;
 
 constexpr std::uint64_t codeAlignment = 64;
 
-const char* errorName(std::uint64_t error) {
-    switch (error) {
-        case TLQCompilerErrorFatal:
-            return "TLQCompilerErrorFatalError";
-        case TLQCompilerErrorCompilation:
-            return "TLQCompilerErrorCompilationError";
-        case TLQCompilerErrorTimeout:
-            return "TLQCompilerErrorTimeout";
-        default:
-            return "UnknownErrorCode";
-    }
-}
-
 /// The program's code in whole units; empty when it does not compile.
 Code compile(const Compiler& compiler, _CorvicStreamToken program) {
     Code code;
-    compiler.compileProgram(ProgramKey(program), false, [&](const auto& reply, const auto& answer) {
+    const ProgramKey key(program);
+    compiler.compileProgram(key, false, [&](const auto& reply, const auto& answer) {
         if (answer.error == TLQCompilerErrorNoError) {
             const auto text = reply.section(SectionGroup::text).bytes;
             code.assign(text.begin(), text.end());
             code.resize(roundUp(code.size(), codeAlignment));
             return;
         }
-        const auto line = "Zarn: " + answer.message + " (" + errorName(answer.error) +
-                          "). program " + std::to_string(std::uint32_t(program));
+        const auto line = "Zarn: " + compileErrorText(key, answer);
         platform::systemLog(platform::LogLevel::error, line);
         platform::systemLog(platform::LogLevel::info, line);
     });

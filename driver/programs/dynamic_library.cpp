@@ -20,7 +20,7 @@ DynamicLibraryCode::DynamicLibraryCode(std::shared_ptr<const DynamicLibrary> own
         const auto group = SectionGroup(i);
         _sections[i] =
             placeSection(group == SectionGroup::text ? heaps.indirectCode : heaps.indirectGeneric,
-                         library->_reply.section(group));
+                         library->section(group));
     }
     library->linkInfo().applyInternalRelocations(moduleInfo().sections);
 }
@@ -42,7 +42,7 @@ void DynamicLibraryCode::enumResources(
 
 Ref<platform::Data> DynamicLibraryCode::binary() const {
     return shownCode(_sections[std::size_t(SectionGroup::text)],
-                     library->_showsImage ? &library->_reply : nullptr);
+                     library->_showsImage && !library->_code ? &library->_reply : nullptr);
 }
 
 // ---- Libraries
@@ -61,6 +61,17 @@ std::shared_ptr<DynamicLibrary> DynamicLibrary::make(Device& device, Ref<platfor
         library->_reply.deserialize(library->_image->span()) &&
         library->_linkInfo.initialize(library->_reply, device, std::move(name), true);
     return isWhole ? library : nullptr;
+}
+
+std::shared_ptr<DynamicLibrary> DynamicLibrary::makeOfCode(Device& device, Ref<platform::Data> code,
+                                                           std::string name,
+                                                           std::uint32_t programIdentifier) {
+    const std::shared_ptr<DynamicLibrary> library(new DynamicLibrary(device, std::move(code)));
+    library->_code.bytes = library->_image->span();
+    library->_code.size = library->_image->size();
+    library->_linkInfo.name = std::move(name);
+    library->_linkInfo.programIdentifier = programIdentifier;
+    return library;
 }
 
 std::shared_ptr<const DynamicLibraryCode> DynamicLibrary::allocateCodeHeap(

@@ -42,6 +42,10 @@ public:
     /// None when the image is not one of the compiler's, or contradicts itself.
     static std::shared_ptr<DynamicLibrary> make(Device& device, Ref<platform::Data> image,
                                                 std::string name);
+    /// For code without an image around it: it exports nothing.
+    static std::shared_ptr<DynamicLibrary> makeOfCode(Device& device, Ref<platform::Data> code,
+                                                      std::string name,
+                                                      std::uint32_t programIdentifier);
 
     /// The library's code for one pipeline. Pipelines share it, unless it has to hold something of
     /// theirs: addresses of other binaries, or what `relocations` bind. So a pipeline asks once,
@@ -57,11 +61,15 @@ private:
     friend class DynamicLibraryCode;
     DynamicLibrary(Device& device, Ref<platform::Data> image);
     std::shared_ptr<const DynamicLibraryCode> place() const;
+    const CorvicDeserializedReply::Section& section(SectionGroup group) const {
+        return _code && group == SectionGroup::text ? _code : _reply.section(group);
+    }
 
     Device& _device;
     const Ref<platform::Data> _image;
     const bool _showsImage;  ///< to tools
     CorvicDeserializedReply _reply;
+    CorvicDeserializedReply::Section _code;  ///< instead of those of an image
     DynamicLoader::LinkInfo _linkInfo;
 
     std::mutex _lock;

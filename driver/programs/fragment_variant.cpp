@@ -70,18 +70,11 @@ PixelProgramVariant::PixelProgramVariant(ProgramParts& parts,
 FragmentStateWords PixelProgramVariant::describe(const ESLStateLoadEncoderGen1& encoder,
                                                  std::uint32_t registers,
                                                  const ProgramParts& parts) const {
-    using Needs = FragmentStageNeeds;
-    const ProgramCodes codes(encoder, registers, parts.request.customBorderColors);
-    FragmentStateWords words;
-    words.needs.set<Needs::UniformRegisterCode>(codes.uniforms)
-        .set<Needs::ImageCode>(codes.images)
-        .set<Needs::SamplerCode>(codes.samplers)
-        .set<Needs::ConstantPhaseCode>(codes.constantPhase)
-        .set<Needs::Inputs>(varyingTable->counts[0])
-        .set<Needs::MoreInputs>(varyingTable->counts[1]);
-    words.program.set<FragmentStageProgram::LengthCode>(codes.length);
-    words.code.set<FragmentStageCode::Code>(
-        parts.program->tables.program.u8(ProgramField::fragmentStateCode));
+    auto words =
+        fragmentStateWords(encoder, registers, parts.request.customBorderColors,
+                           parts.program->tables.program.u8(ProgramField::fragmentStateCode));
+    words.needs.set<FragmentStageNeeds::Inputs>(varyingTable->counts[0])
+        .set<FragmentStageNeeds::MoreInputs>(varyingTable->counts[1]);
     return words;
 }
 

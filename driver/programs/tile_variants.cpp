@@ -1,6 +1,6 @@
 #include "driver/programs/tile_variants.h"
 
-#include "driver/programs/user_variant.h"
+#include "driver/programs/build_driver_variant.h"
 #include "driver/submission/state_tokens.h"
 
 namespace Zarn {
@@ -63,18 +63,6 @@ constexpr ProgramStage backgroundObjects{ProgramType::backgroundObject,
 constexpr ProgramStage endsOfTile{ProgramType::endOfTile, ArgumentTables::endOfTileLayout,
                                   endOfTileArguments, endOfTileValues};
 
-/// Calls `construct(program, its arguments)`, unless the image breaks its own structure.
-template <class Construct>
-auto build(const CorvicDeserializedReply& reply, const ProgramStage& stage, Construct&& construct)
-    -> decltype(construct(std::declval<const CompiledProgram&>(),
-                          std::declval<ProgramArguments>())) {
-    const auto program = CompiledProgram::read(reply, {.type = stage.type});
-    if (!program) return nullptr;
-    auto arguments = ProgramArguments::make(stage.arguments, stage.layout, *program, stage.values);
-    if (!arguments) return nullptr;
-    return construct(*program, *std::move(arguments));
-}
-
 std::array<std::uint32_t, 3> passMasks(const ProgramTables& tables,
                                        const _CorvicDrawBufferState& drawBuffers) {
     return {getShaderPassInfo(tables, drawBuffers, 0).mask,
@@ -110,7 +98,7 @@ TileProgramWords DriverTileProgramVariant::wordsAt(std::uint64_t program) const 
 
 std::unique_ptr<BackgroundObjectProgramVariant> BackgroundObjectProgramVariant::make(
     Device& device, const CorvicDeserializedReply& reply, const BackgroundObjectProgramKey& key) {
-    return build(reply, backgroundObjects, [&](const auto& program, auto arguments) {
+    return buildDriverVariant(reply, backgroundObjects, [&](const auto& program, auto arguments) {
         return std::unique_ptr<BackgroundObjectProgramVariant>(
             new BackgroundObjectProgramVariant(device, program, std::move(arguments), key));
     });
@@ -138,7 +126,7 @@ TileProgramWords BackgroundObjectProgramVariant::words(
 
 std::unique_ptr<EndOfTileProgramVariant> EndOfTileProgramVariant::make(
     Device& device, const CorvicDeserializedReply& reply, const EndOfTileProgramKey& key) {
-    return build(reply, endsOfTile, [&](const auto& program, auto arguments) {
+    return buildDriverVariant(reply, endsOfTile, [&](const auto& program, auto arguments) {
         return std::unique_ptr<EndOfTileProgramVariant>(new EndOfTileProgramVariant(
             device, endsOfTile.layout, program, std::move(arguments), key.isGeneral()));
     });

@@ -1,7 +1,5 @@
 #include "driver/programs/vertex_variant.h"
 
-#include <cstring>
-
 #include "driver/device/device.h"
 #include "driver/programs/dirty_arguments.h"
 #include "driver/programs/render_metadata.h"
@@ -34,113 +32,9 @@ constexpr ValueSource drawValues[] = {
 constexpr ProgramStage stage{ProgramType::vertex, ArgumentTables::userVertexLayout, vertexArguments,
                              drawValues};
 
-using Config = Fenwo::VsStateConfig;
-using Outputs = Config::OutputFlags;
-
-/// Where a program's outputs are described: for vertex functions, or with the mesh whose vertices
-/// the program passes on.
-struct OutputFields {
-    unsigned table;
-    unsigned firstOutputs, secondOutputs, maskWidth, separateOutput;
-    unsigned varyingCounts, amplifiedCounts, outputs;
-    std::uint8_t movingCounts;  ///< of the amplified ones: they move the outputs of functions
-};
-constexpr OutputFields ofVertex{RenderTable::vertex, 3, 4, 5, 2, 6, 7, 9, 0xFB};
-constexpr OutputFields ofMesh{RenderTable::mesh, 4, 5, 15, 14, 10, 11, 13, 0xFF};
-
-struct OutputDescription {
-    explicit OutputDescription(const ProgramTables& tables)
-        : fields(tables.loadRoot.table(ofVertex.table) ? ofVertex : ofMesh),
-          table(tables.loadRoot.table(fields.table)) {}
-
-    const OutputFields& fields;
-    const MetadataTable table;
-};
-
-Outputs readOutputFlags(const ProgramTables& tables, const OutputDescription& description) {
-    const auto& [fields, table] = description;
-    Outputs outputs;
-    outputs.set<Outputs::Separate>(table.flag(fields.separateOutput));
-    if (fields.table == ofVertex.table) {
-        const auto flags = tables.architectureRoot.table(RenderTable::vertexArchitecture);
-        return outputs.set<Outputs::First>(flags.flag(0))
-            .set<Outputs::Second>(flags.flag(1))
-            .set<Outputs::Special>(flags.flag(2) + 2 * flags.flag(3) + 4 * flags.flag(4))
-            .set<Outputs::Last>(flags.flag(5));
-    }
-    using M = MeshOutputField;
-    const bool first = table.flag(M::first), second = table.flag(M::second);
-    const bool withThem = table.flag(M::withFirstAndSecond);
-    return outputs.set<Outputs::First>(first)
-        .set<Outputs::Second>(second)
-        .set<Outputs::Special>(table.flag(M::special) + 2 * table.flag(M::special2) +
-                               4 * (first && withThem))
-        .set<Outputs::Last>(second && withThem);
-}
-
-Config readConfig(const ProgramTables& tables, const OutputDescription& description) {
-    using P = ProgramField;
-    const auto& program = tables.program;
-    const auto& [fields, table] = description;
-    return {.uniformRegisters = program.u32(P::uniformRegisters),
-            .spillBytes = program.u32(P::spillBytes),
-            .special = program.flag(P::writesMemory16) || program.flag(P::writesMemory17) ||
-                       program.flag(P::writesMemory54),
-            .firstOutputs = table.u32(fields.firstOutputs),
-            .outputMaskWidth = table.u32(fields.maskWidth),
-            .secondOutputs = table.u32(fields.secondOutputs),
-            .outputFlags = readOutputFlags(tables, description)};
-}
-
-VertexOutputSelects selectOutputs(const Config& config) {
-    using S = VertexOutputSelects;
-    const auto& flags = config.outputFlags;
-    const auto outputs = (std::uint64_t(1) << config.outputMaskWidth % 32) - 1;
-    return S{}
-        .set<S::Outputs>(outputs)
-        .set<S::HighOutputs>(outputs)
-        .set<S::HighestOutputs>(outputs)
-        .set<S::Separate>(flags.get<Outputs::Separate>())
-        .set<S::FirstOrSecond>(flags.get<Outputs::First>() || flags.get<Outputs::Second>())
-        .set<S::Second>(flags.get<Outputs::Second>())
-        .set<S::Special>(flags.get<Outputs::Special>())
-        .set<S::Last>(flags.get<Outputs::Last>());
-}
-
-VertexOutputLocations locateOutputs(const OutputDescription& description) {
-    using O = VertexOutputField;
-    const auto& [fields, table] = description;
-    const auto counts = table.table(fields.amplifiedCounts);
-    bool areMoved = false;
-    for (unsigned count = 0; count < 8; ++count) {
-        areMoved |= fields.movingCounts >> count & 1 && counts.u32(count) != 0;
-    }
-    VertexOutputLocations locations;
-    if (!areMoved) return locations;
-    const auto outputs = table.vector<MetadataTable>(fields.outputs);
-    for (std::size_t i = O::fixedOutputs; i < outputs.size(); ++i) {
-        const auto name = outputs[i].string(O::name);
-        if (!name.empty()) locations[std::string(name)] = outputs[i].u32(O::location);
-    }
-    return locations;
-}
-
-VaryingWords countVaryings(const OutputDescription& description) {
-    const auto& [fields, table] = description;
-    const auto counts = [](const MetadataTable& varyings, unsigned first) {
-        return VaryingCounts{}
-            .set<VaryingCounts::First>(varyings.u32(first))
-            .set<VaryingCounts::Second>(varyings.u32(first + 1))
-            .set<VaryingCounts::Third>(varyings.u32(first + 2));
-    };
-    const auto all = table.table(fields.varyingCounts);
-    const auto amplified = table.table(fields.amplifiedCounts);
-    return {.all = {counts(all, 3), counts(all, 0)},
-            .amplified = {counts(amplified, 3), counts(amplified, 0)}};
-}
-
 std::vector<VertexProgramVariant::Token> makeTokens(const ESLStateLoadEncoderGen1& encoder,
-                                                    const Config& config, bool customBorderColors) {
+                                                    const Fenwo::VsStateConfig& config,
+                                                    bool customBorderColors) {
     std::vector<VertexProgramVariant::Token> tokens;
     for (const std::uint32_t provokingVertexMode : {0, 1, 2}) {
         for (const bool rasterizes : {false, true}) {
@@ -175,33 +69,27 @@ std::unique_ptr<VertexProgramVariant> VertexProgramVariant::make(Device& device,
     ProgramParts parts(device, std::move(image), request.program, stage, std::move(linkInfo),
                        request.isBehindMesh);
     if (!parts) return nullptr;
-    return std::unique_ptr<VertexProgramVariant>(new VertexProgramVariant(parts, request));
+    return std::unique_ptr<VertexProgramVariant>(
+        new VertexProgramVariant(parts, request, VertexOutputs(parts.program->tables)));
 }
 
-VertexProgramVariant::VertexProgramVariant(ProgramParts& parts, const Request& request)
+VertexProgramVariant::VertexProgramVariant(ProgramParts& parts, const Request& request,
+                                           VertexOutputs outputs)
     : UserProgramVariant(parts),
+      VertexOutputState(device.heaps->generic, outputs),
       dirtyGroups(getDirtyArguments(vertexDirtyBits, loadState.masks,
                                     !parts.program->bindings.loads.empty())),
       varyings(parts.reply),
-      _request(request),
-      _outputLayout(device.heaps->generic, sizeof(VaryingWords)) {
+      outputLocations(std::move(outputs.moved)),
+      _request(request) {
     const auto& tables = parts.program->tables;
-    const OutputDescription description(tables);
-    auto config = readConfig(tables, description);
-    config.outputFlags.set<Outputs::PrimitiveIdentifier>(request.passesPrimitiveIdentifier);
-    outputSelects = selectOutputs(config);
-    outputSize.set<VertexOutputSize::First>(config.firstOutputs)
-        .set<VertexOutputSize::Second>(config.secondOutputs);
-    outputLocations = locateOutputs(description);
-
-    const auto varyings = countVaryings(description);
-    std::memcpy(_outputLayout.cpuAddress(), &varyings, sizeof varyings);
-    outputLayout = PrimitiveStateAddress::of(_outputLayout.gpuAddress(), sizeof varyings);
-
     const auto tessellation = tables.loadRoot.table(RenderTable::tessellation);
     postTessellation = {tessellation.get<std::int8_t>(0), tessellation.get<std::int8_t>(2),
                         tessellation.get<std::int8_t>(5), tessellation.flag(6)};
 
+    using Flags = Fenwo::VsStateConfig::OutputFlags;
+    auto& config = outputs.config;
+    config.outputFlags.set<Flags::PrimitiveIdentifier>(request.passesPrimitiveIdentifier);
     loadState.finish();
     const bool customBorderColors = request.program.customBorderColors;
     _tokens = makeTokens(loadState.encoder, config, customBorderColors);
@@ -221,7 +109,7 @@ void VertexProgramVariant::updateWithRuntimeState(const DynamicLoader::RuntimeSt
 void VertexProgramVariant::enumResources(
     const std::function<void(GantrelTellanResource&)>& visit) const {
     ProgramVariant::enumResources(visit);
-    visit(*_outputLayout.resource());
+    visit(outputResource());
 }
 
 }  // namespace Zarn

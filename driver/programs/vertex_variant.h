@@ -6,10 +6,8 @@
 #include <string>
 #include <vector>
 
-#include "driver/hardware/primitive_state_words.h"
 #include "driver/programs/user_variant.h"
-#include "driver/programs/varying_table.h"
-#include "driver/submission/state_tokens.h"
+#include "driver/programs/vertex_outputs.h"
 
 namespace Zarn {
 
@@ -21,7 +19,7 @@ struct VertexProgramVaryings {
     std::string first, second;
 };
 
-class VertexProgramVariant final : public UserProgramVariant {
+class VertexProgramVariant final : public UserProgramVariant, public VertexOutputState {
 public:
     struct Request {
         ProgramRequest program = {};
@@ -50,20 +48,13 @@ public:
     const Token& executeIndirectToken(bool rasterizes, unsigned provokingVertexMode) const {
         return _executeIndirectTokens[2 * provokingVertexMode + rasterizes];
     }
-    VertexOutputSelects outputSelects;
-    VertexOutputSize outputSize;
-    /// To a block of primitive state that tells how many numbers of each kind the outputs have.
-    PrimitiveStateAddress outputLayout;
-    const VaryingWords& outputCounts() const {
-        return *reinterpret_cast<const VaryingWords*>(_outputLayout.cpuAddress());
-    }
     const std::uint64_t dirtyGroups;  ///< see dirty_arguments.h
 
     // ---- What pipelines ask
 
     const VertexProgramVaryings varyings;
     /// Empty unless fragment programs must look for their inputs again.
-    VertexOutputLocations outputLocations;
+    const VertexOutputLocations outputLocations;
 
     /// Of functions that run behind the tessellator.
     struct PostTessellation {
@@ -73,10 +64,9 @@ public:
     } postTessellation;
 
 private:
-    VertexProgramVariant(ProgramParts& parts, const Request& request);
+    VertexProgramVariant(ProgramParts& parts, const Request& request, VertexOutputs outputs);
 
     const Request _request;
-    HeapBuffer _outputLayout;
     std::vector<Token> _tokens, _executeIndirectTokens;
 };
 

@@ -188,4 +188,21 @@ VDMEncoderGen4::VsStateToken::VsStateToken(const ESLStateLoadEncoderGen1& encode
             config.outputFlags.get<Flags::PrimitiveIdentifier>());
 }
 
+// ---- Fragment programs
+
+FragmentStateWords fragmentStateWords(const ESLStateLoadEncoderGen1& encoder,
+                                      std::uint32_t uniformRegisters, bool customBorderColors,
+                                      std::uint8_t code) {
+    using Needs = FragmentStageNeeds;
+    const ProgramCodes codes(encoder, uniformRegisters, customBorderColors);
+    FragmentStateWords words;
+    words.needs.set<Needs::UniformRegisterCode>(codes.uniforms)
+        .set<Needs::ImageCode>(codes.images)
+        .set<Needs::SamplerCode>(codes.samplers)
+        .set<Needs::ConstantPhaseCode>(codes.constantPhase);
+    words.program.set<FragmentStageProgram::LengthCode>(codes.length);
+    words.code.set<FragmentStageCode::Code>(code);
+    return words;
+}
+
 }  // namespace Zarn

@@ -6,6 +6,7 @@
 #include <cstdint>
 
 #include "driver/hardware/compute_words.h"
+#include "driver/hardware/primitive_state_words.h"
 #include "driver/hardware/token_words.h"
 #include "driver/submission/state_load_encoder.h"
 
@@ -128,5 +129,12 @@ struct VsStateToken {
 static_assert(sizeof(VsStateToken) == 24);
 
 }  // namespace VDMEncoderGen4
+
+// ---- Fragment programs
+
+/// `code`: the compiler's. Draws add the addresses, and the program's owner its inputs.
+FragmentStateWords fragmentStateWords(const ESLStateLoadEncoderGen1& encoder,
+                                      std::uint32_t uniformRegisters, bool customBorderColors,
+                                      std::uint8_t code);
 
 }  // namespace Zarn

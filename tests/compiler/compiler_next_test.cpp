@@ -20,6 +20,9 @@ using Reply = std::optional<TLQBinaryRequestReply>;
 
 class CompilersNext : public testing::Test {
 protected:
+    /// Hooks are to see what a test compiles, not the programs of the driver.
+    CompilersNext() { device->setupDeferred(); }
+
     Ref<TLQ4FunctionDescriptor> named(const char* name) {
         auto function = platform::make<TLQ4LibraryFunctionDescriptor>();
         function->library = library;

@@ -1,0 +1,97 @@
+#include "driver/programs/device_usc_state_loader.h"
+
+#include <vector>
+
+#include "driver/compiler/compile_program.h"
+#include "driver/compiler/driver_pipelines.h"
+#include "driver/device/device.h"
+#include "driver/hardware/fragment_sync_words.h"
+#include "platform/runtime/log.h"
+
+namespace Zarn {
+namespace {
+
+/// Four rows of functions, each with all numbers.
+Ref<platform::Data> fragmentSyncCode() {
+    using O = FragmentSync;
+    constexpr O rows[] = {O{}.set<O::Operation>(O::enter).set<O::Mode>(3),
+                          O{}.set<O::Operation>(O::enter), O{}.set<O::Operation>(O::leave),
+                          O{}.set<O::Operation>(O::leave)};
+    std::vector<std::uint8_t> code;
+    const auto add = [&](auto word) {
+        const auto* const bytes = reinterpret_cast<const std::uint8_t*>(&word);
+        code.insert(code.end(), bytes, bytes + sizeof word);
+    };
+    for (auto function : rows) {
+        for (std::uint64_t number = 0; number <= O::Number::limit; ++number) {
+            add(function.set<O::Number>(number));
+            add(functionReturn);
+        }
+    }
+    add(functionReturn);
+    add(std::uint32_t(0));
+    return platform::Data::copy(code.data(), code.size());
+}
+
+[[noreturn]] void reportFatalCompileError(const ProgramKey& key,
+                                          const CompileFunctionReplyMetadata& answer) {
+    const auto text = compileErrorText(key, answer);
+    platform::systemLog(platform::LogLevel::error, text);
+    platform::fatal(text + '\n');
+}
+
+/// What `make(reply, image)` makes of the program.
+template <class Make>
+auto compile(const Device& device, _CorvicStreamToken program, Make&& make) {
+    const ProgramKey key(program);
+    decltype(make(CorvicDeserializedReply(), Ref<platform::Data>())) made;
+    device.compiler->compileProgram(key, false, [&](const auto& reply, const auto& answer) {
+        if (answer.error != TLQCompilerErrorNoError) reportFatalCompileError(key, answer);
+        made = make(reply, answer.image);
+        if (!made)
+            reportFatalCompileError(
+                key, {TLQCompilerErrorCompilation, "Internal error during function compilation"});
+    });
+    return made;
+}
+
+}  // namespace
+
+void DeviceUSCStateLoader::setup() {
+    using Token = _CorvicStreamToken;
+    const auto vertexProgram = [&](Token token, const DriverVertexProgramVariant::Kind& kind) {
+        return compile(_device, token, [&](const auto& reply, const auto&) {
+            return DriverVertexProgramVariant::make(_device, reply, kind);
+        });
+    };
+    passthroughVertex =
+        vertexProgram(Token::passthroughVertex, DriverVertexProgramVariant::passthrough);
+    dummyFeedbackFragment =
+        compile(_device, Token::dummyFeedbackFragment, [&](const auto& reply, const auto&) {
+            return DummyFeedbackFragmentProgramVariant::make(_device, reply);
+        });
+    clearVisibilityVertex =
+        vertexProgram(Token::clearVisibilityVertex, DriverVertexProgramVariant::clearVisibility);
+    _device.driverPipelines->threadgroupRequests();
+
+    PipelineStage<VertexProgramVariant> patch;
+    patch.variant =
+        compile(_device, Token::rateMapPatchVertex, [&](const auto&, const auto& image) {
+            return VertexProgramVariant::make(_device, image, {});
+        });
+    TLQRenderPipelineDescriptor descriptor;
+    descriptor.isRasterizationEnabled = false;
+    rateMapPatch = std::make_unique<const RenderPipeline>(
+        std::move(patch), PipelineStage<FragmentProgramVariant>{}, descriptor);
+
+    constexpr std::uint32_t translator = 2, overlapTranslator = 7;
+    const auto mode = _device.compilerOverrides.renderTargetMode;
+    if (mode == translator || mode == overlapTranslator) {
+        constexpr std::uint32_t programIdentifier = 0x0BADF00D;
+        fragmentSync = DynamicLibrary::makeOfCode(_device, fragmentSyncCode(),
+                                                  "driver-fragment-sync", programIdentifier)
+                           ->allocateCodeHeap();
+    }
+}
+
+}  // namespace Zarn

@@ -1,0 +1,87 @@
+/// Programs that the driver itself draws with in a render pass. Nothing of an application is bound
+/// to them and nothing is linked; the driver's table for each of them is small.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+
+#include "driver/programs/argument_gathering.h"
+#include "driver/programs/program_variant.h"
+#include "driver/programs/shader_pass_information.h"
+#include "driver/programs/vertex_outputs.h"
+#include "driver/submission/state_tokens.h"
+
+namespace Zarn {
+
+// ---- Argument tables. `values` is the address of the program's copy of such words.
+
+namespace Fenwo {
+
+struct PassthroughVertexArgumentTable {
+    std::uint64_t vertices = 0;  ///< address; three numbers each
+    std::uint64_t gap08 = 0, gap10 = 0;
+    std::uint64_t values = 0;
+};
+/// The dummy fragment program has the same.
+struct ClearVisibilityArgumentTable {
+    std::uint64_t results = 0;  ///< address of the pass's visibility results
+    std::uint64_t gap08 = 0;
+    std::uint64_t values = 0;
+};
+
+}  // namespace Fenwo
+
+// ---- Vertex programs
+
+class DriverVertexProgramVariant final : public ProgramVariant, public VertexOutputState {
+public:
+    /// What differs between them.
+    struct Kind {
+        const ArgumentTableLayout& layout;
+        const ArgumentStage& arguments;
+        /// Of its one argument, the address at the start of the table. 0: whatever comes first.
+        std::uint8_t addressKind;
+        bool rasterizes;  ///< else nobody reads its outputs
+    };
+    static const Kind passthrough, clearVisibility;
+
+    /// None when the image breaks its own structure.
+    static std::unique_ptr<const DriverVertexProgramVariant> make(
+        Device& device, const CorvicDeserializedReply& reply, const Kind& kind);
+    void enumResources(const std::function<void(GantrelTellanResource&)>& visit) const override;
+
+    const ProgramArguments arguments;
+    const VDMEncoderGen4::VsStateToken token;
+
+private:
+    DriverVertexProgramVariant(Device& device, const CompiledProgram& program, const Kind& kind,
+                               ProgramArguments arguments, const VertexOutputs& outputs);
+};
+
+// ---- Fragment programs
+
+/// Shades nothing, but the pixels are seen.
+class DummyFeedbackFragmentProgramVariant final : public ProgramVariant {
+public:
+    /// None when the image breaks its own structure.
+    static std::unique_ptr<const DummyFeedbackFragmentProgramVariant> make(
+        Device& device, const CorvicDeserializedReply& reply);
+
+    const ProgramArguments arguments;
+    FragmentStateWords stateWords;
+    FragmentPassRules::Words pass;
+    FragmentOutputSelects outputSelects;
+
+private:
+    DummyFeedbackFragmentProgramVariant(Device& device, const CompiledProgram& program,
+                                        ProgramArguments arguments);
+};
+
+namespace Fenwo {
+using PassthroughVertexProgramVariant = DriverVertexProgramVariant;
+using ClearVisibilityVertexProgramVariant = DriverVertexProgramVariant;
+using DummyFeedbackFragmentProgramVariant = Zarn::DummyFeedbackFragmentProgramVariant;
+}  // namespace Fenwo
+
+}  // namespace Zarn
