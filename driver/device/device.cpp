@@ -22,6 +22,7 @@
 #include "driver/device/shader_sampling.h"
 #include "driver/programs/device_usc_state_loader.h"
 #include "driver/programs/program_variant.h"
+#include "driver/render/render_encoder.h"
 #include "driver/render/tile_size.h"
 #include "driver/resources/depth_stencil_state.h"
 #include "driver/resources/function_table.h"
@@ -205,6 +206,7 @@ Device::Device(ZarnFenworFamilyDevice& runtimeDevice, DeviceOptions options)
     addBlitEncoder(*encoders);
     addSparseEncoders(*encoders);
     addComputeEncoders(*encoders);
+    addRenderEncoders(*encoders);
 }
 
 Device::~Device() = default;

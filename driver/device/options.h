@@ -42,6 +42,7 @@ struct DeviceOptions : Word<DeviceOptions, std::uint64_t> {
 
     // Single flags of `FramebufferActions`.
     struct LoadAction : Flag<16> {};
+    struct CompareNext : Flag<17> {};   ///< what the next pass draws to is stored
     struct KeepUnwanted : Flag<19> {};  ///< late decisions not to store
     struct StoreAction : Flag<20> {};
 };

@@ -101,7 +101,7 @@ void RenderContext::bindDepthRanges() {
     }
     const auto room = common.buffers.allocate(poolFragmentTables, sizeof table, 4);
     std::memcpy(room.cpu, &table, sizeof table);
-    fragment.setAddress(RenderSlot::depthRanges, room.gpu, resourceOf(poolFragmentTables));
+    fragment.setAddress(RenderSlot::depthRanges, room.gpu, common.resourceOf(poolFragmentTables));
 }
 
 void RenderContext::useBindings() {
@@ -166,7 +166,7 @@ void RenderContext::bindDrawParameters(std::uint32_t first, std::uint32_t baseIn
     const std::uint32_t record[] = {first, baseInstance};
     const auto room = common.buffers.allocate(poolRecords, sizeof record, alignof(std::uint32_t));
     std::memcpy(room.cpu, record, sizeof record);
-    auto* const resource = resourceOf(poolRecords);
+    auto* const resource = common.resourceOf(poolRecords);
     vertex.setAddress(RenderSlot::firstVertex, room.gpu, resource);
     vertex.setAddress(RenderSlot::baseInstance, room.gpu + sizeof first, resource);
     vertex.setAddress(RenderSlot::baseInstanceValue, baseInstance, nullptr);

@@ -206,12 +206,12 @@ void RenderContext::sampleCounters() {
     _body->rendering.common.counterSample = sample(1);
 
     const auto isEmpty = [](const TimestampList& list) { return list.empty(); };
-    if (std::all_of(startTimes.begin(), startTimes.end(), isEmpty) &&
-        std::all_of(endTimes.begin(), endTimes.end(), isEmpty)) {
+    if (std::all_of(_startTimes.begin(), _startTimes.end(), isEmpty) &&
+        std::all_of(_endTimes.begin(), _endTimes.end(), isEmpty)) {
         return;
     }
-    common.encodeTimestampLists({&startTimes[0], &endTimes[0], &startTimes[1], &endTimes[1]});
-    for (auto* const lists : {&startTimes, &endTimes}) {
+    common.encodeTimestampLists({&_startTimes[0], &_endTimes[0], &_startTimes[1], &_endTimes[1]});
+    for (auto* const lists : {&_startTimes, &_endTimes}) {
         for (auto& list : *lists) list.clear();
     }
 }
@@ -260,16 +260,6 @@ bool RenderContext::encodeFollowUp(const std::string& label, FollowUp work) {
 }
 
 // ---- Memory
-
-DataBufferSpan RenderContext::allocateDataBuffer(eZarnDataBufferPools pool, std::uint64_t size) {
-    const std::size_t alignment =
-        processOptions().bounds.get<ShaderBufferBounds::Checked>() ? 256 : 16;
-    return common.buffers.allocate(pool, alignUp(size, alignment), alignment);
-}
-
-GantrelTellanResource* RenderContext::resourceOf(eZarnDataBufferPools pool) const {
-    return common.storage.blocks[pool].resource;
-}
 
 void RenderContext::bindDeviceTables() {
     const auto tables = _deviceTables.use(common, _body->rendering.samplerPool);
@@ -347,6 +337,11 @@ void RenderContext::waitForFence(GantrelTellanFence& fence, std::uint64_t before
     TLQResourceListAddResource(common.storage.apiResourceLists[0], &fence);
     eachHalf(beforeStages,
              [&](int half) { common.fences.waits[half].insertFence(fence._fenceIndex); });
+}
+
+void RenderContext::addTimestamp(std::uint64_t afterStages, const ZarnTimestampEntry& entry) {
+    auto& times = _hasDrawn ? _endTimes : _startTimes;
+    eachHalf(afterStages, [&](int half) { times[half].push_back(entry); });
 }
 
 }  // namespace Zarn

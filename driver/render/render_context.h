@@ -82,15 +82,9 @@ public:
     DepthBiasTable depthBiases;
     DeclaredResources declared;
     CounterSamplingContextGen1 samples;  ///< of vertex work, then of fragment work
-    // Of vertex work, then of fragment work: before the first draw, and behind all.
-    std::array<TimestampList, 2> startTimes, endTimes;
 
     /// Version 4: in place of what is bound. Stages are the API's.
     void setArgumentTable(ZarnFenworFamilyArgumentTable_tlqnext* table, std::uint64_t stages);
-
-    /// Memory of the pass for small data. Bytes that programs check the bounds of are aligned.
-    DataBufferSpan allocateDataBuffer(eZarnDataBufferPools pool, std::uint64_t size);
-    GantrelTellanResource* resourceOf(eZarnDataBufferPools pool) const;  ///< holds it
 
     // ---- Draws. `type` is the API's primitive type. Without a pipeline nothing is drawn.
 
@@ -113,6 +107,9 @@ public:
     void waitForFence(GantrelTellanFence& fence, std::uint64_t beforeStages);
 
     // ---- Tools
+
+    /// Taken before the first draw or behind all, by when it was asked for.
+    void addTimestamp(std::uint64_t afterStages, const ZarnTimestampEntry& entry);
 
     /// Counters count only these draws of the pass.
     void countBatches(std::uint32_t first, std::uint32_t last);
@@ -194,6 +191,9 @@ private:
     std::array<std::uint32_t, 2> _countedBatches{0, 0xFFFFFFFF};
     Ref<ZarnBuffer> _depthBuffer;  ///< a copy for programs that read what they write
     DepthReadWriteWAState _depthCopy;
+
+    // Of vertex work, then of fragment work: before the first draw, and behind all.
+    std::array<TimestampList, 2> _startTimes, _endTimes;
 
     // Of the open record.
     ZarnRenderCommandRec* _body = nullptr;

@@ -179,11 +179,11 @@ void RenderState::setVertexAmplificationCount(std::uint32_t count,
     constexpr auto most = std::uint32_t(std::size(unmappedViews));
     count = std::min(count, most);
     const auto bytes = count * sizeof unmappedViews[0];
-    const auto room = _context.allocateDataBuffer(poolRecords, bytes);
+    const auto room = _context.common.allocateDataBuffer(poolRecords, bytes);
     std::copy_n(reinterpret_cast<const std::uint8_t*>(mappings ? mappings : unmappedViews), bytes,
                 room.cpu);
     _context.vertex.setAddress(RenderSlot::viewMappings, room.gpu,
-                               _context.resourceOf(poolRecords));
+                               _context.common.resourceOf(poolRecords));
     setViewCount(count, (1u << count) - 1);
 }
 

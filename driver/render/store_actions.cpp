@@ -1,5 +1,10 @@
 #include "driver/render/store_actions.h"
 
+#include <algorithm>
+
+#include "platform/gantrel/texture.h"
+#include "platform/tellan/tlq_descriptors.h"
+
 namespace Zarn {
 namespace {
 
@@ -15,6 +20,7 @@ StoreActions::StoreActions(const FramebufferDriverConfig& config, StoreSlotMask 
     : _resolvePresent(config.resolvePresent),
       _memoryless(config.memoryless),
       _lateToSoftware(lateToSoftware),
+      _options(options),
       _spills(spills),
       _keepsUnwanted(options.get<DeviceOptions::KeepUnwanted>() && !config.exactActions),
       _masks(config.actions) {
@@ -65,6 +71,31 @@ void StoreActions::setSlots(std::size_t attachment, bool stores, bool resolves) 
     if (inSoftware) _lateSoftwareStores |= wanted;
     // A plain store is in both lists: the hardware's program leaves alone what lies elsewhere.
     if (!inSoftware || !resolves) _lateStores |= wanted;
+}
+
+bool StoreActions::isWanted(const FramebufferDriverConfig& config, std::size_t attachment,
+                            const TLQRenderPassDescriptor* next) const {
+    if (config.exactActions) return false;
+    const bool compares =
+        _options.get<DeviceOptions::CompareNext>() || _options.get<DeviceOptions::KeepUnwanted>();
+    if (!next || !compares) return _options.get<DeviceOptions::StoreAction>();
+
+    const auto* const texture = config.attachments[attachment].image.resource;
+    const auto drawsTo = [texture](const TLQRenderPassAttachmentDescriptor& other) {
+        return other.texture.get() == texture;
+    };
+    if (attachment == depthIndex) return drawsTo(next->depthAttachment);
+    if (attachment == stencilIndex) return drawsTo(next->stencilAttachment);
+    return std::ranges::any_of(next->colorAttachments, drawsTo);
+}
+
+void StoreActions::settle(const FramebufferDriverConfig& config,
+                          const TLQRenderPassDescriptor* next) {
+    const auto open = _masks.deferred & ~(_masks.store | _masks.resolve | _masks.dontCare);
+    for (std::size_t i = 0; i < attachmentCount; ++i) {
+        if (!(open & attachmentBit(i))) continue;
+        set(i, isWanted(config, i, next) ? TLQStoreActionStore : TLQStoreActionDontCare, true);
+    }
 }
 
 void StoreActions::finalize() {

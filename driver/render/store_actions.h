@@ -18,6 +18,9 @@ public:
 
     /// Settles an open attachment. Contents that could be kept are not thrown away unless `force`.
     void set(std::size_t attachment, std::uint64_t action, bool force = false);
+    /// The application is done. What it left open is stored when `next`, the pass behind this one,
+    /// draws to it.
+    void settle(const FramebufferDriverConfig& config, const TLQRenderPassDescriptor* next);
     /// Also for what nobody has settled: depth and stencil are kept.
     void finalize();
 
@@ -36,10 +39,13 @@ public:
     bool hasResolveWork() const { return _masks.resolve | (_masks.deferred & _resolvePresent); }
 
 private:
+    bool isWanted(const FramebufferDriverConfig& config, std::size_t attachment,
+                  const TLQRenderPassDescriptor* next) const;
     void setSlots(std::size_t attachment, bool stores, bool resolves);
 
     const AttachmentMask _resolvePresent, _memoryless;
     const StoreSlotMask _lateToSoftware;
+    const DeviceOptions _options;
     const bool _spills, _keepsUnwanted;
     AttachmentActions _masks;
     std::array<std::uint64_t, attachmentCount> _actions;

@@ -193,16 +193,17 @@ void CounterSamplingContextGen1::addAttachments(const TLQSampleBufferAttachments
     }
 }
 
-void CounterSamplingContextGen1::addAttachment(TLQCounterSampleBuffer* sampleBuffer,
+bool CounterSamplingContextGen1::addAttachment(TLQCounterSampleBuffer* sampleBuffer,
                                                Indices attachmentIndices) {
-    if (!sampleBuffer) return;
+    if (!sampleBuffer) return false;
     bool samples = false;
     for (auto& index : attachmentIndices) samples |= validateSampleIndex(*sampleBuffer, index);
-    if (!samples) return;
-    if (auto buffer = sampleStorage(sampleBuffer)) {
-        storage = std::move(buffer);
-        indices = attachmentIndices;
-    }
+    if (!samples) return false;
+    auto buffer = sampleStorage(sampleBuffer);
+    if (!buffer) return false;
+    storage = std::move(buffer);
+    indices = attachmentIndices;
+    return true;
 }
 
 }  // namespace Zarn

@@ -77,7 +77,8 @@ struct CounterSamplingContextGen1 {
     }
 
     void addAttachments(const TLQSampleBufferAttachments& attachments);
-    void addAttachment(TLQCounterSampleBuffer* sampleBuffer, Indices attachmentIndices);
+    /// False when it names no valid sample.
+    bool addAttachment(TLQCounterSampleBuffer* sampleBuffer, Indices attachmentIndices);
 
     Ref<ZarnBuffer> storage;
     Indices indices = {unused, unused, unused, unused};

@@ -49,7 +49,7 @@ std::size_t PooledAllocator::keptBlocks() const {
 }
 
 void RecycledBlocks::shrink(float fraction) {
-    for (auto* blocks : {&commandBuffers, &encoderContexts, &structureBuilders, &renderSubcontexts,
+    for (auto* blocks : {&commandBuffers, &encoderContexts, &structureBuilders, &framebuffers,
                          &geometryPipelines, &tessellationContexts}) {
         blocks->shrink(fraction);
     }

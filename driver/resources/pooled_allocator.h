@@ -63,7 +63,7 @@ struct RecycledBlocks {
     PooledAllocator commandBuffers{576, 8};
     PooledAllocator encoderContexts{76080, 8};
     PooledAllocator structureBuilders{15904, 16};
-    PooledAllocator renderSubcontexts{6144, 8};
+    PooledAllocator framebuffers{6144, 8};
     PooledAllocator geometryPipelines{76840, 8};
     PooledAllocator tessellationContexts{120, 8};
 

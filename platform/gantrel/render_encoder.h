@@ -384,6 +384,13 @@ public:
                                         bool barrier) {
         notSupported(__func__);
     }
+    /// Half a location: vertex or fragment work.
+    virtual bool setTLQCounterSampleLocationWithBuffer(TLQCounterSampleBuffer* buffer,
+                                                       std::uint64_t startIndex,
+                                                       std::uint64_t endIndex,
+                                                       std::uint64_t dataMaster) {
+        return notSupported(__func__);
+    }
     virtual bool setTLQCounterSampleLocationWithBuffer(TLQCounterSampleBuffer* buffer,
                                                        std::uint64_t vertexStartIndex,
                                                        std::uint64_t vertexEndIndex,

@@ -113,6 +113,51 @@ TEST_F(Passes, ActionsBecomeMasks) {
     }
 }
 
+TEST_F(Passes, WhatIsLeftOpenIsStoredForTheNextPass) {
+    constexpr std::uint64_t compares = 1 << 17, stores = 1 << 20;
+    constexpr AttachmentMask depth = attachmentBit(depthIndex);
+    const auto target = newTexture(rgba8), other = newTexture(rgba8);
+    const auto depths = newTexture(TLQPixelFormatDepth32);
+    pass.colorAttachments[0].texture = target;
+    pass.colorAttachments[0].storeAction = TLQStoreActionUnknown;
+    pass.depthAttachment.texture = depths;
+    pass.depthAttachment.storeAction = TLQStoreActionUnknown;
+
+    TLQRenderPassDescriptor elsewhere, apart, depthOnly;
+    elsewhere.colorAttachments[3].texture = target;
+    apart.colorAttachments[0].texture = other;
+    depthOnly.depthAttachment.texture = depths;
+    const struct {
+        const char* what;
+        std::uint64_t deviceOptions;
+        const TLQRenderPassDescriptor* next;
+        bool exact;
+        AttachmentMask stored;
+    } cases[] = {
+        {"drawn to at another index", compares, &elsewhere, false, 1},
+        {"not drawn to", compares, &apart, false, 0},
+        {"only depth", compares, &depthOnly, false, depth},
+        {"no pass behind", compares, nullptr, false, 0},
+        {"no pass behind, stored anyway", compares | stores, nullptr, false, 1 | depth},
+        {"never compared", 0, &elsewhere, false, 0},
+        {"taken literally", compares | stores, &elsewhere, true, 0},
+    };
+    for (const auto& test : cases) {
+        pass.noActionInference = test.exact;
+        const auto config = configure(test.deviceOptions);
+        StoreActions actions(config, 0, false, DeviceOptions::fromRaw(test.deviceOptions));
+        actions.settle(config, test.next);
+        EXPECT_EQ(actions.masks().store, test.stored) << test.what;
+        EXPECT_EQ(actions.masks().dontCare, (1 | depth) & ~test.stored) << test.what;
+    }
+    pass.noActionInference = false;
+    const auto config = configure(stores);
+    StoreActions decided(config, 0, false, DeviceOptions::fromRaw(stores));
+    decided.set(depthIndex, TLQStoreActionDontCare, true);
+    decided.settle(config, nullptr);
+    EXPECT_EQ(decided.masks().store, 1);
+}
+
 TEST_F(Passes, ClearColorsAreWrittenAsTheFormatStoresThem) {
     using Counter = TelemetryCounter;
     const struct {

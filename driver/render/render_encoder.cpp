@@ -1,0 +1,270 @@
+#include "driver/render/render_encoder.h"
+
+#include <utility>
+
+#include "driver/common/log.h"
+#include "driver/device/device.h"
+#include "driver/device/fenwor_device.h"
+#include "driver/render/render_encoder_next.h"
+
+// ---- Its life
+
+bool ZarnFenworFamilyRenderContext::initWithCommandBuffer(
+    ZarnFenworFamilyCommandBuffer* commandBuffer, TLQRenderPassDescriptor* descriptor) {
+    auto& device = commandBuffer->fenworDevice();
+    const auto size = sizeOf(*descriptor, device);
+    if (!size || !RenderEncoder::initWithCommandBuffer(commandBuffer)) return false;
+    _owner = commandBuffer;
+    beginPass(commandBuffer->impl(), *descriptor, size, device.impl()->blocks->framebuffers);
+    return true;
+}
+
+void ZarnFenworFamilyRenderContext::endEncoding() {
+    if (!_commandBuffer) {
+        TLQReportFailure(0, __func__, "endEncoding has already been called");
+        return;
+    }
+    if (_owner->disableDeferredEndEncoding() || _owner->captureProgramAddressTable()) {
+        deferredEndEncoding(nullptr);
+    } else {
+        _owner->setPreviousRenderCommandEncoder(this);
+    }
+    RenderEncoder::endEncoding();
+}
+
+void ZarnFenworFamilyRenderContext::deferredEndEncoding(TLQRenderPassDescriptor* next) {
+    if (!_impl) return;
+    _framebuffer->storeActions.settle(_framebuffer->config, next);
+    endPass(*_owner);
+}
+
+// ---- Draws
+
+namespace {
+
+Zarn::IndexBuffer indicesIn(GantrelTellanBuffer& buffer, std::uint64_t offset, std::uint64_t type) {
+    const auto start = offset / 4 * 4, length = buffer.length();
+    return {buffer.gpuAddress() + offset, length > start ? length - start : 0, type, &buffer};
+}
+
+}  // namespace
+
+void ZarnFenworFamilyRenderContext::drawPrimitivesIndirectBuffer(
+    std::uint64_t type, GantrelTellanBuffer* indirectBuffer, std::uint64_t indirectBufferOffset) {
+    if (!indirectBuffer) return;
+    _impl->drawPrimitives(type,
+                          {indirectBuffer->gpuAddress() + indirectBufferOffset, indirectBuffer});
+}
+
+void ZarnFenworFamilyRenderContext::drawIndexedPrimitives(
+    std::uint64_t type, std::uint64_t indexCount, std::uint64_t indexType,
+    GantrelTellanBuffer* indexBuffer, std::uint64_t indexBufferOffset, std::uint64_t instanceCount,
+    std::int64_t baseVertex, std::uint64_t baseInstance) {
+    if (!indexBuffer) return;
+    _impl->drawIndexedPrimitives(type, indicesIn(*indexBuffer, indexBufferOffset, indexType),
+                                 Zarn::drawCount(indexCount), Zarn::drawCount(instanceCount),
+                                 std::int32_t(baseVertex), Zarn::drawCount(baseInstance));
+}
+
+void ZarnFenworFamilyRenderContext::drawIndexedPrimitivesIndirectBuffer(
+    std::uint64_t type, std::uint64_t indexType, GantrelTellanBuffer* indexBuffer,
+    std::uint64_t indexBufferOffset, GantrelTellanBuffer* indirectBuffer,
+    std::uint64_t indirectBufferOffset) {
+    if (!indexBuffer || !indirectBuffer) return;
+    _impl->drawIndexedPrimitives(
+        type, indicesIn(*indexBuffer, indexBufferOffset, indexType),
+        {indirectBuffer->gpuAddress() + indirectBufferOffset, indirectBuffer});
+}
+
+// ---- Residency
+
+namespace {
+
+constexpr std::uint64_t beforePixels =
+    TLQRenderStagesVertex | TLQRenderStagesObject | TLQRenderStagesMesh;
+constexpr std::uint64_t ofPixels = TLQRenderStagesFragment | TLQRenderStagesTile;
+
+constexpr std::uint32_t usedAnywhere = Zarn::vertexStage.readUsage | Zarn::fragmentStage.readUsage;
+
+bool writes(std::uint64_t usage) { return usage & TLQResourceUsageWrite; }
+bool uses(std::uint64_t usage) {
+    return usage & (TLQResourceUsageRead | TLQResourceUsageWrite | TLQResourceUsageSample);
+}
+
+/// Writes count for the last half of the pass that makes them.
+std::uint32_t usageIn(std::uint64_t stages, std::uint64_t usage) {
+    const auto& vertex = Zarn::vertexStage;
+    const auto& fragment = Zarn::fragmentStage;
+    std::uint32_t result = 0;
+    if (uses(usage) && stages & beforePixels) result |= vertex.readUsage;
+    if (uses(usage) && stages & ofPixels) result |= fragment.readUsage;
+    if (writes(usage) && stages & ofPixels) return result | fragment.writeUsage;
+    if (writes(usage) && stages & beforePixels) return result | vertex.writeUsage;
+    return result;
+}
+
+std::uint32_t heapUsageIn(std::uint64_t stages) {
+    constexpr std::uint32_t geometry = 16;
+    return (stages & TLQRenderStagesVertex ? Zarn::vertexStage.readUsage : 0) |
+           (stages & ofPixels ? Zarn::fragmentStage.readUsage : 0) |
+           (stages & (TLQRenderStagesObject | TLQRenderStagesMesh) ? geometry : 0);
+}
+
+}  // namespace
+
+void ZarnFenworFamilyRenderContext::useResource(GantrelTellanResource* resource,
+                                                std::uint64_t usage) {
+    if (!resource) return;
+    _impl->declared.use(
+        _impl->common, *resource, usedAnywhere,
+        (uses(usage) ? usedAnywhere : 0) | (writes(usage) ? Zarn::fragmentStage.writeUsage : 0));
+}
+
+void ZarnFenworFamilyRenderContext::useResource(GantrelTellanResource* resource,
+                                                std::uint64_t usage, std::uint64_t stages) {
+    if (!resource) return;
+    const auto access = usageIn(stages, usage);
+    _impl->declared.use(_impl->common, *resource, access, access);
+}
+
+void ZarnFenworFamilyRenderContext::useResources(GantrelTellanResource* const* resources,
+                                                 std::uint64_t count, std::uint64_t usage) {
+    for (std::uint64_t i = 0; i < count; ++i) useResource(resources[i], usage);
+}
+
+void ZarnFenworFamilyRenderContext::useResources(GantrelTellanResource* const* resources,
+                                                 std::uint64_t count, std::uint64_t usage,
+                                                 std::uint64_t stages) {
+    for (std::uint64_t i = 0; i < count; ++i) useResource(resources[i], usage, stages);
+}
+
+void ZarnFenworFamilyRenderContext::useHeap(GantrelTellanHeap* heap) {
+    useHeap(heap, TLQRenderStagesVertex | TLQRenderStagesFragment);
+}
+
+void ZarnFenworFamilyRenderContext::useHeap(GantrelTellanHeap* heap, std::uint64_t stages) {
+    if (heap) _impl->declared.useHeap(_impl->common, *heap, heapUsageIn(stages));
+}
+
+void ZarnFenworFamilyRenderContext::useHeaps(GantrelTellanHeap* const* heaps, std::uint64_t count) {
+    for (std::uint64_t i = 0; i < count; ++i) useHeap(heaps[i]);
+}
+
+void ZarnFenworFamilyRenderContext::useHeaps(GantrelTellanHeap* const* heaps, std::uint64_t count,
+                                             std::uint64_t stages) {
+    for (std::uint64_t i = 0; i < count; ++i) useHeap(heaps[i], stages);
+}
+
+void ZarnFenworFamilyRenderContext::useResidencySet(GantrelTellanResidencySet* set) {
+    if (!set) return;
+    _impl->common.keep(set);
+    _impl->declared.useResidencySet(_impl->common, *set, heapUsageIn(beforePixels | ofPixels));
+}
+
+void ZarnFenworFamilyRenderContext::useResidencySets(GantrelTellanResidencySet* const* sets,
+                                                     std::uint64_t count) {
+    for (std::uint64_t i = 0; i < count; ++i) useResidencySet(sets[i]);
+}
+
+// ---- Order
+
+void ZarnFenworFamilyRenderContext::textureBarrier() {
+    _impl->memoryBarrier(TLQRenderStagesFragment, TLQRenderStagesVertex);
+}
+
+void ZarnFenworFamilyRenderContext::memoryBarrierWithScope(std::uint64_t scope,
+                                                           std::uint64_t afterStages,
+                                                           std::uint64_t beforeStages) {
+    // Only fragments touch the attachments.
+    if (scope == TLQBarrierScopeRenderTargets) afterStages = beforeStages = TLQRenderStagesFragment;
+    _impl->memoryBarrier(afterStages, beforeStages);
+}
+
+void ZarnFenworFamilyRenderContext::memoryBarrierWithResources(GantrelTellanResource* const*,
+                                                               std::uint64_t,
+                                                               std::uint64_t afterStages,
+                                                               std::uint64_t beforeStages) {
+    _impl->memoryBarrier(afterStages, beforeStages);
+}
+
+void ZarnFenworFamilyRenderContext::updateFence(GantrelTellanFence* fence,
+                                                std::uint64_t afterStages) {
+    if (fence) _impl->updateFence(*fence, afterStages);
+}
+
+void ZarnFenworFamilyRenderContext::waitForFence(GantrelTellanFence* fence,
+                                                 std::uint64_t beforeStages) {
+    if (fence) _impl->waitForFence(*fence, beforeStages);
+}
+
+void ZarnFenworFamilyRenderContext::barrierAfterQueueStages(std::uint64_t after,
+                                                            std::uint64_t before) {
+    _impl->common.barriers.addBackFacingBarrier(after, before, 1);
+}
+
+void ZarnFenworFamilyRenderContext::insertSplit() {
+    _impl->restartRenderPass(Zarn::RenderContext::splitByApplication);
+}
+
+void ZarnFenworFamilyRenderContext::addSplitHandler(SplitHandler handler) {
+    auto& handlers = _impl->splitHandlers;
+    handlers.insert(handlers.begin(), [this, handler = std::move(handler)](std::uint64_t reasons) {
+        handler(*this, reasons);
+    });
+}
+
+// ---- Counters
+
+void ZarnFenworFamilyRenderContext::sampleCountersInBuffer(TLQCounterSampleBuffer*, std::uint64_t,
+                                                           bool) {
+    Zarn::reportSampleInEncoder("TLQRenderCommandEncoder");
+}
+
+bool ZarnFenworFamilyRenderContext::setTLQCounterSampleLocationWithBuffer(TLQCounterSampleBuffer*,
+                                                                          std::uint64_t,
+                                                                          std::uint64_t,
+                                                                          std::uint64_t) {
+    Zarn::logLine({"zarna_tlq_render", __LINE__, __func__},
+                  "Please use setTLQCounterSampleLocationWithBuffer:vertexStartIndex:"
+                  "vertexEndIndex:fragmentStartIndex:fragmentEndIndex:");
+    throw TLQException::unrecognizedSelector(
+        "setTLQCounterSampleLocationWithBuffer:startIndex:endIndex:dm:");
+}
+
+bool ZarnFenworFamilyRenderContext::setTLQCounterSampleLocationWithBuffer(
+    TLQCounterSampleBuffer* buffer, std::uint64_t vertexStartIndex, std::uint64_t vertexEndIndex,
+    std::uint64_t fragmentStartIndex, std::uint64_t fragmentEndIndex) {
+    _impl->common.keep(buffer);
+    return _impl->samples.addAttachment(
+        buffer, {Zarn::drawCount(vertexStartIndex), Zarn::drawCount(vertexEndIndex),
+                 Zarn::drawCount(fragmentStartIndex), Zarn::drawCount(fragmentEndIndex)});
+}
+
+// ---- Who makes them
+
+namespace Zarn {
+
+void addRenderEncoders(EncoderFactories& factories) {
+    factories.render = [](ZarnFenworFamilyCommandBuffer& commandBuffer,
+                          const RenderEncoderRequest& request,
+                          const ProgramSampling* sampling) -> Ref<RenderEncoder> {
+        if (sampling) return notSupported("sampledRenderCommandEncoder");
+        if (request.framebuffer) return notSupported("subRenderCommandEncoder");
+        auto encoder = platform::make<ZarnFenworFamilyRenderContext>();
+        if (!encoder->initWithCommandBuffer(&commandBuffer, request.descriptor)) return nullptr;
+        return encoder;
+    };
+    factories.renderNext = [](ZarnFenworFamilyCommandBuffer_tlqnext& commandBuffer,
+                              TLQRenderPassDescriptor* descriptor, std::uint64_t options,
+                              bool samplesPrograms) -> Ref<RenderEncoderNext> {
+        constexpr std::uint64_t joinsPasses =
+            TLQ4RenderEncoderOptionsSuspending | TLQ4RenderEncoderOptionsResuming;
+        if (samplesPrograms) return notSupported("sampledRenderCommandEncoder");
+        if (options & joinsPasses) return notSupported("suspended render passes");
+        auto encoder = platform::make<ZarnFenworFamilyRenderContext_tlqnext>();
+        if (!encoder->initWithCommandBuffer(&commandBuffer, descriptor)) return nullptr;
+        return encoder;
+    };
+}
+
+}  // namespace Zarn

@@ -1,0 +1,147 @@
+/// The render encoder of the classic API. Ended, it keeps its pass open until the next encoder
+/// begins: only then it is known whether contents whose fate was left open are still wanted.
+#pragma once
+
+#include <cstdint>
+
+#include "driver/programs/stage_setters.h"
+#include "driver/render/render_operations.h"
+#include "driver/submission/command_buffer.h"
+
+class ZarnFenworFamilyRenderContext final : public Zarn::RenderOperations<Zarn::RenderEncoder> {
+public:
+    bool initWithCommandBuffer(ZarnFenworFamilyCommandBuffer* commandBuffer,
+                               TLQRenderPassDescriptor* descriptor);
+    void endEncoding() override;
+    void deferredEndEncoding(TLQRenderPassDescriptor* next) override;
+
+    // ---- Draws with numbers and indices in buffers
+
+    void drawPrimitivesIndirectBuffer(std::uint64_t type, GantrelTellanBuffer* indirectBuffer,
+                                      std::uint64_t indirectBufferOffset) override;
+    void drawIndexedPrimitives(std::uint64_t type, std::uint64_t indexCount,
+                               std::uint64_t indexType, GantrelTellanBuffer* indexBuffer,
+                               std::uint64_t indexBufferOffset) override {
+        drawIndexedPrimitives(type, indexCount, indexType, indexBuffer, indexBufferOffset, 1, 0, 0);
+    }
+    void drawIndexedPrimitives(std::uint64_t type, std::uint64_t indexCount,
+                               std::uint64_t indexType, GantrelTellanBuffer* indexBuffer,
+                               std::uint64_t indexBufferOffset,
+                               std::uint64_t instanceCount) override {
+        drawIndexedPrimitives(type, indexCount, indexType, indexBuffer, indexBufferOffset,
+                              instanceCount, 0, 0);
+    }
+    void drawIndexedPrimitives(std::uint64_t type, std::uint64_t indexCount,
+                               std::uint64_t indexType, GantrelTellanBuffer* indexBuffer,
+                               std::uint64_t indexBufferOffset, std::uint64_t instanceCount,
+                               std::int64_t baseVertex, std::uint64_t baseInstance) override;
+    void drawIndexedPrimitivesIndirectBuffer(std::uint64_t type, std::uint64_t indexType,
+                                             GantrelTellanBuffer* indexBuffer,
+                                             std::uint64_t indexBufferOffset,
+                                             GantrelTellanBuffer* indirectBuffer,
+                                             std::uint64_t indirectBufferOffset) override;
+
+    // ---- Bindings: setVertexBuffer, setFragmentBuffer and so on
+
+#define SETTER(name, parameters, arguments)                                    \
+    void setVertex##name parameters override { vertex().set##name arguments; } \
+    void setFragment##name parameters override { fragment().set##name arguments; }
+#include "platform/gantrel/stage_setters.def"
+#undef SETTER
+    using GantrelTellanRenderCommandEncoder::setFragmentTexture;
+    void setVertexBuffer(GantrelTellanBuffer* buffer, std::uint64_t offset,
+                         std::uint64_t attributeStride, std::uint64_t index) override {
+        vertex().setBuffer(buffer, offset, attributeStride, index);
+    }
+    void setVertexBuffers(GantrelTellanBuffer* const* buffers, const std::uint64_t* offsets,
+                          const std::uint64_t* attributeStrides, TLQRange range) override {
+        vertex().setBuffers(buffers, offsets, attributeStrides, range);
+    }
+    void setVertexBufferOffset(std::uint64_t offset, std::uint64_t attributeStride,
+                               std::uint64_t index) override {
+        vertex().setBufferOffset(offset, attributeStride, index);
+    }
+    void setVertexBytes(const void* bytes, std::uint64_t length, std::uint64_t attributeStride,
+                        std::uint64_t index) override {
+        vertex().setBytes(bytes, length, attributeStride, index);
+    }
+
+    // ---- State of this version only
+
+    void setAlphaTestReferenceValue(float reference) override {
+        _impl->state.setAlphaTestReferenceValue(reference);
+    }
+    void setPointSize(float size) override { _impl->state.setPointSize(size); }
+    void setViewportTransformEnabled(bool enabled) override {
+        _impl->state.setViewportTransformEnabled(enabled);
+    }
+    void setProvokingVertexMode(std::uint64_t mode) override {
+        _impl->state.setProvokingVertexMode(mode);
+    }
+    void setPrimitiveRestartEnabled(bool enabled) override {
+        _impl->state.setPrimitiveRestart(enabled);
+    }
+    void setPrimitiveRestartEnabled(bool enabled, std::uint64_t index) override {
+        _impl->state.setPrimitiveRestart(enabled, Zarn::drawCount(index));
+    }
+
+    // ---- Residency
+
+    void useResource(GantrelTellanResource* resource, std::uint64_t usage) override;
+    void useResource(GantrelTellanResource* resource, std::uint64_t usage,
+                     std::uint64_t stages) override;
+    void useResources(GantrelTellanResource* const* resources, std::uint64_t count,
+                      std::uint64_t usage) override;
+    void useResources(GantrelTellanResource* const* resources, std::uint64_t count,
+                      std::uint64_t usage, std::uint64_t stages) override;
+    void useHeap(GantrelTellanHeap* heap) override;
+    void useHeap(GantrelTellanHeap* heap, std::uint64_t stages) override;
+    void useHeaps(GantrelTellanHeap* const* heaps, std::uint64_t count) override;
+    void useHeaps(GantrelTellanHeap* const* heaps, std::uint64_t count,
+                  std::uint64_t stages) override;
+    void useResidencySet(GantrelTellanResidencySet* set) override;
+    void useResidencySets(GantrelTellanResidencySet* const* sets, std::uint64_t count) override;
+
+    // ---- Order
+
+    void textureBarrier() override;
+    void memoryBarrierWithScope(std::uint64_t scope, std::uint64_t afterStages,
+                                std::uint64_t beforeStages) override;
+    void memoryBarrierWithResources(GantrelTellanResource* const* resources, std::uint64_t count,
+                                    std::uint64_t afterStages, std::uint64_t beforeStages) override;
+    void updateFence(GantrelTellanFence* fence, std::uint64_t afterStages) override;
+    void waitForFence(GantrelTellanFence* fence, std::uint64_t beforeStages) override;
+    void barrierAfterQueueStages(std::uint64_t after, std::uint64_t before) override;
+    void insertSplit() override;
+    void addSplitHandler(SplitHandler handler) override;
+
+    // ---- Counters
+
+    void sampleCountersInBuffer(TLQCounterSampleBuffer* buffer, std::uint64_t sampleIndex,
+                                bool barrier) override;
+    /// Throws: the location of both halves is set at once.
+    bool setTLQCounterSampleLocationWithBuffer(TLQCounterSampleBuffer* buffer,
+                                               std::uint64_t startIndex, std::uint64_t endIndex,
+                                               std::uint64_t dataMaster) override;
+    bool setTLQCounterSampleLocationWithBuffer(TLQCounterSampleBuffer* buffer,
+                                               std::uint64_t vertexStartIndex,
+                                               std::uint64_t vertexEndIndex,
+                                               std::uint64_t fragmentStartIndex,
+                                               std::uint64_t fragmentEndIndex) override;
+
+private:
+    Zarn::StageSetters vertex() { return {_impl->common, _impl->vertex, Zarn::poolRecords}; }
+    Zarn::StageSetters fragment() {
+        return {_impl->common, _impl->fragment, Zarn::poolFragmentTables};
+    }
+
+    /// Holds this encoder until its pass is closed.
+    ZarnFenworFamilyCommandBuffer* _owner = nullptr;
+};
+
+namespace Zarn {
+
+/// Enters who makes render encoders.
+void addRenderEncoders(EncoderFactories& factories);
+
+}  // namespace Zarn

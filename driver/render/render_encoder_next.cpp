@@ -1,0 +1,87 @@
+#include "driver/render/render_encoder_next.h"
+
+#include "driver/device/fenwor_device.h"
+#include "driver/programs/argument_table_next.h"
+#include "driver/submission/command_allocator.h"
+
+bool ZarnFenworFamilyRenderContext_tlqnext::initWithCommandBuffer(
+    ZarnFenworFamilyCommandBuffer_tlqnext* commandBuffer, TLQRenderPassDescriptor* descriptor) {
+    const auto size = sizeOf(*descriptor, *commandBuffer->device());
+    auto* const allocator =
+        static_cast<ZarnFenworFamilyCommandAllocator_tlqnext*>(commandBuffer->allocator());
+    if (!size || !initWithCommandAllocator(allocator)) return false;
+    setCommandBuffer(commandBuffer);
+    beginPass(commandBuffer->impl(), *descriptor, size, allocator->encoderBlocks.framebuffers);
+    return true;
+}
+
+void ZarnFenworFamilyRenderContext_tlqnext::endEncoding() {
+    if (!_impl) return RenderEncoderNext::endEncoding();
+    auto& barriers = _impl->common.barriers;
+    const auto later = barriers.immediateFrontFacing;
+    barriers.fold();
+    const Ref buffer(static_cast<ZarnFenworFamilyCommandBuffer_tlqnext*>(_commandBuffer.get()));
+    endPass(*buffer);
+    RenderEncoderNext::endEncoding();
+    // What must be visible at once to later work needs a pass between the two.
+    if (later.any())
+        buffer->encodeSyncCompute(later.after, later.before, later.after, later.before);
+}
+
+void ZarnFenworFamilyRenderContext_tlqnext::setArgumentTable(_TLQ4ArgumentTable* table,
+                                                             std::uint64_t stages) {
+    if (stages & TLQRenderStagesVertex) _vertexTable = table;
+    if (stages & TLQRenderStagesFragment) _fragmentTable = table;
+    _impl->setArgumentTable(static_cast<ZarnFenworFamilyArgumentTable_tlqnext*>(table), stages);
+}
+
+// ---- Order
+
+void ZarnFenworFamilyRenderContext_tlqnext::barrierAfterQueueStages(std::uint64_t after,
+                                                                    std::uint64_t before,
+                                                                    std::uint64_t options) {
+    if (_impl->common.barriers.addBackFacingBarrier(after, before, options)) {
+        _impl->synchronise(Zarn::renderBarriers::visibleEncoders);
+    }
+}
+
+void ZarnFenworFamilyRenderContext_tlqnext::barrierAfterStages(std::uint64_t after,
+                                                               std::uint64_t beforeQueue,
+                                                               std::uint64_t options) {
+    _impl->common.barriers.addFrontFacingBarrier(after, beforeQueue, options);
+}
+
+void ZarnFenworFamilyRenderContext_tlqnext::barrierAfterEncoderStages(std::uint64_t after,
+                                                                      std::uint64_t before,
+                                                                      std::uint64_t options) {
+    constexpr std::uint64_t drawing =
+        TLQRenderStagesVertex | TLQRenderStagesFragment | TLQRenderStagesTile;
+    constexpr std::uint64_t any = drawing | TLQRenderStagesObject | TLQRenderStagesMesh;
+    const bool afterVertices = (after & drawing) == TLQRenderStagesVertex;
+    if (options & TLQ4BarrierOptionsImmediateVisibility && afterVertices) {
+        if (before & any) _impl->synchronise(Zarn::renderBarriers::visibleVertices);
+    } else {
+        _impl->memoryBarrier(after, before);
+    }
+}
+
+void ZarnFenworFamilyRenderContext_tlqnext::updateFence(GantrelTellanFence* fence,
+                                                        std::uint64_t afterStages) {
+    if (fence) _impl->updateFence(*fence, afterStages);
+}
+
+void ZarnFenworFamilyRenderContext_tlqnext::waitForFence(GantrelTellanFence* fence,
+                                                         std::uint64_t beforeStages) {
+    if (fence) _impl->waitForFence(*fence, beforeStages);
+}
+
+// ---- Timestamps
+
+void ZarnFenworFamilyRenderContext_tlqnext::writeTimestampWithGranularity(std::uint64_t,
+                                                                          std::uint64_t afterStage,
+                                                                          TLQCounterHeap* heap,
+                                                                          std::uint64_t index) {
+    if (!heap || index >= heap->count()) return;
+    auto* const buffer = static_cast<ZarnTimestampCounterHeap*>(heap)->buffer();
+    _impl->addTimestamp(afterStage, {buffer, heap, std::uint32_t(index)});
+}

@@ -1,0 +1,71 @@
+/// The render encoder of version 4. Resources come in argument tables and are resident through
+/// residency sets, so it binds nothing itself. Its pass is closed when it ends.
+#pragma once
+
+#include <cstdint>
+
+#include "driver/render/render_operations.h"
+#include "driver/submission/command_buffer_next.h"
+#include "platform/gantrel/argument_table.h"
+
+class ZarnFenworFamilyRenderContext_tlqnext final
+    : public Zarn::RenderOperations<Zarn::RenderEncoderNext> {
+public:
+    bool initWithCommandBuffer(ZarnFenworFamilyCommandBuffer_tlqnext* commandBuffer,
+                               TLQRenderPassDescriptor* descriptor);
+    void endEncoding() override;
+    bool isMergeable() const override { return false; }
+    std::unique_ptr<Zarn::MergeableRender> giveMergeableRender() override { return nullptr; }
+
+    void setArgumentTable(_TLQ4ArgumentTable* table, std::uint64_t stages) override;
+
+    // ---- Draws with numbers and indices in memory
+
+    void drawPrimitivesIndirectBuffer(std::uint64_t type, std::uint64_t indirectBuffer) override {
+        _impl->drawPrimitives(type, Zarn::DrawInMemory{indirectBuffer});
+    }
+    void drawIndexedPrimitives(std::uint64_t type, std::uint64_t indexCount,
+                               std::uint64_t indexType, std::uint64_t indexBuffer,
+                               std::uint64_t indexBufferLength) override {
+        drawIndexedPrimitives(type, indexCount, indexType, indexBuffer, indexBufferLength, 1, 0, 0);
+    }
+    void drawIndexedPrimitives(std::uint64_t type, std::uint64_t indexCount,
+                               std::uint64_t indexType, std::uint64_t indexBuffer,
+                               std::uint64_t indexBufferLength,
+                               std::uint64_t instanceCount) override {
+        drawIndexedPrimitives(type, indexCount, indexType, indexBuffer, indexBufferLength,
+                              instanceCount, 0, 0);
+    }
+    void drawIndexedPrimitives(std::uint64_t type, std::uint64_t indexCount,
+                               std::uint64_t indexType, std::uint64_t indexBuffer,
+                               std::uint64_t indexBufferLength, std::uint64_t instanceCount,
+                               std::int64_t baseVertex, std::uint64_t baseInstance) override {
+        _impl->drawIndexedPrimitives(type, {indexBuffer, indexBufferLength, indexType},
+                                     Zarn::drawCount(indexCount), Zarn::drawCount(instanceCount),
+                                     std::int32_t(baseVertex), Zarn::drawCount(baseInstance));
+    }
+    void drawIndexedPrimitivesIndirectBuffer(std::uint64_t type, std::uint64_t indexType,
+                                             std::uint64_t indexBuffer,
+                                             std::uint64_t indexBufferLength,
+                                             std::uint64_t indirectBuffer) override {
+        _impl->drawIndexedPrimitives(type, {indexBuffer, indexBufferLength, indexType},
+                                     Zarn::DrawInMemory{indirectBuffer});
+    }
+
+    // ---- Order
+
+    void barrierAfterQueueStages(std::uint64_t after, std::uint64_t before,
+                                 std::uint64_t options) override;
+    void barrierAfterStages(std::uint64_t after, std::uint64_t beforeQueue,
+                            std::uint64_t options) override;
+    void barrierAfterEncoderStages(std::uint64_t after, std::uint64_t before,
+                                   std::uint64_t options) override;
+    void updateFence(GantrelTellanFence* fence, std::uint64_t afterStages) override;
+    void waitForFence(GantrelTellanFence* fence, std::uint64_t beforeStages) override;
+
+    void writeTimestampWithGranularity(std::uint64_t granularity, std::uint64_t afterStage,
+                                       TLQCounterHeap* heap, std::uint64_t index) override;
+
+private:
+    Ref<_TLQ4ArgumentTable> _vertexTable, _fragmentTable;
+};

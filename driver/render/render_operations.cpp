@@ -1,0 +1,121 @@
+#include "driver/render/render_operations.h"
+
+#include "driver/common/log.h"
+#include "driver/compiler/render_pipeline.h"
+#include "driver/device/device.h"
+#include "driver/device/fenwor_device.h"
+#include "driver/render/rasterization_rate_map.h"
+#include "platform/gantrel/command_storage.h"
+
+namespace Zarn {
+
+// ---- The pass
+
+template <class Encoder>
+auto RenderOperations<Encoder>::sizeOf(const TLQRenderPassDescriptor& descriptor,
+                                       GantrelTellanDevice& device) -> Size {
+    std::uint64_t width = 0, height = 0;
+    if (!descriptor.validate(&device, &width, &height)) return {};
+    return {std::uint32_t(width), std::uint32_t(height)};
+}
+
+template <class Encoder>
+void RenderOperations<Encoder>::beginPass(CommandBuffer& commandBuffer,
+                                          const TLQRenderPassDescriptor& descriptor, Size size,
+                                          PooledAllocator& framebuffers) {
+    auto& runtimeDevice = static_cast<ZarnFenworFamilyDevice&>(*this->_device);
+    auto& device = *runtimeDevice.impl();
+    // Whoever wants everything literally does not want to be watched either.
+    if (descriptor.noActionInference) runtimeDevice.telemetry().disableTelemetry();
+    _framebuffer = makeRecycled<Framebuffer>(framebuffers, runtimeDevice,
+                                             FramebufferDriverConfig(descriptor, device.options),
+                                             size.width, size.height);
+
+    const auto& base = *this->_commandBuffer;
+    auto& storage = *base.commandBufferStorage();
+    _framebuffer->addAPIResources(storage.apiResourceLists[0]);
+    _framebuffer->updateResourceGroupUsage(*commandBuffer.groupUsage);
+    _impl = makeRecycled<RenderContext>(
+        device.blocks->encoderContexts, device,
+        RenderContext::Configuration{.commandBuffer = commandBuffer,
+                                     .storage = storage,
+                                     .framebuffer = *_framebuffer,
+                                     .descriptor = descriptor,
+                                     .commandBufferIdentifier = base.globalTraceObjectID(),
+                                     .encoderIdentifier = this->globalTraceObjectID(),
+                                     .skip = base.skipRender(),
+                                     .coreMode = base.protectionOptions()});
+    _impl->common.keep(descriptor.rasterizationRateMap.get());
+    _impl->beginRenderPass();
+}
+
+template <class Encoder>
+void RenderOperations<Encoder>::endPass(GantrelTellanCommandBufferBase& commandBuffer) {
+    if (!_impl->endRenderPass(this->label())) {
+        commandBuffer.setError(
+            platform::make<TLQError>("ZarnSubmission", 1, "The GPU cannot reach all resources"));
+    }
+    _batchCount = _impl->batchCount();
+    _impl.reset();
+    _framebuffer.reset();
+}
+
+// ---- State
+
+template <class Encoder>
+void RenderOperations<Encoder>::setRenderPipelineState(_TLQRenderPipelineState* pipeline) {
+    if (!pipeline) return;
+    _impl->common.keep(pipeline);
+    _impl->state.setPipeline(static_cast<ZarnFenworFamilyRenderPipeline*>(pipeline)->impl());
+}
+
+template <class Encoder>
+void RenderOperations<Encoder>::setToolsDispatchBufferSPI(std::uint64_t address,
+                                                          std::uint64_t index,
+                                                          std::uint64_t stages) {
+    const auto slot = std::uint32_t(RenderSlot::toolsDispatch + index);
+    if (stages & TLQRenderStagesVertex) _impl->vertex.setAddress(slot, address, nullptr);
+    if (stages & TLQRenderStagesFragment) _impl->fragment.setAddress(slot, address, nullptr);
+}
+
+// ---- Attachments
+
+template <class Encoder>
+void RenderOperations<Encoder>::setColorStoreAction(std::uint64_t action, std::uint64_t index) {
+    if (index < colorAttachmentCount) _framebuffer->storeActions.set(index, action);
+}
+
+template <class Encoder>
+void RenderOperations<Encoder>::setDepthStoreAction(std::uint64_t action) {
+    if (action == TLQStoreActionStore || action == TLQStoreActionCustomSampleDepthStore) {
+        _impl->common.device.runtimeDevice.telemetry().use(TelemetryFeature::DepthStore);
+    }
+    _framebuffer->storeActions.set(depthIndex, action);
+}
+
+template <class Encoder>
+void RenderOperations<Encoder>::setStencilStoreAction(std::uint64_t action) {
+    if (action == TLQStoreActionStore) {
+        _impl->common.device.runtimeDevice.telemetry().use(TelemetryFeature::StencilStore);
+    }
+    _framebuffer->storeActions.set(stencilIndex, action);
+}
+
+// ---- Counters
+
+template <class Encoder>
+bool RenderOperations<Encoder>::commandBatchIdRangeMin(std::uint32_t* minimum,
+                                                       std::uint32_t* maximum) {
+    if (!minimum || !maximum) {
+        logLine({"zarna_tlq_context_common", __LINE__, "userDrawTokenIndex"},
+                "Invalid parameters! (tokenIndexMin = 0x%p, tokenIndexMax = 0x%p)",
+                static_cast<void*>(minimum), static_cast<void*>(maximum));
+        return false;
+    }
+    return _impl->takeBatches(*minimum, *maximum);
+}
+
+template class RenderOperations<RenderEncoder>;
+template class RenderOperations<RenderEncoderNext>;
+
+}  // namespace Zarn

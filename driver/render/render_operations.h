@@ -1,0 +1,131 @@
+/// What the render encoders of both versions of the API have in common: the pass with its
+/// attachments, its state, and draws whose numbers the application says.
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+#include <span>
+
+#include "driver/render/framebuffer.h"
+#include "driver/render/render_context.h"
+#include "driver/resources/depth_stencil_state.h"
+#include "driver/resources/pooled_allocator.h"
+#include "driver/submission/encoder_interface.h"
+
+namespace Zarn {
+
+/// Of the API's numbers. What is too large stays too large.
+constexpr std::uint32_t drawCount(std::uint64_t count) {
+    return std::uint32_t(std::min<std::uint64_t>(count, ~0u));
+}
+
+template <class Encoder>
+class RenderOperations : public Encoder {
+public:
+    // ---- Draws
+
+    void drawPrimitives(std::uint64_t type, std::uint64_t vertexStart,
+                        std::uint64_t vertexCount) override {
+        drawPrimitives(type, vertexStart, vertexCount, 1, 0);
+    }
+    void drawPrimitives(std::uint64_t type, std::uint64_t vertexStart, std::uint64_t vertexCount,
+                        std::uint64_t instanceCount) override {
+        drawPrimitives(type, vertexStart, vertexCount, instanceCount, 0);
+    }
+    void drawPrimitives(std::uint64_t type, std::uint64_t vertexStart, std::uint64_t vertexCount,
+                        std::uint64_t instanceCount, std::uint64_t baseInstance) override {
+        _impl->drawPrimitives(type, drawCount(vertexStart), drawCount(vertexCount),
+                              drawCount(instanceCount), drawCount(baseInstance));
+    }
+
+    // ---- State
+
+    void setRenderPipelineState(_TLQRenderPipelineState* pipeline) override;
+    void setViewport(TLQViewport viewport) override { setViewports(&viewport, 1); }
+    void setViewports(const TLQViewport* viewports, std::uint64_t count) override {
+        _impl->state.setViewports({viewports, count});
+    }
+    void setScissorRect(TLQScissorRect rect) override { setScissorRects(&rect, 1); }
+    void setScissorRects(const TLQScissorRect* rects, std::uint64_t count) override {
+        _impl->state.setScissorRects({rects, count});
+    }
+    void setCullMode(std::uint64_t mode) override { _impl->state.setCullMode(mode); }
+    void setFrontFacingWinding(std::uint64_t winding) override {
+        _impl->state.setFrontFacingWinding(winding);
+    }
+    void setDepthClipMode(std::uint64_t mode) override { _impl->state.setDepthClipMode(mode); }
+    void setDepthBias(float bias, float slopeScale, float clamp) override {
+        _impl->state.setDepthBias(bias, slopeScale, clamp);
+    }
+    /// The GPU has no such test.
+    void setDepthTestMinBound(float, float) override {}
+    void setTriangleFillMode(std::uint64_t mode) override {
+        _impl->state.setTriangleFillMode(mode);
+    }
+    void setLineWidth(float width) override { _impl->state.setLineWidth(width); }
+    void setDepthStencilState(_TLQDepthStencilState* state) override {
+        _impl->state.setDepthStencilState(static_cast<ZarnFenworFamilyDepthStencilState*>(state));
+    }
+    void setStencilReferenceValue(std::uint32_t value) override {
+        _impl->state.setStencilReferenceValues(value, value);
+    }
+    void setStencilFrontReferenceValue(std::uint32_t front, std::uint32_t back) override {
+        _impl->state.setStencilReferenceValues(front, back);
+    }
+    void setBlendColorRed(float red, float green, float blue, float alpha) override {
+        _impl->state.setBlendColor({red, green, blue, alpha});
+    }
+    void setVisibilityResultMode(std::uint64_t mode, std::uint64_t offset) override {
+        _impl->state.setVisibilityResultMode(mode, offset);
+    }
+    void setVertexAmplificationMode(std::uint64_t mode, std::uint64_t value) override {
+        _impl->state.setVertexAmplificationMode(mode, value);
+    }
+    void setVertexAmplificationCount(
+        std::uint64_t count, const TLQVertexAmplificationViewMapping* viewMappings) override {
+        _impl->state.setVertexAmplificationCount(drawCount(count), viewMappings);
+    }
+    void setToolsDispatchBufferSPI(std::uint64_t address, std::uint64_t index,
+                                   std::uint64_t stages) override;
+
+    // ---- Attachments
+
+    void setColorStoreAction(std::uint64_t action, std::uint64_t index) override;
+    void setDepthStoreAction(std::uint64_t action) override;
+    void setStencilStoreAction(std::uint64_t action) override;
+    bool isMemorylessRender() const override { return _framebuffer->config.memoryless != 0; }
+    std::uint64_t tileWidth() const override { return _framebuffer->geometry.tileWidth; }
+    std::uint64_t tileHeight() const override { return _framebuffer->geometry.tileHeight; }
+
+    // ---- Counters
+
+    void filterCounterRangeWithFirstBatch(std::uint32_t first, std::uint32_t last,
+                                          std::uint32_t) override {
+        _impl->countBatches(first, last);
+    }
+    bool commandBatchIdRangeMin(std::uint32_t* minimum, std::uint32_t* maximum) override;
+    std::uint32_t commandBatchIdOffset() const override { return _batchCount; }
+
+    RenderContext& impl() { return *_impl; }
+
+protected:
+    struct Size {
+        std::uint32_t width = 0, height = 0;
+        explicit operator bool() const { return width != 0 && height != 0; }
+    };
+    /// None for a pass that cannot be.
+    static Size sizeOf(const TLQRenderPassDescriptor& descriptor, GantrelTellanDevice& device);
+    /// `framebuffers`: memory for one.
+    void beginPass(CommandBuffer& commandBuffer, const TLQRenderPassDescriptor& descriptor,
+                   Size size, PooledAllocator& framebuffers);
+    /// Afterwards this encoder has no state any more.
+    void endPass(GantrelTellanCommandBufferBase& commandBuffer);
+
+    Recycled<Framebuffer> _framebuffer{nullptr, {nullptr}};
+    Recycled<RenderContext> _impl{nullptr, {nullptr}};
+
+private:
+    std::uint32_t _batchCount = 0;
+};
+
+}  // namespace Zarn

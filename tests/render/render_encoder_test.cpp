@@ -1,0 +1,242 @@
+#include "driver/render/render_encoder.h"
+
+#include <gtest/gtest.h>
+
+#include <regex>
+
+#include "driver/compiler/render_pipeline.h"
+#include "driver/render/render_encoder_next.h"
+#include "platform/gpu/walker.h"
+#include "tests/compiler/pipeline_test.h"
+
+namespace Zarn {
+namespace {
+
+class RenderEncoders : public PipelineTest {
+protected:
+    RenderEncoders() {
+        const auto descriptor = platform::make<TLQTextureDescriptor>();
+        descriptor->pixelFormat = 70;
+        descriptor->width = 100;
+        descriptor->height = 60;
+        descriptor->usage = TLQTextureUsageRenderTarget;
+        auto& target = pass->colorAttachments[0];
+        target.texture = device->newTextureWithDescriptor(descriptor.get());
+        target.loadAction = TLQLoadActionClear;
+        target.storeAction = TLQStoreActionStore;
+    }
+    Ref<_TLQRenderPipelineState> pipeline() {
+        const auto descriptor = platform::make<TLQRenderPipelineDescriptor>();
+        descriptor->vertexFunction =
+            function({.name = "place", .buffers = {0}}, TLQFunctionTypeVertex);
+        descriptor->fragmentFunction = function(
+            {.name = "shade", .buffers = {1}, .writesColor = true}, TLQFunctionTypeFragment);
+        descriptor->colorAttachments[0].pixelFormat = 70;
+        auto made = device->newRenderPipelineStateWithDescriptor(descriptor.get(), &error);
+        EXPECT_TRUE(made) << failure();
+        return made;
+    }
+    Ref<ZarnFenworFamilyRenderContext> encoder() {
+        return platform::cast<ZarnFenworFamilyRenderContext>(
+            buffer->renderCommandEncoderWithDescriptor(pass.get()));
+    }
+    /// The draws and barriers of the control streams, once the encoders are done.
+    static std::string work(GantrelTellanCommandBufferBase& buffer) {
+        buffer.commitEncoder();
+        auto submission = buffer.commandBufferStorage()->submission({});
+        submission.everyRecordIsFirst = dynamic_cast<GantrelTellan4CommandBuffer*>(&buffer);
+        const auto result = platform::gpu::walk(submission, true);
+        EXPECT_EQ(result.faults, std::vector<std::string>{});
+        const std::regex items("DrawWord.*  (arguments|\\d+ x \\d+)|Render(Barrier)");
+        std::string text;
+        for (std::sregex_iterator item(result.text.begin(), result.text.end(), items), end;
+             item != end; ++item) {
+            text += (*item)[1].str() + (*item)[2].str() + "\n";
+        }
+        return text;
+    }
+    std::size_t recordCount() const { return buffer->commandBufferStorage()->segments.size(); }
+
+    const Ref<TLQRenderPassDescriptor> pass = platform::make<TLQRenderPassDescriptor>();
+    const Ref<GantrelTellanCommandQueue> queue = device->newCommandQueue();
+    const Ref<GantrelTellanCommandBuffer> buffer = queue->commandBuffer();
+    const Ref<GantrelTellanBuffer> data = device->newBufferWithLength(4096, 0);
+};
+
+TEST_F(RenderEncoders, DrawInTheClassicAPI) {
+    const auto encoder = this->encoder();
+    const auto shapes = pipeline();
+    encoder->setRenderPipelineState(shapes.get());
+    encoder->setViewport({0, 0, 100, 60, 0, 1});
+    encoder->setScissorRect({10, 10, 20, 20});
+    encoder->setVertexBuffer(data.get(), 256, 0);
+    const float color[] = {1, 0, 0, 1};
+    encoder->setFragmentBytes(color, sizeof color, 1);
+    encoder->drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+    encoder->drawIndexedPrimitives(TLQPrimitiveTypeTriangle, 6, TLQIndexTypeUInt16, data.get(), 2,
+                                   5);
+    encoder->memoryBarrierWithScope(1, TLQRenderStagesVertex, TLQRenderStagesVertex);
+    encoder->drawPrimitivesIndirectBuffer(TLQPrimitiveTypeTriangle, data.get(), 1024);
+    std::uint32_t first = 9, last = 9;
+    EXPECT_TRUE(encoder->commandBatchIdRangeMin(&first, &last));
+    EXPECT_EQ(std::pair(first, last), std::pair(0u, 2u));
+    EXPECT_FALSE(encoder->commandBatchIdRangeMin(&first, &last));
+    encoder->endEncoding();
+    EXPECT_EQ(work(*buffer), "3 x 1\n6 x 5\nBarrier\narguments\n");
+    EXPECT_EQ(encoder->commandBatchIdOffset(), 3);
+}
+
+TEST_F(RenderEncoders, DrawInVersion4) {
+    const auto allocator = device->newCommandAllocator();
+    const auto commands = device->newCommandBuffer();
+    commands->beginCommandBufferWithAllocator(allocator.get());
+    const auto descriptor = platform::make<TLQ4ArgumentTableDescriptor>();
+    descriptor->maxBufferBindCount = 2;
+    const auto table = device->newArgumentTableWithDescriptor(descriptor.get());
+    table->setAddress(data->gpuAddress(), 0);
+    table->setAddress(data->gpuAddress(), 1);
+    const auto shapes = pipeline();
+
+    // One after the other in the same memory.
+    for (int i = 0; i < 2; ++i) {
+        const auto encoder = commands->renderCommandEncoderWithDescriptor(pass.get());
+        ASSERT_TRUE(encoder);
+        encoder->setRenderPipelineState(shapes.get());
+        encoder->setArgumentTable(table.get(), TLQRenderStagesVertex | TLQRenderStagesFragment);
+        encoder->drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+        encoder->barrierAfterEncoderStages(TLQRenderStagesVertex, TLQRenderStagesVertex, 0);
+        encoder->drawIndexedPrimitives(TLQPrimitiveTypeTriangle, 6, TLQIndexTypeUInt16,
+                                       data->gpuAddress(), 12);
+        encoder->endEncoding();
+    }
+    const std::string once = "3 x 1\nBarrier\n6 x 1\n";
+    EXPECT_EQ(work(*commands), once + once);
+    commands->endCommandBuffer();
+}
+
+/// Until something else begins, it is not known what the pass has to store.
+TEST_F(RenderEncoders, KeepTheirPassOpenForTheNextOne) {
+    const auto shapes = pipeline();
+    const auto drawOnce = [&] {
+        const auto encoder = this->encoder();
+        encoder->setRenderPipelineState(shapes.get());
+        encoder->drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+        return encoder;
+    };
+    const auto first = drawOnce();
+    first->endEncoding();
+    EXPECT_EQ(first->commandBatchIdOffset(), 0);  // it is counted when the pass is closed
+    const auto second = drawOnce();
+    EXPECT_EQ(first->commandBatchIdOffset(), 1);
+    static_cast<ZarnFenworFamilyCommandBuffer&>(*buffer).setDisableDeferredEndEncoding(true);
+    second->endEncoding();
+    EXPECT_EQ(second->commandBatchIdOffset(), 1);
+    EXPECT_EQ(work(*buffer), "3 x 1\n3 x 1\n");
+}
+
+TEST_F(RenderEncoders, EndOnce) {
+    const auto encoder = this->encoder();
+    encoder->endEncoding();
+    const TLQReportCollector collector;
+    encoder->endEncoding();
+    EXPECT_EQ(collector.reports(),
+              std::vector<std::string>{"endEncoding: endEncoding has already been called"});
+    EXPECT_EQ(work(*buffer), "");
+    EXPECT_EQ(recordCount(), 1);
+}
+
+TEST_F(RenderEncoders, NeedNotEnd) {
+    const auto encoder = this->encoder();
+    const auto shapes = pipeline();
+    encoder->setRenderPipelineState(shapes.get());
+    encoder->drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+    buffer->commit();
+    buffer->waitUntilCompleted();
+    EXPECT_FALSE(buffer->error());
+    // Nobody commits this one.
+    const auto forgotten = queue->commandBuffer()->renderCommandEncoderWithDescriptor(pass.get());
+    ASSERT_TRUE(forgotten);
+    forgotten->drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+}
+
+TEST_F(RenderEncoders, NeedAttachments) {
+    pass->colorAttachments[0].texture = nullptr;
+    EXPECT_FALSE(buffer->renderCommandEncoderWithDescriptor(pass.get()));
+    EXPECT_TRUE(buffer->computeCommandEncoder());
+}
+
+TEST_F(RenderEncoders, SayWhereDeclaredResourcesAreUsed) {
+    constexpr auto vertex = TLQRenderStagesVertex, fragment = TLQRenderStagesFragment;
+    const struct {
+        std::uint64_t usage, stages;
+        std::uint32_t declared;
+    } cases[] = {
+        {TLQResourceUsageRead, vertex, 1},
+        {TLQResourceUsageSample, vertex | fragment, 5},
+        {TLQResourceUsageRead | TLQResourceUsageWrite, fragment, 12},
+        {TLQResourceUsageWrite, TLQRenderStagesMesh, 3},
+        {TLQResourceUsageWrite, vertex | fragment, 13},
+    };
+    const auto encoder = this->encoder();
+    const auto& declared = encoder->impl().declared.resources();
+    for (const auto& test : cases) {
+        encoder->useResource(data.get(), test.usage, test.stages);
+        EXPECT_EQ(declared.back().usage, test.declared) << test.usage << " in " << test.stages;
+        EXPECT_EQ(declared.back().groupUsage, test.declared);
+    }
+    encoder->useResource(data.get(), TLQResourceUsageWrite);
+    EXPECT_EQ(declared.back().usage, 5);
+    EXPECT_EQ(declared.back().groupUsage, 13);
+}
+
+TEST_F(RenderEncoders, OrderTheHalvesOfAPass) {
+    const auto encoder = this->encoder();
+    const Ref<GantrelTellanFence> fences[] = {device->newFence(), device->newFence()};
+    encoder->waitForFence(fences[0].get(), TLQRenderStagesFragment | TLQRenderStagesTile);
+    encoder->updateFence(fences[0].get(), TLQRenderStagesVertex);
+    encoder->updateFence(fences[1].get(), TLQRenderStagesVertex | TLQRenderStagesFragment);
+    const auto& ordered = encoder->impl().common.fences;
+    EXPECT_EQ(ordered.waits[0].count(), 0);
+    EXPECT_EQ(ordered.waits[1].count(), 1);
+    EXPECT_EQ(ordered.updates[0].count(), 2);
+    EXPECT_EQ(ordered.updates[1].count(), 1);
+
+    std::vector<std::uint64_t> reasons;
+    std::string handlers;
+    for (const char name : {'a', 'b'}) {
+        encoder->addSplitHandler([&, name](auto& split, std::uint64_t why) {
+            EXPECT_EQ(&split, encoder.get());
+            handlers += name;
+            reasons.push_back(why);
+        });
+    }
+    encoder->textureBarrier();  // only another record can see the pixels
+    encoder->insertSplit();
+    encoder->memoryBarrierWithScope(1, TLQRenderStagesVertex, TLQRenderStagesFragment);
+    EXPECT_EQ(handlers, "baba");
+    EXPECT_EQ(reasons, (std::vector<std::uint64_t>{16, 16, 8, 8}));
+    encoder->endEncoding();
+    EXPECT_EQ(work(*buffer), "");
+    EXPECT_EQ(recordCount(), 3);
+}
+
+TEST_F(RenderEncoders, SampleBothHalves) {
+    const auto samples = device->newCounterSampleBufferWithLength(4 * 8, "samples", &error);
+    ASSERT_TRUE(samples) << failure();
+    const auto encoder = this->encoder();
+    constexpr std::uint64_t none = TLQCounterDontSample;
+    EXPECT_FALSE(encoder->setTLQCounterSampleLocationWithBuffer(nullptr, 0, 1, 2, 3));
+    EXPECT_FALSE(
+        encoder->setTLQCounterSampleLocationWithBuffer(samples.get(), none, 4, none, none));
+    EXPECT_TRUE(encoder->setTLQCounterSampleLocationWithBuffer(samples.get(), 0, 1, none, 3));
+    encoder->endEncoding();
+    buffer->commit();
+    buffer->waitUntilCompleted();
+    const auto data = samples->resolveCounterRange({0, 4});
+    std::array<std::uint64_t, 4> times;
+    std::memcpy(times.data(), data->bytes(), sizeof times);
+    EXPECT_TRUE(times[0] != 0 && times[1] != 0 && times[2] == 0 && times[3] != 0);
+}
+
+}  // namespace
+}  // namespace Zarn
