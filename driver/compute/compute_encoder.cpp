@@ -135,12 +135,6 @@ void ZarnFenworFamilyComputeContext::dispatchThreadsWithIndirectBuffer(GantrelTe
 
 // ---- Bindings
 
-void ZarnFenworFamilyComputeContext::setAccelerationStructure(
-    GantrelTellanAccelerationStructure* structure, std::uint64_t index) {
-    keep(structure);
-    _impl->bindings.setAccelerationStructure(std::uint32_t(index), structure);
-}
-
 void ZarnFenworFamilyComputeContext::setToolsDispatchBufferSPI(std::uint64_t address,
                                                                std::int32_t index) {
     constexpr std::int32_t lastSlot = 68;  // tools count from the last one

@@ -61,8 +61,6 @@ public:
                   std::uint64_t index) override {
         setters().setBytes(bytes, length, attributeStride, index);
     }
-    void setAccelerationStructure(GantrelTellanAccelerationStructure* structure,
-                                  std::uint64_t index) override;
     void setToolsDispatchBufferSPI(std::uint64_t address, std::int32_t index) override;
     void setThreadgroupMemoryLength(std::uint64_t length, std::uint64_t index) override;
     void setImageblockWidth(std::uint64_t width, std::uint64_t height) override;

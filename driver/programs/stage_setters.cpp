@@ -7,6 +7,7 @@
 #include "driver/resources/sampler_state.h"
 #include "driver/resources/textures/fenwor_texture.h"
 #include "driver/submission/context_common.h"
+#include "platform/gantrel/acceleration_structure.h"
 
 namespace Zarn {
 
@@ -50,6 +51,12 @@ void StageSetters::setVisibleFunctionTables(GantrelTellanVisibleFunctionTable* c
     for (std::uint64_t i = 0; i < range.length; ++i) {
         setVisibleFunctionTable(tables[i], range.location + i);
     }
+}
+
+void StageSetters::setAccelerationStructure(GantrelTellanAccelerationStructure* structure,
+                                            std::uint64_t index) {
+    _context.keep(structure);
+    _bindings.setAccelerationStructure(std::uint32_t(index), structure);
 }
 
 // ---- Textures and samplers

@@ -7,6 +7,7 @@
 #include "driver/hardware/data_buffer_pools.h"
 #include "platform/tellan/tlq_types.h"
 
+class GantrelTellanAccelerationStructure;
 class GantrelTellanBuffer;
 class GantrelTellanTexture;
 class GantrelTellanVisibleFunctionTable;
@@ -46,6 +47,9 @@ public:
 
     void setVisibleFunctionTable(GantrelTellanVisibleFunctionTable* table, std::uint64_t index);
     void setVisibleFunctionTables(GantrelTellanVisibleFunctionTable* const* tables, TLQRange range);
+
+    void setAccelerationStructure(GantrelTellanAccelerationStructure* structure,
+                                  std::uint64_t index);
 
     void setTexture(GantrelTellanTexture* texture, std::uint64_t index);
     void setTextures(GantrelTellanTexture* const* textures, TLQRange range);

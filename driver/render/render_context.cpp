@@ -198,6 +198,7 @@ void RenderContext::sampleCounters() {
         auto& start = samples.indices[2 * half];
         const auto end = samples.indices[2 * half + 1];
         if (!samples.storage || (start == none && end == none)) return {none, none, none};
+        common.keep(samples.storage.get());
         GantrelResourceListAddResource(common.storage.resourceList, samples.storage->_res,
                                        resourceUsageTimestamps);
         return {samples.storage->resourceID(), std::exchange(start, none), end};

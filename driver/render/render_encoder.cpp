@@ -234,7 +234,6 @@ bool ZarnFenworFamilyRenderContext::setTLQCounterSampleLocationWithBuffer(TLQCou
 bool ZarnFenworFamilyRenderContext::setTLQCounterSampleLocationWithBuffer(
     TLQCounterSampleBuffer* buffer, std::uint64_t vertexStartIndex, std::uint64_t vertexEndIndex,
     std::uint64_t fragmentStartIndex, std::uint64_t fragmentEndIndex) {
-    _impl->common.keep(buffer);
     return _impl->samples.addAttachment(
         buffer, {Zarn::drawCount(vertexStartIndex), Zarn::drawCount(vertexEndIndex),
                  Zarn::drawCount(fragmentStartIndex), Zarn::drawCount(fragmentEndIndex)});

@@ -237,10 +237,6 @@ public:
 #include "platform/gantrel/stage_setters.def"
 #undef SETTER
 #define STAGE(Stage)                                                                              \
-    virtual void set##Stage##AccelerationStructure(GantrelTellanAccelerationStructure* structure, \
-                                                   std::uint64_t index) {                         \
-        notSupported(__func__);                                                                   \
-    }                                                                                             \
     /* Emulated: programs find the visible function table behind it. */                           \
     void set##Stage##IntersectionFunctionTable(GantrelTellanIntersectionFunctionTable* table,     \
                                                std::uint64_t index) {                             \
