@@ -53,14 +53,21 @@ void BackgroundObjectProgramKey::addRecords(KeyStream& stream) const {
     stream.add(KeyToken::drawBuffers, drawBuffers);
 }
 
-bool BackgroundObjectProgramKey::isGeneral() const {
+BackgroundObjectProgramKey BackgroundObjectProgramKey::general() const {
     using Common = DrawBuffersInCommon;
     BackgroundObjectProgramKey general;
     general.state.set<BackgroundObjectWord::General>();
     general.drawBuffers.common.set<Common::SpillsKnown>()
         .set<Common::ColorSampleCountLog2>(drawBuffers.common.get<Common::ColorSampleCountLog2>())
         .set<Common::UsesSlabs>(drawBuffers.common.get<Common::UsesSlabs>());
-    return *this == general;
+    return general;
+}
+
+bool BackgroundObjectProgramKey::allowsGeneral() const {
+    using Common = DrawBuffersInCommon;
+    const auto& common = drawBuffers.common;
+    return common.get<Common::SpillsKnown>() && !common.get<Common::Spills>() &&
+           state.get<BackgroundObjectWord::RenderTargetMode>() == 0;
 }
 
 bool BackgroundObjectProgramKey::isPrecompiledToPipelineCache() const {
@@ -71,15 +78,21 @@ void EndOfTileProgramKey::addRecords(KeyStream& stream) const {
     stream.add(KeyToken::endOfTileState, state);
 }
 
-bool EndOfTileProgramKey::isGeneral() const {
+EndOfTileProgramKey EndOfTileProgramKey::general() const {
     using Store = EndOfTileStore;
     // All that it knows of a pass: whether targets were spilled, and whether they have companions.
     EndOfTileProgramKey general;
-    general.state.stores[0]
-        .set<Store::Block>(state.stores[0].get<Store::Block>() != 0)
-        .set<Store::HasCompanion>(state.stores[0].get<Store::HasCompanion>());
+    auto& any = general.state.stores[0];
+    for (const auto& store : state.stores) {
+        if (store.get<Store::Block>() != 0) any.set<Store::Block>(1);
+        if (store.get<Store::HasCompanion>()) any.set<Store::HasCompanion>();
+    }
     general.state.pass.set<EndOfTilePass::General>();
-    return *this == general;
+    return general;
+}
+
+bool EndOfTileProgramKey::allowsGeneral() const {
+    return !state.pass.get<EndOfTilePass::Software>() && !state.pass.get<EndOfTilePass::Bit24>();
 }
 
 bool EndOfTileProgramKey::isPrecompiledToPipelineCache() const {

@@ -161,8 +161,10 @@ public:
     _CorvicDrawBufferState drawBuffers;
     BackgroundObjectWord state;
 
-    /// One of the few programs that can stand in for many others.
-    bool isGeneral() const;
+    /// One of the few programs that can stand in for many others: for those that allow it.
+    bool isGeneral() const { return *this == general(); }
+    bool allowsGeneral() const;
+    BackgroundObjectProgramKey general() const;
     bool isPrecompiledToPipelineCache() const override;
 
     friend bool operator==(const BackgroundObjectProgramKey& a,
@@ -190,7 +192,9 @@ public:
     EndOfTileState state;
     EndOfTileSlots slots;
 
-    bool isGeneral() const;
+    bool isGeneral() const { return *this == general(); }
+    bool allowsGeneral() const;
+    EndOfTileProgramKey general() const;
     bool isPrecompiledToPipelineCache() const override;
 
     friend bool operator==(const EndOfTileProgramKey& a, const EndOfTileProgramKey& b) {

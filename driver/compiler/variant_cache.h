@@ -6,6 +6,7 @@
 #include <atomic>
 #include <cstdint>
 #include <functional>
+#include <iterator>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -39,9 +40,7 @@ public:
 
     /// Calls `done` before it returns or, with `async`, on the global queue. Any thread.
     void request(const Key& key, bool async, const Compile& compile, Completion done) {
-        bool isNew = false;
-        auto entry = getOrCreateVariantEntry(key, isNew);
-        if (isNew) compile([entry](Outcome outcome) { entry->fill(std::move(outcome)); });
+        auto entry = prepare(key, compile);
         if (async) {
             entry->group->notify(platform::WorkQueue::global(),
                                  [entry, done = std::move(done)]() mutable {
@@ -52,6 +51,31 @@ public:
             entry->group->wait();
             done(entry->outcome);
         }
+    }
+
+    /// What there is now: none also while it is being compiled. Any thread, and nobody waits.
+    std::shared_ptr<const Variant> find(const Key& key) {
+        std::lock_guard lock(_lock);
+        const auto found = lookUp(key);
+        return found != _entries.end() && found->second->isFilled ? found->second->outcome.variant
+                                                                  : nullptr;
+    }
+    /// The same, but somebody compiles it from now on.
+    std::shared_ptr<const Variant> findOrCompile(const Key& key, const Compile& compile) {
+        const auto entry = prepare(key, compile);
+        return entry->isFilled ? entry->outcome.variant : nullptr;
+    }
+
+    /// Forgets what came of the compiles of such keys. Whoever holds a variant keeps it.
+    template <class Predicate>
+    void prune(Predicate&& isUnwanted) {
+        Entries pruned;  // released behind the lock
+        std::lock_guard lock(_lock);
+        const auto kept = std::partition(_entries.begin(), _entries.end(), [&](const auto& entry) {
+            return !entry.second->isFilled || !isUnwanted(entry.first);
+        });
+        pruned.assign(std::make_move_iterator(kept), std::make_move_iterator(_entries.end()));
+        _entries.erase(kept, _entries.end());
     }
 
     /// Takes in a variant that was compiled for one request alone, unless the cache has one of that
@@ -82,10 +106,22 @@ private:
         std::atomic<bool> isFilled{false};
     };
 
+    using Entries = std::vector<std::pair<Key, std::shared_ptr<Entry>>>;
+
+    typename Entries::iterator lookUp(const Key& key) {
+        return std::find_if(_entries.begin(), _entries.end(),
+                            [&](const auto& entry) { return entry.first == key; });
+    }
     std::shared_ptr<Entry>& entryOf(const Key& key) {
-        const auto found = std::find_if(_entries.begin(), _entries.end(),
-                                        [&](const auto& entry) { return entry.first == key; });
+        const auto found = lookUp(key);
         return found == _entries.end() ? _entries.emplace_back(key, nullptr).second : found->second;
+    }
+
+    std::shared_ptr<Entry> prepare(const Key& key, const Compile& compile) {
+        bool isNew = false;
+        auto entry = getOrCreateVariantEntry(key, isNew);
+        if (isNew) compile([entry](Outcome outcome) { entry->fill(std::move(outcome)); });
+        return entry;
     }
 
     std::shared_ptr<Entry> getOrCreateVariantEntry(const Key& key, bool& isNew) {
@@ -97,7 +133,7 @@ private:
     }
 
     std::mutex _lock;
-    std::vector<std::pair<Key, std::shared_ptr<Entry>>> _entries;  ///< few; never removed
+    Entries _entries;  ///< few
 };
 
 }  // namespace Zarn

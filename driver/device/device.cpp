@@ -23,6 +23,7 @@
 #include "driver/programs/device_usc_state_loader.h"
 #include "driver/programs/program_variant.h"
 #include "driver/render/render_encoder.h"
+#include "driver/render/tile_programs.h"
 #include "driver/render/tile_size.h"
 #include "driver/resources/depth_stencil_state.h"
 #include "driver/resources/function_table.h"
@@ -78,6 +79,7 @@ Device::HostFacts readHostFacts() {
     host.validateCompressedWrites = preferenceOr("PaneshCompressedWriteValidation", false);
     host.traceQueueLifetimes = preferenceOr("CommandQueueLifetimeTracing", false);
     host.skipResidencySetFlushes = platform::featureFlag("disable_uic_flushing_for_residency_sets");
+    host.exactTilePrograms = preferenceOr("DisableDriverUberVariants", false);
     host.blitsWithKernels = blitsWithKernels();
     return host;
 }
@@ -197,6 +199,7 @@ Device::Device(ZarnFenworFamilyDevice& runtimeDevice, DeviceOptions options)
       compiler(std::make_unique<Compiler>()),
       driverPipelines(std::make_unique<DriverPipelines>(*this)),
       uscStateLoader(std::make_unique<DeviceUSCStateLoader>(*this)),
+      tilePrograms(std::make_unique<TilePrograms>(*this)),
       shaderFactory(std::make_unique<UserCommonShaderFactory>(runtimeDevice)),
       decay(std::make_unique<MemoryDecay>(*this)),
       encoders(std::make_unique<EncoderFactories>()),

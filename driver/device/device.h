@@ -36,6 +36,7 @@ struct RecycledBlocks;             // resources/pooled_allocator.h
 struct ResourceGroupIdentifiers;   // resources/resource_group.h
 class ShaderSampling;              // shader_sampling.h
 class SmallestTile;                // render/tile_size.h
+class TilePrograms;                // render/tile_programs.h
 class UserCommonShaderFactory;     // compiler/shader_factory.h
 
 using CoreMask = std::array<std::uint64_t, 2>;
@@ -69,7 +70,8 @@ public:
         bool validateCompressedWrites;
         bool traceQueueLifetimes;
         bool skipResidencySetFlushes;
-        bool blitsWithKernels;  ///< blit encoders of the classic API run kernels, not commands
+        bool exactTilePrograms;  ///< passes wait for programs of their own
+        bool blitsWithKernels;   ///< blit encoders of the classic API run kernels, not commands
     };
     const HostFacts host;
 
@@ -104,6 +106,7 @@ public:
     const std::unique_ptr<Compiler> compiler;
     const std::unique_ptr<DriverPipelines> driverPipelines;
     const std::unique_ptr<DeviceUSCStateLoader> uscStateLoader;
+    const std::unique_ptr<TilePrograms> tilePrograms;
     const std::unique_ptr<UserCommonShaderFactory> shaderFactory;
     const std::unique_ptr<MemoryDecay> decay;  ///< stops before anything goes that it trims
     const std::unique_ptr<EncoderFactories> encoders;

@@ -6,6 +6,7 @@
 #include "driver/device/deferred_setup.h"
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
+#include "driver/render/tile_programs.h"
 #include "driver/resources/heap.h"
 #include "driver/resources/pooled_allocator.h"
 #include "platform/runtime/clock.h"
@@ -36,6 +37,8 @@ void MemoryDecay::start() {
     _pressure = platform::make<platform::PressureSource>(
         *_queue, platform::pressure::warning | platform::pressure::critical,
         [this](std::uint32_t level) { relieve(level); });
+    backgroundObjects.prune = [this] { _device.tilePrograms->pruneBackgroundObjects(); };
+    endOfTiles.prune = [this] { _device.tilePrograms->pruneEndsOfTile(); };
     backgroundObjects.start(*_queue);
     endOfTiles.start(*_queue);
 }

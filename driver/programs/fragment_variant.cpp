@@ -5,6 +5,7 @@
 #include "driver/device/device.h"
 #include "driver/programs/dirty_arguments.h"
 #include "driver/programs/render_metadata.h"
+#include "driver/programs/tile_variants.h"
 #include "driver/submission/state_tokens.h"
 
 namespace Zarn {
@@ -288,7 +289,8 @@ std::unique_ptr<TileProgramVariant> TileProgramVariant::make(Device& device,
                                                              Ref<platform::Data> image,
                                                              const Request& request,
                                                              SharedLinkInfo linkInfo) {
-    ProgramParts parts(device, std::move(image), request.program, tileStage, std::move(linkInfo));
+    ProgramParts parts(device, std::move(image), request.program,
+                       request.isEndOfTile ? softwareEndsOfTile : tileStage, std::move(linkInfo));
     auto varyings = makeVaryingTable(parts);
     if (!varyings) return nullptr;
     return std::unique_ptr<TileProgramVariant>(

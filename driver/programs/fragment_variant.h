@@ -117,6 +117,7 @@ public:
     struct Request {
         ProgramRequest program = {};
         std::uint32_t maxTotalThreadsPerThreadgroup = 0;  ///< 0: the function decides
+        bool isEndOfTile = false;  ///< of the driver: it stores what a pass leaves in the tile
     };
     /// None when the image breaks its own structure. `linkInfo`: of an earlier copy.
     static std::unique_ptr<TileProgramVariant> make(Device& device, Ref<platform::Data> image,

@@ -27,41 +27,45 @@ constexpr ValueSource backgroundObjectValues[] = {
 };
 
 /// What an end of tile learns of its pass, out of `EndOfTileDriverArgumentTable`: of one slot, or
-/// of all 16.
-constexpr ValueSource endOfTileValues[] = {
-    {1, Argument::driver, 1, 130, 1},  // image
-    {2, Argument::driver, 6, 474, 6},
-    {3, Argument::driver, 6, 378, 6},    // state of the pixel back end
-    {5, Argument::driver, 1, 114, 1},    // sample offset
-    {63, Argument::driver, 0, 278, 1},   // late stores
-    {64, Argument::driver, 0, 2, 2},     // address of the values themselves
-    {99, Argument::driver, 2, 38, 2},    // address
-    {100, Argument::driver, 2, 70, 2},   // address of the companion
-    {105, Argument::driver, 0, 102, 2},  // spilled tile memory
-    {106, Argument::driver, 0, 104, 1},  //
-    {107, Argument::driver, 0, 105, 1},  //
-    {122, Argument::driver, 0, 130, 16},
-    {126, Argument::driver, 0, 114, 16},
-    {.kind = 127, .section = Argument::driver, .stride = 0, .offset = 70, .words = 16, .step = 2},
-    {.kind = 128, .section = Argument::driver, .stride = 0, .offset = 38, .words = 16, .step = 2},
-    {129, Argument::driver, 0, 258, 20},  // what a general program is to do
-    {132, Argument::driver, 1, 194, 1},
-    {133, Argument::driver, 1, 146, 1},
-    {134, Argument::driver, 1, 162, 1},
-    {135, Argument::driver, 1, 210, 1},
-    {136, Argument::driver, 1, 226, 1},
-    {137, Argument::driver, 2, 6, 2},
-    {138, Argument::driver, 1, 178, 1},
-    {140, Argument::driver, 0, 106, 1},  // spilled tile memory
-    {141, Argument::driver, 1, 242, 1},  // slab
-    {142, Argument::driver, 0, 242, 16},
-};
+/// of all 16. `lateStores`: where it says which of them this program stores after all.
+constexpr auto endOfTileValues(std::uint16_t lateStores) {
+    return std::to_array<ValueSource>({
+        {1, Argument::driver, 1, 130, 1},  // image
+        {2, Argument::driver, 6, 474, 6},
+        {3, Argument::driver, 6, 378, 6},  // state of the pixel back end
+        {5, Argument::driver, 1, 114, 1},  // sample offset
+        {63, Argument::driver, 0, lateStores, 1},
+        {64, Argument::driver, 0, 2, 2},     // address of the values themselves
+        {99, Argument::driver, 2, 38, 2},    // address
+        {100, Argument::driver, 2, 70, 2},   // address of the companion
+        {105, Argument::driver, 0, 102, 2},  // spilled tile memory
+        {106, Argument::driver, 0, 104, 1},  //
+        {107, Argument::driver, 0, 105, 1},  //
+        {122, Argument::driver, 0, 130, 16},
+        {126, Argument::driver, 0, 114, 16},
+        {127, Argument::driver, 0, 70, 16, 0, {}, {}, 2},  // first word of each address
+        {128, Argument::driver, 0, 38, 16, 0, {}, {}, 2},  // first word of each address
+        {129, Argument::driver, 0, 258, 20},               // what a general program is to do
+        {132, Argument::driver, 1, 194, 1},
+        {133, Argument::driver, 1, 146, 1},
+        {134, Argument::driver, 1, 162, 1},
+        {135, Argument::driver, 1, 210, 1},
+        {136, Argument::driver, 1, 226, 1},
+        {137, Argument::driver, 2, 6, 2},
+        {138, Argument::driver, 1, 178, 1},
+        {140, Argument::driver, 0, 106, 1},  // spilled tile memory
+        {141, Argument::driver, 1, 242, 1},  // slab
+        {142, Argument::driver, 0, 242, 16},
+    });
+}
+constexpr auto hardwareValues = endOfTileValues(278), softwareValues = endOfTileValues(279);
 
 constexpr ProgramStage backgroundObjects{ProgramType::backgroundObject,
                                          ArgumentTables::backgroundObjectLayout,
                                          backgroundObjectArguments, backgroundObjectValues};
 constexpr ProgramStage endsOfTile{ProgramType::endOfTile, ArgumentTables::endOfTileLayout,
-                                  endOfTileArguments, endOfTileValues};
+                                  endOfTileArguments, hardwareValues};
+constexpr ArgumentStage softwareArguments{endOfTileArguments.driverWords};
 
 std::array<std::uint32_t, 3> passMasks(const ProgramTables& tables,
                                        const _CorvicDrawBufferState& drawBuffers) {
@@ -70,6 +74,9 @@ std::array<std::uint32_t, 3> passMasks(const ProgramTables& tables,
 }
 
 }  // namespace
+
+constexpr ProgramStage softwareEndsOfTile{ProgramType::fragment, ArgumentTables::userFragmentLayout,
+                                          softwareArguments, softwareValues};
 
 // ---- What both have
 

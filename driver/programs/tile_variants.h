@@ -15,6 +15,8 @@
 
 namespace Zarn {
 
+struct ProgramStage;
+
 /// What both have.
 class DriverTileProgramVariant : public ProgramVariant {
 public:
@@ -67,6 +69,9 @@ public:
 private:
     using DriverTileProgramVariant::DriverTileProgramVariant;
 };
+
+/// Ends of tile that run like tile functions, for what the pixel back end cannot store.
+extern const ProgramStage softwareEndsOfTile;
 
 namespace Fenwo {
 using BackgroundObjectProgramVariant = Zarn::BackgroundObjectProgramVariant;

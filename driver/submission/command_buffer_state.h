@@ -4,9 +4,8 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <vector>
-
-#include "platform/runtime/object.h"
 
 class GantrelTellanCommandBuffer;
 
@@ -34,7 +33,7 @@ struct CommandBuffer {
     ResourceGroupUsage* groupUsage = nullptr;
 
     /// Programs of the driver that passes share. Each stays in use while the command buffer lives.
-    std::vector<Ref<platform::Object>> sharedPrograms;
+    std::vector<std::shared_ptr<const void>> sharedPrograms;
 
     std::uint32_t deadlineNamespaceID = 0;  ///< 0 without a deadline profile
     bool finePreemptionDisabled = false;    ///< compute work gives way only between commands

@@ -44,6 +44,7 @@ public:
         describe(kindTensorCopy, std::nullopt,
                  {.name = "copy tensor", .buffers = {0, 1, 2}, .runs = gpu::copyTensor});
         addPassPrograms();
+        addTilePrograms();
         addHardwareBlits();
         addSparseMappings();
     }
@@ -86,6 +87,16 @@ private:
                  .buffers = {35, 36, 37, 38, 39},
                  .runs = [=](gpu::Launch& launch) { gpu::writeDecidedLink(launch, comparison); }});
         }
+    }
+
+    /// What begins and ends the tiles of render passes.
+    void addTilePrograms() {
+        constexpr std::uint32_t kindBackgroundObject = 13, kindEndOfTile = 19;
+        constexpr std::uint8_t clearColors = 121, pixelBackEndState = 3;
+        describe(kindBackgroundObject, std::nullopt,
+                 {.name = "background object", .values = {{clearColors, 0, 32}}});
+        describe(kindEndOfTile, std::nullopt,
+                 {.name = "end of tile", .values = {{pixelBackEndState, 0, 6}}});
     }
 
     /// Those that only move bytes; a program for each size of element.

@@ -1,0 +1,170 @@
+#include "driver/render/tile_programs.h"
+
+#include <functional>
+#include <utility>
+
+#include "driver/compiler/compile_program.h"
+#include "driver/device/device.h"
+#include "driver/device/fenwor_device.h"
+#include "driver/device/memory_decay.h"
+#include "platform/runtime/log.h"
+
+namespace Zarn {
+namespace {
+
+void trace(Device& device, std::uint32_t code, std::uint64_t a, std::uint64_t b = 0) {
+    constexpr std::uint32_t driverEvents = 0x80;
+    if (!*platform::globalGPUCommPage) return;
+    GantrelDeviceTraceEvent(&device.runtimeDevice, driverEvents, code, a, b);
+}
+
+/// A general program in somebody's hands.
+template <class Variant>
+class GeneralUse {
+public:
+    GeneralUse(std::shared_ptr<const Variant> program, UberVariantUses& uses)
+        : program(std::move(program)), _uses(uses) {
+        _uses.add();
+    }
+    ~GeneralUse() { _uses.remove(1); }
+    GeneralUse(const GeneralUse&) = delete;
+    GeneralUse& operator=(const GeneralUse&) = delete;
+
+    const std::shared_ptr<const Variant> program;
+
+private:
+    UberVariantUses& _uses;
+};
+
+// ---- From the compiler's answer
+
+template <class Variant, class Key>
+std::unique_ptr<const Variant> build(Device& device, const CorvicDeserializedReply& reply,
+                                     const CompileFunctionReplyMetadata& answer, const Key& key) {
+    if constexpr (std::is_same_v<Variant, TileProgramVariant>) {
+        return Variant::make(device, answer.image, {.isEndOfTile = true});
+    } else {
+        return Variant::make(device, reply, key);
+    }
+}
+
+}  // namespace
+
+template <class Key, class Variant>
+typename VariantCache<Key, Variant>::Compile TilePrograms::Kind<Key, Variant>::compile(
+    const Key& key, bool async) {
+    using Outcome = CompileOutcome<Variant>;
+    /// What a compile needs until it is done. Programs go before their device.
+    struct Job {
+        Ref<ZarnFenworFamilyDevice> device;
+        Key key;
+        std::function<void(Outcome)> done;
+    };
+    return [this, &key, async](std::function<void(Outcome)> done) {
+        const auto job =
+            std::make_shared<const Job>(Job{Ref(&device.runtimeDevice), key, std::move(done)});
+        const auto identifier = std::uint64_t(reinterpret_cast<std::uintptr_t>(job.get()));
+        trace(device, traceCode, identifier, async);
+        const auto finish = [job, identifier, endCode = traceCode + 1](const auto& reply,
+                                                                       const auto& answer) {
+            auto& owner = *job->device->impl();
+            Outcome outcome{nullptr, answer.error, answer.message};
+            if (answer.error == TLQCompilerErrorNoError) {
+                outcome.variant = build<Variant>(owner, reply, answer, job->key);
+                if (!outcome.variant) {
+                    outcome = {nullptr, TLQCompilerErrorCompilation,
+                               "Internal error during function compilation"};
+                }
+            }
+            if (!outcome.variant) {
+                outcome.message =
+                    compileErrorText(job->key, {outcome.status, std::move(outcome.message)});
+                platform::systemLog(platform::LogLevel::fault, "Zarn: " + outcome.message);
+            }
+            trace(owner, endCode, identifier);
+            job->done(std::move(outcome));
+        };
+        device.compiler->compileProgram(key, async, finish);
+    };
+}
+
+// ---- Searching
+
+template <class Key, class Variant>
+std::shared_ptr<const Variant> TilePrograms::Kind<Key, Variant>::tryFind(const Key& key) {
+    if (auto program = cache.find(key)) return program;
+    return cache.findOrCompile(key, compile(key, !key.isPrecompiledToPipelineCache()));
+}
+
+template <class Key, class Variant>
+std::shared_ptr<const Variant> TilePrograms::Kind<Key, Variant>::findOrWait(const Key& key) {
+    auto program = cache.find(key);
+    if (program) return program;
+    cache.request(key, false, compile(key, false), [&](const auto& outcome) {
+        if (!outcome.variant) platform::fatal((outcome.message + "\n").c_str());
+        program = outcome.variant;
+    });
+    return program;
+}
+
+template <class Key, class Variant>
+TilePrograms::Pair<Variant> TilePrograms::Kind<Key, Variant>::findPair(const Key& whole,
+                                                                       const Key& split,
+                                                                       UberVariantUses& uses,
+                                                                       std::uint64_t pass) {
+    const auto find = [&](const Key& key) -> std::shared_ptr<const Variant> {
+        if (!key.isGeneral()) return findOrWait(key);
+        std::lock_guard lock(uses.lock);
+        const auto use = std::make_shared<GeneralUse<Variant>>(findOrWait(key), uses);
+        return {use, use->program.get()};
+    };
+    constexpr std::uint32_t toSearch = 4;
+    trace(device, traceCode + toSearch, pass);
+    Pair<Variant> programs;
+    const bool mayBeGeneral =
+        !device.host.exactTilePrograms && whole.allowsGeneral() && !whole.isGeneral();
+    if (mayBeGeneral) {
+        programs.whole = tryFind(whole);
+        if (!(split == whole)) programs.split = tryFind(split);
+    }
+    if (!programs.whole) programs.whole = find(mayBeGeneral ? whole.general() : whole);
+    if (split == whole) programs.split = programs.whole;
+    if (!programs.split) programs.split = find(mayBeGeneral ? whole.general() : split);
+    trace(device, traceCode + toSearch + 1, pass);
+    return programs;
+}
+
+template <class Key, class Variant>
+void TilePrograms::Kind<Key, Variant>::pruneGeneral() {
+    cache.prune([](const Key& key) { return key.isGeneral(); });
+}
+
+// ---- The kinds
+
+TilePrograms::TilePrograms(Device& device)
+    : _device(device),
+      _backgroundObjects{device, 544},
+      _endsOfTile{device, 546},
+      _softwareEndsOfTile{device, 546} {}
+TilePrograms::~TilePrograms() = default;
+
+TilePrograms::BackgroundObjects TilePrograms::find(const BackgroundObjectProgramKey& whole,
+                                                   const BackgroundObjectProgramKey& split,
+                                                   std::uint64_t pass) {
+    return _backgroundObjects.findPair(whole, split, _device.decay->backgroundObjects, pass);
+}
+
+TilePrograms::EndsOfTile TilePrograms::find(const EndOfTileProgramKey& whole,
+                                            const EndOfTileProgramKey& split, std::uint64_t pass) {
+    return _endsOfTile.findPair(whole, split, _device.decay->endOfTiles, pass);
+}
+
+std::shared_ptr<const TileProgramVariant> TilePrograms::findSoftware(
+    const EndOfTileProgramKey& key) {
+    return _softwareEndsOfTile.findOrWait(key);
+}
+
+void TilePrograms::pruneBackgroundObjects() { _backgroundObjects.pruneGeneral(); }
+void TilePrograms::pruneEndsOfTile() { _endsOfTile.pruneGeneral(); }
+
+}  // namespace Zarn

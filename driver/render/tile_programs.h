@@ -1,0 +1,68 @@
+/// The driver's programs that begin and end the tiles of render passes. Passes with the same key
+/// share one, and whoever holds a program keeps it. While the program of a pass is being compiled
+/// for the first time, a general one does its work: nobody waits for a compile but for those few,
+/// which the shader library has. General programs go again soon after their last use.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+
+#include "driver/compiler/program_key.h"
+#include "driver/compiler/variant_cache.h"
+#include "driver/programs/fragment_variant.h"
+#include "driver/programs/tile_variants.h"
+
+namespace Zarn {
+
+class Device;
+class UberVariantUses;
+
+class TilePrograms {
+public:
+    explicit TilePrograms(Device& device);
+    ~TilePrograms();
+
+    /// The program of a whole pass, and that for a pass that is split: to go on, or to stop there.
+    template <class Variant>
+    struct Pair {
+        std::shared_ptr<const Variant> whole, split;
+    };
+    using BackgroundObjects = Pair<BackgroundObjectProgramVariant>;
+    using EndsOfTile = Pair<EndOfTileProgramVariant>;
+
+    // Any thread. A program that does not compile ends the process: there is no driver without it.
+    // `pass` is for kernel traces. Empty keys are those of a pass without attachments.
+    BackgroundObjects find(const BackgroundObjectProgramKey& whole,
+                           const BackgroundObjectProgramKey& split, std::uint64_t pass = 0);
+    EndsOfTile find(const EndOfTileProgramKey& whole, const EndOfTileProgramKey& split,
+                    std::uint64_t pass = 0);
+    /// For what the pixel back end cannot store: it runs like a tile function of an application.
+    std::shared_ptr<const TileProgramVariant> findSoftware(const EndOfTileProgramKey& key);
+
+    // Forget the general programs, so that they go with their last user.
+    void pruneBackgroundObjects();
+    void pruneEndsOfTile();
+
+private:
+    template <class Key, class Variant>
+    struct Kind {
+        Pair<Variant> findPair(const Key& whole, const Key& split, UberVariantUses& uses,
+                               std::uint64_t pass);
+        /// None while the program is being compiled, and when it does not compile.
+        std::shared_ptr<const Variant> tryFind(const Key& key);
+        std::shared_ptr<const Variant> findOrWait(const Key& key);
+        typename VariantCache<Key, Variant>::Compile compile(const Key& key, bool async);
+        void pruneGeneral();
+
+        Device& device;
+        std::uint32_t traceCode;  ///< of a compile; that of a search is 4 higher
+        VariantCache<Key, Variant> cache = {};
+    };
+
+    Device& _device;
+    Kind<BackgroundObjectProgramKey, BackgroundObjectProgramVariant> _backgroundObjects;
+    Kind<EndOfTileProgramKey, EndOfTileProgramVariant> _endsOfTile;
+    Kind<EndOfTileProgramKey, TileProgramVariant> _softwareEndsOfTile;
+};
+
+}  // namespace Zarn
