@@ -23,6 +23,15 @@ struct VertexOutputSelects : Word<VertexOutputSelects> {
     struct HighestOutputs : Field<28, 3, 28> {};
     using Fields = FieldList<Outputs, Separate, FirstOrSecond, Second, HighOutputs, Special, Last,
                              HighestOutputs>;
+
+    /// Without the bits that the fragment program decides.
+    constexpr VertexOutputSelects ofVertices() const {
+        constexpr std::uint64_t own = 0xFF;
+        return VertexOutputSelects(*this)
+            .set<Outputs>(get<Outputs>() & own)
+            .set<HighOutputs>(0)
+            .set<HighestOutputs>(0);
+    }
 };
 /// What the fragment program adds to the same word.
 struct FragmentOutputSelects : Word<FragmentOutputSelects> {

@@ -151,6 +151,7 @@ bool RenderContext::beginDraw(std::uint64_t type, bool indexed) {
     state.setIndexed(indexed);
     state.choosePrimitives(type);
     makeRoom();
+    restoreState(_patches.makeRoom());
     return true;
 }
 

@@ -57,7 +57,9 @@ RenderContext::RenderContext(Device& device, const Configuration& configuration)
       _suspends(configuration.suspends),
       _skips(configuration.skip),
       _clearsVisibility(configuration.descriptor.clearVisibilityResults &&
-                        framebuffer.config.visibilityResults) {
+                        framebuffer.config.visibilityResults),
+      _visibilityClear(loader, common),
+      _patches(loader, common, framebuffer.config.rateMap) {
     const auto& positions = framebuffer.geometry.samplePositions;
     std::transform(std::begin(positions), std::end(positions),
                    fragment.driver.samplePositions.begin(), inPixels);
@@ -96,6 +98,19 @@ void RenderContext::beginRenderPass() {
     scissors.begin(state.clips().needsPatches());
     scissors.add(state.clips().fullAreaEntry());
     depthBiases.begin();
+    beginDriverDraws();
+}
+
+void RenderContext::beginDriverDraws() {
+    if (_clearsVisibility) {
+        _visibilityClear.begin(framebuffer.config.visibilityResults->gpuAddress());
+        ++_draws;
+    }
+    if (_patches.isNeeded()) {
+        _patches.begin();
+        ++_draws;
+        ++_barriers;
+    }
 }
 
 void RenderContext::describePass() {
@@ -151,6 +166,8 @@ bool RenderContext::endRenderPass(const std::string& label) {
 }
 
 void RenderContext::finishPass() {
+    _visibilityClear.end();
+    _patches.end();
     auto& [tiling, rendering] = *_body;
     const auto current = piece();
     framebuffer.traceFramebufferEvents(&common.device.runtimeDevice, _commandBufferIdentifier,
@@ -288,12 +305,17 @@ void RenderContext::bindDeviceTables() {
     }
 }
 
-void RenderContext::useVisibilityResult(std::uint32_t) {
-    framebuffer.addGPUResources(*common.storage.resourceList, *common.commandBuffer.groupUsage,
-                                resourcesOfVisibility);
+void RenderContext::restoreState(std::uint64_t groups) {
+    if (groups == 0) return;
+    state.sendAgain(groups);
+    ++_draws;
 }
 
-void RenderContext::addPatch(const RateMapPatch&) {}
+void RenderContext::useVisibilityResult(std::uint32_t slot) {
+    framebuffer.addGPUResources(*common.storage.resourceList, *common.commandBuffer.groupUsage,
+                                resourcesOfVisibility);
+    if (_clearsVisibility) restoreState(_visibilityClear.addSlot(slot));
+}
 
 // ---- Order
 

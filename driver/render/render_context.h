@@ -14,6 +14,7 @@
 #include <string>
 #include <vector>
 
+#include "driver/render/driver_draws.h"
 #include "driver/render/framebuffer.h"
 #include "driver/render/record_tables.h"
 #include "driver/render/render_bindings.h"
@@ -122,17 +123,14 @@ public:
     /// A block of primitive state, and the word that leads to it.
     template <class Block>
     void sendState(const Block& block, eZarnDataBufferPools pool = poolPrimitiveState) {
-        const auto room = common.buffers.allocate(pool, sizeof block, 4);
-        std::memcpy(room.cpu, &block, sizeof block);
-        common.buffers.writeStream(poolRenderStream,
-                                   PrimitiveStateAddress::of(room.gpu, sizeof block));
+        loader.sendState(block, pool);
     }
     ArgumentSources vertexSources() { return _vertexTable.sources(vertex); }
     ArgumentSources fragmentSources() { return _fragmentTable.sources(fragment); }
     /// Tables of functions that are linked to the programs.
     void bindProgramTables(const RenderPipeline& pipeline);
     void useVisibilityResult(std::uint32_t slot);
-    void addPatch(const RateMapPatch& patch);
+    void addPatch(const RateMapPatch& patch) { _patches.add(patch); }
 
 private:
     /// The argument table of a stage, if it has one.
@@ -168,6 +166,10 @@ private:
                          const GantrelTellanResource*& last);
     DrawWord indexedWord(DrawWord word, std::uint64_t type, const IndexBuffer& indices) const;
 
+    void beginDriverDraws();
+    /// A draw of the driver's own put other state in place of these groups; none: there was no
+    /// draw.
+    void restoreState(std::uint64_t groups);
     void makeRoom();
     void bindDeviceTables();
     void bindDepthRanges();
@@ -181,6 +183,8 @@ private:
     const bool _resumes, _suspends, _skips, _clearsVisibility;
     DeviceTables _deviceTables;
     StageTable _vertexTable, _fragmentTable;
+    VisibilityClear _visibilityClear;
+    RateMapPatchDraw _patches;
 
     // Of the pass.
     bool _continues = false;  ///< this context has begun it in an earlier record

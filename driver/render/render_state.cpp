@@ -30,8 +30,7 @@ constexpr TLQVertexAmplificationViewMapping unmappedViews[8] = {};
 /// Of both stages: the fragment program adds what the rasterizer must hand on.
 std::uint32_t selectsOf(const VertexProgramVariant* vertex,
                         const FragmentProgramVariant* fragment) {
-    constexpr std::uint32_t kept = 0x0F1C00FF;
-    return (vertex ? vertex->outputSelects.raw() & kept : 0) |
+    return (vertex ? vertex->outputSelects.ofVertices().raw() : 0) |
            (fragment ? fragment->outputSelects.raw() : 0);
 }
 

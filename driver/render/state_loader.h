@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <cstring>
 
 #include "driver/hardware/kernel_records.h"
 #include "driver/hardware/primitive_state_words.h"
@@ -89,6 +90,14 @@ public:
     void setupResolveCommand(Zarn3DCommandCommonRec& record,
                              const BackgroundObjectProgramVariant& background,
                              const EndOfTileProgramVariant& endOfTile);
+
+    /// Writes a block of primitive state and the word that leads to it.
+    template <class Block>
+    void sendState(const Block& block, eZarnDataBufferPools pool = poolPrimitiveState) {
+        const auto room = _buffers.allocate(pool, sizeof block, 4);
+        std::memcpy(room.cpu, &block, sizeof block);
+        _buffers.writeStream(poolRenderStream, PrimitiveStateAddress::of(room.gpu, sizeof block));
+    }
 
     /// The memory of a tile, as programs that run on it are told.
     const ESLStateLoadEncoderGen1::SpecLM tileMemory;

@@ -158,5 +158,34 @@ record program 5 5 4 7 5 10 3 2 2 draw 6: 3 x 1
 end)");
 }
 
+/// Visibility results are cleared and scissors corrected before the application draws.
+TEST_F(Draws, ComeBehindThoseOfTheDriver) {
+    context.endRenderPass("");
+    TLQRasterizationRateMapDescriptor rates;
+    rates.screenSize = {200, 100, 1};
+    rates.layers.resize(1);
+    rates.mutability = 1;
+    auto counting = pass;
+    counting.rasterizationRateMap = device->newRasterizationRateMapWithDescriptor(&rates);
+    counting.visibilityResultBuffer = device->newBufferWithLength(64, 0);
+    counting.clearVisibilityResults = true;
+    Framebuffer warped{*device, {counting, {}}, 100, 60};
+    RenderContext other{*device->impl(),
+                        {.commandBuffer = buffer->impl(),
+                         .storage = *buffer->commandBufferStorage(),
+                         .framebuffer = warped,
+                         .descriptor = counting}};
+    const auto program = pipeline();
+    other.beginRenderPass();
+    other.state.setPipeline(program->impl());
+    other.state.setVisibilityResultMode(TLQVisibilityResultModeCounting, 8);
+    other.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+    EXPECT_EQ(other.batchCount(), 3u);
+    EXPECT_TRUE(other.endRenderPass(""));
+    const auto result = platform::gpu::walk(buffer->commandBufferStorage()->submission({}), true);
+    EXPECT_EQ(result.faults, std::vector<std::string>{});
+    EXPECT_EQ(result.text, "");
+}
+
 }  // namespace
 }  // namespace Zarn

@@ -1,0 +1,205 @@
+#include "driver/render/driver_draws.h"
+
+#include <cstddef>
+#include <cstring>
+#include <utility>
+
+#include "driver/common/bits.h"
+#include "driver/device/device.h"
+#include "driver/hardware/draw_state_words.h"
+#include "driver/programs/device_usc_state_loader.h"
+#include "driver/render/clip_rects.h"
+#include "driver/render/render_state.h"
+#include "driver/render/state_loader.h"
+#include "driver/render/warp_function.h"
+#include "platform/gantrel/command_storage.h"
+#include "platform/gantrel/resource.h"
+
+namespace Zarn {
+namespace {
+
+constexpr auto replacedState = DrawGroup::fixedFunction | DrawGroup::bit(DrawGroup::vertexProgram);
+
+/// In these lists no entry says that primitives start anew.
+constexpr RestartIndexUpdate noRestart{.index = 0xFFFF};
+
+/// What a program may do with the depth: anything.
+constexpr std::uint64_t anyDepth = 3;
+
+/// Nothing is rasterized, and what comes out of the vertices is left alone.
+void sendState(RenderUSCStateLoader& loader, const VertexOutputState& program,
+               std::uint64_t depthQualifier) {
+    constexpr std::uint64_t lines = 1;
+    RasterStateWords raster;
+    raster.control.set<RasterControl::TagWriteDisable>();
+    DrawRasterWords draw;
+    for (auto* const face : {&raster.front, &raster.back}) {
+        face->set<FaceControl::ObjectType>(lines).set<FaceControl::DepthQualifier>(depthQualifier);
+    }
+    for (auto* const face : {&draw.front, &draw.back}) {
+        face->set<FaceControl::DepthQualifier>(anyDepth);
+    }
+    PrimitiveControlWords primitives;
+    primitives.control.set<PrimitiveControl::RasterizerDiscard>();
+
+    loader.sendState(raster);
+    loader.sendState(draw);
+    loader.sendState(OutputWords{.selects = program.outputSelects.ofVertices().raw(),
+                                 .size = program.outputSize});
+    loader.sendState(primitives);
+    loader.sendState(DrawPrimitiveWords{});
+}
+
+template <class Draw>
+std::uint8_t* writeDraw(DataBufferAllocator& buffers, const Draw& draw) {
+    buffers.writeStream(poolRenderStream, noRestart);
+    auto* const place = buffers.reserveStream(poolRenderStream, sizeof draw).cpu;
+    buffers.writeStream(poolRenderStream, draw);
+    return place;
+}
+
+auto residentIn(ContextCommon& common) {
+    return [&list = *common.storage.resourceList](GantrelTellanResource& resource) {
+        GantrelResourceListAddResource(&list, resource._res, resourceUsageDriverPrograms);
+    };
+}
+
+}  // namespace
+
+// ---- Draws whose list grows
+
+void OpenDraw::countOneMore() {
+    ++_count;
+    std::memcpy(_countPlace, &_count, sizeof _count);
+}
+
+void OpenDraw::end() {
+    auto* const start = std::exchange(_start, nullptr);
+    if (!start || _count != 0) return;
+    const auto jump = RenderJump::to(_behind);
+    std::memcpy(start, &jump, sizeof jump);
+}
+
+// ---- Visibility results
+
+namespace {
+
+using VisibilityEntry = std::uint16_t;  ///< counts words: results have two
+constexpr std::uint32_t visibilitySlots = TagFlush::VisibilityIndex::limit + 1;
+
+}  // namespace
+
+void VisibilityClear::begin(std::uint64_t results) {
+    _results = results;
+    _isCleared.resize(visibilitySlots);
+    const auto& program = *_common.device.uscStateLoader->clearVisibilityVertex;
+    program.enumResources(residentIn(_common));
+
+    auto& buffers = _common.buffers;
+    constexpr std::size_t wordBytes = 4;
+    buffers.allocate(poolVisibilityClears, 0, wordBytes);
+    const auto list = buffers.reserve(poolVisibilityClears, 2 * sizeof(VisibilityEntry));
+    const auto listBytes = buffers.room(poolVisibilityClears);
+    _capacity = std::uint32_t(listBytes / sizeof(VisibilityEntry));
+
+    _draw.begin(buffers, [&] {
+        Fenwo::ClearVisibilityArgumentTable arguments{.results = results};
+        _loader.emitDriverVertexProgram(program, program.token, arguments);
+        sendState(_loader, program, 0);
+
+        constexpr std::uint64_t lineStrip = 2, indices16 = 0;
+        const IndexedDraw draw{.word = DrawWord::directIndexed(lineStrip, indices16)
+                                           .set<DrawWord::Restart>()
+                                           .set<AddressHighBits>(list.gpu),
+                               .addressLow = std::uint32_t(list.gpu),
+                               .instanceCount = 1,
+                               .lastWord = std::uint32_t(divideUp(listBytes, wordBytes) - 1)};
+        return writeDraw(buffers, draw) + offsetof(IndexedDraw, indexCount);
+    });
+}
+
+void VisibilityClear::addEntry(std::uint32_t slot) {
+    const auto entry = VisibilityEntry(2 * slot);
+    std::memcpy(_common.buffers.reserve(poolVisibilityClears, sizeof entry).cpu, &entry,
+                sizeof entry);
+    _common.buffers.advance(poolVisibilityClears, sizeof entry);
+    _draw.countOneMore();
+}
+
+/// A slot that is used again goes on counting, also in another record.
+std::uint64_t VisibilityClear::addSlot(std::uint32_t slot) {
+    slot %= visibilitySlots;  // as draws name it
+    if (_isCleared[slot]) return 0;
+    _isCleared[slot] = true;
+    const bool isFull = _draw.count() == _capacity;
+    if (isFull) {
+        end();
+        begin(_results);
+    }
+    addEntry(_lastSlot = slot);
+    return isFull ? replacedState : 0;
+}
+
+/// It takes two vertices to make a line.
+void VisibilityClear::end() {
+    if (_draw.count() == 1) addEntry(_lastSlot);
+    _draw.end();
+}
+
+// ---- Rate maps
+
+namespace {
+
+/// A scissor and a region for each viewport.
+constexpr std::uint32_t mostPatchesPerDraw = 2 * ClipRectContextGen3::mostSlots;
+
+}  // namespace
+
+RateMapPatchDraw::RateMapPatchDraw(RenderUSCStateLoader& loader, ContextCommon& common,
+                                   const WarpFunction* map)
+    : _loader(loader), _common(common), _map(map && map->isMutable() ? map : nullptr) {}
+
+void RateMapPatchDraw::begin() {
+    if (!_map) return;
+    const auto& pipeline = *_common.device.uscStateLoader->rateMapPatch;
+    const auto& program = *pipeline.vertex.variant;
+    pipeline.enumResources(residentIn(_common));
+
+    auto& buffers = _common.buffers;
+    const auto list =
+        buffers.reserve(poolRateMapPatches, mostPatchesPerDraw * sizeof(RateMapPatch));
+    _capacity = std::uint32_t(buffers.room(poolRateMapPatches) / sizeof(RateMapPatch));
+
+    _draw.begin(buffers, [&] {
+        const std::uint64_t bound[] = {list.gpu, _map->parametersAddress()};
+        ArgumentSources user;
+        user.arrays[DriverArgumentOffset::program] = {bound, sizeof bound};
+        VertexDriverArgumentTable driver;
+        _loader.emitVertexProgram(program, driver, user, false, 0);
+        buffers.writeStream(poolRenderStream, program.outputLayout);
+        sendState(_loader, program, anyDepth);
+
+        constexpr std::uint64_t points = 0;
+        constexpr auto untilCorrected = RenderBarrier{}.set<RenderBarrier::Effects>(0x160);
+        auto* const draw =
+            writeDraw(buffers, PrimitiveDraw{.word = DrawWord::direct(points), .instanceCount = 1});
+        buffers.writeStream(poolRenderStream, untilCorrected);
+        return draw + offsetof(PrimitiveDraw, vertexCount);
+    });
+}
+
+std::uint64_t RateMapPatchDraw::makeRoom() {
+    if (!_map || _draw.count() + mostPatchesPerDraw <= _capacity) return 0;
+    end();
+    begin();
+    return replacedState;
+}
+
+void RateMapPatchDraw::add(const RateMapPatch& patch) {
+    std::memcpy(_common.buffers.reserve(poolRateMapPatches, sizeof patch).cpu, &patch,
+                sizeof patch);
+    _common.buffers.advance(poolRateMapPatches, sizeof patch);
+    _draw.countOneMore();
+}
+
+}  // namespace Zarn

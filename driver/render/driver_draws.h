@@ -1,0 +1,87 @@
+/// Draws that the driver itself puts into render passes. They rasterize nothing: a vertex program
+/// runs once for each entry of a list. Such a draw stands in the control stream before its list is
+/// filled, since it must run first. The GPU skips it when the list stays empty.
+///
+/// Both classes are told of each record of the pass: `begin` before anything is drawn, `end` behind
+/// the last draw. In between, a list that is full goes on with another draw.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "driver/hardware/render_words.h"
+#include "driver/hardware/scissor_words.h"
+#include "driver/submission/context_common.h"
+
+namespace Zarn {
+
+class RenderUSCStateLoader;
+class WarpFunction;
+
+/// A draw in the control stream whose count is not final.
+class OpenDraw {
+public:
+    /// `emit` writes it, and answers where its count stands.
+    template <class Emit>
+    void begin(DataBufferAllocator& buffers, Emit&& emit) {
+        _start = buffers.reserveStream(poolRenderStream, sizeof(RenderJump)).cpu;
+        _countPlace = emit();
+        _behind = buffers.reserveStream(poolRenderStream, 0).gpu;
+        _count = 0;
+    }
+    std::uint32_t count() const { return _count; }
+    void countOneMore();
+    void end();
+
+private:
+    std::uint8_t *_start = nullptr, *_countPlace = nullptr;  ///< none: no draw is open
+    std::uint64_t _behind = 0;
+    std::uint32_t _count = 0;
+};
+
+/// Sets visibility results to zero, each before the first draw that counts pixels there.
+class VisibilityClear {
+public:
+    VisibilityClear(RenderUSCStateLoader& loader, ContextCommon& common)
+        : _loader(loader), _common(common) {}
+
+    /// `results`: address of the first.
+    void begin(std::uint64_t results);
+    /// Answers which groups of state the next draw must send again: some when there was a new draw.
+    [[nodiscard]] std::uint64_t addSlot(std::uint32_t slot);
+    void end();
+
+private:
+    void addEntry(std::uint32_t slot);
+
+    RenderUSCStateLoader& _loader;
+    ContextCommon& _common;
+    std::uint64_t _results = 0;
+    OpenDraw _draw;
+    std::uint32_t _capacity = 0, _lastSlot = 0;
+    std::vector<bool> _isCleared;  ///< by slot, for the whole pass
+};
+
+/// Corrects scissors and clip regions by a mutable rate map.
+class RateMapPatchDraw {
+public:
+    /// Without such a map there is nothing to correct, and nothing is drawn.
+    RateMapPatchDraw(RenderUSCStateLoader& loader, ContextCommon& common, const WarpFunction* map);
+    bool isNeeded() const { return _map; }
+
+    void begin();
+    /// Before each draw. Answers which groups of state it must send again: some when there was a
+    /// new draw.
+    [[nodiscard]] std::uint64_t makeRoom();
+    void add(const RateMapPatch& patch);
+    void end() { _draw.end(); }
+
+private:
+    RenderUSCStateLoader& _loader;
+    ContextCommon& _common;
+    const WarpFunction* const _map;
+    OpenDraw _draw;
+    std::uint32_t _capacity = 0;
+};
+
+}  // namespace Zarn

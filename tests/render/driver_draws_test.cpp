@@ -1,0 +1,165 @@
+#include "driver/render/driver_draws.h"
+
+#include <algorithm>
+#include <numeric>
+
+#include "driver/programs/device_usc_state_loader.h"
+#include "driver/render/rasterization_rate_map.h"
+#include "driver/render/render_state.h"
+#include "tests/render/open_pass.h"
+
+namespace Zarn {
+namespace {
+
+using Words = std::vector<std::uint32_t>;
+
+Words wordsAt(std::uint64_t address, std::size_t count) {
+    Words words(count);
+    std::memcpy(words.data(), platform::gpu::arena().cpu(address, 4 * count), 4 * count);
+    return words;
+}
+
+class DriverDraws : public OpenPass {
+protected:
+    struct Stream {
+        std::vector<Words> draws, states;  ///< in the order in which the GPU comes to them
+    };
+    /// Ends the record.
+    Stream execute() {
+        auto address = body->tiling.controlStream;
+        EXPECT_TRUE(endRecord());
+        Stream stream;
+        for (;;) {
+            const auto first = atAddress<std::uint32_t>(address);
+            const auto size = renderItemBytes(first);
+            const auto item = wordsAt(address, size / 4);
+            address += size;
+            switch (RenderItemWord::fromRaw(first).item()) {
+                case RenderItem::end:
+                    return stream;
+                case RenderItem::link:
+                    address = streamAddress(item[0], item[1]);
+                    break;
+                case RenderItem::statePointer:
+                    stream.states.push_back(
+                        wordsAt(streamAddress(item[0], item[1]),
+                                StatePointer::fromRaw(first).get<StatePointer::Words>()));
+                    break;
+                case RenderItem::draw:
+                    stream.draws.push_back(item);
+                    break;
+                default:
+                    break;
+            }
+        }
+    }
+    /// Of a clear.
+    static std::vector<std::uint16_t> entries(const Words& draw) {
+        std::vector<std::uint16_t> entries(draw[2]);
+        const auto address = streamAddress(draw[0], draw[1]);
+        std::memcpy(entries.data(), platform::gpu::arena().cpu(address, 2 * draw[2]), 2 * draw[2]);
+        EXPECT_LE(2 * draw[2], 4 * (draw[5] + 1));
+        return entries;
+    }
+
+    VisibilityClear clear{loader, context};
+};
+
+TEST_F(DriverDraws, WithoutSlotsNothingIsCleared) {
+    clear.begin(0);
+    clear.end();
+    EXPECT_TRUE(execute().draws.empty());
+}
+
+TEST_F(DriverDraws, ASlotIsClearedOnce) {
+    clear.begin(0x1122334400);
+    EXPECT_EQ(clear.addSlot(8), 0u);
+    EXPECT_EQ(clear.addSlot(8), 0u);
+    clear.end();
+    const auto stream = execute();
+    ASSERT_EQ(stream.draws.size(), 1u);
+    const auto& draw = stream.draws[0];
+    EXPECT_EQ(draw[0] & ~0xFFu, 0x61F30300u);
+    EXPECT_EQ((Words{draw.begin() + 2, draw.begin() + 5}), (Words{2, 1, 0}));
+    EXPECT_EQ(entries(draw), (std::vector<std::uint16_t>{16, 16}));
+
+    const auto& program = *device->impl()->uscStateLoader->clearVisibilityVertex;
+    const std::vector<Words> states = {
+        {0x0200004A, 0x00200200, 0x17200000, 0x17200000, 0},
+        {0x010000B5, 0x00040200, 0x07E00F00, 0x0E000000, 0x07E00F00, 0x0E000000, 0},
+        {0x0C020000, program.outputSelects.raw() & 0x0F1C00FF, 0, program.outputSize.raw()},
+        {0x00410000, 0, 0x00020080},
+        {0x00200000, 0x00000480}};
+    EXPECT_EQ(stream.states, states);
+
+    // Pixels that were counted before the pass was split still count.
+    beginRecord();
+    clear.begin(0x1122334400);
+    EXPECT_EQ(clear.addSlot(8), 0u);
+    EXPECT_EQ(clear.addSlot(9), 0u);
+    clear.end();
+    const auto next = execute().draws;
+    ASSERT_EQ(next.size(), 1u);
+    EXPECT_EQ(entries(next[0]), (std::vector<std::uint16_t>{18, 18}));
+}
+
+TEST_F(DriverDraws, ListsThatAreFullGoOnInAnotherDraw) {
+    clear.begin(0);
+    std::vector<std::uint16_t> expected(32768), cleared;
+    std::uint32_t newDraws = 0;
+    for (std::uint32_t slot = 0; slot < expected.size(); ++slot) {
+        newDraws += clear.addSlot(slot) != 0;
+        expected[slot] = std::uint16_t(2 * slot);
+    }
+    clear.end();
+    const auto draws = execute().draws;
+    EXPECT_GT(newDraws, 0u);
+    EXPECT_EQ(draws.size(), newDraws + 1);
+    for (const auto& draw : draws) {
+        const auto part = entries(draw);
+        cleared.insert(cleared.end(), part.begin(), part.end());
+    }
+    cleared.resize(expected.size());  // one that is alone in its list stands there twice
+    EXPECT_EQ(cleared, expected);
+}
+
+TEST_F(DriverDraws, RateMapsCorrectWhatWasWritten) {
+    TLQRasterizationRateMapDescriptor descriptor;
+    descriptor.screenSize = {64, 64, 1};
+    descriptor.layers.resize(1);
+    descriptor.mutability = 1;
+    const auto map = platform::cast<ZarnFenworFamilyRasterizationRateMap>(
+        device->newRasterizationRateMapWithDescriptor(&descriptor));
+    RateMapPatchDraw patches(loader, context, map->getImpl());
+
+    const auto list = context.buffers.reserve(poolRateMapPatches, 0).gpu;
+    patches.begin();
+    for (std::uint32_t slot = 0; slot < 3; ++slot) {
+        EXPECT_EQ(patches.makeRoom(), 0u);
+        patches.add({RateMapPatch::scissor, 1, 0x1000, 1, 2, 3, 4, slot, {}});
+    }
+    std::uint32_t count = 3;
+    while (patches.makeRoom() == 0) {
+        for (int i = 0; i < 32; ++i) patches.add({});
+        count += 32;
+    }
+    patches.end();
+    EXPECT_EQ(wordsAt(list + 56, 9), (Words{0, 1, 0x1000, 0, 1, 2, 3, 4, 1}));
+    const auto stream = execute();
+    ASSERT_EQ(stream.draws.size(), 1u);
+    EXPECT_EQ(stream.draws[0], (Words{0x61C40000, count, 1, 0}));
+    // The first one tells of the program's outputs.
+    EXPECT_EQ(stream.states.at(1), (Words{0x0200004A, 0x00200200, 0x17E00000, 0x17E00000, 0}));
+}
+
+TEST_F(DriverDraws, HardwareCanReachAllThatTheyNeed) {
+    const auto results = device->newBufferWithLength(64, 0);
+    context.useResourceCommon(*results, 1, 1);
+    clear.begin(results->gpuAddress());
+    EXPECT_EQ(clear.addSlot(1), 0u);
+    clear.end();
+    EXPECT_EQ(faults(), std::vector<std::string>{});
+}
+
+}  // namespace
+}  // namespace Zarn
