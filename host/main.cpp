@@ -16,6 +16,7 @@ int main(int argc, char** argv) {
     host::showTextures(*device);
     host::showCommands(*device);
     host::showCompute(*device);
+    host::showRendering(*device);
     host::showCompression();
     host::showLayouts();
     return 0;

@@ -17,6 +17,8 @@ void showTextures(GantrelTellanDevice& device);
 void showCommands(GantrelTellanDevice& device);
 /// A kernel at work.
 void showCompute(GantrelTellanDevice& device);
+/// What the kernel gets of draws.
+void showRendering(GantrelTellanDevice& device);
 /// The texture codec, on its own: how much is left of a picture in each pixel format.
 void showCompression();
 /// Region copies, on their own.

@@ -58,12 +58,25 @@ RenderContext::RenderContext(Device& device, const Configuration& configuration)
       _skips(configuration.skip),
       _clearsVisibility(configuration.descriptor.clearVisibilityResults &&
                         framebuffer.config.visibilityResults),
+      _backgroundObjects(device.tilePrograms->find(framebuffer.background, framebuffer.resume,
+                                                   _encoderIdentifier)),
+      _endsOfTile(device.tilePrograms->find(framebuffer.endOfTile.full, framebuffer.endOfTile.split,
+                                            _encoderIdentifier)),
       _visibilityClear(loader, common),
       _patches(loader, common, framebuffer.config.rateMap) {
     const auto& positions = framebuffer.geometry.samplePositions;
     std::transform(std::begin(positions), std::end(positions),
                    fragment.driver.samplePositions.begin(), inPixels);
+    share(_backgroundObjects);
+    share(_endsOfTile);
     device.runtimeDevice.telemetry().use(TelemetryFeature::Render);
+}
+
+/// The GPU runs them for as long as the command buffer lives.
+template <class Programs>
+void RenderContext::share(const Programs& programs) {
+    auto& shared = common.commandBuffer.sharedPrograms;
+    shared.insert(shared.end(), {programs.whole, programs.split});
 }
 
 // ---- The pass
@@ -90,6 +103,10 @@ void RenderContext::beginRenderPass() {
 
     describePass();
     common.contextSwitcher.setupRenderCommand(*_body, common.buffers);
+    loader.setupRenderCommand(*_body,
+                              {*_backgroundObjects.whole, *_backgroundObjects.split,
+                               *_endsOfTile.whole, *_endsOfTile.split},
+                              piece().isFirst, _fragmentSpill);
     const bool usesVisibility = _clearsVisibility || state.testsVisibility();
     framebuffer.addGPUResources(
         *common.storage.resourceList, *common.commandBuffer.groupUsage,
@@ -179,6 +196,7 @@ void RenderContext::finishPass() {
     if (!state.testsVisibility()) rendering.visibilityResults = 0;
 
     const bool hasGroup = state.hasVisibilityGroup();
+    loader.emitDriverProgramArguments(*_body, hasGroup);
     if (!current.isLast) keepTiles();
     tiling.unsplittable = rendering.unsplittable = !canSplit();
     constexpr std::uint64_t visibility = 0x100000, groups = 0x1FFFF;
@@ -261,6 +279,13 @@ bool RenderContext::encodeFollowUp(const std::string& label, FollowUp work) {
     auto& body = common.newCommand<ZarnFastRenderCommandRec>(CommandType::fastRender);
     if (_skips) common.record().skip = 1;
     common.contextSwitcher.setupFastRenderCommand(body, common.buffers);
+    const auto backgroundObjects =
+        common.device.tilePrograms->find(BackgroundObjectProgramKey(), {}, _encoderIdentifier);
+    const auto endsOfTile =
+        common.device.tilePrograms->find(EndOfTileProgramKey(), {}, _encoderIdentifier);
+    share(backgroundObjects);
+    share(endsOfTile);
+    loader.setupResolveCommand(body.common, *backgroundObjects.whole, *endsOfTile.whole);
     body.geometry = framebuffer.geometry;
     body.geometry.layerCount = 1;
     body.identification = identification();

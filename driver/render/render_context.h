@@ -20,6 +20,7 @@
 #include "driver/render/render_bindings.h"
 #include "driver/render/render_state.h"
 #include "driver/render/state_loader.h"
+#include "driver/render/tile_programs.h"
 #include "driver/resources/counters.h"
 #include "driver/submission/context_common.h"
 #include "driver/submission/declared_resources.h"
@@ -147,6 +148,8 @@ private:
 
     Framebuffer::Piece piece() const;
     bool canSplit() const;
+    template <class Programs>
+    void share(const Programs& programs);
     void describePass();
     void finishPass();
     void keepTiles();
@@ -183,6 +186,8 @@ private:
     const bool _resumes, _suspends, _skips, _clearsVisibility;
     DeviceTables _deviceTables;
     StageTable _vertexTable, _fragmentTable;
+    const TilePrograms::BackgroundObjects _backgroundObjects;
+    const TilePrograms::EndsOfTile _endsOfTile;
     VisibilityClear _visibilityClear;
     RateMapPatchDraw _patches;
 

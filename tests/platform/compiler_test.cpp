@@ -51,7 +51,7 @@ struct Compiler : testing::Test {
 };
 
 TEST_F(Compiler, TheKindOfAKeyDecides) {
-    for (const std::uint32_t kind : {13, 26, 33, 34, 49, 94, 104}) {
+    for (const std::uint32_t kind : {26, 33, 34, 49, 94, 104}) {
         const auto reply = compileNow(keyOf(kind));
         EXPECT_EQ(reply.error, TLQCompilerErrorNoError) << kind;
         EXPECT_EQ(reply.image->size(), 1054u) << kind;

@@ -261,11 +261,11 @@ TEST(AccelerationStructuresThreads, ComeAndGoWithTheirIndices) {
         });
     }
     for (auto& thread : threads) thread.join();
-    // Nothing was lost, and never more in use than there were structures.
+    // Nothing was lost, and the pool grew only for structures that lived side by side.
     auto& pool = device->impl()->pools->accelerationStructures;
     EXPECT_EQ(pool.allocationCount(), 8000u);
-    EXPECT_LE(pool.highWaterMark(), 4u * 51);
     const auto capacity = pool.capacity();
+    EXPECT_LE(capacity, 256u);
     EXPECT_EQ(pool.allocate(capacity - 1).index(), 1u);
 }
 

@@ -6,6 +6,7 @@
 #include "driver/render/render_context.h"
 #include "driver/submission/command_buffer.h"
 #include "platform/gpu/walker.h"
+#include "platform/tellan/tlq_rasterization_rate_map.h"
 #include "tests/compiler/pipeline_test.h"
 
 namespace Zarn {
@@ -43,8 +44,9 @@ protected:
         return made;
     }
     /// The control streams without addresses. States of primitives stand as their sizes in words.
-    std::string stream() {
-        EXPECT_TRUE(context.endRenderPass("pass"));
+    std::string stream() { return stream(context); }
+    std::string stream(RenderContext& last) {
+        EXPECT_TRUE(last.endRenderPass("pass"));
         const auto result =
             platform::gpu::walk(buffer->commandBufferStorage()->submission({}), true);
         EXPECT_EQ(result.faults, std::vector<std::string>{});
@@ -181,10 +183,14 @@ TEST_F(Draws, ComeBehindThoseOfTheDriver) {
     other.state.setVisibilityResultMode(TLQVisibilityResultModeCounting, 8);
     other.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
     EXPECT_EQ(other.batchCount(), 3u);
-    EXPECT_TRUE(other.endRenderPass(""));
-    const auto result = platform::gpu::walk(buffer->commandBufferStorage()->submission({}), true);
-    EXPECT_EQ(result.faults, std::vector<std::string>{});
-    EXPECT_EQ(result.text, "");
+    EXPECT_EQ(stream(other),
+              R"(recordrecord program 5 7 4 3 2 StateUpdate{RestartIndex 1}
+DrawWord{Primitive 3, Restart 1, IndexCode 1, Bounded 1, Indexed 1, Direct 7} 2 x 1
+program 5 5 7 4 3 2 StateUpdate{RestartIndex 1}
+DrawWord{IndexCode 2, Direct 7} 2 x 1
+RenderBarrier{Effects 352}
+program 5 5 4 7 5 10 3 2 2 draw 6: 3 x 1
+end)");
 }
 
 }  // namespace
