@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "driver/programs/fragment_variant.h"
 #include "tests/device/new_device.h"
 #include "tests/programs/described_program.h"
 
@@ -102,6 +103,15 @@ TEST(EndOfTileVariant, GathersFromTheTableOfThePass) {
         EXPECT_EQ(variant->words(0x1000).needs.raw(), 2u);
         EXPECT_EQ(variant->words(0x1000).program.raw(), 0x1004u);
     }
+}
+
+TEST(EndOfTileVariant, InSoftwareHasLateStoresOfItsOwn) {
+    const auto device = newDevice();
+    const auto variant = TileProgramVariant::make(
+        *device->impl(), describedImage({.values = {{.kind = 63}, {.kind = 5, .value = 15}}}),
+        {.isEndOfTile = true});
+    ASSERT_TRUE(variant);
+    EXPECT_EQ(print(variant->arguments.valueWords), "driver 279 129; ");
 }
 
 TEST(EndOfTileVariant, RefusesWhatNoTableHas) {
