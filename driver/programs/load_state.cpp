@@ -286,7 +286,7 @@ void StateLoadBuilder::loadFromTables() {
                   _layout.argumentOffsetForBindIndex(load.table).raw());
         }
         eachRun(_remap, load, [&](BindingWord word, std::uint32_t first, std::uint32_t length) {
-            if (isInArgumentBlock(word)) return;
+            if (isInArgumentBlock(word) || word == BindingWord::unfilled()) return;
             const auto argument =
                 word.isIndirect() ? _layout.argumentOffsetForBindIndex(word.table()).raw() : 0;
             switch (load.kind) {

@@ -13,6 +13,7 @@ constexpr std::string_view auxiliaryEntry = "corvic.main.aux.passthrough_vertex"
 
 /// No argument block and no register file is larger.
 constexpr std::uint32_t mostAreaBytes = 1 << 20, mostRegisters = 256, mostLoadedWords = 1024;
+constexpr std::int32_t bufferSlots = 70;  // of the application and of the driver
 
 std::uint32_t areaWords(const MetadataTable& program, unsigned field, std::uint32_t wordBytes) {
     return divideUp(program.u32(field), wordBytes);
@@ -112,6 +113,9 @@ bool ProgramBindingsAndDMAList::isConsistent() const {
                 break;
             case LoadOperation::addresses:
                 if (end > std::uint64_t(bufferWords) * 2) return false;
+                break;
+            case LoadOperation::fromBuffer:  // negative: none
+                if (std::int32_t(load.table) >= bufferSlots) return false;
                 break;
             default:
                 break;

@@ -106,6 +106,10 @@ TEST_F(ComputeVariant, RefusesImagesThatContradictThemselves) {
          [](ReplyImage& image) { program(image).set(3, 16u).append(4).set(1, 5000u).set(2, 2u); }},
         {"a load of what is not there",
          [](ReplyImage& image) { program(image).append(2).set(0, std::uint8_t(3)).set(2, 900u); }},
+        {"a load from a buffer that no table has",
+         [](ReplyImage& image) {
+             program(image).append(2).set(0, std::uint8_t(5)).set(1, 5000u).set(2, 2u);
+         }},
         {"a load without end",
          [](ReplyImage& image) { program(image).append(2).set(0, std::uint8_t(6)).set(2, ~0u); }},
         {"an argument buffer without a layout",

@@ -1,0 +1,81 @@
+// Render encoding: what a draw costs the CPU, and what changed state adds to it.
+#include <benchmark/benchmark.h>
+
+#include "platform/gantrel/command_queue.h"
+#include "platform/gantrel/render_encoder.h"
+#include "platform/tellan/tlq_pipeline_descriptors.h"
+#include "platform/tellan/tlq_rasterization_rate_map.h"
+#include "tests/device/new_device.h"
+
+namespace {
+
+constexpr std::uint32_t draws = 1000;
+constexpr std::uint64_t rgba8 = 70;
+
+struct Pass {
+    Ref<ZarnFenworDevice> device = newDevice();
+    Ref<GantrelTellanCommandQueue> queue = device->newCommandQueue();
+    Ref<GantrelTellanBuffer> data[4];
+    Ref<_TLQRenderPipelineState> pipelines[2];
+    Ref<TLQRenderPassDescriptor> targets = platform::make<TLQRenderPassDescriptor>();
+
+    Pass() {
+        for (auto& buffer : data) buffer = device->newBufferWithLength(1 << 16, 0);
+        for (auto& pipeline : pipelines) {
+            const auto library = TLQLibrary::describe(
+                device, {{.name = "place", .type = TLQFunctionTypeVertex, .buffers = {0, 1, 2, 3}},
+                         {.name = "shade", .type = TLQFunctionTypeFragment, .writesColor = true}});
+            const auto descriptor = platform::make<TLQRenderPipelineDescriptor>();
+            descriptor->vertexFunction = library->newFunctionWithName("place");
+            descriptor->fragmentFunction = library->newFunctionWithName("shade");
+            descriptor->colorAttachments[0].pixelFormat = rgba8;
+            pipeline = device->newRenderPipelineStateWithDescriptor(descriptor.get());
+        }
+        const auto image = platform::make<TLQTextureDescriptor>();
+        image->pixelFormat = rgba8;
+        image->width = image->height = 1024;
+        image->usage = TLQTextureUsageRenderTarget;
+        targets->colorAttachments[0].texture = device->newTextureWithDescriptor(image.get());
+        targets->colorAttachments[0].storeAction = TLQStoreActionStore;
+    }
+
+    /// Calls `change` before each draw of a pass.
+    template <class Change>
+    void encode(benchmark::State& state, Change&& change) {
+        for (auto _ : state) {
+            const auto buffer = queue->commandBuffer();
+            const auto encoder = buffer->renderCommandEncoderWithDescriptor(targets.get());
+            encoder->setRenderPipelineState(pipelines[0].get());
+            for (std::uint64_t i = 0; i < 4; ++i) encoder->setVertexBuffer(data[i].get(), 0, i);
+            for (std::uint32_t i = 0; i < draws; ++i) {
+                change(*encoder, i);
+                encoder->drawPrimitives(TLQPrimitiveTypeTriangle, 3 * i, 3);
+            }
+            encoder->endEncoding();
+        }
+        state.SetItemsProcessed(std::int64_t(state.iterations()) * draws);
+    }
+};
+
+void drawAlone(benchmark::State& state) {
+    Pass().encode(state, [](auto&, std::uint32_t) {});
+}
+BENCHMARK(drawAlone);
+
+void drawWithABuffer(benchmark::State& state) {
+    Pass pass;
+    pass.encode(state, [&](auto& encoder, std::uint32_t i) {
+        encoder.setVertexBuffer(pass.data[i % 4].get(), 64 * (i % 16), i % 4);
+    });
+}
+BENCHMARK(drawWithABuffer);
+
+void drawWithAPipeline(benchmark::State& state) {
+    Pass pass;
+    pass.encode(state, [&](auto& encoder, std::uint32_t i) {
+        encoder.setRenderPipelineState(pass.pipelines[i % 2].get());
+    });
+}
+BENCHMARK(drawWithAPipeline);
+
+}  // namespace
