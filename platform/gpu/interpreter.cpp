@@ -1,13 +1,10 @@
 #include "platform/gpu/interpreter.h"
 
-#include <algorithm>
 #include <atomic>
-#include <cstring>
 
 #include "driver/hardware/compute_words.h"
-#include "driver/hardware/state_load_words.h"
 #include "platform/gpu/arena.h"
-#include "platform/gpu/format.h"
+#include "platform/gpu/state_load.h"
 #include "platform/gpu/stream.h"
 
 namespace platform::gpu {
@@ -16,242 +13,6 @@ namespace {
 using namespace Zarn;
 
 std::atomic<std::uint64_t> skipped = 0;
-
-const std::uint8_t* memoryOf(RecordCheck& record, std::uint64_t address, std::uint64_t size,
-                             const char* what) {
-    const auto* bytes = record.memory(address, size, what);
-    if (!bytes) throw LaunchFault();
-    return bytes;
-}
-
-// ---- State-load programs
-
-/// Runs the program that fills a launch's registers.
-class StateLoader {
-public:
-    StateLoader(RecordCheck& record, Launch& launch, std::size_t samplerBytes)
-        : _record(record), _launch(launch), _samplerBytes(samplerBytes) {}
-
-    /// Answers the address of the code that it starts.
-    std::uint64_t run(std::uint64_t start);
-
-private:
-    void execute(StateLoadKind kind, std::uint64_t bits);
-
-    /// `bytes`: of each register in memory, which may fill only the front of it.
-    template <class Register>
-    void load(std::array<Register, Launch::registers>& file, std::uint64_t first,
-              std::uint64_t count, std::uint64_t address, std::size_t bytes = sizeof(Register)) {
-        if (first + count > file.size()) {
-            _launch.fault(
-                _at, formatted("a load of %llu registers from %llu on", wide(count), wide(first)));
-        }
-        const auto* from = memoryOf(_record, address, count * bytes, "what registers are to hold");
-        for (auto i = first; i < first + count; ++i, from += bytes) {
-            std::memcpy(&file[i], from, bytes);
-        }
-    }
-    std::uint32_t& temporary(std::uint64_t number) { return _temporaries[number % temporaries]; }
-    std::uint32_t loadWord(std::uint64_t address) {
-        return read<std::uint32_t>(memoryOf(_record, address, 4, "an argument"));
-    }
-    std::uint64_t tableAddress(std::uint64_t pair) const {
-        return _launch.uniforms[2 * pair] | std::uint64_t{_launch.uniforms[2 * pair + 1]} << 32;
-    }
-    void loadFromTable(const TableLoad& word);
-
-    static constexpr std::size_t temporaries = 128, mostBranches = 16;
-
-    RecordCheck& _record;
-    Launch& _launch;
-    const std::size_t _samplerBytes;
-    std::uint64_t _at = 0;  ///< address of the instruction
-    std::array<std::uint32_t, temporaries> _temporaries{};
-};
-
-std::uint64_t StateLoader::run(std::uint64_t start) {
-    std::span<std::uint8_t> program = _launch.at<std::uint8_t>(start);
-    std::optional<std::uint64_t> code;
-    std::size_t branches = 0;
-    for (std::size_t offset = 0;;) {
-        const auto rest = program.subspan(offset);
-        _at = start + offset;
-        std::uint64_t bits = 0;
-        std::memcpy(&bits, rest.data(), std::min(sizeof bits, rest.size()));
-        const auto [kind, size] = stateLoadInstruction(bits);
-        if (size == 0 || size > rest.size()) {
-            _launch.fault(_at, formatted("unknown state-load word %016llx", wide(bits)));
-        }
-        if (kind == StateLoadKind::end) break;
-        if (kind == StateLoadKind::branch) {
-            if (code) break;  // it goes on in the program itself
-            if (++branches > mostBranches) _launch.fault(_at, "the branches never end");
-            start = read<BranchInstruction>(rest.data()).target();
-            program = _launch.at<std::uint8_t>(start);
-            offset = 0;
-            continue;
-        }
-        if (kind == StateLoadKind::program) {
-            const auto header = read<LoadShaderHeader>(rest.data());
-            code = header.addressLow | std::uint64_t{header.addressHigh} << 16;
-        } else {
-            execute(kind, bits);
-        }
-        offset += size;
-    }
-    if (!code) _launch.fault(_at, "the state-load program starts no program");
-    return *code;
-}
-
-/// A field that has no room for the largest count says 0 for it.
-constexpr std::uint64_t countOf(std::uint64_t field, std::uint64_t most) {
-    return field == 0 ? most : field;
-}
-
-/// Numbers of registers stand in two pieces of a word.
-template <class Low, class High, class W>
-constexpr std::uint64_t joined(const W& word) {
-    return word.template get<Low>() | word.template get<High>();
-}
-
-void StateLoader::execute(StateLoadKind kind, std::uint64_t bits) {
-    switch (kind) {
-        case StateLoadKind::states: {
-            const auto word = StateLoad::fromRaw(bits);
-            const auto first = word.get<StateLoad::FirstRegister>();
-            const auto count = countOf(word.get<StateLoad::Count>(), StateLoad::most);
-            const auto address = word.get<StateLoad::Address>();
-            if (word.get<StateLoad::Kind>() == StateLoad::images) {
-                return load(_launch.imageStates, first, count, address);
-            }
-            return load(_launch.samplerStates, first, count, address, _samplerBytes);
-        }
-        case StateLoadKind::uniforms: {
-            const auto word = UniformLoad::fromRaw(bits);
-            return load(_launch.uniforms,
-                        joined<UniformLoad::Register, UniformLoad::RegisterHigh>(word),
-                        countOf(word.get<UniformLoad::Count>(), UniformLoad::most),
-                        word.get<UniformLoad::Address>());
-        }
-        case StateLoadKind::uniformConstant: {
-            using W = UniformConstant;
-            const auto word = W::fromRaw(bits);
-            _launch.uniforms[joined<W::Register, W::RegisterHigh>(word)] =
-                std::uint32_t(word.get<W::Value>());
-            return;
-        }
-        case StateLoadKind::temporaryConstant: {
-            using W = TemporaryConstant;
-            const auto word = W::fromRaw(bits);
-            temporary(joined<W::Register, W::RegisterHigh>(word)) =
-                std::uint32_t(word.get<W::Value>());
-            return;
-        }
-        case StateLoadKind::temporaryLoad: {
-            using W = TemporaryLoad;
-            const auto word = W::fromRaw(bits);
-            const auto slot = joined<W::Offset, W::OffsetMiddle>(word) | word.get<W::OffsetHigh>();
-            const auto base = joined<W::Base, W::BaseHigh>(word);
-            const auto address = temporary(base) | std::uint64_t{temporary(base + 1)} << 32;
-            temporary(joined<W::Register, W::RegisterHigh>(word)) = loadWord(address + 8 * slot);
-            return;
-        }
-        // Together they multiply by the size of an image state.
-        case StateLoadKind::textureIndexFirst: {
-            using W = TextureIndexFirst;
-            const auto word = W::fromRaw(bits);
-            temporary(joined<W::Target, W::TargetHigh>(word)) =
-                temporary(joined<W::Source, W::SourceHigh>(word)) +
-                2 * temporary(joined<W::Second, W::SecondHigh>(word));
-            return;
-        }
-        case StateLoadKind::textureIndexSecond: {
-            using W = TextureIndexSecond;
-            const auto word = W::fromRaw(bits);
-            temporary(joined<W::Target, W::TargetHigh>(word)) =
-                8 * temporary(joined<W::Source, W::SourceHigh>(word));
-            return;
-        }
-        case StateLoadKind::tableImages: {
-            using W = ImageTableLoad;
-            const auto word = W::fromRaw(bits);
-            return load(
-                _launch.imageStates, word.get<W::FirstRegister>(),
-                countOf(word.get<W::Count>(), W::most),
-                tableAddress(word.get<W::TablePair>()) + temporary(word.get<W::Index>() / 2));
-        }
-        case StateLoadKind::indirectUniform: {
-            using W = IndirectUniformLoad;
-            const auto word = W::fromRaw(bits);
-            const auto number = joined<W::WordLow, W::WordMiddle>(word) | word.get<W::WordHigh>();
-            temporary(joined<W::RegisterLow, W::RegisterHigh>(word)) =
-                loadWord(tableAddress(joined<W::BaseLow, W::BaseHigh>(word) / 2) + 4 * number);
-            return;
-        }
-        case StateLoadKind::uniformMove: {
-            using W = UniformMove;
-            const auto word = W::fromRaw(bits);
-            const auto source = joined<W::Source, W::SourceHigh>(word);
-            const auto target =
-                joined<W::Target, W::TargetMiddle>(word) | word.get<W::TargetHigh>();
-            const auto count = word.get<W::Registers>() == W::two ? 2u : 1u;
-            for (std::uint64_t i = 0; i < count; ++i) {
-                _launch.uniforms.at(target + i) = temporary(source + i);
-            }
-            return;
-        }
-        case StateLoadKind::tableLoad:
-            return loadFromTable(TableLoad::fromRaw(bits));
-        case StateLoadKind::alignedTableAddress: {
-            using W = AlignedTableAddress;
-            const auto word = W::fromRaw(bits);
-            temporary(joined<W::Target, W::TargetHigh>(word)) =
-                std::uint32_t(tableAddress(joined<W::TablePair, W::TablePairHigh>(word)) +
-                              joined<W::Offset, W::OffsetHigh>(word));
-            return;
-        }
-        case StateLoadKind::tableAddress: {
-            using W = TableAddress;
-            const auto word = W::fromRaw(bits);
-            temporary(joined<W::Target, W::TargetHigh>(word)) =
-                std::uint32_t(tableAddress(joined<W::TablePair, W::TablePairHigh>(word)));
-            return;
-        }
-        case StateLoadKind::addSmallOffset: {
-            using W = AddSmallOffset;
-            const auto word = W::fromRaw(bits);
-            temporary(joined<W::Target, W::TargetHigh>(word)) =
-                temporary(joined<W::Source, W::SourceHigh>(word)) +
-                std::uint32_t(joined<W::Offset, W::OffsetHigh>(word));
-            return;
-        }
-        case StateLoadKind::addRegister: {
-            using W = AddRegister;
-            const auto word = W::fromRaw(bits);
-            temporary(joined<W::Target, W::TargetHigh>(word)) =
-                temporary(joined<W::Source, W::SourceHigh>(word)) +
-                temporary(joined<W::Offset, W::OffsetHigh>(word));
-            return;
-        }
-        case StateLoadKind::none:
-        case StateLoadKind::program:
-        case StateLoadKind::branch:
-        case StateLoadKind::end:
-            return;
-    }
-}
-
-void StateLoader::loadFromTable(const TableLoad& word) {
-    using W = TableLoad;
-    const auto table = tableAddress(word.get<W::TablePair>());
-    const auto offset = word.get<W::Offset>();
-    const auto address =
-        word.get<W::HasOffset>() ? table + offset : table >> 32 << 32 | temporary(offset / 2);
-    load(_launch.uniforms, joined<W::Register, W::RegisterHigh>(word),
-         countOf(word.get<W::Count>(), W::most), address);
-}
-
-// ---- Launches
 
 TLQSize sizeAt(const std::uint8_t* bytes) {
     const auto sides = read<std::array<std::uint32_t, 3>>(bytes);
@@ -267,11 +28,11 @@ void readSize(RecordCheck& record, Launch& launch, const StreamItem& item) {
     constexpr auto what = "the arguments of a launch";
     const auto header = item.as<LaunchHeader>();
     if (header.get<LaunchHeader::FromMemory>()) {
-        const auto* sizes = memoryOf(record, item.target(2), 24, what);
+        const auto* sizes = launchMemory(record, item.target(2), 24, what);
         launch.grid = sizeAt(sizes);
         launch.threadsPerThreadgroup = sizeAt(sizes + 12);
     } else if (header.get<LaunchHeader::IndirectThreadgroups>()) {
-        const auto groups = sizeAt(memoryOf(record, item.target(2), 12, what));
+        const auto groups = sizeAt(launchMemory(record, item.target(2), 12, what));
         const auto threads = threadsOf(item.as<IndirectLaunch>().threadsPerThreadgroup);
         launch.grid = {groups.width * threads.width, groups.height * threads.height,
                        groups.depth * threads.depth};
@@ -286,21 +47,14 @@ void readSize(RecordCheck& record, Launch& launch, const StreamItem& item) {
 void playLaunch(RecordCheck& record, const StreamItem& item) {
     Launch launch(record);
     readSize(record, launch, item);
-    const auto samplers = item.as<LaunchHeader>().get<LaunchHeader::SamplerCode>();
-    StateLoader loader(record, launch, samplers < LaunchHeader::customBorderColors ? 8 : 24);
-    const auto code = loader.run(item.as<LaunchProgram>(4).get<LaunchProgram::Address>());
-
-    const auto mark =
-        read<StandInMark>(memoryOf(record, code, sizeof(StandInMark), "the code of a program"));
-    const auto standIn =
-        mark.marker == StandInMark().marker ? findStandIn(mark.number) : std::shared_ptr<StandIn>();
+    const auto standIn = startProgram(record, launch,
+                                      {item.as<LaunchProgram>(4).get<LaunchProgram::Address>(),
+                                       item.as<LaunchHeader>().get<LaunchHeader::SamplerCode>()});
     if (!standIn) {
         ++skipped;
-        return;
+    } else if (launch.threads() != 0) {
+        standIn->runs(launch);
     }
-    launch.name = standIn->name;
-    launch.bindPoints = standIn->bindPoints;
-    if (launch.threads() != 0) standIn->runs(launch);
 }
 
 }  // namespace

@@ -7,6 +7,7 @@
 #include "platform/gpu/interpreter.h"
 #include "platform/gpu/read.h"
 #include "platform/gpu/record_check.h"
+#include "platform/gpu/render_interpreter.h"
 #include "platform/gpu/walker.h"
 #include "platform/runtime/clock.h"
 #include "platform/runtime/settings.h"
@@ -119,17 +120,33 @@ void runMachineLearning(const MachineLearningCommandRec& work) {
     }
 }
 
+/// What a pass draws is known, and read by the walker, only after its programs ran.
+void runRender(RecordCheck& check, CommandType type, const std::uint8_t* body) {
+    const auto faults = check.faultCount();
+    playRender(check, read<ZarnRenderCommandRec>(body));
+    if (settings().checkSubmissions && check.faultCount() == faults) walkBody(check, type, body);
+}
+
 void runRecord(RecordCheck& check, const RecordSegment& segment, const std::uint8_t* bytes) {
     const auto record = read<ZarnStreamHardwareCommandRec>(bytes + sizeof(KernelCommandHeader));
     if (record.skip) return;
     const auto* body = bytes + encoderRecordFront;
     writeTimestamps(check.submission, segment, record);
     writeCounterSamples(record.type, body, &CounterSample::start);
-    if (record.type == CommandType::compute) {
-        check.enter(segment);
-        playCompute(check, read<ZarnComputeCommandRec>(body).controlStream);
-    } else if (record.type == CommandType::machineLearning) {
-        runMachineLearning(read<MachineLearningCommandRec>(body));
+    check.enter(segment);
+    switch (record.type) {
+        case CommandType::compute:
+            playCompute(check, read<ZarnComputeCommandRec>(body).controlStream);
+            break;
+        case CommandType::render:
+        case CommandType::renderWithGeometryEmulation:
+            runRender(check, record.type, body);
+            break;
+        case CommandType::machineLearning:
+            runMachineLearning(read<MachineLearningCommandRec>(body));
+            break;
+        case CommandType::fastRender:
+            break;
     }
     writeCounterSamples(record.type, body, &CounterSample::end);
 }
@@ -183,7 +200,7 @@ KernelQueue::~KernelQueue() = default;
 void KernelQueue::submit(Submission submission) {
     _work->async([submission = std::move(submission)]() mutable {
         WalkResult result;
-        if (settings().checkSubmissions) result = walk(submission, false);
+        if (settings().checkSubmissions) result = walk(submission, false, WalkDepth::beforeDraws);
         run(submission, result);
         submission.completed(result.faults);
         submission.completed = nullptr;  // with all that it holds, before the next one begins

@@ -22,6 +22,7 @@ public:
 
     void fault(const std::string& text);
     void fault(std::uint64_t address, const std::string& text);
+    std::size_t faultCount() const { return _result.faults.size(); }
     bool prints() const { return _print; }
     void print(const std::string& text);
     void print(std::uint64_t address, const std::string& text);

@@ -17,6 +17,7 @@
 
 namespace platform::gpu {
 
+class PassTiles;
 class RecordCheck;
 struct Launch;
 
@@ -41,7 +42,10 @@ struct Launch {
     explicit Launch(RecordCheck& record) : _record(record) {}
 
     std::string_view name;
-    TLQSize grid, threadsPerThreadgroup;  ///< the grid counts threads too
+    /// The grid counts threads too. That of a vertex program has vertices and instances, that of a
+    /// program of pixels or tiles the pass's width, height and layers.
+    TLQSize grid, threadsPerThreadgroup;
+    PassTiles* tiles = nullptr;  ///< of programs that work on pixels or tiles (pass_tiles.h)
 
     // ---- Registers, as the state-load program leaves them
 

@@ -17,7 +17,8 @@ constexpr std::size_t roundUp8(std::size_t value) { return (value + 7) / 8 * 8; 
 
 class Walker {
 public:
-    Walker(const Submission& submission, bool print) : _submission(submission), _print(print) {}
+    Walker(const Submission& submission, bool print, WalkDepth depth)
+        : _submission(submission), _print(print), _depth(depth) {}
 
     WalkResult run();
 
@@ -32,6 +33,7 @@ private:
 
     const Submission& _submission;
     const bool _print;
+    const WalkDepth _depth;
     WalkResult _result;
     std::size_t _nextSegment = 0;
     bool _firstCommandTaken = false;
@@ -51,6 +53,10 @@ const char* name(CommandType type) {
             return "machine learning";
     }
     return nullptr;
+}
+
+bool draws(CommandType type) {
+    return type == CommandType::render || type == CommandType::renderWithGeometryEmulation;
 }
 
 std::size_t bodySize(CommandType type) {
@@ -184,6 +190,7 @@ void Walker::encoderRecord(RecordCheck& check, const std::uint8_t* bytes, std::s
                                   groups.writeRangeCount, record.groupListBytes));
         }
     }
+    if (_depth == WalkDepth::beforeDraws && draws(record.type)) return;
     // Only its segment says what a record may touch; that it has none was reported.
     if (check.segment) walkBody(check, record.type, body);
 }
@@ -256,8 +263,8 @@ void Walker::timestamps(RecordCheck& check, const ZarnStreamHardwareCommandRec& 
 
 }  // namespace
 
-WalkResult walk(const Submission& submission, bool print) {
-    return Walker(submission, print).run();
+WalkResult walk(const Submission& submission, bool print, WalkDepth depth) {
+    return Walker(submission, print, depth).run();
 }
 
 }  // namespace platform::gpu

@@ -3,6 +3,7 @@
 /// writer and reader cannot disagree.
 #pragma once
 
+#include <cstdint>
 #include <string>
 #include <vector>
 
@@ -17,6 +18,10 @@ struct WalkResult {
     std::string text;
 };
 
-WalkResult walk(const Submission& submission, bool print);
+/// `all` but the bodies of render records: programs that the GPU runs before it draws may still
+/// write what those name. `walkBody` reads them when their turn comes.
+enum class WalkDepth : std::uint8_t { all, beforeDraws };
+
+WalkResult walk(const Submission& submission, bool print, WalkDepth depth = WalkDepth::all);
 
 }  // namespace platform::gpu

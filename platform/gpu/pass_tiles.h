@@ -1,0 +1,42 @@
+/// What the tiles of a render pass hold while it lasts, side by side as one picture. What the bytes
+/// of a sample mean is between the programs that write and read them.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <map>
+#include <vector>
+
+#include "driver/hardware/kernel_records.h"
+
+namespace platform::gpu {
+
+class PassTiles {
+public:
+    explicit PassTiles(const Zarn::RenderGeometry& geometry)
+        : width(geometry.width),
+          height(geometry.height),
+          layers(geometry.layerCount ? geometry.layerCount : 1),
+          samples(geometry.sampleCount ? geometry.sampleCount : 1),
+          bytesPerSample(geometry.imageBlockBytes) {}
+
+    const std::uint32_t width, height, layers, samples;
+    const std::uint32_t bytesPerSample;
+
+    /// All bytes of a sample. `block` 0 is tile memory; the others stand for what does not fit into
+    /// it, as many bytes each.
+    std::uint8_t* at(std::uint32_t x, std::uint32_t y, std::uint32_t layer = 0,
+                     std::uint32_t sample = 0, std::uint32_t block = 0) {
+        auto& bytes = _blocks[block];
+        if (bytes.empty()) {
+            bytes.resize(std::size_t{width} * height * layers * samples * bytesPerSample);
+        }
+        const auto pixel = (std::size_t{layer} * height + y) * width + x;
+        return &bytes[(pixel * samples + sample) * bytesPerSample];
+    }
+
+private:
+    std::map<std::uint32_t, std::vector<std::uint8_t>> _blocks;
+};
+
+}  // namespace platform::gpu

@@ -1,0 +1,177 @@
+#include "platform/gpu/render_interpreter.h"
+
+#include <algorithm>
+#include <array>
+#include <bit>
+#include <cstring>
+
+#include "driver/hardware/raster_state_words.h"
+#include "driver/hardware/token_words.h"
+#include "platform/gpu/arena.h"
+#include "platform/gpu/pass_tiles.h"
+#include "platform/gpu/state_load.h"
+#include "platform/gpu/stream.h"
+
+namespace platform::gpu {
+namespace {
+
+using namespace Zarn;
+
+/// A program that stays bound from draw to draw.
+struct Stage {
+    ProgramStart program;
+    bool isPlain = false;  ///< it was started, and nobody stands in for it
+
+    void bind(const ProgramStart& next) {
+        if (next == program) return;
+        program = next;
+        isPlain = false;
+    }
+};
+
+class RenderInterpreter {
+public:
+    RenderInterpreter(RecordCheck& record, const ZarnRenderCommandRec& body)
+        : _record(record), _body(body), _tiles(body.rendering.geometry) {}
+
+    void play();
+
+private:
+    void item(const StreamItem& item);
+    void updateVertices(const StreamItem& item);
+    void updatePrimitives(const StreamItem& item);
+    void draw(const StreamItem& item);
+    void run(Stage& stage, TLQSize grid, PassTiles* tiles);
+    void runOnTiles(const TileProgramWords& words);
+    TLQSize allPixels() const { return {_tiles.width, _tiles.height, _tiles.layers}; }
+
+    RecordCheck& _record;
+    const ZarnRenderCommandRec& _body;
+    PassTiles _tiles;
+    Stage _vertices, _fragments;
+    bool _discardsOutputs = false, _discardsPrimitives = false;
+};
+
+void RenderInterpreter::play() {
+    const auto& pass = _body.rendering.common;
+    try {
+        runOnTiles(pass.background);
+        StreamVisitor visitor;
+        visitor.item = [&](const StreamItem& next) { item(next); };
+        visitor.fault = [&](std::uint64_t at, const std::string& text) {
+            _record.fault(at, text);
+            throw LaunchFault();
+        };
+        visitor.plays = true;
+        followStream(StreamKind::render, _body.tiling.controlStream, visitor);
+        runOnTiles(pass.endOfTile[0]);
+    } catch (const LaunchFault&) {  // it has been reported
+    }
+    arena().dropStrayWrites();
+}
+
+void RenderInterpreter::run(Stage& stage, TLQSize grid, PassTiles* tiles) {
+    if (stage.program.stateLoad == 0 || stage.isPlain) return;
+    Launch launch(_record);
+    launch.grid = grid;
+    launch.threadsPerThreadgroup = {1, 1, 1};
+    launch.tiles = tiles;
+    const auto standIn = startProgram(_record, launch, stage.program);
+    stage.isPlain = !standIn;
+    if (standIn && launch.threads() != 0) standIn->runs(launch);
+}
+
+void RenderInterpreter::runOnTiles(const TileProgramWords& words) {
+    Stage stage{{words.program.get<TileProgramAddress::Address>(),
+                 words.needs.get<TileProgramNeeds::SamplerCode>()}};
+    run(stage, allPixels(), &_tiles);
+}
+
+// ---- The control stream
+
+void RenderInterpreter::item(const StreamItem& item) {
+    switch (RenderItemWord::fromRaw(item.word()).item()) {
+        case RenderItem::statePointer:
+            return updatePrimitives(item);
+        case RenderItem::stateUpdate:
+            return updateVertices(item);
+        case RenderItem::draw:
+        case RenderItem::patches:
+            return draw(item);
+        case RenderItem::link:
+        case RenderItem::barrier:
+        case RenderItem::end:
+            return;
+    }
+}
+
+/// The values stand in the order of the flags.
+void RenderInterpreter::updateVertices(const StreamItem& item) {
+    const auto update = item.as<StateUpdate>();
+    auto program = _vertices.program;
+    std::size_t next = 1 + update.get<StateUpdate::RestartIndex>();
+    if (update.get<StateUpdate::ProgramNeeds>()) {
+        program.samplerCode =
+            item.as<VertexStageNeeds>(4 * next++).get<VertexStageNeeds::SamplerCode>();
+    }
+    if (update.get<StateUpdate::Program>()) {
+        program.stateLoad =
+            item.as<VertexStageProgram>(4 * next++).get<VertexStageProgram::Address>();
+    }
+    if (update.get<StateUpdate::Outputs>()) {
+        const auto mode = item.as<VertexStageMode>(4 * (next + 1));
+        _discardsOutputs = mode.get<VertexStageMode::Discards>() != 0;
+    }
+    if (update.get<StateUpdate::ProgramOnly>()) {
+        const auto last = item.size / 4 - 1 - update.get<StateUpdate::TessellationScale>();
+        program.stateLoad = item.as<VertexStageProgram>(4 * last).get<VertexStageProgram::Address>();
+    }
+    _vertices.bind(program);
+}
+
+/// A word for each flag, in their order. Viewports, which take more, have a block of their own.
+void RenderInterpreter::updatePrimitives(const StreamItem& item) {
+    using Kinds = PrimitiveStateKinds;
+    // As long as any block gets, so that the values of all flags lie inside.
+    std::array<std::uint8_t, 4 * 64> block{};
+    const auto bytes = std::min<std::size_t>(
+        4 * item.as<StatePointer>().get<StatePointer::Words>(), block.size());
+    if (bytes == 0) return;
+    std::memcpy(block.data(),
+                launchMemory(_record, item.target(), bytes, "a block of primitive state"), bytes);
+    const auto kinds = read<Kinds>(block.data());
+    if (ViewportHeader::isWhole(kinds.raw())) return;
+    const auto valueOf = [&]<class Flag>() -> const std::uint8_t* {
+        if (!kinds.get<Flag>()) return nullptr;
+        return block.data() + 4 + 4 * std::popcount(kinds.raw() & ((1u << Flag::lowest) - 1));
+    };
+    if (const auto* control = valueOf.operator()<Kinds::PipelinePrimitiveControl>()) {
+        _discardsPrimitives =
+            read<PrimitiveControl>(control).get<PrimitiveControl::RasterizerDiscard>();
+    }
+    if (const auto* fragment = valueOf.operator()<Kinds::FragmentProgram>()) {
+        _fragments.bind({read<FragmentStageProgram>(fragment + 4).get<FragmentStageProgram::Address>(),
+                         read<FragmentStageNeeds>(fragment).get<FragmentStageNeeds::SamplerCode>()});
+    }
+}
+
+void RenderInterpreter::draw(const StreamItem& item) {
+    const auto draw = item.as<DrawWord>();
+    const std::size_t next = draw.get<DrawWord::Indexed>() ? 2 : 1;
+    const auto* numbers = item.bytes + 4 * next;
+    if (draw.get<DrawWord::Indirect>()) {
+        numbers = launchMemory(_record, item.target(next), 16, "the arguments of a draw");
+    }
+    const auto vertices = read<std::uint32_t>(numbers), instances = read<std::uint32_t>(numbers + 4);
+    run(_vertices, {vertices, instances, 1}, nullptr);
+    if (_discardsOutputs || _discardsPrimitives || vertices == 0 || instances == 0) return;
+    run(_fragments, allPixels(), &_tiles);
+}
+
+}  // namespace
+
+void playRender(RecordCheck& record, const ZarnRenderCommandRec& body) {
+    RenderInterpreter(record, body).play();
+}
+
+}  // namespace platform::gpu

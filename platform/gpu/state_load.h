@@ -1,0 +1,29 @@
+/// Starts programs as the GPU does it: runs the state-load program that fills their registers, and
+/// finds the closure that stands in for their code. The same for every stage.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+
+#include "platform/gpu/record_check.h"
+#include "platform/gpu/stand_in.h"
+
+namespace platform::gpu {
+
+/// What launches, draws and records say of a program.
+struct ProgramStart {
+    std::uint64_t stateLoad = 0;  ///< address
+    std::uint64_t samplerCode = 0;
+    friend bool operator==(const ProgramStart&, const ProgramStart&) = default;
+};
+
+/// Fills the registers of `launch`. None when nobody stands in for the program. Whatever is wrong is
+/// reported to `record` and thrown as a `LaunchFault`.
+std::shared_ptr<const StandIn> startProgram(RecordCheck& record, Launch& launch,
+                                            const ProgramStart& program);
+
+/// What a program or its launch reads. Never null: a fault ends the launch.
+const std::uint8_t* launchMemory(RecordCheck& record, std::uint64_t address, std::uint64_t size,
+                                 const char* what);
+
+}  // namespace platform::gpu
