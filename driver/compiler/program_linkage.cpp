@@ -50,8 +50,11 @@ bool LinkedCode::load(const UserProgramVariant& program, const ProgramLinkage& l
     }
     DynamicLoader::applySPIRelocations(modules.front(), linkage.relocations);
     state = program.runtimeState(linkage.maxCallStackDepth);
-    const DynamicLoader::LinkOptions options{.forIndirectCommandBuffers =
-                                                 program.runsFromIndirectCommandBuffers};
+    const auto builtinState = program.builtinState();
+    const DynamicLoader::LinkOptions options{
+        .programTLSBytes = program.threadDataBytes,
+        .forIndirectCommandBuffers = program.runsFromIndirectCommandBuffers,
+        .builtinState = &builtinState};
     if (!DynamicLoader::load(program.device, modules, state, options, &error)) return false;
     auto& telemetry = program.device.runtimeDevice.telemetry();
     if (state.usesDPG) telemetry.use(TelemetryFeature::MXU);

@@ -77,6 +77,9 @@ public:
                                                         SharedLinkInfo linkInfo = nullptr);
     /// The same program once more, with memory of its own: for whoever wants to link it.
     std::unique_ptr<FragmentProgramVariant> clone() const;
+    DylibBuiltinState::MainBuiltinPsoState builtinState() const override {
+        return {.sampleCounts = {sampleCounts[0], sampleCounts[1]}};
+    }
 
     FragmentProgramVaryings varyings;
     /// The vertex program must pass it on.

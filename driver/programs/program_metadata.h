@@ -53,6 +53,7 @@ struct ProgramField {
         interfaceRegisters = 38,
         value39 = 39,
         hasLoadValue41 = 40,
+        threadDataBytes = 41,  // of its own, at the end of each thread's memory
         preloadFlag = 43,
         usesMemory = 45,
         globalBuffers = 49,

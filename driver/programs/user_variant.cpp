@@ -44,6 +44,7 @@ UserProgramVariant::UserProgramVariant(ProgramParts& parts)
                      parts.request.forIndirectCommandBuffers),
       arguments(*std::move(parts.arguments)),
       runsFromIndirectCommandBuffers(parts.request.forIndirectCommandBuffers),
+      threadDataBytes(parts.program->tables.program.u32(ProgramField::threadDataBytes)),
       _image(parts.image),
       _linkInfo(parts.linkInfo),
       _customBorderColors(parts.request.customBorderColors),

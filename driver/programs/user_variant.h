@@ -81,6 +81,10 @@ public:
     DynamicLoader::ModuleInfo moduleInfo() const;
     /// What the program needs by itself; the loader adds all that it calls.
     DynamicLoader::RuntimeState runtimeState(std::uint32_t maxCallStackDepth) const;
+    /// What linked functions can ask about the pipeline, as far as the program knows it.
+    virtual DylibBuiltinState::MainBuiltinPsoState builtinState() const { return {}; }
+    /// Data of linked modules lie before these in the memory of a thread.
+    const std::uint32_t threadDataBytes;
 
 protected:
     explicit UserProgramVariant(ProgramParts& parts);

@@ -1,6 +1,7 @@
 #include "driver/compiler/render_pipeline.h"
 
 #include <atomic>
+#include <cstring>
 #include <future>
 #include <set>
 #include <thread>
@@ -256,6 +257,34 @@ TEST_F(RenderPipelines, LinkTheFunctionsOfEachStage) {
     };
     EXPECT_TRUE(isThere(TLQRenderStagesVertex) && isThere(TLQRenderStagesFragment));
     EXPECT_FALSE(isThere(0) || isThere(3));
+}
+
+TEST_F(RenderPipelines, TellLinkedFunctionsOfTheProgram) {
+    const auto place = [](ReplyImage& image) {
+        image.symbolMetadata("resolve").table(4).set(18, true);
+        image.metadata("__GPU_LD_MD").table(0).set(20, 8u).set(21, 4u).append(22).set(0, "last");
+    };
+    const auto resolve = binaryFunction({.name = "resolve", .more = place});
+    const auto descriptor = describe(
+        {.name = "place"}, {.name = "shade", .more = [](auto& image) {
+                                image.metadata("__GPU_METADATA").table(0).set(41, 100u);
+                                image.relocate({.address = 66, .type = 6, .target = "resolve"});
+                                image.relocate({.address = 74, .type = 6, .target = "last"});
+                            }});
+    descriptor->rasterSampleCount = 4;
+    descriptor->fragment.linkedFunctions = platform::make<TLQLinkedFunctions>();
+    descriptor->fragment.linkedFunctions->binaryFunctions = {resolve};
+    const auto pipeline = make(descriptor);
+    ASSERT_TRUE(pipeline) << failure();
+    const auto& fragment = pipeline->impl().fragment;
+    ASSERT_TRUE(fragment.linked.state.got);
+    std::uint32_t samples;
+    std::memcpy(&samples, fragment.linked.state.got->cpuAddress(), sizeof samples);
+    EXPECT_EQ(samples, 4u);
+    // Counted from the end of a thread's memory, where the program's own data lie.
+    std::int32_t last;
+    std::memcpy(&last, fragment.variant->code.text.cpuAddress() + 74, sizeof last);
+    EXPECT_EQ(last, -16 - 100);
 }
 
 TEST_F(RenderPipelines, ComeOutOfArchives) {
