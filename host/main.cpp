@@ -2,10 +2,12 @@
 /// came of it.
 #include <cstdio>
 
+#include "host/programs/texture_programs.h"
 #include "host/tour.h"
 #include "platform/runtime/bundle.h"
 
 int main(int argc, char** argv) {
+    host::describeTexturePrograms();
     const std::string bundle = argc > 1 ? argv[1] : host::bundleBesideProgram(argv[0]);
     const auto device = TLQCreateDevice(bundle);
     if (!device) {
@@ -16,6 +18,7 @@ int main(int argc, char** argv) {
     host::showTextures(*device);
     host::showCommands(*device);
     host::showCompute(*device);
+    host::showCopies(*device);
     host::showRendering(*device);
     host::showCompression();
     host::showLayouts();

@@ -1,47 +1,87 @@
 #include <cstdio>
+#include <cstring>
+#include <string>
+#include <vector>
 
 #include "host/tour.h"
 #include "platform/gantrel/command_queue.h"
 #include "platform/gantrel/render_encoder.h"
+#include "platform/gpu/pass_tiles.h"
+#include "platform/gpu/stand_in.h"
 #include "platform/gpu/walker.h"
 #include "platform/tellan/tlq_pipeline_descriptors.h"
 
 namespace host {
+namespace {
+
+constexpr std::uint32_t width = 64, height = 16;
+
+struct Disc {
+    float x, y, radius;
+    std::uint32_t color;
+};
+
+/// Nothing is rasterized here: the function looks at all pixels.
+void shadeDisc(platform::gpu::Launch& launch) {
+    const auto disc = launch.buffer<Disc>(0)[0];
+    for (std::uint32_t y = 0; y < height; ++y) {
+        for (std::uint32_t x = 0; x < width; ++x) {
+            const auto right = (float(x) - disc.x) / 2, down = float(y) - disc.y;
+            if (right * right + down * down > disc.radius * disc.radius) continue;
+            std::memcpy(launch.tiles->at(x, y), &disc.color, sizeof disc.color);
+        }
+    }
+}
+
+void printPicture(GantrelTellanTexture& texture) {
+    std::vector<std::uint32_t> pixels(width * height);
+    texture.getBytes(pixels.data(), 4 * width, 0, {{}, {width, height, 1}}, 0, 0);
+    for (std::uint32_t y = 0; y < height; ++y) {
+        std::string row;
+        for (std::uint32_t x = 0; x < width; ++x) row += " .o#"[pixels[y * width + x] % 4];
+        std::printf("   %s\n", row.c_str());
+    }
+}
+
+}  // namespace
 
 void showRendering(GantrelTellanDevice& device) {
-    const auto library = TLQLibrary::describe(
-        &device, {{.name = "place", .type = TLQFunctionTypeVertex, .buffers = {0}},
-                  {.name = "shade", .type = TLQFunctionTypeFragment, .writesColor = true}});
+    const auto library =
+        TLQLibrary::describe(&device, {{.name = "place", .type = TLQFunctionTypeVertex},
+                                       {.name = "disc",
+                                        .type = TLQFunctionTypeFragment,
+                                        .buffers = {0},
+                                        .writesColor = true,
+                                        .runs = shadeDisc}});
     constexpr std::uint64_t rgba8 = 70;
     const auto shapes = platform::make<TLQRenderPipelineDescriptor>();
     shapes->vertexFunction = library->newFunctionWithName("place");
-    shapes->fragmentFunction = library->newFunctionWithName("shade");
+    shapes->fragmentFunction = library->newFunctionWithName("disc");
     shapes->colorAttachments[0].pixelFormat = rgba8;
     const auto pipeline = device.newRenderPipelineStateWithDescriptor(shapes.get());
     if (!pipeline) return;
 
     const auto image = platform::make<TLQTextureDescriptor>();
     image->pixelFormat = rgba8;
-    image->width = 640;
-    image->height = 480;
+    image->width = width;
+    image->height = height;
     image->usage = TLQTextureUsageRenderTarget;
+    const auto target = device.newTextureWithDescriptor(image.get());
     const auto pass = platform::make<TLQRenderPassDescriptor>();
-    pass->colorAttachments[0].texture = device.newTextureWithDescriptor(image.get());
+    pass->colorAttachments[0].texture = target;
     pass->colorAttachments[0].loadAction = TLQLoadActionClear;
     pass->colorAttachments[0].storeAction = TLQStoreActionStore;
 
-    const auto corners = device.newBufferWithLength(256, 0);
     const auto queue = device.newCommandQueue();
     const auto buffer = queue->commandBuffer();
     const auto encoder = buffer->renderCommandEncoderWithDescriptor(pass.get());
     if (!encoder) return;
     encoder->setLabel("shapes");
     encoder->setRenderPipelineState(pipeline.get());
-    encoder->setVertexBuffer(corners.get(), 0, 0);
-    encoder->drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
-    encoder->drawPrimitives(TLQPrimitiveTypeTriangle, 3, 6);
-    encoder->setCullMode(2);
-    encoder->drawPrimitives(TLQPrimitiveTypeTriangleStrip, 0, 5);
+    for (const Disc& disc : {Disc{20, 8, 7, 1}, Disc{44, 8, 7, 2}, Disc{32, 8, 3, 3}}) {
+        encoder->setFragmentBytes(&disc, sizeof disc, 0);
+        encoder->drawPrimitives(TLQPrimitiveTypeTriangleStrip, 0, 4);
+    }
     encoder->endEncoding();
     buffer->commit();
     buffer->waitUntilCompleted();
@@ -50,6 +90,8 @@ void showRendering(GantrelTellanDevice& device) {
         "\nA render pass with three draws; each sends what changed since the one before\n%s",
         platform::gpu::walk(buffer->commandBufferStorage()->submission({}), true).text.c_str());
     if (buffer->error()) std::printf("  fault: %s\n", buffer->error()->description.c_str());
+    std::printf("and what it left in its target\n");
+    printPicture(*target);
 }
 
 }  // namespace host

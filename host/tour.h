@@ -17,7 +17,9 @@ void showTextures(GantrelTellanDevice& device);
 void showCommands(GantrelTellanDevice& device);
 /// A kernel at work.
 void showCompute(GantrelTellanDevice& device);
-/// What the kernel gets of draws.
+/// A picture on its way through textures and back.
+void showCopies(GantrelTellanDevice& device);
+/// What the kernel gets of draws, and what comes of them.
 void showRendering(GantrelTellanDevice& device);
 /// The texture codec, on its own: how much is left of a picture in each pixel format.
 void showCompression();

@@ -124,7 +124,8 @@ void RenderInterpreter::updateVertices(const StreamItem& item) {
     }
     if (update.get<StateUpdate::ProgramOnly>()) {
         const auto last = item.size / 4 - 1 - update.get<StateUpdate::TessellationScale>();
-        program.stateLoad = item.as<VertexStageProgram>(4 * last).get<VertexStageProgram::Address>();
+        program.stateLoad =
+            item.as<VertexStageProgram>(4 * last).get<VertexStageProgram::Address>();
     }
     _vertices.bind(program);
 }
@@ -134,8 +135,8 @@ void RenderInterpreter::updatePrimitives(const StreamItem& item) {
     using Kinds = PrimitiveStateKinds;
     // As long as any block gets, so that the values of all flags lie inside.
     std::array<std::uint8_t, 4 * 64> block{};
-    const auto bytes = std::min<std::size_t>(
-        4 * item.as<StatePointer>().get<StatePointer::Words>(), block.size());
+    const auto bytes =
+        std::min<std::size_t>(4 * item.as<StatePointer>().get<StatePointer::Words>(), block.size());
     if (bytes == 0) return;
     std::memcpy(block.data(),
                 launchMemory(_record, item.target(), bytes, "a block of primitive state"), bytes);
@@ -150,8 +151,9 @@ void RenderInterpreter::updatePrimitives(const StreamItem& item) {
             read<PrimitiveControl>(control).get<PrimitiveControl::RasterizerDiscard>();
     }
     if (const auto* fragment = valueOf.operator()<Kinds::FragmentProgram>()) {
-        _fragments.bind({read<FragmentStageProgram>(fragment + 4).get<FragmentStageProgram::Address>(),
-                         read<FragmentStageNeeds>(fragment).get<FragmentStageNeeds::SamplerCode>()});
+        _fragments.bind(
+            {read<FragmentStageProgram>(fragment + 4).get<FragmentStageProgram::Address>(),
+             read<FragmentStageNeeds>(fragment).get<FragmentStageNeeds::SamplerCode>()});
     }
 }
 
@@ -162,7 +164,8 @@ void RenderInterpreter::draw(const StreamItem& item) {
     if (draw.get<DrawWord::Indirect>()) {
         numbers = launchMemory(_record, item.target(next), 16, "the arguments of a draw");
     }
-    const auto vertices = read<std::uint32_t>(numbers), instances = read<std::uint32_t>(numbers + 4);
+    const auto vertices = read<std::uint32_t>(numbers),
+               instances = read<std::uint32_t>(numbers + 4);
     run(_vertices, {vertices, instances, 1}, nullptr);
     if (_discardsOutputs || _discardsPrimitives || vertices == 0 || instances == 0) return;
     run(_fragments, allPixels(), &_tiles);

@@ -33,7 +33,8 @@ private:
             _launch.fault(
                 _at, formatted("a load of %llu registers from %llu on", wide(count), wide(first)));
         }
-        const auto* from = launchMemory(_record, address, count * bytes, "what registers are to hold");
+        const auto* from =
+            launchMemory(_record, address, count * bytes, "what registers are to hold");
         for (auto i = first; i < first + count; ++i, from += bytes) {
             std::memcpy(&file[i], from, bytes);
         }

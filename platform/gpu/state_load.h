@@ -17,8 +17,8 @@ struct ProgramStart {
     friend bool operator==(const ProgramStart&, const ProgramStart&) = default;
 };
 
-/// Fills the registers of `launch`. None when nobody stands in for the program. Whatever is wrong is
-/// reported to `record` and thrown as a `LaunchFault`.
+/// Fills the registers of `launch`. None when nobody stands in for the program. Whatever is wrong
+/// is reported to `record` and thrown as a `LaunchFault`.
 std::shared_ptr<const StandIn> startProgram(RecordCheck& record, Launch& launch,
                                             const ProgramStart& program);
 

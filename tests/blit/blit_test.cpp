@@ -6,10 +6,11 @@
 #include <numeric>
 
 #include "driver/blit/dependent_blits.h"
+#include "driver/resources/textures/fenwor_texture.h"
+#include "host/programs/texture_programs.h"
 #include "platform/gantrel/command_storage.h"
 #include "platform/gpu/walker.h"
 #include "platform/runtime/settings.h"
-#include "tests/blit/texture_kernels.h"
 #include "tests/device/new_device.h"
 
 namespace Zarn {
@@ -22,6 +23,7 @@ enum class Way { commands, kernels, version4 };
 
 /// Settings count from when a device is made.
 Ref<ZarnFenworDevice> deviceFor(Way way) {
+    host::describeTexturePrograms();
     auto& flag = platform::settings().featureFlags["enable_experimental_uber_blit_variants"];
     flag = way == Way::kernels;
     auto device = newDevice();
@@ -74,7 +76,6 @@ protected:
     const Ref<ZarnFenworDevice> device;
     const Ref<GantrelTellanCommandQueue> queue = device->newCommandQueue();
     const Ref<GantrelTellan4CommandQueue> queueNext = device->newTLQ4CommandQueue();
-    TextureKernels kernels;
     TLQReportCollector reports;
 };
 
@@ -150,10 +151,7 @@ TEST_P(Blits, TexturesKeepWhatIsCopied) {
         const Ref<GantrelTellanTexture> textures[] = {
             device->newTextureWithDescriptor(descriptor.get()),
             device->newTextureWithDescriptor(descriptor.get())};
-        for (const auto& texture : textures) {
-            ASSERT_TRUE(texture);
-            kernels.add(texture);
-        }
+        for (const auto& texture : textures) ASSERT_TRUE(texture);
         const TLQSize size{width >> level, height >> level, depth};
         const std::uint64_t blocks = format == bc1 ? 4 : 1;
         const auto row = size.width / blocks * texelBytes, image = row * size.height / blocks;
@@ -180,7 +178,6 @@ TEST_P(Blits, RegionsLandInTheirPlace) {
     const Ref<GantrelTellanTexture> textures[] = {
         device->newTextureWithDescriptor(descriptor.get()),
         device->newTextureWithDescriptor(descriptor.get())};
-    for (const auto& texture : textures) kernels.add(texture);
     const auto pixels = device->newBufferWithLength(4 * side * side, 0);
     const auto small = device->newBufferWithLength(4 * side * side / 16, 0);
     const std::uint32_t grey = 0x80808080, red = 0xFF0000FF, blue = 0xFFFF0000;

@@ -4,8 +4,10 @@
 
 #include "driver/render/render_encoder.h"
 #include "driver/resources/textures/fenwor_texture.h"
+#include "host/programs/texture_programs.h"
 #include "platform/gpu/pass_tiles.h"
 #include "platform/gpu/stand_in.h"
+#include "platform/tellan/pack_color.h"
 #include "tests/compiler/pipeline_test.h"
 
 namespace Zarn {
@@ -17,6 +19,8 @@ constexpr std::uint64_t rgba8 = 70;
 
 class PlayedPasses : public PipelineTest {
 protected:
+    static void SetUpTestSuite() { host::describeTexturePrograms(); }
+
     Ref<GantrelTellanTexture> image(std::uint64_t format, std::uint64_t width,
                                     std::uint64_t height) {
         const auto descriptor = platform::make<TLQTextureDescriptor>();
@@ -81,8 +85,8 @@ TEST_F(PlayedPasses, RegistersHoldWhatWasBound) {
     found.clear();
     const auto target = image(rgba8, 20, 10), texture = image(rgba8, 32, 32),
                other = image(rgba8, 32, 32);
-    const auto sampler = device->newSamplerStateWithDescriptor(
-        platform::make<TLQSamplerDescriptor>().get());
+    const auto sampler =
+        device->newSamplerStateWithDescriptor(platform::make<TLQSamplerDescriptor>().get());
     const auto numbers = device->newBufferWithLength(4096, 0);
     auto* const content = static_cast<std::uint32_t*>(numbers->contents());
     for (std::uint32_t i = 0; i < 1024; ++i) content[i] = i;
@@ -114,6 +118,129 @@ TEST_F(PlayedPasses, RegistersHoldWhatWasBound) {
                                          {40, 30, 20, 10, other->gpuAddress(), state},
                                          {21, 10, 6, 2, texture->gpuAddress(), state},
                                          {40, 30, 20, 10, texture->gpuAddress(), state}}));
+}
+
+// ---- What is stored
+
+TEST_F(PlayedPasses, ClearedTargetsAreStored) {
+    const TLQClearColor color{1, 0.5, 0, 0.25};
+    for (const std::uint64_t format :
+         {1, 10, 13, 25, 31, 40, 42, 70, 71, 80, 81, 90, 92, 115, 125}) {
+        SCOPED_TRACE(format);
+        std::uint8_t texel[16];
+        const auto bytes = TLQPackColor(format, color, texel);
+        const auto target = image(format, 100, 60);
+        const auto pass = passTo(target);
+        pass->colorAttachments[0].clearColor = color;
+        run(pass, [](auto&) {});
+        std::vector<std::uint8_t> content(6000 * bytes), expected(content.size());
+        for (std::size_t i = 0; i < expected.size(); ++i) expected[i] = texel[i % bytes];
+        target->getBytes(content.data(), 100 * bytes, 0, {{}, {100, 60, 1}}, 0, 0);
+        EXPECT_EQ(content, expected);
+    }
+}
+
+/// Adds 1 to every pixel.
+void brighten(Launch& launch) {
+    auto& tiles = *launch.tiles;
+    for (std::uint32_t layer = 0; layer < tiles.layers; ++layer) {
+        for (std::uint32_t y = 0; y < tiles.height; ++y) {
+            for (std::uint32_t x = 0; x < tiles.width; ++x) {
+                for (std::uint32_t sample = 0; sample < tiles.samples; ++sample) {
+                    ++*tiles.at(x, y, layer, sample);
+                }
+            }
+        }
+    }
+}
+
+/// Also where the pass goes on in another record, and only the slice and the level that it names.
+TEST_F(PlayedPasses, TargetsKeepWhatWasDrawn) {
+    const auto shapes = pipeline({.name = "place"}, {.name = "brighten", .runs = brighten});
+    const auto descriptor = platform::make<TLQTextureDescriptor>();
+    descriptor->textureType = TLQTextureType2DArray;
+    descriptor->pixelFormat = rgba8;
+    descriptor->width = 150;
+    descriptor->height = 90;
+    descriptor->arrayLength = 3;
+    descriptor->mipmapLevelCount = 3;
+    descriptor->usage = TLQTextureUsageRenderTarget;
+    const auto target = device->newTextureWithDescriptor(descriptor.get());
+    const auto contentOf = [&](std::uint64_t level, std::uint64_t slice) {
+        const auto width = target->width() >> level, height = target->height() >> level;
+        std::vector<std::uint32_t> texels(width * height);
+        target->getBytes(texels.data(), 4 * width, 0, {{}, {width, height, 1}}, level, slice);
+        return texels;
+    };
+    for (std::uint64_t slice = 0; slice < 3; ++slice) {
+        for (std::uint64_t level = 0; level < 3; ++level) {
+            const auto width = target->width() >> level, height = target->height() >> level;
+            std::vector<std::uint32_t> texels(width * height);
+            for (std::uint32_t i = 0; i < texels.size(); ++i) texels[i] = i % 251;
+            target->replaceRegion({{}, {width, height, 1}}, level, slice, texels.data(), 4 * width,
+                                  0);
+        }
+    }
+    const auto pass = passTo(target);
+    auto& attachment = pass->colorAttachments[0];
+    attachment.loadAction = TLQLoadActionLoad;
+    attachment.level = 1;
+    attachment.slice = 2;
+    run(pass, [&](auto& encoder) {
+        encoder.setRenderPipelineState(shapes.get());
+        encoder.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+        encoder.insertSplit();
+        encoder.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+    });
+    for (std::uint64_t slice = 0; slice < 3; ++slice) {
+        for (std::uint64_t level = 0; level < 3; ++level) {
+            const auto added = slice == 2 && level == 1 ? 2u : 0u;
+            const auto texels = contentOf(level, slice);
+            for (std::uint32_t i = 0; i < texels.size(); ++i) {
+                ASSERT_EQ(texels[i], i % 251 + added) << slice << ' ' << level << ' ' << i;
+            }
+        }
+    }
+}
+
+/// Many samples become one texel.
+TEST_F(PlayedPasses, SamplesAreResolved) {
+    const auto shapes = [&] {
+        const auto descriptor = platform::make<TLQRenderPipelineDescriptor>();
+        descriptor->rasterSampleCount = 4;
+        descriptor->colorAttachments[0].pixelFormat = rgba8;
+        descriptor->vertexFunction = function({.name = "place"}, TLQFunctionTypeVertex);
+        descriptor->fragmentFunction = function({.name = "brighten some",
+                                                 .writesColor = true,
+                                                 .runs =
+                                                     [](Launch& launch) {
+                                                         *launch.tiles->at(5, 3, 0, 0) = 40;
+                                                         *launch.tiles->at(5, 3, 0, 2) = 80;
+                                                     }},
+                                                TLQFunctionTypeFragment);
+        return device->newRenderPipelineStateWithDescriptor(descriptor.get(), &error);
+    }();
+    ASSERT_TRUE(shapes) << failure();
+    const auto descriptor = platform::make<TLQTextureDescriptor>();
+    descriptor->textureType = TLQTextureType2DMultisample;
+    descriptor->pixelFormat = rgba8;
+    descriptor->width = descriptor->height = 40;
+    descriptor->sampleCount = 4;
+    descriptor->usage = TLQTextureUsageRenderTarget;
+    descriptor->resourceOptions = TLQResourceOptionsStorageModePrivate;
+    const auto resolved = image(rgba8, 40, 40);
+    const auto pass = passTo(device->newTextureWithDescriptor(descriptor.get()));
+    pass->colorAttachments[0].resolveTexture = resolved;
+    pass->colorAttachments[0].storeAction = TLQStoreActionResolve;
+    run(pass, [&](auto& encoder) {
+        encoder.setRenderPipelineState(shapes.get());
+        encoder.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+    });
+    constexpr std::uint32_t black = 0xFF000000;
+    std::vector<std::uint32_t> texels(1600), expected(1600, black);
+    resolved->getBytes(texels.data(), 160, 0, {{}, {40, 40, 1}}, 0, 0);
+    expected[3 * 40 + 5] = black + 30;
+    EXPECT_EQ(texels, expected);
 }
 
 }  // namespace

@@ -1,0 +1,241 @@
+#include "host/programs/gpu_image.h"
+
+#include <algorithm>
+#include <bit>
+#include <cstring>
+
+#include "driver/common/bits.h"
+#include "driver/texture_access/region_copy.h"
+#include "driver/texture_access/tile_shape.h"
+
+namespace host {
+
+using namespace Zarn;
+using Order = ZarnHardwareTextureMemoryOrder;
+
+namespace {
+
+constexpr std::uint64_t smallestAlignment = 128;
+
+/// Sizes of the levels of one slice, one behind the other, as the hardware counts them.
+struct Levels {
+    std::uint32_t width, height;  ///< of level 0, in texels
+    std::uint64_t texelBytes;
+    bool isTiled;
+
+    bool hasTiles(std::uint32_t level) const {
+        const auto tile = tileSize(8 * texelBytes);
+        return isTiled && tile && width >> level >= tile->width() &&
+               height >> level >= tile->height();
+    }
+    /// A level without tiles is padded to powers of two, and so are all behind it.
+    std::uint64_t offsetOf(std::uint32_t end) const {
+        std::uint64_t offset = 0;
+        std::uint32_t level = 0;
+        for (; level < end && hasTiles(level); ++level) offset += tilesOf(level) * kTileBytes;
+        auto across = nextPowerOfTwo(std::max(width >> level, 1u));
+        auto down = nextPowerOfTwo(std::max(height >> level, 1u));
+        for (; level < end; ++level) {
+            offset += roundUp(across * down * texelBytes, smallestAlignment);
+            across = std::max<std::uint64_t>(across / 2, 1);
+            down = std::max<std::uint64_t>(down / 2, 1);
+        }
+        return offset;
+    }
+
+private:
+    /// The area of level 0 shrinks to a quarter. Whatever does not divide takes tiles of its own.
+    std::uint64_t tilesOf(std::uint32_t level) const {
+        const auto tile = *tileSize(8 * texelBytes);
+        const std::uint64_t across = divideUp(width, tile.width());
+        const std::uint64_t down = divideUp(height, tile.height());
+        const std::uint64_t rest = (std::uint64_t{1} << level) - 1;
+        auto tiles = across * down >> 2 * level;
+        if (across & rest) tiles += down >> level;
+        if (down & rest) tiles += across >> level;
+        return tiles + ((across & rest) && (down & rest));
+    }
+};
+
+/// The compression headers of a texture lie like the texels of another one, 8 bytes each.
+Levels headersOf(const TextureDescription& texture) {
+    const auto samples = texture.sampleCount;
+    const std::uint32_t width = samples > 2 ? 8 : 16, height = samples > 1 ? 8 : 16;
+    return {divideUp(texture.width, width), divideUp(texture.height, height), 8, false};
+}
+
+Levels levelsOf(const TextureDescription& texture) {
+    return {texture.width, texture.height,
+            std::uint64_t{texture.bytesPerElement} * texture.sampleCount,
+            texture.layout.order == Order::tiled};
+}
+
+/// The sample counts 2 and 1 have the same code.
+std::uint32_t sampleCount(std::uint64_t code, ImageKind kind) {
+    const bool multisampled =
+        kind == ImageKind::d2Multisample || kind == ImageKind::d2MultisampleArray;
+    return code ? std::uint32_t(code) : multisampled ? 2 : 1;
+}
+
+}  // namespace
+
+/// What both kinds of state say.
+struct GpuImage::Words {
+    ImageKind kind;
+    Order order;
+    const ImageFormat* format;
+    std::uint32_t width, height, samples, level;
+    std::uint64_t address, metadata, extent;
+    bool isMipmapped, isSparse, hasAlignedLayers;
+    std::uint64_t linearLayerBytes;
+};
+
+GpuImage GpuImage::read(const platform::gpu::Launch& launch, const ImageState& state) {
+    const auto shape = ImageShape::fromRaw(state[0]);
+    const auto memory = ImageMemory::fromRaw(state[1]);
+    const auto kind = ImageKind(shape.get<ImageShape::Kind>());
+    const auto channel = [](std::uint64_t code) { return code < 6 ? "RGBA10"[code] : '?'; };
+    const char channels[] = {
+        channel(shape.get<ImageShape::Red>()), channel(shape.get<ImageShape::Green>()),
+        channel(shape.get<ImageShape::Blue>()), channel(shape.get<ImageShape::Alpha>())};
+    const auto code = shape.get<ImageShape::Format>();
+    const auto type = ComponentType(shape.get<ImageShape::ComponentType>());
+    const auto* format = findFormat(code, type, memory.get<ImageMemory::Transfer>() != 0,
+                                    std::string_view(channels, sizeof channels));
+    return {launch,
+            {.kind = kind,
+             .order = Order(shape.get<ImageShape::MemoryOrder>()),
+             .format = format ? format : findFormat(code, type),
+             .width = std::uint32_t(shape.get<ImageShape::LastColumn>()) + 1,
+             .height = std::uint32_t(shape.get<ImageShape::LastRow>()) + 1,
+             .samples = sampleCount(memory.get<ImageMemory::Samples>(), kind),
+             .level = std::uint32_t(shape.get<ImageShape::FirstLevel>()),
+             .address = memory.get<ImageMemory::Address>(),
+             .metadata = memory.get<ImageMemory::Compressed>()
+                             ? SecondPlane::fromRaw(state[2]).get<SecondPlane::Address>()
+                             : 0,
+             .extent = memory.get<ImageMemory::Extent>(),
+             .isMipmapped = memory.get<ImageMemory::Mipmapped>() != 0,
+             .isSparse = memory.get<ImageMemory::SparsePages>() != 0,
+             .hasAlignedLayers = memory.get<ImageMemory::AlignedLayers>() != 0,
+             .linearLayerBytes = LinearLayers::fromRaw(state[2]).get<LinearLayers::Distance>()}};
+}
+
+GpuImage GpuImage::written(const platform::gpu::Launch& launch, const PixelBackEndState& state) {
+    const auto shape = StoreShape::fromRaw(state[0]);
+    const auto memory = StoreMemory::fromRaw(state[1]);
+    const auto kind = ImageKind(shape.get<StoreShape::Kind>());
+    return {launch,
+            {.kind = kind,
+             .order = Order(shape.get<StoreShape::MemoryOrder>()),
+             .format = findFormat(shape.get<StoreShape::Format>(),
+                                  ComponentType(shape.get<StoreShape::ComponentType>())),
+             .width = std::uint32_t(shape.get<StoreShape::LastColumn>()) + 1,
+             .height = std::uint32_t(shape.get<StoreShape::LastRow>()) + 1,
+             .samples = sampleCount(shape.get<StoreShape::Samples>(), kind),
+             .level = std::uint32_t(memory.get<StoreMemory::Level>()),
+             .address = memory.get<StoreMemory::Address>(),
+             .metadata = shape.get<StoreShape::Compressed>()
+                             ? SecondPlane::fromRaw(state[2]).get<SecondPlane::Address>()
+                             : 0,
+             .extent = memory.get<StoreMemory::Extent>(),
+             .isMipmapped = shape.get<StoreShape::Mipmapped>() != 0,
+             .isSparse = shape.get<StoreShape::Sparse>() != 0,
+             .hasAlignedLayers = memory.get<StoreMemory::AlignedLayers>() != 0,
+             .linearLayerBytes = LinearLayers::fromRaw(state[2]).get<LinearLayers::Distance>()}};
+}
+
+GpuImage::GpuImage(const platform::gpu::Launch& launch, const Words& words)
+    : _launch(launch),
+      _format(words.format),
+      _address(words.address),
+      _metadata(words.metadata),
+      _level(words.level) {
+    if (!_format) launch.fault(_address, "no program here knows the format of an image");
+    if (words.isSparse) launch.fault(_address, "no program here finds the pages of an image");
+    _texture.width = words.width;
+    _texture.height = words.height;
+    _texture.sampleCount = words.samples;
+    _texture.pixelFormat = _format->pixelFormat;
+    _texture.bytesPerElement = _format->texelBytes;
+    _texture.layout = {words.order, ZarnHardwareTextureDimension::d2,
+                       std::uint8_t(words.samples > 1 ? 2 : 0)};
+
+    if (words.order == Order::linear) {
+        constexpr std::uint64_t unit = 16;
+        _stride = (words.extent + 1) * unit;
+        _sliceBytes = words.linearLayerBytes + smallestAlignment;
+        return;
+    }
+    if (words.order == Order::interchange) {
+        if (_metadata) launch.fault(_address, "no program here knows compressed shared surfaces");
+        return;
+    }
+    const auto depth = words.kind == ImageKind::d3 ? std::uint32_t(words.extent) + 1 : 1;
+    const auto largest = std::max({words.width, words.height, depth});
+    _texture.levelCount = words.isMipmapped ? floorLog2(largest) + 1 : 1;
+    _sliceBytes = roundUp(levelsOf(_texture).offsetOf(_texture.levelCount),
+                          words.hasAlignedLayers ? kTileBytes : smallestAlignment);
+    if (!_metadata) return;
+
+    const auto headers = headersOf(_texture);
+    const auto levels =
+        words.isMipmapped ? floorLog2(std::max(headers.width, headers.height)) + 1 : 1;
+    _headerSliceBytes = headers.offsetOf(levels);
+    const std::uint32_t blockWidth = words.samples > 2 ? 8 : 16;
+    const std::uint32_t blockHeight = words.samples > 1 ? 8 : 16;
+    auto& compressed = _texture.compressedLevelCount;
+    while (compressed < levels && words.width >> compressed >= blockWidth &&
+           words.height >> compressed >= blockHeight) {
+        ++compressed;
+    }
+}
+
+LevelMemory GpuImage::memoryOf(std::uint32_t slice) const {
+    const auto memory = [&](std::uint64_t address, std::uint64_t size) {
+        const auto bytes = _launch.at<std::uint8_t>(address);
+        if (size != 0)
+            bytes[size - 1];  // reaching for the last one finds out whether all are there
+        return bytes.data();
+    };
+    const auto order = _texture.layout.order;
+    LevelMemory level;
+    level.level = _level;
+    level.stride = _stride;
+    if (order == Order::linear || order == Order::interchange) {
+        const auto rows = order == Order::linear ? (height() - 1) * _stride : 0;
+        level.data = memory(_address + slice * _sliceBytes, rows + width() * texelBytes());
+        return level;
+    }
+    const auto levels = levelsOf(_texture);
+    const auto offset = levels.offsetOf(_level);
+    level.tiled = levels.hasTiles(_level);
+    level.data =
+        memory(_address + slice * _sliceBytes + offset, levels.offsetOf(_level + 1) - offset);
+    if (_level < _texture.compressedLevelCount) {
+        const auto headers = headersOf(_texture);
+        const auto first = headers.offsetOf(_level);
+        level.metadata = memory(_metadata + slice * _headerSliceBytes + first,
+                                headers.offsetOf(_level + 1) - first);
+    }
+    return level;
+}
+
+void GpuImage::copy(CopyDirection direction, Area area, std::uint32_t slice, std::uint8_t* texels,
+                    std::uint64_t pitch) const {
+    const auto inside = [](std::uint32_t start, std::uint32_t length, std::uint32_t size) {
+        return start < size ? std::min(length, size - start) : 0;
+    };
+    const auto columns = inside(area.x, area.width, width());
+    const auto rows = inside(area.y, area.height, height());
+    if (direction == CopyDirection::read && (columns < area.width || rows < area.height)) {
+        for (std::uint32_t row = 0; row < area.height; ++row) {
+            std::memset(texels + row * pitch, 0, area.width * texelBytes());
+        }
+    }
+    if (columns == 0 || rows == 0) return;
+    copyRegion(_texture, memoryOf(slice), {area.x, area.y, 0, columns, rows, 1}, {texels, pitch, 0},
+               direction);
+}
+
+}  // namespace host

@@ -1,0 +1,52 @@
+/// One level of a texture as a program of the GPU has it: found through the words of a state
+/// register alone. Whatever the driver writes wrongly into them goes wrong here too.
+#pragma once
+
+#include <cstdint>
+
+#include "driver/hardware/image_state_words.h"
+#include "driver/hardware/pixel_back_end_words.h"
+#include "driver/texture_access/texture_description.h"
+#include "host/programs/image_format.h"
+#include "platform/gpu/stand_in.h"
+
+namespace host {
+
+class GpuImage {
+public:
+    static GpuImage read(const platform::gpu::Launch& launch, const Zarn::ImageState& state);
+    static GpuImage written(const platform::gpu::Launch& launch,
+                            const Zarn::PixelBackEndState& state);
+
+    struct Area {
+        std::uint32_t x = 0, y = 0, width = 0, height = 0;
+    };
+    /// Texels side by side, of all samples each. `slice`: a layer, a face or a depth slice. What
+    /// lies outside of the level reads 0 and is not written.
+    void copy(Zarn::CopyDirection direction, Area area, std::uint32_t slice, std::uint8_t* texels,
+              std::uint64_t pitch) const;
+
+    const ImageFormat& format() const { return *_format; }
+    std::uint32_t samples() const { return _texture.sampleCount; }
+    std::uint32_t texelBytes() const { return _format->texelBytes * samples(); }
+    std::uint32_t width() const { return side(_texture.width); }  ///< of the level
+    std::uint32_t height() const { return side(_texture.height); }
+
+private:
+    struct Words;
+    GpuImage(const platform::gpu::Launch& launch, const Words& words);
+    std::uint32_t side(std::uint32_t length) const {
+        return length >> _level ? length >> _level : 1;
+    }
+    Zarn::LevelMemory memoryOf(std::uint32_t slice) const;
+
+    const platform::gpu::Launch& _launch;
+    const ImageFormat* _format;
+    Zarn::TextureDescription _texture;
+    std::uint64_t _address, _metadata;  ///< of level 0 in slice 0; no metadata: 0
+    std::uint32_t _level;
+    std::uint64_t _stride = 0;  ///< of rows, in bytes
+    std::uint64_t _sliceBytes = 0, _headerSliceBytes = 0;
+};
+
+}  // namespace host

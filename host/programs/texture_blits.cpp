@@ -1,0 +1,328 @@
+/// Copies and fills of textures, by kernels in compute passes and by hardware commands.
+#include <bit>
+#include <cstring>
+#include <optional>
+#include <vector>
+
+#include "driver/common/bits.h"
+#include "driver/hardware/blit_program_words.h"
+#include "driver/hardware/fast_clear_arguments.h"
+#include "driver/hardware/uber_blit_arguments.h"
+#include "driver/texture_access/morton.h"
+#include "driver/texture_access/tile_shape.h"
+#include "host/programs/gpu_image.h"
+#include "host/programs/texture_programs.h"
+#include "platform/gpu/blit_kernels.h"
+#include "platform/tellan/driver_kernels.h"
+
+namespace host {
+namespace {
+
+using namespace Zarn;
+using platform::gpu::Launch;
+using Slots = UberBlitSlots;
+using Area = GpuImage::Area;
+
+/// Texels between a source and a destination.
+struct Texels {
+    Texels(std::uint32_t width, std::uint32_t height, std::uint32_t texelBytes)
+        : width(width),
+          height(height),
+          texelBytes(texelBytes),
+          rowBytes(std::size_t{width} * texelBytes),
+          bytes(rowBytes * height) {}
+
+    std::uint8_t* at(std::uint32_t x, std::uint32_t y) {
+        return &bytes[y * rowBytes + std::size_t{x} * texelBytes];
+    }
+    void readFrom(const GpuImage& image, std::uint32_t x, std::uint32_t y, std::uint32_t slice) {
+        image.copy(CopyDirection::read, {x, y, width, height}, slice, bytes.data(), rowBytes);
+    }
+    void writeTo(const GpuImage& image, std::uint32_t x, std::uint32_t y, std::uint32_t slice) {
+        image.copy(CopyDirection::write, {x, y, width, height}, slice, bytes.data(), rowBytes);
+    }
+    /// Rows of memory. Reaching for the last byte of each finds out whether all are there.
+    void move(CopyDirection direction, const Launch& launch, std::uint64_t address,
+              std::uint64_t pitch) {
+        for (std::uint32_t y = 0; y < height; ++y) {
+            const auto row = launch.at<std::uint8_t>(address + y * pitch);
+            row[rowBytes - 1];
+            const bool isRead = direction == CopyDirection::read;
+            std::memcpy(isRead ? at(0, y) : row.data(), isRead ? row.data() : at(0, y), rowBytes);
+        }
+    }
+
+    const std::uint32_t width, height, texelBytes;
+    const std::size_t rowBytes;
+    std::vector<std::uint8_t> bytes;
+};
+
+/// The nearest texel is enough to see where a level comes from.
+void readScaled(const GpuImage& image, std::uint32_t slice, float scaleX, float scaleY,
+                Texels& texels) {
+    Texels all(image.width(), image.height(), texels.texelBytes);
+    all.readFrom(image, 0, 0, slice);
+    for (std::uint32_t y = 0; y < texels.height; ++y) {
+        for (std::uint32_t x = 0; x < texels.width; ++x) {
+            std::memcpy(texels.at(x, y),
+                        all.at(std::uint32_t(float(x) * scaleX), std::uint32_t(float(y) * scaleY)),
+                        texels.texelBytes);
+        }
+    }
+}
+
+// ---- Kernels
+
+void textureToTexture(Launch& launch) {
+    const auto record = launch.buffer<TextureBlitArguments>(Slots::textureRecord)[0];
+    // The source's two slots come before those of the destination.
+    const auto source = GpuImage::read(launch, launch.imageStates[record.sourceIsVolume]);
+    const auto destination =
+        GpuImage::written(launch, launch.imageStates[2 + record.destinationIsVolume]);
+    Texels texels(record.width, record.height, destination.texelBytes());
+    if (record.isScaled) {
+        readScaled(source, std::uint32_t(float(record.slice) * record.scaleDepth), record.scaleX,
+                   record.scaleY, texels);
+        return texels.writeTo(destination, 0, 0, record.slice);
+    }
+    texels.readFrom(source, record.sourceX, record.sourceY, record.sourceSlice);
+    texels.writeTo(destination, record.x, record.y, record.slice);
+}
+
+/// Without sizes, all texels are the same.
+void bufferToTexture(Launch& launch) {
+    const auto record = launch.buffer<TextureBlitArguments>(Slots::textureRecord)[0];
+    const auto source = launch.buffer<std::uint8_t>(Slots::sourceBuffer);
+    const auto destination =
+        GpuImage::written(launch, launch.imageStates[record.destinationIsVolume]);
+    Texels texels(record.width, record.height, destination.texelBytes());
+    for (std::uint32_t y = 0; y < texels.height; ++y) {
+        for (std::uint32_t x = 0; x < texels.width; ++x) {
+            const auto offset =
+                std::size_t{y} * record.rowBytes + std::size_t{x} * record.texelBytes;
+            source[offset + texels.texelBytes - 1];
+            std::memcpy(texels.at(x, y), &source[offset], texels.texelBytes);
+        }
+    }
+    texels.writeTo(destination, record.x, record.y, record.slice);
+}
+
+void textureOrBufferToBuffer(Launch& launch) {
+    const auto record = launch.buffer<TextureToBufferArguments>(Slots::bufferRecord)[0];
+    if (record.sourceIsBuffer) return platform::gpu::blitBufferToBuffer(launch);
+    // Some formats are read through the other pair of slots.
+    const auto& states = launch.imageStates;
+    const auto first = states[0][1] != 0 || states[1][1] != 0 ? 0u : 2u;
+    const auto source = GpuImage::read(launch, states[first + record.sourceIsVolume]);
+    Texels texels(std::uint32_t(launch.grid.width), std::uint32_t(launch.grid.height),
+                  record.texelBytes);
+    texels.readFrom(source, record.x, record.y, record.slice);
+    texels.move(CopyDirection::write, launch,
+                launch.buffer<std::uint8_t>(Slots::destinationBuffer).address(), record.rowBytes);
+}
+
+// ---- Hardware commands
+
+/// What their programs ask for, in this order.
+constexpr BlitValue hardwareValues[] = {BlitValue::sourceAddress,
+                                        BlitValue::destinationAddress,
+                                        BlitValue::rowTexels,
+                                        BlitValue::sourceOrigin,
+                                        BlitValue::sourceSlice,
+                                        BlitValue::destinationOrigin,
+                                        BlitValue::destinationSlice,
+                                        BlitValue::scaleX,
+                                        BlitValue::scaleY,
+                                        BlitValue::scaleDepth,
+                                        BlitValue::size};
+constexpr std::uint32_t wordsOf(BlitValue value) {
+    return value == BlitValue::sourceAddress || value == BlitValue::destinationAddress ? 2 : 1;
+}
+
+class HardwareBlit {
+public:
+    explicit HardwareBlit(Launch& launch) : _launch(launch) {}
+    /// Between textures and memory, or one texel everywhere.
+    void run();
+
+private:
+    std::uint32_t word(BlitValue wanted, std::uint32_t place = 0) const {
+        for (const auto value : hardwareValues) {
+            if (value == wanted) break;
+            place += wordsOf(value);
+        }
+        return _launch.value(place);
+    }
+    std::uint64_t address(BlitValue value) const {
+        return word(value) | std::uint64_t{word(value, 1)} << 32;
+    }
+    float real(BlitValue value) const { return std::bit_cast<float>(word(value)); }
+    std::uint32_t x(BlitValue value) const {
+        return std::uint32_t(TexelPair::fromRaw(word(value)).get<TexelPair::X>());
+    }
+    std::uint32_t y(BlitValue value) const {
+        return std::uint32_t(TexelPair::fromRaw(word(value)).get<TexelPair::Y>());
+    }
+
+    Launch& _launch;
+};
+
+void HardwareBlit::run() {
+    using enum BlitValue;
+    const auto& readState = _launch.imageStates[0];
+    const auto& writtenState = _launch.imageStates[1];
+    std::optional<GpuImage> source, destination;
+    if (readState[1]) source.emplace(GpuImage::read(_launch, readState));
+    if (writtenState[1]) destination.emplace(GpuImage::written(_launch, writtenState));
+    if (!source && !destination) _launch.fault(0, "a blit of textures has none");
+    Texels texels(x(size), y(size), (destination ? *destination : *source).texelBytes());
+    const auto pitch = std::uint64_t{word(rowTexels)} * texels.texelBytes;
+
+    if (source && real(scaleX) != 0) {
+        readScaled(*source, std::uint32_t(float(word(destinationSlice)) * real(scaleDepth)),
+                   real(scaleX), real(scaleY), texels);
+    } else if (source) {
+        texels.readFrom(*source, x(sourceOrigin), y(sourceOrigin), word(sourceSlice));
+    } else if (pitch != 0) {
+        texels.move(CopyDirection::read, _launch, address(sourceAddress), pitch);
+    } else {
+        const auto texel = _launch.at<std::uint8_t>(address(sourceAddress));
+        for (std::size_t i = 0; i < texels.bytes.size(); ++i) {
+            texels.bytes[i] = texel[i % texels.texelBytes];
+        }
+    }
+    if (destination) {
+        texels.writeTo(*destination, x(destinationOrigin), y(destinationOrigin),
+                       word(destinationSlice));
+    } else {
+        texels.move(CopyDirection::write, _launch, address(destinationAddress), pitch);
+    }
+}
+
+// ---- Whole macroblocks
+
+constexpr std::uint32_t subblocks = 8;  ///< of a macroblock, which has 256 samples
+
+/// Macroblocks of a level, from the first one of the clear on.
+template <class Visit>
+void eachMacroblock(const FastClearArguments& arguments, std::uint32_t columns, std::uint32_t rows,
+                    Visit&& visit) {
+    for (auto row = arguments.firstRow; row < arguments.firstRow + rows; ++row) {
+        for (auto column = arguments.firstColumn; column < arguments.firstColumn + columns;
+             ++column) {
+            visit(column, row);
+        }
+    }
+}
+
+FastClearArguments clearArguments(Launch& launch) {
+    const auto arguments = launch.buffer<FastClearArguments>(0)[0];
+    constexpr std::uint32_t lossless = 8;
+    if (arguments.isLargeInterchange || arguments.compressionMode != lossless) {
+        launch.fault(0, "no program here clears macroblocks of that kind");
+    }
+    return arguments;
+}
+
+/// Each subblock says that all of its texels are the same.
+void clearHeaders(Launch& launch) {
+    const auto arguments = clearArguments(launch);
+    const auto headers = launch.buffer<std::uint8_t>(1);
+    const MortonOrder order(ceilLog2(arguments.levelWidth), ceilLog2(arguments.levelHeight));
+    eachMacroblock(arguments, std::uint32_t(launch.grid.width), std::uint32_t(launch.grid.height),
+                   [&](std::uint32_t column, std::uint32_t row) {
+                       for (std::uint32_t i = 0; i < subblocks; ++i) {
+                           headers[order.index(column, row) * subblocks + i] =
+                               arguments.texelCode[i % 4];
+                       }
+                   });
+}
+
+/// And that is the texel which they share.
+void clearTexels(Launch& launch, std::uint32_t texelBytes) {
+    const auto arguments = clearArguments(launch);
+    const auto data = launch.buffer<std::uint8_t>(1);
+    const std::uint64_t blockBytes = 256 * texelBytes;
+    const auto threadsPerBlock = (texelBytes + 1) / 2;
+    const std::uint32_t blockWidth = arguments.sampleCount > 2 ? 8 : 16;
+    const std::uint32_t blockHeight = arguments.sampleCount > 1 ? 8 : 16;
+    const auto tile = tileSize(8 * texelBytes * arguments.sampleCount);
+    // A level that is narrower or lower than a tile has none.
+    const bool hasTiles = arguments.isTiled && tile &&
+                          arguments.levelWidth * blockWidth >= tile->width() &&
+                          arguments.levelHeight * blockHeight >= tile->height();
+    // Macroblocks of two samples are twice as wide as high, so a row bit comes first.
+    const auto inOrder = [&](std::uint32_t column, unsigned columnBits, std::uint32_t row,
+                             unsigned rowBits) {
+        return arguments.sampleCount == 2 ? interleave(row, rowBits, column, columnBits)
+                                          : interleave(column, columnBits, row, rowBits);
+    };
+    const auto placeOf = [&](std::uint32_t column, std::uint32_t row) -> std::uint64_t {
+        if (!hasTiles) {
+            return blockBytes * inOrder(column, ceilLog2(arguments.levelWidth), row,
+                                        ceilLog2(arguments.levelHeight));
+        }
+        const auto columnBits = tile->log2Width - ceilLog2(blockWidth);
+        const auto rowBits = tile->log2Height - ceilLog2(blockHeight);
+        return (row >> rowBits) * std::uint64_t{arguments.tiledStride} * texelBytes +
+               (column >> columnBits) * std::uint64_t{kTileBytes} +
+               blockBytes * inOrder(column, columnBits, row, rowBits);
+    };
+    eachMacroblock(arguments, std::uint32_t(launch.grid.width) / threadsPerBlock,
+                   std::uint32_t(launch.grid.height), [&](std::uint32_t column, std::uint32_t row) {
+                       const auto place = placeOf(column, row);
+                       for (std::uint32_t i = 0; i < subblocks; ++i) {
+                           const auto texel = place + i * texelBytes;  // they lie without gaps
+                           data[texel + texelBytes - 1];
+                           std::memcpy(&data[texel], arguments.value.data(), texelBytes);
+                       }
+                   });
+}
+
+}  // namespace
+
+void describeTextureBlits() {
+    using platform::describeDriverProgram;
+    constexpr std::uint32_t kindBlitCompute = 16, kindFastClear = 18, kindUberBlit = 101;
+    const auto kernel = [](UberBlit state, platform::FunctionDescription description) {
+        description.name = "textures " + std::to_string(std::uint32_t(state));
+        describeDriverProgram(kindUberBlit, std::uint32_t(state), std::move(description));
+    };
+    kernel(UberBlit::toBuffer,
+           {.buffers = {0, 1, 2}, .textures = {0, 1, 2, 3}, .runs = textureOrBufferToBuffer});
+    for (const auto state : {UberBlit::convertingBufferToTexture, UberBlit::bufferToTexture}) {
+        kernel(state, {.buffers = {0, 1}, .writtenTextures = {0, 1}, .runs = bufferToTexture});
+    }
+    const platform::FunctionDescription between{
+        .buffers = {1}, .textures = {2, 3}, .writtenTextures = {0, 1}, .runs = textureToTexture};
+    kernel(UberBlit::textureToTexture, between);
+    auto scaling = between;
+    scaling.samplers = {0};
+    kernel(UberBlit::scaledTextureToTexture, std::move(scaling));
+
+    platform::FunctionDescription hardware{
+        .name = "hardware blit",
+        .textures = {BlitTextureSlots::source},
+        .writtenTextures = {BlitTextureSlots::destination},
+        .samplers = {0},
+        .runs = [](Launch& launch) { HardwareBlit(launch).run(); }};
+    for (const auto value : hardwareValues) {
+        hardware.values.push_back({std::uint8_t(value), 0, wordsOf(value)});
+    }
+    describeDriverProgram(kindBlitCompute, std::nullopt, std::move(hardware));
+
+    const auto clear = [](FastClearWord state, std::function<void(Launch&)> runs) {
+        state.set<FastClearWord::Compute>();
+        describeDriverProgram(kindFastClear, state.raw(),
+                              {.name = "fast clear " + std::to_string(state.raw()),
+                               .buffers = {0, 1},
+                               .runs = std::move(runs)});
+    };
+    clear(FastClearWord{}.set<FastClearWord::Metadata>(), clearHeaders);
+    for (const std::uint32_t bytes : {1, 2, 4, 8, 16}) {
+        clear(FastClearWord{}.set<FastClearWord::TexelSize>(bytes),
+              [bytes](Launch& launch) { clearTexels(launch, bytes); });
+    }
+}
+
+}  // namespace host

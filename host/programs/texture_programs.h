@@ -1,0 +1,15 @@
+/// What the driver's programs for textures do, as this host plays them: blits of both kinds, and
+/// the programs that begin and end the tiles of render passes. The platform cannot have them, since
+/// they take the codec and the region copies.
+#pragma once
+
+namespace host {
+
+/// Before a device compiles any of them; the second time does nothing.
+void describeTexturePrograms();
+
+// Parts of it.
+void describeTextureBlits();
+void describeTilePrograms();
+
+}  // namespace host

@@ -1,0 +1,239 @@
+/// The programs that begin and end the tiles of a render pass. Between them, a tile holds the
+/// texels of its targets as the attachments will have them.
+#include <algorithm>
+#include <bit>
+#include <cstring>
+#include <vector>
+
+#include "driver/hardware/draw_buffer_state.h"
+#include "driver/hardware/program_key_words.h"
+#include "driver/hardware/tile_program_arguments.h"
+#include "host/programs/gpu_image.h"
+#include "host/programs/texture_programs.h"
+#include "platform/gpu/pass_tiles.h"
+#include "platform/gpu/read.h"
+#include "platform/tellan/driver_kernels.h"
+#include "platform/tellan/pack_color.h"
+
+namespace host {
+namespace {
+
+using namespace Zarn;
+using platform::gpu::Launch;
+using platform::gpu::PassTiles;
+
+/// Values of a launch, read one after the other.
+class Values {
+public:
+    explicit Values(const Launch& launch) : _launch(launch) {}
+    template <class T>
+    T next() {
+        std::array<std::uint32_t, sizeof(T) / 4> words;
+        for (auto& word : words) word = _launch.value(_next++);
+        return std::bit_cast<T>(words);
+    }
+
+private:
+    const Launch& _launch;
+    std::size_t _next = 0;
+};
+
+/// The place of a target in the tiles.
+struct Target {
+    std::uint32_t block, offset;
+    std::uint8_t* in(PassTiles& tiles, std::uint32_t x, std::uint32_t y, std::uint32_t layer,
+                     std::uint32_t sample) const {
+        return tiles.at(x, y, layer, sample, block) + offset;
+    }
+};
+
+/// A layer of a target, all samples of a texel side by side as in textures.
+struct Picture {
+    Picture(const PassTiles& tiles, std::uint32_t texelBytes, std::uint32_t samples)
+        : texelBytes(texelBytes),
+          samples(samples),
+          pitch(std::size_t{tiles.width} * texelBytes * samples),
+          bytes(pitch * tiles.height) {}
+
+    std::uint8_t* at(std::uint32_t x, std::uint32_t y, std::uint32_t sample = 0) {
+        return &bytes[y * pitch + (std::size_t{x} * samples + sample) * texelBytes];
+    }
+    void copy(CopyDirection direction, const GpuImage& image, const PassTiles& tiles,
+              std::uint32_t slice) {
+        image.copy(direction, {0, 0, tiles.width, tiles.height}, slice, bytes.data(), pitch);
+    }
+
+    const std::uint32_t texelBytes, samples;
+    const std::size_t pitch;
+    std::vector<std::uint8_t> bytes;
+};
+
+template <class Visit>
+void eachPixel(const PassTiles& tiles, Visit&& visit) {
+    for (std::uint32_t y = 0; y < tiles.height; ++y) {
+        for (std::uint32_t x = 0; x < tiles.width; ++x) visit(x, y);
+    }
+}
+
+// ---- The beginning
+
+std::array<std::uint8_t, 16> clearTexel(const std::array<std::uint32_t, 4>& words,
+                                        const ImageFormat& format) {
+    TLQClearColor color{};
+    std::transform(words.begin(), words.end(), color.begin(), [&](std::uint32_t word) {
+        if (format.type == ComponentType::uint) return double(word);
+        if (format.type == ComponentType::sint) return double(std::int32_t(word));
+        return double(std::bit_cast<float>(word));
+    });
+    std::array<std::uint8_t, 16> texel{};
+    TLQPackColor(format.pixelFormat, color, texel.data());
+    return texel;
+}
+
+void clear(PassTiles& tiles, const Target& target, const std::array<std::uint8_t, 16>& texel,
+           std::uint32_t texelBytes) {
+    for (std::uint32_t layer = 0; layer < tiles.layers; ++layer) {
+        eachPixel(tiles, [&](std::uint32_t x, std::uint32_t y) {
+            for (std::uint32_t sample = 0; sample < tiles.samples; ++sample) {
+                std::memcpy(target.in(tiles, x, y, layer, sample), texel.data(), texelBytes);
+            }
+        });
+    }
+}
+
+void load(PassTiles& tiles, const Target& target, const GpuImage& image, std::uint32_t firstSlice) {
+    const auto texelBytes = image.format().texelBytes;
+    for (std::uint32_t layer = 0; layer < tiles.layers; ++layer) {
+        Picture picture(tiles, texelBytes, image.samples());
+        picture.copy(CopyDirection::read, image, tiles, firstSlice + layer);
+        eachPixel(tiles, [&](std::uint32_t x, std::uint32_t y) {
+            for (std::uint32_t sample = 0; sample < tiles.samples; ++sample) {
+                std::memcpy(target.in(tiles, x, y, layer, sample),
+                            picture.at(x, y, std::min(sample, image.samples() - 1)), texelBytes);
+            }
+        });
+    }
+}
+
+void beginTiles(Launch& launch) {
+    Values values(launch);
+    const auto drawBuffers = values.next<_CorvicDrawBufferState>();
+    const auto pass = values.next<BackgroundObjectWord>();
+    const auto clearWords = values.next<std::array<std::array<std::uint32_t, 4>, 8>>();
+    const auto layers = values.next<std::array<float, 8>>();
+    const auto transforms = values.next<std::array<AttachmentTransform, 8>>();
+    auto& tiles = *launch.tiles;
+    const auto clears = pass.get<BackgroundObjectWord::Clears>();
+    const auto loads = pass.get<BackgroundObjectWord::Loads>();
+    for (std::uint32_t i = 0; i < 8; ++i) {
+        if (!((clears | loads) >> i & 1) || !drawBuffers.isEnabled(i)) continue;
+        const auto place =
+            std::uint32_t(drawBuffers.targets[i].get<CorvicDrawBuffer::PartitionOffset>());
+        const Target target{place / tiles.bytesPerSample, place % tiles.bytesPerSample};
+        const auto image = GpuImage::read(launch, launch.imageStates[i]);
+        if (clears >> i & 1) {
+            clear(tiles, target, clearTexel(clearWords[i], image.format()),
+                  image.format().texelBytes);
+        } else if (transforms[i] == AttachmentTransform()) {
+            load(tiles, target, image, std::uint32_t(layers[i]));
+        } else {
+            launch.fault(0, "no program here loads attachments that are turned or flipped");
+        }
+    }
+}
+
+// ---- The end
+
+/// What the samples of a pixel become together. Integers are not averaged.
+void resolve(const Launch& launch, const ImageFormat& format,
+             const std::vector<const std::uint8_t*>& samples, std::uint8_t* texel) {
+    const bool isByteNorm = format.type == ComponentType::unorm &&
+                            (format.code <= 1 || format.code == 10 || format.code == 40);
+    const bool isFloat = format.type == ComponentType::real &&
+                         (format.code == 33 || format.code == 49 || format.code == 56);
+    if (format.type == ComponentType::uint || format.type == ComponentType::sint) {
+        std::memcpy(texel, samples[0], format.texelBytes);
+    } else if (isByteNorm) {
+        for (std::uint32_t i = 0; i < format.texelBytes; ++i) {
+            std::uint32_t sum = 0;
+            for (const auto* sample : samples) sum += sample[i];
+            texel[i] = std::uint8_t((sum + samples.size() / 2) / samples.size());
+        }
+    } else if (isFloat) {
+        for (std::uint32_t i = 0; i < format.texelBytes; i += sizeof(float)) {
+            float sum = 0;
+            for (const auto* sample : samples) sum += platform::gpu::read<float>(sample + i);
+            sum /= float(samples.size());
+            std::memcpy(texel + i, &sum, sizeof sum);
+        }
+    } else {
+        launch.fault(0, "no program here averages samples of that format");
+    }
+}
+
+void store(const Launch& launch, PassTiles& tiles, const Target& source, const GpuImage& image) {
+    const auto& format = image.format();
+    const bool resolves = tiles.samples > image.samples();
+    for (std::uint32_t layer = 0; layer < tiles.layers; ++layer) {
+        Picture picture(tiles, format.texelBytes, image.samples());
+        eachPixel(tiles, [&](std::uint32_t x, std::uint32_t y) {
+            std::vector<const std::uint8_t*> samples;
+            for (std::uint32_t sample = 0; sample < tiles.samples; ++sample) {
+                samples.push_back(source.in(tiles, x, y, layer, sample));
+            }
+            if (resolves) return resolve(launch, format, samples, picture.at(x, y));
+            for (std::uint32_t sample = 0; sample < image.samples(); ++sample) {
+                std::memcpy(picture.at(x, y, sample), samples[sample], format.texelBytes);
+            }
+        });
+        picture.copy(CopyDirection::write, image, tiles, layer);
+    }
+}
+
+/// What is still open when the pass begins, a mask of its end decides.
+void endTiles(Launch& launch) {
+    Values values(launch);
+    const auto state = values.next<EndOfTileState>();
+    const auto late = values.next<std::uint32_t>();
+    const auto offsets = values.next<std::array<std::uint32_t, 16>>();
+    const auto images = values.next<std::array<PixelBackEndState, 16>>();
+    const auto now = state.now.get<EndOfTileStoredSlots::Now>();
+    const auto open = state.now.get<EndOfTileStoredSlots::Open>();
+    const auto stored = (now & ~open) | (open & late);
+    for (std::uint32_t slot = 0; slot < images.size(); ++slot) {
+        if (!(stored >> slot & 1)) continue;
+        const Target source{std::uint32_t(state.stores[slot].get<EndOfTileStore::Block>()),
+                            offsets[slot]};
+        store(launch, *launch.tiles, source, GpuImage::written(launch, images[slot]));
+    }
+}
+
+}  // namespace
+
+void describeTilePrograms() {
+    constexpr std::uint32_t kindBackgroundObject = 13, kindEndOfTile = 19;
+    // The numbers under which compilers ask for values.
+    constexpr std::uint8_t backgroundDrawBuffers = 124, backgroundPass = 125, clearColors = 121,
+                           layers = 122, transforms = 123;
+    platform::describeDriverProgram(kindBackgroundObject, std::nullopt,
+                                    {.name = "begin tiles",
+                                     .textures = {0, 1, 2, 3, 4, 5, 6, 7},
+                                     .values = {{backgroundDrawBuffers, 0, 10},
+                                                {backgroundPass, 0, 2},
+                                                {clearColors, 0, 32},
+                                                {layers, 0, 8},
+                                                {transforms, 0, 48}},
+                                     .runs = beginTiles});
+    constexpr std::uint8_t endOfTileState = 129, lateStores = 63, sampleOffsets = 126,
+                           pixelBackEndState = 3;
+    platform::FunctionDescription end{
+        .name = "end tiles",
+        .values = {{endOfTileState, 0, 20}, {lateStores, 0, 1}, {sampleOffsets, 0, 16}},
+        .runs = endTiles};
+    for (std::uint32_t slot = 0; slot < 16; ++slot) {
+        end.values.push_back({pixelBackEndState, slot, 6});
+    }
+    platform::describeDriverProgram(kindEndOfTile, std::nullopt, std::move(end));
+}
+
+}  // namespace host
