@@ -1,6 +1,5 @@
-/// The texture compression codec on pictures as applications have them, beside memcpy and LZ4 in
-/// the same run. Bytes per second are those of the pixels; "stored" is the share of them that is
-/// left.
+/// The texture compression codec on pictures as applications have them, beside LZ4 in the same run:
+/// the time for a subblock of 32 samples, and the share of their bytes that is left.
 #include <benchmark/benchmark.h>
 #include <lz4.h>
 
@@ -17,7 +16,7 @@ namespace {
 using namespace Zarn::HalvaneCompressionGen2;
 using Bytes = std::vector<std::uint8_t>;
 
-constexpr unsigned kSide = 512, kMacroblock = 16;
+constexpr unsigned kSide = 512, kSubblocks = kSide * kSide / 32;
 
 /// Channel values from 0 to 1: a landscape of soft shades with some hard outlines, the grain of a
 /// camera, and lines of writing across one corner.
@@ -74,24 +73,38 @@ private:
     float _pixels[kSide][kSide][4];
 };
 
-/// The picture in a pixel format whose channels fill their words.
-Bytes pictureIn(PixelFormat format) {
+enum class Numbers { whole, halfFloats };
+
+/// What a channel of `bits` bits holds for a value from 0 to 1.
+std::uint32_t channelOf(double value, unsigned bits, Numbers numbers) {
+    if (bits < 32 && numbers == Numbers::whole) {
+        return std::uint32_t(std::lround(value * ((1 << bits) - 1)));
+    }
+    std::uint32_t word = 0;
+    const float number = float(value);
+    std::memcpy(&word, &number, sizeof word);
+    if (bits == 32) return word;
+    // A half float has 5 bits of exponent and 10 behind the point; shorter ones have no sign.
+    constexpr std::uint32_t smallest = (127 - 14) << 23;
+    const std::uint32_t half = word < smallest ? 0 : (word - smallest + (1 << 23)) >> 13;
+    return bits == 16 ? half : half >> (15 - bits);
+}
+
+/// The picture in a pixel format.
+Bytes pictureIn(PixelFormat format, Numbers numbers) {
     static const auto* photograph = new Photograph;
     const FormatTraits& traits = kFormats[std::size_t(format)];
-    const unsigned bytes = traits.channel[0].bits / 8;
-    Bytes pixels;
-    for (unsigned y = 0; y < kSide; ++y) {
-        for (unsigned x = 0; x < kSide; ++x) {
-            for (unsigned c = 0; c < traits.channels; ++c) {
-                const double value = photograph->at(x, y, c);
-                std::uint32_t word =
-                    std::uint32_t(std::lround(value * ((1 << 8 * (bytes % 4)) - 1)));
-                if (bytes == 4) {
-                    const float number = float(value);
-                    std::memcpy(&word, &number, sizeof word);
+    Bytes pixels(kSide * kSide * traits.bytes);
+    for (unsigned i = 0; i < kSide * kSide; ++i) {
+        for (unsigned c = 0; c < traits.channels; ++c) {
+            const auto [bits, lo, modeBits, widthBits] = traits.channel[c];
+            const double value = photograph->at(i % kSide, i / kSide, c);
+            const auto channel = std::uint64_t{channelOf(value, bits, numbers)} << lo % 32;
+            for (unsigned byte = 0; byte < 4; ++byte) {
+                const std::size_t at = lo / 32 * 4 + byte;
+                if (at < traits.bytes) {
+                    pixels[i * traits.bytes + at] |= std::uint8_t(channel >> 8 * byte);
                 }
-                const auto* at = reinterpret_cast<const std::uint8_t*>(&word);
-                pixels.insert(pixels.end(), at, at + bytes);
             }
         }
     }
@@ -100,34 +113,25 @@ Bytes pictureIn(PixelFormat format) {
 
 /// A picture, and the room for it in compressed form.
 struct Texture {
-    explicit Texture(PixelFormat format)
-        : codec(*codecFor(format, 1, 0, SubblockOrder::native, 0)),
+    Texture(PixelFormat format, Numbers numbers)
+        : codec(*codecOf(format)),
           stride(kSide * codec.bytesPerSample),
-          pixels(pictureIn(format)),
+          side(codec.order == SubblockOrder::interchangeTiles ? 32 : 16),
+          pixels(pictureIn(format, numbers)),
           payloads(pixels.size()),
-          headers(kSide * kSide / 32) {}
-
-    template <class Code>
-    void eachMacroblock(Code code) {
-        std::uint8_t *payload = payloads.data(), *header = headers.data();
-        for (unsigned y = 0; y < kSide; y += kMacroblock) {
-            for (unsigned x = 0; x < kSide; x += kMacroblock) {
-                code(&pixels[y * stride + x * codec.bytesPerSample], payload, header);
-                payload += 8 * codec.budget;
-                header += 8;
+          headers(kSubblocks) {
+        const unsigned subblocks = side * side / 32;
+        for (unsigned y = 0; y < kSide; y += side) {
+            for (unsigned x = 0; x < kSide; x += side) {
+                const std::size_t before = macroblocks.size() * subblocks;
+                macroblocks.push_back({&pixels[y * stride + x * codec.bytesPerSample],
+                                       &payloads[before * codec.budget], &headers[before]});
             }
         }
     }
-    void encode() {
-        eachMacroblock([&](std::uint8_t* at, std::uint8_t* payload, std::uint8_t* header) {
-            codec.compressMacroblock(at, stride, payload, header, kMacroblock, kMacroblock);
-        });
-    }
-    void decode() {
-        eachMacroblock([&](std::uint8_t* at, std::uint8_t* payload, std::uint8_t* header) {
-            codec.decompressMacroblock(at, stride, payload, header);
-        });
-    }
+
+    void encode() { codec.compressMacroblocks(macroblocks, stride, side, side); }
+    void decode() { codec.decompressMacroblocks(macroblocks, stride); }
     std::size_t storedBytes() const {
         std::size_t bytes = headers.size();
         for (const std::uint8_t header : headers) bytes += codec.payloadBytes(header);
@@ -136,32 +140,36 @@ struct Texture {
 
     const Codec& codec;
     std::size_t stride;
+    unsigned side;  // of a macroblock
     Bytes pixels, payloads, headers;
+    std::vector<Macroblock> macroblocks;
+
+private:
+    /// Some formats exist in shared surfaces alone.
+    static const Codec* codecOf(PixelFormat format) {
+        for (const auto order :
+             {SubblockOrder::native, SubblockOrder::interchange, SubblockOrder::interchangeTiles}) {
+            if (const Codec* codec = codecFor(format, 1, 0, order, 0)) return codec;
+        }
+        return nullptr;
+    }
 };
 
 void report(benchmark::State& state, std::size_t pixels, std::size_t stored) {
-    state.SetBytesProcessed(std::int64_t(state.iterations() * pixels));
+    using benchmark::Counter;
+    state.counters["subblock"] =
+        Counter(kSubblocks, Counter::kIsIterationInvariantRate | Counter::kInvert);
     state.counters["stored"] = double(stored) / double(pixels);
 }
 
-void copy(benchmark::State& state, PixelFormat format) {
-    const Bytes from = pictureIn(format);
-    Bytes to(from.size());
-    for (auto _ : state) {
-        std::memcpy(to.data(), from.data(), from.size());
-        benchmark::ClobberMemory();
-    }
-    report(state, from.size(), from.size());
-}
-
-void encode(benchmark::State& state, PixelFormat format) {
-    Texture texture(format);
+void encode(benchmark::State& state, PixelFormat format, Numbers numbers) {
+    Texture texture(format, numbers);
     for (auto _ : state) texture.encode();
     report(state, texture.pixels.size(), texture.storedBytes());
 }
 
-void decode(benchmark::State& state, PixelFormat format) {
-    Texture texture(format);
+void decode(benchmark::State& state, PixelFormat format, Numbers numbers) {
+    Texture texture(format, numbers);
     texture.encode();
     const Bytes original = texture.pixels;
     for (auto _ : state) texture.decode();
@@ -171,7 +179,8 @@ void decode(benchmark::State& state, PixelFormat format) {
 
 struct Lz4 {
     explicit Lz4(PixelFormat format)
-        : pixels(pictureIn(format)), packed(std::size_t(LZ4_compressBound(int(pixels.size())))) {}
+        : pixels(pictureIn(format, Numbers::whole)),
+          packed(std::size_t(LZ4_compressBound(int(pixels.size())))) {}
     void encode() {
         stored = LZ4_compress_default(reinterpret_cast<const char*>(pixels.data()),
                                       reinterpret_cast<char*>(packed.data()), int(pixels.size()),
@@ -206,18 +215,26 @@ void decodeLz4(benchmark::State& state, PixelFormat format) {
 
 const bool registered = [] {
     using enum PixelFormat;
-    struct Row {
-        const char* name;
-        PixelFormat format;
+    constexpr const char* names[] = {
+        "R8",    "R10in16", "R12in16", "R16",   "RG8",    "RG10in16",   "RG12in16",
+        "P565",  "P4444",   "P5551",   "P1555", "RG16",   "F11F11F10",  "P1010102",
+        "E9995", "RGBA8",   "R32",     "RG32",  "RGBA16", "RGBA10in16", "RGBA32"};
+    const auto add = [&](PixelFormat format, const char* what, auto... benchmark) {
+        const std::string name = std::string(names[std::size_t(format)]) + '/' + what;
+        benchmark::RegisterBenchmark(name.c_str(), benchmark...);
     };
-    for (const auto& [name, format] : {Row{"R8", R8}, Row{"RG8", RG8}, Row{"RGBA8", RGBA8},
-                                       Row{"RGBA16", RGBA16}, Row{"RGBA32", RGBA32}}) {
-        const std::string prefix = std::string(name) + '/';
-        benchmark::RegisterBenchmark((prefix + "memcpy").c_str(), copy, format);
-        benchmark::RegisterBenchmark((prefix + "encode").c_str(), encode, format);
-        benchmark::RegisterBenchmark((prefix + "encode LZ4").c_str(), encodeLz4, format);
-        benchmark::RegisterBenchmark((prefix + "decode").c_str(), decode, format);
-        benchmark::RegisterBenchmark((prefix + "decode LZ4").c_str(), decodeLz4, format);
+    for (unsigned i = 0; i < std::size(names); ++i) {
+        add(PixelFormat(i), "encode", encode, PixelFormat(i), Numbers::whole);
+        add(PixelFormat(i), "decode", decode, PixelFormat(i), Numbers::whole);
+    }
+    for (const PixelFormat format : {R16, RG16, F11F11F10, RGBA16}) {
+        add(format, "encode half floats", encode, format, Numbers::halfFloats);
+        add(format, "decode half floats", decode, format, Numbers::halfFloats);
+    }
+    // LZ4 finds nothing in the last two, and copies them.
+    for (const PixelFormat format : {RGBA8, RGBA16, RGBA32}) {
+        add(format, "encode LZ4", encodeLz4, format);
+        add(format, "decode LZ4", decodeLz4, format);
     }
     return true;
 }();

@@ -57,13 +57,10 @@ struct Picture {
     }
 };
 
-/// The codec's share: every macroblock in turn, its place known beforehand.
+/// The codec's share: the place of every macroblock is known beforehand.
 void codecAlone(benchmark::State& state, Format format, bool compresses, CopyDirection direction) {
     Picture picture(format, compresses);
-    struct Macroblock {
-        std::uint8_t *pixels, *payloads, *headers;
-    };
-    std::vector<Macroblock> macroblocks;
+    std::vector<HalvaneCompressionGen2::Macroblock> macroblocks;
     const auto layout = macroblockLayout(picture.texture, picture.level,
                                          *macroblockCoding(picture.texture), 256 * format.bytes);
     for (std::uint32_t row = 0; row < kSide / 16; ++row) {
@@ -76,12 +73,10 @@ void codecAlone(benchmark::State& state, Format format, bool compresses, CopyDir
     }
     const auto& codec = *picture.codec;
     for (auto _ : state) {
-        for (const auto& [pixels, payloads, headers] : macroblocks) {
-            if (direction == CopyDirection::read) {
-                codec.decompressMacroblock(pixels, picture.pitch, payloads, headers);
-            } else {
-                codec.compressMacroblock(pixels, picture.pitch, payloads, headers, 16, 16);
-            }
+        if (direction == CopyDirection::read) {
+            codec.decompressMacroblocks(macroblocks, picture.pitch);
+        } else {
+            codec.compressMacroblocks(macroblocks, picture.pitch, 16, 16);
         }
     }
     state.SetBytesProcessed(std::int64_t(state.iterations() * picture.client.size()));

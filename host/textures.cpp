@@ -22,7 +22,7 @@ struct Outcome {
     bool exact;
 };
 
-/// Sends the picture through the codec, macroblock by macroblock.
+/// Sends the picture through the codec.
 Outcome compress(PixelFormat format) {
     constexpr std::uint32_t side = 16;
     const bool shared = codecFor(format, 1, 0, SubblockOrder::native, 0) == nullptr;
@@ -31,23 +31,25 @@ Outcome compress(PixelFormat format) {
     if (!codec) codec = codecFor(format, 1, 0, SubblockOrder::interchangeTiles, 0);
     const auto tile = codec->order == SubblockOrder::interchangeTiles ? 2 * side : side;
     const auto picture = pictureIn(format);
-    auto back = picture;
-    std::fill(back.begin(), back.end(), 0);
+    auto pixels = picture;
 
     const std::size_t pitch = pictureSide * codec->bytesPerSample;
     const auto subblocks = tile * tile / 32;
-    std::vector<std::uint8_t> payload(subblocks * codec->budget), headers(subblocks);
-    std::size_t stored = 0;
+    std::vector<std::uint8_t> payload(picture.size()), headers(pictureSide * pictureSide / 32);
+    std::vector<Macroblock> macroblocks;
     for (std::uint32_t y = 0; y < pictureSide; y += tile) {
         for (std::uint32_t x = 0; x < pictureSide; x += tile) {
-            const auto place = y * pitch + x * codec->bytesPerSample;
-            codec->compressMacroblock(&picture[place], pitch, payload.data(), headers.data(),
-                                      std::uint8_t(tile), std::uint8_t(tile));
-            codec->decompressMacroblock(&back[place], pitch, payload.data(), headers.data());
-            for (const auto header : headers) stored += 1 + codec->payloadBytes(header);
+            const auto before = macroblocks.size() * subblocks;
+            macroblocks.push_back({&pixels[y * pitch + x * codec->bytesPerSample],
+                                   &payload[before * codec->budget], &headers[before]});
         }
     }
-    return {double(stored) / double(picture.size()), back == picture};
+    codec->compressMacroblocks(macroblocks, pitch, tile, tile);
+    std::fill(pixels.begin(), pixels.end(), 0);
+    codec->decompressMacroblocks(macroblocks, pitch);
+    std::size_t stored = headers.size();
+    for (const auto header : headers) stored += codec->payloadBytes(header);
+    return {double(stored) / double(picture.size()), pixels == picture};
 }
 
 }  // namespace

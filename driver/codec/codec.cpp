@@ -7,17 +7,16 @@
 
 namespace Zarn::HalvaneCompressionGen2 {
 
+const SubblockCoders* usedCoders = [] {
+#ifdef __x86_64__
+    if (__builtin_cpu_supports("avx2") && __builtin_cpu_supports("bmi2")) return &kAvx2Coders;
+#endif
+    return &kPortableCoders;
+}();
+
 namespace {
 
-const SubblockCoder& coderFor(PixelFormat format) {
-    static const SubblockCoders& coders = [&]() -> const SubblockCoders& {
-#ifdef __x86_64__
-        if (__builtin_cpu_supports("avx2") && __builtin_cpu_supports("bmi2")) return kAvx2Coders;
-#endif
-        return kPortableCoders;
-    }();
-    return coders[std::size_t(format)];
-}
+const SubblockCoder& coderFor(PixelFormat format) { return (*usedCoders)[std::size_t(format)]; }
 
 /// Each bit of a pair's number moves it by a step of its own.
 PairOffsets withSteps(std::size_t a, std::size_t b, std::size_t c, std::size_t d) {
@@ -133,16 +132,18 @@ std::size_t Codec::decompressSubblock(std::uint8_t* destination, std::size_t str
                       &header);
 }
 
-void Codec::compressMacroblock(const std::uint8_t* source, std::size_t sourceStride,
-                               std::uint8_t* payload, std::uint8_t* headers, std::uint8_t width,
-                               std::uint8_t height) const {
-    compress(*this, subblocksOf(*this), payload, headers, source, sourceStride, width, height);
+void Codec::compressMacroblocks(std::span<const Macroblock> run, std::size_t stride, unsigned width,
+                                unsigned height) const {
+    for (const auto& [pixels, payload, headers] : run) {
+        compress(*this, subblocksOf(*this), payload, headers, pixels, stride, width, height);
+    }
 }
 
-void Codec::decompressMacroblock(std::uint8_t* destination, std::size_t stride,
-                                 const std::uint8_t* payload, const std::uint8_t* headers) const {
+void Codec::decompressMacroblocks(std::span<const Macroblock> run, std::size_t stride) const {
     const SubblockOrderInfo& subblocks = subblocksOf(*this);
-    decompress(*this, subblocks, destination, stride, payload, subblocks.count * budget, headers);
+    for (const auto& [pixels, payload, headers] : run) {
+        decompress(*this, subblocks, pixels, stride, payload, subblocks.count * budget, headers);
+    }
 }
 
 std::size_t Codec::payloadBytes(std::uint8_t header) const {

@@ -5,12 +5,18 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <span>
 
 #include "driver/codec/pixel_format.h"
 
 namespace Zarn::HalvaneCompressionGen2 {
 
-/// Codes one macroblock, or one of its subblocks. Every function is pure, allocates nothing and
+/// Where the pixels of a macroblock lie, and what is stored of them.
+struct Macroblock {
+    std::uint8_t *pixels, *payload, *headers;
+};
+
+/// Codes macroblocks, or one of its subblocks. Every function is pure, allocates nothing and
 /// touches no byte outside the macroblock's own rows, headers and payload area.
 struct Codec {
     std::size_t bytesPerSample = 0;
@@ -31,13 +37,12 @@ struct Codec {
     std::size_t decompressSubblock(std::uint8_t* destination, std::size_t stride,
                                    const std::uint8_t* payload, std::uint8_t header) const;
 
-    /// The same for all subblocks of a macroblock, of which `width` x `height` pixels exist.
-    /// Several times as fast as one subblock after the other.
-    void compressMacroblock(const std::uint8_t* source, std::size_t sourceStride,
-                            std::uint8_t* payload, std::uint8_t* headers, std::uint8_t width,
-                            std::uint8_t height) const;
-    void decompressMacroblock(std::uint8_t* destination, std::size_t stride,
-                              const std::uint8_t* payload, const std::uint8_t* headers) const;
+    /// The same for any number of macroblocks, of each of which `width` x `height` pixels exist.
+    /// Several times as fast as one subblock after the other; samples of one or two bytes like to
+    /// have four macroblocks at once.
+    void compressMacroblocks(std::span<const Macroblock> run, std::size_t stride, unsigned width,
+                             unsigned height) const;
+    void decompressMacroblocks(std::span<const Macroblock> run, std::size_t stride) const;
 
     /// The payload bytes that a header claims; decoders read no more than these.
     std::size_t payloadBytes(std::uint8_t header) const;

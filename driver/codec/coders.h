@@ -74,4 +74,7 @@ extern const SubblockCoders kPortableCoders;
 extern const SubblockCoders kAvx2Coders;
 #endif
 
+/// Those that suit this processor best, until a test wants others.
+extern const SubblockCoders* usedCoders;
+
 }  // namespace Zarn::HalvaneCompressionGen2

@@ -10,6 +10,7 @@ namespace Zarn {
 namespace {
 
 using HalvaneCompressionGen2::Codec;
+using HalvaneCompressionGen2::Macroblock;
 using HalvaneCompressionGen2::SubblockOrderInfo;
 using HalvaneCompressionGen2::SubblockSize;
 
@@ -71,12 +72,12 @@ MacroblockCopier::MacroblockCopier(const MacroblockCoding& coding, const Codec& 
 
 void MacroblockCopier::read(const MacroblockPart& part) const {
     if (part.covered.width == _width && part.covered.height == _height) {
-        _codec.decompressMacroblock(part.client, part.clientPitch, part.payloads, part.headers);
+        decode(part, part.client, part.clientPitch);
         return;
     }
     Tile tile(*this);
     if (_codec.lossy) tile.take(part);  // subblocks over budget leave the tile as it is
-    _codec.decompressMacroblock(tile.bytes.data(), tile.pitch, part.payloads, part.headers);
+    decode(part, tile.bytes.data(), tile.pitch);
     tile.give(part);
 }
 
@@ -95,15 +96,20 @@ void MacroblockCopier::write(const MacroblockPart& part) const {
 void MacroblockCopier::merge(const MacroblockPart& part) const {
     Tile tile(*this);
     if (_codec.lossy) tile.bytes.fill(0);
-    _codec.decompressMacroblock(tile.bytes.data(), tile.pitch, part.payloads, part.headers);
+    decode(part, tile.bytes.data(), tile.pitch);
     tile.take(part);
     encode(part, tile.bytes.data(), tile.pitch);
 }
 
-void MacroblockCopier::encode(const MacroblockPart& part, const std::uint8_t* pixels,
+void MacroblockCopier::encode(const MacroblockPart& part, std::uint8_t* pixels,
                               std::size_t pitch) const {
-    _codec.compressMacroblock(pixels, pitch, part.payloads, part.headers, std::uint8_t(part.width),
-                              std::uint8_t(part.height));
+    const Macroblock one{pixels, part.payloads, part.headers};
+    _codec.compressMacroblocks({&one, 1}, pitch, part.width, part.height);
+}
+void MacroblockCopier::decode(const MacroblockPart& part, std::uint8_t* pixels,
+                              std::size_t pitch) const {
+    const Macroblock one{pixels, part.payloads, part.headers};
+    _codec.decompressMacroblocks({&one, 1}, pitch);
 }
 
 /// A subblock that the region does not touch is not lost by a merge. When it is over budget, be it

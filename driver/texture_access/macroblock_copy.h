@@ -46,7 +46,8 @@ private:
     struct Stored;
 
     void merge(const MacroblockPart& part) const;
-    void encode(const MacroblockPart& part, const std::uint8_t* pixels, std::size_t pitch) const;
+    void encode(const MacroblockPart& part, std::uint8_t* pixels, std::size_t pitch) const;
+    void decode(const MacroblockPart& part, std::uint8_t* pixels, std::size_t pitch) const;
     void keepUntouched(const MacroblockPart& part, const Stored& before) const;
 
     const HalvaneCompressionGen2::Codec& _codec;

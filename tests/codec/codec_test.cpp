@@ -1,36 +1,12 @@
 #include <gtest/gtest.h>
 
-#include <memory>
-#include <random>
-
-#include "driver/codec/coders.h"
-#include "tests/codec/combinations.h"
+#include "tests/codec/trial.h"
 
 namespace Zarn::HalvaneCompressionGen2 {
 namespace {
 
 using enum PixelFormat;
-using reference::ReferenceCodec;
 using reference::Sample;
-using Bytes = std::vector<std::uint8_t>;
-
-/// Memory of its own, so that the address sanitizer sees the bytes before and behind it.
-class Block {
-public:
-    explicit Block(std::size_t size, std::uint8_t filling = 0xA5) : Block(Bytes(size, filling)) {}
-    explicit Block(const Bytes& bytes) : Block(bytes.data(), bytes.size()) {}
-    Block(const std::uint8_t* bytes, std::size_t size)
-        : _size(size), _bytes(std::make_unique<std::uint8_t[]>(size)) {
-        std::copy_n(bytes, size, _bytes.get());
-    }
-    operator std::uint8_t*() const { return _bytes.get(); }
-    operator Bytes() const { return {_bytes.get(), _bytes.get() + _size}; }
-    bool operator==(const Block& other) const { return Bytes(*this) == Bytes(other); }
-
-private:
-    std::size_t _size;
-    std::unique_ptr<std::uint8_t[]> _bytes;
-};
 
 /// One with single samples that compresses.
 Combination combinationOf(PixelFormat format, unsigned footprint = 0) {
@@ -178,222 +154,24 @@ TEST(Codec, ForeignSubblocks) {
 
 TEST(Codec, EveryCombinationThatTexturesUse) { EXPECT_EQ(allCombinations().size(), 205u); }
 
-/// Pictures and streams for one format at a time, and both codecs to try them on.
-class CodecAgainstReference : public testing::TestWithParam<unsigned> {
+/// One format at a time.
+class CodecAgainstModel : public testing::TestWithParam<unsigned> {
 protected:
-    template <class Body>
-    void forEachCombination(Body body) {
+    void tryAll(std::string (Trial::*attempt)(), unsigned rounds) {
         for (const Combination& each : allCombinations()) {
             if (unsigned(each.format) != GetParam()) continue;
-            SCOPED_TRACE(each);
-            body(each, *each.codec(), each.reference());
-            if (HasFailure()) return;
+            for (unsigned seed = 0; seed < rounds; ++seed) {
+                ASSERT_EQ((Trial(each, seed).*attempt)(), "") << each << ", seed " << seed;
+            }
         }
     }
-
-    std::uint64_t upTo(std::uint64_t most) {
-        return std::uniform_int_distribution<std::uint64_t>(0, most)(_random);
-    }
-    void fill(std::uint8_t* bytes, std::size_t size) {
-        std::generate_n(bytes, size, [&] { return std::uint8_t(_random()); });
-    }
-
-    /// A macroblock of slopes with more or less grain, in which channels may follow each other.
-    Bytes picture(const Combination& combination) {
-        const ReferenceCodec reference = combination.reference();
-        const FormatTraits& traits = combination.traits();
-        const std::size_t sampleBytes = traits.bytes, row = reference.rowBytes();
-        Bytes bytes(row * reference.macroblock().y);
-        const std::uint64_t change = upTo(8);
-        std::int64_t slopeX = 0, slopeY = 0, grain = 0, follows = 0;
-        for (std::size_t at = 0; at < bytes.size(); at += sampleBytes) {
-            // The picture changes its character at some places.
-            if (at == 0 || (change == 0 && upTo(31) == 0)) {
-                slopeX = std::int64_t(upTo(8)) - 4;
-                slopeY = std::int64_t(upTo(8)) - 4;
-                grain = upTo(1) ? (std::int64_t(1) << upTo(traits.channel[0].bits)) - 1 : 0;
-                follows = std::int64_t(upTo(15));
-            }
-            const std::int64_t x = at % row / sampleBytes, y = at / row;
-            const std::int64_t common = 90 + slopeX * x + slopeY * y + std::int64_t(upTo(grain));
-            Sample sample{};
-            for (unsigned c = 0; c < traits.channels; ++c) {
-                sample[c] =
-                    follows >> c & 1 ? common + 7 * c : 40 * c + std::int64_t(upTo(grain / 4));
-            }
-            reference.store(sample, &bytes[at]);
-        }
-        return bytes;
-    }
-
-    struct Macroblock {
-        Block headers, payload;
-    };
-    /// Streams with any mix of modes, most of which the encoder never writes.
-    Macroblock foreignMacroblock(const ReferenceCodec& reference) {
-        Macroblock all{Block(reference.subblocks()),
-                       Block(reference.subblocks() * reference.budget())};
-        std::size_t taken = 0;
-        for (unsigned k = 0; k < reference.subblocks(); ++k) {
-            std::uint8_t header = 0;
-            Bytes stream(600);
-            while (header == 0) {
-                fill(stream.data(), stream.size());
-                header = reference.soundHeader(stream.data(), stream.size(), upTo(7));
-            }
-            all.headers[k] = header;
-            std::copy_n(stream.begin(), reference.payloadBytes(header), all.payload + taken);
-            taken += reference.payloadBytes(header);
-        }
-        return all;
-    }
-
-private:
-    std::mt19937 _random{GetParam()};
 };
 
-INSTANTIATE_TEST_SUITE_P(Formats, CodecAgainstReference,
-                         testing::Range(0u, unsigned(kFormats.size())));
+INSTANTIATE_TEST_SUITE_P(Formats, CodecAgainstModel, testing::Range(0u, unsigned(kFormats.size())));
 
-TEST_P(CodecAgainstReference, Macroblocks) {
-    forEachCombination([&](const Combination& combination, const Codec& codec,
-                           const ReferenceCodec& reference) {
-        const auto [fullWidth, fullHeight] = reference.macroblock();
-        const std::size_t area = reference.subblocks() * reference.budget();
-        for (unsigned round = 0; round < 20 && !HasFailure(); ++round) {
-            const Bytes clean = picture(combination);
-            Bytes pixels = clean;
-            // What stands in a container beside its channel is lost.
-            for (std::size_t i = 0; combination.traits().wordCode() && i < pixels.size(); i += 2) {
-                pixels[i] |= upTo((1u << combination.traits().channel[0].lo) - 1);
-            }
-            const unsigned width = round % 3 ? fullWidth : 1 + upTo(fullWidth - 1);
-            const unsigned height = round % 3 ? fullHeight : 1 + upTo(fullHeight - 1);
-            SCOPED_TRACE(testing::Message() << width << " x " << height << " pixels");
-            // The last row ends where the pixels do.
-            const std::size_t row = reference.rowBytes();
-            const Block source(pixels.data(), (height - 1) * row + width * row / fullWidth);
-
-            const Block payload(area), headers(reference.subblocks());
-            const Block expectedPayload(area), expectedHeaders(reference.subblocks());
-            codec.compressMacroblock(source, row, payload, headers, width, height);
-            reference.compressMacroblock(source, row, expectedPayload, expectedHeaders, width,
-                                         height);
-            ASSERT_EQ(Bytes(headers), Bytes(expectedHeaders));
-            ASSERT_EQ(Bytes(payload), Bytes(expectedPayload));
-
-            const Block back(clean.size()), expected(clean.size());
-            codec.decompressMacroblock(back, row, payload, headers);
-            reference.decompressMacroblock(expected, payload, headers);
-            ASSERT_EQ(Bytes(back), Bytes(expected));
-            const Bytes written = headers;
-            if (std::ranges::any_of(written, [&](auto h) { return codec.isOverBudget(h); }))
-                continue;
-            for (unsigned y = 0; y < height; ++y) {
-                ASSERT_TRUE(std::equal(+back + y * row, back + y * row + width * row / fullWidth,
-                                       clean.begin() + y * row));
-            }
-        }
-    });
-}
-
-TEST_P(CodecAgainstReference, ForeignStreams) {
-    forEachCombination(
-        [&](const Combination&, const Codec& codec, const ReferenceCodec& reference) {
-            const std::size_t row = reference.rowBytes(), size = row * reference.macroblock().y;
-            for (unsigned round = 0; round < 24; ++round) {
-                const Macroblock foreign = foreignMacroblock(reference);
-                const Block pixels(size), expected(size);
-                codec.decompressMacroblock(pixels, row, foreign.payload, foreign.headers);
-                reference.decompressMacroblock(expected, foreign.payload, foreign.headers);
-                ASSERT_EQ(Bytes(pixels), Bytes(expected));
-
-                const std::uint8_t header = foreign.headers[0];
-                const Block first(foreign.payload, reference.payloadBytes(header));
-                ASSERT_EQ(codec.decompressSubblock(pixels, row, first, header),
-                          reference.decompressSubblock(expected, row, first, header));
-                ASSERT_EQ(Bytes(pixels), Bytes(expected));
-            }
-        });
-}
-
-TEST_P(CodecAgainstReference, DamagedMacroblocks) {
-    forEachCombination(
-        [&](const Combination& combination, const Codec& codec, const ReferenceCodec& reference) {
-            const std::size_t row = reference.rowBytes(), size = row * reference.macroblock().y;
-            for (unsigned round = 0; round < 24; ++round) {
-                const Block payload(reference.subblocks() * reference.budget());
-                const Block headers(reference.subblocks());
-                if (round % 2) {
-                    fill(payload, reference.subblocks() * reference.budget());
-                    fill(headers, reference.subblocks());
-                } else {
-                    codec.compressMacroblock(picture(combination).data(), row, payload, headers, 32,
-                                             32);
-                    headers[upTo(reference.subblocks() - 1)] ^= 1 << upTo(7);
-                    payload[upTo(reference.budget())] ^= 1 << upTo(7);
-                }
-                const Block pixels(size), expected(size);
-                codec.decompressMacroblock(pixels, row, payload, headers);
-                reference.decompressMacroblock(expected, payload, headers);
-                ASSERT_EQ(Bytes(pixels), Bytes(expected));
-            }
-        });
-}
-
-#ifdef __x86_64__
-/// The tests above run on the best instruction set that the processor has.
-TEST_P(CodecAgainstReference, PortableCoders) {
-    if (!__builtin_cpu_supports("avx2") || !__builtin_cpu_supports("bmi2")) {
-        GTEST_SKIP() << "they are the ones that were tested";
-    }
-    const SubblockCoder& portable = kPortableCoders[GetParam()];
-    const SubblockCoder& avx2 = kAvx2Coders[GetParam()];
-    forEachCombination([&](const Combination& combination, const Codec&,
-                           const ReferenceCodec& reference) {
-        const std::size_t row = reference.rowBytes(), size = row * reference.macroblock().y;
-        const std::size_t area = reference.subblocks() * reference.budget();
-        PairOffsets pairs;
-        for (unsigned i = 0; i < pairs.size(); ++i) pairs[i] = reference.offsetOf(2 * i, row);
-
-        const auto expectSame = [&](const Macroblock& from) {
-            const Block pixels(size), expected(size);
-            const auto decode = [&](const SubblockCoder& coder, std::uint8_t* to) {
-                std::vector<SubblockToDecode> subblocks;
-                for (unsigned k = 0; k < reference.subblocks(); ++k) {
-                    subblocks.push_back({to + reference.offsetOfSubblock(k, row), from.headers[k]});
-                }
-                return coder.decode(subblocks.data(), reference.subblocks(), pairs,
-                                    combination.footprint, from.payload, area, true);
-            };
-            ASSERT_EQ(decode(portable, pixels), decode(avx2, expected));
-            ASSERT_EQ(Bytes(pixels), Bytes(expected));
-        };
-        for (unsigned round = 0; round < 12 && !HasFailure(); ++round) {
-            const Bytes source = picture(combination);
-            const std::uint32_t valid = round % 3 ? ~0u : std::uint32_t(upTo(~0u)) | 1;
-            const auto encode = [&](const SubblockCoder& coder, const Macroblock& to) {
-                std::vector<SubblockToEncode> subblocks;
-                for (unsigned k = 0; k < reference.subblocks(); ++k) {
-                    subblocks.push_back({source.data() + reference.offsetOfSubblock(k, row), valid,
-                                         &to.headers[k]});
-                }
-                return combination.setting
-                           ? coder.store(subblocks.data(), reference.subblocks(), pairs, to.payload)
-                           : coder.encode(subblocks.data(), reference.subblocks(), pairs,
-                                          combination.footprint, to.payload);
-            };
-            const Macroblock coded{Block(reference.subblocks()), Block(area)};
-            const Macroblock expected{Block(reference.subblocks()), Block(area)};
-            ASSERT_EQ(encode(portable, coded), encode(avx2, expected));
-            ASSERT_EQ(Bytes(coded.headers), Bytes(expected.headers));
-            ASSERT_EQ(Bytes(coded.payload), Bytes(expected.payload));
-            expectSame(coded);
-            expectSame(foreignMacroblock(reference));
-        }
-    });
-}
-#endif
+TEST_P(CodecAgainstModel, Pictures) { tryAll(&Trial::storePictures, 12); }
+TEST_P(CodecAgainstModel, ForeignStreams) { tryAll(&Trial::readForeignStreams, 12); }
+TEST_P(CodecAgainstModel, DamagedMacroblocks) { tryAll(&Trial::readDamaged, 12); }
 
 }  // namespace
 }  // namespace Zarn::HalvaneCompressionGen2
