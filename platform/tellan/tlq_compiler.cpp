@@ -66,13 +66,24 @@ TLQIdentifier identifierOf(const Ref<Data>& key) {
     return sha.finish();
 }
 
-/// The driver's identifier tells apart what was compiled of a function, but not functions.
+/// The driver's identifier leaves out what it expects others to tell apart: functions, those that
+/// are linked to them, and settings that only the whole key has.
 std::optional<TLQIdentifier> identifierOf(const TLQCompileFunctionRequestData& request) {
     const auto& ofVariant = request.vendorPluginFunctionId;
     if (!ofVariant || !request.function) return ofVariant;
     platform::Sha256 sha;
-    sha.update(request.function->bitCodeHash().data(), sizeof(TLQIdentifier));
     sha.update(ofVariant->data(), sizeof(TLQIdentifier));
+    const auto add = [&](const std::string& role, const std::vector<Ref<_TLQFunction>>& functions) {
+        for (const auto& function : functions) {
+            sha.update(function->bitCodeHash().data(), sizeof(TLQIdentifier));
+            sha.update(role.c_str(), role.size() + 1);
+        }
+    };
+    add("function", {request.function});
+    add("visible", request.visibleFunctions);
+    add("private", request.privateVisibleFunctions);
+    for (const auto& [name, group] : request.visibleFunctionGroups) add("group " + name, group);
+    if (const auto& key = request.driverKeyData) sha.update(key->bytes(), key->size());
     return sha.finish();
 }
 

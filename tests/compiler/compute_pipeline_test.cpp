@@ -275,6 +275,36 @@ TEST_F(ComputePipelines, ComeOutOfArchives) {
     EXPECT_TRUE(make(descriptor)) << failure();
 }
 
+/// Everything that went into a program counts when an archive is asked for it.
+TEST_F(ComputePipelines, ComeOutOfArchivesAsTheyWentIn) {
+    const auto add = function({.name = "add", .type = TLQFunctionTypeVisible});
+    const auto subtract = function({.name = "subtract", .type = TLQFunctionTypeVisible});
+    const auto with = [&](const Ref<_TLQFunction>& linked, std::uint64_t threads) {
+        auto descriptor = describe({.name = "blur"});
+        descriptor->maxTotalThreadsPerThreadgroup = threads;
+        descriptor->linkedFunctions = platform::make<TLQLinkedFunctions>();
+        if (linked) descriptor->linkedFunctions->privateFunctions = {linked};
+        return descriptor;
+    };
+    const auto archive = device->newBinaryArchiveWithDescriptor(nullptr);
+    ASSERT_TRUE(archive->addComputePipelineFunctionsWithDescriptor(with(add, 256).get(), &error));
+    const struct {
+        Ref<_TLQFunction> linked;
+        std::uint64_t threads;
+        bool isThere;
+    } cases[] = {
+        {add, 256, true}, {subtract, 256, false}, {nullptr, 256, false}, {add, 128, false}};
+    for (const auto& [linked, threads, isThere] : cases) {
+        const auto wanted = with(linked, threads);
+        wanted->binaryArchives = {archive};
+        EXPECT_EQ(
+            device->newComputePipelineStateWithDescriptor(
+                wanted.get(), TLQPipelineOptionFailOnBinaryArchiveMiss, nullptr, &error) != nullptr,
+            isThere)
+            << (linked ? linked->name() : "") << ' ' << threads;
+    }
+}
+
 TEST_F(ComputePipelines, LinkPreloadedLibraries) {
     const auto library = TLQLibrary::describe(device, {{.name = "weigh"}});
     library->label = "weights";
