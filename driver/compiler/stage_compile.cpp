@@ -29,8 +29,8 @@ constexpr StageRules rulesOf(const ComputeProgramVariant*) {
             TelemetryFeature::ComputeSpill};
 }
 constexpr StageRules rulesOf(const VertexProgramVariant*) {
-    return {0xC0,
-            0xC1,
+    return {0x80,
+            0x81,
             "Vertex shader cannot be used with indirect command buffers",
             "Vertex function exceeds available stack space",
             false,
@@ -64,13 +64,6 @@ const char* refusal(const VertexProgramVariant& variant) {
     return variant.runsFromIndirectCommandBuffers && variant.postTessellation.mode != 0
                ? "Post-tessellation vertex shader cannot be used with indirect command buffers"
                : nullptr;
-}
-
-bool canRunFromIndirectCommandBuffers(const CorvicDeserializedReply& reply) {
-    const ProgramTables tables(reply);
-    const auto bindings = ProgramBindingsAndDMAList::read(tables.program);
-    return bindings &&
-           ProgramBindingRemap::isShaderExecuteIndirectCompatible(tables, *bindings, true);
 }
 
 }  // namespace
@@ -200,11 +193,11 @@ typename StageCompile<Key, Variant>::Outcome StageCompile<Key, Variant>::build(
     if (!stage.mayHaveSecondProgram && reply.section(SectionGroup::metadata2)) {
         return refuse(internalCompileError);
     }
-    if (_key.getSupportIndirectCommandBuffers() && !canRunFromIndirectCommandBuffers(reply)) {
-        return refuse(stage.indirectRefusal);
-    }
     std::shared_ptr<const Variant> variant = _build(image);
     if (!variant) return refuse(internalCompileError);
+    if (_key.getSupportIndirectCommandBuffers() && !variant->canRunFromIndirectCommandBuffers) {
+        return refuse(stage.indirectRefusal);
+    }
     const auto spillBytes = variant->loadState.needs().spillBytes;
     if (spillBytes > variant->stackLimit()) return refuse(stage.stackRefusal);
     if (variant->runsFromIndirectCommandBuffers && !variant->loadState.executeIndirect) {

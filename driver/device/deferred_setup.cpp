@@ -10,6 +10,7 @@
 #include "driver/hardware/pixel_back_end_words.h"
 #include "driver/programs/device_usc_state_loader.h"
 #include "driver/resources/mempool.h"
+#include "driver/submission/data_buffers.h"
 #include "platform/runtime/log.h"
 #include "platform/runtime/settings.h"
 
@@ -116,7 +117,7 @@ NullTextureWords nullTextureAt(std::uint64_t address) {
 }  // namespace
 
 std::array<std::uint64_t, dataBufferPoolCount> dataBufferSizes(const ZarnGPUCoreConfig& cores) {
-    constexpr std::uint64_t ordinary = 32768;
+    constexpr std::uint64_t ordinary = smallestDataBuffer;
     std::array<std::uint64_t, dataBufferPoolCount> sizes;
     sizes.fill(ordinary);
     sizes[poolDepthBias] = 786432;

@@ -15,11 +15,8 @@ struct BindingWord : Word<BindingWord> {
     constexpr std::uint32_t slot() const { return std::uint32_t(get<Slot>()); }
     constexpr std::uint32_t table() const { return std::uint32_t(get<Table>()); }
     constexpr bool isIndirect() const { return get<Indirect>(); }
-
-    /// Marks a binding that the driver does not supply.
-    static constexpr BindingWord notSupplied() { return fromRaw(0x400000); }
-    /// Marks a slot that no binding fills; a run of slots goes on across it.
-    static constexpr BindingWord unfilled() { return fromRaw(0xFFFFFFFF); }
+    /// Compilers also name what the driver does not supply, as if it were in this table.
+    constexpr bool isSupplied() const { return isIndirect() || table() != 4; }
 };
 
 }  // namespace Zarn

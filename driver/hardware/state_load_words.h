@@ -59,6 +59,7 @@ struct TemporaryConstant : Word<TemporaryConstant, std::uint64_t> {
 
 /// Reads a word at an offset from the address in a pair of temporary registers.
 struct TemporaryLoad : Word<TemporaryLoad, std::uint64_t> {
+    static constexpr std::uint32_t offsets = 1 << 15;  ///< of 8 bytes
     struct Mark0 : Constant<0, 11, 0x105> {};
     struct Register : Field<11, 5> {};
     struct Base : Field<17, 3> {};
@@ -151,6 +152,7 @@ struct AddressHalfLoad : Word<AddressHalfLoad, std::uint64_t> {
 /// Loads one constant through a register that holds its base. Register, base and word number are
 /// cut into pieces; each piece takes the whole number and keeps its part.
 struct IndirectUniformLoad : Word<IndirectUniformLoad, std::uint64_t> {
+    static constexpr std::uint32_t words = 1 << 16;  ///< that it reaches
     struct Mark0 : Constant<0, 11, 0x105> {};
     struct RegisterLow : Field<11, 5> {};
     struct BaseLow : Field<17, 3> {};

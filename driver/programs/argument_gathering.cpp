@@ -4,6 +4,7 @@
 #include <bit>
 
 #include "driver/common/bits.h"
+#include "driver/submission/data_buffers.h"
 
 namespace Zarn {
 namespace {
@@ -41,43 +42,47 @@ void eachSamplerWord(const StateRecords& records, std::uint32_t sampler, std::ui
 }
 
 /// Of the first word of a value.
-DriverEIOffset executeIndirectOffset(const ValueSource& source, const ProgramBinding& value) {
-    constexpr std::uint64_t ofPass = 0, ofCommand = 1, ofStrides = 3;
-    const auto number = value.slot();
-    const auto at = [&](std::uint64_t kind, std::uint32_t offset) {
-        return DriverEIOffset{}.set<DriverEIOffset::Kind>(kind).set<DriverEIOffset::Offset>(offset);
+WordSource executeIndirectSource(const ValueSource& source, const ProgramBinding& value,
+                                 bool computeLike) {
+    using Tables = ExecuteIndirectTable;
+    constexpr std::uint32_t kindAddress = 64;
+    const auto number = value.slot;
+    const auto at = [](std::uint32_t table, std::uint32_t slot) {
+        return WordSource{WordSource::Kind::table, table, slot};
+    };
+    const auto ofPass = [&](std::uint32_t offset) {
+        return at(Tables::frequency2, offset + (computeLike ? 68 : 70));
     };
     const auto listed = [&](std::span<const std::uint8_t> offsets) {
         return number < offsets.size() ? offsets[number] : std::uint8_t(0);
     };
-    if (source.section == Argument::attributeStrides) return at(ofStrides, number);
-    if (const auto offset = listed(source.offsetsInCommand)) return at(ofCommand, offset);
-    if (!source.offsets.empty()) return at(ofPass, listed(source.offsets));
-    if (value.kind == kindTextureTable && !value.isSupplied()) return at(ofPass, 0);
-    return source.inCommand ? at(ofCommand, source.stride * number + source.inCommand)
-                            : at(ofPass, source.stride * number + source.offset);
+    if (value.kind == kindAddress) return at(Tables::pairTable, source.offset);
+    if (source.section == Argument::attributeStrides) return at(Tables::kind3, number);
+    if (const auto offset = listed(source.offsetsInCommand)) return at(Tables::frequency0, offset);
+    if (!source.offsets.empty()) return ofPass(listed(source.offsets));
+    if (value.kind == kindTextureTable && !value.isBound()) return ofPass(0);
+    return source.inCommand ? at(Tables::frequency0, source.stride * number + source.inCommand)
+                            : ofPass(source.stride * number + source.offset);
 }
 
 }  // namespace
 
-std::vector<DriverEIOffset> executeIndirectOffsets(const ProgramBindingsAndDMAList& bindings,
-                                                   std::span<const ValueSource> stageValues) {
-    std::vector<DriverEIOffset> offsets(bindings.valueWords, DriverEIOffset::notSupplied());
+std::vector<WordSource> executeIndirectValues(const ProgramBindingsAndDMAList& bindings,
+                                              const ProgramStage& stage) {
+    std::vector<WordSource> words(bindings.valueWords, {WordSource::Kind::nothing});
     for (const auto& value : bindings.values) {
-        const auto* source = find(stageValues, value.kind);
+        const auto* source = find(stage.values, value.kind);
         if (!source) source = find(resourceValues, value.kind);
         if (!source) continue;
         const bool ofResource =
             source->section == Argument::textures || source->section == Argument::samplers;
-        if (ofResource && !value.isDirect()) continue;
-        auto offset = executeIndirectOffset(*source, value);
-        const auto end = std::min(value.location + source->words, bindings.valueWords);
-        for (auto word = value.location; word < end; ++word) {
-            offsets[word] = offset;
-            offset.set<DriverEIOffset::Offset>(offset.get<DriverEIOffset::Offset>() + 1);
-        }
+        if (ofResource && value.isInArgumentBuffer()) continue;
+        const auto first = executeIndirectSource(*source, value, isComputeLike(stage.type));
+        const auto count =
+            std::min<std::uint32_t>(source->words, bindings.valueWords - value.location);
+        for (std::uint32_t k = 0; k < count; ++k) words[value.location + k] = first.next(k);
     }
-    return offsets;
+    return words;
 }
 
 SegmentedArgumentGatherer::SegmentedArgumentGatherer(std::span<const DriverArgumentOffset> entries)
@@ -91,29 +96,27 @@ SegmentedArgumentGatherer::SegmentedArgumentGatherer(std::span<const DriverArgum
 
 // ---- Planning
 
-/// Collects the entries of a plan; every one of them must exist in the tables.
+/// Collects the entries of a plan. Bindings are in the tables; values must be too.
 class ProgramArguments::Planner {
 public:
-    Planner(ProgramArguments& arguments, const ArgumentTableLayout& layout,
-            const CompiledProgram& program)
+    Planner(ProgramArguments& arguments, const ProgramStage& stage, const CompiledProgram& program)
         : _arguments(arguments),
-          _stage(arguments._stage),
-          _layout(layout),
+          _stage(stage),
           _program(program),
           _remap(program.remap),
           _words(_remap.textureRange.length() + _remap.samplerRange.length() +
                  _remap.bufferRange.length()),
           _values(program.bindings.valueWords) {}
 
-    bool plan(std::span<const ValueSource> stageValues) {
+    bool plan() {
         planTextures();
         planSamplers();
         planBuffers();
         planStates();
-        planValues(stageValues);
+        if (!planValues()) return false;
         _arguments.words = SegmentedArgumentGatherer(_words);
         _arguments.valueWords = SegmentedArgumentGatherer(_values);
-        return _inside;
+        return true;
     }
 
 private:
@@ -121,50 +124,40 @@ private:
     void planSamplers();
     void planBuffers();
     void planStates();
-    void planValues(std::span<const ValueSource> stageValues);
-
-    /// `wordsPerEntry`: of `entry`'s size in 8 bytes.
-    void put(std::vector<Argument>& plan, std::uint32_t place, Argument::SectionType section,
-             std::uint32_t offset, std::uint32_t wordsPerEight = 1) {
-        if (place >= plan.size() || offset >= _stage.words(section) * wordsPerEight) {
-            _inside = false;
-        } else {
-            plan[place] = Argument::of(section, offset);
-        }
-    }
+    bool planValues();
+    void readReachableTextures();
 
     ProgramArguments& _arguments;
-    const ArgumentStage& _stage;
-    const ArgumentTableLayout& _layout;
+    const ProgramStage& _stage;
     const CompiledProgram& _program;
     const ProgramBindingRemap& _remap;
     std::vector<Argument> _words, _values;
-    bool _inside = true;
 };
 
 void ProgramArguments::Planner::planTextures() {
     constexpr std::uint32_t kindWritten = 6;
     for (const auto& texture : _program.bindings.textures) {
-        if (!texture.isDirect()) continue;
+        if (!texture.isBound()) continue;
         const bool isWritten = texture.kind == kindWritten;
-        const auto& records = _stage.textures;
+        const auto& records = _stage.arguments.textures;
         const auto state = isWritten ? records.writtenState : records.readState;
         for (std::uint32_t k = 0; k < stateWords; ++k) {
-            put(_words, _remap.textureOffset(stateWords * texture.location + k) / 8,
-                Argument::textures, records.words * texture.slot() + state + k);
+            _words[_remap.textureOffset(texture.location) / 8 + k] =
+                Argument::of(Argument::textures, records.words * texture.slot + state + k);
         }
-        if (texture.isUsed) _arguments.usedTextures.add(texture.slot());
-        if (isWritten) _arguments.texturesWritten.add(texture.slot());
+        if (texture.isUsed) _arguments.usedTextures.add(texture.slot);
+        if (isWritten) _arguments.texturesWritten.add(texture.slot);
     }
 }
 
 void ProgramArguments::Planner::planSamplers() {
     for (const auto& sampler : _program.bindings.samplers) {
-        if (!sampler.isDirect() || !sampler.isSupplied()) continue;
+        if (!sampler.isBound()) continue;
         auto place = _remap.samplerOffset(sampler.location) / 8;
-        eachSamplerWord(
-            _stage.samplers, sampler.slot(), _remap.samplerWords(),
-            [&](std::uint32_t offset) { put(_words, place++, Argument::samplers, offset); });
+        eachSamplerWord(_stage.arguments.samplers, sampler.slot, _remap.samplerWords(),
+                        [&](std::uint32_t offset) {
+                            _words[place++] = Argument::of(Argument::samplers, offset);
+                        });
     }
 }
 
@@ -172,74 +165,75 @@ void ProgramArguments::Planner::planBuffers() {
     constexpr std::uint32_t kindCounted = 139;
     const auto pairs = _program.tables.load.vector<MetadataTable>(LoadField::highWords);
     for (const auto& buffer : _program.bindings.buffers) {
-        if (!buffer.isDirect()) continue;
-        const auto slot = buffer.slot();
+        if (!buffer.isBound()) continue;
         const auto place = _remap.bufferOffset(buffer.location / 2) / 8;
-        const auto argument = _layout.argumentOffsetForBindIndex(slot);
-        put(_words, place, Argument::SectionType(argument.get<Argument::Section>()),
-            std::uint32_t(argument.get<Argument::Offset>()));
-        if (buffer.isUsed) _arguments.usedBuffers.add(slot);
+        _words[place] = _stage.layout.argumentOffsetForBindIndex(buffer.slot);
+        if (buffer.isUsed) _arguments.usedBuffers.add(buffer.slot);
         for (const auto& pair : pairs) {
-            if (pair.u32(0) == slot) _arguments.highBits.push_back({2 * place + 1, pair.u32(1)});
+            if (pair.u32(0) == buffer.slot) {
+                _arguments.highBits.push_back({2 * place + 1, pair.u32(1)});
+            }
         }
     }
     for (const auto& value : _program.bindings.values) {
-        if (value.kind == kindCounted && value.isUsed) _arguments.usedBuffers.add(value.slot());
+        if (value.kind == kindCounted && value.isUsed) _arguments.usedBuffers.add(value.slot);
     }
 }
 
 /// Textures and samplers that the program reaches by number. All of them are in use then.
 void ProgramArguments::Planner::planStates() {
+    const auto& stage = _stage.arguments;
     const auto textures = [&](std::uint32_t state) {
         _remap.globalTextures.each([&](std::uint32_t texture) {
-            _arguments.textureStates.push_back(_stage.textures.words * texture + state);
+            _arguments.textureStates.push_back(stage.textures.words * texture + state);
         });
     };
-    if (_remap.hasTextureTable) textures(_stage.textures.readState);
-    if (_remap.writtenTextures.any()) textures(_stage.textures.writtenState);
+    if (_remap.hasTextureTable) textures(stage.textures.readState);
+    if (_remap.writtenTextures.any()) textures(stage.textures.writtenState);
     _arguments.texturesWritten |= _remap.writtenTextures;
     _arguments.usedTextures |= _remap.writtenTextures;
     SlotMask{{_remap.globalSamplers, 0}}.each([&](std::uint32_t sampler) {
-        if (sampler >= _stage.samplers.count) _inside = false;
-        eachSamplerWord(_stage.samplers, sampler, _remap.samplerWords(),
+        eachSamplerWord(stage.samplers, sampler, _remap.samplerWords(),
                         [&](std::uint32_t offset) { _arguments.samplerStates.push_back(offset); });
     });
 }
 
-void ProgramArguments::Planner::planValues(std::span<const ValueSource> stageValues) {
+bool ProgramArguments::Planner::planValues() {
     for (const auto& value : _program.bindings.values) {
-        const auto* source = find(stageValues, value.kind);
+        const auto* source = find(_stage.values, value.kind);
         if (!source) {
-            if (!_stage.describesResources) continue;
+            if (!_stage.arguments.describesResources || !value.isBound()) continue;
             source = find(resourceValues, value.kind);
-            if (!source || !value.isDirect() || !value.isSupplied()) continue;
+            if (!source) continue;
         }
-        const auto number = value.slot();
-        auto offset = source->stride * number + source->offset;
+        auto offset = source->stride * value.slot + source->offset;
         if (!source->offsets.empty()) {
-            if (number >= source->offsets.size()) continue;
-            offset = source->offsets[number];
+            if (value.slot >= source->offsets.size()) continue;
+            offset = source->offsets[value.slot];
         }
-        for (std::uint32_t k = 0; k < source->words; ++k) {
-            put(_values, value.location + k, source->section, offset + source->step * k, 2);
+        const auto tableWords = 2 * _stage.arguments.words(source->section);
+        for (std::uint32_t k = 0; k < source->words; ++k, offset += source->step) {
+            if (value.location + k >= _values.size() || offset >= tableWords) return false;
+            _values[value.location + k] = Argument::of(source->section, offset);
         }
-        if (value.kind == kindTextureTable &&
-            _program.tables.program.flag(ProgramField::writesMemory17)) {
-            using L = LoadField;
-            const auto& load = _program.tables.load;
-            const auto high = std::uint64_t(load.u32(L::reachableTexturesMiddle)) << 32;
-            _arguments.usedTextures |= SlotMask{
-                {high | load.u32(L::reachableTextures), load.u64(L::reachableTexturesHigh)}};
-        }
+        if (value.kind == kindTextureTable) readReachableTextures();
     }
+    return true;
 }
 
-std::optional<ProgramArguments> ProgramArguments::make(const ArgumentStage& stage,
-                                                       const ArgumentTableLayout& layout,
-                                                       const CompiledProgram& program,
-                                                       std::span<const ValueSource> stageValues) {
-    ProgramArguments arguments(stage);
-    if (!Planner(arguments, layout, program).plan(stageValues)) return std::nullopt;
+void ProgramArguments::Planner::readReachableTextures() {
+    using L = LoadField;
+    if (!_program.tables.program.flag(ProgramField::writesMemory17)) return;
+    const auto& load = _program.tables.load;
+    const auto high = std::uint64_t(load.u32(L::reachableTexturesMiddle)) << 32;
+    _arguments.usedTextures |=
+        SlotMask{{high | load.u32(L::reachableTextures), load.u64(L::reachableTexturesHigh)}};
+}
+
+std::optional<ProgramArguments> ProgramArguments::make(const ProgramStage& stage,
+                                                       const CompiledProgram& program) {
+    ProgramArguments arguments(stage.arguments);
+    if (!Planner(arguments, stage, program).plan()) return std::nullopt;
     const auto& remap = program.remap;
     arguments._customBorderColors = remap.customBorderColors;
     arguments.readTextures = 8 * arguments.words.size();
@@ -247,6 +241,9 @@ std::optional<ProgramArguments> ProgramArguments::make(const ArgumentStage& stag
     arguments.samplers = arguments.writtenTextures + 8 * remap.writtenTextureWords();
     arguments.values = remap.valuesOffset();
     arguments.placeGlobals();
+    // Linked functions may add this much.
+    constexpr std::uint32_t mostGlobalBytes = 64 * 8 + 128 * 8 + 64 * (8 + 24) + 64 * 4 + 16;
+    if (arguments.size > smallestDataBuffer - mostGlobalBytes) return std::nullopt;
     if (remap.bindsGlobally) arguments.bindGlobally(program.bindings.global);
     return arguments;
 }

@@ -78,35 +78,16 @@ private:
     std::uint32_t _size = 0;
 };
 
-/// A value that compilers ask for by kind: so many words, `stride` × number of the resource +
-/// offset into an array, in words of 4 bytes.
-struct ValueSource {
-    std::uint8_t kind;
-    DriverArgumentOffset::SectionType section;
-    std::uint8_t stride;
-    std::uint16_t offset;
-    std::uint16_t words;
-    /// The offset among the arguments of an indirect command; 0: they do not have it, so it stands
-    /// in the table of the pass.
-    std::uint16_t inCommand = 0;
-    /// Instead of the offsets, for numbers that lie in no order; none of a number that is not
-    /// there.
-    std::span<const std::uint8_t> offsets = {}, offsetsInCommand = {};
-    std::uint8_t step = 1;  ///< from one of the words to the next
-};
-
 /// Where programs that run from indirect command buffers find their values, word by word.
-std::vector<DriverEIOffset> executeIndirectOffsets(const ProgramBindingsAndDMAList& bindings,
-                                                   std::span<const ValueSource> stageValues);
+std::vector<WordSource> executeIndirectValues(const ProgramBindingsAndDMAList& bindings,
+                                              const ProgramStage& stage);
 
 class ProgramArguments {
 public:
-    /// None when the program asks for something outside the tables. `stageValues` go before those
-    /// that all stages have.
-    static std::optional<ProgramArguments> make(const ArgumentStage& stage,
-                                                const ArgumentTableLayout& layout,
-                                                const CompiledProgram& program,
-                                                std::span<const ValueSource> stageValues);
+    /// None when the program asks for values outside the tables, or when its block is larger than
+    /// any that encoders have room for.
+    static std::optional<ProgramArguments> make(const ProgramStage& stage,
+                                                const CompiledProgram& program);
 
     // ---- Offsets in the block, in bytes
 

@@ -5,13 +5,12 @@
 namespace Zarn {
 namespace {
 
-using Tables = ExecuteIndirectTable;
+using Kind = WordSource::Kind;
 
-BindingWord inTable(std::uint32_t table, std::uint32_t slot) {
-    return BindingWord{}.set<BindingWord::Table>(table).set<BindingWord::Slot>(slot);
-}
-BindingWord inArgumentBuffer(std::uint32_t number, std::uint32_t slot) {
-    return inTable(number, slot).set<BindingWord::Indirect>();
+/// Of what stands in an argument buffer, or nowhere.
+WordSource sourceOf(const ProgramBinding& binding) {
+    if (binding.isInArgumentBuffer()) return {Kind::argumentBuffer, binding.buffer, binding.slot};
+    return {Kind::nothing};
 }
 
 /// Begins empty, so that the first word sets both ends.
@@ -36,14 +35,14 @@ std::optional<DriverTableSlot> find(std::span<const RemappedSlot> table, std::ui
 
 }  // namespace
 
-std::uint32_t runLength(std::span<const BindingWord> words, std::uint32_t first,
-                        std::uint32_t end) {
-    const auto start = words[first];
+std::uint32_t runLength(std::span<const WordSource> words) {
     std::uint32_t length = 1;
-    for (; first + length < end; ++length) {
-        const auto next = BindingWord(start).set<BindingWord::Slot>(start.slot() + length);
-        const auto word = words[first + length];
-        if (word != next && word != BindingWord::unfilled()) break;
+    for (std::uint32_t i = 1; i < words.size(); ++i) {
+        if (words[i] == words[0].next(i)) {
+            length = i + 1;
+        } else if (words[i].kind != Kind::gap) {
+            break;
+        }
     }
     return length;
 }
@@ -79,37 +78,31 @@ DriverTableSlot remapBindPoint(std::uint32_t bindPoint, ProgramType type) {
 
 // ---- The map
 
-std::optional<ProgramBindingRemap> ProgramBindingRemap::make(
-    const ProgramTables& tables, const ProgramBindingsAndDMAList& bindings,
-    const Options& options) {
-    ProgramBindingRemap remap;
-    remap.customBorderColors = options.customBorderColors;
-    if (!tables.isAuxiliary) remap.readGlobals(tables);
+ProgramBindingRemap::ProgramBindingRemap(const ProgramTables& tables,
+                                         const ProgramBindingsAndDMAList& bindings,
+                                         ProgramType type, const ProgramBindingOptions& options)
+    : customBorderColors(options.customBorderColors) {
+    if (!tables.isAuxiliary) readGlobals(tables);
 
-    const bool computeLike = isComputeLike(options.type);
+    const bool computeLike = isComputeLike(type);
     for (const auto& buffer : bindings.buffers) {
-        const auto bindPoint = buffer.source.raw();
-        if (bindPoint == (computeLike ? 44u : 49u)) remap.hasTextureTable = true;
-        if (bindPoint == (computeLike ? 63u : 61u)) remap.bindsGlobally = true;
+        if (!buffer.isBound()) continue;
+        if (buffer.slot == (computeLike ? 44u : 49u)) hasTextureTable = true;
+        if (buffer.slot == (computeLike ? 63u : 61u)) bindsGlobally = true;
     }
-    if (!remap.mapTextures(bindings, options.layouts)) return std::nullopt;
-    remap.mapSamplers(bindings);
-    remap.mapBuffers(bindings, options);
-    if (options.style == RemapStyle::executeIndirect &&
-        options.offsets.size() < bindings.valueWords) {
-        return std::nullopt;
+    mapTextures(bindings);
+    mapSamplers(bindings);
+    mapBuffers(bindings);
+    for (std::uint32_t i = 0; i < bindings.valueWords; ++i) {
+        values.push_back({Kind::argumentBlock, 0, i});
     }
-    remap.mapValues(bindings, options);
-
     for (const auto& load : bindings.loads) {
-        if (load.kind == LoadOperation::constantStates && load.table == 0) {
-            remap.samplerExtent = std::max(
-                remap.samplerExtent, load.count / 2 / remap.samplerWords() + load.firstRegister);
-        } else if (load.kind == LoadOperation::samplers) {
-            remap.samplerExtent = std::max(remap.samplerExtent, load.count + load.firstRegister);
+        if ((load.kind == LoadOperation::constantStates && load.table == 0) ||
+            load.kind == LoadOperation::samplers) {
+            samplerExtent =
+                std::max(samplerExtent, load.firstRegister + load.registers(samplerWords()));
         }
     }
-    return remap;
 }
 
 void ProgramBindingRemap::readGlobals(const ProgramTables& tables) {
@@ -122,126 +115,93 @@ void ProgramBindingRemap::readGlobals(const ProgramTables& tables) {
     hasTextureTable = read.any();
 }
 
-bool ProgramBindingRemap::mapTextures(const ProgramBindingsAndDMAList& bindings,
-                                      const ArgumentLayouts* layouts) {
+void ProgramBindingRemap::mapTextures(const ProgramBindingsAndDMAList& bindings) {
     constexpr std::uint32_t kindWritten = 6;
-    textures.assign(bindings.textureWords, BindingWord::unfilled());
-    isWritten.assign(bindings.textureWords / 3, false);
+    textures.resize(bindings.textureWords / 3);
+    isWritten.resize(textures.size());
     std::optional<Range> range;
     for (const auto& texture : bindings.textures) {
-        const auto first = 3 * texture.location;
-        isWritten[texture.location] = texture.kind == kindWritten;
-        if (texture.isDirect()) {
-            include(range, first, 3);
-            for (std::uint32_t k = 0; k < 3; ++k) textures[first + k] = inTable(0, first + k);
-            continue;
-        }
-        const auto number = texture.source.table();
-        if (!layouts || number >= layouts->size() || !(*layouts)[number]) return false;
-        const auto base = std::uint32_t((*layouts)[number]->offset(texture.slot()) / 8);
-        for (std::uint32_t k = 0; k < 3; ++k) {
-            textures[first + k] = inArgumentBuffer(number, base + k);
-        }
+        const auto number = texture.location;
+        isWritten[number] = texture.kind == kindWritten;
+        textures[number] = sourceOf(texture);
+        if (!texture.isBound()) continue;
+        textures[number] = {Kind::argumentBlock, 0, number};
+        include(range, 3 * number, 3);
     }
     textureRange = range.value_or(Range{});
-    return true;
 }
 
 void ProgramBindingRemap::mapSamplers(const ProgramBindingsAndDMAList& bindings) {
-    samplers.assign(bindings.samplerWords, BindingWord::unfilled());
+    samplers.resize(bindings.samplerWords);
     std::optional<Range> range;
     for (const auto& sampler : bindings.samplers) {
-        auto& word = samplers[sampler.location];
-        if (!sampler.isSupplied()) {
-            word = BindingWord::notSupplied();
-        } else if (!sampler.isDirect()) {
-            word = sampler.source;
-        } else {
-            word = inTable(0, sampler.location);
-            include(range, samplerWords() * sampler.location, samplerWords());
-        }
+        const auto number = sampler.location;
+        samplers[number] = sourceOf(sampler);
+        if (!sampler.isBound()) continue;
+        samplers[number] = {Kind::argumentBlock, 0, number};
+        include(range, samplerWords() * number, samplerWords());
     }
     samplerRange = range.value_or(Range{});
 }
 
-void ProgramBindingRemap::mapBuffers(const ProgramBindingsAndDMAList& bindings,
-                                     const Options& options) {
-    const bool computeLike = isComputeLike(options.type);
-    const auto executeIndirectWord = [&](std::uint32_t bindPoint) {
-        if (bindPoint == (computeLike ? 48u : 53u)) return inTable(Tables::driverTable, bindPoint);
-        if (bindPoint < firstDriverBindPoint) return inTable(Tables::applicationBuffers, bindPoint);
-        constexpr std::uint32_t tables[] = {Tables::frequency0, Tables::frequency1,
-                                            Tables::frequency2, Tables::frequency3};
-        const auto [slot, frequency] =
-            remapBindPoint(bindPoint, computeLike ? ProgramType::compute : options.type);
-        return inTable(tables[frequency], slot);
-    };
-
-    buffers.assign(bindings.bufferWords, BindingWord::unfilled());
+void ProgramBindingRemap::mapBuffers(const ProgramBindingsAndDMAList& bindings) {
+    buffers.resize(bindings.bufferWords);
     std::optional<Range> range;
     for (const auto& buffer : bindings.buffers) {
         const auto word = buffer.location / 2;
-        if (!buffer.isDirect()) {
-            buffers[word] =
-                inArgumentBuffer(buffer.source.table(), buffer.kind == 0 ? buffer.slot() : 0);
-            continue;
-        }
+        buffers[word] = sourceOf(buffer);
+        if (!buffer.isBound()) continue;
+        buffers[word] = {Kind::argumentBlock, 0, word};
         include(range, word, 1);
-        buffers[word] = options.style == RemapStyle::normal
-                            ? inTable(0, word)
-                            : executeIndirectWord(buffer.source.raw());
     }
     bufferRange = range.value_or(Range{});
 }
 
-void ProgramBindingRemap::mapValues(const ProgramBindingsAndDMAList& bindings,
-                                    const Options& options) {
-    values.resize(bindings.valueWords);
-    if (options.style == RemapStyle::normal) {
-        for (std::uint32_t i = 0; i < values.size(); ++i) values[i] = inTable(0, i);
-        return;
-    }
-    constexpr std::uint32_t tables[] = {Tables::frequency2, Tables::frequency0, Tables::kind2,
-                                        Tables::kind3};
-    const std::uint32_t firstOfDriver = isComputeLike(options.type) ? 68 : 70;
-    for (std::uint32_t i = 0; i < values.size(); ++i) {
-        const auto offset = options.offsets[i];
-        const auto place = std::uint32_t(offset.get<DriverEIOffset::Offset>());
-        const auto kind = offset.get<DriverEIOffset::Kind>();
-        values[i] = place == DriverEIOffset::notSupplied().raw()
-                        ? BindingWord::notSupplied()
-                        : inTable(tables[kind], kind == 0 ? place + firstOfDriver : place);
-    }
-    constexpr std::uint32_t kindPair = 64;
-    for (const auto& value : bindings.values) {
-        if (value.kind != kindPair || value.location + 1 >= values.size()) continue;
-        for (const auto word : {value.location, value.location + 1}) {
-            values[word] = inTable(Tables::pairTable, options.offsets[word].raw());
-        }
-    }
-}
-
 // ---- Programs for indirect command buffers
+
+ProgramBindingRemap ProgramBindingRemap::executeIndirect(
+    const ProgramBindingsAndDMAList& bindings, ProgramType type,
+    std::vector<WordSource> valueSources) const {
+    using Tables = ExecuteIndirectTable;
+    const bool computeLike = isComputeLike(type);
+    const auto tableOf = [&](std::uint32_t bindPoint) -> WordSource {
+        const auto driverTable = computeLike ? 48u : 53u;
+        if (bindPoint == driverTable) return {Kind::table, Tables::driverTable, bindPoint};
+        if (bindPoint < firstDriverBindPoint) {
+            return {Kind::table, Tables::applicationBuffers, bindPoint};
+        }
+        constexpr std::uint32_t tables[] = {Tables::frequency0, Tables::frequency1,
+                                            Tables::frequency2, Tables::frequency3};
+        const auto [slot, frequency] =
+            remapBindPoint(bindPoint, computeLike ? ProgramType::compute : type);
+        return {Kind::table, tables[frequency], slot};
+    };
+    auto remap = *this;
+    for (const auto& buffer : bindings.buffers) {
+        if (buffer.isBound()) remap.buffers[buffer.location / 2] = tableOf(buffer.slot);
+    }
+    remap.values = std::move(valueSources);
+    return remap;
+}
 
 bool ProgramBindingRemap::isShaderExecuteIndirectCompatible(
     const ProgramTables& tables, const ProgramBindingsAndDMAList& bindings, bool isCompute) {
-    const auto isBound = [](const ProgramBinding& binding) {
-        return binding.isDirect() && binding.isSupplied();
-    };
+    const auto isBound = [](const ProgramBinding& binding) { return binding.isBound(); };
     constexpr std::uint32_t boundValues[] = {11, 12, 13, 16, 17, 62, 93, 97, 98, 113};
     const bool hasSamplers = tables.load.u64(LoadField::samplers) != 0;
     const auto isForbidden = [&](const ProgramBinding& buffer) {
-        if (!buffer.isDirect()) return false;
-        const auto slot = buffer.slot() + (isCompute ? 5 : 0);
+        if (!buffer.isBound()) return false;
+        const auto slot = buffer.slot + (isCompute ? 5 : 0);
         return slot == 49 || slot == 50 || (slot == 53 && hasSamplers);
     };
     return std::all_of(bindings.textures.begin(), bindings.textures.end(),
-                       [](const auto& texture) { return !texture.isDirect(); }) &&
+                       [](const auto& texture) { return texture.isInArgumentBuffer(); }) &&
            std::none_of(bindings.samplers.begin(), bindings.samplers.end(), isBound) &&
            std::none_of(bindings.values.begin(), bindings.values.end(),
                         [&](const auto& value) {
                             const auto* const end = std::end(boundValues);
-                            return std::find(boundValues, end, value.kind) != end && isBound(value);
+                            return value.isBound() &&
+                                   std::find(boundValues, end, value.kind) != end;
                         }) &&
            std::none_of(bindings.buffers.begin(), bindings.buffers.end(), isForbidden);
 }

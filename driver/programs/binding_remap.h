@@ -11,21 +11,12 @@
 #include <span>
 #include <vector>
 
+#include "driver/common/bits.h"
 #include "driver/common/slot_mask.h"
-#include "driver/hardware/binding_word.h"
-#include "driver/programs/indirect_argument_layout.h"
 #include "driver/programs/program_metadata.h"
 #include "driver/programs/program_type.h"
 
 namespace Zarn {
-
-/// Where programs that run from indirect command buffers find a word of the driver.
-struct DriverEIOffset : Word<DriverEIOffset> {
-    struct Offset : Field<0, 30> {};
-    struct Kind : Field<30, 2> {};
-    using Fields = FieldList<Offset, Kind>;
-    static constexpr DriverEIOffset notSupplied() { return fromRaw(0x3FFFFFFF); }
-};
 
 /// From here on buffers are the driver's own.
 inline constexpr std::uint32_t firstDriverBindPoint = 35;
@@ -45,26 +36,32 @@ struct ExecuteIndirectTable {
     };
 };
 
-/// Words that go on from one to the next, beginning at `first`: their number. Unfilled words do not
-/// end a run.
-std::uint32_t runLength(std::span<const BindingWord> words, std::uint32_t first, std::uint32_t end);
+/// Where a load finds one of its words.
+struct WordSource {
+    enum class Kind : std::uint8_t {
+        gap,             ///< no binding fills it; loads of its neighbours go on across it
+        nothing,         ///< the driver does not supply it
+        argumentBlock,   ///< that encoders fill for a launch; `slot`: number in its area
+        table,           ///< see `ExecuteIndirectTable`
+        argumentBuffer,  ///< at bind point `table`
+    };
+    Kind kind = Kind::gap;
+    std::uint32_t table = 0, slot = 0;
+
+    bool isLoaded() const { return kind > Kind::nothing; }
+    WordSource next(std::uint32_t distance) const { return {kind, table, slot + distance}; }
+    friend bool operator==(const WordSource&, const WordSource&) = default;
+};
 
 class ProgramBindingRemap {
 public:
-    enum class RemapStyle : std::uint8_t { normal, executeIndirect };
-
-    struct Options {
-        ProgramType type = ProgramType::vertex;
-        /// Samplers with border colours of their own take three words instead of one.
-        bool customBorderColors = false;
-        const ArgumentLayouts* layouts = nullptr;
-        RemapStyle style = RemapStyle::normal;
-        std::span<const DriverEIOffset> offsets = {};  ///< for each word of the values
-    };
-    /// None when a binding names an argument buffer that has no layout.
-    static std::optional<ProgramBindingRemap> make(const ProgramTables& tables,
-                                                   const ProgramBindingsAndDMAList& bindings,
-                                                   const Options& options);
+    explicit ProgramBindingRemap(const ProgramTables& tables,
+                                 const ProgramBindingsAndDMAList& bindings, ProgramType type,
+                                 const ProgramBindingOptions& options);
+    /// The same for a program that runs from indirect command buffers, which find everything
+    /// through tables. `values`: see `executeIndirectValues`.
+    ProgramBindingRemap executeIndirect(const ProgramBindingsAndDMAList& bindings, ProgramType type,
+                                        std::vector<WordSource> values) const;
 
     /// Whether the program can be launched by the GPU alone: what it binds comes out of argument
     /// buffers.
@@ -72,8 +69,8 @@ public:
                                                   const ProgramBindingsAndDMAList& bindings,
                                                   bool isCompute);
 
-    /// One word for each word of the areas; three for a texture.
-    std::vector<BindingWord> textures, samplers, buffers, values;
+    /// For every texture and sampler, every address, and every word of the values.
+    std::vector<WordSource> textures, samplers, buffers, values;
     std::vector<bool> isWritten;  ///< by texture
 
     /// The part of an area that the application's own bindings fill, in words of 8 bytes.
@@ -98,7 +95,7 @@ public:
     }
 
     bool bindsGlobally = false;  ///< linked functions bind resources through a table
-    bool customBorderColors = false;
+    bool customBorderColors;
     std::uint32_t samplerWords() const { return customBorderColors ? 3 : 1; }
     /// One past the samplers that the program itself loads; linked functions go on from there.
     std::uint32_t samplerExtent = 0;
@@ -108,8 +105,10 @@ public:
         return 8 * (textureRange.length() + samplerRange.length() + bufferRange.length() +
                     readTextureWords() + writtenTextureWords() + globalSamplerWords());
     }
-    // Where the state or address of a word lies in the block.
-    std::uint32_t textureOffset(std::uint32_t word) const { return 8 * (word - textureRange.low); }
+    // Where a state or an address lies in the block.
+    std::uint32_t textureOffset(std::uint32_t texture) const {
+        return 8 * (3 * texture - textureRange.low);
+    }
     std::uint32_t samplerOffset(std::uint32_t sampler) const {
         return 8 * (samplerWords() * sampler + textureRange.length() - samplerRange.low);
     }
@@ -119,32 +118,32 @@ public:
 
 private:
     void readGlobals(const ProgramTables& tables);
-    bool mapTextures(const ProgramBindingsAndDMAList& bindings, const ArgumentLayouts* layouts);
+    void mapTextures(const ProgramBindingsAndDMAList& bindings);
     void mapSamplers(const ProgramBindingsAndDMAList& bindings);
-    void mapBuffers(const ProgramBindingsAndDMAList& bindings, const Options& options);
-    void mapValues(const ProgramBindingsAndDMAList& bindings, const Options& options);
+    void mapBuffers(const ProgramBindingsAndDMAList& bindings);
 };
 
+/// Words that one load can fetch: how many follow the first one where it comes from.
+std::uint32_t runLength(std::span<const WordSource> words);
+
 /// Calls `visit(first word, first register, number of registers)` for each run of words that an
-/// operation loads. Operations that load none have no runs.
+/// operation loads.
 template <class Visitor>
 void eachRun(const ProgramBindingRemap& remap, const LoadOperation& load, Visitor&& visit) {
-    const struct {
-        const std::vector<BindingWord>& words;
-        std::uint32_t unit, perWord;  ///< a register has several words, or a word several registers
-    } areas[] = {{remap.values, 1, 1},
-                 {remap.textures, 3, 1},
-                 {remap.samplers, 1, 1},
-                 {remap.buffers, 1, 2}};
+    const std::vector<WordSource>* const areas[] = {&remap.values, &remap.textures, &remap.samplers,
+                                                    &remap.buffers};
     static_assert(LoadOperation::values == 0 && LoadOperation::images == 1 &&
                   LoadOperation::samplers == 2 && LoadOperation::addresses == 3);
     if (load.kind >= std::size(areas)) return;
-    const auto& [words, unit, perWord] = areas[load.kind];
-    for (auto i = load.first; i < load.end();) {
-        const auto word = i * unit / perWord, end = load.end() * unit / perWord;
-        const auto run = word < end ? runLength(words, word, end) : 1;
-        const auto length = std::max(run / unit, 1u) * perWord;
-        visit(words[word], load.firstRegister + i - load.first, length);
+    const std::uint32_t registers = load.kind == LoadOperation::addresses ? 2 : 1;  // of a word
+    const auto first = load.first / registers;
+    const auto words =
+        std::span(*areas[load.kind]).subspan(first, divideUp(load.end(), registers) - first);
+    for (std::uint32_t i = 0; i < words.size();) {
+        const auto length = words[i].isLoaded() ? runLength(words.subspan(i)) : 1;
+        if (words[i].isLoaded()) {
+            visit(words[i], load.firstRegister + i * registers, length * registers);
+        }
         i += length;
     }
 }

@@ -13,9 +13,9 @@ auto buildDriverVariant(const CorvicDeserializedReply& reply, const ProgramStage
                         Construct&& construct)
     -> decltype(construct(std::declval<const CompiledProgram&>(),
                           std::declval<ProgramArguments>())) {
-    const auto program = CompiledProgram::read(reply, {.type = stage.type});
+    const auto program = CompiledProgram::read(reply, stage, {});
     if (!program) return nullptr;
-    auto arguments = ProgramArguments::make(stage.arguments, stage.layout, *program, stage.values);
+    auto arguments = ProgramArguments::make(stage, *program);
     if (!arguments) return nullptr;
     return construct(*program, *std::move(arguments));
 }

@@ -11,17 +11,17 @@
 namespace Zarn {
 
 struct CompiledProgram {
-    /// None when the image breaks its own structure. `auxiliary`: see `ProgramTables`.
+    /// None when the image breaks its own structure, or asks for what the stage does not have.
     static std::optional<CompiledProgram> read(const CorvicDeserializedReply& reply,
-                                               const ProgramBindingRemap::Options& options,
+                                               const ProgramStage& stage,
+                                               const ProgramBindingOptions& options,
                                                bool auxiliary = false) {
         const ProgramTables tables(reply, auxiliary);
         if (!tables.isWhole) return std::nullopt;
-        auto bindings = ProgramBindingsAndDMAList::read(tables.program);
+        auto bindings = ProgramBindingsAndDMAList::read(tables, stage, options);
         if (!bindings) return std::nullopt;
-        auto remap = ProgramBindingRemap::make(tables, *bindings, options);
-        if (!remap) return std::nullopt;
-        return CompiledProgram{reply, tables, std::move(*bindings), std::move(*remap)};
+        const ProgramBindingRemap remap(tables, *bindings, stage.type, options);
+        return CompiledProgram{reply, tables, *std::move(bindings), remap};
     }
 
     const CorvicDeserializedReply& reply;

@@ -93,7 +93,7 @@ std::unique_ptr<ComputeProgramVariant> ComputeProgramVariant::make(Device& devic
     ProgramParts parts(device, std::move(image), request, stage, std::move(linkInfo));
     if (!parts || parts.program->tables.entryOffset < sizeof(ContextSwitchBranches)) return nullptr;
     for (const auto& value : parts.program->bindings.values) {
-        if (value.kind == kindThreadgroupMemory && value.slot() >= mostThreadgroupArguments) {
+        if (value.kind == kindThreadgroupMemory && value.slot >= mostThreadgroupArguments) {
             return nullptr;
         }
     }
@@ -101,20 +101,17 @@ std::unique_ptr<ComputeProgramVariant> ComputeProgramVariant::make(Device& devic
 }
 
 ComputeProgramVariant::ComputeProgramVariant(ProgramParts& parts, const Request& request)
-    : UserProgramVariant(parts), _request(request) {
+    : UserProgramVariant(parts),
+      _request(request),
+      _buffersOfTextureStores(parts.program->bindings.linkedBuffers) {
     const auto& program = *parts.program;
     branchToContextSwitch();
-    for (const auto slot :
-         program.tables.program.vector<std::uint32_t>(ProgramField::linkedBuffers)) {
-        _buffersOfTextureStores.add(slot);
-    }
-
     const auto needs = program.tables.root.table(3);
     threadgroupMemory = 4 * roundUp(needs.u32(2), 4);
     staticThreadgroupMemory =
         roundUp(program.tables.program.u32(ProgramField::threadgroupBytes), 16);
     for (const auto& value : program.bindings.values) {
-        if (value.kind == kindThreadgroupMemory) threadgroupArguments.push_back(value.slot());
+        if (value.kind == kindThreadgroupMemory) threadgroupArguments.push_back(value.slot);
     }
     readThreadLimits(program);
 

@@ -66,7 +66,7 @@ private:
     void readThreadLimits(const CompiledProgram& program);
 
     const Request _request;
-    SlotMask _buffersOfTextureStores;  ///< that linked code needs for them
+    const SlotMask _buffersOfTextureStores;  ///< that linked code needs for them
 };
 
 namespace Fenwo {

@@ -28,9 +28,9 @@ TableSet setOf(std::initializer_list<Table> tables) {
 }
 
 /// None for what is out of reach.
-std::optional<Table> tableOf(BindingWord word) {
-    if (word.isIndirect()) return std::nullopt;
-    switch (word.table()) {
+std::optional<Table> tableOf(WordSource word) {
+    if (word.kind != WordSource::Kind::table) return std::nullopt;
+    switch (word.table) {
         case ExecuteIndirectTable::applicationBuffers:
         case ExecuteIndirectTable::frequency3:
             return buffers;
@@ -50,12 +50,6 @@ std::optional<Table> tableOf(BindingWord word) {
 bool reportSecondLevel() {
     std::fputs("Zarn: second-level indirections not handled in EI uniform ABI\n", stderr);
     return false;
-}
-
-/// Loads leave out what nobody supplies.
-bool isSupplied(BindingWord word) {
-    return word != BindingWord::unfilled() &&
-           (word.isIndirect() || word.table() != BindingWord::notSupplied().table());
 }
 
 /// Gives out the registers, then writes the loads.
@@ -104,7 +98,7 @@ private:
 
     void setTemporary(std::uint32_t number, std::uint64_t value);
     void raiseImageRegisterEnd(std::uint32_t end) {
-        _encoder.imageRegisterEnd = std::max(_encoder.imageRegisterEnd, std::uint8_t(end));
+        _encoder.imageRegisterEnd = std::max(_encoder.imageRegisterEnd, end);
     }
     void addUniformDMA(std::uint32_t first, std::uint32_t count, std::uint64_t address);
     void addIndirectUniformDMA(std::uint32_t first, std::uint32_t count, std::uint32_t pair,
@@ -112,7 +106,7 @@ private:
     void addUnalignedIndirectUniformDMA(std::uint32_t first, std::uint32_t count,
                                         std::uint32_t pair, std::uint32_t offset);
     void setScratchAddress(std::uint32_t pair, std::uint32_t offset);
-    void addIndirectImageStateDMA(BindingWord texture, bool isWritten, std::uint32_t number);
+    void addIndirectImageStateDMA(WordSource texture, bool isWritten, std::uint32_t number);
     /// Answers the pair that holds the address of the table.
     std::uint32_t preparePromotedResourceTable(std::uint32_t bindPoint);
     void loadPromoted(std::uint32_t bindPoint, std::uint32_t pair);
@@ -178,11 +172,12 @@ void ExecuteIndirectUniformABI::addCandidate(std::uint32_t first, std::uint32_t 
 }
 
 bool ExecuteIndirectUniformABI::requireTextures(const LoadOperation& load) {
+    constexpr auto slots = IndirectUniformLoad::words * 4 / 8;
     for (auto texture = load.first; texture < load.end(); ++texture) {
-        const auto word = _remap.textures[3 * texture];
-        if (word == BindingWord::unfilled()) continue;
-        if (!word.isIndirect() || !promote(word.table()) ||
-            !promote(heapOf(_remap.isWritten[texture]))) {
+        const auto& word = _remap.textures[texture];
+        if (!word.isLoaded()) continue;
+        if (word.kind != WordSource::Kind::argumentBuffer || word.slot >= slots ||
+            !promote(word.table) || !promote(heapOf(_remap.isWritten[texture]))) {
             return false;
         }
         _missing |= setOf({arguments, buffers, pass});
@@ -194,8 +189,7 @@ bool ExecuteIndirectUniformABI::require(const LoadOperation& load) {
     bool possible = true;
     switch (load.kind) {
         case LoadOperation::values:
-            eachRun(_remap, load, [&](BindingWord word, std::uint32_t first, std::uint32_t length) {
-                if (!isSupplied(word)) return;
+            eachRun(_remap, load, [&](WordSource, std::uint32_t first, std::uint32_t length) {
                 _missing |= setOf({arguments, pipeline, pass, attributeStrides});
                 addCandidate(first, length);
             });
@@ -203,28 +197,28 @@ bool ExecuteIndirectUniformABI::require(const LoadOperation& load) {
         case LoadOperation::images:
             return requireTextures(load);
         case LoadOperation::samplers:
-            eachRun(_remap, load, [&](BindingWord word, std::uint32_t, std::uint32_t) {
-                possible = possible && !isSupplied(word);
-            });
+            eachRun(_remap, load,
+                    [&](WordSource, std::uint32_t, std::uint32_t) { possible = false; });
             if (!possible) {
                 std::fputs("Zarn: Unexpected type BufferTypeSamplerState passed to UniformABI.\n",
                            stderr);
             }
             return possible;
         case LoadOperation::addresses:
-            eachRun(_remap, load, [&](BindingWord word, std::uint32_t first, std::uint32_t length) {
-                if (!isSupplied(word)) return;
+            eachRun(_remap, load, [&](WordSource word, std::uint32_t first, std::uint32_t length) {
                 const auto table = tableOf(word);
                 if (table && table != attributeStrides) _missing.set(*table);
                 // What the command hands over goes straight to its place.
-                if (word.table() != ExecuteIndirectTable::frequency3) addCandidate(first, length);
+                if (word.table != ExecuteIndirectTable::frequency3) addCandidate(first, length);
             });
             return true;
         case LoadOperation::fromBuffer:
             if (std::int32_t(load.table) < 0) return reportSecondLevel();
             _missing |= load.table < firstDriverBindPoint ? setOf({buffers})
                                                           : setOf({arguments, pipeline, pass});
-            addCandidate(load.firstRegister, load.count);
+            if (load.end() <= IndirectUniformLoad::words) {
+                addCandidate(load.firstRegister, load.count);
+            }
             return promote(load.table);
         case LoadOperation::constants:
             addCandidate(load.firstRegister, load.count);
@@ -472,12 +466,10 @@ void ExecuteIndirectUniformABI::setScratchAddress(std::uint32_t pair, std::uint3
 }
 
 /// The argument buffer names the texture; the name leads to its state.
-void ExecuteIndirectUniformABI::addIndirectImageStateDMA(BindingWord texture, bool isWritten,
+void ExecuteIndirectUniformABI::addIndirectImageStateDMA(WordSource texture, bool isWritten,
                                                          std::uint32_t number) {
-    constexpr std::uint32_t nameBytes = 8, slots = 2048;
-    const auto argumentBuffer = preparePromotedResourceTable(texture.table());
-    _encoder.addEmulatedIndirectUniformDMA(_scratch, 1, 2 * argumentBuffer,
-                                           nameBytes * (texture.slot() % slots));
+    const auto argumentBuffer = preparePromotedResourceTable(texture.table);
+    _encoder.addEmulatedIndirectUniformDMA(_scratch, 1, 2 * argumentBuffer, 8 * texture.slot);
     _encoder.add(TextureIndexFirst::of(_scratch));
     _encoder.add(TextureIndexSecond::of(_scratch));
     const auto heap = preparePromotedResourceTable(heapOf(isWritten));
@@ -491,8 +483,8 @@ void ExecuteIndirectUniformABI::addIndirectImageStateDMA(BindingWord texture, bo
 
 void ExecuteIndirectUniformABI::loadTextures(const LoadOperation& load) {
     for (auto texture = load.first; texture < load.end(); ++texture) {
-        const auto word = _remap.textures[3 * texture];
-        if (word == BindingWord::unfilled()) continue;
+        const auto& word = _remap.textures[texture];
+        if (!word.isLoaded()) continue;
         addIndirectImageStateDMA(word, _remap.isWritten[texture],
                                  load.firstRegister + texture - load.first);
     }
@@ -501,17 +493,17 @@ void ExecuteIndirectUniformABI::loadTextures(const LoadOperation& load) {
 /// `wordBytes`: of what the words count.
 bool ExecuteIndirectUniformABI::loadWords(const LoadOperation& load, std::uint32_t wordBytes) {
     bool reached = true;
-    eachRun(_remap, load, [&](BindingWord word, std::uint32_t first, std::uint32_t length) {
-        if (!reached || !isSupplied(word)) return;
+    eachRun(_remap, load, [&](WordSource word, std::uint32_t first, std::uint32_t length) {
+        if (!reached) return;
         const auto table = tableOf(word);
         if (load.kind == LoadOperation::addresses && table &&
-            word.table() == ExecuteIndirectTable::frequency3) {
+            word.table == ExecuteIndirectTable::frequency3) {
             const auto registers = length == 2 ? UniformMove::two : UniformMove::one;
             return _encoder.add(UniformMove::of(IndirectStateLoad::buffers, first, registers));
         }
         reached = table ? _pairs[*table].has_value() : reportSecondLevel();
         if (reached) {
-            addIndirectUniformDMA(first, length, *_pairs[*table], wordBytes * word.slot());
+            addIndirectUniformDMA(first, length, *_pairs[*table], wordBytes * word.slot);
         }
     });
     return reached;
@@ -519,7 +511,10 @@ bool ExecuteIndirectUniformABI::loadWords(const LoadOperation& load, std::uint32
 
 void ExecuteIndirectUniformABI::loadConstantStates(const LoadOperation& load) {
     const auto area = _constants.samplerArea();
-    if (load.table == 0) _encoder.addSamplerStateDMA(load.firstRegister, load.count / 2, area);
+    if (load.table == 0) {
+        _encoder.addSamplerStateDMA(load.firstRegister, load.registers(_remap.samplerWords()),
+                                    area);
+    }
     if (load.table == 1) _encoder.addImageStateDMA(load.firstRegister, 1, area + 4ull * load.first);
 }
 

@@ -62,32 +62,29 @@ void ProgramVariantESLState::fillMasks(const ArgumentTableLayout& layout,
     auto& [bound, reached, valued, unused3, unused4] = masks;
     const auto reachThroughTable = [&reached = reached](const ProgramBinding& binding,
                                                         std::uint64_t tables) {
-        reached.buffers.add(binding.source.table());
+        reached.buffers.add(binding.buffer);
         reached.buffers.words[0] |= tables;
     };
     const auto& [textures, samplers, buffers, values] =
         std::tie(program.bindings.textures, program.bindings.samplers, program.bindings.buffers,
                  program.bindings.values);
     for (const auto& texture : textures) {
-        if (texture.isDirect()) {
-            bound.textures.add(texture.slot());
-        } else {
+        if (texture.isBound()) bound.textures.add(texture.slot);
+        if (texture.isInArgumentBuffer()) {
             reachThroughTable(texture, layout.indirectTextureBufferBits);
         }
     }
     for (const auto& sampler : samplers) {
-        if (sampler.isDirect()) {
-            bound.samplers.add(sampler.slot());
-        } else {
+        if (sampler.isBound()) bound.samplers.add(sampler.slot);
+        if (sampler.isInArgumentBuffer()) {
             reachThroughTable(sampler, layout.indirectSamplerBufferBits);
         }
     }
     for (const auto& buffer : buffers) {
-        const auto slot = buffer.slot();
-        if (!buffer.isDirect()) {
-            reachThroughTable(buffer, 0);
-        } else if (slot >= 64 || !(layout.unrecordedBufferSlots >> slot & 1)) {
-            bound.buffers.add(slot);
+        if (buffer.isInArgumentBuffer()) reachThroughTable(buffer, 0);
+        if (buffer.isBound() &&
+            (buffer.slot >= 64 || !(layout.unrecordedBufferSlots >> buffer.slot & 1))) {
+            bound.buffers.add(buffer.slot);
         }
     }
     bound.textures |= program.remap.globalTextures;
@@ -99,21 +96,20 @@ void ProgramVariantESLState::fillMasks(const ArgumentTableLayout& layout,
                          [&](const ValueKind& candidate) { return candidate.kind == value.kind; });
         if (kind == std::end(valueKinds)) continue;
         if (kind->group != noGroup) valued.flags.add(kind->group);
-        const bool isBound = value.isDirect() && value.isSupplied();
         switch (kind->resource) {
             case ValueClass::texture:
-                if (!value.isDirect()) reachThroughTable(value, 0);
-                if (isBound) valued.textures.add(value.slot());
+                if (value.isInArgumentBuffer()) reachThroughTable(value, 0);
+                if (value.isBound()) valued.textures.add(value.slot);
                 break;
             case ValueClass::sampler:
-                if (!value.isDirect()) reachThroughTable(value, 0);
-                if (isBound) valued.samplers.add(value.slot());
+                if (value.isInArgumentBuffer()) reachThroughTable(value, 0);
+                if (value.isBound()) valued.samplers.add(value.slot);
                 break;
             case ValueClass::buffer:
-                valued.buffers.add(value.slot());
+                valued.buffers.add(value.slot);
                 break;
             case ValueClass::countedBuffer:
-                bound.buffers.add(value.slot());
+                bound.buffers.add(value.slot);
                 break;
             case ValueClass::none:
                 break;
@@ -145,17 +141,21 @@ public:
     void build() {
         loadTableStates();
         loadFromArgumentBlock();
-        loadFromTables();
+        loadFromBuffers();
         loadConstants();
     }
 
 private:
     void loadTableStates();
     void loadFromArgumentBlock();
-    void loadFromTables();
+    void loadFromBuffers();
     void loadConstants();
 
     std::uint32_t tableBase(bool second);
+    void addPatch(DriverArgumentOffset argument) {
+        _state.patches.push_back(argument.raw());
+        _state.patches.push_back(std::uint32_t(_encoder.size()));
+    }
 
     static std::uint64_t taggedAddress(std::uint64_t address, const MetadataTable& load) {
         if (!load.flag(LoadField::taggedConstants)) return address;
@@ -165,7 +165,6 @@ private:
             .set<TaggedAddress::Kind>(load.flag(LoadField::taggedTwice) ? 9 : 0)
             .raw();
     }
-    static bool isInArgumentBlock(BindingWord word) { return word.raw() <= 0xFFFFF; }
 
     ProgramVariantESLState& _state;
     ESLStateLoadEncoderGen1& _encoder;
@@ -181,8 +180,7 @@ std::uint32_t StateLoadBuilder::tableBase(bool second) {
     auto& pair = _tableBases[second];
     if (pair) return *pair;
     pair = _state.sections.frontAddresses++;
-    _state.patches.push_back(_layout.tableBaseArgumentOffsets[second].raw());
-    _state.patches.push_back(std::uint32_t(_encoder.size()));
+    addPatch(_layout.tableBaseArgumentOffsets[second]);
     const auto first = 2 * *pair;
     _encoder.addUniformConstant(first, 0);
     _encoder.addUniformConstant(first + 1, 0);
@@ -193,38 +191,42 @@ std::uint32_t StateLoadBuilder::tableBase(bool second) {
 /// Textures that an argument buffer names: the name is read from the buffer, then the state from a
 /// table.
 void StateLoadBuilder::loadTableStates() {
+    constexpr auto slots = TemporaryLoad::offsets;  // that one address reaches
     struct TableImage {
-        std::uint32_t table, slot, number;
+        std::uint32_t buffer, part, slot, number;
         std::uint32_t tableBase;
         bool operator<(const TableImage& other) const {
-            return std::tie(table, slot, number) < std::tie(other.table, other.slot, other.number);
+            return std::tie(buffer, part, slot, number) <
+                   std::tie(other.buffer, other.part, other.slot, other.number);
         }
     };
     std::vector<TableImage> images;
     for (const auto& load : _loads) {
         if (load.kind != LoadOperation::images) continue;
         for (auto texture = load.first; texture < load.end(); ++texture) {
-            const auto word = _remap.textures[3 * texture];
-            if (!word.isIndirect()) continue;
-            images.push_back({word.table(), word.slot(), load.firstRegister + texture - load.first,
+            const auto& source = _remap.textures[texture];
+            if (source.kind != WordSource::Kind::argumentBuffer) continue;
+            images.push_back({source.table, source.slot / slots, source.slot % slots,
+                              load.firstRegister + texture - load.first,
                               tableBase(_remap.isWritten[texture])});
         }
     }
     constexpr std::uint32_t nameRegister = 2;  // a temporary, behind the buffer's address
     if (!images.empty()) _encoder.add(stateLoadContinue);
     std::sort(images.begin(), images.end());
-    std::optional<std::uint32_t> current;
+    const TableImage* last = nullptr;
     for (const auto& image : images) {
-        if (current != image.table) {
-            current = image.table;
+        if (!last || last->buffer != image.buffer || last->part != image.part) {
             ++_state.sections.frontConstants;
-            _state.patches.push_back(_layout.argumentOffsetForBindIndex(image.table).raw());
-            _state.patches.push_back(std::uint32_t(_encoder.size()));
-            _encoder.add(TemporaryConstant{}.set<TemporaryConstant::Register>(0));
+            addPatch(_layout.argumentOffsetForBindIndex(image.buffer));
+            _encoder.add(TemporaryConstant{}
+                             .set<TemporaryConstant::Register>(0)
+                             .set<TemporaryConstant::Value>(8 * slots * image.part));
             _encoder.add(TemporaryConstant{}.set<TemporaryConstant::Register>(1));
             _encoder.invariantSpillRegisters =
                 std::max(_encoder.invariantSpillRegisters, std::uint8_t(4));
         }
+        last = &image;
         _encoder.add(TemporaryLoad::of(nameRegister, 0, image.slot));
         _encoder.add(indirectUniformEnd);
         _encoder.add(TextureIndexFirst::of(nameRegister));
@@ -234,8 +236,7 @@ void StateLoadBuilder::loadTableStates() {
                          .set<ImageTableLoad::Count>(1)
                          .set<ImageTableLoad::Index>(2 * nameRegister)
                          .set<ImageTableLoad::TablePair>(image.tableBase));
-        _encoder.imageRegisterEnd =
-            std::max(_encoder.imageRegisterEnd, std::uint8_t(image.number + 1));
+        _encoder.imageRegisterEnd = std::max(_encoder.imageRegisterEnd, image.number + 1);
     }
     while (_encoder.size() % 8 != 0) _encoder.add(stateLoadPadding);
     _state.sections.frontBytes = std::uint32_t(_encoder.size());
@@ -246,26 +247,25 @@ void StateLoadBuilder::loadFromArgumentBlock() {
     for (const auto& load : _loads) {
         if (load.kind == LoadOperation::imageRegisters) {
             _encoder.imageRegisterEnd =
-                std::max(_encoder.imageRegisterEnd, std::uint8_t(load.firstRegister + load.count));
+                std::max(_encoder.imageRegisterEnd, load.firstRegister + load.count);
         }
-        eachRun(_remap, load, [&](BindingWord word, std::uint32_t first, std::uint32_t length) {
-            if (!isInArgumentBlock(word)) return;
+        eachRun(_remap, load, [&](WordSource word, std::uint32_t first, std::uint32_t length) {
+            if (word.kind != WordSource::Kind::argumentBlock) return;
             switch (load.kind) {
                 case LoadOperation::values:
                     count += _encoder.addUniformDMA(first, length,
-                                                    _remap.valuesOffset() + 4 * word.slot());
+                                                    _remap.valuesOffset() + 4 * word.slot);
                     break;
                 case LoadOperation::images:
                     count +=
-                        _encoder.addImageStateDMA(first, length, _remap.textureOffset(word.slot()));
+                        _encoder.addImageStateDMA(first, length, _remap.textureOffset(word.slot));
                     break;
                 case LoadOperation::samplers:
-                    _encoder.addSamplerStateDMA(first, length, _remap.samplerOffset(word.slot()));
+                    _encoder.addSamplerStateDMA(first, length, _remap.samplerOffset(word.slot));
                     ++count;
                     break;
                 case LoadOperation::addresses:
-                    count +=
-                        _encoder.addUniformDMA(first, length, _remap.bufferOffset(word.slot()));
+                    count += _encoder.addUniformDMA(first, length, _remap.bufferOffset(word.slot));
                     break;
                 default:
                     break;
@@ -274,39 +274,25 @@ void StateLoadBuilder::loadFromArgumentBlock() {
     }
 }
 
-void StateLoadBuilder::loadFromTables() {
-    const auto count = [&](std::uint32_t instructions, std::uint32_t argument) {
+void StateLoadBuilder::loadFromBuffers() {
+    const auto count = [&](std::uint32_t instructions, std::uint32_t bindPoint) {
         _state.sections.direct += instructions;
-        _state.patches.insert(_state.patches.end(), instructions, argument);
+        _state.patches.insert(_state.patches.end(), instructions,
+                              _layout.argumentOffsetForBindIndex(bindPoint).raw());
     };
     for (const auto& load : _loads) {
         if (load.kind == LoadOperation::fromBuffer && std::int32_t(load.table) >= 0) {
             _state.masks[1].buffers.add(load.table);
             count(_encoder.addUniformDMA(load.firstRegister, load.count, 4ull * load.first),
-                  _layout.argumentOffsetForBindIndex(load.table).raw());
+                  load.table);
         }
-        eachRun(_remap, load, [&](BindingWord word, std::uint32_t first, std::uint32_t length) {
-            if (isInArgumentBlock(word) || word == BindingWord::unfilled()) return;
-            const auto argument =
-                word.isIndirect() ? _layout.argumentOffsetForBindIndex(word.table()).raw() : 0;
-            switch (load.kind) {
-                case LoadOperation::values:
-                    count(_encoder.addUniformDMA(first, length, 4ull * word.slot()), argument);
-                    break;
-                case LoadOperation::images:
-                    if (word.isIndirect()) break;  // loaded in front
-                    count(_encoder.addImageStateDMA(first, length, 8ull * word.slot()), argument);
-                    break;
-                case LoadOperation::samplers:
-                    if (word == BindingWord::notSupplied()) break;
-                    _encoder.addSamplerStateDMA(first, length, 8ull * word.slot());
-                    count(1, argument);
-                    break;
-                case LoadOperation::addresses:
-                    count(_encoder.addUniformDMA(first, length, 8ull * word.slot()), argument);
-                    break;
-                default:
-                    break;
+        eachRun(_remap, load, [&](WordSource word, std::uint32_t first, std::uint32_t length) {
+            if (word.kind != WordSource::Kind::argumentBuffer) return;
+            if (load.kind == LoadOperation::samplers) {
+                _encoder.addSamplerStateDMA(first, length, 8ull * word.slot);
+                count(1, word.table);
+            } else if (load.kind == LoadOperation::addresses) {
+                count(_encoder.addUniformDMA(first, length, 8ull * word.slot), word.table);
             }
         });
     }
@@ -322,7 +308,7 @@ void StateLoadBuilder::loadConstants() {
                 break;
             case LoadOperation::constantStates:
                 if (load.table == 0) {
-                    _encoder.addSamplerStateDMA(first, load.count / (2 * _remap.samplerWords()),
+                    _encoder.addSamplerStateDMA(first, load.registers(_remap.samplerWords()),
                                                 uniforms.samplerArea());
                 } else if (load.table == 1) {
                     _encoder.addImageStateDMA(first, 1, uniforms.samplerArea() + 4ull * load.first);
@@ -370,11 +356,6 @@ ProgramVariantESLState::ProgramVariantESLState(Device& device, const ArgumentTab
 void ProgramVariantESLState::setupExecuteIndirectESL(const CompiledProgram& program,
                                                      const ProgramBindingRemap& remap,
                                                      BufferView code) {
-    const bool isCompute = _variant == ProgramVariantType::userCompute;
-    if (!ProgramBindingRemap::isShaderExecuteIndirectCompatible(program.tables, program.bindings,
-                                                                isCompute)) {
-        return;
-    }
     executeIndirect = ExecuteIndirectProgram::make(_variant, program, remap, uniforms);
     if (executeIndirect) setProgram(executeIndirect->encoder, program, code);
 }

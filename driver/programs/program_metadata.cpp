@@ -1,9 +1,12 @@
 #include "driver/programs/program_metadata.h"
 
 #include <algorithm>
+#include <bit>
 
 #include "driver/common/bits.h"
 #include "driver/compiler/compiler_reply.h"
+#include "driver/hardware/binding_word.h"
+#include "driver/submission/data_buffers.h"
 #include "platform/runtime/clock.h"
 
 namespace Zarn {
@@ -11,26 +14,80 @@ namespace {
 
 constexpr std::string_view auxiliaryEntry = "corvic.main.aux.passthrough_vertex";
 
-/// No argument block and no register file is larger.
-constexpr std::uint32_t mostAreaBytes = 1 << 20, mostRegisters = 256, mostLoadedWords = 1024;
-constexpr std::int32_t bufferSlots = 70;  // of the application and of the driver
+/// No area of an argument block is larger.
+constexpr std::uint32_t mostAreaBytes = 1 << 20;
+constexpr std::uint32_t registerCount = 256;  ///< of each kind
+/// With room for what ends a state-load program.
+constexpr std::uint32_t mostLoadBytes = smallestDataBuffer - 256;
 
 std::uint32_t areaWords(const MetadataTable& program, unsigned field, std::uint32_t wordBytes) {
     return divideUp(program.u32(field), wordBytes);
 }
 
-std::vector<ProgramBinding> readBindings(const MetadataTable& program, unsigned field) {
-    std::vector<ProgramBinding> bindings;
+/// Reads a list of bindings; `exists` says of each whether the stage has it, and may complete it.
+template <class Exists>
+bool readBindings(std::vector<ProgramBinding>& bindings, const MetadataTable& program,
+                  unsigned field, Exists&& exists) {
+    using Source = ProgramBinding::Source;
     const auto tables = program.vector<MetadataTable>(field);
     bindings.reserve(tables.size());
     for (const auto& table : tables) {
-        bindings.push_back(
-            {table.u8(0), BindingWord::fromRaw(table.u32(1)), table.u32(2), table.flag(3)});
+        const auto word = BindingWord::fromRaw(table.u32(1));
+        auto& binding = bindings.emplace_back();
+        binding.kind = table.u8(0);
+        binding.slot = word.slot();
+        binding.location = table.u32(2);
+        binding.isUsed = table.flag(3);
+        if (word.isIndirect()) {
+            binding.source = Source::argumentBuffer;
+            binding.buffer = word.table();
+        } else if (word.isSupplied()) {
+            binding.source = Source::slot;
+        }
+        if (!exists(binding)) return false;
     }
-    return bindings;
+    return true;
 }
 
-/// Whether `words` words from the binding's place on lie in an area.
+/// What a stage has, for the bindings of each list.
+class Existence {
+public:
+    Existence(const ProgramStage& stage, const ArgumentLayouts* layouts)
+        : _stage(stage), _layouts(layouts) {}
+
+    /// An argument buffer names its textures; their states stand in one of two tables.
+    bool texture(ProgramBinding& texture) const {
+        if (!texture.isInArgumentBuffer()) return isBelow(texture, _stage.arguments.textures.count);
+        const auto number = texture.buffer;
+        if (!_layouts || number >= _layouts->size() || !(*_layouts)[number]) return false;
+        texture.slot = std::uint32_t((*_layouts)[number]->offset(texture.slot) / 8);
+        const auto& states = _stage.layout.tableBaseArgumentOffsets;
+        return _stage.hasBuffer(number) && _stage.has(states[0]) && _stage.has(states[1]);
+    }
+    bool sampler(const ProgramBinding& sampler) const {
+        return sampler.isInArgumentBuffer() ? _stage.hasBuffer(sampler.buffer)
+                                            : isBelow(sampler, _stage.arguments.samplers.count);
+    }
+    bool buffer(ProgramBinding& buffer) const {
+        if (!buffer.isInArgumentBuffer()) return !buffer.isBound() || _stage.hasBuffer(buffer.slot);
+        if (buffer.kind != 0) buffer.slot = 0;
+        return _stage.hasBuffer(buffer.buffer);
+    }
+    bool value(const ProgramBinding& value) const {
+        constexpr std::uint32_t kindCountedBuffer = 139;
+        return value.kind != kindCountedBuffer || value.slot < ProgramStage::bufferSlots;
+    }
+
+private:
+    static bool isBelow(const ProgramBinding& binding, std::uint32_t count) {
+        return !binding.isBound() || binding.slot < count;
+    }
+
+    const ProgramStage& _stage;
+    const ArgumentLayouts* const _layouts;
+};
+
+/// Whether `unit` words from the binding's place on lie in an area.
 bool lieInside(const std::vector<ProgramBinding>& bindings, std::uint32_t unit,
                std::uint32_t areaWords) {
     return std::all_of(bindings.begin(), bindings.end(), [&](const ProgramBinding& binding) {
@@ -64,64 +121,116 @@ ProgramTables::ProgramTables(const CorvicDeserializedReply& reply, bool auxiliar
 // ---- Bindings
 
 std::optional<ProgramBindingsAndDMAList> ProgramBindingsAndDMAList::read(
-    const MetadataTable& program) {
+    const ProgramTables& tables, const ProgramStage& stage, const ProgramBindingOptions& options) {
     using P = ProgramField;
+    const auto& program = tables.program;
+    const auto samplers = tables.isAuxiliary ? 0 : tables.load.u64(LoadField::samplers);
+    if (std::uint32_t(std::bit_width(samplers)) > stage.arguments.samplers.count) {
+        return std::nullopt;
+    }
     for (const auto field :
          {P::textureBytes, P::samplerBytes, P::bufferBytes, P::valueBytes, P::samplerAreaBytes}) {
         if (program.u32(field) > mostAreaBytes) return std::nullopt;
     }
     ProgramBindingsAndDMAList list;
-    list.textures = readBindings(program, P::textures);
-    list.samplers = readBindings(program, P::samplers);
-    list.buffers = readBindings(program, P::buffers);
-    list.values = readBindings(program, P::values);
+    const Existence stageHas(stage, options.layouts);
+    const auto read = [&](std::vector<ProgramBinding>& bindings, unsigned field, auto exists) {
+        return readBindings(bindings, program, field,
+                            [&](ProgramBinding& binding) { return (stageHas.*exists)(binding); });
+    };
+    if (!read(list.textures, P::textures, &Existence::texture) ||
+        !read(list.samplers, P::samplers, &Existence::sampler) ||
+        !read(list.buffers, P::buffers, &Existence::buffer) ||
+        !read(list.values, P::values, &Existence::value)) {
+        return std::nullopt;
+    }
     list.textureWords = areaWords(program, P::textureBytes, 8);
     list.samplerWords = areaWords(program, P::samplerBytes, 8);
     list.bufferWords = areaWords(program, P::bufferBytes, 8);
     list.valueWords = areaWords(program, P::valueBytes, 4);
+    list.constantStateWords = areaWords(program, P::samplerAreaBytes, 4);
+    const auto constants = program.vector<std::uint8_t>(P::constants).size();
+    list.constantWords = std::uint32_t(divideUp(constants, 4)) + list.constantStateWords;
     list.global = {program.u64(P::globalBuffers), program.u64(P::globalTextures),
                    program.u64(P::globalTexturesHigh), program.u64(P::globalSamplers),
                    program.u64(P::globalValues)};
+    for (const auto slot : program.vector<std::uint32_t>(P::linkedBuffers)) {
+        if (!stage.hasBuffer(slot)) return std::nullopt;
+        list.linkedBuffers.add(slot);
+    }
     for (const auto& table : program.vector<MetadataTable>(P::loadOperations)) {
         list.loads.push_back({table.u8(0), table.u32(1), table.u32(2), table.u32(3), table.u32(4)});
     }
-    if (!list.isConsistent()) return std::nullopt;
+    const bool canLoad = std::all_of(list.loads.begin(), list.loads.end(),
+                                     [&](const auto& load) { return list.has(load, stage); });
+    if (!list.hasRoom() || !canLoad || !list.fillsRegisters(options.samplerWords())) {
+        return std::nullopt;
+    }
     return list;
 }
 
-bool ProgramBindingsAndDMAList::isConsistent() const {
-    if (!lieInside(textures, 3, textureWords) || !lieInside(samplers, 1, samplerWords) ||
-        !lieInside(values, 1, valueWords)) {
-        return false;
-    }
+bool ProgramBindingsAndDMAList::hasRoom() const {
     // Buffers are located by the register that gets the address, two for each.
-    for (const auto& buffer : buffers) {
-        if (buffer.location / 2 >= bufferWords) return false;
+    return lieInside(textures, 3, textureWords) && lieInside(samplers, 1, samplerWords) &&
+           lieInside(values, 1, valueWords) &&
+           std::all_of(buffers.begin(), buffers.end(),
+                       [&](const auto& buffer) { return buffer.location / 2 < bufferWords; });
+}
+
+std::uint32_t LoadOperation::registers(std::uint32_t stateWords) const {
+    switch (kind) {
+        case addresses:
+            return count + count % 2;
+        case constantStates:
+            return table == 0 ? count / 2 / stateWords : 1;
+        case constantsAddress:
+            return 2;
+        case zero:
+            return 1;
+        default:
+            return count;
     }
+}
+
+/// Whether everything exists that the operation reads.
+bool ProgramBindingsAndDMAList::has(const LoadOperation& load, const ProgramStage& stage) const {
+    constexpr std::uint32_t mostBufferWords = 1 << 30, imageStateWords = 6;
+    const auto end = std::uint64_t(load.first) + load.count;
+    switch (load.kind) {
+        case LoadOperation::values:
+            return end <= valueWords;
+        case LoadOperation::images:
+            return end * 3 <= textureWords;
+        case LoadOperation::samplers:
+            return end <= samplerWords;
+        case LoadOperation::addresses:
+            return end <= std::uint64_t(bufferWords) * 2 && load.first % 2 == 0;
+        case LoadOperation::fromBuffer:  // negative: none
+            return std::int32_t(load.table) < 0 ||
+                   (stage.hasBuffer(load.table) && end <= mostBufferWords);
+        case LoadOperation::constants:
+            return end <= constantWords;
+        case LoadOperation::constantStates:
+            if (load.table == 0) return load.count <= constantStateWords;
+            return load.table != 1 ||
+                   std::uint64_t(load.first) + imageStateWords <= constantStateWords;
+        default:
+            return true;
+    }
+}
+
+/// Whether the registers exist, and a state-load program that fills them can be written.
+bool ProgramBindingsAndDMAList::fillsRegisters(std::uint32_t stateWords) const {
+    // A texture out of an argument buffer takes the most instructions.
+    constexpr std::uint32_t loadBytes = 16, textureBytes = 64, wordBytes = 8;
+    std::uint64_t bytes = 0;
     for (const auto& load : loads) {
-        if (load.firstRegister >= mostRegisters || load.count > mostLoadedWords) return false;
-        const auto end = std::uint64_t(load.first) + load.count;
-        switch (load.kind) {
-            case LoadOperation::values:
-                if (end > valueWords) return false;
-                break;
-            case LoadOperation::images:
-                if (end * 3 > textureWords) return false;
-                break;
-            case LoadOperation::samplers:
-                if (end > samplerWords) return false;
-                break;
-            case LoadOperation::addresses:
-                if (end > std::uint64_t(bufferWords) * 2) return false;
-                break;
-            case LoadOperation::fromBuffer:  // negative: none
-                if (std::int32_t(load.table) >= bufferSlots) return false;
-                break;
-            default:
-                break;
-        }
+        const auto count = load.registers(stateWords);
+        if (count > registerCount || load.firstRegister > registerCount - count) return false;
+        bytes +=
+            loadBytes + count * (load.kind == LoadOperation::images ? textureBytes : wordBytes);
     }
-    return true;
+    return bytes <= mostLoadBytes;
 }
 
 // ---- Visible functions

@@ -11,7 +11,9 @@
 #include <vector>
 
 #include "driver/common/metadata_table.h"
-#include "driver/hardware/binding_word.h"
+#include "driver/common/slot_mask.h"
+#include "driver/programs/indirect_argument_layout.h"
+#include "driver/programs/program_stage.h"
 
 namespace Zarn {
 
@@ -114,16 +116,23 @@ struct ProgramTables {
     bool isWhole;  ///< false: something is missing without which it cannot run
 };
 
-/// Something that the program finds in its argument block.
+/// Something that the program finds in its argument block. Whatever it names exists in its stage.
 struct ProgramBinding {
+    enum class Source : std::uint8_t {
+        nothing,         ///< the driver does not supply it
+        slot,            ///< the application binds it, or the driver
+        argumentBuffer,  ///< it stands in the buffer at `buffer`
+    };
+
     std::uint32_t kind = 0;
-    BindingWord source;          ///< a bind point, or a place in an argument buffer
+    Source source = Source::nothing;
+    std::uint32_t buffer = 0;
+    std::uint32_t slot = 0;      ///< in an argument buffer, words of 8 bytes
     std::uint32_t location = 0;  ///< in the area of its class: number, or register for buffers
     bool isUsed = false;
 
-    bool isDirect() const { return !source.isIndirect(); }
-    bool isSupplied() const { return source.raw() >> 20 != BindingWord::notSupplied().raw() >> 20; }
-    std::uint32_t slot() const { return source.slot(); }
+    bool isBound() const { return source == Source::slot; }
+    bool isInArgumentBuffer() const { return source == Source::argumentBuffer; }
 };
 
 /// One step of filling the registers of a program.
@@ -146,6 +155,16 @@ struct LoadOperation {
     std::uint32_t firstRegister = 0, first = 0;
 
     std::uint32_t end() const { return first + count; }
+    /// How many it fills. `samplerWords`: of 8 bytes, for the state of a constant sampler.
+    std::uint32_t registers(std::uint32_t samplerWords) const;
+};
+
+struct ProgramBindingOptions {
+    /// Samplers with border colours of their own take three words instead of one.
+    bool customBorderColors = false;
+    const ArgumentLayouts* layouts = nullptr;
+
+    std::uint32_t samplerWords() const { return customBorderColors ? 3 : 1; }
 };
 
 struct GlobalMasks {
@@ -153,19 +172,26 @@ struct GlobalMasks {
 };
 
 /// The bindings and load operations of a program, checked: every location lies in its area, every
-/// operation reads and writes what exists.
+/// binding is one that the stage has, every operation reads and writes what exists.
 struct ProgramBindingsAndDMAList {
-    /// None when the lists contradict each other.
-    static std::optional<ProgramBindingsAndDMAList> read(const MetadataTable& program);
+    /// None when the lists contradict each other or ask for what does not exist.
+    static std::optional<ProgramBindingsAndDMAList> read(const ProgramTables& tables,
+                                                         const ProgramStage& stage,
+                                                         const ProgramBindingOptions& options);
 
     std::vector<ProgramBinding> textures, samplers, buffers, values;
     /// Words of 8 bytes in the areas of textures, samplers and buffers; of 4 bytes for values.
     std::uint32_t textureWords = 0, samplerWords = 0, bufferWords = 0, valueWords = 0;
+    /// What the image brings along, in words of 4 bytes: all, and the states among it.
+    std::uint32_t constantWords = 0, constantStateWords = 0;
     GlobalMasks global;
+    SlotMask linkedBuffers;  ///< that linked functions use when they write textures
     std::vector<LoadOperation> loads;
 
 private:
-    bool isConsistent() const;
+    bool hasRoom() const;
+    bool has(const LoadOperation& load, const ProgramStage& stage) const;
+    bool fillsRegisters(std::uint32_t samplerWords) const;
 };
 
 /// Functions that other programs may call, by name.

@@ -16,17 +16,12 @@ ProgramParts::ProgramParts(Device& owner, Ref<platform::Data> data,
       stage(programStage),
       image(std::move(data)),
       program(read(auxiliary)),
-      arguments(program
-                    ? ProgramArguments::make(stage.arguments, stage.layout, *program, stage.values)
-                    : std::nullopt),
+      arguments(program ? ProgramArguments::make(stage, *program) : std::nullopt),
       linkInfo(earlierLinkInfo || !program ? std::move(earlierLinkInfo) : readLinkInfo()) {}
 
 std::optional<CompiledProgram> ProgramParts::read(bool auxiliary) {
     if (!image || !reply.deserialize(image->span())) return std::nullopt;
-    return CompiledProgram::read(reply,
-                                 {.type = stage.type,
-                                  .customBorderColors = request.customBorderColors,
-                                  .layouts = &request.layouts},
+    return CompiledProgram::read(reply, stage, {request.customBorderColors, &request.layouts},
                                  auxiliary);
 }
 
@@ -44,6 +39,9 @@ UserProgramVariant::UserProgramVariant(ProgramParts& parts)
                      parts.request.forIndirectCommandBuffers),
       arguments(*std::move(parts.arguments)),
       runsFromIndirectCommandBuffers(parts.request.forIndirectCommandBuffers),
+      canRunFromIndirectCommandBuffers(ProgramBindingRemap::isShaderExecuteIndirectCompatible(
+          parts.program->tables, parts.program->bindings,
+          parts.stage.type == ProgramType::compute)),
       threadDataBytes(parts.program->tables.program.u32(ProgramField::threadDataBytes)),
       _image(parts.image),
       _linkInfo(parts.linkInfo),
@@ -55,19 +53,14 @@ UserProgramVariant::UserProgramVariant(ProgramParts& parts)
       _memoryPerSIMDGroup(parts.program->tables.program.u32(ProgramField::value39)) {
     _linkInfo->applyInternalRelocations(moduleInfo().sections);
     visibleFunctions.populate(parts.program->tables.load, code.text.gpuAddress());
-    if (runsFromIndirectCommandBuffers) setupExecuteIndirect(parts);
-}
-
-void UserProgramVariant::setupExecuteIndirect(const ProgramParts& parts) {
-    const auto& program = *parts.program;
-    const auto offsets = executeIndirectOffsets(program.bindings, parts.stage.values);
-    const auto remap =
-        ProgramBindingRemap::make(program.tables, program.bindings,
-                                  {.type = parts.stage.type,
-                                   .layouts = &parts.request.layouts,
-                                   .style = ProgramBindingRemap::RemapStyle::executeIndirect,
-                                   .offsets = offsets});
-    if (remap) loadState.setupExecuteIndirectESL(program, *remap, code.text.view());
+    if (runsFromIndirectCommandBuffers && canRunFromIndirectCommandBuffers) {
+        const auto& [reply, tables, bindings, remap] = *parts.program;
+        loadState.setupExecuteIndirectESL(
+            *parts.program,
+            remap.executeIndirect(bindings, parts.stage.type,
+                                  executeIndirectValues(bindings, parts.stage)),
+            code.text.view());
+    }
 }
 
 Ref<platform::Data> UserProgramVariant::binary() const {

@@ -25,14 +25,6 @@ struct ProgramRequest {
     ArgumentLayouts layouts = {};
 };
 
-/// The stage that a program is for, as far as its arguments depend on it.
-struct ProgramStage {
-    ProgramType type;
-    const ArgumentTableLayout& layout;
-    const ArgumentStage& arguments;
-    std::span<const ValueSource> values;
-};
-
 using SharedLinkInfo = std::shared_ptr<const DynamicLoader::LinkInfo>;
 
 /// What a variant is made from. It lives while the variant is made.
@@ -66,6 +58,8 @@ public:
     /// Functions inside the program that it calls through pointers.
     VisibleFunctionsMap visibleFunctions;
     const bool runsFromIndirectCommandBuffers;
+    /// Otherwise what it binds is not within their reach.
+    const bool canRunFromIndirectCommandBuffers;
 
     bool usesBuffer(std::uint32_t slot) const { return arguments.usedBuffers.has(slot); }
     /// The most that a thread may spill, in bytes.
@@ -98,8 +92,6 @@ protected:
     const SharedLinkInfo _linkInfo;
 
 private:
-    void setupExecuteIndirect(const ProgramParts& parts);
-
     const bool _customBorderColors, _allowsLargeStack;
     const bool _showsImage;           ///< to tools
     const std::uint32_t _samplerEnd;  ///< where samplers of linked code begin

@@ -24,6 +24,10 @@ struct GantrelTellanCommandBufferStorage;
 
 namespace Zarn {
 
+/// Whatever one reservation asks for must fit into a block, and no pool that programs and their
+/// arguments are written to has a smaller one.
+inline constexpr std::uint32_t smallestDataBuffer = 32768;
+
 /// What one kind of encoder wants of a pool.
 struct DataBufferConfiguration {
     std::uint32_t minimumFree = 8192;  ///< less, and a command starts in a new block

@@ -133,7 +133,7 @@ std::uint32_t ESLStateLoadEncoderGen1::addImageStateDMA(std::uint32_t firstRegis
                 .set<StateLoad::Count>(std::min(count - done, most))
                 .set<StateLoad::Address>(address + std::uint64_t(done) * stateBytes));
     }
-    imageRegisterEnd = std::max(imageRegisterEnd, std::uint8_t(firstRegister + count));
+    imageRegisterEnd = std::max(imageRegisterEnd, firstRegister + count);
     return words;
 }
 
@@ -144,7 +144,7 @@ void ESLStateLoadEncoderGen1::addSamplerStateDMA(std::uint32_t firstRegister, st
             .set<StateLoad::FirstRegister>(firstRegister)
             .set<StateLoad::Count>(count)
             .set<StateLoad::Address>(address));
-    samplerRegisterEnd = std::max(samplerRegisterEnd, std::uint8_t(firstRegister + count));
+    samplerRegisterEnd = std::max(samplerRegisterEnd, firstRegister + count);
 }
 
 void ESLStateLoadEncoderGen1::addEmulatedIndirectUniformDMA(std::uint32_t firstRegister,
@@ -216,16 +216,15 @@ void ESLStateLoadEncoderGen1::patchLdshdrTempSpillSize(std::uint32_t temporaries
     auto& program = _header.program;
     program.temporaries.set<ProgramTemporaries::Granules>(granules(temporaries));
     program.spill.set<ProgramSpill::SizeClass>(spillSizeClass(std::uint64_t(spillBytes) * 32));
-    if (_finished && _variant != variantWithoutHeader) {
-        if (headerForm == HeaderForm::withLocalMemory) {
-            std::memcpy(_program.data() + _headerOffset, &_header, sizeof _header);
-        } else if (headerForm == HeaderForm::programOnly) {
-            std::memcpy(_program.data() + _headerOffset, &program, sizeof program);
-        }
-    }
     if (needsTwoGranules(_variant) &&
         program.temporaries.get<ProgramTemporaries::Granules>() == 1) {
         program.temporaries.set<ProgramTemporaries::Granules>(2);
+    }
+    if (!_finished || _variant == variantWithoutHeader) return;
+    if (headerForm == HeaderForm::withLocalMemory) {
+        std::memcpy(_program.data() + _headerOffset, &_header, sizeof _header);
+    } else if (headerForm == HeaderForm::programOnly) {
+        std::memcpy(_program.data() + _headerOffset, &program, sizeof program);
     }
 }
 
@@ -304,8 +303,10 @@ void patchAddress(std::uint8_t* place, std::uint64_t value) {
     }
 }
 
-/// Two instructions whose halves are constants of 32 bits.
-void patchConstant(std::uint8_t* place, std::uint64_t value) {
+/// Two instructions whose halves are constants of 32 bits. The value is added to the first one that
+/// was `written`.
+void patchConstant(std::uint8_t* place, const std::uint8_t* written, std::uint64_t value) {
+    value += read<std::uint32_t>(written + 2);
     write(place + 2, std::uint32_t(value));
     write(place + 10, std::uint32_t(value >> 32));
 }
@@ -316,13 +317,14 @@ std::uint8_t* emitUscStateLoad(const ESLStateLoadEncoderGen1& encoder,
                                const ESLStateLoadEncoderGen1::Header& header,
                                std::uint8_t* destination, const StateLoadSections& sections,
                                const std::uint32_t* patches, const StateLoadValues& values) {
-    Copy copy{encoder.program().data(), destination};
+    const auto* const program = encoder.program().data();
+    Copy copy{program, destination};
     copy.bytes(sections.frontBytes);
     for (std::uint32_t i = 0; i < sections.frontAddresses; ++i, patches += 2) {
         patchAddress(destination + patches[1], values[patches[0]]);
     }
     for (std::uint32_t i = 0; i < sections.frontConstants; ++i, patches += 2) {
-        patchConstant(destination + patches[1], values[patches[0]]);
+        patchConstant(destination + patches[1], program + patches[1], values[patches[0]]);
     }
     for (std::uint32_t i = 0; i < sections.relative; ++i) copy.instruction(sections.base);
     for (std::uint32_t i = 0; i < sections.direct; ++i) copy.instruction(values[*patches++]);
@@ -331,9 +333,10 @@ std::uint8_t* emitUscStateLoad(const ESLStateLoadEncoderGen1& encoder,
         copy.instruction(array[patches[1]]);
     }
     auto* const back = copy.to;
+    const auto* const writtenBack = copy.from;
     copy.bytes(sections.backBytes);
     for (std::uint32_t i = 0; i < sections.backConstants; ++i, patches += 2) {
-        patchConstant(back + patches[0], values[patches[1]]);
+        patchConstant(back + patches[0], writtenBack + patches[0], values[patches[1]]);
     }
     copy.bytes(encoder.size() - std::size_t(copy.to - destination));
     if (encoder.headerForm == ESLStateLoadEncoderGen1::HeaderForm::withLocalMemory) {

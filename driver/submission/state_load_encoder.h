@@ -102,8 +102,7 @@ public:
 
     // What launches must know of it: one past the highest register of each kind.
 
-    std::uint8_t imageRegisterEnd = 0, samplerRegisterEnd = 0;
-    std::uint32_t uniformRegisterEnd = 0;
+    std::uint32_t imageRegisterEnd = 0, samplerRegisterEnd = 0, uniformRegisterEnd = 0;
     std::uint8_t constantPhaseRegisters = 0;
     std::uint8_t invariantSpillRegisters = 0;
 

@@ -6,6 +6,7 @@
 #include <set>
 #include <thread>
 
+#include "platform/runtime/log.h"
 #include "tests/compiler/pipeline_test.h"
 
 using platform::CompileRequest;
@@ -179,6 +180,9 @@ TEST_F(RenderPipelines, SayWhyThereIsNone) {
         {{.name = "place"},
          {.name = "shade", .textures = {0}},
          "3: Fragment shader cannot be used with indirect command buffers"},
+        {{.name = "place", .buffers = {49}},
+         {.name = "shade"},
+         "3: Vertex shader cannot be used with indirect command buffers"},
         {{.name = "place", .more = patches},
          {.name = "shade"},
          "3: Post-tessellation vertex shader cannot be used with indirect command buffers"},
@@ -189,6 +193,11 @@ TEST_F(RenderPipelines, SayWhyThereIsNone) {
         EXPECT_FALSE(make(indirect));
         EXPECT_EQ(failure(), message);
     }
+
+    // Buffers of the driver's have other places than for kernels.
+    const auto reachable = describe({.name = "place", .buffers = {45}}, {.name = "shade"});
+    reachable->supportIndirectCommandBuffers = true;
+    EXPECT_TRUE(make(reachable)) << failure();
 
     for (const auto* failing : {"place", "shade"}) {
         const CompilerHook hook([&](const CompileRequest& request) -> Reply {
@@ -217,6 +226,15 @@ TEST_F(RenderPipelines, SayWhyThereIsNone) {
     mesh->meshFunction = function({.name = "grow"}, TLQFunctionTypeMesh);
     EXPECT_FALSE(make(mesh));
     EXPECT_EQ(failure(), "2: Mesh and object functions are not supported");
+}
+
+TEST_F(RenderPipelines, TraceTheCompilesOfTheirStages) {
+    std::vector<std::uint32_t> codes;
+    platform::setTraceSink([&](const platform::TraceEvent& event) { codes.push_back(event.code); });
+    const auto pipeline = make(describe({.name = "place"}, {.name = "shade"}));
+    platform::setTraceSink(nullptr);
+    EXPECT_TRUE(pipeline);
+    EXPECT_EQ(codes, (std::vector<std::uint32_t>{0xC0, 0xC1, 0x80, 0x81}));
 }
 
 TEST_F(RenderPipelines, ReflectTheirFunctionsWhenAsked) {

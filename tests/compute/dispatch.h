@@ -24,8 +24,9 @@ class Dispatch : public testing::Test {
 protected:
     Ref<_TLQComputePipelineState> kernel(platform::FunctionDescription description) {
         const auto function = platform::make<_TLQFunction>(std::move(description));
-        auto variant = ComputeProgramVariant::make(*device->impl(),
-                                                   platform::describedProgramImage(*function), {});
+        auto variant =
+            ComputeProgramVariant::make(*device->impl(), platform::describedProgramImage(*function),
+                                        {.layouts = argumentLayouts(*function)});
         auto pipeline = platform::make<ZarnFenworFamilyComputePipeline>();
         pipeline->initWithDevice({device}, function->name(),
                                  std::make_unique<ComputePipeline>(std::move(variant)));

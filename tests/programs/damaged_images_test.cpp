@@ -1,7 +1,9 @@
 #include <gtest/gtest.h>
 
+#include <functional>
 #include <random>
 
+#include "driver/hardware/binding_word.h"
 #include "driver/programs/compute_variant.h"
 #include "driver/programs/fragment_variant.h"
 #include "driver/programs/vertex_variant.h"
@@ -10,6 +12,59 @@
 
 namespace Zarn {
 namespace {
+
+TEST(DamagedImages, AskOnlyForWhatExists) {
+    using platform::ReplyImage;
+    const auto device = newDevice();
+    const auto inBuffer = [](std::uint32_t bindPoint) {
+        return BindingWord{}.set<BindingWord::Indirect>().set<BindingWord::Table>(bindPoint).raw();
+    };
+    using Change = std::function<void(ReplyImage::Table&)>;
+    const auto load = [](std::uint8_t kind, std::uint32_t count, std::uint32_t firstRegister,
+                         std::uint32_t times = 1) -> Change {
+        return [=](ReplyImage::Table& program) {
+            program.set(13, std::vector<std::uint8_t>(1024));
+            for (std::uint32_t i = 0; i < times; ++i) {
+                program.append(2).set(0, kind).set(2, count).set(3, firstRegister);
+            }
+        };
+    };
+    const auto set = [](unsigned field, auto value) -> Change {
+        return [=](ReplyImage::Table& program) { program.set(field, value); };
+    };
+    constexpr std::uint8_t constants = 6, zero = 10, imageRegisters = 11;
+    using Slots = std::vector<std::uint32_t>;
+    struct {
+        const char* what;
+        platform::FunctionDescription possible, impossible;
+        Change change = {}, impossibleChange = {};
+    } const cases[] = {
+        {"a buffer", {.buffers = {69}}, {.buffers = {70}}},
+        {"a texture", {.textures = {127}}, {.textures = {128}}},
+        {"a sampler", {.samplers = {15}}, {.samplers = {16}}},
+        {"an address in a buffer", {.buffers = {inBuffer(69)}}, {.buffers = {inBuffer(70)}}},
+        {"a sampler in a buffer", {.samplers = {inBuffer(69)}}, {.samplers = {inBuffer(2047)}}},
+        {"buffers of linked functions", {}, {}, set(27, Slots{69}), set(27, Slots{3, 70})},
+        {"values", {}, {}, set(9, 28000u), set(9, 30000u)},
+        {"registers", {}, {}, load(constants, 200, 56), load(constants, 200, 57)},
+        {"image registers", {}, {}, load(imageRegisters, 1, 255), load(imageRegisters, 1, 256)},
+        {"constants", {}, {}, load(constants, 256, 0), load(constants, 257, 0)},
+        {"loads", {}, {}, load(zero, 0, 0, 1000), load(zero, 0, 0, 2000)},
+    };
+    for (const auto& each : cases) {
+        const auto isMade = [&](platform::FunctionDescription description, const Change& change) {
+            if (change) {
+                description.more = [&](ReplyImage& image) {
+                    change(image.metadata("__GPU_METADATA").table(0));
+                };
+            }
+            return ComputeProgramVariant::make(
+                       *device->impl(), describedImage(std::move(description)), {}) != nullptr;
+        };
+        EXPECT_TRUE(isMade(each.possible, each.change)) << each.what;
+        EXPECT_FALSE(isMade(each.impossible, each.impossibleChange)) << each.what;
+    }
+}
 
 /// Images come from archives too: whatever one says, a variant is refused or can be used.
 TEST(DamagedImages, AreRefusedOrHarmless) {

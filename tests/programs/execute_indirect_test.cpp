@@ -136,7 +136,7 @@ TEST_F(ExecuteIndirect, CommandsLeadToTheirRegisters) {
 struct TableMemory {
     std::uint64_t buffers[8], arguments[8], pass[9];
     std::uint32_t strides[3], fromBuffer[2], numbers[128];
-    std::uint64_t names[7], states[2][4][3];
+    std::uint64_t names[2050], states[2][4][3];
 };
 
 /// Whatever a program can load, once with registers to spare and once with none.
@@ -156,15 +156,15 @@ TEST_F(ExecuteIndirect, TablesLeadToEverything) {
     memory.strides[2] = 48;
     memory.fromBuffer[0] = 36, memory.fromBuffer[1] = 37;
     for (std::uint32_t i = 0; i < 128; ++i) memory.numbers[i] = 1000 + i;
-    memory.names[6] = 3, memory.names[1] = 2;
+    memory.names[2049] = 3, memory.names[1] = 2;
     memory.states[0][3][0] = 11, memory.states[1][2][2] = 22;
 
     const auto stream = device->newBufferWithLength(256, 0);
     HeapBuffer start(device->impl()->heaps->indirectCode, IndirectStateLoad::size);
     use(*buffer), use(*start.resource());
 
-    const TLQStructType type(
-        {{.indirectArgumentIndex = 5, .offset = 48}, {.indirectArgumentIndex = 6, .offset = 8}});
+    const TLQStructType type({{.indirectArgumentIndex = 5, .offset = 8 * 2049},
+                              {.indirectArgumentIndex = 6, .offset = 8}});
     const auto layout = std::make_shared<Fenwo::IndirectArgumentLayout>(type);
     for (const bool isCrowded : {false, true}) {
         const auto describe = [&](ReplyImage& image) {
@@ -288,12 +288,22 @@ TEST_F(ExecuteIndirect, PairsThatAreFreeHoldTheTables) {
                                         0x30C5, 0x7900, 0x8000, 0x00F0}));
 }
 
+template <std::uint32_t argument>
+void texture(ReplyImage& image) {
+    const std::uint8_t isRead = 5;
+    program(image).set(5, 24u).append(6).set(0, isRead).set(1, 0x80000000u | argument);
+    append(image, {{1, 0, 1, 0, 0}});
+}
+
 TEST_F(ExecuteIndirect, ProgramsOutOfReachHaveNone) {
     struct Case {
         const char* what;
         void (*change)(ReplyImage&);
         bool isPossible = false;
     };
+    const TLQStructType type({{.indirectArgumentIndex = 1, .offset = 8 * 32767},
+                              {.indirectArgumentIndex = 2, .offset = 8 * 32768}});
+    const auto layout = std::make_shared<Fenwo::IndirectArgumentLayout>(type);
     const Case cases[] = {
         {"every register", [](ReplyImage& image) { program(image).set(1, 256u); }, true},
         {"a register more", [](ReplyImage& image) { program(image).set(1, 257u); }},
@@ -322,12 +332,36 @@ TEST_F(ExecuteIndirect, ProgramsOutOfReachHaveNone) {
          [](ReplyImage& image) {
              append(image, {{6, 0, 119, 0, 0}, {5, 1, 1, 200, 0}});
          }},
+        {"the last texture that one address reaches", texture<1>, true},
+        {"one behind it", texture<2>},
     };
     for (const auto& [what, change, isPossible] : cases) {
-        const auto variant = make({.more = change});
+        const auto describe = [change = change](ReplyImage& image) {
+            program(image).set(13, std::vector<std::uint8_t>(4 * 119));
+            change(image);
+        };
+        const auto variant = make({.more = describe}, {layout});
+        ASSERT_TRUE(variant) << what;
         EXPECT_EQ(variant->loadState.executeIndirect != nullptr, isPossible) << what;
     }
     EXPECT_FALSE(make({.values = {{.kind = 64, .words = 2}}})->loadState.executeIndirect);
+}
+
+/// With a border colour of its own, a constant sampler takes three times the room.
+TEST_F(ExecuteIndirect, LoadsAsManySamplersAsThereAre) {
+    const auto image = describedImage({.more = [](ReplyImage& content) {
+        program(content).set(11, 48u);
+        append(content, {{7, 0, 12, 0, 0}});
+    }});
+    for (const bool haveBorderColors : {false, true}) {
+        const auto variant = ComputeProgramVariant::make(
+            *device->impl(), image,
+            {.customBorderColors = haveBorderColors, .forIndirectCommandBuffers = true});
+        ASSERT_TRUE(variant && variant->loadState.executeIndirect);
+        const auto samplers = haveBorderColors ? 2u : 6u;
+        EXPECT_EQ(variant->loadState.encoder.samplerRegisterEnd, samplers);
+        EXPECT_EQ(variant->loadState.executeIndirect->encoder.samplerRegisterEnd, samplers);
+    }
 }
 
 TEST_F(ExecuteIndirect, GrowsWithLinkedFunctions) {

@@ -52,7 +52,9 @@ protected:
         const auto data = image.build();
         CorvicDeserializedReply reply;
         EXPECT_TRUE(reply.deserialize(data->span()));
-        const auto program = CompiledProgram::read(reply, {.type = ProgramType::fragment});
+        const ProgramStage stage{
+            ProgramType::fragment, ArgumentTables::userFragmentLayout, fragmentArguments, {}};
+        const auto program = CompiledProgram::read(reply, stage, {});
         return program ? ProgramVaryingTable::make(device->impl()->heaps->code, *program, outputs)
                        : nullptr;
     }

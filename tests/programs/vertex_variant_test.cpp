@@ -59,6 +59,22 @@ TEST_F(VertexVariant, WritesDownWhatDrawsCopy) {
     EXPECT_EQ(make({})->dirtyGroups, slots({15}));
 }
 
+/// These programs need two granules where others do with one.
+TEST_F(VertexVariant, KeepsItsRegistersWhenItIsLinked) {
+    const auto variant = make({.registers = 4}, {.program = {.forIndirectCommandBuffers = true}});
+    ASSERT_TRUE(variant && variant->loadState.executeIndirect);
+    variant->updateWithRuntimeState(variant->runtimeState(0));
+    const auto& indirect = *variant->loadState.executeIndirect;
+    const auto granules = [](const ESLStateLoadEncoderGen1& encoder, const std::uint8_t* program) {
+        ESLStateLoadEncoderGen1::Header header;
+        std::memcpy(&header, program + encoder.headerOffset(), sizeof header);
+        return header.program.temporaries.get<ProgramTemporaries::Granules>();
+    };
+    const auto& encoder = variant->loadState.encoder;
+    EXPECT_EQ(granules(encoder, encoder.program().data()), 2u);
+    EXPECT_EQ(granules(indirect.encoder, indirect.memory().cpuAddress()), 2u);
+}
+
 TEST_F(VertexVariant, SelectsOutputs) {
     struct {
         std::uint32_t width;
