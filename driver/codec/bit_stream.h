@@ -5,8 +5,7 @@
 #include <cstdint>
 #include <cstring>
 
-/// For steps whose values stay in registers only when they are part of their caller.
-#define INLINE [[gnu::always_inline]] inline
+#include "driver/codec/lanes.h"
 
 namespace Zarn::HalvaneCompressionGen2 {
 namespace {  // compiled once for each instruction set, see lanes.h

@@ -18,16 +18,25 @@ namespace {
 
 const SubblockCoder& coderFor(PixelFormat format) { return (*usedCoders)[std::size_t(format)]; }
 
-/// Each bit of a pair's number moves it by a step of its own.
-PairOffsets withSteps(std::size_t a, std::size_t b, std::size_t c, std::size_t d) {
-    return {0, a,     b,     a + b,     c,     a + c,     b + c,     a + b + c,
-            d, a + d, b + d, a + b + d, c + d, a + c + d, b + c + d, a + b + c + d};
+/// The positions of samples in the order in which a picture has them.
+constexpr auto positionsInPicture(unsigned samples) {
+    const unsigned inRow = SubblockSize::of(samples).width * samples;
+    std::array<std::uint8_t, kPositions> positions{};
+    for (unsigned m = 0; m < kPositions; ++m) {
+        const Position pixel = Position::ofPixel(m, samples);
+        positions[pixel.y * inRow + pixel.x * samples + m % samples] = std::uint8_t(m);
+    }
+    return positions;
 }
-PairOffsets pairOffsets(const Codec& codec, std::size_t stride) {
-    const std::size_t pair = 2 * codec.bytesPerSample;
-    if (codec.samples == 1) return withSteps(stride, pair, 2 * stride, 2 * pair);
-    if (codec.samples == 2) return withSteps(pair, stride, 2 * pair, 2 * stride);
-    return withSteps(pair, 2 * pair, stride, 4 * pair);
+
+SampleOrder sampleOrder(const Codec& codec, std::size_t stride) {
+    static constexpr std::array positions{positionsInPicture(1), positionsInPicture(2),
+                                          positionsInPicture(4)};
+    const std::uint8_t* const position = positions[codec.samples / 2].data();
+    // Four samples a pixel make rows of two runs.
+    const std::size_t run = 8 * codec.bytesPerSample;
+    if (codec.samples == 4) return {{0, run, stride, stride + run}, position};
+    return {{0, stride, 2 * stride, 3 * stride}, position};
 }
 
 /// Bit m is set when position m belongs to one of the `width` x `height` pixels.
@@ -40,7 +49,6 @@ std::uint32_t validPositions(unsigned samples, unsigned width, unsigned height) 
     return valid;
 }
 
-constexpr unsigned kMostSubblocks = 32;
 constexpr std::size_t kMostBytes = 256 * 16;  // of a macroblock's pixels
 
 /// A single subblock is coded like a macroblock that has no other.
@@ -56,93 +64,133 @@ const SubblockOrderInfo& subblocksOf(const Codec& codec) {
     return orders[1 + std::size_t(codec.order)];
 }
 
-std::size_t compress(const Codec& codec, const SubblockOrderInfo& order, std::uint8_t* payload,
-                     std::uint8_t* headers, const std::uint8_t* source, std::size_t stride,
-                     unsigned width, unsigned height) {
-    const SubblockSize size = SubblockSize::of(codec.samples);
-    const std::size_t pixelBytes = codec.samples * codec.bytesPerSample;
+struct MacroblockSize {
+    unsigned width, height;
+};
+MacroblockSize sizeOf(const Codec& codec, const SubblockOrderInfo& order) {
+    const SubblockSize subblock = SubblockSize::of(codec.samples);
     const Position last = order.kSubblockPositions[order.count - 1];
-    const unsigned fullWidth = (last.x + 1u) * size.width, fullHeight = (last.y + 1u) * size.height;
-    width = std::min(width, fullWidth);
-    height = std::min(height, fullHeight);
-
-    // Coders read whole subblocks: at an edge, zeros complete the picture.
-    std::uint8_t completed[kMostBytes];
-    if (width < fullWidth || height < fullHeight) {
-        const std::size_t rowBytes = fullWidth * pixelBytes;
-        std::memset(completed, 0, rowBytes * fullHeight);
-        for (unsigned y = 0; y < height; ++y) {
-            std::memcpy(completed + y * rowBytes, source + y * stride, width * pixelBytes);
-        }
-        source = completed;
-        stride = rowBytes;
-    }
-
-    SubblockToEncode subblocks[kMostSubblocks];
-    unsigned present = 0;
-    for (unsigned k = 0; k < order.count; ++k) {
-        const unsigned x = order.kSubblockPositions[k].x * size.width;
-        const unsigned y = order.kSubblockPositions[k].y * size.height;
-        headers[k] = 0;
-        if (x >= width || y >= height) continue;
-        const bool whole = x + size.width <= width && y + size.height <= height;
-        subblocks[present++] = {source + y * stride + x * pixelBytes,
-                                whole ? ~0u : validPositions(codec.samples, width - x, height - y),
-                                &headers[k]};
-    }
-    const SubblockCoder& coder = coderFor(codec.format);
-    const PairOffsets offsets = pairOffsets(codec, stride);
-    return codec.storesRaw ? coder.store(subblocks, present, offsets, payload)
-                           : coder.encode(subblocks, present, offsets, codec.footprint, payload);
+    return {(last.x + 1u) * subblock.width, (last.y + 1u) * subblock.height};
 }
 
-std::size_t decompress(const Codec& codec, const SubblockOrderInfo& order,
-                       std::uint8_t* destination, std::size_t stride, const std::uint8_t* payload,
-                       std::size_t payloadSize, const std::uint8_t* headers) {
+/// So many subblocks go to a coder at once. Those of four macroblocks fill its registers in every
+/// format.
+constexpr unsigned kMostSubblocks = 32;
+
+/// Returns where the last payload ends.
+std::uint8_t* compress(const Codec& codec, const SubblockOrderInfo& order,
+                       std::span<const Macroblock> run, std::size_t stride, unsigned width,
+                       unsigned height) {
+    const SubblockSize size = SubblockSize::of(codec.samples);
+    const std::size_t pixelBytes = codec.samples * codec.bytesPerSample;
+    SubblockToEncode subblocks[kMostSubblocks];
+    unsigned present = 0;
+    for (const auto& [pixels, payload, headers] : run) {
+        for (unsigned k = 0; k < order.count; ++k) {
+            const unsigned x = order.kSubblockPositions[k].x * size.width;
+            const unsigned y = order.kSubblockPositions[k].y * size.height;
+            headers[k] = 0;
+            if (x >= width || y >= height) continue;
+            const bool whole = x + size.width <= width && y + size.height <= height;
+            subblocks[present++] = {
+                pixels + y * stride + x * pixelBytes,
+                whole ? ~0u : validPositions(codec.samples, width - x, height - y), &headers[k],
+                k == 0 ? payload : nullptr};
+        }
+    }
+    const SubblockCoder& coder = coderFor(codec.format);
+    const SampleOrder samples = sampleOrder(codec, stride);
+    return codec.storesRaw ? coder.store(subblocks, present, samples)
+                           : coder.encode(subblocks, present, samples, codec.footprint);
+}
+
+/// The same for one that may lie at an edge. Coders read whole subblocks: zeros complete it.
+std::uint8_t* compressPart(const Codec& codec, const SubblockOrderInfo& order,
+                           Macroblock macroblock, std::size_t stride, unsigned width,
+                           unsigned height) {
+    const auto [fullWidth, fullHeight] = sizeOf(codec, order);
+    width = std::min(width, fullWidth);
+    height = std::min(height, fullHeight);
+    const std::size_t pixelBytes = codec.samples * codec.bytesPerSample;
+    const std::size_t rowBytes = fullWidth * pixelBytes;
+    std::uint8_t completed[kMostBytes];
+    std::memset(completed, 0, rowBytes * fullHeight);
+    for (unsigned y = 0; y < height; ++y) {
+        std::memcpy(completed + y * rowBytes, macroblock.pixels + y * stride, width * pixelBytes);
+    }
+    macroblock.pixels = completed;
+    return compress(codec, order, {&macroblock, 1}, rowBytes, width, height);
+}
+
+const std::uint8_t* decompress(const Codec& codec, const SubblockOrderInfo& order,
+                               std::span<const Macroblock> run, std::size_t stride,
+                               std::size_t payloadSize) {
     const SubblockSize size = SubblockSize::of(codec.samples);
     const std::size_t pixelBytes = codec.samples * codec.bytesPerSample;
     const std::size_t down = size.height * stride, across = size.width * pixelBytes;
     SubblockToDecode subblocks[kMostSubblocks];
-    for (unsigned k = 0; k < order.count; ++k) {
-        const auto [column, row] = order.kSubblockPositions[k];
-        std::uint8_t* const pixels = destination + row * down + column * across;
-        subblocks[k] = {pixels, headers[k]};
-        // Pixels are written at the very end. Until then their memory has time to come near. Where
-        // a row begins in the middle of a cache line, its neighbour to the left fetches that one.
-        for (unsigned y = 0; y < size.height; ++y) {
-            __builtin_prefetch(pixels + y * stride + across - 1, 1);
+    unsigned count = 0;
+    for (const auto& [first, payload, headers] : run) {
+        for (unsigned k = 0; k < order.count; ++k) {
+            const auto [column, row] = order.kSubblockPositions[k];
+            std::uint8_t* const pixels = first + row * down + column * across;
+            subblocks[count++] = {pixels, headers[k], k == 0 ? payload : nullptr};
+            // Pixels are written at the very end. Until then their memory has time to come near.
+            // Where a row begins in the middle of a cache line, its neighbour to the left fetches
+            // that one.
+            for (unsigned y = 0; y < size.height; ++y) {
+                __builtin_prefetch(pixels + y * stride + across - 1, 1);
+            }
         }
     }
     return coderFor(codec.format)
-        .decode(subblocks, order.count, pairOffsets(codec, stride), codec.footprint, payload,
-                payloadSize, showsDamage(codec.format, codec.order));
+        .decode(subblocks, count, sampleOrder(codec, stride), codec.footprint, payloadSize,
+                showsDamage(codec.format, codec.order));
 }
 
 }  // namespace
 
+// A macroblock names memory to write to; in one direction each part of it is only read.
 std::size_t Codec::compressSubblock(std::uint8_t* payload, std::uint8_t& header,
                                     const std::uint8_t* source, std::size_t sourceStride,
                                     std::uint8_t width, std::uint8_t height) const {
-    return compress(*this, kOneSubblock, payload, &header, source, sourceStride, width, height);
+    const Macroblock one{const_cast<std::uint8_t*>(source), payload, &header};
+    return std::size_t(compressPart(*this, kOneSubblock, one, sourceStride, width, height) -
+                       payload);
 }
 
 std::size_t Codec::decompressSubblock(std::uint8_t* destination, std::size_t stride,
                                       const std::uint8_t* payload, std::uint8_t header) const {
-    return decompress(*this, kOneSubblock, destination, stride, payload, payloadBytes(header),
-                      &header);
+    const Macroblock one{destination, const_cast<std::uint8_t*>(payload), &header};
+    return std::size_t(decompress(*this, kOneSubblock, {&one, 1}, stride, payloadBytes(header)) -
+                       payload);
 }
 
 void Codec::compressMacroblocks(std::span<const Macroblock> run, std::size_t stride, unsigned width,
                                 unsigned height) const {
-    for (const auto& [pixels, payload, headers] : run) {
-        compress(*this, subblocksOf(*this), payload, headers, pixels, stride, width, height);
+    const SubblockOrderInfo& order = subblocksOf(*this);
+    const auto [fullWidth, fullHeight] = sizeOf(*this, order);
+    if (width < fullWidth || height < fullHeight) {
+        for (const Macroblock& each : run) {
+            compressPart(*this, order, each, stride, width, height);
+        }
+        return;
+    }
+    while (!run.empty()) {
+        const auto some =
+            run.first(std::min<std::size_t>(run.size(), kMostSubblocks / order.count));
+        compress(*this, order, some, stride, fullWidth, fullHeight);
+        run = run.subspan(some.size());
     }
 }
 
 void Codec::decompressMacroblocks(std::span<const Macroblock> run, std::size_t stride) const {
-    const SubblockOrderInfo& subblocks = subblocksOf(*this);
-    for (const auto& [pixels, payload, headers] : run) {
-        decompress(*this, subblocks, pixels, stride, payload, subblocks.count * budget, headers);
+    const SubblockOrderInfo& order = subblocksOf(*this);
+    while (!run.empty()) {
+        const auto some =
+            run.first(std::min<std::size_t>(run.size(), kMostSubblocks / order.count));
+        decompress(*this, order, some, stride, order.count * budget);
+        run = run.subspan(some.size());
     }
 }
 

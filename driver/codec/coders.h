@@ -37,33 +37,41 @@ constexpr Payload payloadOf(const FormatTraits& traits, unsigned footprint, std:
     return {coded, bytes};
 }
 
-/// Two samples that follow each other in position order are neighbours in memory, too. This is
-/// where each such pair of a subblock lies, in bytes from its first pixel.
-using PairOffsets = std::array<std::size_t, kPositions / 2>;
+/// How the samples of a subblock lie in a picture: four runs of eight that follow each other.
+struct SampleOrder {
+    std::array<std::size_t, 4> run;  ///< where each begins, in bytes
+    const std::uint8_t* position;    ///< of the 32 samples, one run behind the other
 
+    std::size_t offset(unsigned sample, std::size_t bytes) const {
+        return run[sample / 8] + sample % 8 * bytes;
+    }
+};
+
+/// Payloads stand back to back, but for the first of a macroblock, which says where it begins.
 struct SubblockToEncode {
     const std::uint8_t* pixels;  ///< all 32 samples can be read
     std::uint32_t valid;         ///< bit m: position m exists
     std::uint8_t* header;
+    std::uint8_t* payload;  ///< null: it follows the one before
 };
 
 struct SubblockToDecode {
     std::uint8_t* pixels;
     std::uint8_t header;
+    const std::uint8_t* payload;  ///< null: it follows the one before
 };
 
-/// The coder of one pixel format. It takes any number of subblocks, whose payloads stand back to
-/// back, and returns the bytes that the payloads take.
+/// The coder of one pixel format. It takes any number of subblocks and returns where the last
+/// payload ends.
 struct SubblockCoder {
-    std::size_t (*encode)(const SubblockToEncode*, unsigned count, const PairOffsets&,
-                          unsigned footprint, std::uint8_t* payload);
+    std::uint8_t* (*encode)(const SubblockToEncode*, unsigned count, const SampleOrder&,
+                            unsigned footprint);
     /// Stores every subblock in the packed raw form.
-    std::size_t (*store)(const SubblockToEncode*, unsigned count, const PairOffsets&,
-                         std::uint8_t* payload);
-    /// Payloads that reach beyond `size` are not read. Damaged subblocks become magenta or 0.
-    std::size_t (*decode)(const SubblockToDecode*, unsigned count, const PairOffsets&,
-                          unsigned footprint, const std::uint8_t* payload, std::size_t size,
-                          bool magenta);
+    std::uint8_t* (*store)(const SubblockToEncode*, unsigned count, const SampleOrder&);
+    /// Payloads that reach beyond the `area` bytes of their macroblock are not read. Damaged
+    /// subblocks become magenta or 0.
+    const std::uint8_t* (*decode)(const SubblockToDecode*, unsigned count, const SampleOrder&,
+                                  unsigned footprint, std::size_t area, bool magenta);
 };
 
 /// By pixel format.

@@ -1,7 +1,8 @@
 /// Arithmetic on many channel values at once, in the compiler's own vectors.
 ///
-/// A subblock coder works on up to `columns` subblocks side by side. Row m holds position m of all
-/// of them, one lane for each (subblock, channel), the channels of a sample adjacent:
+/// A subblock coder works on as many subblocks side by side as a register holds samples. Row m
+/// holds position m of all of them, one lane for each (subblock, channel), the channels of a sample
+/// adjacent:
 ///
 ///     row 0:   R G B A | R G B A | R G B A | ...     position 0 of subblocks 0, 1, 2, ...
 ///     row 1:   R G B A | R G B A | R G B A | ...     position 1
@@ -10,14 +11,23 @@
 /// looking across a row. Every channel stands in the highest bits of its lane. Lanes then overflow
 /// exactly where the channel does, and no format needs arithmetic of its own.
 ///
+/// Pictures and bit streams have it the other way round: samples of one subblock follow each other.
+/// Both are read and written in pieces of 16 bytes, which `rowsOf` turns into rows and `piecesOf`
+/// back.
+///
 /// This header, and those that include it, are compiled once for each instruction set. All of it
 /// has internal linkage, for the linker must never merge two versions of a function.
 #pragma once
 
+#include <algorithm>
+#include <bit>
 #include <cstring>
 #include <utility>
 
 #include "driver/codec/pixel_format.h"
+
+/// For steps whose values stay in registers only when they are part of their caller.
+#define INLINE [[gnu::always_inline]] inline
 
 namespace Zarn::HalvaneCompressionGen2 {
 namespace {
@@ -60,6 +70,11 @@ struct WholeNumber<4> {
     using Unsigned = std::uint32_t;
     using Signed = std::int32_t;
 };
+template <>
+struct WholeNumber<8> {
+    using Unsigned = std::uint64_t;
+    using Signed = std::int64_t;
+};
 
 /// An element as large as a sample, for shuffles. Registers shuffle floats best.
 template <std::size_t bytes>
@@ -86,32 +101,11 @@ struct Lanes {
     static constexpr std::size_t laneBytes = traits.lane / 8;
     static constexpr unsigned channels = traits.channels == 3 ? 4 : traits.channels;
     static constexpr std::size_t sampleBytes = channels * laneBytes;
-
-    // Subblocks are kept in columns of words; a word is what the bit stream takes at a time.
-    static constexpr std::size_t cellBytes = sampleBytes < 8 ? 8 : sampleBytes;
-    static constexpr unsigned positionsPerCell = cellBytes / sampleBytes;
-    static constexpr unsigned cells = kPositions / positionsPerCell;
-    static constexpr unsigned columns = sampleBytes == 1 ? 16 : 8;
-
-    static constexpr std::size_t vectorBytes =
-        columns * sampleBytes < kRegisterBytes ? columns * sampleBytes : kRegisterBytes;
-    static constexpr unsigned columnsPerVector = vectorBytes / sampleBytes;
-    static constexpr unsigned vectors = columns / columnsPerVector;
-
-    /// The columns of the subblocks. `separate` takes 16 bytes of each of two cells in turn; this
-    /// order leaves the subblocks in the vectors as they are counted.
-    static constexpr std::array<std::uint8_t, columns> column = [] {
-        std::array<std::uint8_t, columns> column{};
-        for (unsigned i = 0; i < columns; ++i) {
-            const bool inTurn = vectorBytes == 32 && positionsPerCell == 2;
-            column[i] = std::uint8_t(inTurn ? i % 2 + i / 2 % 2 * 4 + i / 4 * 2 : i);
-        }
-        return column;
-    }();
+    static constexpr unsigned columns = kRegisterBytes / sampleBytes;  ///< subblocks in a row
 
     using Lane = typename WholeNumber<laneBytes>::Unsigned;
-    using Values = Vector<Lane, vectorBytes>;
-    using Signed = Vector<typename WholeNumber<laneBytes>::Signed, vectorBytes>;
+    using Values = Vector<Lane, kRegisterBytes>;
+    using Signed = Vector<typename WholeNumber<laneBytes>::Signed, kRegisterBytes>;
 };
 
 template <class V>
@@ -128,34 +122,27 @@ inline void put(void* to, V value) {
     std::memcpy(to, &value, sizeof value);
 }
 
-/// A register from 16 bytes at `low` and, when it has more, 16 at `high`.
-template <class V>
-inline V loadHalves(const void* low, const void* high) {
-    if constexpr (sizeof(V) == 16) {
-        return load<V>(low);
-    } else {
-        using Half = Vector<double, 16>;
-        return V(__builtin_shufflevector(load<Half>(low), load<Half>(high), 0, 1, 2, 3));
-    }
-}
-
 #ifdef __AVX2__
-constexpr bool kLooksUpBytes = true;
+constexpr bool kHasAvx2 = true;
 
 /// `table`[i] for each byte i of `index`, and 0 where that is negative; none is above 15.
 template <class V>
 inline V lookUp(const std::array<std::uint8_t, 16>& table, V index) {
-    if constexpr (sizeof(V) == 16) {
-        return V(__builtin_ia32_pshufb128(load<Vector<char, 16>>(&table), Vector<char, 16>(index)));
-    } else {
-        const auto both = loadHalves<Vector<char, 32>>(&table, &table);
-        return V(__builtin_ia32_pshufb256(both, Vector<char, 32>(index)));
-    }
+    const auto once = load<Vector<double, 16>>(&table);
+    const auto both = __builtin_shufflevector(once, once, 0, 1, 0, 1);
+    return V(__builtin_ia32_pshufb256(Vector<char, 32>(both), Vector<char, 32>(index)));
+}
+/// Each lane of 32 bits is shifted by a count of its own; by 32, it becomes 0.
+template <class V>
+inline V shiftLeft(V value, V count) {
+    return V(__builtin_ia32_psllv8si(Vector<int, 32>(value), Vector<int, 32>(count)));
 }
 #else
-constexpr bool kLooksUpBytes = false;
+constexpr bool kHasAvx2 = false;
 template <class V>
 V lookUp(const std::array<std::uint8_t, 16>& table, V index);
+template <class V>
+V shiftLeft(V value, V count);
 #endif
 
 /// Shuffles whose pattern repeats every 16 bytes, as registers like it. `order(i, n)` names the
@@ -172,40 +159,51 @@ inline V shuffle(V a, V b) {
 }
 
 constexpr auto kEvens = [](std::size_t i, std::size_t) { return 2 * i; };
-constexpr auto kOdds = [](std::size_t i, std::size_t) { return 2 * i + 1; };
 constexpr auto kLowHalves = [](std::size_t i, std::size_t n) { return i / 2 + i % 2 * n; };
 constexpr auto kHighHalves = [](std::size_t i, std::size_t n) { return (i + n) / 2 + i % 2 * n; };
 
-/// Turns `n` vectors of cells into the rows of the cells' positions, and back.
-template <unsigned n, class V>
-inline void separate(V* parts) {
-    if constexpr (n > 1) {
-        V evens[n / 2], odds[n / 2];
+/// Number the elements of `n` vectors, in each 16 bytes of them, by vector and then by place. A
+/// turn makes the highest bit of every number the lowest: after enough of them, what told vectors
+/// apart tells places apart.
+template <unsigned turns, unsigned n, class V>
+INLINE void turn(V* part) {
+    if constexpr (turns > 0 && n > 1) {
+        V turned[n];
         for (unsigned i = 0; i < n / 2; ++i) {
-            evens[i] = shuffle<kEvens>(parts[2 * i], parts[2 * i + 1]);
-            odds[i] = shuffle<kOdds>(parts[2 * i], parts[2 * i + 1]);
+            turned[2 * i] = shuffle<kLowHalves>(part[i], part[i + n / 2]);
+            turned[2 * i + 1] = shuffle<kHighHalves>(part[i], part[i + n / 2]);
         }
-        separate<n / 2>(evens);
-        separate<n / 2>(odds);
-        for (unsigned i = 0; i < n / 2; ++i) {
-            parts[2 * i] = evens[i];
-            parts[2 * i + 1] = odds[i];
-        }
+        turn<turns - 1, n>(turned);
+        for (unsigned i = 0; i < n; ++i) part[i] = turned[i];
     }
 }
-template <unsigned n, class V>
-inline void join(V* parts) {
-    if constexpr (n > 1) {
-        V evens[n / 2], odds[n / 2];
-        for (unsigned i = 0; i < n / 2; ++i) {
-            evens[i] = parts[2 * i];
-            odds[i] = parts[2 * i + 1];
+
+using Piece = Vector<double, 16>;
+
+/// The rows of `n` positions. `piece(i)` has them for one column after the other, from column
+/// i * 16 / (n * size of a sample) on.
+template <unsigned n, class V, class PieceAt>
+INLINE void rowsOf(PieceAt piece, V* row) {
+    for (unsigned i = 0; i < n; ++i) {
+        if constexpr (sizeof(V) == 16) {
+            row[i] = V(piece(i));
+        } else {
+            row[i] = V(__builtin_shufflevector(piece(i), piece(n + i), 0, 1, 2, 3));
         }
-        join<n / 2>(evens);
-        join<n / 2>(odds);
-        for (unsigned i = 0; i < n / 2; ++i) {
-            parts[2 * i] = shuffle<kLowHalves>(evens[i], odds[i]);
-            parts[2 * i + 1] = shuffle<kHighHalves>(evens[i], odds[i]);
+    }
+    turn<std::countr_zero(16 / sizeof(row[0][0])), n>(row);
+}
+/// The way back. Rows are lost.
+template <unsigned n, class V, class PutPiece>
+INLINE void piecesOf(V* row, PutPiece put) {
+    turn<std::countr_zero(n), n>(row);
+    for (unsigned i = 0; i < n; ++i) {
+        if constexpr (sizeof(V) == 16) {
+            put(i, Piece(row[i]));
+        } else {
+            const auto both = Vector<double, 32>(row[i]);
+            put(i, __builtin_shufflevector(both, both, 0, 1));
+            put(n + i, __builtin_shufflevector(both, both, 2, 3));
         }
     }
 }

@@ -19,26 +19,38 @@ class Planner {
 
 public:
     /// Which positions of the subblocks exist: all bits of a lane, or none.
-    struct Coverage {
+    struct Part {
         V position[kPositions];
         V firstRegion;  // it exists as a whole
         V outside[4];   // regions of which nothing exists
-    };
-    static constexpr Coverage kWhole = [] {
-        Coverage whole{};
-        for (V& position : whole.position) position = A::kAll;
-        whole.firstRegion = A::kAll;
-        return whole;
-    }();
 
+        V only(unsigned m, V value) const { return value & position[m]; }
+        V withFirstRegion(V better) const { return better & firstRegion; }
+        V unless(unsigned region, V need) const { return need | (outside[region] & 64); }
+    };
+    /// The same for whole subblocks, which are the rule.
+    struct Everything {
+        static V only(unsigned, V value) { return value; }
+        static V withFirstRegion(V better) { return better; }
+        static V unless(unsigned, V need) { return need; }
+    };
+
+    template <class Coverage>
+    static void plan(const V* row, const Coverage& coverage, Plan<F>& plan, V* residual) {
+        choose(row, coverage, plan);
+        residuals(row, coverage, plan, residual);
+    }
+
+private:
     /// Tries the predictions in their fixed order; a later one must be cheaper to replace the best.
+    template <class Coverage>
     static void choose(const V* row, const Coverage& coverage, Plan<F>& plan) {
         Candidate best = weigh(coverage, [&](unsigned m) { return row[m] - row[0]; });
         V type{}, cross{};
         if constexpr (traits.tree) {
             const Candidate other =
                 weigh(coverage, [&](unsigned m) { return row[m] - row[kPosition.parent[m]]; });
-            const V better = V(other.cost < best.cost) & coverage.firstRegion;
+            const V better = coverage.withFirstRegion(V(other.cost < best.cost));
             best.replace(better, other);
             type = better & Lane(tree);
         }
@@ -56,7 +68,7 @@ public:
             // Costs of 8-bit lanes only just fit.
             constexpr Lane gradients = laneBits, limit = Lane(~gradients);
             other.cost = other.cost > limit ? A::kAll : other.cost + gradients;
-            const V better = V(other.cost < best.cost) & coverage.firstRegion;
+            const V better = coverage.withFirstRegion(V(other.cost < best.cost));
             best.replace(better, other);
             type = better != 0 ? V{} + Lane(plane) : type;
             gradientX &= better;
@@ -93,6 +105,7 @@ public:
 
     /// The residuals as they are stored, in the order of the stream: one for each position but the
     /// first, whose place holds nothing of meaning.
+    template <class Coverage>
     static void residuals(const V* row, const Coverage& coverage, const Plan<F>& plan,
                           V* residual) {
         const V isTree = V((plan.mode & 3) == Lane(tree));
@@ -105,13 +118,12 @@ public:
                 if constexpr (traits.plane) {
                     value -= plan.gradientX * kPosition.x[m] + plan.gradientY * kPosition.y[m];
                 }
-                residual[m] = (value & coverage.position[m]) + offset;
+                residual[m] = coverage.only(m, value) + offset;
             }
         }
         residual[kRoot] = isTree != 0 ? residual[0] : residual[kRoot];
     }
 
-private:
     static constexpr V kReferenceMask = A::perLane([](unsigned c) {
         return traits.cross >> c & 1 ? ~0ull << (laneBits - traits.channel[c].bits) : 0;
     });
@@ -135,16 +147,19 @@ private:
     };
 
     static S smaller(S a, S b) { return a < b ? a : b; }
-    static S larger(S a, S b) { return a > b ? a : b; }
+    template <class T>
+    static T larger(T a, T b) {
+        return a > b ? a : b;
+    }
 
-    template <class Residual>
+    template <class Coverage, class Residual>
     static Candidate weigh(const Coverage& coverage, Residual residual, Lane leastWidth = 0) {
         S lowest{}, highest{};
         V spread[4];  // its length in bits is the width that the region needs
         for (unsigned r = 0; r < 4; ++r) {
             S low{}, high{};  // one of them is the widest residual
             for (unsigned m = 8 * r; m < 8 * r + 8; ++m) {
-                const S number = S(residual(m) & coverage.position[m]);
+                const S number = S(coverage.only(m, residual(m)));
                 low = smaller(number, low);
                 high = larger(number, high);
             }
@@ -154,17 +169,19 @@ private:
         }
         const V all = spread[0] | spread[1] | spread[2] | spread[3];
         const V range = V(highest) - V(lowest);
+        V need[4];
+        for (unsigned r = 0; r < 4; ++r) need[r] = A::bitsBeyond(spread[r], A::kSpareBits);
         Candidate candidate;
         // The range is shorter than the widest residual: compare their highest bits.
         candidate.shifted = V((range ^ all) > (range & all));
         candidate.lowest = V(lowest);
-        candidate.width = neededWidth(all) + candidate.shifted;
+        candidate.width = larger(larger(need[0], need[1]), larger(need[2], need[3]));
+        candidate.width += candidate.shifted;
         if (leastWidth) candidate.width += V(candidate.width == 0) & leastWidth;
         candidate.cost = V{};
         V reduced{};
         for (unsigned r = 0; r < 4; ++r) {
-            const V need = neededWidth(spread[r]) | (coverage.outside[r] & 64);
-            S reduction = S(candidate.width - need);
+            S reduction = S(candidate.width - coverage.unless(r, need[r]));
             reduction = reduction < 0 ? S{} : reduction;
             reduction = reduction > S{} + A::kReductionMask ? S{} + A::kReductionMask : reduction;
             candidate.regionWidth[r] = candidate.width - V(reduction);
@@ -177,9 +194,6 @@ private:
         return candidate;
     }
 
-    static V neededWidth(V spread) {
-        return spread != 0 ? A::bitLength(spread) - A::kSpareBits : V{};
-    }
     /// The place of a field of `width` bits in a lane.
     static V fieldMask(V width) { return A::ones(width + A::kSpareBits) & A::kChannelMask; }
 

@@ -64,7 +64,7 @@ struct ChannelMath {
     /// `of`(channel) in every lane.
     template <class Of>
     static constexpr V perLane(Of of) {
-        return perLane(of, std::make_index_sequence<L::vectorBytes / L::laneBytes>{});
+        return perLane(of, std::make_index_sequence<kRegisterBytes / L::laneBytes>{});
     }
 
     static constexpr V kSpareBits =
@@ -78,32 +78,47 @@ struct ChannelMath {
 
     static constexpr Lane kReductionMask = (1 << traits.reductionBits) - 1;
 
-    /// Functions of lanes this short are tables, if the processor has an instruction for them.
-    static constexpr bool kLooksUp = laneBits == 8 && kLooksUpBytes;
-
     /// 2^n - 1; `n` is at most the width of a lane.
     static V ones(V n) {
-        if constexpr (kLooksUp) return lookUp({0, 1, 3, 7, 15, 31, 63, 127, 255}, n);
-        V power = V{} + 1;
-        for (unsigned step = 1; step < laneBits; step *= 2) {
-            power = (n & Lane(step)) != 0 ? power << step : power;
+        if constexpr (kHasAvx2 && laneBits == 32) {
+            return shiftLeft(V{} + 1, n) - 1;
+        } else if constexpr (kHasAvx2) {
+            // Each byte has what is left for it above those below, less 1.
+            constexpr Lane first = laneBits == 8 ? 1 : 0x0901;
+            if constexpr (laneBits == 16) n |= n << 8;
+            return lookUp({1, 3, 7, 15, 31, 63, 127, 255, 255, 255, 255, 255, 255, 255, 255, 255},
+                          n - first);
+        } else {
+            V power = V{} + 1;
+            for (unsigned step = 1; step < laneBits; step *= 2) {
+                power = (n & Lane(step)) != 0 ? power << step : power;
+            }
+            power = n == Lane(laneBits) ? V{} : power;
+            return power - 1;
         }
-        power = n == Lane(laneBits) ? V{} : power;
-        return power - 1;
     }
-    static V bitLength(V value) {
-        if constexpr (kLooksUp) {
-            const V low = lookUp({0, 1, 2, 2, 3, 3, 3, 3, 4, 4, 4, 4, 4, 4, 4, 4}, value & 15);
-            const V high = lookUp({0, 5, 6, 6, 7, 7, 7, 7, 8, 8, 8, 8, 8, 8, 8, 8}, value >> 4);
-            return high > low ? high : low;
+
+    /// By how many bits `value` is longer than `most`.
+    static V bitsBeyond(V value, V most) {
+        if constexpr (laneBits == 8) {
+            const V length = shortLength(value);
+            return (length > most ? length : most) - most;
+        } else {
+            // The exponent of a number is its length, and `bias` more.
+            constexpr Lane bias = 126;
+            V exponent;
+            if constexpr (laneBits == 16) {
+                const auto pairs = Vector<std::uint32_t, sizeof(V)>(value);
+                exponent = V(exponentOf(pairs & 0xFFFF) | exponentOf(pairs >> 16) << 16);
+            } else {
+                // Without the bit behind the highest, no number is rounded up to a longer one. The
+                // longest are negative.
+                exponent = exponentOf(value & ~(value >> 1));
+                exponent = exponent > 32 + bias ? V{} + (32 + bias) : exponent;
+            }
+            most += bias;
+            return V(S(exponent) > S(most) ? exponent : most) - most;
         }
-        V length{};
-        for (unsigned step = laneBits / 2; step; step /= 2) {
-            const V high = value >> step;
-            length += high != 0 ? V{} + Lane(step) : V{};
-            value = high != 0 ? high : value;
-        }
-        return length + value;
     }
 
     static bool any(V value) {
@@ -127,13 +142,37 @@ struct ChannelMath {
         return plan.gradientX * kPosition.x[m] + plan.gradientY * kPosition.y[m];
     }
 
+private:
+    static V shortLength(V value) {
+        if constexpr (kHasAvx2) {
+            const V low = lookUp({0, 1, 2, 2, 3, 3, 3, 3, 4, 4, 4, 4, 4, 4, 4, 4}, value & 15);
+            const V high = lookUp({0, 5, 6, 6, 7, 7, 7, 7, 8, 8, 8, 8, 8, 8, 8, 8}, value >> 4);
+            return high > low ? high : low;
+        } else {
+            V length{};
+            for (unsigned step = laneBits / 2; step; step /= 2) {
+                const V high = value >> step;
+                length += high != 0 ? V{} + Lane(step) : V{};
+                value = high != 0 ? high : value;
+            }
+            return length + value;
+        }
+    }
+    template <class Numbers>
+    static Numbers exponentOf(Numbers numbers) {
+        using Signed = Vector<std::int32_t, sizeof(V)>;
+        using Floats = Vector<float, sizeof(V)>;
+        return Numbers(__builtin_convertvector(Signed(numbers), Floats)) >> 23;
+    }
+
+public:
     /// Channel `c` of each sample in all lanes of the sample.
     template <unsigned c>
     static V broadcast(V row) {
         if constexpr (L::channels == 1) {
             return row;
         } else if constexpr (laneBits == 8 && !kShufflesBytes) {
-            using Samples = Vector<typename WholeNumber<L::sampleBytes>::Unsigned, L::vectorBytes>;
+            using Samples = Vector<typename WholeNumber<L::sampleBytes>::Unsigned, kRegisterBytes>;
             Samples sample = Samples(row) >> 8 * c & 0xFF;
             for (unsigned shift = 8; shift < 8 * L::sampleBytes; shift *= 2) {
                 sample |= sample << shift;

@@ -30,7 +30,7 @@ public:
             const V reduction = A::reduction(plan, r);
             plan.impossible |= V(reduction > plan.width);
             plan.regionMask[r] =
-                A::kLooksUp ? A::ones(plan.width - reduction) : shortened(whole, reduction);
+                kHasAvx2 ? A::ones(plan.width - reduction) : shortened(whole, reduction);
         }
     }
 

@@ -1,4 +1,5 @@
-/// How the samples of subblocks get from pictures into columns of cells (see lanes.h) and back.
+/// How samples get from pictures into rows (see lanes.h) and back, and how they lie in the raw
+/// forms.
 #pragma once
 
 #include "driver/codec/bit_stream.h"
@@ -8,183 +9,196 @@
 namespace Zarn::HalvaneCompressionGen2 {
 namespace {
 
-/// The channels of up to `columns` subblocks, each in a column of its own, in position order.
 template <PixelFormat F>
-struct alignas(64) Cells {
+class Samples {
     using L = Lanes<F>;
-    using Part = Vector<typename Whole<L::sampleBytes>::Element, L::vectorBytes>;
+    using V = typename L::Values;
+    static constexpr const FormatTraits& traits = L::traits;
+    static constexpr std::size_t bytes = traits.bytes;
 
-    /// From a cell to the next one of the same subblock.
-    static constexpr std::size_t stride = L::columns * L::cellBytes;
-    std::uint8_t bytes[L::cells * stride];
+    // Rows of samples as they are stored. Those that keep several channels in a word are shorter
+    // than their lanes, and may fill only half a register.
+    static constexpr bool spreads = bytes != L::sampleBytes;
+    static constexpr std::size_t rowBytes = std::max<std::size_t>(L::columns * bytes, 16);
+    using Stored = Vector<typename Whole<bytes>::Element, rowBytes>;
 
-    std::uint8_t* at(unsigned cell, unsigned subblock) {
-        return bytes + cell * stride + L::column[subblock] * L::cellBytes;
+    /// A run of eight samples may be shorter than a piece, which then has those of two subblocks.
+    static constexpr unsigned samplesAtOnce = bytes == 1 ? 8 : 16 / bytes;
+    static constexpr unsigned columnsOfPiece = bytes == 1 ? 2 : 1;
+
+public:
+    /// The subblocks of a row. More of them than there are columns may be touched.
+    static constexpr unsigned most = rowBytes / bytes;
+
+    static void gather(const std::uint8_t* const* pixels, const SampleOrder& order, V* row) {
+        eachPart(order, [&](std::size_t offset, const std::uint8_t* position) {
+            Stored part[samplesAtOnce];
+            rowsOf<samplesAtOnce>(
+                [&](unsigned p) {
+                    if constexpr (columnsOfPiece == 1) return load<Piece>(pixels[p] + offset);
+                    return Piece{load<double>(pixels[2 * p] + offset),
+                                 load<double>(pixels[2 * p + 1] + offset)};
+                },
+                part);
+            for (unsigned i = 0; i < samplesAtOnce; ++i) row[position[i]] = spread(part[i]);
+        });
     }
-    const std::uint8_t* at(unsigned cell, unsigned subblock) const {
-        return bytes + cell * stride + L::column[subblock] * L::cellBytes;
-    }
-    std::uint8_t* sample(unsigned position, unsigned column) {
-        return at(position / L::positionsPerCell, column) +
-               position % L::positionsPerCell * L::sampleBytes;
-    }
 
-    /// Formats with several channels in a word have them spread over lanes.
-    static constexpr bool spreads = L::traits.bytes != L::sampleBytes;
-    static constexpr WordFields kSpread{[] {
-        std::uint64_t mask = 0;
-        for (unsigned c = 0; spreads && c < L::traits.channels; ++c) {
-            mask |= lowBits(L::traits.channel[c].bits)
-                    << ((c + 1) * L::traits.lane - L::traits.channel[c].bits);
-        }
-        return mask;
-    }()};
-
-    void gather(unsigned column, const std::uint8_t* pixels, const PairOffsets& offsets) {
-        constexpr std::size_t pair = 2 * L::traits.bytes;
-        for (unsigned i = 0; i < kPositions / 2; ++i) {
-            const std::uint8_t* from = pixels + offsets[i];
-            if constexpr (spreads) {
-                for (unsigned s = 0; s < 2; ++s) {
-                    std::uint64_t word = 0;
-                    std::memcpy(&word, from + s * (pair / 2), pair / 2);
-                    word = kSpread.deposit(word);
-                    std::memcpy(sample(2 * i + s, column), &word, L::sampleBytes);
+    /// Nothing is written where `pixels` are null.
+    static void scatter(const V* row, const SampleOrder& order, std::uint8_t* const* pixels) {
+        eachPart(order, [&](std::size_t offset, const std::uint8_t* position) {
+            Stored part[samplesAtOnce];
+            for (unsigned i = 0; i < samplesAtOnce; ++i) part[i] = merge(row[position[i]]);
+            piecesOf<samplesAtOnce>(part, [&](unsigned p, Piece piece) {
+                if constexpr (columnsOfPiece == 1) {
+                    if (pixels[p]) put(pixels[p] + offset, piece);
+                } else {
+                    if (pixels[2 * p]) put(pixels[2 * p] + offset, piece[0]);
+                    if (pixels[2 * p + 1]) put(pixels[2 * p + 1] + offset, piece[1]);
                 }
-            } else if constexpr (pair <= L::cellBytes) {
-                std::memcpy(sample(2 * i, column), from, pair);
-            } else {
-                std::memcpy(sample(2 * i, column), from, pair / 2);
-                std::memcpy(sample(2 * i + 1, column), from + pair / 2, pair / 2);
+            });
+        });
+    }
+
+    /// Between a picture and memory in which the samples follow each other by position.
+    static void copyFrom(const std::uint8_t* pixels, const SampleOrder& order, std::uint8_t* to) {
+        eachPair(order, [&](std::size_t offset, std::size_t place) {
+            std::memcpy(to + place, pixels + offset, 2 * bytes);
+        });
+    }
+    static void copyTo(std::uint8_t* pixels, const SampleOrder& order, const std::uint8_t* from) {
+        eachPair(order, [&](std::size_t offset, std::size_t place) {
+            std::memcpy(pixels + offset, from + place, 2 * bytes);
+        });
+    }
+    static void fill(std::uint8_t* pixels, const SampleOrder& order, const std::uint8_t* sample) {
+        std::uint8_t run[8 * bytes];
+        for (unsigned i = 0; i < 8; ++i) std::memcpy(run + i * bytes, sample, bytes);
+        for (const std::size_t offset : order.run) std::memcpy(pixels + offset, run, sizeof run);
+    }
+
+private:
+    /// `move`(offset in the picture, positions) for the samples that are moved at once.
+    template <class Move>
+    INLINE static void eachPart(const SampleOrder& order, Move move) {
+        for (unsigned r = 0; r < 4; ++r) {
+#pragma GCC unroll 8
+            for (unsigned i = 0; i < 8; i += samplesAtOnce) {
+                move(order.run[r] + i * bytes, order.position + 8 * r + i);
             }
         }
     }
 
-    void scatter(unsigned column, std::uint8_t* pixels, const PairOffsets& offsets) {
-        constexpr std::size_t pair = 2 * L::traits.bytes;
-        for (unsigned i = 0; i < kPositions / 2; ++i) {
-            std::uint8_t* to = pixels + offsets[i];
-            if constexpr (spreads) {
-                for (unsigned s = 0; s < 2; ++s) {
-                    std::uint64_t word = 0;
-                    std::memcpy(&word, sample(2 * i + s, column), L::sampleBytes);
-                    word = kSpread.extract(word);
-                    std::memcpy(to + s * (pair / 2), &word, pair / 2);
-                }
-            } else if constexpr (pair <= L::cellBytes) {
-                std::memcpy(to, sample(2 * i, column), pair);
-            } else {
-                std::memcpy(to, sample(2 * i, column), pair / 2);
-                std::memcpy(to + pair / 2, sample(2 * i + 1, column), pair / 2);
-            }
+    /// In every sample count, an even position and the next one are neighbours in the picture.
+    template <class Copy>
+    static void eachPair(const SampleOrder& order, Copy copy) {
+        for (unsigned i = 0; i < kPositions; i += 2) {
+            copy(order.offset(i, bytes), order.position[i] * bytes);
         }
     }
 
-    /// The same for all columns at once, 16 bytes in a step: two cells whose pixels are neighbours.
-    static constexpr bool movesTogether = !spreads && L::cellBytes == 8 && L::traits.bytes >= 4;
+    using WideWord = typename WholeNumber<spreads ? L::sampleBytes : 1>::Unsigned;
+    using Wide = Vector<WideWord, sizeof(V)>;
+    using Narrow = Vector<typename WholeNumber<spreads ? bytes : 1>::Unsigned, rowBytes>;
 
-    void gatherAll(const SubblockToEncode* subblocks, const PairOffsets& offsets) {
-        constexpr std::size_t cellsPerPair = L::traits.bytes / 4;
-        // With one sample of 4 bytes, the pixels to the right are in the cell after the next.
-        const unsigned apart = cellsPerPair == 2 || offsets[1] == 8 ? 1 : 2;
-        for (unsigned i = 0; i < L::cells / 2; ++i) {
-            const unsigned cell = apart == 1 ? 2 * i : i / 2 * 4 + i % 2;
-            const std::size_t offset = offsets[cell / cellsPerPair];
-            std::uint8_t *one = bytes + cell * stride, *other = one + apart * stride;
-            for (unsigned column = 0; column < L::columns; column += kWords) {
-                const auto from = [&](unsigned word) {
-                    return subblocks[L::column[column + word]].pixels + offset;
-                };
-                const Words even = loadHalves<Words>(from(0), from(kWords - 2));
-                const Words odd = loadHalves<Words>(from(1), from(kWords - 1));
-                put(one + 8 * column, shuffle<kLowHalves>(even, odd));
-                put(other + 8 * column, shuffle<kHighHalves>(even, odd));
-            }
-        }
-    }
-
-    /// From the rows of vector `v`. A square of them, as many as 16 bytes hold samples, turns into
-    /// 16 bytes of picture for every subblock.
-    template <class V>
-    static void scatterRows(unsigned v, const V* row, const SubblockToDecode* subblocks,
-                            const PairOffsets& offsets) {
-        constexpr unsigned side = 16 / L::sampleBytes;
-        subblocks += v * L::columnsPerVector;
-        const auto write = [&](auto apart) {
-#pragma GCC unroll 16
-            for (unsigned i = 0; i < kPositions / side; ++i) {
-                const unsigned pair = apart == 1 ? i * side / 2 : i / 2 * 4 + i % 2;
-                const std::size_t offset = offsets[pair];
-                Part part[side];
-                for (unsigned s = 0; s < side; ++s) {
-                    part[s] = Part(row[2 * (pair + s / 2 * apart) + s % 2]);
-                }
-                join<side>(part);
-                for (unsigned s = 0; s < side; ++s) {
-                    const auto pixels = Vector<double, sizeof(Part)>(part[s]);
-                    std::memcpy(subblocks[s].pixels + offset, &pixels, 16);
-                    if constexpr (sizeof(Part) == 32) {
-                        put(subblocks[side + s].pixels + offset,
-                            __builtin_shufflevector(pixels, pixels, 2, 3));
-                    }
-                }
-            }
-        };
-        // With one sample of 4 bytes, the pixels to the right are in the pair after the next.
-        if (side == 2 || offsets[1] == 8) {
-            write(std::integral_constant<unsigned, 1>{});
+    static V spread(Stored stored) {
+        if constexpr (!spreads) {
+            return V(stored);
         } else {
-            write(std::integral_constant<unsigned, 2>{});
+            Wide words, lanes{};
+            if constexpr (sizeof(Wide) == sizeof(Narrow)) {
+                words = Wide(shuffle<kLowHalves>(Narrow(stored), Narrow{}));
+            } else {
+                words = __builtin_convertvector(Narrow(stored), Wide);
+            }
+            for (unsigned c = 0; c < traits.channels; ++c) {
+                lanes |= words << toLane(c) & inLane(c);
+            }
+            return V(lanes);
         }
+    }
+    static Stored merge(V row) {
+        if constexpr (!spreads) {
+            return Stored(row);
+        } else {
+            Wide words{};
+            for (unsigned c = 0; c < traits.channels; ++c) {
+                words |= (Wide(row) & inLane(c)) >> toLane(c);
+            }
+            if constexpr (sizeof(Wide) == sizeof(Narrow)) {
+                return Stored(shuffle<kEvens>(Narrow(words), Narrow{}));
+            } else {
+                return Stored(__builtin_convertvector(words, Narrow));
+            }
+        }
+    }
+    static constexpr unsigned toLane(unsigned c) {
+        return (c + 1) * traits.lane - traits.channel[c].bits - traits.channel[c].lo;
+    }
+    static constexpr WideWord inLane(unsigned c) {
+        return WideWord(lowBits(traits.channel[c].bits)
+                        << ((c + 1) * traits.lane - traits.channel[c].bits));
+    }
+};
+
+/// Rows that turn into what bit streams take: words of one subblock with as many positions as they
+/// hold, here called cells. The largest samples take two words. Cells stand where their rows did.
+template <PixelFormat F>
+struct Cells {
+    using L = Lanes<F>;
+    using V = typename L::Values;
+
+    static constexpr std::size_t bytes = std::max<std::size_t>(L::sampleBytes, 8);
+    static constexpr unsigned positions = bytes / L::sampleBytes;
+    static constexpr unsigned count = kPositions / positions;
+    /// From a cell to the next one of the same subblock.
+    static constexpr std::size_t stride = L::columns * bytes;
+
+    V row[kPositions];
+
+    std::uint8_t* at(unsigned cell, unsigned column) {
+        return reinterpret_cast<std::uint8_t*>(row) + cell * stride + column * bytes;
+    }
+    const std::uint8_t* at(unsigned cell, unsigned column) const {
+        return reinterpret_cast<const std::uint8_t*>(row) + cell * stride + column * bytes;
     }
 
-    /// The rows of the columns that share vector `v`; columns stand in them as `Lanes` says.
-    template <class V>
-    void toRows(unsigned v, V* row) const {
-        for (unsigned cell = 0; cell < L::cells; ++cell) {
-            const std::uint8_t* from =
-                bytes + cell * stride + v * sizeof(Part) * L::positionsPerCell;
-            Part part[L::positionsPerCell];
-            for (Part& each : part) {
-                each = load<Part>(from);
-                from += sizeof each;
-            }
-            separate<L::positionsPerCell>(part);
-            for (const Part& each : part) *row++ = V(each);
-        }
+    void fromRows() {
+        for (unsigned m = 0; m < kPositions; m += positions) toCell(row + m);
     }
-    template <class V>
-    void fromRows(unsigned v, const V* row) {
-        for (unsigned cell = 0; cell < L::cells; ++cell) {
-            Part part[L::positionsPerCell];
-            for (Part& each : part) each = Part(*row++);
-            putCells(bytes + cell * stride, v, part);
+    void toRows() {
+        for (unsigned m = 0; positions > 1 && m < kPositions; m += positions) {
+            const auto* const cells = reinterpret_cast<const std::uint8_t*>(row + m);
+            Part part[positions];
+            rowsOf<positions>([&](unsigned i) { return load<Piece>(cells + 16 * i); }, part);
+            for (unsigned i = 0; i < positions; ++i) row[m + i] = V(part[i]);
         }
     }
 
     /// One cell of every subblock, all of whose positions are alike.
     struct Uniform {
-        std::uint8_t bytes[stride];
+        V row[positions];
 
-        template <class V>
-        void fromRow(unsigned v, V row) {
-            Part part[L::positionsPerCell];
-            for (Part& each : part) each = Part(row);
-            putCells(bytes, v, part);
+        Uniform() = default;
+        explicit Uniform(V value) {
+            for (V& each : row) each = value;
+            toCell(row);
         }
-        std::uint64_t word(unsigned subblock, unsigned i) const {
-            return load<std::uint64_t>(bytes + L::column[subblock] * L::cellBytes + 8 * i);
+        std::uint64_t word(unsigned column, unsigned i) const {
+            return load<std::uint64_t>(reinterpret_cast<const std::uint8_t*>(row) + column * bytes +
+                                       8 * i);
         }
     };
 
 private:
-    static constexpr unsigned kWords = kRegisterBytes / 8;
-    using Words = Vector<double, kRegisterBytes>;
+    using Part = Vector<typename Whole<L::sampleBytes>::Element, sizeof(V)>;
 
-    static void putCells(std::uint8_t* cells, unsigned v, Part* part) {
-        join<L::positionsPerCell>(part);
-        for (unsigned i = 0; i < L::positionsPerCell; ++i) {
-            put(cells + (v * L::positionsPerCell + i) * sizeof(Part), part[i]);
+    static void toCell(V* row) {
+        if constexpr (positions > 1) {
+            Part part[positions];
+            for (unsigned i = 0; i < positions; ++i) part[i] = Part(row[i]);
+            auto* const cells = reinterpret_cast<std::uint8_t*>(row);
+            piecesOf<positions>(part, [&](unsigned i, Piece piece) { put(cells + 16 * i, piece); });
         }
     }
 };

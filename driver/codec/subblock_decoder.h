@@ -1,6 +1,8 @@
-/// From payloads to pixels: reads the streams of a group of subblocks, then rebuilds all of their
+/// From payloads to pixels: reads the streams of a row of subblocks, then rebuilds all of their
 /// samples at once.
 #pragma once
+
+#include <algorithm>
 
 #include "driver/codec/rebuilder.h"
 #include "driver/codec/subblock_stream.h"
@@ -14,85 +16,73 @@ class SubblockDecoder {
     using V = typename L::Values;
     using P = Rebuilder<F>;
     using Stream = SubblockStream<F>;
+    using Form = PayloadForm;
     static constexpr const FormatTraits& traits = L::traits;
 
+    /// What is left of a macroblock's payload area.
+    struct Area {
+        const std::uint8_t* payload;
+        std::size_t size;
+    };
+
 public:
-    static std::size_t decode(const SubblockToDecode* subblocks, unsigned count,
-                              const PairOffsets& offsets, unsigned footprint,
-                              const std::uint8_t* payload, std::size_t size, bool magenta) {
-        std::size_t taken = 0;
+    static const std::uint8_t* decode(const SubblockToDecode* subblocks, unsigned count,
+                                      const SampleOrder& order, unsigned footprint,
+                                      std::size_t areaSize, bool magenta) {
+        Area area{};
         while (count) {
-            SubblockDecoder group(subblocks, count < L::columns ? count : L::columns, footprint,
-                                  payload + taken, size - taken);
-            group.write(offsets, magenta ? kMagenta.data() : kZero.data());
-            taken += group._taken;
+            SubblockDecoder group;
+            group.find(subblocks, std::min(count, L::columns), footprint, areaSize, area);
+            if (group._codedCount) group.read(area);
+            group.write(order, magenta ? kMagenta.data() : kZero.data());
             subblocks += group._count;
             count -= group._count;
         }
-        return taken;
+        return area.payload;
     }
 
 private:
-    using Form = PayloadForm;
-
     /// Where a payload begins is known only when those before it are known to be sound: the group
     /// ends behind the first damaged subblock, which takes no bytes.
-    SubblockDecoder(const SubblockToDecode* subblocks, unsigned count, unsigned footprint,
-                    const std::uint8_t* payload, std::size_t size)
-        : _subblocks(subblocks), _payload(payload) {
+    void find(const SubblockToDecode* subblocks, unsigned count, unsigned footprint,
+              std::size_t areaSize, Area& area) {
+        _subblocks = subblocks;
         while (_count < count) {
             const unsigned i = _count++;
-            Payload next = payloadOf(traits, footprint, subblocks[i].header);
+            if (_subblocks[i].payload) area = {_subblocks[i].payload, areaSize};
+            Payload next = payloadOf(traits, footprint, _subblocks[i].header);
             // Nothing beyond the payload area is read.
-            if (next.bytes > size - _taken) next = {Form::absent, 0};
+            if (next.bytes > area.size) next = {Form::absent, 0};
             _form[i] = next.form;
-            _taken += next.bytes;
-            _start[_count] = unsigned(_taken);
+            _bytes[i] = unsigned(next.bytes);
+            _area[i] = area;
+            area = {area.payload + next.bytes, area.size - next.bytes};
             _codedCount += next.form == Form::coded;
             if (next.form == Form::damaged) break;
         }
-        if (_codedCount) read(size);
     }
 
-    void write(const PairOffsets& offsets, const std::uint8_t* damaged) {
-        for (unsigned v = 0; _codedCount && v < L::vectors; ++v) {
-            V row[kPositions];
-            _samples.toRows(v, row);
-            P::rebuild(_plans[v], row);
-            if constexpr (Cells<F>::movesTogether) {
-                if (_codedCount == L::columns) {
-                    Cells<F>::scatterRows(v, row, _subblocks, offsets);
-                    continue;
-                }
-            }
-            _samples.fromRows(v, row);
-        }
-        if (Cells<F>::movesTogether && _codedCount == L::columns) return;
+    void write(const SampleOrder& order, const std::uint8_t* damaged) {
+        if (_codedCount) writeCoded(order);
+        if (_codedCount == _count) return;
         for (unsigned i = 0; i < _count; ++i) {
-            std::uint8_t* pixels = _subblocks[i].pixels;
-            if (_form[i] == Form::coded) {
-                _samples.scatter(i, pixels, offsets);
-                continue;
-            }
-            const std::uint8_t* payload = _payload + _start[i];
+            std::uint8_t* const pixels = _subblocks[i].pixels;
+            const std::uint8_t* const payload = _area[i].payload;
             switch (_form[i]) {
                 case Form::stored:
-                    for (unsigned p = 0; p < kPositions / 2; ++p) {
-                        std::memcpy(pixels + offsets[p], payload + p * kPairBytes, kPairBytes);
-                    }
+                    Samples<F>::copyTo(pixels, order, payload);
                     break;
                 case Form::packed:
-                    readPacked(payload, i, L::cells);
-                    _samples.scatter(i, pixels, offsets);
+                    writePacked(payload, pixels, order);
                     break;
                 case Form::constant:
-                    writeConstant(payload, pixels, offsets);
+                    writeConstant(payload, pixels, order);
                     break;
                 case Form::absent:
-                    fill(pixels, offsets, kZero.data());
+                    Samples<F>::fill(pixels, order, kZero.data());
                     break;
                 case Form::damaged:
-                    fill(pixels, offsets, damaged);
+                    Samples<F>::fill(pixels, order, damaged);
                     break;
                 case Form::coded:
                 case Form::overBudget:
@@ -101,8 +91,17 @@ private:
         }
     }
 
+    void writeCoded(const SampleOrder& order) {
+        _samples.toRows();
+        P::rebuild(_plan, _samples.row);
+        std::uint8_t* pixels[Samples<F>::most] = {};
+        for (unsigned i = 0; i < _count; ++i) {
+            if (_form[i] == Form::coded) pixels[i] = _subblocks[i].pixels;
+        }
+        Samples<F>::scatter(_samples.row, order, pixels);
+    }
+
     using Sample = std::array<std::uint8_t, 16>;
-    static constexpr std::size_t kPairBytes = 2 * traits.bytes;
     static constexpr Sample kZero{};
     static constexpr Sample kMagenta = [] {
         Sample sample{};
@@ -115,32 +114,28 @@ private:
         return sample;
     }();
 
-    static void fill(std::uint8_t* pixels, const PairOffsets& offsets, const std::uint8_t* sample) {
-        std::uint8_t pair[kPairBytes];
-        std::memcpy(pair, sample, traits.bytes);
-        std::memcpy(pair + traits.bytes, sample, traits.bytes);
-        for (const std::size_t offset : offsets) std::memcpy(pixels + offset, pair, kPairBytes);
-    }
     static void writeConstant(const std::uint8_t* payload, std::uint8_t* pixels,
-                              const PairOffsets& offsets) {
+                              const SampleOrder& order) {
         std::uint8_t packed[traits.constantBytes() + 8] = {};
         std::memcpy(packed, payload, traits.constantBytes());
         if constexpr (traits.wordCode() != 0) {
             std::uint8_t sample[8];
             BitReader stream(packed);
             Stream::take(stream, sample, Stream::kSample);
-            fill(pixels, offsets, sample);
+            Samples<F>::fill(pixels, order, sample);
         } else {
-            fill(pixels, offsets, packed);
+            Samples<F>::fill(pixels, order, packed);
         }
     }
-    void readPacked(const std::uint8_t* payload, unsigned i, unsigned cells) {
-        std::uint8_t packed[traits.rawBytes() + 8] = {};
+    static void writePacked(const std::uint8_t* payload, std::uint8_t* pixels,
+                            const SampleOrder& order) {
+        std::uint8_t packed[traits.rawBytes() + 8] = {}, stored[kPositions * traits.bytes];
         std::memcpy(packed, payload, traits.rawBytes());
         BitReader stream(packed);
-        for (unsigned cell = 0; cell < cells; ++cell) {
-            Stream::takeCell(stream, _samples.at(cell, i), Stream::kCell);
+        for (std::size_t at = 0; at < sizeof stored; at += 8) {
+            Stream::takeCell(stream, stored + at, Stream::kCell);
         }
+        Samples<F>::copyTo(pixels, order, stored);
     }
 
     /// How far the fields of a damaged subblock may reach beyond its payload, in bytes. It does not
@@ -149,73 +144,65 @@ private:
 
     /// Reads the streams of the coded subblocks. What a field says about those that follow is
     /// worked out for all subblocks at once, so each step reads one part of every stream.
-    void read(std::size_t size) {
+    void read(Area& area) {
         // Streams are read where they are if the payload area goes on behind them.
-        std::uint8_t copy[L::columns * 32 * traits.bytes + kBeyond];
-        const std::uint8_t* payload = _payload;
-        if (_taken + kBeyond > size) {
-            std::memcpy(copy, payload, _taken);
-            payload = copy;
-        }
-        if (_codedCount < L::columns) {
-            for (Plan<F>& plan : _plans) plan.mode = plan.widthField = plan.reductions = V{};
-        }
+        std::uint8_t copies[L::columns][traits.rawBytes() + kBeyond];
+        const std::uint8_t* payload[L::columns];
+        if (_codedCount < L::columns) _plan.mode = _plan.widthField = _plan.reductions = V{};
 
         unsigned position[L::columns];
         for (unsigned i = 0; i < _count; ++i) {
             if (_form[i] != Form::coded) continue;
-            BitReader stream(payload + _start[i]);
-            Plan<F>& plan = planOf(i);
-            Stream::take(stream, Stream::lanes(plan.mode, i), Stream::kModes);
-            if constexpr (traits.headerModeBits != 0) {
-                *Stream::lanes(plan.mode, i) |= _subblocks[i].header >> (8 - traits.headerModeBits);
+            payload[i] = _area[i].payload;
+            if (_area[i].size < _bytes[i] + kBeyond) {
+                std::memcpy(copies[i], payload[i], _bytes[i]);
+                payload[i] = copies[i];
             }
-            Stream::take(stream, Stream::lanes(plan.widthField, i), Stream::kWidths);
+            BitReader stream(payload[i]);
+            Stream::take(stream, Stream::lanes(_plan.mode, i), Stream::kModes);
+            if constexpr (traits.headerModeBits != 0) {
+                *Stream::lanes(_plan.mode, i) |=
+                    _subblocks[i].header >> (8 - traits.headerModeBits);
+            }
+            Stream::take(stream, Stream::lanes(_plan.widthField, i), Stream::kWidths);
             stream.skip(traits.pad);
-            Stream::take(stream, Stream::lanes(plan.base, i), Stream::kSample);
-            Stream::take(stream, Stream::lanes(plan.reductions, i),
-                         Stream::reductions(plan.mode, i));
+            Stream::take(stream, Stream::lanes(_plan.base, i), Stream::kSample);
+            Stream::take(stream, Stream::lanes(_plan.reductions, i),
+                         Stream::reductions(_plan.mode, i));
             position[i] = stream.position();
         }
-        typename Stream::RegionMasks masks;
-        for (unsigned v = 0; v < L::vectors; ++v) {
-            P::expect(_plans[v]);
-            for (unsigned r = 0; r < 4; ++r) masks[r].fromRow(v, _plans[v].regionMask[r]);
-        }
-        readResiduals(payload, position, masks);
+        P::expect(_plan);
+        readResiduals(payload, position, Stream::masksOf(_plan), area);
     }
 
     /// A function of its own, for it needs all registers.
-    __attribute__((noinline)) void readResiduals(const std::uint8_t* payload,
+    __attribute__((noinline)) void readResiduals(const std::uint8_t* const* payload,
                                                  const unsigned* position,
-                                                 const typename Stream::RegionMasks& masks) {
+                                                 const typename Stream::RegionMasks& masks,
+                                                 Area& area) {
         for (unsigned i = 0; i < _count; ++i) {
             if (_form[i] != Form::coded) continue;
-            BitReader stream(payload + _start[i], position[i]);
-            Plan<F>& plan = planOf(i);
-            Stream::take(stream, Stream::lanes(plan.offset, i),
-                         Stream::fieldsOf(plan.offsetMask, i));
-            if (plan.hasPlanes) readGradients(stream, plan, i);
+            BitReader stream(payload[i], position[i]);
+            Stream::take(stream, Stream::lanes(_plan.offset, i),
+                         Stream::fieldsOf(_plan.offsetMask, i));
+            if (_plan.hasPlanes) readGradients(stream, i);
             const unsigned end = Stream::takeResiduals(stream, _samples, i, masks);
             // A sound stream ends in the last unit of its payload.
-            const unsigned bytes = _start[i + 1] - _start[i];
-            if (8 * bytes - end >= 8 * traits.unit || !Stream::isZero(plan.impossible, i)) {
+            if (8 * _bytes[i] - end >= 8 * traits.unit || !Stream::isZero(_plan.impossible, i)) {
                 _form[i] = Form::damaged;
                 _count = i + 1;
-                _taken = _start[i];
-                --_codedCount;
+                _codedCount = unsigned(std::count(_form, _form + i, Form::coded));
+                area = _area[i];
                 break;
             }
         }
     }
 
-    Plan<F>& planOf(unsigned i) { return _plans[L::vectors == 1 ? 0 : i / L::columnsPerVector]; }
-
-    static void readGradients(BitReader& stream, Plan<F>& plan, unsigned i) {
+    void readGradients(BitReader& stream, unsigned i) {
         for (unsigned c = 0; c < traits.channels; ++c) {
-            if ((Stream::lane(plan.mode, i, c) & 3) != plane) continue;
+            if ((Stream::lane(_plan.mode, i, c) & 3) != plane) continue;
             const unsigned bits = traits.channel[c].bits, half = bits / 2;
-            for (V* gradient : {&plan.gradientX, &plan.gradientY}) {
+            for (V* gradient : {&_plan.gradientX, &_plan.gradientY}) {
                 const std::uint64_t sign = half ? 1ull << (half - 1) : 0;
                 const std::uint64_t value = ((stream.read(half) & lowBits(half)) ^ sign) - sign;
                 const auto lane = typename L::Lane(value << (traits.lane - bits));
@@ -225,12 +212,11 @@ private:
     }
 
     const SubblockToDecode* _subblocks;
-    const std::uint8_t* _payload;
     unsigned _count = 0, _codedCount = 0;
-    std::size_t _taken = 0;
-    unsigned _start[L::columns + 1] = {0};  // and where the last payload ends
     Form _form[L::columns];
-    Plan<F> _plans[L::vectors];
+    unsigned _bytes[L::columns];
+    Area _area[L::columns];  // from its payload on
+    Plan<F> _plan;
     Cells<F> _samples;  // first their residuals
 };
 

@@ -16,14 +16,14 @@ class SubblockStream {
     static constexpr const FormatTraits& traits = L::traits;
 
     // The lanes of a sample fill a word at the most, but for the largest samples, which take two.
-    static constexpr unsigned words = L::cellBytes / 8;
+    static constexpr unsigned words = Cells<F>::bytes / 8;
     static constexpr std::size_t wordBytes = L::sampleBytes / words;
 
 public:
     /// One field for each channel of a sample.
     using Fields = std::array<WordFields, words>;
     /// The places of the residuals in every cell of a region.
-    using RegionMasks = typename Cells<F>::Uniform[4];
+    using RegionMasks = std::array<typename Cells<F>::Uniform, 4>;
 
 private:
     /// `bitsOf`(channel) are the bits of its lane that belong to the field.
@@ -54,16 +54,20 @@ public:
     static constexpr Fields kModes = everyChannel(modeBits);
     static constexpr Fields kWidths = everyChannel(widthBits);
     static constexpr Fields kSample = everyChannel(channelBits);
-    static constexpr Fields kCell = everyChannel(channelBits, L::positionsPerCell);
+    static constexpr Fields kCell = everyChannel(channelBits, Cells<F>::positions);
+
+    static RegionMasks masksOf(const Plan<F>& plan) {
+        using Mask = typename Cells<F>::Uniform;
+        return {Mask(plan.regionMask[0]), Mask(plan.regionMask[1]), Mask(plan.regionMask[2]),
+                Mask(plan.regionMask[3])};
+    }
 
     /// The lanes of the subblock in `column`.
     static std::uint8_t* lanes(V& values, unsigned column) {
-        return reinterpret_cast<std::uint8_t*>(&values) +
-               column % L::columnsPerVector * L::sampleBytes;
+        return reinterpret_cast<std::uint8_t*>(&values) + column * L::sampleBytes;
     }
     static const std::uint8_t* lanes(const V& values, unsigned column) {
-        return reinterpret_cast<const std::uint8_t*>(&values) +
-               column % L::columnsPerVector * L::sampleBytes;
+        return reinterpret_cast<const std::uint8_t*>(&values) + column * L::sampleBytes;
     }
     static Lane lane(const V& values, unsigned column, unsigned channel) {
         return load<Lane>(lanes(values, column) + channel * sizeof(Lane));
@@ -156,13 +160,13 @@ private:
         return word;
     }
 
-    static constexpr unsigned cellsPerRegion = L::cells / 4;
+    static constexpr unsigned cellsPerRegion = Cells<F>::count / 4;
     /// Position 0 takes no bits: those of its cell are skipped, or the cell is if it has no other.
     template <bool hasPosition0>
-    static constexpr unsigned firstCell = hasPosition0&& L::positionsPerCell == 1 ? 1 : 0;
+    static constexpr unsigned firstCell = hasPosition0&& Cells<F>::positions == 1 ? 1 : 0;
 
     /// Most residuals are so short that a word holds those of half a region.
-    static constexpr unsigned cellsPerHalf = L::positionsPerCell > 1 ? cellsPerRegion / 2 : 0;
+    static constexpr unsigned cellsPerHalf = Cells<F>::positions > 1 ? cellsPerRegion / 2 : 0;
     static bool fitsHalves(unsigned bits) {
         return cellsPerHalf && cellsPerHalf * bits <= kBitsAtOnce;
     }
@@ -172,7 +176,7 @@ private:
                                  unsigned region, const Fields& fields) {
         auto* const first = residuals.at(region * cellsPerRegion, column);
         const unsigned bits = fields[0].bits();
-        unsigned skipped = hasPosition0 ? bits / L::positionsPerCell : 0;
+        unsigned skipped = hasPosition0 ? bits / Cells<F>::positions : 0;
         const auto extract = [&](unsigned cell) {
             return fields[0].extract(load<std::uint64_t>(first + cell * Cells<F>::stride));
         };
@@ -186,7 +190,7 @@ private:
             return;
         }
         for (unsigned cell = firstCell<hasPosition0>; cell < cellsPerRegion; ++cell) {
-            if constexpr (L::positionsPerCell > 1) {
+            if constexpr (Cells<F>::positions > 1) {
                 stream.append(extract(cell) >> skipped, bits - skipped);
                 skipped = 0;
             } else {
@@ -197,7 +201,7 @@ private:
     static unsigned bitsOfPosition(const Fields& cell) {
         unsigned bits = 0;
         for (const WordFields& word : cell) bits += word.bits();
-        return bits / L::positionsPerCell;
+        return bits / Cells<F>::positions;
     }
     INLINE static void takeRegion(const std::uint8_t* from, unsigned firstBit, const Fields& fields,
                                   std::uint8_t* cell) {

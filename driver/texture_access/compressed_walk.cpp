@@ -8,6 +8,7 @@
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <span>
 #include <thread>
 #include <utility>
 
@@ -21,10 +22,14 @@ namespace Zarn {
 namespace {
 
 using HalvaneCompressionGen2::Codec;
+using HalvaneCompressionGen2::Macroblock;
 
 /// Regions of so many whole macroblocks are shared out to several threads, in runs of `kShare`.
 constexpr std::uint64_t kWorthSharing = 1024;
 constexpr std::uint32_t kShare = 32;
+
+/// The codec takes so many macroblocks at a time, or a multiple of it, best.
+constexpr std::uint32_t kRun = 4;
 
 bool isUncached(Panesh* surface) {
     const auto mode = surface ? PaneshGetCacheMode(surface) & 0xF00 : 0;
@@ -186,6 +191,13 @@ void RegionWalk::copyRow(const Slice& slice, Span columns, std::uint32_t row) co
     const std::uint32_t bottom = std::min(y + _macroblock.height(), _region.y + _region.height);
     const std::uint32_t height = std::min(_macroblock.height(), _levelHeight - y);
     std::uint8_t* const client = slice.client + (top - _region.y) * _clientPitch;
+    std::array<Macroblock, kRun> run;
+    std::uint32_t inRun = 0;
+    const auto copyRun = [&] {
+        const std::span some(run.data(), std::exchange(inRun, 0));
+        _direction == CopyDirection::read ? _copier.readFull(some, _clientPitch)
+                                          : _copier.writeFull(some, _clientPitch);
+    };
     for (std::uint32_t column = columns.begin; column < columns.end; ++column) {
         const auto place = rowPlace + _layout.ofColumn(column);
         const std::uint32_t x = column << _macroblock.log2Width;
@@ -202,8 +214,14 @@ void RegionWalk::copyRow(const Slice& slice, Span columns, std::uint32_t row) co
             .client = client + (left - _region.x) * _copier.pixelBytes(),
             .clientPitch = _clientPitch,
         };
-        part.isWhole ? copyMacroblock(part) : copyInTurn(part);
+        if (!_staged && _copier.isFull(part)) {
+            run[inRun++] = {part.client, part.payloads, part.headers};
+            if (inRun == kRun) copyRun();
+        } else {
+            part.isWhole ? copyMacroblock(part) : copyInTurn(part);
+        }
     }
+    if (inRun) copyRun();
 }
 
 /// Writers that share a macroblock keep each other's pixels, because the device lets only one at a

@@ -71,7 +71,7 @@ MacroblockCopier::MacroblockCopier(const MacroblockCoding& coding, const Codec& 
       _pixelBytes(coding.samples * codec.bytesPerSample) {}
 
 void MacroblockCopier::read(const MacroblockPart& part) const {
-    if (part.covered.width == _width && part.covered.height == _height) {
+    if (isFull(part)) {
         decode(part, part.client, part.clientPitch);
         return;
     }

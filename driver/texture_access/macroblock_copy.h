@@ -4,6 +4,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <span>
 
 #include "driver/codec/codec.h"
 #include "driver/texture_access/compressed_formats.h"
@@ -35,6 +36,19 @@ public:
     std::size_t pixelBytes() const { return _pixelBytes; }
     /// What the codec reserves for the payloads of a macroblock.
     std::size_t slotBytes() const { return _order.count * _codec.budget; }
+
+    /// Full ones are copied many at a time: the codec works on the client's pixels.
+    bool isFull(const MacroblockPart& part) const {
+        return part.covered.width == _width && part.covered.height == _height;
+    }
+    void readFull(std::span<const HalvaneCompressionGen2::Macroblock> run,
+                  std::size_t pitch) const {
+        _codec.decompressMacroblocks(run, pitch);
+    }
+    void writeFull(std::span<const HalvaneCompressionGen2::Macroblock> run,
+                   std::size_t pitch) const {
+        _codec.compressMacroblocks(run, pitch, _width, _height);
+    }
 
     /// Pixels of subblocks that are not stored, for want of room, stay as they are.
     void read(const MacroblockPart& part) const;
