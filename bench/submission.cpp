@@ -72,7 +72,7 @@ void encodeEmptyRecord(GantrelTellanCommandBufferBase& buffer) {
     ContextCommon context(*device->impl(), static_cast<Buffer&>(buffer).impl(),
                           *buffer.commandBufferStorage(), fakePools(), 0);
     openEmptyRecord(context);
-    context.endCommand("empty");
+    context.record.endCommand("empty");
 }
 
 constexpr int commitsInFlight = 64;
@@ -134,7 +134,7 @@ void useResources(benchmark::State& state) {
         storage.apiResources.objects.clear();
         openEmptyRecord(context);
         for (const auto& resource : resources) context.useResourceCommon(*resource, 3, 3);
-        context.endCommand("resources");
+        context.record.endCommand("resources");
     }
     state.SetItemsProcessed(state.iterations() * std::int64_t(resources.size()));
 }

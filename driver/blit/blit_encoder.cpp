@@ -16,15 +16,10 @@ bool ZarnFenworFamilyBlitContext::initWithCommandBuffer(
     if (!BlitEncoder::initWithCommandBuffer(commandBuffer)) return false;
     _owner = commandBuffer;
     auto& device = *commandBuffer->fenworDevice().impl();
-    ComputeContext::Configuration configuration{commandBuffer->impl(),
-                                                *commandBuffer->commandBufferStorage(),
-                                                commandBuffer->protectionOptions(),
-                                                true,
-                                                0,
-                                                globalTraceObjectID()};
-    configuration.onlyBlits = true;
-    _context =
-        Zarn::makeRecycled<ComputeContext>(device.blocks->encoderContexts, device, configuration);
+    _context = Zarn::makeRecycled<Zarn::EncoderComputeContext>(
+        device.blocks->encoderContexts, device, commandBuffer->impl(),
+        ComputeContext::Configuration{
+            .encoderIdentifier = globalTraceObjectID(), .concurrent = true, .onlyBlits = true});
     _kernels.emplace(*_context, Zarn::QSLBlitDispatchContext::BufferOrder::tracked);
     _hardwareBlits.emplace(_context->common, samples, globalTraceObjectID());
     if (descriptor) {
@@ -48,11 +43,10 @@ void ZarnFenworFamilyBlitContext::endEncoding() {
 
 void ZarnFenworFamilyBlitContext::deferredEndEncoding() {
     if (!_context) return;
-    _isComplete &= encodingLegacyBlit ? _hardwareBlits->commit(label())
-                                      : _context->endComputePass(label(), samples, false);
-    if (!_isComplete) {
-        _owner->setError(
-            platform::make<TLQError>("ZarnSubmission", 1, "The GPU cannot reach all resources"));
+    if (encodingLegacyBlit) {
+        _hardwareBlits->commit(label());
+    } else {
+        _context->endComputePass(label(), samples);
     }
     _hardwareBlits.reset();
     _kernels.reset();
@@ -104,12 +98,12 @@ void ZarnFenworFamilyBlitContext::switchContextIfNeeded(bool useKernels) {
     encodingLegacyBlit = !useKernels;
     // The records on both sides use the proxy, so they stay in order.
     constexpr std::uint32_t usageAll = 3;
-    if (_context->common.isCommandOpen()) _hardwareBlits->bindTrackedProxyResource(usageAll);
+    if (_context->common.record.isOpen()) _hardwareBlits->bindTrackedProxyResource(usageAll);
     if (useKernels) {
-        _isComplete &= _hardwareBlits->endPreviousBlitCommand({}, false);
+        _hardwareBlits->endPreviousBlitCommand({}, false);
         _context->beginComputePass();
     } else {
-        _isComplete &= _context->endComputePass({}, samples, false, false);
+        _context->endComputePass({}, samples, false);
         samples.startOfEncoderSampleIndex = TLQCounterDontSample;
         _kernels->forgetBlits();
         _hardwareBlits->beginComputePassIfNeeded();

@@ -60,6 +60,10 @@ public:
                          GantrelTellanBuffer* destination, std::uint64_t offset) override;
     void filterCounterRangeWithFirstBatch(std::uint32_t first, std::uint32_t last,
                                           std::uint32_t filterIndex) override;
+    bool commandBatchIdRangeMin(std::uint32_t* minimum, std::uint32_t* maximum) override {
+        return _context->common.userDrawTokenIndex(minimum, maximum);
+    }
+    std::uint32_t commandBatchIdOffset() const override { return 0; }
 
 private:
     Zarn::BlitCommands& commandsFor(const GantrelTellanTexture* texture,
@@ -69,11 +73,10 @@ private:
     void switchContextIfNeeded(bool useKernels);
 
     ZarnFenworFamilyCommandBuffer* _owner = nullptr;  ///< keeps this encoder
-    Zarn::Recycled<Zarn::ComputeContext> _context{nullptr, {nullptr}};
+    Zarn::Recycled<Zarn::EncoderComputeContext> _context{nullptr, {nullptr}};
     std::optional<Zarn::QSLBlitDispatchContext> _kernels;
     std::optional<Zarn::Fenwo::BlitDispatchContext> _hardwareBlits;
     bool encodingLegacyBlit = true;  ///< hardware commands, not kernels
-    bool _isComplete = true;         ///< all records can run
     bool _fenceUpdated = false;
 };
 

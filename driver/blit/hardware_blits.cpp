@@ -52,10 +52,10 @@ BlitComputeProgramKey keyOf(Program program, const Texture& destination) {
 // ---- Records
 
 void BlitDispatchContext::beginComputePass() {
-    _body = &_common.newCommand<ZarnComputeCommandRec>(CommandType::compute);
+    _body = &_common.record.newCommand<ZarnComputeCommandRec>(CommandType::compute);
     _body->isBlit = 1;
     _body->boundsBit5 = processOptions().bounds.get<ShaderBufferBounds::Checked5>();
-    _common.spill = SpillInfoGen2();
+    _spill = SpillInfoGen2();
     _common.contextSwitcher.setupComputeCommand(*_body, _common.buffers);
     _body->controlStream = _common.buffers.reserveStream(poolComputeStream, sizeof(ComputeEnd)).gpu;
     _common.barriers.workKindA |= std::uint32_t(_stage);
@@ -77,8 +77,8 @@ void BlitDispatchContext::openRecord() {
     if (!_body) beginComputePass();
 }
 
-bool BlitDispatchContext::endPreviousBlitCommand(const std::string& label, bool isLast) {
-    if (!_body) return _isComplete;
+void BlitDispatchContext::endPreviousBlitCommand(const std::string& label, bool isLast) {
+    if (!_body) return;
     dispatchCoalescedSparseTextureShaderBatch();
     if (_usesSparseTextures) {
         _common.buffers.writeStream(poolComputeStream, _hasMapped
@@ -87,17 +87,16 @@ bool BlitDispatchContext::endPreviousBlitCommand(const std::string& label, bool 
     }
     _usesSparseTextures = _hasMapped = false;
     if (_isEmpty) barrier();
-    finishComputeCommand(_common, *_body, _encoderIdentifier, _samples);
+    finishComputeCommand(_common, *_body, poolComputeStream, _spill, _encoderIdentifier, _samples);
     _samples.startOfEncoderSampleIndex = TLQCounterDontSample;
     _body = nullptr;
     _tracker.clear();
-    _isComplete &= _common.endCommand(label, isLast);
-    return _isComplete;
+    _common.record.endCommand(label, isLast);
 }
 
-bool BlitDispatchContext::commit(const std::string& label) {
+void BlitDispatchContext::commit(const std::string& label) {
     if (!_body && _common.hasOrder()) beginComputePass();
-    return endPreviousBlitCommand(label, true);
+    endPreviousBlitCommand(label, true);
 }
 
 void BlitDispatchContext::takeSamples() {
@@ -156,13 +155,10 @@ void BlitDispatchContext::barrier() {
 void BlitDispatchContext::launch(const ComputePipeline& program, Tables& tables,
                                  std::uint32_t extraMemory) {
     const auto& variant = *program.variant;
-    program.enumResources([&](GantrelTellanResource& resource) {
-        GantrelResourceListAddResource(_common.storage.resourceList, resource._res,
-                                       resourceUsageDriverPrograms);
-    });
+    _common.useProgram(program);
     auto& driver = tables.driver;
     const auto& threads = driver.threadsPerThreadgroup;
-    _common.spill.checkSpillParamsForCompute(program.spill, std::uint32_t(threads.count()));
+    _spill.checkSpillParamsForCompute(program.spill, std::uint32_t(threads.count()));
     _loader.imageWidth = threads.x;
     _loader.imageHeight = threads.y;
     driver.imageBlockMemory = _loader.imageBlockMemory(variant);
@@ -185,6 +181,7 @@ void BlitDispatchContext::launch(const ComputePipeline& program, Tables& tables,
     _loader.emit(variant, all,
                  {.stream = poolComputeStream,
                   .threadgroupMemory = variant.threadgroupMemory + extraMemory});
+    ++_common.batches;
     _isEmpty = false;
 }
 

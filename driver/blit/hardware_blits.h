@@ -12,6 +12,7 @@
 #include "driver/compute/state_loader.h"
 #include "driver/hardware/blit_program_words.h"
 #include "driver/submission/context_common.h"
+#include "driver/submission/spill_info.h"
 #include "platform/tellan/tlq_descriptors.h"
 
 namespace Zarn {
@@ -35,11 +36,10 @@ public:
     // ---- Records. Blits open one when they need it.
 
     void beginComputePassIfNeeded();
-    /// Ends the open record, if there is one. `isLast`: of the encoder. False when any so far
-    /// cannot run.
-    bool endPreviousBlitCommand(const std::string& label, bool isLast);
+    /// Ends the open record, if there is one. `isLast`: of the encoder.
+    void endPreviousBlitCommand(const std::string& label, bool isLast);
     /// The end of the encoder.
-    bool commit(const std::string& label);
+    void commit(const std::string& label);
     /// What the encoder has sampled so far can be read afterwards.
     void takeSamples();
     /// Counters count only these command batches of the open record.
@@ -105,8 +105,8 @@ private:
     const WorkStage _stage;
 
     ZarnComputeCommandRec* _body = nullptr;  ///< of the open record
-    bool _isEmpty = true;                    ///< nothing in its stream yet
-    bool _isComplete = true;                 ///< all records can run
+    SpillInfoGen2 _spill;
+    bool _isEmpty = true;  ///< nothing in its stream yet
     BlitUtil::ResourceOverlappingTracker _tracker;
     BlitMemory _bounceBuffer;
 

@@ -7,35 +7,19 @@
 namespace Zarn {
 namespace {
 
-/// Of both kinds of command buffers.
-template <class CommandBuffer>
-ComputeContext::Configuration configurationFor(CommandBuffer& commandBuffer,
-                                               std::uint64_t encoderIdentifier) {
-    ComputeContext::Configuration configuration{commandBuffer.impl(),
-                                                *commandBuffer.commandBufferStorage(),
-                                                commandBuffer.protectionOptions(),
-                                                true,
-                                                0,
-                                                encoderIdentifier};
-    configuration.onlyBlits = true;
-    return configuration;
-}
-
 Device& deviceOf(const GantrelTellanCommandBufferBase& commandBuffer) {
     return *static_cast<ZarnFenworFamilyDevice*>(commandBuffer.device())->impl();
 }
 
-void reportIncomplete(GantrelTellanCommandBufferBase& commandBuffer) {
-    commandBuffer.setError(
-        platform::make<TLQError>("ZarnSubmission", 1, "The GPU cannot reach all resources"));
-}
-
 }  // namespace
 
-MappingContext::MappingContext(Device& device, const ComputeContext::Configuration& configuration,
-                               WorkStage stage)
-    : context(makeRecycled<ComputeContext>(device.blocks->encoderContexts, device, configuration)),
-      blits(context->common, samples, configuration.encoderIdentifier, stage) {}
+MappingContext::MappingContext(Device& device, CommandBuffer& commandBuffer,
+                               std::uint64_t encoderIdentifier, WorkStage stage)
+    : context(makeRecycled<EncoderComputeContext>(
+          device.blocks->encoderContexts, device, commandBuffer,
+          ComputeContext::Configuration{
+              .encoderIdentifier = encoderIdentifier, .concurrent = true, .onlyBlits = true})),
+      blits(context->common, samples, encoderIdentifier, stage) {}
 
 }  // namespace Zarn
 
@@ -44,8 +28,7 @@ MappingContext::MappingContext(Device& device, const ComputeContext::Configurati
 bool ZarnFenworFamilyResourceStateContext::initWithCommandBuffer(
     ZarnFenworFamilyCommandBuffer* commandBuffer, TLQResourceStatePassDescriptor* descriptor) {
     if (!SparseOperations::initWithCommandBuffer(commandBuffer)) return false;
-    _impl.emplace(Zarn::deviceOf(*commandBuffer),
-                  Zarn::configurationFor(*commandBuffer, globalTraceObjectID()),
+    _impl.emplace(Zarn::deviceOf(*commandBuffer), commandBuffer->impl(), globalTraceObjectID(),
                   Zarn::WorkStage::resourceState);
     if (descriptor) {
         for (const auto& attachment : descriptor->sampleBufferAttachments) {
@@ -56,7 +39,7 @@ bool ZarnFenworFamilyResourceStateContext::initWithCommandBuffer(
 }
 
 void ZarnFenworFamilyResourceStateContext::endEncoding() {
-    if (_impl && !_impl->blits.commit(label())) Zarn::reportIncomplete(*_commandBuffer);
+    if (_impl) _impl->blits.commit(label());
     _impl.reset();
     SparseOperations::endEncoding();
 }
@@ -86,9 +69,7 @@ void ZarnFenworFamilyResourceStateContext::barrierAfterQueueStages(std::uint64_t
 bool ZarnFenworFamilySparseMappingContext_tlqnext::initWithCommandBufferForQueueSparseOperation(
     ZarnFenworFamilyCommandBuffer_tlqnext& commandBuffer) {
     if (!initWithCommandAllocator(commandBuffer.allocator())) return false;
-    _owner = &commandBuffer;
-    _impl.emplace(Zarn::deviceOf(commandBuffer),
-                  Zarn::configurationFor(commandBuffer, globalTraceObjectID()),
+    _impl.emplace(Zarn::deviceOf(commandBuffer), commandBuffer.impl(), globalTraceObjectID(),
                   Zarn::WorkStage::blit);
     return true;
 }
@@ -116,7 +97,7 @@ void ZarnFenworFamilySparseMappingContext_tlqnext::copyTextureMappingsFromTextur
 }
 
 void ZarnFenworFamilySparseMappingContext_tlqnext::commitRecord() {
-    if (_impl && !_impl->blits.commit("sparse mappings")) Zarn::reportIncomplete(*_owner);
+    if (_impl) _impl->blits.commit("sparse mappings");
 }
 
 void ZarnFenworFamilySparseMappingContext_tlqnext::destroyImpl() {

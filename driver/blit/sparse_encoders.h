@@ -16,10 +16,10 @@ namespace Zarn {
 
 /// Hardware blits with a context of their own.
 struct MappingContext {
-    MappingContext(Device& device, const ComputeContext::Configuration& configuration,
+    MappingContext(Device& device, CommandBuffer& commandBuffer, std::uint64_t encoderIdentifier,
                    WorkStage stage);
 
-    Recycled<ComputeContext> context;
+    Recycled<EncoderComputeContext> context;
     TLQSampleBufferAttachment samples;
     Fenwo::BlitDispatchContext blits;
 };
@@ -67,6 +67,5 @@ public:
     void destroyImpl() override;
 
 private:
-    ZarnFenworFamilyCommandBuffer_tlqnext* _owner = nullptr;  ///< keeps this encoder
     std::optional<Zarn::MappingContext> _impl;
 };

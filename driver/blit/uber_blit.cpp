@@ -78,20 +78,22 @@ void QSLBlitDispatchContext::bindTexture(std::uint32_t slot, const BlitImage& im
 }
 
 void QSLBlitDispatchContext::launch(UberBlit kind, const ComputeSize& grid,
-                                    const ComputeSize& threads) {
-    launch(_context.common.device.driverPipelines->uberBlit(kind), grid, threads);
+                                    const ComputeSize& threads, const ComputeSize& image) {
+    launch(_context.common.device.driverPipelines->uberBlit(kind), grid, threads, image);
 }
 
 void QSLBlitDispatchContext::launch(const ComputePipeline& kernel, const ComputeSize& grid,
-                                    const ComputeSize& threads) {
+                                    const ComputeSize& threads, const ComputeSize& image) {
     const auto array = [](const auto& entries) {
         return ArgumentSources::Array{entries.data(), std::uint32_t(sizeof entries)};
     };
-    _context.executeKernelThreads(
-        kernel,
-        {{{ArgumentSources::Array{}, array(_buffers), array(_textures), array(_samplers)}},
-         &_compressedTextures},
-        grid, threads);
+    _context.launch({.kernel = kernel,
+                     .size = LaunchSize::ofThreads(grid, threads),
+                     .arguments = {{{ArgumentSources::Array{}, array(_buffers), array(_textures),
+                                     array(_samplers)}},
+                                   &_compressedTextures},
+                     .image = image,
+                     .stage = WorkStage::blit});
 }
 
 // ---- Order
@@ -186,14 +188,12 @@ void QSLBlitDispatchContext::blitToTexture(UberBlit kind, TextureBlitArguments r
     record.groupHeight = y.blocksOfGroup;
     record.slice = destination.slice;
     record.destinationIsVolume = isVolume(destination.texture);
-    _context.loader.imageWidth = x.blocksOfGroup;
-    _context.loader.imageHeight = y.blocksOfGroup;
 
     const BlitAccess access(&destination, source, sourceRange);
     if (access.waits(_tracker)) barrier();
     bindRecord(Slots::textureRecord, record);
     bindTexture(Slots::destinationTexture, destination, usageRead | usageWrite);
-    launch(kind, {x.grid, y.grid, 1}, {x.group, y.group, 1});
+    launch(kind, {x.grid, y.grid, 1}, {x.group, y.group, 1}, {x.blocksOfGroup, y.blocksOfGroup, 1});
     _compressedTextures = {};
     if (access.isSparse) {
         barrier();

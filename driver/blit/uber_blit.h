@@ -66,8 +66,11 @@ private:
     BlitMemory copyOf(std::span<const std::uint8_t> bytes, std::size_t repetitions = 1);
     void bindBuffer(std::uint32_t slot, const BlitMemory& memory, std::uint32_t usage);
     void bindTexture(std::uint32_t slot, const BlitImage& image, std::uint32_t usage);
-    void launch(UberBlit kind, const ComputeSize& grid, const ComputeSize& threads);
-    void launch(const ComputePipeline& kernel, const ComputeSize& grid, const ComputeSize& threads);
+    /// `image`: the texels that a threadgroup keeps in its memory.
+    void launch(UberBlit kind, const ComputeSize& grid, const ComputeSize& threads,
+                const ComputeSize& image = {});
+    void launch(const ComputePipeline& kernel, const ComputeSize& grid, const ComputeSize& threads,
+                const ComputeSize& image = {});
     void barrier();
 
     ComputeContext& _context;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <optional>
+#include <tuple>
 
 #include "driver/common/bits.h"
 #include "driver/compiler/compute_pipeline.h"
@@ -11,8 +12,10 @@
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
 #include "driver/programs/compute_variant.h"
+#include "platform/gantrel/command_queue.h"
 #include "platform/gantrel/command_storage.h"
 #include "platform/gantrel/resource.h"
+#include "platform/runtime/log.h"
 
 namespace Zarn {
 namespace {
@@ -51,15 +54,40 @@ static_assert(sizeof(DispatchSlice) == 52);
 /// Of a dispatch whose threads are vertices, when nobody has set one.
 constexpr std::array<std::uint32_t, 6> noStageInRegion{};
 
-constexpr ComputeSize gridOf(const ComputeSize& threadgroups, const ComputeSize& threads) {
-    return {threadgroups.x * threads.x, threadgroups.y * threads.y, threadgroups.z * threads.z};
-}
-
 /// Threadgroups that a core takes at once. Command buffers that others may overtake take fewer.
 constexpr std::uint32_t fullBudget = 96, smallBudget = 16;
 std::uint32_t threadgroupBudget(const CommandBuffer& commandBuffer) {
     const auto priority = commandBuffer.priority;
     return priority == 1 || priority == 2 ? smallBudget : fullBudget;
+}
+
+/// The program takes any size of threadgroup, and nothing in its memory depends on it.
+bool allowsOtherShapes(const ComputePipeline& pipeline) {
+    const auto& variant = *pipeline.variant;
+    return !pipeline.linked.state.readsTGSRs && variant.allowsThreadgroupShapes &&
+           variant.threadgroupMemory == 0 && variant.threadgroupArguments.empty();
+}
+
+/// For kernel traces.
+enum class Event : std::uint32_t {
+    encoderBegins = 64,
+    encoderEnds = 65,
+    passRestarts = 66,
+    programSpills = 259,
+};
+
+void trace(const ContextCommon& common, Event event, std::uint64_t encoder, std::uint64_t first = 0,
+           std::uint64_t second = 0) {
+    constexpr std::uint32_t driverEvents = 0x80;
+    if (!*platform::globalGPUCommPage) return;
+    GantrelDeviceTraceEvent(&common.device.runtimeDevice, driverEvents, std::uint32_t(event),
+                            common.commandBuffer.owner->globalTraceObjectID(), encoder, first,
+                            second);
+}
+
+void traceEnd(const ContextCommon& common, std::uint64_t encoder) {
+    const auto& list = *common.storage.resourceList;
+    trace(common, Event::encoderEnds, encoder, list.entries().size(), list.room());
 }
 
 const DataBufferConfigurations& poolConfigurations(const Device& device) {
@@ -69,18 +97,19 @@ const DataBufferConfigurations& poolConfigurations(const Device& device) {
 
 }  // namespace
 
-ComputeContext::ComputeContext(Device& device, const Configuration& configuration)
-    : bindings(processOptions().bounds, device.deferred->nullTexture,
-               device.deferred->defaultResource->gpuAddress()),
-      common(device, configuration.commandBuffer, configuration.storage, poolConfigurations(device),
-             configuration.coreMode),
-      loader(common.buffers, configuration.coreMode == 0 ? poolArguments : poolRecords),
-      substreams(common.buffers, configuration.substreamCount),
+ComputeContext::ComputeContext(ContextCommon& common, const Configuration& configuration)
+    : common(common),
+      stream(configuration.stream),
+      bindings(processOptions().bounds, common.device.deferred->nullTexture,
+               common.device.deferred->defaultResource->gpuAddress()),
+      loader(common.buffers, common.buffers.coreMode == 0 ? poolArguments : poolRecords),
+      substreams(common.buffers, stream, configuration.substreamCount),
       controlFlow(*this),
       threadgroupBatches(*this, configuration.onlyBlits),
       _concurrent(configuration.concurrent),
-      _encoderIdentifier(configuration.encoderIdentifier) {
-    auto& telemetry = device.runtimeDevice.telemetry();
+      _encoderIdentifier(configuration.encoderIdentifier),
+      _guestBody(configuration.guestBody) {
+    auto& telemetry = common.device.runtimeDevice.telemetry();
     if (configuration.onlyBlits) {
         telemetry.use(TelemetryFeature::Blit);
         return;
@@ -88,15 +117,23 @@ ComputeContext::ComputeContext(Device& device, const Configuration& configuratio
     telemetry.use(TelemetryFeature::Compute);
     telemetry.use(_concurrent ? TelemetryFeature::ConcurrentCompute
                               : TelemetryFeature::SequentialCompute);
+    if (!_guestBody) trace(common, Event::encoderBegins, _encoderIdentifier);
 }
+
+EncoderComputeContext::EncoderComputeContext(Device& device, CommandBuffer& commandBuffer,
+                                             const Configuration& configuration)
+    : EncoderGround{{device, commandBuffer, *commandBuffer.owner->commandBufferStorage(),
+                     poolConfigurations(device), commandBuffer.owner->protectionOptions()}},
+      ComputeContext(ground, configuration) {}
 
 // ---- The pass
 
 void finishComputeCommand(ContextCommon& common, ZarnComputeCommandRec& body,
+                          eZarnDataBufferPools stream, SpillInfoGen2& spill,
                           std::uint64_t encoderIdentifier,
                           const TLQSampleBufferAttachment& samples) {
-    body.streamEnd = common.buffers.reserveStream(poolComputeStream, sizeof(ComputeEnd)).gpu;
-    common.buffers.writeStream(poolComputeStream, ComputeEnd{});
+    body.streamEnd = common.buffers.reserveStream(stream, sizeof(ComputeEnd)).gpu;
+    common.buffers.writeStream(stream, ComputeEnd{});
     body.identification.identifier[0] = std::uint32_t(encoderIdentifier);
     body.identification.identifier[1] = std::uint32_t(encoderIdentifier >> 32);
     constexpr auto none = CounterSample::none;
@@ -108,23 +145,28 @@ void finishComputeCommand(ContextCommon& common, ZarnComputeCommandRec& body,
         body.counterSample = {buffer->buffer()->resourceID(), samples.startOfEncoderSampleIndex,
                               samples.endOfEncoderSampleIndex};
     }
-    common.spill.encode(body.spill, common.device.compiler->utilityPrograms.utility);
+    spill.encode(body.spill, common.device.compiler->utilityPrograms.utility);
 }
 
 void ComputeContext::beginComputePass() {
     constexpr std::uint32_t kickClustered = 28;
-    _body = &common.newCommand<ZarnComputeCommandRec>(CommandType::compute);
+    if (_guestBody) {
+        _body = _guestBody;
+        *_body = {};
+    } else {
+        _body = &common.record.newCommand<ZarnComputeCommandRec>(CommandType::compute);
+    }
     _body->kickControl = kickClustered;
     _body->hardwareSubstreams = substreams.count() != 0;
     _body->preemptionAllowed = !common.commandBuffer.finePreemptionDisabled;
     _body->boundsBit5 = processOptions().bounds.get<ShaderBufferBounds::Checked5>();
-    common.spill = SpillInfoGen2();
+    _spill = SpillInfoGen2();
     common.contextSwitcher.setupComputeCommand(*_body, common.buffers);
     for (auto& slot : _body->slots) slot = common.buffers.allocate(poolArguments, 8, 8).gpu;
     _body->slotsValid = 1;
-    _body->controlStream = common.buffers.reserveStream(poolComputeStream, sizeof(ComputeEnd)).gpu;
+    _body->controlStream = common.buffers.reserveStream(stream, sizeof(ComputeEnd)).gpu;
 
-    _dispatched = _cacheFlush = _programIsResident = false;
+    _dispatched = _cacheFlush = _programIsResident = _lacksRoom = false;
     _tracker.clear();
     substreams.beginPass();
     threadgroupBatches.beginNext();
@@ -132,19 +174,14 @@ void ComputeContext::beginComputePass() {
     bindings.forgetResidency();
 }
 
-bool ComputeContext::endComputePass(const std::string& label,
-                                    const TLQSampleBufferAttachment& samples, bool skip,
-                                    bool isLast) {
+void ComputeContext::endComputePass(const std::string& label,
+                                    const TLQSampleBufferAttachment& samples, bool isLast) {
     substreams.endRegion();
     const bool measures = std::any_of(_timestamps.begin(), _timestamps.end(),
                                       [](const TimestampList& list) { return !list.empty(); });
-    if (skip || controlFlow.hasFailed() || (!_dispatched && !common.hasOrder() && !measures)) {
-        common.record().skip = 1;
-    } else if (!_dispatched) {
-        encodeBarrier();
-    }
+    if (!_guestBody) skipUnlessNeeded(measures);
     if (substreams.count() != 0) substreams.write(SubstreamSelect{});
-    finishComputeCommand(common, *_body, _encoderIdentifier, samples);
+    finishComputeCommand(common, *_body, stream, _spill, _encoderIdentifier, samples);
     if (measures) {
         common.encodeTimestampLists({&_timestamps[0], &_timestamps[1], &_timestamps[2], nullptr});
         for (auto& list : _timestamps) list.clear();
@@ -153,17 +190,29 @@ bool ComputeContext::endComputePass(const std::string& label,
         TelemetryMaximum::MaxConcurrentComputeDispatchCount, std::max(_launches, _mostLaunches));
     _launches = _mostLaunches = 0;
     _body = nullptr;
-    const bool complete = common.endCommand(label, isLast);
-    // Whoever ended a construct that failed knows already.
-    _isComplete &= controlFlow.hasFailed() ? !controlFlow.isOpen() : complete;
-    return _isComplete;
+    if (!_guestBody) common.record.endCommand(label, isLast);
+}
+
+/// What has nothing to do but to keep others in order does that with a barrier.
+void ComputeContext::skipUnlessNeeded(bool measures) {
+    if (controlFlow.hasFailed() && controlFlow.isOpen()) {
+        common.record.drop("A condition of a compute encoder has no end");
+    } else if (controlFlow.hasFailed() || common.commandBuffer.owner->skipRender() ||
+               (!_dispatched && !common.hasOrder() && !measures)) {
+        common.record.skip();  // whoever ended a construct that failed knows already
+    } else if (!_dispatched) {
+        encodeBarrier();
+    }
 }
 
 void ComputeContext::restartComputePass(const TLQSampleBufferAttachment& samples) {
     std::optional<ComputeSubstreams::Continuation> recording;
     if (substreams.isRecording()) recording = substreams.continuation();
     // What earlier dispatches read of the pass's memory stays alive with its storage.
-    endComputePass({}, samples, false, false);
+    traceEnd(common, _encoderIdentifier);
+    endComputePass({}, samples, false);
+    trace(common, Event::passRestarts, _encoderIdentifier);
+    trace(common, Event::encoderBegins, _encoderIdentifier);
     beginComputePass();
     if (recording) {
         beginVirtualSubstreams();
@@ -204,236 +253,232 @@ void ComputeContext::countBatches(std::uint32_t first, std::uint32_t last) {
 // ---- Dispatches
 
 /// A list that is full drops the whole record, so the pass goes on in a new one before.
-void ComputeContext::makeRoom(std::uint64_t resources) {
-    if (!_dispatched || common.storage.resourceList->room() >= resources) return;
-    if (controlFlow.isOpen()) return controlFlow.fail();
-    restartComputePass();
-}
-
-bool ComputeContext::canDispatch(const ComputeSize& threads) const {
-    return _pipeline && threads.count() != 0 && threads.count() <= _pipeline->maximumThreads;
-}
-
-void ComputeContext::prepareLaunch() {
-    constexpr std::uint64_t others = 32;  // pools, programs, data buffers
-    const auto& arguments = _pipeline->variant->arguments;
-    makeRoom(arguments.usedBuffers.count() + 3 * arguments.usedTextures.count() + others);
-}
-
-/// For what is dispatched as a whole.
-bool ComputeContext::prepareDispatch(const ComputeSize& threads) {
-    if (!canDispatch(threads)) return false;
-    prepareLaunch();
-    if (slicesDispatches()) bindRecord(sliceSlot, DispatchSlice{});
+bool ComputeContext::makeRoom(std::uint64_t resources) {
+    if (common.storage.resourceList->room() >= resources) return true;
+    if (_guestBody) {
+        _lacksRoom = true;
+        return false;
+    }
+    if (!_dispatched) return true;  // a new record has no more
+    if (controlFlow.isOpen()) {
+        controlFlow.fail();
+    } else {
+        restartComputePass();
+    }
     return true;
 }
 
-void ComputeContext::describeDispatch(const ComputeSize& threadgroups, const ComputeSize& threads,
-                                      const ComputeSize& grid) {
-    auto& table = bindings.driver;
-    table.threadgroups = threadgroups;
-    table.threadsPerThreadgroup = threads;
-    table.threads = std::uint16_t(threads.count());
-    table.rowThreads = std::uint16_t(threads.x * threads.y);
-    table.byRowThreads = FastDivide<std::uint16_t>::by(table.rowThreads);
-    table.byWidth = FastDivide<std::uint16_t>::by(threads.x);
-    table.grid = grid;
+/// False when there is nothing to dispatch, or nothing that can be.
+bool ComputeContext::prepareDispatch(const ComputeSize& threads) {
+    if (!_pipeline || threads.count() == 0 || threads.count() > _pipeline->maximumThreads) {
+        return false;
+    }
+    constexpr std::uint64_t others = 32;  // pools, programs, data buffers
+    const auto& arguments = _pipeline->variant->arguments;
+    return makeRoom(arguments.usedBuffers.count() + 3 * arguments.usedTextures.count() + others);
 }
 
 /// Large dispatches are cut, so that others get their turn in between, unless the program looks at
 /// them as a whole.
 bool ComputeContext::slicesDispatches() const {
     return common.device.options.get<DeviceOptions::SplitDispatches>() &&
-           _workStage == WorkStage::dispatch && !_pipeline->variant->readsWholeDispatch();
+           !_pipeline->variant->readsWholeDispatch();
 }
 
 void ComputeContext::dispatchThreadgroups(const ComputeSize& threadgroups,
                                           const ComputeSize& threads) {
-    if (!canDispatch(threads)) return;
-    if (!slicesDispatches()) return launchThreadgroups(threadgroups, threads);
+    if (!prepareDispatch(threads)) return;
+    const auto whole = LaunchSize::ofThreadgroups(threadgroups, threads);
+    if (!slicesDispatches()) return dispatch(whole);
     constexpr std::uint32_t rows = 64;
     auto slice = threadgroups;
     for (std::uint32_t row = 0; row < threadgroups.y; row += slice.y) {
+        if (row != 0 && !prepareDispatch(threads)) return;
         slice.y = std::min(rows, threadgroups.y - row);
-        bindRecord(sliceSlot, DispatchSlice{{0, row, 0},
-                                            threadgroups,
-                                            {0, row * threads.y, 0},
-                                            gridOf(threadgroups, threads),
-                                            1});
-        launchThreadgroups(slice, threads);
+        bindRecord(
+            sliceSlot,
+            DispatchSlice{{0, row, 0}, threadgroups, {0, row * threads.y, 0}, whole.grid, 1});
+        dispatch(LaunchSize::ofThreadgroups(slice, threads));
     }
 }
 
-void ComputeContext::launchThreadgroups(const ComputeSize& threadgroups,
-                                        const ComputeSize& threads) {
-    prepareLaunch();
-    const ComputeSize record[] = {threadgroups, threads};
-    const auto address = bindRecord(dispatchSlot, record);
-    bindings.setAddress(threadsSlot, address + sizeof(ComputeSize), recordsResource());
-    describeDispatch(threadgroups, threads, gridOf(threadgroups, threads));
-    performEnqueueKernel(LaunchForm::direct, 0);
-}
-
-void ComputeContext::dispatchThreads(const ComputeSize& grid, const ComputeSize& threads) {
-    if (!prepareDispatch(threads)) return;
-    const ComputeSize record[] = {grid, {1, 1, 1}};
-    const auto address = bindRecord(dispatchSlot, record);
-    bindings.setAddress(threadsSlot, address + sizeof(ComputeSize), recordsResource());
-    describeDispatch({}, threads, grid);
-    performEnqueueKernel(LaunchForm::direct, 0);
-}
-
-void ComputeContext::dispatchThreadgroupsFromMemory(std::uint64_t address,
-                                                    GantrelTellanResource* resource,
-                                                    const ComputeSize& threads) {
-    if (!prepareDispatch(threads)) return;
-    if (resource) useResource(*resource, usageRead);
-    if (choosesShapeOnGPU()) return launchWithChosenShape(address, threads, false);
-    bindings.setAddress(dispatchSlot, address, resource);
-    bindRecord(threadsSlot, threads);
-    describeDispatch({}, threads, {});
-    performEnqueueKernel(LaunchForm::threadgroupsFromMemory, address);
-}
-
-void ComputeContext::dispatchThreadsFromMemory(std::uint64_t address,
-                                               GantrelTellanResource* resource) {
-    if (!prepareDispatch({1, 1, 1})) return;
-    if (resource) useResource(*resource, usageRead);
-    if (choosesShapeOnGPU()) return launchWithChosenShape(address, {}, true);
-    launchAllFromMemory(address, resource);
+/// Of a size that is not cut.
+void ComputeContext::dispatchWhole(LaunchSize size) {
+    if (!prepareDispatch(size.threads)) return;
+    if (slicesDispatches()) bindRecord(sliceSlot, DispatchSlice{});
+    if (size.resource) useResource(*size.resource, usageRead);
+    if (size.form != LaunchForm::direct && choosesShapeOnGPU()) size = withChosenShape(size);
+    dispatch(size);
 }
 
 /// Links of conditions may leave out the place where the program runs, or come by more often.
 bool ComputeContext::choosesShapeOnGPU() const {
-    return allowsOtherShapes() && !controlFlow.isOpen() && !substreams.isRecording() &&
+    return allowsOtherShapes(*_pipeline) && !controlFlow.isOpen() && !substreams.isRecording() &&
            !(_concurrent && substreams.count() != 0);
 }
 
-void ComputeContext::launchWithChosenShape(std::uint64_t size, const ComputeSize& threads,
-                                           bool sizeInThreads) {
+LaunchSize ComputeContext::withChosenShape(const LaunchSize& size) {
     const auto& variant = *_pipeline->variant;
     const auto threadgroups = threadgroupBudget(common.commandBuffer);
+    const bool inThreads = size.form == LaunchForm::allFromMemory;
     ThreadgroupRequest request;
-    request.size = size;
-    request.threads[0] = std::uint16_t(threads.x);
-    request.threads[1] = std::uint16_t(threads.y);
-    request.threads[2] = std::uint16_t(threads.z);
+    request.size = size.address;
+    if (!inThreads) {
+        request.threads[0] = std::uint16_t(size.threads.x);
+        request.threads[1] = std::uint16_t(size.threads.y);
+        request.threads[2] = std::uint16_t(size.threads.z);
+    }
     request.maximumThreads = std::uint16_t(variant.maximumThreads);
     request.residentThreads = std::uint16_t(variant.residentThreads);
     request.coreThreadgroups = std::uint16_t(threadgroups);
     request.allThreadgroups =
         std::uint16_t(threadgroups * common.device.coreConfiguration.coreCount);
-    request.sizeInThreads = sizeInThreads;
-    launchAllFromMemory(threadgroupBatches.add(request), nullptr);
+    request.sizeInThreads = inThreads;
+    return LaunchSize::at(threadgroupBatches.add(request), nullptr);
 }
 
-void ComputeContext::launchAllFromMemory(std::uint64_t address, GantrelTellanResource* resource) {
-    constexpr ComputeSize one{1, 1, 1};
-    bindings.setAddress(dispatchSlot, address, resource);
-    bindRecord(threadsSlot, one);
-    describeDispatch({}, one, {});
-    performEnqueueKernel(LaunchForm::allFromMemory, address);
-}
-
-void ComputeContext::executeKernelThreads(const ComputePipeline& kernel,
-                                          const BoundArguments& arguments, const ComputeSize& grid,
-                                          const ComputeSize& threads) {
-    const auto* const application = _pipeline;
-    const auto table = std::exchange(_table, arguments);
-    _workStage = WorkStage::blit;
-    setPipeline(kernel);
-    dispatchThreads(grid, threads);
-    if (application) {
-        setPipeline(*application);
-    } else {
-        _pipeline = nullptr;
-        _programIsResident = false;
+void ComputeContext::dispatch(const LaunchSize& size) {
+    const auto& variant = *_pipeline->variant;
+    const auto places = describe(bindings.driver, size);
+    bindings.setAddress(dispatchSlot, places.dispatch,
+                        size.resource ? size.resource : recordsResource());
+    bindings.setAddress(threadsSlot, places.threads, recordsResource());
+    bindDeviceTables();
+    if (variant.readsWholeDispatch()) bindWholeDispatch();
+    if (!_programIsResident) common.useProgram(*_pipeline);
+    _programIsResident = true;
+    ComputeBindings::Visitor track;
+    if (_concurrent) {
+        track = [this](const GantrelTellanResource& resource, std::uint32_t usage) {
+            _tracker.addResource(resource.resourceID(), usage);
+        };
     }
-    _table = table;
-    _workStage = WorkStage::dispatch;
+    const bool hasTable = _table.compressedTextures != nullptr;
+    bindings.use(common, variant.arguments, !hasTable, track);
+    performEnqueueKernel({*_pipeline, bindings.driver,
+                          hasTable ? _completeTable.of(_table.sources) : bindings.sources(),
+                          hasTable ? _table.compressedTextures : &bindings.compressedTextures()},
+                         size);
 }
 
-void ComputeContext::writeDriverLaunch(const DriverLaunch& launch, eZarnDataBufferPools stream) {
-    const auto use = [&](GantrelTellanResource& resource) {
-        GantrelResourceListAddResource(common.storage.resourceList, resource._res,
-                                       resourceUsageDriverPrograms);
-    };
-    launch.kernel.enumResources(use);
-    ComputeDriverArgumentTable table{};
-    table.threadsPerThreadgroup = launch.threads;
-    table.grid = launch.grid;
+// ---- Programs of the driver
+
+ComputeDriverArgumentTable ComputeContext::tableOf(const DriverLaunch& launch) {
+    common.useProgram(launch.kernel);
+    bindDeviceTables();
+    auto table = bindings.driver;
     const auto bind = [&](std::uint32_t slot, std::uint64_t address) {
         table.buffers[slot - ComputeDriverArgumentTable::firstSlot] = address;
     };
+    const auto places = describe(table, launch.size);
+    bind(dispatchSlot, places.dispatch);
+    bind(threadsSlot, places.threads);
     if (launch.kernel.variant->usesFastIntegerDivide()) {
         const auto& divisors = common.device.driverPipelines->divisionTable();
-        use(*divisors.resource());
+        common.useDriverMemory(*divisors.resource());
         bind(divisionTableSlot, divisors.gpuAddress());
     }
     // Some programs have an argument of their own in that slot.
-    for (const auto& [slot, address] : launch.buffers) bind(slot, address);
+    for (const auto& [slot, address] : launch.driverBuffers) bind(slot, address);
+    return table;
+}
+
+void ComputeContext::launch(const DriverLaunch& launch) {
+    const auto threads = launch.size.threads.count();
+    if (threads == 0 || threads > launch.kernel.maximumThreads) return;
+    auto table = tableOf(launch);
+    const std::pair image(loader.imageWidth, loader.imageHeight);
+    std::tie(loader.imageWidth, loader.imageHeight) = std::tie(launch.image.x, launch.image.y);
+    performEnqueueKernel({launch.kernel, table, _completeTable.of(launch.arguments.sources),
+                          launch.arguments.compressedTextures, launch.stage},
+                         launch.size);
+    std::tie(loader.imageWidth, loader.imageHeight) = image;
+    if (launch.barrier && _concurrent) memoryBarrier();
+}
+
+/// Launches are written at the end of a stream only, so this one comes from another.
+DirectLaunch ComputeContext::wordsOf(const DriverLaunch& launch) {
+    auto table = tableOf(launch);
+    const auto* const written =
+        common.buffers.reserveStream(poolRecordedLaunches, sizeof(DirectLaunch)).cpu;
     loader.emitComputeProgramVariantAndArguments(*launch.kernel.variant, table, {},
-                                                 {.stream = stream, .link = substreams.link()});
+                                                 {.stream = poolRecordedLaunches});
+    DirectLaunch words;
+    std::memcpy(&words, written, sizeof words);
+    return words;
 }
 
 // ---- The launch
 
-/// The program takes any size of threadgroup, and nothing in its memory depends on it.
-bool ComputeContext::allowsOtherShapes() const {
-    const auto& variant = *_pipeline->variant;
-    return !_pipeline->linked.state.readsTGSRs && variant.allowsThreadgroupShapes &&
-           variant.threadgroupMemory == 0 && variant.threadgroupArguments.empty();
-}
-
-void ComputeContext::reshapeThreadgroup() {
-    const auto& variant = *_pipeline->variant;
-    auto& table = bindings.driver;
-    table.threadsPerThreadgroup =
-        directTGSizeOptimization(table.threadsPerThreadgroup, table.grid,
-                                 {_pipeline->maximumThreads, variant.residentThreads,
-                                  threadgroupBudget(common.commandBuffer)});
-}
+namespace {
 
 /// Arguments in threadgroup memory lie behind what the program takes for itself.
-std::uint32_t ComputeContext::layOutThreadgroupMemory() {
+std::uint32_t layOutThreadgroupMemory(const ComputePipeline& pipeline,
+                                      ComputeDriverArgumentTable& table) {
     constexpr std::uint32_t isThreadgroupMemory = 1u << 31;
-    auto& table = bindings.driver;
-    auto total = _pipeline->variant->threadgroupMemory;
-    for (const auto argument : _pipeline->variant->threadgroupArguments) {
+    auto total = pipeline.variant->threadgroupMemory;
+    for (const auto argument : pipeline.variant->threadgroupArguments) {
         table.threadgroupOffsets[argument] = total | isThreadgroupMemory;
         total += table.threadgroupLengths[argument];
     }
     // What functions that were linked to the program keep there.
     constexpr std::uint32_t simdGroupThreads = 32;
-    const auto& linked = _pipeline->linked.state;
-    const auto simdGroups = _pipeline->variant->maximumThreads / simdGroupThreads;
+    const auto& linked = pipeline.linked.state;
+    const auto simdGroups = pipeline.variant->maximumThreads / simdGroupThreads;
     const auto threads = table.threadsPerThreadgroup.count();
     return total +
            std::uint32_t(simdGroups * linked.maxSGPRLMSize + threads * linked.maxLMSpillSize);
 }
 
+}  // namespace
+
+SizeAddresses ComputeContext::describe(ComputeDriverArgumentTable& table, const LaunchSize& size) {
+    const auto& threads = size.threads;
+    table.threadgroups = size.threadgroups;
+    table.threadsPerThreadgroup = threads;
+    table.threads = std::uint16_t(threads.count());
+    table.rowThreads = std::uint16_t(threads.x * threads.y);
+    table.byRowThreads = FastDivide<std::uint16_t>::by(table.rowThreads);
+    table.byWidth = FastDivide<std::uint16_t>::by(threads.x);
+    table.grid = size.grid;
+
+    constexpr ComputeSize one{1, 1, 1};
+    const bool inThreadgroups = size.threadgroups.count() != 0;
+    const bool isKnown = size.form == LaunchForm::direct;
+    const ComputeSize record[] = {inThreadgroups ? size.threadgroups : size.grid,
+                                  isKnown && !inThreadgroups ? one : threads};
+    const auto room = common.buffers.allocate(poolRecords, sizeof record, alignof(ComputeSize));
+    std::memcpy(room.cpu, record, sizeof record);
+    return {isKnown ? room.gpu : size.address, room.gpu + sizeof(ComputeSize)};
+}
+
 /// Tells the kernel what the dispatch needs when it is put aside. More memory than a threadgroup
 /// needs keeps others off its core; answers how much to ask for.
-std::uint32_t ComputeContext::limitThreadgroups(std::uint32_t threadgroupMemory) {
+std::uint32_t ComputeContext::limitThreadgroups(const Work& work, std::uint32_t threadgroupMemory) {
     constexpr std::uint32_t limitingMemory = 4096;
     constexpr std::uint32_t lowestPriority = 2;
-    const auto& table = bindings.driver;
-    const auto image = loader.imageBlockMemory(*_pipeline->variant);
+    const auto& table = work.driver;
+    const auto& pipeline = work.pipeline;
+    const auto image = loader.imageBlockMemory(*pipeline.variant);
     const auto priority = common.commandBuffer.priority;
-    const bool limits = priority == lowestPriority || (priority == 1 && allowsOtherShapes());
+    const bool limits =
+        priority == lowestPriority || (priority == 1 && allowsOtherShapes(pipeline));
     auto memory = threadgroupMemory + image;
     if (limits) memory = std::max(memory, limitingMemory);
 
     const auto threads =
         table.grid.count() ? std::uint32_t(table.threadsPerThreadgroup.count()) : 0;
-    common.spill.checkSpillParamsForCompute(_pipeline->spill, threads);
+    _spill.checkSpillParamsForCompute(pipeline.spill, threads);
+    if (pipeline.spill.spills()) {
+        trace(common, Event::programSpills, _encoderIdentifier, pipeline.spill.bytes);
+    }
     const SpillInfoGen2::Dispatch dispatch{
-        _pipeline->registers, memory, threads,
+        pipeline.registers, memory, threads,
         std::uint32_t(std::min<std::uint64_t>(table.grid.count(), ~0u)), !_concurrent};
     if (priority == lowestPriority && !common.commandBuffer.finePreemptionDisabled) {
-        memory = std::max(memory, common.spill.checkPreemptionAndLimitThreadgroups(dispatch));
+        memory = std::max(memory, _spill.checkPreemptionAndLimitThreadgroups(dispatch));
     } else {
-        common.spill.checkPreemption(dispatch);
+        _spill.checkPreemption(dispatch);
     }
     return memory - image;
 }
@@ -465,62 +510,44 @@ void ComputeContext::bindWholeDispatch() {
     bindRecord(wholeDispatchSlot, record);
 }
 
-void ComputeContext::makeProgramResident() {
-    if (_programIsResident) return;
-    _programIsResident = true;
-    _pipeline->enumResources([&](GantrelTellanResource& resource) {
-        GantrelResourceListAddResource(common.storage.resourceList, resource._res,
-                                       resourceUsageDriverPrograms);
-    });
-}
-
-ArgumentSources ComputeContext::userSources() {
-    return hasTable() ? _completeTable.of(_table.sources) : bindings.sources();
-}
-
-bool ComputeContext::writesCompressedTextures() const {
-    const auto& bound = hasTable() ? *_table.compressedTextures : bindings.compressedTextures();
-    return (bound & _pipeline->variant->arguments.texturesWritten).any();
-}
-
-void ComputeContext::performEnqueueKernel(LaunchForm form, std::uint64_t sizeAddress) {
-    const auto& variant = *_pipeline->variant;
-    const auto& arguments = variant.arguments;
-    bindDeviceTables();
-    if (variant.readsWholeDispatch()) bindWholeDispatch();
-    makeProgramResident();
-    const auto memory = layOutThreadgroupMemory();
-    if (form == LaunchForm::direct && allowsOtherShapes()) reshapeThreadgroup();
-    const auto grantedMemory = limitThreadgroups(memory);
-    ComputeBindings::Visitor track;
-    if (_concurrent) {
-        track = [this](const GantrelTellanResource& resource, std::uint32_t usage) {
-            _tracker.addResource(resource.resourceID(), usage);
-        };
+void ComputeContext::performEnqueueKernel(const Work& work, const LaunchSize& size) {
+    const auto& pipeline = work.pipeline;
+    const auto& variant = *pipeline.variant;
+    auto& table = work.driver;
+    const auto memory = layOutThreadgroupMemory(pipeline, table);
+    if (size.form == LaunchForm::direct && allowsOtherShapes(pipeline)) {
+        table.threadsPerThreadgroup =
+            directTGSizeOptimization(table.threadsPerThreadgroup, table.grid,
+                                     {pipeline.maximumThreads, variant.residentThreads,
+                                      threadgroupBudget(common.commandBuffer)});
     }
-    bindings.use(common, arguments, !hasTable(), track);
-    if (writesCompressedTextures() || _pipeline->linked.state.hasTextureStores) {
+    const auto grantedMemory = limitThreadgroups(work, memory);
+    const bool writesCompressed =
+        work.compressedTextures &&
+        (*work.compressedTextures & variant.arguments.texturesWritten).any();
+    if (writesCompressed || pipeline.linked.state.hasTextureStores) {
         _cacheFlush = true;
         _body->cacheFlush = 1;
     }
-    writeLaunch(form, sizeAddress, grantedMemory);
-    common.barriers.workKindA |= std::uint32_t(_workStage);
+    writeLaunch(work, size, grantedMemory);
+    common.barriers.workKindA |= std::uint32_t(work.stage);
     _dispatched = true;
     ++_launches;
+    ++common.batches;
     if (!_concurrent) {
         encodeBarrier();
         _cacheFlush = false;
     }
 }
 
-void ComputeContext::writeLaunch(LaunchForm form, std::uint64_t sizeAddress,
+void ComputeContext::writeLaunch(const Work& work, const LaunchSize& size,
                                  std::uint32_t threadgroupMemory) {
-    const auto write = [&](eZarnDataBufferPools stream) {
+    const auto write = [&](eZarnDataBufferPools pool) {
         loader.emitComputeProgramVariantAndArguments(
-            *_pipeline->variant, bindings.driver, userSources(),
-            {stream, form, sizeAddress, threadgroupMemory, substreams.link()});
+            *work.pipeline.variant, work.driver, work.user,
+            {pool, size.form, size.address, threadgroupMemory, substreams.link()});
     };
-    if (!substreams.isRecording()) return write(poolComputeStream);
+    if (!substreams.isRecording()) return write(stream);
     constexpr auto recorded = poolRecordedLaunches;
     const auto* const start = common.buffers.reserveStream(recorded, sizeof(DirectLaunch)).cpu;
     write(recorded);
@@ -577,6 +604,7 @@ void ComputeContext::addTimestamp(TimestampPlace place, const ZarnTimestampEntry
 // ---- Encoders one behind the other
 
 void ComputeContext::endEncoder() {
+    traceEnd(common, _encoderIdentifier);
     // Without its end, a construct has links that lead nowhere.
     if (controlFlow.isOpen()) controlFlow.fail();
     substreams.endRegion();
@@ -591,7 +619,7 @@ void ComputeContext::beginNextEncoder(bool concurrent, std::uint64_t encoderIden
         _cacheFlush = false;
     } else if (_dispatched && _concurrent) {  // serial dispatches have their barriers already
         encodeBarrier();
-        auto* const end = common.buffers.reserve(poolComputeStream, 0).cpu;
+        auto* const end = common.buffers.reserve(stream, 0).cpu;
         auto* const barrier = reinterpret_cast<Synchronise*>(end) - 1;
         const bool mayRunOn = concurrent && !_cacheFlush;
         _tracker.merge(mayRunOn ? barrier : nullptr);
@@ -600,10 +628,12 @@ void ComputeContext::beginNextEncoder(bool concurrent, std::uint64_t encoderIden
     _concurrent = concurrent;
     threadgroupBatches.beginNext();
     _encoderIdentifier = encoderIdentifier;
+    trace(common, Event::encoderBegins, _encoderIdentifier);
     _pipeline = nullptr;
     _declared = {};
     _programIsResident = false;
     _deviceTables.forget();
+    bindings.nullBuffer = common.device.deferred->defaultResource->gpuAddress();
     bindings.reset();
 }
 
@@ -619,12 +649,10 @@ void ComputeContext::markEndOfEncoder(std::uint64_t nextEncoder) {
 
     constexpr ComputeSize one{1, 1, 1};
     if (_concurrent || substreams.count() != 0) substreams.join(synchronise::barrier);
-    writeDriverLaunch({common.device.driverPipelines->progressMarker(),
-                       one,
-                       one,
-                       {{progressMarkerSlot, reached.gpu}}},
-                      poolComputeStream);
-    synchronise(synchronise::barrier);
+    launch({.kernel = common.device.driverPipelines->progressMarker(),
+            .size = LaunchSize::ofThreads(one, one),
+            .driverBuffers = {{progressMarkerSlot, reached.gpu}},
+            .barrier = true});
 }
 
 // ---- Residency

@@ -1,5 +1,9 @@
-/// A compute pass: the record that the kernel gets, the control stream behind it, and the
+/// A compute pass: what the kernel gets to know of it, the control stream behind that, and the
 /// dispatches in it. Encoder objects tell it what is bound and what to launch.
+///
+/// Encoders of compute work open a record for each pass (`EncoderComputeContext`). Others put
+/// compute work into a record that is theirs: several contexts then share one `ContextCommon`, and
+/// each has a stream and a body of its own.
 #pragma once
 
 #include <cstdint>
@@ -11,6 +15,7 @@
 #include "driver/compute/compute_bindings.h"
 #include "driver/compute/control_flow.h"
 #include "driver/compute/joined_encoders.h"
+#include "driver/compute/launch_size.h"
 #include "driver/compute/state_loader.h"
 #include "driver/compute/substreams.h"
 #include "driver/compute/threadgroup_batches.h"
@@ -19,6 +24,7 @@
 #include "driver/submission/context_common.h"
 #include "driver/submission/declared_resources.h"
 #include "driver/submission/device_tables.h"
+#include "driver/submission/spill_info.h"
 
 class GantrelTellanFence;
 class GantrelTellanResidencySet;
@@ -30,29 +36,31 @@ class ComputePipeline;
 /// Ends the stream of a compute record and enters whom it belongs to and what it needs. `samples`:
 /// of its beginning and end.
 void finishComputeCommand(ContextCommon& common, ZarnComputeCommandRec& body,
+                          eZarnDataBufferPools stream, SpillInfoGen2& spill,
                           std::uint64_t encoderIdentifier,
                           const TLQSampleBufferAttachment& samples);
 
 class ComputeContext {
 public:
     struct Configuration {
-        CommandBuffer& commandBuffer;
-        GantrelTellanCommandBufferStorage& storage;
-        std::uint32_t coreMode = 0;
+        std::uint64_t encoderIdentifier = 0;
         bool concurrent = false;  ///< dispatches may run side by side
         std::uint32_t substreamCount = 0;
-        std::uint64_t encoderIdentifier = 0;
         bool onlyBlits = false;
+        /// Of a record that somebody else opens and ends, for the time of each pass; none: each
+        /// pass has a record of its own, and goes on in a new one when that is full.
+        ZarnComputeCommandRec* guestBody = nullptr;
+        eZarnDataBufferPools stream = poolComputeStream;
     };
-    ComputeContext(Device& device, const Configuration& configuration);
+    ComputeContext(ContextCommon& common, const Configuration& configuration);
 
     // ---- The pass
 
     void beginComputePass();
     /// `samples`: of the pass's beginning and end. `isLast`: the encoder does not go on in another
-    /// record. False when a record of the pass cannot run.
-    bool endComputePass(const std::string& label, const TLQSampleBufferAttachment& samples,
-                        bool skip, bool isLast = true);
+    /// record.
+    void endComputePass(const std::string& label, const TLQSampleBufferAttachment& samples,
+                        bool isLast = true);
     /// Goes on in a new record, which cannot run out of resources so soon. `samples`: of the first.
     void restartComputePass(const TLQSampleBufferAttachment& samples = {});
 
@@ -60,8 +68,9 @@ public:
 
     /// Of the driver's buffers: the region of a dispatch whose threads are vertices.
     static constexpr std::uint32_t stageInRegionSlot = 40;
+    ContextCommon& common;
+    const eZarnDataBufferPools stream;  ///< the control stream
     ComputeBindings bindings;
-    ContextCommon common;
     ComputeUSCStateLoader loader;
     ComputeSubstreams substreams;
     ComputeControlFlow controlFlow;         ///< what the GPU decides
@@ -94,26 +103,44 @@ public:
     // ---- Dispatches. Those that ask for too many threads do nothing.
 
     void dispatchThreadgroups(const ComputeSize& threadgroups, const ComputeSize& threads);
-    void dispatchThreads(const ComputeSize& grid, const ComputeSize& threads);
+    void dispatchThreads(const ComputeSize& grid, const ComputeSize& threads) {
+        dispatchWhole(LaunchSize::ofThreads(grid, threads));
+    }
     /// The size lies in memory: the number of threadgroups, or grid and threads. `resource`: holds
     /// it; none when it is resident anyway.
     void dispatchThreadgroupsFromMemory(std::uint64_t address, GantrelTellanResource* resource,
-                                        const ComputeSize& threads);
-    void dispatchThreadsFromMemory(std::uint64_t address, GantrelTellanResource* resource);
+                                        const ComputeSize& threads) {
+        dispatchWhole(LaunchSize::ofThreadgroupsAt(address, resource, threads));
+    }
+    void dispatchThreadsFromMemory(std::uint64_t address, GantrelTellanResource* resource) {
+        dispatchWhole(LaunchSize::at(address, resource));
+    }
 
-    /// Runs a program of the driver in between; what the application has set stays as it is.
-    void executeKernelThreads(const ComputePipeline& kernel, const BoundArguments& arguments,
-                              const ComputeSize& grid, const ComputeSize& threads);
-    /// The same without any state of the encoder, wherever it is needed in a stream.
+    /// Whoever uses resources for a dispatch that is still to come asks for room first: afterwards
+    /// the dispatch stays in the same record. False when there is none, and none can be made: the
+    /// owner of the record has to begin another.
+    bool makeRoom(std::uint64_t resources);
+    /// Dispatches of the pass were left out, since there was no room.
+    bool lacksRoom() const { return _lacksRoom; }
+
+    // ---- Programs of the driver, in between. What the application has set stays as it is.
+
     struct DriverLaunch {
         const ComputePipeline& kernel;
-        ComputeSize grid, threads;
-        std::initializer_list<std::pair<std::uint32_t, std::uint64_t>> buffers;  ///< by slot
+        LaunchSize size;
+        /// By slot, behind those of the application.
+        std::initializer_list<std::pair<std::uint32_t, std::uint64_t>> driverBuffers{};
+        /// In place of what the application has bound.
+        BoundArguments arguments{};
+        ComputeSize image{};  ///< that threadgroups keep in their memory
+        WorkStage stage = WorkStage::dispatch;
+        /// Later dispatches wait for it, also in a concurrent pass.
+        bool barrier = false;
     };
-    void writeDriverLaunch(const DriverLaunch& launch, eZarnDataBufferPools stream);
-    /// Whoever uses resources for a dispatch that is still to come asks for room first: afterwards
-    /// the dispatch stays in the same record.
-    void makeRoom(std::uint64_t resources);
+    /// Resources must be in use already. One that asks for too many threads does nothing.
+    void launch(const DriverLaunch& launch);
+    /// The words alone, for a place in the stream that was left free. Nothing is ordered.
+    DirectLaunch wordsOf(const DriverLaunch& launch);
 
     // ---- Order
 
@@ -156,48 +183,61 @@ public:
     void declareResidencySet(GantrelTellanResidencySet& set);
 
 private:
-    bool hasTable() const { return _table.compressedTextures != nullptr; }
-    ArgumentSources userSources();
-    bool writesCompressedTextures() const;
+    /// A program, and where it finds its arguments.
+    struct Work {
+        const ComputePipeline& pipeline;
+        ComputeDriverArgumentTable& driver;
+        ArgumentSources user;
+        const SlotMask* compressedTextures;  ///< among those that are bound; may be none
+        WorkStage stage = WorkStage::dispatch;
+    };
+
+    void skipUnlessNeeded(bool measures);
     void bindDeviceTables();
-    /// False when there is nothing to dispatch, or nothing that can be.
-    bool canDispatch(const ComputeSize& threads) const;
     bool prepareDispatch(const ComputeSize& threads);
     bool slicesDispatches() const;
-    void prepareLaunch();
-    void launchThreadgroups(const ComputeSize& threadgroups, const ComputeSize& threads);
-    /// Tells the program how large the dispatch is; what is not known yet is 0.
-    void describeDispatch(const ComputeSize& threadgroups, const ComputeSize& threads,
-                          const ComputeSize& grid);
+    void dispatchWhole(LaunchSize size);
+    void dispatch(const LaunchSize& size);
     bool choosesShapeOnGPU() const;
-    void launchWithChosenShape(std::uint64_t size, const ComputeSize& threads, bool sizeInThreads);
-    void launchAllFromMemory(std::uint64_t address, GantrelTellanResource* resource);
-    void performEnqueueKernel(LaunchForm form, std::uint64_t sizeAddress);
-    void writeLaunch(LaunchForm form, std::uint64_t sizeAddress, std::uint32_t threadgroupMemory);
+    LaunchSize withChosenShape(const LaunchSize& size);
     void bindWholeDispatch();
-    void makeProgramResident();
-    std::uint32_t layOutThreadgroupMemory();
-    void reshapeThreadgroup();
-    std::uint32_t limitThreadgroups(std::uint32_t threadgroupMemory);
-    bool allowsOtherShapes() const;
+    void performEnqueueKernel(const Work& work, const LaunchSize& size);
+    void writeLaunch(const Work& work, const LaunchSize& size, std::uint32_t threadgroupMemory);
+    std::uint32_t limitThreadgroups(const Work& work, std::uint32_t threadgroupMemory);
+    /// Tells the program how large the launch is.
+    SizeAddresses describe(ComputeDriverArgumentTable& table, const LaunchSize& size);
+    ComputeDriverArgumentTable tableOf(const DriverLaunch& launch);
 
     bool _concurrent;
     std::uint64_t _encoderIdentifier;
     DeviceTables _deviceTables;
 
+    ZarnComputeCommandRec* const _guestBody;
     ZarnComputeCommandRec* _body = nullptr;  ///< of the open record
-    BoundArguments _table;                   ///< without sources when the application binds here
+    SpillInfoGen2 _spill;
+    BoundArguments _table;  ///< without sources when the application binds here
     CompleteSources _completeTable;
-    WorkStage _workStage = WorkStage::dispatch;
     std::array<TimestampList, 3> _timestamps;  ///< by `TimestampPlace`
     const ComputePipeline* _pipeline = nullptr;
     DeclaredResources _declared;
     bool _programIsResident = false;
     bool _dispatched = false;                        ///< in the open record
-    bool _isComplete = true;                         ///< all records can run
+    bool _lacksRoom = false;                         ///< the same
     bool _cacheFlush = false;                        ///< the next barrier also flushes
     ComputeCoalescingResourceTracker _tracker;       ///< of concurrent dispatches
     std::uint32_t _launches = 0, _mostLaunches = 0;  ///< between barriers
+};
+
+/// What `EncoderComputeContext` has to have before it is a context.
+struct EncoderGround {
+    ContextCommon ground;
+};
+
+/// The context of an encoder, with a record for each pass.
+class EncoderComputeContext final : EncoderGround, public ComputeContext {
+public:
+    EncoderComputeContext(Device& device, CommandBuffer& commandBuffer,
+                          const Configuration& configuration);
 };
 
 }  // namespace Zarn

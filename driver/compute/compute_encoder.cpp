@@ -37,12 +37,12 @@ bool ZarnFenworFamilyComputeContext::initWithCommandBuffer(
     if (!ComputeEncoder::initWithCommandBuffer(commandBuffer)) return false;
     _owner = commandBuffer;
     auto& device = *commandBuffer->fenworDevice().impl();
-    _impl = Zarn::makeRecycled<Zarn::ComputeContext>(
-        device.blocks->encoderContexts, device,
+    _impl = Zarn::makeRecycled<Zarn::EncoderComputeContext>(
+        device.blocks->encoderContexts, device, commandBuffer->impl(),
         Zarn::ComputeContext::Configuration{
-            commandBuffer->impl(), *commandBuffer->commandBufferStorage(),
-            commandBuffer->protectionOptions(), config.dispatchType == TLQDispatchTypeConcurrent,
-            config.substreamCount, globalTraceObjectID()});
+            .encoderIdentifier = globalTraceObjectID(),
+            .concurrent = config.dispatchType == TLQDispatchTypeConcurrent,
+            .substreamCount = config.substreamCount});
     if (config.passDescriptor) {
         for (const auto& attachment : config.passDescriptor->sampleBufferAttachments) {
             if (attachment.sampleBuffer) samples = attachment;
@@ -71,10 +71,7 @@ void ZarnFenworFamilyComputeContext::endEncoding() {
 
 void ZarnFenworFamilyComputeContext::deferredEndEncoding() {
     if (!_impl) return;
-    if (!_impl->endComputePass(label(), samples, false)) {
-        _owner->setError(
-            platform::make<TLQError>("ZarnSubmission", 1, "The GPU cannot reach all resources"));
-    }
+    _impl->endComputePass(label(), samples);
     _impl.reset();
 }
 

@@ -131,6 +131,10 @@ public:
                                                std::uint64_t endIndex) override;
     void filterCounterRangeWithFirstBatch(std::uint32_t first, std::uint32_t last,
                                           std::uint32_t filterIndex) override;
+    bool commandBatchIdRangeMin(std::uint32_t* minimum, std::uint32_t* maximum) override {
+        return _impl->common.userDrawTokenIndex(minimum, maximum);
+    }
+    std::uint32_t commandBatchIdOffset() const override { return 0; }
 
     /// Programs of the driver's own run through the same context.
     Zarn::ComputeContext& impl() { return *_impl; }
@@ -140,7 +144,7 @@ private:
     Zarn::StageSetters setters() { return {_impl->common, _impl->bindings, Zarn::poolRecords}; }
     void memoryBarrier();
 
-    Zarn::Recycled<Zarn::ComputeContext> _impl{nullptr, {nullptr}};
+    Zarn::Recycled<Zarn::EncoderComputeContext> _impl{nullptr, {nullptr}};
     /// Holds this encoder until its record is closed.
     ZarnFenworFamilyCommandBuffer* _owner = nullptr;
     bool _fenceUpdated = false;

@@ -21,11 +21,10 @@ bool ZarnFenworFamilyComputeContext_tlqnext::initWithCommandBuffer(
     if (!initWithCommandAllocator(commandBuffer->allocator())) return false;
     setCommandBuffer(commandBuffer);
     auto& device = *static_cast<ZarnFenworFamilyDevice*>(commandBuffer->device())->impl();
-    _impl = Zarn::makeRecycled<ComputeContext>(
-        device.blocks->encoderContexts, device,
-        ComputeContext::Configuration{commandBuffer->impl(), *commandBuffer->commandBufferStorage(),
-                                      commandBuffer->protectionOptions(), true, 0,
-                                      globalTraceObjectID()});
+    _impl = Zarn::makeRecycled<Zarn::EncoderComputeContext>(
+        device.blocks->encoderContexts, device, commandBuffer->impl(),
+        ComputeContext::Configuration{.encoderIdentifier = globalTraceObjectID(),
+                                      .concurrent = true});
     _impl->beginComputePass();
     return true;
 }
@@ -35,10 +34,8 @@ void ZarnFenworFamilyComputeContext_tlqnext::endEncoding() {
     auto& barriers = _impl->common.barriers;
     const auto later = barriers.immediateFrontFacing;
     barriers.fold();
-    if (!_impl->endComputePass(label(), {}, false)) {
-        _commandBuffer->setError(
-            platform::make<TLQError>("ZarnSubmission", 1, "The GPU cannot reach all resources"));
-    }
+    _impl->endEncoder();
+    _impl->endComputePass(label(), {});
     _blits.reset();
     _impl.reset();
     const Ref buffer(static_cast<ZarnFenworFamilyCommandBuffer_tlqnext*>(_commandBuffer.get()));

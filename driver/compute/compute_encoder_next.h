@@ -61,6 +61,10 @@ public:
                                     std::uint64_t address, GantrelTellanBuffer* buffer) override;
     void filterCounterRangeWithFirstBatch(std::uint32_t first, std::uint32_t last,
                                           std::uint32_t filterIndex) override;
+    bool commandBatchIdRangeMin(std::uint32_t* minimum, std::uint32_t* maximum) override {
+        return _impl->common.userDrawTokenIndex(minimum, maximum);
+    }
+    std::uint32_t commandBatchIdOffset() const override { return 0; }
 
     Zarn::ComputeContext& impl() { return *_impl; }
 
@@ -73,7 +77,7 @@ private:
     }
     Zarn::QSLBlitDispatchContext& kernels() override;
 
-    Zarn::Recycled<Zarn::ComputeContext> _impl{nullptr, {nullptr}};
+    Zarn::Recycled<Zarn::EncoderComputeContext> _impl{nullptr, {nullptr}};
     std::optional<Zarn::QSLBlitDispatchContext> _blits;  ///< since the first one
     Ref<platform::Object> _table;
     std::uint64_t _stages = 0;

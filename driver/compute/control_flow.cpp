@@ -30,6 +30,11 @@ PredicateComparison comparisonOf(std::uint64_t comparison) {
     }
 }
 
+/// Nothing has to be compared.
+bool isDecided(std::uint64_t comparison) {
+    return comparison == TLQCompareFunctionNever || comparison == TLQCompareFunctionAlways;
+}
+
 template <class T>
 void put(std::uint8_t* place, const T& value) {
     std::memcpy(place, &value, sizeof value);
@@ -48,18 +53,21 @@ void ComputeControlFlow::enter() {
 
 void ComputeControlFlow::start(Kind kind, const Condition& condition) {
     enter();
-    _open.push_back(writePredicate(kind, condition, comparisonOf(condition.comparison)));
+    if (isDecided(condition.comparison)) {
+        _open.push_back(writeDecided(kind, condition.comparison == TLQCompareFunctionAlways));
+    } else {
+        _open.push_back(writePredicate(kind, condition, comparisonOf(condition.comparison)));
+    }
 }
 
 void ComputeControlFlow::startElse() {
     if (!isIn(Kind::conditional)) return void(reject());
     std::uint8_t* link = nullptr;
     _context.substreams.inCommonStream([&] {
-        link = _context.common.buffers.reserveStream(poolComputeStream, sizeof(ComputeJump)).cpu;
-        _context.substreams.write(ComputeJump::to(undecidedTarget));
+        link = writeLink();
         endHere(_open.back());
     });
-    _open.back() = {Kind::alternative, 0, link};
+    _open.back() = {Kind::alternative, 0, link, true};
 }
 
 void ComputeControlFlow::startDoWhile() {
@@ -86,9 +94,15 @@ bool ComputeControlFlow::endWhile() {
 
 bool ComputeControlFlow::endDoWhile(const Condition& condition) {
     if (!isIn(Kind::loopWithConditionBehind)) return reject();
-    const auto behind = writePredicate(Kind::loopWithConditionBehind, condition,
-                                       opposite(comparisonOf(condition.comparison)));
-    put(behind.target, _open.back().start);
+    const auto start = _open.back().start;
+    if (!isDecided(condition.comparison)) {
+        const auto behind = writePredicate(Kind::loopWithConditionBehind, condition,
+                                           opposite(comparisonOf(condition.comparison)));
+        put(behind.target, start);
+    } else if (condition.comparison == TLQCompareFunctionAlways) {
+        _context.substreams.inCommonStream(
+            [&] { _context.substreams.write(ComputeJump::to(start)); });
+    }
     return leave();
 }
 
@@ -112,15 +126,33 @@ bool ComputeControlFlow::reject() {
 // ---- The control stream
 
 std::uint64_t ComputeControlFlow::position() const {
-    return _context.common.buffers.reserveStream(poolComputeStream, 0).gpu;
+    return _context.common.buffers.reserveStream(_context.stream, 0).gpu;
 }
 
 void ComputeControlFlow::endHere(const Construct& construct) {
-    if (construct.kind == Kind::alternative) {
+    if (construct.isLink) {
         put(construct.target, ComputeJump::to(position()));
-    } else {
+    } else if (construct.target) {
         put(construct.target, position());
     }
+}
+
+std::uint8_t* ComputeControlFlow::writeLink() {
+    auto* const link =
+        _context.common.buffers.reserveStream(_context.stream, sizeof(ComputeJump)).cpu;
+    _context.substreams.write(ComputeJump::to(undecidedTarget));
+    return link;
+}
+
+/// Without a program: the work is left out by a plain link, or not at all.
+ComputeControlFlow::Construct ComputeControlFlow::writeDecided(Kind kind, bool goesIn) {
+    Construct construct{kind, 0, nullptr};
+    _context.substreams.inCommonStream([&] {
+        construct.start = position();
+        construct.isLink = !goesIn;
+        if (!goesIn) construct.target = writeLink();
+    });
+    return construct;
 }
 
 ComputeControlFlow::Construct ComputeControlFlow::writePredicate(Kind kind,
@@ -133,6 +165,7 @@ ComputeControlFlow::Construct ComputeControlFlow::writePredicate(Kind kind,
         return room;
     };
     constexpr std::uint64_t unknown = 0;
+    constexpr ComputeSize one{1, 1, 1};
     std::uint64_t left = 0;
     if (auto* const buffer = condition.buffer) {
         _context.useResource(*buffer, 1);
@@ -151,16 +184,14 @@ ComputeControlFlow::Construct ComputeControlFlow::writePredicate(Kind kind,
         using Slots = PredicateSlots;
         const auto& kernel =
             _context.common.device.driverPipelines->controlFlowPredicate(std::uint32_t(comparison));
-        _context.writeDriverLaunch({kernel,
-                                    {1, 1, 1},
-                                    {1, 1, 1},
-                                    {{Slots::left, left},
-                                     {Slots::right, reference.gpu},
-                                     {Slots::whenTrue, whenTrue.gpu},
-                                     {Slots::whenFalse, whenFalse.gpu},
-                                     {Slots::link, link.gpu}}},
-                                   poolComputeStream);
-        _context.synchronise(synchronise::barrier);
+        _context.launch({.kernel = kernel,
+                         .size = LaunchSize::ofThreads(one, one),
+                         .driverBuffers = {{Slots::left, left},
+                                           {Slots::right, reference.gpu},
+                                           {Slots::whenTrue, whenTrue.gpu},
+                                           {Slots::whenFalse, whenFalse.gpu},
+                                           {Slots::link, link.gpu}},
+                         .barrier = true});
         // Coming back from a call, the GPU reads the stream anew, and with it the link.
         _context.substreams.write(ComputeJump::call(store(poolRecords, ComputeReturn{}).gpu));
         _context.substreams.write(ComputeJump::to(link.gpu));

@@ -45,8 +45,11 @@ private:
     enum class Kind : std::uint8_t { conditional, alternative, loop, loopWithConditionBehind };
     struct Construct {
         Kind kind;
-        std::uint64_t start;   ///< address in the control stream to which loops go back
-        std::uint8_t* target;  ///< gets to know where the work ends that may be left out
+        std::uint64_t start;  ///< address in the control stream to which loops go back
+        /// Gets to know where the work ends that may be left out: a link, or the address that the
+        /// predicate puts into one. None when nothing is left out.
+        std::uint8_t* target;
+        bool isLink = false;
     };
 
     void enter();
@@ -56,6 +59,8 @@ private:
     bool reject();
     std::uint64_t position() const;
     void endHere(const Construct& construct);
+    std::uint8_t* writeLink();
+    Construct writeDecided(Kind kind, bool goesIn);
     Construct writePredicate(Kind kind, const Condition& condition, PredicateComparison comparison);
 
     ComputeContext& _context;

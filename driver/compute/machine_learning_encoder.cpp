@@ -14,7 +14,8 @@ bool ZarnFenworFamilyMLContext::initWithCommandBuffer(
     auto& device = *static_cast<ZarnFenworFamilyDevice*>(commandBuffer->device())->impl();
     _impl.emplace(device, commandBuffer->impl(), *commandBuffer->commandBufferStorage(),
                   noDataBuffers, 0);
-    _work = &_impl->newCommand<MachineLearningCommandRec>(Zarn::CommandType::machineLearning);
+    _work =
+        &_impl->record.newCommand<MachineLearningCommandRec>(Zarn::CommandType::machineLearning);
     _impl->barriers.workKindA |= std::uint32_t(Zarn::WorkStage::machineLearning);
     return true;
 }
@@ -35,10 +36,7 @@ void ZarnFenworFamilyMLContext::endMLPass(const MachineLearningCommandRec& work)
     if (_impl) {
         *_work = work;
         _impl->barriers.fold();
-        if (!_impl->endCommand(label())) {
-            _commandBuffer->setError(platform::make<TLQError>(
-                "ZarnSubmission", 1, "The GPU cannot reach all resources"));
-        }
+        _impl->record.endCommand(label());
         _impl.reset();
     }
     GantrelTellan4MachineLearningCommandEncoder::endEncoding();

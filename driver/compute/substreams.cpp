@@ -67,12 +67,14 @@ void ComputeSubstreams::signalProgress(std::uint32_t value) {
 }
 
 void ComputeSubstreams::waitForProgress(std::uint32_t value) {
-    const auto& signal = _signalled[value];
-    if (signal.epoch < _epoch || isRecording()) return;
-    if (signal.substream == (_selected == common ? 0 : _selected)) {
+    const auto found = _signalled.find(value);
+    const bool isKnown = found != _signalled.end();
+    if (isRecording() || (isKnown && found->second.epoch < _epoch)) return;
+    // Nobody would ever answer a wait for what was not signalled.
+    if (!isKnown || found->second.substream == (_selected == common ? 0 : _selected)) {
         write(synchronise::fenceOnly);
     } else {
-        writeWait(signal);
+        writeWait(found->second);
     }
 }
 
@@ -126,13 +128,13 @@ void ComputeSubstreams::addBarrier() {
 void ComputeSubstreams::endRegion() {
     if (!isRecording()) return;
     write(ComputeJump::to(_buffers.reserveStream(poolSubstreamStream, 0).gpu));
-    const auto next = _buffers.reserveStream(poolComputeStream, 0).gpu;
+    const auto next = _buffers.reserveStream(_mainStream, 0).gpu;
 
     _stream = poolSubstreamStream;
     writeLevels();
     if (_count != 0) resetProgress();
     write(ComputeJump::to(next));
-    _stream = poolComputeStream;
+    _stream = _mainStream;
 
     _virtual.clear();
     if (_count != 0) writeSelection(_selectedBeforeRegion);

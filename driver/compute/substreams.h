@@ -19,9 +19,10 @@ class ComputeSubstreams {
 public:
     static constexpr std::uint32_t hardwareStreams = 4;
 
-    /// `count` is 0 for a pass that has only the common stream.
-    ComputeSubstreams(DataBufferAllocator& buffers, std::uint32_t count)
-        : _buffers(buffers), _count(count) {}
+    /// `stream`: the control stream of the pass. `count` is 0 when the hardware has only that one.
+    ComputeSubstreams(DataBufferAllocator& buffers, eZarnDataBufferPools stream,
+                      std::uint32_t count)
+        : _buffers(buffers), _mainStream(stream), _count(count) {}
 
     std::uint32_t count() const { return _count; }
     void beginPass();
@@ -109,8 +110,9 @@ private:
     void writeLevels();
 
     DataBufferAllocator& _buffers;
+    const eZarnDataBufferPools _mainStream;
     const std::uint32_t _count;
-    eZarnDataBufferPools _stream = poolComputeStream;
+    eZarnDataBufferPools _stream = _mainStream;
     std::uint32_t _selected = common;
     std::array<std::uint32_t, hardwareStreams> _signals{};  ///< since the last reset
     std::uint32_t _epoch = 0;  ///< counts resets; what was signalled before one has happened

@@ -1,6 +1,6 @@
 #include "driver/compute/threadgroup_batches.h"
 
-#include <cstring>
+#include <bit>
 
 #include "driver/compiler/driver_pipelines.h"
 #include "driver/compute/compute_context.h"
@@ -16,8 +16,8 @@ void ThreadgroupBatches::beginNext() {
         substreams.isRecording())
         return;
     auto& buffers = _context.common.buffers;
-    _place = reinterpret_cast<Place*>(buffers.reserveStream(poolComputeStream, sizeof(Place)).cpu);
-    buffers.writeStream(poolComputeStream, Place{});
+    _place = reinterpret_cast<Place*>(buffers.reserveStream(_context.stream, sizeof(Place)).cpu);
+    buffers.writeStream(_context.stream, Place{});
 }
 
 std::uint64_t ThreadgroupBatches::add(ThreadgroupRequest request) {
@@ -40,19 +40,11 @@ void ThreadgroupBatches::launch() {
 
     using Slots = ThreadgroupRequestSlots;
     const ComputeContext::DriverLaunch launch{
-        _context.common.device.driverPipelines->threadgroupRequests(),
-        {mostRequests, 1, 1},
-        {32, 1, 1},
-        {{Slots::requests, requests.gpu}, {Slots::count, count.gpu}}};
-    if (!_place) {
-        _context.writeDriverLaunch(launch, poolComputeStream);
-        return _context.synchronise(synchronise::barrier);
-    }
-    // Launches are written at the end of a stream only, so this one comes from another.
-    const auto* const written =
-        _context.common.buffers.reserveStream(poolRecordedLaunches, sizeof(DirectLaunch)).cpu;
-    _context.writeDriverLaunch(launch, poolRecordedLaunches);
-    std::memcpy(&_place->launch, written, sizeof _place->launch);
+        .kernel = _context.common.device.driverPipelines->threadgroupRequests(),
+        .size = LaunchSize::ofThreads({mostRequests, 1, 1}, {32, 1, 1}),
+        .driverBuffers = {{Slots::requests, requests.gpu}, {Slots::count, count.gpu}}};
+    if (!_place) return _context.launch(launch);
+    _place->launch = std::bit_cast<decltype(Place::launch)>(_context.wordsOf(launch));
     _place->barrier = synchronise::barrier;
 }
 

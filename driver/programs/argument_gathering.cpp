@@ -145,7 +145,7 @@ void ProgramArguments::Planner::planTextures() {
             _words[_remap.textureOffset(texture.location) / 8 + k] =
                 Argument::of(Argument::textures, records.words * texture.slot + state + k);
         }
-        if (texture.isUsed) _arguments.usedTextures.add(texture.slot);
+        _arguments.usedTextures.add(texture.slot);
         if (isWritten) _arguments.texturesWritten.add(texture.slot);
     }
 }
@@ -168,7 +168,8 @@ void ProgramArguments::Planner::planBuffers() {
         if (!buffer.isBound()) continue;
         const auto place = _remap.bufferOffset(buffer.location / 2) / 8;
         _words[place] = _stage.layout.argumentOffsetForBindIndex(buffer.slot);
-        if (buffer.isUsed) _arguments.usedBuffers.add(buffer.slot);
+        _arguments.usedBuffers.add(buffer.slot);
+        if (buffer.isWritten) _arguments.buffersWritten.add(buffer.slot);
         for (const auto& pair : pairs) {
             if (pair.u32(0) == buffer.slot) {
                 _arguments.highBits.push_back({2 * place + 1, pair.u32(1)});
@@ -176,7 +177,7 @@ void ProgramArguments::Planner::planBuffers() {
         }
     }
     for (const auto& value : _program.bindings.values) {
-        if (value.kind == kindCounted && value.isUsed) _arguments.usedBuffers.add(value.slot);
+        if (value.kind == kindCounted) _arguments.usedBuffers.add(value.slot);
     }
 }
 

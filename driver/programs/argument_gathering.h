@@ -123,7 +123,8 @@ public:
 
     // ---- What the application's bindings are used for
 
-    SlotMask usedBuffers, usedTextures, texturesWritten;
+    SlotMask usedBuffers, usedTextures;  ///< in any way
+    SlotMask buffersWritten, texturesWritten;
 
 private:
     class Planner;

@@ -37,7 +37,7 @@ bool readBindings(std::vector<ProgramBinding>& bindings, const MetadataTable& pr
         binding.kind = table.u8(0);
         binding.slot = word.slot();
         binding.location = table.u32(2);
-        binding.isUsed = table.flag(3);
+        binding.isWritten = table.flag(3);
         if (word.isIndirect()) {
             binding.source = Source::argumentBuffer;
             binding.buffer = word.table();

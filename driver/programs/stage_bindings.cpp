@@ -34,6 +34,8 @@ StageBindings::StageBindings(const Stage& stage, DriverBuffers driver, ShaderBuf
 void StageBindings::reset() {
     user = {};
     _buffers = {};
+    user.buffers.fill(nullBuffer);
+    for (auto& bounds : user.bounds) bounds.addressHigh = std::uint32_t(nullBuffer >> 8);
     for (std::uint32_t slot = 0; slot < _textures.size(); ++slot) setTexture(slot, nullptr);
 }
 
@@ -61,7 +63,7 @@ std::uint32_t StageBindings::boundsLength(std::uint64_t length, std::uint64_t of
 void StageBindings::write(std::uint32_t slot, const Buffer& buffer, std::uint64_t offset,
                           std::uint32_t attributeStride, std::uint32_t boundsLength) {
     _buffers[slot] = buffer;
-    _newBuffers.add(slot);
+    _buffersUnknown.add(slot);
     const auto address = buffer.address + offset;
     const auto secondAddress = buffer.secondAddress ? buffer.secondAddress + offset : 0;
     changes.buffers.add(slot);
@@ -123,7 +125,7 @@ std::uint64_t& StageBindings::addressAt(std::uint32_t slot) {
 
 void StageBindings::setTexture(std::uint32_t slot, ZarnFenworFamilyTexture* texture) {
     _textures[slot] = texture;
-    _newTextures.add(slot);
+    _texturesUnknown.add(slot);
     changes.textures.add(slot);
     _compressedTextures.remove(slot);
     if (!texture) {
@@ -163,42 +165,54 @@ void StageBindings::setSampler(std::uint32_t slot, ZarnFenworFamilySampler* samp
 
 // ---- Residency
 
+void StageBindings::Unknown::add(std::uint32_t slot) {
+    used.add(slot);
+    written.add(slot);
+}
+
+void StageBindings::Unknown::addAll() { used = written = {{~std::uint64_t(0), ~std::uint64_t(0)}}; }
+
+template <class Visit>
+void StageBindings::Unknown::take(const SlotMask& uses, const SlotMask& writes, Visit&& visit) {
+    const auto newWrites = written & uses & writes;
+    const auto newUses = (used & uses) | newWrites;
+    if (!newUses.any()) return;
+    used = used & ~newUses;
+    written = written & ~newWrites;
+    newUses.each([&](std::uint32_t slot) { visit(slot, newWrites.has(slot)); });
+}
+
 void StageBindings::use(ContextCommon& context, const ProgramArguments& arguments, bool application,
                         const Visitor& visit) {
     const auto bind = [&](GantrelTellanResource& resource, ResourceGroupBindingType type,
-                          std::uint32_t slot, std::uint32_t usage) {
+                          std::uint32_t slot, bool isWritten) {
+        const auto usage = _stage.readUsage | (isWritten ? _stage.writeUsage : 0);
         context.useBoundResource(resource, type, slot, usage);
         if (visit) visit(resource, usage);
     };
-    const auto take = [](SlotMask& fresh, const SlotMask& used) {
-        const auto taken = fresh & used;
-        fresh = fresh & ~used;
-        return taken;
-    };
-    // What a program does with a buffer is not known, so it counts as written.
-    const auto written = _stage.readUsage | _stage.writeUsage;
     const auto buffers =
         application ? arguments.usedBuffers : arguments.usedBuffers & ~applicationBuffers;
-    take(_newBuffers, buffers).each([&](std::uint32_t slot) {
+    _buffersUnknown.take(buffers, arguments.buffersWritten, [&](std::uint32_t slot, bool writes) {
         auto* const resource = _buffers[slot].resource;
         if (!resource) return;
         if (_stage.driverTables.has(slot)) {
-            GantrelResourceListAddResource(context.storage.resourceList, resource->_res,
-                                           resourceUsageDriverPrograms);
+            context.useDriverMemory(*resource);
         } else {
-            bind(*resource, _stage.buffers, slot, written);
+            bind(*resource, _stage.buffers, slot, writes);
         }
     });
     if (!application) return;
-    take(_newTextures, arguments.usedTextures).each([&](std::uint32_t slot) {
-        if (!_textures[slot]) return;
-        const bool writes = arguments.texturesWritten.has(slot);
-        bind(*_textures[slot], _stage.textures, slot, writes ? written : _stage.readUsage);
-    });
+    _texturesUnknown.take(arguments.usedTextures, arguments.texturesWritten,
+                          [&](std::uint32_t slot, bool writes) {
+                              if (_textures[slot]) {
+                                  bind(*_textures[slot], _stage.textures, slot, writes);
+                              }
+                          });
 }
 
 void StageBindings::forgetResidency() {
-    _newBuffers = _newTextures = {{~std::uint64_t(0), ~std::uint64_t(0)}};
+    _buffersUnknown.addAll();
+    _texturesUnknown.addAll();
 }
 
 ArgumentSources CompleteSources::of(const ArgumentSources& table) {

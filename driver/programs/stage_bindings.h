@@ -116,7 +116,17 @@ private:
     std::array<ZarnFenworFamilyTexture*, Fenwo::FixedLayoutUserArgumentTable::textureCount>
         _textures{};
     SlotMask _compressedTextures;
-    SlotMask _newBuffers, _newTextures;  ///< that the open record does not know
+
+    /// Slots of which the open record does not know that they are used, and that they are written.
+    struct Unknown {
+        SlotMask used, written;
+        void add(std::uint32_t slot);
+        void addAll();
+        /// What it has to learn of a program, by slot: `visit(slot, isWritten)`.
+        template <class Visit>
+        void take(const SlotMask& uses, const SlotMask& writes, Visit&& visit);
+    };
+    Unknown _buffersUnknown, _texturesUnknown;
 };
 
 /// State-load programs may ask for any of the application's buffers, also for those that an

@@ -60,10 +60,7 @@ void RenderContext::makeRoom() {
 
 void RenderContext::makeProgramsResident() {
     if (std::exchange(_residentPipeline, state.pipeline()) == state.pipeline()) return;
-    state.pipeline()->enumResources([&](GantrelTellanResource& resource) {
-        GantrelResourceListAddResource(common.storage.resourceList, resource._res,
-                                       resourceUsageDriverPrograms);
-    });
+    common.useProgram(*state.pipeline());
     _vertexSpill.checkSpillParams(state.pipeline()->vertexSpill);
     _fragmentSpill.checkSpillParams(state.pipeline()->fragmentSpill);
 }
@@ -194,7 +191,7 @@ void RenderContext::finishDraw(const Draw& draw) {
     common.barriers.workKindA |=
         std::uint32_t(WorkStage::vertex) | std::uint32_t(WorkStage::fragment);
     _hasDrawn = _recordHasDrawn = true;
-    ++_draws;
+    ++common.batches;
 }
 
 void RenderContext::drawPrimitives(std::uint64_t type, std::uint32_t firstVertex,
@@ -267,13 +264,6 @@ void RenderContext::drawIndexedPrimitives(std::uint64_t type, const IndexBuffer&
 
 void RenderContext::countBatches(std::uint32_t first, std::uint32_t last) {
     _countedBatches = {first, last};
-}
-
-bool RenderContext::takeBatches(std::uint32_t& first, std::uint32_t& last) {
-    if (_takenDraws == _draws) return false;
-    first = std::exchange(_takenDraws, _draws);
-    last = _draws - 1;
-    return true;
 }
 
 }  // namespace Zarn

@@ -58,12 +58,6 @@ std::uint8_t* writeDraw(DataBufferAllocator& buffers, const Draw& draw) {
     return place;
 }
 
-auto residentIn(ContextCommon& common) {
-    return [&list = *common.storage.resourceList](GantrelTellanResource& resource) {
-        GantrelResourceListAddResource(&list, resource._res, resourceUsageDriverPrograms);
-    };
-}
-
 }  // namespace
 
 // ---- Draws whose list grows
@@ -93,7 +87,7 @@ void VisibilityClear::begin(std::uint64_t results) {
     _results = results;
     _isCleared.resize(visibilitySlots);
     const auto& program = *_common.device.uscStateLoader->clearVisibilityVertex;
-    program.enumResources(residentIn(_common));
+    _common.useProgram(program);
 
     auto& buffers = _common.buffers;
     constexpr std::size_t wordBytes = 4;
@@ -163,7 +157,7 @@ void RateMapPatchDraw::begin() {
     if (!_map) return;
     const auto& pipeline = *_common.device.uscStateLoader->rateMapPatch;
     const auto& program = *pipeline.vertex.variant;
-    pipeline.enumResources(residentIn(_common));
+    _common.useProgram(pipeline);
 
     auto& buffers = _common.buffers;
     const auto list =

@@ -90,7 +90,7 @@ bool RenderContext::canSplit() const {
 }
 
 void RenderContext::beginRenderPass() {
-    _body = &common.newCommand<ZarnRenderCommandRec>(CommandType::render);
+    _body = &common.record.newCommand<ZarnRenderCommandRec>(CommandType::render);
     _vertexSpill = _fragmentSpill = SpillInfoGen2();
     _recordHasDrawn = false;
     _barriers = 0;
@@ -107,6 +107,7 @@ void RenderContext::beginRenderPass() {
                               {*_backgroundObjects.whole, *_backgroundObjects.split,
                                *_endsOfTile.whole, *_endsOfTile.split},
                               piece().isFirst, _fragmentSpill);
+    framebuffer.updateResourceGroupUsage(*common.commandBuffer.groupUsage);
     const bool usesVisibility = _clearsVisibility || state.testsVisibility();
     framebuffer.addGPUResources(
         *common.storage.resourceList, *common.commandBuffer.groupUsage,
@@ -121,11 +122,11 @@ void RenderContext::beginRenderPass() {
 void RenderContext::beginDriverDraws() {
     if (_clearsVisibility) {
         _visibilityClear.begin(framebuffer.config.visibilityResults->gpuAddress());
-        ++_draws;
+        ++common.batches;
     }
     if (_patches.isNeeded()) {
         _patches.begin();
-        ++_draws;
+        ++common.batches;
         ++_barriers;
     }
 }
@@ -156,7 +157,7 @@ void RenderContext::describePass() {
     rendering.common.control = control.raw();
 }
 
-bool RenderContext::endRenderPass(const std::string& label) {
+void RenderContext::endRenderPass(const std::string& label) {
     const bool isLast = piece().isLast;
     if (isLast) framebuffer.storeActions.finalize();
     finishPass();
@@ -169,17 +170,16 @@ bool RenderContext::endRenderPass(const std::string& label) {
                              framebuffer.storeActions.action(depthIndex) != TLQStoreActionDontCare;
     FenceList updates;
     if (resolvesLater || copiesDepth) std::swap(updates, common.fences.updates[1]);
-    _isComplete &= common.endCommand(label, isLast);
+    common.record.endCommand(label, isLast);
     _body = nullptr;
     if (copiesDepth) {
         if (!resolvesLater) std::swap(updates, common.fences.updates[0]);
-        _isComplete &= encodeFollowUp(label, FollowUp::depthCopy);
+        encodeFollowUp(label, FollowUp::depthCopy);
     }
     if (resolvesLater) {
         std::swap(updates, common.fences.updates[0]);
-        _isComplete &= encodeFollowUp(label, FollowUp::resolve);
+        encodeFollowUp(label, FollowUp::resolve);
     }
-    return _isComplete;
 }
 
 void RenderContext::finishPass() {
@@ -275,9 +275,9 @@ void RenderContext::restartRenderPass(std::uint64_t reasons) {
 
 // ---- Commands behind the pass
 
-bool RenderContext::encodeFollowUp(const std::string& label, FollowUp work) {
-    auto& body = common.newCommand<ZarnFastRenderCommandRec>(CommandType::fastRender);
-    if (_skips) common.record().skip = 1;
+void RenderContext::encodeFollowUp(const std::string& label, FollowUp work) {
+    auto& body = common.record.newCommand<ZarnFastRenderCommandRec>(CommandType::fastRender);
+    if (_skips) common.record.skip();
     common.contextSwitcher.setupFastRenderCommand(body, common.buffers);
     const auto backgroundObjects =
         common.device.tilePrograms->find(BackgroundObjectProgramKey(), {}, _encoderIdentifier);
@@ -299,7 +299,7 @@ bool RenderContext::encodeFollowUp(const std::string& label, FollowUp work) {
     }
     framebuffer.addGPUResources(*common.storage.resourceList, *common.commandBuffer.groupUsage,
                                 resourcesOfAttachments);
-    return common.endCommand(label);
+    common.record.endCommand(label);
 }
 
 // ---- Memory
@@ -333,7 +333,7 @@ void RenderContext::bindDeviceTables() {
 void RenderContext::restoreState(std::uint64_t groups) {
     if (groups == 0) return;
     state.sendAgain(groups);
-    ++_draws;
+    ++common.batches;
 }
 
 void RenderContext::useVisibilityResult(std::uint32_t slot) {

@@ -64,8 +64,8 @@ public:
     // ---- The pass
 
     void beginRenderPass();
-    /// Afterwards no record is open. False when one of the pass cannot run.
-    bool endRenderPass(const std::string& label);
+    /// Afterwards no record is open.
+    void endRenderPass(const std::string& label);
     /// Goes on in a new record. `reasons`: for those who wait for it.
     void restartRenderPass(std::uint64_t reasons = 0);
     static constexpr std::uint64_t splitByApplication = 8, splitByBarrier = 16;
@@ -115,9 +115,6 @@ public:
 
     /// Counters count only these draws of the pass.
     void countBatches(std::uint32_t first, std::uint32_t last);
-    /// The draws since the last call; false without any.
-    bool takeBatches(std::uint32_t& first, std::uint32_t& last);
-    std::uint32_t batchCount() const { return _draws; }
 
     // ---- For the state of draws
 
@@ -157,7 +154,7 @@ private:
     EncoderIdentification identification() const;
 
     enum class FollowUp : std::uint8_t { resolve, depthCopy };
-    bool encodeFollowUp(const std::string& label, FollowUp work);
+    void encodeFollowUp(const std::string& label, FollowUp work);
 
     bool beginDraw(std::uint64_t type, bool indexed);
     template <class Draw>
@@ -194,9 +191,7 @@ private:
     // Of the pass.
     bool _continues = false;  ///< this context has begun it in an earlier record
     bool _isSplitting = false;
-    bool _isComplete = true;  ///< all records can run
     bool _hasDrawn = false;
-    std::uint32_t _draws = 0, _takenDraws = 0;
     std::array<std::uint32_t, 2> _countedBatches{0, 0xFFFFFFFF};
     Ref<ZarnBuffer> _depthBuffer;  ///< a copy for programs that read what they write
     DepthReadWriteWAState _depthCopy;

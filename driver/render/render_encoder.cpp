@@ -35,7 +35,7 @@ void ZarnFenworFamilyRenderContext::endEncoding() {
 void ZarnFenworFamilyRenderContext::deferredEndEncoding(TLQRenderPassDescriptor* next) {
     if (!_impl) return;
     _framebuffer->storeActions.settle(_framebuffer->config, next);
-    endPass(*_owner);
+    endPass();
 }
 
 // ---- Draws

@@ -21,7 +21,7 @@ void ZarnFenworFamilyRenderContext_tlqnext::endEncoding() {
     const auto later = barriers.immediateFrontFacing;
     barriers.fold();
     const Ref buffer(static_cast<ZarnFenworFamilyCommandBuffer_tlqnext*>(_commandBuffer.get()));
-    endPass(*buffer);
+    endPass();
     RenderEncoderNext::endEncoding();
     // What must be visible at once to later work needs a pass between the two.
     if (later.any())

@@ -34,7 +34,6 @@ void RenderOperations<Encoder>::beginPass(CommandBuffer& commandBuffer,
     const auto& base = *this->_commandBuffer;
     auto& storage = *base.commandBufferStorage();
     _framebuffer->addAPIResources(storage.apiResourceLists[0]);
-    _framebuffer->updateResourceGroupUsage(*commandBuffer.groupUsage);
     _impl = makeRecycled<RenderContext>(
         device.blocks->encoderContexts, device,
         RenderContext::Configuration{.commandBuffer = commandBuffer,
@@ -50,12 +49,9 @@ void RenderOperations<Encoder>::beginPass(CommandBuffer& commandBuffer,
 }
 
 template <class Encoder>
-void RenderOperations<Encoder>::endPass(GantrelTellanCommandBufferBase& commandBuffer) {
-    if (!_impl->endRenderPass(this->label())) {
-        commandBuffer.setError(
-            platform::make<TLQError>("ZarnSubmission", 1, "The GPU cannot reach all resources"));
-    }
-    _batchCount = _impl->batchCount();
+void RenderOperations<Encoder>::endPass() {
+    _impl->endRenderPass(this->label());
+    _batchCount = _impl->common.batches;
     _impl.reset();
     _framebuffer.reset();
 }
@@ -106,13 +102,7 @@ void RenderOperations<Encoder>::setStencilStoreAction(std::uint64_t action) {
 template <class Encoder>
 bool RenderOperations<Encoder>::commandBatchIdRangeMin(std::uint32_t* minimum,
                                                        std::uint32_t* maximum) {
-    if (!minimum || !maximum) {
-        logLine({"zarna_tlq_context_common", __LINE__, "userDrawTokenIndex"},
-                "Invalid parameters! (tokenIndexMin = 0x%p, tokenIndexMax = 0x%p)",
-                static_cast<void*>(minimum), static_cast<void*>(maximum));
-        return false;
-    }
-    return _impl->takeBatches(*minimum, *maximum);
+    return _impl->common.userDrawTokenIndex(minimum, maximum);
 }
 
 template class RenderOperations<RenderEncoder>;

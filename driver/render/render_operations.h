@@ -119,7 +119,7 @@ protected:
     void beginPass(CommandBuffer& commandBuffer, const TLQRenderPassDescriptor& descriptor,
                    Size size, PooledAllocator& framebuffers);
     /// Afterwards this encoder has no state any more.
-    void endPass(GantrelTellanCommandBufferBase& commandBuffer);
+    void endPass();
 
     Recycled<Framebuffer> _framebuffer{nullptr, {nullptr}};
     Recycled<RenderContext> _impl{nullptr, {nullptr}};

@@ -166,10 +166,7 @@ RenderUSCStateLoader::TileProgram<Program, Key> RenderUSCStateLoader::placeTileP
     const Program& program, const Key& pass, SpillInfoGen2& spill) {
     const auto& needs = program.loadState.needs();
     spill.checkSpillParams({needs.spillBytes, 0, needs.temporaries});
-    program.enumResources([&](GantrelTellanResource& resource) {
-        GantrelResourceListAddResource(_common.storage.resourceList, resource._res,
-                                       resourceUsageDriverPrograms);
-    });
+    _common.useProgram(program);
     return {&program, &pass,
             placeProgram(_buffers, {poolFragmentTables, poolFragmentPrograms}, program)};
 }

@@ -13,6 +13,7 @@
 #include "driver/render/framebuffer.h"
 #include "driver/render/render_bindings.h"
 #include "driver/submission/context_common.h"
+#include "driver/submission/spill_info.h"
 #include "driver/submission/state_tokens.h"
 
 namespace Zarn {

@@ -162,10 +162,14 @@ void Heap::shrink() {
 
 std::uint64_t Heap::chunkCount() const {
     std::uint64_t count = 0;
-    _queue->sync([&] {
-        for (auto* chunk = _first.get(); chunk; chunk = chunk->next.get()) ++count;
-    });
+    eachChunk([&](GantrelTellanResource&) { ++count; });
     return count;
+}
+
+void Heap::eachChunk(const std::function<void(GantrelTellanResource&)>& visit) const {
+    _queue->sync([&] {
+        for (auto* chunk = _first.get(); chunk; chunk = chunk->next.get()) visit(*chunk->resource);
+    });
 }
 
 Heap::Chunk& Heap::addChunk(std::uint64_t blockBytes) {

@@ -5,6 +5,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <utility>
 
@@ -47,6 +48,8 @@ public:
     void shrink();
 
     std::uint64_t chunkCount() const;
+    /// The memory of all chunks.
+    void eachChunk(const std::function<void(GantrelTellanResource&)>& visit) const;
 
 private:
     Chunk& addChunk(std::uint64_t blockBytes);

@@ -127,7 +127,7 @@ bool ZarnFenworFamilyCommandBuffer::initWithQueue(ZarnFenworFamilyCommandQueue* 
     if (!GantrelTellanCommandBuffer::initWithQueue(queue, retainedReferences)) return false;
     auto& device = fenworDevice();
     _impl = Zarn::makeRecycled<Zarn::CommandBuffer>(device.impl()->blocks->commandBuffers);
-    _impl->commandBuffer = this;
+    _impl->owner = _impl->commandBuffer = this;
     _impl->priority = queue->currentPriority();
     _impl->groupUsage = &_groupUsage;
     useInternalResidencySet(device.impl()->pools->imageStates.residencySet());

@@ -28,6 +28,7 @@ void reportSamplingBuffer(const char* method, const GantrelTellanBuffer* buffer,
 bool ZarnFenworFamilyCommandBuffer_tlqnext::initWithDevice(ZarnFenworFamilyDevice* device) {
     if (!GantrelTellan4CommandBuffer::initWithDevice(device)) return false;
     _impl = Zarn::makeRecycled<Zarn::CommandBuffer>(device->impl()->blocks->commandBuffers);
+    _impl->owner = this;
     _impl->groupUsage = &_groupUsage;
     return true;
 }

@@ -8,6 +8,7 @@
 #include <vector>
 
 class GantrelTellanCommandBuffer;
+class GantrelTellanCommandBufferBase;
 
 namespace Zarn {
 
@@ -22,9 +23,13 @@ struct ProgressMarker {
 };
 
 struct CommandBuffer {
+    /// The application learns that work is lost.
+    void fail(const char* reason) const;
+
+    GantrelTellanCommandBufferBase* owner = nullptr;  ///< not retained
     /// No encoder record yet. Whoever opens the first one clears this.
     bool firstCommand = true;
-    /// Not retained; none in version 4.
+    /// The same; none in version 4.
     GantrelTellanCommandBuffer* commandBuffer = nullptr;
     /// Of the queue, when the command buffer was made.
     std::uint32_t priority = 1;

@@ -2,10 +2,10 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "driver/common/bits.h"
 #include "driver/common/log.h"
-#include "driver/device/compiler_setup.h"
 #include "driver/device/device.h"
 #include "driver/resources/textures/fenwor_texture.h"
 #include "platform/gantrel/command_queue.h"
@@ -49,7 +49,7 @@ void ContextSwitcherGen3::setupFastRenderCommand(ZarnFastRenderCommandRec& body,
     body.common.contextSwitchArea = buffers.allocate(poolFragmentArguments, rendering, 128).gpu;
 }
 
-// ---- Records
+// ---- The context
 
 ContextCommon::ContextCommon(Device& device, CommandBuffer& commandBuffer,
                              GantrelTellanCommandBufferStorage& storage,
@@ -58,67 +58,8 @@ ContextCommon::ContextCommon(Device& device, CommandBuffer& commandBuffer,
       commandBuffer(commandBuffer),
       storage(storage),
       buffers(configurations, storage, coreMode),
-      contextSwitcher(device.coreConfiguration) {}
-
-std::uint8_t* ContextCommon::start() const { return storage.kernelCommandPosition - _size; }
-
-ZarnStreamHardwareCommandRec& ContextCommon::record() const {
-    return *reinterpret_cast<ZarnStreamHardwareCommandRec*>(start() + sizeof(KernelCommandHeader));
-}
-
-std::uint8_t* ContextCommon::newCommand(CommandType type, std::size_t bodySize) {
-    const auto size = encoderRecordFront + bodySize;
-    GantrelTellanCommandBufferStorageGrowKernelCommandBuffer(&storage, size);
-    auto* const place = storage.kernelCommandPosition;
-    GantrelTellanCommandBufferStorageBeginSegment(&storage, place);
-    const KernelCommandHeader header{KernelCommand::encoder, std::uint32_t(size)};
-    std::memcpy(place, &header, sizeof header);
-    storage.kernelCommandPosition += size;
-    _size = size;
-
-    auto& record = this->record();
-    record.type = type;
-    record.bodySize = std::uint32_t(bodySize);
-    // The pieces of a parallel render pass are not the first thing that their command buffer does.
-    // In version 4, where command buffers can be joined, every record counts as the first.
-    const auto* const classic = commandBuffer.commandBuffer;
-    if (!classic || (commandBuffer.firstCommand && !classic->ownedByParallelEncoder())) {
-        commandBuffer.firstCommand = false;
-        record.flags = ZarnStreamHardwareCommandRec::firstCommand;
-    }
-    writesCompressed = false;
-    compressionModes = 0;
-    buffers.beginCommand();
-    GantrelResourceListAddResource(storage.resourceList,
-                                   device.compiler->utilityPrograms.resource->_res,
-                                   resourceUsageDriverPrograms);
-    return place + encoderRecordFront;
-}
-
-void ContextCommon::appendResourceGroups(const ResourceGroupUsage::Summary& groups) {
-    std::vector<std::uint16_t> identifiers;
-    groups.groups.eachFromHighest([&](std::uint8_t group) { identifiers.push_back(group); });
-    const auto groupBytes = identifiers.size() * sizeof identifiers[0];
-    const auto rangeBytes = groups.ranges.size() * sizeof(WriteRange);
-    const auto appended = roundUp(sizeof(ResourceGroupTail) + groupBytes + rangeBytes, 8);
-
-    GantrelTellanCommandBufferStorageGrowKernelCommandBuffer(&storage, appended);
-    auto* place = storage.kernelCommandPosition;
-    const ResourceGroupTail tail{std::uint32_t(identifiers.size()),
-                                 std::uint32_t(groups.ranges.size()),
-                                 groups.passiveWrites,
-                                 {}};
-    std::memcpy(place, &tail, sizeof tail);
-    std::copy_n(reinterpret_cast<const std::uint8_t*>(identifiers.data()), groupBytes,
-                place + sizeof tail);
-    std::copy_n(reinterpret_cast<const std::uint8_t*>(groups.ranges.data()), rangeBytes,
-                place + sizeof tail + groupBytes);
-    storage.kernelCommandPosition += appended;
-    _size += appended;
-    record().groupListBytes = std::uint32_t(groupBytes + rangeBytes);
-    const auto size = std::uint32_t(_size);
-    std::memcpy(start() + offsetof(KernelCommandHeader, size), &size, sizeof size);
-}
+      contextSwitcher(device.coreConfiguration),
+      record(*this) {}
 
 bool ContextCommon::hasOrder() const {
     return fences.waits[0].count() + fences.updates[0].count() != 0 || barriers.backFacing.any() ||
@@ -126,28 +67,17 @@ bool ContextCommon::hasOrder() const {
            barriers.immediateFrontFacing.any();
 }
 
-bool ContextCommon::endCommand(const std::string& label, bool isLast) {
-    FenceList later[2];
-    if (!isLast) std::swap(later, fences.updates);
-    encodeFences(storage, fences, record());
-    if (!isLast) std::swap(later, fences.updates);
-    barriers.encode(record());
-    if (const auto groups = commandBuffer.groupUsage->getUsedResourceGroupsAndWriteRanges();
-        groups.any()) {
-        appendResourceGroups(groups);
+bool ContextCommon::userDrawTokenIndex(std::uint32_t* minimum, std::uint32_t* maximum) {
+    if (!minimum || !maximum) {
+        logLine({"zarna_tlq_context_common", __LINE__, "userDrawTokenIndex"},
+                "Invalid parameters! (tokenIndexMin = 0x%p, tokenIndexMax = 0x%p)",
+                static_cast<void*>(minimum), static_cast<void*>(maximum));
+        return false;
     }
-    commandBuffer.groupUsage->reset();
-    auto& text = record().label;
-    std::copy_n(label.c_str(), std::min(label.size(), sizeof text - 1), text);
-    buffers.endCommand();
-    const bool complete = !buffers.isLost() && !storage.resourceList->refused();
-    if (!complete) {
-        record().skip = 1;
-        logText("Zarn: Dropped a command: the GPU cannot reach all of its resources\n");
-    }
-    GantrelTellanCommandBufferStorageEndSegment(&storage);
-    _size = 0;
-    return complete;
+    if (_toldBatches == batches) return false;
+    *minimum = std::exchange(_toldBatches, batches);
+    *maximum = batches - 1;
+    return true;
 }
 
 // ---- Small data
@@ -198,6 +128,11 @@ void ContextCommon::useBoundResource(GantrelTellanResource& resource, ResourceGr
     });
 }
 
+void ContextCommon::useDriverMemory(GantrelTellanResource& resource) {
+    GantrelResourceListAddResource(storage.resourceList, resource._res,
+                                   resourceUsageDriverPrograms);
+}
+
 void ContextCommon::useHeap(_TLQAllocation& heap, std::uint32_t usage) {
     TLQResourceListAddResource(storage.apiResourceLists[0], &heap);
     heap.enumResources([&](GantrelTellanResource& resource) {
@@ -223,8 +158,8 @@ void ContextCommon::encodeTimestampLists(const TimestampList* const (&lists)[4])
     std::memcpy(room.cpu, &block, sizeof block);
     std::copy_n(reinterpret_cast<const std::uint8_t*>(samples.data()), bytes,
                 room.cpu + sizeof block);
-    record().timestampBlockSize = std::uint32_t(sizeof block + bytes);
-    record().timestampBlockOffset = room.offset;
+    record.header().timestampBlockSize = std::uint32_t(sizeof block + bytes);
+    record.header().timestampBlockOffset = room.offset;
 }
 
 }  // namespace Zarn

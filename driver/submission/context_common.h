@@ -1,5 +1,6 @@
-/// What all encoders stand on: it opens and closes the records that the kernel executes, and writes
-/// down every resource that a record uses. One record is open at a time, and one thread writes.
+/// What all encoders stand on: room in the command buffer, the record that the kernel executes, and
+/// every resource that it uses. One record is open at a time, and one thread writes. Contexts that
+/// put their work into one record share it.
 #pragma once
 
 #include <cstdint>
@@ -11,8 +12,8 @@
 #include "driver/submission/command_buffer_state.h"
 #include "driver/submission/data_buffers.h"
 #include "driver/submission/fence_list.h"
+#include "driver/submission/kernel_record.h"
 #include "driver/submission/resource_group_usage.h"
-#include "driver/submission/spill_info.h"
 #include "platform/gantrel/command_storage.h"
 #include "platform/runtime/object.h"
 
@@ -52,19 +53,8 @@ public:
     ContextCommon(const ContextCommon&) = delete;
     ContextCommon& operator=(const ContextCommon&) = delete;
 
-    /// A zeroed body behind a record that says everything but what the encoder does. Both stay
-    /// where they are until `endCommand`.
-    template <class Body>
-    Body& newCommand(CommandType type) {
-        return *reinterpret_cast<Body*>(newCommand(type, sizeof(Body)));
-    }
-    /// False when the GPU cannot reach all that the record needs: it does not run, and its encoder
-    /// gives the command buffer an error. `isLast`: of the encoder, whose fences are updated then.
-    bool endCommand(const std::string& label, bool isLast = true);
-    bool isCommandOpen() const { return _size != 0; }
     /// Whether fences or barriers wait for a record to carry them.
     bool hasOrder() const;
-    ZarnStreamHardwareCommandRec& record() const;
 
     /// Memory for small data. Bytes that programs check the bounds of are aligned.
     DataBufferSpan allocateDataBuffer(eZarnDataBufferPools pool, std::uint64_t size);
@@ -82,8 +72,18 @@ public:
     /// For what is bound to a slot whose resource groups are followed.
     void useBoundResource(GantrelTellanResource& resource, ResourceGroupBindingType type,
                           std::uint32_t slot, std::uint32_t usage);
+    /// What the driver keeps for itself: programs, tables, what stands in for unbound slots.
+    void useDriverMemory(GantrelTellanResource& resource);
+    /// Programs and pipelines of the driver, with everything that belongs to them.
+    template <class Program>
+    void useProgram(const Program& program) {
+        program.enumResources([this](GantrelTellanResource& part) { useDriverMemory(part); });
+    }
     /// Heaps are in no group.
     void useHeap(_TLQAllocation& heap, std::uint32_t usage);
+    /// Tools name launches and draws of an encoder by their number. Those since the last call;
+    /// false without any.
+    bool userDrawTokenIndex(std::uint32_t* minimum, std::uint32_t* maximum);
     /// Writes the samples of up to four lists beside the record.
     void encodeTimestampLists(const TimestampList* const (&lists)[4]);
 
@@ -92,24 +92,23 @@ public:
     GantrelTellanCommandBufferStorage& storage;
     DataBufferAllocator buffers;
     const ContextSwitcherGen3 contextSwitcher;
+    KernelRecord record;
 
     BarrierTracker barriers;
     RecordFences fences;
-    SpillInfoGen2 spill;
+
+    std::uint32_t batches = 0;  ///< launches and draws so far
 
     // Of the record: whether it writes compressed textures, and in which ways.
     bool writesCompressed = false;
     std::uint8_t compressionModes = 0;
 
 private:
-    std::uint8_t* newCommand(CommandType type, std::size_t bodySize);
-    std::uint8_t* start() const;
-    void appendResourceGroups(const ResourceGroupUsage::Summary& groups);
     /// Calls `add` with each resource that belongs to it.
     template <class Visitor>
     void eachResource(GantrelTellanResource& resource, std::uint32_t usage, Visitor&& add);
 
-    std::size_t _size = 0;  ///< of the open record
+    std::uint32_t _toldBatches = 0;
 };
 
 }  // namespace Zarn

@@ -9,6 +9,7 @@ namespace Zarn {
 
 std::optional<DeviceTables::Addresses> DeviceTables::use(ContextCommon& context,
                                                          SamplerPool& samplers) {
+    context.record.useIndirectPrograms();
     auto& pools = *context.device.pools;
     const auto generation = pools.descriptorGeneration.load();
     if (_generation == generation) return std::nullopt;
@@ -41,8 +42,7 @@ std::uint64_t usePrivateData(ContextCommon& context) {
     const auto* const commandBuffer = context.commandBuffer.commandBuffer;
     auto* const buffer = commandBuffer ? commandBuffer->privateData() : nullptr;
     if (!buffer) return 0;
-    GantrelResourceListAddResource(context.storage.resourceList, buffer->_res,
-                                   resourceUsageDriverPrograms);
+    context.useDriverMemory(*buffer);
     return buffer->gpuAddress() + commandBuffer->privateDataOffset();
 }
 

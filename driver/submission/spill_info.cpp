@@ -54,7 +54,7 @@ bool SpillConfig::mergeFrom(const SpillConfig& other) {
 
 SpillParamsCommon::SpillParamsCommon(std::uint32_t spillBytes, std::uint32_t secondBytes,
                                      std::uint32_t registers)
-    : spills(spillBytes != 0 || secondBytes != 0), secondBytes(secondBytes) {
+    : bytes(std::uint64_t(spillBytes) + secondBytes), secondBytes(secondBytes) {
     if (spillBytes == 0) return;
     sizeClass = spillSizeClass(std::uint64_t(spillBytes) * threadsOfSIMDGroup);
     occupancy = spillOccupancy(registers);
@@ -67,7 +67,7 @@ void SpillInfoGen2::raise(std::uint32_t& mark, std::uint32_t value) {
 }
 
 void SpillInfoGen2::checkSpillParams(const SpillParamsCommon& program) {
-    if (!program.spills) return;
+    if (!program.spills()) return;
     raise(counters.counters[program.sizeClass], program.occupancy);
     if (_tracksSIMDGroups) _simdGroupLimit = threadsOfSIMDGroup;
     raise(_secondBytes, program.secondBytes);
@@ -75,7 +75,7 @@ void SpillInfoGen2::checkSpillParams(const SpillParamsCommon& program) {
 
 void SpillInfoGen2::checkSpillParamsForCompute(const SpillParamsCommon& program,
                                                std::uint32_t threads) {
-    if (!program.spills) return;
+    if (!program.spills()) return;
     if (program.occupancy != 0) {
         raise(counters.counters[program.sizeClass], program.occupancy);
         if (_tracksSIMDGroups) {

@@ -31,7 +31,9 @@ struct SpillParamsCommon {
     /// Sizes in bytes per thread.
     SpillParamsCommon(std::uint32_t spillBytes, std::uint32_t secondBytes, std::uint32_t registers);
 
-    bool spills = false;
+    bool spills() const { return bytes != 0; }
+
+    std::uint64_t bytes = 0;  ///< both sizes together
     std::uint32_t sizeClass = 0, secondBytes = 0, occupancy = 0;
 };
 

@@ -216,6 +216,11 @@ public:
                                                   std::uint32_t filterIndex) {
         notSupported(__func__);
     }
+    /// The commands since the last call; false without any.
+    virtual bool commandBatchIdRangeMin(std::uint32_t* minimum, std::uint32_t* maximum) {
+        return notSupported(__func__);
+    }
+    virtual std::uint32_t commandBatchIdOffset() const { return notSupported(__func__); }
 };
 
 /// Does nothing but map sparse textures.

@@ -81,6 +81,7 @@ void GantrelTellan4CommandQueue::submit(GantrelTellan4CommandBuffer& buffer) {
     GantrelCommandQueueCommandBufferArgs args{};
     buffer.fillCommandBufferArgs(args);
     constexpr bool everyRecordIsFirst = true;
+    std::lock_guard guard(_residencyLock);
     buffer.submit(*_kernelQueue, args, everyRecordIsFirst, _residencySets);
 }
 
@@ -131,7 +132,15 @@ void GantrelTellan4CommandQueue::waitForEvent(GantrelTellanEvent* event, std::ui
 }
 
 void GantrelTellan4CommandQueue::addResidencySet(GantrelTellanResidencySet* residencySet) {
-    if (residencySet) _residencySets.emplace_back(residencySet);
+    if (!residencySet) return;
+    std::lock_guard guard(_residencyLock);
+    const auto known = std::find(_residencySets.begin(), _residencySets.end(), residencySet);
+    if (known == _residencySets.end()) _residencySets.emplace_back(residencySet);
+}
+
+void GantrelTellan4CommandQueue::removeResidencySet(GantrelTellanResidencySet* residencySet) {
+    std::lock_guard guard(_residencyLock);
+    std::erase(_residencySets, residencySet);
 }
 
 void GantrelTellan4CommandQueue::addInternalResidencySet(GantrelTellanResidencySet* residencySet) {

@@ -544,7 +544,10 @@ public:
 
     void signalEvent(GantrelTellanEvent* event, std::uint64_t value);
     void waitForEvent(GantrelTellanEvent* event, std::uint64_t value);
+    /// Resident for everything that is committed from now on, until the set is removed. Another
+    /// thread may commit meanwhile.
     void addResidencySet(GantrelTellanResidencySet* residencySet);
+    void removeResidencySet(GantrelTellanResidencySet* residencySet);
     void addInternalResidencySet(GantrelTellanResidencySet* residencySet);
     /// In sparse pages of the buffer; done when the call returns.
     void updateBufferMappings(GantrelTellanBuffer* buffer, GantrelTellanHeap* heap,
@@ -572,5 +575,6 @@ private:
     void submitEvent(GantrelTellanEvent* event, std::uint32_t code,
                      const GantrelKernelCommandSignalOrWaitEventArgs& args);
 
-    std::vector<Ref<GantrelTellanResidencySet>> _residencySets;
+    std::mutex _residencyLock;
+    std::vector<Ref<GantrelTellanResidencySet>> _residencySets;  ///< each once
 };

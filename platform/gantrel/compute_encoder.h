@@ -189,6 +189,11 @@ public:
                                                   std::uint32_t filterIndex) {
         notSupported(__func__);
     }
+    /// The dispatches since the last call; false without any.
+    virtual bool commandBatchIdRangeMin(std::uint32_t* minimum, std::uint32_t* maximum) {
+        return notSupported(__func__);
+    }
+    virtual std::uint32_t commandBatchIdOffset() const { return notSupported(__func__); }
     virtual std::uint64_t getDriverUniqueID() const { return notSupported(__func__); }
 
     // ---- Substreams: work side by side in one encoder
@@ -301,6 +306,10 @@ public:
                                                   std::uint32_t filterIndex) {
         notSupported(__func__);
     }
+    virtual bool commandBatchIdRangeMin(std::uint32_t* minimum, std::uint32_t* maximum) {
+        return notSupported(__func__);
+    }
+    virtual std::uint32_t commandBatchIdOffset() const { return notSupported(__func__); }
 };
 
 /// Runs networks on an engine of the host's own, which this host does not have. The GPU tells it

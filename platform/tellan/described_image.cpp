@@ -1,5 +1,7 @@
 #include "platform/tellan/described_image.h"
 
+#include <algorithm>
+
 #include "platform/tellan/reply_image.h"
 
 namespace platform {
@@ -17,11 +19,11 @@ enum BindingKind : std::uint8_t { ordinary = 0, readTexture = 5, writtenTexture 
 /// Binds resources of one kind to consecutive places, `step` apart.
 void bindResources(Table& program, unsigned field, BindingKind kind,
                    const std::vector<std::uint32_t>& points, std::uint32_t place,
-                   std::uint32_t step) {
+                   std::uint32_t step, const std::vector<std::uint32_t>& readOnly = {}) {
     program.list(field);
     for (const auto point : points) {
-        // Encoders keep resident only what is marked as used, in field 3.
-        program.append(field).set(0, kind).set(1, point).set(2, place).set(3, true);
+        const bool isWritten = std::find(readOnly.begin(), readOnly.end(), point) == readOnly.end();
+        program.append(field).set(0, kind).set(1, point).set(2, place).set(3, isWritten);
         place += step;
     }
 }
@@ -52,7 +54,7 @@ void describeProgram(const FunctionDescription& function, Table& program) {
     load(program, loadSamplers, samplers);
 
     program.set(3, 8 * buffers).set(5, 24 * textures).set(7, 8 * samplers).set(9, 4 * words);
-    bindResources(program, 4, ordinary, function.buffers, 0, 2);
+    bindResources(program, 4, ordinary, function.buffers, 0, 2, function.readOnlyBuffers);
     bindResources(program, 6, readTexture, function.textures, 0, 1);
     bindResources(program, 6, writtenTexture, function.writtenTextures, read, 1);
     bindResources(program, 8, ordinary, function.samplers, 0, 1);

@@ -65,6 +65,7 @@ struct FunctionDescription {
     std::uint64_t type = TLQFunctionTypeKernel;
     /// Bind points. A texture can be an argument of an argument buffer, see `Zarn::BindingWord`.
     std::vector<std::uint32_t> buffers = {}, textures = {}, writtenTextures = {}, samplers = {};
+    std::vector<std::uint32_t> readOnlyBuffers = {};  ///< those of `buffers` that it never writes
     std::vector<ArgumentBuffer> argumentBuffers = {};
     std::vector<Value> values = {};
     std::uint32_t registers = 8, spillBytes = 0;
@@ -82,8 +83,9 @@ struct FunctionDescription {
     /// Everything but the closures: the identity of the function.
     template <class V>
     void visit(V&& v) const {
-        v(name, type, buffers, textures, writtenTextures, samplers, argumentBuffers, values,
-          registers, spillBytes, maxThreads, threadgroupBytes, writesColor, calls);
+        v(name, type, buffers, textures, writtenTextures, samplers, readOnlyBuffers,
+          argumentBuffers, values, registers, spillBytes, maxThreads, threadgroupBytes, writesColor,
+          calls);
     }
 };
 

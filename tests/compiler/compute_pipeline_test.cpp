@@ -48,7 +48,7 @@ TEST_F(ComputePipelines, TellWhatTheirFunctionNeeds) {
     EXPECT_EQ(pipeline->imageblockMemoryLengthForDimensions({3, 1, 1}), 128u);
     EXPECT_EQ(pipeline->imageblockMemoryLengthForDimensions({3, 0, 1}), 0u);
     EXPECT_EQ(pipeline->allocatedSize(), pipeline->impl().variant->allocatedBytes());
-    EXPECT_TRUE(pipeline->impl().spill.spills);
+    EXPECT_TRUE(pipeline->impl().spill.spills());
     EXPECT_EQ(pipeline->impl().registers, 64u);
     EXPECT_FALSE(pipeline->impl().linked.state.got);
     EXPECT_FALSE(pipeline->functionHandleWithName("blur"));

@@ -61,8 +61,8 @@ TEST_F(RenderPipelines, FixWhatDrawsCopy) {
     EXPECT_EQ(impl.raster.flush, impl.fragment.variant->pass.flush);
     EXPECT_EQ(impl.primitives.kinds.raw(), 0x00410000u);
     EXPECT_EQ(impl.primitives.control.raw(), 0x1080u);
-    EXPECT_TRUE(impl.vertexSpill.spills);
-    EXPECT_FALSE(impl.fragmentSpill.spills);
+    EXPECT_TRUE(impl.vertexSpill.spills());
+    EXPECT_FALSE(impl.fragmentSpill.spills());
     EXPECT_EQ(impl.varyingTable(), impl.fragment.variant->varyingTable.get());
     EXPECT_EQ(
         impl.vertex.variant->token(true, 0).mode.get<Zarn::VertexStageMode::PrimitiveIdentifier>(),
@@ -263,7 +263,7 @@ TEST_F(RenderPipelines, LinkTheFunctionsOfEachStage) {
     ASSERT_TRUE(pipeline) << failure();
     EXPECT_EQ(pipeline->impl().fragment.linked.libraries.size(), 1u);
     EXPECT_EQ(pipeline->impl().fragment.variant->loadState.needs().temporaries, 90u);
-    EXPECT_TRUE(pipeline->impl().fragmentSpill.spills);
+    EXPECT_TRUE(pipeline->impl().fragmentSpill.spills());
 
     EXPECT_TRUE(pipeline->functionHandleWithFunction(weigh.get(), TLQRenderStagesFragment));
     for (const std::uint64_t stage : {0, 1, 3, 4, 32}) {
@@ -350,7 +350,7 @@ TEST_F(RenderPipelines, RunOneFunctionForTiles) {
     ASSERT_TRUE(pipeline && reflection) << failure();
     EXPECT_EQ(pipeline->maxTotalThreadsPerThreadgroup(), 64u);
     EXPECT_EQ(pipeline->imageblockMemoryLengthForDimensions({4, 2, 7}), 64u);
-    EXPECT_TRUE(pipeline->impl().fragmentSpill.spills);
+    EXPECT_TRUE(pipeline->impl().fragmentSpill.spills());
     EXPECT_EQ(pipeline->getVertexShaderTelemetryID(), 0u);
     EXPECT_EQ(pipeline->pipelineBinaries().at("tile").size(), 1u);
     EXPECT_TRUE(reflection->tile.data && !reflection->vertex.data);

@@ -37,6 +37,8 @@ TEST_F(ControlFlow, TakesTheBranchThatTheComparisonSays) {
         {TLQCompareFunctionGreater, "no no yes "},
         {TLQCompareFunctionNotEqual, "yes no yes "},
         {TLQCompareFunctionGreaterEqual, "no yes yes "},
+        {TLQCompareFunctionNever, "no no no "},
+        {TLQCompareFunctionAlways, "yes yes yes "},
     };
     const auto encoder = this->encoder();
     std::string expected;

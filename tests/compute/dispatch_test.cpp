@@ -84,6 +84,96 @@ TEST_F(Dispatch, JoinedEncodersWaitOnlyWhereTheyMeet) {
               "launch grid 64x1x1 group 32x1x1\nend\n");
 }
 
+/// A program may write through a binding that an earlier one only read.
+TEST_F(Dispatch, JoinedEncodersWaitForWrites) {
+    const auto read = kernel({.name = "read", .buffers = {0}, .readOnlyBuffers = {0}});
+    const auto write = kernel({.name = "write", .buffers = {0}});
+    const auto data = device->newBufferWithLength(1 << 20, 0);
+    for (const auto& last : {read, read, write}) {
+        const auto encoder = this->encoder(TLQDispatchTypeConcurrent);
+        encoder->setBuffer(data.get(), 0, 0);
+        for (const auto& pipeline : {read, last}) {
+            encoder->setComputePipelineState(pipeline.get());
+            encoder->dispatchThreads({64, 1, 1}, {32, 1, 1});
+        }
+        encoder->endEncoding();
+    }
+    const std::string two = "launch grid 64x1x1 group 32x1x1\nlaunch grid 64x1x1 group 32x1x1\n";
+    EXPECT_EQ(stream(), two + "Synchronise{}\n" + two + "barrier\n" + two + "end\n");
+}
+
+/// Whatever the driver runs in between, the application's dispatches find what was bound to them.
+TEST_F(Dispatch, ProgramsOfTheDriverRunInBetween) {
+    std::string ran;
+    const auto note = [&](const char* name) {
+        return kernel({.name = name, .buffers = {0}, .runs = [&](platform::gpu::Launch& launch) {
+                           ran += std::string(launch.name) + std::to_string(launch.grid.width) +
+                                  "/" + std::to_string(launch.threadsPerThreadgroup.width) + "=" +
+                                  std::to_string(launch.buffer<std::uint32_t>(0)[0]) + " ";
+                       }});
+    };
+    const auto application = note("a"), driver = note("d");
+    const auto theirs = device->newBufferWithLength(4096, 0);
+    const auto own = device->newBufferWithLength(4096, 0);
+    const std::uint32_t words[] = {2, 1, 1, 96, 1, 1, 32, 1, 1};
+    std::memcpy(own->contents(), words, sizeof words);
+    const auto encoder = this->encoder(TLQDispatchTypeConcurrent);
+    encoder->setComputePipelineState(application.get());
+    encoder->setBuffer(theirs.get(), 0, 0);
+    encoder->dispatchThreads({5, 1, 1}, {1, 1, 1});
+
+    auto& context = encoder->impl();
+    context.useResource(*own, 3);
+    const std::uint64_t buffers[] = {own->gpuAddress()};
+    const auto& program = static_cast<ZarnFenworFamilyComputePipeline&>(*driver).impl();
+    for (const auto& size : {LaunchSize::ofThreads({64, 1, 1}, {32, 1, 1}),
+                             LaunchSize::ofThreadgroups({3, 1, 1}, {16, 1, 1}),
+                             LaunchSize::ofThreadgroupsAt(own->gpuAddress(), nullptr, {8, 1, 1}),
+                             LaunchSize::at(own->gpuAddress() + 12, nullptr)}) {
+        context.launch({.kernel = program,
+                        .size = size,
+                        .arguments = {{{ArgumentSources::Array{}, {buffers, sizeof buffers}}}},
+                        .barrier = true});
+    }
+    encoder->dispatchThreads({6, 1, 1}, {1, 1, 1});
+    encoder->endEncoding();
+    const std::string barrier = "barrier\n";
+    EXPECT_EQ(stream(), "launch grid 5x1x1 group 1x1x1\nlaunch grid 64x1x1 group 32x1x1\n" +
+                            barrier + "launch grid 48x1x1 group 16x1x1\n" + barrier +
+                            "launch grid at group 8x1x1\n" + barrier + "launch grid at\n" +
+                            barrier + "launch grid 6x1x1 group 1x1x1\nend\n");
+    run();
+    EXPECT_EQ(ran, "a5/1=0 d64/32=2 d48/16=2 d16/8=2 d96/32=2 a6/1=0 ");
+}
+
+/// Tools name the launches of an encoder by their number.
+TEST_F(Dispatch, LaunchesAreNumbered) {
+    const auto blur = kernel({.name = "blur"});
+    const auto data = device->newBufferWithLength(4096, 0);
+    std::uint32_t first = 7, last = 7;
+    const auto expectNext = [&](auto& encoder, std::uint32_t from, std::uint32_t to) {
+        EXPECT_TRUE(encoder.commandBatchIdRangeMin(&first, &last));
+        EXPECT_EQ(first, from);
+        EXPECT_EQ(last, to);
+        EXPECT_FALSE(encoder.commandBatchIdRangeMin(&first, &last));
+        EXPECT_EQ(encoder.commandBatchIdOffset(), 0u);
+    };
+    const auto encoder = this->encoder();
+    EXPECT_FALSE(encoder->commandBatchIdRangeMin(&first, &last));
+    encoder->setComputePipelineState(blur.get());
+    encoder->dispatchThreads({64, 1, 1}, {32, 1, 1});
+    expectNext(*encoder, 0, 0);
+    encoder->dispatchThreads({64, 1, 1}, {32, 1, 1});
+    encoder->dispatchThreadgroups({2, 1, 1}, {32, 1, 1});
+    expectNext(*encoder, 1, 2);
+    encoder->endEncoding();
+
+    const auto blit = buffer->blitCommandEncoder();
+    blit->copyFromBuffer(data.get(), 0, data.get(), 2048, 64);
+    expectNext(*blit, 0, 0);
+    blit->endEncoding();
+}
+
 /// A program of the driver looks at sizes in memory first, once for all dispatches up to the next
 /// barrier.
 TEST_F(Dispatch, SizesInMemoryGetThreadgroupsToo) {

@@ -43,9 +43,9 @@ TEST_F(Dispatch, TexturesReachTheirRegisters) {
                 const auto source = random() % 3;
                 if (source == 0) continue;
                 const auto word = BindingWord{}.set<BindingWord::Slot>(texture);
-                const auto inBuffer = BindingWord(word)
-                                          .set<BindingWord::Indirect>()
-                                          .set<BindingWord::Table>(bindPoint);
+                const auto inBuffer =
+                    BindingWord(word).set<BindingWord::Indirect>().set<BindingWord::Table>(
+                        bindPoint);
                 const std::uint8_t isRead = 5;
                 program.append(6)
                     .set(0, isRead)
@@ -58,12 +58,12 @@ TEST_F(Dispatch, TexturesReachTheirRegisters) {
             program.append(2).set(0, images).set(2, places).set(3, firstRegister);
         };
         std::array<std::array<std::uint64_t, 3>, platform::gpu::Launch::registers> found{};
-        const auto look = kernel(
-            {.name = "look",
-             .buffers = {bindPoint},
-             .argumentBuffers = {{bindPoint, type}},
-             .more = fill,
-             .runs = [&](platform::gpu::Launch& launch) { found = launch.imageStates; }});
+        const auto look =
+            kernel({.name = "look",
+                    .buffers = {bindPoint},
+                    .argumentBuffers = {{bindPoint, type}},
+                    .more = fill,
+                    .runs = [&](platform::gpu::Launch& launch) { found = launch.imageStates; }});
         const auto commands = queue->commandBuffer();
         const auto encoder = platform::cast<ZarnFenworFamilyComputeContext>(
             commands->computeCommandEncoderWithDispatchType(TLQDispatchTypeSerial));

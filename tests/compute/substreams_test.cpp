@@ -49,11 +49,13 @@ TEST_F(Substreams, WaitForSignalsOfOthers) {
     encoder->waitForProgress(80);
     encoder->setSubstream(0);
     encoder->waitForProgress(80);
-    encoder->setSubstream(4);  // there is none
+    encoder->waitForProgress(60);  // nobody has signalled that
+    encoder->setSubstream(4);      // there is none
     dispatch(*encoder, 1);
     encoder->endEncoding();
     EXPECT_EQ(brief(),
-              "on2 signal1 signal2 signal3 Synchronise{Fence 1} on1 wait2:2 1 common end ");
+              "on2 signal1 signal2 signal3 Synchronise{Fence 1} on1 wait2:2 Synchronise{Fence 1} 1 "
+              "common end ");
 }
 
 TEST_F(Substreams, CountersStartAgainWhenTheyAreFull) {

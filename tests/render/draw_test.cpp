@@ -46,7 +46,7 @@ protected:
     /// The control streams without addresses. States of primitives stand as their sizes in words.
     std::string stream() { return stream(context); }
     std::string stream(RenderContext& last) {
-        EXPECT_TRUE(last.endRenderPass("pass"));
+        last.endRenderPass("pass");
         const auto result =
             platform::gpu::walk(buffer->commandBufferStorage()->submission({}), true);
         EXPECT_EQ(result.faults, std::vector<std::string>{});
@@ -182,7 +182,7 @@ TEST_F(Draws, ComeBehindThoseOfTheDriver) {
     other.state.setPipeline(program->impl());
     other.state.setVisibilityResultMode(TLQVisibilityResultModeCounting, 8);
     other.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
-    EXPECT_EQ(other.batchCount(), 3u);
+    EXPECT_EQ(other.common.batches, 3u);
     EXPECT_EQ(stream(other),
               R"(recordrecord program 5 7 4 3 2 StateUpdate{RestartIndex 1}
 DrawWord{Primitive 3, Restart 1, IndexCode 1, Bounded 1, Indexed 1, Direct 7} 2 x 1

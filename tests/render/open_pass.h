@@ -25,20 +25,22 @@ T atAddress(std::uint64_t address) {
 class OpenPass : public testing::Test {
 protected:
     OpenPass() {
-        state.commandBuffer = buffer.get();
+        state.owner = state.commandBuffer = buffer.get();
         state.groupUsage = &groups;
         beginRecord();
     }
     void beginRecord() {
-        body = &context.newCommand<ZarnRenderCommandRec>(CommandType::render);
+        body = &context.record.newCommand<ZarnRenderCommandRec>(CommandType::render);
         constexpr auto none = CounterSample::none;
         body->tiling.counterSample = body->rendering.common.counterSample = {none, none, none};
         context.contextSwitcher.setupRenderCommand(*body, context.buffers);
         body->tiling.controlStream = context.buffers.reserveStream(poolRenderStream, 4).gpu;
     }
+    /// False when it cannot run.
     bool endRecord() {
         context.buffers.writeStream(poolRenderStream, RenderEnd{});
-        return context.endCommand("");
+        context.record.endCommand("");
+        return !buffer->error();
     }
     /// What the GPU would find wrong with the records. Ends the open one.
     std::vector<std::string> faults() {

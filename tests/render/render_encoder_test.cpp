@@ -114,6 +114,26 @@ TEST_F(RenderEncoders, DrawInVersion4) {
     commands->endCommandBuffer();
 }
 
+/// Whoever shares caches with the pass hears of its targets from each of its records.
+TEST_F(RenderEncoders, EveryRecordNamesTheTargetsAsWritten) {
+    const auto encoder = this->encoder();
+    encoder->setRenderPipelineState(pipeline().get());
+    encoder->drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+    encoder->memoryBarrierWithScope(1, TLQRenderStagesFragment, TLQRenderStagesVertex);
+    encoder->drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+    encoder->endEncoding();
+    EXPECT_EQ(work(*buffer), "3 x 1\n3 x 1\n");
+    ASSERT_EQ(recordCount(), 2u);
+    const auto& storage = *buffer->commandBufferStorage();
+    for (const auto& segment : storage.segments) {
+        ZarnStreamHardwareCommandRec record;
+        std::memcpy(&record,
+                    storage.kernelCommands.data() + segment.start + sizeof(KernelCommandHeader),
+                    sizeof record);
+        EXPECT_EQ(record.groupListBytes, sizeof(WriteRange));
+    }
+}
+
 /// Until something else begins, it is not known what the pass has to store.
 TEST_F(RenderEncoders, KeepTheirPassOpenForTheNextOne) {
     const auto shapes = pipeline();

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <set>
+#include <thread>
 
 #include "driver/submission/command_allocator.h"
 #include "tests/submission/fake_encoders.h"
@@ -67,6 +68,24 @@ protected:
     const Ref<GantrelTellanEvent> done = device->newSharedEvent();
     std::uint64_t commits = 0;
 };
+
+/// Sets come and go while another thread commits.
+using CommandQueueNextThreads = CommandQueueNext;
+TEST_F(CommandQueueNextThreads, ResidencySetsChangeAtAnyTime) {
+    auto set = device->newResidencySetWithDescriptor(nullptr);
+    std::thread other([&] {
+        for (int i = 0; i < 200; ++i) {
+            queue->addResidencySet(set.get());
+            queue->addResidencySet(set.get());
+            queue->removeResidencySet(set.get());
+        }
+    });
+    for (int i = 0; i < 50; ++i) commitAndWait({begun()});
+    other.join();
+    const WeakRef watched(set);
+    set = nullptr;
+    EXPECT_TRUE(watched.expired());
+}
 
 TEST_F(CommandQueueNext, AnAllocatorThatIsResetUsesItsMemoryAgain) {
     constexpr std::uint64_t encoderMemory = 38056;

@@ -7,6 +7,7 @@
 #include "driver/resources/resource_group.h"
 #include "driver/submission/command_buffer.h"
 #include "driver/submission/resource_group_usage.h"
+#include "driver/submission/spill_info.h"
 #include "platform/gpu/walker.h"
 #include "tests/device/new_device.h"
 
@@ -26,14 +27,14 @@ const DataBufferConfigurations& pools() {
 class ContextCommonTest : public testing::Test {
 protected:
     ContextCommonTest() {
-        state.commandBuffer = buffer.get();
+        state.owner = state.commandBuffer = buffer.get();
         state.groupUsage = &groups;
     }
 
     /// A compute record with `work` in it.
     template <class Work>
-    bool encode(const char* label, Work&& work) {
-        auto& body = context.newCommand<ZarnComputeCommandRec>(CommandType::compute);
+    void encode(const char* label, Work&& work) {
+        auto& body = context.record.newCommand<ZarnComputeCommandRec>(CommandType::compute);
         constexpr auto none = CounterSample::none;
         body.counterSample = {none, none, none};
         context.contextSwitcher.setupComputeCommand(body, context.buffers);
@@ -41,8 +42,8 @@ protected:
         work();
         body.streamEnd = context.buffers.reserveStream(poolComputeStream, 4).gpu;
         context.buffers.writeStream(poolComputeStream, ComputeEnd{});
-        context.spill.encode(body.spill, 0);
-        return context.endCommand(label);
+        SpillInfoGen2().encode(body.spill, 0);
+        context.record.endCommand(label);
     }
     platform::gpu::WalkResult walk() { return platform::gpu::walk(storage.submission({}), true); }
     const ZarnStreamHardwareCommandRec& record(std::size_t index) const {
@@ -61,7 +62,7 @@ protected:
 };
 
 TEST_F(ContextCommonTest, RecordsWalkClean) {
-    ASSERT_TRUE(encode("first", [&] {
+    encode("first", [&] {
         // Past the end of several blocks.
         for (int i = 0; i < 20000; ++i) {
             context.buffers.writeStream(poolComputeStream, synchronise::barrier);
@@ -71,8 +72,8 @@ TEST_F(ContextCommonTest, RecordsWalkClean) {
         for (const std::uint16_t fence : {3, 1025}) context.fences.waits[0].insertFence(fence);
         context.fences.updates[0].insertFence(7);
         context.barriers.addFrontFacingBarrier(TLQ4StagesBlit, TLQ4StagesDispatch, 0);
-    }));
-    ASSERT_TRUE(encode(std::string(200, 'x').c_str(), [] {}));
+    });
+    encode(std::string(200, 'x').c_str(), [] {});
 
     const auto result = walk();
     EXPECT_EQ(result.faults, std::vector<std::string>{});
@@ -89,10 +90,10 @@ TEST_F(ContextCommonTest, WritesAndGroupsAreAppended) {
     const auto target = device->newBufferWithLength(1 << 16, 0);
     const auto between = device->newBufferWithLength(1 << 16, 0);  // neighbours count as one
     const auto other = device->newBufferWithLength(3 << 16, 0);
-    ASSERT_TRUE(encode("passive", [&] {
+    encode("passive", [&] {
         context.useResourceCommon(*target, 2, 2);
         context.useResourceCommon(*other, 1, 1);
-    }));
+    });
     EXPECT_EQ(record(0).groupListBytes, sizeof(WriteRange));
 
     GantrelTellanResource* const members[] = {target.get(), other.get()};
@@ -100,10 +101,10 @@ TEST_F(ContextCommonTest, WritesAndGroupsAreAppended) {
     ASSERT_TRUE(group);
     const auto number = static_cast<ZarnFenworFamilyResourceGroup&>(*group).identifier();
     groups.setResourceGroup(std::uint8_t(number), true);
-    ASSERT_TRUE(encode("active", [&] {
+    encode("active", [&] {
         context.useResourceCommon(*target, 2, 2);
         context.useResourceCommon(*other, 2, 2);
-    }));
+    });
     EXPECT_EQ(record(1).groupListBytes, 2 + 2 * sizeof(WriteRange));
     const auto* tail = reinterpret_cast<const std::uint8_t*>(&record(1)) +
                        sizeof(ZarnStreamHardwareCommandRec) + record(1).bodySize;

@@ -29,7 +29,7 @@ inline const DataBufferConfigurations& fakePools() {
 
 /// Opens a compute record without work.
 inline void openEmptyRecord(ContextCommon& context) {
-    auto& body = context.newCommand<ZarnComputeCommandRec>(CommandType::compute);
+    auto& body = context.record.newCommand<ZarnComputeCommandRec>(CommandType::compute);
     constexpr auto none = CounterSample::none;
     body.counterSample = {none, none, none};
     context.contextSwitcher.setupComputeCommand(body, context.buffers);
@@ -48,7 +48,7 @@ public:
         encoderLog += _label + "+ ";
     }
     void end() {
-        _context.endCommand(_label);
+        _context.record.endCommand(_label);
         encoderLog += _label + "- ";
     }
 

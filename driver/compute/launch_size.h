@@ -1,0 +1,51 @@
+/// How large a launch is: as the CPU knows it, or as memory says when the GPU gets there.
+#pragma once
+
+#include <cstdint>
+
+#include "driver/compute/argument_tables.h"
+#include "driver/compute/state_loader.h"
+
+class GantrelTellanResource;
+
+namespace Zarn {
+
+struct LaunchSize {
+    LaunchForm form = LaunchForm::direct;
+    // What is not known yet is 0.
+    ComputeSize threadgroups{}, threads{};      ///< `threads`: of each threadgroup
+    ComputeSize grid{};                         ///< in threads
+    std::uint64_t address = 0;                  ///< of what memory says
+    GantrelTellanResource* resource = nullptr;  ///< holds it; none when it is resident anyway
+
+    static LaunchSize ofThreads(const ComputeSize& grid, const ComputeSize& threads) {
+        return {.threads = threads, .grid = grid};
+    }
+    static LaunchSize ofThreadgroups(const ComputeSize& count, const ComputeSize& threads) {
+        return {.threadgroups = count,
+                .threads = threads,
+                .grid = {count.x * threads.x, count.y * threads.y, count.z * threads.z}};
+    }
+    /// Memory holds the number of threadgroups.
+    static LaunchSize ofThreadgroupsAt(std::uint64_t address, GantrelTellanResource* resource,
+                                       const ComputeSize& threads) {
+        return {.form = LaunchForm::threadgroupsFromMemory,
+                .threads = threads,
+                .address = address,
+                .resource = resource};
+    }
+    /// Memory holds the grid in threads, and the threads of a threadgroup.
+    static LaunchSize at(std::uint64_t address, GantrelTellanResource* resource) {
+        return {.form = LaunchForm::allFromMemory,
+                .threads = {1, 1, 1},
+                .address = address,
+                .resource = resource};
+    }
+};
+
+/// Where programs find it, in two parts.
+struct SizeAddresses {
+    std::uint64_t dispatch, threads;
+};
+
+}  // namespace Zarn

@@ -1,0 +1,140 @@
+#include "driver/submission/kernel_record.h"
+
+#include <algorithm>
+#include <cstring>
+#include <vector>
+
+#include "driver/common/bits.h"
+#include "driver/common/log.h"
+#include "driver/device/compiler_setup.h"
+#include "driver/device/deferred_setup.h"
+#include "driver/device/device.h"
+#include "driver/resources/buffer.h"
+#include "driver/resources/heap.h"
+#include "driver/submission/context_common.h"
+#include "platform/gantrel/command_queue.h"
+
+namespace Zarn {
+
+std::uint8_t* KernelRecord::start() const { return _context.storage.kernelCommandPosition - _size; }
+
+ZarnStreamHardwareCommandRec& KernelRecord::header() const {
+    return *reinterpret_cast<ZarnStreamHardwareCommandRec*>(start() + sizeof(KernelCommandHeader));
+}
+
+// ---- The beginning
+
+std::uint8_t* KernelRecord::newCommand(CommandType type, std::size_t bodySize) {
+    auto& storage = _context.storage;
+    const auto size = encoderRecordFront + bodySize;
+    GantrelTellanCommandBufferStorageGrowKernelCommandBuffer(&storage, size);
+    auto* const place = storage.kernelCommandPosition;
+    GantrelTellanCommandBufferStorageBeginSegment(&storage, place);
+    const KernelCommandHeader header{KernelCommand::encoder, std::uint32_t(size)};
+    std::memcpy(place, &header, sizeof header);
+    storage.kernelCommandPosition += size;
+    _size = size;
+
+    auto& record = this->header();
+    record.type = type;
+    record.bodySize = std::uint32_t(bodySize);
+    // The pieces of a parallel render pass are not the first thing that their command buffer does.
+    // In version 4, where command buffers can be joined, every record counts as the first.
+    auto& commandBuffer = _context.commandBuffer;
+    const auto* const classic = commandBuffer.commandBuffer;
+    if (!classic || (commandBuffer.firstCommand && !classic->ownedByParallelEncoder())) {
+        commandBuffer.firstCommand = false;
+        record.flags = ZarnStreamHardwareCommandRec::firstCommand;
+    }
+    _context.writesCompressed = false;
+    _context.compressionModes = 0;
+    _context.buffers.beginCommand();
+
+    const auto& device = _context.device;
+    _context.useDriverMemory(*device.compiler->utilityPrograms.resource);
+    _context.useDriverMemory(*device.deferred->defaultResource);
+    _indirectPrograms = 0;
+    useIndirectPrograms();
+    return place + encoderRecordFront;
+}
+
+void KernelRecord::useIndirectPrograms() {
+    auto& heaps = *_context.device.heaps;
+    const auto version = heaps.indirectChunks.load(std::memory_order_acquire);
+    if (version == _indirectPrograms) return;
+    _indirectPrograms = version;
+    const auto use = [&](GantrelTellanResource& chunk) { _context.useDriverMemory(chunk); };
+    heaps.indirectGeneric.eachChunk(use);
+    heaps.indirectCode.eachChunk(use);
+}
+
+// ---- The end
+
+void KernelRecord::skip() {
+    auto& record = header();
+    record.skip = 1;
+    if (record.flags & record.firstCommand) _context.commandBuffer.firstCommand = true;
+}
+
+void KernelRecord::drop(const char* reason) {
+    skip();
+    logText((std::string("Zarn: Dropped a command: ") + reason + '\n').c_str());
+    _context.commandBuffer.fail(reason);
+}
+
+void KernelRecord::endCommand(const std::string& label, bool isLast) {
+    auto& storage = _context.storage;
+    auto& fences = _context.fences;
+    FenceList later[2];
+    if (!isLast) std::swap(later, fences.updates);
+    encodeFences(storage, fences, header());
+    if (!isLast) std::swap(later, fences.updates);
+    _context.barriers.encode(header());
+
+    auto& groupUsage = *_context.commandBuffer.groupUsage;
+    if (const auto groups = groupUsage.getUsedResourceGroupsAndWriteRanges(); groups.any()) {
+        appendResourceGroups(groups);
+    }
+    groupUsage.reset();
+    auto& text = header().label;
+    std::copy_n(label.c_str(), std::min(label.size(), sizeof text - 1), text);
+    _context.buffers.endCommand();
+    const bool isComplete = !_context.buffers.isLost() && !storage.resourceList->refused();
+    if (!isComplete && !header().skip) drop("The GPU cannot reach all resources");
+    GantrelTellanCommandBufferStorageEndSegment(&storage);
+    _size = 0;
+}
+
+void KernelRecord::appendResourceGroups(const ResourceGroupUsage::Summary& groups) {
+    auto& storage = _context.storage;
+    std::vector<std::uint16_t> identifiers;
+    groups.groups.eachFromHighest([&](std::uint8_t group) { identifiers.push_back(group); });
+    const auto groupBytes = identifiers.size() * sizeof identifiers[0];
+    const auto rangeBytes = groups.ranges.size() * sizeof(WriteRange);
+    const auto appended = roundUp(sizeof(ResourceGroupTail) + groupBytes + rangeBytes, 8);
+
+    GantrelTellanCommandBufferStorageGrowKernelCommandBuffer(&storage, appended);
+    auto* place = storage.kernelCommandPosition;
+    const ResourceGroupTail tail{std::uint32_t(identifiers.size()),
+                                 std::uint32_t(groups.ranges.size()),
+                                 groups.passiveWrites,
+                                 {}};
+    std::memcpy(place, &tail, sizeof tail);
+    std::copy_n(reinterpret_cast<const std::uint8_t*>(identifiers.data()), groupBytes,
+                place + sizeof tail);
+    std::copy_n(reinterpret_cast<const std::uint8_t*>(groups.ranges.data()), rangeBytes,
+                place + sizeof tail + groupBytes);
+    storage.kernelCommandPosition += appended;
+    _size += appended;
+    header().groupListBytes = std::uint32_t(groupBytes + rangeBytes);
+    const auto size = std::uint32_t(_size);
+    std::memcpy(start() + offsetof(KernelCommandHeader, size), &size, sizeof size);
+}
+
+// ---- Failure
+
+void CommandBuffer::fail(const char* reason) const {
+    owner->setError(platform::make<TLQError>("ZarnSubmission", 1, reason));
+}
+
+}  // namespace Zarn

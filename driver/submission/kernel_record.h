@@ -1,0 +1,52 @@
+/// The life of a record: what a pass leaves for the kernel, whatever kind of work it is. All that
+/// holds for every record happens here: how the first one is marked, what the GPU always needs,
+/// order, labels, and the failure of one that cannot run.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <string>
+
+#include "driver/hardware/kernel_records.h"
+#include "driver/submission/resource_group_usage.h"
+
+namespace Zarn {
+
+class ContextCommon;
+
+class KernelRecord {
+public:
+    explicit KernelRecord(ContextCommon& context) : _context(context) {}
+
+    /// A zeroed body behind a header that says everything but what the encoder does. Both stay
+    /// where they are until `endCommand`.
+    template <class Body>
+    Body& newCommand(CommandType type) {
+        return *reinterpret_cast<Body*>(newCommand(type, sizeof(Body)));
+    }
+    /// The kernel passes over the record. If it was the first of its command buffer, the next is.
+    void skip();
+    /// The same for work that is lost: the log and the command buffer's error say why.
+    void drop(const char* reason);
+    /// A record that needs more than the GPU can reach is dropped. `isLast`: of the encoder, whose
+    /// fences are updated then.
+    void endCommand(const std::string& label, bool isLast = true);
+
+    bool isOpen() const { return _size != 0; }
+    ZarnStreamHardwareCommandRec& header() const;
+
+    /// Indirect command buffers may name any program that was made for them, also one that is newer
+    /// than the record. Whoever lets the GPU run programs asks before.
+    void useIndirectPrograms();
+
+private:
+    std::uint8_t* newCommand(CommandType type, std::size_t bodySize);
+    std::uint8_t* start() const;
+    void appendResourceGroups(const ResourceGroupUsage::Summary& groups);
+
+    ContextCommon& _context;
+    std::size_t _size = 0;                ///< while it is open
+    std::uint32_t _indirectPrograms = 0;  ///< the heaps' version that it lists
+};
+
+}  // namespace Zarn

@@ -1,0 +1,156 @@
+/// Records that end without having done anything, and what every record must bring along.
+#include <gtest/gtest.h>
+
+#include <cstring>
+
+#include "driver/compiler/driver_pipelines.h"
+#include "driver/device/deferred_setup.h"
+#include "driver/resources/heap.h"
+#include "platform/runtime/log.h"
+#include "tests/compute/dispatch.h"
+
+namespace Zarn {
+namespace {
+
+class RecordLife : public Dispatch {
+protected:
+    /// What the kernel got, in order; a record that it passes over has its type alone.
+    struct Record {
+        ZarnStreamHardwareCommandRec header;
+        std::vector<std::uint32_t> resources;
+        bool holds(const GantrelTellanResource& resource) const {
+            return std::find(resources.begin(), resources.end(), resource.resourceID()) !=
+                   resources.end();
+        }
+    };
+    std::vector<Record> records() {
+        buffer->commitEncoder();
+        const auto submission = buffer->commandBufferStorage()->submission({});
+        std::vector<Record> result;
+        for (const auto& segment : submission.segments) {
+            auto& record = result.emplace_back();
+            std::memcpy(&record.header,
+                        submission.commands.data() + segment.start + sizeof(KernelCommandHeader),
+                        sizeof record.header);
+            for (const auto& use : segment.resources) record.resources.push_back(use.resource);
+        }
+        return result;
+    }
+};
+
+/// What comes behind encoders that had nothing to do is the first record of the command buffer.
+TEST_F(RecordLife, EncodersWithoutWorkLeaveTheFirstPlaceToOthers) {
+    const auto from = device->newBufferWithLength(64, 0), to = device->newBufferWithLength(64, 0);
+    std::memset(from->contents(), 7, 64);
+    const auto empty = encoder();
+    empty->insertSplit();
+    empty->endEncoding();
+    const auto blit = buffer->blitCommandEncoder();
+    blit->copyFromBuffer(from.get(), 0, to.get(), 0, 64);
+    blit->endEncoding();
+    run();
+    EXPECT_EQ(std::memcmp(from->contents(), to->contents(), 64), 0);
+}
+
+/// Programs can read slots in which there is nothing, whether something was there before or not.
+TEST_F(RecordLife, UnboundSlotsAreReadable) {
+    std::vector<std::uint32_t> seen;
+    const auto look =
+        kernel({.name = "look", .buffers = {0, 1}, .runs = [&](platform::gpu::Launch& launch) {
+                    for (const std::uint32_t slot : {0, 1}) {
+                        seen.push_back(launch.buffer<std::uint32_t>(slot)[0]);
+                    }
+                }});
+    const auto encoder = this->encoder();
+    encoder->setComputePipelineState(look.get());
+    encoder->setBuffer(device->newBufferWithLength(64, 0).get(), 0, 1);
+    encoder->setBuffer(nullptr, 0, 1);
+    encoder->dispatchThreads({1, 1, 1}, {1, 1, 1});
+    encoder->endEncoding();
+    run();
+    EXPECT_EQ(seen, (std::vector<std::uint32_t>{0, 0}));
+}
+
+/// Indirect command buffers name programs that no encoder has seen.
+TEST_F(RecordLife, ProgramsOfIndirectCommandBuffersAreAlwaysThere) {
+    const auto blur = kernel({.name = "blur"});
+    auto& heap = device->impl()->heaps->indirectCode;
+    const HeapBuffer before(heap, 64);
+    const auto encoder = this->encoder();
+    encoder->setComputePipelineState(blur.get());
+    encoder->dispatchThreads({1, 1, 1}, {1, 1, 1});
+    const HeapBuffer later(heap, 8 << 20);
+    encoder->dispatchThreads({1, 1, 1}, {1, 1, 1});
+    encoder->endEncoding();
+    const auto record = records().at(0);
+    EXPECT_TRUE(record.holds(*before.resource()));
+    EXPECT_TRUE(record.holds(*later.resource()));
+}
+
+/// The command buffer says so when work is lost, whatever kind of encoder it came from.
+TEST_F(RecordLife, WorkThatTheGPUCannotReachIsAnError) {
+    const auto encoder = this->encoder();
+    encoder->setComputePipelineState(kernel({.name = "blur"}).get());
+    auto& list = *buffer->commandBufferStorage()->resourceList;
+    for (std::uint32_t other = 1 << 20; !list.refused(); ++other) list.add(other, 1);
+    encoder->dispatchThreads({1, 1, 1}, {1, 1, 1});
+    encoder->endEncoding();
+    EXPECT_EQ(records().at(0).header.skip, 1u);
+    ASSERT_TRUE(buffer->error());
+    EXPECT_EQ(buffer->error()->description, "The GPU cannot reach all resources");
+}
+
+/// Kernel traces show when an encoder begins and ends, and each new record in between.
+TEST_F(RecordLife, TracesShowEncoders) {
+    std::string events;
+    platform::setTraceSink([&](const platform::TraceEvent& event) {
+        if (event.words[0] == buffer->globalTraceObjectID()) {
+            events += std::to_string(event.code) + ' ';
+        }
+    });
+    for (int i = 0; i < 2; ++i) {
+        const auto encoder = this->encoder();
+        encoder->setComputePipelineState(kernel({.name = "blur", .spillBytes = 64}).get());
+        encoder->dispatchThreads({1, 1, 1}, {1, 1, 1});
+        if (i == 0) encoder->insertSplit();
+        encoder->endEncoding();
+    }
+    platform::setTraceSink(nullptr);
+    EXPECT_EQ(events, "64 259 65 66 64 65 64 259 65 ");
+}
+
+/// Several contexts can put their work into one record that is somebody else's.
+TEST_F(RecordLife, ContextsShareARecord) {
+    auto& state = static_cast<ZarnFenworFamilyCommandBuffer&>(*buffer).impl();
+    EncoderComputeContext owner(*device->impl(), state, {});
+    owner.beginComputePass();
+    ZarnComputeCommandRec bodies[2];
+    ComputeContext first(
+        owner.common,
+        {.concurrent = true, .guestBody = &bodies[0], .stream = poolComputePatchStream});
+    ComputeContext second(
+        owner.common,
+        {.concurrent = true, .guestBody = &bodies[1], .stream = poolComputeRangeStream});
+    const auto& kernel = device->impl()->driverPipelines->progressMarker();
+    constexpr ComputeSize one{1, 1, 1};
+    for (auto* const context : {&first, &second}) {
+        context->beginComputePass();
+        context->launch({.kernel = kernel, .size = LaunchSize::ofThreads(one, one)});
+    }
+    auto& list = *owner.common.storage.resourceList;
+    for (std::uint32_t other = 1 << 20; list.room() != 0; ++other) list.add(other, 1);
+    EXPECT_TRUE(first.makeRoom(0));
+    EXPECT_FALSE(second.makeRoom(1));
+    EXPECT_FALSE(first.lacksRoom());
+    EXPECT_TRUE(second.lacksRoom());
+    for (auto* const context : {&first, &second}) context->endComputePass({}, {});
+    owner.endComputePass({}, {});
+    EXPECT_EQ(records().size(), 1u);
+    for (const auto& body : bodies) {  // nobody wrote in between
+        EXPECT_EQ(body.streamEnd - body.controlStream,
+                  9 * sizeof(Synchronise) + sizeof(DirectLaunch));
+    }
+}
+
+}  // namespace
+}  // namespace Zarn
