@@ -1,0 +1,422 @@
+/// Random sequences of legal calls over all encoders. Buffers and textures are compared with what
+/// the same steps, done plainly on the CPU, leave in vectors of bytes.
+///
+/// `SEED` chooses other sequences than the usual ones, `ROUNDS` how many command buffers there are.
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <cstring>
+#include <random>
+#include <sstream>
+
+#include "host/programs/texture_programs.h"
+#include "platform/gantrel/blit_encoder.h"
+#include "platform/gantrel/command_queue.h"
+#include "platform/gantrel/compute_encoder.h"
+#include "platform/gantrel/render_encoder.h"
+#include "platform/gpu/pass_tiles.h"
+#include "platform/gpu/stand_in.h"
+#include "platform/tellan/tlq_pipeline_descriptors.h"
+#include "tests/device/new_device.h"
+
+namespace Zarn {
+namespace {
+
+using Bytes = std::vector<std::uint8_t>;
+
+std::uint32_t setting(const char* name, std::uint32_t usual) {
+    const char* value = std::getenv(name);
+    return value ? std::uint32_t(std::strtoul(value, nullptr, 10)) : usual;
+}
+
+// ---- What there is, twice: for the GPU, and as it should be
+
+struct Memory {
+    Ref<GantrelTellanBuffer> buffer;
+    Bytes expected;
+};
+
+struct Image {
+    std::uint64_t type, format, width, height, levels, layers, texelBytes;
+    Ref<GantrelTellanTexture> texture = {};
+    std::vector<Bytes> expected = {};  ///< by layer and level
+
+    std::uint64_t widthOf(std::uint64_t level) const { return std::max(width >> level, 1ul); }
+    std::uint64_t heightOf(std::uint64_t level) const { return std::max(height >> level, 1ul); }
+    std::uint8_t* at(std::uint64_t layer, std::uint64_t level, std::uint64_t x, std::uint64_t y) {
+        return &expected[layer * levels + level][(y * widthOf(level) + x) * texelBytes];
+    }
+};
+
+/// A part of an image's level.
+struct Part {
+    Image* image;
+    std::uint64_t layer, level;
+    TLQOrigin origin;
+    TLQSize size;
+
+    std::uint8_t* row(std::uint64_t y) const {
+        return image->at(layer, level, origin.x, origin.y + y);
+    }
+    std::uint64_t rowBytes() const { return size.width * image->texelBytes; }
+};
+
+// ---- Programs
+
+/// out[i] = a[i] * factor + b[i], one after the other.
+void mix(const std::uint32_t* a, const std::uint32_t* b, std::uint32_t* out, std::uint32_t factor,
+         std::uint64_t count) {
+    for (std::uint64_t i = 0; i < count; ++i) out[i] = a[i] * factor + b[i];
+}
+void runMix(platform::gpu::Launch& launch) {
+    const auto count = launch.threads();
+    const auto a = launch.buffer<std::uint32_t>(0), b = launch.buffer<std::uint32_t>(1),
+               out = launch.buffer<std::uint32_t>(2);
+    a[count - 1], b[count - 1], out[count - 1];
+    mix(a.data(), b.data(), out.data(), launch.buffer<std::uint32_t>(3)[0], count);
+}
+
+struct Rectangle {
+    std::uint32_t x, y, width, height, texelBytes, value;
+};
+/// Turns bits of all bytes inside.
+void runPaint(platform::gpu::Launch& launch) {
+    const auto area = launch.buffer<Rectangle>(0)[0];
+    for (auto y = area.y; y < area.y + area.height; ++y) {
+        for (auto x = area.x; x < area.x + area.width; ++x) {
+            auto* const texel = launch.tiles->at(x, y);
+            for (std::uint32_t i = 0; i < area.texelBytes; ++i)
+                texel[i] ^= std::uint8_t(area.value);
+        }
+    }
+}
+
+class LegalCalls : public testing::TestWithParam<std::uint32_t> {
+protected:
+    static void SetUpTestSuite() { host::describeTexturePrograms(); }
+
+    LegalCalls();
+
+    std::uint64_t below(std::uint64_t end) { return end == 0 ? 0 : _random() % end; }
+    Memory& anyMemory() { return _memory[below(_memory.size())]; }
+    Part anyPart() {
+        auto& image = _images[below(_images.size())];
+        const auto level = below(image.levels);
+        const auto width = image.widthOf(level), height = image.heightOf(level);
+        const TLQOrigin origin{below(width), below(height), 0};
+        return {&image,
+                below(image.layers),
+                level,
+                origin,
+                {1 + below(width - origin.x), 1 + below(height - origin.y), 1}};
+    }
+
+    // Each encodes one step and does it.
+    /// False when the dice name something that is not legal: then nothing was done.
+    template <class Encoder>
+    bool copyOrFill(Encoder& encoder);
+    void dispatch(GantrelTellanComputeCommandEncoder& encoder);
+    void dispatchPerhaps(GantrelTellanComputeCommandEncoder& encoder);
+    void render(GantrelTellanCommandBuffer& commands);
+
+    void encodeRound();
+    void compare();
+
+    std::ostringstream steps;
+
+private:
+    const Ref<ZarnFenworDevice> _device = newDevice();
+    const Ref<GantrelTellanCommandQueue> _queue = _device->newCommandQueue();
+    std::mt19937 _random{setting("SEED", GetParam())};
+    std::vector<Memory> _memory;
+    std::vector<Image> _images;
+    Ref<_TLQComputePipelineState> _mix;
+    std::map<std::uint64_t, Ref<_TLQRenderPipelineState>> _paint;  ///< by format
+};
+
+constexpr std::uint64_t memoryBytes = 16384;
+
+LegalCalls::LegalCalls() {
+    const auto library =
+        TLQLibrary::describe(_device, {{.name = "mix", .buffers = {0, 1, 2, 3}, .runs = runMix},
+                                       {.name = "place", .type = TLQFunctionTypeVertex},
+                                       {.name = "paint",
+                                        .type = TLQFunctionTypeFragment,
+                                        .buffers = {0},
+                                        .writesColor = true,
+                                        .runs = runPaint}});
+    const auto compute = platform::make<TLQComputePipelineDescriptor>();
+    compute->computeFunction = library->newFunctionWithName("mix");
+    _mix = _device->newComputePipelineStateWithDescriptor(compute.get());
+
+    for (int i = 0; i < 4; ++i) {
+        auto& [buffer, expected] = _memory.emplace_back();
+        buffer = _device->newBufferWithLength(memoryBytes, 0);
+        expected.resize(memoryBytes);
+        for (auto& byte : expected) byte = std::uint8_t(_random());
+        std::memcpy(buffer->contents(), expected.data(), memoryBytes);
+    }
+    constexpr std::uint64_t r8 = 10, r16 = 25, rgba8 = 70, rgba16 = 115, rgba32 = 125;
+    _images = {{TLQTextureType2D, rgba8, 50, 37, 3, 1, 4},
+               {TLQTextureType2D, rgba8, 130, 70, 1, 1, 4},
+               {TLQTextureType2DArray, r8, 33, 40, 2, 3, 1},
+               {TLQTextureType2DArray, rgba32, 20, 17, 2, 2, 16},
+               {TLQTextureType2D, rgba16, 64, 64, 7, 1, 8},
+               {TLQTextureType2D, r16, 19, 5, 1, 1, 2}};
+    for (auto& image : _images) {
+        const auto descriptor = platform::make<TLQTextureDescriptor>();
+        descriptor->textureType = image.type;
+        descriptor->pixelFormat = image.format;
+        descriptor->width = image.width;
+        descriptor->height = image.height;
+        descriptor->mipmapLevelCount = image.levels;
+        descriptor->arrayLength = image.layers;
+        descriptor->usage = TLQTextureUsageRenderTarget | TLQTextureUsageShaderRead;
+        image.texture = _device->newTextureWithDescriptor(descriptor.get());
+        for (std::uint64_t layer = 0; layer < image.layers; ++layer) {
+            for (std::uint64_t level = 0; level < image.levels; ++level) {
+                const auto width = image.widthOf(level), height = image.heightOf(level);
+                auto& bytes = image.expected.emplace_back(width * height * image.texelBytes);
+                for (auto& byte : bytes) byte = std::uint8_t(_random());
+                image.texture->replaceRegion({{}, {width, height, 1}}, level, layer, bytes.data(),
+                                             width * image.texelBytes, 0);
+            }
+        }
+        auto& pipeline = _paint[image.format];
+        const auto shapes = platform::make<TLQRenderPipelineDescriptor>();
+        shapes->vertexFunction = library->newFunctionWithName("place");
+        shapes->fragmentFunction = library->newFunctionWithName("paint");
+        shapes->colorAttachments[0].pixelFormat = image.format;
+        if (!pipeline) pipeline = _device->newRenderPipelineStateWithDescriptor(shapes.get());
+    }
+}
+
+// ---- Steps
+
+template <class Encoder>
+bool LegalCalls::copyOrFill(Encoder& encoder) {
+    const auto kind = below(6);
+    auto& to = anyMemory();
+    auto& from = anyMemory();
+    if (kind == 0) {
+        const auto size = 1 + below(memoryBytes / 2);
+        const auto source = below(memoryBytes - size), destination = below(memoryBytes - size);
+        steps << "copy " << size << " bytes\n";
+        encoder.copyFromBuffer(from.buffer.get(), source, to.buffer.get(), destination, size);
+        std::memmove(&to.expected[destination], &from.expected[source], size);
+        return true;
+    }
+    if (kind == 1) {
+        const auto start = below(memoryBytes), size = 1 + below(memoryBytes - start);
+        const auto value = std::uint8_t(_random());
+        steps << "fill " << size << " bytes\n";
+        encoder.fillBuffer(to.buffer.get(), {start, size}, value);
+        std::fill_n(&to.expected[start], size, value);
+        return true;
+    }
+    const auto part = anyPart();
+    const auto& [image, layer, level, origin, size] = part;
+    auto* const texture = image->texture.get();
+    const auto texelBytes = image->texelBytes;
+    steps << "texture " << image - _images.data() << " layer " << layer << " level " << level
+          << " at " << origin.x << ' ' << origin.y << ": " << size.width << " x " << size.height;
+    if (kind == 2) {
+        std::uint8_t texel[16];
+        for (auto& byte : texel) byte = std::uint8_t(_random());
+        steps << " filled\n";
+        encoder.fillTexture(texture, level, layer, {origin, size}, texel, texelBytes);
+        for (std::uint64_t y = 0; y < size.height; ++y) {
+            for (std::uint64_t x = 0; x < size.width; ++x) {
+                std::memcpy(part.row(y) + x * texelBytes, texel, texelBytes);
+            }
+        }
+        return true;
+    }
+    if (kind == 3) {
+        // Into an image of the same format, which may be the same one but for its level.
+        const auto other = anyPart();
+        if (other.image->format != image->format ||
+            (other.image == image && other.layer == layer && other.level == level)) {
+            steps << " is left alone\n";
+            return true;
+        }
+        const TLQSize both{std::min(size.width, other.size.width),
+                           std::min(size.height, other.size.height), 1};
+        steps << " from texture " << other.image - _images.data() << " level " << other.level
+              << '\n';
+        encoder.copyFromTexture(other.image->texture.get(), other.layer, other.level, other.origin,
+                                both, texture, layer, level, origin);
+        for (std::uint64_t y = 0; y < both.height; ++y) {
+            std::memcpy(part.row(y), other.row(y), both.width * texelBytes);
+        }
+        return true;
+    }
+    const auto pitch = part.rowBytes() + texelBytes * below(5);
+    const auto length = pitch * size.height;
+    if (length > memoryBytes) {
+        steps << " is too large\n";
+        return false;
+    }
+    const auto offset = below((memoryBytes - length) / texelBytes) * texelBytes;
+    steps << (kind == 4 ? " from" : " to") << " memory\n";
+    if (kind == 4) {
+        encoder.copyFromBuffer(from.buffer.get(), offset, pitch, length, size, texture, layer,
+                               level, origin);
+    } else {
+        encoder.copyFromTexture(texture, layer, level, origin, size, to.buffer.get(), offset, pitch,
+                                length);
+    }
+    for (std::uint64_t y = 0; y < size.height; ++y) {
+        if (kind == 4) {
+            std::memcpy(part.row(y), &from.expected[offset + y * pitch], part.rowBytes());
+        } else {
+            std::memcpy(&to.expected[offset + y * pitch], part.row(y), part.rowBytes());
+        }
+    }
+    return true;
+}
+
+void LegalCalls::dispatch(GantrelTellanComputeCommandEncoder& encoder) {
+    const std::uint64_t width = 1 + below(64), groups = 1 + below(10), count = width * groups;
+    const auto factor = std::uint32_t(_random());
+    std::uint32_t* operands[3];
+    encoder.setComputePipelineState(_mix.get());
+    for (std::uint64_t slot = 0; slot < 3; ++slot) {
+        auto& memory = anyMemory();
+        const auto offset = 4 * below(memoryBytes / 4 - count);
+        encoder.setBuffer(memory.buffer.get(), offset, slot);
+        operands[slot] = reinterpret_cast<std::uint32_t*>(&memory.expected[offset]);
+    }
+    encoder.setBytes(&factor, sizeof factor, 3);
+    steps << "mix " << count << " numbers\n";
+    if (below(2)) {
+        encoder.dispatchThreads({count, 1, 1}, {width, 1, 1});
+    } else {
+        encoder.dispatchThreadgroups({groups, 1, 1}, {width, 1, 1});
+    }
+    mix(operands[0], operands[1], operands[2], factor, count);
+}
+
+/// The GPU decides: whatever its word says, the same steps are done or left out here.
+void LegalCalls::dispatchPerhaps(GantrelTellanComputeCommandEncoder& encoder) {
+    auto& memory = anyMemory();
+    const auto offset = 4 * below(memoryBytes / 4);
+    const auto reference = std::uint32_t(_random());
+    std::uint32_t word;
+    std::memcpy(&word, &memory.expected[offset], sizeof word);
+    steps << "if " << word << " < " << reference << '\n';
+    encoder.encodeStartIf(memory.buffer.get(), offset, TLQCompareFunctionLess, reference);
+    const auto skip = [&](bool isSkipped) {
+        if (!isSkipped) return dispatch(encoder);
+        const auto kept = _memory;
+        dispatch(encoder);
+        for (std::size_t i = 0; i < kept.size(); ++i) _memory[i].expected = kept[i].expected;
+    };
+    skip(word >= reference);
+    if (below(2)) {
+        encoder.encodeStartElse();
+        skip(word < reference);
+    }
+    EXPECT_TRUE(encoder.encodeEndIf());
+}
+
+void LegalCalls::render(GantrelTellanCommandBuffer& commands) {
+    auto part = anyPart();
+    auto& [image, layer, level, origin, size] = part;
+    const auto width = image->widthOf(level), height = image->heightOf(level);
+    const auto pass = platform::make<TLQRenderPassDescriptor>();
+    auto& target = pass->colorAttachments[0];
+    target.texture = image->texture;
+    target.level = level;
+    target.slice = layer;
+    target.storeAction = TLQStoreActionStore;
+    const bool clears = below(2);
+    target.loadAction = clears ? TLQLoadActionClear : TLQLoadActionLoad;
+    target.clearColor = {0, 0, 0, 0};
+    steps << "render to texture " << image - _images.data() << " layer " << layer << " level "
+          << level << (clears ? ", cleared\n" : "\n");
+    if (clears) std::memset(image->at(layer, level, 0, 0), 0, width * height * image->texelBytes);
+
+    const auto encoder = commands.renderCommandEncoderWithDescriptor(pass.get());
+    ASSERT_TRUE(encoder);
+    encoder->setRenderPipelineState(_paint[image->format].get());
+    for (auto draws = below(4); draws > 0; --draws) {
+        origin = {below(width), below(height), 0};
+        size = {1 + below(width - origin.x), 1 + below(height - origin.y), 1};
+        const Rectangle area{std::uint32_t(origin.x),          std::uint32_t(origin.y),
+                             std::uint32_t(size.width),        std::uint32_t(size.height),
+                             std::uint32_t(image->texelBytes), std::uint32_t(_random())};
+        encoder->setFragmentBytes(&area, sizeof area, 0);
+        encoder->drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+        for (std::uint64_t y = 0; y < size.height; ++y) {
+            auto* const row = part.row(y);
+            for (std::uint64_t i = 0; i < part.rowBytes(); ++i) row[i] ^= std::uint8_t(area.value);
+        }
+        if (below(4) == 0) encoder->insertSplit();
+    }
+    encoder->endEncoding();
+}
+
+// ---- All together
+
+void LegalCalls::encodeRound() {
+    const auto commands = _queue->commandBuffer();
+    for (auto encoders = 1 + below(4); encoders > 0; --encoders) {
+        const auto kind = below(3);
+        if (kind == 0) {
+            const auto encoder = commands->blitCommandEncoder();
+            for (auto count = 1 + below(6); count > 0; count -= copyOrFill(*encoder)) {
+            }
+            encoder->endEncoding();
+        } else if (kind == 1) {
+            const auto encoder = commands->computeCommandEncoder();
+            for (auto count = 1 + below(6); count > 0; --count) {
+                below(4) ? dispatch(*encoder) : dispatchPerhaps(*encoder);
+            }
+            encoder->endEncoding();
+        } else {
+            render(*commands);
+        }
+    }
+    commands->commit();
+    commands->waitUntilCompleted();
+    ASSERT_FALSE(commands->error()) << commands->error()->description;
+}
+
+void LegalCalls::compare() {
+    for (std::size_t i = 0; i < _memory.size(); ++i) {
+        const auto& [buffer, expected] = _memory[i];
+        const auto* const found = static_cast<const std::uint8_t*>(buffer->contents());
+        const auto difference = std::mismatch(expected.begin(), expected.end(), found).first;
+        ASSERT_EQ(difference, expected.end())
+            << "byte " << difference - expected.begin() << " of memory " << i;
+    }
+    for (auto& image : _images) {
+        for (std::uint64_t i = 0; i < image.expected.size(); ++i) {
+            const auto layer = i / image.levels, level = i % image.levels;
+            const auto width = image.widthOf(level), height = image.heightOf(level);
+            Bytes found(image.expected[i].size());
+            image.texture->getBytes(found.data(), width * image.texelBytes, 0,
+                                    {{}, {width, height, 1}}, level, layer);
+            const auto difference =
+                std::mismatch(found.begin(), found.end(), image.expected[i].begin()).first;
+            const auto texel = std::uint64_t(difference - found.begin()) / image.texelBytes;
+            ASSERT_EQ(difference, found.end())
+                << "texture " << &image - _images.data() << " layer " << layer << " level " << level
+                << " at " << texel % width << ' ' << texel / width;
+        }
+    }
+}
+
+TEST_P(LegalCalls, LeaveWhatTheSameStepsLeaveOnTheCPU) {
+    for (auto rounds = setting("ROUNDS", 60); rounds > 0; --rounds) {
+        steps.str("");
+        encodeRound();
+        if (!HasFatalFailure()) compare();
+        ASSERT_FALSE(HasFatalFailure()) << steps.str();
+    }
+}
+INSTANTIATE_TEST_SUITE_P(Seeds, LegalCalls, testing::Range(1u, 9u));
+
+}  // namespace
+}  // namespace Zarn
