@@ -27,6 +27,14 @@ ZarnFenworFamilyArchive_tlqnext::newComputePipelineStateWithDescriptor(
         .now(error);
 }
 
+Ref<_TLQRenderPipelineState> ZarnFenworFamilyArchive_tlqnext::newRenderPipelineStateWithDescriptor(
+    TLQ4PipelineDescriptor* descriptor,
+    TLQ4RenderPipelineDynamicLinkingDescriptor* dynamicLinkingDescriptor, Ref<TLQError>* error) {
+    return Zarn::createRenderPipeline({_device, {_binaryArchive}}, descriptor,
+                                      dynamicLinkingDescriptor, TLQPipelineOptionArchiveOnly)
+        .now(error);
+}
+
 Ref<_TLQ4BinaryFunction> ZarnFenworFamilyArchive_tlqnext::newBinaryFunctionWithDescriptor(
     TLQ4BinaryFunctionDescriptor* descriptor, Ref<TLQError>* error) {
     return Zarn::createBinaryFunction({_device, {_binaryArchive}, nullptr, true}, descriptor)

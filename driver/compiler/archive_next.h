@@ -15,6 +15,10 @@ public:
         TLQ4ComputePipelineDescriptor* descriptor,
         TLQ4PipelineStageDynamicLinkingDescriptor* dynamicLinkingDescriptor,
         Ref<TLQError>* error) override;
+    Ref<_TLQRenderPipelineState> newRenderPipelineStateWithDescriptor(
+        TLQ4PipelineDescriptor* descriptor,
+        TLQ4RenderPipelineDynamicLinkingDescriptor* dynamicLinkingDescriptor,
+        Ref<TLQError>* error) override;
     Ref<_TLQ4BinaryFunction> newBinaryFunctionWithDescriptor(
         TLQ4BinaryFunctionDescriptor* descriptor, Ref<TLQError>* error) override;
 

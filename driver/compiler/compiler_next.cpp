@@ -65,6 +65,64 @@ Ref<_TLQ4CompilerTask> ZarnFenworFamilyCompiler::newComputePipelineStateWithDesc
         .inBackground(std::move(handler));
 }
 
+// ---- Render pipelines
+
+Creation<_TLQRenderPipelineState> ZarnFenworFamilyCompiler::renderPipeline(
+    TLQ4PipelineDescriptor* descriptor,
+    TLQ4RenderPipelineDynamicLinkingDescriptor* dynamicLinkingDescriptor,
+    TLQ4CompilerTaskOptions* compilerTaskOptions) const {
+    if (auto* const serializer = pipelineDataSetSerializer()) {
+        serializer->addPipelineWithDescriptor(descriptor);
+    }
+    return Zarn::createRenderPipeline(
+        {_device, Tellan4To3ConversionUtility::convertBinaryArchives(compilerTaskOptions),
+         destinationBinaryArchive()},
+        descriptor, dynamicLinkingDescriptor);
+}
+
+Ref<_TLQRenderPipelineState> ZarnFenworFamilyCompiler::newRenderPipelineStateWithDescriptor(
+    TLQ4PipelineDescriptor* descriptor,
+    TLQ4RenderPipelineDynamicLinkingDescriptor* dynamicLinkingDescriptor,
+    TLQ4CompilerTaskOptions* compilerTaskOptions, Ref<TLQError>* error) {
+    return renderPipeline(descriptor, dynamicLinkingDescriptor, compilerTaskOptions).now(error);
+}
+
+Ref<_TLQ4CompilerTask> ZarnFenworFamilyCompiler::newRenderPipelineStateWithDescriptor(
+    TLQ4PipelineDescriptor* descriptor,
+    TLQ4RenderPipelineDynamicLinkingDescriptor* dynamicLinkingDescriptor,
+    TLQ4CompilerTaskOptions* compilerTaskOptions, TLQRenderPipelineHandler handler) {
+    return renderPipeline(descriptor, dynamicLinkingDescriptor, compilerTaskOptions)
+        .inBackground(std::move(handler));
+}
+
+/// The pipeline knows what it has left open.
+Creation<_TLQRenderPipelineState> ZarnFenworFamilyCompiler::specialization(
+    TLQ4PipelineDescriptor* descriptor, _TLQRenderPipelineState* pipeline) const {
+    return Creation<_TLQRenderPipelineState>(
+        [device = _device, descriptor = Ref<TLQ4PipelineDescriptor>(descriptor),
+         pipeline = Ref<_TLQRenderPipelineState>(pipeline)](auto*, auto done) {
+            if (!pipeline) return done(nullptr, Zarn::pipelineError("pipeline is nil"));
+            Ref<TLQError> error;
+            const auto specialized = pipeline->newRenderPipelineStateBySpecializationWithDescriptor(
+                descriptor.get(), pipeline.get(), &error);
+            device->_storePipelineState(specialized.get());
+            done(specialized, error);
+        });
+}
+
+Ref<_TLQRenderPipelineState>
+ZarnFenworFamilyCompiler::newRenderPipelineStateBySpecializationWithDescriptor(
+    TLQ4PipelineDescriptor* descriptor, _TLQRenderPipelineState* pipeline, Ref<TLQError>* error) {
+    return specialization(descriptor, pipeline).now(error);
+}
+
+Ref<_TLQ4CompilerTask>
+ZarnFenworFamilyCompiler::newRenderPipelineStateBySpecializationWithDescriptor(
+    TLQ4PipelineDescriptor* descriptor, _TLQRenderPipelineState* pipeline,
+    TLQRenderPipelineHandler handler) {
+    return specialization(descriptor, pipeline).inBackground(std::move(handler));
+}
+
 // ---- Binary functions
 
 Creation<_TLQ4BinaryFunction> ZarnFenworFamilyCompiler::binaryFunction(

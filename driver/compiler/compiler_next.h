@@ -18,6 +18,20 @@ public:
         TLQ4ComputePipelineDescriptor* descriptor,
         TLQ4PipelineStageDynamicLinkingDescriptor* dynamicLinkingDescriptor,
         TLQ4CompilerTaskOptions* compilerTaskOptions, TLQComputePipelineHandler handler) override;
+    Ref<_TLQRenderPipelineState> newRenderPipelineStateWithDescriptor(
+        TLQ4PipelineDescriptor* descriptor,
+        TLQ4RenderPipelineDynamicLinkingDescriptor* dynamicLinkingDescriptor,
+        TLQ4CompilerTaskOptions* compilerTaskOptions, Ref<TLQError>* error) override;
+    Ref<_TLQ4CompilerTask> newRenderPipelineStateWithDescriptor(
+        TLQ4PipelineDescriptor* descriptor,
+        TLQ4RenderPipelineDynamicLinkingDescriptor* dynamicLinkingDescriptor,
+        TLQ4CompilerTaskOptions* compilerTaskOptions, TLQRenderPipelineHandler handler) override;
+    Ref<_TLQRenderPipelineState> newRenderPipelineStateBySpecializationWithDescriptor(
+        TLQ4PipelineDescriptor* descriptor, _TLQRenderPipelineState* pipeline,
+        Ref<TLQError>* error) override;
+    Ref<_TLQ4CompilerTask> newRenderPipelineStateBySpecializationWithDescriptor(
+        TLQ4PipelineDescriptor* descriptor, _TLQRenderPipelineState* pipeline,
+        TLQRenderPipelineHandler handler) override;
     Ref<_TLQ4BinaryFunction> newBinaryFunctionWithDescriptor(
         TLQ4BinaryFunctionDescriptor* descriptor, TLQ4CompilerTaskOptions* compilerTaskOptions,
         Ref<TLQError>* error) override;
@@ -32,6 +46,12 @@ private:
         TLQ4ComputePipelineDescriptor* descriptor,
         TLQ4PipelineStageDynamicLinkingDescriptor* dynamicLinkingDescriptor,
         TLQ4CompilerTaskOptions* compilerTaskOptions) const;
+    Zarn::Creation<_TLQRenderPipelineState> renderPipeline(
+        TLQ4PipelineDescriptor* descriptor,
+        TLQ4RenderPipelineDynamicLinkingDescriptor* dynamicLinkingDescriptor,
+        TLQ4CompilerTaskOptions* compilerTaskOptions) const;
+    Zarn::Creation<_TLQRenderPipelineState> specialization(TLQ4PipelineDescriptor* descriptor,
+                                                           _TLQRenderPipelineState* pipeline) const;
     Zarn::Creation<_TLQ4BinaryFunction> binaryFunction(
         TLQ4BinaryFunctionDescriptor* descriptor,
         TLQ4CompilerTaskOptions* compilerTaskOptions) const;

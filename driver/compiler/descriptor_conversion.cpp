@@ -162,15 +162,20 @@ Tellan4To3ConversionUtility::BinaryArchives Tellan4To3ConversionUtility::convert
 
 // ---- Pipelines
 
+void Tellan4To3ConversionUtility::convertCommon(const TLQ4PipelineDescriptor& descriptor,
+                                                TLQPipelineSettings& settings) {
+    settings.binaryArchives = binaryArchives;
+    settings.label = descriptor.label;
+    settings.resourceIndex = descriptor.resourceIndex;
+    settings.forceResourceIndex = descriptor.forceResourceIndex;
+}
+
 Ref<TLQComputePipelineDescriptor> Tellan4To3ConversionUtility::createTLQComputePipelineDescriptor(
     const TLQ4ComputePipelineDescriptor* descriptor,
     const TLQ4PipelineStageDynamicLinkingDescriptor* dynamicLinkingDescriptor) {
     if (!descriptor) return nullptr;
     auto classic = platform::make<TLQComputePipelineDescriptor>();
-    classic->binaryArchives = binaryArchives;
-    classic->label = descriptor->label;
-    classic->resourceIndex = descriptor->resourceIndex;
-    classic->forceResourceIndex = descriptor->forceResourceIndex;
+    convertCommon(*descriptor, *classic);
     classic->threadGroupSizeIsMultipleOfThreadExecutionWidth =
         descriptor->threadGroupSizeIsMultipleOfThreadExecutionWidth;
     classic->maxTotalThreadsPerThreadgroup = descriptor->maxTotalThreadsPerThreadgroup;
@@ -179,6 +184,78 @@ Ref<TLQComputePipelineDescriptor> Tellan4To3ConversionUtility::createTLQComputeP
     classic->supportAddingBinaryFunctions = descriptor->supportBinaryLinking;
     classic->computeFunction = createFunction(descriptor->computeFunctionDescriptor.get());
     convertStage(descriptor->staticLinkingDescriptor.get(), dynamicLinkingDescriptor, *classic);
+    return classic;
+}
+
+namespace {
+
+/// Whoever does not blend has no say in how.
+TLQRenderPipelineColorAttachments convertColorAttachments(
+    const TLQRenderPipelineColorAttachments& attachments) {
+    auto classic = attachments;
+    for (auto& attachment : classic) {
+        if (attachment.blendingState == TLQBlendingStateOn) continue;
+        attachment = {.pixelFormat = attachment.pixelFormat,
+                      .writeMask = attachment.writeMask,
+                      .blendingState = attachment.blendingState};
+    }
+    return classic;
+}
+
+}  // namespace
+
+Ref<TLQRenderPipelineDescriptor> Tellan4To3ConversionUtility::createTLQRenderPipelineDescriptor(
+    const TLQ4RenderPipelineDescriptor& descriptor,
+    const TLQ4RenderPipelineDynamicLinkingDescriptor* dynamicLinkingDescriptor) {
+    constexpr std::uint64_t enabled = 1;
+    auto classic = platform::make<TLQRenderPipelineDescriptor>();
+    convertCommon(descriptor, *classic);
+    classic->colorAttachments = convertColorAttachments(descriptor.colorAttachments);
+    classic->colorAttachmentMappingState = descriptor.colorAttachmentMappingState;
+    classic->depthAttachmentPixelFormat = TLQPixelFormatUnspecializedDepth;
+    classic->stencilAttachmentPixelFormat = TLQPixelFormatUnspecializedStencil;
+    classic->rasterSampleCount = descriptor.rasterSampleCount;
+    classic->colorSampleCount = descriptor.colorSampleCount;
+    classic->alphaToCoverageState = descriptor.alphaToCoverageState == enabled;
+    classic->alphaToOneState = descriptor.alphaToOneState == enabled;
+    classic->isRasterizationEnabled = descriptor.isRasterizationEnabled;
+    classic->maxVertexAmplificationCount = descriptor.maxVertexAmplificationCount;
+    classic->inputPrimitiveTopology = descriptor.inputPrimitiveTopology;
+    classic->supportIndirectCommandBuffers = descriptor.supportIndirectCommandBuffers;
+
+    classic->vertexFunction = createFunction(descriptor.vertexFunctionDescriptor.get());
+    classic->vertex.supportAddingBinaryFunctions = descriptor.supportVertexBinaryLinking;
+    classic->fragmentFunction = createFunction(descriptor.fragmentFunctionDescriptor.get());
+    if (descriptor.fragmentFunctionDescriptor && !classic->fragmentFunction) {
+        keepFirst(pipelineError("fragmentFunction must not be nil"));
+    }
+    classic->fragment.supportAddingBinaryFunctions = descriptor.supportFragmentBinaryLinking;
+    const auto* const linking = dynamicLinkingDescriptor;
+    convertStage(descriptor.vertexStaticLinkingDescriptor.get(),
+                 linking ? linking->vertexLinkingDescriptor.get() : nullptr, classic->vertex);
+    convertStage(descriptor.fragmentStaticLinkingDescriptor.get(),
+                 linking ? linking->fragmentLinkingDescriptor.get() : nullptr, classic->fragment);
+    return classic;
+}
+
+Ref<TLQTileRenderPipelineDescriptor>
+Tellan4To3ConversionUtility::createTLQTileRenderPipelineDescriptor(
+    const TLQ4TileRenderPipelineDescriptor& descriptor,
+    const TLQ4RenderPipelineDynamicLinkingDescriptor* dynamicLinkingDescriptor) {
+    auto classic = platform::make<TLQTileRenderPipelineDescriptor>();
+    convertCommon(descriptor, *classic);
+    for (std::size_t i = 0; i < classic->colorAttachments.size(); ++i) {
+        classic->colorAttachments[i].pixelFormat = descriptor.colorAttachments[i].pixelFormat;
+    }
+    classic->sampleCount = descriptor.rasterSampleCount;
+    classic->maxTotalThreadsPerThreadgroup = descriptor.maxTotalThreadsPerThreadgroup;
+    classic->threadgroupSizeMatchesTileSize = descriptor.threadgroupSizeMatchesTileSize;
+    classic->tileFunction = createFunction(descriptor.tileFunctionDescriptor.get());
+    classic->supportAddingBinaryFunctions = descriptor.supportBinaryLinking;
+    convertStage(
+        descriptor.staticLinkingDescriptor.get(),
+        dynamicLinkingDescriptor ? dynamicLinkingDescriptor->tileLinkingDescriptor.get() : nullptr,
+        *classic);
     return classic;
 }
 

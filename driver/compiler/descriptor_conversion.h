@@ -30,6 +30,12 @@ public:
     Ref<TLQComputePipelineDescriptor> createTLQComputePipelineDescriptor(
         const TLQ4ComputePipelineDescriptor* descriptor,
         const TLQ4PipelineStageDynamicLinkingDescriptor* dynamicLinkingDescriptor);
+    Ref<TLQRenderPipelineDescriptor> createTLQRenderPipelineDescriptor(
+        const TLQ4RenderPipelineDescriptor& descriptor,
+        const TLQ4RenderPipelineDynamicLinkingDescriptor* dynamicLinkingDescriptor);
+    Ref<TLQTileRenderPipelineDescriptor> createTLQTileRenderPipelineDescriptor(
+        const TLQ4TileRenderPipelineDescriptor& descriptor,
+        const TLQ4RenderPipelineDynamicLinkingDescriptor* dynamicLinkingDescriptor);
     /// None, and no error, when a library does not have the function.
     Ref<_TLQFunction> createFunction(const TLQ4FunctionDescriptor* descriptor);
 
@@ -60,6 +66,7 @@ private:
     void convertStage(const TLQ4StaticLinkingDescriptor* staticLinking,
                       const TLQ4PipelineStageDynamicLinkingDescriptor* dynamicLinking,
                       TLQPipelineStage& stage);
+    void convertCommon(const TLQ4PipelineDescriptor& descriptor, TLQPipelineSettings& settings);
     void keepFirst(Ref<TLQError> reason);
 };
 

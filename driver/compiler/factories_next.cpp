@@ -6,19 +6,23 @@
 
 namespace Zarn {
 
-Creation<_TLQComputePipelineState> createComputePipeline(
-    Tellan4To3ConversionUtility conversion, const TLQ4ComputePipelineDescriptor* descriptor,
-    const TLQ4PipelineStageDynamicLinkingDescriptor* dynamicLinkingDescriptor,
-    std::uint64_t options) {
-    const auto classic =
-        conversion.createTLQComputePipelineDescriptor(descriptor, dynamicLinkingDescriptor);
+namespace {
+
+/// Of a description that has been converted; none if there was none.
+template <class Pipeline, class Descriptor, class... Arguments>
+Creation<Pipeline> createPipeline(Tellan4To3ConversionUtility conversion,
+                                  const Ref<Descriptor>& classic,
+                                  const TLQ4PipelineDescriptor* descriptor, std::uint64_t options,
+                                  void (UserCommonShaderFactory::*create)(Descriptor*,
+                                                                          Arguments...)) {
     if (classic) {
         options |= conversion.convertPipelineOptions(descriptor->options.get(), *classic);
     }
-    return Creation<_TLQComputePipelineState>([=](auto* task, auto done) {
+    return Creation<Pipeline>([=](auto* task, auto done) {
         if (conversion.error) return done(nullptr, conversion.error);
         const auto& device = conversion.device;
-        device->impl()->shaderFactory->createComputePipeline(
+        auto& factory = *device->impl()->shaderFactory;
+        (factory.*create)(
             classic.get(), options, task != nullptr,
             [=, done = std::move(done)](const auto& pipeline, const auto&, const auto& error) {
                 device->_storePipelineState(pipeline.get());
@@ -26,6 +30,41 @@ Creation<_TLQComputePipelineState> createComputePipeline(
             },
             conversion.client(task));
     });
+}
+
+}  // namespace
+
+Creation<_TLQComputePipelineState> createComputePipeline(
+    Tellan4To3ConversionUtility conversion, const TLQ4ComputePipelineDescriptor* descriptor,
+    const TLQ4PipelineStageDynamicLinkingDescriptor* dynamicLinkingDescriptor,
+    std::uint64_t options) {
+    const auto classic =
+        conversion.createTLQComputePipelineDescriptor(descriptor, dynamicLinkingDescriptor);
+    return createPipeline<_TLQComputePipelineState>(
+        std::move(conversion), classic, descriptor, options,
+        &UserCommonShaderFactory::createComputePipeline);
+}
+
+Creation<_TLQRenderPipelineState> createRenderPipeline(
+    Tellan4To3ConversionUtility conversion, const TLQ4PipelineDescriptor* descriptor,
+    const TLQ4RenderPipelineDynamicLinkingDescriptor* dynamicLinkingDescriptor,
+    std::uint64_t options) {
+    if (const auto* tile = dynamic_cast<const TLQ4TileRenderPipelineDescriptor*>(descriptor)) {
+        const auto classic =
+            conversion.createTLQTileRenderPipelineDescriptor(*tile, dynamicLinkingDescriptor);
+        return createPipeline<_TLQRenderPipelineState>(
+            std::move(conversion), classic, descriptor, options,
+            &UserCommonShaderFactory::createTileRenderPipeline);
+    }
+    Ref<TLQRenderPipelineDescriptor> classic;
+    if (const auto* render = dynamic_cast<const TLQ4RenderPipelineDescriptor*>(descriptor)) {
+        classic = conversion.createTLQRenderPipelineDescriptor(*render, dynamicLinkingDescriptor);
+    } else if (descriptor) {
+        conversion.error = pipelineError("Provided descriptor was of incorrect type");
+    }
+    return createPipeline<_TLQRenderPipelineState>(std::move(conversion), classic, descriptor,
+                                                   options,
+                                                   &UserCommonShaderFactory::createRenderPipeline);
 }
 
 Creation<_TLQ4BinaryFunction> createBinaryFunction(Tellan4To3ConversionUtility conversion,

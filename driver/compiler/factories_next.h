@@ -49,6 +49,12 @@ Creation<_TLQComputePipelineState> createComputePipeline(
     const TLQ4PipelineStageDynamicLinkingDescriptor* dynamicLinkingDescriptor,
     std::uint64_t options = 0);
 
+/// The same for render pipelines and tile pipelines. Nobody makes others.
+Creation<_TLQRenderPipelineState> createRenderPipeline(
+    Tellan4To3ConversionUtility conversion, const TLQ4PipelineDescriptor* descriptor,
+    const TLQ4RenderPipelineDynamicLinkingDescriptor* dynamicLinkingDescriptor,
+    std::uint64_t options = 0);
+
 Creation<_TLQ4BinaryFunction> createBinaryFunction(Tellan4To3ConversionUtility conversion,
                                                    const TLQ4BinaryFunctionDescriptor* descriptor);
 

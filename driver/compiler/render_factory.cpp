@@ -339,9 +339,10 @@ std::optional<RenderRequest> UserCommonShaderFactory::prepare(
 
 void UserCommonShaderFactory::createRenderPipeline(TLQRenderPipelineDescriptor* descriptor,
                                                    std::uint64_t options, bool async,
-                                                   TLQReflectedRenderPipelineHandler handler) {
+                                                   TLQReflectedRenderPipelineHandler handler,
+                                                   const CompileClient& client) {
     Ref<TLQError> error;
-    auto request = prepare(descriptor, newRequest(options, async), error);
+    auto request = prepare(descriptor, newRequest(options, async, client), error);
     if (!request) return handler(nullptr, nullptr, error);
     std::make_shared<RenderCompile>(*std::move(request), [handler = std::move(handler)](
                                                              const auto& compile,

@@ -93,7 +93,8 @@ public:
     // ---- Render pipelines (render_factory.cpp): the same for them
 
     void createRenderPipeline(TLQRenderPipelineDescriptor* descriptor, std::uint64_t options,
-                              bool async, TLQReflectedRenderPipelineHandler handler);
+                              bool async, TLQReflectedRenderPipelineHandler handler,
+                              const CompileClient& client = {});
     bool addRenderPipelineFunctionsToArchive(TLQRenderPipelineDescriptor* descriptor,
                                              std::uint64_t options, _TLQBinaryArchive* archive,
                                              Ref<TLQError>* error);
@@ -102,7 +103,8 @@ public:
 
     void createTileRenderPipeline(TLQTileRenderPipelineDescriptor* descriptor,
                                   std::uint64_t options, bool async,
-                                  TLQReflectedRenderPipelineHandler handler);
+                                  TLQReflectedRenderPipelineHandler handler,
+                                  const CompileClient& client = {});
     bool addTileRenderPipelineFunctionsToArchive(TLQTileRenderPipelineDescriptor* descriptor,
                                                  std::uint64_t options, _TLQBinaryArchive* archive,
                                                  Ref<TLQError>* error);

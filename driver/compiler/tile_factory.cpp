@@ -77,8 +77,9 @@ constexpr FunctionPipelineKind<TLQTileRenderPipelineDescriptor, TileCompile,
 
 void UserCommonShaderFactory::createTileRenderPipeline(TLQTileRenderPipelineDescriptor* descriptor,
                                                        std::uint64_t options, bool async,
-                                                       TLQReflectedRenderPipelineHandler handler) {
-    create(tilePipelines, descriptor, newRequest(options, async), std::move(handler));
+                                                       TLQReflectedRenderPipelineHandler handler,
+                                                       const CompileClient& client) {
+    create(tilePipelines, descriptor, newRequest(options, async, client), std::move(handler));
 }
 
 bool UserCommonShaderFactory::addTileRenderPipelineFunctionsToArchive(

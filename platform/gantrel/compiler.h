@@ -36,6 +36,15 @@ public:
         TLQ4ComputePipelineDescriptor* descriptor,
         TLQ4PipelineStageDynamicLinkingDescriptor* dynamicLinkingDescriptor,
         Ref<TLQError>* error) = 0;
+    /// Tile pipelines too.
+    Ref<_TLQRenderPipelineState> newRenderPipelineStateWithDescriptor(
+        TLQ4PipelineDescriptor* descriptor, Ref<TLQError>* error = nullptr) {
+        return newRenderPipelineStateWithDescriptor(descriptor, nullptr, error);
+    }
+    virtual Ref<_TLQRenderPipelineState> newRenderPipelineStateWithDescriptor(
+        TLQ4PipelineDescriptor* descriptor,
+        TLQ4RenderPipelineDynamicLinkingDescriptor* dynamicLinkingDescriptor,
+        Ref<TLQError>* error) = 0;
     virtual Ref<_TLQ4BinaryFunction> newBinaryFunctionWithDescriptor(
         TLQ4BinaryFunctionDescriptor* descriptor, Ref<TLQError>* error = nullptr) = 0;
 
@@ -130,13 +139,36 @@ public:
         TLQ4PipelineStageDynamicLinkingDescriptor* dynamicLinkingDescriptor,
         TLQ4CompilerTaskOptions* compilerTaskOptions, TLQComputePipelineHandler handler) = 0;
 
-    /// Nobody has descriptors for them yet.
-    virtual Ref<_TLQRenderPipelineState> newRenderPipelineStateWithDescriptor(
-        TLQ4PipelineDescriptor* /*descriptor*/, TLQ4CompilerTaskOptions* /*compilerTaskOptions*/,
+    // The same for render pipelines and tile pipelines.
+
+    Ref<_TLQRenderPipelineState> newRenderPipelineStateWithDescriptor(
+        TLQ4PipelineDescriptor* descriptor, TLQ4CompilerTaskOptions* compilerTaskOptions,
         Ref<TLQError>* error = nullptr) {
-        TLQSetError(error, TLQLibraryErrorDomain, 1, "not available on this host");
-        return notSupported(__func__);
+        return newRenderPipelineStateWithDescriptor(descriptor, nullptr, compilerTaskOptions,
+                                                    error);
     }
+    Ref<_TLQ4CompilerTask> newRenderPipelineStateWithDescriptor(
+        TLQ4PipelineDescriptor* descriptor, TLQ4CompilerTaskOptions* compilerTaskOptions,
+        TLQRenderPipelineHandler handler) {
+        return newRenderPipelineStateWithDescriptor(descriptor, nullptr, compilerTaskOptions,
+                                                    std::move(handler));
+    }
+    virtual Ref<_TLQRenderPipelineState> newRenderPipelineStateWithDescriptor(
+        TLQ4PipelineDescriptor* descriptor,
+        TLQ4RenderPipelineDynamicLinkingDescriptor* dynamicLinkingDescriptor,
+        TLQ4CompilerTaskOptions* compilerTaskOptions, Ref<TLQError>* error) = 0;
+    virtual Ref<_TLQ4CompilerTask> newRenderPipelineStateWithDescriptor(
+        TLQ4PipelineDescriptor* descriptor,
+        TLQ4RenderPipelineDynamicLinkingDescriptor* dynamicLinkingDescriptor,
+        TLQ4CompilerTaskOptions* compilerTaskOptions, TLQRenderPipelineHandler handler) = 0;
+
+    /// Closes what a pipeline has left open about its render targets.
+    virtual Ref<_TLQRenderPipelineState> newRenderPipelineStateBySpecializationWithDescriptor(
+        TLQ4PipelineDescriptor* descriptor, _TLQRenderPipelineState* pipeline,
+        Ref<TLQError>* error = nullptr) = 0;
+    virtual Ref<_TLQ4CompilerTask> newRenderPipelineStateBySpecializationWithDescriptor(
+        TLQ4PipelineDescriptor* descriptor, _TLQRenderPipelineState* pipeline,
+        TLQRenderPipelineHandler handler) = 0;
 
     virtual Ref<_TLQ4BinaryFunction> newBinaryFunctionWithDescriptor(
         TLQ4BinaryFunctionDescriptor* descriptor, TLQ4CompilerTaskOptions* compilerTaskOptions,

@@ -13,6 +13,9 @@
 #include "platform/tellan/tlq_reflection.h"
 
 class GantrelTellanDevice;
+class TLQ4PipelineDescriptor;
+class TLQ4RenderPipelineBinaryFunctionsDescriptor;
+class TLQRenderPipelineFunctionsDescriptor;
 class _TLQ4BinaryFunction;
 
 /// By kind of program, such as "compute".
@@ -52,6 +55,7 @@ public:
 
     /// None when the device was not asked for it.
     Ref<TLQComputePipelineReflection> reflection;
+    TLQStageReports reports;
 
     virtual std::uint64_t threadExecutionWidth() const { return notSupported(__func__); }
     virtual std::uint64_t maxTotalThreadsPerThreadgroup() const { return notSupported(__func__); }
@@ -60,6 +64,11 @@ public:
         return notSupported(__func__);
     }
     virtual std::uint64_t getComputeKernelTelemetryID() const { return notSupported(__func__); }
+    /// None when nobody asked for a reflection of the pipeline.
+    virtual Ref<TLQFunctionReflection> functionReflectionWithFunctionDescriptor(
+        TLQFunctionDescriptor* descriptor) const {
+        return notSupported(__func__);
+    }
 
     /// None for a function that is not linked to the pipeline.
     virtual Ref<_TLQFunctionHandle> functionHandleWithFunction(_TLQFunction* function) const {
@@ -99,6 +108,7 @@ public:
 
     /// None when the device was not asked for it.
     Ref<TLQRenderPipelineReflection> reflection;
+    TLQStageReports vertexReports, fragmentReports, tileReports;
 
     virtual std::uint64_t getVertexShaderTelemetryID() const { return notSupported(__func__); }
     virtual std::uint64_t getFragmentShaderTelemetryID() const { return notSupported(__func__); }
@@ -110,6 +120,18 @@ public:
     virtual std::uint64_t imageblockMemoryLengthForDimensions(TLQSize dimensions) const {
         return notSupported(__func__);
     }
+
+    virtual Ref<TLQFunctionReflection> functionReflectionWithFunctionDescriptor(
+        TLQFunctionDescriptor* descriptor, std::uint64_t stage) const {
+        return notSupported(__func__);
+    }
+
+    /// Programs as tools disassemble them; none for a stage that the pipeline lacks.
+    virtual Ref<platform::Data> newVertexShaderDebugInfo() const { return notSupported(__func__); }
+    virtual Ref<platform::Data> newFragmentShaderDebugInfo() const {
+        return notSupported(__func__);
+    }
+    virtual Ref<platform::Data> newTileShaderDebugInfo() const { return notSupported(__func__); }
 
     /// None for a function that is not linked to the stage.
     virtual Ref<_TLQFunctionHandle> functionHandleWithFunction(_TLQFunction* function,
@@ -126,6 +148,31 @@ public:
     }
     virtual Ref<GantrelTellanIntersectionFunctionTable> newIntersectionFunctionTableWithDescriptor(
         TLQIntersectionFunctionTableDescriptor* descriptor, std::uint64_t stage) {
+        return notSupported(__func__);
+    }
+
+    // Other pipelines, made of this one. It stays as it is.
+
+    /// Version 4: shows what the pipeline has left open.
+    virtual Ref<TLQ4PipelineDescriptor> newRenderPipelineDescriptorForSpecialization() const;
+    /// `pipeline` with what the descriptor says about open state; itself when nothing is open.
+    virtual Ref<_TLQRenderPipelineState> newRenderPipelineStateBySpecializationWithDescriptor(
+        TLQ4PipelineDescriptor* descriptor, _TLQPipelineState* pipeline,
+        Ref<TLQError>* error = nullptr) {
+        return notSupported(__func__);
+    }
+    virtual Ref<_TLQRenderPipelineState> newRenderPipelineStateWithAdditionalBinaryFunctions(
+        TLQRenderPipelineFunctionsDescriptor* functions, Ref<TLQError>* error = nullptr) {
+        return notSupported(__func__);
+    }
+
+    // Version 4: the same for functions that a compiler object made.
+    virtual Ref<_TLQFunctionHandle> functionHandleWithBinaryFunction(_TLQ4BinaryFunction* function,
+                                                                     std::uint64_t stage) const {
+        return notSupported(__func__);
+    }
+    virtual Ref<_TLQRenderPipelineState> newRenderPipelineStateWithBinaryFunctions(
+        TLQ4RenderPipelineBinaryFunctionsDescriptor* functions, Ref<TLQError>* error = nullptr) {
         return notSupported(__func__);
     }
 };

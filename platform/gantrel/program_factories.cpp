@@ -194,3 +194,10 @@ void GantrelTellanDevice::deserializeCompileTimeStats(const Ref<platform::Data>&
                                                       platform::Dictionary&) {
     notSupported(__func__);
 }
+
+// ---- Pipelines
+
+Ref<TLQ4PipelineDescriptor> _TLQRenderPipelineState::newRenderPipelineDescriptorForSpecialization()
+    const {
+    return notSupported(__func__);
+}

@@ -1,5 +1,5 @@
-/// How version 4 of the API describes compute pipelines. Functions are described where the classic
-/// API takes them ready-made, and what is linked at run time is described apart, so that the same
+/// How version 4 of the API describes pipelines. Functions are described where the classic API
+/// takes them ready-made, and what is linked at run time is described apart, so that the same
 /// pipeline can be made with other libraries.
 #pragma once
 
@@ -11,6 +11,7 @@
 
 #include "platform/tellan/descriptor.h"
 #include "platform/tellan/tlq_function.h"
+#include "platform/tellan/tlq_pipeline_descriptors.h"
 #include "platform/tellan/tlq_types.h"
 
 // ---- Functions
@@ -75,6 +76,19 @@ public:
     std::vector<Ref<_TLQ4BinaryFunction>> binaryLinkedFunctions;
 };
 
+class TLQ4RenderPipelineDynamicLinkingDescriptor final : public platform::Object {
+public:
+    Ref<TLQ4PipelineStageDynamicLinkingDescriptor> vertexLinkingDescriptor,
+        fragmentLinkingDescriptor, tileLinkingDescriptor;
+};
+
+/// For a pipeline that exists.
+class TLQ4RenderPipelineBinaryFunctionsDescriptor final : public platform::Object {
+public:
+    std::vector<Ref<_TLQ4BinaryFunction>> vertexAdditionalBinaryFunctions,
+        fragmentAdditionalBinaryFunctions, tileAdditionalBinaryFunctions;
+};
+
 // ---- Pipelines
 
 struct TLQ4ShaderValidationConfig {
@@ -116,6 +130,34 @@ public:
     std::uint64_t maxTotalThreadsPerThreadgroup = 0;  ///< 0: not set
     TLQSize requiredThreadsPerThreadgroup;            ///< zeros: not set
     bool threadGroupSizeIsMultipleOfThreadExecutionWidth = false;
+};
+
+class TLQ4RenderPipelineDescriptor final : public TLQ4PipelineDescriptor {
+public:
+    Ref<TLQ4FunctionDescriptor> vertexFunctionDescriptor, fragmentFunctionDescriptor;
+    Ref<TLQ4StaticLinkingDescriptor> vertexStaticLinkingDescriptor, fragmentStaticLinkingDescriptor;
+    bool supportVertexBinaryLinking = false, supportFragmentBinaryLinking = false;
+    bool supportIndirectCommandBuffers = false;
+    /// Formats, blending and write masks may be left for when the pipeline is specialized.
+    TLQRenderPipelineColorAttachments colorAttachments;
+    std::uint64_t colorAttachmentMappingState = TLQColorAttachmentMappingStateIdentity;
+    std::uint64_t rasterSampleCount = 1;
+    std::uint64_t colorSampleCount = 0;  ///< 0: as many as `rasterSampleCount`
+    std::uint64_t alphaToCoverageState = 0, alphaToOneState = 0;  ///< 1: enabled
+    bool isRasterizationEnabled = true;
+    std::uint64_t maxVertexAmplificationCount = 1;
+    std::uint64_t inputPrimitiveTopology = 0;  ///< 1: points
+};
+
+class TLQ4TileRenderPipelineDescriptor final : public TLQ4PipelineDescriptor {
+public:
+    Ref<TLQ4FunctionDescriptor> tileFunctionDescriptor;
+    Ref<TLQ4StaticLinkingDescriptor> staticLinkingDescriptor;
+    bool supportBinaryLinking = false;
+    TLQRenderPipelineColorAttachments colorAttachments;  ///< only the formats count
+    std::uint64_t rasterSampleCount = 1;
+    std::uint64_t maxTotalThreadsPerThreadgroup = 0;  ///< 0: not set
+    bool threadgroupSizeMatchesTileSize = false;
 };
 
 class TLQ4BinaryFunctionDescriptor final : public platform::Object {

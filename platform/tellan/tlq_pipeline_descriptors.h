@@ -148,11 +148,17 @@ using TLQRenderPipelineColorAttachments = std::array<TLQRenderPipelineColorAttac
 
 inline constexpr std::uint32_t TLQNoVisibilityGroup = 0xFFFFFFFF;
 
+// Version 4 has no formats for them: the render pass decides.
+inline constexpr std::uint64_t TLQPixelFormatUnspecializedDepth = 651,
+                               TLQPixelFormatUnspecializedStencil = 652;
+
 /// What pipelines that shade pixels have in common, whether vertices or meshes feed them.
 struct TLQRenderPipelineSettings : TLQPipelineSettings {
     Ref<_TLQFunction> fragmentFunction, objectFunction, meshFunction;
     TLQPipelineStage fragment, object, mesh;
     TLQRenderPipelineColorAttachments colorAttachments;
+    std::uint64_t depthAttachmentPixelFormat = TLQPixelFormatNone,
+                  stencilAttachmentPixelFormat = TLQPixelFormatNone;
     std::uint64_t rasterSampleCount = 1;
     std::uint64_t colorSampleCount = 0;  ///< 0: as many as `rasterSampleCount`
     std::uint32_t sampleMask = 0xFFFFFFFF;
@@ -179,12 +185,13 @@ struct TLQRenderPipelineSettings : TLQPipelineSettings {
     template <class V>
     void visit(V&& v) const {
         v(static_cast<const TLQPipelineSettings&>(*this), fragment, object, mesh, colorAttachments,
-          rasterSampleCount, colorSampleCount, sampleMask, sampleCoverage, sampleCoverageInvert,
-          openGLModeEnabled, isRasterizationEnabled, isLogicOperationEnabled, logicOperation,
-          isAlphaTestEnabled, alphaTestFunction, isPointSmoothEnabled, alphaToCoverageState,
-          alphaToOneState, textureWriteRoundingMode, needsCustomBorderColorSamplers,
-          supportIndirectCommandBuffers, maxVertexAmplificationCount, colorAttachmentMappingState,
-          privateWord, explicitVisibilityGroupID, maxTotalThreadsPerObjectThreadgroup,
+          depthAttachmentPixelFormat, stencilAttachmentPixelFormat, rasterSampleCount,
+          colorSampleCount, sampleMask, sampleCoverage, sampleCoverageInvert, openGLModeEnabled,
+          isRasterizationEnabled, isLogicOperationEnabled, logicOperation, isAlphaTestEnabled,
+          alphaTestFunction, isPointSmoothEnabled, alphaToCoverageState, alphaToOneState,
+          textureWriteRoundingMode, needsCustomBorderColorSamplers, supportIndirectCommandBuffers,
+          maxVertexAmplificationCount, colorAttachmentMappingState, privateWord,
+          explicitVisibilityGroupID, maxTotalThreadsPerObjectThreadgroup,
           maxTotalThreadsPerMeshThreadgroup,
           TLQIdentifiers({fragmentFunction, objectFunction, meshFunction}));
     }
@@ -262,4 +269,11 @@ public:
           maxTotalThreadsPerThreadgroup, threadgroupSizeMatchesTileSize,
           TLQIdentifiers({tileFunction}));
     }
+};
+
+/// Functions that were compiled by themselves, for a pipeline that exists.
+class TLQRenderPipelineFunctionsDescriptor final : public platform::Object {
+public:
+    std::vector<Ref<_TLQFunction>> vertexAdditionalBinaryFunctions,
+        fragmentAdditionalBinaryFunctions, tileAdditionalBinaryFunctions;
 };

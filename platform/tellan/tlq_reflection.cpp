@@ -3,6 +3,17 @@
 #include "platform/runtime/log.h"
 #include "platform/runtime/settings.h"
 
+Ref<TLQFunctionReflection> newFunctionReflectionWithFunctionDescriptor(
+    const TLQFunctionDescriptor* descriptor, TLQHeld<GantrelTellanDevice> device,
+    const Ref<platform::Data>& data) {
+    if (!descriptor || !data) return nullptr;
+    auto reflection = platform::make<TLQFunctionReflection>();
+    reflection->functionName = descriptor->name;
+    reflection->device = std::move(device);
+    reflection->data = data;
+    return reflection;
+}
+
 bool _TLQCompilePerformanceStatisticsEnabled() {
     return platform::settings().compilePerformanceStatistics;
 }

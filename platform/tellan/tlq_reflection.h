@@ -21,7 +21,8 @@ public:
     Ref<platform::Data> serializedStageInputDescriptor;
     TLQHeld<GantrelTellanDevice> device;
     std::uint64_t options = 0, flags = 0;
-    platform::Dictionary performanceStatistics;  ///< empty unless they were asked for
+    platform::Dictionary performanceStatistics;   ///< empty unless they were asked for
+    std::vector<std::uint64_t> constantSamplers;  ///< the same
 };
 
 /// The same for the functions of a render pipeline.
@@ -35,7 +36,8 @@ public:
     Ref<platform::Data> serializedVertexDescriptor;
     TLQHeld<GantrelTellanDevice> device;
     std::uint64_t options = 0, flags = 0;
-    platform::Dictionary performanceStatistics;  ///< empty unless they were asked for
+    platform::Dictionary performanceStatistics;   ///< empty unless they were asked for
+    std::vector<std::uint64_t> constantSamplers;  ///< the same
 };
 
 /// What a compiler says about instrumented code.
@@ -44,6 +46,24 @@ public:
     Ref<platform::Object> data;
     std::vector<Ref<_TLQDynamicLibrary>> linkedDynamicLibraries;
 };
+
+/// What a compiler said about one function of a pipeline.
+struct TLQStageReports {
+    Ref<platform::Data> reflectionData;
+    Ref<TLQDebugInstrumentationData> debugInstrumentationData;
+};
+
+/// The arguments of one function that a pipeline can call.
+class TLQFunctionReflection final : public platform::Object {
+public:
+    std::string functionName;
+    TLQHeld<GantrelTellanDevice> device;
+    Ref<platform::Data> data;  ///< of the whole pipeline, from the compiler
+};
+/// None without data.
+Ref<TLQFunctionReflection> newFunctionReflectionWithFunctionDescriptor(
+    const TLQFunctionDescriptor* descriptor, TLQHeld<GantrelTellanDevice> device,
+    const Ref<platform::Data>& data);
 
 /// A program of a pipeline, as tools disassemble it.
 class _TLQPipelineStateBinary final : public platform::Object {

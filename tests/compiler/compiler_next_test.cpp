@@ -6,8 +6,11 @@
 #include <future>
 
 #include "driver/compiler/descriptor_conversion.h"
+#include "driver/compiler/render_pipeline.h"
 #include "platform/gantrel/argument_table.h"
+#include "platform/gantrel/render_encoder.h"
 #include "platform/gpu/stand_in.h"
+#include "platform/gpu/walker.h"
 #include "platform/tellan/tlq_compiler.h"
 #include "tests/device/new_device.h"
 
@@ -37,6 +40,13 @@ protected:
     Ref<TLQ4BinaryFunctionDescriptor> binary(const char* name) {
         auto descriptor = platform::make<TLQ4BinaryFunctionDescriptor>();
         descriptor->functionDescriptor = named(name);
+        return descriptor;
+    }
+    Ref<TLQ4RenderPipelineDescriptor> describeShapes(const char* fragment = "shade") {
+        auto descriptor = platform::make<TLQ4RenderPipelineDescriptor>();
+        descriptor->vertexFunctionDescriptor = named("place");
+        descriptor->fragmentFunctionDescriptor = named(fragment);
+        descriptor->colorAttachments[0].pixelFormat = rgba8;
         return descriptor;
     }
     /// "CODE: TEXT" of the last failure, which is forgotten.
@@ -78,6 +88,30 @@ protected:
         return {numbers, numbers + 4};
     }
 
+    /// Draws a triangle. False when the GPU finds something wrong with it.
+    bool draws(_TLQRenderPipelineState* pipeline) {
+        const auto image = platform::make<TLQTextureDescriptor>();
+        image->pixelFormat = rgba8;
+        image->width = image->height = 64;
+        image->usage = TLQTextureUsageRenderTarget;
+        const auto pass = platform::make<TLQRenderPassDescriptor>();
+        pass->colorAttachments[0].texture = device->newTextureWithDescriptor(image.get());
+        const auto allocator = device->newCommandAllocator();
+        const auto commands = device->newCommandBuffer();
+        commands->beginCommandBufferWithAllocator(allocator.get());
+        const auto encoder = commands->renderCommandEncoderWithDescriptor(pass.get());
+        encoder->setRenderPipelineState(pipeline);
+        encoder->drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+        encoder->endEncoding();
+        commands->endCommandBuffer();
+        auto submission = commands->commandBufferStorage()->submission({});
+        submission.everyRecordIsFirst = true;
+        const auto result = platform::gpu::walk(submission, true);
+        EXPECT_EQ(result.faults, std::vector<std::string>{});
+        return result.faults.empty() && result.text.find("3 x 1") != std::string::npos;
+    }
+
+    static constexpr std::uint64_t rgba8 = 70;
     const std::vector<std::uint32_t> tripled = {3, 6, 90, 1200};
     const Ref<ZarnFenworDevice> device = newDevice();
     const Ref<TLQLibrary> library = TLQLibrary::describe(
@@ -89,7 +123,11 @@ protected:
                           for (std::size_t i = 0; i < launch.threads(); ++i) numbers[i] *= 3;
                       }},
                  {.name = "weigh", .type = TLQFunctionTypeVisible, .spillBytes = 40},
-                 {.name = "sort", .type = TLQFunctionTypeVisible, .registers = 90}});
+                 {.name = "sort", .type = TLQFunctionTypeVisible, .registers = 90},
+                 {.name = "place", .type = TLQFunctionTypeVertex},
+                 {.name = "shade", .type = TLQFunctionTypeFragment, .writesColor = true},
+                 {.name = "tint", .type = TLQFunctionTypeFragment, .writesColor = true},
+                 {.name = "blur", .type = TLQFunctionTypeKernel}});
     const Ref<_TLQ4Compiler> compiler = device->newCompilerWithDescriptor(nullptr);
     Ref<TLQError> error;
 };
@@ -112,6 +150,49 @@ TEST_F(CompilersNext, MakePipelinesThatRun) {
                                                                        nullptr, &error);
     ASSERT_TRUE(other) << failure();
     EXPECT_EQ(run(other.get()), tripled);
+}
+
+TEST_F(CompilersNext, MakePipelinesThatDraw) {
+    const auto shapes = describeShapes();
+    shapes->label = "shapes";
+    const auto sort = compiler->newBinaryFunctionWithDescriptor(binary("sort").get(), nullptr);
+    const auto linking = platform::make<TLQ4RenderPipelineDynamicLinkingDescriptor>();
+    linking->fragmentLinkingDescriptor =
+        platform::make<TLQ4PipelineStageDynamicLinkingDescriptor>();
+    linking->fragmentLinkingDescriptor->binaryLinkedFunctions = {sort};
+    const auto pipeline = compiler->newRenderPipelineStateWithDescriptor(
+        shapes.get(), linking.get(), nullptr, &error);
+    ASSERT_TRUE(pipeline) << failure();
+    EXPECT_EQ(pipeline->label(), "shapes");
+    EXPECT_EQ(pipeline->pipelineBinaries().at("fragment-dynamic-libraries").size(), 1u);
+    EXPECT_TRUE(draws(pipeline.get()));
+
+    const auto tile = platform::make<TLQ4TileRenderPipelineDescriptor>();
+    tile->tileFunctionDescriptor = named("blur");
+    tile->colorAttachments[0].pixelFormat = rgba8;
+    tile->rasterSampleCount = 4;
+    tile->maxTotalThreadsPerThreadgroup = 256;
+    const auto blur = compiler->newRenderPipelineStateWithDescriptor(tile.get(), nullptr, &error);
+    ASSERT_TRUE(blur) << failure();
+    EXPECT_EQ(blur->maxTotalThreadsPerThreadgroup(), 256u);
+}
+
+TEST_F(CompilersNext, DescribeRenderPipelinesInTheClassicWay) {
+    const auto shapes = describeShapes();
+    shapes->alphaToCoverageState = 1;
+    shapes->alphaToOneState = 2;
+    for (auto& attachment : shapes->colorAttachments) attachment.sourceRGBBlendFactor = 4;
+    shapes->colorAttachments[1].blendingState = TLQBlendingStateOn;
+    shapes->supportFragmentBinaryLinking = true;
+    const auto classic =
+        Tellan4To3ConversionUtility{device}.createTLQRenderPipelineDescriptor(*shapes, nullptr);
+    EXPECT_EQ(classic->depthAttachmentPixelFormat, 651u);
+    EXPECT_EQ(classic->stencilAttachmentPixelFormat, 652u);
+    EXPECT_TRUE(classic->alphaToCoverageState && !classic->alphaToOneState);
+    EXPECT_EQ(classic->colorAttachments[0].sourceRGBBlendFactor, TLQBlendFactorOne);
+    EXPECT_EQ(classic->colorAttachments[1].sourceRGBBlendFactor, 4u);
+    EXPECT_TRUE(classic->fragment.supportAddingBinaryFunctions &&
+                !classic->vertex.supportAddingBinaryFunctions);
 }
 
 TEST_F(CompilersNext, SayWhyTheyMakeNothing) {
@@ -138,6 +219,21 @@ TEST_F(CompilersNext, SayWhyTheyMakeNothing) {
     }
     EXPECT_FALSE(compiler->newDynamicLibrary(nullptr, &error));
     EXPECT_EQ(failure(), "1: library is nil");
+
+    const auto headless = describeShapes();
+    headless->vertexFunctionDescriptor = nullptr;
+    const std::pair<Ref<TLQ4PipelineDescriptor>, const char*> renderCases[] = {
+        {nullptr, "2: pipeline descriptor is nil"},
+        {describe(named("triple")), "2: Provided descriptor was of incorrect type"},
+        {headless, "2: vertexFunction must not be nil"},
+        {describeShapes("gone"), "2: fragmentFunction must not be nil"},
+        {platform::make<TLQ4TileRenderPipelineDescriptor>(), "2: tileFunction must not be nil"},
+    };
+    for (const auto& [descriptor, reason] : renderCases) {
+        EXPECT_FALSE(
+            compiler->newRenderPipelineStateWithDescriptor(descriptor.get(), nullptr, &error));
+        EXPECT_EQ(failure(), reason);
+    }
 }
 
 TEST_F(CompilersNext, LinkWhatIsDescribed) {
@@ -193,6 +289,9 @@ TEST_F(CompilersNext, FindInArchivesWhatOthersCompiled) {
     const auto triple = describe(named("triple"));
     ASSERT_TRUE(harvester->newComputePipelineStateWithDescriptor(triple.get(), nullptr));
     ASSERT_TRUE(harvester->newBinaryFunctionWithDescriptor(binary("weigh").get(), nullptr));
+    const auto drawn =
+        harvester->newRenderPipelineStateWithDescriptor(describeShapes().get(), nullptr);
+    ASSERT_TRUE(drawn && draws(drawn.get()));  // with programs of the driver, which stay
     const auto path = testing::TempDir() + "programs" + std::to_string(getpid());
     ASSERT_TRUE(settings->destinationBinaryArchive->serializeToURL(path));
 
@@ -208,7 +307,14 @@ TEST_F(CompilersNext, FindInArchivesWhatOthersCompiled) {
     const auto weigh = archive->newBinaryFunctionWithDescriptor(binary("weigh").get(), &error);
     ASSERT_TRUE(weigh) << failure();
     EXPECT_TRUE(weigh->dynamicLibrary());
+    const auto shapes =
+        archive->newRenderPipelineStateWithDescriptor(describeShapes().get(), &error);
+    ASSERT_TRUE(shapes) << failure();
+    EXPECT_TRUE(draws(shapes.get()));
 
+    EXPECT_FALSE(
+        archive->newRenderPipelineStateWithDescriptor(describeShapes("tint").get(), &error));
+    EXPECT_EQ(failure(), "5: no archive holds this program");
     EXPECT_FALSE(
         archive->newComputePipelineStateWithDescriptor(describe(named("sort")).get(), &error));
     EXPECT_EQ(failure(), "5: no archive holds this program");
@@ -298,8 +404,9 @@ TEST_F(CompilersNextThreads, AnswerATaskAtOnce) {
     Ref<_TLQComputePipelineState> pipeline;
     Ref<_TLQ4BinaryFunction> function;
     Ref<_TLQDynamicLibrary> dynamicLibrary;
-    Ref<TLQError> refusal;
-    Ref<_TLQ4CompilerTask> tasks[4];
+    Ref<TLQError> refusal, strangers;
+    Ref<_TLQRenderPipelineState> shapes;
+    Ref<_TLQ4CompilerTask> tasks[6];
     tasks[0] = compiler->newComputePipelineStateWithDescriptor(
         descriptor.get(), nullptr, [&](const auto& made, const auto&) { pipeline = made; });
     descriptor->computeFunctionDescriptor = nullptr;  // the request has been read
@@ -311,13 +418,18 @@ TEST_F(CompilersNextThreads, AnswerATaskAtOnce) {
     asked.set_value();
     tasks[3] = compiler->newComputePipelineStateWithDescriptor(
         descriptor.get(), nullptr, [&](const auto&, const auto& reason) { refusal = reason; });
+    tasks[4] = compiler->newRenderPipelineStateWithDescriptor(
+        describeShapes().get(), nullptr, [&](const auto& made, const auto&) { shapes = made; });
+    tasks[5] = compiler->newRenderPipelineStateWithDescriptor(
+        descriptor.get(), nullptr, [&](const auto&, const auto& reason) { strangers = reason; });
     for (const auto& task : tasks) {
         task->waitUntilCompleted();
         EXPECT_EQ(task->status(), TLQ4CompilerTaskStatusComplete);
     }
     EXPECT_TRUE(function);
     EXPECT_TRUE(dynamicLibrary);
-    EXPECT_TRUE(refusal);
+    EXPECT_TRUE(refusal && strangers);
+    EXPECT_TRUE(shapes && draws(shapes.get()));
     ASSERT_TRUE(pipeline);
     EXPECT_EQ(run(pipeline.get()), tripled);
 }
