@@ -69,9 +69,8 @@ private:
 /// What a word holds besides the bits of a byte that was begun.
 constexpr unsigned kBitsAtOnce = 56;
 
-/// A writer stores whole words: so many bytes behind the last bit may become 0.
-constexpr std::size_t kWrittenBehind = 16;
-
+/// Stores whole words: up to 8 bytes behind the last bit become 0, 16 if two values are appended at
+/// once.
 class BitWriter {
 public:
     explicit BitWriter(std::uint8_t* to) : _to(to) {}

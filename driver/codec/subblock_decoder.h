@@ -19,47 +19,48 @@ class SubblockDecoder {
     using Form = PayloadForm;
     static constexpr const FormatTraits& traits = L::traits;
 
-    /// What is left of a macroblock's payload area.
-    struct Area {
-        const std::uint8_t* payload;
-        std::size_t size;
-    };
-
 public:
     static const std::uint8_t* decode(const SubblockToDecode* subblocks, unsigned count,
                                       const SampleOrder& order, unsigned footprint,
                                       std::size_t areaSize, bool magenta) {
-        Area area{};
+        const std::uint8_t *payload = nullptr, *end = nullptr;
         while (count) {
             SubblockDecoder group;
-            group.find(subblocks, std::min(count, L::columns), footprint, areaSize, area);
-            if (group._codedCount) group.read(area);
+            group.find(subblocks, std::min(count, L::columns), footprint, areaSize, payload, end);
+            if (group._codedCount) group.read();
             group.write(order, magenta ? kMagenta.data() : kZero.data());
             subblocks += group._count;
             count -= group._count;
+            payload = group._payload[group._count];
+            end = group._end[group._count - 1];
         }
-        return area.payload;
+        return payload;
     }
 
 private:
     /// Where a payload begins is known only when those before it are known to be sound: the group
     /// ends behind the first damaged subblock, which takes no bytes.
     void find(const SubblockToDecode* subblocks, unsigned count, unsigned footprint,
-              std::size_t areaSize, Area& area) {
+              std::size_t areaSize, const std::uint8_t* payload, const std::uint8_t* end) {
         _subblocks = subblocks;
         while (_count < count) {
             const unsigned i = _count++;
-            if (_subblocks[i].payload) area = {_subblocks[i].payload, areaSize};
-            Payload next = payloadOf(traits, footprint, _subblocks[i].header);
+            if (subblocks[i].payload) {
+                payload = subblocks[i].payload;
+                end = payload + areaSize;
+            }
+            Payload next = payloadOf(traits, footprint, subblocks[i].header);
             // Nothing beyond the payload area is read.
-            if (next.bytes > area.size) next = {Form::absent, 0};
+            if (next.bytes > std::size_t(end - payload)) next = {Form::absent, 0};
             _form[i] = next.form;
             _bytes[i] = unsigned(next.bytes);
-            _area[i] = area;
-            area = {area.payload + next.bytes, area.size - next.bytes};
+            _payload[i] = payload;
+            _end[i] = end;
+            payload += next.bytes;
             _codedCount += next.form == Form::coded;
             if (next.form == Form::damaged) break;
         }
+        _payload[_count] = payload;
     }
 
     void write(const SampleOrder& order, const std::uint8_t* damaged) {
@@ -67,7 +68,7 @@ private:
         if (_codedCount == _count) return;
         for (unsigned i = 0; i < _count; ++i) {
             std::uint8_t* const pixels = _subblocks[i].pixels;
-            const std::uint8_t* const payload = _area[i].payload;
+            const std::uint8_t* const payload = _payload[i];
             switch (_form[i]) {
                 case Form::stored:
                     Samples<F>::copyTo(pixels, order, payload);
@@ -94,9 +95,9 @@ private:
     void writeCoded(const SampleOrder& order) {
         _samples.toRows();
         P::rebuild(_plan, _samples.row);
-        std::uint8_t* pixels[Samples<F>::most] = {};
-        for (unsigned i = 0; i < _count; ++i) {
-            if (_form[i] == Form::coded) pixels[i] = _subblocks[i].pixels;
+        std::uint8_t* pixels[Samples<F>::most];
+        for (unsigned i = 0; i < Samples<F>::most; ++i) {
+            pixels[i] = i < _count && _form[i] == Form::coded ? _subblocks[i].pixels : nullptr;
         }
         Samples<F>::scatter(_samples.row, order, pixels);
     }
@@ -144,7 +145,7 @@ private:
 
     /// Reads the streams of the coded subblocks. What a field says about those that follow is
     /// worked out for all subblocks at once, so each step reads one part of every stream.
-    void read(Area& area) {
+    void read() {
         // Streams are read where they are if the payload area goes on behind them.
         std::uint8_t copies[L::columns][traits.rawBytes() + kBeyond];
         const std::uint8_t* payload[L::columns];
@@ -153,17 +154,14 @@ private:
         unsigned position[L::columns];
         for (unsigned i = 0; i < _count; ++i) {
             if (_form[i] != Form::coded) continue;
-            payload[i] = _area[i].payload;
-            if (_area[i].size < _bytes[i] + kBeyond) {
-                std::memcpy(copies[i], payload[i], _bytes[i]);
+            payload[i] = _payload[i];
+            if (std::size_t(_end[i] - _payload[i]) < _bytes[i] + kBeyond) {
+                std::memcpy(copies[i], _payload[i], _bytes[i]);
                 payload[i] = copies[i];
             }
             BitReader stream(payload[i]);
-            Stream::take(stream, Stream::lanes(_plan.mode, i), Stream::kModes);
-            if constexpr (traits.headerModeBits != 0) {
-                *Stream::lanes(_plan.mode, i) |=
-                    _subblocks[i].header >> (8 - traits.headerModeBits);
-            }
+            Stream::take(stream, Stream::lanes(_plan.mode, i), Stream::kModes,
+                         _subblocks[i].header >> (8 - traits.headerModeBits));
             Stream::take(stream, Stream::lanes(_plan.widthField, i), Stream::kWidths);
             stream.skip(traits.pad);
             Stream::take(stream, Stream::lanes(_plan.base, i), Stream::kSample);
@@ -172,27 +170,26 @@ private:
             position[i] = stream.position();
         }
         P::expect(_plan);
-        readResiduals(payload, position, Stream::masksOf(_plan), area);
+        readResiduals(payload, position, Stream::masksOf(_plan));
     }
 
     /// A function of its own, for it needs all registers.
     __attribute__((noinline)) void readResiduals(const std::uint8_t* const* payload,
                                                  const unsigned* position,
-                                                 const typename Stream::RegionMasks& masks,
-                                                 Area& area) {
+                                                 const typename Stream::RegionMasks& masks) {
         for (unsigned i = 0; i < _count; ++i) {
             if (_form[i] != Form::coded) continue;
             BitReader stream(payload[i], position[i]);
             Stream::take(stream, Stream::lanes(_plan.offset, i),
                          Stream::fieldsOf(_plan.offsetMask, i));
             if (_plan.hasPlanes) readGradients(stream, i);
-            const unsigned end = Stream::takeResiduals(stream, _samples, i, masks);
+            const unsigned bits = Stream::takeResiduals(stream, _samples, i, masks);
             // A sound stream ends in the last unit of its payload.
-            if (8 * _bytes[i] - end >= 8 * traits.unit || !Stream::isZero(_plan.impossible, i)) {
+            if (8 * _bytes[i] - bits >= 8 * traits.unit || !Stream::isZero(_plan.impossible, i)) {
                 _form[i] = Form::damaged;
                 _count = i + 1;
                 _codedCount = unsigned(std::count(_form, _form + i, Form::coded));
-                area = _area[i];
+                _payload[_count] = _payload[i];
                 break;
             }
         }
@@ -215,7 +212,8 @@ private:
     unsigned _count = 0, _codedCount = 0;
     Form _form[L::columns];
     unsigned _bytes[L::columns];
-    Area _area[L::columns];  // from its payload on
+    const std::uint8_t* _payload[L::columns + 1];  // and where the next one begins
+    const std::uint8_t* _end[L::columns];          // of the payload area
     Plan<F> _plan;
     Cells<F> _samples;  // first their residuals
 };

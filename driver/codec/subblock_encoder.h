@@ -112,7 +112,7 @@ private:
 
     // A writer stores whole words, which must not reach beyond the payload.
     std::size_t writeConstant(unsigned i, std::uint8_t* payload) const {
-        std::uint8_t buffer[traits.constantBytes() + kWrittenBehind];
+        std::uint8_t buffer[traits.constantBytes() + Stream::kWrittenBehind];
         BitWriter stream(buffer);
         Stream::put(stream, Stream::lanes(_plan.base, i), Stream::kSample);
         std::memcpy(payload, buffer, traits.constantBytes());
@@ -125,7 +125,7 @@ private:
             Samples<F>::copyFrom(subblock.pixels, order, payload);
         } else {
             std::uint8_t stored[kPositions * traits.bytes];
-            std::uint8_t buffer[traits.rawBytes() + kWrittenBehind];
+            std::uint8_t buffer[traits.rawBytes() + Stream::kWrittenBehind];
             Samples<F>::copyFrom(subblock.pixels, order, stored);
             BitWriter stream(buffer);
             for (std::size_t at = 0; at < sizeof stored; at += 8) {
@@ -139,8 +139,8 @@ private:
     /// The stream, and zeros up to the subblock's capacity.
     void writeCoded(unsigned i, unsigned bits, std::uint8_t* payload) const {
         const std::size_t capacity = traits.capacity(_footprint);
-        std::uint8_t buffer[traits.rawBytes() + kWrittenBehind];
-        const bool fits = bits / 8 + kWrittenBehind <= capacity;
+        std::uint8_t buffer[traits.rawBytes() + Stream::kWrittenBehind];
+        const bool fits = bits / 8 + Stream::kWrittenBehind <= capacity;
         std::uint8_t* to = fits ? payload : buffer;
         // The usual capacity is cleared in a few steps, for its size is fixed.
         if (_footprint) {

@@ -19,7 +19,14 @@ class SubblockStream {
     static constexpr unsigned words = Cells<F>::bytes / 8;
     static constexpr std::size_t wordBytes = L::sampleBytes / words;
 
+    static constexpr unsigned cellsPerRegion = Cells<F>::count / 4;
+    /// Most residuals are so short that a word holds those of half a region.
+    static constexpr unsigned cellsPerHalf = Cells<F>::positions > 1 ? cellsPerRegion / 2 : 0;
+
 public:
+    /// So many bytes behind a stream may become 0.
+    static constexpr std::size_t kWrittenBehind = (cellsPerHalf ? 2 : 1) * sizeof(std::uint64_t);
+
     /// One field for each channel of a sample.
     using Fields = std::array<WordFields, words>;
     /// The places of the residuals in every cell of a region.
@@ -107,10 +114,13 @@ public:
                                                   fields[i].bits());
         }
     }
-    INLINE static void take(BitReader& stream, std::uint8_t* sample, const Fields& fields) {
+    /// `known` are bits of the first word that do not come from the stream.
+    INLINE static void take(BitReader& stream, std::uint8_t* sample, const Fields& fields,
+                            std::uint64_t known = 0) {
         for (unsigned i = 0; i < words; ++i) {
             const std::uint64_t word =
-                fields[i].deposit(stream.template read<8 * wordBytes>(fields[i].bits()));
+                fields[i].deposit(stream.template read<8 * wordBytes>(fields[i].bits())) |
+                (i ? 0 : known);
             std::memcpy(sample + i * wordBytes, &word, wordBytes);
         }
     }
@@ -160,13 +170,10 @@ private:
         return word;
     }
 
-    static constexpr unsigned cellsPerRegion = Cells<F>::count / 4;
     /// Position 0 takes no bits: those of its cell are skipped, or the cell is if it has no other.
     template <bool hasPosition0>
     static constexpr unsigned firstCell = hasPosition0&& Cells<F>::positions == 1 ? 1 : 0;
 
-    /// Most residuals are so short that a word holds those of half a region.
-    static constexpr unsigned cellsPerHalf = Cells<F>::positions > 1 ? cellsPerRegion / 2 : 0;
     static bool fitsHalves(unsigned bits) {
         return cellsPerHalf && cellsPerHalf * bits <= kBitsAtOnce;
     }
