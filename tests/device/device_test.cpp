@@ -2,6 +2,7 @@
 
 #include "platform/drivix/drivix.h"
 #include "tests/device/new_device.h"
+#include "tests/support/fresh_process.h"
 
 namespace {
 
@@ -23,7 +24,7 @@ TEST(Device, SeveralLiveInOneProcess) {
     EXPECT_FALSE(third->supportsPrimitiveType(9));
 }
 
-TEST(Device, ARefusingKernelGivesNoneAndTheNextOneTriesAgain) {
+TEST_IN_FRESH_PROCESS(Device, ARefusingKernelGivesNoneAndTheNextOneTriesAgain) {
     for (const auto selector :
          {Zarn::KernelCallDriverInformation, Zarn::KernelCallCoreConfiguration}) {
         const auto refusal = platform::drivix::replaceAnswer(

@@ -12,13 +12,14 @@
 #include "platform/runtime/clock.h"
 #include "platform/runtime/log.h"
 #include "tests/device/new_device.h"
+#include "tests/support/fresh_process.h"
 
 namespace Zarn {
 namespace {
 
 constexpr std::uint64_t second = 1'000'000'000;
 
-TEST(DeviceServices, EveryDeviceHasTheUtilityProgramsInItsOwnCodeHeap) {
+TEST_IN_FRESH_PROCESS(DeviceServices, EveryDeviceHasTheUtilityProgramsInItsOwnCodeHeap) {
     int compiles = 0;
     platform::CompilerHook count([&](const platform::CompileRequest&) {
         ++compiles;
@@ -35,7 +36,7 @@ TEST(DeviceServices, EveryDeviceHasTheUtilityProgramsInItsOwnCodeHeap) {
     EXPECT_EQ(b.resource->gpuAddress(), b.utility / platform::pageSize * platform::pageSize);
 }
 
-TEST(DeviceServices, NoDeviceWithoutACompiler) {
+TEST_IN_FRESH_PROCESS(DeviceServices, NoDeviceWithoutACompiler) {
     const platform::CompilerHook failure([](const platform::CompileRequest& request) {
         return request.kind == 33 ? std::optional(platform::compilerFailure(2, "no such register"))
                                   : std::nullopt;
@@ -126,7 +127,7 @@ private:
     const std::string path = std::exchange(platform::mainBundle().path, "/Applications/Demo");
 };
 
-TEST(DeviceServices, TelemetryTellsEachThingOnce) {
+TEST_IN_FRESH_PROCESS(DeviceServices, TelemetryTellsEachThingOnce) {
     platform::ManualClock clock;
     Analytics analytics;
     auto device = newDevice();
