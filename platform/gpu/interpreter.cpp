@@ -1,7 +1,5 @@
 #include "platform/gpu/interpreter.h"
 
-#include <atomic>
-
 #include "driver/hardware/compute_words.h"
 #include "platform/gpu/arena.h"
 #include "platform/gpu/state_load.h"
@@ -11,8 +9,6 @@ namespace platform::gpu {
 namespace {
 
 using namespace Zarn;
-
-std::atomic<std::uint64_t> skipped = 0;
 
 TLQSize sizeAt(const std::uint8_t* bytes) {
     const auto sides = read<std::array<std::uint32_t, 3>>(bytes);
@@ -47,14 +43,11 @@ void readSize(RecordCheck& record, Launch& launch, const StreamItem& item) {
 void playLaunch(RecordCheck& record, const StreamItem& item) {
     Launch launch(record);
     readSize(record, launch, item);
-    const auto standIn = startProgram(record, launch,
-                                      {item.as<LaunchProgram>(4).get<LaunchProgram::Address>(),
-                                       item.as<LaunchHeader>().get<LaunchHeader::SamplerCode>()});
-    if (!standIn) {
-        ++skipped;
-    } else if (launch.threads() != 0) {
-        standIn->runs(launch);
-    }
+    const ProgramStart program{item.as<LaunchProgram>(4).get<LaunchProgram::Address>(),
+                               item.as<LaunchHeader>().get<LaunchHeader::SamplerCode>()};
+    const auto standIn = startProgram(record, launch, program);
+    if (!standIn) launch.fault(program.stateLoad, unplayed);
+    if (launch.threads() != 0) standIn->runs(launch);
 }
 
 }  // namespace
@@ -77,7 +70,5 @@ void playCompute(RecordCheck& record, std::uint64_t stream) {
     followStream(StreamKind::compute, stream, visitor);
     if (played) arena().dropStrayWrites();
 }
-
-std::uint64_t skippedLaunches() { return skipped; }
 
 }  // namespace platform::gpu

@@ -10,10 +10,7 @@
 namespace platform::gpu {
 
 /// Faults go to `record`, whose resources are all that programs may touch. The first one ends the
-/// stream.
+/// stream. A program that nobody stands in for is one.
 void playCompute(RecordCheck& record, std::uint64_t stream);
-
-/// Launches of programs without a stand-in, since the process began.
-std::uint64_t skippedLaunches();
 
 }  // namespace platform::gpu

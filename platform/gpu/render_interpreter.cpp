@@ -85,6 +85,9 @@ void RenderInterpreter::runOnTiles(const TileProgramWords& words) {
     Stage stage{{words.program.get<TileProgramAddress::Address>(),
                  words.needs.get<TileProgramNeeds::SamplerCode>()}};
     run(stage, allPixels(), &_tiles);
+    if (!stage.isPlain) return;
+    _record.fault(stage.program.stateLoad, unplayed);
+    throw LaunchFault();
 }
 
 // ---- The control stream

@@ -22,6 +22,9 @@ struct ProgramStart {
 std::shared_ptr<const StandIn> startProgram(RecordCheck& record, Launch& launch,
                                             const ProgramStart& program);
 
+/// What is wrong where the work of such a program would be missing.
+inline constexpr const char* unplayed = "nobody here does the work of this program";
+
 /// What a program or its launch reads. Never null: a fault ends the launch.
 const std::uint8_t* launchMemory(RecordCheck& record, std::uint64_t address, std::uint64_t size,
                                  const char* what);

@@ -7,7 +7,6 @@
 
 #include "driver/blit/dependent_blits.h"
 #include "driver/resources/textures/fenwor_texture.h"
-#include "host/programs/texture_programs.h"
 #include "platform/gantrel/command_storage.h"
 #include "platform/gpu/walker.h"
 #include "platform/runtime/settings.h"
@@ -23,7 +22,6 @@ enum class Way { commands, kernels, version4 };
 
 /// Settings count from when a device is made.
 Ref<ZarnFenworDevice> deviceFor(Way way) {
-    host::describeTexturePrograms();
     auto& flag = platform::settings().featureFlags["enable_experimental_uber_blit_variants"];
     flag = way == Way::kernels;
     auto device = newDevice();

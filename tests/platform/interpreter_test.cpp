@@ -167,20 +167,15 @@ TEST_F(Interpreter, ProgramsOfTheDriverAreFoundByTheirKey) {
         make<TLQCompiler>()->compileRequest(
             Data::copy(key, sizeof key), nullptr, true,
             [&](const TLQBinaryRequestReply& reply) { program = pipeline(reply.image); });
-        EXPECT_EQ(run(*queue, program,
-                      [](Encoder& encoder) {
-                          encoder.dispatchThreads({3, 1, 1}, {1, 1, 1});
-                      }),
-                  "");
+        return run(*queue, program, [](Encoder& encoder) {
+            encoder.dispatchThreads({3, 1, 1}, {1, 1, 1});
+        });
     };
-    launch(16, 4);
+    EXPECT_EQ(launch(16, 4), "");
     EXPECT_EQ(played, 1u);
-    launch(16, 5);
+    EXPECT_EQ(launch(16, 5), "");
     EXPECT_EQ(played, 301u);
-    const auto skipped = skippedLaunches();
-    launch(17, 5);
-    EXPECT_EQ(played, 301u);
-    EXPECT_EQ(skippedLaunches(), skipped + 1);
+    EXPECT_NE(launch(17, 5).find("nobody here does the work of this program"), std::string::npos);
 }
 
 TEST_F(InterpreterThreads, QueuesRunSideBySide) {

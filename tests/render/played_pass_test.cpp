@@ -4,7 +4,6 @@
 
 #include "driver/render/render_encoder.h"
 #include "driver/resources/textures/fenwor_texture.h"
-#include "host/programs/texture_programs.h"
 #include "platform/gpu/pass_tiles.h"
 #include "platform/gpu/stand_in.h"
 #include "platform/tellan/pack_color.h"
@@ -19,8 +18,6 @@ constexpr std::uint64_t rgba8 = 70;
 
 class PlayedPasses : public PipelineTest {
 protected:
-    static void SetUpTestSuite() { host::describeTexturePrograms(); }
-
     Ref<GantrelTellanTexture> image(std::uint64_t format, std::uint64_t width,
                                     std::uint64_t height) {
         const auto descriptor = platform::make<TLQTextureDescriptor>();

@@ -75,8 +75,8 @@ scratchValid 1
 kickControl 1c
 counterSample ffffffff ffffffff ffffffff
 -- rendering
-background 2 @
-endOfTile 2 @ 2 @
+background 18 @
+endOfTile a @ a @
 scissorTable @
 depthBiasTable @
 tileMemory 4
@@ -87,8 +87,8 @@ contextSwitchArea @
 depthClear 3f800000
 stencilClear 300
 counterSample ffffffff ffffffff ffffffff
-splitBackground 2 @
-splitEndOfTile 2 @ 2 @
+splitBackground 18 @
+splitEndOfTile a @ a @
 clears 1
 kickControl 1c
 endControl 1
@@ -117,8 +117,8 @@ scratchValid 1
 kickControl 1c
 counterSample ffffffff ffffffff ffffffff
 -- rendering
-background 2 @
-endOfTile 2 @ 2 @
+background 18 @
+endOfTile a @ a @
 scissorTable @
 depthBiasTable @
 depthStencilControl 44
@@ -133,8 +133,8 @@ depthClear 3f000000
 stencilClear 300
 partOfPass 1
 counterSample ffffffff ffffffff ffffffff
-splitBackground 2 @
-splitEndOfTile 2 @ 2 @
+splitBackground 18 @
+splitEndOfTile a @ a @
 clears 1
 kickControl 1c
 endControl 1
@@ -149,8 +149,8 @@ scratchValid 1
 kickControl 1c
 counterSample ffffffff ffffffff ffffffff
 -- rendering
-background 2 @
-endOfTile 2 @ 2 @
+background 18 @
+endOfTile a @ a @
 scissorTable @
 depthBiasTable @
 depthStencilControl 44
@@ -166,8 +166,8 @@ stencilClear 300
 contentsLoaded 1
 partOfPass 1
 counterSample ffffffff ffffffff ffffffff
-splitBackground 2 @
-splitEndOfTile 2 @ 2 @
+splitBackground 18 @
+splitEndOfTile a @ a @
 kickControl 1c
 geometry 64 3c 1 8 8 0 0 0 0 0 0 0 0 0 0 0 0 0 0 8 20 20 1
 )");
@@ -194,8 +194,8 @@ scratchValid 1
 kickControl 1c
 counterSample ffffffff ffffffff ffffffff
 -- rendering
-background 2 @
-endOfTile 2 @ 2 @
+background 18 @
+endOfTile a @ a @
 scissorTable @
 depthBiasTable @
 depthStencilControl 400000000080044
@@ -210,8 +210,8 @@ contextSwitchArea @
 depthClear 3f800000
 stencilClear 100
 counterSample ffffffff ffffffff ffffffff
-splitBackground 2 @
-splitEndOfTile 2 @ 2 @
+splitBackground 18 @
+splitEndOfTile a @ a @
 depthStencilAddresses @ @
 resolveWork 1
 kickControl 1c

@@ -9,7 +9,6 @@
 #include <random>
 #include <sstream>
 
-#include "host/programs/texture_programs.h"
 #include "platform/gantrel/blit_encoder.h"
 #include "platform/gantrel/command_queue.h"
 #include "platform/gantrel/compute_encoder.h"
@@ -93,8 +92,6 @@ void runPaint(platform::gpu::Launch& launch) {
 
 class LegalCalls : public testing::TestWithParam<std::uint32_t> {
 protected:
-    static void SetUpTestSuite() { host::describeTexturePrograms(); }
-
     LegalCalls();
 
     std::uint64_t below(std::uint64_t end) { return end == 0 ? 0 : _random() % end; }
