@@ -77,6 +77,15 @@ const ComputePipeline& DriverPipelines::tensorBlit(std::uint32_t kind) {
     return find(_tensorBlits, kind, TensorBlitProgramKey(kind));
 }
 
+const ComputePipeline& DriverPipelines::bvhBuilder(std::uint32_t kernel, bool forInstances) {
+    constexpr std::uint32_t kernels = 183, firstInTwoForms = 102, lastInTwoForms = 120;
+    const bool second = forInstances && kernel >= firstInTwoForms && kernel <= lastInTwoForms;
+    const auto word =
+        BvhBuilderWord{}.set<BvhBuilderWord::Kernel>(kernel).set<BvhBuilderWord::ForInstances>(
+            second);
+    return find(_bvhBuilders, kernel + second * kernels, BVHBuilderProgramKey(word));
+}
+
 const ComputePipeline& DriverPipelines::controlFlowPredicate(std::uint32_t comparison) {
     const auto number = comparison % 32;
     return find(_predicates, number, ComputeControlFlowPredicateProgramKey(number));

@@ -40,6 +40,9 @@ public:
     const ComputePipeline& progressMarker();
     /// Chooses threadgroups for dispatches whose size lies in memory.
     const ComputePipeline& threadgroupRequests();
+    /// Builds trees for the GPU's own traversal, and looks after them. `forInstances`: the form for
+    /// trees over instances, which only some kernels have.
+    const ComputePipeline& bvhBuilder(std::uint32_t kernel, bool forInstances = false);
     /// Which programs divide by.
     const HeapBuffer& divisionTable();
 
@@ -66,6 +69,7 @@ private:
     Family<256> _fastClears, _hardwareFastClears;  ///< by texel size, which is never 0
     Family<5> _sparseTextures;
     Family<17> _tensorBlits;
+    Family<366> _bvhBuilders;
     Family<32> _predicates;
     Family<1> _progressMarker, _threadgroupRequests;
     std::once_flag _divisionTableMade;

@@ -1,14 +1,13 @@
 /// Acceleration structures as an application asks the device for them. Programs traverse them in
 /// software; the framework knows their sizes and their serialized form, the driver gives them an
 /// index. The other form, for the GPU's own traversal, exists only with `buildBVHForRIA`.
-#include "driver/common/log.h"
+#include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
 #include "driver/raytracing/bvh_sizes.h"
 #include "driver/raytracing/serialized_structure.h"
 #include "driver/resources/acceleration_structure.h"
 
 using platform::make;
-using Zarn::getSelectedRiaBvhGen;
 using Zarn::SerializedStructure;
 
 using Emulated = ZarnFenworFamilyRayTracingAccelerationStructureSW;
@@ -26,6 +25,13 @@ Ref<GantrelTellanAccelerationStructure> newStructure(ZarnFenworFamilyDevice* dev
                                                                                : nullptr;
 }
 
+/// The framework's object has no index, and programs could not traverse it.
+Ref<GantrelTellanAccelerationStructure> withIndex(
+    ZarnFenworFamilyDevice* device, const Ref<GantrelTellanAccelerationStructure>& source) {
+    const auto structure = make<Emulated>();
+    return structure->initWithDevice(device, source.get()) ? structure : nullptr;
+}
+
 }  // namespace
 
 // ---- Sizes
@@ -35,7 +41,7 @@ TLQAccelerationStructureSizes ZarnFenworFamilyDevice::accelerationStructureSizes
     if (!buildBVHForRIA()) {
         return GantrelTellanDevice::accelerationStructureSizesWithDescriptor(descriptor);
     }
-    return Zarn::accelerationStructureSizes({getSelectedRiaBvhGen(), *descriptor, false});
+    return Zarn::accelerationStructureSizes({_impl->host.riaBvhGenOverride, *descriptor, false});
 }
 
 TLQSizeAndAlign ZarnFenworFamilyDevice::heapAccelerationStructureSizeAndAlignWithSize(
@@ -69,8 +75,8 @@ Ref<GantrelTellanAccelerationStructure> ZarnFenworFamilyDevice::newAccelerationS
     GantrelTellanBuffer* buffer, std::uint64_t offset, std::uint64_t resourceIndex) {
     if (buildBVHForRIA()) {
         constexpr auto method = "newAccelerationStructureWithBuffer:offset:resourceIndex:";
-        Zarn::fatalLine({"zarna_fenwor_device", 3019, method},
-                        std::string(method) + " not supported for RIA BVH");
+        TLQReportFailure(0, method, "%s not supported for RIA BVH", method);
+        return nullptr;
     }
     const auto structure = make<Emulated>();
     return structure->initWithBuffer(buffer, offset, this, resourceIndex) ? structure : nullptr;
@@ -82,10 +88,10 @@ Ref<GantrelTellanAccelerationStructure>
 ZarnFenworFamilyDevice::deserializePrimitiveAccelerationStructureFromBytes(
     std::span<const std::uint8_t> bytes, TLQAccelerationStructureDescriptor* descriptor) {
     if (buildBVHForRIA()) {
-        return SerializedStructure{bytes, getSelectedRiaBvhGen()}.newStructure(this);
+        return SerializedStructure{bytes, _impl->host.riaBvhGenOverride}.newStructure(this);
     }
-    return GantrelTellanDevice::deserializePrimitiveAccelerationStructureFromBytes(bytes,
-                                                                                   descriptor);
+    return withIndex(this, GantrelTellanDevice::deserializePrimitiveAccelerationStructureFromBytes(
+                               bytes, descriptor));
 }
 
 Ref<GantrelTellanAccelerationStructure>
@@ -93,21 +99,19 @@ ZarnFenworFamilyDevice::deserializeInstanceAccelerationStructureFromBytes(
     std::span<const std::uint8_t> bytes, GantrelInstancedStructures primitiveAccelerationStructures,
     TLQAccelerationStructureDescriptor* descriptor) {
     if (buildBVHForRIA()) {
-        return SerializedStructure{bytes, getSelectedRiaBvhGen(), primitiveAccelerationStructures}
+        return SerializedStructure{bytes, _impl->host.riaBvhGenOverride,
+                                   primitiveAccelerationStructures}
             .newStructure(this);
     }
-    // The framework's object has no index, and programs could not traverse it.
-    const auto source = GantrelTellanDevice::deserializeInstanceAccelerationStructureFromBytes(
-        bytes, primitiveAccelerationStructures, descriptor);
-    const auto structure = make<Emulated>();
-    return structure->initWithDevice(this, source.get()) ? structure : nullptr;
+    return withIndex(this, GantrelTellanDevice::deserializeInstanceAccelerationStructureFromBytes(
+                               bytes, primitiveAccelerationStructures, descriptor));
 }
 
 bool ZarnFenworFamilyDevice::deserializePrimitiveAccelerationStructure(
     GantrelTellanAccelerationStructure* structure, std::span<const std::uint8_t> bytes,
     TLQAccelerationStructureDescriptor* descriptor) {
     if (buildBVHForRIA()) {
-        return SerializedStructure{bytes, getSelectedRiaBvhGen()}.load(structure);
+        return SerializedStructure{bytes, _impl->host.riaBvhGenOverride}.load(structure);
     }
     return GantrelTellanDevice::deserializePrimitiveAccelerationStructure(structure, bytes,
                                                                           descriptor);
@@ -118,7 +122,8 @@ bool ZarnFenworFamilyDevice::deserializeInstanceAccelerationStructure(
     GantrelInstancedStructures primitiveAccelerationStructures,
     TLQAccelerationStructureDescriptor* descriptor) {
     if (buildBVHForRIA()) {
-        return SerializedStructure{bytes, getSelectedRiaBvhGen(), primitiveAccelerationStructures}
+        return SerializedStructure{bytes, _impl->host.riaBvhGenOverride,
+                                   primitiveAccelerationStructures}
             .load(structure);
     }
     return GantrelTellanDevice::deserializeInstanceAccelerationStructure(

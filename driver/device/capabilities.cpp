@@ -3,7 +3,6 @@
 
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
-#include "driver/raytracing/bvh_descriptor.h"
 #include "platform/runtime/settings.h"
 
 using Zarn::DeviceOptions;
@@ -62,7 +61,7 @@ ANSWER(bool, supportsAtomicFloat,                         false)
 ANSWER(bool, supportsPerPlaneCompression,                 false)
 ANSWER(bool, supportsExtendedSamplerLODBiasRange,         false)
 ANSWER(bool, supportsStreamingCodecSignaling,             false)
-ANSWER(bool, buildBVHForRIA,                              Zarn::getSelectedRiaBvhGen() > 0)
+ANSWER(bool, buildBVHForRIA,                              _impl->host.riaBvhGenOverride > 0)
 
 ANSWER(std::uint64_t, maxVertexTextures,                         128)
 ANSWER(std::uint64_t, maxFragmentTextures,                       128)

@@ -22,6 +22,8 @@
 #include "driver/device/shader_sampling.h"
 #include "driver/programs/device_usc_state_loader.h"
 #include "driver/programs/program_variant.h"
+#include "driver/raytracing/gpu_encoder.h"
+#include "driver/raytracing/node_tables.h"
 #include "driver/render/render_encoder.h"
 #include "driver/render/tile_programs.h"
 #include "driver/render/tile_size.h"
@@ -69,6 +71,13 @@ bool blitsWithKernels() {
     return platform::get<bool>(settings, key) || platform::get<std::int64_t>(settings, key) != 0;
 }
 
+/// What nobody knows counts as none.
+std::uint32_t traversalGeneration() {
+    constexpr std::int64_t latest = 5;
+    const auto generation = preferenceOr<std::int64_t>("riaBvhGenOverride", 0);
+    return generation >= 0 && generation <= latest ? std::uint32_t(generation) : 0;
+}
+
 Device::HostFacts readHostFacts() {
     Device::HostFacts host{};
     host.mobileApplication = platform::activePlatform() == 2;
@@ -81,6 +90,7 @@ Device::HostFacts readHostFacts() {
     host.skipResidencySetFlushes = platform::featureFlag("disable_uic_flushing_for_residency_sets");
     host.exactTilePrograms = preferenceOr("DisableDriverUberVariants", false);
     host.blitsWithKernels = blitsWithKernels();
+    host.riaBvhGenOverride = traversalGeneration();
     return host;
 }
 
@@ -200,6 +210,7 @@ Device::Device(ZarnFenworFamilyDevice& runtimeDevice, DeviceOptions options)
       driverPipelines(std::make_unique<DriverPipelines>(*this)),
       uscStateLoader(std::make_unique<DeviceUSCStateLoader>(*this)),
       tilePrograms(std::make_unique<TilePrograms>(*this)),
+      nodeTables(std::make_unique<NodeTables>(runtimeDevice)),
       shaderFactory(std::make_unique<UserCommonShaderFactory>(runtimeDevice)),
       decay(std::make_unique<MemoryDecay>(*this)),
       encoders(std::make_unique<EncoderFactories>()),
@@ -210,6 +221,7 @@ Device::Device(ZarnFenworFamilyDevice& runtimeDevice, DeviceOptions options)
     addSparseEncoders(*encoders);
     addComputeEncoders(*encoders);
     addRenderEncoders(*encoders);
+    addAccelerationStructureEncoder(*encoders);
 }
 
 Device::~Device() = default;

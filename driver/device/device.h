@@ -31,6 +31,7 @@ struct HeapSet;                    // resources/heap.h
 struct IndexPools;                 // resources/mempool.h
 class KernelNotifications;         // kernel_notifications.h
 class MemoryDecay;                 // memory_decay.h
+class NodeTables;                  // raytracing/node_tables.h
 struct PerformanceState;           // performance_state.h
 struct RecycledBlocks;             // resources/pooled_allocator.h
 struct ResourceGroupIdentifiers;   // resources/resource_group.h
@@ -72,6 +73,9 @@ public:
         bool skipResidencySetFlushes;
         bool exactTilePrograms;  ///< passes wait for programs of their own
         bool blitsWithKernels;   ///< blit encoders of the classic API run kernels, not commands
+        /// The generation of traversal hardware for which the driver builds trees itself, up to 5;
+        /// 0: for none, and programs traverse in software.
+        std::uint32_t riaBvhGenOverride;
     };
     const HostFacts host;
 
@@ -107,6 +111,7 @@ public:
     const std::unique_ptr<DriverPipelines> driverPipelines;
     const std::unique_ptr<DeviceUSCStateLoader> uscStateLoader;
     const std::unique_ptr<TilePrograms> tilePrograms;
+    const std::unique_ptr<NodeTables> nodeTables;
     const std::unique_ptr<UserCommonShaderFactory> shaderFactory;
     const std::unique_ptr<MemoryDecay> decay;  ///< stops before anything goes that it trims
     const std::unique_ptr<EncoderFactories> encoders;

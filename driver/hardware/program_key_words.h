@@ -357,8 +357,8 @@ static_assert(sizeof(EndOfTileState) == 80);
 struct BvhBuilderWord : Word<BvhBuilderWord> {
     struct Kernel : Field<0, 30> {};
     struct Verifies : Flag<30> {};
-    struct Bit31 : Flag<31> {};
-    using Fields = FieldList<Kernel, Verifies, Bit31>;
+    struct ForInstances : Flag<31> {};  ///< of kernels that have a form for them
+    using Fields = FieldList<Kernel, Verifies, ForInstances>;
 };
 
 }  // namespace Zarn

@@ -10,10 +10,6 @@
 
 namespace Zarn {
 
-/// The generation of traversal hardware for which the driver builds trees itself; 0: for none, and
-/// programs traverse in software.
-constexpr std::uint32_t getSelectedRiaBvhGen() { return 0; }
-
 /// Bytes of each number of an array up to `largest`: 1 to 4, or 8.
 constexpr std::uint64_t indexWidth(std::uint64_t largest) {
     return largest < 0x100         ? 1

@@ -76,6 +76,12 @@ std::uint64_t ScratchAllocator::scratchSize() const {
     return sharedSize() + _cursors[privatePool][1] + line;
 }
 
+std::uint64_t ScratchAllocator::addressOf(const SharedBuilderBuffer& buffer) const {
+    if (buffer == SharedBuilderBuffer{}) return 0;
+    if (buffer.kind == privatePool) return _scratch + sharedSize() + buffer.offset;
+    return (buffer.region ? _scratch : _destination) + buffer.offset;
+}
+
 // ---- From the leaves up
 
 PLOCScratchInfo allocatePLOCScratch(const BVHDescriptor& d, ScratchAllocator& allocator) {

@@ -82,6 +82,8 @@ constexpr LeafFormat leafFormats[] = {
     {{20, 32}, {32, 32}, {24, 36}, {32, 48}, {}},          // curves
 };
 
+}  // namespace
+
 std::uint64_t leafStride(const BVHDescriptor& d) {
     const auto& format = leafFormats[std::size_t(d.leafClass())];
     const bool isNew = d.riaGen >= 5;
@@ -89,6 +91,8 @@ std::uint64_t leafStride(const BVHDescriptor& d) {
                                             : (isNew ? format.bytes : format.bytesBefore5);
     return bytes[d.isMotion()];
 }
+
+namespace {
 
 /// Records do not straddle lines more often than they must, which leaves gaps.
 std::uint64_t gapOf(std::uint64_t stride) {
@@ -173,10 +177,16 @@ std::uint64_t withRefitOrder(const BVHDescriptor& d, std::uint64_t size, std::ui
     return roundUp(size + 272, 8) + roundUp(nodes * nodeOffsetWidth(body), 8);
 }
 
+/// Strides can have any size; too much stays too much for every memory.
+std::uint64_t motionTransformBytes(const BVHDescriptor& d) {
+    constexpr std::uint64_t most = 1ull << 60;
+    const std::uint64_t count = d.motionTransformCount, stride = d.motionTransformStride;
+    return count && stride > most / count ? most : count * stride;
+}
+
 std::uint64_t withTables(const BVHDescriptor& d, std::uint64_t size) {
     if (d.isInstances()) {
-        const auto transforms = d.isMotion() ? d.motionTransformCount * d.motionTransformStride
-                                             : d.instanceCount * 48ull;
+        const auto transforms = d.isMotion() ? motionTransformBytes(d) : d.instanceCount * 48ull;
         return roundUp(size + transforms, line) + roundUp(80 + 16ull * d.instanceCount, line);
     }
     if (d.leafClass() == BVHLeafClass::curves) {

@@ -15,6 +15,8 @@ struct BVHSize {
     std::uint64_t body;  ///< without what the builder appends to the nodes and leaves
 };
 BVHSize calcRiaBvhSize(const BVHDescriptor& descriptor);
+/// Bytes of a leaf's record.
+std::uint64_t leafStride(const BVHDescriptor& descriptor);
 
 /// Bytes of a node's offset, which counts lines of 64 bytes.
 constexpr std::uint64_t nodeOffsetWidth(std::uint64_t bodySize) {
@@ -47,9 +49,18 @@ public:
     /// Of the scratch buffer that an application has to provide.
     std::uint64_t scratchSize() const;
 
+    /// Once everything is allocated. `scratch`: a multiple of 64.
+    void bind(std::uint64_t destination, std::uint64_t scratch) {
+        _destination = destination;
+        _scratch = scratch;
+    }
+    /// 0 for an array that the build does without.
+    std::uint64_t addressOf(const SharedBuilderBuffer& buffer) const;
+
 private:
     const std::uint64_t _destinationSize;
     std::array<std::array<std::uint64_t, 2>, privatePool + 1> _cursors{};
+    std::uint64_t _destination = 0, _scratch = 0;
 };
 
 /// Of a build from the leaves up. Kernels know the arrays by number.

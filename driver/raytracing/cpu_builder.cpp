@@ -1,5 +1,6 @@
 #include "driver/raytracing/cpu_builder.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "driver/hardware/bvh_records.h"
@@ -10,19 +11,28 @@ using Zarn::SerializedHeader;
 
 namespace {
 
-/// Null, and a report, when the structure's memory is not mapped.
+/// Null, and a report, when the structure's memory is not mapped, or holds no tree.
 BVHHeader* treeOf(const GantrelTellanAccelerationStructure* structure, const char* method) {
-    auto* const memory = structure->buffer()->contents();
-    if (!memory) notSupported(method);
-    return static_cast<BVHHeader*>(memory);
+    auto* const tree = static_cast<BVHHeader*>(structure->buffer()->contents());
+    if (!tree || structure->size() < sizeof *tree || tree->usedSize > structure->size()) {
+        return notSupported(method);
+    }
+    return tree;
 }
 
-std::uint8_t* bytesOf(const GantrelTellanBuffer* buffer, std::uint64_t offset) {
+/// The same for bytes of the application's buffer.
+std::uint8_t* bytesOf(const GantrelTellanBuffer* buffer, std::uint64_t offset, std::uint64_t size,
+                      const char* method) {
+    const auto length = buffer->length();
+    if (offset > length || size > length - offset) return notSupported(method);
     return static_cast<std::uint8_t*>(buffer->contents()) + offset;
 }
 
-void writeSize(const GantrelTellanBuffer* buffer, std::uint64_t offset, std::uint64_t size) {
-    std::memcpy(bytesOf(buffer, offset), &size, sizeof size);
+void writeSize(const GantrelTellanBuffer* buffer, std::uint64_t offset, std::uint64_t size,
+               const char* method) {
+    if (auto* const place = bytesOf(buffer, offset, sizeof size, method)) {
+        std::memcpy(place, &size, sizeof size);
+    }
 }
 
 }  // namespace
@@ -30,22 +40,27 @@ void writeSize(const GantrelTellanBuffer* buffer, std::uint64_t offset, std::uin
 void Builder::writeCompactedAccelerationStructureSize(Structure* structure,
                                                       GantrelTellanBuffer* buffer,
                                                       std::uint64_t offset) {
-    if (const auto* tree = treeOf(structure, __func__)) writeSize(buffer, offset, tree->usedSize);
+    const auto* const tree = treeOf(structure, __func__);
+    if (tree) writeSize(buffer, offset, tree->usedSize, __func__);
 }
 
 void Builder::copyAndCompactAccelerationStructure(Structure* source, Structure* destination) {
     const auto* const from = treeOf(source, __func__);
-    auto* const to = treeOf(destination, __func__);
-    if (!from || !to) return;
-    std::memcpy(to, from, from->usedSize);
-    to->uniqueIdentifier = destination->accelerationStructureUniqueIdentifier();
+    auto* const to = from ? bytesOf(destination->buffer(), destination->bufferOffset(),
+                                    std::max(from->usedSize, sizeof *from), __func__)
+                          : nullptr;
+    if (!to) return;
+    std::memmove(to, from, from->usedSize);
+    reinterpret_cast<BVHHeader*>(to)->uniqueIdentifier =
+        destination->accelerationStructureUniqueIdentifier();
 }
 
 void Builder::writeSerializedAccelerationStructureSize(Structure* structure,
                                                        GantrelTellanBuffer* buffer,
                                                        std::uint64_t sizeBufferOffset) {
-    if (const auto* tree = treeOf(structure, __func__)) {
-        writeSize(buffer, sizeBufferOffset, tree->usedSize + sizeof(SerializedHeader));
+    const auto* const tree = treeOf(structure, __func__);
+    if (tree) {
+        writeSize(buffer, sizeBufferOffset, tree->usedSize + sizeof(SerializedHeader), __func__);
     }
 }
 
@@ -54,8 +69,10 @@ void Builder::writeDeserializedAccelerationStructureSize(GantrelTellanBuffer* se
                                                          GantrelTellanBuffer* buffer,
                                                          std::uint64_t sizeBufferOffset) {
     SerializedHeader header;
-    std::memcpy(&header, bytesOf(serialized, serializedOffset), sizeof header);
-    writeSize(buffer, sizeBufferOffset, header.structureSize);
+    const auto* const place = bytesOf(serialized, serializedOffset, sizeof header, __func__);
+    if (!place) return;
+    std::memcpy(&header, place, sizeof header);
+    writeSize(buffer, sizeBufferOffset, header.structureSize, __func__);
 }
 
 void Builder::serializePrimitiveAccelerationStructure(Structure* structure,
@@ -64,7 +81,8 @@ void Builder::serializePrimitiveAccelerationStructure(Structure* structure,
     const auto* const tree = treeOf(structure, __func__);
     if (!tree) return;
     const SerializedHeader header{0, tree->version, tree->usedSize + sizeof header, tree->usedSize};
-    auto* const place = bytesOf(buffer, serializedBufferOffset);
+    auto* const place = bytesOf(buffer, serializedBufferOffset, header.serializedSize, __func__);
+    if (!place) return;
     std::memcpy(place, &header, sizeof header);
     std::memcpy(place + sizeof header, tree, tree->usedSize);
 }

@@ -13,7 +13,7 @@ public:
         return {0, 16, 16};
     }
 
-    // ---- What it does. The buffers are mapped and have room behind the offset.
+    // ---- What it does. The buffers are mapped. Without room nothing is written.
 
     void writeCompactedAccelerationStructureSize(Structure* structure, GantrelTellanBuffer* buffer,
                                                  std::uint64_t offset) override;

@@ -37,13 +37,14 @@ bool instancesAreSound(std::span<const std::uint8_t> tree, GantrelInstancedStruc
                        const BVHInstanceRecord& fields) {
     const auto header = read<BVHHeader>(tree, 0);
     const auto length = header.instancesEnd - header.instancesStart;
-    if (header.instancesStart > header.instancesEnd || length % sizeof(BVHInstance) != 0 ||
-        !fits(header.instancesStart, length, tree.size())) {
+    if (header.instancesStart < sizeof header || header.instancesStart > header.instancesEnd ||
+        length % sizeof(BVHInstance) != 0 || !fits(header.instancesStart, length, tree.size())) {
         return false;
     }
     const auto recordBytes = fields.address + sizeof(std::uint64_t);
     return eachInstance(tree, [&](std::uint64_t, const BVHInstance& instance) {
-        return fits(instance.record, recordBytes, tree.size()) &&
+        return instance.record >= sizeof header &&
+               fits(instance.record, recordBytes, tree.size()) &&
                instance.child < children.size() && children[instance.child];
     });
 }

@@ -321,20 +321,24 @@ ZarnFenworFamilyCommandBuffer::resourceStateCommandEncoderWithDescriptor(
     return encoders().resourceState(*this, descriptor);
 }
 
-// --- Acceleration structures: the framework's encoder ------------------------------------------
+// --- Acceleration structures: the framework's encoder, unless the driver builds them ------------
 
 Ref<_TLQAccelerationStructureCommandEncoder>
 ZarnFenworFamilyCommandBuffer::accelerationStructureCommandEncoder() {
-    fenworDevice().telemetry().use(Zarn::TelemetryFeature::AccelerationStructure);
-    return GantrelTellanCommandBuffer::accelerationStructureCommandEncoder();
+    return accelerationStructureCommandEncoderWithDescriptor(nullptr);
 }
 
 Ref<_TLQAccelerationStructureCommandEncoder>
 ZarnFenworFamilyCommandBuffer::accelerationStructureCommandEncoderWithDescriptor(
     TLQAccelerationStructurePassDescriptor* descriptor) {
     fenworDevice().telemetry().use(Zarn::TelemetryFeature::AccelerationStructure);
-    return GantrelTellanCommandBuffer::accelerationStructureCommandEncoderWithDescriptor(
-        descriptor);
+    if (!fenworDevice().buildBVHForRIA()) {
+        return GantrelTellanCommandBuffer::accelerationStructureCommandEncoderWithDescriptor(
+            descriptor);
+    }
+    if (!prepareForEncoder(__func__)) return nullptr;
+    commitEncoder();
+    return encoders().accelerationStructure(*this, descriptor);
 }
 
 // --- Compute -----------------------------------------------------------------------------------

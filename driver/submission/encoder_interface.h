@@ -15,10 +15,12 @@
 class GantrelTellan4CommandBuffer;
 class GantrelTellanFence;
 class GantrelTellanHeap;
+class TLQAccelerationStructurePassDescriptor;
 class TLQCounterHeap;
 class TLQRenderPassDescriptor;
 class ZarnFenworFamilyCommandBuffer;
 class ZarnFenworFamilyCommandBuffer_tlqnext;
+class _TLQAccelerationStructureCommandEncoder;
 struct TLQ4TextureMappingCopy;
 struct TLQ4TextureMappingOperation;
 
@@ -156,6 +158,8 @@ struct EncoderFactories {
                                  const ProgramSampling*) = nullptr;
     Ref<GantrelTellanParallelRenderCommandEncoder> (*parallelRender)(
         Classic, TLQRenderPassDescriptor*) = nullptr;
+    Ref<_TLQAccelerationStructureCommandEncoder> (*accelerationStructure)(
+        Classic, TLQAccelerationStructurePassDescriptor*) = nullptr;
 
     Ref<RenderEncoderNext> (*renderNext)(Next, TLQRenderPassDescriptor*, std::uint64_t options,
                                          bool samplesPrograms) = nullptr;

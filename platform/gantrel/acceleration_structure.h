@@ -77,6 +77,15 @@ public:
                                             std::uint64_t scratchBufferOffset) {
         notSupported(__func__);
     }
+    /// `options`: what has changed, see `TLQAccelerationStructureRefitOptions`.
+    virtual void refitAccelerationStructure(Structure* structure,
+                                            TLQAccelerationStructureDescriptor* descriptor,
+                                            Structure* destination,
+                                            GantrelTellanBuffer* scratchBuffer,
+                                            std::uint64_t scratchBufferOffset,
+                                            std::uint64_t options) {
+        notSupported(__func__);
+    }
     virtual void copyAccelerationStructure(Structure* source, Structure* destination) {
         notSupported(__func__);
     }
@@ -146,6 +155,29 @@ public:
                                                   Structures primitiveAccelerationStructures,
                                                   GantrelTellanBuffer* buffer,
                                                   std::uint64_t serializedBufferOffset) {
+        notSupported(__func__);
+    }
+
+    virtual void deserializePrimitiveAccelerationStructure(
+        Structure* structure, GantrelTellanBuffer* buffer, std::uint64_t serializedBufferOffset,
+        TLQAccelerationStructureDescriptor* descriptor) {
+        notSupported(__func__);
+    }
+    virtual void deserializeInstanceAccelerationStructure(
+        Structure* structure, Structures primitiveAccelerationStructures,
+        GantrelTellanBuffer* buffer, std::uint64_t serializedBufferOffset,
+        TLQAccelerationStructureDescriptor* descriptor) {
+        notSupported(__func__);
+    }
+    /// Which devices can load the serialized form.
+    virtual void writeAccelerationStructureSerializationData(Structure* structure,
+                                                             GantrelTellanBuffer* buffer,
+                                                             std::uint64_t offset) {
+        notSupported(__func__);
+    }
+    virtual void writeAccelerationStructureTraversalDepth(Structure* structure,
+                                                          GantrelTellanBuffer* buffer,
+                                                          std::uint64_t offset) {
         notSupported(__func__);
     }
 

@@ -5,9 +5,11 @@
 #include <utility>
 
 #include "driver/hardware/blit_program_words.h"
+#include "driver/hardware/program_key_words.h"
 #include "driver/hardware/sparse_pages.h"
 #include "driver/hardware/uber_blit_arguments.h"
 #include "platform/gpu/blit_kernels.h"
+#include "platform/gpu/bvh_kernels.h"
 #include "platform/gpu/compute_kernels.h"
 #include "platform/gpu/sparse_kernels.h"
 #include "platform/tellan/described_image.h"
@@ -47,6 +49,7 @@ public:
         addTilePrograms();
         addHardwareBlits();
         addSparseMappings();
+        addTreeBuilders();
     }
 
     void describe(std::uint32_t kind, std::optional<std::uint32_t> state,
@@ -157,6 +160,23 @@ private:
         add(fromBuffer, {.buffers = {0, 1, 2}});
         add(countPages, {.buffers = {0}, .runs = gpu::countSparsePages});
         add(mapToHeap, {.buffers = {0}, .runs = gpu::mapSparsePagesToHeap});
+    }
+
+    void addTreeBuilders() {
+        constexpr std::uint32_t kindTreeBuilder = 24;
+        using Word = Zarn::BvhBuilderWord;
+        describe(kindTreeBuilder, std::nullopt,
+                 {.name = "tree builder without work", .runs = [](gpu::Launch&) {}});
+        for (const auto& kernel : gpu::bvhKernels()) {
+            for (const bool forInstances : {false, true}) {
+                const auto word =
+                    Word{}.set<Word::Kernel>(kernel.number).set<Word::ForInstances>(forInstances);
+                describe(kindTreeBuilder, word.raw(),
+                         {.name = "tree builder " + std::to_string(word.raw()),
+                          .buffers = kernel.buffers,
+                          .runs = kernel.run});
+            }
+        }
     }
 
     std::mutex _lock;

@@ -443,6 +443,25 @@ public:
     }
 };
 
+/// `enableSubstreams`: builds may run side by side.
+class TLQAccelerationStructurePassDescriptor final
+    : public TLQDescriptor<TLQAccelerationStructurePassDescriptor> {
+public:
+    TLQSampleBufferAttachments sampleBufferAttachments;
+    bool enableSubstreams = true;
+
+    Ref<TLQComputePassDescriptor> convertToComputePassDescriptor() const {
+        auto descriptor = platform::make<TLQComputePassDescriptor>();
+        descriptor->sampleBufferAttachments = sampleBufferAttachments;
+        return descriptor;
+    }
+
+    template <class V>
+    void visit(V&& v) const {
+        v(sampleBufferAttachments, enableSubstreams);
+    }
+};
+
 // ---- Render passes
 
 /// A render target: the image that is drawn to, the one it is resolved to, and what happens to its

@@ -3,7 +3,9 @@
 /// names memory by address, and numbers the types anew.
 #pragma once
 
+#include <array>
 #include <cstdint>
+#include <iterator>
 #include <vector>
 
 #include "platform/runtime/object.h"
@@ -22,6 +24,25 @@ struct TLQDataReference {
     explicit operator bool() const { return buffer || (range.address != 0 && range.length != 0); }
 };
 
+/// Of vertices, control points and radii: one to four numbers of 32 or of 16 bits. None stands for
+/// three of 32.
+enum TLQAttributeFormat : std::uint64_t {
+    TLQAttributeFormatNone,
+    TLQAttributeFormatFloat,
+    TLQAttributeFormatFloat2,
+    TLQAttributeFormatFloat3,
+    TLQAttributeFormatFloat4,
+    TLQAttributeFormatHalf,
+    TLQAttributeFormatHalf2,
+    TLQAttributeFormatHalf3,
+    TLQAttributeFormatHalf4,
+};
+constexpr std::uint32_t TLQAttributeFormatSize(std::uint64_t format) {
+    if (format == TLQAttributeFormatNone || format > TLQAttributeFormatHalf4) return 12;
+    return std::uint32_t(
+        format <= TLQAttributeFormatFloat4 ? format * 4 : (format - TLQAttributeFormatFloat4) * 2);
+}
+
 enum TLQAccelerationStructureUsage : std::uint32_t {
     TLQAccelerationStructureUsageRefit = 1 << 0,
     TLQAccelerationStructureUsagePreferFastBuild = 1 << 1,
@@ -29,6 +50,11 @@ enum TLQAccelerationStructureUsage : std::uint32_t {
     TLQAccelerationStructureUsageDeterministic = 1 << 3,
     TLQAccelerationStructureUsagePreferFastIntersection = 1 << 4,
     TLQAccelerationStructureUsageMinimizeMemory = 1 << 5,
+};
+
+enum TLQAccelerationStructureRefitOptions : std::uint64_t {
+    TLQAccelerationStructureRefitOptionVertexData = 1 << 0,
+    TLQAccelerationStructureRefitOptionPerPrimitiveData = 1 << 1,
 };
 
 // ---- Geometries
@@ -89,6 +115,14 @@ public:
     TLQKeyframeData boundingBoxBuffers;
 
     std::uint64_t primitiveCount() const override { return boundingBoxCount; }
+};
+
+/// Of segments with four control points.
+enum TLQCurveBasis : std::uint64_t {
+    TLQCurveBasisBSpline,
+    TLQCurveBasisCatmullRom,
+    TLQCurveBasisLinear,
+    TLQCurveBasisBezier,
 };
 
 class TLQAccelerationStructureCurveGeometryDescriptor
@@ -226,5 +260,53 @@ using TLQ4InstanceAccelerationStructureDescriptor =
 using TLQ4IndirectInstanceAccelerationStructureDescriptor =
     TLQ4Form<TLQIndirectInstanceAccelerationStructureDescriptor>;
 
-/// Bytes of an instance's descriptor. Nothing on this host reads one, so one size will do.
-constexpr std::uint64_t TLQInstanceDescriptorSize(std::uint64_t /*type*/) { return 64; }
+// ---- Instances, as they lie in a buffer of the application
+
+enum TLQInstanceDescriptorType : std::uint64_t {
+    TLQInstanceDescriptorTypeDefault,
+    TLQInstanceDescriptorTypeUserID,
+    TLQInstanceDescriptorTypeMotion,
+    TLQInstanceDescriptorTypeIndirect,
+    TLQInstanceDescriptorTypeIndirectMotion,
+};
+
+/// Four columns of three, or three rows of four.
+using TLQPackedMatrix = std::array<float, 12>;
+
+/// Instances without a mask are never hit.
+struct TLQInstanceDescriptor {
+    TLQPackedMatrix transformationMatrix;
+    std::uint32_t options, mask, intersectionFunctionTableOffset;
+    std::uint32_t accelerationStructureIndex;  ///< among the instanced ones
+};
+struct TLQUserIDInstanceDescriptor : TLQInstanceDescriptor {
+    std::uint32_t userID;
+};
+struct TLQMotionInstanceDescriptor {
+    std::uint32_t options, mask, intersectionFunctionTableOffset, accelerationStructureIndex;
+    std::uint32_t userID;
+    std::uint32_t motionTransformsStartIndex, motionTransformsCount;
+    std::uint32_t motionStartBorderMode, motionEndBorderMode;
+    float motionStartTime, motionEndTime;
+};
+/// Written by the GPU, which knows structures by their resource index.
+struct TLQIndirectInstanceDescriptor {
+    TLQPackedMatrix transformationMatrix;
+    std::uint32_t options, mask, intersectionFunctionTableOffset, userID;
+    std::uint64_t accelerationStructureID;
+};
+struct TLQIndirectMotionInstanceDescriptor {
+    std::uint32_t options, mask, intersectionFunctionTableOffset, userID;
+    std::uint64_t accelerationStructureID;
+    std::uint32_t motionTransformsStartIndex, motionTransformsCount;
+    std::uint32_t motionStartBorderMode, motionEndBorderMode;
+    float motionStartTime, motionEndTime;
+};
+
+constexpr std::uint64_t TLQInstanceDescriptorSize(std::uint64_t type) {
+    constexpr std::uint64_t sizes[] = {
+        sizeof(TLQInstanceDescriptor), sizeof(TLQUserIDInstanceDescriptor),
+        sizeof(TLQMotionInstanceDescriptor), sizeof(TLQIndirectInstanceDescriptor),
+        sizeof(TLQIndirectMotionInstanceDescriptor)};
+    return type < std::size(sizes) ? sizes[type] : 0;
+}

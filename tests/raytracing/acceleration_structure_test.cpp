@@ -7,19 +7,12 @@
 #include <thread>
 
 #include "tests/compute/dispatch.h"
+#include "tests/raytracing/built_scene.h"
 
 namespace Zarn {
 namespace {
 
 using platform::make;
-using Structure = Ref<GantrelTellanAccelerationStructure>;
-
-/// With the GPU's own form of acceleration structures.
-class HardwareDevice final : public ZarnFenworFamilyDevice {
-public:
-    bool buildBVHForRIA() const override { return true; }
-};
-
 class AccelerationStructures : public testing::Test {
 protected:
     std::uint64_t entry(std::uint64_t index) {
@@ -193,8 +186,7 @@ TEST_F(AccelerationStructures, DamagedBytesAreRefused) {
 // ---- The GPU's own form
 
 TEST(HardwareAccelerationStructures, AreMadeOnlyWhereTheDeviceBuildsThem) {
-    const auto device = make<HardwareDevice>();
-    ASSERT_TRUE(device->initWithAcceleratorPort(1, 1));
+    const auto device = deviceThatBuildsFor(5);
     const auto structure = platform::cast<ZarnFenworFamilyRayTracingAccelerationStructure>(
         device->newAccelerationStructureWithSize(1000));
     ASSERT_TRUE(structure);
@@ -205,15 +197,13 @@ TEST(HardwareAccelerationStructures, AreMadeOnlyWhereTheDeviceBuildsThem) {
     TLQInstanceAccelerationStructureDescriptor instances;
     instances.instanceCount = 10;
     const auto sizes = device->accelerationStructureSizesWithDescriptor(&instances);
-    EXPECT_EQ(sizes.accelerationStructureSize, 2496u);
+    EXPECT_EQ(sizes.accelerationStructureSize, 2816u);
     EXPECT_EQ(device->heapAccelerationStructureSizeAndAlignWithDescriptor(&instances),
-              (TLQSizeAndAlign{2496, 256}));
+              (TLQSizeAndAlign{2816, 256}));
     const auto buffer = device->newBufferWithLength(1000, 0);
-    EXPECT_DEATH(device->newAccelerationStructureWithBuffer(buffer.get(), 0),
-                 "Zarn: zarna_fenwor_device:3019:"
-                 "newAccelerationStructureWithBuffer:offset:resourceIndex:: !!! "
-                 "newAccelerationStructureWithBuffer:offset:resourceIndex: not supported for RIA "
-                 "BVH");
+    TLQReportCollector reports;
+    EXPECT_FALSE(device->newAccelerationStructureWithBuffer(buffer.get(), 0));
+    EXPECT_EQ(reports.reports().size(), 1u);
 }
 
 // ---- What programs see

@@ -110,7 +110,7 @@ TEST(BVHDescriptors, ReadBothVersionsOfTheInterface) {
     EXPECT_EQ(instances.geometryKind, BVHGeometryKind::indirectInstances);
     EXPECT_EQ(instances.instanceCountAddress, 0x4000u);
     EXPECT_EQ(instances.instanceDescriptorAddress, 0x8000u);
-    EXPECT_EQ(instances.instanceDescriptorStride, 64u);
+    EXPECT_EQ(instances.instanceDescriptorStride, 44u);
     EXPECT_EQ(instances.motionTransformStride, 48u);
     EXPECT_FALSE(instances.isMotion());
 }

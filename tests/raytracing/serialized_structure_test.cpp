@@ -84,7 +84,7 @@ TEST_F(SerializedStructures, TheCPUDoesNotReachPrivateOnes) {
     TLQReportCollector reports;
     builder->writeCompactedAccelerationStructureSize(hidden.get(), sizes.get(), 0);
     builder->copyAndCompactAccelerationStructure(hidden.get(), hidden.get());
-    EXPECT_EQ(reports.reports().size(), 3u);
+    EXPECT_EQ(reports.reports().size(), 2u);
     EXPECT_THROW(builder->copyAccelerationStructure(hidden.get(), hidden.get()), TLQException);
 }
 

@@ -1,0 +1,74 @@
+#include "driver/raytracing/build_entry.h"
+
+#include <algorithm>
+
+#include "driver/common/bits.h"
+#include "driver/raytracing/bottom_up_builds.h"
+#include "driver/raytracing/top_down_builds.h"
+
+namespace Zarn {
+namespace {
+
+/// One structure holds one kind of geometry.
+bool isUniform(const TLQAccelerationStructureDescriptor& descriptor) {
+    const auto* const primitives =
+        dynamic_cast<const TLQPrimitiveAccelerationStructureDescriptor*>(&descriptor);
+    if (!primitives) return true;
+    const auto& geometries = primitives->geometryDescriptors;
+    return std::all_of(geometries.begin(), geometries.end(), [&](const auto& geometry) {
+        return geometry->type == geometries.front()->type;
+    });
+}
+
+}  // namespace
+
+const char* addBuild(BuilderStream& stream, DeferredBatches& batches, const BuildRequest& request) {
+    const auto& [destination, descriptor, scratch, scratchOffset] = request;
+    if (!destination || !descriptor || !scratch) return "Something that is needed is missing";
+    if (!isUniform(*descriptor)) return "All geometries of a structure must be of one kind";
+    const BVHDescriptor d(stream.generation, *descriptor, false);
+    const auto size = calcRiaBvhSize(d);
+    if (destination->size() < size.structure) return "The acceleration structure is too small";
+    ScratchAllocator allocator(size.structure);
+    const bool isTopDown = d.builderKind == BVHBuilderKind::topDown;
+    const auto bottomUp = isTopDown ? PLOCScratchInfo() : allocatePLOCScratch(d, allocator);
+    const auto topDown =
+        isTopDown ? allocateTopDownScratch(d, allocator, size.body) : TopDownScratchInfo();
+    const auto start = roundUp(scratchOffset, 64);
+    if (start > scratch->length() || allocator.scratchSize() > scratch->length() - scratchOffset) {
+        return "The scratch buffer is too small";
+    }
+    stream.use(destination->buffer(), BuilderStream::writes);
+    stream.use(scratch, BuilderStream::writes);
+    allocator.bind(destination->gpuAddress(), scratch->gpuAddress() + start);
+
+    BuildInputs inputs{d, *descriptor, *destination, allocator, {}, {}};
+    if (d.isInstances() && d.instanceDescriptorType < TLQInstanceDescriptorTypeIndirect) {
+        inputs.instances = newInstanceTables(stream, instancedStructures(*descriptor));
+    }
+    if (d.hasTrianglePairs() && d.geometryKind == BVHGeometryKind::triangles) {
+        inputs.pairCounts =
+            stream.BuilderBufferForPrivateAllocation(d.geometryCount * sizeof(std::uint32_t), true);
+    }
+    auto& batch =
+        batches.getBatchForCommand({BVHCommandType::build,
+                                    nullptr,
+                                    destination,
+                                    {scratch->gpuAddress(), scratchOffset, allocator.scratchSize()},
+                                    d.isInstances()});
+    switch (d.builderKind) {
+        case BVHBuilderKind::small:
+            batch.smallBuilds[indexWidthClass(d)].push_back(
+                prepareSmallBuild(stream, inputs, bottomUp));
+            break;
+        case BVHBuilderKind::medium:
+            batch.mediumBuilds.push_back(prepareMediumBuild(stream, inputs, bottomUp));
+            break;
+        case BVHBuilderKind::topDown:
+            batch.topDownBuilds.push_back(prepareTopDownBuild(stream, inputs, topDown));
+            break;
+    }
+    return nullptr;
+}
+
+}  // namespace Zarn

@@ -1,0 +1,125 @@
+/// The driver's encoder of acceleration structures for the GPU's own traversal. It launches kernels
+/// through a compute encoder of its own. Builds, refits and copies wait until the end, so that
+/// those that have nothing to do with each other run side by side; whatever else an application
+/// asks for is encoded at once, behind all of them.
+#pragma once
+
+#include <optional>
+
+#include "driver/raytracing/builder_stream.h"
+#include "driver/raytracing/deferred_batches.h"
+#include "platform/gantrel/acceleration_structure.h"
+
+class TLQAccelerationStructurePassDescriptor;
+
+class ZarnFenworFamilyRayTracingGPUBuilder final : public _TLQAccelerationStructureCommandEncoder {
+public:
+    bool initWithCommandBuffer(ZarnFenworFamilyCommandBuffer* commandBuffer,
+                               TLQAccelerationStructurePassDescriptor* descriptor);
+    ~ZarnFenworFamilyRayTracingGPUBuilder() override;
+    void endEncoding() override;
+
+    // ---- Deferred
+
+    void buildAccelerationStructure(Structure* structure,
+                                    TLQAccelerationStructureDescriptor* descriptor,
+                                    GantrelTellanBuffer* scratchBuffer,
+                                    std::uint64_t scratchBufferOffset) override;
+    void refitAccelerationStructure(Structure* structure,
+                                    TLQAccelerationStructureDescriptor* descriptor,
+                                    Structure* destination, GantrelTellanBuffer* scratchBuffer,
+                                    std::uint64_t scratchBufferOffset) override;
+    void refitAccelerationStructure(Structure* structure,
+                                    TLQAccelerationStructureDescriptor* descriptor,
+                                    Structure* destination, GantrelTellanBuffer* scratchBuffer,
+                                    std::uint64_t scratchBufferOffset,
+                                    std::uint64_t options) override;
+    void copyAccelerationStructure(Structure* source, Structure* destination) override;
+    void copyAndCompactAccelerationStructure(Structure* source, Structure* destination) override;
+    void writeCompactedAccelerationStructureSize(Structure* structure, GantrelTellanBuffer* buffer,
+                                                 std::uint64_t offset) override;
+    void writeCompactedAccelerationStructureSize(Structure* structure, GantrelTellanBuffer* buffer,
+                                                 std::uint64_t offset,
+                                                 std::uint64_t sizeDataType) override;
+
+    // ---- At once. Descriptors tell nothing new.
+
+    void writeSerializedAccelerationStructureSize(Structure* structure, GantrelTellanBuffer* buffer,
+                                                  std::uint64_t sizeBufferOffset) override;
+    void writeDeserializedAccelerationStructureSize(GantrelTellanBuffer* serialized,
+                                                    std::uint64_t serializedOffset,
+                                                    GantrelTellanBuffer* buffer,
+                                                    std::uint64_t sizeBufferOffset) override;
+    void serializePrimitiveAccelerationStructure(Structure* structure, GantrelTellanBuffer* buffer,
+                                                 std::uint64_t serializedBufferOffset) override;
+    void serializeInstanceAccelerationStructure(Structure* structure,
+                                                Structures primitiveAccelerationStructures,
+                                                GantrelTellanBuffer* buffer,
+                                                std::uint64_t serializedBufferOffset) override;
+    void deserializePrimitiveAccelerationStructure(Structure* structure,
+                                                   GantrelTellanBuffer* buffer,
+                                                   std::uint64_t serializedBufferOffset) override;
+    void deserializePrimitiveAccelerationStructure(Structure* structure,
+                                                   GantrelTellanBuffer* buffer,
+                                                   std::uint64_t serializedBufferOffset,
+                                                   TLQAccelerationStructureDescriptor*) override;
+    void deserializeInstanceAccelerationStructure(Structure* structure,
+                                                  Structures primitiveAccelerationStructures,
+                                                  GantrelTellanBuffer* buffer,
+                                                  std::uint64_t serializedBufferOffset) override;
+    void deserializeInstanceAccelerationStructure(Structure* structure,
+                                                  Structures primitiveAccelerationStructures,
+                                                  GantrelTellanBuffer* buffer,
+                                                  std::uint64_t serializedBufferOffset,
+                                                  TLQAccelerationStructureDescriptor*) override;
+    void writeAccelerationStructureSerializationData(Structure* structure,
+                                                     GantrelTellanBuffer* buffer,
+                                                     std::uint64_t offset) override;
+    void writeAccelerationStructureTraversalDepth(Structure* structure, GantrelTellanBuffer* buffer,
+                                                  std::uint64_t offset) override;
+
+    // ---- For the compute encoder, ahead of everything that waits
+
+    void useResource(GantrelTellanResource* resource, std::uint64_t usage) override;
+    void useResources(GantrelTellanResource* const* resources, std::uint64_t count,
+                      std::uint64_t usage) override;
+    void useHeap(GantrelTellanHeap* heap) override;
+    void useHeaps(GantrelTellanHeap* const* heaps, std::uint64_t count) override;
+    void updateFence(GantrelTellanFence* fence) override;
+    void waitForFence(GantrelTellanFence* fence) override;
+    void barrierAfterQueueStages(std::uint64_t after, std::uint64_t before) override;
+    void sampleCountersInBuffer(TLQCounterSampleBuffer* buffer, std::uint64_t sampleIndex,
+                                bool barrier) override;
+
+private:
+    void flush();
+    void encodeBatch(Zarn::DeferredBatch& batch);
+    /// Between two batches everything waits for everything.
+    void encodeBoundary();
+    /// A command that cannot be encoded: a report, and an error of the command buffer.
+    void refuse(const char* method, const char* reason);
+    /// False when one of them is missing.
+    bool use(GantrelTellanBuffer* read, GantrelTellanBuffer* written, const char* method);
+    /// For a command that does not wait.
+    bool useNow(GantrelTellanBuffer* read, GantrelTellanBuffer* written, const char* method) {
+        flush();
+        return use(read, written, method);
+    }
+    void addCopy(Structure* source, Structure* destination, Zarn::BVHCommandType type,
+                 const char* method);
+    void serialize(Structure* structure, const Structures* children, GantrelTellanBuffer* buffer,
+                   std::uint64_t offset, const char* method);
+    void deserialize(Structure* structure, const Structures* children, GantrelTellanBuffer* buffer,
+                     std::uint64_t offset, const char* method);
+
+    Ref<ZarnFenworFamilyComputeContext> _encoder;
+    std::optional<Zarn::BuilderStream> _stream;
+    Zarn::DeferredBatches _batches;
+    std::uint32_t _substreams = 0, _progress = 0;
+};
+
+namespace Zarn {
+
+void addAccelerationStructureEncoder(EncoderFactories& factories);
+
+}  // namespace Zarn

@@ -1,0 +1,164 @@
+#include "platform/gpu/bvh_structure.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "driver/hardware/bvh_records.h"
+#include "platform/gpu/bvh_scene.h"
+#include "platform/gpu/bvh_tree.h"
+
+namespace platform::gpu {
+namespace {
+
+using namespace Zarn;
+
+constexpr std::uint64_t roundUp(std::uint64_t size, std::uint64_t unit) {
+    return (size + unit - 1) / unit * unit;
+}
+
+std::uint8_t* bytesOf(const Launch& launch, std::uint64_t address, std::uint64_t size) {
+    const auto memory = launch.at<std::uint8_t>(address);
+    memory[size - 1];
+    return memory.data();
+}
+
+bool hasInstances(const BVHHeader& header) { return header.leafKind >= BVHLeafKind::instances; }
+
+/// Where everything lies.
+BVHHeader layOut(const BVHScene& scene, const BVHStructurePlan& plan, const BVHTopology& tree) {
+    BVHHeader header{};
+    header.nodeCount = std::uint32_t(tree.nodes.size());
+    header.leafCount = std::uint32_t(tree.leaves.size());
+    header.leafBytes = plan.leafBytes;
+    header.leafKind = scene.kind();
+    header.depth = tree.depth;
+    header.keyframes = plan.keyframes;
+    header.version = plan.version;
+    header.startTime = plan.startTime;
+    header.endTime = plan.endTime;
+    header.startBorderMode = plan.startBorderMode;
+    header.endBorderMode = plan.endBorderMode;
+    header.uniqueIdentifier = plan.identifier;
+
+    auto end = sizeof header + tree.nodes.size() * sizeof(BVHNode);
+    header.leaves = end;
+    end += std::uint64_t(plan.leafBytes) * header.leafCount;
+    if (plan.controlPointCount) {
+        header.controlPoints = end = roundUp(end, 16);
+        end += std::uint64_t(plan.controlPointCount) * sizeof(BVHControlPoint);
+    }
+    if (const auto data = plan.dataBytes + plan.motionTransformBytes) {
+        header.data = end = roundUp(end, 32);
+        end += data;
+    }
+    header.contents = end = roundUp(end, 8);
+    end += sizeof(BVHContents);
+    if (hasInstances(header)) {
+        header.instancesStart = end;
+        end += std::uint64_t(header.leafCount) * sizeof(BVHInstance);
+    } else {
+        end += std::uint64_t(plan.geometryCount) * sizeof(BVHGeometry);
+    }
+    header.instancesEnd = end;
+    header.usedSize = end + plan.refitBytes;
+    return header;
+}
+
+void writeTable(const Launch& launch, const BVHStructurePlan& plan, const BVHHeader& header,
+                std::uint8_t* structure) {
+    BVHContents contents{};
+    contents.controlPointCount = plan.controlPointCount;
+    contents.dataBytes = plan.dataBytes;
+    std::memcpy(structure + header.contents, &contents, sizeof contents);
+    auto* const table = structure + header.contents + sizeof contents;
+    for (std::uint32_t i = 0; i < plan.geometryCount; ++i) {
+        const auto& record = launch.at<BVHGeometryRecord>(plan.geometries)[i];
+        const BVHGeometry entry{record.dataStride, record.firstPrimitive};
+        std::memcpy(table + i * sizeof entry, &entry, sizeof entry);
+    }
+}
+
+/// Leaves know which instance and which child they are.
+void writeInstances(const BVHScene& scene, const BVHHeader& header, std::uint8_t* structure) {
+    if (!hasInstances(header)) return;
+    const bool isMoving = header.leafKind == BVHLeafKind::motionInstances;
+    const auto index = BVHInstanceRecord::of(generationOf(header.version), isMoving).index;
+    for (std::uint32_t i = 0; i < header.leafCount; ++i) {
+        BVHInstance entry{header.leaves + std::uint64_t(i) * header.leafBytes, 0, 0};
+        const auto* const leaf = structure + entry.record;
+        std::memcpy(&entry.child, leaf + index, sizeof entry.child);
+        std::memcpy(structure + header.instancesStart + scene.numberOf(leaf) * sizeof entry, &entry,
+                    sizeof entry);
+    }
+}
+
+void writeNodes(std::uint8_t* structure, std::span<const BVHBox> leafBoxes) {
+    auto& header = *reinterpret_cast<BVHHeader*>(structure);
+    const std::span nodes(reinterpret_cast<BVHNode*>(structure + sizeof header), header.nodeCount);
+    header.box = encloseTree(nodes, leafBoxes);
+}
+
+/// Of a structure that somebody else may have written over.
+bool isSound(const BVHHeader& header, std::span<const BVHNode> nodes) {
+    for (std::size_t i = 0; i < nodes.size(); ++i) {
+        const auto& node = nodes[i];
+        if (node.nodeCount + node.leafCount > int(BVHNode::width) ||
+            (node.nodeCount &&
+             (node.firstNode <= i || node.firstNode + 0ull + node.nodeCount > nodes.size())) ||
+            node.firstLeaf + 0ull + node.leafCount > header.leafCount) {
+            return false;
+        }
+    }
+    return true;
+}
+
+}  // namespace
+
+void buildStructure(const Launch& launch, const BVHScene& scene, const BVHStructurePlan& plan) {
+    std::vector<BVHBox> boxes(scene.count());
+    std::vector<std::uint8_t> leaf(std::max<std::size_t>(plan.leafBytes, 128));
+    for (std::uint32_t i = 0; i < scene.count(); ++i) boxes[i] = scene.writeLeaf(i, leaf.data());
+
+    const auto tree = growTree(boxes);
+    const auto header = layOut(scene, plan, tree);
+    if (header.usedSize > plan.destination.count) {
+        launch.fault(plan.destination.address, "a tree does not fit into its structure");
+    }
+    auto* const structure = bytesOf(launch, plan.destination.address, header.usedSize);
+    std::memset(structure, 0, header.usedSize);
+    std::memcpy(structure, &header, sizeof header);
+    std::memcpy(structure + sizeof header, tree.nodes.data(), tree.nodes.size() * sizeof(BVHNode));
+
+    std::vector<BVHBox> leafBoxes(tree.leaves.size());
+    for (std::size_t i = 0; i < leafBoxes.size(); ++i) {
+        leafBoxes[i] = boxes[tree.leaves[i]];
+        scene.writeLeaf(tree.leaves[i], structure + header.leaves + i * header.leafBytes);
+    }
+    writeNodes(structure, leafBoxes);
+    writeTable(launch, plan, header, structure);
+    writeInstances(scene, header, structure);
+}
+
+void refitStructure(const Launch& launch, const BVHScene& scene, std::uint64_t address) {
+    const auto header = launch.at<BVHHeader>(address)[0];
+    auto* const structure = bytesOf(launch, address, std::max(header.usedSize, sizeof header));
+    const auto nodesEnd = sizeof header + std::uint64_t(header.nodeCount) * sizeof(BVHNode);
+    const auto leavesEnd = header.leaves + std::uint64_t(header.leafCount) * header.leafBytes;
+    const std::span nodes(reinterpret_cast<const BVHNode*>(structure + sizeof header),
+                          header.nodeCount);
+    if (header.leafKind != scene.kind() || header.leafCount != scene.count() ||
+        header.leaves < nodesEnd || leavesEnd > header.usedSize || !isSound(header, nodes)) {
+        launch.fault(address, "what is refitted is no tree over these primitives");
+    }
+    std::vector<BVHBox> boxes(header.leafCount);
+    for (std::size_t i = 0; i < boxes.size(); ++i) {
+        auto* const leaf = structure + header.leaves + i * header.leafBytes;
+        const auto number = scene.numberOf(leaf);
+        if (number >= scene.count()) launch.fault(address, "a leaf stands for nothing");
+        boxes[i] = scene.writeLeaf(number, leaf);
+    }
+    writeNodes(structure, boxes);
+    writeInstances(scene, header, structure);
+}
+
+}  // namespace platform::gpu
