@@ -1,5 +1,6 @@
-/// Random sequences of legal calls over all encoders. Buffers and textures are compared with what
-/// the same steps, done plainly on the CPU, leave in vectors of bytes.
+/// Random sequences of legal calls over all encoders, in both versions of the API. Buffers and
+/// textures are compared with what the same steps, done plainly on the CPU, leave in vectors of
+/// bytes.
 ///
 /// `SEED` chooses other sequences than the usual ones, `ROUNDS` how many command buffers there are.
 #include <gtest/gtest.h>
@@ -9,6 +10,7 @@
 #include <random>
 #include <sstream>
 
+#include "platform/gantrel/argument_table.h"
 #include "platform/gantrel/blit_encoder.h"
 #include "platform/gantrel/command_queue.h"
 #include "platform/gantrel/compute_encoder.h"
@@ -112,11 +114,46 @@ protected:
     /// False when the dice name something that is not legal: then nothing was done.
     template <class Encoder>
     bool copyOrFill(Encoder& encoder);
-    void dispatch(GantrelTellanComputeCommandEncoder& encoder);
+    template <class Encoder>
+    void dispatch(Encoder& encoder);
     void dispatchPerhaps(GantrelTellanComputeCommandEncoder& encoder);
-    void render(GantrelTellanCommandBuffer& commands);
+    template <class Commands>
+    void render(Commands& commands);
+
+    // Bindings, as each version of the API has them.
+    void bind(GantrelTellanComputeCommandEncoder& encoder, const Memory& memory,
+              std::uint64_t offset, std::uint32_t slot) {
+        encoder.setBuffer(memory.buffer.get(), offset, slot);
+    }
+    void bind(GantrelTellan4ComputeCommandEncoder&, const Memory& memory, std::uint64_t offset,
+              std::uint32_t slot) {
+        _table->setAddress(memory.buffer->gpuAddress() + offset, slot);
+    }
+    template <class Value>
+    void bindValue(GantrelTellanComputeCommandEncoder& encoder, const Value& value,
+                   std::uint32_t slot) {
+        encoder.setBytes(&value, sizeof value, slot);
+    }
+    template <class Value>
+    void bindValue(GantrelTellanRenderCommandEncoder& encoder, const Value& value,
+                   std::uint32_t slot) {
+        encoder.setFragmentBytes(&value, sizeof value, slot);
+    }
+    /// Version 4 has no memory for values of its own.
+    template <class Value>
+    void bindValue(GantrelTellan4CommandEncoder&, const Value& value, std::uint32_t slot) {
+        std::memcpy(static_cast<std::uint8_t*>(_values->contents()) + _valueBytes, &value,
+                    sizeof value);
+        _table->setAddress(_values->gpuAddress() + _valueBytes, slot);
+        _valueBytes += sizeof value;
+    }
+    void setTable(GantrelTellanRenderCommandEncoder&) {}
+    void setTable(GantrelTellan4RenderCommandEncoder& encoder) {
+        encoder.setArgumentTable(_table.get(), TLQRenderStagesFragment);
+    }
 
     void encodeRound();
+    void encodeRoundNext();
     void compare();
 
     std::ostringstream steps;
@@ -124,6 +161,13 @@ protected:
 private:
     const Ref<ZarnFenworDevice> _device = newDevice();
     const Ref<GantrelTellanCommandQueue> _queue = _device->newCommandQueue();
+    const Ref<GantrelTellan4CommandQueue> _queueNext = _device->newTLQ4CommandQueue();
+    const Ref<GantrelTellanEvent> _done = _device->newSharedEvent();
+    std::uint64_t _commits = 0;  ///< in version 4
+    Ref<_TLQ4ArgumentTable> _table;
+    const Ref<GantrelTellanBuffer> _values = _device->newBufferWithLength(1 << 14, 0);
+    std::size_t _valueBytes = 0;
+    TLQReportCollector _reports;
     std::mt19937 _random{setting("SEED", GetParam())};
     std::vector<Memory> _memory;
     std::vector<Image> _images;
@@ -153,6 +197,15 @@ LegalCalls::LegalCalls() {
         for (auto& byte : expected) byte = std::uint8_t(_random());
         std::memcpy(buffer->contents(), expected.data(), memoryBytes);
     }
+    const auto resident = _device->newResidencySetWithDescriptor(nullptr);
+    for (const auto& memory : _memory) resident->addAllocation(memory.buffer.get());
+    resident->addAllocation(_values.get());
+    resident->commit();
+    _queueNext->addResidencySet(resident.get());
+    const auto table = platform::make<TLQ4ArgumentTableDescriptor>();
+    table->maxBufferBindCount = 4;
+    _table = _device->newArgumentTableWithDescriptor(table.get());
+
     constexpr std::uint64_t r8 = 10, r16 = 25, rgba8 = 70, rgba16 = 115, rgba32 = 125;
     _images = {{TLQTextureType2D, rgba8, 50, 37, 3, 1, 4},
                {TLQTextureType2D, rgba8, 130, 70, 1, 1, 4},
@@ -273,18 +326,19 @@ bool LegalCalls::copyOrFill(Encoder& encoder) {
     return true;
 }
 
-void LegalCalls::dispatch(GantrelTellanComputeCommandEncoder& encoder) {
+template <class Encoder>
+void LegalCalls::dispatch(Encoder& encoder) {
     const std::uint64_t width = 1 + below(64), groups = 1 + below(10), count = width * groups;
     const auto factor = std::uint32_t(_random());
     std::uint32_t* operands[3];
     encoder.setComputePipelineState(_mix.get());
-    for (std::uint64_t slot = 0; slot < 3; ++slot) {
+    for (std::uint32_t slot = 0; slot < 3; ++slot) {
         auto& memory = anyMemory();
         const auto offset = 4 * below(memoryBytes / 4 - count);
-        encoder.setBuffer(memory.buffer.get(), offset, slot);
+        bind(encoder, memory, offset, slot);
         operands[slot] = reinterpret_cast<std::uint32_t*>(&memory.expected[offset]);
     }
-    encoder.setBytes(&factor, sizeof factor, 3);
+    bindValue(encoder, factor, 3);
     steps << "mix " << count << " numbers\n";
     if (below(2)) {
         encoder.dispatchThreads({count, 1, 1}, {width, 1, 1});
@@ -317,7 +371,8 @@ void LegalCalls::dispatchPerhaps(GantrelTellanComputeCommandEncoder& encoder) {
     EXPECT_TRUE(encoder.encodeEndIf());
 }
 
-void LegalCalls::render(GantrelTellanCommandBuffer& commands) {
+template <class Commands>
+void LegalCalls::render(Commands& commands) {
     auto part = anyPart();
     auto& [image, layer, level, origin, size] = part;
     const auto width = image->widthOf(level), height = image->heightOf(level);
@@ -337,19 +392,22 @@ void LegalCalls::render(GantrelTellanCommandBuffer& commands) {
     const auto encoder = commands.renderCommandEncoderWithDescriptor(pass.get());
     ASSERT_TRUE(encoder);
     encoder->setRenderPipelineState(_paint[image->format].get());
+    setTable(*encoder);
     for (auto draws = below(4); draws > 0; --draws) {
         origin = {below(width), below(height), 0};
         size = {1 + below(width - origin.x), 1 + below(height - origin.y), 1};
         const Rectangle area{std::uint32_t(origin.x),          std::uint32_t(origin.y),
                              std::uint32_t(size.width),        std::uint32_t(size.height),
                              std::uint32_t(image->texelBytes), std::uint32_t(_random())};
-        encoder->setFragmentBytes(&area, sizeof area, 0);
+        bindValue(*encoder, area, 0);
         encoder->drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
         for (std::uint64_t y = 0; y < size.height; ++y) {
             auto* const row = part.row(y);
             for (std::uint64_t i = 0; i < part.rowBytes(); ++i) row[i] ^= std::uint8_t(area.value);
         }
-        if (below(4) == 0) encoder->insertSplit();
+        if constexpr (requires { encoder->insertSplit(); }) {
+            if (below(4) == 0) encoder->insertSplit();
+        }
     }
     encoder->endEncoding();
 }
@@ -380,6 +438,39 @@ void LegalCalls::encodeRound() {
     ASSERT_FALSE(commands->error()) << commands->error()->description;
 }
 
+void LegalCalls::encodeRoundNext() {
+    steps << "version 4\n";
+    _valueBytes = 0;
+    const auto allocator = _device->newCommandAllocator();
+    const auto commands = _device->newCommandBuffer();
+    commands->beginCommandBufferWithAllocator(allocator.get());
+    for (auto encoders = 1 + below(4); encoders > 0; --encoders) {
+        if (below(3) == 0) {
+            render(*commands);
+            continue;
+        }
+        const auto encoder = commands->computeCommandEncoder();
+        encoder->setArgumentTable(_table.get());
+        for (auto count = 1 + below(6); count > 0; --count) {
+            if (below(2)) {
+                dispatch(*encoder);
+            } else {
+                while (!copyOrFill(*encoder)) {
+                }
+            }
+            constexpr std::uint64_t all = TLQ4StagesDispatch | TLQ4StagesBlit;
+            encoder->barrierAfterEncoderStages(all, all, 0);
+        }
+        encoder->endEncoding();
+    }
+    commands->endCommandBuffer();
+    GantrelTellan4CommandBuffer* const buffers[] = {commands.get()};
+    _queueNext->commit(buffers, 1);
+    _queueNext->signalEvent(_done.get(), ++_commits);
+    ASSERT_TRUE(_done->waitUntilSignaledValue(_commits, 60000));
+    ASSERT_EQ(_reports.reports(), std::vector<std::string>{});
+}
+
 void LegalCalls::compare() {
     for (std::size_t i = 0; i < _memory.size(); ++i) {
         const auto& [buffer, expected] = _memory[i];
@@ -406,9 +497,9 @@ void LegalCalls::compare() {
 }
 
 TEST_P(LegalCalls, LeaveWhatTheSameStepsLeaveOnTheCPU) {
-    for (auto rounds = setting("ROUNDS", 60); rounds > 0; --rounds) {
+    for (auto rounds = setting("ROUNDS", 300); rounds > 0; --rounds) {
         steps.str("");
-        encodeRound();
+        below(2) ? encodeRound() : encodeRoundNext();
         if (!HasFatalFailure()) compare();
         ASSERT_FALSE(HasFatalFailure()) << steps.str();
     }
