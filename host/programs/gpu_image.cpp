@@ -145,6 +145,24 @@ GpuImage GpuImage::written(const platform::gpu::Launch& launch, const PixelBackE
              .linearLayerBytes = LinearLayers::fromRaw(state[2]).get<LinearLayers::Distance>()}};
 }
 
+GpuImage GpuImage::surface(const platform::gpu::Launch& launch, const Surface& surface) {
+    return {launch,
+            {.kind = ImageKind::d2,
+             .order = Order::tiled,
+             .format = surface.format,
+             .width = surface.width,
+             .height = surface.height,
+             .samples = surface.samples,
+             .level = 0,
+             .address = surface.address,
+             .metadata = surface.metadata,
+             .extent = 0,
+             .isMipmapped = false,
+             .isSparse = false,
+             .hasAlignedLayers = false,
+             .linearLayerBytes = 0}};
+}
+
 GpuImage::GpuImage(const platform::gpu::Launch& launch, const Words& words)
     : _launch(launch),
       _format(words.format),

@@ -18,6 +18,14 @@ public:
     static GpuImage written(const platform::gpu::Launch& launch,
                             const Zarn::PixelBackEndState& state);
 
+    /// A level of a depth or stencil texture, as render commands name it: by its address.
+    struct Surface {
+        std::uint64_t address, metadata;  ///< 0: not compressed
+        std::uint32_t width, height, samples;
+        const ImageFormat* format;
+    };
+    static GpuImage surface(const platform::gpu::Launch& launch, const Surface& surface);
+
     struct Area {
         std::uint32_t x = 0, y = 0, width = 0, height = 0;
     };

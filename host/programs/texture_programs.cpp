@@ -9,6 +9,7 @@ void describeTexturePrograms() {
     std::call_once(described, [] {
         describeTextureBlits();
         describeTilePrograms();
+        describeDepthStencilUnit();
     });
 }
 

@@ -1,6 +1,6 @@
 /// What the driver's programs for textures do, as this host plays them: blits of both kinds, and
-/// the programs that begin and end the tiles of render passes. The platform cannot have them, since
-/// they take the codec and the region copies.
+/// the programs that begin and end the tiles of render passes; also how depth and stencil are
+/// stored. The platform cannot have them, since they take the codec and the region copies.
 #pragma once
 
 namespace host {
@@ -11,5 +11,6 @@ void describeTexturePrograms();
 // Parts of it.
 void describeTextureBlits();
 void describeTilePrograms();
+void describeDepthStencilUnit();
 
 }  // namespace host

@@ -146,6 +146,7 @@ void runRecord(RecordCheck& check, const RecordSegment& segment, const std::uint
             runMachineLearning(read<MachineLearningCommandRec>(body));
             break;
         case CommandType::fastRender:
+            playFastRender(check, read<ZarnFastRenderCommandRec>(body));
             break;
     }
     writeCounterSamples(record.type, body, &CounterSample::end);

@@ -31,11 +31,28 @@ public:
         if (bytes.empty()) {
             bytes.resize(std::size_t{width} * height * layers * samples * bytesPerSample);
         }
-        const auto pixel = (std::size_t{layer} * height + y) * width + x;
-        return &bytes[(pixel * samples + sample) * bytesPerSample];
+        return &bytes[indexOf(x, y, layer, sample) * bytesPerSample];
+    }
+
+    struct DepthStencil {
+        float depth = 0;
+        std::uint8_t stencil = 0;
+    };
+    DepthStencil& depthStencilAt(std::uint32_t x, std::uint32_t y, std::uint32_t layer = 0,
+                                 std::uint32_t sample = 0) {
+        if (_depthStencil.empty()) {
+            _depthStencil.resize(std::size_t{width} * height * layers * samples);
+        }
+        return _depthStencil[indexOf(x, y, layer, sample)];
     }
 
 private:
+    std::size_t indexOf(std::uint32_t x, std::uint32_t y, std::uint32_t layer,
+                        std::uint32_t sample) const {
+        return ((std::size_t{layer} * height + y) * width + x) * samples + sample;
+    }
+
+    std::vector<DepthStencil> _depthStencil;
     std::map<std::uint32_t, std::vector<std::uint8_t>> _blocks;
 };
 

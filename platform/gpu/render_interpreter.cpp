@@ -5,9 +5,11 @@
 #include <bit>
 #include <cstring>
 
+#include "driver/hardware/depth_stencil_buffer_words.h"
 #include "driver/hardware/raster_state_words.h"
 #include "driver/hardware/token_words.h"
 #include "platform/gpu/arena.h"
+#include "platform/gpu/depth_stencil_unit.h"
 #include "platform/gpu/pass_tiles.h"
 #include "platform/gpu/state_load.h"
 #include "platform/gpu/stream.h"
@@ -28,6 +30,18 @@ struct Stage {
         isPlain = false;
     }
 };
+
+/// Calls the unit where the record gives it something to do.
+void runDepthStencil(RecordCheck& record, const Zarn3DCommandCommonRec& pass, PassTiles& tiles,
+                     DepthStencilUnit::Work DepthStencilUnit::*work) {
+    if (pass.depthStencilControl == 0) return;
+    const auto unit = depthStencilUnit();
+    if (!unit) {
+        record.fault("nobody here loads and stores depth and stencil");
+        throw LaunchFault();
+    }
+    (*unit.*work)(Launch(record), pass, tiles);
+}
 
 class RenderInterpreter {
 public:
@@ -55,6 +69,7 @@ private:
 void RenderInterpreter::play() {
     const auto& pass = _body.rendering.common;
     try {
+        runDepthStencil(_record, pass, _tiles, &DepthStencilUnit::begin);
         runOnTiles(pass.background);
         StreamVisitor visitor;
         visitor.item = [&](const StreamItem& next) { item(next); };
@@ -65,6 +80,7 @@ void RenderInterpreter::play() {
         visitor.plays = true;
         followStream(StreamKind::render, _body.tiling.controlStream, visitor);
         runOnTiles(pass.endOfTile[0]);
+        runDepthStencil(_record, pass, _tiles, &DepthStencilUnit::end);
     } catch (const LaunchFault&) {  // it has been reported
     }
     arena().dropStrayWrites();
@@ -178,6 +194,15 @@ void RenderInterpreter::draw(const StreamItem& item) {
 
 void playRender(RecordCheck& record, const ZarnRenderCommandRec& body) {
     RenderInterpreter(record, body).play();
+}
+
+void playFastRender(RecordCheck& record, const ZarnFastRenderCommandRec& body) {
+    PassTiles tiles(body.geometry);
+    try {
+        runDepthStencil(record, body.common, tiles, &DepthStencilUnit::begin);
+        runDepthStencil(record, body.common, tiles, &DepthStencilUnit::end);
+    } catch (const LaunchFault&) {  // it has been reported
+    }
 }
 
 }  // namespace platform::gpu

@@ -11,5 +11,7 @@ namespace platform::gpu {
 /// Faults go to `record`, whose resources are all that programs may touch. The first one ends the
 /// pass.
 void playRender(RecordCheck& record, const Zarn::ZarnRenderCommandRec& body);
+/// Behind a pass: depth and stencil are copied or resolved.
+void playFastRender(RecordCheck& record, const Zarn::ZarnFastRenderCommandRec& body);
 
 }  // namespace platform::gpu

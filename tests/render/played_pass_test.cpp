@@ -4,7 +4,9 @@
 
 #include "driver/render/render_encoder.h"
 #include "driver/resources/textures/fenwor_texture.h"
+#include "platform/gantrel/blit_encoder.h"
 #include "platform/gpu/pass_tiles.h"
+#include "platform/gpu/read.h"
 #include "platform/gpu/stand_in.h"
 #include "platform/tellan/pack_color.h"
 #include "tests/compiler/pipeline_test.h"
@@ -238,6 +240,87 @@ TEST_F(PlayedPasses, SamplesAreResolved) {
     resolved->getBytes(texels.data(), 160, 0, {{}, {40, 40, 1}}, 0, 0);
     expected[3 * 40 + 5] = black + 30;
     EXPECT_EQ(texels, expected);
+}
+
+/// A pass writes depth, a second one loads it and goes on, a third one resolves its samples.
+TEST_F(PlayedPasses, DepthIsKeptAndResolved) {
+    const auto states = platform::make<TLQDepthStencilDescriptor>();
+    states->depthCompareFunction = TLQCompareFunctionAlways;
+    states->isDepthWriteEnabled = true;
+    const auto writes = device->newDepthStencilStateWithDescriptor(states.get());
+    struct {
+        std::uint64_t format, samples;
+        float step;
+    } const cases[] = {{252, 1, 0}, {250, 1, 1.0f / 65535}, {252, 4, 0}};
+    for (const auto& [format, samples, step] : cases) {
+        SCOPED_TRACE(std::to_string(format) + " with " + std::to_string(samples));
+        const auto descriptor = platform::make<TLQTextureDescriptor>();
+        descriptor->pixelFormat = format;
+        descriptor->width = 70;
+        descriptor->height = 40;
+        descriptor->usage = TLQTextureUsageRenderTarget;
+        descriptor->resourceOptions = TLQResourceOptionsStorageModePrivate;
+        const auto single = device->newTextureWithDescriptor(descriptor.get());
+        descriptor->textureType = samples > 1 ? TLQTextureType2DMultisample : TLQTextureType2D;
+        descriptor->sampleCount = samples;
+        const auto target =
+            samples > 1 ? device->newTextureWithDescriptor(descriptor.get()) : single;
+
+        const auto shapes = platform::make<TLQRenderPipelineDescriptor>();
+        shapes->rasterSampleCount = samples;
+        shapes->vertexFunction = function({.name = "place"}, TLQFunctionTypeVertex);
+        shapes->fragmentFunction = function(
+            {.name = "sink",
+             .runs =
+                 [](Launch& launch) {
+                     auto& tiles = *launch.tiles;
+                     for (std::uint32_t sample = 0; sample < tiles.samples; ++sample) {
+                         tiles.depthStencilAt(66, 33, 0, sample).depth += 0.25f / float(1 + sample);
+                     }
+                 }},
+            TLQFunctionTypeFragment);
+        const auto pipeline = device->newRenderPipelineStateWithDescriptor(shapes.get(), &error);
+        ASSERT_TRUE(pipeline) << failure();
+        const auto pass = platform::make<TLQRenderPassDescriptor>();
+        auto& depth = pass->depthAttachment;
+        depth.texture = target;
+        depth.clearDepth = 0.125;
+        depth.storeAction = TLQStoreActionStore;
+        const auto draw = [&](auto& encoder) {
+            encoder.setRenderPipelineState(pipeline.get());
+            encoder.setDepthStencilState(writes.get());
+            encoder.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+        };
+        depth.loadAction = TLQLoadActionClear;
+        run(pass, draw);
+        depth.loadAction = TLQLoadActionLoad;
+        if (samples > 1) {
+            depth.resolveTexture = single;
+            depth.storeAction = TLQStoreActionResolve;
+            depth.resolveFilter = 1;  // the nearest sample
+        }
+        run(pass, draw);
+
+        const auto texelBytes = format == 250 ? 2u : 4u;
+        const auto found = device->newBufferWithLength(70 * 40 * texelBytes, 0);
+        const auto commands = queue->commandBuffer();
+        const auto copies = commands->blitCommandEncoder();
+        copies->copyFromTexture(single.get(), 0, 0, {}, {70, 40, 1}, found.get(), 0,
+                                70 * texelBytes, 0);
+        copies->endEncoding();
+        commands->commit();
+        commands->waitUntilCompleted();
+        ASSERT_FALSE(commands->error()) << commands->error()->description;
+        const auto depthAt = [&](std::size_t texel) {
+            const auto* const texels = static_cast<const std::uint8_t*>(found->contents());
+            return format == 250
+                       ? float(platform::gpu::read<std::uint16_t>(texels + 2 * texel)) / 65535
+                       : platform::gpu::read<float>(texels + 4 * texel);
+        };
+        EXPECT_NEAR(depthAt(0), 0.125, step);
+        EXPECT_NEAR(depthAt(33 * 70 + 66), 0.125 + 2 * 0.25 / float(samples), 2 * step);
+        EXPECT_NEAR(depthAt(70 * 40 - 1), 0.125, step);
+    }
 }
 
 }  // namespace
