@@ -37,13 +37,28 @@ struct Memory {
     Bytes expected;
 };
 
+/// Sizes of level 0 are in pixels. Everything else counts texels, which may be blocks of pixels;
+/// the slices of a volume are layers here.
 struct Image {
     std::uint64_t type, format, width, height, levels, layers, texelBytes;
+    std::uint64_t block = 1;
     Ref<GantrelTellanTexture> texture = {};
     std::vector<Bytes> expected = {};  ///< by layer and level
 
-    std::uint64_t widthOf(std::uint64_t level) const { return std::max(width >> level, 1ul); }
-    std::uint64_t heightOf(std::uint64_t level) const { return std::max(height >> level, 1ul); }
+    static std::uint64_t side(std::uint64_t length, std::uint64_t level) {
+        return std::max<std::uint64_t>(length >> level, 1);
+    }
+    std::uint64_t widthOf(std::uint64_t level) const {
+        return (side(width, level) + block - 1) / block;
+    }
+    std::uint64_t heightOf(std::uint64_t level) const {
+        return (side(height, level) + block - 1) / block;
+    }
+    bool isTarget() const { return block == 1 && !isVolume(); }
+    bool isVolume() const { return type == TLQTextureType3D; }
+    std::uint64_t layersOf(std::uint64_t level) const {
+        return isVolume() ? side(layers, level) : layers;
+    }
     std::uint8_t* at(std::uint64_t layer, std::uint64_t level, std::uint64_t x, std::uint64_t y) {
         return &expected[layer * levels + level][(y * widthOf(level) + x) * texelBytes];
     }
@@ -52,14 +67,23 @@ struct Image {
 /// A part of an image's level.
 struct Part {
     Image* image;
-    std::uint64_t layer, level;
-    TLQOrigin origin;
-    TLQSize size;
+    std::uint64_t layer, level, x, y, width, height;
 
-    std::uint8_t* row(std::uint64_t y) const {
-        return image->at(layer, level, origin.x, origin.y + y);
+    std::uint8_t* row(std::uint64_t line) const { return image->at(layer, level, x, y + line); }
+    std::uint64_t rowBytes() const { return width * image->texelBytes; }
+
+    // As the API wants them.
+    std::uint64_t slice() const { return image->isVolume() ? 0 : layer; }
+    TLQOrigin origin() const {
+        return {x * image->block, y * image->block, image->isVolume() ? layer : 0};
     }
-    std::uint64_t rowBytes() const { return size.width * image->texelBytes; }
+    TLQSize size() const {
+        const auto pixels = [&](std::uint64_t texels, std::uint64_t start, std::uint64_t length) {
+            return std::min(texels * image->block, Image::side(length, level) - start);
+        };
+        return {pixels(width, origin().x, image->width), pixels(height, origin().y, image->height),
+                1};
+    }
 };
 
 // ---- Programs
@@ -102,12 +126,14 @@ protected:
         auto& image = _images[below(_images.size())];
         const auto level = below(image.levels);
         const auto width = image.widthOf(level), height = image.heightOf(level);
-        const TLQOrigin origin{below(width), below(height), 0};
+        const auto x = below(width), y = below(height);
         return {&image,
-                below(image.layers),
+                below(image.layersOf(level)),
                 level,
-                origin,
-                {1 + below(width - origin.x), 1 + below(height - origin.y), 1}};
+                x,
+                y,
+                1 + below(width - x),
+                1 + below(height - y)};
     }
 
     // Each encodes one step and does it.
@@ -206,13 +232,15 @@ LegalCalls::LegalCalls() {
     table->maxBufferBindCount = 4;
     _table = _device->newArgumentTableWithDescriptor(table.get());
 
-    constexpr std::uint64_t r8 = 10, r16 = 25, rgba8 = 70, rgba16 = 115, rgba32 = 125;
+    constexpr std::uint64_t r8 = 10, r16 = 25, rgba8 = 70, rgba16 = 115, rgba32 = 125, bc1 = 130;
     _images = {{TLQTextureType2D, rgba8, 50, 37, 3, 1, 4},
                {TLQTextureType2D, rgba8, 130, 70, 1, 1, 4},
                {TLQTextureType2DArray, r8, 33, 40, 2, 3, 1},
                {TLQTextureType2DArray, rgba32, 20, 17, 2, 2, 16},
                {TLQTextureType2D, rgba16, 64, 64, 7, 1, 8},
-               {TLQTextureType2D, r16, 19, 5, 1, 1, 2}};
+               {TLQTextureType2D, r16, 19, 5, 1, 1, 2},
+               {TLQTextureType3D, rgba8, 20, 12, 3, 5, 4},
+               {TLQTextureType2DArray, bc1, 70, 50, 4, 2, 8, 4}};
     for (auto& image : _images) {
         const auto descriptor = platform::make<TLQTextureDescriptor>();
         descriptor->textureType = image.type;
@@ -220,18 +248,22 @@ LegalCalls::LegalCalls() {
         descriptor->width = image.width;
         descriptor->height = image.height;
         descriptor->mipmapLevelCount = image.levels;
-        descriptor->arrayLength = image.layers;
-        descriptor->usage = TLQTextureUsageRenderTarget | TLQTextureUsageShaderRead;
+        (image.isVolume() ? descriptor->depth : descriptor->arrayLength) = image.layers;
+        descriptor->usage =
+            image.isTarget() ? TLQTextureUsageRenderTarget : TLQTextureUsageShaderRead;
         image.texture = _device->newTextureWithDescriptor(descriptor.get());
         for (std::uint64_t layer = 0; layer < image.layers; ++layer) {
             for (std::uint64_t level = 0; level < image.levels; ++level) {
                 const auto width = image.widthOf(level), height = image.heightOf(level);
                 auto& bytes = image.expected.emplace_back(width * height * image.texelBytes);
                 for (auto& byte : bytes) byte = std::uint8_t(_random());
-                image.texture->replaceRegion({{}, {width, height, 1}}, level, layer, bytes.data(),
-                                             width * image.texelBytes, 0);
+                if (layer >= image.layersOf(level)) continue;
+                const Part all{&image, layer, level, 0, 0, width, height};
+                image.texture->replaceRegion({all.origin(), all.size()}, level, all.slice(),
+                                             bytes.data(), all.rowBytes(), bytes.size());
             }
         }
+        if (!image.isTarget()) continue;
         auto& pipeline = _paint[image.format];
         const auto shapes = platform::make<TLQRenderPipelineDescriptor>();
         shapes->vertexFunction = library->newFunctionWithName("place");
@@ -265,18 +297,20 @@ bool LegalCalls::copyOrFill(Encoder& encoder) {
         return true;
     }
     const auto part = anyPart();
-    const auto& [image, layer, level, origin, size] = part;
+    auto* const image = part.image;
     auto* const texture = image->texture.get();
-    const auto texelBytes = image->texelBytes;
-    steps << "texture " << image - _images.data() << " layer " << layer << " level " << level
+    const auto texelBytes = image->texelBytes, slice = part.slice(), level = part.level;
+    const auto origin = part.origin();
+    const auto size = part.size();
+    steps << "texture " << image - _images.data() << " layer " << part.layer << " level " << level
           << " at " << origin.x << ' ' << origin.y << ": " << size.width << " x " << size.height;
     if (kind == 2) {
         std::uint8_t texel[16];
         for (auto& byte : texel) byte = std::uint8_t(_random());
         steps << " filled\n";
-        encoder.fillTexture(texture, level, layer, {origin, size}, texel, texelBytes);
-        for (std::uint64_t y = 0; y < size.height; ++y) {
-            for (std::uint64_t x = 0; x < size.width; ++x) {
+        encoder.fillTexture(texture, level, slice, {origin, size}, texel, texelBytes);
+        for (std::uint64_t y = 0; y < part.height; ++y) {
+            for (std::uint64_t x = 0; x < part.width; ++x) {
                 std::memcpy(part.row(y) + x * texelBytes, texel, texelBytes);
             }
         }
@@ -284,25 +318,28 @@ bool LegalCalls::copyOrFill(Encoder& encoder) {
     }
     if (kind == 3) {
         // Into an image of the same format, which may be the same one but for its level.
-        const auto other = anyPart();
+        auto other = anyPart();
         if (other.image->format != image->format ||
-            (other.image == image && other.layer == layer && other.level == level)) {
+            (other.image == image && other.layer == part.layer && other.level == level)) {
             steps << " is left alone\n";
-            return true;
+            return false;
         }
-        const TLQSize both{std::min(size.width, other.size.width),
-                           std::min(size.height, other.size.height), 1};
+        other.width = std::min(part.width, other.width);
+        other.height = std::min(part.height, other.height);
         steps << " from texture " << other.image - _images.data() << " level " << other.level
               << '\n';
-        encoder.copyFromTexture(other.image->texture.get(), other.layer, other.level, other.origin,
-                                both, texture, layer, level, origin);
-        for (std::uint64_t y = 0; y < both.height; ++y) {
-            std::memcpy(part.row(y), other.row(y), both.width * texelBytes);
+        // Blocks at the edge of one image may be whole ones in the other.
+        const auto from = other.size();
+        const TLQSize both{std::min(from.width, size.width), std::min(from.height, size.height), 1};
+        encoder.copyFromTexture(other.image->texture.get(), other.slice(), other.level,
+                                other.origin(), both, texture, slice, level, origin);
+        for (std::uint64_t y = 0; y < other.height; ++y) {
+            std::memcpy(part.row(y), other.row(y), other.rowBytes());
         }
         return true;
     }
     const auto pitch = part.rowBytes() + texelBytes * below(5);
-    const auto length = pitch * size.height;
+    const auto length = pitch * part.height;
     if (length > memoryBytes) {
         steps << " is too large\n";
         return false;
@@ -310,17 +347,18 @@ bool LegalCalls::copyOrFill(Encoder& encoder) {
     const auto offset = below((memoryBytes - length) / texelBytes) * texelBytes;
     steps << (kind == 4 ? " from" : " to") << " memory\n";
     if (kind == 4) {
-        encoder.copyFromBuffer(from.buffer.get(), offset, pitch, length, size, texture, layer,
+        encoder.copyFromBuffer(from.buffer.get(), offset, pitch, length, size, texture, slice,
                                level, origin);
     } else {
-        encoder.copyFromTexture(texture, layer, level, origin, size, to.buffer.get(), offset, pitch,
+        encoder.copyFromTexture(texture, slice, level, origin, size, to.buffer.get(), offset, pitch,
                                 length);
     }
-    for (std::uint64_t y = 0; y < size.height; ++y) {
+    for (std::uint64_t y = 0; y < part.height; ++y) {
+        auto* const memory = &(kind == 4 ? from : to).expected[offset + y * pitch];
         if (kind == 4) {
-            std::memcpy(part.row(y), &from.expected[offset + y * pitch], part.rowBytes());
+            std::memcpy(part.row(y), memory, part.rowBytes());
         } else {
-            std::memcpy(&to.expected[offset + y * pitch], part.row(y), part.rowBytes());
+            std::memcpy(memory, part.row(y), part.rowBytes());
         }
     }
     return true;
@@ -374,7 +412,9 @@ void LegalCalls::dispatchPerhaps(GantrelTellanComputeCommandEncoder& encoder) {
 template <class Commands>
 void LegalCalls::render(Commands& commands) {
     auto part = anyPart();
-    auto& [image, layer, level, origin, size] = part;
+    while (!part.image->isTarget()) part = anyPart();
+    auto* const image = part.image;
+    const auto layer = part.layer, level = part.level;
     const auto width = image->widthOf(level), height = image->heightOf(level);
     const auto pass = platform::make<TLQRenderPassDescriptor>();
     auto& target = pass->colorAttachments[0];
@@ -394,14 +434,17 @@ void LegalCalls::render(Commands& commands) {
     encoder->setRenderPipelineState(_paint[image->format].get());
     setTable(*encoder);
     for (auto draws = below(4); draws > 0; --draws) {
-        origin = {below(width), below(height), 0};
-        size = {1 + below(width - origin.x), 1 + below(height - origin.y), 1};
-        const Rectangle area{std::uint32_t(origin.x),          std::uint32_t(origin.y),
-                             std::uint32_t(size.width),        std::uint32_t(size.height),
-                             std::uint32_t(image->texelBytes), std::uint32_t(_random())};
+        part.x = below(width), part.y = below(height);
+        part.width = 1 + below(width - part.x), part.height = 1 + below(height - part.y);
+        const Rectangle area{std::uint32_t(part.x),
+                             std::uint32_t(part.y),
+                             std::uint32_t(part.width),
+                             std::uint32_t(part.height),
+                             std::uint32_t(image->texelBytes),
+                             std::uint32_t(_random())};
         bindValue(*encoder, area, 0);
         encoder->drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
-        for (std::uint64_t y = 0; y < size.height; ++y) {
+        for (std::uint64_t y = 0; y < part.height; ++y) {
             auto* const row = part.row(y);
             for (std::uint64_t i = 0; i < part.rowBytes(); ++i) row[i] ^= std::uint8_t(area.value);
         }
@@ -482,10 +525,12 @@ void LegalCalls::compare() {
     for (auto& image : _images) {
         for (std::uint64_t i = 0; i < image.expected.size(); ++i) {
             const auto layer = i / image.levels, level = i % image.levels;
-            const auto width = image.widthOf(level), height = image.heightOf(level);
+            if (layer >= image.layersOf(level)) continue;
+            const auto width = image.widthOf(level);
+            const Part all{&image, layer, level, 0, 0, width, image.heightOf(level)};
             Bytes found(image.expected[i].size());
-            image.texture->getBytes(found.data(), width * image.texelBytes, 0,
-                                    {{}, {width, height, 1}}, level, layer);
+            image.texture->getBytes(found.data(), all.rowBytes(), found.size(),
+                                    {all.origin(), all.size()}, level, all.slice());
             const auto difference =
                 std::mismatch(found.begin(), found.end(), image.expected[i].begin()).first;
             const auto texel = std::uint64_t(difference - found.begin()) / image.texelBytes;
