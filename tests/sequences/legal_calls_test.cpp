@@ -9,6 +9,8 @@
 #include <cstring>
 #include <random>
 #include <sstream>
+#include <thread>
+#include <utility>
 
 #include "platform/gantrel/argument_table.h"
 #include "platform/gantrel/blit_encoder.h"
@@ -116,10 +118,13 @@ void runPaint(platform::gpu::Launch& launch) {
     }
 }
 
-class LegalCalls : public testing::TestWithParam<std::uint32_t> {
-protected:
-    LegalCalls();
+/// An application with resources of its own. Several can share a device.
+class Application {
+public:
+    Application(Ref<ZarnFenworDevice> device, std::uint32_t seed);
+    void run(std::uint32_t rounds);
 
+private:
     std::uint64_t below(std::uint64_t end) { return end == 0 ? 0 : _random() % end; }
     Memory& anyMemory() { return _memory[below(_memory.size())]; }
     Part anyPart() {
@@ -182,10 +187,9 @@ protected:
     void encodeRoundNext();
     void compare();
 
-    std::ostringstream steps;
+    std::ostringstream steps;  ///< of this round
 
-private:
-    const Ref<ZarnFenworDevice> _device = newDevice();
+    const Ref<ZarnFenworDevice> _device;
     const Ref<GantrelTellanCommandQueue> _queue = _device->newCommandQueue();
     const Ref<GantrelTellan4CommandQueue> _queueNext = _device->newTLQ4CommandQueue();
     const Ref<GantrelTellanEvent> _done = _device->newSharedEvent();
@@ -193,8 +197,7 @@ private:
     Ref<_TLQ4ArgumentTable> _table;
     const Ref<GantrelTellanBuffer> _values = _device->newBufferWithLength(1 << 14, 0);
     std::size_t _valueBytes = 0;
-    TLQReportCollector _reports;
-    std::mt19937 _random{setting("SEED", GetParam())};
+    std::mt19937 _random;
     std::vector<Memory> _memory;
     std::vector<Image> _images;
     Ref<_TLQComputePipelineState> _mix;
@@ -203,7 +206,8 @@ private:
 
 constexpr std::uint64_t memoryBytes = 16384;
 
-LegalCalls::LegalCalls() {
+Application::Application(Ref<ZarnFenworDevice> device, std::uint32_t seed)
+    : _device(std::move(device)), _random(seed) {
     const auto library =
         TLQLibrary::describe(_device, {{.name = "mix", .buffers = {0, 1, 2, 3}, .runs = runMix},
                                        {.name = "place", .type = TLQFunctionTypeVertex},
@@ -276,7 +280,7 @@ LegalCalls::LegalCalls() {
 // ---- Steps
 
 template <class Encoder>
-bool LegalCalls::copyOrFill(Encoder& encoder) {
+bool Application::copyOrFill(Encoder& encoder) {
     const auto kind = below(6);
     auto& to = anyMemory();
     auto& from = anyMemory();
@@ -365,7 +369,7 @@ bool LegalCalls::copyOrFill(Encoder& encoder) {
 }
 
 template <class Encoder>
-void LegalCalls::dispatch(Encoder& encoder) {
+void Application::dispatch(Encoder& encoder) {
     const std::uint64_t width = 1 + below(64), groups = 1 + below(10), count = width * groups;
     const auto factor = std::uint32_t(_random());
     std::uint32_t* operands[3];
@@ -387,7 +391,7 @@ void LegalCalls::dispatch(Encoder& encoder) {
 }
 
 /// The GPU decides: whatever its word says, the same steps are done or left out here.
-void LegalCalls::dispatchPerhaps(GantrelTellanComputeCommandEncoder& encoder) {
+void Application::dispatchPerhaps(GantrelTellanComputeCommandEncoder& encoder) {
     auto& memory = anyMemory();
     const auto offset = 4 * below(memoryBytes / 4);
     const auto reference = std::uint32_t(_random());
@@ -410,7 +414,7 @@ void LegalCalls::dispatchPerhaps(GantrelTellanComputeCommandEncoder& encoder) {
 }
 
 template <class Commands>
-void LegalCalls::render(Commands& commands) {
+void Application::render(Commands& commands) {
     auto part = anyPart();
     while (!part.image->isTarget()) part = anyPart();
     auto* const image = part.image;
@@ -457,7 +461,7 @@ void LegalCalls::render(Commands& commands) {
 
 // ---- All together
 
-void LegalCalls::encodeRound() {
+void Application::encodeRound() {
     const auto commands = _queue->commandBuffer();
     for (auto encoders = 1 + below(4); encoders > 0; --encoders) {
         const auto kind = below(3);
@@ -481,7 +485,7 @@ void LegalCalls::encodeRound() {
     ASSERT_FALSE(commands->error()) << commands->error()->description;
 }
 
-void LegalCalls::encodeRoundNext() {
+void Application::encodeRoundNext() {
     steps << "version 4\n";
     _valueBytes = 0;
     const auto allocator = _device->newCommandAllocator();
@@ -511,10 +515,9 @@ void LegalCalls::encodeRoundNext() {
     _queueNext->commit(buffers, 1);
     _queueNext->signalEvent(_done.get(), ++_commits);
     ASSERT_TRUE(_done->waitUntilSignaledValue(_commits, 60000));
-    ASSERT_EQ(_reports.reports(), std::vector<std::string>{});
 }
 
-void LegalCalls::compare() {
+void Application::compare() {
     for (std::size_t i = 0; i < _memory.size(); ++i) {
         const auto& [buffer, expected] = _memory[i];
         const auto* const found = static_cast<const std::uint8_t*>(buffer->contents());
@@ -541,15 +544,41 @@ void LegalCalls::compare() {
     }
 }
 
-TEST_P(LegalCalls, LeaveWhatTheSameStepsLeaveOnTheCPU) {
-    for (auto rounds = setting("ROUNDS", 300); rounds > 0; --rounds) {
+void Application::run(std::uint32_t rounds) {
+    for (; rounds > 0; --rounds) {
         steps.str("");
         below(2) ? encodeRound() : encodeRoundNext();
-        if (!HasFatalFailure()) compare();
-        ASSERT_FALSE(HasFatalFailure()) << steps.str();
+        if (!testing::Test::HasFatalFailure()) compare();
+        ASSERT_FALSE(testing::Test::HasFatalFailure()) << steps.str();
     }
 }
+
+/// The same steps leave the same on the GPU and on the CPU.
+class LegalCalls : public testing::TestWithParam<std::uint32_t> {
+protected:
+    ~LegalCalls() override { EXPECT_EQ(_reports.reports(), std::vector<std::string>{}); }
+
+private:
+    TLQReportCollector _reports;
+};
+using LegalCallsThreads = LegalCalls;
+
+TEST_P(LegalCalls, LeaveWhatTheyShould) {
+    Application(newDevice(), setting("SEED", GetParam())).run(setting("ROUNDS", 300));
+}
 INSTANTIATE_TEST_SUITE_P(Seeds, LegalCalls, testing::Range(1u, 9u));
+
+TEST_P(LegalCallsThreads, OfManyThreadsOnTwoDevices) {
+    const Ref<ZarnFenworDevice> devices[] = {newDevice(), newDevice()};
+    std::vector<std::thread> threads;
+    for (std::uint32_t i = 0; i < 8; ++i) {
+        threads.emplace_back([&, i] {
+            Application(devices[i % 2], setting("SEED", GetParam()) + i).run(setting("ROUNDS", 40));
+        });
+    }
+    for (auto& thread : threads) thread.join();
+}
+INSTANTIATE_TEST_SUITE_P(Seeds, LegalCallsThreads, testing::Values(100u));
 
 }  // namespace
 }  // namespace Zarn
