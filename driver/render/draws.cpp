@@ -55,7 +55,7 @@ void RenderContext::makeRoom() {
     });
     const bool isFull =
         common.storage.resourceList->room() < needed || scissors.isFull() || depthBiases.isFull();
-    if (isFull && canSplit()) restartRenderPass();
+    if (isFull) restartRenderPass();
 }
 
 void RenderContext::makeProgramsResident() {
@@ -113,13 +113,16 @@ void RenderContext::useBindings() {
     };
     use(_vertexTable, vertex, pipeline.vertex, _body->tiling.vertexStores, {});
     use(_fragmentTable, fragment, pipeline.fragment, _body->rendering.common.fragmentStores,
-        [this](const GantrelTellanResource& resource, std::uint32_t) { watchDepth(resource); });
+        [this](const GantrelTellanResource& resource, std::uint32_t) {
+            const auto* const depth = framebuffer.config.attachments[depthIndex].image.resource;
+            _samplesDepth |= depth && depth->resourceID() == resource.resourceID();
+        });
+    copySampledDepth();
 }
 
-/// A pass that reads the depth that it also writes gets a copy to read from.
-void RenderContext::watchDepth(const GantrelTellanResource& resource) {
-    const auto* const depth = framebuffer.config.attachments[depthIndex].image.resource;
-    if (!depth || depth->resourceID() != resource.resourceID() || _depthBuffer) return;
+/// A pass that reads the depth that it also writes gets a copy to read from, whichever comes first.
+void RenderContext::copySampledDepth() {
+    if (!_samplesDepth || _depthBuffer) return;
     if (!state.depthStencilOperations().get<DepthStencilOperations::StoreDepth>()) return;
     _depthBuffer = common.device.deferred->depthBounceBuffer.getBufferInfo(
         std::uint32_t(framebuffer.getDepthRWBounceBufferSize()));
@@ -214,6 +217,7 @@ void RenderContext::drawPrimitives(std::uint64_t type, const DrawInMemory& numbe
 
 namespace {
 
+/// Counted from the word in which the first index lies.
 std::uint32_t lastWordOf(const IndexBuffer& indices) {
     return indices.bytes ? std::uint32_t(divideUp(indices.bytes, 4) - 1) : ~0u;
 }

@@ -191,6 +191,7 @@ void RenderContext::finishPass() {
                                        _encoderIdentifier);
     framebuffer.assignRenderRegisters(*_body, current, &_depthCopy, common.buffers);
     framebuffer.assignCommandFields(*_body, current, state.depthStencilOperations(), false);
+    state.endRecord();
     rendering.wholePass = current.isFirst && current.isLast;
     rendering.common.contentsLoaded = !current.isFirst || framebuffer.storeActions.storesLoaded();
     if (!state.testsVisibility()) rendering.visibilityResults = 0;
@@ -258,7 +259,8 @@ EncoderIdentification RenderContext::identification() const {
             _countedBatches[1]};
 }
 
-void RenderContext::restartRenderPass(std::uint64_t reasons) {
+bool RenderContext::restartRenderPass(std::uint64_t reasons) {
+    if (!canSplit()) return false;
     constexpr std::uint64_t resourcesFull = 1, scissorsFull = 2, depthBiasesFull = 4;
     if (common.storage.resourceList->room() == 0) reasons |= resourcesFull;
     if (scissors.isFull()) reasons |= scissorsFull;
@@ -271,6 +273,7 @@ void RenderContext::restartRenderPass(std::uint64_t reasons) {
     _continues = true;
     beginRenderPass();
     declared.useAgain(common);
+    return true;
 }
 
 // ---- Commands behind the pass
@@ -364,7 +367,9 @@ void RenderContext::memoryBarrier(std::uint64_t afterStages, std::uint64_t befor
     constexpr auto any = vertexSide | fragmentSide;
     if (!(afterStages & any) || !(beforeStages & any)) return;
     if (afterStages & fragmentSide) {
-        if (canSplit()) restartRenderPass(splitByBarrier);
+        if (!restartRenderPass(splitByBarrier)) {
+            common.commandBuffer.fail("A barrier stands in a render pass that cannot be split");
+        }
     } else if (afterStages & beforeStages & TLQRenderStagesVertex) {
         synchronise(renderBarriers::betweenVertices);
     }

@@ -66,8 +66,9 @@ public:
     void beginRenderPass();
     /// Afterwards no record is open.
     void endRenderPass(const std::string& label);
-    /// Goes on in a new record. `reasons`: for those who wait for it.
-    void restartRenderPass(std::uint64_t reasons = 0);
+    /// Goes on in a new record, if what is in the tiles can be kept. `reasons`: for those who wait
+    /// for it.
+    bool restartRenderPass(std::uint64_t reasons = 0);
     static constexpr std::uint64_t splitByApplication = 8, splitByBarrier = 16;
     /// Called before a record is ended so that the pass can go on in another.
     std::vector<std::function<void(std::uint64_t reasons)>> splitHandlers;
@@ -175,7 +176,7 @@ private:
     void bindDepthRanges();
     void makeProgramsResident();
     void useBindings();
-    void watchDepth(const GantrelTellanResource& resource);
+    void copySampledDepth();
     void useDepthBuffer();
 
     const std::uint64_t _commandBufferIdentifier, _encoderIdentifier;
@@ -193,6 +194,7 @@ private:
     bool _isSplitting = false;
     bool _hasDrawn = false;
     std::array<std::uint32_t, 2> _countedBatches{0, 0xFFFFFFFF};
+    bool _samplesDepth = false;    ///< some program reads the pass's own depth
     Ref<ZarnBuffer> _depthBuffer;  ///< a copy for programs that read what they write
     DepthReadWriteWAState _depthCopy;
 

@@ -203,7 +203,8 @@ void ZarnFenworFamilyRenderContext::barrierAfterQueueStages(std::uint64_t after,
 }
 
 void ZarnFenworFamilyRenderContext::insertSplit() {
-    _impl->restartRenderPass(Zarn::RenderContext::splitByApplication);
+    if (_impl->restartRenderPass(Zarn::RenderContext::splitByApplication)) return;
+    _impl->common.commandBuffer.fail("The render pass cannot be split");
 }
 
 void ZarnFenworFamilyRenderContext::addSplitHandler(SplitHandler handler) {

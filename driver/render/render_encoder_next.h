@@ -40,7 +40,7 @@ public:
                                std::uint64_t indexType, std::uint64_t indexBuffer,
                                std::uint64_t indexBufferLength, std::uint64_t instanceCount,
                                std::int64_t baseVertex, std::uint64_t baseInstance) override {
-        _impl->drawIndexedPrimitives(type, {indexBuffer, indexBufferLength, indexType},
+        _impl->drawIndexedPrimitives(type, indicesAt(indexBuffer, indexBufferLength, indexType),
                                      Zarn::drawCount(indexCount), Zarn::drawCount(instanceCount),
                                      std::int32_t(baseVertex), Zarn::drawCount(baseInstance));
     }
@@ -48,7 +48,7 @@ public:
                                              std::uint64_t indexBuffer,
                                              std::uint64_t indexBufferLength,
                                              std::uint64_t indirectBuffer) override {
-        _impl->drawIndexedPrimitives(type, {indexBuffer, indexBufferLength, indexType},
+        _impl->drawIndexedPrimitives(type, indicesAt(indexBuffer, indexBufferLength, indexType),
                                      Zarn::DrawInMemory{indirectBuffer});
     }
 
@@ -67,5 +67,11 @@ public:
                                        TLQCounterHeap* heap, std::uint64_t index) override;
 
 private:
+    /// The GPU counts from the word in which the first index lies.
+    static Zarn::IndexBuffer indicesAt(std::uint64_t address, std::uint64_t length,
+                                       std::uint64_t type) {
+        return {address, length + address % 4, type};
+    }
+
     Ref<_TLQ4ArgumentTable> _vertexTable, _fragmentTable;
 };

@@ -27,6 +27,15 @@ struct VertexValue {
 
 constexpr TLQVertexAmplificationViewMapping unmappedViews[8] = {};
 
+/// What is cleared must be stored, also when nothing is drawn.
+DepthStencilOperations clears(const FramebufferDriverConfig& config) {
+    return DepthStencilOperations{}
+        .set<DepthStencilOperations::StoreDepth>(
+            (config.actions.clear & attachmentBit(depthIndex)) != 0)
+        .set<DepthStencilOperations::StoreStencil>(
+            (config.actions.clear & attachmentBit(stencilIndex)) != 0);
+}
+
 /// Of both stages: the fragment program adds what the rasterizer must hand on.
 std::uint32_t selectsOf(const VertexProgramVariant* vertex,
                         const FragmentProgramVariant* fragment) {
@@ -45,8 +54,8 @@ RenderState::RenderState(RenderContext& context, const TLQRenderPassDescriptor& 
       _groups(DrawGroup::fixedFunction),
       _clips(context.framebuffer.geometry.width, context.framebuffer.geometry.height,
              context.framebuffer.config.rateMap),
-      _pointObjects(descriptor.pointObjectSelector ? ObjectType::smallPoints : ObjectType::points) {
-}
+      _pointObjects(descriptor.pointObjectSelector ? ObjectType::smallPoints : ObjectType::points),
+      _operations(clears(context.framebuffer.config)) {}
 
 void RenderState::sendAll() {
     _groups = DrawGroup::all;
@@ -69,6 +78,13 @@ void RenderState::setPipeline(const RenderPipeline& pipeline) {
     const auto* const fragment = pipeline.fragment.variant.get();
     if (!last || last->vertex.variant.get() != vertex) bindVertexProgram(vertex);
     if (!last || last->fragment.variant.get() != fragment) bindFragmentProgram(fragment);
+    // Pipelines can share programs and still differ in what these are told.
+    if (last && last->isRasterizationEnabled != pipeline.isRasterizationEnabled) {
+        mark(DrawGroup::vertexProgram);
+    }
+    if (last && fragment && last->varyingTable() != pipeline.varyingTable()) {
+        mark(DrawGroup::fragmentProgram);
+    }
     _outputs.selects = selectsOf(vertex, fragment);
 
     // The kind of primitives is the encoder's.
@@ -277,10 +293,7 @@ std::uint32_t RenderState::restartIndex(std::uint64_t indexType) const {
 void RenderState::setDepthBias(float bias, float slopeScale, float clamp) {
     const DepthBias wanted{bias, slopeScale, clamp};
     if (wanted == std::exchange(_depthBias, wanted)) return;
-    if (bias == 0 && slopeScale == 0) {
-        _groups &= ~DrawGroup::bit(DrawGroup::depthBias);
-        return;
-    }
+    if (bias == 0 && slopeScale == 0) return;
     mark(DrawGroup::depthBias);
     use(_context, TelemetryFeature::DepthBias);
 }
@@ -298,15 +311,17 @@ void RenderState::setDepthStencilState(const ZarnFenworFamilyDepthStencilState* 
     }
     _raster.frontStencil = untested.frontStencil;
     _raster.backStencil = untested.backStencil;
+    _boundOperations = {};
     if (state) {
         const auto stencil = state->stencilWord().raw();
         _raster.frontStencil = StencilFaceWord::fromRaw(std::uint32_t(stencil));
         _raster.backStencil = StencilFaceWord::fromRaw(std::uint32_t(stencil >> 32));
         using Operations = DepthStencilOperations;
-        if (state->readsDepth()) _operations.set<Operations::LoadDepth>();
-        if (state->writesDepth()) _operations.set<Operations::StoreDepth>();
-        if (state->readsStencil()) _operations.set<Operations::LoadStencil>();
-        if (state->writesStencil()) _operations.set<Operations::StoreStencil>();
+        _boundOperations.set<Operations::LoadDepth>(state->readsDepth() != 0)
+            .set<Operations::StoreDepth>(state->writesDepth() != 0)
+            .set<Operations::LoadStencil>(state->readsStencil() != 0)
+            .set<Operations::StoreStencil>(state->writesStencil() != 0);
+        _operations = Operations::fromRaw(_operations.raw() | _boundOperations.raw());
     }
     mark(DrawGroup::raster);
 }

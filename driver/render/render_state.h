@@ -97,6 +97,8 @@ public:
     /// For a new record, which has no state yet.
     void sendAll();
     DepthStencilOperations depthStencilOperations() const { return _operations; }
+    /// The record is over. The next one finds in memory what this one stored.
+    void endRecord() { _operations = _boundOperations; }
     bool testsVisibility() const { return _testsVisibility; }
     /// Some pipeline of the pass wants its draws to be seen together.
     bool hasVisibilityGroup() const { return _hasVisibilityGroup; }
@@ -163,7 +165,8 @@ private:
     std::uint32_t _viewCount = 1;
     bool _viewsAreChosen = false;
 
-    DepthStencilOperations _operations;  ///< that some draw of the pass may need
+    DepthStencilOperations _operations;       ///< that clears or some draw of the record may need
+    DepthStencilOperations _boundOperations;  ///< of the bound state alone
     bool _testsVisibility = false, _hasVisibilityGroup = false;
     bool _depthRangesChanged = true;
 };

@@ -160,6 +160,76 @@ record program 5 5 4 7 5 10 3 2 2 draw 6: 3 x 1
 end)");
 }
 
+/// Pipelines can share a program that each of them tells something else.
+TEST_F(Draws, TellSharedProgramsWhatIsNew) {
+    const auto describe = [&](const Ref<_TLQFunction>& vertex) {
+        auto descriptor = platform::make<TLQRenderPipelineDescriptor>();
+        descriptor->vertexFunction = vertex;
+        descriptor->colorAttachments[0].pixelFormat = 70;
+        return descriptor;
+    };
+    const auto make = [&](const Ref<TLQRenderPipelineDescriptor>& descriptor) {
+        auto made = platform::cast<ZarnFenworFamilyRenderPipeline>(
+            device->newRenderPipelineStateWithDescriptor(descriptor.get(), &error));
+        EXPECT_TRUE(made) << failure();
+        return made;
+    };
+    const auto place = function({.name = "place"}, TLQFunctionTypeVertex);
+    const auto shade = function({.name = "shade",
+                                 .writesColor = true,
+                                 .more =
+                                     [](platform::ReplyImage& image) {
+                                         image.metadata("__GPU_LD_MD").table(5).set(0, "tint");
+                                     }},
+                                TLQFunctionTypeFragment);
+    const auto descriptor = describe(place);
+    descriptor->isRasterizationEnabled = false;
+    const auto discards = make(descriptor);
+    descriptor->isRasterizationEnabled = true;
+    const auto keeps = make(descriptor);
+    ASSERT_EQ(keeps->impl().vertex.variant, discards->impl().vertex.variant);
+
+    descriptor->fragmentFunction = shade;
+    const auto shapes = make(descriptor);
+    descriptor->vertexFunction =
+        function({.name = "amplify",
+                  .more =
+                      [](platform::ReplyImage& image) {
+                          auto& loading = image.metadata("__GPU_LD_MD");
+                          loading.table(1).table(7).set(0, 1u);
+                          for (std::uint32_t i = 0; i < 7; ++i) {
+                              loading.table(1).append(9).set(2, i).set(4, "v");
+                          }
+                      }},
+                 TLQFunctionTypeVertex);
+    const auto moved = make(descriptor);
+    ASSERT_EQ(moved->impl().fragment.variant, shapes->impl().fragment.variant);
+    ASSERT_NE(moved->impl().varyingTable(), shapes->impl().varyingTable());
+
+    for (const auto& pipeline : {discards, keeps, shapes, moved}) {
+        context.state.setPipeline(pipeline->impl());
+        context.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+    }
+    EXPECT_EQ(stream(), R"(record program 5 4 7 5 10 3 2 2 draw 6: 3 x 1
+program 5 3 2 draw 6: 3 x 1
+program 5 5 4 7 5 draw 6: 3 x 1
+program 5 5 4 7 5 draw 6: 3 x 1
+end)");
+}
+
+/// In a new record, entry 1 of the old one is gone, also when nobody wants it any more.
+TEST_F(Draws, TurnDepthBiasOffInAnotherRecord) {
+    const auto shapes = pipeline();
+    context.state.setPipeline(shapes->impl());
+    context.state.setDepthBias(1, 0, 0);
+    context.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+    context.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+    ASSERT_TRUE(context.restartRenderPass());
+    context.state.setDepthBias(0, 0, 0);
+    context.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+    stream();  // where the walker looks at all entries
+}
+
 /// Visibility results are cleared and scissors corrected before the application draws.
 TEST_F(Draws, ComeBehindThoseOfTheDriver) {
     context.endRenderPass("");

@@ -121,8 +121,9 @@ background 18 @
 endOfTile a @ a @
 scissorTable @
 depthBiasTable @
-depthStencilControl 44
+depthStencilControl 80044
 depthStencilSize 1d8063
+depthLoad @ 0 0 @
 depthStore @ 0 0 @
 tileMemory 4
 control c000
@@ -132,9 +133,11 @@ contextSwitchArea @
 depthClear 3f000000
 stencilClear 300
 partOfPass 1
+drawState 2
 counterSample ffffffff ffffffff ffffffff
 splitBackground 18 @
 splitEndOfTile a @ a @
+depthStencilAddresses @ @
 clears 1
 kickControl 1c
 endControl 1

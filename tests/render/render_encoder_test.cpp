@@ -134,6 +134,30 @@ TEST_F(RenderEncoders, EveryRecordNamesTheTargetsAsWritten) {
     }
 }
 
+/// What lies in the tiles alone would be lost.
+TEST_F(RenderEncoders, KeepPassesWholeThatNothingCanStore) {
+    const auto descriptor = platform::make<TLQTextureDescriptor>();
+    descriptor->pixelFormat = 70;
+    descriptor->width = 100;
+    descriptor->height = 60;
+    descriptor->usage = TLQTextureUsageRenderTarget;
+    descriptor->resourceOptions = TLQResourceOptionsStorageModeMemoryless;
+    pass->colorAttachments[1].texture = device->newTextureWithDescriptor(descriptor.get());
+    for (const bool byBarrier : {false, true}) {
+        const auto commands = queue->commandBuffer();
+        const auto encoder = commands->renderCommandEncoderWithDescriptor(pass.get());
+        if (byBarrier) {
+            encoder->memoryBarrierWithScope(1, TLQRenderStagesFragment, TLQRenderStagesVertex);
+        } else {
+            encoder->insertSplit();
+        }
+        encoder->endEncoding();
+        commands->commitEncoder();
+        EXPECT_EQ(commands->commandBufferStorage()->segments.size(), 1u);
+        EXPECT_TRUE(commands->error());
+    }
+}
+
 /// Until something else begins, it is not known what the pass has to store.
 TEST_F(RenderEncoders, KeepTheirPassOpenForTheNextOne) {
     const auto shapes = pipeline();
