@@ -32,11 +32,17 @@ constexpr auto positionsInPicture(unsigned samples) {
 SampleOrder sampleOrder(const Codec& codec, std::size_t stride) {
     static constexpr std::array positions{positionsInPicture(1), positionsInPicture(2),
                                           positionsInPicture(4)};
-    const std::uint8_t* const position = positions[codec.samples / 2].data();
-    // Four samples a pixel make rows of two runs.
-    const std::size_t run = 8 * codec.bytesPerSample;
-    if (codec.samples == 4) return {{0, run, stride, stride + run}, position};
-    return {{0, stride, 2 * stride, 3 * stride}, position};
+    SampleOrder order;
+    order.position = positions[codec.samples / 2].data();
+    const std::size_t runBytes = 8 * codec.bytesPerSample;
+    for (unsigned r = 0; r < 4; ++r) {
+        // Four samples a pixel make rows of two runs.
+        order.run[r] = codec.samples == 4 ? r / 2 * stride + r % 2 * runBytes : r * stride;
+        for (unsigned i = 0; i < 8; i += 2) {
+            order.pair[order.position[8 * r + i] / 2] = order.run[r] + i * codec.bytesPerSample;
+        }
+    }
+    return order;
 }
 
 /// Bit m is set when position m belongs to one of the `width` x `height` pixels.

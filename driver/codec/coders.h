@@ -38,13 +38,12 @@ constexpr Payload payloadOf(const FormatTraits& traits, unsigned footprint, std:
 }
 
 /// How the samples of a subblock lie in a picture: four runs of eight that follow each other.
+/// Offsets are in bytes.
 struct SampleOrder {
-    std::array<std::size_t, 4> run;  ///< where each begins, in bytes
-    const std::uint8_t* position;    ///< of the 32 samples, one run behind the other
-
-    std::size_t offset(unsigned sample, std::size_t bytes) const {
-        return run[sample / 8] + sample % 8 * bytes;
-    }
+    std::array<std::size_t, 4> run;
+    const std::uint8_t* position;  ///< of the 32 samples, one run behind the other
+    /// An even position and the next one are neighbours in the picture, too.
+    std::array<std::size_t, kPositions / 2> pair;
 };
 
 /// Payloads stand back to back, but for the first of a macroblock, which says where it begins.

@@ -159,6 +159,7 @@ inline V shuffle(V a, V b) {
 }
 
 constexpr auto kEvens = [](std::size_t i, std::size_t) { return 2 * i; };
+constexpr auto kOdds = [](std::size_t i, std::size_t) { return 2 * i + 1; };
 constexpr auto kLowHalves = [](std::size_t i, std::size_t n) { return i / 2 + i % 2 * n; };
 constexpr auto kHighHalves = [](std::size_t i, std::size_t n) { return (i + n) / 2 + i % 2 * n; };
 
@@ -180,9 +181,9 @@ INLINE void turn(V* part) {
 
 using Piece = Vector<double, 16>;
 
-/// The rows of `n` positions. `piece(i)` has them for one column after the other, from column
-/// i * 16 / (n * size of a sample) on.
-template <unsigned n, class V, class PieceAt>
+/// `n` vectors with some positions of every subblock. `piece(i)` has these samples of one subblock,
+/// or, where they are short, of the next ones too.
+template <unsigned n, unsigned positions, class V, class PieceAt>
 INLINE void rowsOf(PieceAt piece, V* row) {
     for (unsigned i = 0; i < n; ++i) {
         if constexpr (sizeof(V) == 16) {
@@ -191,12 +192,12 @@ INLINE void rowsOf(PieceAt piece, V* row) {
             row[i] = V(__builtin_shufflevector(piece(i), piece(n + i), 0, 1, 2, 3));
         }
     }
-    turn<std::countr_zero(16 / sizeof(row[0][0])), n>(row);
+    turn<std::countr_zero(n * 16 / sizeof(row[0][0]) / positions), n>(row);
 }
 /// The way back. Rows are lost.
-template <unsigned n, class V, class PutPiece>
+template <unsigned n, unsigned positions, class V, class PutPiece>
 INLINE void piecesOf(V* row, PutPiece put) {
-    turn<std::countr_zero(n), n>(row);
+    turn<std::countr_zero(positions), n>(row);
     for (unsigned i = 0; i < n; ++i) {
         if constexpr (sizeof(V) == 16) {
             put(i, Piece(row[i]));

@@ -16,45 +16,57 @@ class Samples {
     static constexpr const FormatTraits& traits = L::traits;
     static constexpr std::size_t bytes = traits.bytes;
 
-    // Rows of samples as they are stored. Those that keep several channels in a word are shorter
-    // than their lanes, and may fill only half a register.
+    /// Several channels may share a word as they are stored, of half the size of their lanes. Such
+    /// words stand in registers with two positions each.
     static constexpr bool spreads = bytes != L::sampleBytes;
-    static constexpr std::size_t rowBytes = std::max<std::size_t>(L::columns * bytes, 16);
-    using Stored = Vector<typename Whole<bytes>::Element, rowBytes>;
+    using Words = Vector<typename Whole<bytes>::Element, sizeof(V)>;
 
     /// A run of eight samples may be shorter than a piece, which then has those of two subblocks.
     static constexpr unsigned samplesAtOnce = bytes == 1 ? 8 : 16 / bytes;
-    static constexpr unsigned columnsOfPiece = bytes == 1 ? 2 : 1;
+    static constexpr unsigned registersAtOnce = samplesAtOnce / (spreads ? 2 : 1);
 
 public:
-    /// The subblocks of a row. More of them than there are columns may be touched.
-    static constexpr unsigned most = rowBytes / bytes;
-
     static void gather(const std::uint8_t* const* pixels, const SampleOrder& order, V* row) {
         eachPart(order, [&](std::size_t offset, const std::uint8_t* position) {
-            Stored part[samplesAtOnce];
-            rowsOf<samplesAtOnce>(
-                [&](unsigned p) {
-                    if constexpr (columnsOfPiece == 1) return load<Piece>(pixels[p] + offset);
-                    return Piece{load<double>(pixels[2 * p] + offset),
-                                 load<double>(pixels[2 * p + 1] + offset)};
+            Words part[registersAtOnce];
+            rowsOf<registersAtOnce, samplesAtOnce>(
+                [&](unsigned i) {
+                    if constexpr (bytes > 1) return load<Piece>(pixels[i] + offset);
+                    return Piece{load<double>(pixels[2 * i] + offset),
+                                 load<double>(pixels[2 * i + 1] + offset)};
                 },
                 part);
-            for (unsigned i = 0; i < samplesAtOnce; ++i) row[position[i]] = spread(part[i]);
+            for (const Words& words : part) {
+                if constexpr (spreads) {
+                    const Packed low = spread<0>(Packed(words)), high = spread<2>(Packed(words));
+                    row[*position++] = V(shuffle<kLowHalves>(low, high));
+                    row[*position++] = V(shuffle<kHighHalves>(low, high));
+                } else {
+                    row[*position++] = V(words);
+                }
+            }
         });
     }
 
     /// Nothing is written where `pixels` are null.
     static void scatter(const V* row, const SampleOrder& order, std::uint8_t* const* pixels) {
         eachPart(order, [&](std::size_t offset, const std::uint8_t* position) {
-            Stored part[samplesAtOnce];
-            for (unsigned i = 0; i < samplesAtOnce; ++i) part[i] = merge(row[position[i]]);
-            piecesOf<samplesAtOnce>(part, [&](unsigned p, Piece piece) {
-                if constexpr (columnsOfPiece == 1) {
-                    if (pixels[p]) put(pixels[p] + offset, piece);
+            Words part[registersAtOnce];
+            for (Words& words : part) {
+                if constexpr (spreads) {
+                    const auto first = Packed(row[*position++]), second = Packed(row[*position++]);
+                    words =
+                        Words(merge(shuffle<kEvens>(first, second), shuffle<kOdds>(first, second)));
                 } else {
-                    if (pixels[2 * p]) put(pixels[2 * p] + offset, piece[0]);
-                    if (pixels[2 * p + 1]) put(pixels[2 * p + 1] + offset, piece[1]);
+                    words = Words(row[*position++]);
+                }
+            }
+            piecesOf<registersAtOnce, samplesAtOnce>(part, [&](unsigned i, Piece piece) {
+                if constexpr (bytes > 1) {
+                    if (pixels[i]) put(pixels[i] + offset, piece);
+                } else {
+                    if (pixels[2 * i]) put(pixels[2 * i] + offset, piece[0]);
+                    if (pixels[2 * i + 1]) put(pixels[2 * i + 1] + offset, piece[1]);
                 }
             });
         });
@@ -62,14 +74,25 @@ public:
 
     /// Between a picture and memory in which the samples follow each other by position.
     static void copyFrom(const std::uint8_t* pixels, const SampleOrder& order, std::uint8_t* to) {
-        eachPair(order, [&](std::size_t offset, std::size_t place) {
-            std::memcpy(to + place, pixels + offset, 2 * bytes);
-        });
+        for (const std::size_t offset : order.pair) {
+            std::memcpy(to, pixels + offset, 2 * bytes);
+            to += 2 * bytes;
+        }
     }
     static void copyTo(std::uint8_t* pixels, const SampleOrder& order, const std::uint8_t* from) {
-        eachPair(order, [&](std::size_t offset, std::size_t place) {
-            std::memcpy(pixels + offset, from + place, 2 * bytes);
-        });
+        for (const std::size_t offset : order.pair) {
+            std::memcpy(pixels + offset, from, 2 * bytes);
+            from += 2 * bytes;
+        }
+    }
+    /// The bytes from 8 * `i` on of what `copyFrom` copies.
+    static std::uint64_t word(const std::uint8_t* pixels, const SampleOrder& order, unsigned i) {
+        if constexpr (bytes == 2) {
+            return load<std::uint32_t>(pixels + order.pair[2 * i]) |
+                   std::uint64_t{load<std::uint32_t>(pixels + order.pair[2 * i + 1])} << 32;
+        } else {
+            return load<std::uint64_t>(pixels + order.pair[4 * i / bytes] + 8 * i % (2 * bytes));
+        }
     }
     static void fill(std::uint8_t* pixels, const SampleOrder& order, const std::uint8_t* sample) {
         std::uint8_t run[8 * bytes];
@@ -89,55 +112,34 @@ private:
         }
     }
 
-    /// In every sample count, an even position and the next one are neighbours in the picture.
-    template <class Copy>
-    static void eachPair(const SampleOrder& order, Copy copy) {
-        for (unsigned i = 0; i < kPositions; i += 2) {
-            copy(order.offset(i, bytes), order.position[i] * bytes);
-        }
-    }
+    // Two lanes have the size of a stored word.
+    using Word = typename WholeNumber<spreads ? bytes : 1>::Unsigned;
+    using Packed = Vector<Word, sizeof(V)>;
 
-    using WideWord = typename WholeNumber<spreads ? L::sampleBytes : 1>::Unsigned;
-    using Wide = Vector<WideWord, sizeof(V)>;
-    using Narrow = Vector<typename WholeNumber<spreads ? bytes : 1>::Unsigned, rowBytes>;
-
-    static V spread(Stored stored) {
-        if constexpr (!spreads) {
-            return V(stored);
-        } else {
-            Wide words, lanes{};
-            if constexpr (sizeof(Wide) == sizeof(Narrow)) {
-                words = Wide(shuffle<kLowHalves>(Narrow(stored), Narrow{}));
-            } else {
-                words = __builtin_convertvector(Narrow(stored), Wide);
-            }
-            for (unsigned c = 0; c < traits.channels; ++c) {
-                lanes |= words << toLane(c) & inLane(c);
-            }
-            return V(lanes);
+    /// The channels `first` and `first` + 1 in their lanes.
+    template <unsigned first>
+    static Packed spread(Packed words) {
+        Packed lanes{};
+        for (unsigned c = first; c < first + 2 && c < traits.channels; ++c) {
+            lanes |= moved(words, toLane(c)) & inLane(c);
         }
+        return lanes;
     }
-    static Stored merge(V row) {
-        if constexpr (!spreads) {
-            return Stored(row);
-        } else {
-            Wide words{};
-            for (unsigned c = 0; c < traits.channels; ++c) {
-                words |= (Wide(row) & inLane(c)) >> toLane(c);
-            }
-            if constexpr (sizeof(Wide) == sizeof(Narrow)) {
-                return Stored(shuffle<kEvens>(Narrow(words), Narrow{}));
-            } else {
-                return Stored(__builtin_convertvector(words, Narrow));
-            }
+    /// `low` has the lanes of the first two channels, `high` those of the others.
+    static Packed merge(Packed low, Packed high) {
+        Packed words{};
+        for (unsigned c = 0; c < traits.channels; ++c) {
+            words |= moved((c < 2 ? low : high) & inLane(c), -toLane(c));
         }
+        return words;
     }
-    static constexpr unsigned toLane(unsigned c) {
-        return (c + 1) * traits.lane - traits.channel[c].bits - traits.channel[c].lo;
+    static Packed moved(Packed words, int up) { return up < 0 ? words >> -up : words << up; }
+    static constexpr int toLane(unsigned c) {
+        return int((c % 2 + 1) * traits.lane) - traits.channel[c].bits - traits.channel[c].lo;
     }
-    static constexpr WideWord inLane(unsigned c) {
-        return WideWord(lowBits(traits.channel[c].bits)
-                        << ((c + 1) * traits.lane - traits.channel[c].bits));
+    static constexpr Word inLane(unsigned c) {
+        return Word(lowBits(traits.channel[c].bits)
+                    << ((c % 2 + 1) * traits.lane - traits.channel[c].bits));
     }
 };
 
@@ -170,7 +172,8 @@ struct Cells {
         for (unsigned m = 0; positions > 1 && m < kPositions; m += positions) {
             const auto* const cells = reinterpret_cast<const std::uint8_t*>(row + m);
             Part part[positions];
-            rowsOf<positions>([&](unsigned i) { return load<Piece>(cells + 16 * i); }, part);
+            rowsOf<positions, positions>([&](unsigned i) { return load<Piece>(cells + 16 * i); },
+                                         part);
             for (unsigned i = 0; i < positions; ++i) row[m + i] = V(part[i]);
         }
     }
@@ -198,7 +201,8 @@ private:
             Part part[positions];
             for (unsigned i = 0; i < positions; ++i) part[i] = Part(row[i]);
             auto* const cells = reinterpret_cast<std::uint8_t*>(row);
-            piecesOf<positions>(part, [&](unsigned i, Piece piece) { put(cells + 16 * i, piece); });
+            piecesOf<positions, positions>(
+                part, [&](unsigned i, Piece piece) { put(cells + 16 * i, piece); });
         }
     }
 };

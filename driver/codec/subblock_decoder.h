@@ -95,8 +95,8 @@ private:
     void writeCoded(const SampleOrder& order) {
         _samples.toRows();
         P::rebuild(_plan, _samples.row);
-        std::uint8_t* pixels[Samples<F>::most];
-        for (unsigned i = 0; i < Samples<F>::most; ++i) {
+        std::uint8_t* pixels[L::columns];
+        for (unsigned i = 0; i < L::columns; ++i) {
             pixels[i] = i < _count && _form[i] == Form::coded ? _subblocks[i].pixels : nullptr;
         }
         Samples<F>::scatter(_samples.row, order, pixels);

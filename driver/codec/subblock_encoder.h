@@ -48,9 +48,9 @@ private:
     SubblockEncoder(const SubblockToEncode* subblocks, unsigned count, const SampleOrder& order,
                     unsigned footprint)
         : _subblocks(subblocks), _order(order), _footprint(footprint) {
-        const std::uint8_t* pixels[Samples<F>::most];
+        const std::uint8_t* pixels[L::columns];
         std::uint32_t valid = ~0u;
-        for (unsigned i = 0; i < Samples<F>::most; ++i) {
+        for (unsigned i = 0; i < L::columns; ++i) {
             const SubblockToEncode& subblock = subblocks[i < count ? i : 0];
             pixels[i] = subblock.pixels;
             valid &= subblock.valid;
@@ -124,12 +124,11 @@ private:
         if constexpr (traits.wordCode() == 0) {
             Samples<F>::copyFrom(subblock.pixels, order, payload);
         } else {
-            std::uint8_t stored[kPositions * traits.bytes];
             std::uint8_t buffer[traits.rawBytes() + Stream::kWrittenBehind];
-            Samples<F>::copyFrom(subblock.pixels, order, stored);
             BitWriter stream(buffer);
-            for (std::size_t at = 0; at < sizeof stored; at += 8) {
-                Stream::putCell(stream, stored + at, Stream::kCell);
+            for (unsigned i = 0; i < kPositions * traits.bytes / 8; ++i) {
+                const std::uint64_t word = Samples<F>::word(subblock.pixels, order, i);
+                stream.append(Stream::kCell[0].extract(word), Stream::kCell[0].bits());
             }
             std::memcpy(payload, buffer, traits.rawBytes());
         }

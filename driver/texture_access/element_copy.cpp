@@ -23,7 +23,12 @@
 namespace Zarn {
 namespace {
 
-constexpr std::uint32_t blockWidth = 64, blockHeight = 32;
+/// Rows of a block have 256 bytes or more.
+template <std::size_t bytes>
+constexpr std::uint32_t blockWidth = bytes == 1   ? 256
+                                     : bytes == 2 ? 128
+                                                  : 64;
+constexpr std::uint32_t blockHeight = 32;
 
 using Shorts = std::uint16_t __attribute__((vector_size(16)));
 using Quads = std::uint32_t __attribute__((vector_size(16)));
@@ -154,29 +159,36 @@ struct Run {
     }
 };
 
-/// What the lower bits of a coordinate add, the same in every block; as far as the region needs it.
-struct BlockOffsets {
-    BlockOffsets(const ElementLayout& layout, const ElementRegion& region) {
-        const auto needed = [](std::uint32_t start, std::uint32_t size, std::uint32_t side) {
-            const auto block = start / side * side;
-            const bool one = start + size <= block + side;
-            return one ? Run::of(block, side, start, size) : Run{0, side};
-        };
-        const auto across = needed(region.x, region.width, blockWidth);
-        const auto down = needed(region.y, region.height, blockHeight);
-        for (auto i = across.start; i < across.end; ++i) columns[i] = layout.ofColumn(i);
-        for (auto i = down.start; i < down.end; ++i) rows[i] = layout.ofRow(i);
+/// What the lower bits of a coordinate add, the same in every block; as far as a run of coordinates
+/// needs it.
+template <std::uint32_t size>
+class BlockOffsets {
+public:
+    /// Each bit adds something of its own, which `of` knows.
+    template <class Of>
+    BlockOffsets(std::uint32_t start, std::uint32_t count, Of of) {
+        const std::uint32_t end = std::min(start % size + count, size);
+        _offsets[0] = 0;
+        for (std::uint32_t bit = 1; bit < end; bit *= 2) {
+            const std::uint64_t more = of(bit);
+            for (std::uint32_t i = 0; i < bit; ++i) _offsets[bit + i] = _offsets[i] + more;
+        }
     }
-    std::array<std::uint64_t, blockWidth> columns;
-    std::array<std::uint64_t, blockHeight> rows;
+    std::uint64_t operator[](std::uint32_t i) const { return _offsets[i]; }
+
+private:
+    std::array<std::uint64_t, size> _offsets;
 };
 
 /// Copies parts of blocks, element by element or in squares of `bytes` each.
 template <std::size_t bytes, CopyDirection direction>
 class BlockCopy {
 public:
-    BlockCopy(const BlockOffsets& offsets, std::size_t elementBytes, std::uint64_t pitch)
-        : _offsets(offsets), _elementBytes(bytes ? bytes : elementBytes), _pitch(pitch) {}
+    BlockCopy(const ElementLayout& layout, const ElementRegion& region, std::uint64_t pitch)
+        : _columns(region.x, region.width, [&](auto column) { return layout.ofColumn(column); }),
+          _rows(region.y, region.height, [&](auto row) { return layout.ofRow(row); }),
+          _elementBytes(layout.elementBytes),
+          _pitch(pitch) {}
 
     /// `block` is where the block begins in the texture, `client` the part's first element.
     /// The next block is `toNext` bytes further on.
@@ -189,7 +201,7 @@ public:
             copyElements(block, client, columns, rows, columns, {rows.start, middle.start});
             for (auto row = middle.start; row < middle.end; row += 4) {
                 auto* line = client + (row - rows.start) * _pitch;
-                copyBand(block + _offsets.rows[row], line - columns.start * bytes, inner, toNext);
+                copyBand(block + _rows[row], line - columns.start * bytes, inner, toNext);
             }
             copyElements(block, client, columns, rows, {columns.start, inner.start}, middle);
             copyElements(block, client, columns, rows, {inner.end, columns.end}, middle);
@@ -203,7 +215,7 @@ private:
         for (auto column = columns.start; column < columns.end; column += 4 * count) {
             std::array<std::uint8_t*, count> squares;
             for (std::uint32_t i = 0; i < count; ++i) {
-                squares[i] = band + _offsets.columns[column + 4 * i];
+                squares[i] = band + _columns[column + 4 * i];
             }
             auto* rows = line + column * bytes;
             if constexpr (bytes < 8) {
@@ -224,7 +236,7 @@ private:
         constexpr bool reads = direction == CopyDirection::read;
         for (std::uint32_t i = 0; i < lines; ++i) {
             const auto part = step * lines + i;
-            const auto ahead = part % 4 * _pitch + part / 4 * cacheLine + blockWidth * bytes;
+            const auto ahead = part % 4 * _pitch + part / 4 * cacheLine + blockWidth<bytes> * bytes;
             __builtin_prefetch(reinterpret_cast<void*>(line + ahead), reads);
             __builtin_prefetch(reinterpret_cast<void*>(square + i * cacheLine), !reads);
         }
@@ -237,7 +249,7 @@ private:
         for (auto row = band.start; row < band.end; ++row) {
             auto* line = client + (row - rows.start) * _pitch;
             for (auto column = part.start; column < part.end; ++column) {
-                auto* element = block + _offsets.rows[row] + _offsets.columns[column];
+                auto* element = block + _rows[row] + _columns[column];
                 auto* place = line + (column - columns.start) * size;
                 if constexpr (direction == CopyDirection::read) {
                     std::memcpy(place, element, size);
@@ -248,7 +260,8 @@ private:
         }
     }
 
-    const BlockOffsets& _offsets;
+    const BlockOffsets<blockWidth<bytes>> _columns;
+    const BlockOffsets<blockHeight> _rows;
     const std::size_t _elementBytes;
     const std::uint64_t _pitch;
 };
@@ -256,18 +269,20 @@ private:
 template <std::size_t bytes, CopyDirection direction>
 void copyBlocks(const ElementLayout& layout, std::uint8_t* level, const ElementRegion& region,
                 std::uint8_t* client, std::uint64_t pitch) {
-    const BlockOffsets offsets(layout, region);
-    const BlockCopy<bytes, direction> copy(offsets, layout.elementBytes, pitch);
-    const auto firstX = region.x / blockWidth * blockWidth;
+    constexpr auto width = blockWidth<bytes>;
+    const BlockCopy<bytes, direction> copy(layout, region, pitch);
+    const auto firstX = region.x / width * width;
     const auto firstY = region.y / blockHeight * blockHeight;
     for (auto y = firstY; y < region.y + region.height; y += blockHeight) {
         const auto rows = Run::of(y, blockHeight, region.y, region.height);
         auto* line = client + (y + rows.start - region.y) * pitch;
-        for (auto x = firstX; x < region.x + region.width; x += blockWidth) {
-            const auto columns = Run::of(x, blockWidth, region.x, region.width);
-            copy.copy(level + layout.at(x, y),
-                      line + (x + columns.start - region.x) * layout.elementBytes, columns, rows,
-                      layout.at(x + blockWidth, y) - layout.at(x, y));
+        auto* block = level + layout.at(firstX, y);
+        for (auto x = firstX; x < region.x + region.width; x += width) {
+            const auto columns = Run::of(x, width, region.x, region.width);
+            const auto toNext = layout.ofColumn(x + width) - layout.ofColumn(x);
+            copy.copy(block, line + (x + columns.start - region.x) * layout.elementBytes, columns,
+                      rows, toNext);
+            block += toNext;
         }
     }
 }
