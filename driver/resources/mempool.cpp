@@ -24,7 +24,9 @@ constexpr MempoolLayout objectLayout      {32,   true,  {8}};
 }  // namespace
 
 RangeAllocation::~RangeAllocation() {
-    if (_index != 0 && !_fixed) _pool->release(_index, _count);
+    if (_index == 0) return;
+    std::lock_guard lock(_pool->_lock);
+    _pool->giveBack(_index, _count, _named);
 }
 
 Mempool::Mempool(ZarnFenworFamilyDevice& device, const MempoolLayout& layout,
@@ -39,20 +41,14 @@ void Mempool::prepare() {
 }
 
 RangeAllocation Mempool::allocate(std::uint32_t count, std::uint64_t named) {
-    if (named >= tooManyEntries) return {};
     std::lock_guard lock(_lock);
-    auto index = std::uint32_t(named);
-    if (named != 0) {
-        if (!growAround(index, count)) return {};
-    } else {
+    auto index = named != 0 ? takeNamed(named, count) : _free.pop(count);
+    if (index == 0 && named == 0 && growBeyond(std::uint64_t(_capacity) + count, true)) {
         index = _free.pop(count);
-        if (index == 0 && growBeyond(std::uint64_t(_capacity) + count, true)) {
-            index = _free.pop(count);
-        }
-        if (index == 0) return {};
     }
+    if (index == 0) return {};
     if (_sparse && !_sparse->mapPagesFor(index + count - 1)) {
-        if (named == 0) _free.push(index, index + count - 1);
+        giveBack(index, count, named != 0);
         return {};
     }
     _highWaterMark = std::max(_highWaterMark, index + count - 1);
@@ -93,9 +89,9 @@ GantrelTellanResidencySet* Mempool::residencySet() const {
     return heap ? heap->residencySet() : nullptr;
 }
 
-void Mempool::release(std::uint32_t index, std::uint32_t count) {
-    std::lock_guard lock(_lock);
-    _free.push(index, index + count - 1);
+void Mempool::giveBack(std::uint32_t index, std::uint32_t count, bool named) {
+    const auto last = index + count - 1;
+    named ? _named.remove(index, last, _free) : _named.release(index, last, _free);
 }
 
 void Mempool::reserve(const std::uint64_t* indices, std::uint64_t count) {
@@ -195,21 +191,18 @@ std::uint8_t* Mempool::entry(std::uint32_t index, unsigned array) const {
 
 bool Mempool::growBeyond(std::uint64_t index, bool pushFree) {
     if (index >= tooManyEntries) return false;
-    // An index that was named has to exist; otherwise whatever fits below the limit will do.
-    if (_sparse && !pushFree && index >= _layout.maximumSparseEntries) return false;
     std::uint64_t capacity = std::max(_capacity, _layout.initialCount);
     while (capacity <= index) capacity *= 2;
     if (_sparse) capacity = std::min<std::uint64_t>(capacity, _layout.maximumSparseEntries);
     return growTo(capacity, pushFree);
 }
 
-/// What becomes free are the new indices but for the named ones.
-bool Mempool::growAround(std::uint32_t named, std::uint32_t count) {
-    const std::uint64_t old = std::max(_capacity, 1u), end = std::uint64_t(named) + count;
-    if (!growBeyond(end - 1, false)) return false;
-    pushGap(old, named);
-    pushGap(std::max(old, end), _capacity);
-    return true;
+/// `first`, or 0 where the pool cannot grow so far.
+std::uint32_t Mempool::takeNamed(std::uint64_t first, std::uint32_t count) {
+    const auto last = first + count - 1;
+    if (first >= tooManyEntries || !growBeyond(last, true) || last >= _capacity) return 0;
+    _named.add(std::uint32_t(first), std::uint32_t(last), _free);
+    return std::uint32_t(first);
 }
 
 void Mempool::pushGap(std::uint64_t first, std::uint64_t end) {

@@ -26,8 +26,7 @@ namespace Zarn {
 class Mempool;
 class SparseHeap;
 
-/// Indices in use. They go back with this object, unless the application named them. Index 0 means
-/// that there are none.
+/// Indices in use. They go back with this object. Index 0 means that there are none.
 class RangeAllocation {
 public:
     RangeAllocation() = default;
@@ -43,25 +42,20 @@ public:
     Mempool* pool() const { return _pool; }
     explicit operator bool() const { return _index != 0; }
 
-    /// Some of the indices, for a user who must not give them back.
-    RangeAllocation borrow(std::uint32_t offset, std::uint32_t count) const {
-        return {*_pool, _index + offset, count, true};
-    }
-
 private:
     friend class Mempool;
-    RangeAllocation(Mempool& pool, std::uint32_t index, std::uint32_t count, bool fixed)
-        : _pool(&pool), _index(index), _count(count), _fixed(fixed) {}
+    RangeAllocation(Mempool& pool, std::uint32_t index, std::uint32_t count, bool named)
+        : _pool(&pool), _index(index), _count(count), _named(named) {}
     void swap(RangeAllocation& other) noexcept {
         std::swap(_pool, other._pool);
         std::swap(_index, other._index);
         std::swap(_count, other._count);
-        std::swap(_fixed, other._fixed);
+        std::swap(_named, other._named);
     }
 
     Mempool* _pool = nullptr;
     std::uint32_t _index = 0, _count = 0;
-    bool _fixed = false;
+    bool _named = false;  ///< by the application
 };
 
 /// In what the pools differ.
@@ -82,8 +76,9 @@ public:
 
     /// Makes the first array.
     void prepare();
-    /// `count` consecutive indices, or those from `named` on, which an application may choose.
-    /// Index 0 when the pool does not have them.
+    /// `count` consecutive indices, or those from `named` on, which an application may choose;
+    /// nobody else gets them then, unless he names them too. Index 0 when the pool does not have
+    /// them.
     RangeAllocation allocate(std::uint32_t count = 1, std::uint64_t named = 0);
     /// From now on entries stay where they are, for those who keep GPU addresses of them. Only for
     /// a pool that has a sparse limit; false when there is no memory, and nothing has changed.
@@ -141,12 +136,12 @@ private:
     std::uint8_t* entry(std::uint32_t index, unsigned array) const;
     bool growTo(std::uint64_t capacity, bool pushFree);
     bool growBeyond(std::uint64_t index, bool pushFree);
-    bool growAround(std::uint32_t named, std::uint32_t count);
+    std::uint32_t takeNamed(std::uint64_t first, std::uint32_t count);
     void pushGap(std::uint64_t first, std::uint64_t end);
     bool makeArrays(std::uint32_t capacity);
     void copyEntriesTo(SparseHeap& heap) const;
     void bumpDescriptorGeneration();
-    void release(std::uint32_t index, std::uint32_t count);
+    void giveBack(std::uint32_t index, std::uint32_t count, bool named);
 
     ZarnFenworFamilyDevice& _device;
     const MempoolLayout _layout;
@@ -159,6 +154,7 @@ private:
     std::atomic<SparseHeap*> _mappings{nullptr};  ///< the same, for commits, which take no lock
     std::uint32_t _capacity = 0, _highWaterMark = 0;
     FreeIntervalList _free;
+    NamedIntervals _named;
     std::atomic<std::uint32_t> _allocations{0};
 };
 

@@ -67,6 +67,27 @@ TEST_F(GPUMemory, ReservedIndicesAreNeverHandedOut) {
     EXPECT_EQ(pool.highWaterMark(), 6u);
 }
 
+TEST_F(GPUMemory, NamedIndicesAreNobodyElses) {
+    auto& pool = impl.pools->pipelines;
+    pool.prepare();
+    const std::uint64_t reserved = 5;
+    pool.reserve(&reserved, 1);
+    auto named = pool.allocate(2, 1), again = pool.allocate(3, 2), kept = pool.allocate(1, 5);
+    EXPECT_EQ(again.index(), 2u);
+    auto next = pool.allocate();
+    EXPECT_EQ(next.index(), 6u);  // 1 to 4 are named, 5 is reserved
+    named = {};
+    EXPECT_EQ(pool.allocate().index(), 1u);  // 2 has another user
+    const auto taken = pool.allocate(1, 6);  // and 6 has two now
+    next = {};
+    EXPECT_EQ(pool.allocate(26).index(), 7u);
+    again = {};
+    kept = {};
+    EXPECT_EQ(pool.allocate(4).index(), 1u);
+    EXPECT_EQ(pool.allocate(1, 1000).index(), 1000u);
+    EXPECT_EQ(pool.allocate(1, 1ull << 32).index(), 0u);
+}
+
 TEST_F(GPUMemory, ThePoolOfSamplersEndsAt1023) {
     auto& pool = impl.pools->samplerStates;
     pool.prepare();
