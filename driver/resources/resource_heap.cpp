@@ -55,7 +55,6 @@ bool ZarnFenworFamilyHeap::initWithDevice(ZarnFenworFamilyDevice* device,
         return false;
     }
     emitHeapResourceInfoSignpost("Create");
-    _resource->setAttachedResourceInfoTraceEmitter(this);
     return true;
 }
 

@@ -265,14 +265,16 @@ bool GantrelTellanHeap::initWithDevice(GantrelTellanDevice* device, std::uint64_
                                        std::uint64_t options, const GantrelResourceArgs& args,
                                        TLQHeapDescriptor* descriptor) {
     if (!initWithType(descriptor ? descriptor->type : TLQHeapTypeAutomatic, options)) return false;
-    auto block = make<GantrelHeapBlock>();
-    if (!block->initWithMemory(
+    // Once the block is among the device's resources, another thread may ask the heap about it.
+    _size = size;
+    _resource = make<GantrelHeapBlock>();
+    _resource->setAttachedResourceInfoTraceEmitter(this);
+    if (!_resource->initWithMemory(
             device, GantrelAllocate(size, platform::gpu::Zone::general, args.pinnedAddress),
             options)) {
+        _resource = nullptr;
         return false;
     }
-    _resource = std::move(block);
-    _size = size;
     _free.give(_resource->gpuAddress(), size);
     return true;
 }

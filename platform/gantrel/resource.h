@@ -131,7 +131,8 @@ public:
         return adoptMemory(device, std::move(memory), options);
     }
 
-    /// Told about in this block's place.
+    /// Told about in this block's place. Before the block has its memory: from then on any thread
+    /// may ask.
     void setAttachedResourceInfoTraceEmitter(GantrelTellanHeap* emitter);
     void emitResourceInfoTraceEvent() override;
 
