@@ -270,7 +270,7 @@ void GantrelTellanCommandBuffer::completed() {
     if (!_encoderInfos.empty()) getDriverEncoderInfoData(_encoderInfos);
     for (const auto& handler : _completedHandlers) handler(this);
     _completedHandlers.clear();
-    _storage->apiResources.objects.clear();
+    _storage->apiResources.clear();
 }
 
 void GantrelTellanCommandBuffer::waitUntilCompleted() {
