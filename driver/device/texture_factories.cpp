@@ -70,8 +70,9 @@ Ref<GantrelTellanTextureLayout> ZarnFenworFamilyDevice::newTextureLayoutWithDesc
 platform::Dictionary ZarnFenworFamilyDevice::copyPaneshSharedTextureProperties(
     TLQTextureDescriptor* descriptor) {
     platform::Dictionary properties;
-    const auto layout = newTextureLayoutWithDescriptor(descriptor, false);
-    properties[kPaneshAllocSize] = layout ? layout->size() : 0;
+    const auto layout = make<ZarnTextureLayout>();
+    const bool isPossible = layout->initWithDevice(this, descriptor, false, true);
+    properties[kPaneshAllocSize] = isPossible ? layout->size() : 0;
     properties[compressionModeKey] = descriptor->compressionMode;
     return properties;
 }

@@ -112,11 +112,14 @@ public:
           _macroblock(macroblockShape(coding.samples, coding.order)),
           _levelWidth(std::max(texture.width >> level.level, 1u)),
           _levelHeight(std::max(texture.height >> level.level, 1u)),
+          _codec(codec),
           _copier(coding, codec),
           _layout(macroblockLayout(texture, level, coding, _copier.slotBytes())),
           _staged(isUncached(texture.surface) || _layout.slotBytes < _copier.slotBytes()) {}
 
     void copy(const Slice& slice) const;
+    /// Whether a macroblock that the region touches has a subblock over budget.
+    bool hasLostSubblocks(const std::uint8_t* headers) const;
 
 private:
     void copyRow(const Slice& slice, Span columns, std::uint32_t row) const;
@@ -135,6 +138,7 @@ private:
     CopyDirection _direction;
     TileShape _macroblock;
     std::uint32_t _levelWidth, _levelHeight;
+    const Codec& _codec;
     MacroblockCopier _copier;
     MacroblockLayout _layout;
     bool _staged;
@@ -182,6 +186,20 @@ void RegionWalk::copy(const Slice& slice) const {
             copyRow(slice, columns, row);
         }
     }
+}
+
+bool RegionWalk::hasLostSubblocks(const std::uint8_t* headers) const {
+    const Span columns = touched(_region.x, _region.width, _macroblock.log2Width);
+    const Span rows = touched(_region.y, _region.height, _macroblock.log2Height);
+    for (std::uint32_t row = rows.begin; row < rows.end; ++row) {
+        const auto rowPlace = _layout.ofRow(row);
+        for (std::uint32_t column = columns.begin; column < columns.end; ++column) {
+            const auto* first = headers + (rowPlace + _layout.ofColumn(column)).headers;
+            const auto isLost = [&](std::uint8_t header) { return _codec.isOverBudget(header); };
+            if (std::any_of(first, first + _layout.headerBytes, isLost)) return true;
+        }
+    }
+    return false;
 }
 
 void RegionWalk::copyRow(const Slice& slice, Span columns, std::uint32_t row) const {
@@ -246,22 +264,26 @@ void RegionWalk::copyStaged(MacroblockPart part) const {
 
 }  // namespace
 
-void copyCompressedRegion(const TextureDescription& texture, const LevelMemory& level,
+bool copyCompressedRegion(const TextureDescription& texture, const LevelMemory& level,
                           const TextureRegion& region, const ClientImage& client,
                           CopyDirection direction) {
     const auto coding = macroblockCoding(texture);
-    if (!coding || region.width == 0 || region.height == 0) return;
+    if (!coding) return false;
+    if (region.width == 0 || region.height == 0) return true;
     const Codec* codec = codecFor(coding->format, coding->samples, coding->codecSetting,
                                   coding->order, coding->footprint);
-    if (!codec) return;
+    if (!codec) return false;
 
     const RegionWalk walk(texture, level, region, client.bytesPerRow, direction, *coding, *codec);
+    bool complete = true;
     for (std::uint32_t image = 0; image < region.depth; ++image) {
         const std::uint64_t slice = std::uint64_t{region.z} + image;
-        walk.copy({level.data + slice * level.sliceBytes,
-                   level.metadata + slice * level.metadataSliceBytes,
+        auto* const headers = level.metadata + slice * level.metadataSliceBytes;
+        walk.copy({level.data + slice * level.sliceBytes, headers,
                    client.bytes + image * client.bytesPerImage});
+        complete = complete && !(codec->lossy && walk.hasLostSubblocks(headers));
     }
+    return complete;
 }
 
 }  // namespace Zarn

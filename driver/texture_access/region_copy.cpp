@@ -53,7 +53,7 @@ void touchPages(const ClientImage& client, std::uint64_t usedBytes, std::uint64_
         for (std::uint64_t row = 0; row < rows; ++row) {
             const volatile std::uint8_t* line = client.bytes + image * imagePitch + row * pitch;
             for (std::uint64_t offset = 0; offset < usedBytes; offset += page) (void)line[offset];
-            (void)line[usedBytes - 1];
+            if (usedBytes != 0) (void)line[usedBytes - 1];
         }
     }
 }
@@ -138,15 +138,14 @@ void copyTiled(const ElementCopy& copy, std::uint8_t* memory) {
              memory);
 }
 
+InterchangeTiledMemory::MacroblockInfo interchangeMacroblock(const TextureDescription& texture) {
+    return InterchangeTiledMemory::getPlaneInfo(0, texture.pixelFormat, texture.bytesPerElement)
+        .macroblock;
+}
+
 void copyInterchange(const ElementCopy& copy, std::uint8_t* memory) {
     const auto& texture = copy.texture;
-    const auto plane =
-        InterchangeTiledMemory::getPlaneInfo(0, texture.pixelFormat, texture.bytesPerElement)
-            .macroblock;
-    if (plane.bitsPerPixel % 8 || !std::has_single_bit(plane.bitsPerPixel) ||
-        plane.bitsPerPixel > 64) {
-        return;
-    }
+    const auto plane = interchangeMacroblock(texture);
     std::uint64_t tileWidth = plane.tileWidth, tileHeight = plane.tileHeight;
     if (texture.surface) {
         const auto width =
@@ -158,11 +157,12 @@ void copyInterchange(const ElementCopy& copy, std::uint8_t* memory) {
             tileHeight = height;
         }
     }
-    const auto width = sizeAtLevel(texture.width, copy.level.level);
-    copy.run(ElementLayout::interchange({ceilLog2(tileWidth), ceilLog2(tileHeight)},
-                                        divideUp(width, std::uint32_t(tileWidth)),
-                                        plane.bitsPerPixel / 8),
-             memory);
+    auto layout = ElementLayout::interchange({ceilLog2(tileWidth), ceilLog2(tileHeight)},
+                                             divideUp(texture.width, std::uint32_t(tileWidth)),
+                                             texture.bytesPerElement);
+    // A surface may be wider than the texture.
+    if (copy.level.stride) layout.tileRowBytes = copy.level.stride;
+    copy.run(layout, memory);
 }
 
 void copyTwiddled(const ElementCopy& copy, std::uint8_t* memory) {
@@ -344,6 +344,10 @@ private:
 
 /// Elements that have a place in the layouts other than linear.
 bool hasElementCopies(const TextureDescription& texture) {
+    if (texture.layout.order == Order::interchange &&
+        interchangeMacroblock(texture).bitsPerPixel != 8 * texture.bytesPerElement) {
+        return false;
+    }
     return std::has_single_bit(texture.bytesPerElement) && texture.bytesPerElement <= 16 &&
            std::has_single_bit(texture.sampleCount) && texture.sampleCount <= 8;
 }
@@ -415,10 +419,10 @@ bool validateRegion(const TextureDescription& texture, const TextureRegion& regi
     return zarnaAssertBufferIsValid(texture, region, client);
 }
 
-void copyRegion(const TextureDescription& texture, const LevelMemory& level,
+bool copyRegion(const TextureDescription& texture, const LevelMemory& level,
                 const TextureRegion& region, const ClientImage& client, CopyDirection direction) {
     const SurfaceLock lock(texture, direction);
-    if (!lock.held || !level.data) return;
+    if (!lock.held || !level.data || elementBytes(texture) == 0) return false;
 
     const ElementRegion elements{region.x / texture.blockWidth, region.y / texture.blockHeight,
                                  divideUp(region.width, texture.blockWidth),
@@ -428,17 +432,22 @@ void copyRegion(const TextureDescription& texture, const LevelMemory& level,
     if (image.bytesPerImage == 0) image.bytesPerImage = image.bytesPerRow * elements.height;
 
     ElementCopy copy{texture, level, elements, image.bytes, image.bytesPerRow, direction};
-    if (texture.layout.order == Order::linear) return copyLinear(copy);
-    if (level.level < texture.compressedLevelCount) {
-        if (texture.hasPageTable) return;  // only the GPU reaches macroblocks in pages
-        return copyCompressedRegion(texture, level, region, image, direction);
+    if (texture.layout.order == Order::linear) {
+        copyLinear(copy);
+        return true;
     }
-    if (!hasElementCopies(texture)) return;
+    if (level.level < texture.compressedLevelCount) {
+        // Only the GPU reaches macroblocks in pages.
+        return !texture.hasPageTable &&
+               copyCompressedRegion(texture, level, region, image, direction);
+    }
+    if (!hasElementCopies(texture)) return false;
     const bool volume = texture.layout.dimension == ZarnHardwareTextureDimension::d3;
     for (std::uint32_t i = 0; i < (volume ? region.depth : 1); ++i) {
         copyDepthSlice(copy, volume ? region.z + i : 0);
         copy.client += image.bytesPerImage;
     }
+    return true;
 }
 
 }  // namespace Zarn

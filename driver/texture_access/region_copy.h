@@ -21,8 +21,9 @@ bool validateRegion(const TextureDescription& texture, const TextureRegion& regi
                     std::uint32_t slice, std::uint32_t level, const ClientImage& client);
 
 /// Copies a region that was found valid. Pages that a sparse texture has not mapped yet are mapped
-/// by writes, as far as there are free ones; else their elements are left out.
-void copyRegion(const TextureDescription& texture, const LevelMemory& level,
+/// by writes, as far as there are free ones; else their elements are left out. False when the CPU
+/// cannot copy such a texture, or when a lossy one had no room for all that was written.
+bool copyRegion(const TextureDescription& texture, const LevelMemory& level,
                 const TextureRegion& region, const ClientImage& client, CopyDirection direction);
 
 }  // namespace Zarn

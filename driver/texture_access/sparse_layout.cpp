@@ -112,7 +112,7 @@ SparseLevel sparseLevel(const SparseTextureSize& texture, std::uint32_t slice,
 std::uint64_t get_level_offset_within_tail(const SparseTextureSize& texture, std::uint32_t level) {
     std::uint64_t offset = 0;
     for (auto i = texture.firstMipInTail; i < level; ++i) {
-        offset += bytesInTail(texture, levelSize(texture, i));
+        offset += bytesInTail(texture, halvedSize(texture, i));
     }
     return offset;
 }

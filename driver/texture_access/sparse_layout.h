@@ -37,7 +37,8 @@ struct SparseLevel {
 
 SparseLevel sparseLevel(const SparseTextureSize& texture, std::uint32_t slice, std::uint32_t level);
 
-/// From the start of the tail to this level, in bytes.
+/// From the start of the tail to this level, in bytes. The levels before it take their size rounded
+/// up, as they do in a texture that is not sparse.
 std::uint64_t get_level_offset_within_tail(const SparseTextureSize& texture, std::uint32_t level);
 
 /// Pages that the levels sharing pages are counted by, from the first of them on. The last level

@@ -41,8 +41,9 @@ TEST_F(AccelerationStructures, HaveAnIndexForAsLongAsTheyLive) {
     first = nullptr;
     EXPECT_EQ(device->newAccelerationStructureWithSize(1000)->resourceIndex(), index);
 
-    // Only an index that the device chose goes back.
-    EXPECT_EQ(device->newAccelerationStructureWithSize(1000, 40)->resourceIndex(), 40u);
+    // A named index belongs to its structure.
+    const auto named = device->newAccelerationStructureWithSize(1000, 40);
+    EXPECT_EQ(named->resourceIndex(), 40u);
     std::vector<Structure> others;
     for (int i = 0; i < 50; ++i) {
         others.push_back(device->newAccelerationStructureWithSize(64));

@@ -1,14 +1,9 @@
 /// Textures as applications make them, through the device: whatever they lie in, what is written
 /// comes back, and the GPU finds the same bytes.
-#include <gtest/gtest.h>
-
-#include <random>
-
+#include "tests/resources/runtime_textures.h"
 #include "driver/resources/resource_heap.h"
-#include "driver/resources/textures/fenwor_texture.h"
 #include "driver/resources/textures/texture_binding.h"
 #include "platform/gpu/arena.h"
-#include "tests/device/new_device.h"
 
 namespace {
 
@@ -17,47 +12,7 @@ using platform::make;
 constexpr std::uint64_t RGBA8 = 70, R8 = 10, RGBA16F = 115, RGBA32UI = 123, ASTC4x4 = 204,
                         depthStencil = 260, stencilView = 261;
 
-Ref<TLQTextureDescriptor> describe(std::uint64_t pixelFormat, std::uint64_t width,
-                                   std::uint64_t height, std::uint64_t levels = 1) {
-    auto descriptor = make<TLQTextureDescriptor>();
-    descriptor->pixelFormat = pixelFormat;
-    descriptor->width = width;
-    descriptor->height = height;
-    descriptor->mipmapLevelCount = levels;
-    return descriptor;
-}
-
-std::vector<std::uint8_t> noise(std::size_t size) {
-    std::minstd_rand random(7);
-    std::vector<std::uint8_t> bytes(size);
-    for (auto& byte : bytes) byte = std::uint8_t(random() >> 8);
-    return bytes;
-}
-
-struct RuntimeTextures : testing::Test {
-    const Ref<ZarnFenworDevice> device = newDevice();
-
-    static Zarn::Texture& implOf(GantrelTellanTexture& texture) {
-        return *static_cast<ZarnFenworFamilyTexture&>(texture).impl();
-    }
-
-    /// Writes one level and reads it back; answers what was written.
-    static std::vector<std::uint8_t> roundTrip(GantrelTellanTexture& texture,
-                                               std::uint64_t level = 0, std::uint64_t slice = 0) {
-        const auto& impl = implOf(texture);
-        const auto size = impl.levelSize(impl.params.baseLevel + std::uint32_t(level));
-        const auto rowBytes = (size.width + impl.format.blockWidth - 1) / impl.format.blockWidth *
-                              impl.format.bytesPerElement();
-        const auto rows = (size.height + impl.format.blockHeight - 1) / impl.format.blockHeight;
-        const auto written = noise(std::size_t(rowBytes) * rows);
-        std::vector<std::uint8_t> read(written.size());
-        const TLQRegion whole{{0, 0, 0}, {size.width, size.height, 1}};
-        texture.replaceRegion(whole, level, slice, written.data(), rowBytes, 0);
-        texture.getBytes(read.data(), rowBytes, 0, whole, level, slice);
-        EXPECT_EQ(read, written);
-        return written;
-    }
-
+struct TexturesAtWork : RuntimeTextures {
     /// The first bytes behind the address in the texture's entry of the image-state pool.
     std::vector<std::uint8_t> throughGPU(const GantrelTellanTexture& texture, std::size_t count) {
         const auto state = device->impl()->pools->imageStates.read<Zarn::ImageState>(
@@ -69,7 +24,7 @@ struct RuntimeTextures : testing::Test {
     }
 };
 
-TEST_F(RuntimeTextures, WhatIsWrittenComesBackFromEveryLayout) {
+TEST_F(TexturesAtWork, WhatIsWrittenComesBackFromEveryLayout) {
     struct Case {
         const char* name;
         std::uint64_t pixelFormat, width, height, levels;
@@ -110,7 +65,7 @@ TEST_F(RuntimeTextures, WhatIsWrittenComesBackFromEveryLayout) {
     }
 }
 
-TEST_F(RuntimeTextures, MemoryFromElsewhere) {
+TEST_F(TexturesAtWork, MemoryFromElsewhere) {
     auto descriptor = describe(RGBA8, 50, 40);
     descriptor->compressionMode = TLQTextureCompressionModeNever;
 
@@ -151,7 +106,7 @@ TEST_F(RuntimeTextures, MemoryFromElsewhere) {
     EXPECT_FALSE(none->newTextureViewWithPixelFormat(RGBA8));
 }
 
-TEST_F(RuntimeTextures, SurfacesKeepTheirLayout) {
+TEST_F(TexturesAtWork, SurfacesKeepTheirLayout) {
     auto descriptor = describe(RGBA8, 64, 64);
     const auto plain = Panesh::make({.planes = {{.width = 64, .height = 64, .bytesPerRow = 256}}});
     const auto rows = device->newTextureWithDescriptor(descriptor.get(), plain.get(), 0);
@@ -177,7 +132,7 @@ TEST_F(RuntimeTextures, SurfacesKeepTheirLayout) {
     EXPECT_FALSE(device->newTextureWithDescriptor(descriptor.get(), compressed.get(), 0));
 }
 
-TEST_F(RuntimeTextures, SparseTexturesTakePagesFromTheirHeap) {
+TEST_F(TexturesAtWork, SparseTexturesTakePagesFromTheirHeap) {
     auto heapDescriptor = make<TLQHeapDescriptor>();
     heapDescriptor->size = 1 << 20;
     heapDescriptor->type = TLQHeapTypeSparse;
@@ -200,7 +155,7 @@ TEST_F(RuntimeTextures, SparseTexturesTakePagesFromTheirHeap) {
     roundTrip(*view);
 }
 
-TEST_F(RuntimeTextures, ViewsShowPartsOfTheirParent) {
+TEST_F(TexturesAtWork, ViewsShowPartsOfTheirParent) {
     auto descriptor = describe(RGBA8, 128, 128, 8);
     descriptor->textureType = TLQTextureType2DArray;
     descriptor->arrayLength = 12;
@@ -233,7 +188,7 @@ TEST_F(RuntimeTextures, ViewsShowPartsOfTheirParent) {
     EXPECT_EQ(implOf(*stencil).gpuAddress(), implOf(*both).getGPUVirtualAddress(0, 0, 0, 1));
 }
 
-TEST_F(RuntimeTextures, ViewPoolsHoldTheWordsOfTexturesThatNeedNotLive) {
+TEST_F(TexturesAtWork, ViewPoolsHoldTheWordsOfTexturesThatNeedNotLive) {
     const auto texture = device->newTextureWithDescriptor(describe(RGBA8, 64, 64, 7).get());
     auto& entries = device->impl()->pools->imageStates;
     const auto imageOf = [&](std::uint64_t identifier) {
@@ -270,7 +225,7 @@ TEST_F(RuntimeTextures, ViewPoolsHoldTheWordsOfTexturesThatNeedNotLive) {
     EXPECT_EQ(pool->copyResourceViewsFromPool(pool.get(), {39999, 2}, 0), 0u);
 }
 
-TEST_F(RuntimeTextures, BlocksOfALevelAsPixels) {
+TEST_F(TexturesAtWork, BlocksOfALevelAsPixels) {
     const auto parent = device->newTextureWithDescriptor(describe(ASTC4x4, 100, 60, 7).get());
     ASSERT_TRUE(parent);
     const auto written = roundTrip(*parent, 2);
@@ -285,7 +240,7 @@ TEST_F(RuntimeTextures, BlocksOfALevelAsPixels) {
     EXPECT_FALSE(parent->newCompressedTextureViewWithPixelFormat(RGBA8, TLQTextureType2D, 2, 0));
 }
 
-TEST_F(RuntimeTextures, MipmapsAreMeansOfFourPixels) {
+TEST_F(TexturesAtWork, MipmapsAreMeansOfFourPixels) {
     for (const bool compressed : {false, true}) {
         auto descriptor = describe(R8, 150, 70, 8);
         descriptor->compressionMode =
@@ -312,7 +267,7 @@ TEST_F(RuntimeTextures, MipmapsAreMeansOfFourPixels) {
     EXPECT_EQ(std::vector(half, half + 4), (std::vector<std::uint8_t>{1, 6, 254, 0}));
 }
 
-TEST_F(RuntimeTextures, LayoutsPrepareMemoryThatBecomesATexture) {
+TEST_F(TexturesAtWork, LayoutsPrepareMemoryThatBecomesATexture) {
     auto descriptor = describe(ASTC4x4, 64, 64);
     const auto layout = device->newTextureLayoutWithDescriptor(descriptor.get(), true);
     ASSERT_TRUE(layout);

@@ -231,8 +231,11 @@ TEST(Texture, Sizes) {
     EXPECT_EQ(buffer.totalSize(View::backing), 160004u);
 
     // 32 x 32 pixels of 8 bits in three quarters of their size.
-    const Texture lossy(
-        {.pixelFormat = R8, .compression = footprint(1), .width = 65, .height = 33});
+    const Texture lossy({.pixelFormat = R8,
+                         .usage = TLQTextureUsageShaderRead,
+                         .compression = footprint(1),
+                         .width = 65,
+                         .height = 33});
     EXPECT_EQ(lossy.layout.order, Order::interchange);
     EXPECT_EQ(lossy.getStride(View::gpu, Units::hardware), 3u);
     EXPECT_EQ(lossy.getStride(View::gpu, Units::bytes), 3 * 768u);

@@ -85,7 +85,7 @@ protected:
             texture.blockInfo.pagesPerTile = 1;
         }
         level.level = c.level;
-        level.stride = columns * elementBytes + 48;
+        if (c.order == Order::linear) level.stride = columns * elementBytes + 48;
         if (const auto tile = tileSize(8 * elementBytes); tile && c.order == Order::tiled) {
             level.tiled = columns >= tile->width() && rows >= tile->height();
         }

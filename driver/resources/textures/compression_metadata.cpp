@@ -175,10 +175,9 @@ Texture::Size baseSizeInBlocks(const Texture& parent, std::uint32_t level) {
         const auto blocks = divideUp(std::max(size, 1u), block);
         return atLevel == 1 ? blocks : std::max(atLevel << level, blocks);
     };
-    return {side(parent.params.width, parent.format.blockWidth,
-                 parent.getAddressingBaseLevelWidthInBlocks(level)),
-            side(parent.params.height, parent.format.blockHeight,
-                 parent.getAddressingBaseLevelHeightInBlocks(level)),
+    const auto atLevel = parent.sizeInElements(level);
+    return {side(parent.params.width, parent.format.blockWidth, atLevel.width),
+            side(parent.params.height, parent.format.blockHeight, atLevel.height),
             parent.params.depth};
 }
 

@@ -11,6 +11,7 @@
 #include "driver/resources/textures/compression_metadata.h"
 #include "driver/resources/textures/texture_binding.h"
 #include "driver/resources/textures/texture_creation.h"
+#include "platform/runtime/log.h"
 #include "platform/runtime/settings.h"
 
 using Zarn::View;
@@ -34,6 +35,10 @@ Ref<TLQTextureDescriptor> mappedForCPU(const TLQTextureDescriptor& descriptor) {
 
 bool isPrivate(const TLQTextureDescriptor& descriptor) {
     return descriptor.storageMode() == TLQStorageModePrivate;
+}
+
+bool isMemorylessDescriptor(const TLQTextureDescriptor& descriptor) {
+    return descriptor.storageMode() == TLQStorageModeMemoryless;
 }
 
 std::uint8_t* surfaceData(const Panesh* surface, std::uint64_t slice, std::uint64_t plane) {
@@ -67,6 +72,7 @@ bool ZarnFenworFamilyTexture::initImpl(GantrelTellanDevice* device,
     params.surfaceSlice = backing.slice;
     params.secondSurface = backing.buffer ? backing.buffer->panesh() : nullptr;
     params.allowBlockTiling = backing.allowBlockTiling;
+    params.isShared = backing.isShared;
     params.heapOrBufferBacked = backing.isHeapBacked || backing.buffer;
     const auto& format =
         Zarn::Fenwo::TextureFormatTable::chooseTextureFormatOBJC(descriptor->pixelFormat);
@@ -92,7 +98,7 @@ bool ZarnFenworFamilyTexture::initImpl(GantrelTellanDevice* device,
 bool ZarnFenworFamilyTexture::initInPrimaryBuffer(GantrelTellanDevice* device,
                                                   TLQTextureDescriptor* descriptor,
                                                   std::uint64_t alignment, std::uint64_t options) {
-    const auto size = _impl->totalSize(View::backing);
+    const auto size = getCPUSizeBytes();
     if (size >= platform::pageSize) return false;
     std::uint16_t heapIndex = 0, bufferIndex = 0;
     std::uint64_t offset = 0;
@@ -100,38 +106,44 @@ bool ZarnFenworFamilyTexture::initInPrimaryBuffer(GantrelTellanDevice* device,
                                                               bufferIndex, offset);
     return primary &&
            initWithPrimaryBuffer(primary.get(), heapIndex, bufferIndex, offset, size, descriptor,
-                                 _impl->getStride(View::backing, Zarn::Units::bytes), 0, 0,
-                                 Zarn::newTextureData(*_impl));
+                                 getBytesPerRow(), 0, 0, Zarn::newTextureData(*_impl));
 }
 
 bool ZarnFenworFamilyTexture::initWithDevice(GantrelTellanDevice* device,
                                              TLQTextureDescriptor* descriptor,
                                              bool isSuballocDisabled) {
     if (!initImpl(device, descriptor, {.allowBlockTiling = true})) return false;
-    const bool memoryless = descriptor->storageMode() == TLQStorageModeMemoryless;
+    if (isMemorylessDescriptor(*descriptor)) return initWithoutMemory(device, descriptor);
     // Private textures need a CPU address as well: their compression headers start out here.
     const bool map = isPrivate(*descriptor) && _hasCPUMapping;
     const auto described = map ? mappedForCPU(*descriptor) : Ref<TLQTextureDescriptor>(descriptor);
-    const bool mayShare = !isSuballocDisabled && !memoryless && !_impl->isBlockTiled() &&
-                          descriptor->protectionOptions == 0;
+    const bool mayShare =
+        !isSuballocDisabled && !_impl->isBlockTiled() && descriptor->protectionOptions == 0;
     const auto options = isPrivate(*descriptor)
                              ? descriptor->resourceOptions | TLQResourceOptionsMapForCPU
                              : descriptor->resourceOptions;
-    if (!(mayShare &&
-          initInPrimaryBuffer(device, described.get(), _impl->getBaseAlignment(), options)) &&
-        !GantrelTellanTexture::initWithDevice(device, described.get(),
-                                              _impl->totalSize(View::backing),
-                                              _impl->getStride(View::backing, Zarn::Units::bytes),
-                                              0, 0, Zarn::newTextureData(*_impl))) {
+    if (!(mayShare && initInPrimaryBuffer(device, described.get(), getAlignment(), options)) &&
+        !GantrelTellanTexture::initWithDevice(device, described.get(), getCPUSizeBytes(),
+                                              getBytesPerRow(), 0, 0,
+                                              Zarn::newTextureData(*_impl))) {
         return false;
     }
-    if (memoryless) {
-        Zarn::bindTexture(*_impl, {.gpu = memorylessAddress});
-    } else {
-        Zarn::bindTexture(*_impl, {.cpu = _res.virtualAddress, .gpu = _res.baseAddress});
-        if (_hasCPUMapping) initializeMetadata();
-    }
+    if (!bindOwnMemory()) return false;
+    if (_hasCPUMapping) initializeMetadata();
     return finalizeTextureCreation();
+}
+
+bool ZarnFenworFamilyTexture::bindOwnMemory() {
+    return Zarn::bindTexture(
+        *_impl, {.cpu = _res.virtualAddress, .gpu = _res.baseAddress, .size = resourceSize()});
+}
+
+bool ZarnFenworFamilyTexture::initWithoutMemory(GantrelTellanDevice* device,
+                                                TLQTextureDescriptor* descriptor) {
+    return GantrelTellanTexture::initWithDevice(device, descriptor, 0, 0, 0, 0,
+                                                Zarn::newTextureData(*_impl)) &&
+           Zarn::bindTexture(*_impl, {.gpu = memorylessAddress, .size = getCPUSizeBytes()}) &&
+           finalizeTextureCreation();
 }
 
 // ---- Pages that come later
@@ -139,23 +151,29 @@ bool ZarnFenworFamilyTexture::initWithDevice(GantrelTellanDevice* device,
 bool ZarnFenworFamilyTexture::initSparseWithDevice(GantrelTellanDevice* device,
                                                    TLQTextureDescriptor* descriptor,
                                                    std::uint32_t sparsePageBytes) {
-    if (!initImpl(device, descriptor, {.sparsePageBytes = sparsePageBytes})) return false;
+    if (isMemorylessDescriptor(*descriptor) ||
+        !initImpl(device, descriptor, {.sparsePageBytes = sparsePageBytes})) {
+        return false;
+    }
     if (_impl->sparseTier == Zarn::SparseTier::pageTable) {
-        return initWithPageTable(device, mappedForCPU(*descriptor).get());
+        // Even where the CPU has no business in the pages, their table is the driver's.
+        const auto described = mappedForCPU(*descriptor);
+        described->resourceOptions &= ~std::uint64_t{TLQResourceOptionsNoCPUMapping};
+        return initWithPageTable(device, described.get());
     }
     if (descriptor->placementSparsePageSize == TLQSparsePageSizeNone) return false;
 
-    const auto whole = _impl->totalSize(View::gpu);
-    const auto metadata = whole - _impl->getPlaneSize(View::gpu, 0, false);
+    const auto metadata = getGPUMetadataSizeBytes();
     if (!initWithDevicePlacementSparseBytes(device, mappedForCPU(*descriptor).get(),
-                                            whole - metadata, TLQSparsePageSize16, metadata,
-                                            _impl->residencyCompanion()->totalSize(View::gpu),
-                                            Zarn::newTextureData(*_impl))) {
+                                            getGPUSizeBytes() - metadata, TLQSparsePageSize16,
+                                            metadata, getGPUResidencySizeBytes(),
+                                            Zarn::newTextureData(*_impl)) ||
+        !Zarn::bindTexture(*_impl, {.cpu = _res.virtualAddress,
+                                    .gpu = _res.baseAddress,
+                                    .size = resourceSize(),
+                                    .cpuMetadata = _res.placementMetadata})) {
         return false;
     }
-    Zarn::bindTexture(*_impl, {.cpu = _res.virtualAddress,
-                               .gpu = _res.baseAddress,
-                               .cpuMetadata = _res.placementMetadata});
     if (_res.placementMetadata) initializeMetadata();
     return finalizeTextureCreation();
 }
@@ -164,15 +182,14 @@ bool ZarnFenworFamilyTexture::initSparseWithDevice(GantrelTellanDevice* device,
 bool ZarnFenworFamilyTexture::initWithPageTable(GantrelTellanDevice* device,
                                                 TLQTextureDescriptor* descriptor) {
     constexpr std::uint64_t tableAlignment = 1024;
-    const auto size = _impl->totalSize(View::backing);
+    const auto size = getCPUSizeBytes();
     if (!initInPrimaryBuffer(device, descriptor, tableAlignment, descriptor->resourceOptions) &&
         !GantrelTellanTexture::initWithDevice(device, descriptor, size, 0, 0, 0,
                                               Zarn::newTextureData(*_impl))) {
         return false;
     }
     std::memset(_res.virtualAddress, 0, size);
-    Zarn::bindTexture(*_impl, {.cpu = _res.virtualAddress, .gpu = _res.baseAddress});
-    return finalizeTextureCreation();
+    return bindOwnMemory() && finalizeTextureCreation();
 }
 
 bool ZarnFenworFamilyTexture::initWithSparseHeap(ZarnFenworFamilySparseHeap* heap,
@@ -192,13 +209,20 @@ void ZarnFenworFamilyTexture::setSparseHeap(ZarnFenworFamilySparseHeap* heap) {
 bool ZarnFenworFamilyTexture::initInHeap(GantrelTellanHeap* heap,
                                          const Ref<GantrelTellanResource>& piece,
                                          std::uint64_t offset, TLQTextureDescriptor* descriptor) {
-    if (!piece || !GantrelTellanTexture::initWithHeap(heap, piece.get(), offset,
-                                                      _impl->totalSize(View::backing),
-                                                      heap->device(), descriptor)) {
-        return false;
-    }
-    Zarn::bindTexture(*_impl, {.cpu = _res.virtualAddress, .gpu = _res.baseAddress});
-    return finalizeTextureCreation();
+    const auto size = getCPUSizeBytes();
+    return piece &&
+           GantrelTellanTexture::initWithHeap(heap, piece.get(), offset, size, heap->device(),
+                                              descriptor) &&
+           Zarn::bindTexture(*_impl,
+                             {.cpu = _res.virtualAddress, .gpu = _res.baseAddress, .size = size}) &&
+           finalizeTextureCreation();
+}
+
+bool ZarnFenworFamilyTexture::initWithHeapMemoryless(GantrelTellanHeap* heap,
+                                                     TLQTextureDescriptor* descriptor) {
+    _heap = heap;
+    _keeper = heap;
+    return initWithoutMemory(heap->device(), descriptor);
 }
 
 bool ZarnFenworFamilyTexture::initWithHeap(GantrelTellanHeap* heap,
@@ -207,10 +231,10 @@ bool ZarnFenworFamilyTexture::initWithHeap(GantrelTellanHeap* heap,
         !initImpl(heap->device(), descriptor, {.isHeapBacked = true})) {
         return false;
     }
+    if (isMemorylessDescriptor(*descriptor)) return initWithHeapMemoryless(heap, descriptor);
     std::uint64_t offset = 0;
-    const auto piece =
-        heap->newSubResourceWithLength(_impl->totalSize(View::backing), _impl->getBaseAlignment(),
-                                       descriptor->resourceOptions, offset);
+    const auto piece = heap->newSubResourceWithLength(getCPUSizeBytes(), getAlignment(),
+                                                      descriptor->resourceOptions, offset);
     return initInHeap(heap, piece, offset, descriptor);
 }
 
@@ -221,9 +245,9 @@ bool ZarnFenworFamilyTexture::initWithHeapAtOffset(GantrelTellanHeap* heap,
         !initImpl(heap->device(), descriptor, {.isHeapBacked = true})) {
         return false;
     }
-    const auto piece =
-        heap->newSubResourceAtOffset(offset, _impl->totalSize(View::backing),
-                                     _impl->getBaseAlignment(), descriptor->resourceOptions);
+    if (isMemorylessDescriptor(*descriptor)) return initWithHeapMemoryless(heap, descriptor);
+    const auto piece = heap->newSubResourceAtOffset(offset, getCPUSizeBytes(), getAlignment(),
+                                                    descriptor->resourceOptions);
     return initInHeap(heap, piece, offset, descriptor);
 }
 
@@ -245,19 +269,18 @@ bool ZarnFenworFamilyTexture::initWithBuffer(GantrelTellanBuffer* buffer,
     const bool isAlone = buffer->parentGPUAddress() == 0 && buffer->_res.heapPlacement == 0;
     const auto room =
         isAlone ? std::max(buffer->length(), buffer->resourceSize()) : buffer->length();
-    const auto size = _impl->totalSize(View::backing);
-    if (offset > room || size > room - offset ||
-        !GantrelTellanTexture::initWithBuffer(buffer, descriptor, offset, bytesPerRow)) {
+    if (!GantrelTellanTexture::initWithBuffer(buffer, descriptor, offset, bytesPerRow)) {
         return false;
     }
 
-    Zarn::TextureMemory memory{.cpu = _res.virtualAddress, .gpu = _res.baseAddress};
+    Zarn::TextureMemory memory{
+        .cpu = _res.virtualAddress, .gpu = _res.baseAddress, .size = room - offset};
     if (pageBytes != 0 && bytesPerRow != 0) {
         constexpr std::uint64_t residencyBytesOfPage = 16;
         memory.gpuResidency = buffer->gpuAddress() + Zarn::roundUp(buffer->length(), pageBytes) +
                               offset / pageBytes * residencyBytesOfPage;
     }
-    Zarn::bindTexture(*_impl, memory);
+    if (!Zarn::bindTexture(*_impl, memory)) return false;
     initializeMetadata();
     return finalizeTextureCreation() && validateBufferTextureWithSize(room - offset);
 }
@@ -267,15 +290,15 @@ bool ZarnFenworFamilyTexture::initWithSharedTextureHandle(Panesh* handle,
                                                           TLQTextureDescriptor* descriptor,
                                                           std::uint64_t compressionMode) {
     descriptor->compressionMode = compressionMode;
-    if (!initImpl(device, descriptor, {.allowBlockTiling = true}) ||
-        _impl->totalSize(View::backing) > handle->memory().size ||
+    if (!initImpl(device, descriptor, {.isShared = true, .allowBlockTiling = true}) ||
         !GantrelTellanTexture::initWithDevice(device, descriptor, handle, 0, 0,
                                               Zarn::newTextureData(*_impl))) {
         return false;
     }
     auto* data = static_cast<std::uint8_t*>(PaneshGetBaseAddressOfPlane(handle, 0));
-    Zarn::bindTexture(*_impl, {.cpu = data, .gpu = _res.baseAddress});
-    return finalizeTextureCreation();
+    return Zarn::bindTexture(
+               *_impl, {.cpu = data, .gpu = _res.baseAddress, .size = handle->memory().size}) &&
+           finalizeTextureCreation();
 }
 
 bool ZarnFenworFamilyTexture::initWithPanesh(GantrelTellanDevice* device,
@@ -299,11 +322,12 @@ bool ZarnFenworFamilyTexture::initWithPanesh(GantrelTellanDevice* device,
         return false;
     }
     auto* data = surfaceData(panesh, slice, plane);
-    Zarn::bindTexture(
-        *_impl, {.cpu = data,
-                 .gpu = _res.baseAddress + (data - surfaceData(panesh, 0, plane)),
-                 .cpuMetadata = isCompressed ? surfaceHeaders(panesh, slice, plane) : nullptr});
-    return finalizeTextureCreation() &&
+    return Zarn::bindTexture(
+               *_impl,
+               {.cpu = data,
+                .gpu = _res.baseAddress + (data - surfaceData(panesh, 0, plane)),
+                .cpuMetadata = isCompressed ? surfaceHeaders(panesh, slice, plane) : nullptr}) &&
+           finalizeTextureCreation() &&
            validateBufferTextureWithSize(
                _res.info.allocation.get<GantrelAllocationLength::Length>());
 }
@@ -311,15 +335,14 @@ bool ZarnFenworFamilyTexture::initWithPanesh(GantrelTellanDevice* device,
 bool ZarnFenworFamilyTexture::initWithBytes(GantrelTellanDevice* device, void* bytes,
                                             std::uint64_t length, TLQTextureDescriptor* descriptor,
                                             GantrelDeallocator deallocator) {
-    if (!initImpl(device, descriptor, {.allowBlockTiling = true}) ||
-        !GantrelTellanTexture::initWithDevice(
-            device, descriptor, bytes, _impl->totalSize(View::backing), length,
-            _impl->getStride(View::backing, Zarn::Units::bytes), Zarn::newTextureData(*_impl),
-            std::move(deallocator))) {
-        return false;
-    }
-    Zarn::bindTexture(*_impl, {.cpu = static_cast<std::uint8_t*>(bytes), .gpu = _res.baseAddress});
-    return finalizeTextureCreation() && validateBufferTextureWithSize(length);
+    return initImpl(device, descriptor, {.allowBlockTiling = true}) &&
+           GantrelTellanTexture::initWithDevice(
+               device, descriptor, bytes, getCPUSizeBytes(), length, getBytesPerRow(),
+               Zarn::newTextureData(*_impl), std::move(deallocator)) &&
+           Zarn::bindTexture(*_impl, {.cpu = static_cast<std::uint8_t*>(bytes),
+                                      .gpu = _res.baseAddress,
+                                      .size = length}) &&
+           finalizeTextureCreation() && validateBufferTextureWithSize(length);
 }
 
 void ZarnFenworFamilyTexture::initializeMetadata() {
@@ -328,7 +351,7 @@ void ZarnFenworFamilyTexture::initializeMetadata() {
 
 bool ZarnFenworFamilyTexture::validateBufferTextureWithSize(std::uint64_t size) const {
     if (!_impl->params.forceMemoryOrder) return true;
-    const auto end = _impl->totalSize(View::backing);
+    const auto end = getCPUSizeBytes();
     constexpr auto markSize = Zarn::twiddle_hash.size();
     if (size < markSize || end > size - markSize) return false;
     const auto* data = _impl->cpuAddress();
@@ -340,6 +363,7 @@ bool ZarnFenworFamilyTexture::validateBufferTextureWithSize(std::uint64_t size) 
 bool ZarnFenworFamilyTexture::finalizeTextureCreation() {
     _isCompressed = _impl->params.baseLevel < _impl->compressedLevelCount();
     fillRecord();
+    emitTextureInfoTraceEvent();
     emitTextureResourceInfoSignpost("Create");
     return true;
 }
@@ -351,7 +375,7 @@ void ZarnFenworFamilyTexture::fillRecord() {
     const bool isAlias = backing != this;
     _res.driverWord = isAlias ? &backing->_res : nullptr;
     _res.gpuAddress = _impl->gpuAddress();
-    _res.lengthWord.set<GantrelResourceLength::Length>(_impl->totalSize(View::backing))
+    _res.lengthWord.set<GantrelResourceLength::Length>(getCPUSizeBytes())
         .set<GantrelResourceLength::Alias>(isAlias)
         .set<GantrelResourceLength::Kind>(GantrelResourceKindTexture);
 }
@@ -384,7 +408,26 @@ std::uint64_t ZarnFenworFamilyTexture::colorSpaceConversionMatrix() const {
 
 std::uint64_t ZarnFenworFamilyTexture::tailSize() const { return _impl->tailSize(true, false); }
 
+// ---- Sizes
+
+std::uint64_t ZarnFenworFamilyTexture::getGPUMetadataSizeBytes() const {
+    return _parentTexture ? 0 : getGPUSizeBytes() - _impl->metadataOffset(View::gpu);
+}
+
+std::uint64_t ZarnFenworFamilyTexture::getGPUResidencySizeBytes() const {
+    const auto* companion = _parentTexture ? nullptr : _impl->residencyCompanion();
+    return companion ? companion->totalSize(View::gpu) : 0;
+}
+
 // ---- For tools
+
+void ZarnFenworFamilyTexture::emitTextureInfoTraceEvent() const {
+    constexpr std::uint32_t driverEvents = 0x80, textureInfo = 0x60;
+    if (*platform::globalGPUCommPage == 0) return;
+    const auto [identifier, size, kind, memory] =
+        _impl->assembleTextureInfoEmission(_res.globalID, _parentTexture != nullptr, false);
+    GantrelDeviceTraceEvent(device(), driverEvents, textureInfo, identifier, size, kind, memory);
+}
 
 void ZarnFenworFamilyTexture::emitTextureResourceInfoSignpost(const char* action) const {
     constexpr auto category = Zarn::SignpostCategory::TellanResourceInfo;

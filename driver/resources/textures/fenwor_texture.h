@@ -93,6 +93,15 @@ public:
     std::uint64_t firstMipmapInTail() const override { return _impl->firstMipInTail(true); }
     std::uint64_t compressionFeedback() const override { return _impl->compressionFeedback(); }
 
+    std::uint64_t getAlignment() const { return _impl->getBaseAlignment(); }
+    std::uint64_t getCPUSizeBytes() const { return _impl->totalSize(Zarn::View::backing); }
+    std::uint64_t getGPUSizeBytes() const { return _impl->totalSize(Zarn::View::gpu); }
+    std::uint64_t getGPUMetadataSizeBytes() const;   ///< all that follows the data; 0 for views
+    std::uint64_t getGPUResidencySizeBytes() const;  ///< 0 for views
+    std::uint64_t getBytesPerRow() const {
+        return _impl->getStride(Zarn::View::backing, Zarn::Units::bytes);
+    }
+
     GantrelTellanResource* backingResource() override;
     /// A sparse texture comes with the pages of its heap.
     void enumResources(const std::function<void(GantrelTellanResource&)>& visit) override {
@@ -112,6 +121,7 @@ private:
         GantrelTellanBuffer* buffer = nullptr;
         std::uint64_t bytesPerRow = 0;
         std::uint32_t sparsePageBytes = 0;
+        bool isShared = false;  ///< with other processes, in a layout of the driver
         bool allowBlockTiling = false;
         bool isHeapBacked = false;
     };
@@ -120,6 +130,9 @@ private:
     bool initInPrimaryBuffer(GantrelTellanDevice* device, TLQTextureDescriptor* descriptor,
                              std::uint64_t alignment, std::uint64_t options);
     bool initWithPageTable(GantrelTellanDevice* device, TLQTextureDescriptor* descriptor);
+    bool initWithoutMemory(GantrelTellanDevice* device, TLQTextureDescriptor* descriptor);
+    bool bindOwnMemory();
+    bool initWithHeapMemoryless(GantrelTellanHeap* heap, TLQTextureDescriptor* descriptor);
     bool initInHeap(GantrelTellanHeap* heap, const Ref<GantrelTellanResource>& piece,
                     std::uint64_t offset, TLQTextureDescriptor* descriptor);
     void initializeMetadata();
@@ -136,6 +149,7 @@ private:
                                          std::optional<std::uint32_t> writeAccessPattern = {});
     void setSparseHeap(ZarnFenworFamilySparseHeap* heap);
 
+    void emitTextureInfoTraceEvent() const;
     void emitTextureResourceInfoSignpost(const char* action) const;
 
     std::unique_ptr<Zarn::Texture> _impl;

@@ -28,7 +28,9 @@ Ref<ZarnFenworFamilyTexture> ZarnFenworFamilyTexture::newView(
     view->_impl = std::make_unique<Zarn::Texture>(params);
     if (!view->_impl->isValid()) return nullptr;
     view->_sampleCount = view->_impl->params.sampleCount;
-    Zarn::placeView(*view->_impl, *_impl, std::uint32_t(range.slices.location));
+    if (!Zarn::placeView(*view->_impl, *_impl, std::uint32_t(range.slices.location))) {
+        return nullptr;
+    }
     view->finalizeTextureCreation();
     return view;
 }
@@ -104,8 +106,9 @@ Ref<GantrelTellanTexture> ZarnFenworFamilyTexture::newCompressedTextureViewWithP
     params.textureType = textureType;
     params.pixelFormat = pixelFormat;
     params.compression = Settings{}.set<Settings::Off>();
-    params.width = std::uint32_t(view->_width);
-    params.height = std::uint32_t(view->_height);
+    const auto addressed = _impl->sizeInElements(absolute);
+    params.width = addressed.width;
+    params.height = addressed.height;
     params.depth = params.mipmapLevelCount = params.sampleCount = params.arrayLength = 1;
     params.baseLevel = 0;
     params.viewLevelCount = 1;

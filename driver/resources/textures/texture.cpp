@@ -34,9 +34,15 @@ private:
     Order memoryOrder() const;
     void chooseSparseTier();
     bool validateTextureParams() const;
+    bool validateRows() const;
+    bool isSingleImage() const;
+    bool hasTiles() const;
 };
 
 namespace {
+
+/// The GPU counts the stride of rows in it.
+constexpr std::uint64_t hardwareRowUnit = 16;
 
 struct FormatRange {
     std::uint64_t first, last;
@@ -158,14 +164,13 @@ std::uint32_t chromaLocationOf(const Panesh* surface) {
 
 // ---- Rows and pages
 
-/// The GPU counts the stride of rows in units of 16 bytes.
 std::uint64_t rowBytes(const TextureParams& params, Order order, const TextureFormat& format) {
-    constexpr std::uint64_t unit = 16;
     auto bytes = params.bytesPerRow;
     if (bytes == 0 && order == Order::linear) {
-        bytes = roundUp(std::uint64_t(format.bytesPerElement()) * params.width, unit);
+        bytes = roundUp(std::uint64_t(format.bytesPerElement()) * params.width, hardwareRowUnit);
     }
-    return params.textureType == TLQTextureTypeTextureBuffer ? roundUp(bytes, unit) : bytes;
+    return params.textureType == TLQTextureTypeTextureBuffer ? roundUp(bytes, hardwareRowUnit)
+                                                             : bytes;
 }
 
 /// The pixels of a sparse page.
@@ -238,7 +243,8 @@ bool Texture::Choices::isEligibleForInterchange() const {
 Order Texture::Choices::memoryOrder() const {
     const auto requested =
         params.textureType == TLQTextureTypeTextureBuffer ? Order::linear : params.memoryOrder;
-    if (params.forceMemoryOrder) return requested;
+    const bool isView = params.storedFormat != 0;
+    if (params.forceMemoryOrder || isView) return requested;
     if (params.surface) return orderOfSurface(params.surface, params.surfacePlane);
     if (params.bytesPerRow != 0 || format->hasAlphaPlane() || format->video) return Order::linear;
     return isEligibleForInterchange() ? Order::interchange : requested;
@@ -277,8 +283,40 @@ bool Texture::Choices::validateTextureParams() const {
     if (needsSurface && !params.surface) return false;
 
     if (sparsePageBytes != 0 && sparseTier == SparseTier::none) return false;
-    return layout.order != Order::linear ||
-           footprintOf(params.compression) == ZarnTextureFootprint::lossless;
+    if (layout.order == Order::linear) return validateRows();
+    return layout.order != Order::interchange || (isSingleImage() && hasTiles());
+}
+
+/// A surface may lack some of the format's planes.
+bool Texture::Choices::hasTiles() const {
+    const auto end = params.surfacePlane + format->planeCount;
+    for (auto plane = params.surfacePlane; params.surface && plane < end; ++plane) {
+        if (PaneshGetCompressedTileWidthOfPlane(params.surface, plane) == 0 ||
+            PaneshGetCompressedTileHeightOfPlane(params.surface, plane) == 0) {
+            return false;
+        }
+    }
+    return true;
+}
+
+/// Neither rows nor interchange tiles have a place for anything else. The faces of a cube are
+/// slices of a surface.
+bool Texture::Choices::isSingleImage() const {
+    return levelCount == 1 && params.sampleCount == 1 && layout.dimension != Dimension::d3 &&
+           (layout.dimension != Dimension::cube || params.surface);
+}
+
+bool Texture::Choices::validateRows() const {
+    constexpr std::uint64_t largestStride = hardwareRowUnit << 16;
+    if (!isSingleImage() || footprintOf(params.compression) != ZarnTextureFootprint::lossless) {
+        return false;
+    }
+    const auto stride = params.bytesPerRow;
+    if (stride == 0 || params.surface) return true;
+    const bool holdsRow = stride >= std::uint64_t(format->bytesPerElement()) * params.width;
+    // That of a texture buffer is rounded up.
+    return holdsRow && (params.textureType == TLQTextureTypeTextureBuffer ||
+                        (stride % hardwareRowUnit == 0 && stride <= largestStride));
 }
 
 // ---- Construction
@@ -370,11 +408,12 @@ void Texture::createTier1SparseResidencyTexture() {
 TextureParams Texture::viewParams() const {
     auto view = params;
     view.metadataType = eZarnTextureMetadataType::ordinary;
-    view.memoryOrder = isSparse() ? Order::twiddled : Order::tiled;
+    view.memoryOrder = layout.order;
     view.colorSpaceConversion = colorSpaceConversion;
     view.bytesPerRow = bytesPerRow;
     view.sparsePageBytes = sparsePageBytes;
     view.allowBlockTiling = _blockTiled;
+    if (view.storedFormat == 0) view.storedFormat = params.pixelFormat;
     view.resourceIndex = 0;
     return view;
 }
@@ -443,6 +482,7 @@ std::uint32_t Texture::compressionFeedback() const {
         refuse(usage & TLQTextureUsageShaderAtomic, 0x802);
         refuse(usage & TLQTextureUsagePixelFormatView, 0x22);
     }
+    refuse(reasons == 0 && !canCodeMacroblocks(), 0x2);
     return reasons == 0 ? isCompressed : reasons;
 }
 

@@ -56,6 +56,13 @@ struct TextureParams {
     std::uint32_t sparsePageBytes = 0;  ///< 0: not sparse
     bool tier1Sparse = false;
 
+    /// The texture is known outside this process, or its memory is, so that it has to be compressed
+    /// whenever its descriptor allows it.
+    bool isShared = false;
+    /// In which format compressed levels are stored; 0: the texture's own. Views have their
+    /// parent's.
+    std::uint64_t storedFormat = 0;
+
     std::uint64_t resourceIndex = 0;  ///< slot in the image-state pool; 0: any
 };
 
@@ -205,7 +212,7 @@ public:
     LevelMemory levelMemory(std::uint32_t slice, std::uint32_t level) const;
     bool validateRegion(const TextureRegion& region, std::uint32_t slice, std::uint32_t level,
                         const ClientImage& client) const;
-    /// A request that is not valid copies nothing.
+    /// A request that is not valid copies nothing. What is lost of a valid one is logged once.
     void readRegion(const TextureRegion& region, std::uint32_t slice, std::uint32_t level,
                     const ClientImage& client) const;
     void writeRegion(const TextureRegion& region, std::uint32_t slice, std::uint32_t level,
@@ -213,6 +220,8 @@ public:
     /// In elements; the GPU rounds them up to powers of two.
     std::uint32_t getAddressingBaseLevelWidthInBlocks(std::uint32_t level) const;
     std::uint32_t getAddressingBaseLevelHeightInBlocks(std::uint32_t level) const;
+    /// The size in elements that makes a texture of its own find them where the level has them.
+    Size sizeInElements(std::uint32_t level) const;
 
     // Kept here for whoever has the texture.
 
@@ -234,6 +243,7 @@ private:
     };
     struct InterchangeTiles {
         std::uint64_t across, down, bytes;
+        std::uint64_t size() const { return across * down * bytes; }
     };
 
     std::uint64_t elementBytes(std::uint32_t plane) const;  ///< all samples
@@ -262,6 +272,8 @@ private:
     std::uint64_t offsetOf(View view, std::uint32_t slice, std::uint32_t level,
                            std::uint32_t plane) const;
 
+    /// Whether the CPU has a codec for what would be compressed.
+    bool canCodeMacroblocks() const;
     void copyRegion(const TextureRegion& region, std::uint32_t slice, std::uint32_t level,
                     const ClientImage& client, CopyDirection direction) const;
 
@@ -274,6 +286,7 @@ private:
     std::array<zarnsTwiddledBlockInfo, 2> _blockInfo{};         ///< of each plane
     std::array<std::uint64_t, 2> _secondPlane{}, _totalSize{};  ///< by `View`
     std::uint64_t _extraDepthSliceBytes = 0;
+    mutable bool _lossIsLogged = false;  ///< any thread sets it
 
     std::uint64_t _gpuAddress = 0;
     std::uint8_t* _cpuAddress = nullptr;

@@ -2,10 +2,15 @@
 
 #include "driver/common/bits.h"
 #include "driver/resources/textures/compression_metadata.h"
+#include "driver/resources/textures/texture_fit.h"
 
 namespace Zarn {
 
-void bindTexture(Texture& texture, const TextureMemory& memory) {
+bool bindTexture(Texture& texture, const TextureMemory& memory) {
+    constexpr std::uint64_t addressUnit = 16;
+    const bool fits =
+        texture.params.surface ? fitsSurface(texture) : fitsMemory(texture, memory.size);
+    if (!fits || memory.gpu % addressUnit != 0) return false;
     if (texture.compressedLevelCount() != 0) {
         auto* cpu = memory.cpuMetadata;
         if (!cpu && memory.cpu) cpu = memory.cpu + texture.metadataOffset(View::backing);
@@ -18,6 +23,7 @@ void bindTexture(Texture& texture, const TextureMemory& memory) {
         companion->setAddresses(memory.gpuResidency ? memory.gpuResidency : behind, nullptr);
     }
     texture.setAddresses(memory.gpu, memory.cpu);
+    return true;
 }
 
 }  // namespace Zarn

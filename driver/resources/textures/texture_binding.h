@@ -1,5 +1,6 @@
-/// Tells a texture, and the textures that go with it, where their memory is. Compression headers
-/// follow the data they belong to, the residency companion follows both.
+/// Tells a texture, and the textures that go with it, where their memory is, once it is sure that
+/// they fit. Compression headers follow the data they belong to, the residency companion follows
+/// both.
 #pragma once
 
 #include <algorithm>
@@ -13,11 +14,13 @@ namespace Zarn {
 struct TextureMemory {
     std::uint8_t* cpu = nullptr;  ///< none: the CPU cannot reach it
     std::uint64_t gpu = 0;
+    std::uint64_t size = 0;  ///< what is there for the texture; its surface knows better
     std::uint8_t* cpuMetadata = nullptr;  ///< none: behind the data
     std::uint64_t gpuResidency = 0;       ///< 0: behind the rest
 };
 
-void bindTexture(Texture& texture, const TextureMemory& memory);
+/// False when the texture does not fit, or when the GPU could not name the place.
+[[nodiscard]] bool bindTexture(Texture& texture, const TextureMemory& memory);
 
 /// What is too large for a texture stays too large.
 inline TextureRegion regionOf(const TLQRegion& region) {

@@ -171,8 +171,9 @@ Texture::InterchangeTiles Texture::interchangeTiles(std::uint32_t plane) const {
         plane && halvesWidth(format) ? divideUp(params.width, 2) : params.width;
     const std::uint64_t height =
         plane && halvesHeight(format) ? divideUp(params.height, 2) : params.height;
-    // A format that does not have the footprint keeps room for everything.
-    const auto footprint = unsigned(this->footprint(plane));
+    // What is not compressed needs room for everything, and so does a format that does not have the
+    // footprint.
+    const auto footprint = compressedLevelCount() ? unsigned(this->footprint(plane)) : 0;
     const auto bytes = footprint < info.tileBytes.size() ? info.tileBytes[footprint] : 0;
     return {divideUp(width, info.macroblock.tileWidth),
             divideUp(height, info.macroblock.tileHeight), bytes ? bytes : info.tileBytes[0]};
@@ -188,10 +189,13 @@ std::uint64_t Texture::pageTableBytes(View view, std::uint32_t plane) const {
 }
 
 std::uint64_t Texture::layerSize(View view, std::uint32_t plane) const {
-    const auto slice = roundUp(getMipmapSize(view, plane), sparsePageBytes);
-    if (layout.dimension == Dimension::cube) return 6 * slice;
-    if (layout.order != Order::linear) return slice;
-    return roundUp(params.height * getStride(view, Units::bytes, plane), smallestAlignment);
+    auto slice = roundUp(getMipmapSize(view, plane), sparsePageBytes);
+    if (layout.order == Order::linear) {
+        slice = roundUp(params.height * getStride(view, Units::bytes, plane), smallestAlignment);
+    } else if (layout.order == Order::interchange) {
+        slice = interchangeTiles(plane).size();
+    }
+    return faceCount() * slice;
 }
 
 std::uint64_t Texture::getGPULayerSize(std::uint32_t plane) const {
@@ -223,8 +227,7 @@ std::uint64_t Texture::dataSize(View view, std::uint32_t plane) const {
     }
     if (layout.order == Order::linear) return linearPlaneSize(view, plane);
     if (layout.order == Order::interchange) {
-        const auto tiles = interchangeTiles(plane);
-        return tiles.across * tiles.down * tiles.bytes;
+        return interchangeTiles(plane).size();
     }
     const auto slice = getMipmapSize(view, plane);
     return volume ? params.depth * roundUp(slice, sparsePageBytes) : slice;

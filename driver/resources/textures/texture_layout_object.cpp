@@ -8,8 +8,8 @@
 #include "driver/resources/textures/texture_creation.h"
 
 bool ZarnTextureLayout::initWithDevice(GantrelTellanDevice* device,
-                                       TLQTextureDescriptor* descriptor,
-                                       bool isHeapOrBufferBacked) {
+                                       TLQTextureDescriptor* descriptor, bool isHeapOrBufferBacked,
+                                       bool isShared) {
     if (!GantrelTellanTextureLayout::initWithDevice(device, descriptor) ||
         !descriptor->validateWithDevice(device)) {
         return false;
@@ -20,6 +20,7 @@ bool ZarnTextureLayout::initWithDevice(GantrelTellanDevice* device,
     params.tier1Sparse = false;
     params.allowBlockTiling = !isHeapOrBufferBacked;
     params.heapOrBufferBacked = isHeapOrBufferBacked;
+    params.isShared = isShared;
     _impl = std::make_unique<Zarn::Texture>(params);
     return _impl->isValid();
 }
@@ -38,8 +39,13 @@ TLQSize ZarnTextureLayout::copyGranularity() const {
 
 std::array<std::uint8_t, 16> ZarnTextureLayout::watermark() const { return Zarn::twiddle_hash; }
 
+/// The application made it as large as `size` said.
+void ZarnTextureLayout::useMemory(void* pointer) {
+    (void)Zarn::bindTexture(*_impl, {.cpu = static_cast<std::uint8_t*>(pointer), .size = size()});
+}
+
 void ZarnTextureLayout::initializeTextureMemory(void* pointer) {
-    Zarn::bindTexture(*_impl, {.cpu = static_cast<std::uint8_t*>(pointer)});
+    useMemory(pointer);
     if (auto* metadata = _impl->compressionMetadata()) metadata->initializeMemory();
 }
 
@@ -52,7 +58,7 @@ void ZarnTextureLayout::copyFromLinearBytes(const void* bytes, std::uint64_t off
                                             std::uint64_t bytesPerRow, std::uint64_t bytesPerImage,
                                             void* textureMemory, std::uint64_t slice,
                                             std::uint64_t level, TLQRegion region) {
-    Zarn::bindTexture(*_impl, {.cpu = static_cast<std::uint8_t*>(textureMemory)});
+    useMemory(textureMemory);
     _impl->writeRegion(Zarn::regionOf(region), std::uint32_t(slice), std::uint32_t(level),
                        Zarn::clientImage(static_cast<const std::uint8_t*>(bytes) + offset,
                                          bytesPerRow, bytesPerImage));
@@ -62,8 +68,7 @@ void ZarnTextureLayout::copyFromTextureMemory(const void* textureMemory, std::ui
                                               std::uint64_t level, TLQRegion region, void* bytes,
                                               std::uint64_t offset, std::uint64_t bytesPerRow,
                                               std::uint64_t bytesPerImage) {
-    auto* memory = static_cast<std::uint8_t*>(const_cast<void*>(textureMemory));
-    Zarn::bindTexture(*_impl, {.cpu = memory});
+    useMemory(const_cast<void*>(textureMemory));
     _impl->readRegion(Zarn::regionOf(region), std::uint32_t(slice), std::uint32_t(level),
                       {static_cast<std::uint8_t*>(bytes) + offset, bytesPerRow, bytesPerImage});
 }

@@ -10,7 +10,7 @@
 class ZarnTextureLayout final : public GantrelTellanTextureLayout {
 public:
     bool initWithDevice(GantrelTellanDevice* device, TLQTextureDescriptor* descriptor,
-                        bool isHeapOrBufferBacked);
+                        bool isHeapOrBufferBacked, bool isShared = false);
 
     std::uint64_t size() const override;
     std::uint64_t alignment() const override { return _impl->getBaseAlignment(); }
@@ -28,5 +28,7 @@ public:
                                std::uint64_t bytesPerRow, std::uint64_t bytesPerImage) override;
 
 private:
+    void useMemory(void* pointer);
+
     std::unique_ptr<Zarn::Texture> _impl;
 };

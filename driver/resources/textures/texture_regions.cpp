@@ -1,8 +1,12 @@
 /// What a texture tells CPU copies of its regions.
+#include <atomic>
+
 #include "driver/device/device.h"
 #include "driver/resources/textures/compression_metadata.h"
 #include "driver/resources/textures/texture.h"
+#include "driver/texture_access/compressed_formats.h"
 #include "driver/texture_access/region_copy.h"
+#include "platform/runtime/log.h"
 
 namespace Zarn {
 
@@ -16,7 +20,7 @@ TextureDescription Texture::describe() const {
     description.requestedLevelCount = params.viewLevelCount;
     description.arrayLength = params.arrayLength;
     description.sampleCount = params.sampleCount;
-    description.pixelFormat = params.pixelFormat;
+    description.pixelFormat = params.storedFormat ? params.storedFormat : params.pixelFormat;
     description.metadataType = params.metadataType;
     description.layout = layout;
     description.compression = params.compression;
@@ -78,8 +82,23 @@ bool Texture::validateRegion(const TextureRegion& region, std::uint32_t slice, s
 void Texture::copyRegion(const TextureRegion& region, std::uint32_t slice, std::uint32_t level,
                          const ClientImage& client, CopyDirection direction) const {
     const auto description = describe();
-    if (!Zarn::validateRegion(description, region, slice, level, client)) return;
-    Zarn::copyRegion(description, levelMemory(slice, level), region, client, direction);
+    if (!Zarn::validateRegion(description, region, slice, level, client) ||
+        Zarn::copyRegion(description, levelMemory(slice, level), region, client, direction) ||
+        std::atomic_ref(_lossIsLogged).exchange(true)) {
+        return;
+    }
+    platform::systemLog(platform::LogLevel::error,
+                        "Zarn: not all pixels of texture " + std::to_string(textureID()) +
+                            " (pixel format " + std::to_string(params.pixelFormat) +
+                            ") could be copied; this is reported once");
+}
+
+/// Nothing outside knows how a texture lies in the memory of its process, so it need not be
+/// compressed in a way that would keep the CPU out.
+bool Texture::canCodeMacroblocks() const {
+    const bool ownsLayout = !params.isShared && !params.surface && !isSparse();
+    return !ownsLayout || params.storageMode >= TLQStorageModePrivate ||
+           macroblockCoding(describe()).has_value();
 }
 
 void Texture::readRegion(const TextureRegion& region, std::uint32_t slice, std::uint32_t level,
@@ -94,6 +113,15 @@ void Texture::writeRegion(const TextureRegion& region, std::uint32_t slice, std:
 
 std::uint32_t Texture::getAddressingBaseLevelWidthInBlocks(std::uint32_t level) const {
     return addressingSize(describe(), level, isLevelTiled(level)).widthInBlocks;
+}
+
+Texture::Size Texture::sizeInElements(std::uint32_t level) const {
+    if (isLevelTiled(level)) {
+        const auto size = levelInBlocks(level);
+        return {std::uint32_t(size.width), std::uint32_t(size.height), levelSize(level).depth};
+    }
+    const auto size = addressingSize(describe(), level, false);
+    return {size.widthInBlocks, size.heightInBlocks, levelSize(level).depth};
 }
 
 std::uint32_t Texture::getAddressingBaseLevelHeightInBlocks(std::uint32_t level) const {

@@ -1,6 +1,7 @@
 #include "driver/resources/textures/texture_views.h"
 
 #include "driver/resources/textures/compression_metadata.h"
+#include "driver/resources/textures/texture_fit.h"
 
 namespace Zarn {
 namespace {
@@ -8,6 +9,11 @@ namespace {
 bool isStencilView(std::uint64_t pixelFormat) {
     return pixelFormat == TLQPixelFormatDepth32Stencil8View ||
            pixelFormat == TLQPixelFormatDepth24Stencil8View;
+}
+
+/// The stencil of a depth texture is its second plane, and the view's only one.
+std::uint32_t shownPlane(std::uint64_t viewFormat, const Texture& parent) {
+    return isStencilView(viewFormat) && !isStencilView(parent.params.pixelFormat);
 }
 
 std::uint32_t sliceCount(const Texture& texture) {
@@ -19,6 +25,7 @@ std::uint32_t sliceCount(const Texture& texture) {
 TextureParams viewParams(const Texture& parent, const TextureViewRange& range) {
     auto params = parent.viewParams();
     params.pixelFormat = range.pixelFormat;
+    if (shownPlane(range.pixelFormat, parent) != 0) params.storedFormat = 0;
     params.textureType = range.textureType;
     params.baseLevel += std::uint32_t(range.levels.location);
     params.viewLevelCount = std::uint32_t(range.levels.length);
@@ -28,10 +35,9 @@ TextureParams viewParams(const Texture& parent, const TextureViewRange& range) {
     return params;
 }
 
-void placeView(Texture& view, const Texture& parent, std::uint32_t firstSlice) {
-    // The stencil of a depth texture is its second plane, and the view's only one.
-    const std::uint32_t plane =
-        isStencilView(view.params.pixelFormat) && !isStencilView(parent.params.pixelFormat);
+bool placeView(Texture& view, const Texture& parent, std::uint32_t firstSlice) {
+    const auto plane = shownPlane(view.params.pixelFormat, parent);
+    if (!fitsTexture(view, parent, plane)) return false;
     // Planes follow each other after all slices of the parent, not of the view.
     const bool movesPlanes = view.format.planeCount > 1 && sliceCount(view) != sliceCount(parent);
 
@@ -61,6 +67,7 @@ void placeView(Texture& view, const Texture& parent, std::uint32_t firstSlice) {
     }
     view.setAddresses(parent.getGPUVirtualAddress(firstSlice, 0, 0, plane),
                       parent.getCPUPtr(firstSlice, 0, plane));
+    return true;
 }
 
 }  // namespace Zarn

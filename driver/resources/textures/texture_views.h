@@ -18,7 +18,8 @@ struct TextureViewRange {
 /// The range lies inside the parent. Whoever makes the view may change what it does not say.
 TextureParams viewParams(const Texture& parent, const TextureViewRange& range);
 
-/// Gives the view the addresses of its slices in the parent's memory, and tells the GPU.
-void placeView(Texture& view, const Texture& parent, std::uint32_t firstSlice);
+/// Gives the view the addresses of its slices in the parent's memory, and tells the GPU. False when
+/// it would look for its pixels elsewhere than the parent has them.
+[[nodiscard]] bool placeView(Texture& view, const Texture& parent, std::uint32_t firstSlice);
 
 }  // namespace Zarn

@@ -1,0 +1,160 @@
+#include "driver/resources/textures/texture_fit.h"
+
+#include "driver/common/bits.h"
+#include "driver/resources/textures/compression_metadata.h"
+#include "platform/panesh/panesh.h"
+
+namespace Zarn {
+namespace {
+
+using Order = ZarnHardwareTextureMemoryOrder;
+using Dimension = ZarnHardwareTextureDimension;
+
+// ---- Surfaces
+
+/// A plane of a surface, as its texture wants it.
+struct ShownPlane {
+    const Panesh* surface;
+    std::uint64_t slice, plane;
+    std::uint64_t width, height;  ///< of the texture, in this plane
+    std::uint64_t elementBytes;   ///< 0: only the surface knows
+};
+
+/// The bytes from the plane's start to what follows it.
+std::uint64_t roomOf(const ShownPlane& shown) {
+    const auto planes = shown.surface->description().planes.size();
+    const auto next = shown.plane + 1 < planes ? shown.surface->place(shown.slice, shown.plane + 1)
+                                               : shown.surface->place(shown.slice + 1, 0);
+    return next.data - shown.surface->place(shown.slice, shown.plane).data;
+}
+
+bool fitsRows(const ShownPlane& shown) {
+    constexpr std::uint64_t hardwareRowUnit = 16;
+    const auto stride = PaneshGetBytesPerRowOfPlane(shown.surface, shown.plane);
+    return stride % hardwareRowUnit == 0 && shown.width * shown.elementBytes <= stride &&
+           shown.height <= PaneshGetHeightOfPlane(shown.surface, shown.plane) &&
+           shown.height * stride <= roomOf(shown);
+}
+
+bool fitsInterchangeTiles(const ShownPlane& shown, bool isLossy) {
+    const auto tileWidth = PaneshGetCompressedTileWidthOfPlane(shown.surface, shown.plane);
+    const auto tileHeight = PaneshGetCompressedTileHeightOfPlane(shown.surface, shown.plane);
+    const auto tileBytes = PaneshGetBytesPerTileDataOfPlane(shown.surface, shown.plane);
+    const auto across = PaneshGetWidthInCompressedTilesOfPlane(shown.surface, shown.plane);
+    const auto down = PaneshGetHeightInCompressedTilesOfPlane(shown.surface, shown.plane);
+    // With losses, a tile takes what the surface gives it.
+    return (isLossy || tileWidth * tileHeight * shown.elementBytes <= tileBytes) &&
+           shown.width <= across * tileWidth && shown.height <= down * tileHeight &&
+           across * down * tileBytes <= roomOf(shown);
+}
+
+/// The last header that a macroblock can have. Levels are rounded up, which would count beyond it.
+std::uint64_t endOfHeaders(const Texture& headers) {
+    const auto last = headers.levelCount - 1;
+    const auto size = headers.levelSize(last);
+    const auto slice = headers.getPlaneSize(View::gpu, 0, false) / headers.sliceCount();
+    return (headers.sliceCount() - 1) * slice + headers.getLevelOffset(View::gpu, last) +
+           nextPowerOfTwo(size.width) * nextPowerOfTwo(size.height) * headers.params.sampleCount *
+               headers.format.bytesPerElement();
+}
+
+/// Textures of other orders keep their own layout, from the plane's start on.
+bool fitsInOneRun(const Texture& texture, const ShownPlane& first) {
+    const auto* surface = first.surface;
+    const auto place = surface->place(first.slice, first.plane);
+    std::uint64_t room = 0;
+    for (auto shown = first; shown.plane < first.plane + texture.format.planeCount; ++shown.plane) {
+        room += roomOf(shown);
+    }
+    const auto* metadata = texture.compressionMetadata();
+    if (!metadata) {
+        const std::uint64_t slices = texture.sliceCount(), end = first.slice + slices;
+        const auto size = texture.totalSize(View::backing);
+        if (slices == 1 || end > PaneshGetSliceCount(surface)) return size <= room;
+        // The slices of both may lie in the same places.
+        const auto distance = surface->place(end - 1, first.plane).data - place.data;
+        return size <= room || distance == size / slices * (slices - 1);
+    }
+    const auto data = texture.getPlaneSize(View::backing, 0, false);
+    return texture.format.planeCount == 1 && data <= place.headers - place.data &&
+           endOfHeaders(metadata->plane(0).texture) <= room - (place.headers - place.data);
+}
+
+// ---- Views
+
+/// What tells where the levels and slices of a texture lie, apart from its size.
+bool haveSameShape(const Texture& view, const Texture& parent) {
+    const auto dimension = [](const Texture& texture) {
+        const auto dimension = texture.layout.dimension;
+        return dimension == Dimension::cube ? Dimension::d2 : dimension;
+    };
+    return view.layout.order == parent.layout.order && dimension(view) == dimension(parent) &&
+           view.layout.isMultisample() == parent.layout.isMultisample() &&
+           view.isTextureBuffer() == parent.isTextureBuffer() &&
+           view.isBlockTiled() == parent.isBlockTiled() &&
+           // Their twiddled levels are padded in another way.
+           (view.layout.order != Order::twiddled ||
+            view.format.isASTC() == parent.format.isASTC()) &&
+           // Interchange tiles have the size that their format wants.
+           view.getStride(View::backing, Units::bytes) ==
+               parent.getStride(View::backing, Units::bytes);
+}
+
+}  // namespace
+
+bool fitsMemory(const Texture& texture, std::uint64_t bytes) {
+    return texture.totalSize(View::backing) <= bytes;
+}
+
+bool fitsSurface(const Texture& texture) {
+    const auto& params = texture.params;
+    const auto* surface = params.surface;
+    const auto planes = texture.format.planeCount;
+    if (params.surfacePlane + planes > surface->description().planes.size() ||
+        params.surfaceSlice >= PaneshGetSliceCount(surface)) {
+        return false;
+    }
+    ShownPlane shown{surface,      params.surfaceSlice, params.surfacePlane,
+                     params.width, params.height,       texture.format.bytesPerElement()};
+    const auto order = texture.layout.order;
+    if (order != Order::linear && order != Order::interchange) return fitsInOneRun(texture, shown);
+
+    // The surface says where slices and planes lie.
+    const bool isLossy = texture.footprint() != ZarnTextureFootprint::lossless;
+    const bool isCompressed = texture.compressedLevelCount() != 0;
+    if (params.surfaceSlice + texture.sliceCount() > PaneshGetSliceCount(surface) ||
+        (isCompressed && texture.sliceCount() > 1)) {  // headers are found from the first slice's
+        return false;
+    }
+    for (std::uint32_t plane = 0; plane < planes; ++plane, ++shown.plane) {
+        const auto chroma = plane ? texture.format.yuvType : eZarnTextureFormatYUVType::none;
+        if (chroma >= eZarnTextureFormatYUVType::halvedWidth) shown.width = params.width / 2;
+        if (chroma == eZarnTextureFormatYUVType::halvedBothWays) shown.height = params.height / 2;
+        shown.elementBytes = texture.format.planeBytesPerElement[plane];
+        const bool fits =
+            order == Order::linear ? fitsRows(shown) : fitsInterchangeTiles(shown, isLossy);
+        if (!fits) return false;
+    }
+    return true;
+}
+
+bool fitsTexture(const Texture& view, const Texture& parent, std::uint32_t plane) {
+    const auto &own = view.format, &theirs = parent.format;
+    if (plane + own.planeCount > theirs.planeCount || own.blockWidth != theirs.blockWidth ||
+        own.blockHeight != theirs.blockHeight ||
+        view.params.sampleCount != parent.params.sampleCount || !haveSameShape(view, parent)) {
+        return false;
+    }
+    for (std::uint32_t i = 0; i < own.planeCount; ++i) {
+        if (own.planeBytesPerElement[i] != theirs.planeBytesPerElement[plane + i]) return false;
+    }
+    const bool hasSlices = view.sliceCount() > 1 || view.params.depth > 1;
+    if (hasSlices &&
+        view.getMipmapSize(View::backing) != parent.getMipmapSize(View::backing, plane)) {
+        return false;
+    }
+    // One of them would take macroblocks for pixels.
+    return (view.compressedLevelCount() != 0) == (parent.compressedLevelCount() != 0);
+}
+
+}  // namespace Zarn

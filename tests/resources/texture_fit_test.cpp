@@ -1,0 +1,291 @@
+/// What fits: textures that would reach beyond their memory are refused, however they are made, and
+/// nothing that an application writes is lost without a word.
+#include <cstring>
+
+#include "driver/resources/resource_heap.h"
+#include "driver/resources/textures/compression_metadata.h"
+#include "platform/runtime/log.h"
+#include "tests/resources/runtime_textures.h"
+
+namespace {
+
+using platform::make;
+
+constexpr std::uint64_t R8 = 10, RGBA8 = 70, RG32 = 103, RGBA32 = 123, BC7 = 152, ASTC4x4 = 204,
+                        depthStencil = 260, stencil = 261, video420 = 500;
+
+struct WhatFits : RuntimeTextures {};
+
+struct Kind {
+    std::uint64_t type = TLQTextureType2D, pixelFormat = RGBA8, width = 64, height = 64, depth = 1,
+                  levels = 1, samples = 1, arrayLength = 1;
+};
+
+Ref<TLQTextureDescriptor> describe(const Kind& kind) {
+    auto descriptor = ::describe(kind.pixelFormat, kind.width, kind.height, kind.levels);
+    descriptor->textureType = kind.type;
+    descriptor->depth = kind.depth;
+    descriptor->sampleCount = kind.samples;
+    descriptor->arrayLength = kind.arrayLength;
+    return descriptor;
+}
+
+TEST_F(WhatFits, Surfaces) {
+    const PaneshPlane rows{.width = 64, .height = 64, .bytesPerRow = 256};
+    const PaneshPlane tiles{
+        .width = 64, .height = 64, .addressFormat = PaneshAddressFormatTiled, .dataBytes = 16384};
+    const PaneshPlane interchange{.width = 64,
+                                  .height = 64,
+                                  .addressFormat = PaneshAddressFormatInterchange,
+                                  .compressedTileWidth = 16,
+                                  .compressedTileHeight = 16,
+                                  .bytesPerTile = 1024};
+    auto compressed = interchange;
+    compressed.compressionType = 2;
+    auto oddRows = rows;
+    oddRows.bytesPerRow = 264;
+    const PaneshPlane luma{.width = 64, .height = 64, .bytesPerRow = 64},
+        chroma{.width = 32, .height = 32, .bytesPerRow = 64};
+    constexpr auto array = TLQTextureType2DArray, cube = TLQTextureTypeCube;
+    const struct {
+        const char* name;
+        PaneshPlane plane;
+        Kind kind;
+        bool fits;
+        std::uint64_t slices = 1;
+        std::vector<PaneshPlane> others = {};
+    } cases[] = {
+        {"rows", rows, {}, true},
+        {"rows, wider", rows, {.width = 128}, false},
+        {"rows, higher", rows, {.height = 65}, false},
+        {"rows, larger pixels", rows, {.pixelFormat = RG32}, false},
+        {"rows, slices", rows, {.type = array, .arrayLength = 3}, true, 3},
+        {"rows, more slices", rows, {.type = array, .arrayLength = 4}, false, 3},
+        {"rows, faces", rows, {.type = cube}, true, 6},
+        {"rows, too few faces", rows, {.type = cube}, false, 5},
+        {"rows, levels", rows, {.levels = 2}, false},
+        {"rows, samples", rows, {.type = TLQTextureType2DMultisample, .samples = 4}, false},
+        {"rows, volume", rows, {.type = TLQTextureType3D, .depth = 2}, false},
+        {"rows that the GPU cannot count", oddRows, {}, false},
+        {"tiles", tiles, {}, true},
+        {"tiles, larger", tiles, {.width = 65}, false},
+        {"tiles, levels", tiles, {.levels = 2}, false},
+        {"tiles, slices", tiles, {.type = array, .arrayLength = 3}, true, 3},
+        {"tiles, more slices", tiles, {.type = array, .arrayLength = 4}, false, 3},
+        {"interchange", interchange, {}, true},
+        {"interchange, larger", interchange, {.width = 65}, false},
+        {"interchange, larger pixels", interchange, {.pixelFormat = RG32}, false},
+        {"interchange, levels", interchange, {.levels = 2}, false},
+        {"compressed", compressed, {}, true},
+        {"compressed, larger", compressed, {.height = 128}, false},
+        {"compressed slices", compressed, {.type = array, .arrayLength = 2}, false, 2},
+        {"video", luma, {.pixelFormat = video420}, true, 1, {chroma}},
+        {"video without chroma", luma, {.pixelFormat = video420}, false},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        std::vector planes{c.plane};
+        planes.insert(planes.end(), c.others.begin(), c.others.end());
+        const auto surface = Panesh::make({.sliceCount = c.slices, .planes = planes});
+        ASSERT_TRUE(surface);
+        auto descriptor = describe(c.kind);
+        const auto texture = device->newTextureWithDescriptor(descriptor.get(), surface.get(), 0);
+        ASSERT_EQ(texture != nullptr, c.fits);
+        if (!texture) continue;
+        // What is behind the surface's last byte belongs to somebody else; the last slice ends
+        // there.
+        const auto slices = implOf(*texture).sliceCount();
+        for (std::uint64_t slice = 0; slice < slices; ++slice) roundTrip(*texture, 0, slice);
+    }
+}
+
+TEST_F(WhatFits, RowsOfBuffers) {
+    const auto buffer = device->newBufferWithLength(1 << 16, 0);
+    constexpr auto array = TLQTextureType2DArray, texels = TLQTextureTypeTextureBuffer;
+    const struct {
+        const char* name;
+        Kind kind;
+        std::uint64_t offset, stride;
+        bool fits;
+    } cases[] = {
+        {"rows", {}, 0, 256, true},
+        {"to the end", {}, (1 << 16) - 64 * 256, 256, true},
+        {"beyond the end", {}, (1 << 16) - 64 * 256 + 16, 256, false},
+        {"layers", {.type = array, .arrayLength = 4}, 0, 256, true},
+        {"more layers", {.type = array, .arrayLength = 5}, 0, 256, false},
+        {"levels", {.levels = 3}, 0, 256, false},
+        {"samples", {.type = TLQTextureType2DMultisample, .samples = 2}, 0, 512, false},
+        {"volume", {.type = TLQTextureType3D, .depth = 8}, 0, 256, false},
+        {"cube", {.type = TLQTextureTypeCube}, 0, 256, false},
+        {"cubes", {.type = TLQTextureTypeCubeArray, .arrayLength = 2}, 0, 256, false},
+        {"a stride that the GPU cannot count", {.width = 62}, 0, 250, false},
+        {"a stride shorter than a row", {}, 0, 240, false},
+        {"an offset that the GPU cannot count", {}, 3, 256, false},
+        {"texels", {.type = texels, .width = 100, .height = 1}, 16, 402, true},
+        {"texels, the row too short", {.type = texels, .width = 100, .height = 1}, 0, 16, false},
+        {"texels beyond the end", {.type = texels, .width = 16385, .height = 1}, 0, 0, false},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        const auto texture =
+            buffer->newTextureWithDescriptor(describe(c.kind).get(), c.offset, c.stride);
+        ASSERT_EQ(texture != nullptr, c.fits);
+        if (texture) roundTrip(*texture, 0, c.kind.arrayLength - 1);
+    }
+}
+
+/// A view shows pixels where its parent has them, or it isn't made.
+TEST_F(WhatFits, Views) {
+    constexpr auto flat = TLQTextureType2D, array = TLQTextureType2DArray,
+                   cube = TLQTextureTypeCube, volume = TLQTextureType3D,
+                   samples = TLQTextureType2DMultisample;
+    const struct {
+        const char* name;
+        Kind parent;
+        std::uint64_t pixelFormat, type;
+        bool fits;
+    } cases[] = {
+        {"the same size", {}, 54, flat, true},
+        {"larger pixels", {.pixelFormat = R8}, RGBA32, flat, false},
+        {"smaller pixels", {}, R8, flat, false},
+        {"blocks as pixels", {.pixelFormat = BC7}, RGBA32, flat, false},
+        {"other blocks", {.pixelFormat = ASTC4x4}, BC7, flat, true},
+        {"smaller blocks", {.pixelFormat = 200}, ASTC4x4, flat, false},
+        {"faces", {.type = cube}, RGBA8, array, true},
+        {"layers as a volume", {.type = array, .arrayLength = 2}, RGBA8, volume, false},
+        {"a slice of a volume", {.type = volume, .depth = 4}, RGBA8, flat, false},
+        {"pixels for samples", {.type = samples, .samples = 4}, RGBA8, flat, false},
+        {"stencil", {.pixelFormat = depthStencil}, stencil, flat, true},
+        {"colours of a stencil", {.pixelFormat = depthStencil}, R8, flat, false},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        auto descriptor = describe(c.parent);
+        descriptor->usage |= TLQTextureUsagePixelFormatView;
+        const auto parent = device->newTextureWithDescriptor(descriptor.get());
+        ASSERT_TRUE(parent);
+        const auto slices = c.type == flat || c.type == volume || c.type == samples
+                                ? 1
+                                : implOf(*parent).sliceCount();
+        const auto view =
+            parent->newTextureViewWithPixelFormat(c.pixelFormat, c.type, {0, 1}, {0, slices});
+        ASSERT_EQ(view != nullptr, c.fits);
+        if (view) roundTrip(*view, 0, slices - 1);
+    }
+
+    // Compressed levels keep the form that they are stored in.
+    const auto parent = device->newTextureWithDescriptor(describe({}).get());
+    ASSERT_NE(implOf(*parent).compressedLevelCount(), 0u);
+    const auto view = parent->newTextureViewWithPixelFormat(54);
+    ASSERT_TRUE(view);
+    const auto written = roundTrip(*view);
+    std::vector<std::uint8_t> read(written.size());
+    parent->getBytes(read.data(), 256, 0, {{0, 0, 0}, {64, 64, 1}}, 0, 0);
+    EXPECT_TRUE(read == written);
+}
+
+TEST_F(WhatFits, SparseTexturesThatTheCPUDoesNotSee) {
+    const auto sparse = [&](std::uint64_t options) {
+        auto descriptor = describe({.width = 256, .height = 256, .levels = 9});
+        descriptor->resourceOptions = options;
+        descriptor->placementSparsePageSize = TLQSparsePageSize16;
+        return device->newTextureWithDescriptor(descriptor.get());
+    };
+    EXPECT_FALSE(sparse(TLQResourceOptionsStorageModeMemoryless));
+    const auto unseen =
+        sparse(TLQResourceOptionsStorageModePrivate | TLQResourceOptionsNoCPUMapping);
+    ASSERT_TRUE(unseen);
+    EXPECT_EQ(unseen->sparseTextureTier(), 2u);
+}
+
+TEST_F(WhatFits, BlitViewsOfBlocksHaveAllTilesOfTheirLevel) {
+    for (const auto pixelFormat : {BC7, ASTC4x4}) {
+        const auto texture =
+            device->newTextureWithDescriptor(::describe(pixelFormat, 257, 512, 10).get());
+        const auto written = roundTrip(*texture, 1);
+        auto& impl = implOf(*texture);
+        ASSERT_TRUE(impl.isLevelTiled(1));
+        const auto view = Zarn::createTextureViewForBlit(impl, {.pixelFormat = RGBA32, .level = 1});
+        // 65 blocks leave 33 in level 1, which takes two tiles in a row.
+        EXPECT_EQ(view.levelSize(1).width, 33u);
+        if (pixelFormat != ASTC4x4) continue;
+        const auto blocks =
+            texture->newCompressedTextureViewWithPixelFormat(RGBA32, TLQTextureType2D, 1, 0);
+        ASSERT_TRUE(blocks);
+        std::vector<std::uint8_t> read(written.size());
+        blocks->getBytes(read.data(), 512, 0, {{0, 0, 0}, {32, 64, 1}}, 0, 0);
+        EXPECT_TRUE(read == written);
+    }
+}
+
+/// Textures that the CPU writes are only compressed in ways that it can write.
+TEST_F(WhatFits, WritesArriveWhateverTheFormat) {
+    const struct {
+        Kind kind;
+        std::uint64_t footprint;
+    } cases[] = {
+        {{.pixelFormat = 576}, 0},
+        {{.pixelFormat = 579}, 0},
+        {{.pixelFormat = 603}, 0},
+        {{.pixelFormat = 606}, 0},
+        {{.type = TLQTextureType2DMultisample, .samples = 8}, 0},
+        {{.levels = 7}, 2},  // not in the form that levels have
+        {{.pixelFormat = 84}, 2},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.kind.pixelFormat);
+        auto descriptor = describe(c.kind);
+        descriptor->compressionMode = TLQTextureCompressionModeAlways;
+        descriptor->compressionFootprint = c.footprint;
+        const auto texture = device->newTextureWithDescriptor(descriptor.get());
+        ASSERT_TRUE(texture);
+        roundTrip(*texture);
+        EXPECT_LE(implOf(*texture).totalSize(Zarn::View::backing),
+                  device->heapTextureSizeAndAlignWithDescriptor(descriptor.get()).size);
+        const auto layout = device->newTextureLayoutWithDescriptor(descriptor.get(), false);
+        const auto image = imageOf(*texture, 0);
+        std::vector<std::uint8_t> memory(layout->size()), read(image.size());
+        const auto written = noise(image.size());
+        layout->initializeTextureMemory(memory.data());
+        layout->copyFromLinearBytes(written.data(), 0, image.rowBytes, 0, memory.data(), 0, 0,
+                                    image.region);
+        layout->copyFromTextureMemory(memory.data(), 0, 0, image.region, read.data(), 0,
+                                      image.rowBytes, 0);
+        EXPECT_TRUE(read == written);
+    }
+}
+
+TEST_F(WhatFits, WhatIsLostIsSaidOnce) {
+    auto descriptor = describe({});
+    descriptor->compressionMode = TLQTextureCompressionModeAlways;
+    descriptor->compressionFootprint = 3;
+    const auto texture = device->newTextureWithDescriptor(descriptor.get());
+    ASSERT_TRUE(texture);
+    std::string log;
+    platform::setLogSink([&](platform::LogLevel, std::string_view text) { log += text; });
+    const std::vector<std::uint8_t> plain(64 * 256, 9);
+    const auto photograph = noise(64 * 256);
+    const TLQRegion whole{{0, 0, 0}, {64, 64, 1}};
+    texture->replaceRegion(whole, 0, 0, plain.data(), 256, 0);
+    EXPECT_EQ(log, "");
+    texture->replaceRegion(whole, 0, 0, photograph.data(), 256, 0);
+    EXPECT_NE(log.find("not all pixels"), std::string::npos) << log;
+    log.clear();
+    texture->replaceRegion(whole, 0, 0, photograph.data(), 256, 0);
+    EXPECT_EQ(log, "");
+    platform::setLogSink(nullptr);
+}
+
+TEST_F(WhatFits, ToolsLearnOfNewTextures) {
+    std::vector<platform::TraceEvent> events;
+    platform::setTraceSink([&](const auto& event) { events.push_back(event); });
+    const auto texture = device->newTextureWithDescriptor(describe({.width = 100}).get());
+    platform::setTraceSink(nullptr);
+    ASSERT_EQ(events.size(), 1u);
+    EXPECT_EQ(events[0].eventClass, 0x80u);
+    EXPECT_EQ(events[0].code, 0x60u);
+    EXPECT_EQ(events[0].words[0], texture->_res.globalID);
+    EXPECT_EQ(events[0].words[1] & 0x3FFF, 99u);
+}
+
+}  // namespace
