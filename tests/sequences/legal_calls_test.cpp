@@ -467,12 +467,12 @@ void Application::encodeRound() {
         const auto kind = below(3);
         if (kind == 0) {
             const auto encoder = commands->blitCommandEncoder();
-            for (auto count = 1 + below(6); count > 0; count -= copyOrFill(*encoder)) {
+            for (auto count = below(6); count > 0; count -= copyOrFill(*encoder)) {
             }
             encoder->endEncoding();
         } else if (kind == 1) {
             const auto encoder = commands->computeCommandEncoder();
-            for (auto count = 1 + below(6); count > 0; --count) {
+            for (auto count = below(6); count > 0; --count) {
                 below(4) ? dispatch(*encoder) : dispatchPerhaps(*encoder);
             }
             encoder->endEncoding();
@@ -498,7 +498,7 @@ void Application::encodeRoundNext() {
         }
         const auto encoder = commands->computeCommandEncoder();
         encoder->setArgumentTable(_table.get());
-        for (auto count = 1 + below(6); count > 0; --count) {
+        for (auto count = below(6); count > 0; --count) {
             if (below(2)) {
                 dispatch(*encoder);
             } else {
