@@ -271,9 +271,9 @@ private:
     void mapPages() {
         static std::mutex lock;  // textures share the rings of their heaps
         std::lock_guard guard(lock);
+        if (_copy.texture.freePageRing == 0) return;
         auto* ring = reinterpret_cast<FreePageRing*>(
             _copy.texture.cpuAddress + (_copy.texture.freePageRing - _copy.texture.gpuAddress));
-        if (_copy.texture.freePageRing == 0) return;
         const auto map = [&](std::uint64_t index) {
             std::uint32_t page;
             if (SparsePageEntry::fromRaw(entry(index)).get<SparsePageEntry::Mapped>() ||

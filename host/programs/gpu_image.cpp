@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "driver/common/bits.h"
+#include "driver/hardware/sparse_pages.h"
 #include "driver/texture_access/region_copy.h"
 #include "driver/texture_access/tile_shape.h"
 
@@ -70,6 +71,12 @@ Levels levelsOf(const TextureDescription& texture) {
             texture.layout.order == Order::tiled};
 }
 
+/// 0 for textures without a page table.
+std::uint32_t pageBytes(std::uint64_t code) {
+    constexpr std::uint32_t sizes[] = {0, 16384, 65536, 262144};
+    return sizes[code % 4];
+}
+
 /// The sample counts 2 and 1 have the same code.
 std::uint32_t sampleCount(std::uint64_t code, ImageKind kind) {
     const bool multisampled =
@@ -86,7 +93,8 @@ struct GpuImage::Words {
     const ImageFormat* format;
     std::uint32_t width, height, samples, level;
     std::uint64_t address, metadata, extent;
-    bool isMipmapped, isSparse, hasAlignedLayers;
+    bool isMipmapped, hasAlignedLayers;
+    std::uint32_t pageBytes;  ///< of a sparse texture with a page table, else 0
     std::uint64_t linearLayerBytes;
 };
 
@@ -116,8 +124,8 @@ GpuImage GpuImage::read(const platform::gpu::Launch& launch, const ImageState& s
                              : 0,
              .extent = memory.get<ImageMemory::Extent>(),
              .isMipmapped = memory.get<ImageMemory::Mipmapped>() != 0,
-             .isSparse = memory.get<ImageMemory::SparsePages>() != 0,
              .hasAlignedLayers = memory.get<ImageMemory::AlignedLayers>() != 0,
+             .pageBytes = pageBytes(memory.get<ImageMemory::SparsePages>() / 2),
              .linearLayerBytes = LinearLayers::fromRaw(state[2]).get<LinearLayers::Distance>()}};
 }
 
@@ -125,24 +133,26 @@ GpuImage GpuImage::written(const platform::gpu::Launch& launch, const PixelBackE
     const auto shape = StoreShape::fromRaw(state[0]);
     const auto memory = StoreMemory::fromRaw(state[1]);
     const auto kind = ImageKind(shape.get<StoreShape::Kind>());
-    return {launch,
-            {.kind = kind,
-             .order = Order(shape.get<StoreShape::MemoryOrder>()),
-             .format = findFormat(shape.get<StoreShape::Format>(),
-                                  ComponentType(shape.get<StoreShape::ComponentType>())),
-             .width = std::uint32_t(shape.get<StoreShape::LastColumn>()) + 1,
-             .height = std::uint32_t(shape.get<StoreShape::LastRow>()) + 1,
-             .samples = sampleCount(shape.get<StoreShape::Samples>(), kind),
-             .level = std::uint32_t(memory.get<StoreMemory::Level>()),
-             .address = memory.get<StoreMemory::Address>(),
-             .metadata = shape.get<StoreShape::Compressed>()
-                             ? SecondPlane::fromRaw(state[2]).get<SecondPlane::Address>()
-                             : 0,
-             .extent = memory.get<StoreMemory::Extent>(),
-             .isMipmapped = shape.get<StoreShape::Mipmapped>() != 0,
-             .isSparse = shape.get<StoreShape::Sparse>() != 0,
-             .hasAlignedLayers = memory.get<StoreMemory::AlignedLayers>() != 0,
-             .linearLayerBytes = LinearLayers::fromRaw(state[2]).get<LinearLayers::Distance>()}};
+    return {
+        launch,
+        {.kind = kind,
+         .order = Order(shape.get<StoreShape::MemoryOrder>()),
+         .format = findFormat(shape.get<StoreShape::Format>(),
+                              ComponentType(shape.get<StoreShape::ComponentType>())),
+         .width = std::uint32_t(shape.get<StoreShape::LastColumn>()) + 1,
+         .height = std::uint32_t(shape.get<StoreShape::LastRow>()) + 1,
+         .samples = sampleCount(shape.get<StoreShape::Samples>(), kind),
+         .level = std::uint32_t(memory.get<StoreMemory::Level>()),
+         .address = memory.get<StoreMemory::Address>(),
+         .metadata = shape.get<StoreShape::Compressed>()
+                         ? SecondPlane::fromRaw(state[2]).get<SecondPlane::Address>()
+                         : 0,
+         .extent = memory.get<StoreMemory::Extent>(),
+         .isMipmapped = shape.get<StoreShape::Mipmapped>() != 0,
+         .hasAlignedLayers = memory.get<StoreMemory::AlignedLayers>() != 0,
+         .pageBytes =
+             shape.get<StoreShape::Sparse>() ? pageBytes(shape.get<StoreShape::SparsePages>()) : 0,
+         .linearLayerBytes = LinearLayers::fromRaw(state[2]).get<LinearLayers::Distance>()}};
 }
 
 GpuImage GpuImage::surface(const platform::gpu::Launch& launch, const Surface& surface) {
@@ -158,8 +168,8 @@ GpuImage GpuImage::surface(const platform::gpu::Launch& launch, const Surface& s
              .metadata = surface.metadata,
              .extent = 0,
              .isMipmapped = false,
-             .isSparse = false,
              .hasAlignedLayers = false,
+             .pageBytes = 0,
              .linearLayerBytes = 0}};
 }
 
@@ -170,7 +180,9 @@ GpuImage::GpuImage(const platform::gpu::Launch& launch, const Words& words)
       _metadata(words.metadata),
       _level(words.level) {
     if (!_format) launch.fault(_address, "no program here knows the format of an image");
-    if (words.isSparse) launch.fault(_address, "no program here finds the pages of an image");
+    if (words.pageBytes && _metadata) {
+        launch.fault(_address, "no program here reaches macroblocks in pages");
+    }
     _texture.width = words.width;
     _texture.height = words.height;
     _texture.sampleCount = words.samples;
@@ -194,6 +206,10 @@ GpuImage::GpuImage(const platform::gpu::Launch& launch, const Words& words)
     _texture.levelCount = words.isMipmapped ? floorLog2(largest) + 1 : 1;
     _sliceBytes = roundUp(levelsOf(_texture).offsetOf(_texture.levelCount),
                           words.hasAlignedLayers ? kTileBytes : smallestAlignment);
+    if (words.pageBytes != 0) {
+        usePages(words.pageBytes);
+        _isVolume = words.kind == ImageKind::d3;
+    }
     if (!_metadata) return;
 
     const auto headers = headersOf(_texture);
@@ -209,6 +225,35 @@ GpuImage::GpuImage(const platform::gpu::Launch& launch, const Words& words)
     }
 }
 
+/// Levels smaller than a page share the pages of the tail.
+void GpuImage::usePages(std::uint32_t pageBytes) {
+    _texture.hasPageTable = true;
+    _texture.sparsePageBytes = pageBytes;
+    const auto isWholePage = [&](std::uint32_t level) {
+        const auto bits = [&](std::uint32_t length) {
+            return ceilLog2(length) > level ? ceilLog2(length) - level : 0;
+        };
+        const auto bytes = std::uint64_t{texelBytes()}
+                           << (bits(_texture.width) + bits(_texture.height));
+        return bytes >= pageBytes;
+    };
+    auto& tail = _texture.firstMipInTail;
+    while (tail < _texture.levelCount && isWholePage(tail)) ++tail;
+    if (_texture.levelCount == 1 || tail == _texture.levelCount) tail = 1;
+}
+
+/// The texture as one of its slices sees it: memory begins with the page table.
+TextureDescription GpuImage::describe(std::uint32_t slice) const {
+    auto texture = _texture;
+    if (!texture.hasPageTable) return texture;
+    constexpr std::uint64_t entryBytes = 8;  // with the words between the runs
+    const auto pages =
+        roundUp(divideUp(_sliceBytes, texture.sparsePageBytes), SparsePageEntry::run);
+    texture.gpuAddress = _address + (_isVolume ? slice * pages * entryBytes : 0);
+    texture.cpuAddress = _launch.at<std::uint8_t>(texture.gpuAddress).data();
+    return texture;
+}
+
 LevelMemory GpuImage::memoryOf(std::uint32_t slice) const {
     const auto memory = [&](std::uint64_t address, std::uint64_t size) {
         const auto bytes = _launch.at<std::uint8_t>(address);
@@ -219,6 +264,11 @@ LevelMemory GpuImage::memoryOf(std::uint32_t slice) const {
     const auto order = _texture.layout.order;
     LevelMemory level;
     level.level = _level;
+    if (_texture.hasPageTable) {
+        level.slice = _isVolume ? 0 : slice;
+        level.data = memory(_address, 1);
+        return level;
+    }
     level.stride = _stride;
     if (order == Order::linear || order == Order::interchange) {
         const auto rows = order == Order::linear ? (height() - 1) * _stride : 0;
@@ -252,8 +302,8 @@ void GpuImage::copy(CopyDirection direction, Area area, std::uint32_t slice, std
         }
     }
     if (columns == 0 || rows == 0) return;
-    copyRegion(_texture, memoryOf(slice), {area.x, area.y, 0, columns, rows, 1}, {texels, pitch, 0},
-               direction);
+    copyRegion(describe(slice), memoryOf(slice), {area.x, area.y, 0, columns, rows, 1},
+               {texels, pitch, 0}, direction);
 }
 
 }  // namespace host

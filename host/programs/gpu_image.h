@@ -46,6 +46,8 @@ private:
     std::uint32_t side(std::uint32_t length) const {
         return length >> _level ? length >> _level : 1;
     }
+    void usePages(std::uint32_t pageBytes);
+    Zarn::TextureDescription describe(std::uint32_t slice) const;
     Zarn::LevelMemory memoryOf(std::uint32_t slice) const;
 
     const platform::gpu::Launch& _launch;
@@ -53,6 +55,7 @@ private:
     Zarn::TextureDescription _texture;
     std::uint64_t _address, _metadata;  ///< of level 0 in slice 0; no metadata: 0
     std::uint32_t _level;
+    bool _isVolume = false;     ///< of a sparse texture: each depth slice has a page table
     std::uint64_t _stride = 0;  ///< of rows, in bytes
     std::uint64_t _sliceBytes = 0, _headerSliceBytes = 0;
 };

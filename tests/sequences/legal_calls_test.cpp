@@ -44,6 +44,7 @@ struct Memory {
 struct Image {
     std::uint64_t type, format, width, height, levels, layers, texelBytes;
     std::uint64_t block = 1;
+    bool isSparse = false;
     Ref<GantrelTellanTexture> texture = {};
     std::vector<Bytes> expected = {};  ///< by layer and level
 
@@ -56,7 +57,7 @@ struct Image {
     std::uint64_t heightOf(std::uint64_t level) const {
         return (side(height, level) + block - 1) / block;
     }
-    bool isTarget() const { return block == 1 && !isVolume(); }
+    bool isTarget() const { return block == 1 && !isVolume() && !isSparse; }
     bool isVolume() const { return type == TLQTextureType3D; }
     std::uint64_t layersOf(std::uint64_t level) const {
         return isVolume() ? side(layers, level) : layers;
@@ -244,7 +245,15 @@ Application::Application(Ref<ZarnFenworDevice> device, std::uint32_t seed)
                {TLQTextureType2D, rgba16, 64, 64, 7, 1, 8},
                {TLQTextureType2D, r16, 19, 5, 1, 1, 2},
                {TLQTextureType3D, rgba8, 20, 12, 3, 5, 4},
-               {TLQTextureType2DArray, bc1, 70, 50, 4, 2, 8, 4}};
+               {TLQTextureType2DArray, bc1, 70, 50, 4, 2, 8, 4},
+               {TLQTextureType2D, rgba8, 200, 130, 8, 1, 4, 1, true},
+               {TLQTextureType2DArray, r8, 150, 140, 2, 2, 1, 1, true},
+               {TLQTextureType3D, rgba8, 70, 70, 1, 3, 4, 1, true}};
+    const auto pages = platform::make<TLQHeapDescriptor>();
+    pages->size = 4 << 20;
+    pages->type = TLQHeapTypeSparse;
+    pages->sparsePageSize = TLQSparsePageSize16;
+    const auto heap = _device->newHeapWithDescriptor(pages.get());
     for (auto& image : _images) {
         const auto descriptor = platform::make<TLQTextureDescriptor>();
         descriptor->textureType = image.type;
@@ -255,7 +264,10 @@ Application::Application(Ref<ZarnFenworDevice> device, std::uint32_t seed)
         (image.isVolume() ? descriptor->depth : descriptor->arrayLength) = image.layers;
         descriptor->usage =
             image.isTarget() ? TLQTextureUsageRenderTarget : TLQTextureUsageShaderRead;
-        image.texture = _device->newTextureWithDescriptor(descriptor.get());
+        if (image.isSparse) descriptor->compressionMode = TLQTextureCompressionModeNever;
+        image.texture = image.isSparse ? heap->newTextureWithDescriptor(descriptor.get())
+                                       : _device->newTextureWithDescriptor(descriptor.get());
+        EXPECT_TRUE(image.texture);
         for (std::uint64_t layer = 0; layer < image.layers; ++layer) {
             for (std::uint64_t level = 0; level < image.levels; ++level) {
                 const auto width = image.widthOf(level), height = image.heightOf(level);
