@@ -208,12 +208,18 @@ void ComputeContext::skipUnlessNeeded(bool measures) {
 void ComputeContext::restartComputePass(const TLQSampleBufferAttachment& samples) {
     std::optional<ComputeSubstreams::Continuation> recording;
     if (substreams.isRecording()) recording = substreams.continuation();
-    // What earlier dispatches read of the pass's memory stays alive with its storage.
+    // The kernel orders records by what they write and read. Resources that it does not track say
+    // nothing of that, so the memory of the stream does.
+    constexpr std::uint32_t usageWrite = 2;
+    auto* const list = common.storage.resourceList;
+    const auto& shared = common.resourceOf(stream)->_res;
+    GantrelResourceListAddResource(list, shared, usageRead | usageWrite);
     traceEnd(common, _encoderIdentifier);
     endComputePass({}, samples, false);
     trace(common, Event::passRestarts, _encoderIdentifier);
     trace(common, Event::encoderBegins, _encoderIdentifier);
     beginComputePass();
+    GantrelResourceListAddResource(list, shared, usageRead);
     if (recording) {
         beginVirtualSubstreams();
         substreams.continueRegion(*recording);
@@ -303,11 +309,12 @@ void ComputeContext::dispatchThreadgroups(const ComputeSize& threadgroups,
 }
 
 /// Of a size that is not cut.
-void ComputeContext::dispatchWhole(LaunchSize size) {
+void ComputeContext::dispatchWhole(const LaunchSize& size) {
     if (!prepareDispatch(size.threads)) return;
     if (slicesDispatches()) bindRecord(sliceSlot, DispatchSlice{});
     if (size.resource) useResource(*size.resource, usageRead);
-    if (size.form != LaunchForm::direct && choosesShapeOnGPU()) size = withChosenShape(size);
+    const bool isKnown = size.form == LaunchForm::direct;
+    if (!isKnown && choosesShapeOnGPU()) return dispatch(withChosenShape(size));
     dispatch(size);
 }
 
@@ -347,13 +354,10 @@ void ComputeContext::dispatch(const LaunchSize& size) {
     if (variant.readsWholeDispatch()) bindWholeDispatch();
     if (!_programIsResident) common.useProgram(*_pipeline);
     _programIsResident = true;
-    ComputeBindings::Visitor track;
-    if (_concurrent) {
-        track = [this](const GantrelTellanResource& resource, std::uint32_t usage) {
-            _tracker.addResource(resource.resourceID(), usage);
-        };
-    }
     const bool hasTable = _table.compressedTextures != nullptr;
+    const auto track = [this](const GantrelTellanResource& resource, std::uint32_t usage) {
+        if (_concurrent) _tracker.addResource(resource.resourceID(), usage);
+    };
     bindings.use(common, variant.arguments, !hasTable, track);
     performEnqueueKernel({*_pipeline, bindings.driver,
                           hasTable ? _completeTable.of(_table.sources) : bindings.sources(),
@@ -445,10 +449,12 @@ SizeAddresses ComputeContext::describe(ComputeDriverArgumentTable& table, const 
     constexpr ComputeSize one{1, 1, 1};
     const bool inThreadgroups = size.threadgroups.count() != 0;
     const bool isKnown = size.form == LaunchForm::direct;
-    const ComputeSize record[] = {inThreadgroups ? size.threadgroups : size.grid,
-                                  isKnown && !inThreadgroups ? one : threads};
-    const auto room = common.buffers.allocate(poolRecords, sizeof record, alignof(ComputeSize));
-    std::memcpy(room.cpu, record, sizeof record);
+    const auto& first = inThreadgroups ? size.threadgroups : size.grid;
+    const auto& second = isKnown && !inThreadgroups ? one : threads;
+    const auto room =
+        common.buffers.allocate(poolRecords, 2 * sizeof(ComputeSize), alignof(ComputeSize));
+    std::memcpy(room.cpu, &first, sizeof first);
+    std::memcpy(room.cpu + sizeof first, &second, sizeof second);
     return {isKnown ? room.gpu : size.address, room.gpu + sizeof(ComputeSize)};
 }
 

@@ -196,7 +196,7 @@ private:
     void bindDeviceTables();
     bool prepareDispatch(const ComputeSize& threads);
     bool slicesDispatches() const;
-    void dispatchWhole(LaunchSize size);
+    void dispatchWhole(const LaunchSize& size);
     void dispatch(const LaunchSize& size);
     bool choosesShapeOnGPU() const;
     LaunchSize withChosenShape(const LaunchSize& size);

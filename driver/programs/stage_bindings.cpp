@@ -63,7 +63,7 @@ std::uint32_t StageBindings::boundsLength(std::uint64_t length, std::uint64_t of
 void StageBindings::write(std::uint32_t slot, const Buffer& buffer, std::uint64_t offset,
                           std::uint32_t attributeStride, std::uint32_t boundsLength) {
     _buffers[slot] = buffer;
-    _buffersUnknown.add(slot);
+    _bufferReports.missing.add(slot);
     const auto address = buffer.address + offset;
     const auto secondAddress = buffer.secondAddress ? buffer.secondAddress + offset : 0;
     changes.buffers.add(slot);
@@ -125,7 +125,7 @@ std::uint64_t& StageBindings::addressAt(std::uint32_t slot) {
 
 void StageBindings::setTexture(std::uint32_t slot, ZarnFenworFamilyTexture* texture) {
     _textures[slot] = texture;
-    _texturesUnknown.add(slot);
+    _textureReports.missing.add(slot);
     changes.textures.add(slot);
     _compressedTextures.remove(slot);
     if (!texture) {
@@ -165,21 +165,13 @@ void StageBindings::setSampler(std::uint32_t slot, ZarnFenworFamilySampler* samp
 
 // ---- Residency
 
-void StageBindings::Unknown::add(std::uint32_t slot) {
-    used.add(slot);
-    written.add(slot);
-}
-
-void StageBindings::Unknown::addAll() { used = written = {{~std::uint64_t(0), ~std::uint64_t(0)}}; }
-
 template <class Visit>
-void StageBindings::Unknown::take(const SlotMask& uses, const SlotMask& writes, Visit&& visit) {
-    const auto newWrites = written & uses & writes;
-    const auto newUses = (used & uses) | newWrites;
-    if (!newUses.any()) return;
-    used = used & ~newUses;
-    written = written & ~newWrites;
-    newUses.each([&](std::uint32_t slot) { visit(slot, newWrites.has(slot)); });
+void StageBindings::Reports::take(const SlotMask& uses, const SlotMask& writes, Visit&& visit) {
+    const auto taken = (missing | (readOnly & writes)) & uses;
+    if (!taken.any()) return;
+    missing = missing & ~taken;
+    readOnly = (readOnly & ~taken) | (taken & ~writes);
+    taken.each([&](std::uint32_t slot) { visit(slot, writes.has(slot)); });
 }
 
 void StageBindings::use(ContextCommon& context, const ProgramArguments& arguments, bool application,
@@ -192,7 +184,7 @@ void StageBindings::use(ContextCommon& context, const ProgramArguments& argument
     };
     const auto buffers =
         application ? arguments.usedBuffers : arguments.usedBuffers & ~applicationBuffers;
-    _buffersUnknown.take(buffers, arguments.buffersWritten, [&](std::uint32_t slot, bool writes) {
+    _bufferReports.take(buffers, arguments.buffersWritten, [&](std::uint32_t slot, bool writes) {
         auto* const resource = _buffers[slot].resource;
         if (!resource) return;
         if (_stage.driverTables.has(slot)) {
@@ -202,17 +194,16 @@ void StageBindings::use(ContextCommon& context, const ProgramArguments& argument
         }
     });
     if (!application) return;
-    _texturesUnknown.take(arguments.usedTextures, arguments.texturesWritten,
-                          [&](std::uint32_t slot, bool writes) {
-                              if (_textures[slot]) {
-                                  bind(*_textures[slot], _stage.textures, slot, writes);
-                              }
-                          });
+    _textureReports.take(arguments.usedTextures, arguments.texturesWritten,
+                         [&](std::uint32_t slot, bool writes) {
+                             if (_textures[slot]) {
+                                 bind(*_textures[slot], _stage.textures, slot, writes);
+                             }
+                         });
 }
 
 void StageBindings::forgetResidency() {
-    _buffersUnknown.addAll();
-    _texturesUnknown.addAll();
+    _bufferReports.missing = _textureReports.missing = {{~std::uint64_t(0), ~std::uint64_t(0)}};
 }
 
 ArgumentSources CompleteSources::of(const ArgumentSources& table) {

@@ -117,16 +117,15 @@ private:
         _textures{};
     SlotMask _compressedTextures;
 
-    /// Slots of which the open record does not know that they are used, and that they are written.
-    struct Unknown {
-        SlotMask used, written;
-        void add(std::uint32_t slot);
-        void addAll();
+    /// What the open record has learned of the slots.
+    struct Reports {
+        SlotMask missing;   ///< it does not know that they are used
+        SlotMask readOnly;  ///< of the others: it does not know that they are written
         /// What it has to learn of a program, by slot: `visit(slot, isWritten)`.
         template <class Visit>
         void take(const SlotMask& uses, const SlotMask& writes, Visit&& visit);
     };
-    Unknown _buffersUnknown, _texturesUnknown;
+    Reports _bufferReports, _textureReports;
 };
 
 /// State-load programs may ask for any of the application's buffers, also for those that an

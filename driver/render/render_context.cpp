@@ -267,11 +267,17 @@ bool RenderContext::restartRenderPass(std::uint64_t reasons) {
     if (depthBiases.isFull()) reasons |= depthBiasesFull;
     for (const auto& handler : splitHandlers) handler(reasons);
 
+    // The same memory written and then read: the kernel keeps the records in order by that.
+    constexpr std::uint32_t written = 15, read = 5;
+    auto* const list = common.storage.resourceList;
+    const auto& shared = common.resourceOf(poolRecords)->_res;
+    GantrelResourceListAddResource(list, shared, written);
     _isSplitting = true;
     endRenderPass({});
     _isSplitting = false;
     _continues = true;
     beginRenderPass();
+    GantrelResourceListAddResource(list, shared, read);
     declared.useAgain(common);
     return true;
 }

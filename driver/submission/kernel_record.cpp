@@ -9,6 +9,7 @@
 #include "driver/device/compiler_setup.h"
 #include "driver/device/deferred_setup.h"
 #include "driver/device/device.h"
+#include "driver/device/fenwor_device.h"
 #include "driver/resources/buffer.h"
 #include "driver/resources/heap.h"
 #include "driver/submission/context_common.h"
@@ -87,7 +88,9 @@ void KernelRecord::endCommand(const std::string& label, bool isLast) {
     auto& fences = _context.fences;
     FenceList later[2];
     if (!isLast) std::swap(later, fences.updates);
-    encodeFences(storage, fences, header());
+    if (encodeFences(storage, fences, header())) {
+        _context.device.runtimeDevice.telemetry().use(TelemetryFeature::Fences);
+    }
     if (!isLast) std::swap(later, fences.updates);
     _context.barriers.encode(header());
 

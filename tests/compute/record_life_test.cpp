@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <cstring>
+#include <map>
 
 #include "driver/compiler/driver_pipelines.h"
 #include "driver/device/deferred_setup.h"
@@ -17,10 +18,9 @@ protected:
     /// What the kernel got, in order; a record that it passes over has its type alone.
     struct Record {
         ZarnStreamHardwareCommandRec header;
-        std::vector<std::uint32_t> resources;
+        std::map<std::uint32_t, std::uint32_t> usages;  ///< by resource
         bool holds(const GantrelTellanResource& resource) const {
-            return std::find(resources.begin(), resources.end(), resource.resourceID()) !=
-                   resources.end();
+            return usages.contains(resource.resourceID());
         }
     };
     std::vector<Record> records() {
@@ -32,7 +32,7 @@ protected:
             std::memcpy(&record.header,
                         submission.commands.data() + segment.start + sizeof(KernelCommandHeader),
                         sizeof record.header);
-            for (const auto& use : segment.resources) record.resources.push_back(use.resource);
+            for (const auto& use : segment.resources) record.usages[use.resource] = use.usage;
         }
         return result;
     }
@@ -69,6 +69,26 @@ TEST_F(RecordLife, UnboundSlotsAreReadable) {
     encoder->endEncoding();
     run();
     EXPECT_EQ(seen, (std::vector<std::uint32_t>{0, 0}));
+}
+
+/// The kernel orders records by what they write and read. One pass can take several that share
+/// nothing else.
+TEST_F(RecordLife, PartsOfAPassStayInOrder) {
+    const auto encoder = this->encoder();
+    encoder->setComputePipelineState(kernel({.name = "blur"}).get());
+    encoder->dispatchThreads({1, 1, 1}, {1, 1, 1});
+    encoder->insertSplit();
+    encoder->dispatchThreads({1, 1, 1}, {1, 1, 1});
+    encoder->endEncoding();
+    const auto parts = records();
+    ASSERT_EQ(parts.size(), 2u);
+    constexpr std::uint32_t written = 2, read = 1;
+    const bool isOrdered =
+        std::any_of(parts[0].usages.begin(), parts[0].usages.end(), [&](const auto& use) {
+            const auto later = parts[1].usages.find(use.first);
+            return use.second & written && later != parts[1].usages.end() && later->second & read;
+        });
+    EXPECT_TRUE(isOrdered);
 }
 
 /// Indirect command buffers name programs that no encoder has seen.
