@@ -231,7 +231,7 @@ const bool registered = [] {
         add(format, "encode half floats", encode, format, Numbers::halfFloats);
         add(format, "decode half floats", decode, format, Numbers::halfFloats);
     }
-    // LZ4 finds nothing in the last two, and copies them.
+    // Where little is saved, LZ4 mostly copies.
     for (const PixelFormat format : {RGBA8, RGBA16, RGBA32}) {
         add(format, "encode LZ4", encodeLz4, format);
         add(format, "decode LZ4", decodeLz4, format);

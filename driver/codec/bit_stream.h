@@ -14,54 +14,74 @@ constexpr std::uint64_t lowBits(unsigned count) {
     return count >= 64 ? ~0ull : (1ull << count) - 1;
 }
 
-/// Some bits of a word, given by a mask of at most eight runs: the fields of the lanes in it. In a
-/// stream they stand without gaps.
-class WordFields {
+/// One field in each lane of a word, given by a mask: that of a sample with `channels` lanes, or
+/// the same in so many samples. In a stream they stand without gaps.
+template <unsigned laneBits, unsigned channels, unsigned samples>
+class LaneFields {
 public:
-    constexpr WordFields() = default;
+    constexpr LaneFields() = default;
+    constexpr unsigned bits() const { return _bits; }
+
 #ifdef __BMI2__
-    explicit constexpr WordFields(std::uint64_t mask)
+    explicit constexpr LaneFields(std::uint64_t mask)
         : _mask(mask), _bits(unsigned(std::popcount(mask))) {}
 
     std::uint64_t extract(std::uint64_t word) const { return __builtin_ia32_pext_di(word, _mask); }
     std::uint64_t deposit(std::uint64_t bits) const { return __builtin_ia32_pdep_di(bits, _mask); }
-#else
-    /// Every bit moves down by the number of gaps below it: first all for which that number is odd,
-    /// by one, then those that have 2 left, by two, and so on.
-    explicit constexpr WordFields(std::uint64_t mask)
-        : _mask(mask), _bits(unsigned(std::popcount(mask))) {
-        std::uint64_t gaps = ~mask << 1;
-        for (unsigned i = 0; i < kSteps; ++i) {
-            std::uint64_t odd = gaps;  // has an odd number of gaps below
-            for (unsigned shift = 1; shift < 64; shift *= 2) odd ^= odd << shift;
-            _moved[i] = odd & mask;
-            mask = (mask ^ _moved[i]) | _moved[i] >> (1 << i);
-            gaps &= ~odd;
-        }
-    }
-
-    std::uint64_t extract(std::uint64_t word) const {
-        word &= _mask;
-        for (unsigned i = 0; i < kSteps; ++i) {
-            const std::uint64_t moved = word & _moved[i];
-            word = (word ^ moved) | moved >> (1 << i);
-        }
-        return word;
-    }
-    std::uint64_t deposit(std::uint64_t bits) const {
-        for (unsigned i = kSteps; i-- > 0;) {
-            bits ^= (bits ^ bits << (1 << i)) & _moved[i];
-        }
-        return bits & _mask;
-    }
-#endif
-    unsigned bits() const { return _bits; }
 
 private:
     std::uint64_t _mask = 0;
-#ifndef __BMI2__
-    static constexpr unsigned kSteps = 6;
-    std::uint64_t _moved[kSteps] = {};
+#else
+    explicit constexpr LaneFields(std::uint64_t mask) {
+        for (unsigned c = 0; c < channels; ++c) {
+            const std::uint64_t lane = lowBits(laneBits) << c * laneBits;
+            const std::uint64_t field = (mask & lane) >> c * laneBits;
+            const unsigned first = field ? unsigned(std::countr_zero(field)) : 0;
+            _channel[c] = {mask & inEvery(sampleBits) * lane, c * laneBits + first - _bits};
+            _bits += unsigned(std::bit_width(field)) - first;
+        }
+        for (unsigned i = 0; i < kSteps; ++i, _bits *= 2) {
+            const unsigned block = sampleBits << i;
+            _even[i] = {inEvery(2 * block) * lowBits(_bits), block - _bits};
+        }
+    }
+
+    /// First the channels of each sample come together, then samples, pairs of them, and so on.
+    std::uint64_t extract(std::uint64_t word) const {
+        std::uint64_t bits = 0;
+        for (const Part& channel : _channel) bits |= (word & channel.mask) >> channel.shift;
+        for (const Part& even : _even) {
+            const std::uint64_t stays = bits & even.mask;
+            bits = stays | (bits ^ stays) >> even.shift;
+        }
+        return bits;
+    }
+    /// There may be other bits above those of the fields.
+    std::uint64_t deposit(std::uint64_t bits) const {
+        for (unsigned i = kSteps; i-- > 0;) {
+            const std::uint64_t stays = bits & _even[i].mask;
+            bits = stays | (bits ^ stays) << _even[i].shift;
+        }
+        std::uint64_t word = 0;
+        for (const Part& channel : _channel) word |= bits << channel.shift & channel.mask;
+        return word;
+    }
+
+private:
+    static constexpr unsigned sampleBits = laneBits * channels;
+    static constexpr unsigned kSteps = std::countr_zero(samples);
+
+    /// The lowest of every `size` bits.
+    static constexpr std::uint64_t inEvery(unsigned size) {
+        return size < 64 ? ~0ull / lowBits(size) : 1;
+    }
+
+    struct Part {
+        std::uint64_t mask;
+        unsigned shift;
+    };
+    std::array<Part, channels> _channel{};
+    std::array<Part, kSteps> _even{};
 #endif
     unsigned _bits = 0;
 };

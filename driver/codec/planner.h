@@ -2,6 +2,8 @@
 /// left of the samples after it.
 #pragma once
 
+#include <type_traits>
+
 #include "driver/codec/predictor.h"
 
 namespace Zarn::HalvaneCompressionGen2 {
@@ -146,24 +148,36 @@ private:
         }
     };
 
-    static S smaller(S a, S b) { return a < b ? a : b; }
+    template <class T>
+    static T smaller(T a, T b) {
+        return a < b ? a : b;
+    }
     template <class T>
     static T larger(T a, T b) {
         return a > b ? a : b;
     }
 
+    // Old processors find the smaller of two bytes only if they have no sign. With their highest
+    // bit turned, numbers keep their order without it.
+    static constexpr bool kTurns = laneBits == 8 && !kHasAvx2;
+    using Ordered = std::conditional_t<kTurns, V, S>;
+    static Ordered ordered(V number) { return Ordered(kTurns ? number ^ Lane(0x80) : number); }
+    static V number(Ordered ordered) { return kTurns ? V(ordered) ^ Lane(0x80) : V(ordered); }
+
     template <class Coverage, class Residual>
     static Candidate weigh(const Coverage& coverage, Residual residual, Lane leastWidth = 0) {
-        S lowest{}, highest{};
+        const Ordered zero = ordered(V{});
+        Ordered lowest = zero, highest = zero;
         V spread[4];  // its length in bits is the width that the region needs
         for (unsigned r = 0; r < 4; ++r) {
-            S low{}, high{};  // one of them is the widest residual
+            Ordered low = zero, high = zero;  // one of them is the widest residual
             for (unsigned m = 8 * r; m < 8 * r + 8; ++m) {
-                const S number = S(coverage.only(m, residual(m)));
-                low = smaller(number, low);
-                high = larger(number, high);
+                const Ordered next = ordered(coverage.only(m, residual(m)));
+                low = smaller(next, low);
+                high = larger(next, high);
             }
-            spread[r] = (V(high) + V(high)) | ((V(low) + V(low)) ^ V(low < 0));
+            const V below = number(low), above = number(high);
+            spread[r] = (above + above) | ((below + below) ^ V(S(below) < 0));
             lowest = smaller(low, lowest);
             highest = larger(high, highest);
         }
@@ -174,7 +188,7 @@ private:
         Candidate candidate;
         // The range is shorter than the widest residual: compare their highest bits.
         candidate.shifted = V((range ^ all) > (range & all));
-        candidate.lowest = V(lowest);
+        candidate.lowest = number(lowest);
         candidate.width = larger(larger(need[0], need[1]), larger(need[2], need[3]));
         candidate.width += candidate.shifted;
         if (leastWidth) candidate.width += V(candidate.width == 0) & leastWidth;

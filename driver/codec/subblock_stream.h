@@ -27,15 +27,18 @@ public:
     /// So many bytes behind a stream may become 0.
     static constexpr std::size_t kWrittenBehind = (cellsPerHalf ? 2 : 1) * sizeof(std::uint64_t);
 
-    /// One field for each channel of a sample.
-    using Fields = std::array<WordFields, words>;
+    /// One field for each channel, of a sample or of all those in a cell.
+    template <unsigned samples>
+    using FieldsOf = std::array<LaneFields<traits.lane, L::channels / words, samples>, words>;
+    using Fields = FieldsOf<1>;
+    using CellFields = FieldsOf<Cells<F>::positions>;
     /// The places of the residuals in every cell of a region.
     using RegionMasks = std::array<typename Cells<F>::Uniform, 4>;
 
 private:
     /// `bitsOf`(channel) are the bits of its lane that belong to the field.
-    template <class Of>
-    static constexpr Fields everyChannel(Of bitsOf, unsigned samples = 1) {
+    template <unsigned samples = 1, class Of>
+    static constexpr FieldsOf<samples> everyChannel(Of bitsOf) {
         std::array<std::uint64_t, words> mask{};
         for (unsigned s = 0; s < samples; ++s) {
             for (unsigned c = 0; c < traits.channels; ++c) {
@@ -43,8 +46,13 @@ private:
                 mask[at / 64] |= bitsOf(c) << at % 64;
             }
         }
-        Fields fields;
-        for (unsigned i = 0; i < words; ++i) fields[i] = WordFields(mask[i]);
+        return fieldsIn<samples>([&](unsigned i) { return mask[i]; });
+    }
+    template <unsigned samples, class Of>
+    static constexpr FieldsOf<samples> fieldsIn(Of mask) {
+        FieldsOf<samples> fields;
+        for (unsigned i = 0; i < words; ++i)
+            fields[i] = typename FieldsOf<samples>::value_type(mask(i));
         return fields;
     }
     static constexpr std::uint64_t modeBits(unsigned c) {
@@ -61,7 +69,7 @@ public:
     static constexpr Fields kModes = everyChannel(modeBits);
     static constexpr Fields kWidths = everyChannel(widthBits);
     static constexpr Fields kSample = everyChannel(channelBits);
-    static constexpr Fields kCell = everyChannel(channelBits, Cells<F>::positions);
+    static constexpr CellFields kCell = everyChannel<Cells<F>::positions>(channelBits);
 
     static RegionMasks masksOf(const Plan<F>& plan) {
         using Mask = typename Cells<F>::Uniform;
@@ -89,23 +97,16 @@ public:
         constexpr std::uint64_t each = traits.lane == 8    ? 0x0101010101010101
                                        : traits.lane == 16 ? 0x0001000100010001
                                                            : 0x0000000100000001;
-        Fields fields;
-        for (unsigned i = 0; i < words; ++i) {
+        return fieldsIn<1>([&](unsigned i) {
             const std::uint64_t present = word(lanes(mode, column), i) / hasReductions & each;
-            fields[i] = WordFields(present * lowBits(4 * traits.reductionBits));
-        }
-        return fields;
+            return present * lowBits(4 * traits.reductionBits);
+        });
     }
     static Fields fieldsOf(const V& mask, unsigned column) {
-        Fields fields;
-        for (unsigned i = 0; i < words; ++i) fields[i] = WordFields(word(lanes(mask, column), i));
-        return fields;
+        return fieldsIn<1>([&](unsigned i) { return word(lanes(mask, column), i); });
     }
-
-    static Fields fieldsOf(const typename Cells<F>::Uniform& masks, unsigned column) {
-        Fields fields;
-        for (unsigned i = 0; i < words; ++i) fields[i] = WordFields(masks.word(column, i));
-        return fields;
+    static CellFields fieldsOf(const typename Cells<F>::Uniform& masks, unsigned column) {
+        return fieldsIn<Cells<F>::positions>([&](unsigned i) { return masks.word(column, i); });
     }
 
     INLINE static void put(BitWriter& stream, const std::uint8_t* sample, const Fields& fields) {
@@ -124,12 +125,13 @@ public:
             std::memcpy(sample + i * wordBytes, &word, wordBytes);
         }
     }
-    INLINE static void putCell(BitWriter& stream, const std::uint8_t* cell, const Fields& fields) {
+    INLINE static void putCell(BitWriter& stream, const std::uint8_t* cell,
+                               const CellFields& fields) {
         for (unsigned i = 0; i < words; ++i) {
             stream.append(fields[i].extract(load<std::uint64_t>(cell + 8 * i)), fields[i].bits());
         }
     }
-    INLINE static void takeCell(BitReader& stream, std::uint8_t* cell, const Fields& fields) {
+    INLINE static void takeCell(BitReader& stream, std::uint8_t* cell, const CellFields& fields) {
         for (unsigned i = 0; i < words; ++i) {
             HalvaneCompressionGen2::put(cell + 8 * i,
                                         fields[i].deposit(stream.read(fields[i].bits())));
@@ -149,7 +151,7 @@ public:
                                          unsigned column, const RegionMasks& masks) {
         // Eight positions of n bits take n bytes: every region begins at the same bit of a byte.
         // Position 0 has no residual; what its place takes are bits before the first one.
-        Fields fields = fieldsOf(masks[0], column);
+        CellFields fields = fieldsOf(masks[0], column);
         const unsigned begin = stream.position() - bitsOfPosition(fields);
         const std::uint8_t* from = stream.from() + begin / 8;
         std::uint8_t* cell = residuals.at(0, column);
@@ -180,7 +182,7 @@ private:
 
     template <bool hasPosition0>
     INLINE static void putRegion(BitWriter& stream, const Cells<F>& residuals, unsigned column,
-                                 unsigned region, const Fields& fields) {
+                                 unsigned region, const CellFields& fields) {
         auto* const first = residuals.at(region * cellsPerRegion, column);
         const unsigned bits = fields[0].bits();
         unsigned skipped = hasPosition0 ? bits / Cells<F>::positions : 0;
@@ -205,13 +207,13 @@ private:
             }
         }
     }
-    static unsigned bitsOfPosition(const Fields& cell) {
+    static unsigned bitsOfPosition(const CellFields& cell) {
         unsigned bits = 0;
-        for (const WordFields& word : cell) bits += word.bits();
+        for (const auto& word : cell) bits += word.bits();
         return bits / Cells<F>::positions;
     }
-    INLINE static void takeRegion(const std::uint8_t* from, unsigned firstBit, const Fields& fields,
-                                  std::uint8_t* cell) {
+    INLINE static void takeRegion(const std::uint8_t* from, unsigned firstBit,
+                                  const CellFields& fields, std::uint8_t* cell) {
         constexpr std::size_t stride = Cells<F>::stride;
         const unsigned bits = fields[0].bits();
         if (fitsHalves(bits)) [[likely]] {
