@@ -354,6 +354,14 @@ struct EndOfTileState {
 };
 static_assert(sizeof(EndOfTileState) == 80);
 
+/// How rectangles come to lie over the tiles of a render pass.
+struct TileDispatchWord : Word<TileDispatchWord> {
+    struct TwoRegions : Flag<0> {};
+    struct FromMemory : Flag<1> {};  ///< the GPU finds the regions in a table
+    struct OneLayer : Flag<2> {};
+    using Fields = FieldList<TwoRegions, FromMemory, OneLayer>;
+};
+
 struct BvhBuilderWord : Word<BvhBuilderWord> {
     struct Kernel : Field<0, 30> {};
     struct Verifies : Flag<30> {};

@@ -140,6 +140,8 @@ struct DrawWord : Word<DrawWord> {
             .set<IndexCode>(2)
             .set<Primitive>(primitives[primitiveType]);
     }
+    /// Three vertices each.
+    static constexpr DrawWord rectangles() { return direct(0).set<Primitive>(13); }
     static constexpr DrawWord fromMemory(std::uint64_t primitiveType) {
         return direct(primitiveType).set<Direct>(0).set<Indirect>();
     }

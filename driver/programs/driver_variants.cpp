@@ -18,12 +18,11 @@ std::uint8_t firstArgument(const CorvicDeserializedReply& reply) {
     return arguments.empty() ? 0 : arguments[0].u8(0);
 }
 
-/// Nobody reads the outputs of a program whose primitives are not rasterized, and the driver draws
-/// one view only.
-VertexOutputs describeOutputs(const ProgramTables& tables, bool rasterizes) {
+/// The driver draws one view only.
+VertexOutputs describeOutputs(const ProgramTables& tables, bool hasVaryings) {
     VertexOutputs outputs(tables);
     VaryingWords varyings;
-    if (rasterizes) std::ranges::copy(outputs.varyings.all, varyings.all);
+    if (hasVaryings) std::ranges::copy(outputs.varyings.all, varyings.all);
     outputs.varyings = varyings;
     return outputs;
 }
@@ -38,22 +37,50 @@ const ESLStateLoadEncoderGen1& finish(ProgramVariantESLState& state) {
 
 // ---- Vertex programs
 
+namespace {
+
+using Argument = DriverArgumentOffset;
+
+constexpr ValueSource clearVisibilityValues[] = {{22, Argument::driver, 0, 0, 2}};
+/// Of `TileDispatchVertexArgumentTable`.
+constexpr ValueSource tileDispatchValues[] = {
+    {95, Argument::driver, 0, 0, 1},    // tile size
+    {96, Argument::driver, 0, 1, 1},    //
+    {54, Argument::driver, 0, 2, 2},    // extents
+    {55, Argument::driver, 0, 4, 2},    //
+    {56, Argument::driver, 0, 6, 2},    // numbers of tiles
+    {57, Argument::driver, 0, 8, 2},    //
+    {115, Argument::driver, 0, 10, 2},  // first tile
+    {116, Argument::driver, 0, 12, 2},  //
+    {117, Argument::driver, 0, 14, 1},  // layer
+    {53, Argument::driver, 0, 15, 1},   //
+    {64, Argument::driver, 0, 16, 2},   // address of the values themselves
+};
+
+}  // namespace
+
 const DriverVertexProgramVariant::Kind DriverVertexProgramVariant::passthrough{
-    ArgumentTables::passthroughVertexLayout, ownTable<Fenwo::PassthroughVertexArgumentTable>, 0,
+    ArgumentTables::passthroughVertexLayout,
+    ownTable<Fenwo::PassthroughVertexArgumentTable>,
+    {},
+    true,
     true};
 const DriverVertexProgramVariant::Kind DriverVertexProgramVariant::clearVisibility{
-    ArgumentTables::clearVisibilityLayout, ownTable<Fenwo::ClearVisibilityArgumentTable>, 22,
-    false};
+    ArgumentTables::clearVisibilityLayout, ownTable<Fenwo::ClearVisibilityArgumentTable>,
+    clearVisibilityValues, false, false};
+const DriverVertexProgramVariant::Kind DriverVertexProgramVariant::tileDispatch{
+    ArgumentTables::tileDispatchVertexLayout, ownTable<TileDispatchVertexArgumentTable>,
+    tileDispatchValues, true, false};
 
 std::unique_ptr<const DriverVertexProgramVariant> DriverVertexProgramVariant::make(
     Device& device, const CorvicDeserializedReply& reply, const Kind& kind) {
-    const ValueSource address[] = {{kind.addressKind ? kind.addressKind : firstArgument(reply),
-                                    DriverArgumentOffset::driver, 0, 0, 2}};
-    const ProgramStage stage{ProgramType::vertex, kind.layout, kind.arguments, address};
+    const ValueSource address[] = {{firstArgument(reply), Argument::driver, 0, 0, 2}};
+    const ProgramStage stage{ProgramType::vertex, kind.layout, kind.arguments,
+                             kind.values.empty() ? address : kind.values};
     return buildDriverVariant(reply, stage, [&](const auto& program, auto arguments) {
         return std::unique_ptr<const DriverVertexProgramVariant>(
             new DriverVertexProgramVariant(device, program, kind, std::move(arguments),
-                                           describeOutputs(program.tables, kind.rasterizes)));
+                                           describeOutputs(program.tables, kind.hasVaryings)));
     });
 }
 

@@ -2,9 +2,11 @@
 /// to them and nothing is linked; the driver's table for each of them is small.
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <span>
 
 #include "driver/programs/argument_gathering.h"
 #include "driver/programs/program_variant.h"
@@ -32,6 +34,20 @@ struct ClearVisibilityArgumentTable {
 
 }  // namespace Fenwo
 
+/// Rectangles over tiles: in each of up to two regions, one for all of its tiles or one a tile.
+struct TileDispatchVertexArgumentTable {
+    template <class T>
+    using Regions = std::array<T, 2>;
+
+    float tileWidth = 0, tileHeight = 0;
+    Regions<float> extentX{}, extentY{};  ///< of a rectangle, in pixels
+    Regions<std::uint32_t> tilesAcross{}, tilesDown{}, firstTileX{}, firstTileY{};
+    std::uint32_t layer = 0;
+    std::uint32_t gap3C = 0;
+    std::uint64_t values = 0;
+};
+static_assert(sizeof(TileDispatchVertexArgumentTable) == 18 * 4);
+
 // ---- Vertex programs
 
 class DriverVertexProgramVariant final : public ProgramVariant, public VertexOutputState {
@@ -40,11 +56,13 @@ public:
     struct Kind {
         const ArgumentTableLayout& layout;
         const ArgumentStage& arguments;
-        /// Of its one argument, the address at the start of the table. 0: whatever comes first.
-        std::uint8_t addressKind;
-        bool rasterizes;  ///< else nobody reads its outputs
+        /// What the compiler may ask for. Nothing: its first argument, whatever it is, is the
+        /// address at the start of the table.
+        std::span<const ValueSource> values;
+        bool rasterizes;
+        bool hasVaryings;  ///< else nobody reads its outputs
     };
-    static const Kind passthrough, clearVisibility;
+    static const Kind passthrough, clearVisibility, tileDispatch;
 
     /// None when the image breaks its own structure.
     static std::unique_ptr<const DriverVertexProgramVariant> make(

@@ -46,15 +46,18 @@ void RenderContext::setArgumentTable(ZarnFenworFamilyArgumentTable_tlqnext* tabl
 
 /// A list that is full drops the whole record, so the pass goes on in a new one before.
 void RenderContext::makeRoom() {
-    constexpr std::uint64_t others = 64;  // pools, programs, data buffers
     if (!_recordHasDrawn) return;
-    std::uint64_t needed = others;
+    std::uint64_t needed = otherResources;
     state.pipeline()->eachStage([&](const char*, const auto& stage) {
         const auto& arguments = stage.variant->arguments;
         needed += arguments.usedBuffers.count() + 3 * arguments.usedTextures.count();
     });
-    const bool isFull =
-        common.storage.resourceList->room() < needed || scissors.isFull() || depthBiases.isFull();
+    makeRoom(needed);
+}
+
+void RenderContext::makeRoom(std::uint64_t resources) {
+    const bool isFull = common.storage.resourceList->room() < resources || scissors.isFull() ||
+                        depthBiases.isFull();
     if (isFull) restartRenderPass();
 }
 

@@ -190,6 +190,12 @@ bool Framebuffer::isDepthOnly() const {
            !config.imageblockSampleLength;
 }
 
+bool Framebuffer::storesInSoftware() const {
+    if (!endOfTile.software) return false;
+    const auto& [stored, skipped, deferred] = endOfTile.software->slots;
+    return (stored & ~deferred) || (deferred & storeActions.lateSoftwareStores());
+}
+
 /// Targets for which there is no room in tile memory lie in a buffer that all passes share.
 void Framebuffer::spillTileMemory(Device& device) {
     const auto tilePixels = geometry.tileWidth * geometry.tileHeight;

@@ -58,6 +58,8 @@ public:
     /// Something lives in the tiles only, so that the pass cannot stop halfway and go on later.
     bool isUnsplittable() const { return _isUnsplittable; }
     bool isDepthOnly() const;
+    /// Something is stored or resolved that the pixel back end cannot do.
+    bool storesInSoftware() const;
     /// Whether an index cuts strips of triangles in two.
     bool restartsStrips() const { return _restartsStrips; }
 

@@ -7,6 +7,7 @@
 #include "driver/device/compiler_setup.h"
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
+#include "driver/render/tile_dispatch.h"
 #include "driver/resources/textures/texture.h"
 #include "platform/gantrel/command_storage.h"
 #include "platform/runtime/log.h"
@@ -62,6 +63,9 @@ RenderContext::RenderContext(Device& device, const Configuration& configuration)
                                                    _encoderIdentifier)),
       _endsOfTile(device.tilePrograms->find(framebuffer.endOfTile.full, framebuffer.endOfTile.split,
                                             _encoderIdentifier)),
+      _softwareEndOfTile(framebuffer.endOfTile.software
+                             ? device.tilePrograms->findSoftware(*framebuffer.endOfTile.software)
+                             : nullptr),
       _visibilityClear(loader, common),
       _patches(loader, common, framebuffer.config.rateMap) {
     const auto& positions = framebuffer.geometry.samplePositions;
@@ -159,7 +163,10 @@ void RenderContext::describePass() {
 
 void RenderContext::endRenderPass(const std::string& label) {
     const bool isLast = piece().isLast;
-    if (isLast) framebuffer.storeActions.finalize();
+    if (isLast) {
+        framebuffer.storeActions.finalize();
+        storeInSoftware();
+    }
     finishPass();
     common.buffers.writeStream(poolRenderStream, RenderEnd{});
 
@@ -180,6 +187,22 @@ void RenderContext::endRenderPass(const std::string& label) {
         std::swap(updates, common.fences.updates[0]);
         encodeFollowUp(label, FollowUp::resolve);
     }
+}
+
+/// What the pixel back end cannot store is the work of a last draw over all tiles.
+void RenderContext::storeInSoftware() {
+    if (_skips || !framebuffer.storesInSoftware()) return;
+    const auto& program = *_softwareEndOfTile;
+    makeRoom(otherResources);
+    common.useProgram(program);
+    common.commandBuffer.sharedPrograms.push_back(_softwareEndOfTile);
+    const auto& needs = program.loadState.needs();
+    _fragmentSpill.checkSpillParams({needs.spillBytes, 0, needs.temporaries});
+
+    const TileSize tile{framebuffer.geometry.tileWidth, framebuffer.geometry.tileHeight};
+    const TLQRegion all[] = {{{}, {framebuffer.geometry.width, framebuffer.geometry.height, 1}}};
+    drawOnTiles({tile, tile, all}, loader.emitSoftwareEndOfTile(program), framebuffer, common,
+                loader, scissors, _vertexSpill);
 }
 
 void RenderContext::finishPass() {

@@ -144,11 +144,15 @@ private:
         const SlotMask& compressedTextures(const StageBindings& bindings) const;
     };
 
+    /// Pools, programs and data buffers: what a draw may need beside its bindings.
+    static constexpr std::uint64_t otherResources = 64;
+
     Framebuffer::Piece piece() const;
     bool canSplit() const;
     template <class Programs>
     void share(const Programs& programs);
     void describePass();
+    void storeInSoftware();
     void finishPass();
     void keepTiles();
     void sampleCounters();
@@ -172,6 +176,7 @@ private:
     /// draw.
     void restoreState(std::uint64_t groups);
     void makeRoom();
+    void makeRoom(std::uint64_t resources);
     void bindDeviceTables();
     void bindDepthRanges();
     void makeProgramsResident();
@@ -186,6 +191,7 @@ private:
     StageTable _vertexTable, _fragmentTable;
     const TilePrograms::BackgroundObjects _backgroundObjects;
     const TilePrograms::EndsOfTile _endsOfTile;
+    const std::shared_ptr<const TileProgramVariant> _softwareEndOfTile;  ///< most passes have none
     VisibilityClear _visibilityClear;
     RateMapPatchDraw _patches;
 

@@ -186,13 +186,29 @@ void RenderUSCStateLoader::emitBackgroundObjectArguments(const BackgroundObject&
     write(*background.program, background.place, tables);
 }
 
-void RenderUSCStateLoader::emitEndOfTileArguments(const EndOfTile& end,
-                                                  EndOfTileDriverArgumentTable table) {
-    table.split = end.pass->state;
+namespace {
+
+StageTables stageTables(EndOfTileDriverArgumentTable& table) {
     auto& [readTextures, writtenTextures, samplers] = table.loaderAddresses;
     StageTables tables{{}, &readTextures, &writtenTextures, &samplers, nullptr, &table.section};
     tables.sources.arrays.fill({&table, sizeof table});
-    write(*end.program, end.place, tables);
+    return tables;
+}
+
+}  // namespace
+
+void RenderUSCStateLoader::emitEndOfTileArguments(const EndOfTile& end,
+                                                  EndOfTileDriverArgumentTable table) {
+    table.split = end.pass->state;
+    write(*end.program, end.place, stageTables(table));
+}
+
+FragmentStateWords RenderUSCStateLoader::emitSoftwareEndOfTile(const TileProgramVariant& program) {
+    auto table = _framebuffer.endOfTileArguments();
+    table.split = _framebuffer.endOfTile.software->state;
+    auto words = program.stateWords;
+    words.inputs.set<FragmentStageInputs::Address>(program.varyingTable->address(0));
+    return emitFragmentProgram(program, words, stageTables(table));
 }
 
 void RenderUSCStateLoader::setupRenderCommand(ZarnRenderCommandRec& record,

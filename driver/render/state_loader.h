@@ -23,6 +23,7 @@ class EndOfTileProgramVariant;
 class FragmentProgramVariant;
 class PixelProgramVariant;
 class ProgramVaryingTable;
+class TileProgramVariant;
 class VertexProgramVariant;
 struct ZarnGPUCoreConfig;
 
@@ -87,6 +88,8 @@ public:
     /// After the last one, when it is known what is stored. `hasVisibilityGroup`: some draws of the
     /// pass are seen together.
     void emitDriverProgramArguments(ZarnRenderCommandRec& record, bool hasVisibilityGroup);
+    /// An end of tile that is drawn, like a tile function. Answers a block of primitive state.
+    FragmentStateWords emitSoftwareEndOfTile(const TileProgramVariant& program);
     /// For a command behind the pass, with the programs of empty keys: they leave tiles alone.
     void setupResolveCommand(Zarn3DCommandCommonRec& record,
                              const BackgroundObjectProgramVariant& background,

@@ -12,9 +12,12 @@
 namespace Zarn {
 namespace {
 
+constexpr std::uint32_t firstCode = 512, untraced = 0;
+
+/// Some kinds of programs have no codes.
 void trace(Device& device, std::uint32_t code, std::uint64_t a, std::uint64_t b = 0) {
     constexpr std::uint32_t driverEvents = 0x80;
-    if (!*platform::globalGPUCommPage) return;
+    if (!*platform::globalGPUCommPage || code < firstCode) return;
     GantrelDeviceTraceEvent(&device.runtimeDevice, driverEvents, code, a, b);
 }
 
@@ -43,6 +46,8 @@ std::unique_ptr<const Variant> build(Device& device, const CorvicDeserializedRep
                                      const CompileFunctionReplyMetadata& answer, const Key& key) {
     if constexpr (std::is_same_v<Variant, TileProgramVariant>) {
         return Variant::make(device, answer.image, {.isEndOfTile = true});
+    } else if constexpr (std::is_same_v<Variant, DriverVertexProgramVariant>) {
+        return Variant::make(device, reply, Variant::tileDispatch);
     } else {
         return Variant::make(device, reply, key);
     }
@@ -145,7 +150,8 @@ TilePrograms::TilePrograms(Device& device)
     : _device(device),
       _backgroundObjects{device, 544},
       _endsOfTile{device, 546},
-      _softwareEndsOfTile{device, 546} {}
+      _softwareEndsOfTile{device, 546},
+      _dispatches{device, untraced} {}
 TilePrograms::~TilePrograms() = default;
 
 TilePrograms::BackgroundObjects TilePrograms::find(const BackgroundObjectProgramKey& whole,
@@ -162,6 +168,10 @@ TilePrograms::EndsOfTile TilePrograms::find(const EndOfTileProgramKey& whole,
 std::shared_ptr<const TileProgramVariant> TilePrograms::findSoftware(
     const EndOfTileProgramKey& key) {
     return _softwareEndsOfTile.findOrWait(key);
+}
+
+const DriverVertexProgramVariant& TilePrograms::findDispatch(TileDispatchWord configuration) {
+    return *_dispatches.findOrWait(TileDispatchVertexProgramKey(configuration.raw()));
 }
 
 void TilePrograms::pruneBackgroundObjects() { _backgroundObjects.pruneGeneral(); }

@@ -9,6 +9,7 @@
 
 #include "driver/compiler/program_key.h"
 #include "driver/compiler/variant_cache.h"
+#include "driver/programs/driver_variants.h"
 #include "driver/programs/fragment_variant.h"
 #include "driver/programs/tile_variants.h"
 
@@ -38,6 +39,8 @@ public:
                     std::uint64_t pass = 0);
     /// For what the pixel back end cannot store: it runs like a tile function of an application.
     std::shared_ptr<const TileProgramVariant> findSoftware(const EndOfTileProgramKey& key);
+    /// Draws the rectangles over which programs run on tiles. Kept as long as the device.
+    const DriverVertexProgramVariant& findDispatch(TileDispatchWord configuration);
 
     // Forget the general programs, so that they go with their last user.
     void pruneBackgroundObjects();
@@ -63,6 +66,7 @@ private:
     Kind<BackgroundObjectProgramKey, BackgroundObjectProgramVariant> _backgroundObjects;
     Kind<EndOfTileProgramKey, EndOfTileProgramVariant> _endsOfTile;
     Kind<EndOfTileProgramKey, TileProgramVariant> _softwareEndsOfTile;
+    Kind<TileDispatchVertexProgramKey, DriverVertexProgramVariant> _dispatches;
 };
 
 }  // namespace Zarn

@@ -323,5 +323,52 @@ TEST_F(PlayedPasses, DepthIsKeptAndResolved) {
     }
 }
 
+/// The pixel back end stores 64 bytes a pixel at most, and averages no floats of 32 bits: the rest
+/// is done by a program.
+TEST_F(PlayedPasses, WhatTheBackEndCannotStoreIsStored) {
+    constexpr std::uint64_t rgba32Float = 125;
+    const auto contentOf = [](GantrelTellanTexture& texture) {
+        std::vector<std::array<float, 4>> texels(texture.width() * texture.height());
+        texture.getBytes(texels.data(), 16 * texture.width(), 0,
+                         {{}, {texture.width(), texture.height(), 1}}, 0, 0);
+        return texels;
+    };
+    const auto isFilledWith = [&](GantrelTellanTexture& texture, std::array<float, 4> color) {
+        const auto texels = contentOf(texture);
+        return std::ranges::all_of(texels, [&](const auto& texel) { return texel == color; });
+    };
+    {
+        const auto pass = platform::make<TLQRenderPassDescriptor>();
+        for (int i = 0; i < 5; ++i) {
+            auto& target = pass->colorAttachments[i];
+            target.texture = image(rgba32Float, 100, 50);
+            target.loadAction = TLQLoadActionClear;
+            target.storeAction = TLQStoreActionStore;
+            target.clearColor = {double(i), 1, 2, 3};
+        }
+        run(pass, [](auto&) {});
+        for (int i = 0; i < 5; ++i) {
+            SCOPED_TRACE(i);
+            EXPECT_TRUE(
+                isFilledWith(*pass->colorAttachments[i].texture.get(), {float(i), 1, 2, 3}));
+        }
+    }
+    const auto descriptor = platform::make<TLQTextureDescriptor>();
+    descriptor->textureType = TLQTextureType2DMultisample;
+    descriptor->pixelFormat = rgba32Float;
+    descriptor->width = 100;
+    descriptor->height = 50;
+    descriptor->sampleCount = 4;
+    descriptor->usage = TLQTextureUsageRenderTarget;
+    descriptor->resourceOptions = TLQResourceOptionsStorageModePrivate;
+    const auto pass = passTo(device->newTextureWithDescriptor(descriptor.get()));
+    auto& target = pass->colorAttachments[0];
+    target.clearColor = {0.25, 1, 2, 3};
+    target.resolveTexture = image(rgba32Float, 100, 50);
+    target.storeAction = TLQStoreActionResolve;
+    run(pass, [](auto&) {});
+    EXPECT_TRUE(isFilledWith(*target.resolveTexture.get(), {0.25, 1, 2, 3}));
+}
+
 }  // namespace
 }  // namespace Zarn

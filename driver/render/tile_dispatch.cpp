@@ -1,0 +1,123 @@
+#include "driver/render/tile_dispatch.h"
+
+#include <algorithm>
+
+#include "driver/common/bits.h"
+#include "driver/device/device.h"
+#include "driver/hardware/draw_state_words.h"
+#include "driver/render/clip_rects.h"
+#include "driver/render/state_loader.h"
+#include "driver/render/tile_programs.h"
+
+namespace Zarn {
+
+// ---- Where the rectangles lie
+
+namespace {
+
+struct TileSpan {
+    std::uint32_t first, count;
+};
+TileSpan tilesOf(std::uint64_t origin, std::uint64_t size, std::uint32_t tile) {
+    const auto first = std::uint32_t(origin / tile);
+    return {first, std::uint32_t(divideUp(origin + size, tile)) - first};
+}
+
+/// So much short of the last pixel's edge that the next tile is not touched.
+constexpr double margin = 1.0 / 256;
+
+}  // namespace
+
+TileDispatch::TileDispatch(TileSize tile, TileSize threads, std::span<const TLQRegion> regions,
+                           std::optional<std::uint32_t> layer) {
+    const bool fillsTiles = threads == tile;
+    arguments.tileWidth = float(tile.width);
+    arguments.tileHeight = float(tile.height);
+    arguments.layer = layer.value_or(0);
+    for (std::size_t i = 0; i < std::min(regions.size(), arguments.extentX.size()); ++i) {
+        const auto& [origin, size] = regions[i];
+        const auto x = tilesOf(origin.x, size.width, tile.width);
+        const auto y = tilesOf(origin.y, size.height, tile.height);
+        arguments.firstTileX[i] = x.first;
+        arguments.firstTileY[i] = y.first;
+        arguments.tilesAcross[i] = x.count;
+        arguments.tilesDown[i] = y.count;
+        arguments.extentX[i] =
+            float((fillsTiles ? double(x.count) * tile.width : threads.width) - margin);
+        arguments.extentY[i] =
+            float((fillsTiles ? double(y.count) * tile.height : threads.height) - margin);
+        rectangles = std::max(rectangles, fillsTiles ? 1 : x.count * y.count);
+    }
+    program.set<TileDispatchWord::TwoRegions>(regions.size() > 1)
+        .set<TileDispatchWord::OneLayer>(layer.has_value());
+}
+
+// ---- The draw
+
+namespace {
+
+// What the GPU wants of a draw that runs a program on tiles: no tests, no culling, the order of the
+// pass. The words of encoders and pipelines together.
+constexpr std::array<std::uint32_t, 9> rasterState = {0x000000FF, 0x24950000, 0x24950000,
+                                                      0x77200F00, 0x77200F00, 0x0E000000,
+                                                      0x77200F00, 0x77200F00, 0x0E000000};
+constexpr std::array<std::uint32_t, 4> primitiveState = {0x00610000, 0x000000C0, 0x000000C0, 0};
+
+/// One viewport, as large as the pass.
+struct WholeViewport {
+    std::array<std::uint8_t, 40> bytes;
+
+    explicit WholeViewport(const RenderGeometry& pass) {
+        ClipRectContextGen3 clips(pass.width, pass.height, nullptr);
+        std::uint64_t groups = 0;
+        clips.updateClipRegions(groups);
+        clips.rasterToken().emit(bytes.data());
+    }
+};
+
+/// Up to the edge of the last tile.
+IPFEncoderGen4::ScissorBits allTiles(const RenderGeometry& pass) {
+    using Span = IPFEncoderGen4::ScissorSpan;
+    const auto upTo = [](std::uint32_t size, std::uint32_t tile) {
+        return Span{}.set<Span::End>(roundUp(size, tile));
+    };
+    return {upTo(pass.width, pass.tileWidth), upTo(pass.height, pass.tileHeight)};
+}
+
+}  // namespace
+
+void drawOnTiles(const TileDispatch& dispatch, const FragmentStateWords& program,
+                 const Framebuffer& framebuffer, ContextCommon& common,
+                 RenderUSCStateLoader& loader, ScissorTable& scissors,
+                 SpillInfoGen2& vertexSpill) {
+    const auto& pass = framebuffer.geometry;
+    const auto& vertices = common.device.tilePrograms->findDispatch(dispatch.program);
+    common.useProgram(vertices);
+    const auto& needs = vertices.loadState.needs();
+    vertexSpill.checkSpillParams({needs.spillBytes, 0, needs.temporaries});
+
+    common.buffers.writeStream(poolRenderStream, vertices.outputLayout);
+    auto arguments = dispatch.arguments;
+    loader.emitDriverVertexProgram(vertices, vertices.token, arguments);
+    loader.sendState(program);
+    loader.sendState(OutputWords{.selects = vertices.outputSelects.ofVertices().raw(),
+                                 .size = vertices.outputSize});
+    loader.sendState(rasterState);
+    loader.sendState(WholeViewport(pass));
+    loader.sendState(primitiveState);
+
+    TableIndexWords indices;
+    indices.indices.set<TableIndices::Scissor>(scissors.count());
+    scissors.add(allTiles(pass));
+    loader.sendState(indices, poolScissorIndices);
+
+    constexpr std::uint32_t corners = 3;
+    const bool oneLayer = dispatch.program.get<TileDispatchWord::OneLayer>();
+    common.buffers.writeStream(poolRenderStream,
+                               PrimitiveDraw{.word = DrawWord::rectangles(),
+                                             .vertexCount = corners * dispatch.rectangles,
+                                             .instanceCount = oneLayer ? 1 : pass.layerCount});
+    ++common.batches;
+}
+
+}  // namespace Zarn
