@@ -167,11 +167,17 @@ void StageBindings::setSampler(std::uint32_t slot, ZarnFenworFamilySampler* samp
 
 template <class Visit>
 void StageBindings::Reports::take(const SlotMask& uses, const SlotMask& writes, Visit&& visit) {
-    const auto taken = (missing | (readOnly & writes)) & uses;
-    if (!taken.any()) return;
-    missing = missing & ~taken;
-    readOnly = (readOnly & ~taken) | (taken & ~writes);
-    taken.each([&](std::uint32_t slot) { visit(slot, writes.has(slot)); });
+    // Word by word: a processor cannot read more at once than `add` has just written.
+    for (std::size_t i = 0; i < missing.words.size(); ++i) {
+        const auto written = writes.words[i];
+        const auto taken = (missing.words[i] | (readOnly.words[i] & written)) & uses.words[i];
+        if (taken == 0) continue;
+        missing.words[i] &= ~taken;
+        readOnly.words[i] = (readOnly.words[i] & ~taken) | (taken & ~written);
+        SlotMask slots;
+        slots.words[i] = taken;
+        slots.each([&](std::uint32_t slot) { visit(slot, writes.has(slot)); });
+    }
 }
 
 void StageBindings::use(ContextCommon& context, const ProgramArguments& arguments, bool application,
