@@ -1,44 +1,70 @@
-// Pipelines: what it costs to make one of functions that were never compiled before.
+// Making pipelines of functions that are compiled already: what is left is the driver's own work.
 #include <benchmark/benchmark.h>
 
-#include "platform/tellan/tlq_pipeline_descriptors.h"
+#include "platform/gantrel/compiler.h"
 #include "tests/device/new_device.h"
 
 namespace {
 
-const platform::FunctionDescription function{.name = "blur",
-                                             .buffers = {0, 1, 2, 3},
-                                             .textures = {0, 1},
-                                             .writtenTextures = {2},
-                                             .samplers = {0},
-                                             .values = {{.kind = 111}}};
+constexpr std::uint64_t rgba8 = 70;
 
-Ref<_TLQFunction> newFunction(const Ref<ZarnFenworDevice>& device, std::uint64_t type) {
-    auto description = function;
-    description.type = type;
-    return TLQLibrary::describe(device, {description})->newFunctionWithName(description.name);
-}
+struct Shapes {
+    Ref<ZarnFenworDevice> device = newDevice();
+    Ref<TLQLibrary> library = TLQLibrary::describe(
+        device, {{.name = "place", .type = TLQFunctionTypeVertex, .buffers = {0, 1}},
+                 {.name = "shade", .type = TLQFunctionTypeFragment, .writesColor = true}});
+    Ref<_TLQ4Compiler> compiler = device->newCompilerWithDescriptor(nullptr);
+    Ref<TLQRenderPipelineDescriptor> classic = platform::make<TLQRenderPipelineDescriptor>();
+    Ref<TLQ4RenderPipelineDescriptor> next = platform::make<TLQ4RenderPipelineDescriptor>();
 
-void makeComputePipeline(benchmark::State& state) {
-    const auto device = newDevice();
+    explicit Shapes(std::uint64_t format = rgba8) {
+        classic->vertexFunction = library->newFunctionWithName("place");
+        classic->fragmentFunction = library->newFunctionWithName("shade");
+        classic->colorAttachments[0].pixelFormat = format;
+        next->vertexFunctionDescriptor = named("place");
+        next->fragmentFunctionDescriptor = named("shade");
+        next->colorAttachments[0].pixelFormat = format;
+    }
+    Ref<TLQ4FunctionDescriptor> named(const char* name) const {
+        auto function = platform::make<TLQ4LibraryFunctionDescriptor>();
+        function->library = library;
+        function->name = name;
+        return function;
+    }
+};
+
+void classicPipeline(benchmark::State& state) {
+    Shapes shapes;
+    const auto compiled = shapes.device->newRenderPipelineStateWithDescriptor(shapes.classic.get());
     for (auto _ : state) {
-        const auto descriptor = platform::make<TLQComputePipelineDescriptor>();
-        descriptor->computeFunction = newFunction(device, TLQFunctionTypeKernel);
-        benchmark::DoNotOptimize(device->newComputePipelineStateWithDescriptor(descriptor.get()));
+        benchmark::DoNotOptimize(
+            shapes.device->newRenderPipelineStateWithDescriptor(shapes.classic.get()));
     }
 }
-BENCHMARK(makeComputePipeline);
+BENCHMARK(classicPipeline);
 
-void makeRenderPipeline(benchmark::State& state) {
-    const auto device = newDevice();
+void version4Pipeline(benchmark::State& state) {
+    Shapes shapes;
+    const auto compiled =
+        shapes.compiler->newRenderPipelineStateWithDescriptor(shapes.next.get(), nullptr);
     for (auto _ : state) {
-        const auto descriptor = platform::make<TLQRenderPipelineDescriptor>();
-        descriptor->vertexFunction = newFunction(device, TLQFunctionTypeVertex);
-        descriptor->fragmentFunction = newFunction(device, TLQFunctionTypeFragment);
-        descriptor->colorAttachments[0].pixelFormat = 70;  // four bytes
-        benchmark::DoNotOptimize(device->newRenderPipelineStateWithDescriptor(descriptor.get()));
+        benchmark::DoNotOptimize(
+            shapes.compiler->newRenderPipelineStateWithDescriptor(shapes.next.get(), nullptr));
     }
 }
-BENCHMARK(makeRenderPipeline);
+BENCHMARK(version4Pipeline);
+
+void specialization(benchmark::State& state) {
+    Shapes shapes(TLQPixelFormatUnspecialized);
+    const auto open = shapes.device->newRenderPipelineStateWithDescriptor(shapes.classic.get());
+    shapes.next->colorAttachments[0].pixelFormat = rgba8;
+    const auto specialize = [&] {
+        return shapes.compiler->newRenderPipelineStateBySpecializationWithDescriptor(
+            shapes.next.get(), open.get());
+    };
+    if (!open || !specialize()) return state.SkipWithError("there is no pipeline");
+    for (auto _ : state) benchmark::DoNotOptimize(specialize());
+}
+BENCHMARK(specialization);
 
 }  // namespace

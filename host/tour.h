@@ -21,6 +21,8 @@ void showCompute(GantrelTellanDevice& device);
 void showCopies(GantrelTellanDevice& device);
 /// What the kernel gets of draws, and what comes of them.
 void showRendering(GantrelTellanDevice& device);
+/// What a pipeline for one render target sends, and for another.
+void showSpecialization(GantrelTellanDevice& device);
 /// The texture codec, on its own: how much is left of a picture in each pixel format.
 void showCompression();
 /// Region copies, on their own.

@@ -190,32 +190,37 @@ Ref<TLQComputePipelineDescriptor> Tellan4To3ConversionUtility::createTLQComputeP
 namespace {
 
 /// Whoever does not blend has no say in how.
-TLQRenderPipelineColorAttachments convertColorAttachments(
-    const TLQRenderPipelineColorAttachments& attachments) {
-    auto classic = attachments;
-    for (auto& attachment : classic) {
+void leaveBlendingOut(TLQRenderPipelineColorAttachments& attachments) {
+    for (auto& attachment : attachments) {
         if (attachment.blendingState == TLQBlendingStateOn) continue;
         attachment = {.pixelFormat = attachment.pixelFormat,
                       .writeMask = attachment.writeMask,
                       .blendingState = attachment.blendingState};
     }
-    return classic;
 }
 
 }  // namespace
+
+TLQRenderPipelineSettings Tellan4To3ConversionUtility::convertTargets(
+    const TLQ4RenderPipelineDescriptor& descriptor) {
+    TLQRenderPipelineSettings settings;
+    settings.colorAttachments = descriptor.colorAttachments;
+    settings.colorAttachmentMappingState = descriptor.colorAttachmentMappingState;
+    settings.depthAttachmentPixelFormat = TLQPixelFormatUnspecializedDepth;
+    settings.stencilAttachmentPixelFormat = TLQPixelFormatUnspecializedStencil;
+    settings.rasterSampleCount = descriptor.rasterSampleCount;
+    settings.colorSampleCount = descriptor.colorSampleCount;
+    return settings;
+}
 
 Ref<TLQRenderPipelineDescriptor> Tellan4To3ConversionUtility::createTLQRenderPipelineDescriptor(
     const TLQ4RenderPipelineDescriptor& descriptor,
     const TLQ4RenderPipelineDynamicLinkingDescriptor* dynamicLinkingDescriptor) {
     constexpr std::uint64_t enabled = 1;
     auto classic = platform::make<TLQRenderPipelineDescriptor>();
+    static_cast<TLQRenderPipelineSettings&>(*classic) = convertTargets(descriptor);
+    leaveBlendingOut(classic->colorAttachments);
     convertCommon(descriptor, *classic);
-    classic->colorAttachments = convertColorAttachments(descriptor.colorAttachments);
-    classic->colorAttachmentMappingState = descriptor.colorAttachmentMappingState;
-    classic->depthAttachmentPixelFormat = TLQPixelFormatUnspecializedDepth;
-    classic->stencilAttachmentPixelFormat = TLQPixelFormatUnspecializedStencil;
-    classic->rasterSampleCount = descriptor.rasterSampleCount;
-    classic->colorSampleCount = descriptor.colorSampleCount;
     classic->alphaToCoverageState = descriptor.alphaToCoverageState == enabled;
     classic->alphaToOneState = descriptor.alphaToOneState == enabled;
     classic->isRasterizationEnabled = descriptor.isRasterizationEnabled;

@@ -36,6 +36,8 @@ public:
     Ref<TLQTileRenderPipelineDescriptor> createTLQTileRenderPipelineDescriptor(
         const TLQ4TileRenderPipelineDescriptor& descriptor,
         const TLQ4RenderPipelineDynamicLinkingDescriptor* dynamicLinkingDescriptor);
+    /// What a pipeline is specialized with.
+    static TLQRenderPipelineSettings convertTargets(const TLQ4RenderPipelineDescriptor& descriptor);
     /// None, and no error, when a library does not have the function.
     Ref<_TLQFunction> createFunction(const TLQ4FunctionDescriptor* descriptor);
 

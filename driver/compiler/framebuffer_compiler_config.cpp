@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "driver/common/bits.h"
-#include "platform/tellan/tlq_pipeline_descriptors.h"
+#include "driver/compiler/specializable_state.h"
 
 namespace Zarn {
 namespace {
@@ -95,10 +95,10 @@ CorvicDrawBuffer describe(const Config::Target& target, bool unpacksIntegers) {
 }  // namespace
 
 FramebufferCompilerConfig FramebufferCompilerConfig::initialize(
-    const TLQRenderPipelineSettings& pipeline, std::uint32_t statelessPipeline,
+    const SpecializableRenderPipelineState& pipeline, std::uint32_t statelessPipeline,
     std::uint32_t lateBoundTargets) {
     FramebufferCompilerConfig config;
-    switch (pipeline.colorAttachmentMappingState) {
+    switch (pipeline.mapping) {
         case TLQColorAttachmentMappingStateIdentity:
         case TLQColorAttachmentMappingStateUnspecialized:
             break;
@@ -112,7 +112,8 @@ FramebufferCompilerConfig FramebufferCompilerConfig::initialize(
     config.isForLateBinding = config.mapping == Mapping::boundLate;
 
     // A map of the pipeline says where its outputs go, not what lies there.
-    const bool areAllOpen = statelessPipeline != 0 || config.mapping == Mapping::mapped;
+    const bool areAllOpen = statelessPipeline != 0 ||
+                            (config.mapping == Mapping::mapped && pipeline.areMappedFormatsOpen);
     for (std::size_t i = 0; i < config.targets.size(); ++i) {
         const auto pixelFormat = pipeline.colorAttachments[i].pixelFormat;
         auto& target = config.targets[i];
@@ -121,9 +122,8 @@ FramebufferCompilerConfig FramebufferCompilerConfig::initialize(
             target.format = &Fenwo::TextureFormatTable::chooseTextureFormatOBJC(pixelFormat);
         }
     }
-    config.rasterSampleCount = std::uint32_t(pipeline.rasterSampleCount);
-    config.colorSampleCount = std::uint32_t(pipeline.colorSampleCount ? pipeline.colorSampleCount
-                                                                      : pipeline.rasterSampleCount);
+    config.rasterSampleCount = pipeline.rasterSampleCount;
+    config.colorSampleCount = pipeline.colorSampleCount;
     return config;
 }
 

@@ -10,9 +10,10 @@
 #include "driver/resources/textures/texture_format.h"
 
 class TLQTileRenderPipelineDescriptor;
-struct TLQRenderPipelineSettings;
 
 namespace Zarn {
+
+struct SpecializableRenderPipelineState;
 
 /// Where the render targets lie.
 struct TileMemoryLayout {
@@ -32,7 +33,7 @@ struct FramebufferCompilerConfig {
     enum class Mapping : std::uint8_t { identity, mapped, boundLate };
 
     /// As the compiler of a pipeline is to see them; the overrides are the environment's.
-    static FramebufferCompilerConfig initialize(const TLQRenderPipelineSettings& pipeline,
+    static FramebufferCompilerConfig initialize(const SpecializableRenderPipelineState& pipeline,
                                                 std::uint32_t statelessPipeline,
                                                 std::uint32_t lateBoundTargets);
     static FramebufferCompilerConfig initialize(const TLQTileRenderPipelineDescriptor& pipeline);

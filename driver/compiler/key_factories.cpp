@@ -287,7 +287,7 @@ FragmentStageWord fragmentStage(const TLQRenderPipelineSettings& descriptor) {
         .set<Word::PointSmooth18>(descriptor.isPointSmoothEnabled);
     if (descriptor.isLogicOperationEnabled) {
         word.set<Word::LogicOperationEnabled>().set<Word::LogicOperation>(
-            codeOf(logicOperations, descriptor.logicOperation));
+            logicOperationCode(descriptor.logicOperation));
     }
     if (descriptor.isAlphaTestEnabled) {
         word.set<Word::AlphaTestEnabled>().set<Word::AlphaTestFunction>(
@@ -296,10 +296,16 @@ FragmentStageWord fragmentStage(const TLQRenderPipelineSettings& descriptor) {
     return word;
 }
 
-BlendWord blendWord(const TLQRenderPipelineColorAttachment& attachment, bool isStateless) {
+}  // namespace
+
+std::uint64_t logicOperationCode(std::uint64_t operation) {
+    return codeOf(logicOperations, operation);
+}
+
+BlendWord blendWord(const TLQRenderPipelineColorAttachment& attachment, bool isOpen) {
     using Word = BlendWord;
     const auto open = Word{}.set<Word::Enabled>().set<Word::Open>();
-    if (isStateless || attachment.blendingState == TLQBlendingStateUnspecialized) return open;
+    if (isOpen || attachment.blendingState == TLQBlendingStateUnspecialized) return open;
     if (attachment.blendingState != TLQBlendingStateOn) return {};
     for (const auto operation : {attachment.rgbBlendOperation, attachment.alphaBlendOperation}) {
         if (operation >= TLQBlendOperationUnspecialized) return open;
@@ -318,6 +324,8 @@ BlendWord blendWord(const TLQRenderPipelineColorAttachment& attachment, bool isS
         .set<Word::OperationRGB>(codeOf(blendOperations, attachment.rgbBlendOperation))
         .set<Word::OperationAlpha>(codeOf(blendOperations, attachment.alphaBlendOperation));
 }
+
+namespace {
 
 /// The attachments with a pixel format of which `has` is true, a bit for each.
 template <class Predicate>

@@ -16,6 +16,10 @@ namespace Zarn {
 
 class Device;
 
+// What compilers are told of the values of the API. `isOpen`: whatever the attachment says.
+BlendWord blendWord(const TLQRenderPipelineColorAttachment& attachment, bool isOpen = false);
+std::uint64_t logicOperationCode(std::uint64_t operation);
+
 /// For the functions of one pipeline.
 class UserProgramKeyFactory {
 public:

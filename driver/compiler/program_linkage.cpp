@@ -2,8 +2,11 @@
 
 #include <algorithm>
 
+#include "driver/compiler/framebuffer_access.h"
+#include "driver/compiler/specializable_state.h"
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
+#include "driver/programs/fragment_variant.h"
 
 namespace Zarn {
 
@@ -29,15 +32,26 @@ std::optional<ProgramLinkage> ProgramLinkage::make(
 bool ProgramLinkage::addBinaryFunctions(const std::vector<Ref<_TLQFunction>>& binaryFunctions) {
     for (const auto& function : binaryFunctions) {
         const auto library =
-            platform::cast<ZarnFenworFamilyDynamicLibrary>(function->vendorPrivate());
+            function ? platform::cast<ZarnFenworFamilyDynamicLibrary>(function->vendorPrivate())
+                     : nullptr;
         if (!library) return false;
         libraries.push_back({library, function->relocations, function});
     }
     return true;
 }
 
+bool ProgramLinkage::chooseTargets(const FragmentProgramVariant& program,
+                                   const SpecializableRenderPipelineState& targets,
+                                   std::string& error) {
+    if (!program.hasOpenTargets()) return true;
+    auto known = targets;
+    known.unspecializedToDefault();
+    framebuffer = FramebufferLinkage::make(program, known, error);
+    return framebuffer != nullptr;
+}
+
 bool ProgramLinkage::isNeededBy(const UserProgramVariant& program) const {
-    return !libraries.empty() || !functions.empty() || hasPrivateFunctions ||
+    return !libraries.empty() || !functions.empty() || hasPrivateFunctions || framebuffer ||
            !relocations.empty() || !program.linkInfo().externalReferences.empty();
 }
 
@@ -50,7 +64,12 @@ bool LinkedCode::load(const UserProgramVariant& program, const ProgramLinkage& l
     }
     DynamicLoader::applySPIRelocations(modules.front(), linkage.relocations);
     state = program.runtimeState(linkage.maxCallStackDepth);
-    const auto builtinState = program.builtinState();
+    auto builtinState = program.builtinState();
+    if (linkage.framebuffer) {
+        if (!linkage.framebuffer->place(framebufferLibraries, builtinState, error)) return false;
+        for (const auto& code : framebufferLibraries) modules.push_back(code->moduleInfo());
+        state.requiresBuiltinState = true;
+    }
     const DynamicLoader::LinkOptions options{
         .programTLSBytes = program.threadDataBytes,
         .forIndirectCommandBuffers = program.runsFromIndirectCommandBuffers,
@@ -65,7 +84,9 @@ bool LinkedCode::load(const UserProgramVariant& program, const ProgramLinkage& l
 }
 
 void LinkedCode::enumResources(const std::function<void(GantrelTellanResource&)>& visit) const {
-    for (const auto& library : libraries) library->enumResources(visit);
+    for (const auto* list : {&libraries, &framebufferLibraries}) {
+        for (const auto& library : *list) library->enumResources(visit);
+    }
     for (const auto* table : {state.got.get(), state.globalConstructors.get()}) {
         if (table) visit(*table->resource());
     }

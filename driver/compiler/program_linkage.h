@@ -19,6 +19,10 @@
 
 namespace Zarn {
 
+class FragmentProgramVariant;
+struct FramebufferLinkage;
+struct SpecializableRenderPipelineState;
+
 struct ProgramLinkage {
     /// `libraries`: those that were loaded for the stage. None when something of it was not
     /// compiled for that.
@@ -27,6 +31,12 @@ struct ProgramLinkage {
                                               const TLQRelocations& relocations);
     /// False for a function that was not compiled by itself.
     bool addBinaryFunctions(const std::vector<Ref<_TLQFunction>>& binaryFunctions);
+
+    /// For fragment programs, which may have been compiled without knowing their render targets.
+    /// What is open counts as it does by default. False, and why, when something cannot be
+    /// compiled.
+    bool chooseTargets(const FragmentProgramVariant& program,
+                       const SpecializableRenderPipelineState& targets, std::string& error);
 
     struct Library {
         Ref<ZarnFenworFamilyDynamicLibrary> library;
@@ -37,6 +47,8 @@ struct ProgramLinkage {
     std::vector<Ref<_TLQFunction>> functions = {};  ///< that the compiler put into the program
     bool hasPrivateFunctions = false;
     TLQRelocations relocations = {};  ///< of the program itself
+    /// None for programs that know their render targets.
+    std::shared_ptr<const FramebufferLinkage> framebuffer = {};
     std::uint32_t maxCallStackDepth = 1;
 
     /// Whether the program has to be linked.
@@ -64,6 +76,7 @@ struct LinkedCode {
     DynamicLoader::RuntimeState state;
     /// In the order of `ProgramLinkage::libraries`.
     std::vector<std::shared_ptr<const DynamicLibraryCode>> libraries;
+    std::vector<std::shared_ptr<const DynamicLibraryCode>> framebufferLibraries;
 };
 
 /// A copy of the program, linked. None when something is missing; `error` then says what.

@@ -150,7 +150,8 @@ void RenderCompile::analyseVertices() {
 void RenderCompile::compileFragments(StageVaryings vertexVaryings) {
     const auto overrides = nextOverrides(_device.compilerOverrides);
     const auto targets = FramebufferCompilerConfig::initialize(
-        descriptor(), overrides.statelessPipeline, overrides.lateBoundTargets);
+        SpecializableRenderPipelineState(descriptor()), overrides.statelessPipeline,
+        overrides.lateBoundTargets);
     const auto drawBuffers = targets.buildDrawBufferState().state;
     const auto data = descriptor().newSerializedFragmentData();
     auto key = _keys.CreateFragmentProgramKey(descriptor(), drawBuffers,
@@ -194,33 +195,31 @@ void RenderCompile::compileVertices() {
 
 // ---- Linking
 
-template <class Variant>
-bool linkStage(PipelineStage<Variant>& stage, const RenderRequest::Stage& asked,
-               const TLQPipelineStage& linked, const PipelineRequest& pipeline,
-               std::string& error) {
-    const auto linkage = ProgramLinkage::make(asked.libraries, linked, asked.function->relocations);
-    return linkage && stage.link(*linkage, pipeline.device, error);
-}
-
 /// None when linking fails; `error` may say why.
 std::unique_ptr<RenderPipeline> link(const RenderCompile& compile, std::string& error) {
     const auto& request = compile.request;
     const auto& descriptor = *request.descriptor;
+    const auto& device = request.pipeline.device;
+    RenderPipelineSettings settings(descriptor, *compile.vertex);
+    if (device->impl()->compilerOverrides.renderTargetSwitch == 1) {
+        settings.targets.mapping = TLQColorAttachmentMappingStateBoundLate;
+    }
+
     PipelineStage<VertexProgramVariant> vertex{compile.vertex};
+    auto linkage = ProgramLinkage::make(request.vertex.libraries, descriptor.vertex,
+                                        request.vertex.function->relocations);
+    if (!linkage || !vertex.link(*std::move(linkage), device, error)) return nullptr;
+
     PipelineStage<FragmentProgramVariant> fragment{compile.fragment};
-    if (!linkStage(vertex, request.vertex, descriptor.vertex, request.pipeline, error)) {
-        return nullptr;
-    }
-    if (const auto& program = compile.fragment) {
-        if (program->statelessPSO || program->openRtPartitionOffsets) {
-            error = "Pipelines with unspecialized render targets are not supported";
-            return nullptr;
-        }
-        if (!linkStage(fragment, request.fragment, descriptor.fragment, request.pipeline, error)) {
+    if (fragment.variant) {
+        linkage = ProgramLinkage::make(request.fragment.libraries, descriptor.fragment,
+                                       request.fragment.function->relocations);
+        if (!linkage || !linkage->chooseTargets(*fragment.variant, settings.targets, error) ||
+            !fragment.link(*std::move(linkage), device, error)) {
             return nullptr;
         }
     }
-    return std::make_unique<RenderPipeline>(std::move(vertex), std::move(fragment), descriptor);
+    return std::make_unique<RenderPipeline>(std::move(vertex), std::move(fragment), settings);
 }
 
 // ---- What is told about a pipeline

@@ -12,8 +12,10 @@ namespace Zarn {
 // ---- Stages
 
 template <class Variant>
-bool PipelineStage<Variant>::link(const ProgramLinkage& linkage,
-                                  const TLQHeld<GantrelTellanDevice>& device, std::string& error) {
+bool PipelineStage<Variant>::link(ProgramLinkage wanted, const TLQHeld<GantrelTellanDevice>& device,
+                                  std::string& error) {
+    linkage = std::move(wanted);
+    linked = {};
     if (linkage.isNeededBy(*variant)) {
         variant = linkProgram(*variant, linkage, linked, error);
         if (!variant) return false;
@@ -59,8 +61,8 @@ template struct PipelineStage<TileProgramVariant>;
 
 namespace {
 
-RenderPipeline::Tessellation tessellationOf(const TLQRenderPipelineDescriptor& descriptor,
-                                            const VertexProgramVariant& program) {
+RenderPipelineSettings::Tessellation tessellationOf(const TLQRenderPipelineDescriptor& descriptor,
+                                                    const VertexProgramVariant& program) {
     constexpr std::uint32_t partitionCodes[] = {7, 1, 5, 3};
     const auto mode = descriptor.tessellationPartitionMode;
     const bool isTriangle = program.postTessellation.patchKind == 0;
@@ -85,62 +87,74 @@ std::unique_ptr<const ProgramVaryingTable> moveVaryings(const VertexProgramVaria
 
 }  // namespace
 
-RenderPipeline::RenderPipeline(PipelineStage<TileProgramVariant> tileStage)
-    : tile(std::move(tileStage)), fragmentSpill(tile.spill()) {}
-
-RenderPipeline::RenderPipeline(PipelineStage<VertexProgramVariant> vertexStage,
-                               PipelineStage<FragmentProgramVariant> fragmentStage,
-                               const TLQRenderPipelineDescriptor& descriptor)
-    : vertex(std::move(vertexStage)),
-      fragment(std::move(fragmentStage)),
-      vertexSpill(vertex.spill()),
-      fragmentSpill(fragment.spill()),
-      maxVertexAmplificationCount(std::uint32_t(descriptor.maxVertexAmplificationCount)),
+RenderPipelineSettings::RenderPipelineSettings(const TLQRenderPipelineDescriptor& descriptor,
+                                               const VertexProgramVariant& vertexProgram)
+    : maxVertexAmplificationCount(std::uint32_t(descriptor.maxVertexAmplificationCount)),
       sampleCount(std::uint32_t(descriptor.rasterSampleCount)),
       sampleMask(descriptor.sampleMask),
       sampleCoverage(descriptor.sampleCoverage),
       isRasterizationEnabled(descriptor.isRasterizationEnabled),
       supportsIndirectCommandBuffers(descriptor.supportIndirectCommandBuffers),
-      hasVisibilityGroup(descriptor.explicitVisibilityGroupID != TLQNoVisibilityGroup),
-      tessellation(tessellationOf(descriptor, *vertex.variant)),
+      visibilityGroup(descriptor.explicitVisibilityGroupID),
+      tessellation(tessellationOf(descriptor, vertexProgram)),
+      targets(descriptor) {}
+
+RenderPipeline::RenderPipeline(PipelineStage<TileProgramVariant> tileStage)
+    : tile(std::move(tileStage)), fragmentSpill(tile.spill()) {}
+
+RenderPipeline::RenderPipeline(PipelineStage<VertexProgramVariant> vertexStage,
+                               PipelineStage<FragmentProgramVariant> fragmentStage,
+                               const RenderPipelineSettings& settings)
+    : RenderPipelineSettings(settings),
+      vertex(std::move(vertexStage)),
+      fragment(std::move(fragmentStage)),
+      vertexSpill(vertex.spill()),
+      fragmentSpill(fragment.spill()),
       _movedVaryings(moveVaryings(*vertex.variant, fragment.variant.get())) {
     primitives.control.set<PrimitiveControl::RasterizerDiscard>(!isRasterizationEnabled);
-    shadeWith(fragment.variant.get());
-    if (hasVisibilityGroup) joinVisibilityGroup(descriptor.explicitVisibilityGroupID);
+    if (const auto* const program = fragment.variant.get()) {
+        shadeWith(*program);
+    } else {
+        raster = rasterFor({RasterControl{}.set<RasterControl::TagWriteDisable>(), {}});
+        qualifyDepth(3);
+    }
 }
 
-void RenderPipeline::shadeWith(const FragmentProgramVariant* program) {
-    using C = RasterControl;
-    std::uint64_t qualifier = 3;
-    if (!program) {
-        raster.control.set<C::TagWriteDisable>();
-    } else {
-        const auto& pass = program->pass;
-        raster.control.set<C::TagWriteDisable>(pass.control.get<C::TagWriteDisable>())
-            .set<C::TwoPassOpaque>(pass.control.get<C::TwoPassOpaque>())
-            .set<C::SampleMaskSelect>(pass.control.get<C::SampleMaskSelect>())
-            .set<C::TriangleMergeDisable>(pass.control.get<C::TriangleMergeDisable>())
-            .set<C::PassType>(pass.control.get<C::PassType>());
-        raster.flush.set<TagFlush::Data>(pass.flush.get<TagFlush::Data>());
-        primitives.control.set<PrimitiveControl::PrimitiveIdentifier>(
-            program->readsPrimitiveIdentifier);
-        qualifier = program->depthQualifier;
-        const bool isConservative = qualifier == 1 || qualifier == 2;
-        if (isConservative && program->device.options.get<DeviceOptions::NoConservativeDepth>()) {
-            qualifier = 0;
-        }
+void RenderPipeline::shadeWith(const FragmentProgramVariant& program) {
+    auto pass = program.pass;
+    if (const auto* known = framebuffer(); known && !known->isCompletedByPass()) {
+        pass =
+            program.passRules.derive(known->drawBuffers, known->targetsRead, known->targetsWritten);
     }
+    raster = rasterFor(pass);
+    primitives.control.set<PrimitiveControl::PrimitiveIdentifier>(program.readsPrimitiveIdentifier);
+    const auto qualifier = program.depthQualifier;
+    const bool isIgnored = (qualifier == 1 || qualifier == 2) &&
+                           program.device.options.get<DeviceOptions::NoConservativeDepth>();
+    qualifyDepth(isIgnored ? 0 : qualifier);
+}
+
+void RenderPipeline::qualifyDepth(std::uint64_t qualifier) {
     raster.front.set<FaceControl::DepthQualifier>(qualifier);
     raster.back.set<FaceControl::DepthQualifier>(qualifier);
 }
 
-/// Triangles of one group are flushed together, whatever they write.
-void RenderPipeline::joinVisibilityGroup(std::uint32_t group) {
+RasterStateWords RenderPipeline::rasterFor(const FragmentPassRules::Words& pass) const {
+    using C = RasterControl;
     constexpr std::uint64_t lastOrdinaryPass = 1;
-    raster.flush.set<TagFlush::Data>(group);
-    if (raster.control.get<RasterControl::PassType>() <= lastOrdinaryPass) {
-        raster.control.set<RasterControl::PassType>(0);
+    auto words = raster;
+    words.control.set<C::TagWriteDisable>(pass.control.get<C::TagWriteDisable>())
+        .set<C::TwoPassOpaque>(pass.control.get<C::TwoPassOpaque>())
+        .set<C::SampleMaskSelect>(pass.control.get<C::SampleMaskSelect>())
+        .set<C::TriangleMergeDisable>(pass.control.get<C::TriangleMergeDisable>())
+        .set<C::PassType>(pass.control.get<C::PassType>());
+    words.flush.set<TagFlush::Data>(pass.flush.get<TagFlush::Data>());
+    // Triangles of one group are flushed together, whatever they write.
+    if (hasVisibilityGroup()) {
+        words.flush.set<TagFlush::Data>(visibilityGroup);
+        if (words.control.get<C::PassType>() <= lastOrdinaryPass) words.control.set<C::PassType>(0);
     }
+    return words;
 }
 
 const ProgramVaryingTable* RenderPipeline::varyingTable() const {
@@ -162,6 +176,13 @@ bool ZarnFenworFamilyRenderPipeline::initWithDevice(
     std::unique_ptr<const Zarn::RenderPipeline> implementation) {
     _impl = std::move(implementation);
     return _TLQRenderPipelineState::initWithDevice(std::move(device), std::move(label));
+}
+
+bool ZarnFenworFamilyRenderPipeline::initWithParent(
+    const ZarnFenworFamilyRenderPipeline& parent,
+    std::unique_ptr<const Zarn::RenderPipeline> implementation) {
+    _functionTables = parent._functionTables;
+    return initWithDevice(parent.device(), parent.label(), std::move(implementation));
 }
 
 void ZarnFenworFamilyRenderPipeline::enumResources(

@@ -9,7 +9,9 @@
 #include <string>
 #include <vector>
 
+#include "driver/compiler/framebuffer_access.h"
 #include "driver/compiler/program_linkage.h"
+#include "driver/compiler/specializable_state.h"
 #include "driver/hardware/raster_state_words.h"
 #include "driver/programs/fragment_variant.h"
 #include "driver/programs/vertex_variant.h"
@@ -24,20 +26,43 @@ struct PipelineStage {
     std::shared_ptr<const Variant> variant = {};
     LinkedCode linked = {};  ///< empty for a program that calls nobody
     FunctionHandles functions = {};
+    ProgramLinkage linkage = {};  ///< as it was linked
 
     /// Links a copy of the program, if it has to be linked. False, and why, when that fails.
-    bool link(const ProgramLinkage& linkage, const TLQHeld<GantrelTellanDevice>& device,
+    bool link(ProgramLinkage wanted, const TLQHeld<GantrelTellanDevice>& device,
               std::string& error);
     void enumResources(const std::function<void(GantrelTellanResource&)>& visit) const;
     SpillParamsCommon spill() const;
 };
 
+/// What a pipeline keeps of its description. Pipelines that are made of others begin with theirs.
+struct RenderPipelineSettings {
+    RenderPipelineSettings() = default;
+    RenderPipelineSettings(const TLQRenderPipelineDescriptor& descriptor,
+                           const VertexProgramVariant& vertexProgram);
+
+    std::uint32_t maxVertexAmplificationCount = 1;
+    std::uint32_t sampleCount = 1, sampleMask = 0xFFFFFFFF;
+    float sampleCoverage = 1;
+    bool isRasterizationEnabled = true, supportsIndirectCommandBuffers = false;
+    /// Pixels of all pipelines of a group are seen together.
+    std::uint32_t visibilityGroup = TLQNoVisibilityGroup;
+
+    struct Tessellation {
+        std::uint32_t winding = 0, partitionMode = 0, hardwarePartitionCode = 0;
+        std::uint32_t factorStepFunction = 0, factorFormat = 0, maxFactor = 0;
+        bool isFactorScaleEnabled = false;
+    };
+    Tessellation tessellation = {};
+    SpecializableRenderPipelineState targets;  ///< only open when the fragment program is, too
+};
+
 /// Either vertices, with or without fragments, or a program for tiles.
-class RenderPipeline {
+class RenderPipeline : public RenderPipelineSettings {
 public:
     RenderPipeline(PipelineStage<VertexProgramVariant> vertex,
                    PipelineStage<FragmentProgramVariant> fragment,
-                   const TLQRenderPipelineDescriptor& descriptor);
+                   const RenderPipelineSettings& settings);
     explicit RenderPipeline(PipelineStage<TileProgramVariant> tile);
 
     const PipelineStage<VertexProgramVariant> vertex;
@@ -63,26 +88,20 @@ public:
     /// Where the fragment program finds its inputs; none without one.
     const ProgramVaryingTable* varyingTable() const;
 
-    const std::uint32_t maxVertexAmplificationCount = 1;
-    const std::uint32_t sampleCount = 1, sampleMask = 0xFFFFFFFF;
-    const float sampleCoverage = 1;
-    const bool isRasterizationEnabled = true, supportsIndirectCommandBuffers = false;
-    /// Pixels of all pipelines of a group are seen together.
-    const bool hasVisibilityGroup = false;
-
-    struct Tessellation {
-        std::uint32_t winding = 0, partitionMode = 0, hardwarePartitionCode = 0;
-        std::uint32_t factorStepFunction = 0, factorFormat = 0, maxFactor = 0;
-        bool isFactorScaleEnabled = false;
-    };
-    const Tessellation tessellation = {};
+    bool hasVisibilityGroup() const { return visibilityGroup != TLQNoVisibilityGroup; }
+    /// For a program that was compiled without knowing its render targets; else none.
+    const FramebufferLinkage* framebuffer() const { return fragment.linkage.framebuffer.get(); }
+    /// Something about the targets can still be filled in.
+    bool hasAnyUnspecialized() const { return framebuffer() && targets.hasAnyUnspecialized(); }
+    /// The raster words when a render pass decides what the program does to its targets.
+    RasterStateWords rasterFor(const FragmentPassRules::Words& pass) const;
 
     /// Everything that must be resident while it runs; the same memory may come more than once.
     void enumResources(const std::function<void(GantrelTellanResource&)>& visit) const;
 
 private:
-    void shadeWith(const FragmentProgramVariant* program);
-    void joinVisibilityGroup(std::uint32_t group);
+    void shadeWith(const FragmentProgramVariant& program);
+    void qualifyDepth(std::uint64_t qualifier);
 
     /// For a vertex program whose outputs lie elsewhere than the fragment program expects them.
     const std::unique_ptr<const ProgramVaryingTable> _movedVaryings;
@@ -97,6 +116,9 @@ using RenderPipeline = Zarn::RenderPipeline;
 class ZarnFenworFamilyRenderPipeline final : public _TLQRenderPipelineState {
 public:
     bool initWithDevice(TLQHeld<GantrelTellanDevice> device, std::string label,
+                        std::unique_ptr<const Zarn::RenderPipeline> implementation);
+    /// Made of another one. It shares the tables of functions that were made for that.
+    bool initWithParent(const ZarnFenworFamilyRenderPipeline& parent,
                         std::unique_ptr<const Zarn::RenderPipeline> implementation);
 
     const Zarn::RenderPipeline& impl() const { return *_impl; }
@@ -126,11 +148,24 @@ public:
     Ref<GantrelTellanIntersectionFunctionTable> newIntersectionFunctionTableWithDescriptor(
         TLQIntersectionFunctionTableDescriptor* descriptor, std::uint64_t stage) override;
 
+    Ref<TLQ4PipelineDescriptor> newRenderPipelineDescriptorForSpecialization() const override;
+    Ref<_TLQRenderPipelineState> newRenderPipelineStateBySpecializationWithDescriptor(
+        TLQ4PipelineDescriptor* descriptor, _TLQPipelineState* pipeline,
+        Ref<TLQError>* error) override;
+    Ref<_TLQRenderPipelineState> newRenderPipelineStateWithAdditionalBinaryFunctions(
+        TLQRenderPipelineFunctionsDescriptor* functions, Ref<TLQError>* error) override;
+    Ref<_TLQFunctionHandle> functionHandleWithBinaryFunction(_TLQ4BinaryFunction* function,
+                                                             std::uint64_t stage) const override;
+    Ref<_TLQRenderPipelineState> newRenderPipelineStateWithBinaryFunctions(
+        TLQ4RenderPipelineBinaryFunctionsDescriptor* functions, Ref<TLQError>* error) override;
+
 private:
     /// None for a stage that the pipeline cannot have.
     const Zarn::FunctionHandles* functionsOf(std::uint64_t stage) const;
 
     std::unique_ptr<const Zarn::RenderPipeline> _impl;
-    const std::shared_ptr<Zarn::FunctionTableSet> _functionTables =
+    std::shared_ptr<Zarn::FunctionTableSet> _functionTables =
         std::make_shared<Zarn::FunctionTableSet>();
+    /// Functions of its tables may be called through this pipeline too.
+    Ref<const ZarnFenworFamilyRenderPipeline> _basePipeline;
 };

@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "driver/compiler/compile_program.h"
+#include "driver/compiler/framebuffer_access.h"
 #include "driver/compiler/key_factories.h"
 #include "driver/compiler/reflection_records.h"
 #include "driver/compiler/user_keys.h"
@@ -124,6 +125,9 @@ public:
                                          const CompileClient& client = {});
     void addVisibleFunctionToArchive(TLQFunctionDescriptor* descriptor, _TLQFunction* function,
                                      _TLQBinaryArchive* archive, Ref<TLQError>* error);
+
+    /// For render pipelines that learn late what they draw to.
+    StatelessPSODynamicLibraries framebufferFunctions;
 
 private:
     PipelineRequest newRequest(std::uint64_t options, bool async, const CompileClient& client = {});

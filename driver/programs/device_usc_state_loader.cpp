@@ -79,10 +79,10 @@ void DeviceUSCStateLoader::setup() {
         compile(_device, Token::rateMapPatchVertex, [&](const auto&, const auto& image) {
             return VertexProgramVariant::make(_device, image, {});
         });
-    TLQRenderPipelineDescriptor descriptor;
-    descriptor.isRasterizationEnabled = false;
+    RenderPipelineSettings settings;
+    settings.isRasterizationEnabled = false;
     rateMapPatch = std::make_unique<const RenderPipeline>(
-        std::move(patch), PipelineStage<FragmentProgramVariant>{}, descriptor);
+        std::move(patch), PipelineStage<FragmentProgramVariant>{}, settings);
 
     constexpr std::uint32_t translator = 2, overlapTranslator = 7;
     const auto mode = _device.compilerOverrides.renderTargetMode;

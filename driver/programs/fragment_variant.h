@@ -90,6 +90,7 @@ public:
 
     /// Something about them was open, so functions for it must be linked.
     const bool statelessPSO, openRtPartitionOffsets;
+    bool hasOpenTargets() const { return statelessPSO || openRtPartitionOffsets; }
     FramebufferAccess framebufferAccess;
     /// Nothing for a stateless program: its pipeline derives the words.
     FragmentPassRules::Words pass;

@@ -144,6 +144,14 @@ FragmentPassRules::Words FragmentPassRules::derive(const ShaderPassInfo& info,
             TagFlush{}.set<TagFlush::Data>(info.mask)};
 }
 
+FragmentPassRules::Words FragmentPassRules::derive(const _CorvicDrawBufferState& state,
+                                                   std::uint64_t read,
+                                                   std::uint64_t written) const {
+    auto info = zarnsGetShaderPassInfo(passMaskBits - reservedBits, state, read, written);
+    info.mask <<= reservedBits;
+    return derive(info, state.common.get<DrawBuffersInCommon::SampleCountLog2>() != 0);
+}
+
 // ---- Programs that begin a tile
 
 std::uint32_t calculateBackgroundObjectBits(PassControlMaskType type,

@@ -47,6 +47,9 @@ struct FragmentPassRules {
     };
     /// `multisampled`: triangles of a second pass meet inside pixels.
     Words derive(const ShaderPassInfo& info, bool multisampled) const;
+    /// For a program without a layout of its own. `read`, `written`: as above.
+    Words derive(const _CorvicDrawBufferState& state, std::uint64_t read,
+                 std::uint64_t written) const;
     std::uint32_t passType(bool needsSecondPass) const;
 };
 

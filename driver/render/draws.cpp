@@ -104,6 +104,18 @@ void RenderContext::bindDepthRanges() {
     fragment.setAddress(RenderSlot::depthRanges, room.gpu, common.resourceOf(poolFragmentTables));
 }
 
+void RenderContext::bindStatelessMetadata() {
+    const auto& program = state.pipeline()->fragment.variant;
+    if (!program || !program->hasOpenTargets()) return;
+    const auto metadata = state.statelessMetadata();
+    if (_statelessMetadata == metadata) return;
+    _statelessMetadata = metadata;
+    const auto room = common.buffers.allocate(poolFragmentTables, sizeof metadata, 16);
+    std::memcpy(room.cpu, &metadata, sizeof metadata);
+    fragment.setAddress(RenderSlot::statelessMetadata, room.gpu,
+                        common.resourceOf(poolFragmentTables));
+}
+
 void RenderContext::useBindings() {
     const auto& pipeline = *state.pipeline();
     const auto use = [&](StageTable& table, StageBindings& bindings, const auto& stage,
@@ -190,6 +202,7 @@ void RenderContext::finishDraw(const Draw& draw) {
     _fragmentTable.noticeChanges(fragment);
     bindDeviceTables();
     bindDepthRanges();
+    bindStatelessMetadata();
     makeProgramsResident();
     useBindings();
     state.emit();

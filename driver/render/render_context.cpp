@@ -99,6 +99,7 @@ void RenderContext::beginRenderPass() {
     _recordHasDrawn = false;
     _barriers = 0;
     _residentPipeline = nullptr;
+    _statelessMetadata.reset();
     _lastIndices = _lastNumbers = nullptr;
     _deviceTables.forget();
     vertex.forgetResidency();

@@ -179,6 +179,7 @@ private:
     void makeRoom(std::uint64_t resources);
     void bindDeviceTables();
     void bindDepthRanges();
+    void bindStatelessMetadata();
     void makeProgramsResident();
     void useBindings();
     void copySampledDepth();
@@ -212,6 +213,7 @@ private:
     bool _recordHasDrawn = false;
     std::uint32_t _barriers = 0;
     const RenderPipeline* _residentPipeline = nullptr;
+    std::optional<StatelessPipelineMetadata> _statelessMetadata;  ///< that draws have sent
     const GantrelTellanResource *_lastIndices = nullptr, *_lastNumbers = nullptr;
     SpillInfoGen2 _vertexSpill, _fragmentSpill;
 };

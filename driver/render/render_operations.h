@@ -75,6 +75,9 @@ public:
     void setBlendColorRed(float red, float green, float blue, float alpha) override {
         _impl->state.setBlendColor({red, green, blue, alpha});
     }
+    void setColorAttachmentMap(TLQColorAttachmentMap* map) override {
+        _impl->state.setColorAttachmentMap(map);
+    }
     void setVisibilityResultMode(std::uint64_t mode, std::uint64_t offset) override {
         _impl->state.setVisibilityResultMode(mode, offset);
     }

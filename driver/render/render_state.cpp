@@ -55,7 +55,9 @@ RenderState::RenderState(RenderContext& context, const TLQRenderPassDescriptor& 
       _clips(context.framebuffer.geometry.width, context.framebuffer.geometry.height,
              context.framebuffer.config.rateMap),
       _pointObjects(descriptor.pointObjectSelector ? ObjectType::smallPoints : ObjectType::points),
-      _operations(clears(context.framebuffer.config)) {}
+      _operations(clears(context.framebuffer.config)) {
+    setColorAttachmentMap(nullptr);
+}
 
 void RenderState::sendAll() {
     _groups = DrawGroup::all;
@@ -87,27 +89,76 @@ void RenderState::setPipeline(const RenderPipeline& pipeline) {
     }
     _outputs.selects = selectsOf(vertex, fragment);
 
-    // The kind of primitives is the encoder's.
-    const auto front = pipeline.raster.front, back = pipeline.raster.back;
-    const auto type = _pipelineRaster.front.get<FaceControl::ObjectType>();
-    const auto fill = _pipelineRaster.front.get<FaceControl::FillMode>();
-    const auto own = [&](FaceControl face) {
-        return face.set<FaceControl::ObjectType>(type).set<FaceControl::FillMode>(fill);
-    };
-    const auto before = _pipelineRaster;
-    _pipelineRaster = pipeline.raster;
-    _pipelineRaster.front = own(front);
-    _pipelineRaster.back = own(back);
-    if (_pipelineRaster.control != before.control || _pipelineRaster.front != before.front ||
-        _pipelineRaster.flush != before.flush) {
-        mark(DrawGroup::raster);
-    }
+    setPipelineRaster(pipelineRaster());
     if (!last || last->primitives.control != pipeline.primitives.control) {
         mark(DrawGroup::primitives);
     }
     bindSampleMask();
-    _hasVisibilityGroup |= pipeline.hasVisibilityGroup;
+    _hasVisibilityGroup |= pipeline.hasVisibilityGroup();
     _context.bindProgramTables(pipeline);
+}
+
+/// A program that does not know its targets reads and writes what this pass has there.
+RasterStateWords RenderState::pipelineRaster() const {
+    const auto* const open = _pipeline->framebuffer();
+    if (!open || !open->isCompletedByPass()) return _pipeline->raster;
+    constexpr unsigned unitsOfTarget = 4;
+    std::uint64_t read = 0, written = 0;
+    for (unsigned output = 0; output < _attachments.size(); ++output) {
+        if (_attachments[output] == noAttachment) continue;
+        const auto move = [&](std::uint64_t units) {
+            constexpr std::uint64_t all = (1 << unitsOfTarget) - 1;
+            return (units >> unitsOfTarget * output & all) << unitsOfTarget * _attachments[output];
+        };
+        read |= move(open->targetsRead);
+        written |= move(open->targetsWritten);
+    }
+    return _pipeline->rasterFor(_pipeline->fragment.variant->passRules.derive(
+        _context.framebuffer.layout.state, read, written));
+}
+
+void RenderState::setPipelineRaster(const RasterStateWords& words) {
+    // The kind of primitives is the encoder's.
+    const auto type = _pipelineRaster.front.get<FaceControl::ObjectType>();
+    const auto fill = _pipelineRaster.front.get<FaceControl::FillMode>();
+    const auto before = _pipelineRaster;
+    _pipelineRaster = words;
+    for (auto* const face : {&_pipelineRaster.front, &_pipelineRaster.back}) {
+        face->set<FaceControl::ObjectType>(type).set<FaceControl::FillMode>(fill);
+    }
+    if (_pipelineRaster.control != before.control || _pipelineRaster.front != before.front ||
+        _pipelineRaster.flush != before.flush) {
+        mark(DrawGroup::raster);
+    }
+}
+
+void RenderState::setColorAttachmentMap(const TLQColorAttachmentMap* map) {
+    const auto present = _context.framebuffer.config.present;
+    for (unsigned output = 0; output < _attachments.size(); ++output) {
+        const auto attachment = map ? map->getPhysicalIndexForLogicalIndex(output) : output;
+        const bool isThere = attachment < colorAttachmentCount && present >> attachment & 1;
+        _attachments[output] = isThere ? std::uint8_t(attachment) : noAttachment;
+    }
+    if (_pipeline) setPipelineRaster(pipelineRaster());
+}
+
+StatelessPipelineMetadata RenderState::statelessMetadata() const {
+    using Target = StatelessPipelineMetadata::Target;
+    StatelessPipelineMetadata metadata;
+    const auto& program = *_pipeline->fragment.variant;
+    for (unsigned output = 0; program.openRtPartitionOffsets && output < 8; ++output) {
+        if (_attachments[output] == noAttachment) continue;
+        const auto& target = _context.framebuffer.layout.state.targets[_attachments[output]];
+        metadata.targets[output]
+            .set<Target::PartitionOffset>(target.get<CorvicDrawBuffer::PartitionOffset>())
+            .set<Target::Packed>(target.get<CorvicDrawBuffer::Packed>());
+    }
+    if (program.statelessPSO) {
+        const auto& values = _context.fragment.driver;
+        metadata.blendColor = values.blendColor;
+        metadata.spilledTiles = values.spilledTiles;
+    }
+    return metadata;
 }
 
 void RenderState::bindVertexProgram(const VertexProgramVariant* program) {

@@ -8,11 +8,13 @@
 #include <span>
 #include <utility>
 
+#include "driver/hardware/builtin_state.h"
 #include "driver/hardware/draw_state_words.h"
 #include "driver/render/clip_rects.h"
 #include "driver/render/depth_stencil_buffers.h"
 #include "platform/tellan/tlq_types.h"
 
+class TLQColorAttachmentMap;
 class TLQRenderPassDescriptor;
 class ZarnFenworFamilyDepthStencilState;
 
@@ -68,6 +70,8 @@ public:
     void setStencilReferenceValues(std::uint32_t front, std::uint32_t back);
     void setBlendColor(const std::array<float, 4>& color);
     void setAlphaTestReferenceValue(float reference);
+    /// None: every output goes to the attachment of its own number.
+    void setColorAttachmentMap(const TLQColorAttachmentMap* map);
     void setViewportTransformEnabled(bool enabled);
     void setProvokingVertexMode(std::uint64_t mode);
     void setPrimitiveRestart(bool enabled, std::uint32_t index = 0xFFFFFFFF);
@@ -81,6 +85,8 @@ public:
     // ---- For draws
 
     const RenderPipeline* pipeline() const { return _pipeline; }
+    /// For programs that do not know their render targets.
+    StatelessPipelineMetadata statelessMetadata() const;
     /// Comes first: some state depends on the kind of primitives.
     void choosePrimitives(std::uint64_t type);
     /// Writes everything that changed into the control stream.
@@ -128,6 +134,8 @@ private:
     void bindFragmentProgram(const FragmentProgramVariant* program);
     void bindSampleMask();
     void faceTriangles();
+    RasterStateWords pipelineRaster() const;
+    void setPipelineRaster(const RasterStateWords& words);
     void setViewCount(std::uint32_t count, std::uint32_t mask);
 
     void chooseScissors(std::uint64_t& groups);
@@ -151,6 +159,8 @@ private:
     ClipRectContextGen3 _clips;
 
     // What it is made of.
+    static constexpr std::uint8_t noAttachment = 0xFF;
+    std::array<std::uint8_t, 8> _attachments{};  ///< of outputs
     std::uint64_t _cullMode = 0, _winding = 0, _fillMode = 0;
     bool _clampsDepth = false;
     DepthBias _depthBias;

@@ -1,7 +1,10 @@
 #include "platform/tellan/described_image.h"
 
 #include <algorithm>
+#include <array>
+#include <bit>
 
+#include "driver/hardware/framebuffer_access.h"
 #include "platform/tellan/reply_image.h"
 
 namespace platform {
@@ -84,6 +87,12 @@ void describeMesh(ReplyImage& image) {
         .set(3, triangles);
 }
 
+/// What the program writes when it calls a function for that: four floats to target 0.
+void describeTargetAccess(Table& link) {
+    constexpr unsigned written = 13, writtenFloats = 15, writtenWidths = 17;
+    link.set(written, 1u).set(writtenFloats, 1u).set(writtenWidths, 3u);
+}
+
 }  // namespace
 
 Ref<Data> describedProgramImage(const _TLQFunction& function) {
@@ -103,6 +112,7 @@ Ref<Data> describedProgramImage(const _TLQFunction& function) {
         .set(7, description.name)
         .set(38, hexText(function.bitCodeHash()));
     loading.table(2).set(2, std::uint64_t(description.writesColor ? 0xF : 0));
+    if (description.writesColor) describeTargetAccess(loading.table(5));
     loading.table(3).set(4, description.maxThreads);
 
     image.metadata("__GPU_ARCH_LD_MD").table(0).set(0, 0u);
@@ -137,6 +147,33 @@ Ref<Data> describedLibraryImage(const std::vector<Ref<_TLQFunction>>& functions)
         if (function->description.more) function->description.more(image);
     }
     return image.build();
+}
+
+Ref<Data> framebufferLibraryImage(std::span<const std::uint32_t> key) {
+    using Access = Zarn::FramebufferAccessWord;
+    constexpr std::size_t recordStart = 2;  // behind the words that begin the key and the record
+    std::array<std::uint32_t, sizeof(Zarn::FramebufferFunction) / 4> words;
+    if (key.size() < recordStart + words.size()) return nullptr;
+    std::copy_n(&key[recordStart], words.size(), words.begin());
+    const auto wanted = std::bit_cast<Zarn::FramebufferFunction>(words);
+    // Whoever blends has to see what is there.
+    const bool reads = wanted.access.get<Access::Reads>();
+    const bool sees = reads || wanted.blend.get<Zarn::BlendWord::Enabled>();
+    const auto units =
+        std::uint8_t((1u << wanted.target.get<Zarn::CorvicDrawBuffer::Components>()) - 1);
+    const auto function = make<_TLQFunction>(
+        FunctionDescription{.name = wanted.name(),
+                            .type = TLQFunctionTypeVisible,
+                            .registers = 8,
+                            .more = [=](ReplyImage& image) {
+                                image.metadata("__GPU_ARCH_LD_MD").table(0).set(0, 0u);
+                                image.metadata("__GPU_LD_MD")
+                                    .table(11)
+                                    .append(1)
+                                    .set(0, std::uint8_t(sees ? units : 0))
+                                    .set(1, std::uint8_t(reads ? 0 : units));
+                            }});
+    return describedLibraryImage({function});
 }
 
 }  // namespace platform

@@ -1,6 +1,8 @@
 /// Turns described functions into images, as a compiler would turn their source.
 #pragma once
 
+#include <cstdint>
+#include <span>
 #include <vector>
 
 #include "platform/tellan/tlq_function.h"
@@ -11,5 +13,8 @@ namespace platform {
 Ref<Data> describedProgramImage(const _TLQFunction& function);
 /// Functions that other programs call, each under its own name.
 Ref<Data> describedLibraryImage(const std::vector<Ref<_TLQFunction>>& functions);
+
+/// The function that a key asks for, which reads or writes a render target.
+Ref<Data> framebufferLibraryImage(std::span<const std::uint32_t> key);
 
 }  // namespace platform

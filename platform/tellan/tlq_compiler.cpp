@@ -17,7 +17,7 @@ namespace {
 
 // ---- What a key asks for
 
-enum class ImageForm { fixed, function, library };
+enum class ImageForm { fixed, function, library, framebufferLibrary };
 
 struct ProgramKinds {
     std::uint32_t first, last;
@@ -25,20 +25,21 @@ struct ProgramKinds {
 };
 
 constexpr ProgramKinds programKinds[] = {
-    {3, 6, ImageForm::function},   // vertex, fragment, tile, compute
-    {8, 8, ImageForm::library},    // dynamic library, visible function
-    {9, 10, ImageForm::function},  // object, mesh
-    {13, 19, ImageForm::fixed},    // background, blits, end of tile
-    {20, 23, ImageForm::fixed},    // indirect execution
-    {24, 26, ImageForm::fixed},    // tree builder, tile dispatch, pass-through object
-    {28, 29, ImageForm::fixed},    // clear visibility, pass-through vertex
-    {33, 34, ImageForm::fixed},    // context save and restore
-    {40, 42, ImageForm::fixed},    // threadgroup size, progress, control flow
-    {49, 50, ImageForm::fixed},    // utility, dummy feedback
-    {54, 56, ImageForm::fixed},    // geometry emulation
-    {94, 95, ImageForm::fixed},    // vertex only, fast clear
-    {101, 101, ImageForm::fixed},  // general blit
-    {103, 104, ImageForm::fixed},  // tensor blit, tessellation
+    {3, 6, ImageForm::function},              // vertex, fragment, tile, compute
+    {8, 8, ImageForm::library},               // dynamic library, visible function
+    {9, 10, ImageForm::function},             // object, mesh
+    {13, 19, ImageForm::fixed},               // background, blits, end of tile
+    {20, 23, ImageForm::fixed},               // indirect execution
+    {24, 26, ImageForm::fixed},               // tree builder, tile dispatch, pass-through object
+    {28, 29, ImageForm::fixed},               // clear visibility, pass-through vertex
+    {33, 34, ImageForm::fixed},               // context save and restore
+    {40, 42, ImageForm::fixed},               // threadgroup size, progress, control flow
+    {49, 50, ImageForm::fixed},               // utility, dummy feedback
+    {54, 56, ImageForm::fixed},               // geometry emulation
+    {94, 95, ImageForm::fixed},               // vertex only, fast clear
+    {98, 98, ImageForm::framebufferLibrary},  // access to render targets
+    {101, 101, ImageForm::fixed},             // general blit
+    {103, 104, ImageForm::fixed},             // tensor blit, tessellation
 };
 
 const ProgramKinds* findKind(std::uint32_t kind) {
@@ -124,6 +125,10 @@ TLQBinaryRequestReply compiledAnswer(const Compile& compile, const CompileReques
     TLQBinaryRequestReply reply;
     if (kinds->form == ImageForm::fixed) {
         reply.image = platform::driverProgramImage(question.kind, question.words);
+        return reply;
+    }
+    if (kinds->form == ImageForm::framebufferLibrary) {
+        reply.image = platform::framebufferLibraryImage(question.words);
         return reply;
     }
     if (compile.functions.empty()) {

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "platform/tellan/tlq_pipeline_descriptors.h"
+#include "driver/compiler/specializable_state.h"
 
 namespace Zarn {
 namespace {
@@ -16,7 +16,8 @@ TileMemoryLayout layout(const std::vector<std::uint64_t>& formats, std::uint32_t
     for (std::size_t i = 0; i < formats.size(); ++i) {
         pipeline->colorAttachments[i].pixelFormat = formats[i];
     }
-    return FramebufferCompilerConfig::initialize(*pipeline, stateless, lateBound)
+    return FramebufferCompilerConfig::initialize(SpecializableRenderPipelineState(*pipeline),
+                                                 stateless, lateBound)
         .buildDrawBufferState();
 }
 

@@ -218,10 +218,6 @@ TEST_F(RenderPipelines, SayWhyThereIsNone) {
     EXPECT_FALSE(make(lost));
     EXPECT_EQ(failure(), "2: Undefined symbols:\n  gone, referenced from: lost\n");
 
-    const auto open = describe({.name = "place"}, {.name = "shade"});
-    open->colorAttachments[0].pixelFormat = TLQPixelFormatUnspecialized;
-    EXPECT_FALSE(make(open));
-    EXPECT_EQ(failure(), "2: Pipelines with unspecialized render targets are not supported");
     const auto mesh = describe({.name = "place"}, {.name = "shade"});
     mesh->meshFunction = function({.name = "grow"}, TLQFunctionTypeMesh);
     EXPECT_FALSE(make(mesh));

@@ -1,0 +1,328 @@
+/// Pipelines that are made of others: with render targets that were open, and with more functions.
+#include <atomic>
+#include <bit>
+#include <cstring>
+#include <regex>
+#include <thread>
+
+#include "driver/compiler/render_pipeline.h"
+#include "driver/hardware/framebuffer_access.h"
+#include "driver/render/render_encoder.h"
+#include "platform/gantrel/command_queue.h"
+#include "platform/gantrel/compiler.h"
+#include "platform/gantrel/render_encoder.h"
+#include "platform/gpu/arena.h"
+#include "platform/gpu/walker.h"
+#include "tests/compiler/pipeline_test.h"
+
+namespace Zarn {
+namespace {
+
+using platform::CompileRequest;
+using platform::CompilerHook;
+
+constexpr std::uint64_t rgba8 = 70, rgba16Float = 115;
+
+class DerivedPipelines : public PipelineTest {
+protected:
+    using Pipeline = Ref<ZarnFenworFamilyRenderPipeline>;
+
+    Ref<TLQRenderPipelineDescriptor> describe(std::uint64_t format = TLQPixelFormatUnspecialized) {
+        auto descriptor = platform::make<TLQRenderPipelineDescriptor>();
+        descriptor->vertexFunction = place;
+        descriptor->fragmentFunction = shade;
+        descriptor->colorAttachments[0].pixelFormat = format;
+        return descriptor;
+    }
+    Pipeline make(const Ref<TLQRenderPipelineDescriptor>& descriptor) {
+        return platform::cast<ZarnFenworFamilyRenderPipeline>(
+            device->newRenderPipelineStateWithDescriptor(descriptor.get(), &error));
+    }
+    static Ref<TLQ4RenderPipelineDescriptor> targets(std::uint64_t format) {
+        auto descriptor = platform::make<TLQ4RenderPipelineDescriptor>();
+        descriptor->colorAttachments[0].pixelFormat = format;
+        return descriptor;
+    }
+    Pipeline specialize(const Pipeline& pipeline, const Ref<TLQ4PipelineDescriptor>& descriptor) {
+        error = nullptr;
+        return platform::cast<ZarnFenworFamilyRenderPipeline>(
+            pipeline->newRenderPipelineStateBySpecializationWithDescriptor(descriptor.get(),
+                                                                           pipeline.get(), &error));
+    }
+    static DylibBuiltinState::MainBuiltinPsoState builtinState(const Pipeline& pipeline) {
+        DylibBuiltinState::MainBuiltinPsoState state;
+        std::memcpy(&state, pipeline->impl().fragment.linked.state.got->cpuAddress(), sizeof state);
+        return state;
+    }
+    Ref<TLQRenderPassDescriptor> pass(std::vector<std::uint64_t> formats) {
+        auto descriptor = platform::make<TLQRenderPassDescriptor>();
+        for (std::size_t i = 0; i < formats.size(); ++i) {
+            const auto image = platform::make<TLQTextureDescriptor>();
+            image->pixelFormat = formats[i];
+            image->width = image->height = 64;
+            image->usage = TLQTextureUsageRenderTarget;
+            descriptor->colorAttachments[i].texture = device->newTextureWithDescriptor(image.get());
+            descriptor->colorAttachments[i].storeAction = TLQStoreActionStore;
+        }
+        return descriptor;
+    }
+    /// What the GPU reads of a pass: words of the control stream, and those of the pipeline.
+    struct Drawn {
+        std::string text;
+        RasterStateWords raster;
+    };
+    Drawn walk(TLQRenderPassDescriptor* pass,
+               const std::function<void(GantrelTellanRenderCommandEncoder&)>& draw) {
+        const auto buffer = device->newCommandQueue()->commandBuffer();
+        const auto encoder = buffer->renderCommandEncoderWithDescriptor(pass);
+        draw(*encoder);
+        encoder->endEncoding();
+        buffer->commitEncoder();
+        const auto result =
+            platform::gpu::walk(buffer->commandBufferStorage()->submission({}), true);
+        EXPECT_EQ(result.faults, std::vector<std::string>{});
+        const Drawn drawn{result.text, rasterWords(result.text)};
+        buffer->commit();
+        buffer->waitUntilCompleted();
+        EXPECT_FALSE(buffer->error());
+        return drawn;
+    }
+    /// Those of the pipeline that the first draw sends.
+    static RasterStateWords rasterWords(const std::string& text) {
+        const std::regex block("state of 5 words at ([0-9a-f]+)");
+        for (std::sregex_iterator found(text.begin(), text.end(), block), end; found != end;
+             ++found) {
+            const auto address = std::stoull((*found)[1], nullptr, 16);
+            RasterStateWords words;
+            std::array<std::uint32_t, sizeof words / 4> raw;
+            std::memcpy(raw.data(), platform::gpu::arena().cpu(address, sizeof raw), sizeof raw);
+            if (raw[0] == words.kinds.raw()) return std::bit_cast<RasterStateWords>(raw);
+        }
+        ADD_FAILURE() << "no words of a pipeline";
+        return {};
+    }
+
+    const Ref<_TLQFunction> place = function({.name = "place"}, TLQFunctionTypeVertex);
+    const Ref<_TLQFunction> shade =
+        function({.name = "shade", .writesColor = true}, TLQFunctionTypeFragment);
+};
+
+// ---- Functions for render targets
+
+TEST(FramebufferFunctions, AreNamedAfterWhatTheyDo) {
+    using T = CorvicDrawBuffer;
+    using A = FramebufferAccessWord;
+    FramebufferFunction function;
+    function.target.set<T::SourceFormat>(3).set<T::Components>(4).set<T::Swizzle>(1);
+    function.common.set<DrawBuffersInCommon::SpillsKnown>();
+    function.access.set<A::WriteMask>(15).set<A::IsFloat>().set<A::Width>(3);
+    EXPECT_EQ(function.name(),
+              "corvic.write_framebuffer.Unorm8.4.BGRA.vouchedNoLIBSpilling.color_mask(15).v4f16"
+              ".rtz(0)");
+    function.target.set<T::SourceFormat>(10).set<T::GammaCorrection>().set<T::Swizzle>(7);
+    function.common.set<DrawBuffersInCommon::SpillsKnown>(0)
+        .set<DrawBuffersInCommon::SampleCountLog2>(2)
+        .set<DrawBuffersInCommon::ColorSampleCountLog2>(1);
+    function.blend.set<BlendWord::Enabled>().set<BlendWord::SourceRGB>(2);
+    function.access.set<A::Reads>()
+        .set<A::IsFloat>(0)
+        .set<A::Has32Bits>()
+        .set<A::Width>(0)
+        .set<A::WritesAgain>()
+        .set<A::Absent>()
+        .set<A::FixedSampleCount>();
+    EXPECT_EQ(function.name(),
+              "corvic.read_framebuffer.Sint32.4..gammaCorrection.LIBSpilling.2.blend(5)"
+              ".color_mask(15).i32.null.rtz(0).fixed_sample_count(4)");
+}
+
+TEST_F(DerivedPipelines, LinkFunctionsForTheirTargets) {
+    std::vector<std::uint32_t> kinds;
+    const CompilerHook hook([&](const CompileRequest& request) -> Reply {
+        kinds.push_back(request.kind);
+        return std::nullopt;
+    });
+    auto open = make(describe());
+    ASSERT_TRUE(open) << failure();
+    EXPECT_TRUE(open->impl().hasAnyUnspecialized());
+    // Until somebody says more, there is no target.
+    EXPECT_NE(builtinState(open).libraryFunctionAddresses[1], 0u);
+
+    const auto first = specialize(open, targets(rgba8)), second = specialize(open, targets(rgba8)),
+               other = specialize(open, targets(rgba16Float));
+    ASSERT_TRUE(first && second && other) << failure();
+    open = nullptr;
+    EXPECT_EQ(std::ranges::count(kinds, 98u), 3);  // one for each format, and none
+    const auto functions = [](const Pipeline& pipeline) {
+        return std::to_array(builtinState(pipeline).libraryFunctionAddresses);
+    };
+    EXPECT_EQ(functions(first), functions(second));
+    EXPECT_NE(functions(first)[1], functions(other)[1]);
+    EXPECT_EQ(functions(first)[0], 0u);
+
+    // The same triangles as of a pipeline that knew its target.
+    const auto known = make(describe(rgba8));
+    EXPECT_EQ(first->impl().raster.control, known->impl().raster.control);
+    EXPECT_EQ(first->impl().raster.flush, known->impl().raster.flush);
+    EXPECT_EQ(specialize(first, targets(rgba16Float)), first);  // nothing is open any more
+}
+
+TEST_F(DerivedPipelines, TellWhatIsOpen) {
+    const auto descriptor = describe(rgba8);
+    auto& attachment = descriptor->colorAttachments[0];
+    attachment.blendingState = TLQBlendingStateOn;
+    attachment.sourceRGBBlendFactor = TLQBlendFactorUnspecialized;
+    const auto pipeline = make(descriptor);
+    ASSERT_TRUE(pipeline) << failure();
+    const auto shown = platform::cast<TLQ4RenderPipelineDescriptor>(
+        pipeline->newRenderPipelineDescriptorForSpecialization());
+    ASSERT_TRUE(shown);
+    EXPECT_EQ(shown->colorAttachments[0].pixelFormat, rgba8);
+    EXPECT_EQ(shown->colorAttachments[0].sourceRGBBlendFactor, TLQBlendFactorUnspecialized);
+    shown->colorAttachments[0].sourceRGBBlendFactor = 4;
+    shown->colorAttachments[0].pixelFormat = rgba16Float;  // is known already
+    const auto specialized = specialize(pipeline, shown);
+    ASSERT_TRUE(specialized) << failure();
+    const auto& result = specialized->impl().targets.colorAttachments[0];
+    EXPECT_EQ(result.sourceRGBBlendFactor, 4u);
+    EXPECT_EQ(result.pixelFormat, rgba8);
+
+    const auto plain = platform::cast<TLQ4RenderPipelineDescriptor>(
+        specialized->newRenderPipelineDescriptorForSpecialization());
+    EXPECT_EQ(plain->colorAttachments[0].pixelFormat, TLQPixelFormatNone);
+}
+
+TEST_F(DerivedPipelines, SayWhyTheyAreNotSpecialized) {
+    const auto open = make(describe());
+    EXPECT_FALSE(specialize(open, platform::make<TLQ4TileRenderPipelineDescriptor>()));
+    EXPECT_EQ(failure(), "1: Provided descriptor was of incorrect type");
+    error = nullptr;
+    EXPECT_FALSE(open->newRenderPipelineStateBySpecializationWithDescriptor(targets(rgba8).get(),
+                                                                            nullptr, &error));
+    EXPECT_EQ(failure(), "1: Provided pipeline was not of the correct type");
+
+    const CompilerHook hook([&](const CompileRequest& request) -> Reply {
+        if (request.kind != 98) return std::nullopt;
+        return platform::compilerFailure(TLQCompilerErrorCompilation, "no such target");
+    });
+    EXPECT_FALSE(specialize(open, targets(rgba8)));
+    EXPECT_EQ(failure(), "1: Specialization failed");
+    const auto compiler = device->newCompilerWithDescriptor(nullptr);
+    Ref<TLQError> reason;
+    compiler
+        ->newRenderPipelineStateBySpecializationWithDescriptor(
+            targets(rgba8).get(), open.get(),
+            [&](const auto& pipeline, const auto& failure) {
+                EXPECT_FALSE(pipeline);
+                reason = failure;
+            })
+        ->waitUntilCompleted();
+    EXPECT_TRUE(reason);
+    const auto unknown = describe();
+    unknown->rasterSampleCount = 4;
+    EXPECT_FALSE(make(unknown));
+    EXPECT_EQ(failure(), "2: no such target");
+}
+
+/// The outputs of such a pipeline lie where the pass has them.
+TEST_F(DerivedPipelines, FollowTheMapOfTheirEncoder) {
+    const auto descriptor = describe(rgba8);
+    descriptor->colorAttachmentMappingState = TLQColorAttachmentMappingStateBoundLate;
+    const auto pipeline = make(descriptor);
+    ASSERT_TRUE(pipeline) << failure();
+    ASSERT_TRUE(pipeline->impl().framebuffer()->isCompletedByPass());
+    const auto map = platform::make<TLQColorAttachmentMap>();
+    map->setPhysicalIndex(1, 0);
+    const struct {
+        TLQColorAttachmentMap* map;
+        std::uint32_t flush, offset;
+    } cases[] = {{nullptr, 0x0000F, 0}, {map.get(), 0x1FFF0, 4}};
+    for (const auto& test : cases) {
+        const auto drawn = walk(pass({rgba8, rgba8}).get(), [&](auto& encoder) {
+            encoder.setRenderPipelineState(pipeline.get());
+            encoder.setColorAttachmentMap(test.map);
+            encoder.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+            const auto& state = static_cast<ZarnFenworFamilyRenderContext&>(encoder).impl().state;
+            EXPECT_EQ(state.statelessMetadata().targets[0].raw(), test.offset);
+        });
+        EXPECT_EQ(drawn.raster.flush.raw(), test.flush);
+    }
+}
+
+// ---- More functions
+
+TEST_F(DerivedPipelines, CallMoreFunctions) {
+    const auto weigh = binaryFunction({.name = "weigh", .registers = 90, .spillBytes = 40});
+    const auto sort = binaryFunction({.name = "sort"});
+    auto base = make(describe());
+    const auto functions = platform::make<TLQRenderPipelineFunctionsDescriptor>();
+    functions->fragmentAdditionalBinaryFunctions = {weigh};
+    const auto extend = [&](_TLQRenderPipelineState& pipeline) {
+        error = nullptr;
+        return platform::cast<ZarnFenworFamilyRenderPipeline>(
+            pipeline.newRenderPipelineStateWithAdditionalBinaryFunctions(functions.get(), &error));
+    };
+    const auto first = extend(*base);
+    ASSERT_TRUE(first) << failure();
+    functions->fragmentAdditionalBinaryFunctions = {};
+    functions->vertexAdditionalBinaryFunctions = {sort};
+    const auto second = extend(*first);
+    ASSERT_TRUE(second) << failure();
+    EXPECT_FALSE(base->functionHandleWithFunction(weigh.get(), TLQRenderStagesFragment));
+    EXPECT_FALSE(first->functionHandleWithFunction(sort.get(), TLQRenderStagesVertex));
+    EXPECT_TRUE(second->functionHandleWithFunction(sort.get(), TLQRenderStagesVertex));
+    EXPECT_TRUE(second->functionHandleWithFunction(weigh.get(), TLQRenderStagesFragment));
+    EXPECT_EQ(second->impl().fragment.variant->loadState.needs().temporaries, 90u);
+    base = nullptr;
+    const auto specialized = specialize(second, targets(rgba8));
+    ASSERT_TRUE(specialized) << failure();
+    EXPECT_TRUE(specialized->functionHandleWithFunction(weigh.get(), TLQRenderStagesFragment));
+    EXPECT_NE(walk(pass({rgba8}).get(),
+                   [&](auto& encoder) {
+                       encoder.setRenderPipelineState(specialized.get());
+                       encoder.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+                   })
+                  .text.find("3 x 1"),
+              std::string::npos);
+
+    functions->vertexAdditionalBinaryFunctions = {place};  // is no function by itself
+    EXPECT_FALSE(extend(*second));
+    EXPECT_EQ(failure(), "1: Failed to allocate a new pipeline");
+}
+
+// ---- Threads
+
+using DerivedPipelinesThreads = DerivedPipelines;
+
+TEST_F(DerivedPipelinesThreads, AreMadeSideBySide) {
+    const auto weigh = binaryFunction({.name = "weigh"});
+    auto open = make(describe());
+    ASSERT_TRUE(open) << failure();
+    const std::uint64_t formats[] = {rgba8, rgba16Float, 10, 125};
+    std::atomic<int> draws = 0;
+    std::vector<std::thread> threads;
+    for (std::size_t i = 0; i < 8; ++i) {
+        threads.emplace_back([&, format = formats[i % 4], parent = open]() mutable {
+            for (int round = 0; round < 10; ++round) {
+                const auto functions = platform::make<TLQRenderPipelineFunctionsDescriptor>();
+                functions->fragmentAdditionalBinaryFunctions = {weigh};
+                auto pipeline = parent->newRenderPipelineStateWithAdditionalBinaryFunctions(
+                    functions.get(), nullptr);
+                pipeline = pipeline->newRenderPipelineStateBySpecializationWithDescriptor(
+                    targets(format).get(), pipeline.get(), nullptr);
+                if (round == 9) parent = nullptr;
+                walk(pass({format}).get(), [&](auto& encoder) {
+                    encoder.setRenderPipelineState(pipeline.get());
+                    encoder.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+                    ++draws;
+                });
+            }
+        });
+    }
+    open = nullptr;
+    for (auto& thread : threads) thread.join();
+    EXPECT_EQ(draws, 80);
+}
+
+}  // namespace
+}  // namespace Zarn
