@@ -104,6 +104,7 @@ std::uint8_t* compress(const Codec& codec, const SubblockOrderInfo& order,
                 k == 0 ? payload : nullptr};
         }
     }
+    if (present == 0) return run.front().payload;
     const SubblockCoder& coder = coderFor(codec.format);
     const SampleOrder samples = sampleOrder(codec, stride);
     return codec.storesRaw ? coder.store(subblocks, present, samples)
