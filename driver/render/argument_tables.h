@@ -85,4 +85,28 @@ static_assert(offsetof(FragmentDriverArgumentTable, sampleCoverage) == 892);
 static_assert(offsetof(FragmentDriverArgumentTable, facing) == 904);
 static_assert(sizeof(FragmentDriverArgumentTable) == 243 * 8);
 
+struct TileDriverArgumentTable {
+    static constexpr std::uint32_t slotCount = 39;
+
+    /// What tile functions ask of their pass, and of their own dispatch.
+    struct Parameters {
+        std::uint32_t tools[2];
+        std::uint32_t tilesAcross, tilesDown;
+        std::uint32_t threadsAcross, threadsDown;  ///< of a tile
+    };
+
+    std::uint64_t allOnes = ~0ull;
+    std::uint64_t gap008 = 0;
+    std::uint64_t values = 0;  ///< address of the program's copy of these words
+    std::array<std::uint64_t, 3> spilledTiles{};
+    std::array<std::uint64_t, slotCount> buffers{}, secondAddresses{};
+    std::array<std::uint32_t, 35> threadgroupOffsets{1u << 31};
+    std::array<std::uint32_t, 257> gap32C{};
+    Parameters parameters{};
+};
+static_assert(offsetof(TileDriverArgumentTable, buffers) == 6 * 8);
+static_assert(offsetof(TileDriverArgumentTable, threadgroupOffsets) == 168 * 4);
+static_assert(offsetof(TileDriverArgumentTable, parameters) == 460 * 4);
+static_assert(sizeof(TileDriverArgumentTable) == 233 * 8);
+
 }  // namespace Zarn

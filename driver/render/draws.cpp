@@ -1,5 +1,6 @@
 /// Draws: what their programs use becomes resident, what changed is sent, and a word starts them.
 #include <algorithm>
+#include <cmath>
 
 #include "driver/common/bits.h"
 #include "driver/compiler/render_pipeline.h"
@@ -7,6 +8,8 @@
 #include "driver/device/fenwor_device.h"
 #include "driver/programs/argument_table_next.h"
 #include "driver/render/render_context.h"
+#include "driver/render/tile_dispatch.h"
+#include "driver/render/warp_function.h"
 #include "platform/gantrel/command_storage.h"
 #include "platform/gantrel/resource_list.h"
 
@@ -42,6 +45,7 @@ void RenderContext::setArgumentTable(ZarnFenworFamilyArgumentTable_tlqnext* tabl
         _fragmentTable.table = table;
         _fragmentTable.generation = ~0ull;
     }
+    if (stages & TLQRenderStagesTile) _tileTable.table = table;
 }
 
 /// A list that is full drops the whole record, so the pass goes on in a new one before.
@@ -81,6 +85,7 @@ void RenderContext::bindProgramTables(const RenderPipeline& pipeline) {
     };
     bind(vertex, pipeline.vertex);
     bind(fragment, pipeline.fragment);
+    bind(tile, pipeline.tile);
 }
 
 /// Programs that clamp depth themselves look up the range of their viewport.
@@ -278,6 +283,73 @@ void RenderContext::drawIndexedPrimitives(std::uint64_t type, const IndexBuffer&
          std::uint32_t(indices.address), AddressHigh{}.set<AddressHighBits>(numbers.address),
          std::uint32_t(numbers.address) / 4 * 4, lastWordOf(indices)}};
     finishDraw(words);
+}
+
+// ---- Programs on tiles
+
+/// Where the region lies in the targets: somewhere else in each layer of a rate map.
+std::vector<TLQRegion> RenderContext::physicalRegions(const TLQRegion& region,
+                                                      std::optional<std::uint32_t> layer) const {
+    const auto* const map = framebuffer.config.rateMap;
+    if (!map || !map->screenWidth()) return {region};
+    const auto end = [](float edge) {
+        const auto whole = std::floor(edge);
+        return std::uint64_t(edge - whole == 0.5f ? whole : std::ceil(edge));
+    };
+    const auto& [origin, size] = region;
+    const auto regionIn = [&](std::uint64_t mapLayer) {
+        const auto first = map->physicalPoint({float(origin.x), float(origin.y)}, mapLayer);
+        const auto last = map->physicalPoint(
+            {float(origin.x + size.width), float(origin.y + size.height)}, mapLayer);
+        const auto x = std::uint64_t(first.x), y = std::uint64_t(first.y);
+        return TLQRegion{{x, y, 0}, {end(last.x) - x, end(last.y) - y, 0}};
+    };
+    if (layer || map->layerCount() < 2) return {regionIn(layer.value_or(0))};
+    return {regionIn(0), regionIn(1)};
+}
+
+bool RenderContext::dispatchThreadsPerTile(TileSize threads, const TLQRegion& region,
+                                           std::optional<std::uint32_t> layer) {
+    const auto* const pipeline = state.pipeline();
+    const auto* const program = pipeline ? pipeline->tile.variant.get() : nullptr;
+    const auto count = std::uint64_t(threads.width) * threads.height;
+    if (!program || count == 0 || count > program->maximumThreads) return true;
+    const auto& geometry = framebuffer.geometry;
+    const bool isWhole = region == TLQRegion{{}, {geometry.width, geometry.height, 1}};
+    if (!isWhole && _patches.isNeeded()) return false;
+
+    const TileSize tileSize{geometry.tileWidth, geometry.tileHeight};
+    const auto regions = isWhole ? std::vector{region} : physicalRegions(region, layer);
+    tile.driver.parameters = {{},
+                              divideUp(geometry.width, tileSize.width),
+                              divideUp(geometry.height, tileSize.height),
+                              threads.width,
+                              threads.height};
+    runOnTiles(*program, {tileSize, threads, regions, layer});
+    return true;
+}
+
+void RenderContext::runOnTiles(const TileProgramVariant& program, const TileDispatch& dispatch) {
+    const auto& arguments = program.arguments;
+    makeRoom(otherResources + arguments.usedBuffers.count() + 3 * arguments.usedTextures.count());
+    bindDeviceTables();
+    makeProgramsResident();
+    if (program.usesBuffer(RenderSlot::toolsIndirection)) {
+        const auto& parameters = tile.driver.parameters;
+        const auto room = common.buffers.allocate(poolFragmentTables, sizeof parameters, 4);
+        std::memcpy(room.cpu, &parameters, sizeof parameters);
+        tile.setAddress(RenderSlot::toolsIndirection, room.gpu,
+                        common.resourceOf(poolFragmentTables));
+    }
+    tile.use(common, arguments, !_tileTable.table);
+    const auto& compressed = _tileTable.compressedTextures(tile);
+    _body->rendering.common.fragmentStores |= (compressed & arguments.texturesWritten).any();
+
+    drawOnTiles(dispatch, loader.emitTileProgram(program, tile.driver, _tileTable.sources(tile)),
+                framebuffer, common, loader, scissors, _vertexSpill);
+    state.sendAgain(DrawGroup::fixedFunction);
+    common.barriers.workKindA |= std::uint32_t(WorkStage::tile);
+    _hasDrawn = _recordHasDrawn = true;
 }
 
 // ---- Tools

@@ -27,8 +27,12 @@ inline constexpr StageBindings::Stage vertexStage{ResourceGroupBindingType::vert
 inline constexpr StageBindings::Stage fragmentStage{ResourceGroupBindingType::fragmentBuffers,
                                                     ResourceGroupBindingType::fragmentTextures, 4,
                                                     8, renderDriverTables};
+inline constexpr StageBindings::Stage tileStage{ResourceGroupBindingType::tileBuffers,
+                                                ResourceGroupBindingType::tileTextures, 4, 8,
+                                                renderDriverTables};
 
 using VertexBindings = RenderStageBindings<VertexDriverArgumentTable, vertexStage>;
 using FragmentBindings = RenderStageBindings<FragmentDriverArgumentTable, fragmentStage>;
+using TileBindings = RenderStageBindings<TileDriverArgumentTable, tileStage>;
 
 }  // namespace Zarn

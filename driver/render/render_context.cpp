@@ -46,6 +46,7 @@ RenderContext::RenderContext(Device& device, const Configuration& configuration)
              configuration.coreMode),
       vertex(processOptions().bounds, device.deferred->nullTexture),
       fragment(processOptions().bounds, device.deferred->nullTexture),
+      tile(processOptions().bounds, device.deferred->nullTexture),
       state(*this, configuration.descriptor),
       loader(common, framebuffer),
       scissors(common.buffers),
@@ -104,6 +105,7 @@ void RenderContext::beginRenderPass() {
     _deviceTables.forget();
     vertex.forgetResidency();
     fragment.forgetResidency();
+    tile.forgetResidency();
     state.sendAll();
 
     describePass();
@@ -360,6 +362,7 @@ void RenderContext::bindDeviceTables() {
     for (const auto& [slot, address] : bound) {
         vertex.setAddress(slot, address, nullptr);
         fragment.setAddress(slot, address, nullptr);
+        tile.setAddress(slot, address, nullptr);
     }
 }
 

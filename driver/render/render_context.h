@@ -11,6 +11,7 @@
 #include <cstdint>
 #include <cstring>
 #include <functional>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -30,6 +31,8 @@ class GantrelTellanFence;
 class ZarnFenworFamilyArgumentTable_tlqnext;
 
 namespace Zarn {
+
+struct TileDispatch;
 
 /// Where a draw finds its indices.
 struct IndexBuffer {
@@ -79,6 +82,7 @@ public:
     ContextCommon common;
     VertexBindings vertex;
     FragmentBindings fragment;
+    TileBindings tile;
     RenderState state;
     RenderUSCStateLoader loader;
     ScissorTable scissors;
@@ -100,6 +104,12 @@ public:
     void drawIndexedPrimitives(std::uint64_t type, const IndexBuffer& indices,
                                const DrawInMemory& numbers);
     bool hasDrawn() const { return _hasDrawn; }
+
+    /// Runs the pipeline's tile function with so many threads on every tile that the region
+    /// touches, in one layer of the targets or in all. Nothing runs when there are too many
+    /// threads, or when the pipeline has none. False where the region cannot be told.
+    [[nodiscard]] bool dispatchThreadsPerTile(TileSize threads, const TLQRegion& region,
+                                              std::optional<std::uint32_t> layer);
 
     // ---- Order. Stages are the API's render stages.
 
@@ -152,6 +162,9 @@ private:
     template <class Programs>
     void share(const Programs& programs);
     void describePass();
+    std::vector<TLQRegion> physicalRegions(const TLQRegion& region,
+                                           std::optional<std::uint32_t> layer) const;
+    void runOnTiles(const TileProgramVariant& program, const TileDispatch& dispatch);
     void storeInSoftware();
     void finishPass();
     void keepTiles();
@@ -189,7 +202,7 @@ private:
     const std::uint32_t _subEncoderIndex;
     const bool _resumes, _suspends, _skips, _clearsVisibility;
     DeviceTables _deviceTables;
-    StageTable _vertexTable, _fragmentTable;
+    StageTable _vertexTable, _fragmentTable, _tileTable;
     const TilePrograms::BackgroundObjects _backgroundObjects;
     const TilePrograms::EndsOfTile _endsOfTile;
     const std::shared_ptr<const TileProgramVariant> _softwareEndOfTile;  ///< most passes have none

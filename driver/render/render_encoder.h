@@ -43,9 +43,10 @@ public:
 
     // ---- Bindings: setVertexBuffer, setFragmentBuffer and so on
 
-#define SETTER(name, parameters, arguments)                                    \
-    void setVertex##name parameters override { vertex().set##name arguments; } \
-    void setFragment##name parameters override { fragment().set##name arguments; }
+#define SETTER(name, parameters, arguments)                                        \
+    void setVertex##name parameters override { vertex().set##name arguments; }     \
+    void setFragment##name parameters override { fragment().set##name arguments; } \
+    void setTile##name parameters override { tile().set##name arguments; }
 #include "platform/gantrel/stage_setters.def"
 #undef SETTER
     using GantrelTellanRenderCommandEncoder::setFragmentTexture;
@@ -134,6 +135,7 @@ private:
     Zarn::StageSetters fragment() {
         return {_impl->common, _impl->fragment, Zarn::poolFragmentTables};
     }
+    Zarn::StageSetters tile() { return {_impl->common, _impl->tile, Zarn::poolFragmentTables}; }
 
     /// Holds this encoder until its pass is closed.
     ZarnFenworFamilyCommandBuffer* _owner = nullptr;

@@ -56,6 +56,36 @@ void RenderOperations<Encoder>::endPass() {
     _framebuffer.reset();
 }
 
+// ---- Programs on tiles
+
+template <class Encoder>
+void RenderOperations<Encoder>::dispatchThreadsPerTile(TLQSize threads) {
+    const auto& geometry = _framebuffer->geometry;
+    dispatchOnTiles(threads, {{}, {geometry.width, geometry.height, 1}}, {});
+}
+
+template <class Encoder>
+void RenderOperations<Encoder>::dispatchOnTiles(TLQSize threads, const TLQRegion& region,
+                                                std::optional<std::uint32_t> layer) {
+    const TileSize ofTile{drawCount(threads.width), drawCount(threads.height)};
+    if (!_impl->dispatchThreadsPerTile(ofTile, region, layer)) {
+        _impl->common.commandBuffer.fail(
+            "Regions of tiles are not supported under a rate map that may change");
+    }
+}
+
+template <class Encoder>
+void RenderOperations<Encoder>::setThreadgroupMemoryLength(std::uint64_t, std::uint64_t offset,
+                                                           std::uint64_t index) {
+    constexpr std::uint32_t isThreadgroupMemory = 1u << 31;
+    auto& tile = _impl->tile.driver.threadgroupOffsets;
+    if (index >= tile.size() || offset >= isThreadgroupMemory) {
+        return _impl->common.commandBuffer.fail("There is no such threadgroup memory");
+    }
+    tile[index] = _impl->fragment.driver.threadgroupOffsets[index] =
+        std::uint32_t(offset) | isThreadgroupMemory;
+}
+
 // ---- State
 
 template <class Encoder>

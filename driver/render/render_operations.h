@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <optional>
 #include <span>
 
 #include "driver/render/framebuffer.h"
@@ -37,6 +38,19 @@ public:
         _impl->drawPrimitives(type, drawCount(vertexStart), drawCount(vertexCount),
                               drawCount(instanceCount), drawCount(baseInstance));
     }
+
+    // ---- Programs on tiles
+
+    void dispatchThreadsPerTile(TLQSize threads) override;
+    void dispatchThreadsPerTile(TLQSize threads, TLQRegion region) override {
+        dispatchOnTiles(threads, region, {});
+    }
+    void dispatchThreadsPerTile(TLQSize threads, TLQRegion region,
+                                std::uint32_t renderTargetArrayIndex) override {
+        dispatchOnTiles(threads, region, renderTargetArrayIndex);
+    }
+    void setThreadgroupMemoryLength(std::uint64_t length, std::uint64_t offset,
+                                    std::uint64_t index) override;
 
     // ---- State
 
@@ -128,6 +142,9 @@ protected:
     Recycled<RenderContext> _impl{nullptr, {nullptr}};
 
 private:
+    void dispatchOnTiles(TLQSize threads, const TLQRegion& region,
+                         std::optional<std::uint32_t> layer);
+
     std::uint32_t _batchCount = 0;
 };
 

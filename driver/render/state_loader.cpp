@@ -159,6 +159,14 @@ FragmentStateWords RenderUSCStateLoader::emitFragmentProgram(const PixelProgramV
     return emitFragmentProgram(program, words, stageTables(driver, user));
 }
 
+FragmentStateWords RenderUSCStateLoader::emitTileProgram(const TileProgramVariant& program,
+                                                         TileDriverArgumentTable& driver,
+                                                         const ArgumentSources& user) {
+    auto words = program.stateWords;
+    words.inputs.set<FragmentStageInputs::Address>(program.varyingTable->address(0));
+    return emitFragmentProgram(program, words, stageTables(driver, user));
+}
+
 // ---- Programs of tiles
 
 template <class Program, class Key>

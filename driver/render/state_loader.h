@@ -57,6 +57,11 @@ public:
                                            const ArgumentSources& user,
                                            unsigned provokingVertexMode);
 
+    /// The same for a program that runs on tiles.
+    FragmentStateWords emitTileProgram(const TileProgramVariant& program,
+                                       TileDriverArgumentTable& driver,
+                                       const ArgumentSources& user);
+
     // ---- Programs of the driver's own draws. They have no table but their own.
 
     using VertexToken = VDMEncoderGen4::VsStateToken;

@@ -88,8 +88,7 @@ IPFEncoderGen4::ScissorBits allTiles(const RenderGeometry& pass) {
 
 void drawOnTiles(const TileDispatch& dispatch, const FragmentStateWords& program,
                  const Framebuffer& framebuffer, ContextCommon& common,
-                 RenderUSCStateLoader& loader, ScissorTable& scissors,
-                 SpillInfoGen2& vertexSpill) {
+                 RenderUSCStateLoader& loader, ScissorTable& scissors, SpillInfoGen2& vertexSpill) {
     const auto& pass = framebuffer.geometry;
     const auto& vertices = common.device.tilePrograms->findDispatch(dispatch.program);
     common.useProgram(vertices);

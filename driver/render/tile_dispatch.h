@@ -1,6 +1,7 @@
 /// Programs that run on whole tiles while a render pass is drawn, and at its end: tile functions of
-/// applications, and ends of tile for what the pixel back end cannot store. The GPU has no launch for
-/// them: a draw of rectangles covers the tiles, with the program in the place of a fragment program.
+/// applications, and ends of tile for what the pixel back end cannot store. The GPU has no launch
+/// for them: a draw of rectangles covers the tiles, with the program in the place of a fragment
+/// program.
 #pragma once
 
 #include <cstdint>
@@ -22,8 +23,8 @@ class RenderUSCStateLoader;
 class SpillInfoGen2;
 
 struct TileDispatch {
-    /// `threads`: of each tile. A rectangle covers whole regions when they fill the tiles, else each
-    /// tile has one of its own. `layer`: of the targets; none: all of them.
+    /// `threads`: of each tile. A rectangle covers whole regions when they fill the tiles, else
+    /// each tile has one of its own. `layer`: of the targets; none: all of them.
     TileDispatch(TileSize tile, TileSize threads, std::span<const TLQRegion> regions,
                  std::optional<std::uint32_t> layer = {});
 

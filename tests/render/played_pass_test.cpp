@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "driver/render/render_encoder.h"
+#include "driver/render/tile_dispatch.h"
 #include "driver/resources/textures/fenwor_texture.h"
 #include "platform/gantrel/blit_encoder.h"
 #include "platform/gpu/pass_tiles.h"
@@ -368,6 +369,62 @@ TEST_F(PlayedPasses, WhatTheBackEndCannotStoreIsStored) {
     target.storeAction = TLQStoreActionResolve;
     run(pass, [](auto&) {});
     EXPECT_TRUE(isFilledWith(*target.resolveTexture.get(), {0.25, 1, 2, 3}));
+}
+
+/// A tile function sees what draws have left in the tile, and its work is stored.
+TEST_F(PlayedPasses, TileFunctionsWorkOnTheTile) {
+    static std::vector<std::uint32_t> seen;
+    seen.clear();
+    const auto descriptor = platform::make<TLQTileRenderPipelineDescriptor>();
+    descriptor->colorAttachments[0].pixelFormat = rgba8;
+    descriptor->tileFunction = function({.name = "work on tiles",
+                                         .buffers = {2},
+                                         .registers = 16,
+                                         .runs =
+                                             [](Launch& launch) {
+                                                 seen.push_back(launch.buffer<std::uint32_t>(2)[0]);
+                                                 brighten(launch);
+                                             }},
+                                        TLQFunctionTypeKernel);
+    const auto onTiles = device->newRenderPipelineStateWithTileDescriptor(descriptor.get(), &error);
+    ASSERT_TRUE(onTiles) << failure();
+    const auto shapes = pipeline({.name = "place"}, {.name = "brighten", .runs = brighten});
+    const auto numbers = device->newBufferWithLength(4096, 0);
+    for (std::uint32_t i = 0; i < 10; ++i) static_cast<std::uint32_t*>(numbers->contents())[i] = i;
+
+    const auto target = image(rgba8, 100, 50);
+    run(passTo(target), [&](auto& encoder) {
+        encoder.setRenderPipelineState(shapes.get());
+        encoder.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+        encoder.setRenderPipelineState(onTiles.get());
+        encoder.setTileBuffer(numbers.get(), 4 * 7, 2);
+        encoder.dispatchThreadsPerTile({encoder.tileWidth(), encoder.tileHeight(), 1});
+        encoder.dispatchThreadsPerTile({64, 64, 1});  // more than a threadgroup can have
+        encoder.setTileBufferOffset(4 * 9, 2);
+        encoder.dispatchThreadsPerTile({8, 8, 1}, {{40, 0, 0}, {20, 20, 1}});
+        encoder.setRenderPipelineState(shapes.get());
+        encoder.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+    });
+    EXPECT_EQ(seen, (std::vector<std::uint32_t>{7, 9}));
+    constexpr std::uint32_t black = 0xFF000000;
+    std::vector<std::uint32_t> texels(5000);
+    target->getBytes(texels.data(), 400, 0, {{}, {100, 50, 1}}, 0, 0);
+    EXPECT_EQ(texels, std::vector<std::uint32_t>(5000, black + 4));
+}
+
+TEST(TileDispatches, CoverWholeTiles) {
+    const TileSize tile{32, 32};
+    const TLQRegion region[] = {{{}, {100, 50, 1}}}, inside[] = {{{40, 0, 0}, {30, 10, 1}}};
+    const TileDispatch filled(tile, tile, region), small(tile, {8, 8}, region),
+        one(tile, {8, 8}, inside, 3);
+    EXPECT_EQ(filled.rectangles, 1u);
+    EXPECT_EQ(filled.arguments.extentX[0], 127.99609375f);
+    EXPECT_EQ(filled.arguments.extentY[0], 63.99609375f);
+    EXPECT_EQ(small.rectangles, 8u);
+    EXPECT_EQ(small.arguments.extentX[0], 7.99609375f);
+    EXPECT_EQ(one.arguments.firstTileX[0], 1u);
+    EXPECT_EQ(one.rectangles, 2u);
+    EXPECT_EQ(one.program.raw(), 4u);
 }
 
 }  // namespace
