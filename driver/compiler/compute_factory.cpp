@@ -68,22 +68,27 @@ Ref<ZarnFenworFamilyComputePipeline> newPipeline(
 /// None without data of the compiler.
 Ref<TLQComputePipelineReflection> newReflection(const ComputeRequest& request,
                                                 const ComputeCompile& compile,
-                                                const ComputePipeline& pipeline) {
-    auto data = compile.reflectionData();
+                                                ZarnFenworFamilyComputePipeline& pipeline) {
+    pipeline.reports = compile.reports(request.libraries);
+    const auto& data = pipeline.reports.reflectionData;
     if (!data) return nullptr;
-    const auto& variant = *pipeline.variant;
+    const auto& implementation = pipeline.impl();
+    const auto& variant = *implementation.variant;
     auto reflection = platform::make<TLQComputePipelineReflection>();
-    reflection->data = std::move(data);
+    reflection->data = data;
     reflection->dynamicLibraries = request.libraries;
     reflection->serializedStageInputDescriptor = compile.request.descriptorData;
     reflection->device = request.pipeline.device;
     reflection->options = request.pipeline.options | basicReflection;
-    reflection->flags = (pipeline.stackBytes != 0) | variant.reflection.first << 1 |
+    reflection->flags = (implementation.stackBytes != 0) | variant.reflection.first << 1 |
                         variant.reflection.second << 2 | variant.reflection.third << 3 |
                         bool(variant.code.dataCommon) << 4;
     if (request.pipeline.options & TLQPipelineOptionPerformanceStatistics) {
         reflection->performanceStatistics =
             createPerformanceStatisticsDictionary(variant.statistics, compile.statistics);
+    }
+    if (request.pipeline.options & TLQPipelineOptionConstantSamplers) {
+        reflection->constantSamplers = variant.constantSamplers();
     }
     return reflection;
 }
@@ -99,7 +104,7 @@ void finish(const ComputeRequest& request, const ComputeCompile& compile,
     }
     pipeline->emitLabel();
     compile.tellCompileTimes(*variant);
-    pipeline->reflection = newReflection(request, compile, pipeline->impl());
+    pipeline->reflection = newReflection(request, compile, *pipeline);
     handler(pipeline, pipeline->reflection, nullptr);
 }
 

@@ -118,6 +118,13 @@ std::uint64_t ZarnFenworFamilyComputePipeline::allocatedSize() const {
            (_indirect ? sizeof(Zarn::IndirectPipelineRecord) : 0);
 }
 
+Ref<TLQFunctionReflection>
+ZarnFenworFamilyComputePipeline::functionReflectionWithFunctionDescriptor(
+    TLQFunctionDescriptor* descriptor) const {
+    return newFunctionReflectionWithFunctionDescriptor(descriptor, device(),
+                                                       reports.reflectionData);
+}
+
 TLQPipelineBinaries ZarnFenworFamilyComputePipeline::pipelineBinaries() const {
     TLQPipelineBinaries binaries;
     _impl->linked.addBinaries(*_impl->variant, "compute", binaries);

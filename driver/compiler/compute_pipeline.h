@@ -62,6 +62,8 @@ public:
     std::uint64_t staticThreadgroupMemoryLength() const override;
     std::uint64_t imageblockMemoryLengthForDimensions(TLQSize dimensions) const override;
     std::uint64_t getComputeKernelTelemetryID() const override;
+    Ref<TLQFunctionReflection> functionReflectionWithFunctionDescriptor(
+        TLQFunctionDescriptor* descriptor) const override;
     /// What indirect commands hold for the pipeline.
     std::uint64_t uniqueIdentifier() const override;
     /// What argument buffers hold for it; 0 without support for indirect command buffers.

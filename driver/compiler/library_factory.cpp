@@ -3,6 +3,7 @@
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
 #include "driver/programs/dynamic_library.h"
+#include "platform/runtime/log.h"
 
 namespace Zarn {
 namespace {
@@ -21,6 +22,14 @@ Ref<platform::Object> instrumentationOf(const TLQBinaryRequestReply& reply) {
     return instrumentation;
 }
 
+/// Kernel traces see when such a compile begins and when it ends.
+enum class LibraryEvent : std::uint32_t { begins = 0x200, ends = 0x201 };
+void trace(ZarnFenworFamilyDevice& device, LibraryEvent event, bool async) {
+    constexpr std::uint32_t driverEvents = 0x80;
+    GantrelDeviceTraceEvent(&device, driverEvents, std::uint32_t(event),
+                            device.globalTraceObjectID(), async);
+}
+
 }  // namespace
 
 void UserCommonShaderFactory::createDynamicLibrary(TLQLibrary* library,
@@ -29,8 +38,9 @@ void UserCommonShaderFactory::createDynamicLibrary(TLQLibrary* library,
                                                    DynamicLibraryHandler handler,
                                                    const CompileClient& client) {
     const auto receive = [device = Ref<ZarnFenworFamilyDevice>(&_device),
-                          library = Ref<TLQLibrary>(library),
+                          library = Ref<TLQLibrary>(library), async,
                           handler = std::move(handler)](const TLQBinaryRequestReply& reply) {
+        trace(*device, LibraryEvent::ends, async);
         if (const auto failure = errorOf(reply)) return handler(nullptr, failure);
         const auto result = platform::make<ZarnFenworFamilyDynamicLibrary>();
         if (!result->initWithLibrary(library.get(), reply.image, device.get())) {
@@ -42,6 +52,7 @@ void UserCommonShaderFactory::createDynamicLibrary(TLQLibrary* library,
     };
     const auto key =
         UserProgramKeyFactory::CreateDynamicLibraryKey(*_device.impl(), computeDescriptor);
+    trace(_device, LibraryEvent::begins, async);
     _device.compiler()->compileLibraryRequest(
         {.sync = !async,
          .library = library,
@@ -64,10 +75,12 @@ void UserCommonShaderFactory::compileVisibleFunction(
     request->vendorPluginFunctionId = TLQIdentifier{};
     request->driverKeyData =
         UserProgramKeyFactory::CreateDynamicLibraryKey(*_device.impl(), nullptr).serialize();
+    trace(_device, LibraryEvent::begins, async);
     _device.compiler()->compileFunctionRequest(
         request.get(), client.compilerTask.get(),
         [device = Ref<ZarnFenworFamilyDevice>(&_device), function = Ref<_TLQFunction>(function),
-         done = std::move(done)](const TLQBinaryRequestReply& reply) {
+         async, done = std::move(done)](const TLQBinaryRequestReply& reply) {
+            trace(*device, LibraryEvent::ends, async);
             if (auto instrumentation = instrumentationOf(reply)) {
                 function->debugInstrumentationData = std::move(instrumentation);
             }

@@ -73,7 +73,8 @@ bool LinkedCode::load(const UserProgramVariant& program, const ProgramLinkage& l
     const DynamicLoader::LinkOptions options{
         .programTLSBytes = program.threadDataBytes,
         .forIndirectCommandBuffers = program.runsFromIndirectCommandBuffers,
-        .builtinState = &builtinState};
+        .builtinState = &builtinState,
+        .filter = &used};
     if (!DynamicLoader::load(program.device, modules, state, options, &error)) return false;
     auto& telemetry = program.device.runtimeDevice.telemetry();
     if (state.usesDPG) telemetry.use(TelemetryFeature::MXU);

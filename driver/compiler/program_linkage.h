@@ -77,6 +77,7 @@ struct LinkedCode {
     /// In the order of `ProgramLinkage::libraries`.
     std::vector<std::shared_ptr<const DynamicLibraryCode>> libraries;
     std::vector<std::shared_ptr<const DynamicLibraryCode>> framebufferLibraries;
+    DynamicLoader::DynamicLibraryFilter used;  ///< not all that are linked are
 };
 
 /// A copy of the program, linked. None when something is missing; `error` then says what.

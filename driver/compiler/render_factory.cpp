@@ -1,5 +1,6 @@
 /// Render pipelines: their functions are compiled one after the other, because each has to fit the
 /// one before, and then linked to what the description adds.
+#include <algorithm>
 #include <atomic>
 #include <functional>
 #include <optional>
@@ -233,7 +234,8 @@ std::uint64_t reflectionFlags(const RenderPipeline& pipeline) {
         const auto& facts = fragment->reflection;
         flags |= facts[0] | facts[2] << 1 | facts[3] << 2 | facts[1] << 6 |
                  (fragment->loadState.needs().spillBytes != 0) << 4 |
-                 (fragment->outputValue != 0) << 5 | bool(fragment->code.dataCommon) << 10;
+                 (fragment->hasOpenTargets() || fragment->outputValue != 0) << 5 |
+                 bool(fragment->code.dataCommon) << 10;
     }
     return flags;
 }
@@ -251,23 +253,45 @@ platform::Dictionary performanceStatistics(const RenderCompile& compile) {
     return statistics;
 }
 
-/// None without data of the compiler, or when nobody asked for any.
+/// Of both programs, each once.
+std::vector<std::uint64_t> constantSamplers(const RenderCompile& compile) {
+    auto samplers = compile.vertex->constantSamplers();
+    if (compile.fragment) {
+        for (const auto sampler : compile.fragment->constantSamplers()) samplers.push_back(sampler);
+    }
+    std::ranges::sort(samplers);
+    const auto repeated = std::ranges::unique(samplers);
+    samplers.erase(repeated.begin(), repeated.end());
+    return samplers;
+}
+
+/// None without data of the compiler, or when nobody asked for any. The pipeline keeps the data of
+/// each stage.
 Ref<TLQRenderPipelineReflection> newReflection(const RenderCompile& compile,
-                                               const RenderPipeline& pipeline) {
+                                               ZarnFenworFamilyRenderPipeline& pipeline) {
     const auto& request = compile.request;
     const auto options = request.pipeline.options;
     if (options == 0) return nullptr;
     auto reflection = platform::make<TLQRenderPipelineReflection>();
-    reflection->vertex = {compile.vertexCompile->reflectionData(), request.vertex.libraries};
-    if (compile.fragment) {
-        reflection->fragment = {compile.fragmentCompile->reflectionData(),
-                                request.fragment.libraries};
-    }
+    const auto report = [](const auto& stageCompile, const auto& libraries, const auto& stage,
+                           TLQStageReports& reports, TLQRenderPipelineReflection::Stage& shown) {
+        if (!stageCompile) return;
+        const auto used = stage.linked.used.newFilteredLinkedDynamicLibraries(libraries);
+        reports = stageCompile->reports(used);
+        shown = {reports.reflectionData, used};
+    };
+    report(compile.vertexCompile, request.vertex.libraries, pipeline.impl().vertex,
+           pipeline.vertexReports, reflection->vertex);
+    report(compile.fragmentCompile, request.fragment.libraries, pipeline.impl().fragment,
+           pipeline.fragmentReports, reflection->fragment);
     if (!reflection->vertex.data && !reflection->fragment.data) return nullptr;
     reflection->serializedVertexDescriptor = compile.vertexCompile->request.descriptorData;
     reflection->device = request.pipeline.device;
     reflection->options = options | basicReflection;
-    reflection->flags = reflectionFlags(pipeline);
+    reflection->flags = reflectionFlags(pipeline.impl());
+    if (options & TLQPipelineOptionConstantSamplers) {
+        reflection->constantSamplers = constantSamplers(compile);
+    }
     if (options & TLQPipelineOptionPerformanceStatistics) {
         reflection->performanceStatistics = performanceStatistics(compile);
     }
@@ -307,7 +331,7 @@ void finish(const RenderCompile& compile, const TLQReflectedRenderPipelineHandle
                              compile.request.descriptor->label, std::move(implementation));
     pipeline->emitLabel();
     tellCompileTimes(compile);
-    pipeline->reflection = newReflection(compile, pipeline->impl());
+    pipeline->reflection = newReflection(compile, *pipeline);
     handler(pipeline, pipeline->reflection, nullptr);
 }
 

@@ -276,6 +276,35 @@ TLQPipelineBinaries ZarnFenworFamilyRenderPipeline::pipelineBinaries() const {
     return binaries;
 }
 
+Ref<TLQFunctionReflection> ZarnFenworFamilyRenderPipeline::functionReflectionWithFunctionDescriptor(
+    TLQFunctionDescriptor* descriptor, std::uint64_t stage) const {
+    const auto* const reports = stage == TLQRenderStagesVertex     ? &vertexReports
+                                : stage == TLQRenderStagesFragment ? &fragmentReports
+                                : stage == TLQRenderStagesTile     ? &tileReports
+                                                                   : nullptr;
+    if (!reports) return nullptr;
+    return newFunctionReflectionWithFunctionDescriptor(descriptor, device(),
+                                                       reports->reflectionData);
+}
+
+namespace {
+
+Ref<platform::Data> binaryOf(const Zarn::UserProgramVariant* program) {
+    return program ? program->binary() : nullptr;
+}
+
+}  // namespace
+
+Ref<platform::Data> ZarnFenworFamilyRenderPipeline::newVertexShaderDebugInfo() const {
+    return binaryOf(_impl->vertex.variant.get());
+}
+Ref<platform::Data> ZarnFenworFamilyRenderPipeline::newFragmentShaderDebugInfo() const {
+    return binaryOf(_impl->fragment.variant.get());
+}
+Ref<platform::Data> ZarnFenworFamilyRenderPipeline::newTileShaderDebugInfo() const {
+    return binaryOf(_impl->tile.variant.get());
+}
+
 // ---- Functions that are called through pointers
 
 const Zarn::FunctionHandles* ZarnFenworFamilyRenderPipeline::functionsOf(

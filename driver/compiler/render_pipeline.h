@@ -138,6 +138,11 @@ public:
     std::uint64_t uniqueIdentifier() const override;
     std::uint64_t allocatedSize() const override;
     TLQPipelineBinaries pipelineBinaries() const override;
+    Ref<TLQFunctionReflection> functionReflectionWithFunctionDescriptor(
+        TLQFunctionDescriptor* descriptor, std::uint64_t stage) const override;
+    Ref<platform::Data> newVertexShaderDebugInfo() const override;
+    Ref<platform::Data> newFragmentShaderDebugInfo() const override;
+    Ref<platform::Data> newTileShaderDebugInfo() const override;
 
     Ref<_TLQFunctionHandle> functionHandleWithFunction(_TLQFunction* function,
                                                        std::uint64_t stage) const override;

@@ -82,6 +82,7 @@ template <class Key, class Variant>
 void StageCompile<Key, Variant>::createProgramVariant(typename Variants::Completion done) {
     const auto self = this->shared_from_this();
     auto finish = [self, done = std::move(done)](const Outcome& outcome) {
+        self->_instrumentation = outcome.instrumentation;
         self->completeReflection(outcome, done);
     };
     if (!compilesAlone()) {
@@ -175,6 +176,7 @@ typename StageCompile<Key, Variant>::Outcome StageCompile<Key, Variant>::takeRep
     if (metadata.error == TLQCompilerErrorNoError) {
         auto outcome = build(reply, metadata.image);
         outcome.archiverId = metadata.archiverId;
+        outcome.instrumentation = metadata.debugInstrumentationData;
         return outcome;
     }
     const auto& library = request.settings.pipelineLibrary;
@@ -233,6 +235,19 @@ void StageCompile<Key, Variant>::completeReflection(const Outcome& outcome,
 template <class Key, class Variant>
 Ref<platform::Data> StageCompile<Key, Variant>::reflectionData() const {
     return _program.reflections.getReflectionData(_reflectionKey.hash);
+}
+
+template <class Key, class Variant>
+TLQStageReports StageCompile<Key, Variant>::reports(
+    std::vector<Ref<_TLQDynamicLibrary>> libraries) const {
+    TLQStageReports reports;
+    reports.reflectionData = reflectionData();
+    if (request.pipeline.options & TLQPipelineOptionShaderValidation && _instrumentation) {
+        reports.debugInstrumentationData = platform::make<TLQDebugInstrumentationData>();
+        reports.debugInstrumentationData->data = _instrumentation;
+        reports.debugInstrumentationData->linkedDynamicLibraries = std::move(libraries);
+    }
+    return reports;
 }
 
 template <class Key, class Variant>

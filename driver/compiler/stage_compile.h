@@ -77,6 +77,8 @@ public:
 
     /// None without data of the compiler.
     Ref<platform::Data> reflectionData() const;
+    /// What the pipeline keeps of it. `libraries`: that the program uses.
+    TLQStageReports reports(std::vector<Ref<_TLQDynamicLibrary>> libraries) const;
     /// Tells the host how long the pipeline took, if it wants to know. For pipelines of a single
     /// function; all of them count as compute pipelines.
     void tellCompileTimes(const Variant& variant) const;
@@ -85,6 +87,7 @@ public:
     platform::Dictionary statistics;  ///< empty when somebody else compiled the variant
 
 private:
+    Ref<platform::Object> _instrumentation;
     bool compilesAlone() const;
     void compile(std::function<void(Outcome)> done);
     Ref<TLQCompileFunctionRequestData> makeRequest(std::uint64_t compileOptions) const;

@@ -34,17 +34,24 @@ std::shared_ptr<TileCompile> newCompile(const TileRequest& request) {
 /// None without data of the compiler, or when nobody asked for any.
 Ref<TLQRenderPipelineReflection> newReflection(const TileRequest& request,
                                                const TileCompile& compile,
-                                               const TileProgramVariant& variant) {
+                                               ZarnFenworFamilyRenderPipeline& pipeline) {
     const auto options = request.pipeline.options;
-    auto data = compile.reflectionData();
-    if (options == 0 || !data) return nullptr;
+    if (options == 0) return nullptr;
+    const auto& [variant, linked, functions, linkage] = pipeline.impl().tile;
+    const auto used = linked.used.newFilteredLinkedDynamicLibraries(request.libraries);
+    pipeline.tileReports = compile.reports(used);
+    const auto& data = pipeline.tileReports.reflectionData;
+    if (!data) return nullptr;
     auto reflection = platform::make<TLQRenderPipelineReflection>();
-    reflection->tile = {std::move(data), request.libraries};
+    reflection->tile = {data, used};
     reflection->device = request.pipeline.device;
     reflection->options = options | basicReflection;
     if (options & TLQPipelineOptionPerformanceStatistics) {
         reflection->performanceStatistics =
-            createPerformanceStatisticsDictionary(variant.statistics, compile.statistics);
+            createPerformanceStatisticsDictionary(variant->statistics, compile.statistics);
+    }
+    if (options & TLQPipelineOptionConstantSamplers) {
+        reflection->constantSamplers = variant->constantSamplers();
     }
     return reflection;
 }
@@ -65,7 +72,7 @@ void finish(const TileRequest& request, const TileCompile& compile,
                              std::make_unique<RenderPipeline>(std::move(stage)));
     pipeline->emitLabel();
     compile.tellCompileTimes(*variant);
-    pipeline->reflection = newReflection(request, compile, *variant);
+    pipeline->reflection = newReflection(request, compile, *pipeline);
     handler(pipeline, pipeline->reflection, nullptr);
 }
 

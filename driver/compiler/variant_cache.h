@@ -27,7 +27,8 @@ struct CompileOutcome {
     std::string message = {};
     /// Only a store of programs was asked, so the next request may have more luck.
     bool mayTryAgain = false;
-    Ref<platform::Object> archiverId = {};  ///< for the compile of the next stage
+    Ref<platform::Object> archiverId = {};       ///< for the compile of the next stage
+    Ref<platform::Object> instrumentation = {};  ///< what tools need to read instrumented code
 };
 
 template <class Key, class Variant>

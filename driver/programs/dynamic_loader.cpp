@@ -354,13 +354,14 @@ void applySPIRelocations(const ModuleInfo& module, const TLQRelocations& relocat
     }
 }
 
-std::vector<Ref<ZarnFenworFamilyDynamicLibrary>>
-DynamicLibraryFilter::newFilteredLinkedDynamicLibraries(
-    const std::vector<Ref<ZarnFenworFamilyDynamicLibrary>>& libraries) const {
-    std::vector<Ref<ZarnFenworFamilyDynamicLibrary>> used;
-    std::copy_if(
-        libraries.begin(), libraries.end(), std::back_inserter(used),
-        [&](const auto& library) { return _used.count(&library->impl().linkInfo()) != 0; });
+std::vector<Ref<_TLQDynamicLibrary>> DynamicLibraryFilter::newFilteredLinkedDynamicLibraries(
+    const std::vector<Ref<_TLQDynamicLibrary>>& libraries) const {
+    std::vector<Ref<_TLQDynamicLibrary>> used;
+    std::copy_if(libraries.begin(), libraries.end(), std::back_inserter(used),
+                 [&](const auto& library) {
+                     const auto ours = platform::cast<ZarnFenworFamilyDynamicLibrary>(library);
+                     return ours && _used.count(&ours->impl().linkInfo()) != 0;
+                 });
     return used;
 }
 

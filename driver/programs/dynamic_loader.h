@@ -65,8 +65,8 @@ class DynamicLibraryFilter {
 public:
     void add(const LinkInfo& library) { _used.insert(&library); }
     /// The used ones, in the same order.
-    std::vector<Ref<ZarnFenworFamilyDynamicLibrary>> newFilteredLinkedDynamicLibraries(
-        const std::vector<Ref<ZarnFenworFamilyDynamicLibrary>>& libraries) const;
+    std::vector<Ref<_TLQDynamicLibrary>> newFilteredLinkedDynamicLibraries(
+        const std::vector<Ref<_TLQDynamicLibrary>>& libraries) const;
 
 private:
     std::set<const LinkInfo*> _used;

@@ -68,6 +68,8 @@ public:
     }
     /// For tools.
     Ref<platform::Data> binary() const;
+    /// What identifies the samplers whose state the compiler fixed.
+    std::vector<std::uint64_t> constantSamplers() const;
 
     // ---- Linking
 

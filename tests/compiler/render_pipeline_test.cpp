@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "platform/runtime/log.h"
+#include "platform/tellan/described_image.h"
 #include "tests/compiler/pipeline_test.h"
 
 using platform::CompileRequest;
@@ -248,6 +249,45 @@ TEST_F(RenderPipelines, ReflectTheirFunctionsWhenAsked) {
                                    descriptor->fragmentFunction->serialized()->span()));
     EXPECT_EQ(reflection->flags, 1u << 3);
     EXPECT_EQ(reflection->performanceStatistics.size(), 2u);
+}
+
+TEST_F(RenderPipelines, TellToolsWhatTheCompilerSaid) {
+    const auto instrumentation = platform::make<TLQFunctionDescriptor>();
+    const CompilerHook hook([&](const CompileRequest& request) -> Reply {
+        if (request.name != "shade") return std::nullopt;
+        TLQBinaryRequestReply reply;
+        reply.image = platform::describedProgramImage(*request.request->function);
+        reply.reflectionBlock = request.request->function->serialized();
+        reply.debugInstrumentationData = instrumentation;
+        return reply;
+    });
+    const auto sampler = [](std::uint64_t identifier) {
+        return [=](ReplyImage& image) { loading(image, 0).append(3).set(12, identifier); };
+    };
+    const auto descriptor = describe({.name = "place", .more = sampler(7)},
+                                     {.name = "shade", .more = sampler(3)});
+    descriptor->fragment.preloadedLibraries = {device->newDynamicLibrary(
+        TLQLibrary::describe(device, {{.name = "weigh", .type = TLQFunctionTypeVisible}}).get())};
+    Ref<TLQRenderPipelineReflection> reflection;
+    const auto pipeline = device->newRenderPipelineStateWithDescriptor(
+        descriptor.get(), TLQPipelineOptionShaderValidation | TLQPipelineOptionConstantSamplers,
+        &reflection, &error);
+    ASSERT_TRUE(pipeline && reflection) << failure();
+    EXPECT_EQ(reflection->constantSamplers, (std::vector<std::uint64_t>{3, 7}));
+    EXPECT_TRUE(reflection->fragment.dynamicLibraries.empty());  // nobody calls it
+    ASSERT_TRUE(pipeline->fragmentReports.debugInstrumentationData);
+    EXPECT_EQ(pipeline->fragmentReports.debugInstrumentationData->data, instrumentation);
+    EXPECT_FALSE(pipeline->vertexReports.debugInstrumentationData);
+
+    const auto wanted = platform::make<TLQFunctionDescriptor>();
+    wanted->name = "weigh";
+    for (const std::uint64_t stage : {0, 1, 2, 4, 32}) {
+        const bool isThere = stage == TLQRenderStagesVertex || stage == TLQRenderStagesFragment;
+        EXPECT_EQ(bool(pipeline->functionReflectionWithFunctionDescriptor(wanted.get(), stage)),
+                  isThere);
+    }
+    EXPECT_TRUE(pipeline->newVertexShaderDebugInfo() && pipeline->newFragmentShaderDebugInfo());
+    EXPECT_FALSE(pipeline->newTileShaderDebugInfo());
 }
 
 TEST_F(RenderPipelines, LinkTheFunctionsOfEachStage) {

@@ -562,7 +562,8 @@ TEST_F(Linking, LibrariesAreKeptInFiles) {
 
     DynamicLibraryFilter filter;
     filter.add(read->impl().linkInfo());
-    EXPECT_EQ(filter.newFilteredLinkedDynamicLibraries({made, read}), std::vector{read});
+    EXPECT_EQ(filter.newFilteredLinkedDynamicLibraries({made, read}),
+              std::vector<Ref<_TLQDynamicLibrary>>{read});
 
     const auto size = std::filesystem::file_size(path);
     for (const auto cut : {size - 1, std::uintmax_t{20}, std::uintmax_t{4}, std::uintmax_t{0}}) {
