@@ -23,12 +23,14 @@ struct ProgressMarker {
 };
 
 struct CommandBuffer {
-    // Neither is retained.
-    GantrelTellanCommandBufferBase* owner = nullptr;
-    GantrelTellanCommandBuffer* commandBuffer = nullptr;  ///< the same; none in version 4
+    /// The application learns that work is lost.
+    void fail(const char* reason) const;
 
-    /// No encoder record yet that runs. Whoever opens the first one clears this.
+    GantrelTellanCommandBufferBase* owner = nullptr;  ///< not retained
+    /// No encoder record yet. Whoever opens the first one clears this.
     bool firstCommand = true;
+    /// The same; none in version 4.
+    GantrelTellanCommandBuffer* commandBuffer = nullptr;
     /// Of the queue, when the command buffer was made.
     std::uint32_t priority = 1;
     bool hasComputeEncoder = false;

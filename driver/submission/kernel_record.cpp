@@ -79,8 +79,8 @@ void KernelRecord::skip() {
 
 void KernelRecord::drop(const char* reason) {
     skip();
-    logText(std::string("Zarn: Dropped a command: ") + reason + '\n');
-    _context.commandBuffer.owner->setError(platform::make<TLQError>("ZarnSubmission", 1, reason));
+    logText((std::string("Zarn: Dropped a command: ") + reason + '\n').c_str());
+    _context.commandBuffer.fail(reason);
 }
 
 void KernelRecord::endCommand(const std::string& label, bool isLast) {
@@ -132,6 +132,12 @@ void KernelRecord::appendResourceGroups(const ResourceGroupUsage::Summary& group
     header().groupListBytes = std::uint32_t(groupBytes + rangeBytes);
     const auto size = std::uint32_t(_size);
     std::memcpy(start() + offsetof(KernelCommandHeader, size), &size, sizeof size);
+}
+
+// ---- Failure
+
+void CommandBuffer::fail(const char* reason) const {
+    owner->setError(platform::make<TLQError>("ZarnSubmission", 1, reason));
 }
 
 }  // namespace Zarn
