@@ -23,5 +23,6 @@ int main(int argc, char** argv) {
     host::showSpecialization(*device);
     host::showCompression();
     host::showLayouts();
+    host::showRayTracing(bundle);
     return 0;
 }

@@ -27,5 +27,7 @@ void showSpecialization(GantrelTellanDevice& device);
 void showCompression();
 /// Region copies, on their own.
 void showLayouts();
+/// Rays and what they hit, on a device of its own.
+void showRayTracing(const std::string& bundle);
 
 }  // namespace host

@@ -160,6 +160,7 @@ void ComputeContext::beginComputePass() {
     _body->hardwareSubstreams = substreams.count() != 0;
     _body->preemptionAllowed = !common.commandBuffer.finePreemptionDisabled;
     _body->boundsBit5 = processOptions().bounds.get<ShaderBufferBounds::Checked5>();
+    _body->sparseKernels = _body->buildsTrees = _buildsTrees;
     _spill = SpillInfoGen2();
     common.contextSwitcher.setupComputeCommand(*_body, common.buffers);
     for (auto& slot : _body->slots) slot = common.buffers.allocate(poolArguments, 8, 8).gpu;
@@ -172,6 +173,11 @@ void ComputeContext::beginComputePass() {
     threadgroupBatches.beginNext();
     _deviceTables.forget();
     bindings.forgetResidency();
+}
+
+void ComputeContext::markTreeBuilder() {
+    _buildsTrees = true;
+    _body->sparseKernels = _body->buildsTrees = 1;
 }
 
 void ComputeContext::endComputePass(const std::string& label,

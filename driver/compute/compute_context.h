@@ -164,6 +164,8 @@ public:
     bool hasDispatched() const { return _dispatched; }
     /// The record reads samples that earlier ones have taken.
     void markCounterHeapResolve() { _body->counterHeapResolve = 1; }
+    /// All records do from now on.
+    void markTreeBuilder();
 
     // ---- Encoders that go on in the same pass
 
@@ -222,6 +224,7 @@ private:
     DeclaredResources _declared;
     bool _programIsResident = false;
     bool _dispatched = false;                        ///< in the open record
+    bool _buildsTrees = false;
     bool _lacksRoom = false;                         ///< the same
     bool _cacheFlush = false;                        ///< the next barrier also flushes
     ComputeCoalescingResourceTracker _tracker;       ///< of concurrent dispatches

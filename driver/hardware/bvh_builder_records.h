@@ -404,6 +404,27 @@ struct RefitLevelSetup {
 };
 static_assert(sizeof(RefitLevelSetup) == 40);
 
+/// Of refits that go through their trees together.
+struct CoalescedRefitParams {
+    std::uint64_t scratch{};  ///< a word for each tree
+    std::uint16_t scratchCount{};
+    std::uint8_t gap00A[6]{};
+    std::uint64_t refits{};  ///< the addresses of their `RefitParams`
+    std::uint16_t refitCount{};
+    std::uint8_t gap01A[6]{};
+    std::uint32_t count{};
+    std::uint32_t level{};
+};
+static_assert(sizeof(CoalescedRefitParams) == 40);
+
+struct CoalescedRefitLevel {
+    enum Pass : std::uint32_t { nodes = 1, blocks = 2 };
+    Pass pass;
+    std::uint32_t level, firstWideLevel;
+    std::uint32_t threads[2];  ///< of a threadgroup
+};
+static_assert(sizeof(CoalescedRefitLevel) == 20);
+
 struct PLOCRefitSizes {
     std::uint16_t threads = 0, qtbThreadsPerNode = 0, qtbThreads = 0;
 };

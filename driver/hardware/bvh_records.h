@@ -135,8 +135,8 @@ static_assert(sizeof(BVHNode) == 64);
 // ---- Leaves
 
 /// Begins the leaf of a primitive. Its shape follows: for a triangle its corners, for a box the
-/// `BVHBox`, for a segment of a curve the number of its first control point. In motion that is
-/// there for two keyframes, and behind them a `BVHMotionStep`.
+/// `BVHBox`, for a segment of a curve the `BVHCurve`. In motion that is there for two keyframes,
+/// and behind them a `BVHMotionStep`.
 struct BVHPrimitive {
     std::uint32_t primitive;
     std::uint32_t geometry;
@@ -147,7 +147,11 @@ struct BVHPrimitive {
 /// The first of the two keyframes.
 using BVHMotionStep = std::uint32_t;
 
-/// Those of each keyframe follow each other.
+/// A segment. Its control points lie in the structure; those of each keyframe follow each other.
+struct BVHCurve {
+    std::uint32_t firstControlPoint;
+    std::uint8_t basis, type, endCaps, controlPointCount;
+};
 struct BVHControlPoint {
     float position[3], radius;
 };
@@ -186,11 +190,11 @@ struct BVHContents {
     std::uint64_t unused00;
     std::uint32_t controlPointCount;
     std::uint8_t unused0C[28];
-    std::uint64_t dataBytes;
+    std::uint64_t dataWords;  ///< of 32 bits
     std::uint8_t unused30[32];
 };
 static_assert(offsetof(BVHContents, controlPointCount) == 8);
-static_assert(offsetof(BVHContents, dataBytes) == 40);
+static_assert(offsetof(BVHContents, dataWords) == 40);
 static_assert(sizeof(BVHContents) == 80);
 
 /// Follows the contents, for each geometry. Its first primitive's data begin where those of the

@@ -242,7 +242,8 @@ struct ZarnComputeCommandRec {
     std::uint8_t isBlit;
     std::uint8_t boundsBit5;
     std::uint8_t sparseKernels;
-    std::uint8_t gap257[2];
+    std::uint8_t gap257;
+    std::uint8_t buildsTrees;
     std::uint8_t commandBufferTimestamp;
     std::uint8_t counterHeapResolve;
     std::uint8_t gap25B;

@@ -34,13 +34,13 @@ const char* addBuild(BuilderStream& stream, DeferredBatches& batches, const Buil
     const auto bottomUp = isTopDown ? PLOCScratchInfo() : allocatePLOCScratch(d, allocator);
     const auto topDown =
         isTopDown ? allocateTopDownScratch(d, allocator, size.body) : TopDownScratchInfo();
-    const auto start = roundUp(scratchOffset, 64);
-    if (start > scratch->length() || allocator.scratchSize() > scratch->length() - scratchOffset) {
+    if (scratchOffset > scratch->length() ||
+        allocator.scratchSize() > scratch->length() - scratchOffset) {
         return "The scratch buffer is too small";
     }
     stream.use(destination->buffer(), BuilderStream::writes);
     stream.use(scratch, BuilderStream::writes);
-    allocator.bind(destination->gpuAddress(), scratch->gpuAddress() + start);
+    allocator.bind(destination->gpuAddress(), scratch->gpuAddress() + roundUp(scratchOffset, 64));
 
     BuildInputs inputs{d, *descriptor, *destination, allocator, {}, {}};
     if (d.isInstances() && d.instanceDescriptorType < TLQInstanceDescriptorTypeIndirect) {
@@ -50,6 +50,9 @@ const char* addBuild(BuilderStream& stream, DeferredBatches& batches, const Buil
         inputs.pairCounts =
             stream.BuilderBufferForPrivateAllocation(d.geometryCount * sizeof(std::uint32_t), true);
     }
+    const bool isExtended = d.usage & TLQAccelerationStructureUsageExtendedLimits;
+    stream.trace(BuilderStream::Event::build, std::uint64_t(d.builderKind), d.primitiveCount,
+                 !d.isInstances(), d.isRefittable() | d.isFastBuild() << 1 | isExtended << 2);
     auto& batch =
         batches.getBatchForCommand({BVHCommandType::build,
                                     nullptr,

@@ -7,6 +7,7 @@
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
 #include "platform/gantrel/acceleration_structure.h"
+#include "platform/runtime/log.h"
 
 namespace Zarn {
 namespace {
@@ -24,7 +25,9 @@ BuilderBuffer builderBufferOf(const GantrelTellanAccelerationStructure& structur
 BuilderStream::BuilderStream(ZarnFenworFamilyComputeContext& encoder)
     : encoder(encoder),
       device(encoder.impl().common.device),
-      generation(device.host.riaBvhGenOverride) {}
+      generation(device.host.riaBvhGenOverride) {
+    context().markTreeBuilder();
+}
 
 // ---- Memory
 
@@ -93,6 +96,14 @@ void BuilderStream::runThreads(Kernel kernel, std::uint64_t count, std::uint32_t
 
 void BuilderStream::runFromMemory(Kernel kernel, std::uint64_t size) {
     if (select(kernel)) context().dispatchThreadsFromMemory(size, nullptr);
+}
+
+void BuilderStream::trace(Event event, std::uint64_t first, std::uint64_t second,
+                          std::uint64_t third, std::uint64_t fourth) const {
+    constexpr std::uint32_t driverEvents = 0x80;
+    if (!*platform::globalGPUCommPage) return;
+    GantrelDeviceTraceEvent(&device.runtimeDevice, driverEvents, std::uint32_t(event), first,
+                            second, third, fourth);
 }
 
 void BuilderStream::dispatchWithIndirectThreadCountExtended(Kernel kernel, const CountSource& count,

@@ -90,6 +90,11 @@ public:
                                                  const BuilderBuffer& elementsPerThread,
                                                  const ThreadRule& rule);
 
+    /// For kernel traces.
+    enum class Event : std::uint32_t { build = 0x300, refit, copy };
+    void trace(Event event, std::uint64_t first, std::uint64_t second = 0, std::uint64_t third = 0,
+               std::uint64_t fourth = 0) const;
+
 private:
     ComputeContext& context() const { return encoder.impl(); }
     const ComputePipeline& pipelineOf(Kernel kernel) const;

@@ -46,6 +46,12 @@ std::string formattedQuarters(const char* format, std::uint64_t value) {
 
 }  // namespace
 
+std::string nothingFormatter(std::uint64_t) { return {}; }
+
+std::string int32x2Formatter(std::uint64_t value) {
+    return formatted("%8d,%8d", std::int32_t(value >> 32), std::int32_t(value));
+}
+
 std::string intFormatter(std::uint64_t value) {
     return formatted("%" PRId64, static_cast<std::int64_t>(value));
 }

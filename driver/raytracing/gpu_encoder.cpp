@@ -8,6 +8,7 @@
 #include "driver/raytracing/build_entry.h"
 #include "driver/raytracing/refits.h"
 #include "driver/raytracing/structure_copies.h"
+#include "driver/raytracing/structure_export.h"
 #include "driver/raytracing/top_down_builds.h"
 
 using Encoder = ZarnFenworFamilyRayTracingGPUBuilder;
@@ -337,6 +338,29 @@ void Encoder::deserializeInstanceAccelerationStructure(Structure* structure,
                                                        TLQAccelerationStructureDescriptor*) {
     deserialize(structure, &primitiveAccelerationStructures, buffer, serializedBufferOffset,
                 __func__);
+}
+
+// ---- Exported trees
+
+bool Encoder::writeGenericBVHStructureSizesOfAccelerationStructure(Structure* structure,
+                                                                   TLQGenericBVHSizes* into) {
+    if (!structure || !into || !Zarn::isGenericVersion(into->version)) return false;
+    const auto sizes = _device->newBufferWithLength(sizeof into->sizes, 0);
+    if (!useNow(structure->buffer(), sizes.get(), __func__)) return false;
+    encodeWriteGenericSizes(*_stream, *structure, into->version, sizes->gpuAddress());
+    static_cast<GantrelTellanCommandBuffer&>(*_commandBuffer)
+        .addCompletedHandler([sizes, result = Ref(into)](GantrelTellanCommandBuffer*) {
+            std::memcpy(&result->sizes, sizes->contents(), sizeof result->sizes);
+        });
+    return true;
+}
+
+bool Encoder::writeGenericBVHStructureOfAccelerationStructure(Structure* structure,
+                                                              TLQGenericBVHBuffers* into) {
+    if (!structure || !into || !Zarn::isGenericVersion(into->version)) return false;
+    if (!useNow(structure->buffer(), structure->buffer(), __func__)) return false;
+    encodeWriteGenericBVHStructures(*_stream, *structure, *into);
+    return true;
 }
 
 // ---- For the compute encoder

@@ -78,6 +78,11 @@ public:
     void writeAccelerationStructureTraversalDepth(Structure* structure, GantrelTellanBuffer* buffer,
                                                   std::uint64_t offset) override;
 
+    bool writeGenericBVHStructureSizesOfAccelerationStructure(Structure* structure,
+                                                              TLQGenericBVHSizes* into) override;
+    bool writeGenericBVHStructureOfAccelerationStructure(Structure* structure,
+                                                         TLQGenericBVHBuffers* into) override;
+
     // ---- For the compute encoder, ahead of everything that waits
 
     void useResource(GantrelTellanResource* resource, std::uint64_t usage) override;

@@ -16,12 +16,6 @@
 namespace Zarn {
 namespace {
 
-/// Levels that lie higher have so few nodes that several threads work on each.
-std::uint32_t firstWideLevel(const Device& device) {
-    constexpr std::uint32_t manyCores = 31;
-    return device.coreCount < manyCores ? 6 : 7;
-}
-
 /// Blocks of triangles are refitted by four threads each.
 constexpr std::uint8_t refitsInQuarters = 3;
 
@@ -110,6 +104,7 @@ Refit prepareRefit(BuilderStream& stream, const RefitRequest& request) {
         params.childAddresses = children.addresses.gpuAddress;
     }
     refit.params = stream.copyOf(params);
+    stream.trace(BuilderStream::Event::refit, d.primitiveCount);
     return refit;
 }
 
@@ -125,10 +120,10 @@ void encodeTopDownRefit(BuilderStream& stream, const Refit& refit) {
                             refitBlocks = 120;
     constexpr std::uint64_t levelTable = 120, firstLevel = 128;
     const bool forInstances = refit.descriptor.isInstances();
-    const auto wide = firstWideLevel(stream.device);
+    const auto wide = firstWideRefitLevel(stream);
     const auto lastLevel = refit.descriptor.maxDepth - 1;
     const auto count = lastLevel + refit.refitsBlocks;
-    stream.setThreadgroupMemoryLength(stream.generation < 5 ? 1536 : 2688, 0);
+    setRefitMemory(stream);
 
     const auto sizes = stream.BuilderBufferForPrivateAllocation(
                    std::max(count, 1u) * sizeof(BVHLaunchSize), true),
@@ -204,25 +199,45 @@ void encodePLOCRefit(BuilderStream& stream, const Refit& refit) {
 
 }  // namespace
 
-void encodeRefit(BuilderStream& stream, const Refit& refit) {
+std::uint32_t firstWideRefitLevel(const BuilderStream& stream) {
+    constexpr std::uint32_t manyCores = 31;
+    return stream.device.coreCount < manyCores ? 6 : 7;
+}
+
+void setRefitMemory(BuilderStream& stream) {
+    stream.setThreadgroupMemoryLength(stream.generation < 5 ? 1536 : 2688, 0);
+}
+
+void encodeRefitData(BuilderStream& stream, const Refit& refit) {
     const auto& d = refit.descriptor;
     const auto target = builderBufferOf(*refit.target);
+    encodeCopyMotionTransforms(stream, d, target);
+    if (refit.refitsVertexData && d.leafClass() == BVHLeafClass::curves) {
+        encodeCopyControlPoints(stream, d, refit.resources, target);
+    }
+}
+
+void encodeRefitBoxes(BuilderStream& stream, const Refit& refit) {
+    stream.bind(paramsSlot, refit.params);
+    if (refit.descriptor.builderKind == BVHBuilderKind::topDown) {
+        encodeTopDownRefit(stream, refit);
+    } else {
+        encodePLOCRefit(stream, refit);
+    }
+}
+
+void encodeRefit(BuilderStream& stream, const Refit& refit) {
+    const auto& d = refit.descriptor;
     if (refit.copies) {
         const DeferredBatch::Copy copy{refit.source, refit.target};
         encodeCopies(stream, {&copy, 1});
     }
     if (refit.params.gpuAddress == 0 || (d.isInstances() && d.instanceCount == 0)) return;
-    encodeCopyMotionTransforms(stream, d, target);
-    if (refit.refitsVertexData && d.leafClass() == BVHLeafClass::curves) {
-        encodeCopyControlPoints(stream, d, refit.resources, target);
+    encodeRefitData(stream, refit);
+    encodeRefitBoxes(stream, refit);
+    if (!d.isInstances()) {
+        encodeCopyPPD(stream, d, refit.resources, builderBufferOf(*refit.target));
     }
-    stream.bind(paramsSlot, refit.params);
-    if (d.builderKind == BVHBuilderKind::topDown) {
-        encodeTopDownRefit(stream, refit);
-    } else {
-        encodePLOCRefit(stream, refit);
-    }
-    if (!d.isInstances()) encodeCopyPPD(stream, d, refit.resources, target);
 }
 
 }  // namespace Zarn

@@ -22,6 +22,11 @@ CopyParams paramsOf(const DeferredBatch::Copy& copy) {
             copy.destination->accelerationStructureUniqueIdentifier()};
 }
 
+void traceCopy(const BuilderStream& stream, const DeferredBatch::Copy& copy) {
+    stream.trace(BuilderStream::Event::copy, std::uint32_t(copy.source->buffer()->length()),
+                 std::uint32_t(copy.destination->buffer()->length()));
+}
+
 /// Launches as many threads as the structure's used bytes need.
 void runCopy(BuilderStream& stream, const CopyParams& params) {
     const auto perThread = stream.copyOf(numBytesPerThread, true);
@@ -40,7 +45,10 @@ void runCopy(BuilderStream& stream, const CopyParams& params) {
 void encodeCopies(BuilderStream& stream, std::span<const DeferredBatch::Copy> copies) {
     constexpr std::uint32_t copyAll = 124, threads = 32, blockBytes = numBytesPerThread * threads;
     constexpr std::uint64_t mostBlocks = ~0u;
-    if (copies.size() == 1) return runCopy(stream, paramsOf(copies.front()));
+    if (copies.size() == 1) {
+        traceCopy(stream, copies.front());
+        return runCopy(stream, paramsOf(copies.front()));
+    }
     const auto params =
         stream.BuilderBufferForPrivateAllocation(copies.size() * sizeof(CopyParams), false);
     const auto firstBlocks =
@@ -77,6 +85,7 @@ void encodeCopies(BuilderStream& stream, std::span<const DeferredBatch::Copy> co
 
 void encodeCopyAndCompact(BuilderStream& stream, const DeferredBatch::Copy& copy) {
     constexpr std::uint32_t prepare = 58, copyCompacted = 57;
+    traceCopy(stream, copy);
     CopyAndCompactParams params;
     params.copy = paramsOf(copy);
     params.compacts = 1;

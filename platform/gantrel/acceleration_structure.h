@@ -204,6 +204,16 @@ public:
         notSupported(__func__);
     }
 
+    /// False when nothing is encoded.
+    virtual bool writeGenericBVHStructureSizesOfAccelerationStructure(Structure* structure,
+                                                                      TLQGenericBVHSizes* into) {
+        return notSupported(__func__);
+    }
+    virtual bool writeGenericBVHStructureOfAccelerationStructure(Structure* structure,
+                                                                 TLQGenericBVHBuffers* into) {
+        return notSupported(__func__);
+    }
+
     // ---- Residency, order, counters
 
     virtual void useResource(GantrelTellanResource* resource, std::uint64_t usage) {

@@ -232,8 +232,7 @@ std::uint64_t typeOfCode(std::uint16_t code) {
     return 0;
 }
 
-void refit(Launch& launch) {
-    const auto params = launch.buffer<RefitParams>(paramsSlot)[0];
+void refit(const Launch& launch, const RefitParams& params) {
     const auto target = params.target.address;
     const auto header = valueAt<BVHHeader>(launch, target);
     if (params.isPrimitives) {
@@ -261,10 +260,19 @@ void refit(Launch& launch) {
         target);
 }
 
+void refitOne(Launch& launch) { refit(launch, launch.buffer<RefitParams>(paramsSlot)[0]); }
+
 /// The root comes last, and there all is done.
 void refitLevel(Launch& launch) {
     constexpr std::uint32_t levelSlot = 10;
-    if (launch.buffer<std::uint32_t>(levelSlot)[0] == 0) refit(launch);
+    if (launch.buffer<std::uint32_t>(levelSlot)[0] == 0) refitOne(launch);
+}
+void refitLevelOfAll(Launch& launch) {
+    const auto params = launch.buffer<CoalescedRefitParams>(paramsSlot)[0];
+    for (std::uint32_t i = 0; params.level == 0 && i < params.count; ++i) {
+        const auto address = launch.at<std::uint64_t>(params.refits)[i];
+        refit(launch, valueAt<RefitParams>(launch, address));
+    }
 }
 
 // ---- Copies
@@ -514,10 +522,15 @@ void addBlockSums(Launch& launch) {
     for (std::uint32_t i = sumBlock; i < count; ++i) words[i] += sums[i / sumBlock - 1];
 }
 
-}  // namespace
+// ---- Exports
 
-std::span<const BVHKernel> bvhKernels() {
-    static const std::vector<BVHKernel> kernels = {
+/// What tools read has layouts of its own, which nobody has told this host.
+void refuseExport(Launch& launch) {
+    launch.fault(0, "this host knows no generic layout for trees");
+}
+
+std::vector<BVHKernel> workingKernels() {
+    return {
         {131, {0, 1, 2, 3}, countThreads},
 
         {69, {paramsSlot, structuresSlot}, buildOne},
@@ -534,8 +547,9 @@ std::span<const BVHKernel> bvhKernels() {
         {27, {destinationSlot, formatSlot, paramsSlot, structuresSlot}, buildHardwareFormat},
         {114, {destinationSlot, formatSlot, paramsSlot, structuresSlot}, buildHardwareFormat},
 
-        {96, {paramsSlot, structuresSlot}, refit},
+        {96, {paramsSlot, structuresSlot}, refitOne},
         {116, {paramsSlot, 10, structuresSlot}, refitLevel},
+        {115, {paramsSlot, structuresSlot}, refitLevelOfAll},
 
         {123, {copySlot}, copyOne},
         {124, {copySlot, 13, 14}, copyAll},
@@ -561,6 +575,19 @@ std::span<const BVHKernel> bvhKernels() {
         {180, {9, 10, 11}, sumWordsOfBlocks},
         {181, {9, 10, 11}, addBlockSums},
     };
+}
+
+}  // namespace
+
+std::span<const BVHKernel> bvhKernels() {
+    static const auto kernels = [] {
+        auto kernels = workingKernels();
+        constexpr std::uint32_t firstExport = 30, lastExport = 41;
+        for (auto number = firstExport; number <= lastExport; ++number) {
+            kernels.push_back({number, {}, refuseExport});
+        }
+        return kernels;
+    }();
     return kernels;
 }
 

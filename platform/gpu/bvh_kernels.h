@@ -16,6 +16,7 @@ struct BVHKernel {
     std::vector<std::uint32_t> buffers;
     void (*run)(Launch&);
 };
+constexpr std::uint32_t bvhKernelCount = 183;
 /// Those that do anything.
 std::span<const BVHKernel> bvhKernels();
 

@@ -231,7 +231,9 @@ BVHBox writeCurve(const Geometry& geometry, std::uint32_t segment, std::uint32_t
         toHull(radii, record.curveBasis);
     }
     write(to,
-          std::uint32_t(record.firstControlPoint + keyframe * record.controlPointCount + first));
+          BVHCurve{
+              std::uint32_t(record.firstControlPoint + keyframe * record.controlPointCount + first),
+              record.curveBasis, record.curveType, record.curveEndCaps, std::uint8_t(count)});
     auto box = boxOf(std::span(points).first(count));
     float radius = 0;
     for (std::size_t i = 0; i < count; ++i) radius = std::max(radius, std::fabs(radii[i][0]));
@@ -245,7 +247,7 @@ BVHBox writeCurve(const Geometry& geometry, std::uint32_t segment, std::uint32_t
 
 Shape shapeOf(BVHLeafKind kind) {
     if (kind == BVHLeafKind::boxes) return {sizeof(BVHBox), writeBox};
-    if (kind == BVHLeafKind::curves) return {sizeof(std::uint32_t), writeCurve};
+    if (kind == BVHLeafKind::curves) return {sizeof(BVHCurve), writeCurve};
     return {sizeof(std::array<Point, 3>), writeTriangle};
 }
 

@@ -68,7 +68,7 @@ void writeTable(const Launch& launch, const BVHStructurePlan& plan, const BVHHea
                 std::uint8_t* structure) {
     BVHContents contents{};
     contents.controlPointCount = plan.controlPointCount;
-    contents.dataBytes = plan.dataBytes;
+    contents.dataWords = plan.dataBytes / sizeof(std::uint32_t);
     std::memcpy(structure + header.contents, &contents, sizeof contents);
     auto* const table = structure + header.contents + sizeof contents;
     for (std::uint32_t i = 0; i < plan.geometryCount; ++i) {

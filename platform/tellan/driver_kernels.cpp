@@ -162,21 +162,25 @@ private:
         add(mapToHeap, {.buffers = {0}, .runs = gpu::mapSparsePagesToHeap});
     }
 
+    /// Most have nothing to do, but tools can tell them apart.
     void addTreeBuilders() {
         constexpr std::uint32_t kindTreeBuilder = 24;
         using Word = Zarn::BvhBuilderWord;
-        describe(kindTreeBuilder, std::nullopt,
-                 {.name = "tree builder without work", .runs = [](gpu::Launch&) {}});
-        for (const auto& kernel : gpu::bvhKernels()) {
+        const auto add = [&](const gpu::BVHKernel& kernel) {
             for (const bool forInstances : {false, true}) {
                 const auto word =
                     Word{}.set<Word::Kernel>(kernel.number).set<Word::ForInstances>(forInstances);
+                const auto* const form = forInstances ? " for instances" : "";
                 describe(kindTreeBuilder, word.raw(),
-                         {.name = "tree builder " + std::to_string(word.raw()),
+                         {.name = "tree builder " + std::to_string(kernel.number) + form,
                           .buffers = kernel.buffers,
                           .runs = kernel.run});
             }
+        };
+        for (std::uint32_t number = 0; number < gpu::bvhKernelCount; ++number) {
+            add({number, {}, [](gpu::Launch&) {}});
         }
+        for (const auto& kernel : gpu::bvhKernels()) add(kernel);
     }
 
     std::mutex _lock;

@@ -260,6 +260,39 @@ using TLQ4InstanceAccelerationStructureDescriptor =
 using TLQ4IndirectInstanceAccelerationStructureDescriptor =
     TLQ4Form<TLQIndirectInstanceAccelerationStructureDescriptor>;
 
+// ---- Trees that tools can read, in one of several layouts
+
+/// The parts of an exported tree, each in a buffer of its own.
+enum TLQGenericBVHPart : std::size_t {
+    TLQGenericBVHPartHeader,
+    TLQGenericBVHPartInnerNodes,
+    TLQGenericBVHPartLeafNodes,
+    TLQGenericBVHPartPrimitives,
+    TLQGenericBVHPartGeometries,
+    TLQGenericBVHPartInstanceTransforms,
+    TLQGenericBVHPartPerPrimitiveData,
+    TLQGenericBVHPartControlPoints,
+    TLQGenericBVHPartCount,
+};
+
+/// 256 to 261.
+enum TLQGenericBVHHeaderVersionSPI : std::uint64_t {
+    TLQGenericBVHHeaderVersionFirst = 256,
+    TLQGenericBVHHeaderVersionLast = 261,
+};
+
+class TLQGenericBVHSizes final : public platform::Object {
+public:
+    std::uint64_t version = TLQGenericBVHHeaderVersionLast;
+    std::array<std::uint64_t, TLQGenericBVHPartCount> sizes{};  ///< filled when the GPU is done
+};
+
+class TLQGenericBVHBuffers final : public platform::Object {
+public:
+    std::uint64_t version = TLQGenericBVHHeaderVersionLast;
+    std::array<TLQDataReference, TLQGenericBVHPartCount> buffers;
+};
+
 // ---- Instances, as they lie in a buffer of the application
 
 enum TLQInstanceDescriptorType : std::uint64_t {

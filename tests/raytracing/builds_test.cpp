@@ -63,6 +63,185 @@ TEST_P(BuiltScenes, ManyGeometriesAreCutFromTheRoot) {
     }
 }
 
+// ---- Instances
+
+/// Turns the axes, doubles or halves, and moves: numbers that are the same backwards and forwards.
+struct Placement {
+    std::size_t turn;
+    float scale;
+    std::array<float, 3> offset;
+
+    TLQPackedMatrix matrix(bool rowMajor) const {
+        TLQPackedMatrix matrix{};
+        for (std::size_t axis = 0; axis < 3; ++axis) {
+            const auto row = (axis + turn) % 3;
+            matrix[rowMajor ? row * 4 + axis : axis * 3 + row] = scale;
+            matrix[rowMajor ? axis * 4 + 3 : 9 + axis] = offset[axis];
+        }
+        return matrix;
+    }
+    Ray inside(const Ray& ray) const {
+        Ray result;
+        for (std::size_t axis = 0; axis < 3; ++axis) {
+            const auto row = (axis + turn) % 3;
+            result.origin[axis] = (ray.origin[row] - offset[row]) / scale;
+            result.direction[axis] = ray.direction[row] / scale;
+        }
+        return result;
+    }
+};
+
+/// Two structures of primitives, placed again and again.
+class BuiltInstances : public BuiltScenes {
+protected:
+    void SetUp() override {
+        triangles.addTriangles(60, true);
+        boxes.addBoxes(40);
+        children = {build(*triangles.descriptor), build(*boxes.descriptor)};
+    }
+
+    template <class Descriptor>
+    Ref<GantrelTellanBuffer> place(std::uint32_t count, bool rowMajor) {
+        std::mt19937 random(11);
+        auto buffer = device->newBufferWithLength((count + 1) * sizeof(Descriptor), 0);
+        placements.clear();
+        for (std::uint32_t i = 0; i < count; ++i) {
+            const auto offset = [&] { return float(int(random() % 60) - 30); };
+            placements.push_back(
+                {random() % 3, random() % 2 ? 2.0f : 0.5f, {offset(), offset(), offset()}});
+            Descriptor descriptor{};
+            descriptor.transformationMatrix = placements[i].matrix(rowMajor);
+            descriptor.mask = i % 7 != 0;  // some are hidden
+            if constexpr (requires { descriptor.accelerationStructureID; }) {
+                descriptor.accelerationStructureID = children[i % 2]->resourceIndex();
+            } else {
+                descriptor.accelerationStructureIndex = i % 2;
+            }
+            std::memcpy(static_cast<std::uint8_t*>(buffer->contents()) + i * sizeof descriptor,
+                        &descriptor, sizeof descriptor);
+        }
+        return buffer;
+    }
+
+    Ref<TLQInstanceAccelerationStructureDescriptor> describe(std::uint32_t count) {
+        auto descriptor = platform::make<TLQInstanceAccelerationStructureDescriptor>();
+        descriptor->instanceCount = count;
+        descriptor->instanceDescriptorBuffer.buffer = place<TLQInstanceDescriptor>(count, false);
+        descriptor->instanceDescriptorStride = sizeof(TLQInstanceDescriptor);
+        descriptor->instancedAccelerationStructures = {children[0], children[1]};
+        return descriptor;
+    }
+
+    void expectInstanceHits(const Structure& structure, std::size_t count = 200) {
+        const TreeReader reader(structure->memory(), [&](std::uint32_t index) {
+            for (const auto& child : children) {
+                if (child->resourceIndex() == index) {
+                    return TreeReader::Child{child->memory(), child->gpuAddress()};
+                }
+            }
+            throw std::domain_error("an instance of nothing");
+        });
+        std::size_t hits = 0;
+        for (const auto& ray : someRays(count)) {
+            Hit expected;
+            for (std::uint32_t i = 0; i < placements.size(); ++i) {
+                if (i % 7 == 0) continue;
+                auto hit = (i % 2 ? boxes : triangles).nearest(placements[i].inside(ray));
+                hit.instance = i;
+                if (hit.distance != std::numeric_limits<double>::infinity()) expected.improve(hit);
+            }
+            hits += expected.distance != std::numeric_limits<double>::infinity();
+            ASSERT_EQ(reader.nearest(ray).order(), expected.order());
+        }
+        EXPECT_GT(hits, 0u);
+    }
+
+    Shapes triangles{device, 12}, boxes{device, 13};
+    std::vector<Structure> children;
+    std::vector<Placement> placements;
+};
+INSTANTIATE_TEST_SUITE_P(ForGenerations, BuiltInstances, testing::Values(1, 2, 4, 5));
+
+TEST_P(BuiltInstances, RaysFindWhatWasPlaced) {
+    expectInstanceHits(build(*describe(300)));
+    // In some generations, those for fast traversal are cut from the root.
+    const auto fast = describe(50);
+    fast->usage = TLQAccelerationStructureUsagePreferFastIntersection;
+    expectInstanceHits(build(*fast));
+
+    const auto rows = describe(20);
+    rows->instanceDescriptorType = TLQInstanceDescriptorTypeUserID;
+    rows->instanceDescriptorStride = sizeof(TLQUserIDInstanceDescriptor);
+    rows->instanceDescriptorBuffer.buffer = place<TLQUserIDInstanceDescriptor>(20, true);
+    rows->instanceTransformationMatrixLayout = 1;
+    expectInstanceHits(build(*rows));
+}
+
+TEST_P(BuiltInstances, TheGPUCountsThem) {
+    TLQIndirectInstanceAccelerationStructureDescriptor descriptor;
+    descriptor.instanceCount = 100;
+    descriptor.instanceDescriptorType = TLQInstanceDescriptorTypeIndirect;
+    descriptor.instanceDescriptorStride = sizeof(TLQIndirectInstanceDescriptor);
+    descriptor.instanceDescriptorBuffer.buffer = place<TLQIndirectInstanceDescriptor>(40, false);
+    descriptor.instancedAccelerationStructures = {children[0], children[1]};
+    const auto count = device->newBufferWithLength(64, 0);
+    *static_cast<std::uint32_t*>(count->contents()) = 40;
+    descriptor.instanceCountBuffer.buffer = count;
+    const auto structure = build(descriptor);
+    EXPECT_EQ(TreeReader(structure->memory()).header().leafCount, 40u);
+    expectInstanceHits(structure);
+}
+
+TEST_P(BuiltInstances, RefitsFollowTheirChildren) {
+    const auto descriptor = describe(60);
+    descriptor->usage = triangles.descriptor->usage = TLQAccelerationStructureUsageRefit;
+    children[0] = build(*triangles.descriptor);
+    descriptor->instancedAccelerationStructures = {children[0], children[1]};
+    const auto structure = build(*descriptor);
+    triangles.move();
+    // In one encoder: the parent waits for its child.
+    run([&](_TLQAccelerationStructureCommandEncoder& encoder) {
+        encoder.refitAccelerationStructure(children[0].get(), triangles.descriptor.get(), nullptr,
+                                           nullptr, 0);
+        encoder.refitAccelerationStructure(structure.get(), descriptor.get(), nullptr, nullptr, 0);
+    });
+    expectInstanceHits(structure);
+}
+
+TEST_P(BuiltInstances, SerializedOnesGetNewChildren) {
+    const auto structure = build(*describe(50));
+    const auto size = TreeReader(structure->memory()).header().usedSize;
+    const auto file = device->newBufferWithLength(size + 1000, 0);
+    const std::vector<GantrelTellanAccelerationStructure*> before{children[0].get(),
+                                                                  children[1].get()};
+    run([&](_TLQAccelerationStructureCommandEncoder& encoder) {
+        encoder.serializeInstanceAccelerationStructure(structure.get(), before, file.get(), 0);
+    });
+    const std::vector<Structure> old = std::move(children);
+    children = {build(*triangles.descriptor), build(*boxes.descriptor)};
+    const std::vector<GantrelTellanAccelerationStructure*> after{children[0].get(),
+                                                                 children[1].get()};
+    const auto loaded = device->newAccelerationStructureWithSize(size);
+    run([&](_TLQAccelerationStructureCommandEncoder& encoder) {
+        encoder.deserializeInstanceAccelerationStructure(loaded.get(), after, file.get(), 0);
+    });
+    expectInstanceHits(loaded);
+
+    // With too few children there is an error, and with damaged bytes too.
+    for (const bool isDamaged : {false, true}) {
+        if (isDamaged) static_cast<std::uint8_t*>(file->contents())[24 + 72 + 7] = 1;
+        const auto buffer = queue->commandBuffer();
+        const auto encoder = buffer->accelerationStructureCommandEncoder();
+        TLQReportCollector reports;
+        encoder->deserializeInstanceAccelerationStructure(
+            loaded.get(), std::span(after).first(isDamaged ? 2 : 1), file.get(), 0);
+        encoder->endEncoding();
+        buffer->commit();
+        buffer->waitUntilCompleted();
+        EXPECT_TRUE(buffer->error());
+    }
+}
+
 // ---- What becomes of structures
 
 TEST_P(BuiltScenes, CopiesAndCompactedOnesAreHitTheSame) {
@@ -146,6 +325,104 @@ TEST_P(BuiltScenes, RefittedTreesFollowTheirPrimitives) {
                                                nullptr, 0);
         });
         expectHits(structure, shapes, 50);
+    }
+}
+
+// ---- What cannot be
+
+TEST_P(BuiltScenes, ImpossibleBuildsAreErrors) {
+    Shapes shapes(device, 14), mixed(device, 15);
+    shapes.addTriangles(100, false);
+    mixed.addTriangles(10, false);
+    mixed.addBoxes(10);
+    const auto sizes = device->accelerationStructureSizesWithDescriptor(shapes.descriptor.get());
+    const auto structure =
+                   device->newAccelerationStructureWithSize(sizes.accelerationStructureSize),
+               small =
+                   device->newAccelerationStructureWithSize(sizes.accelerationStructureSize - 1);
+    const auto scratch = device->newBufferWithLength(sizes.buildScratchBufferSize, 0);
+    const struct {
+        GantrelTellanAccelerationStructure* structure;
+        TLQAccelerationStructureDescriptor* descriptor;
+        GantrelTellanBuffer* scratch;
+        std::uint64_t offset;
+    } cases[] = {
+        {nullptr, shapes.descriptor.get(), scratch.get(), 0},
+        {structure.get(), nullptr, scratch.get(), 0},
+        {structure.get(), shapes.descriptor.get(), nullptr, 0},
+        {small.get(), shapes.descriptor.get(), scratch.get(), 0},
+        {structure.get(), shapes.descriptor.get(), scratch.get(), 1},
+        {structure.get(), shapes.descriptor.get(), scratch.get(), ~0ull},
+        {structure.get(), mixed.descriptor.get(), scratch.get(), 0},
+    };
+    for (const auto& c : cases) {
+        TLQReportCollector reports;
+        const auto buffer = queue->commandBuffer();
+        const auto encoder = buffer->accelerationStructureCommandEncoder();
+        encoder->buildAccelerationStructure(c.structure, c.descriptor, c.scratch, c.offset);
+        encoder->endEncoding();
+        buffer->commit();
+        buffer->waitUntilCompleted();
+        EXPECT_TRUE(buffer->error()) << &c - cases;
+        EXPECT_EQ(reports.reports().size(), 1u) << &c - cases;
+    }
+}
+
+TEST_P(BuiltScenes, NobodyKnowsTheLayoutsOfExportedTrees) {
+    Shapes shapes(device, 17);
+    shapes.addTriangles(10, false);
+    const auto structure = build(*shapes.descriptor);
+    const auto sizes = platform::make<TLQGenericBVHSizes>();
+    const auto buffers = platform::make<TLQGenericBVHBuffers>();
+    TLQReportCollector reports;
+    for (const bool exports : {false, true}) {
+        const auto buffer = queue->commandBuffer();
+        const auto encoder = buffer->accelerationStructureCommandEncoder();
+        const auto encode = [&](std::uint64_t version) {
+            sizes->version = buffers->version = version;
+            return exports ? encoder->writeGenericBVHStructureOfAccelerationStructure(
+                                 structure.get(), buffers.get())
+                           : encoder->writeGenericBVHStructureSizesOfAccelerationStructure(
+                                 structure.get(), sizes.get());
+        };
+        EXPECT_FALSE(encode(255));
+        EXPECT_FALSE(encode(262));
+        EXPECT_TRUE(encode(256));
+        encoder->endEncoding();
+        buffer->commit();
+        buffer->waitUntilCompleted();
+        EXPECT_TRUE(buffer->error());
+    }
+}
+
+/// The application's data stay with its primitives.
+TEST_P(BuiltScenes, TreesKeepDataOfTheApplication) {
+    constexpr std::uint32_t count = 9, elementBytes = 12, stride = 20;
+    Shapes shapes(device, 16);
+    shapes.addBoxes(count);
+    shapes.addBoxes(count);
+    for (const auto& geometry : shapes.descriptor->geometryDescriptors) {
+        geometry->primitiveDataElementSize = elementBytes;
+        geometry->primitiveDataStride = stride;
+        auto& data = geometry->primitiveDataBuffer;
+        data.buffer = device->newBufferWithLength(count * stride, 0);
+        auto* const bytes = static_cast<std::uint8_t*>(data.buffer->contents());
+        for (std::uint32_t i = 0; i < count * stride; ++i) bytes[i] = std::uint8_t(i * 7 + 1);
+    }
+    const auto structure = build(*shapes.descriptor);
+    expectHits(structure, shapes);
+    const auto bytes = structure->memory();
+    const auto header = TreeReader(bytes).header();
+    auto data = header.data;
+    for (const auto& geometry : shapes.descriptor->geometryDescriptors) {
+        const auto* const from =
+            static_cast<const std::uint8_t*>(geometry->primitiveDataBuffer.buffer->contents());
+        constexpr std::uint32_t elementRoom = 16;
+        for (std::uint32_t i = 0; i < count; ++i) {
+            EXPECT_EQ(std::memcmp(&bytes[data + i * elementRoom], from + i * stride, elementBytes),
+                      0);
+        }
+        data += (count * elementRoom + 31) / 32 * 32;
     }
 }
 

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <array>
+#include <bit>
 #include <cmath>
 #include <cstdint>
 #include <cstring>
@@ -10,6 +11,7 @@
 #include <limits>
 #include <optional>
 #include <span>
+#include <stdexcept>
 #include <tuple>
 
 #include "driver/hardware/bvh_records.h"
@@ -80,6 +82,53 @@ inline double distanceTo(const BVHBox& box, const Ray& ray, double more = 0) {
     return enters <= leaves ? enters : std::numeric_limits<double>::infinity();
 }
 
+/// Spheres along a Bézier curve.
+using ControlPoints = std::array<BVHControlPoint, 4>;
+inline double distanceTo(const ControlPoints& points, const Ray& ray) {
+    constexpr int spheres = 16;
+    auto nearest = std::numeric_limits<double>::infinity();
+    for (int i = 0; i <= spheres; ++i) {
+        const double t = double(i) / spheres, s = 1 - t;
+        const double weights[] = {s * s * s, 3 * s * s * t, 3 * s * t * t, t * t * t};
+        Vector center{};
+        double radius = 0;
+        for (std::size_t p = 0; p < points.size(); ++p) {
+            for (std::size_t axis = 0; axis < 3; ++axis) {
+                center[axis] += weights[p] * points[p].position[axis];
+            }
+            radius += weights[p] * points[p].radius;
+        }
+        const auto from = minus(ray.origin, center);
+        const auto a = dot(ray.direction, ray.direction), b = dot(from, ray.direction),
+                   c = dot(from, from) - radius * radius;
+        const auto root = b * b - a * c;
+        if (root < 0) continue;
+        const auto distance = (-b - std::sqrt(root)) / a;
+        if (distance > 0) nearest = std::min(nearest, distance);
+    }
+    return nearest;
+}
+
+/// What consists of numbers, between two keyframes.
+template <class Shape>
+Shape between(const Shape& before, const Shape& after, double part) {
+    constexpr auto count = sizeof(Shape) / sizeof(float);
+    auto first = std::bit_cast<std::array<float, count>>(before);
+    const auto second = std::bit_cast<std::array<float, count>>(after);
+    for (std::size_t i = 0; i < count; ++i) {
+        first[i] = float(first[i] * (1 - part) + second[i] * part);
+    }
+    return std::bit_cast<Shape>(first);
+}
+/// Which two keyframes a time lies between, and where.
+struct Step {
+    Step(double time, std::uint32_t keyframes)
+        : number(std::min(std::uint32_t(time * (keyframes - 1)), keyframes - 2)),
+          part(time * (keyframes - 1) - number) {}
+    std::uint32_t number;
+    double part;
+};
+
 class TreeReader {
 public:
     /// The memory of the structure with that index, and its address.
@@ -132,22 +181,77 @@ private:
     void hitLeaf(std::uint32_t number, const Ray& ray, Hit& best) const {
         const auto header = this->header();
         const auto leaf = header.leaves + std::uint64_t(number) * header.leafBytes;
-        if (header.leafKind == BVHLeafKind::instances) return hitInstance(leaf, ray, best);
         const auto primitive = at<BVHPrimitive>(leaf);
-        Hit hit{std::numeric_limits<double>::infinity(), 0, primitive.geometryIndex(),
-                primitive.primitive};
         const auto shape = leaf + sizeof primitive;
+        const auto hit = [&](double distance) {
+            if (distance == std::numeric_limits<double>::infinity()) return;
+            best.improve({distance, 0, primitive.geometryIndex(), primitive.primitive});
+        };
         switch (header.leafKind) {
             case BVHLeafKind::triangles:
-                hit.distance = distanceTo(at<Corners>(shape), ray);
-                break;
+                return hit(distanceTo(at<Corners>(shape), ray));
             case BVHLeafKind::boxes:
-                hit.distance = distanceTo(at<BVHBox>(shape), ray);
-                break;
+                return hit(distanceTo(at<BVHBox>(shape), ray));
+            case BVHLeafKind::curves:
+                return hit(distanceTo(controlPoints(at<BVHCurve>(shape)), ray));
+            case BVHLeafKind::motionTriangles:
+                return hit(distanceToMoving<Corners>(shape, ray));
+            case BVHLeafKind::motionBoxes:
+                return hit(distanceToMoving<BVHBox>(shape, ray));
+            case BVHLeafKind::motionCurves:
+                return hit(distanceToMoving<BVHCurve>(shape, ray));
+            case BVHLeafKind::instances:
+                return hitInstance(leaf, ray, best);
+            case BVHLeafKind::motionInstances:
+                return hitMovingInstance(leaf, ray, best);
             default:
                 throw std::domain_error("no ray is known to hit such a leaf");
         }
-        best.improve(hit);
+    }
+
+    ControlPoints controlPoints(const BVHCurve& curve) const {
+        return at<ControlPoints>(header().controlPoints +
+                                 std::uint64_t(curve.firstControlPoint) * sizeof(BVHControlPoint));
+    }
+    const Corners& shapeOf(const Corners& corners) const { return corners; }
+    const BVHBox& shapeOf(const BVHBox& box) const { return box; }
+    ControlPoints shapeOf(const BVHCurve& curve) const { return controlPoints(curve); }
+
+    template <class Shape>
+    double distanceToMoving(std::uint64_t shape, const Ray& ray) const {
+        const Step step(ray.time, header().keyframes);
+        if (at<BVHMotionStep>(shape + 2 * sizeof(Shape)) != step.number) {
+            return std::numeric_limits<double>::infinity();
+        }
+        return distanceTo(between(shapeOf(at<Shape>(shape)),
+                                  shapeOf(at<Shape>(shape + sizeof(Shape))), step.part),
+                          ray);
+    }
+
+    void hitMovingInstance(std::uint64_t leaf, const Ray& ray, Hit& best) const {
+        const auto record = at<BVHMotionInstanceLeaf>(leaf);
+        if (record.mask == 0) return;
+        using Matrix = std::array<float, 12>;
+        const Step step((ray.time - record.startTime) / (record.endTime - record.startTime),
+                        record.transformCount);
+        const auto first =
+            header().data + (std::uint64_t(record.firstTransform) + step.number) * sizeof(Matrix);
+        const auto matrix =
+            between(at<Matrix>(first), at<Matrix>(first + sizeof(Matrix)), step.part);
+        const auto column = [&](std::size_t i) {
+            return Vector{matrix[3 * i], matrix[3 * i + 1], matrix[3 * i + 2]};
+        };
+        const auto determinant = dot(column(0), cross(column(1), column(2)));
+        const auto toObject = [&](const Vector& vector) {
+            return Vector{dot(vector, cross(column(1), column(2))) / determinant,
+                          dot(vector, cross(column(2), column(0))) / determinant,
+                          dot(vector, cross(column(0), column(1))) / determinant};
+        };
+        const TreeReader reader(_children(record.child).bytes, _children);
+        auto hit = reader.nearest(
+            {toObject(minus(ray.origin, column(3))), toObject(ray.direction), ray.time});
+        hit.instance = record.instance;
+        if (hit.distance != std::numeric_limits<double>::infinity()) best.improve(hit);
     }
 
     void hitInstance(std::uint64_t leaf, const Ray& ray, Hit& best) const {
