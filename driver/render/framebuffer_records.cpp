@@ -135,6 +135,9 @@ void Framebuffer::writeRateMap(ZarnRenderCommandRec& record, DataBufferAllocator
     tiling.rateMapByte = config.rateMap->rateBound();
     tiling.rateMapFlags = place(buffers, poolPrimitiveState, flags);
     rendering.rateMapFlags = place(buffers, poolFragmentTables, flags);
+    rendering.rateMapLayout[0] = config.rateMap->screenWidth();
+    rendering.rateMapLayout[1] = config.rateMap->screenHeight();
+    rendering.hasRateMap = 1;
 }
 
 /// Whether what is stored in the end depends on more than the pass's own draws.
@@ -172,6 +175,7 @@ void Framebuffer::assignCommandFields(ZarnRenderCommandRec& record, Piece piece,
         common.stencilLoad.address = common.stencilLoad.metadata = addresses[2] = addresses[3] = 0;
     }
     auto control = Control::fromRaw(common.depthStencilControl);
+    if (piece.isLast && isDepthOnly()) control.set<Control::HasDepth>();
     enable(Operations::fromRaw(operations), control);
     common.depthStencilControl = control.raw();
     if (operations & loads || (operations & stores && contentsMatter())) {

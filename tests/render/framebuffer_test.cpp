@@ -581,6 +581,8 @@ TEST_F(Passes, RecordsFindTheTablesOfARateMap) {
     EXPECT_EQ(record.rendering.rateMapWords[1], tables.heightFunctions);
     EXPECT_EQ(wordAt(record.tiling.rateMapFlags), 2u);
     EXPECT_EQ(wordAt(record.rendering.rateMapFlags), 2u);
+    EXPECT_EQ(record.rendering.rateMapLayout[0], framebuffer.config.rateMap->screenWidth());
+    EXPECT_EQ(record.rendering.hasRateMap, 1u);
 }
 
 TEST_F(Passes, TracesTellWhatIsLoadedAndStored) {

@@ -156,7 +156,7 @@ background 18 @
 endOfTile a @ a @
 scissorTable @
 depthBiasTable @
-depthStencilControl 44
+depthStencilControl 45
 depthStencilSize 1d8063
 depthStore @ 0 0 @
 tileMemory 4
