@@ -1,30 +1,31 @@
 #include "platform/runtime/object.h"
 
-#include <mutex>
+#include <thread>
 
 namespace platform {
 
-/// Outlives the object that it names, for as long as somebody watches it.
+/// Outlives the object that it names, for as long as somebody watches it. Threads that ask for the
+/// object never wait for each other; its end waits for them.
 class WeakRecord {
 public:
     explicit WeakRecord(const Object* object) : _object(object) {}
 
     bool retain() noexcept {
-        std::lock_guard lock(_mutex);
-        return _object && _object->retainIfAlive();
+        ++_readers;
+        const auto* object = _object.load();
+        const bool retained = object && object->retainIfAlive();
+        --_readers;
+        return retained;
     }
-    bool isGone() noexcept {
-        std::lock_guard lock(_mutex);
-        return !_object;
-    }
+    bool isGone() noexcept { return !_object.load(); }
     void forget() noexcept {
-        std::lock_guard lock(_mutex);
         _object = nullptr;
+        while (_readers != 0) std::this_thread::yield();
     }
 
 private:
-    std::mutex _mutex;
-    const Object* _object;
+    std::atomic<std::uint32_t> _readers{0};
+    std::atomic<const Object*> _object;
 };
 
 Object::~Object() {
