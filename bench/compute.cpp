@@ -1,4 +1,5 @@
-// Compute encoding: what a dispatch costs the CPU, and what bindings add to it.
+// Compute encoding: what a dispatch costs the CPU, and what bindings add to it; for one thread and
+// for eight that share everything.
 #include <benchmark/benchmark.h>
 
 #include "platform/gantrel/command_queue.h"
@@ -46,29 +47,36 @@ struct Work {
     }
 };
 
-void dispatchAlone(benchmark::State& state) {
-    Work().encode(state, [](auto&, std::uint32_t) {});
+Work& sharedWork() {
+    static Work work;
+    return work;
 }
-BENCHMARK(dispatchAlone);
+
+#define ONE_AND_EIGHT_THREADS ->Threads(1)->Threads(8)->UseRealTime()
+
+void dispatchAlone(benchmark::State& state) {
+    sharedWork().encode(state, [](auto&, std::uint32_t) {});
+}
+BENCHMARK(dispatchAlone) ONE_AND_EIGHT_THREADS;
 
 void dispatchWithABuffer(benchmark::State& state) {
-    Work work;
+    auto& work = sharedWork();
     work.encode(state, [&](auto& encoder, std::uint32_t i) {
         encoder.setBuffer(work.data[i % 4].get(), 64 * (i % 16), i % 4);
     });
 }
-BENCHMARK(dispatchWithABuffer);
+BENCHMARK(dispatchWithABuffer) ONE_AND_EIGHT_THREADS;
 
 void dispatchWithAPipeline(benchmark::State& state) {
-    Work work;
+    auto& work = sharedWork();
     work.encode(state, [&](auto& encoder, std::uint32_t i) {
         encoder.setComputePipelineState(work.pipelines[i % 2].get());
     });
 }
-BENCHMARK(dispatchWithAPipeline);
+BENCHMARK(dispatchWithAPipeline) ONE_AND_EIGHT_THREADS;
 
 void copyBuffers(benchmark::State& state) {
-    Work work;
+    auto& work = sharedWork();
     for (auto _ : state) {
         const auto buffer = work.queue->commandBuffer();
         const auto encoder = buffer->blitCommandEncoder();
@@ -80,6 +88,6 @@ void copyBuffers(benchmark::State& state) {
     }
     state.SetItemsProcessed(std::int64_t(state.iterations()) * dispatches);
 }
-BENCHMARK(copyBuffers);
+BENCHMARK(copyBuffers) ONE_AND_EIGHT_THREADS;
 
 }  // namespace

@@ -1,4 +1,5 @@
-// Render encoding: what a draw costs the CPU, and what changed state adds to it.
+// Render encoding: what a draw costs the CPU, and what changed state adds to it; for one thread and
+// for eight that share everything. What the machine itself gives to eight shows the first row.
 #include <benchmark/benchmark.h>
 
 #include "platform/gantrel/command_queue.h"
@@ -57,25 +58,44 @@ struct Pass {
     }
 };
 
-void drawAlone(benchmark::State& state) {
-    Pass().encode(state, [](auto&, std::uint32_t) {});
+Pass& sharedPass() {
+    static Pass pass;
+    return pass;
 }
-BENCHMARK(drawAlone);
+
+#define ONE_AND_EIGHT_THREADS ->Threads(1)->Threads(8)->UseRealTime()
+
+void arithmetic(benchmark::State& state) {
+    std::uint32_t value = 1;
+    for (auto _ : state) {
+        for (std::uint32_t i = 0; i < draws; ++i) {
+            value = value * 1664525 + i;
+            benchmark::DoNotOptimize(value);
+        }
+    }
+    state.SetItemsProcessed(std::int64_t(state.iterations()) * draws);
+}
+BENCHMARK(arithmetic) ONE_AND_EIGHT_THREADS;
+
+void drawAlone(benchmark::State& state) {
+    sharedPass().encode(state, [](auto&, std::uint32_t) {});
+}
+BENCHMARK(drawAlone) ONE_AND_EIGHT_THREADS;
 
 void drawWithABuffer(benchmark::State& state) {
-    Pass pass;
+    auto& pass = sharedPass();
     pass.encode(state, [&](auto& encoder, std::uint32_t i) {
         encoder.setVertexBuffer(pass.data[i % 4].get(), 64 * (i % 16), i % 4);
     });
 }
-BENCHMARK(drawWithABuffer);
+BENCHMARK(drawWithABuffer) ONE_AND_EIGHT_THREADS;
 
 void drawWithAPipeline(benchmark::State& state) {
-    Pass pass;
+    auto& pass = sharedPass();
     pass.encode(state, [&](auto& encoder, std::uint32_t i) {
         encoder.setRenderPipelineState(pass.pipelines[i % 2].get());
     });
 }
-BENCHMARK(drawWithAPipeline);
+BENCHMARK(drawWithAPipeline) ONE_AND_EIGHT_THREADS;
 
 }  // namespace

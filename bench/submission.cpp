@@ -77,9 +77,10 @@ void encodeEmptyRecord(GantrelTellanCommandBufferBase& buffer) {
 
 constexpr int commitsInFlight = 64;
 
+/// Each thread has a queue of its own.
 void commitEmptyRecord(benchmark::State& state) {
-    const UncheckedSubmissions unchecked;
-    const auto device = newDevice();
+    static const UncheckedSubmissions unchecked;
+    static const auto device = newDevice();
     const auto queue = device->newCommandQueue();
     int commits = 0;
     for (auto _ : state) {
@@ -92,7 +93,7 @@ void commitEmptyRecord(benchmark::State& state) {
     last->commit();
     last->waitUntilCompleted();
 }
-BENCHMARK(commitEmptyRecord);
+BENCHMARK(commitEmptyRecord)->Threads(1)->Threads(8)->UseRealTime();
 
 void commitEmptyRecordNext(benchmark::State& state) {
     const UncheckedSubmissions unchecked;
@@ -131,7 +132,7 @@ void useResources(benchmark::State& state) {
                           static_cast<ZarnFenworFamilyCommandBuffer&>(*buffer).impl(), storage,
                           fakePools(), 0);
     for (auto _ : state) {
-        storage.apiResources.objects.clear();
+        storage.apiResources.clear();
         openEmptyRecord(context);
         for (const auto& resource : resources) context.useResourceCommon(*resource, 3, 3);
         context.record.endCommand("resources");
