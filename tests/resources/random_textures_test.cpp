@@ -94,6 +94,9 @@ protected:
         d.compressionMode = below(3);
         if (oneIn(4)) d.compressionFootprint = 1 + below(3);
         d.allowGPUOptimizedContents = !oneIn(8);
+        if (oneIn(6)) {
+            d.resourceOptions = TLQResourceOptionsStorageModePrivate | TLQResourceOptionsMapForCPU;
+        }
         return descriptor;
     }
 
@@ -187,6 +190,40 @@ protected:
         return texture;
     }
 
+    struct ClientMemory final : platform::Object {
+        explicit ClientMemory(std::size_t size) : bytes(size, untouched) {}
+        std::vector<std::uint8_t> bytes;
+    };
+
+    Ref<GantrelTellanTexture> inClientMemory(TLQTextureDescriptor& descriptor, Original& original) {
+        const auto layout = device->newTextureLayoutWithDescriptor(&descriptor, false);
+        if (!layout) return nullptr;
+        constexpr std::uint64_t page = 16384;
+        const auto before = page + below(2 * page), size = layout->size();
+        const auto memory = make<ClientMemory>(before + size + 2 * page);
+        original.keepers.push_back(memory);
+        auto* start = memory->bytes.data() + before;
+        start += -reinterpret_cast<std::uintptr_t>(start) % page;
+        layout->initializeTextureMemory(start);
+        layout->finalizeTextureMemory(start);
+        const auto texture = make<ZarnFenworFamilyTexture>();
+        if (!texture->initWithBytes(device.get(), start, size, &descriptor, {})) return nullptr;
+        original.watch(memory->bytes.data(), start - memory->bytes.data());
+        original.watch(start + size, memory->bytes.data() + memory->bytes.size() - (start + size));
+        return texture;
+    }
+
+    Ref<GantrelTellanTexture> inASharedHandle(TLQTextureDescriptor& descriptor, Original&) {
+        const auto properties = device->copyPaneshSharedTextureProperties(&descriptor);
+        const auto size = properties.at(kPaneshAllocSize).as<std::uint64_t>();
+        const auto surface = Panesh::make(
+            {.creationProperties = properties,
+             .planes = {{.width = 1, .height = 1, .dataBytes = std::max(size, std::uint64_t{1})}}});
+        const auto texture = device->newTextureWithDescriptor(&descriptor, surface.get(), 0);
+        EXPECT_EQ(texture != nullptr, size != 0) << "the device gave the size";
+        return texture;
+    }
+
     Ref<GantrelTellanTexture> inPages(TLQTextureDescriptor& descriptor, Original& original) {
         auto heapDescriptor = make<TLQHeapDescriptor>();
         heapDescriptor->size = 16 << 20;
@@ -206,9 +243,11 @@ protected:
     }
 
     void makeTexture() {
-        constexpr Maker makers[] = {&RandomTextures::ofItsOwn, &RandomTextures::inAHeap,
-                                    &RandomTextures::onABuffer, &RandomTextures::onASurface,
-                                    &RandomTextures::inPages};
+        constexpr Maker makers[] = {
+            &RandomTextures::ofItsOwn,       &RandomTextures::inAHeap,
+            &RandomTextures::onABuffer,      &RandomTextures::onASurface,
+            &RandomTextures::inPages,        &RandomTextures::inClientMemory,
+            &RandomTextures::inASharedHandle};
         const auto kind = below(std::size(makers));
         const auto descriptor = anything();
         auto original = std::make_shared<Original>();
@@ -346,7 +385,7 @@ protected:
 
     std::minstd_rand _random{std::uint32_t(setting("RANDOM_SEED", 1))};
     std::vector<Shown> _shown;
-    std::array<unsigned, 5> _made{};
+    std::array<unsigned, 7> _made{};
     unsigned _views = 0;
 };
 
