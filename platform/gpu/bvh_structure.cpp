@@ -127,7 +127,8 @@ void buildStructure(const Launch& launch, const BVHScene& scene, const BVHStruct
     auto* const structure = bytesOf(launch, plan.destination.address, header.usedSize);
     std::memset(structure, 0, header.usedSize);
     std::memcpy(structure, &header, sizeof header);
-    std::memcpy(structure + sizeof header, tree.nodes.data(), tree.nodes.size() * sizeof(BVHNode));
+    std::copy_n(reinterpret_cast<const std::uint8_t*>(tree.nodes.data()),
+                tree.nodes.size() * sizeof(BVHNode), structure + sizeof header);
 
     std::vector<BVHBox> leafBoxes(tree.leaves.size());
     for (std::size_t i = 0; i < leafBoxes.size(); ++i) {
