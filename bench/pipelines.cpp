@@ -43,6 +43,7 @@ void classicPipeline(benchmark::State& state) {
 }
 BENCHMARK(classicPipeline);
 
+/// Names its functions instead of holding them, so they are compiled each time.
 void version4Pipeline(benchmark::State& state) {
     Shapes shapes;
     const auto compiled =
