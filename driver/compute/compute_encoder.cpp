@@ -1,6 +1,7 @@
 #include "driver/compute/compute_encoder.h"
 
 #include <cstring>
+#include <utility>
 
 #include "driver/compiler/compute_pipeline.h"
 #include "driver/compute/compute_encoder_next.h"
@@ -57,6 +58,7 @@ void ZarnFenworFamilyComputeContext::endEncoding() {
         TLQReportFailure(0, __func__, "endEncoding has already been called");
         return;
     }
+    if (const auto finish = std::exchange(beforeEnd, nullptr)) finish();
     _impl->endEncoder();
     // A record that uses much already does not take more.
     const auto& resources = *_owner->commandBufferStorage()->resourceList;

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <unordered_map>
 
 #include "driver/compute/compute_context.h"
@@ -135,6 +136,9 @@ public:
         return _impl->common.userDrawTokenIndex(minimum, maximum);
     }
     std::uint32_t commandBatchIdOffset() const override { return 0; }
+
+    /// For an encoder that works through this one: what it still has to encode before the end.
+    std::function<void()> beforeEnd;
 
     /// Programs of the driver's own run through the same context.
     Zarn::ComputeContext& impl() { return *_impl; }

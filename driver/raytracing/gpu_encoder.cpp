@@ -46,28 +46,34 @@ bool Encoder::initWithCommandBuffer(ZarnFenworFamilyCommandBuffer* commandBuffer
     _commandBuffer = commandBuffer;
     _device = commandBuffer->device();
     _stream.emplace(*_encoder);
+    _encoder->beforeEnd = [this] { finish(); };
     return true;
 }
 
 Encoder::~ZarnFenworFamilyRayTracingGPUBuilder() {
+    if (_encoder) _encoder->beforeEnd = nullptr;
     // The base class would otherwise take the command buffer's encoder for this one.
     _commandBuffer = nullptr;
 }
 
-void Encoder::endEncoding() {
-    if (!_commandBuffer) {
-        TLQReportFailure(0, __func__, "endEncoding has already been called");
-        return;
-    }
+bool Encoder::canEncode(const char* method) const {
+    if (!_commandBuffer) TLQReportFailure(0, method, "endEncoding has already been called");
+    return bool(_commandBuffer);
+}
+
+void Encoder::finish() {
     flush();
     if (_stream->hasFailed()) {
         _commandBuffer->setError(
             platform::make<TLQError>("ZarnSubmission", 1, "No memory for acceleration structures"));
     }
     _encoder->setLabel(label());
-    _encoder->endEncoding();
     _device = nullptr;
     _commandBuffer = nullptr;
+}
+
+void Encoder::endEncoding() {
+    if (canEncode(__func__)) _encoder->endEncoding();
 }
 
 // ---- Batches
@@ -169,6 +175,7 @@ void Encoder::buildAccelerationStructure(Structure* structure,
                                          TLQAccelerationStructureDescriptor* descriptor,
                                          GantrelTellanBuffer* scratchBuffer,
                                          std::uint64_t scratchBufferOffset) {
+    if (!canEncode(__func__)) return;
     const auto* const reason = Zarn::addBuild(
         *_stream, _batches, {structure, descriptor, scratchBuffer, scratchBufferOffset});
     if (reason) refuse(__func__, reason);
@@ -188,6 +195,7 @@ void Encoder::refitAccelerationStructure(Structure* structure,
                                          TLQAccelerationStructureDescriptor* descriptor,
                                          Structure* destination, GantrelTellanBuffer*,
                                          std::uint64_t, std::uint64_t options) {
+    if (!canEncode(__func__)) return;
     if (!descriptor) return refuse(__func__, "Something that is needed is missing");
     auto* const target = destination ? destination : structure;
     if (!use(memoryOf(structure), memoryOf(target), __func__)) return;
@@ -205,6 +213,7 @@ void Encoder::refuse(const char* method, const char* reason) {
 }
 
 bool Encoder::use(GantrelTellanBuffer* read, GantrelTellanBuffer* written, const char* method) {
+    if (!canEncode(method)) return false;
     if (!read || !written) {
         refuse(method, "Something that is needed is missing");
         return false;
@@ -344,7 +353,9 @@ void Encoder::deserializeInstanceAccelerationStructure(Structure* structure,
 
 bool Encoder::writeGenericBVHStructureSizesOfAccelerationStructure(Structure* structure,
                                                                    TLQGenericBVHSizes* into) {
-    if (!structure || !into || !Zarn::isGenericVersion(into->version)) return false;
+    if (!canEncode(__func__) || !structure || !into || !Zarn::isGenericVersion(into->version)) {
+        return false;
+    }
     const auto sizes = _device->newBufferWithLength(sizeof into->sizes, 0);
     if (!useNow(structure->buffer(), sizes.get(), __func__)) return false;
     encodeWriteGenericSizes(*_stream, *structure, into->version, sizes->gpuAddress());
@@ -357,7 +368,9 @@ bool Encoder::writeGenericBVHStructureSizesOfAccelerationStructure(Structure* st
 
 bool Encoder::writeGenericBVHStructureOfAccelerationStructure(Structure* structure,
                                                               TLQGenericBVHBuffers* into) {
-    if (!structure || !into || !Zarn::isGenericVersion(into->version)) return false;
+    if (!canEncode(__func__) || !structure || !into || !Zarn::isGenericVersion(into->version)) {
+        return false;
+    }
     if (!useNow(structure->buffer(), structure->buffer(), __func__)) return false;
     encodeWriteGenericBVHStructures(*_stream, *structure, *into);
     return true;
@@ -366,24 +379,30 @@ bool Encoder::writeGenericBVHStructureOfAccelerationStructure(Structure* structu
 // ---- For the compute encoder
 
 void Encoder::useResource(GantrelTellanResource* resource, std::uint64_t usage) {
-    _encoder->useResource(resource, usage);
+    if (canEncode(__func__)) _encoder->useResource(resource, usage);
 }
 void Encoder::useResources(GantrelTellanResource* const* resources, std::uint64_t count,
                            std::uint64_t usage) {
-    _encoder->useResources(resources, count, usage);
+    if (canEncode(__func__)) _encoder->useResources(resources, count, usage);
 }
-void Encoder::useHeap(GantrelTellanHeap* heap) { _encoder->useHeap(heap); }
+void Encoder::useHeap(GantrelTellanHeap* heap) {
+    if (canEncode(__func__)) _encoder->useHeap(heap);
+}
 void Encoder::useHeaps(GantrelTellanHeap* const* heaps, std::uint64_t count) {
-    _encoder->useHeaps(heaps, count);
+    if (canEncode(__func__)) _encoder->useHeaps(heaps, count);
 }
-void Encoder::updateFence(GantrelTellanFence* fence) { _encoder->updateFence(fence); }
-void Encoder::waitForFence(GantrelTellanFence* fence) { _encoder->waitForFence(fence); }
+void Encoder::updateFence(GantrelTellanFence* fence) {
+    if (canEncode(__func__)) _encoder->updateFence(fence);
+}
+void Encoder::waitForFence(GantrelTellanFence* fence) {
+    if (canEncode(__func__)) _encoder->waitForFence(fence);
+}
 void Encoder::barrierAfterQueueStages(std::uint64_t after, std::uint64_t before) {
-    _encoder->barrierAfterQueueStages(after, before);
+    if (canEncode(__func__)) _encoder->barrierAfterQueueStages(after, before);
 }
 void Encoder::sampleCountersInBuffer(TLQCounterSampleBuffer* buffer, std::uint64_t sampleIndex,
                                      bool barrier) {
-    _encoder->sampleCountersInBuffer(buffer, sampleIndex, barrier);
+    if (canEncode(__func__)) _encoder->sampleCountersInBuffer(buffer, sampleIndex, barrier);
 }
 
 // ---- Who makes them

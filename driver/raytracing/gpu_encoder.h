@@ -97,6 +97,10 @@ public:
                                 bool barrier) override;
 
 private:
+    /// Encodes what waits; nothing follows. Also when the command buffer ends its encoder.
+    void finish();
+    /// False, and a report, after the end.
+    bool canEncode(const char* method) const;
     void flush();
     void encodeBatch(Zarn::DeferredBatch& batch);
     /// Between two batches everything waits for everything.
@@ -107,7 +111,7 @@ private:
     bool use(GantrelTellanBuffer* read, GantrelTellanBuffer* written, const char* method);
     /// For a command that does not wait.
     bool useNow(GantrelTellanBuffer* read, GantrelTellanBuffer* written, const char* method) {
-        flush();
+        if (_commandBuffer) flush();
         return use(read, written, method);
     }
     void addCopy(Structure* source, Structure* destination, Zarn::BVHCommandType type,

@@ -368,6 +368,29 @@ TEST_P(BuiltScenes, ImpossibleBuildsAreErrors) {
     }
 }
 
+/// A command buffer ends what the application forgot to end.
+TEST_P(BuiltScenes, ForgottenEncodersBuildTheirTrees) {
+    Shapes shapes(device, 18);
+    shapes.addTriangles(100, false);
+    const auto sizes = device->accelerationStructureSizesWithDescriptor(shapes.descriptor.get());
+    const auto structure =
+        device->newAccelerationStructureWithSize(sizes.accelerationStructureSize);
+    const auto scratch = device->newBufferWithLength(sizes.buildScratchBufferSize, 0);
+    const auto buffer = queue->commandBuffer();
+    const auto encoder = buffer->accelerationStructureCommandEncoder();
+    TLQReportCollector reports;
+    encoder->buildAccelerationStructure(structure.get(), shapes.descriptor.get(), scratch.get(), 0);
+    buffer->commit();
+    buffer->waitUntilCompleted();
+    expectHits(structure, shapes);
+    const auto before = reports.reports().size();
+    encoder->copyAccelerationStructure(structure.get(), structure.get());
+    encoder->writeSerializedAccelerationStructureSize(structure.get(), scratch.get(), 0);
+    encoder->useResource(scratch.get(), 1);
+    encoder->endEncoding();
+    EXPECT_EQ(reports.reports().size(), before + 4);
+}
+
 TEST_P(BuiltScenes, NobodyKnowsTheLayoutsOfExportedTrees) {
     Shapes shapes(device, 17);
     shapes.addTriangles(10, false);
