@@ -60,6 +60,19 @@ void ZarnFenworFamilyComputeContext_tlqnext::setComputePipelineState(
     _impl->setPipeline(static_cast<ZarnFenworFamilyComputePipeline*>(pipeline)->impl());
 }
 
+/// The application's slots are in its table, those of the driver here.
+void ZarnFenworFamilyComputeContext_tlqnext::setToolsDispatchBufferSPI(std::uint64_t address,
+                                                                       std::int32_t index) {
+    constexpr std::int32_t lastSlot = 68, firstOfDriver = 31;  // tools count from the last one
+    const auto slot = std::int64_t(index) + lastSlot;
+    if (slot < 0 || slot > lastSlot) return;
+    if (slot >= firstOfDriver) {
+        _impl->bindings.setAddress(std::uint32_t(slot), address, nullptr);
+    } else if (_table) {
+        _table->setAddress(address, std::uint32_t(slot));
+    }
+}
+
 void ZarnFenworFamilyComputeContext_tlqnext::setThreadgroupMemoryLength(std::uint64_t length,
                                                                         std::uint64_t index) {
     _impl->bindings.driver.threadgroupLengths[index] = std::uint32_t(length);

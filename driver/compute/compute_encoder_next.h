@@ -11,6 +11,7 @@
 #include "driver/resources/pooled_allocator.h"
 #include "driver/submission/command_buffer_next.h"
 #include "driver/submission/encoder_interface.h"
+#include "platform/gantrel/argument_table.h"
 
 class ZarnFenworFamilyComputeContext_tlqnext final
     : public Zarn::BlitOperations<Zarn::ComputeEncoderNext> {
@@ -24,6 +25,7 @@ public:
     void setComputePipelineState(_TLQComputePipelineState* pipeline) override;
     void setThreadgroupMemoryLength(std::uint64_t length, std::uint64_t index) override;
     void setImageblockWidth(std::uint64_t width, std::uint64_t height) override;
+    void setToolsDispatchBufferSPI(std::uint64_t address, std::int32_t index) override;
     void dispatchThreadgroups(TLQSize threadgroups, TLQSize threadsPerThreadgroup) override;
     void dispatchThreads(TLQSize threads, TLQSize threadsPerThreadgroup) override;
     void dispatchThreadgroupsWithIndirectBuffer(std::uint64_t address,
@@ -79,6 +81,6 @@ private:
 
     Zarn::Recycled<Zarn::EncoderComputeContext> _impl{nullptr, {nullptr}};
     std::optional<Zarn::QSLBlitDispatchContext> _blits;  ///< since the first one
-    Ref<platform::Object> _table;
+    Ref<_TLQ4ArgumentTable> _table;
     std::uint64_t _stages = 0;
 };

@@ -264,8 +264,8 @@ TEST_F(RenderPipelines, TellToolsWhatTheCompilerSaid) {
     const auto sampler = [](std::uint64_t identifier) {
         return [=](ReplyImage& image) { loading(image, 0).append(3).set(12, identifier); };
     };
-    const auto descriptor = describe({.name = "place", .more = sampler(7)},
-                                     {.name = "shade", .more = sampler(3)});
+    const auto descriptor =
+        describe({.name = "place", .more = sampler(7)}, {.name = "shade", .more = sampler(3)});
     descriptor->fragment.preloadedLibraries = {device->newDynamicLibrary(
         TLQLibrary::describe(device, {{.name = "weigh", .type = TLQFunctionTypeVisible}}).get())};
     Ref<TLQRenderPipelineReflection> reflection;

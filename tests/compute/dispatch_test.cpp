@@ -272,6 +272,29 @@ TEST_F(Dispatch, Version4TakesItsResourcesFromATable) {
     commands->endCommandBuffer();
 }
 
+TEST_F(Dispatch, ToolsBindToTheLastSlots) {
+    const auto allocator = device->newCommandAllocator();
+    const auto commands = device->newCommandBuffer();
+    commands->beginCommandBufferWithAllocator(allocator.get());
+    const auto descriptor = platform::make<TLQ4ArgumentTableDescriptor>();
+    descriptor->maxBufferBindCount = 1;
+    const auto table = device->newArgumentTableWithDescriptor(descriptor.get());
+    const auto encoder =
+        platform::cast<ZarnFenworFamilyComputeContext_tlqnext>(commands->computeCommandEncoder());
+    encoder->setToolsDispatchBufferSPI(0x1000, -68);  // there is no table yet
+    encoder->setArgumentTable(table.get());
+    for (const std::int32_t index : {-69, -68, -38, -37, 0, 1}) {
+        encoder->setToolsDispatchBufferSPI(0x2000 + 64 * (index + 69), index);
+    }
+    std::uint64_t bound = 0;
+    table->getBufferBindings(&bound, 1);
+    EXPECT_EQ(bound, 0x2040u);
+    EXPECT_EQ(encoder->impl().bindings.address(31), 0x2000u + 64 * 32);
+    EXPECT_EQ(encoder->impl().bindings.address(68), 0x2000u + 64 * 69);
+    encoder->endEncoding();
+    commands->endCommandBuffer();
+}
+
 /// Beside what the application binds, programs can read what the driver knows.
 TEST_F(Dispatch, ProgramsLearnWhatTheDriverKnows) {
     enum : std::uint32_t { divisionTable = 37, stageInRegion = 40, pass = 49, whole = 67 };
