@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <optional>
 #include <vector>
 
 #include "driver/blit/dependent_blits.h"
@@ -35,8 +36,11 @@ bool canBeTexture(const BlitBuffer& buffer, std::uint64_t offset, const BlitRegi
            region.height < tooLarge && pixelFormat != TLQPixelFormatDepth24Stencil8;
 }
 
-Texture textureOver(const BlitBuffer& buffer, std::uint64_t offset, const BlitRegion& region,
-                    const BlitFormat& format) {
+/// None when the GPU cannot name such rows.
+std::optional<Texture> textureOver(const BlitBuffer& buffer, std::uint64_t offset,
+                                   const BlitRegion& region, const BlitFormat& format,
+                                   std::uint64_t pixelFormat) {
+    if (!canBeTexture(buffer, offset, region, pixelFormat)) return std::nullopt;
     TextureParams params;
     params.memoryOrder = ZarnHardwareTextureMemoryOrder::linear;
     params.forceMemoryOrder = true;
@@ -47,7 +51,8 @@ Texture textureOver(const BlitBuffer& buffer, std::uint64_t offset, const BlitRe
     params.bytesPerRow = buffer.bytesPerRow;
     params.heapOrBufferBacked = true;
     Texture texture(params);
-    if (texture.isValid()) texture.setAddresses(buffer.start.address + offset, nullptr);
+    if (!texture.isValid()) return std::nullopt;
+    texture.setAddresses(buffer.start.address + offset, nullptr);
     return texture;
 }
 
@@ -135,9 +140,9 @@ void BlitContext::copyBufferToTexture(const BlitTexturePlace& destination, TLQSi
         const auto offset = i * source.bytesPerImage;
         region.destinationX = x;
         region.destinationY = y;
-        if (canBeTexture(source, offset, region, texture.params.pixelFormat)) {
-            const auto rows = textureOver(source, offset, region, format);
-            _commands.copyTexture(image, {source.start.resource, rows}, region);
+        if (const auto rows =
+                textureOver(source, offset, region, format, texture.params.pixelFormat)) {
+            _commands.copyTexture(image, {source.start.resource, *rows}, region);
         } else {
             _commands.copyBufferToTexture(image, source.start + offset,
                                           {format, std::uint32_t(elementBytes), source.bytesPerRow},
@@ -175,9 +180,9 @@ void BlitContext::copyTextureToBuffer(const BlitBuffer& destination, const BlitT
     for (std::uint64_t i = 0; i < size.depth; ++i) {
         const BlitImage image{&source.texture, view, std::uint32_t(source.origin.z + i)};
         const auto offset = i * destination.bytesPerImage;
-        if (canBeTexture(destination, offset, region, texture.params.pixelFormat)) {
-            const auto rows = textureOver(destination, offset, region, format);
-            _commands.copyTexture({destination.start.resource, rows}, image, region);
+        if (const auto rows =
+                textureOver(destination, offset, region, format, texture.params.pixelFormat)) {
+            _commands.copyTexture({destination.start.resource, *rows}, image, region);
         } else {
             _commands.copyTextureToBuffer(
                 destination.start + offset, image,

@@ -208,6 +208,29 @@ TEST_P(Blits, RegionsLandInTheirPlace) {
     }
 }
 
+/// Further than the GPU's words can say of a texture.
+TEST_P(Blits, RowsMayLieFarApart) {
+    constexpr std::uint64_t stride = 2 << 20, row = 64;
+    const auto texture = device->newTextureWithDescriptor([] {
+        auto descriptor = platform::make<TLQTextureDescriptor>();
+        descriptor->pixelFormat = 70;
+        descriptor->width = row / 4;
+        descriptor->height = 2;
+        return descriptor;
+    }()
+                                                              .get());
+    const auto from = counting(stride + row), to = device->newBufferWithLength(stride + row, 0);
+    const TLQSize size{row / 4, 2, 1};
+    run([&](auto& encoder) {
+        encoder.copyFromBuffer(from.get(), 0, stride, 0, size, texture.get(), 0, 0, {});
+        encoder.copyFromTexture(texture.get(), 0, 0, {}, size, to.get(), 0, stride, 0);
+    });
+    const auto written = contentOf(from), found = contentOf(to);
+    for (const auto start : {std::uint64_t{0}, stride}) {
+        EXPECT_TRUE(std::equal(&found[start], &found[start] + row, &written[start])) << start;
+    }
+}
+
 /// Levels of a single block, which sparse textures keep in pages with others.
 TEST_P(Blits, PackedLevelsKeepWhatIsCopied) {
     constexpr std::uint64_t bc1 = 130, astc = 204;
