@@ -114,7 +114,7 @@ void ZarnFenworFamilyBlitContext::switchContextIfNeeded(bool useKernels) {
 // ---- Compressed textures
 
 void ZarnFenworFamilyBlitContext::invalidateCompressedTexture(GantrelTellanTexture* texture) {
-    if (!texture) return;
+    if (!isOpen() || !texture) return;
     Zarn::BlitContext(commandsFor(texture, nullptr))
         .eachLevel(static_cast<ZarnFenworFamilyTexture&>(*texture),
                    &Zarn::BlitContext::invalidateCompressedTexture);
@@ -123,7 +123,7 @@ void ZarnFenworFamilyBlitContext::invalidateCompressedTexture(GantrelTellanTextu
 void ZarnFenworFamilyBlitContext::invalidateCompressedTexture(GantrelTellanTexture* texture,
                                                               std::uint64_t slice,
                                                               std::uint64_t level) {
-    if (!texture) return;
+    if (!isOpen() || !texture) return;
     Zarn::BlitContext(commandsFor(texture, nullptr))
         .invalidateCompressedTexture({static_cast<ZarnFenworFamilyTexture&>(*texture),
                                       std::uint32_t(slice), std::uint32_t(level)});
@@ -146,6 +146,7 @@ Reader readerOf(std::uint64_t accessPattern, std::uint64_t accessor) {
 void ZarnFenworFamilyBlitContext::optimizeContentsForTexture(GantrelTellanTexture* texture,
                                                              std::uint64_t readAccessPattern,
                                                              std::uint64_t readAccessor) {
+    if (!isOpen()) return;
     const auto reader = readerOf(readAccessPattern, readAccessor);
     if (reader == Reader::doesNot) optimizeContentsForCPUAccess(texture);
     if (reader == Reader::knowsCompression) optimizeContentsForGPUAccess(texture);
@@ -156,6 +157,7 @@ void ZarnFenworFamilyBlitContext::optimizeContentsForTexture(GantrelTellanTextur
                                                              std::uint64_t readAccessor,
                                                              std::uint64_t slice,
                                                              std::uint64_t level) {
+    if (!isOpen()) return;
     const auto reader = readerOf(readAccessPattern, readAccessor);
     if (reader == Reader::doesNot) optimizeContentsForCPUAccess(texture, slice, level);
     if (reader == Reader::knowsCompression) optimizeContentsForGPUAccess(texture, slice, level);
@@ -166,6 +168,7 @@ void ZarnFenworFamilyBlitContext::optimizeContentsForTexture(GantrelTellanTextur
 void ZarnFenworFamilyBlitContext::getTextureAccessCounters(
     GantrelTellanTexture* texture, const TLQRegion& region, std::uint64_t level,
     std::uint64_t slice, bool reset, GantrelTellanBuffer* counters, std::uint64_t offset) {
+    if (!isOpen()) return;
     Zarn::countSparsePages(mappings(), {texture, slice, level, region.origin}, region.size, reset,
                            counters, offset);
 }
@@ -180,18 +183,18 @@ void ZarnFenworFamilyBlitContext::resetTextureAccessCounters(GantrelTellanTextur
 // ---- Order
 
 void ZarnFenworFamilyBlitContext::updateFence(GantrelTellanFence* fence) {
-    if (!fence) return;
+    if (!isOpen() || !fence) return;
     _context->updateFence(*fence);
     _fenceUpdated = true;
 }
 
 void ZarnFenworFamilyBlitContext::waitForFence(GantrelTellanFence* fence) {
-    if (fence) _context->waitForFence(*fence);
+    if (isOpen() && fence) _context->waitForFence(*fence);
 }
 
 void ZarnFenworFamilyBlitContext::barrierAfterQueueStages(std::uint64_t after,
                                                           std::uint64_t before) {
-    _context->common.barriers.addBackFacingBarrier(after, before, 1);
+    if (isOpen()) _context->common.barriers.addBackFacingBarrier(after, before, 1);
 }
 
 // ---- Counters
@@ -203,13 +206,13 @@ void ZarnFenworFamilyBlitContext::sampleCountersInBuffer(TLQCounterSampleBuffer*
 
 bool ZarnFenworFamilyBlitContext::setTLQCounterSampleLocationWithBuffer(
     TLQCounterSampleBuffer* buffer, std::uint64_t startIndex, std::uint64_t endIndex) {
-    return Zarn::setCounterSampleLocation(samples, buffer, startIndex, endIndex);
+    return isOpen() && Zarn::setCounterSampleLocation(samples, buffer, startIndex, endIndex);
 }
 
 void ZarnFenworFamilyBlitContext::resolveCounters(TLQCounterSampleBuffer* buffer, TLQRange range,
                                                   GantrelTellanBuffer* destination,
                                                   std::uint64_t offset) {
-    if (!buffer || !destination || range.length == 0) return;
+    if (!isOpen() || !buffer || !destination || range.length == 0) return;
     const auto count = buffer->sampleCount();
     if (range.location > count || range.length > count - range.location) {
         Zarn::logLine({"zarna_blit_legacy_template", 3602, "resolveCounters"},
@@ -234,6 +237,7 @@ void ZarnFenworFamilyBlitContext::resolveCounters(TLQCounterSampleBuffer* buffer
 void ZarnFenworFamilyBlitContext::filterCounterRangeWithFirstBatch(std::uint32_t first,
                                                                    std::uint32_t last,
                                                                    std::uint32_t) {
+    if (!isOpen()) return;
     if (encodingLegacyBlit) {
         _hardwareBlits->countBatches(first, last);
     } else {

@@ -61,7 +61,7 @@ public:
     void filterCounterRangeWithFirstBatch(std::uint32_t first, std::uint32_t last,
                                           std::uint32_t filterIndex) override;
     bool commandBatchIdRangeMin(std::uint32_t* minimum, std::uint32_t* maximum) override {
-        return _context->common.userDrawTokenIndex(minimum, maximum);
+        return isOpen() && _context->common.userDrawTokenIndex(minimum, maximum);
     }
     std::uint32_t commandBatchIdOffset() const override { return 0; }
 

@@ -41,7 +41,7 @@ void BlitOperations<Encoder>::copyFromBuffer(GantrelTellanBuffer* source,
                                              std::uint64_t sourceOffset,
                                              GantrelTellanBuffer* destination,
                                              std::uint64_t destinationOffset, std::uint64_t size) {
-    if (!source || !destination) return;
+    if (!isOpen() || !source || !destination) return;
     BlitContext(commandsFor(nullptr))
         .copyBufferToBuffer(memoryOf(*destination, destinationOffset),
                             memoryOf(*source, sourceOffset), size);
@@ -54,7 +54,7 @@ void BlitOperations<Encoder>::copyFromBuffer(GantrelTellanBuffer* source,
                                              GantrelTellanTexture* destination, std::uint64_t slice,
                                              std::uint64_t level, TLQOrigin origin,
                                              std::uint64_t options) {
-    if (!source || !destination) return;
+    if (!isOpen() || !source || !destination) return;
     BlitContext(commandsFor(destination))
         .copyBufferToTexture(placeOf(*destination, slice, level, origin, options), size,
                              {memoryOf(*source, sourceOffset), bytesPerRow, bytesPerImage});
@@ -67,7 +67,7 @@ void BlitOperations<Encoder>::copyFromTexture(GantrelTellanTexture* source, std:
                                               std::uint64_t destinationOffset,
                                               std::uint64_t bytesPerRow,
                                               std::uint64_t bytesPerImage, std::uint64_t options) {
-    if (!source || !destination) return;
+    if (!isOpen() || !source || !destination) return;
     BlitContext(commandsFor(source))
         .copyTextureToBuffer(
             {memoryOf(*destination, destinationOffset), bytesPerRow, bytesPerImage},
@@ -82,7 +82,7 @@ void BlitOperations<Encoder>::copyFromTexture(GantrelTellanTexture* source,
                                               std::uint64_t destinationSlice,
                                               std::uint64_t destinationLevel,
                                               TLQOrigin destinationOrigin, std::uint64_t) {
-    if (!source || !destination) return;
+    if (!isOpen() || !source || !destination) return;
     BlitContext(commandsFor(source, destination))
         .copyTextureRegion(
             placeOf(*destination, destinationSlice, destinationLevel, destinationOrigin),
@@ -96,7 +96,7 @@ void BlitOperations<Encoder>::copyFromTexture(GantrelTellanTexture* source,
                                               std::uint64_t destinationSlice,
                                               std::uint64_t destinationLevel,
                                               std::uint64_t sliceCount, std::uint64_t levelCount) {
-    if (!source || !destination) return;
+    if (!isOpen() || !source || !destination) return;
     BlitContext(commandsFor(source, destination))
         .copyTextureToTexture(placeOf(*destination, destinationSlice, destinationLevel),
                               placeOf(*source, sourceSlice, sourceLevel), std::uint32_t(sliceCount),
@@ -106,7 +106,7 @@ void BlitOperations<Encoder>::copyFromTexture(GantrelTellanTexture* source,
 template <class Encoder>
 void BlitOperations<Encoder>::copyFromTexture(GantrelTellanTexture* source,
                                               GantrelTellanTexture* destination) {
-    if (!source || !destination) return;
+    if (!isOpen() || !source || !destination) return;
     BlitContext(commandsFor(source, destination))
         .copyTexture(static_cast<ZarnFenworFamilyTexture&>(*destination),
                      static_cast<ZarnFenworFamilyTexture&>(*source));
@@ -117,7 +117,7 @@ void BlitOperations<Encoder>::copyFromTensor(GantrelTellanTensor* source,
                                              TLQTensorSlice sourceSlice,
                                              GantrelTellanTensor* destination,
                                              TLQTensorSlice destinationSlice) {
-    if (!source || !destination) return;
+    if (!isOpen() || !source || !destination) return;
     const auto& from = static_cast<ZarnFenworFamilyTensor&>(*source);
     const auto& to = static_cast<ZarnFenworFamilyTensor&>(*destination);
     const auto copy = planTensorCopy({to.impl(), destinationSlice}, {from.impl(), sourceSlice});
@@ -138,12 +138,13 @@ void BlitOperations<Encoder>::fill(GantrelTellanBuffer* buffer, TLQRange range,
 template <class Encoder>
 void BlitOperations<Encoder>::fillBuffer(GantrelTellanBuffer* buffer, TLQRange range,
                                          std::uint8_t value) {
-    fill(buffer, range, {&value, 1});
+    if (isOpen()) fill(buffer, range, {&value, 1});
 }
 
 template <class Encoder>
 void BlitOperations<Encoder>::fillBufferPattern4(GantrelTellanBuffer* buffer, TLQRange range,
                                                  std::uint32_t pattern) {
+    if (!isOpen()) return;
     std::array<std::uint8_t, sizeof pattern> bytes;
     std::memcpy(bytes.data(), &pattern, sizeof pattern);
     fill(buffer, range, bytes);
@@ -153,7 +154,7 @@ template <class Encoder>
 void BlitOperations<Encoder>::fillTexture(GantrelTellanTexture* texture, std::uint64_t level,
                                           std::uint64_t slice, TLQRegion region, const void* bytes,
                                           std::uint64_t length) {
-    if (!texture) return;
+    if (!isOpen() || !texture) return;
     BlitContext(commandsFor(texture))
         .fillTexture(placeOf(*texture, slice, level, region.origin), region.size,
                      {static_cast<const std::uint8_t*>(bytes), std::size_t(length)});
@@ -161,7 +162,7 @@ void BlitOperations<Encoder>::fillTexture(GantrelTellanTexture* texture, std::ui
 
 template <class Encoder>
 void BlitOperations<Encoder>::generateMipmapsForTexture(GantrelTellanTexture* texture) {
-    if (!texture) return;
+    if (!isOpen() || !texture) return;
     static_cast<ZarnFenworFamilyDevice*>(this->device())
         ->telemetry()
         .use(TelemetryFeature::MipmapGen);
@@ -173,7 +174,7 @@ void BlitOperations<Encoder>::generateMipmapsForTexture(GantrelTellanTexture* te
 
 template <class Encoder>
 void BlitOperations<Encoder>::optimizeContentsForGPUAccess(GantrelTellanTexture* texture) {
-    if (!texture) return;
+    if (!isOpen() || !texture) return;
     BlitContext(commandsFor(texture))
         .eachLevel(static_cast<ZarnFenworFamilyTexture&>(*texture),
                    &BlitContext::optimizeContentsForCompressedAccess);
@@ -183,14 +184,14 @@ template <class Encoder>
 void BlitOperations<Encoder>::optimizeContentsForGPUAccess(GantrelTellanTexture* texture,
                                                            std::uint64_t slice,
                                                            std::uint64_t level) {
-    if (!texture) return;
+    if (!isOpen() || !texture) return;
     BlitContext(commandsFor(texture))
         .optimizeContentsForCompressedAccess(placeOf(*texture, slice, level));
 }
 
 template <class Encoder>
 void BlitOperations<Encoder>::optimizeContentsForCPUAccess(GantrelTellanTexture* texture) {
-    if (!texture) return;
+    if (!isOpen() || !texture) return;
     BlitContext(commandsFor(texture))
         .eachLevel(static_cast<ZarnFenworFamilyTexture&>(*texture),
                    &BlitContext::optimizeContentsForUncompressedAccess);
@@ -200,7 +201,7 @@ template <class Encoder>
 void BlitOperations<Encoder>::optimizeContentsForCPUAccess(GantrelTellanTexture* texture,
                                                            std::uint64_t slice,
                                                            std::uint64_t level) {
-    if (!texture) return;
+    if (!isOpen() || !texture) return;
     BlitContext(commandsFor(texture))
         .optimizeContentsForUncompressedAccess(placeOf(*texture, slice, level));
 }

@@ -15,6 +15,8 @@ class QSLBlitDispatchContext;
 template <class Encoder>
 class BlitOperations : public Encoder {
 public:
+    using Encoder::isOpen;
+
     void copyFromBuffer(GantrelTellanBuffer* source, std::uint64_t sourceOffset,
                         GantrelTellanBuffer* destination, std::uint64_t destinationOffset,
                         std::uint64_t size) override;

@@ -11,6 +11,7 @@
 #include "driver/compute/compute_context.h"
 #include "driver/device/device.h"
 #include "driver/programs/compute_variant.h"
+#include "platform/gantrel/command_queue.h"
 #include "platform/gantrel/command_storage.h"
 
 namespace Zarn::Fenwo {
@@ -19,9 +20,9 @@ namespace {
 using Program = BlitComputeWord;
 
 /// Several samples take a render pass.
-bool isMultisampled(const BlitImage& image) {
+bool refusesSamples(const ContextCommon& context, const BlitImage& image) {
     if (image.texture.params.sampleCount < 2) return false;
-    notSupported("blits of multisampled textures");
+    context.commandBuffer.owner->fail("blits of multisampled textures", "not supported");
     return true;
 }
 
@@ -312,7 +313,7 @@ void BlitDispatchContext::blitCDM(Program program, Tables& tables, const BlitIma
 
 void BlitDispatchContext::copyTexture(const BlitImage& destination, const BlitImage& source,
                                       const BlitRegion& region) {
-    if (isMultisampled(destination) || isMultisampled(source)) return;
+    if (refusesSamples(_common, destination) || refusesSamples(_common, source)) return;
     beginComputePassIfNeeded();
     Tables tables;
     tables.driver.sourceSlice = source.slice;
@@ -326,7 +327,7 @@ void BlitDispatchContext::copyTexture(const BlitImage& destination, const BlitIm
 }
 
 void BlitDispatchContext::scaleTexture(const BlitImage& destination, const BlitImage& source) {
-    if (isMultisampled(destination) || isMultisampled(source)) return;
+    if (refusesSamples(_common, destination) || refusesSamples(_common, source)) return;
     beginComputePassIfNeeded();
     const auto from = source.texture.levelSize(source.texture.params.baseLevel);
     const auto to = destination.texture.levelSize(destination.texture.params.baseLevel);
@@ -347,7 +348,7 @@ void BlitDispatchContext::scaleTexture(const BlitImage& destination, const BlitI
 void BlitDispatchContext::copyBufferToTexture(const BlitImage& destination,
                                               const BlitMemory& source, const BlitRows& rows,
                                               const BlitRegion& region) {
-    if (isMultisampled(destination)) return;
+    if (refusesSamples(_common, destination)) return;
     beginComputePassIfNeeded();
     bindComputeResource(*source.resource, usageRead);
     Tables tables;
@@ -364,7 +365,7 @@ void BlitDispatchContext::copyBufferToTexture(const BlitImage& destination,
 void BlitDispatchContext::fillTexture(const BlitImage& destination,
                                       std::span<const std::uint8_t> texel, const BlitFormat& format,
                                       const BlitRegion& region) {
-    if (isMultisampled(destination)) return;
+    if (refusesSamples(_common, destination)) return;
     beginComputePassIfNeeded();
     Tables tables;
     tables.driver.sourceAddress = copyOf(texel);
@@ -378,7 +379,7 @@ void BlitDispatchContext::fillTexture(const BlitImage& destination,
 void BlitDispatchContext::copyTextureToBuffer(const BlitMemory& destination,
                                               const BlitImage& source, const BlitRows& rows,
                                               const BlitRegion& region) {
-    if (isMultisampled(source)) return;
+    if (refusesSamples(_common, source)) return;
     beginComputePassIfNeeded();
     bindComputeResource(*source.resource, usageRead);
     bindComputeResource(*destination.resource, usageRead | usageWrite);

@@ -47,21 +47,22 @@ void ZarnFenworFamilyResourceStateContext::endEncoding() {
 void ZarnFenworFamilyResourceStateContext::updateTextureMapping(
     GantrelTellanTexture* texture, std::uint64_t mode, const TLQRegion& region, std::uint64_t level,
     std::uint64_t slice, GantrelTellanHeap* heap, std::uint64_t rangeOffset) {
+    if (!isOpen()) return;
     Zarn::updateSparsePages(_impl->blits, {texture, slice, level, region.origin}, region.size, mode,
                             heap, rangeOffset);
 }
 
 void ZarnFenworFamilyResourceStateContext::updateFence(GantrelTellanFence* fence) {
-    if (fence) _impl->context->updateFence(*fence);
+    if (isOpen() && fence) _impl->context->updateFence(*fence);
 }
 
 void ZarnFenworFamilyResourceStateContext::waitForFence(GantrelTellanFence* fence) {
-    if (fence) _impl->context->waitForFence(*fence);
+    if (isOpen() && fence) _impl->context->waitForFence(*fence);
 }
 
 void ZarnFenworFamilyResourceStateContext::barrierAfterQueueStages(std::uint64_t after,
                                                                    std::uint64_t before) {
-    _impl->context->common.barriers.addBackFacingBarrier(after, before, 1);
+    if (isOpen()) _impl->context->common.barriers.addBackFacingBarrier(after, before, 1);
 }
 
 // ---- Queues of version 4

@@ -44,6 +44,7 @@ public:
     void updateTextureMappings(GantrelTellanTexture* texture, std::uint64_t mode,
                                const TLQRegion* regions, const std::uint64_t* levels,
                                const std::uint64_t* slices, std::uint64_t count) override {
+        if (!this->isOpen()) return;
         auto& mappings = this->mappings();
         for (std::uint64_t i = 0; i < count; ++i) {
             const auto& [origin, size] = regions[i];
@@ -57,6 +58,7 @@ public:
     }
     void updateTextureMapping(GantrelTellanTexture* texture, std::uint64_t mode,
                               GantrelTellanBuffer* indirectBuffer, std::uint64_t offset) override {
+        if (!this->isOpen()) return;
         updateSparsePages(mappings(), texture, mode, indirectBuffer, offset);
     }
     void moveTextureMappingsFromTexture(GantrelTellanTexture* source, std::uint64_t sourceSlice,
@@ -65,6 +67,7 @@ public:
                                         std::uint64_t destinationSlice,
                                         std::uint64_t destinationLevel,
                                         TLQOrigin destinationOrigin) override {
+        if (!this->isOpen()) return;
         moveSparsePages(mappings(), {source, sourceSlice, sourceLevel, sourceOrigin}, sourceSize,
                         {destination, destinationSlice, destinationLevel, destinationOrigin});
     }

@@ -7,6 +7,7 @@
 #include "driver/device/device.h"
 #include "driver/hardware/compute_words.h"
 #include "driver/resources/textures/fenwor_texture.h"
+#include "platform/gantrel/command_queue.h"
 
 namespace Zarn::Fenwo {
 namespace {
@@ -35,8 +36,7 @@ void BlitDispatchContext::sparseTexture(const SparseTextureCommand& command) {
     const bool writes = command.kind != Kind::counters || command.counters.reset;
     const auto& target = command.destination;
     if (target && !command.heap && target->impl().compressedLevelCount() != 0) {
-        notSupported("moves of compressed pages");
-        return;
+        return _common.commandBuffer.owner->fail("moves of compressed pages", "not supported");
     }
     for (const auto& request : sparseTextureRequests(command)) {
         openRecord();

@@ -54,10 +54,7 @@ bool ZarnFenworFamilyComputeContext::initWithCommandBuffer(
 }
 
 void ZarnFenworFamilyComputeContext::endEncoding() {
-    if (!_commandBuffer) {
-        TLQReportFailure(0, __func__, "endEncoding has already been called");
-        return;
-    }
+    if (!_commandBuffer) return ComputeEncoder::endEncoding();
     if (const auto finish = std::exchange(beforeEnd, nullptr)) finish();
     _impl->endEncoder();
     // A record that uses much already does not take more.
@@ -75,6 +72,7 @@ void ZarnFenworFamilyComputeContext::deferredEndEncoding() {
     if (!_impl) return;
     _impl->endComputePass(label(), samples);
     _impl.reset();
+    _used.clear();
 }
 
 bool ZarnFenworFamilyComputeContext::canContinue() const {
@@ -92,34 +90,34 @@ void ZarnFenworFamilyComputeContext::reInitWithCommandBuffer(
 }
 
 void ZarnFenworFamilyComputeContext::insertSplit() {
-    if (!_impl->controlFlow.isOpen()) _impl->restartComputePass();
+    if (isOpen() && !_impl->controlFlow.isOpen()) _impl->restartComputePass();
 }
 
 // ---- Dispatches
 
 std::uint64_t ZarnFenworFamilyComputeContext::dispatchType() const {
-    return _impl->isConcurrent() ? TLQDispatchTypeConcurrent : TLQDispatchTypeSerial;
+    return isOpen() && _impl->isConcurrent() ? TLQDispatchTypeConcurrent : TLQDispatchTypeSerial;
 }
 
 void ZarnFenworFamilyComputeContext::setComputePipelineState(_TLQComputePipelineState* pipeline) {
-    if (!pipeline) return;
-    keep(pipeline);
+    if (!isOpen() || !pipeline) return;
+    TLQResourceListAddResource(keptResources(), pipeline);
     _impl->setPipeline(static_cast<ZarnFenworFamilyComputePipeline*>(pipeline)->impl());
 }
 
 void ZarnFenworFamilyComputeContext::dispatchThreadgroups(TLQSize threadgroups,
                                                           TLQSize threadsPerThreadgroup) {
-    _impl->dispatchThreadgroups(sizeOf(threadgroups), sizeOf(threadsPerThreadgroup));
+    if (isOpen()) _impl->dispatchThreadgroups(sizeOf(threadgroups), sizeOf(threadsPerThreadgroup));
 }
 
 void ZarnFenworFamilyComputeContext::dispatchThreads(TLQSize threads,
                                                      TLQSize threadsPerThreadgroup) {
-    _impl->dispatchThreads(sizeOf(threads), sizeOf(threadsPerThreadgroup));
+    if (isOpen()) _impl->dispatchThreads(sizeOf(threads), sizeOf(threadsPerThreadgroup));
 }
 
 void ZarnFenworFamilyComputeContext::dispatchThreadgroupsWithIndirectBuffer(
     GantrelTellanBuffer* buffer, std::uint64_t offset, TLQSize threadsPerThreadgroup) {
-    if (!buffer) return;
+    if (!isOpen() || !buffer) return;
     keep(buffer);
     _impl->dispatchThreadgroupsFromMemory(buffer->gpuAddress() + offset, buffer,
                                           sizeOf(threadsPerThreadgroup));
@@ -127,7 +125,7 @@ void ZarnFenworFamilyComputeContext::dispatchThreadgroupsWithIndirectBuffer(
 
 void ZarnFenworFamilyComputeContext::dispatchThreadsWithIndirectBuffer(GantrelTellanBuffer* buffer,
                                                                        std::uint64_t offset) {
-    if (!buffer) return;
+    if (!isOpen() || !buffer) return;
     keep(buffer);
     _impl->dispatchThreadsFromMemory(buffer->gpuAddress() + offset, buffer);
 }
@@ -136,6 +134,7 @@ void ZarnFenworFamilyComputeContext::dispatchThreadsWithIndirectBuffer(GantrelTe
 
 void ZarnFenworFamilyComputeContext::setToolsDispatchBufferSPI(std::uint64_t address,
                                                                std::int32_t index) {
+    if (!isOpen()) return;
     constexpr std::int32_t lastSlot = 68;  // tools count from the last one
     _impl->bindings.setAddress(std::uint32_t(index + lastSlot), address, nullptr);
 }
@@ -144,15 +143,17 @@ void ZarnFenworFamilyComputeContext::setToolsDispatchBufferSPI(std::uint64_t add
 
 void ZarnFenworFamilyComputeContext::setThreadgroupMemoryLength(std::uint64_t length,
                                                                 std::uint64_t index) {
-    _impl->bindings.driver.threadgroupLengths[index] = std::uint32_t(length);
+    if (isOpen()) _impl->bindings.driver.threadgroupLengths[index] = std::uint32_t(length);
 }
 
 void ZarnFenworFamilyComputeContext::setImageblockWidth(std::uint64_t width, std::uint64_t height) {
+    if (!isOpen()) return;
     _impl->loader.imageWidth = std::uint32_t(width);
     _impl->loader.imageHeight = std::uint32_t(height);
 }
 
 void ZarnFenworFamilyComputeContext::setStageInRegion(TLQRegion region) {
+    if (!isOpen()) return;
     const auto& [origin, size] = region;
     const std::uint32_t record[] = {std::uint32_t(origin.x),    std::uint32_t(origin.y),
                                     std::uint32_t(origin.z),    std::uint32_t(size.width),
@@ -162,7 +163,7 @@ void ZarnFenworFamilyComputeContext::setStageInRegion(TLQRegion region) {
 
 void ZarnFenworFamilyComputeContext::setStageInRegionWithIndirectBuffer(GantrelTellanBuffer* buffer,
                                                                         std::uint64_t offset) {
-    if (!buffer) return;
+    if (!isOpen() || !buffer) return;
     keep(buffer);
     _impl->declareResource(*buffer, recordUsage(TLQResourceUsageRead));
     _impl->bindings.setBuffer(stageInRegionSlot, buffer, offset);
@@ -172,7 +173,7 @@ void ZarnFenworFamilyComputeContext::setStageInRegionWithIndirectBuffer(GantrelT
 
 void ZarnFenworFamilyComputeContext::useResource(GantrelTellanResource* resource,
                                                  std::uint64_t usage) {
-    if (resource) _impl->declareResource(*resource, recordUsage(usage));
+    if (isOpen() && resource) _impl->declareResource(*resource, recordUsage(usage));
 }
 
 void ZarnFenworFamilyComputeContext::useResources(GantrelTellanResource* const* resources,
@@ -181,7 +182,7 @@ void ZarnFenworFamilyComputeContext::useResources(GantrelTellanResource* const* 
 }
 
 void ZarnFenworFamilyComputeContext::useHeap(GantrelTellanHeap* heap) {
-    if (heap) _impl->declareHeap(*heap);
+    if (isOpen() && heap) _impl->declareHeap(*heap);
 }
 
 void ZarnFenworFamilyComputeContext::useHeaps(GantrelTellanHeap* const* heaps,
@@ -190,7 +191,7 @@ void ZarnFenworFamilyComputeContext::useHeaps(GantrelTellanHeap* const* heaps,
 }
 
 void ZarnFenworFamilyComputeContext::useResidencySet(GantrelTellanResidencySet* set) {
-    if (!set) return;
+    if (!isOpen() || !set) return;
     keep(set);
     _impl->declareResidencySet(*set);
 }
@@ -203,13 +204,13 @@ void ZarnFenworFamilyComputeContext::useResidencySets(GantrelTellanResidencySet*
 // ---- Order
 
 void ZarnFenworFamilyComputeContext::updateFence(GantrelTellanFence* fence) {
-    if (!fence) return;
+    if (!isOpen() || !fence) return;
     _impl->updateFence(*fence);
     _fenceUpdated = true;
 }
 
 void ZarnFenworFamilyComputeContext::waitForFence(GantrelTellanFence* fence) {
-    if (fence) _impl->waitForFence(*fence);
+    if (isOpen() && fence) _impl->waitForFence(*fence);
 }
 
 /// Serial dispatches have a barrier each.
@@ -218,58 +219,64 @@ void ZarnFenworFamilyComputeContext::memoryBarrier() {
 }
 
 void ZarnFenworFamilyComputeContext::memoryBarrierWithScope(std::uint64_t scope) {
+    if (!isOpen()) return;
     memoryBarrier();
     memoryBarrierNotificationWithScope(scope);
 }
 
 void ZarnFenworFamilyComputeContext::memoryBarrierWithResources(
     GantrelTellanResource* const* resources, std::uint64_t count) {
+    if (!isOpen()) return;
     memoryBarrier();
     memoryBarrierNotificationWithResources(resources, count);
 }
 
 void ZarnFenworFamilyComputeContext::barrierAfterQueueStages(std::uint64_t after,
                                                              std::uint64_t before) {
-    _impl->common.barriers.addBackFacingBarrier(after, before, 1);
+    if (isOpen()) _impl->common.barriers.addBackFacingBarrier(after, before, 1);
 }
 
 void ZarnFenworFamilyComputeContext::dispatchWaitFlush() {
-    _impl->synchronise(synchronise::waitFlush);
+    if (isOpen()) _impl->synchronise(synchronise::waitFlush);
 }
 void ZarnFenworFamilyComputeContext::dispatchFlushInvalidate() {
-    _impl->synchronise(synchronise::flushInvalidate);
+    if (isOpen()) _impl->synchronise(synchronise::flushInvalidate);
 }
 void ZarnFenworFamilyComputeContext::dispatchFlushOnly() {
-    _impl->synchronise(synchronise::flushOnly);
+    if (isOpen()) _impl->synchronise(synchronise::flushOnly);
 }
 void ZarnFenworFamilyComputeContext::dispatchInvalidateOnly() {
-    _impl->synchronise(synchronise::invalidateOnly);
+    if (isOpen()) _impl->synchronise(synchronise::invalidateOnly);
 }
 void ZarnFenworFamilyComputeContext::dispatchFenceOnly() {
-    _impl->synchronise(synchronise::fenceOnly);
+    if (isOpen()) _impl->synchronise(synchronise::fenceOnly);
 }
 void ZarnFenworFamilyComputeContext::insertCompressedTextureReinterpretationFlush() {
-    _impl->synchronise(synchronise::reinterpretationFlush);
+    if (isOpen()) _impl->synchronise(synchronise::reinterpretationFlush);
 }
 
 // ---- Work side by side
 
 void ZarnFenworFamilyComputeContext::setSubstream(std::uint32_t substream) {
-    _impl->substreams.select(substream);
+    if (isOpen()) _impl->substreams.select(substream);
 }
 void ZarnFenworFamilyComputeContext::signalProgress(std::uint32_t value) {
-    _impl->substreams.signalProgress(value);
+    if (isOpen()) _impl->substreams.signalProgress(value);
 }
 void ZarnFenworFamilyComputeContext::waitForProgress(std::uint32_t value) {
-    _impl->substreams.waitForProgress(value);
+    if (isOpen()) _impl->substreams.waitForProgress(value);
 }
-void ZarnFenworFamilyComputeContext::beginVirtualSubstream() { _impl->beginVirtualSubstreams(); }
+void ZarnFenworFamilyComputeContext::beginVirtualSubstream() {
+    if (isOpen()) _impl->beginVirtualSubstreams();
+}
 std::uint32_t ZarnFenworFamilyComputeContext::nextVirtualSubstream() {
-    return _impl->substreams.next();
+    return isOpen() ? _impl->substreams.next() : 0;
 }
-void ZarnFenworFamilyComputeContext::endVirtualSubstream() { _impl->endVirtualSubstreams(); }
+void ZarnFenworFamilyComputeContext::endVirtualSubstream() {
+    if (isOpen()) _impl->endVirtualSubstreams();
+}
 void ZarnFenworFamilyComputeContext::waitForVirtualSubstream(std::uint32_t substream) {
-    _impl->substreams.waitFor(substream);
+    if (isOpen()) _impl->substreams.waitFor(substream);
 }
 
 // ---- Conditions on the GPU
@@ -277,25 +284,33 @@ void ZarnFenworFamilyComputeContext::waitForVirtualSubstream(std::uint32_t subst
 void ZarnFenworFamilyComputeContext::encodeStartIf(GantrelTellanBuffer* buffer,
                                                    std::uint64_t offset, std::uint64_t comparison,
                                                    std::uint32_t referenceValue) {
-    _impl->controlFlow.startIf({buffer, offset, comparison, referenceValue});
+    if (isOpen()) _impl->controlFlow.startIf({buffer, offset, comparison, referenceValue});
 }
-void ZarnFenworFamilyComputeContext::encodeStartElse() { _impl->controlFlow.startElse(); }
-bool ZarnFenworFamilyComputeContext::encodeEndIf() { return _impl->controlFlow.endIf(); }
+void ZarnFenworFamilyComputeContext::encodeStartElse() {
+    if (isOpen()) _impl->controlFlow.startElse();
+}
+bool ZarnFenworFamilyComputeContext::encodeEndIf() {
+    return isOpen() && _impl->controlFlow.endIf();
+}
 
 void ZarnFenworFamilyComputeContext::encodeStartWhile(GantrelTellanBuffer* buffer,
                                                       std::uint64_t offset,
                                                       std::uint64_t comparison,
                                                       std::uint32_t referenceValue) {
-    _impl->controlFlow.startWhile({buffer, offset, comparison, referenceValue});
+    if (isOpen()) _impl->controlFlow.startWhile({buffer, offset, comparison, referenceValue});
 }
-bool ZarnFenworFamilyComputeContext::encodeEndWhile() { return _impl->controlFlow.endWhile(); }
+bool ZarnFenworFamilyComputeContext::encodeEndWhile() {
+    return isOpen() && _impl->controlFlow.endWhile();
+}
 
-void ZarnFenworFamilyComputeContext::encodeStartDoWhile() { _impl->controlFlow.startDoWhile(); }
+void ZarnFenworFamilyComputeContext::encodeStartDoWhile() {
+    if (isOpen()) _impl->controlFlow.startDoWhile();
+}
 bool ZarnFenworFamilyComputeContext::encodeEndDoWhile(GantrelTellanBuffer* buffer,
                                                       std::uint64_t offset,
                                                       std::uint64_t comparison,
                                                       std::uint32_t referenceValue) {
-    return _impl->controlFlow.endDoWhile({buffer, offset, comparison, referenceValue});
+    return isOpen() && _impl->controlFlow.endDoWhile({buffer, offset, comparison, referenceValue});
 }
 
 // ---- Counters
@@ -307,13 +322,13 @@ void ZarnFenworFamilyComputeContext::sampleCountersInBuffer(TLQCounterSampleBuff
 
 bool ZarnFenworFamilyComputeContext::setTLQCounterSampleLocationWithBuffer(
     TLQCounterSampleBuffer* buffer, std::uint64_t startIndex, std::uint64_t endIndex) {
-    return Zarn::setCounterSampleLocation(samples, buffer, startIndex, endIndex);
+    return isOpen() && Zarn::setCounterSampleLocation(samples, buffer, startIndex, endIndex);
 }
 
 void ZarnFenworFamilyComputeContext::filterCounterRangeWithFirstBatch(std::uint32_t first,
                                                                       std::uint32_t last,
                                                                       std::uint32_t) {
-    _impl->countBatches(first, last);
+    if (isOpen()) _impl->countBatches(first, last);
 }
 
 // ---- Who makes them

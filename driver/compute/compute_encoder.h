@@ -42,25 +42,27 @@ public:
 
     // ---- Bindings
 
-#define SETTER(name, parameters, arguments) \
-    void set##name parameters override { setters().set##name arguments; }
+#define SETTER(name, parameters, arguments)          \
+    void set##name parameters override {             \
+        if (isOpen()) setters().set##name arguments; \
+    }
 #include "platform/gantrel/stage_setters.def"
 #undef SETTER
     void setBuffer(GantrelTellanBuffer* buffer, std::uint64_t offset, std::uint64_t attributeStride,
                    std::uint64_t index) override {
-        setters().setBuffer(buffer, offset, attributeStride, index);
+        if (isOpen()) setters().setBuffer(buffer, offset, attributeStride, index);
     }
     void setBuffers(GantrelTellanBuffer* const* buffers, const std::uint64_t* offsets,
                     const std::uint64_t* attributeStrides, TLQRange range) override {
-        setters().setBuffers(buffers, offsets, attributeStrides, range);
+        if (isOpen()) setters().setBuffers(buffers, offsets, attributeStrides, range);
     }
     void setBufferOffset(std::uint64_t offset, std::uint64_t attributeStride,
                          std::uint64_t index) override {
-        setters().setBufferOffset(offset, attributeStride, index);
+        if (isOpen()) setters().setBufferOffset(offset, attributeStride, index);
     }
     void setBytes(const void* bytes, std::uint64_t length, std::uint64_t attributeStride,
                   std::uint64_t index) override {
-        setters().setBytes(bytes, length, attributeStride, index);
+        if (isOpen()) setters().setBytes(bytes, length, attributeStride, index);
     }
     void setToolsDispatchBufferSPI(std::uint64_t address, std::int32_t index) override;
     void setThreadgroupMemoryLength(std::uint64_t length, std::uint64_t index) override;
@@ -73,7 +75,9 @@ public:
     void setThreadgroupDistributionModeWithClusterGroupIndex(std::uint64_t) override {}
     void setParallelExecution(bool) override {}
     bool parallelExecution() const override { return false; }
-    void enableNullBufferBinds(bool) override { _impl->bindings.nullBuffer = 0; }
+    void enableNullBufferBinds(bool) override {
+        if (isOpen()) _impl->bindings.nullBuffer = 0;
+    }
 
     // ---- Residency
 
@@ -133,7 +137,7 @@ public:
     void filterCounterRangeWithFirstBatch(std::uint32_t first, std::uint32_t last,
                                           std::uint32_t filterIndex) override;
     bool commandBatchIdRangeMin(std::uint32_t* minimum, std::uint32_t* maximum) override {
-        return _impl->common.userDrawTokenIndex(minimum, maximum);
+        return isOpen() && _impl->common.userDrawTokenIndex(minimum, maximum);
     }
     std::uint32_t commandBatchIdOffset() const override { return 0; }
 

@@ -38,6 +38,7 @@ void ZarnFenworFamilyComputeContext_tlqnext::endEncoding() {
     _impl->endComputePass(label(), {});
     _blits.reset();
     _impl.reset();
+    _used.clear();
     const Ref buffer(static_cast<ZarnFenworFamilyCommandBuffer_tlqnext*>(_commandBuffer.get()));
     ComputeEncoderNext::endEncoding();
     // What must be visible at once to later work needs a pass between the two.
@@ -48,6 +49,7 @@ void ZarnFenworFamilyComputeContext_tlqnext::endEncoding() {
 // ---- Dispatches
 
 void ZarnFenworFamilyComputeContext_tlqnext::setArgumentTable(_TLQ4ArgumentTable* table) {
+    if (!isOpen()) return;
     _table = table;
     auto* const known = static_cast<ZarnFenworFamilyArgumentTable_tlqnext*>(table);
     _impl->setArgumentTable(known ? known->arguments() : Zarn::BoundArguments());
@@ -55,8 +57,8 @@ void ZarnFenworFamilyComputeContext_tlqnext::setArgumentTable(_TLQ4ArgumentTable
 
 void ZarnFenworFamilyComputeContext_tlqnext::setComputePipelineState(
     _TLQComputePipelineState* pipeline) {
-    if (!pipeline) return;
-    TLQResourceListAddResource(_impl->common.storage.apiResourceLists[0], pipeline);
+    if (!isOpen() || !pipeline) return;
+    TLQResourceListAddResource(keptResources(), pipeline);
     _impl->setPipeline(static_cast<ZarnFenworFamilyComputePipeline*>(pipeline)->impl());
 }
 
@@ -75,33 +77,37 @@ void ZarnFenworFamilyComputeContext_tlqnext::setToolsDispatchBufferSPI(std::uint
 
 void ZarnFenworFamilyComputeContext_tlqnext::setThreadgroupMemoryLength(std::uint64_t length,
                                                                         std::uint64_t index) {
-    _impl->bindings.driver.threadgroupLengths[index] = std::uint32_t(length);
+    if (isOpen()) _impl->bindings.driver.threadgroupLengths[index] = std::uint32_t(length);
 }
 
 void ZarnFenworFamilyComputeContext_tlqnext::setImageblockWidth(std::uint64_t width,
                                                                 std::uint64_t height) {
+    if (!isOpen()) return;
     _impl->loader.imageWidth = std::uint32_t(width);
     _impl->loader.imageHeight = std::uint32_t(height);
 }
 
 void ZarnFenworFamilyComputeContext_tlqnext::dispatchThreadgroups(TLQSize threadgroups,
                                                                   TLQSize threadsPerThreadgroup) {
+    if (!isOpen()) return;
     _impl->dispatchThreadgroups(Zarn::sizeOf(threadgroups), Zarn::sizeOf(threadsPerThreadgroup));
 }
 
 void ZarnFenworFamilyComputeContext_tlqnext::dispatchThreads(TLQSize threads,
                                                              TLQSize threadsPerThreadgroup) {
+    if (!isOpen()) return;
     _impl->dispatchThreads(Zarn::sizeOf(threads), Zarn::sizeOf(threadsPerThreadgroup));
 }
 
 void ZarnFenworFamilyComputeContext_tlqnext::dispatchThreadgroupsWithIndirectBuffer(
     std::uint64_t address, TLQSize threadsPerThreadgroup) {
+    if (!isOpen()) return;
     _impl->dispatchThreadgroupsFromMemory(address, nullptr, Zarn::sizeOf(threadsPerThreadgroup));
 }
 
 void ZarnFenworFamilyComputeContext_tlqnext::dispatchThreadsWithIndirectBuffer(
     std::uint64_t address) {
-    _impl->dispatchThreadsFromMemory(address, nullptr);
+    if (isOpen()) _impl->dispatchThreadsFromMemory(address, nullptr);
 }
 
 // ---- Order
@@ -109,7 +115,7 @@ void ZarnFenworFamilyComputeContext_tlqnext::dispatchThreadsWithIndirectBuffer(
 void ZarnFenworFamilyComputeContext_tlqnext::barrierAfterQueueStages(std::uint64_t after,
                                                                      std::uint64_t before,
                                                                      std::uint64_t options) {
-    if (_impl->common.barriers.addBackFacingBarrier(after, before, options)) {
+    if (isOpen() && _impl->common.barriers.addBackFacingBarrier(after, before, options)) {
         _impl->synchronise(Zarn::synchronise::barrierAllStages);
     }
 }
@@ -117,13 +123,14 @@ void ZarnFenworFamilyComputeContext_tlqnext::barrierAfterQueueStages(std::uint64
 void ZarnFenworFamilyComputeContext_tlqnext::barrierAfterStages(std::uint64_t after,
                                                                 std::uint64_t beforeQueue,
                                                                 std::uint64_t options) {
-    _impl->common.barriers.addFrontFacingBarrier(after, beforeQueue, options);
+    if (isOpen()) _impl->common.barriers.addFrontFacingBarrier(after, beforeQueue, options);
 }
 
 /// Acceleration structures are built elsewhere, so there is nothing to wait for.
 void ZarnFenworFamilyComputeContext_tlqnext::barrierAfterEncoderStages(std::uint64_t after,
                                                                        std::uint64_t,
                                                                        std::uint64_t options) {
+    if (!isOpen()) return;
     if (!(after & ~std::uint64_t(TLQ4StagesAccelerationStructure))) return;
     _impl->memoryBarrier(options & TLQ4BarrierOptionsImmediateVisibility);
     if (_blits) _blits->forgetBlits();
@@ -135,6 +142,7 @@ std::uint64_t ZarnFenworFamilyComputeContext_tlqnext::stages() {
         {WorkStage::blit, TLQ4StagesBlit},
         {WorkStage::accelerationStructure, TLQ4StagesAccelerationStructure},
     };
+    if (!isOpen()) return _stages;
     for (const auto& [internal, stage] : named) {
         if (_impl->common.barriers.workKindA & std::uint32_t(internal)) _stages |= stage;
     }
@@ -143,17 +151,18 @@ std::uint64_t ZarnFenworFamilyComputeContext_tlqnext::stages() {
 
 void ZarnFenworFamilyComputeContext_tlqnext::waitForFence(GantrelTellanFence* fence,
                                                           std::uint64_t) {
-    if (fence) _impl->waitForFence(*fence);
+    if (isOpen() && fence) _impl->waitForFence(*fence);
 }
 
 void ZarnFenworFamilyComputeContext_tlqnext::updateFence(GantrelTellanFence* fence, std::uint64_t) {
-    if (fence) _impl->updateFence(*fence);
+    if (isOpen() && fence) _impl->updateFence(*fence);
 }
 
 void ZarnFenworFamilyComputeContext_tlqnext::encodeSyncCompute(std::uint32_t backFacingAfter,
                                                                std::uint32_t backFacingBefore,
                                                                std::uint32_t frontFacingAfter,
                                                                std::uint32_t frontFacingBefore) {
+    if (!isOpen()) return;
     _impl->synchronise(Zarn::synchronise::barrierAllStages);
     auto& barriers = _impl->common.barriers;
     barriers.backFacing = {backFacingAfter, backFacingBefore};
@@ -175,7 +184,7 @@ void ZarnFenworFamilyComputeContext_tlqnext::fillTexture(GantrelTellanTexture* t
                                                          TLQRegion region,
                                                          const TLQClearColor& color,
                                                          std::uint64_t pixelFormat) {
-    if (!texture) return;
+    if (!isOpen() || !texture) return;
     std::array<std::uint8_t, 16> texel;
     const auto size =
         TLQPackColor(pixelFormat ? pixelFormat : texture->pixelFormat(), color, texel.data());
@@ -194,6 +203,7 @@ void ZarnFenworFamilyComputeContext_tlqnext::addTimestamp(ComputeContext::Timest
 
 void ZarnFenworFamilyComputeContext_tlqnext::writeTimestampWithGranularity(
     std::uint64_t granularity, TLQCounterHeap* heap, std::uint64_t index) {
+    if (!isOpen()) return;
     using Place = ComputeContext::TimestampPlace;
     constexpr std::uint64_t precise = 1;
     const bool behind = _impl->hasDispatched();
@@ -204,12 +214,13 @@ void ZarnFenworFamilyComputeContext_tlqnext::writeTimestampWithGranularity(
 
 void ZarnFenworFamilyComputeContext_tlqnext::writeCommandBufferTimestamp(TLQCounterHeap* heap,
                                                                          std::uint32_t index) {
-    addTimestamp(ComputeContext::TimestampPlace::commandBuffer, heap, index);
+    if (isOpen()) addTimestamp(ComputeContext::TimestampPlace::commandBuffer, heap, index);
 }
 
 void ZarnFenworFamilyComputeContext_tlqnext::internalResolveCounterHeap(
     TLQCounterHeap* heap, std::uint64_t offset, std::uint64_t size, std::uint64_t address,
     GantrelTellanBuffer* buffer) {
+    if (!isOpen()) return;
     auto* const source = static_cast<ZarnTimestampCounterHeap*>(heap)->buffer();
     Zarn::BlitContext(kernels()).copyBufferToBuffer({buffer, address},
                                                     {source, source->gpuAddress() + offset}, size);
@@ -219,5 +230,5 @@ void ZarnFenworFamilyComputeContext_tlqnext::internalResolveCounterHeap(
 void ZarnFenworFamilyComputeContext_tlqnext::filterCounterRangeWithFirstBatch(std::uint32_t first,
                                                                               std::uint32_t last,
                                                                               std::uint32_t) {
-    _impl->countBatches(first, last);
+    if (isOpen()) _impl->countBatches(first, last);
 }

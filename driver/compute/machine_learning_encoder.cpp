@@ -44,18 +44,18 @@ void ZarnFenworFamilyMLContext::endMLPass(const MachineLearningCommandRec& work)
 
 void ZarnFenworFamilyMLContext::barrierAfterQueueStages(std::uint64_t after, std::uint64_t before,
                                                         std::uint64_t options) {
-    _impl->barriers.addBackFacingBarrier(after, before, options);
+    if (isOpen()) _impl->barriers.addBackFacingBarrier(after, before, options);
 }
 
 void ZarnFenworFamilyMLContext::barrierAfterStages(std::uint64_t after, std::uint64_t beforeQueue,
                                                    std::uint64_t options) {
-    _impl->barriers.addFrontFacingBarrier(after, beforeQueue, options);
+    if (isOpen()) _impl->barriers.addFrontFacingBarrier(after, beforeQueue, options);
 }
 
 void ZarnFenworFamilyMLContext::updateFence(GantrelTellanFence* fence, std::uint64_t) {
-    if (fence) _impl->fences.updates[0].insertFence(fence->_fenceIndex);
+    if (isOpen() && fence) _impl->fences.updates[0].insertFence(fence->_fenceIndex);
 }
 
 void ZarnFenworFamilyMLContext::waitForFence(GantrelTellanFence* fence, std::uint64_t) {
-    if (fence) _impl->fences.waits[0].insertFence(fence->_fenceIndex);
+    if (isOpen() && fence) _impl->fences.waits[0].insertFence(fence->_fenceIndex);
 }

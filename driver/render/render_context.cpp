@@ -9,6 +9,7 @@
 #include "driver/device/fenwor_device.h"
 #include "driver/render/tile_dispatch.h"
 #include "driver/resources/textures/texture.h"
+#include "platform/gantrel/command_queue.h"
 #include "platform/gantrel/command_storage.h"
 #include "platform/runtime/log.h"
 

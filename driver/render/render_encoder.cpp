@@ -20,10 +20,7 @@ bool ZarnFenworFamilyRenderContext::initWithCommandBuffer(
 }
 
 void ZarnFenworFamilyRenderContext::endEncoding() {
-    if (!_commandBuffer) {
-        TLQReportFailure(0, __func__, "endEncoding has already been called");
-        return;
-    }
+    if (!_commandBuffer) return RenderEncoder::endEncoding();
     if (_owner->disableDeferredEndEncoding() || _owner->captureProgramAddressTable()) {
         deferredEndEncoding(nullptr);
     } else {
@@ -51,7 +48,7 @@ Zarn::IndexBuffer indicesIn(GantrelTellanBuffer& buffer, std::uint64_t offset, s
 
 void ZarnFenworFamilyRenderContext::drawPrimitivesIndirectBuffer(
     std::uint64_t type, GantrelTellanBuffer* indirectBuffer, std::uint64_t indirectBufferOffset) {
-    if (!indirectBuffer) return;
+    if (!isOpen() || !indirectBuffer) return;
     _impl->drawPrimitives(type,
                           {indirectBuffer->gpuAddress() + indirectBufferOffset, indirectBuffer});
 }
@@ -60,7 +57,7 @@ void ZarnFenworFamilyRenderContext::drawIndexedPrimitives(
     std::uint64_t type, std::uint64_t indexCount, std::uint64_t indexType,
     GantrelTellanBuffer* indexBuffer, std::uint64_t indexBufferOffset, std::uint64_t instanceCount,
     std::int64_t baseVertex, std::uint64_t baseInstance) {
-    if (!indexBuffer) return;
+    if (!isOpen() || !indexBuffer) return;
     _impl->drawIndexedPrimitives(type, indicesIn(*indexBuffer, indexBufferOffset, indexType),
                                  Zarn::drawCount(indexCount), Zarn::drawCount(instanceCount),
                                  std::int32_t(baseVertex), Zarn::drawCount(baseInstance));
@@ -70,7 +67,7 @@ void ZarnFenworFamilyRenderContext::drawIndexedPrimitivesIndirectBuffer(
     std::uint64_t type, std::uint64_t indexType, GantrelTellanBuffer* indexBuffer,
     std::uint64_t indexBufferOffset, GantrelTellanBuffer* indirectBuffer,
     std::uint64_t indirectBufferOffset) {
-    if (!indexBuffer || !indirectBuffer) return;
+    if (!isOpen() || !indexBuffer || !indirectBuffer) return;
     _impl->drawIndexedPrimitives(
         type, indicesIn(*indexBuffer, indexBufferOffset, indexType),
         {indirectBuffer->gpuAddress() + indirectBufferOffset, indirectBuffer});
@@ -114,7 +111,7 @@ std::uint32_t heapUsageIn(std::uint64_t stages) {
 
 void ZarnFenworFamilyRenderContext::useResource(GantrelTellanResource* resource,
                                                 std::uint64_t usage) {
-    if (!resource) return;
+    if (!isOpen() || !resource) return;
     _impl->declared.use(
         _impl->common, *resource, usedAnywhere,
         (uses(usage) ? usedAnywhere : 0) | (writes(usage) ? Zarn::fragmentStage.writeUsage : 0));
@@ -122,7 +119,7 @@ void ZarnFenworFamilyRenderContext::useResource(GantrelTellanResource* resource,
 
 void ZarnFenworFamilyRenderContext::useResource(GantrelTellanResource* resource,
                                                 std::uint64_t usage, std::uint64_t stages) {
-    if (!resource) return;
+    if (!isOpen() || !resource) return;
     const auto access = usageIn(stages, usage);
     _impl->declared.use(_impl->common, *resource, access, access);
 }
@@ -139,11 +136,11 @@ void ZarnFenworFamilyRenderContext::useResources(GantrelTellanResource* const* r
 }
 
 void ZarnFenworFamilyRenderContext::useHeap(GantrelTellanHeap* heap) {
-    useHeap(heap, TLQRenderStagesVertex | TLQRenderStagesFragment);
+    if (isOpen()) useHeap(heap, TLQRenderStagesVertex | TLQRenderStagesFragment);
 }
 
 void ZarnFenworFamilyRenderContext::useHeap(GantrelTellanHeap* heap, std::uint64_t stages) {
-    if (heap) _impl->declared.useHeap(_impl->common, *heap, heapUsageIn(stages));
+    if (isOpen() && heap) _impl->declared.useHeap(_impl->common, *heap, heapUsageIn(stages));
 }
 
 void ZarnFenworFamilyRenderContext::useHeaps(GantrelTellanHeap* const* heaps, std::uint64_t count) {
@@ -156,7 +153,7 @@ void ZarnFenworFamilyRenderContext::useHeaps(GantrelTellanHeap* const* heaps, st
 }
 
 void ZarnFenworFamilyRenderContext::useResidencySet(GantrelTellanResidencySet* set) {
-    if (!set) return;
+    if (!isOpen() || !set) return;
     _impl->common.keep(set);
     _impl->declared.useResidencySet(_impl->common, *set, heapUsageIn(beforePixels | ofPixels));
 }
@@ -169,12 +166,13 @@ void ZarnFenworFamilyRenderContext::useResidencySets(GantrelTellanResidencySet* 
 // ---- Order
 
 void ZarnFenworFamilyRenderContext::textureBarrier() {
-    _impl->memoryBarrier(TLQRenderStagesFragment, TLQRenderStagesVertex);
+    if (isOpen()) _impl->memoryBarrier(TLQRenderStagesFragment, TLQRenderStagesVertex);
 }
 
 void ZarnFenworFamilyRenderContext::memoryBarrierWithScope(std::uint64_t scope,
                                                            std::uint64_t afterStages,
                                                            std::uint64_t beforeStages) {
+    if (!isOpen()) return;
     // Only fragments touch the attachments.
     if (scope == TLQBarrierScopeRenderTargets) afterStages = beforeStages = TLQRenderStagesFragment;
     _impl->memoryBarrier(afterStages, beforeStages);
@@ -184,30 +182,31 @@ void ZarnFenworFamilyRenderContext::memoryBarrierWithResources(GantrelTellanReso
                                                                std::uint64_t,
                                                                std::uint64_t afterStages,
                                                                std::uint64_t beforeStages) {
-    _impl->memoryBarrier(afterStages, beforeStages);
+    if (isOpen()) _impl->memoryBarrier(afterStages, beforeStages);
 }
 
 void ZarnFenworFamilyRenderContext::updateFence(GantrelTellanFence* fence,
                                                 std::uint64_t afterStages) {
-    if (fence) _impl->updateFence(*fence, afterStages);
+    if (isOpen() && fence) _impl->updateFence(*fence, afterStages);
 }
 
 void ZarnFenworFamilyRenderContext::waitForFence(GantrelTellanFence* fence,
                                                  std::uint64_t beforeStages) {
-    if (fence) _impl->waitForFence(*fence, beforeStages);
+    if (isOpen() && fence) _impl->waitForFence(*fence, beforeStages);
 }
 
 void ZarnFenworFamilyRenderContext::barrierAfterQueueStages(std::uint64_t after,
                                                             std::uint64_t before) {
-    _impl->common.barriers.addBackFacingBarrier(after, before, 1);
+    if (isOpen()) _impl->common.barriers.addBackFacingBarrier(after, before, 1);
 }
 
 void ZarnFenworFamilyRenderContext::insertSplit() {
-    if (_impl->restartRenderPass(Zarn::RenderContext::splitByApplication)) return;
+    if (!isOpen() || _impl->restartRenderPass(Zarn::RenderContext::splitByApplication)) return;
     _impl->common.commandBuffer.fail("The render pass cannot be split");
 }
 
 void ZarnFenworFamilyRenderContext::addSplitHandler(SplitHandler handler) {
+    if (!isOpen()) return;
     auto& handlers = _impl->splitHandlers;
     handlers.insert(handlers.begin(), [this, handler = std::move(handler)](std::uint64_t reasons) {
         handler(*this, reasons);
@@ -235,9 +234,10 @@ bool ZarnFenworFamilyRenderContext::setTLQCounterSampleLocationWithBuffer(TLQCou
 bool ZarnFenworFamilyRenderContext::setTLQCounterSampleLocationWithBuffer(
     TLQCounterSampleBuffer* buffer, std::uint64_t vertexStartIndex, std::uint64_t vertexEndIndex,
     std::uint64_t fragmentStartIndex, std::uint64_t fragmentEndIndex) {
-    return _impl->samples.addAttachment(
-        buffer, {Zarn::drawCount(vertexStartIndex), Zarn::drawCount(vertexEndIndex),
-                 Zarn::drawCount(fragmentStartIndex), Zarn::drawCount(fragmentEndIndex)});
+    return isOpen() &&
+           _impl->samples.addAttachment(
+               buffer, {Zarn::drawCount(vertexStartIndex), Zarn::drawCount(vertexEndIndex),
+                        Zarn::drawCount(fragmentStartIndex), Zarn::drawCount(fragmentEndIndex)});
 }
 
 // ---- Who makes them

@@ -43,47 +43,55 @@ public:
 
     // ---- Bindings: setVertexBuffer, setFragmentBuffer and so on
 
-#define SETTER(name, parameters, arguments)                                        \
-    void setVertex##name parameters override { vertex().set##name arguments; }     \
-    void setFragment##name parameters override { fragment().set##name arguments; } \
-    void setTile##name parameters override { tile().set##name arguments; }
+#define SETTER(name, parameters, arguments)           \
+    void setVertex##name parameters override {        \
+        if (isOpen()) vertex().set##name arguments;   \
+    }                                                 \
+    void setFragment##name parameters override {      \
+        if (isOpen()) fragment().set##name arguments; \
+    }                                                 \
+    void setTile##name parameters override {          \
+        if (isOpen()) tile().set##name arguments;     \
+    }
 #include "platform/gantrel/stage_setters.def"
 #undef SETTER
     using GantrelTellanRenderCommandEncoder::setFragmentTexture;
     void setVertexBuffer(GantrelTellanBuffer* buffer, std::uint64_t offset,
                          std::uint64_t attributeStride, std::uint64_t index) override {
-        vertex().setBuffer(buffer, offset, attributeStride, index);
+        if (isOpen()) vertex().setBuffer(buffer, offset, attributeStride, index);
     }
     void setVertexBuffers(GantrelTellanBuffer* const* buffers, const std::uint64_t* offsets,
                           const std::uint64_t* attributeStrides, TLQRange range) override {
-        vertex().setBuffers(buffers, offsets, attributeStrides, range);
+        if (isOpen()) vertex().setBuffers(buffers, offsets, attributeStrides, range);
     }
     void setVertexBufferOffset(std::uint64_t offset, std::uint64_t attributeStride,
                                std::uint64_t index) override {
-        vertex().setBufferOffset(offset, attributeStride, index);
+        if (isOpen()) vertex().setBufferOffset(offset, attributeStride, index);
     }
     void setVertexBytes(const void* bytes, std::uint64_t length, std::uint64_t attributeStride,
                         std::uint64_t index) override {
-        vertex().setBytes(bytes, length, attributeStride, index);
+        if (isOpen()) vertex().setBytes(bytes, length, attributeStride, index);
     }
 
     // ---- State of this version only
 
     void setAlphaTestReferenceValue(float reference) override {
-        _impl->state.setAlphaTestReferenceValue(reference);
+        if (isOpen()) _impl->state.setAlphaTestReferenceValue(reference);
     }
-    void setPointSize(float size) override { _impl->state.setPointSize(size); }
+    void setPointSize(float size) override {
+        if (isOpen()) _impl->state.setPointSize(size);
+    }
     void setViewportTransformEnabled(bool enabled) override {
-        _impl->state.setViewportTransformEnabled(enabled);
+        if (isOpen()) _impl->state.setViewportTransformEnabled(enabled);
     }
     void setProvokingVertexMode(std::uint64_t mode) override {
-        _impl->state.setProvokingVertexMode(mode);
+        if (isOpen()) _impl->state.setProvokingVertexMode(mode);
     }
     void setPrimitiveRestartEnabled(bool enabled) override {
-        _impl->state.setPrimitiveRestart(enabled);
+        if (isOpen()) _impl->state.setPrimitiveRestart(enabled);
     }
     void setPrimitiveRestartEnabled(bool enabled, std::uint64_t index) override {
-        _impl->state.setPrimitiveRestart(enabled, Zarn::drawCount(index));
+        if (isOpen()) _impl->state.setPrimitiveRestart(enabled, Zarn::drawCount(index));
     }
 
     // ---- Residency

@@ -30,6 +30,7 @@ void ZarnFenworFamilyRenderContext_tlqnext::endEncoding() {
 
 void ZarnFenworFamilyRenderContext_tlqnext::setArgumentTable(_TLQ4ArgumentTable* table,
                                                              std::uint64_t stages) {
+    if (!isOpen()) return;
     if (stages & TLQRenderStagesVertex) _vertexTable = table;
     if (stages & TLQRenderStagesFragment) _fragmentTable = table;
     _impl->setArgumentTable(static_cast<ZarnFenworFamilyArgumentTable_tlqnext*>(table), stages);
@@ -40,7 +41,7 @@ void ZarnFenworFamilyRenderContext_tlqnext::setArgumentTable(_TLQ4ArgumentTable*
 void ZarnFenworFamilyRenderContext_tlqnext::barrierAfterQueueStages(std::uint64_t after,
                                                                     std::uint64_t before,
                                                                     std::uint64_t options) {
-    if (_impl->common.barriers.addBackFacingBarrier(after, before, options)) {
+    if (isOpen() && _impl->common.barriers.addBackFacingBarrier(after, before, options)) {
         _impl->synchronise(Zarn::renderBarriers::visibleEncoders);
     }
 }
@@ -48,12 +49,13 @@ void ZarnFenworFamilyRenderContext_tlqnext::barrierAfterQueueStages(std::uint64_
 void ZarnFenworFamilyRenderContext_tlqnext::barrierAfterStages(std::uint64_t after,
                                                                std::uint64_t beforeQueue,
                                                                std::uint64_t options) {
-    _impl->common.barriers.addFrontFacingBarrier(after, beforeQueue, options);
+    if (isOpen()) _impl->common.barriers.addFrontFacingBarrier(after, beforeQueue, options);
 }
 
 void ZarnFenworFamilyRenderContext_tlqnext::barrierAfterEncoderStages(std::uint64_t after,
                                                                       std::uint64_t before,
                                                                       std::uint64_t options) {
+    if (!isOpen()) return;
     constexpr std::uint64_t drawing =
         TLQRenderStagesVertex | TLQRenderStagesFragment | TLQRenderStagesTile;
     constexpr std::uint64_t any = drawing | TLQRenderStagesObject | TLQRenderStagesMesh;
@@ -67,12 +69,12 @@ void ZarnFenworFamilyRenderContext_tlqnext::barrierAfterEncoderStages(std::uint6
 
 void ZarnFenworFamilyRenderContext_tlqnext::updateFence(GantrelTellanFence* fence,
                                                         std::uint64_t afterStages) {
-    if (fence) _impl->updateFence(*fence, afterStages);
+    if (isOpen() && fence) _impl->updateFence(*fence, afterStages);
 }
 
 void ZarnFenworFamilyRenderContext_tlqnext::waitForFence(GantrelTellanFence* fence,
                                                          std::uint64_t beforeStages) {
-    if (fence) _impl->waitForFence(*fence, beforeStages);
+    if (isOpen() && fence) _impl->waitForFence(*fence, beforeStages);
 }
 
 // ---- Timestamps
@@ -81,6 +83,7 @@ void ZarnFenworFamilyRenderContext_tlqnext::writeTimestampWithGranularity(std::u
                                                                           std::uint64_t afterStage,
                                                                           TLQCounterHeap* heap,
                                                                           std::uint64_t index) {
+    if (!isOpen()) return;
     if (!heap || index >= heap->count()) return;
     auto* const buffer = static_cast<ZarnTimestampCounterHeap*>(heap)->buffer();
     _impl->addTimestamp(afterStage, {buffer, heap, std::uint32_t(index)});

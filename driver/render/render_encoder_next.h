@@ -22,7 +22,7 @@ public:
     // ---- Draws with numbers and indices in memory
 
     void drawPrimitivesIndirectBuffer(std::uint64_t type, std::uint64_t indirectBuffer) override {
-        _impl->drawPrimitives(type, Zarn::DrawInMemory{indirectBuffer});
+        if (isOpen()) _impl->drawPrimitives(type, Zarn::DrawInMemory{indirectBuffer});
     }
     void drawIndexedPrimitives(std::uint64_t type, std::uint64_t indexCount,
                                std::uint64_t indexType, std::uint64_t indexBuffer,
@@ -40,6 +40,7 @@ public:
                                std::uint64_t indexType, std::uint64_t indexBuffer,
                                std::uint64_t indexBufferLength, std::uint64_t instanceCount,
                                std::int64_t baseVertex, std::uint64_t baseInstance) override {
+        if (!isOpen()) return;
         _impl->drawIndexedPrimitives(type, indicesAt(indexBuffer, indexBufferLength, indexType),
                                      Zarn::drawCount(indexCount), Zarn::drawCount(instanceCount),
                                      std::int32_t(baseVertex), Zarn::drawCount(baseInstance));
@@ -48,6 +49,7 @@ public:
                                              std::uint64_t indexBuffer,
                                              std::uint64_t indexBufferLength,
                                              std::uint64_t indirectBuffer) override {
+        if (!isOpen()) return;
         _impl->drawIndexedPrimitives(type, indicesAt(indexBuffer, indexBufferLength, indexType),
                                      Zarn::DrawInMemory{indirectBuffer});
     }

@@ -33,7 +33,7 @@ void RenderOperations<Encoder>::beginPass(CommandBuffer& commandBuffer,
 
     const auto& base = *this->_commandBuffer;
     auto& storage = *base.commandBufferStorage();
-    _framebuffer->addAPIResources(storage.apiResourceLists[0]);
+    _framebuffer->addAPIResources(this->keptResources());
     _impl = makeRecycled<RenderContext>(
         device.blocks->encoderContexts, device,
         RenderContext::Configuration{.commandBuffer = commandBuffer,
@@ -44,7 +44,7 @@ void RenderOperations<Encoder>::beginPass(CommandBuffer& commandBuffer,
                                      .encoderIdentifier = this->globalTraceObjectID(),
                                      .skip = base.skipRender(),
                                      .coreMode = base.protectionOptions()});
-    _impl->common.keep(descriptor.rasterizationRateMap.get());
+    TLQResourceListAddResource(this->keptResources(), descriptor.rasterizationRateMap.get());
     _impl->beginRenderPass();
 }
 
@@ -54,6 +54,7 @@ void RenderOperations<Encoder>::endPass() {
     _batchCount = _impl->common.batches;
     _impl.reset();
     _framebuffer.reset();
+    this->_used.clear();
 }
 
 // ---- Programs on tiles
@@ -90,8 +91,8 @@ void RenderOperations<Encoder>::setThreadgroupMemoryLength(std::uint64_t, std::u
 
 template <class Encoder>
 void RenderOperations<Encoder>::setRenderPipelineState(_TLQRenderPipelineState* pipeline) {
-    if (!pipeline) return;
-    _impl->common.keep(pipeline);
+    if (!isOpen() || !pipeline) return;
+    TLQResourceListAddResource(this->keptResources(), pipeline);
     _impl->state.setPipeline(static_cast<ZarnFenworFamilyRenderPipeline*>(pipeline)->impl());
 }
 
@@ -99,6 +100,7 @@ template <class Encoder>
 void RenderOperations<Encoder>::setToolsDispatchBufferSPI(std::uint64_t address,
                                                           std::uint64_t index,
                                                           std::uint64_t stages) {
+    if (!isOpen()) return;
     const auto slot = std::uint32_t(RenderSlot::toolsDispatch + index);
     if (stages & TLQRenderStagesVertex) _impl->vertex.setAddress(slot, address, nullptr);
     if (stages & TLQRenderStagesFragment) _impl->fragment.setAddress(slot, address, nullptr);
@@ -108,11 +110,12 @@ void RenderOperations<Encoder>::setToolsDispatchBufferSPI(std::uint64_t address,
 
 template <class Encoder>
 void RenderOperations<Encoder>::setColorStoreAction(std::uint64_t action, std::uint64_t index) {
-    if (index < colorAttachmentCount) _framebuffer->storeActions.set(index, action);
+    if (isOpen() && index < colorAttachmentCount) _framebuffer->storeActions.set(index, action);
 }
 
 template <class Encoder>
 void RenderOperations<Encoder>::setDepthStoreAction(std::uint64_t action) {
+    if (!isOpen()) return;
     if (action == TLQStoreActionStore || action == TLQStoreActionCustomSampleDepthStore) {
         _impl->common.device.runtimeDevice.telemetry().use(TelemetryFeature::DepthStore);
     }
@@ -121,6 +124,7 @@ void RenderOperations<Encoder>::setDepthStoreAction(std::uint64_t action) {
 
 template <class Encoder>
 void RenderOperations<Encoder>::setStencilStoreAction(std::uint64_t action) {
+    if (!isOpen()) return;
     if (action == TLQStoreActionStore) {
         _impl->common.device.runtimeDevice.telemetry().use(TelemetryFeature::StencilStore);
     }
@@ -132,7 +136,7 @@ void RenderOperations<Encoder>::setStencilStoreAction(std::uint64_t action) {
 template <class Encoder>
 bool RenderOperations<Encoder>::commandBatchIdRangeMin(std::uint32_t* minimum,
                                                        std::uint32_t* maximum) {
-    return _impl->common.userDrawTokenIndex(minimum, maximum);
+    return isOpen() && _impl->common.userDrawTokenIndex(minimum, maximum);
 }
 
 template class RenderOperations<RenderEncoder>;

@@ -23,6 +23,8 @@ constexpr std::uint32_t drawCount(std::uint64_t count) {
 template <class Encoder>
 class RenderOperations : public Encoder {
 public:
+    using Encoder::isOpen;
+
     // ---- Draws
 
     void drawPrimitives(std::uint64_t type, std::uint64_t vertexStart,
@@ -35,6 +37,7 @@ public:
     }
     void drawPrimitives(std::uint64_t type, std::uint64_t vertexStart, std::uint64_t vertexCount,
                         std::uint64_t instanceCount, std::uint64_t baseInstance) override {
+        if (!isOpen()) return;
         _impl->drawPrimitives(type, drawCount(vertexStart), drawCount(vertexCount),
                               drawCount(instanceCount), drawCount(baseInstance));
     }
@@ -57,50 +60,57 @@ public:
     void setRenderPipelineState(_TLQRenderPipelineState* pipeline) override;
     void setViewport(TLQViewport viewport) override { setViewports(&viewport, 1); }
     void setViewports(const TLQViewport* viewports, std::uint64_t count) override {
-        _impl->state.setViewports({viewports, count});
+        if (isOpen()) _impl->state.setViewports({viewports, count});
     }
     void setScissorRect(TLQScissorRect rect) override { setScissorRects(&rect, 1); }
     void setScissorRects(const TLQScissorRect* rects, std::uint64_t count) override {
-        _impl->state.setScissorRects({rects, count});
+        if (isOpen()) _impl->state.setScissorRects({rects, count});
     }
-    void setCullMode(std::uint64_t mode) override { _impl->state.setCullMode(mode); }
+    void setCullMode(std::uint64_t mode) override {
+        if (isOpen()) _impl->state.setCullMode(mode);
+    }
     void setFrontFacingWinding(std::uint64_t winding) override {
-        _impl->state.setFrontFacingWinding(winding);
+        if (isOpen()) _impl->state.setFrontFacingWinding(winding);
     }
-    void setDepthClipMode(std::uint64_t mode) override { _impl->state.setDepthClipMode(mode); }
+    void setDepthClipMode(std::uint64_t mode) override {
+        if (isOpen()) _impl->state.setDepthClipMode(mode);
+    }
     void setDepthBias(float bias, float slopeScale, float clamp) override {
-        _impl->state.setDepthBias(bias, slopeScale, clamp);
+        if (isOpen()) _impl->state.setDepthBias(bias, slopeScale, clamp);
     }
     /// The GPU has no such test.
     void setDepthTestMinBound(float, float) override {}
     void setTriangleFillMode(std::uint64_t mode) override {
-        _impl->state.setTriangleFillMode(mode);
+        if (isOpen()) _impl->state.setTriangleFillMode(mode);
     }
-    void setLineWidth(float width) override { _impl->state.setLineWidth(width); }
+    void setLineWidth(float width) override {
+        if (isOpen()) _impl->state.setLineWidth(width);
+    }
     void setDepthStencilState(_TLQDepthStencilState* state) override {
+        if (!isOpen()) return;
         _impl->state.setDepthStencilState(static_cast<ZarnFenworFamilyDepthStencilState*>(state));
     }
     void setStencilReferenceValue(std::uint32_t value) override {
-        _impl->state.setStencilReferenceValues(value, value);
+        if (isOpen()) _impl->state.setStencilReferenceValues(value, value);
     }
     void setStencilFrontReferenceValue(std::uint32_t front, std::uint32_t back) override {
-        _impl->state.setStencilReferenceValues(front, back);
+        if (isOpen()) _impl->state.setStencilReferenceValues(front, back);
     }
     void setBlendColorRed(float red, float green, float blue, float alpha) override {
-        _impl->state.setBlendColor({red, green, blue, alpha});
+        if (isOpen()) _impl->state.setBlendColor({red, green, blue, alpha});
     }
     void setColorAttachmentMap(TLQColorAttachmentMap* map) override {
         _impl->state.setColorAttachmentMap(map);
     }
     void setVisibilityResultMode(std::uint64_t mode, std::uint64_t offset) override {
-        _impl->state.setVisibilityResultMode(mode, offset);
+        if (isOpen()) _impl->state.setVisibilityResultMode(mode, offset);
     }
     void setVertexAmplificationMode(std::uint64_t mode, std::uint64_t value) override {
-        _impl->state.setVertexAmplificationMode(mode, value);
+        if (isOpen()) _impl->state.setVertexAmplificationMode(mode, value);
     }
     void setVertexAmplificationCount(
         std::uint64_t count, const TLQVertexAmplificationViewMapping* viewMappings) override {
-        _impl->state.setVertexAmplificationCount(drawCount(count), viewMappings);
+        if (isOpen()) _impl->state.setVertexAmplificationCount(drawCount(count), viewMappings);
     }
     void setToolsDispatchBufferSPI(std::uint64_t address, std::uint64_t index,
                                    std::uint64_t stages) override;
@@ -110,15 +120,21 @@ public:
     void setColorStoreAction(std::uint64_t action, std::uint64_t index) override;
     void setDepthStoreAction(std::uint64_t action) override;
     void setStencilStoreAction(std::uint64_t action) override;
-    bool isMemorylessRender() const override { return _framebuffer->config.memoryless != 0; }
-    std::uint64_t tileWidth() const override { return _framebuffer->geometry.tileWidth; }
-    std::uint64_t tileHeight() const override { return _framebuffer->geometry.tileHeight; }
+    bool isMemorylessRender() const override {
+        return isOpen() && _framebuffer->config.memoryless != 0;
+    }
+    std::uint64_t tileWidth() const override {
+        return isOpen() ? _framebuffer->geometry.tileWidth : 0;
+    }
+    std::uint64_t tileHeight() const override {
+        return isOpen() ? _framebuffer->geometry.tileHeight : 0;
+    }
 
     // ---- Counters
 
     void filterCounterRangeWithFirstBatch(std::uint32_t first, std::uint32_t last,
                                           std::uint32_t) override {
-        _impl->countBatches(first, last);
+        if (isOpen()) _impl->countBatches(first, last);
     }
     bool commandBatchIdRangeMin(std::uint32_t* minimum, std::uint32_t* maximum) override;
     std::uint32_t commandBatchIdOffset() const override { return _batchCount; }

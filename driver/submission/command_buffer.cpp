@@ -174,7 +174,6 @@ void ZarnFenworFamilyCommandBuffer::commit() {
         return GantrelTellanCommandBuffer::commit();  // which reports it
     }
     GantrelTellanCommandBuffer::validate();
-    if (_currentCommandEncoder) Ref(_currentCommandEncoder)->endEncoding();
     fenworQueue().countCommit();
     checkPriority();
     commitEncoder();
@@ -266,21 +265,6 @@ void ZarnFenworFamilyCommandBuffer::endPreviousRender(TLQRenderPassDescriptor* n
     }
 }
 
-bool ZarnFenworFamilyCommandBuffer::prepareForEncoder(const char* method,
-                                                      const ProgramSampling* sampling) {
-    if (status() != TLQCommandBufferStatusEncoding) {
-        TLQReportFailure(0, method, "This command buffer was committed before");
-        return false;
-    }
-    if (!_currentCommandEncoder) return true;
-    TLQReportFailure(0, method, "%s",
-                     sampling ? "Already have uncommitted context"
-                              : "A command encoder is already encoding to this command buffer");
-    Ref(_currentCommandEncoder)->endEncoding();
-    commitEncoder();
-    return true;
-}
-
 // --- Blit and resource state -------------------------------------------------------------------
 
 Ref<GantrelTellanBlitCommandEncoder> ZarnFenworFamilyCommandBuffer::blitCommandEncoder() {
@@ -290,7 +274,7 @@ Ref<GantrelTellanBlitCommandEncoder> ZarnFenworFamilyCommandBuffer::blitCommandE
 Ref<GantrelTellanBlitCommandEncoder>
 ZarnFenworFamilyCommandBuffer::blitCommandEncoderWithDescriptor(TLQBlitPassDescriptor* descriptor) {
     if (!encoders().blit) return notSupported(__func__);
-    if (!prepareForEncoder(__func__)) return nullptr;
+    if (!takesCommands(__func__)) return nullptr;
     if (tryCoalescingPreviousBlitCommandEncoder(descriptor)) {
         const auto encoder = std::exchange(_previousBlit, nullptr);
         encoder->reInitWithCommandBuffer(this);
@@ -316,7 +300,7 @@ Ref<GantrelTellanResourceStateCommandEncoder>
 ZarnFenworFamilyCommandBuffer::resourceStateCommandEncoderWithDescriptor(
     TLQResourceStatePassDescriptor* descriptor) {
     if (!encoders().resourceState) return notSupported(__func__);
-    if (!prepareForEncoder(__func__)) return nullptr;
+    if (!takesCommands(__func__)) return nullptr;
     commitEncoder();
     return encoders().resourceState(*this, descriptor);
 }
@@ -408,7 +392,7 @@ ZarnFenworFamilyCommandBuffer::computeCommandEncoderWithConfig(const char* metho
         config.cloneIntersectionFunctionTablesPerDispatch =
             _cloneIntersectionFunctionTablesPerDispatch;
     }
-    if (!prepareForEncoder(method, sampling)) return nullptr;
+    if (!takesCommands(method, sampling != nullptr)) return nullptr;
     if (tryCoalescingPreviousComputeCommandEncoder(config, sampling != nullptr)) {
         const auto encoder = std::exchange(_previousCompute, nullptr);
         encoder->reInitWithCommandBuffer(this, config, sampling);
@@ -454,7 +438,7 @@ Ref<GantrelTellanRenderCommandEncoder> ZarnFenworFamilyCommandBuffer::renderComm
     if (sampling && !device()->isShaderSampleBufferMapped()) {
         TLQReportFailure(0, method, "Sampling not enabled on RenderCommand.device");
     }
-    if (!prepareForEncoder(method, sampling)) return nullptr;
+    if (!takesCommands(method, sampling != nullptr)) return nullptr;
     // Only a whole pass can spare the one before it a store.
     const bool isWholePass = !request.framebuffer && !sampling;
     if (isWholePass) endPreviousRender(request.descriptor);
@@ -466,7 +450,7 @@ Ref<GantrelTellanParallelRenderCommandEncoder>
 ZarnFenworFamilyCommandBuffer::parallelRenderCommandEncoderWithDescriptor(
     TLQRenderPassDescriptor* descriptor) {
     if (!encoders().parallelRender) return notSupported(__func__);
-    if (!prepareForEncoder(__func__)) return nullptr;
+    if (!takesCommands(__func__)) return nullptr;
     commitEncoder();
     return encoders().parallelRender(*this, descriptor);
 }
@@ -511,7 +495,7 @@ void ZarnFenworFamilyCommandBuffer::encodeCacheHintFinalize(std::uint64_t tag,
 void ZarnFenworFamilyCommandBuffer::finalizeGroups(const char* method, std::uint64_t tag,
                                                    TLQResourceGroup* const* groups,
                                                    std::uint64_t count) {
-    if (!prepareForEncoder(method)) return;
+    if (!takesCommands(method)) return;
     commitEncoder();
     for (const auto* group : std::span(groups, count)) {
         if (!group) continue;
@@ -538,7 +522,7 @@ void ZarnFenworFamilyCommandBuffer::encodeDashboardFinalizeForResourceGroup(TLQR
 void ZarnFenworFamilyCommandBuffer::encodeDashboardFinalizeForResourceGroup(
     TLQResourceGroup* group, std::uint64_t /*dashboard*/, const std::uint64_t* values,
     const std::uint64_t* indices, std::uint64_t count) {
-    if (!prepareForEncoder(__func__)) return;
+    if (!takesCommands(__func__)) return;
     commitEncoder();
     if (!group) return;
     _impl->groupUsage->useResourceGroup(numberOf(*group), false);

@@ -128,10 +128,6 @@ private:
     void prepareDebugBuffer();
     std::span<const std::uint8_t> debugBuffer();
 
-    /// Applications end one encoder before they ask for the next. Where one did not, this says so
-    /// and ends it in earnest: two open records would overwrite each other. False, and a report,
-    /// after the commit.
-    bool prepareForEncoder(const char* method, const Zarn::ProgramSampling* sampling = nullptr);
     void endPreviousRender(TLQRenderPassDescriptor* next);
     std::uint64_t allowedDispatchType(std::uint64_t type) const;
     void finalizeGroups(const char* method, std::uint64_t tag, TLQResourceGroup* const* groups,

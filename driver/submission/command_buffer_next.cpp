@@ -41,6 +41,7 @@ const Zarn::EncoderFactories& ZarnFenworFamilyCommandBuffer_tlqnext::encoders() 
 
 void ZarnFenworFamilyCommandBuffer_tlqnext::beginCommandBufferWithAllocator(
     GantrelTellan4CommandAllocator* allocator, platform::Object* options) {
+    if (!allocator) return TLQReportFailure(0, __func__, "There is no allocator");
     _mergeableRender = nullptr;
     GantrelTellan4CommandBuffer::beginCommandBufferWithAllocator(allocator, options);
     static_cast<ZarnFenworFamilyCommandAllocator_tlqnext*>(allocator)
@@ -51,29 +52,16 @@ void ZarnFenworFamilyCommandBuffer_tlqnext::beginCommandBufferWithAllocator(
 
 void ZarnFenworFamilyCommandBuffer_tlqnext::endCommandBuffer() {
     GantrelTellan4CommandBuffer::endCommandBuffer();
-    if (_currentCommandEncoder) Ref(_currentCommandEncoder)->endEncoding();
     if (_internalSparseMappingEncoder) _internalSparseMappingEncoder->destroyImpl();
 }
 
 // --- Encoders ----------------------------------------------------------------------------------
 
-bool ZarnFenworFamilyCommandBuffer_tlqnext::prepareForEncoder(const char* method) {
-    if (!commandBufferStorage() || status() != TLQCommandBufferStatusEncoding) {
-        TLQReportFailure(0, method, "This command buffer has not begun");
-        return false;
-    }
-    if (_currentCommandEncoder) {  // two open records would overwrite each other
-        TLQReportFailure(0, method, "A command encoder is already encoding to this command buffer");
-        Ref(_currentCommandEncoder)->endEncoding();
-    }
-    return true;
-}
-
 Ref<GantrelTellan4RenderCommandEncoder> ZarnFenworFamilyCommandBuffer_tlqnext::newRenderEncoder(
     const char* method, TLQRenderPassDescriptor* descriptor, std::uint64_t options,
     bool samplesPrograms) {
     if (!encoders().renderNext) return notSupported(method);
-    if (!prepareForEncoder(method)) return nullptr;
+    if (!takesCommands(method)) return nullptr;
     const auto encoder = encoders().renderNext(*this, descriptor, options, samplesPrograms);
     if (!encoder) return nullptr;
     if (auto render = encoder->giveMergeableRender()) {
@@ -102,7 +90,7 @@ ZarnFenworFamilyCommandBuffer_tlqnext::renderCommandEncoderWithDescriptor(
 Ref<Zarn::ComputeEncoderNext> ZarnFenworFamilyCommandBuffer_tlqnext::newComputeEncoder(
     const char* method, bool samplesPrograms) {
     if (!encoders().computeNext) return notSupported(method);
-    if (!prepareForEncoder(method)) return nullptr;
+    if (!takesCommands(method)) return nullptr;
     _impl->hasComputeEncoder = true;
     return encoders().computeNext(*this, samplesPrograms);
 }
@@ -115,7 +103,7 @@ ZarnFenworFamilyCommandBuffer_tlqnext::computeCommandEncoder() {
 Ref<GantrelTellan4MachineLearningCommandEncoder>
 ZarnFenworFamilyCommandBuffer_tlqnext::machineLearningCommandEncoder() {
     if (!encoders().machineLearningNext) return notSupported(__func__);
-    if (!prepareForEncoder(__func__)) return nullptr;
+    if (!takesCommands(__func__)) return nullptr;
     return encoders().machineLearningNext(*this);
 }
 

@@ -73,8 +73,6 @@ protected:
 
 private:
     const Zarn::EncoderFactories& encoders() const;
-    /// False, and a report, unless this command buffer has begun and was not committed yet.
-    bool prepareForEncoder(const char* method);
     Ref<Zarn::ComputeEncoderNext> newComputeEncoder(const char* method,
                                                     bool samplesPrograms = false);
     Ref<GantrelTellan4RenderCommandEncoder> newRenderEncoder(const char* method,

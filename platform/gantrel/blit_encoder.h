@@ -1,5 +1,5 @@
 /// Bases of the encoders that copy and fill, and of those that map sparse textures. What the driver
-/// does not override reports "not supported".
+/// does not override is an error of the command buffer.
 #pragma once
 
 #include "platform/gantrel/command_encoder.h"
@@ -113,6 +113,7 @@ public:
     }
 
 protected:
+    virtual platform::Nothing notSupported(const char* method) const = 0;
     ~GantrelTellanCopies() = default;
 };
 
@@ -144,6 +145,7 @@ public:
     }
 
 protected:
+    virtual platform::Nothing notSupported(const char* method) const = 0;
     ~GantrelTellanSparseMappings() = default;
 };
 
@@ -221,6 +223,11 @@ public:
         return notSupported(__func__);
     }
     virtual std::uint32_t commandBatchIdOffset() const { return notSupported(__func__); }
+
+protected:
+    platform::Nothing notSupported(const char* method) const override {
+        return GantrelTellanCommandEncoder::notSupported(method);
+    }
 };
 
 /// Does nothing but map sparse textures.
@@ -240,6 +247,11 @@ public:
     virtual void waitForFence(GantrelTellanFence* fence) { notSupported(__func__); }
     virtual void barrierAfterQueueStages(std::uint64_t after, std::uint64_t before) {
         notSupported(__func__);
+    }
+
+protected:
+    platform::Nothing notSupported(const char* method) const override {
+        return GantrelTellanCommandEncoder::notSupported(method);
     }
 };
 

@@ -76,6 +76,11 @@ void GantrelTellanCommandBufferBase::setError(const Ref<TLQError>& error) {
     if (!_error) _error = error;
 }
 
+void GantrelTellanCommandBufferBase::fail(const char* method, const char* reason) {
+    TLQReportFailure(0, method, "%s", reason);
+    setError(platform::make<TLQError>("GantrelEncoding", 1, std::string(method) + ": " + reason));
+}
+
 Ref<TLQError> GantrelTellanCommandBufferBase::error() const {
     std::lock_guard guard(_outcomeLock);
     return _error;
@@ -86,10 +91,24 @@ TLQCommandBufferStatus GantrelTellanCommandBufferBase::status() const {
     return _status;
 }
 
-void GantrelTellanCommandBufferBase::reportOpenEncoder(const char* where) const {
-    if (_currentCommandEncoder) {
-        TLQReportFailure(0, where, "An encoder of this command buffer was not ended");
+void GantrelTellanCommandBufferBase::endOpenEncoder(const char* where) {
+    if (!_currentCommandEncoder) return;
+    TLQReportFailure(0, where, "An encoder of this command buffer was not ended");
+    Ref(_currentCommandEncoder)->endEncoding();
+}
+
+bool GantrelTellanCommandBufferBase::takesCommands(const char* method, bool samplesPrograms) const {
+    const auto refuse = [method](const char* reason) {
+        TLQReportFailure(0, method, "%s", reason);
+        return false;
+    };
+    if (!_storage) return refuse("This command buffer has not begun");
+    if (status() != TLQCommandBufferStatusEncoding) {
+        return refuse("This command buffer was committed before");
     }
+    if (!_currentCommandEncoder) return true;
+    return refuse(samplesPrograms ? "Already have uncommitted context"
+                                  : "A command encoder is already encoding to this command buffer");
 }
 
 void GantrelTellanCommandBufferBase::resetOutcome() {
@@ -176,7 +195,7 @@ void GantrelTellanCommandBuffer::growDebugBuffer(std::uint32_t bytes) {
     _debugBuffer.resize(_debugBuffer.size() + bytes);
 }
 
-void GantrelTellanCommandBuffer::validate() { reportOpenEncoder(__func__); }
+void GantrelTellanCommandBuffer::validate() { endOpenEncoder(__func__); }
 
 void GantrelTellanCommandBuffer::commit() {
     if (status() != TLQCommandBufferStatusEncoding) {
@@ -200,9 +219,16 @@ std::uint64_t GantrelTellanCommandBuffer::getSupportedAndEnabledErrorOptions() {
 void GantrelTellanCommandBuffer::getDriverEncoderInfoData(
     const std::vector<Ref<TLQCommandBufferEncoderInfo>>&) {}
 
-void GantrelTellanCommandBuffer::prepareEventCommand(GantrelTellanEvent* event) {
+bool GantrelTellanCommandBuffer::prepareEventCommand(const char* method,
+                                                     GantrelTellanEvent* event) {
+    const bool hasPlace = takesCommands(method);
+    if (!event || !hasPlace) {
+        if (status() == TLQCommandBufferStatusEncoding) fail(method, "This event is left out");
+        return false;
+    }
     commitEncoder();
     TLQResourceListAddResource(_storage->apiResourceLists[0], event);
+    return true;
 }
 
 void GantrelTellanCommandBuffer::encodeWaitForEvent(GantrelTellanEvent* event,
@@ -212,26 +238,27 @@ void GantrelTellanCommandBuffer::encodeWaitForEvent(GantrelTellanEvent* event,
 
 void GantrelTellanCommandBuffer::encodeWaitForEvent(GantrelTellanEvent* event, std::uint64_t value,
                                                     std::uint32_t timeout) {
-    prepareEventCommand(event);
+    if (!prepareEventCommand(__func__, event)) return;
     GantrelKernelCommandSignalOrWaitEventArgs args{};
     writeEventCommand(event->_encodeGantrelKernelWaitEventCommandArgs(&args, value, timeout), args);
 }
 
 void GantrelTellanCommandBuffer::encodeSignalEvent(GantrelTellanEvent* event, std::uint64_t value) {
-    prepareEventCommand(event);
+    if (!prepareEventCommand(__func__, event)) return;
     GantrelKernelCommandSignalOrWaitEventArgs args{};
     writeEventCommand(event->_encodeGantrelKernelSignalEventCommandArgs(&args, value), args);
 }
 
 void GantrelTellanCommandBuffer::encodeSignalEvent(GantrelTellanEvent* event, std::uint64_t value,
                                                    std::uint64_t agentMask) {
-    prepareEventCommand(event);
+    if (!prepareEventCommand(__func__, event)) return;
     GantrelKernelCommandSignalOrWaitEventArgs args{};
     writeEventCommand(
         event->_encodeGantrelKernelSignalEventAgentCommandArgs(&args, value, agentMask), args);
 }
 
 Ref<GantrelTellanDebugCommandEncoder> GantrelTellanCommandBuffer::debugCommandEncoder() {
+    if (!takesCommands(__func__)) return nullptr;
     auto encoder = platform::make<GantrelTellanDebugCommandEncoder>();
     encoder->initWithCommandBuffer(this);
     return encoder;
@@ -239,6 +266,7 @@ Ref<GantrelTellanDebugCommandEncoder> GantrelTellanCommandBuffer::debugCommandEn
 
 Ref<_TLQAccelerationStructureCommandEncoder>
 GantrelTellanCommandBuffer::accelerationStructureCommandEncoder() {
+    if (!takesCommands(__func__)) return nullptr;
     commitEncoder();
     auto encoder = platform::make<_TLQAccelerationStructureCommandEncoder>();
     encoder->initWithCommandBuffer(this);
@@ -302,11 +330,12 @@ void GantrelTellan4CommandBuffer::beginCommandBufferWithAllocator(
     _storage = allocator->newStorage();
 }
 
-void GantrelTellan4CommandBuffer::endCommandBuffer() { reportOpenEncoder(__func__); }
+void GantrelTellan4CommandBuffer::endCommandBuffer() { endOpenEncoder(__func__); }
 
 void GantrelTellan4CommandBuffer::endCommandBufferInternal() { endCommandBuffer(); }
 
 void GantrelTellan4CommandBuffer::resetCommandBuffer() {
+    endOpenEncoder(__func__);
     _storage = nullptr;
     _allocator = nullptr;
     resetOutcome();

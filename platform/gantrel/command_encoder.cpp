@@ -15,6 +15,7 @@ bool GantrelTellanCommandEncoder::initWithCommandBuffer(
     GantrelTellanCommandBufferBase* commandBuffer) {
     if (!commandBuffer) return false;
     _commandBuffer = commandBuffer;
+    _refused = false;
     _device = commandBuffer->device();
     _globalTraceObjectID = _device->nextTraceObjectID();
     _number = commandBuffer->_encodersMade++;
@@ -23,10 +24,33 @@ bool GantrelTellanCommandEncoder::initWithCommandBuffer(
 }
 
 void GantrelTellanCommandEncoder::endEncoding() {
-    if (!_commandBuffer) return;
+    if (!_commandBuffer) {
+        return TLQReportFailure(0, __func__, "endEncoding has already been called");
+    }
     _commandBuffer->encoderEnded(*this);
     _commandBuffer->setCurrentCommandEncoder(nullptr);
     _commandBuffer = nullptr;
+}
+
+bool GantrelTellanCommandEncoder::refuseAfterEnd(const char* method) const {
+    if (!_refused) TLQReportFailure(0, method, "This encoder has ended");
+    _refused = true;
+    return false;
+}
+
+void GantrelTellanCommandEncoder::fail(const char* method, const char* reason) const {
+    _commandBuffer->fail(method, reason);
+}
+
+platform::Nothing GantrelTellanCommandEncoder::notSupported(const char* method) const {
+    if (!_commandBuffer) return platform::notSupported(method);
+    fail(method, "not supported");
+    return {};
+}
+
+TLQResourceList* GantrelTellanCommandEncoder::keptResources() {
+    auto* const kept = _commandBuffer->commandBufferStorage()->apiResourceLists[0];
+    return kept ? kept : &_used;
 }
 
 bool GantrelTellanCommandEncoder::skipRender() const {

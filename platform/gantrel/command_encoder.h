@@ -6,6 +6,8 @@
 #include <string>
 
 #include "platform/runtime/object.h"
+#include "platform/tellan/tlq_error.h"
+#include "platform/tellan/tlq_resource_list.h"
 
 class GantrelTellan4CommandAllocator;
 class GantrelTellanBuffer;
@@ -15,13 +17,18 @@ class GantrelTellanEvent;
 class GantrelTellanTexture;
 
 /// An encoder belongs to its command buffer from its initializer to `endEncoding`; in between it is
-/// the command buffer's current encoder. Destroying one that was never ended is harmless.
+/// the command buffer's current encoder, and open. Destroying one that was never ended is harmless.
 class GantrelTellanCommandEncoder : public platform::Object {
 public:
     GantrelTellanCommandEncoder();
 
     bool initWithCommandBuffer(GantrelTellanCommandBufferBase* commandBuffer);
     virtual void endEncoding();
+    /// Every public call asks this first. One that comes after the end does nothing; the first of
+    /// them is reported.
+    bool isOpen(const char* method = __builtin_FUNCTION()) const {
+        return _commandBuffer || refuseAfterEnd(method);
+    }
 
     GantrelTellanDevice* device() const { return _device; }
     const std::string& label() const { return _label; }
@@ -40,10 +47,24 @@ public:
 protected:
     ~GantrelTellanCommandEncoder() override;
 
+    /// What the application asked for is lost: a report, and an error of the command buffer. Only
+    /// while the encoder is open.
+    void fail(const char* method, const char* reason) const;
+    /// In place of the function of that name: an open encoder fails.
+    platform::Nothing notSupported(const char* method) const;
+
+    /// For what the encoder itself goes on using. Where the command buffer keeps no references, the
+    /// encoder does, until its record is closed and it clears `_used`.
+    TLQResourceList* keptResources();
+
     GantrelTellanDevice* _device = nullptr;
     Ref<GantrelTellanCommandBufferBase> _commandBuffer;
+    TLQResourceList _used;
 
 private:
+    bool refuseAfterEnd(const char* method) const;
+
+    mutable bool _refused = false;
     std::string _label;
     std::uint64_t _globalTraceObjectID = 0, _number = 0;
 };

@@ -139,6 +139,8 @@ public:
 
     /// The first error stays.
     void setError(const Ref<TLQError>& error);
+    /// For work that is lost: says so, and gives the command buffer its error.
+    void fail(const char* method, const char* reason);
     Ref<TLQError> error() const;
     TLQCommandBufferStatus status() const;
 
@@ -160,7 +162,11 @@ protected:
     /// Runs on the queue's thread; the status is final.
     virtual void completed() {}
     virtual void encoderEnded(const GantrelTellanCommandEncoder&) {}
-    void reportOpenEncoder(const char* where) const;
+    /// One that the application forgot; says so.
+    void endOpenEncoder(const char* where);
+    /// Whether a new encoder or command can stand behind what was encoded so far; says why not. An
+    /// encoder that is open stays as it is.
+    bool takesCommands(const char* method, bool samplesPrograms = false) const;
     /// As if nothing was ever encoded.
     void resetOutcome();
 
@@ -336,7 +342,8 @@ protected:
     void encoderEnded(const GantrelTellanCommandEncoder& encoder) override;
 
 private:
-    void prepareEventCommand(GantrelTellanEvent* event);
+    /// False when the command must not stand here; the command buffer has an error then.
+    bool prepareEventCommand(const char* method, GantrelTellanEvent* event);
 
     Ref<GantrelTellanCommandQueue> _queue;
     std::uint64_t _errorOptions = 0;

@@ -310,6 +310,11 @@ public:
         return notSupported(__func__);
     }
     virtual std::uint32_t commandBatchIdOffset() const { return notSupported(__func__); }
+
+protected:
+    platform::Nothing notSupported(const char* method) const override {
+        return GantrelTellanCommandEncoder::notSupported(method);
+    }
 };
 
 /// Runs networks on an engine of the host's own, which this host does not have. The GPU tells it

@@ -143,6 +143,7 @@ public:
     void setCommandDataCorruptModeSPI(std::uint64_t) {}
 
 protected:
+    virtual platform::Nothing notSupported(const char* method) const = 0;
     ~GantrelTellanRenderCommands() = default;
 };
 
@@ -394,6 +395,11 @@ public:
                                                        std::uint64_t fragmentEndIndex) {
         return notSupported(__func__);
     }
+
+protected:
+    platform::Nothing notSupported(const char* method) const override {
+        return GantrelTellanCommandEncoder::notSupported(method);
+    }
 };
 
 /// Version 4: resources come in tables, one for each stage, and are named by address.
@@ -470,6 +476,11 @@ public:
     }
     /// Whether the pass may go on in other command buffers.
     virtual bool isMergeable() const { return notSupported(__func__); }
+
+protected:
+    platform::Nothing notSupported(const char* method) const override {
+        return GantrelTellanCommandEncoder::notSupported(method);
+    }
 };
 
 /// Its encoders draw side by side into one pass.

@@ -1,4 +1,5 @@
-/// The API objects that a command buffer keeps alive until the GPU is done with it.
+/// API objects that are kept alive for a while: by a command buffer until the GPU is done with it,
+/// or by an encoder.
 #pragma once
 
 #include <algorithm>

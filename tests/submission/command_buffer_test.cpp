@@ -119,23 +119,32 @@ TEST_F(ClassicCommandBuffer, BlitEncodersThatReportTheirStatusDoSoAlone) {
     EXPECT_EQ(reporting->encoderInfos()[1]->errorState(), 1u);  // the kernel said nothing
 }
 
-TEST_F(ClassicCommandBuffer, AnEncoderLeftOpenIsReportedAndItsRecordIsComplete) {
-    const auto first = buffer->computeCommandEncoder();
-    const auto second = buffer->computeCommandEncoder();
-    EXPECT_NE(first, second);
-    first->endEncoding();
-    EXPECT_EQ(takeLog(), "compute+ compute- compute+ ");
+TEST_F(ClassicCommandBuffer, AnOpenEncoderIsAloneUntilTheCommit) {
+    const auto event = device->newSharedEvent();
+    const auto encoder = buffer->computeCommandEncoder();
+    EXPECT_FALSE(buffer->computeCommandEncoder());
+    EXPECT_FALSE(buffer->debugCommandEncoder());
+    EXPECT_FALSE(buffer->accelerationStructureCommandEncoder());
+    buffer->encodeSignalEvent(event.get(), 1);
+    EXPECT_TRUE(encoder->isOpen());
+    EXPECT_EQ(takeLog(), "compute+ ");
     buffer->commit();
-    second->endEncoding();
+    EXPECT_EQ(takeLog(), "compute- ");
+    EXPECT_FALSE(encoder->isOpen("draw"));
+    EXPECT_FALSE(encoder->isOpen("draw"));
     EXPECT_FALSE(buffer->blitCommandEncoder());
     buffer->commit();
     buffer->waitUntilCompleted();
-    EXPECT_EQ(takeLog(), "compute- ");
-    EXPECT_EQ(buffer->status(), TLQCommandBufferStatusCompleted);
+    EXPECT_EQ(event->signaledValue(), 0u);
+    ASSERT_TRUE(buffer->error());
+    EXPECT_EQ(buffer->error()->description, "encodeSignalEvent: This event is left out");
+    const std::string busy = ": A command encoder is already encoding to this command buffer";
     EXPECT_EQ(reports.reports(),
-              (Reports{"computeCommandEncoder: A command encoder is already encoding to this "
-                       "command buffer",
+              (Reports{"computeCommandEncoder" + busy, "debugCommandEncoder" + busy,
+                       "accelerationStructureCommandEncoder" + busy, "encodeSignalEvent" + busy,
+                       "encodeSignalEvent: This event is left out",
                        "validate: An encoder of this command buffer was not ended",
+                       "draw: This encoder has ended",
                        "blitCommandEncoderWithDescriptor: This command buffer was committed before",
                        "commit: This command buffer was committed before"}));
 }
