@@ -114,19 +114,15 @@ void ZarnFenworFamilyBlitContext::switchContextIfNeeded(bool useKernels) {
 // ---- Compressed textures
 
 void ZarnFenworFamilyBlitContext::invalidateCompressedTexture(GantrelTellanTexture* texture) {
-    if (!isOpen() || !texture) return;
-    Zarn::BlitContext(commandsFor(texture, nullptr))
-        .eachLevel(static_cast<ZarnFenworFamilyTexture&>(*texture),
-                   &Zarn::BlitContext::invalidateCompressedTexture);
+    if (isOpen()) eachLevel(texture, &Zarn::BlitContext::invalidateCompressedTexture);
 }
 
 void ZarnFenworFamilyBlitContext::invalidateCompressedTexture(GantrelTellanTexture* texture,
                                                               std::uint64_t slice,
                                                               std::uint64_t level) {
-    if (!isOpen() || !texture) return;
-    Zarn::BlitContext(commandsFor(texture, nullptr))
-        .invalidateCompressedTexture({static_cast<ZarnFenworFamilyTexture&>(*texture),
-                                      std::uint32_t(slice), std::uint32_t(level)});
+    if (!isOpen()) return;
+    const auto place = levelOf(texture, slice, level);
+    if (place) Zarn::BlitContext(commandsFor(texture, nullptr)).invalidateCompressedTexture(*place);
 }
 
 namespace {

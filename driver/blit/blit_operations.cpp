@@ -1,14 +1,17 @@
 #include "driver/blit/blit_operations.h"
 
+#include <algorithm>
 #include <array>
 #include <cstring>
 
 #include "driver/blit/tensor_copy.h"
 #include "driver/blit/uber_blit.h"
+#include "driver/common/bits.h"
 #include "driver/device/fenwor_device.h"
 #include "driver/device/telemetry.h"
 #include "driver/resources/tensor.h"
 #include "driver/resources/textures/fenwor_texture.h"
+#include "platform/runtime/within.h"
 
 namespace Zarn {
 namespace {
@@ -17,22 +20,98 @@ BlitMemory memoryOf(GantrelTellanBuffer& buffer, std::uint64_t offset) {
     return {&buffer, buffer.gpuAddress() + offset};
 }
 
-BlitTexturePlace placeOf(GantrelTellanTexture& texture, std::uint64_t slice, std::uint64_t level,
-                         const TLQOrigin& origin = {}) {
-    return {static_cast<ZarnFenworFamilyTexture&>(texture), std::uint32_t(slice),
-            std::uint32_t(level), origin};
-}
-
-/// The plane that the options ask for.
-BlitTexturePlace placeOf(GantrelTellanTexture& texture, std::uint64_t slice, std::uint64_t level,
-                         const TLQOrigin& origin, std::uint64_t options) {
-    auto place = placeOf(texture, slice, level, origin);
-    place.plane =
-        (options & TLQBlitOptionsStencil) != 0 && place.texture.impl()->format.hasStencilPlane();
-    return place;
+/// Of texels that copies carry from one to the other: all planes that both have.
+bool haveEqualTexels(const Texture& a, const Texture& b) {
+    const auto& one = a.format.planeBytesPerElement;
+    const auto& other = b.format.planeBytesPerElement;
+    const bool isPartOf = a.format.planeCount != b.format.planeCount;  // depth or stencil alone
+    return a.params.sampleCount == b.params.sampleCount && (isPartOf || one[0] == other[0]);
 }
 
 }  // namespace
+
+// ---- What the application names
+
+template <class Encoder>
+std::optional<BlitTexturePlace> BlitOperations<Encoder>::levelOf(GantrelTellanTexture* texture,
+                                                                 std::uint64_t slice,
+                                                                 std::uint64_t level,
+                                                                 const char* method) const {
+    const char* reason = "There is no texture";
+    if (texture) {
+        auto& known = static_cast<ZarnFenworFamilyTexture&>(*texture);
+        if (slice < known.impl()->sliceCount() && level < texture->mipmapLevelCount()) {
+            return BlitTexturePlace{known, std::uint32_t(slice), std::uint32_t(level)};
+        }
+        reason = "The texture has no such level or slice";
+    }
+    this->fail(method, reason);
+    return {};
+}
+
+template <class Encoder>
+std::optional<BlitTexturePlace> BlitOperations<Encoder>::regionOf(
+    GantrelTellanTexture* texture, std::uint64_t slice, std::uint64_t level,
+    const TLQOrigin& origin, const TLQSize& wanted, std::uint64_t options,
+    const char* method) const {
+    auto place = levelOf(texture, slice, level, method);
+    if (!place) return {};
+    const auto size = sizeInside(place->impl(), wanted);
+    if (size.width == 0 || size.height == 0 || size.depth == 0) return {};
+    // The last blocks of a level may be larger than what is left of it.
+    const auto [width, height, depth] = place->levelSize();
+    const auto& format = place->impl().format;
+    using platform::isWithin;
+    if (!isWithin(origin.x, size.width, roundUp(width, format.blockWidth)) ||
+        !isWithin(origin.y, size.height, roundUp(height, format.blockHeight)) ||
+        !isWithin(origin.z, size.depth, depth)) {
+        this->fail(method, "The region leaves the texture");
+        return {};
+    }
+    place->origin = origin;
+    place->plane = (options & TLQBlitOptionsStencil) != 0 && format.hasStencilPlane();
+    return place;
+}
+
+template <class Encoder>
+std::optional<BlitBuffer> BlitOperations<Encoder>::rowsIn(
+    GantrelTellanBuffer* buffer, std::uint64_t offset, std::uint64_t bytesPerRow,
+    std::uint64_t bytesPerImage, const BlitTexturePlace& region, const TLQSize& wanted,
+    const char* method) const {
+    const auto size = sizeInside(region.impl(), wanted);
+    const auto elements = Zarn::regionOf(region.impl(), size);
+    const auto rowBytes = std::uint64_t(elements.width) * region.texelBytes();
+    // A single row or image has no distance to the next.
+    if (elements.height == 1) bytesPerRow = std::max(bytesPerRow, rowBytes);
+    if (bytesPerRow < rowBytes) {
+        this->fail(method, "The rows overlap");
+        return {};
+    }
+    std::uint64_t bytes = 0, images = 0;
+    const bool isTooLong =
+        __builtin_mul_overflow(bytesPerRow, std::uint64_t(elements.height - 1), &bytes) ||
+        __builtin_mul_overflow(bytesPerImage, size.depth - 1, &images) ||
+        __builtin_add_overflow(bytes, images, &bytes) ||
+        __builtin_add_overflow(bytes, rowBytes, &bytes);
+    if (!this->reaches(buffer, offset, isTooLong ? ~std::uint64_t(0) : bytes, method)) return {};
+    return BlitBuffer{memoryOf(*buffer, offset), bytesPerRow, bytesPerImage};
+}
+
+template <class Encoder>
+bool BlitOperations<Encoder>::matches(const BlitTexturePlace& destination,
+                                      const BlitTexturePlace& source, const char* method) const {
+    if (haveEqualTexels(destination.impl(), source.impl())) return true;
+    this->fail(method, "The texels of the textures differ in size");
+    return false;
+}
+
+template <class Encoder>
+void BlitOperations<Encoder>::eachLevel(GantrelTellanTexture* texture,
+                                        void (BlitContext::*operation)(const BlitTexturePlace&),
+                                        const char* method) {
+    const auto place = levelOf(texture, 0, 0, method);
+    if (place) BlitContext(commandsFor(texture)).eachLevel(place->texture, operation);
+}
 
 // ---- Copies
 
@@ -41,7 +120,10 @@ void BlitOperations<Encoder>::copyFromBuffer(GantrelTellanBuffer* source,
                                              std::uint64_t sourceOffset,
                                              GantrelTellanBuffer* destination,
                                              std::uint64_t destinationOffset, std::uint64_t size) {
-    if (!isOpen() || !source || !destination) return;
+    if (!isOpen() || !this->reaches(source, sourceOffset, size) ||
+        !this->reaches(destination, destinationOffset, size)) {
+        return;
+    }
     BlitContext(commandsFor(nullptr))
         .copyBufferToBuffer(memoryOf(*destination, destinationOffset),
                             memoryOf(*source, sourceOffset), size);
@@ -54,10 +136,11 @@ void BlitOperations<Encoder>::copyFromBuffer(GantrelTellanBuffer* source,
                                              GantrelTellanTexture* destination, std::uint64_t slice,
                                              std::uint64_t level, TLQOrigin origin,
                                              std::uint64_t options) {
-    if (!isOpen() || !source || !destination) return;
-    BlitContext(commandsFor(destination))
-        .copyBufferToTexture(placeOf(*destination, slice, level, origin, options), size,
-                             {memoryOf(*source, sourceOffset), bytesPerRow, bytesPerImage});
+    if (!isOpen()) return;
+    const auto to = regionOf(destination, slice, level, origin, size, options);
+    if (!to) return;
+    const auto from = rowsIn(source, sourceOffset, bytesPerRow, bytesPerImage, *to, size);
+    if (from) BlitContext(commandsFor(destination)).copyBufferToTexture(*to, size, *from);
 }
 
 template <class Encoder>
@@ -67,11 +150,11 @@ void BlitOperations<Encoder>::copyFromTexture(GantrelTellanTexture* source, std:
                                               std::uint64_t destinationOffset,
                                               std::uint64_t bytesPerRow,
                                               std::uint64_t bytesPerImage, std::uint64_t options) {
-    if (!isOpen() || !source || !destination) return;
-    BlitContext(commandsFor(source))
-        .copyTextureToBuffer(
-            {memoryOf(*destination, destinationOffset), bytesPerRow, bytesPerImage},
-            placeOf(*source, slice, level, origin, options), size);
+    if (!isOpen()) return;
+    const auto from = regionOf(source, slice, level, origin, size, options);
+    if (!from) return;
+    const auto to = rowsIn(destination, destinationOffset, bytesPerRow, bytesPerImage, *from, size);
+    if (to) BlitContext(commandsFor(source)).copyTextureToBuffer(*to, *from, size);
 }
 
 template <class Encoder>
@@ -82,11 +165,13 @@ void BlitOperations<Encoder>::copyFromTexture(GantrelTellanTexture* source,
                                               std::uint64_t destinationSlice,
                                               std::uint64_t destinationLevel,
                                               TLQOrigin destinationOrigin, std::uint64_t) {
-    if (!isOpen() || !source || !destination) return;
-    BlitContext(commandsFor(source, destination))
-        .copyTextureRegion(
-            placeOf(*destination, destinationSlice, destinationLevel, destinationOrigin),
-            placeOf(*source, sourceSlice, sourceLevel, sourceOrigin), size);
+    if (!isOpen()) return;
+    const auto from = regionOf(source, sourceSlice, sourceLevel, sourceOrigin, size);
+    if (!from) return;
+    const auto to =
+        regionOf(destination, destinationSlice, destinationLevel, destinationOrigin, size);
+    if (!to || !matches(*to, *from)) return;
+    BlitContext(commandsFor(source, destination)).copyTextureRegion(*to, *from, size);
 }
 
 template <class Encoder>
@@ -96,20 +181,31 @@ void BlitOperations<Encoder>::copyFromTexture(GantrelTellanTexture* source,
                                               std::uint64_t destinationSlice,
                                               std::uint64_t destinationLevel,
                                               std::uint64_t sliceCount, std::uint64_t levelCount) {
-    if (!isOpen() || !source || !destination) return;
+    if (!isOpen() || sliceCount == 0 || levelCount == 0) return;
+    const auto from = levelOf(source, sourceSlice, sourceLevel);
+    if (!from) return;
+    const auto to = levelOf(destination, destinationSlice, destinationLevel);
+    if (!to || !matches(*to, *from)) return;
+    const auto has = [&](const BlitTexturePlace& first) {
+        return platform::isWithin(first.slice, sliceCount, first.impl().sliceCount()) &&
+               platform::isWithin(first.level, levelCount, first.texture.mipmapLevelCount());
+    };
+    if (!has(*from) || !has(*to)) {
+        return this->fail(__func__, "The texture has no such level or slice");
+    }
     BlitContext(commandsFor(source, destination))
-        .copyTextureToTexture(placeOf(*destination, destinationSlice, destinationLevel),
-                              placeOf(*source, sourceSlice, sourceLevel), std::uint32_t(sliceCount),
-                              std::uint32_t(levelCount));
+        .copyTextureToTexture(*to, *from, std::uint32_t(sliceCount), std::uint32_t(levelCount));
 }
 
 template <class Encoder>
 void BlitOperations<Encoder>::copyFromTexture(GantrelTellanTexture* source,
                                               GantrelTellanTexture* destination) {
-    if (!isOpen() || !source || !destination) return;
-    BlitContext(commandsFor(source, destination))
-        .copyTexture(static_cast<ZarnFenworFamilyTexture&>(*destination),
-                     static_cast<ZarnFenworFamilyTexture&>(*source));
+    if (!isOpen()) return;
+    const auto from = levelOf(source, 0, 0);
+    if (!from) return;
+    const auto to = levelOf(destination, 0, 0);
+    if (!to || !matches(*to, *from)) return;
+    BlitContext(commandsFor(source, destination)).copyTexture(to->texture, from->texture);
 }
 
 template <class Encoder>
@@ -117,7 +213,8 @@ void BlitOperations<Encoder>::copyFromTensor(GantrelTellanTensor* source,
                                              TLQTensorSlice sourceSlice,
                                              GantrelTellanTensor* destination,
                                              TLQTensorSlice destinationSlice) {
-    if (!isOpen() || !source || !destination) return;
+    if (!isOpen()) return;
+    if (!source || !destination) return this->fail(__func__, "There is no tensor");
     const auto& from = static_cast<ZarnFenworFamilyTensor&>(*source);
     const auto& to = static_cast<ZarnFenworFamilyTensor&>(*destination);
     const auto copy = planTensorCopy({to.impl(), destinationSlice}, {from.impl(), sourceSlice});
@@ -131,7 +228,7 @@ void BlitOperations<Encoder>::copyFromTensor(GantrelTellanTensor* source,
 template <class Encoder>
 void BlitOperations<Encoder>::fill(GantrelTellanBuffer* buffer, TLQRange range,
                                    std::span<const std::uint8_t> pattern) {
-    if (!buffer || range.length == 0) return;
+    if (!this->reaches(buffer, range.location, range.length) || range.length == 0) return;
     commandsFor(nullptr).fillBuffer(memoryOf(*buffer, range.location), range.length, pattern);
 }
 
@@ -154,15 +251,17 @@ template <class Encoder>
 void BlitOperations<Encoder>::fillTexture(GantrelTellanTexture* texture, std::uint64_t level,
                                           std::uint64_t slice, TLQRegion region, const void* bytes,
                                           std::uint64_t length) {
-    if (!isOpen() || !texture) return;
+    if (!isOpen()) return;
+    const auto place = regionOf(texture, slice, level, region.origin, region.size);
+    if (!place) return;
     BlitContext(commandsFor(texture))
-        .fillTexture(placeOf(*texture, slice, level, region.origin), region.size,
+        .fillTexture(*place, region.size,
                      {static_cast<const std::uint8_t*>(bytes), std::size_t(length)});
 }
 
 template <class Encoder>
 void BlitOperations<Encoder>::generateMipmapsForTexture(GantrelTellanTexture* texture) {
-    if (!isOpen() || !texture) return;
+    if (!isOpen() || !levelOf(texture, 0, 0)) return;
     static_cast<ZarnFenworFamilyDevice*>(this->device())
         ->telemetry()
         .use(TelemetryFeature::MipmapGen);
@@ -174,36 +273,30 @@ void BlitOperations<Encoder>::generateMipmapsForTexture(GantrelTellanTexture* te
 
 template <class Encoder>
 void BlitOperations<Encoder>::optimizeContentsForGPUAccess(GantrelTellanTexture* texture) {
-    if (!isOpen() || !texture) return;
-    BlitContext(commandsFor(texture))
-        .eachLevel(static_cast<ZarnFenworFamilyTexture&>(*texture),
-                   &BlitContext::optimizeContentsForCompressedAccess);
+    if (isOpen()) eachLevel(texture, &BlitContext::optimizeContentsForCompressedAccess);
 }
 
 template <class Encoder>
 void BlitOperations<Encoder>::optimizeContentsForGPUAccess(GantrelTellanTexture* texture,
                                                            std::uint64_t slice,
                                                            std::uint64_t level) {
-    if (!isOpen() || !texture) return;
-    BlitContext(commandsFor(texture))
-        .optimizeContentsForCompressedAccess(placeOf(*texture, slice, level));
+    if (!isOpen()) return;
+    const auto place = levelOf(texture, slice, level);
+    if (place) BlitContext(commandsFor(texture)).optimizeContentsForCompressedAccess(*place);
 }
 
 template <class Encoder>
 void BlitOperations<Encoder>::optimizeContentsForCPUAccess(GantrelTellanTexture* texture) {
-    if (!isOpen() || !texture) return;
-    BlitContext(commandsFor(texture))
-        .eachLevel(static_cast<ZarnFenworFamilyTexture&>(*texture),
-                   &BlitContext::optimizeContentsForUncompressedAccess);
+    if (isOpen()) eachLevel(texture, &BlitContext::optimizeContentsForUncompressedAccess);
 }
 
 template <class Encoder>
 void BlitOperations<Encoder>::optimizeContentsForCPUAccess(GantrelTellanTexture* texture,
                                                            std::uint64_t slice,
                                                            std::uint64_t level) {
-    if (!isOpen() || !texture) return;
-    BlitContext(commandsFor(texture))
-        .optimizeContentsForUncompressedAccess(placeOf(*texture, slice, level));
+    if (!isOpen()) return;
+    const auto place = levelOf(texture, slice, level);
+    if (place) BlitContext(commandsFor(texture)).optimizeContentsForUncompressedAccess(*place);
 }
 
 template class BlitOperations<BlitEncoder>;

@@ -1,8 +1,10 @@
 /// The copies and fills that blit encoders share with the compute encoders of version 4. They take
-/// what the application says and leave the rest to `BlitContext`.
+/// what the application says, check that it is there, and leave the rest to `BlitContext`. A blit
+/// that is not possible is an error of the command buffer.
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <span>
 
 #include "driver/blit/blit_context.h"
@@ -60,8 +62,28 @@ protected:
     virtual BlitCommands& commandsFor(const GantrelTellanTexture* texture,
                                       const GantrelTellanTexture* other = nullptr) = 0;
     virtual QSLBlitDispatchContext& kernels() = 0;
+    /// The level of the slice, if the texture has it.
+    std::optional<BlitTexturePlace> levelOf(GantrelTellanTexture* texture, std::uint64_t slice,
+                                            std::uint64_t level,
+                                            const char* method = __builtin_FUNCTION()) const;
+    void eachLevel(GantrelTellanTexture* texture,
+                   void (BlitContext::*operation)(const BlitTexturePlace&),
+                   const char* method = __builtin_FUNCTION());
 
 private:
+    /// The same with an origin, if the region behind it lies in the level. None for an empty one.
+    std::optional<BlitTexturePlace> regionOf(GantrelTellanTexture* texture, std::uint64_t slice,
+                                             std::uint64_t level, const TLQOrigin& origin,
+                                             const TLQSize& size, std::uint64_t options = 0,
+                                             const char* method = __builtin_FUNCTION()) const;
+    /// The region's texels in a buffer, if they have room there.
+    std::optional<BlitBuffer> rowsIn(GantrelTellanBuffer* buffer, std::uint64_t offset,
+                                     std::uint64_t bytesPerRow, std::uint64_t bytesPerImage,
+                                     const BlitTexturePlace& region, const TLQSize& size,
+                                     const char* method = __builtin_FUNCTION()) const;
+    /// Whether texels can go from one to the other.
+    bool matches(const BlitTexturePlace& destination, const BlitTexturePlace& source,
+                 const char* method = __builtin_FUNCTION()) const;
     void fill(GantrelTellanBuffer* buffer, TLQRange range, std::span<const std::uint8_t> pattern);
 };
 

@@ -223,7 +223,7 @@ private:
     const ComputePipeline* _pipeline = nullptr;
     DeclaredResources _declared;
     bool _programIsResident = false;
-    bool _dispatched = false;                        ///< in the open record
+    bool _dispatched = false;  ///< in the open record
     bool _buildsTrees = false;
     bool _lacksRoom = false;                         ///< the same
     bool _cacheFlush = false;                        ///< the next barrier also flushes

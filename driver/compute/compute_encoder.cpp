@@ -8,11 +8,13 @@
 #include "driver/compute/machine_learning_encoder.h"
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
+#include "driver/programs/compute_variant.h"
 #include "driver/resources/function_table.h"
 #include "driver/resources/sampler_state.h"
 #include "driver/resources/textures/fenwor_texture.h"
 #include "platform/gantrel/acceleration_structure.h"
 #include "platform/gantrel/command_storage.h"
+#include "platform/runtime/within.h"
 
 using Zarn::sizeOf;
 namespace synchronise = Zarn::synchronise;
@@ -84,6 +86,7 @@ void ZarnFenworFamilyComputeContext::reInitWithCommandBuffer(
     const Zarn::Fenwo::EncoderComputeServiceConfigA& config, const Zarn::ProgramSampling*) {
     ComputeEncoder::initWithCommandBuffer(commandBuffer);
     setLabel({});
+    forgetPipeline();
     if (commandBuffer->reportsEncoders()) _impl->markEndOfEncoder(globalTraceObjectID());
     _impl->beginNextEncoder(config.dispatchType == TLQDispatchTypeConcurrent,
                             globalTraceObjectID());
@@ -99,25 +102,10 @@ std::uint64_t ZarnFenworFamilyComputeContext::dispatchType() const {
     return isOpen() && _impl->isConcurrent() ? TLQDispatchTypeConcurrent : TLQDispatchTypeSerial;
 }
 
-void ZarnFenworFamilyComputeContext::setComputePipelineState(_TLQComputePipelineState* pipeline) {
-    if (!isOpen() || !pipeline) return;
-    TLQResourceListAddResource(keptResources(), pipeline);
-    _impl->setPipeline(static_cast<ZarnFenworFamilyComputePipeline*>(pipeline)->impl());
-}
-
-void ZarnFenworFamilyComputeContext::dispatchThreadgroups(TLQSize threadgroups,
-                                                          TLQSize threadsPerThreadgroup) {
-    if (isOpen()) _impl->dispatchThreadgroups(sizeOf(threadgroups), sizeOf(threadsPerThreadgroup));
-}
-
-void ZarnFenworFamilyComputeContext::dispatchThreads(TLQSize threads,
-                                                     TLQSize threadsPerThreadgroup) {
-    if (isOpen()) _impl->dispatchThreads(sizeOf(threads), sizeOf(threadsPerThreadgroup));
-}
-
 void ZarnFenworFamilyComputeContext::dispatchThreadgroupsWithIndirectBuffer(
     GantrelTellanBuffer* buffer, std::uint64_t offset, TLQSize threadsPerThreadgroup) {
-    if (!isOpen() || !buffer) return;
+    if (!isOpen() || !takesThreads(threadsPerThreadgroup)) return;
+    if (!reaches(buffer, offset, sizeof(Zarn::ComputeSize))) return;
     keep(buffer);
     _impl->dispatchThreadgroupsFromMemory(buffer->gpuAddress() + offset, buffer,
                                           sizeOf(threadsPerThreadgroup));
@@ -125,9 +113,14 @@ void ZarnFenworFamilyComputeContext::dispatchThreadgroupsWithIndirectBuffer(
 
 void ZarnFenworFamilyComputeContext::dispatchThreadsWithIndirectBuffer(GantrelTellanBuffer* buffer,
                                                                        std::uint64_t offset) {
-    if (!isOpen() || !buffer) return;
+    if (!isOpen() || !takesThreads({1, 1, 1})) return;
+    if (!reaches(buffer, offset, 2 * sizeof(Zarn::ComputeSize))) return;
     keep(buffer);
     _impl->dispatchThreadsFromMemory(buffer->gpuAddress() + offset, buffer);
+}
+
+Ref<platform::Data> ZarnFenworFamilyComputeContext::newKernelDebugInfo() {
+    return isOpen() && pipeline() ? pipeline()->variant->debugInfo() : nullptr;
 }
 
 // ---- Bindings
@@ -135,22 +128,12 @@ void ZarnFenworFamilyComputeContext::dispatchThreadsWithIndirectBuffer(GantrelTe
 void ZarnFenworFamilyComputeContext::setToolsDispatchBufferSPI(std::uint64_t address,
                                                                std::int32_t index) {
     if (!isOpen()) return;
-    constexpr std::int32_t lastSlot = 68;  // tools count from the last one
-    _impl->bindings.setAddress(std::uint32_t(index + lastSlot), address, nullptr);
+    const auto slot = Zarn::toolsSlot(index);
+    if (!slot) return fail(__func__, "There is no such slot");
+    _impl->bindings.setAddress(*slot, address, nullptr);
 }
 
 // ---- Sizes
-
-void ZarnFenworFamilyComputeContext::setThreadgroupMemoryLength(std::uint64_t length,
-                                                                std::uint64_t index) {
-    if (isOpen()) _impl->bindings.driver.threadgroupLengths[index] = std::uint32_t(length);
-}
-
-void ZarnFenworFamilyComputeContext::setImageblockWidth(std::uint64_t width, std::uint64_t height) {
-    if (!isOpen()) return;
-    _impl->loader.imageWidth = std::uint32_t(width);
-    _impl->loader.imageHeight = std::uint32_t(height);
-}
 
 void ZarnFenworFamilyComputeContext::setStageInRegion(TLQRegion region) {
     if (!isOpen()) return;
@@ -163,7 +146,7 @@ void ZarnFenworFamilyComputeContext::setStageInRegion(TLQRegion region) {
 
 void ZarnFenworFamilyComputeContext::setStageInRegionWithIndirectBuffer(GantrelTellanBuffer* buffer,
                                                                         std::uint64_t offset) {
-    if (!isOpen() || !buffer) return;
+    if (!isOpen() || !reaches(buffer, offset, 2 * sizeof(Zarn::ComputeSize))) return;
     keep(buffer);
     _impl->declareResource(*buffer, recordUsage(TLQResourceUsageRead));
     _impl->bindings.setBuffer(stageInRegionSlot, buffer, offset);
@@ -281,10 +264,21 @@ void ZarnFenworFamilyComputeContext::waitForVirtualSubstream(std::uint32_t subst
 
 // ---- Conditions on the GPU
 
+/// Without a buffer the construct fails, which its end answers.
+Zarn::ComputeControlFlow::Condition ZarnFenworFamilyComputeContext::condition(
+    GantrelTellanBuffer* buffer, std::uint64_t offset, std::uint64_t comparison,
+    std::uint32_t referenceValue) const {
+    const bool isRead =
+        comparison != TLQCompareFunctionNever && comparison != TLQCompareFunctionAlways;
+    const bool isThere =
+        buffer && platform::isWithin(offset, sizeof referenceValue, buffer->length());
+    return {isRead && !isThere ? nullptr : buffer, offset, comparison, referenceValue};
+}
+
 void ZarnFenworFamilyComputeContext::encodeStartIf(GantrelTellanBuffer* buffer,
                                                    std::uint64_t offset, std::uint64_t comparison,
                                                    std::uint32_t referenceValue) {
-    if (isOpen()) _impl->controlFlow.startIf({buffer, offset, comparison, referenceValue});
+    if (isOpen()) _impl->controlFlow.startIf(condition(buffer, offset, comparison, referenceValue));
 }
 void ZarnFenworFamilyComputeContext::encodeStartElse() {
     if (isOpen()) _impl->controlFlow.startElse();
@@ -297,7 +291,8 @@ void ZarnFenworFamilyComputeContext::encodeStartWhile(GantrelTellanBuffer* buffe
                                                       std::uint64_t offset,
                                                       std::uint64_t comparison,
                                                       std::uint32_t referenceValue) {
-    if (isOpen()) _impl->controlFlow.startWhile({buffer, offset, comparison, referenceValue});
+    if (isOpen())
+        _impl->controlFlow.startWhile(condition(buffer, offset, comparison, referenceValue));
 }
 bool ZarnFenworFamilyComputeContext::encodeEndWhile() {
     return isOpen() && _impl->controlFlow.endWhile();
@@ -310,7 +305,8 @@ bool ZarnFenworFamilyComputeContext::encodeEndDoWhile(GantrelTellanBuffer* buffe
                                                       std::uint64_t offset,
                                                       std::uint64_t comparison,
                                                       std::uint32_t referenceValue) {
-    return isOpen() && _impl->controlFlow.endDoWhile({buffer, offset, comparison, referenceValue});
+    return isOpen() &&
+           _impl->controlFlow.endDoWhile(condition(buffer, offset, comparison, referenceValue));
 }
 
 // ---- Counters
@@ -323,12 +319,6 @@ void ZarnFenworFamilyComputeContext::sampleCountersInBuffer(TLQCounterSampleBuff
 bool ZarnFenworFamilyComputeContext::setTLQCounterSampleLocationWithBuffer(
     TLQCounterSampleBuffer* buffer, std::uint64_t startIndex, std::uint64_t endIndex) {
     return isOpen() && Zarn::setCounterSampleLocation(samples, buffer, startIndex, endIndex);
-}
-
-void ZarnFenworFamilyComputeContext::filterCounterRangeWithFirstBatch(std::uint32_t first,
-                                                                      std::uint32_t last,
-                                                                      std::uint32_t) {
-    if (isOpen()) _impl->countBatches(first, last);
 }
 
 // ---- Who makes them

@@ -6,13 +6,12 @@
 #include <functional>
 #include <unordered_map>
 
-#include "driver/compute/compute_context.h"
+#include "driver/compute/compute_operations.h"
 #include "driver/programs/stage_setters.h"
-#include "driver/resources/pooled_allocator.h"
 #include "driver/submission/command_buffer.h"
 #include "driver/submission/encoder_interface.h"
 
-class ZarnFenworFamilyComputeContext final : public Zarn::ComputeEncoder {
+class ZarnFenworFamilyComputeContext final : public Zarn::ComputeOperations<Zarn::ComputeEncoder> {
 public:
     bool initWithCommandBuffer(ZarnFenworFamilyCommandBuffer* commandBuffer,
                                const Zarn::Fenwo::EncoderComputeServiceConfigA& config);
@@ -32,13 +31,12 @@ public:
     // ---- Dispatches
 
     std::uint64_t dispatchType() const override;
-    void setComputePipelineState(_TLQComputePipelineState* pipeline) override;
-    void dispatchThreadgroups(TLQSize threadgroups, TLQSize threadsPerThreadgroup) override;
-    void dispatchThreads(TLQSize threads, TLQSize threadsPerThreadgroup) override;
     void dispatchThreadgroupsWithIndirectBuffer(GantrelTellanBuffer* buffer, std::uint64_t offset,
                                                 TLQSize threadsPerThreadgroup) override;
     void dispatchThreadsWithIndirectBuffer(GantrelTellanBuffer* buffer,
                                            std::uint64_t offset) override;
+
+    Ref<platform::Data> newKernelDebugInfo() override;
 
     // ---- Bindings
 
@@ -65,8 +63,6 @@ public:
         if (isOpen()) setters().setBytes(bytes, length, attributeStride, index);
     }
     void setToolsDispatchBufferSPI(std::uint64_t address, std::int32_t index) override;
-    void setThreadgroupMemoryLength(std::uint64_t length, std::uint64_t index) override;
-    void setImageblockWidth(std::uint64_t width, std::uint64_t height) override;
     void setStageInRegion(TLQRegion region) override;
     void setStageInRegionWithIndirectBuffer(GantrelTellanBuffer* buffer,
                                             std::uint64_t offset) override;
@@ -134,25 +130,18 @@ public:
     bool setTLQCounterSampleLocationWithBuffer(TLQCounterSampleBuffer* buffer,
                                                std::uint64_t startIndex,
                                                std::uint64_t endIndex) override;
-    void filterCounterRangeWithFirstBatch(std::uint32_t first, std::uint32_t last,
-                                          std::uint32_t filterIndex) override;
-    bool commandBatchIdRangeMin(std::uint32_t* minimum, std::uint32_t* maximum) override {
-        return isOpen() && _impl->common.userDrawTokenIndex(minimum, maximum);
-    }
-    std::uint32_t commandBatchIdOffset() const override { return 0; }
 
     /// For an encoder that works through this one: what it still has to encode before the end.
     std::function<void()> beforeEnd;
-
-    /// Programs of the driver's own run through the same context.
-    Zarn::ComputeContext& impl() { return *_impl; }
 
 private:
     void keep(platform::Object* object) { _impl->common.keep(object); }
     Zarn::StageSetters setters() { return {_impl->common, _impl->bindings, Zarn::poolRecords}; }
     void memoryBarrier();
+    Zarn::ComputeControlFlow::Condition condition(GantrelTellanBuffer* buffer, std::uint64_t offset,
+                                                  std::uint64_t comparison,
+                                                  std::uint32_t referenceValue) const;
 
-    Zarn::Recycled<Zarn::EncoderComputeContext> _impl{nullptr, {nullptr}};
     /// Holds this encoder until its record is closed.
     ZarnFenworFamilyCommandBuffer* _owner = nullptr;
     bool _fenceUpdated = false;

@@ -50,64 +50,33 @@ void ZarnFenworFamilyComputeContext_tlqnext::endEncoding() {
 
 void ZarnFenworFamilyComputeContext_tlqnext::setArgumentTable(_TLQ4ArgumentTable* table) {
     if (!isOpen()) return;
-    _table = table;
-    auto* const known = static_cast<ZarnFenworFamilyArgumentTable_tlqnext*>(table);
-    _impl->setArgumentTable(known ? known->arguments() : Zarn::BoundArguments());
+    _table = static_cast<ZarnFenworFamilyArgumentTable_tlqnext*>(table);
+    _impl->setArgumentTable(_table ? _table->arguments() : Zarn::BoundArguments());
 }
 
-void ZarnFenworFamilyComputeContext_tlqnext::setComputePipelineState(
-    _TLQComputePipelineState* pipeline) {
-    if (!isOpen() || !pipeline) return;
-    TLQResourceListAddResource(keptResources(), pipeline);
-    _impl->setPipeline(static_cast<ZarnFenworFamilyComputePipeline*>(pipeline)->impl());
-}
-
-/// The application's slots are in its table, those of the driver here.
+/// The application's slots are those of its table.
 void ZarnFenworFamilyComputeContext_tlqnext::setToolsDispatchBufferSPI(std::uint64_t address,
                                                                        std::int32_t index) {
-    constexpr std::int32_t lastSlot = 68, firstOfDriver = 31;  // tools count from the last one
-    const auto slot = std::int64_t(index) + lastSlot;
-    if (slot < 0 || slot > lastSlot) return;
-    if (slot >= firstOfDriver) {
-        _impl->bindings.setAddress(std::uint32_t(slot), address, nullptr);
-    } else if (_table) {
-        _table->setAddress(address, std::uint32_t(slot));
+    if (!isOpen()) return;
+    const auto slot = Zarn::toolsSlot(index);
+    if (slot && *slot >= Zarn::StageBindings::firstDriverSlot) {
+        _impl->bindings.setAddress(*slot, address, nullptr);
+    } else if (slot && _table && *slot < _table->bufferBindingCount()) {
+        _table->setAddress(address, *slot);
+    } else {
+        fail(__func__, "There is no such slot");
     }
-}
-
-void ZarnFenworFamilyComputeContext_tlqnext::setThreadgroupMemoryLength(std::uint64_t length,
-                                                                        std::uint64_t index) {
-    if (isOpen()) _impl->bindings.driver.threadgroupLengths[index] = std::uint32_t(length);
-}
-
-void ZarnFenworFamilyComputeContext_tlqnext::setImageblockWidth(std::uint64_t width,
-                                                                std::uint64_t height) {
-    if (!isOpen()) return;
-    _impl->loader.imageWidth = std::uint32_t(width);
-    _impl->loader.imageHeight = std::uint32_t(height);
-}
-
-void ZarnFenworFamilyComputeContext_tlqnext::dispatchThreadgroups(TLQSize threadgroups,
-                                                                  TLQSize threadsPerThreadgroup) {
-    if (!isOpen()) return;
-    _impl->dispatchThreadgroups(Zarn::sizeOf(threadgroups), Zarn::sizeOf(threadsPerThreadgroup));
-}
-
-void ZarnFenworFamilyComputeContext_tlqnext::dispatchThreads(TLQSize threads,
-                                                             TLQSize threadsPerThreadgroup) {
-    if (!isOpen()) return;
-    _impl->dispatchThreads(Zarn::sizeOf(threads), Zarn::sizeOf(threadsPerThreadgroup));
 }
 
 void ZarnFenworFamilyComputeContext_tlqnext::dispatchThreadgroupsWithIndirectBuffer(
     std::uint64_t address, TLQSize threadsPerThreadgroup) {
-    if (!isOpen()) return;
+    if (!isOpen() || !takesThreads(threadsPerThreadgroup)) return;
     _impl->dispatchThreadgroupsFromMemory(address, nullptr, Zarn::sizeOf(threadsPerThreadgroup));
 }
 
 void ZarnFenworFamilyComputeContext_tlqnext::dispatchThreadsWithIndirectBuffer(
     std::uint64_t address) {
-    if (isOpen()) _impl->dispatchThreadsFromMemory(address, nullptr);
+    if (isOpen() && takesThreads({1, 1, 1})) _impl->dispatchThreadsFromMemory(address, nullptr);
 }
 
 // ---- Order
@@ -225,10 +194,4 @@ void ZarnFenworFamilyComputeContext_tlqnext::internalResolveCounterHeap(
     Zarn::BlitContext(kernels()).copyBufferToBuffer({buffer, address},
                                                     {source, source->gpuAddress() + offset}, size);
     _impl->markCounterHeapResolve();
-}
-
-void ZarnFenworFamilyComputeContext_tlqnext::filterCounterRangeWithFirstBatch(std::uint32_t first,
-                                                                              std::uint32_t last,
-                                                                              std::uint32_t) {
-    if (isOpen()) _impl->countBatches(first, last);
 }

@@ -5,16 +5,14 @@
 #include <cstdint>
 #include <optional>
 
-#include "driver/blit/blit_operations.h"
 #include "driver/blit/uber_blit.h"
-#include "driver/compute/compute_context.h"
-#include "driver/resources/pooled_allocator.h"
+#include "driver/compute/compute_operations.h"
+#include "driver/programs/argument_table_next.h"
 #include "driver/submission/command_buffer_next.h"
 #include "driver/submission/encoder_interface.h"
-#include "platform/gantrel/argument_table.h"
 
 class ZarnFenworFamilyComputeContext_tlqnext final
-    : public Zarn::BlitOperations<Zarn::ComputeEncoderNext> {
+    : public Zarn::ComputeOperations<Zarn::BlitOperations<Zarn::ComputeEncoderNext>> {
 public:
     bool initWithCommandBuffer(ZarnFenworFamilyCommandBuffer_tlqnext* commandBuffer);
     void endEncoding() override;
@@ -22,19 +20,16 @@ public:
     // ---- Dispatches
 
     void setArgumentTable(_TLQ4ArgumentTable* table) override;
-    void setComputePipelineState(_TLQComputePipelineState* pipeline) override;
-    void setThreadgroupMemoryLength(std::uint64_t length, std::uint64_t index) override;
-    void setImageblockWidth(std::uint64_t width, std::uint64_t height) override;
     void setToolsDispatchBufferSPI(std::uint64_t address, std::int32_t index) override;
-    void dispatchThreadgroups(TLQSize threadgroups, TLQSize threadsPerThreadgroup) override;
-    void dispatchThreads(TLQSize threads, TLQSize threadsPerThreadgroup) override;
+    /// Residency sets have it all.
+    void useResources(GantrelTellanResource* const*, std::uint64_t, std::uint64_t) override {}
     void dispatchThreadgroupsWithIndirectBuffer(std::uint64_t address,
                                                 TLQSize threadsPerThreadgroup) override;
     void dispatchThreadsWithIndirectBuffer(std::uint64_t address) override;
 
     // ---- Copies, beside those that blit encoders have too
 
-    using BlitOperations::fillTexture;
+    using ComputeOperations::fillTexture;
     void fillTexture(GantrelTellanTexture* texture, std::uint64_t level, std::uint64_t slice,
                      TLQRegion region, const TLQClearColor& color,
                      std::uint64_t pixelFormat) override;
@@ -61,14 +56,6 @@ public:
     void writeCommandBufferTimestamp(TLQCounterHeap* heap, std::uint32_t index) override;
     void internalResolveCounterHeap(TLQCounterHeap* heap, std::uint64_t offset, std::uint64_t size,
                                     std::uint64_t address, GantrelTellanBuffer* buffer) override;
-    void filterCounterRangeWithFirstBatch(std::uint32_t first, std::uint32_t last,
-                                          std::uint32_t filterIndex) override;
-    bool commandBatchIdRangeMin(std::uint32_t* minimum, std::uint32_t* maximum) override {
-        return isOpen() && _impl->common.userDrawTokenIndex(minimum, maximum);
-    }
-    std::uint32_t commandBatchIdOffset() const override { return 0; }
-
-    Zarn::ComputeContext& impl() { return *_impl; }
 
 private:
     void addTimestamp(Zarn::ComputeContext::TimestampPlace place, TLQCounterHeap* heap,
@@ -79,8 +66,7 @@ private:
     }
     Zarn::QSLBlitDispatchContext& kernels() override;
 
-    Zarn::Recycled<Zarn::EncoderComputeContext> _impl{nullptr, {nullptr}};
     std::optional<Zarn::QSLBlitDispatchContext> _blits;  ///< since the first one
-    Ref<_TLQ4ArgumentTable> _table;
+    Ref<ZarnFenworFamilyArgumentTable_tlqnext> _table;
     std::uint64_t _stages = 0;
 };

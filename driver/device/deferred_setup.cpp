@@ -151,7 +151,7 @@ HardwareResourcePools setupHWResourcePools(ZarnFenworFamilyDevice& device) {
     return pools;
 }
 
-Ref<ZarnBuffer> DeviceInternalBuffer::getBufferInfo(std::uint32_t size,
+Ref<ZarnBuffer> DeviceInternalBuffer::getBufferInfo(std::uint64_t size,
                                                     const std::function<void(ZarnBuffer*)>& use) {
     std::lock_guard lock(_lock);
     if (_capacity < size) {

@@ -33,7 +33,7 @@ public:
 
     /// The buffer, with at least `size` bytes; none without memory. `use` runs before anybody can
     /// replace it.
-    Ref<ZarnBuffer> getBufferInfo(std::uint32_t size,
+    Ref<ZarnBuffer> getBufferInfo(std::uint64_t size,
                                   const std::function<void(ZarnBuffer*)>& use = {});
     void drop();
 

@@ -105,6 +105,8 @@ public:
     Ref<GantrelTellanCommandQueue> newCommandQueue() override;
     Ref<GantrelTellanCommandQueue> newCommandQueueWithDescriptor(
         TLQCommandQueueDescriptor* descriptor) override;
+    Ref<platform::Object> newIOCommandQueueWithDescriptor(platform::Object* descriptor,
+                                                          Ref<TLQError>* error = nullptr) override;
     Ref<GantrelTellan4CommandQueue> newTLQ4CommandQueue() override;
     Ref<GantrelTellan4CommandQueue> newTLQ4CommandQueueWithDescriptor(
         TLQCommandQueueDescriptor* descriptor, Ref<TLQError>* error = nullptr) override;

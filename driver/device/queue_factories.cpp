@@ -32,6 +32,12 @@ Ref<GantrelTellanCommandQueue> ZarnFenworFamilyDevice::newCommandQueueWithDescri
     return handOut(queue, queue->initWithDevice(this, descriptor));
 }
 
+Ref<platform::Object> ZarnFenworFamilyDevice::newIOCommandQueueWithDescriptor(
+    platform::Object* descriptor, Ref<TLQError>* error) {
+    telemetry().use(Zarn::TelemetryFeature::FastResourceLoading);
+    return GantrelTellanDevice::newIOCommandQueueWithDescriptor(descriptor, error);
+}
+
 Ref<GantrelTellan4CommandQueue> ZarnFenworFamilyDevice::newTLQ4CommandQueue() {
     return newTLQ4CommandQueueWithDescriptor(nullptr);
 }

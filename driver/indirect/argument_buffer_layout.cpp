@@ -24,7 +24,7 @@ bool Layout::initWithStructType(TLQStructType* type) {
 std::uint64_t Layout::word(std::uint64_t index, const GantrelTellanBuffer* buffer,
                            std::uint64_t offset) const {
     const auto bytes = Zarn::argumentBytes(buffer, offset);
-    const auto place = _impl->offset(std::uint32_t(index));
+    const auto place = _impl->offset(index);
     std::uint64_t word = 0;
     if (place <= bytes.size() && bytes.size() - place >= sizeof word) {
         std::memcpy(&word, bytes.data() + place, sizeof word);

@@ -22,7 +22,8 @@ public:
     std::uint64_t encodedLength() const override { return _impl->encodedLength(); }
     std::uint64_t alignment() const override { return _impl->alignment(); }
     std::uint64_t constantOffsetAtIndex(std::uint64_t index) const override {
-        return _impl->offset(std::uint32_t(index));
+        const auto offset = _impl->offset(index);
+        return offset == _impl->nowhere ? 0 : offset;
     }
     bool bufferLayoutMatchesFrontEndLayout() const override { return true; }
 

@@ -24,12 +24,12 @@ void Encoder::setArgumentBuffer(GantrelTellanBuffer* buffer, std::uint64_t offse
 }
 
 void* Encoder::constantDataAtIndex(std::uint64_t index) {
-    const auto place = _layout->offset(std::uint32_t(index));
+    const auto place = _layout->offset(index);
     return place < _arguments.size() ? _arguments.data() + place : nullptr;
 }
 
 void Encoder::setWord(std::uint64_t index, std::uint64_t word) {
-    const auto place = _layout->offset(std::uint32_t(index));
+    const auto place = _layout->offset(index);
     if (place > _arguments.size() || _arguments.size() - place < sizeof word) return;
     std::memcpy(_arguments.data() + place, &word, sizeof word);
 }

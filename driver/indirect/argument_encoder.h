@@ -15,7 +15,8 @@ public:
     std::uint64_t encodedLength() const override { return _layout->encodedLength(); }
     std::uint64_t alignment() const override { return _layout->alignment(); }
 
-    // What does not fit into the buffer is not written; neither is anything before there is one.
+    // What does not fit into the buffer is not written; neither is an argument that the struct does
+    // not have, nor anything before there is a buffer.
 
     void setArgumentBuffer(GantrelTellanBuffer* buffer, std::uint64_t offset) override;
     /// Null for what lies outside the buffer.

@@ -79,16 +79,14 @@ void ZarnFenworFamilyArgumentTable_tlqnext::setSamplerState(std::uint64_t handle
                                                             std::uint32_t index) {
     if (index >= _samplers.size()) return;
     // Samplers have a place in the device's array, or are named by their address.
-    constexpr std::uint64_t firstHandle = 28, handles = 1024;
+    constexpr auto firstHandle = Zarn::SamplerGen2::firstHandle;
     auto& record = _samplers[index];
     record = {handle, 0, {}};
-    if (handle >= handles) {
-        const auto& sampler = *reinterpret_cast<const Zarn::SamplerGen2*>(handle);
-        record.state = sampler.word().raw();
-        record.borderColor = sampler.borderColor;
-    } else if (handle >= firstHandle) {
-        const auto& states = _device->impl()->pools->samplerStates;
+    const auto& states = _device->impl()->pools->samplerStates;
+    if (handle - firstHandle < states.capacity()) {
         record.state = states.read<std::uint64_t>(std::uint32_t(handle - firstHandle));
+    } else if (const auto known = _device->impl()->samplers->wordsOf(handle)) {
+        record = {handle, known->state, known->borderColor};
     }
     changed();
 }

@@ -120,11 +120,11 @@ IndirectArgumentLayoutGen2::IndirectArgumentLayoutGen2(const TLQStructType& type
     _encodedLength = roundUp(parser.offset, _alignment);
 }
 
-std::uint64_t IndirectArgumentLayoutGen2::searchedOffset(std::uint32_t argument) const {
+std::uint64_t IndirectArgumentLayoutGen2::searchedOffset(std::uint64_t argument) const {
     const auto found = std::lower_bound(
         _fields.begin(), _fields.end(), argument,
-        [](const Field& field, std::uint32_t number) { return field.argument < number; });
-    return found != _fields.end() && found->argument == argument ? found->offset : 0;
+        [](const Field& field, std::uint64_t number) { return field.argument < number; });
+    return found != _fields.end() && found->argument == argument ? found->offset : nowhere;
 }
 
 ArgumentLayouts argumentLayouts(const _TLQFunction& function) {

@@ -15,14 +15,15 @@ class IndirectArgumentLayoutGen2 {
 public:
     explicit IndirectArgumentLayoutGen2(const TLQStructType& type);
 
-    /// In bytes from the start of the struct; 0 for a number that no argument has.
-    std::uint64_t offset(std::uint32_t argument) const {
+    /// In bytes from the start of the struct. Number and place are any of 64 bits.
+    std::uint64_t offset(std::uint64_t argument) const {
         // Most structs number their arguments without a gap.
         if (argument < _fields.size() && _fields[argument].argument == argument) {
             return _fields[argument].offset;
         }
         return searchedOffset(argument);
     }
+    static constexpr std::uint64_t nowhere = ~0ull;  ///< for a number that no argument has
     std::uint64_t encodedLength() const { return _encodedLength; }
     std::uint64_t alignment() const { return _alignment; }
 
@@ -32,7 +33,7 @@ private:
         std::uint32_t argument;
         std::uint64_t offset;
     };
-    std::uint64_t searchedOffset(std::uint32_t argument) const;
+    std::uint64_t searchedOffset(std::uint64_t argument) const;
 
     std::vector<Field> _fields;  ///< by number
     std::uint64_t _encodedLength = 0, _alignment = 1;

@@ -60,7 +60,9 @@ public:
         if (!texture.isInArgumentBuffer()) return isBelow(texture, _stage.arguments.textures.count);
         const auto number = texture.buffer;
         if (!_layouts || number >= _layouts->size() || !(*_layouts)[number]) return false;
-        texture.slot = std::uint32_t((*_layouts)[number]->offset(texture.slot) / 8);
+        const auto place = (*_layouts)[number]->offset(texture.slot);
+        if (place == Fenwo::IndirectArgumentLayout::nowhere) return false;
+        texture.slot = std::uint32_t(place / 8);
         const auto& states = _stage.layout.tableBaseArgumentOffsets;
         return _stage.hasBuffer(number) && _stage.has(states[0]) && _stage.has(states[1]);
     }

@@ -65,6 +65,10 @@ public:
     void setAccelerationStructure(std::uint32_t slot,
                                   GantrelTellanAccelerationStructure* structure);
     std::uint64_t address(std::uint32_t slot) { return addressAt(slot); }
+    /// Behind this one, neither the application's table nor the driver's has any.
+    std::uint32_t bufferSlotCount() const {
+        return firstDriverSlot + std::uint32_t(_driver.addresses.size());
+    }
 
     // ---- Textures and samplers
 

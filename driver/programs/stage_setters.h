@@ -1,5 +1,6 @@
 /// What applications bind to a stage, as the methods of all encoders take it. What the GPU uses is
-/// kept until it is done, and bytes are copied.
+/// kept until it is done, and bytes are copied. A slot that the stage does not have is an error of
+/// the command buffer; whatever lies behind these methods relies on it.
 #pragma once
 
 #include <cstdint>
@@ -61,6 +62,14 @@ public:
                           const float* lodMaxClamps, TLQRange range);
 
 private:
+    void setManyBytes(const void* bytes, std::uint64_t length, std::uint64_t attributeStride,
+                      std::uint64_t index);
+    // Whether the stage has these slots; the caller's name is for the report.
+    bool hasSlots(TLQRange range, std::uint64_t slots, const char* method) const;
+    bool hasBuffers(TLQRange range, const char* method = __builtin_FUNCTION()) const;
+    bool hasTextures(TLQRange range, const char* method = __builtin_FUNCTION()) const;
+    bool hasSamplers(TLQRange range, const char* method = __builtin_FUNCTION()) const;
+
     ContextCommon& _context;
     StageBindings& _bindings;
     const eZarnDataBufferPools _bytes;

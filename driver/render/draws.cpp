@@ -145,7 +145,7 @@ void RenderContext::copySampledDepth() {
     if (!_samplesDepth || _depthBuffer) return;
     if (!state.depthStencilOperations().get<DepthStencilOperations::StoreDepth>()) return;
     _depthBuffer = common.device.deferred->depthBounceBuffer.getBufferInfo(
-        std::uint32_t(framebuffer.getDepthRWBounceBufferSize()));
+        framebuffer.getDepthRWBounceBufferSize());
     if (!_depthBuffer) return;
     _depthCopy = {_depthBuffer.get(), DepthReadWriteWAState::storesCopy};
     useDepthBuffer();
@@ -166,6 +166,8 @@ void RenderContext::useDrawResource(GantrelTellanResource* resource, std::uint32
 bool RenderContext::beginDraw(std::uint64_t type, bool indexed) {
     const auto* const pipeline = state.pipeline();
     if (!pipeline || !pipeline->vertex.variant || type > TLQPrimitiveTypeTriangleStrip) {
+        common.commandBuffer.owner->fail(
+            "draw", pipeline ? "There are no such primitives" : "There is no pipeline");
         return false;
     }
     state.setIndexed(indexed);

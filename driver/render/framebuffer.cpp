@@ -206,7 +206,7 @@ void Framebuffer::spillTileMemory(Device& device) {
     if (_spilled.bytesPerTile == 0) return;
     constexpr std::uint32_t slack = 16;
     _spilledBuffer = device.deferred->framebufferBuffer.getBufferInfo(
-        _spilled.tilesPerBlock * _spilled.bytesPerTile * device.coreCount + slack);
+        std::uint64_t(_spilled.tilesPerBlock) * _spilled.bytesPerTile * device.coreCount + slack);
     if (_spilledBuffer) _spilled.address = _spilledBuffer->gpuAddress();
 }
 

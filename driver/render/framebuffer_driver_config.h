@@ -14,6 +14,7 @@
 #include "driver/device/telemetry.h"
 #include "platform/tellan/tlq_types.h"
 
+class GantrelTellanBuffer;
 class GantrelTellanResource;
 class TLQRenderPassDescriptor;
 
@@ -79,7 +80,7 @@ struct FramebufferDriverConfig {
     bool attachmentFlag = false;
     bool untracked = false;                 ///< some texture's hazards are not ours to watch
     std::vector<TLQPoint> samplePositions;  ///< in pixels; empty: the usual ones
-    GantrelTellanResource* visibilityResults = nullptr;
+    GantrelTellanBuffer* visibilityResults = nullptr;
 
     std::uint32_t tileWidth = 0, tileHeight = 0;  ///< either 0: the framebuffer chooses
     std::uint32_t imageblockSampleLength = 0, threadgroupMemoryLength = 0;

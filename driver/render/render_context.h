@@ -93,7 +93,8 @@ public:
     /// Version 4: in place of what is bound. Stages are the API's.
     void setArgumentTable(ZarnFenworFamilyArgumentTable_tlqnext* table, std::uint64_t stages);
 
-    // ---- Draws. `type` is the API's primitive type. Without a pipeline nothing is drawn.
+    // ---- Draws. `type` is the API's primitive type. Without a pipeline the command
+    // buffer fails.
 
     void drawPrimitives(std::uint64_t type, std::uint32_t firstVertex, std::uint32_t vertexCount,
                         std::uint32_t instanceCount = 1, std::uint32_t baseInstance = 0);

@@ -39,6 +39,9 @@ void ZarnFenworFamilyRenderContext::deferredEndEncoding(TLQRenderPassDescriptor*
 
 namespace {
 
+// That the GPU reads of a draw in memory.
+constexpr std::uint64_t drawBytes = 16, indexedDrawBytes = 20;
+
 Zarn::IndexBuffer indicesIn(GantrelTellanBuffer& buffer, std::uint64_t offset, std::uint64_t type) {
     const auto start = offset / 4 * 4, length = buffer.length();
     return {buffer.gpuAddress() + offset, length > start ? length - start : 0, type, &buffer};
@@ -48,7 +51,7 @@ Zarn::IndexBuffer indicesIn(GantrelTellanBuffer& buffer, std::uint64_t offset, s
 
 void ZarnFenworFamilyRenderContext::drawPrimitivesIndirectBuffer(
     std::uint64_t type, GantrelTellanBuffer* indirectBuffer, std::uint64_t indirectBufferOffset) {
-    if (!isOpen() || !indirectBuffer) return;
+    if (!isOpen() || !reaches(indirectBuffer, indirectBufferOffset, drawBytes)) return;
     _impl->drawPrimitives(type,
                           {indirectBuffer->gpuAddress() + indirectBufferOffset, indirectBuffer});
 }
@@ -57,7 +60,7 @@ void ZarnFenworFamilyRenderContext::drawIndexedPrimitives(
     std::uint64_t type, std::uint64_t indexCount, std::uint64_t indexType,
     GantrelTellanBuffer* indexBuffer, std::uint64_t indexBufferOffset, std::uint64_t instanceCount,
     std::int64_t baseVertex, std::uint64_t baseInstance) {
-    if (!isOpen() || !indexBuffer) return;
+    if (!isOpen() || !reaches(indexBuffer, 0, 0)) return;
     _impl->drawIndexedPrimitives(type, indicesIn(*indexBuffer, indexBufferOffset, indexType),
                                  Zarn::drawCount(indexCount), Zarn::drawCount(instanceCount),
                                  std::int32_t(baseVertex), Zarn::drawCount(baseInstance));
@@ -67,7 +70,10 @@ void ZarnFenworFamilyRenderContext::drawIndexedPrimitivesIndirectBuffer(
     std::uint64_t type, std::uint64_t indexType, GantrelTellanBuffer* indexBuffer,
     std::uint64_t indexBufferOffset, GantrelTellanBuffer* indirectBuffer,
     std::uint64_t indirectBufferOffset) {
-    if (!isOpen() || !indexBuffer || !indirectBuffer) return;
+    if (!isOpen() || !reaches(indexBuffer, 0, 0) ||
+        !reaches(indirectBuffer, indirectBufferOffset, indexedDrawBytes)) {
+        return;
+    }
     _impl->drawIndexedPrimitives(
         type, indicesIn(*indexBuffer, indexBufferOffset, indexType),
         {indirectBuffer->gpuAddress() + indirectBufferOffset, indirectBuffer});

@@ -1,5 +1,7 @@
 #include "driver/render/render_operations.h"
 
+#include <bit>
+
 #include "driver/common/log.h"
 #include "driver/compiler/render_pipeline.h"
 #include "driver/device/device.h"
@@ -61,6 +63,7 @@ void RenderOperations<Encoder>::endPass() {
 
 template <class Encoder>
 void RenderOperations<Encoder>::dispatchThreadsPerTile(TLQSize threads) {
+    if (!isOpen()) return;
     const auto& geometry = _framebuffer->geometry;
     dispatchOnTiles(threads, {{}, {geometry.width, geometry.height, 1}}, {});
 }
@@ -68,6 +71,7 @@ void RenderOperations<Encoder>::dispatchThreadsPerTile(TLQSize threads) {
 template <class Encoder>
 void RenderOperations<Encoder>::dispatchOnTiles(TLQSize threads, const TLQRegion& region,
                                                 std::optional<std::uint32_t> layer) {
+    if (!isOpen()) return;
     const TileSize ofTile{drawCount(threads.width), drawCount(threads.height)};
     if (!_impl->dispatchThreadsPerTile(ofTile, region, layer)) {
         _impl->common.commandBuffer.fail(
@@ -78,6 +82,7 @@ void RenderOperations<Encoder>::dispatchOnTiles(TLQSize threads, const TLQRegion
 template <class Encoder>
 void RenderOperations<Encoder>::setThreadgroupMemoryLength(std::uint64_t, std::uint64_t offset,
                                                            std::uint64_t index) {
+    if (!isOpen()) return;
     constexpr std::uint32_t isThreadgroupMemory = 1u << 31;
     auto& tile = _impl->tile.driver.threadgroupOffsets;
     if (index >= tile.size() || offset >= isThreadgroupMemory) {
@@ -101,16 +106,60 @@ void RenderOperations<Encoder>::setToolsDispatchBufferSPI(std::uint64_t address,
                                                           std::uint64_t index,
                                                           std::uint64_t stages) {
     if (!isOpen()) return;
+    if (index >= _impl->vertex.bufferSlotCount() - RenderSlot::toolsDispatch) {
+        return this->fail(__func__, "There is no such slot");
+    }
     const auto slot = std::uint32_t(RenderSlot::toolsDispatch + index);
     if (stages & TLQRenderStagesVertex) _impl->vertex.setAddress(slot, address, nullptr);
     if (stages & TLQRenderStagesFragment) _impl->fragment.setAddress(slot, address, nullptr);
+}
+
+template <class Encoder>
+bool RenderOperations<Encoder>::hasPlaces(std::uint64_t count, const char* method) const {
+    if (count != 0 && count <= ClipRectContextGen3::mostSlots) return true;
+    this->fail(method, "There are 1 to 16");
+    return false;
+}
+
+template <class Encoder>
+bool RenderOperations<Encoder>::hasViews(std::uint64_t count, const char* method) const {
+    constexpr std::uint64_t most = 8;
+    if (count != 0 && count <= most) return true;
+    this->fail(method, "A vertex has 1 to 8 views");
+    return false;
+}
+
+template <class Encoder>
+void RenderOperations<Encoder>::setVisibilityResultMode(std::uint64_t mode, std::uint64_t offset) {
+    if (!isOpen()) return;
+    const auto* const results = _framebuffer->config.visibilityResults;
+    if (mode != TLQVisibilityResultModeOff && !this->reaches(results, offset, 8)) return;
+    _impl->state.setVisibilityResultMode(mode, offset);
+}
+
+template <class Encoder>
+void RenderOperations<Encoder>::setVertexAmplificationMode(std::uint64_t mode,
+                                                           std::uint64_t value) {
+    if (!isOpen()) return;
+    const bool isMask = mode == 1;
+    const auto count = isMask ? std::uint64_t(std::popcount(std::uint16_t(value))) : value;
+    if (hasViews(count)) _impl->state.setVertexAmplificationMode(mode, value);
+}
+
+template <class Encoder>
+void RenderOperations<Encoder>::setVertexAmplificationCount(
+    std::uint64_t count, const TLQVertexAmplificationViewMapping* viewMappings) {
+    if (!isOpen() || !hasViews(count)) return;
+    _impl->state.setVertexAmplificationCount(std::uint32_t(count), viewMappings);
 }
 
 // ---- Attachments
 
 template <class Encoder>
 void RenderOperations<Encoder>::setColorStoreAction(std::uint64_t action, std::uint64_t index) {
-    if (isOpen() && index < colorAttachmentCount) _framebuffer->storeActions.set(index, action);
+    if (!isOpen()) return;
+    if (index >= colorAttachmentCount) return this->fail(__func__, "There is no such attachment");
+    _framebuffer->storeActions.set(index, action);
 }
 
 template <class Encoder>

@@ -60,11 +60,11 @@ public:
     void setRenderPipelineState(_TLQRenderPipelineState* pipeline) override;
     void setViewport(TLQViewport viewport) override { setViewports(&viewport, 1); }
     void setViewports(const TLQViewport* viewports, std::uint64_t count) override {
-        if (isOpen()) _impl->state.setViewports({viewports, count});
+        if (isOpen() && hasPlaces(count)) _impl->state.setViewports({viewports, count});
     }
     void setScissorRect(TLQScissorRect rect) override { setScissorRects(&rect, 1); }
     void setScissorRects(const TLQScissorRect* rects, std::uint64_t count) override {
-        if (isOpen()) _impl->state.setScissorRects({rects, count});
+        if (isOpen() && hasPlaces(count)) _impl->state.setScissorRects({rects, count});
     }
     void setCullMode(std::uint64_t mode) override {
         if (isOpen()) _impl->state.setCullMode(mode);
@@ -100,18 +100,12 @@ public:
         if (isOpen()) _impl->state.setBlendColor({red, green, blue, alpha});
     }
     void setColorAttachmentMap(TLQColorAttachmentMap* map) override {
-        _impl->state.setColorAttachmentMap(map);
+        if (isOpen()) _impl->state.setColorAttachmentMap(map);
     }
-    void setVisibilityResultMode(std::uint64_t mode, std::uint64_t offset) override {
-        if (isOpen()) _impl->state.setVisibilityResultMode(mode, offset);
-    }
-    void setVertexAmplificationMode(std::uint64_t mode, std::uint64_t value) override {
-        if (isOpen()) _impl->state.setVertexAmplificationMode(mode, value);
-    }
+    void setVisibilityResultMode(std::uint64_t mode, std::uint64_t offset) override;
+    void setVertexAmplificationMode(std::uint64_t mode, std::uint64_t value) override;
     void setVertexAmplificationCount(
-        std::uint64_t count, const TLQVertexAmplificationViewMapping* viewMappings) override {
-        if (isOpen()) _impl->state.setVertexAmplificationCount(drawCount(count), viewMappings);
-    }
+        std::uint64_t count, const TLQVertexAmplificationViewMapping* viewMappings) override;
     void setToolsDispatchBufferSPI(std::uint64_t address, std::uint64_t index,
                                    std::uint64_t stages) override;
 
@@ -160,6 +154,9 @@ protected:
 private:
     void dispatchOnTiles(TLQSize threads, const TLQRegion& region,
                          std::optional<std::uint32_t> layer);
+    /// Of viewports and scissors; one is always there.
+    bool hasPlaces(std::uint64_t count, const char* method = __builtin_FUNCTION()) const;
+    bool hasViews(std::uint64_t count, const char* method = __builtin_FUNCTION()) const;
 
     std::uint32_t _batchCount = 0;
 };

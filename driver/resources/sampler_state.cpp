@@ -12,11 +12,22 @@ namespace Zarn {
 SamplerGen2::SamplerGen2(Device& device, const SamplerDescriptor& descriptor,
                          std::uint32_t overrideState, std::uint64_t resourceIndex, bool forceSlot)
     : borderColor(borderColorWords(descriptor)),
+      _samplers(*device.samplers),
       _needsSlot(forceSlot || descriptor.modes.get<SamplerModeWord::ArgumentBuffers>()),
       _word(samplerStateFields(descriptor).overrideQualityOfService(overrideState).raw()) {
-    if (!_needsSlot) return;
+    if (!_needsSlot) {
+        std::lock_guard lock(_samplers._addressLock);
+        _samplers._addresses.insert(uniqueIdentifier());
+        return;
+    }
     _slot = device.pools->samplerStates.allocate(1, resourceIndex);
     writeSlot();
+}
+
+SamplerGen2::~SamplerGen2() {
+    if (_needsSlot) return;
+    std::lock_guard lock(_samplers._addressLock);
+    _samplers._addresses.erase(uniqueIdentifier());
 }
 
 std::uint64_t SamplerGen2::uniqueIdentifier() const {
@@ -56,6 +67,13 @@ std::shared_ptr<Fenwo::Sampler> DeviceSamplers::allocateBindlessConstantSampler(
     if (!sampler->isUsable()) return nullptr;
     _bindlessSamplers.add(descriptor, sampler);
     return sampler;
+}
+
+std::optional<DeviceSamplers::Words> DeviceSamplers::wordsOf(std::uint64_t handle) const {
+    std::lock_guard lock(_addressLock);
+    if (!_addresses.contains(handle)) return {};
+    const auto& sampler = *reinterpret_cast<const SamplerGen2*>(handle);
+    return Words{sampler.word().raw(), sampler.borderColor};
 }
 
 namespace {

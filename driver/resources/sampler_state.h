@@ -8,6 +8,7 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <unordered_set>
 #include <vector>
 
 #include "driver/common/living_objects.h"
@@ -20,6 +21,7 @@ class ZarnFenworFamilyDevice;
 namespace Zarn {
 
 class Device;
+class DeviceSamplers;
 
 /// A sampler's words for the GPU, and its place in the array of sampler states if programs reach it
 /// through argument buffers.
@@ -28,6 +30,7 @@ public:
     /// `resourceIndex` asks for a certain place; 0 is any.
     SamplerGen2(Device& device, const SamplerDescriptor& descriptor, std::uint32_t overrideState,
                 std::uint64_t resourceIndex, bool forceSlot);
+    ~SamplerGen2();
 
     /// False when it needed a slot and there was none left: programs could not reach it.
     bool isUsable() const { return _slot || !_needsSlot; }
@@ -48,6 +51,7 @@ public:
 private:
     void writeSlot();
 
+    DeviceSamplers& _samplers;
     const bool _needsSlot;
     std::atomic<std::uint64_t> _word;
     RangeAllocation _slot;
@@ -96,11 +100,22 @@ public:
     void registerConstantSamplerList(const ConstantSamplerList& list);
     void unregisterConstantSamplerList(const ConstantSamplerList& list);
 
+    /// Of a sampler that programs name by its address; none when there is no such sampler.
+    struct Words {
+        std::uint64_t state;
+        std::array<std::uint32_t, 4> borderColor;
+    };
+    std::optional<Words> wordsOf(std::uint64_t handle) const;
+
     /// For all samplers, those of the future too. 0 ends it.
     void overrideQualityOfService(std::uint32_t state);
 
 private:
+    friend class SamplerGen2;
     Device& _device;
+
+    mutable std::mutex _addressLock;
+    std::unordered_set<std::uint64_t> _addresses;  ///< of samplers without a place in the array
 
     /// Taken before the lock of the index pool.
     std::mutex _lock;

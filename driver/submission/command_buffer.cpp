@@ -10,6 +10,7 @@
 #include "driver/resources/resource_group.h"
 #include "driver/submission/command_queue.h"
 #include "driver/submission/deadline_profile.h"
+#include "driver/submission/debug_encoder.h"
 #include "driver/submission/kernel_command.h"
 #include "platform/runtime/log.h"
 #include "platform/runtime/settings.h"
@@ -305,6 +306,12 @@ ZarnFenworFamilyCommandBuffer::resourceStateCommandEncoderWithDescriptor(
     return encoders().resourceState(*this, descriptor);
 }
 
+Ref<GantrelTellanDebugCommandEncoder> ZarnFenworFamilyCommandBuffer::debugCommandEncoder() {
+    if (!takesCommands(__func__)) return nullptr;
+    auto encoder = platform::make<ZarnFenworFamilyDebugContext>();
+    return encoder->initWithCommandBuffer(this) ? encoder : nullptr;
+}
+
 // --- Acceleration structures: the framework's encoder, unless the driver builds them ------------
 
 Ref<_TLQAccelerationStructureCommandEncoder>
@@ -320,7 +327,7 @@ ZarnFenworFamilyCommandBuffer::accelerationStructureCommandEncoderWithDescriptor
         return GantrelTellanCommandBuffer::accelerationStructureCommandEncoderWithDescriptor(
             descriptor);
     }
-    if (!prepareForEncoder(__func__)) return nullptr;
+    if (!takesCommands(__func__)) return nullptr;
     commitEncoder();
     return encoders().accelerationStructure(*this, descriptor);
 }

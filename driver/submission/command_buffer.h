@@ -70,6 +70,7 @@ public:
     Ref<GantrelTellanResourceStateCommandEncoder> resourceStateCommandEncoder() override;
     Ref<GantrelTellanResourceStateCommandEncoder> resourceStateCommandEncoderWithDescriptor(
         TLQResourceStatePassDescriptor* descriptor) override;
+    Ref<GantrelTellanDebugCommandEncoder> debugCommandEncoder() override;
     Ref<_TLQAccelerationStructureCommandEncoder> accelerationStructureCommandEncoder() override;
     Ref<_TLQAccelerationStructureCommandEncoder> accelerationStructureCommandEncoderWithDescriptor(
         TLQAccelerationStructurePassDescriptor* descriptor) override;

@@ -185,6 +185,7 @@ bool ZarnFenworFamilyCommandQueue_tlqnext::mergeRenderPasses(
 void ZarnFenworFamilyCommandQueue_tlqnext::updateTextureMappings(
     GantrelTellanTexture* texture, GantrelTellanHeap* heap,
     const TLQ4TextureMappingOperation* operations, std::uint64_t count) {
+    if (!texture) return TLQReportFailure(0, __func__, "There is no texture");
     const auto& impl = *static_cast<ZarnFenworFamilyTexture*>(texture)->impl();
     if (texture->buffer()) return;
     std::lock_guard guard(_mappingLock);
@@ -207,6 +208,7 @@ void ZarnFenworFamilyCommandQueue_tlqnext::updateTextureMappings(
 void ZarnFenworFamilyCommandQueue_tlqnext::copyTextureMappingsFromTexture(
     GantrelTellanTexture* source, GantrelTellanTexture* destination,
     const TLQ4TextureMappingCopy* operations, std::uint64_t count) {
+    if (!source || !destination) return TLQReportFailure(0, __func__, "There is no texture");
     const auto& from = *static_cast<ZarnFenworFamilyTexture*>(source)->impl();
     const auto& into = *static_cast<ZarnFenworFamilyTexture*>(destination)->impl();
     if (from.sparseTier != into.sparseTier) return;

@@ -257,13 +257,6 @@ void GantrelTellanCommandBuffer::encodeSignalEvent(GantrelTellanEvent* event, st
         event->_encodeGantrelKernelSignalEventAgentCommandArgs(&args, value, agentMask), args);
 }
 
-Ref<GantrelTellanDebugCommandEncoder> GantrelTellanCommandBuffer::debugCommandEncoder() {
-    if (!takesCommands(__func__)) return nullptr;
-    auto encoder = platform::make<GantrelTellanDebugCommandEncoder>();
-    encoder->initWithCommandBuffer(this);
-    return encoder;
-}
-
 Ref<_TLQAccelerationStructureCommandEncoder>
 GantrelTellanCommandBuffer::accelerationStructureCommandEncoder() {
     if (!takesCommands(__func__)) return nullptr;

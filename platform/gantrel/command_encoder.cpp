@@ -2,6 +2,8 @@
 
 #include "platform/gantrel/command_queue.h"
 #include "platform/gantrel/device.h"
+#include "platform/gantrel/resource.h"
+#include "platform/runtime/within.h"
 
 GantrelTellanCommandEncoder::GantrelTellanCommandEncoder() = default;
 
@@ -40,6 +42,13 @@ bool GantrelTellanCommandEncoder::refuseAfterEnd(const char* method) const {
 
 void GantrelTellanCommandEncoder::fail(const char* method, const char* reason) const {
     _commandBuffer->fail(method, reason);
+}
+
+bool GantrelTellanCommandEncoder::reaches(const GantrelTellanBuffer* buffer, std::uint64_t offset,
+                                          std::uint64_t size, const char* method) const {
+    if (buffer && platform::isWithin(offset, size, buffer->length())) return true;
+    fail(method, buffer ? "The buffer ends before" : "There is no buffer");
+    return false;
 }
 
 platform::Nothing GantrelTellanCommandEncoder::notSupported(const char* method) const {

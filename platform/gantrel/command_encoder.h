@@ -50,6 +50,9 @@ protected:
     /// What the application asked for is lost: a report, and an error of the command buffer. Only
     /// while the encoder is open.
     void fail(const char* method, const char* reason) const;
+    /// Whether these bytes are there for a command; if not, the encoder fails.
+    bool reaches(const GantrelTellanBuffer* buffer, std::uint64_t offset, std::uint64_t size,
+                 const char* method = __builtin_FUNCTION()) const;
     /// In place of the function of that name: an open encoder fails.
     platform::Nothing notSupported(const char* method) const;
 
@@ -83,20 +86,32 @@ protected:
     Ref<GantrelTellan4CommandAllocator> _allocator;
 };
 
-/// Captures and dumps for tools; this host has none.
+/// Captures and dumps for tools.
 class GantrelTellanDebugCommandEncoder : public GantrelTellanCommandEncoder {
 public:
-    virtual void startCaptureWithSettings(platform::Object*, platform::Object*) {}
-    virtual void startCaptureWithSettings(platform::Object*) {}
-    virtual void startCapture() {}
-    virtual void stopCapture(platform::Object*) {}
-    virtual void stopCapture() {}
-    virtual std::uint32_t getLastStartStopCaptureResult() { return 0; }
-    virtual void dumpBuffer(GantrelTellanBuffer*, const std::string&) {}
-    virtual void dumpBuffer(GantrelTellanBuffer*) {}
-    virtual void dumpTexture(GantrelTellanTexture*, const std::string&, bool) {}
-    virtual void dumpTexture(GantrelTellanTexture*, const std::string&) {}
-    virtual void dumpTexture(GantrelTellanTexture*) {}
-    virtual void postFinishEvent(GantrelTellanEvent*) {}
-    virtual void postFinishEvent() {}
+    virtual void startCaptureWithSettings(platform::Object* /*settings*/,
+                                          platform::Object* /*from*/) {
+        notSupported(__func__);
+    }
+    virtual void startCaptureWithSettings(platform::Object* /*settings*/) {
+        notSupported(__func__);
+    }
+    virtual void startCapture() { notSupported(__func__); }
+    virtual void stopCapture(platform::Object* /*capture*/) { notSupported(__func__); }
+    virtual void stopCapture() { notSupported(__func__); }
+    virtual std::uint32_t getLastStartStopCaptureResult() { return notSupported(__func__); }
+    virtual void dumpBuffer(GantrelTellanBuffer* /*buffer*/, const std::string& /*name*/) {
+        notSupported(__func__);
+    }
+    virtual void dumpBuffer(GantrelTellanBuffer* /*buffer*/) { notSupported(__func__); }
+    virtual void dumpTexture(GantrelTellanTexture* /*texture*/, const std::string& /*name*/,
+                             bool /*glMode*/) {
+        notSupported(__func__);
+    }
+    virtual void dumpTexture(GantrelTellanTexture* /*texture*/, const std::string& /*name*/) {
+        notSupported(__func__);
+    }
+    virtual void dumpTexture(GantrelTellanTexture* /*texture*/) { notSupported(__func__); }
+    virtual void postFinishEvent(GantrelTellanEvent* /*event*/) { notSupported(__func__); }
+    virtual void postFinishEvent() { notSupported(__func__); }
 };

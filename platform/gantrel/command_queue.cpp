@@ -164,6 +164,7 @@ void GantrelTellan4CommandQueue::updateBufferMappings(GantrelTellanBuffer* buffe
                                                       GantrelTellanHeap* heap,
                                                       const TLQ4BufferMappingOperation* operations,
                                                       std::uint64_t count) {
+    if (!buffer) return TLQReportFailure(0, __func__, "There is no buffer");
     const auto page =
         _device->sparseTileSizeInBytesForSparsePageSize(buffer->placementSparsePageSize());
     auto& arena = platform::gpu::arena();

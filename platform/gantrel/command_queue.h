@@ -287,7 +287,9 @@ public:
                                                       std::uint64_t /*capacity*/) {
         return notSupported(__func__);
     }
-    virtual Ref<GantrelTellanDebugCommandEncoder> debugCommandEncoder();
+    virtual Ref<GantrelTellanDebugCommandEncoder> debugCommandEncoder() {
+        return notSupported(__func__);
+    }
     virtual Ref<_TLQAccelerationStructureCommandEncoder> accelerationStructureCommandEncoder();
     virtual Ref<_TLQAccelerationStructureCommandEncoder>
     accelerationStructureCommandEncoderWithDescriptor(

@@ -51,6 +51,9 @@ public:
         notSupported(__func__);
     }
 
+    /// Of the pipeline that is set, for debuggers.
+    virtual Ref<platform::Data> newKernelDebugInfo() { return notSupported(__func__); }
+
     // ---- Bindings
 
     virtual void setBuffer(GantrelTellanBuffer* buffer, std::uint64_t offset, std::uint64_t index) {
@@ -248,6 +251,10 @@ public:
         notSupported(__func__);
     }
     virtual void setToolsDispatchBufferSPI(std::uint64_t address, std::int32_t index) {
+        notSupported(__func__);
+    }
+    virtual void useResources(GantrelTellanResource* const* resources, std::uint64_t count,
+                              std::uint64_t usage) {
         notSupported(__func__);
     }
     using GantrelTellanCopies::fillTexture;

@@ -284,6 +284,11 @@ Ref<GantrelTellanCommandQueue> GantrelTellanDevice::newCommandQueueWithDescripto
     TLQCommandQueueDescriptor*) {
     return notSupported(__func__);
 }
+Ref<platform::Object> GantrelTellanDevice::newIOCommandQueueWithDescriptor(platform::Object*,
+                                                                           Error error) {
+    TLQSetError(error, "GantrelDevice", 1, "This host loads no files for the GPU");
+    return nullptr;
+}
 Ref<GantrelTellan4CommandQueue> GantrelTellanDevice::newTLQ4CommandQueue() {
     return notSupported(__func__);
 }

@@ -284,6 +284,10 @@ public:
     virtual Ref<GantrelTellanCommandQueue> newCommandQueue();
     virtual Ref<GantrelTellanCommandQueue> newCommandQueueWithDescriptor(
         TLQCommandQueueDescriptor* descriptor);
+    /// Queues that load files into resources. This host has no such service: none, and the error
+    /// says so.
+    virtual Ref<platform::Object> newIOCommandQueueWithDescriptor(platform::Object* descriptor,
+                                                                  Ref<TLQError>* error = nullptr);
     virtual Ref<GantrelTellan4CommandQueue> newTLQ4CommandQueue();
     virtual Ref<GantrelTellan4CommandQueue> newTLQ4CommandQueueWithDescriptor(
         TLQCommandQueueDescriptor* descriptor, Ref<TLQError>* error = nullptr);

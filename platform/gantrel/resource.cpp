@@ -351,6 +351,7 @@ bool GantrelTellanResidencySet::initWithDevice(GantrelTellanDevice* device,
 void GantrelTellanResidencySet::keepDevice() { _keptDevice = _device; }
 
 void GantrelTellanResidencySet::addAllocation(_TLQAllocation* allocation) {
+    if (!allocation) return;
     std::lock_guard lock(_lock);
     if (_members.insert(allocation).second) _changed.push_back(allocation);
 }

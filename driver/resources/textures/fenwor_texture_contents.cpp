@@ -53,7 +53,7 @@ void ZarnFenworFamilyTexture::getBytes(void* bytes, std::uint64_t bytesPerRow,
                                        std::uint64_t bytesPerImage, TLQRegion region,
                                        std::uint64_t level, std::uint64_t slice) {
     if (!_impl->cpuAddress()) return;
-    _impl->readRegion(Zarn::regionOf(region), std::uint32_t(slice), std::uint32_t(level),
+    _impl->readRegion(Zarn::regionOf(region), Zarn::narrow(slice), Zarn::narrow(level),
                       Zarn::clientImage(bytes, bytesPerRow, bytesPerImage));
 }
 
@@ -62,12 +62,13 @@ void ZarnFenworFamilyTexture::replaceRegion(TLQRegion region, std::uint64_t leve
                                             std::uint64_t bytesPerRow,
                                             std::uint64_t bytesPerImage) {
     if (!_impl->cpuAddress()) return;
-    _impl->writeRegion(Zarn::regionOf(region), std::uint32_t(slice), std::uint32_t(level),
+    _impl->writeRegion(Zarn::regionOf(region), Zarn::narrow(slice), Zarn::narrow(level),
                        Zarn::clientImage(bytes, bytesPerRow, bytesPerImage));
 }
 
 void ZarnFenworFamilyTexture::generateMipmapLevel(std::uint64_t level, std::uint64_t slice) {
     if (level == 0 || !hasByteChannels(_impl->params.pixelFormat) || !_impl->cpuAddress()) return;
+    if (level >= mipmapLevelCount() || slice >= _impl->sliceCount()) return;
     const auto pictureOf = [&](std::uint64_t number) {
         const auto size = _impl->levelSize(_impl->params.baseLevel + std::uint32_t(number));
         return Picture(size.width, size.height, _impl->format.bytesPerElement());
@@ -76,6 +77,6 @@ void ZarnFenworFamilyTexture::generateMipmapLevel(std::uint64_t level, std::uint
     _impl->readRegion(from.region(), std::uint32_t(slice), std::uint32_t(level - 1),
                       {from.bytes.data(), from.rowBytes()});
     zarnsDownsample(to, from);
-    _impl->writeRegion(to.region(), std::uint32_t(slice), std::uint32_t(level),
+    _impl->writeRegion(to.region(), Zarn::narrow(slice), Zarn::narrow(level),
                        {to.bytes.data(), to.rowBytes()});
 }

@@ -23,10 +23,11 @@ struct TextureMemory {
 [[nodiscard]] bool bindTexture(Texture& texture, const TextureMemory& memory);
 
 /// What is too large for a texture stays too large.
+/// What is too large stays too large.
+constexpr std::uint32_t narrow(std::uint64_t value) {
+    return std::uint32_t(std::min<std::uint64_t>(value, ~0u));
+}
 inline TextureRegion regionOf(const TLQRegion& region) {
-    const auto narrow = [](std::uint64_t value) {
-        return std::uint32_t(std::min<std::uint64_t>(value, ~0u));
-    };
     return {narrow(region.origin.x),   narrow(region.origin.y),    narrow(region.origin.z),
             narrow(region.size.width), narrow(region.size.height), narrow(region.size.depth)};
 }

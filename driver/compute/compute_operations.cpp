@@ -1,0 +1,91 @@
+#include "driver/compute/compute_operations.h"
+
+#include <limits>
+
+#include "driver/compiler/compute_pipeline.h"
+
+namespace Zarn {
+namespace {
+
+/// The GPU counts the threads of a dispatch with 32 bits in each direction.
+bool isCountable(std::uint64_t threadgroups, std::uint64_t threads) {
+    return threads == 0 || threadgroups <= std::numeric_limits<std::uint32_t>::max() / threads;
+}
+
+bool isCountable(const TLQSize& threadgroups, const TLQSize& threads) {
+    return isCountable(threadgroups.width, threads.width) &&
+           isCountable(threadgroups.height, threads.height) &&
+           isCountable(threadgroups.depth, threads.depth);
+}
+
+}  // namespace
+
+template <class Encoder>
+void ComputeOperations<Encoder>::setComputePipelineState(_TLQComputePipelineState* pipeline) {
+    if (!isOpen() || !pipeline) return;
+    TLQResourceListAddResource(this->keptResources(), pipeline);
+    _pipeline = &static_cast<ZarnFenworFamilyComputePipeline*>(pipeline)->impl();
+    _impl->setPipeline(*_pipeline);
+}
+
+template <class Encoder>
+void ComputeOperations<Encoder>::setThreadgroupMemoryLength(std::uint64_t length,
+                                                            std::uint64_t index) {
+    if (!isOpen()) return;
+    auto& lengths = _impl->bindings.driver.threadgroupLengths;
+    // So that all of them together can be counted too.
+    constexpr std::uint64_t most = 1 << 24;
+    if (index >= lengths.size() || length > most) {
+        return this->fail(__func__, "There is no such threadgroup memory");
+    }
+    lengths[index] = std::uint32_t(length);
+}
+
+template <class Encoder>
+void ComputeOperations<Encoder>::setImageblockWidth(std::uint64_t width, std::uint64_t height) {
+    if (!isOpen()) return;
+    constexpr std::uint64_t mostPixels = 1 << 12;  // in each direction
+    if (width > mostPixels || height > mostPixels) {
+        return this->fail(__func__, "No image block is that large");
+    }
+    _impl->loader.imageWidth = std::uint32_t(width);
+    _impl->loader.imageHeight = std::uint32_t(height);
+}
+
+// ---- Dispatches
+
+template <class Encoder>
+bool ComputeOperations<Encoder>::takesThreads(const TLQSize& threads, const char* method) const {
+    const auto [width, height, depth] = threads;
+    const std::uint64_t most = _pipeline ? _pipeline->maximumThreads : 0;
+    if (width <= most && height <= most && depth <= most && width * height * depth <= most) {
+        return true;
+    }
+    this->fail(method, most == 0 ? "There is no pipeline"
+                                 : "The pipeline takes fewer threads in a threadgroup");
+    return false;
+}
+
+template <class Encoder>
+void ComputeOperations<Encoder>::dispatchThreadgroups(TLQSize threadgroups,
+                                                      TLQSize threadsPerThreadgroup) {
+    if (!isOpen() || !takesThreads(threadsPerThreadgroup)) return;
+    if (!isCountable(threadgroups, threadsPerThreadgroup)) {
+        return this->fail(__func__, "More threads than the GPU can count");
+    }
+    _impl->dispatchThreadgroups(sizeOf(threadgroups), sizeOf(threadsPerThreadgroup));
+}
+
+template <class Encoder>
+void ComputeOperations<Encoder>::dispatchThreads(TLQSize threads, TLQSize threadsPerThreadgroup) {
+    if (!isOpen() || !takesThreads(threadsPerThreadgroup)) return;
+    if (!isCountable(threads, {1, 1, 1})) {
+        return this->fail(__func__, "More threads than the GPU can count");
+    }
+    _impl->dispatchThreads(sizeOf(threads), sizeOf(threadsPerThreadgroup));
+}
+
+template class ComputeOperations<ComputeEncoder>;
+template class ComputeOperations<BlitOperations<ComputeEncoderNext>>;
+
+}  // namespace Zarn

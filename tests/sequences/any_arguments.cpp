@@ -1,0 +1,106 @@
+#include "tests/sequences/any_arguments.h"
+
+#include "platform/gpu/stand_in.h"
+#include "platform/tellan/tlq_descriptors.h"
+
+namespace Zarn {
+namespace {
+
+Ref<GantrelTellanTexture> newTexture(GantrelTellanDevice& device, std::uint64_t type,
+                                     std::uint64_t format, std::uint64_t levels = 1,
+                                     std::uint64_t samples = 1) {
+    const auto descriptor = platform::make<TLQTextureDescriptor>();
+    descriptor->textureType = type;
+    descriptor->pixelFormat = format;
+    descriptor->width = 40;
+    descriptor->height = type == TLQTextureTypeTextureBuffer ? 1 : 40;
+    descriptor->depth = type == TLQTextureType3D ? 5 : 1;
+    descriptor->arrayLength = type == TLQTextureType2DArray ? 3 : 1;
+    descriptor->mipmapLevelCount = levels;
+    descriptor->sampleCount = samples;
+    descriptor->usage = TLQTextureUsageShaderRead | TLQTextureUsageRenderTarget;
+    if (samples != 1) {
+        descriptor->resourceOptions = TLQResourceOptionsWithStorageMode(0, TLQStorageModePrivate);
+    }
+    return device.newTextureWithDescriptor(descriptor.get());
+}
+
+}  // namespace
+
+Objects::Objects() {
+    for (const std::uint64_t size : {16384, 100, 70000}) {
+        buffers.push_back(device->newBufferWithLength(size, 0));
+    }
+    untouched = device->newBufferWithLength(16384, 0);
+
+    constexpr std::uint64_t rgba8 = 70, rgba32 = 125, r8 = 10, bc1 = 130;
+    for (auto texture : {newTexture(*device, TLQTextureType2D, rgba8, 6),
+                         newTexture(*device, TLQTextureType2DArray, rgba8, 2),
+                         newTexture(*device, TLQTextureType3D, r8, 2),
+                         newTexture(*device, TLQTextureType2D, bc1, 3),
+                         newTexture(*device, TLQTextureType2D, rgba32),
+                         newTexture(*device, TLQTextureType2D, TLQPixelFormatDepth32Stencil8),
+                         newTexture(*device, TLQTextureType2DMultisample, rgba8, 1, 4)}) {
+        if (texture) textures.push_back(std::move(texture));
+    }
+    for (const bool inArgumentBuffers : {false, true}) {
+        const auto descriptor = platform::make<TLQSamplerDescriptor>();
+        descriptor->supportArgumentBuffers = inArgumentBuffers;
+        samplers.push_back(device->newSamplerStateWithDescriptor(descriptor.get()));
+    }
+    depthStencil = device->newDepthStencilStateWithDescriptor(
+        platform::make<TLQDepthStencilDescriptor>().get());
+
+    // Programs that do nothing are done with any number of threads in time.
+    const auto nothing = [](platform::gpu::Launch&) {};
+    const auto library = TLQLibrary::describe(
+        device,
+        {{.name = "plain", .runs = nothing},
+         {.name = "busy", .buffers = {0, 1, 30}, .runs = nothing},
+         {.name = "place", .type = TLQFunctionTypeVertex, .buffers = {0, 5}, .runs = nothing},
+         {.name = "shade",
+          .type = TLQFunctionTypeFragment,
+          .buffers = {1},
+          .writesColor = true,
+          .runs = nothing}});
+    for (const char* name : {"plain", "busy"}) {
+        const auto descriptor = platform::make<TLQComputePipelineDescriptor>();
+        descriptor->computeFunction = library->newFunctionWithName(name);
+        kernels.push_back(device->newComputePipelineStateWithDescriptor(descriptor.get()));
+    }
+    const auto descriptor = platform::make<TLQRenderPipelineDescriptor>();
+    descriptor->vertexFunction = library->newFunctionWithName("place");
+    descriptor->fragmentFunction = library->newFunctionWithName("shade");
+    descriptor->colorAttachments[0].pixelFormat = rgba8;
+    shapes.push_back(device->newRenderPipelineStateWithDescriptor(descriptor.get()));
+
+    const auto heapDescriptor = platform::make<TLQHeapDescriptor>();
+    heapDescriptor->size = 1 << 20;
+    heap = platform::cast<GantrelTellanHeap>(device->newHeapWithDescriptor(heapDescriptor.get()));
+    residencySet = device->newResidencySetWithDescriptor(nullptr);
+    samples = device->newCounterSampleBufferWithLength(4 * 8, "samples");
+    const auto counterDescriptor = platform::make<TLQCounterHeapDescriptor>();
+    counterDescriptor->entryCount = 4;
+    counters = device->newCounterHeapWithDescriptor(counterDescriptor.get());
+    const auto tensorDescriptor = platform::make<TLQTensorDescriptor>();
+    tensorDescriptor->dimensions = {4, 4};
+    tensor = device->newTensorWithDescriptor(tensorDescriptor.get());
+    const auto tableDescriptor = platform::make<TLQ4ArgumentTableDescriptor>();
+    tableDescriptor->maxBufferBindCount = 3;
+    tableDescriptor->maxTextureBindCount = 3;
+    tableDescriptor->maxSamplerStateBindCount = 2;
+    tableDescriptor->initializeBindings = true;
+    table = device->newArgumentTableWithDescriptor(tableDescriptor.get());
+}
+
+std::uint64_t AnyArguments::number() {
+    constexpr std::uint64_t borders[] = {
+        15,         16,         17,         30,       31,  32,         34,         35,
+        67,         68,         69,         70,       71,  99,         100,        101,
+        127,        128,        129,        255,      256, 4095,       16384,      16385,
+        65535,      65536,      0x7FFFFFFF, 1u << 31, ~0u, 1ull << 32, 1ull << 33, (1ull << 32) + 1,
+        1ull << 40, 1ull << 63, ~0ull - 15, ~0ull};
+    return once(3) ? borders[below(std::size(borders))] : below(9);
+}
+
+}  // namespace Zarn

@@ -1,0 +1,468 @@
+/// Calls that make no sense, over all encoders of both versions of the API: after the end, with
+/// slots and ranges that do not exist, without objects. Nothing may crash or hang, and nothing may
+/// touch what was not named. The sanitizers see more of it.
+///
+/// `SEED` chooses other calls than the usual ones, `ROUNDS` how many command buffers there are.
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <cstring>
+#include <thread>
+
+#include "host/programs/texture_programs.h"
+#include "platform/gantrel/command_storage.h"
+#include "tests/sequences/any_arguments.h"
+
+namespace Zarn {
+namespace {
+
+std::uint32_t setting(const char* name, std::uint32_t usual) {
+    const char* value = std::getenv(name);
+    return value ? std::uint32_t(std::strtoul(value, nullptr, 10)) : usual;
+}
+
+template <class Encoder>
+using Calls = std::vector<void (*)(Encoder&, AnyArguments&)>;
+
+#define CALL(...) [](E& e, [[maybe_unused]] AnyArguments& a) { (void)e.__VA_ARGS__; }
+#define ALL(draw) a.array(&AnyArguments::draw)
+
+// ---- What each encoder can be asked for
+
+template <class E>
+void addCopies(Calls<E>& calls) {
+    const Calls<E> copies{
+        CALL(copyFromBuffer(a.buffer(), a.number(), a.buffer(), a.number(), a.number())),
+        CALL(copyFromBuffer(a.buffer(), a.number(), a.number(), a.number(), a.size(), a.texture(),
+                            a.little(), a.little(), a.origin())),
+        CALL(copyFromBuffer(a.buffer(), 0, 256, 8192, {4, 4, 1}, a.texture(), 0, a.little(),
+                            a.origin(), a.below(8))),
+        CALL(copyFromTexture(a.texture(), a.little(), a.little(), a.origin(), a.size(), a.buffer(),
+                             a.number(), a.number(), a.number(), a.below(8))),
+        CALL(copyFromTexture(a.texture(), a.little(), a.little(), a.origin(), a.size(), a.texture(),
+                             a.little(), a.little(), a.origin())),
+        CALL(copyFromTexture(a.texture(), a.little(), a.little(), a.texture(), a.little(),
+                             a.little(), a.number(), a.number())),
+        CALL(copyFromTexture(a.texture(), a.texture())),
+        CALL(copyFromTensor(a.perhaps(a.objects.tensor), a.slice(), a.perhaps(a.objects.tensor),
+                            a.slice())),
+        CALL(fillBuffer(a.buffer(), {a.number(), a.number()}, 1)),
+        CALL(fillBufferPattern4(a.buffer(), {a.number(), a.number()}, 1)),
+        CALL(fillTexture(a.texture(), a.little(), a.little(), a.region(), a.bytes(), a.below(20))),
+        CALL(generateMipmapsForTexture(a.texture())),
+        CALL(optimizeContentsForGPUAccess(a.texture())),
+        CALL(optimizeContentsForGPUAccess(a.texture(), a.little(), a.little())),
+        CALL(optimizeContentsForCPUAccess(a.texture())),
+        CALL(optimizeContentsForCPUAccess(a.texture(), a.little(), a.little())),
+        CALL(resetCommandsInBuffer(nullptr, a.range())),
+        CALL(copyIndirectCommandBuffer(nullptr, a.range(), nullptr, a.number())),
+        CALL(optimizeIndirectCommandBuffer(nullptr, a.range())),
+    };
+    calls.insert(calls.end(), copies.begin(), copies.end());
+}
+
+template <class E>
+void addMappings(Calls<E>& calls) {
+    const Calls<E> mappings{
+        CALL(updateTextureMapping(a.texture(), a.little(), a.region(), a.little(), a.little())),
+        CALL(updateTextureMapping(a.texture(), a.little(), a.buffer(), a.number())),
+        CALL(moveTextureMappingsFromTexture(a.texture(), a.little(), a.little(), a.origin(),
+                                            a.size(), a.texture(), a.little(), a.little(),
+                                            a.origin())),
+        CALL(updateFence(a.perhaps(a.objects.fence))),
+        CALL(waitForFence(a.perhaps(a.objects.fence))),
+        CALL(barrierAfterQueueStages(a.number(), a.number())),
+    };
+    calls.insert(calls.end(), mappings.begin(), mappings.end());
+}
+
+Calls<GantrelTellanBlitCommandEncoder> blitCalls() {
+    using E = GantrelTellanBlitCommandEncoder;
+    Calls<E> calls{
+        CALL(getTextureAccessCounters(a.texture(), a.region(), a.little(), a.little(), a.once(2),
+                                      a.buffer(), a.number())),
+        CALL(resetTextureAccessCounters(a.texture(), a.region(), a.little(), a.little())),
+        CALL(invalidateCompressedTexture(a.texture())),
+        CALL(invalidateCompressedTexture(a.texture(), a.little(), a.little())),
+        CALL(optimizeContentsForTexture(a.texture(), a.little(), a.little())),
+        CALL(optimizeContentsForTexture(a.texture(), a.little(), a.little(), a.little(),
+                                        a.little())),
+        CALL(synchronizeResource(a.resource())),
+        CALL(synchronizeTexture(a.texture(), a.number(), a.number())),
+        CALL(setTLQCounterSampleLocationWithBuffer(a.perhaps(a.objects.samples), a.number(),
+                                                   a.number())),
+        CALL(resolveCounters(a.perhaps(a.objects.samples), a.range(), a.buffer(), a.number())),
+        CALL(filterCounterRangeWithFirstBatch(1, 2, 3)),
+        CALL(commandBatchIdOffset()),
+    };
+    addCopies(calls);
+    addMappings(calls);
+    return calls;
+}
+
+Calls<GantrelTellanResourceStateCommandEncoder> resourceStateCalls() {
+    using E = GantrelTellanResourceStateCommandEncoder;
+    Calls<E> calls{CALL(updateTextureMapping(a.texture(), a.little(), a.region(), a.little(),
+                                             a.little(), a.perhaps(a.objects.heap), a.number()))};
+    addMappings(calls);
+    return calls;
+}
+
+/// What encoders bind to a stage; the name of the stage stands in the middle of the methods' names.
+#define BINDINGS(Stage)                                                              \
+    CALL(set##Stage##Buffer(a.buffer(), a.number(), a.number())),                    \
+        CALL(set##Stage##Buffer(a.buffer(), a.number(), a.below(80))),               \
+        CALL(set##Stage##Buffers(ALL(buffer), a.numbers(), a.range())),              \
+        CALL(set##Stage##BufferOffset(a.number(), a.number())),                      \
+        CALL(set##Stage##Bytes(a.bytes(), a.byteCount(), a.number())),               \
+        CALL(set##Stage##VisibleFunctionTable(nullptr, a.number())),                 \
+        CALL(set##Stage##AccelerationStructure(nullptr, a.number())),                \
+        CALL(set##Stage##Texture(a.texture(), a.number())),                          \
+        CALL(set##Stage##Textures(ALL(texture), a.range())),                         \
+        CALL(set##Stage##SamplerState(a.sampler(), a.number())),                     \
+        CALL(set##Stage##SamplerState(a.sampler(), a.real(), a.real(), a.number())), \
+        CALL(set##Stage##SamplerStates(ALL(sampler), a.range())),                    \
+        CALL(set##Stage##SamplerStates(ALL(sampler), a.reals(), a.reals(), a.range()))
+
+Calls<GantrelTellanComputeCommandEncoder> computeCalls() {
+    using E = GantrelTellanComputeCommandEncoder;
+    constexpr auto never = TLQCompareFunctionNever;  // loops end
+    static_cast<void>(never);
+    return {
+        BINDINGS(),
+        CALL(dispatchType()),
+        CALL(setComputePipelineState(a.kernel())),
+        CALL(dispatchThreadgroups(a.size(), a.threads())),
+        CALL(dispatchThreads(a.size(), a.threads())),
+        CALL(dispatchThreadgroupsWithIndirectBuffer(a.buffer(), a.number(), a.threads())),
+        CALL(dispatchThreadsWithIndirectBuffer(a.buffer(), a.number())),
+        CALL(executeCommandsInBuffer(nullptr, a.range())),
+        CALL(executeCommandsInBuffer(nullptr, a.buffer(), a.number())),
+        CALL(setToolsDispatchBufferSPI(a.address(), std::int32_t(a.number()))),
+        CALL(setToolsDispatchBufferSPI(a.address(), -std::int32_t(a.number()))),
+        CALL(setThreadgroupMemoryLength(a.number(), a.number())),
+        CALL(setImageblockWidth(a.number(), a.number())),
+        CALL(setStageInRegion(a.region())),
+        CALL(setStageInRegionWithIndirectBuffer(a.buffer(), a.number())),
+        CALL(enableNullBufferBinds(true)),
+        CALL(useResource(a.resource(), a.number())),
+        CALL(useResources(ALL(resource), a.below(a.most), a.number())),
+        CALL(useHeap(a.perhaps(a.objects.heap))),
+        CALL(useResidencySet(a.perhaps(a.objects.residencySet))),
+        CALL(updateFence(a.perhaps(a.objects.fence))),
+        CALL(waitForFence(a.perhaps(a.objects.fence))),
+        CALL(memoryBarrierWithScope(a.number())),
+        CALL(memoryBarrierWithResources(ALL(resource), a.below(a.most))),
+        CALL(barrierAfterQueueStages(a.number(), a.number())),
+        CALL(dispatchWaitFlush()),
+        CALL(insertCompressedTextureReinterpretationFlush()),
+        CALL(insertSplit()),
+        CALL(setTLQCounterSampleLocationWithBuffer(a.perhaps(a.objects.samples), a.number(),
+                                                   a.number())),
+        CALL(filterCounterRangeWithFirstBatch(1, 2, 3)),
+        CALL(setSubstream(std::uint32_t(a.number()))),
+        CALL(signalProgress(std::uint32_t(a.number()))),
+        CALL(waitForProgress(std::uint32_t(a.number()))),
+        CALL(beginVirtualSubstream()),
+        CALL(nextVirtualSubstream()),
+        CALL(endVirtualSubstream()),
+        CALL(waitForVirtualSubstream(std::uint32_t(a.number()))),
+        CALL(encodeStartIf(a.buffer(), a.number(), a.little(), 0)),
+        CALL(encodeStartElse()),
+        CALL(encodeEndIf()),
+        CALL(encodeStartWhile(a.buffer(), a.number(), TLQCompareFunctionNever, 0)),
+        CALL(encodeEndWhile()),
+        CALL(encodeStartDoWhile()),
+        CALL(encodeEndDoWhile(a.buffer(), a.number(), TLQCompareFunctionNever, 0)),
+    };
+}
+
+template <class E>
+void addRenderCommands(Calls<E>& calls) {
+    const Calls<E> common{
+        CALL(setRenderPipelineState(a.shape())),
+        CALL(drawPrimitives(a.below(6), a.number(), a.number())),
+        CALL(drawPrimitives(a.below(6), a.number(), a.number(), a.number(), a.number())),
+        CALL(drawMeshThreadgroups(a.size(), a.threads(), a.threads())),
+        CALL(drawMeshThreads(a.size(), a.threads(), a.threads())),
+        CALL(dispatchThreadsPerTile(a.threads())),
+        CALL(executeCommandsInBuffer(nullptr, a.range())),
+        CALL(setViewport({a.real(), a.real(), a.real(), a.real(), a.real(), a.real()})),
+        CALL(setViewports(std::array<TLQViewport, 16>().data(), a.number())),
+        CALL(setScissorRect({a.number(), a.number(), a.number(), a.number()})),
+        CALL(setScissorRects(std::array<TLQScissorRect, 16>().data(), a.number())),
+        CALL(setCullMode(a.number())),
+        CALL(setFrontFacingWinding(a.number())),
+        CALL(setDepthClipMode(a.number())),
+        CALL(setDepthBias(a.real(), a.real(), a.real())),
+        CALL(setDepthTestMinBound(a.real(), a.real())),
+        CALL(setTriangleFillMode(a.number())),
+        CALL(setLineWidth(a.real())),
+        CALL(setDepthStencilState(a.perhaps(a.objects.depthStencil))),
+        CALL(setStencilReferenceValue(std::uint32_t(a.number()))),
+        CALL(setBlendColorRed(a.real(), a.real(), a.real(), a.real())),
+        CALL(setVisibilityResultMode(a.below(4), a.number())),
+        CALL(setVertexAmplificationMode(a.below(3), a.number())),
+        CALL(setVertexAmplificationCount(a.number(), nullptr)),
+        CALL(setColorAttachmentMap(nullptr)),
+        CALL(setThreadgroupMemoryLength(a.number(), a.number(), a.number())),
+        CALL(setObjectThreadgroupMemoryLength(a.number(), a.number())),
+        CALL(setToolsDispatchBufferSPI(a.address(), a.number(), a.number())),
+        CALL(setColorStoreAction(a.number(), a.number())),
+        CALL(setDepthStoreAction(a.number())),
+        CALL(setStencilStoreAction(a.number())),
+        CALL(isMemorylessRender()),
+        CALL(tileWidth()),
+        CALL(tileHeight()),
+        CALL(filterCounterRangeWithFirstBatch(1, 2, 3)),
+        CALL(commandBatchIdRangeMin(nullptr, nullptr)),
+        CALL(commandBatchIdOffset()),
+        CALL(updateFence(a.perhaps(a.objects.fence), a.number())),
+        CALL(waitForFence(a.perhaps(a.objects.fence), a.number())),
+    };
+    calls.insert(calls.end(), common.begin(), common.end());
+}
+
+Calls<GantrelTellanRenderCommandEncoder> renderCalls() {
+    using E = GantrelTellanRenderCommandEncoder;
+    Calls<E> calls{
+        BINDINGS(Vertex),
+        BINDINGS(Fragment),
+        BINDINGS(Tile),
+        CALL(drawPrimitivesIndirectBuffer(a.below(6), a.buffer(), a.number())),
+        CALL(drawIndexedPrimitives(a.below(6), a.number(), a.below(3), a.buffer(), a.number())),
+        CALL(drawIndexedPrimitivesIndirectBuffer(a.below(6), a.below(3), a.buffer(), a.number(),
+                                                 a.buffer(), a.number())),
+        CALL(drawPatches(a.number(), 0, 1, a.buffer(), 0, 1, 0)),
+        CALL(setVertexBuffer(a.buffer(), a.number(), a.number(), a.number())),
+        CALL(setVertexBuffers(ALL(buffer), a.numbers(), a.numbers(), a.range())),
+        CALL(setAlphaTestReferenceValue(a.real())),
+        CALL(setPointSize(a.real())),
+        CALL(setViewportTransformEnabled(a.once(2))),
+        CALL(setProvokingVertexMode(a.number())),
+        CALL(setPrimitiveRestartEnabled(a.once(2), a.number())),
+        CALL(useResource(a.resource(), a.number())),
+        CALL(useResource(a.resource(), a.number(), a.number())),
+        CALL(useResources(ALL(resource), a.below(a.most), a.number(), a.number())),
+        CALL(useHeap(a.perhaps(a.objects.heap), a.number())),
+        CALL(useResidencySet(a.perhaps(a.objects.residencySet))),
+        CALL(textureBarrier()),
+        CALL(memoryBarrierWithScope(a.number(), a.number(), a.number())),
+        CALL(memoryBarrierWithResources(ALL(resource), a.below(a.most), a.number(), a.number())),
+        CALL(barrierAfterQueueStages(a.number(), a.number())),
+        CALL(insertSplit()),
+        CALL(setColorResolveTexture(a.texture(), a.number(), a.number(), a.number(), a.number())),
+        CALL(setTLQCounterSampleLocationWithBuffer(a.perhaps(a.objects.samples), a.number(),
+                                                   a.number(), a.number(), a.number())),
+    };
+    addRenderCommands(calls);
+    return calls;
+}
+
+Calls<GantrelTellan4RenderCommandEncoder> renderNextCalls() {
+    using E = GantrelTellan4RenderCommandEncoder;
+    Calls<E> calls{
+        CALL(setArgumentTable(a.perhaps(a.objects.table), a.number())),
+        CALL(drawPrimitivesIndirectBuffer(a.below(6), a.address())),
+        CALL(drawIndexedPrimitives(a.below(6), a.number(), a.below(3), a.address(), a.number())),
+        CALL(drawIndexedPrimitivesIndirectBuffer(a.below(6), a.below(3), a.address(), a.number(),
+                                                 a.address())),
+        CALL(barrierAfterQueueStages(a.number(), a.number(), a.below(4))),
+        CALL(barrierAfterStages(a.number(), a.number(), a.below(4))),
+        CALL(barrierAfterEncoderStages(a.number(), a.number(), a.below(4))),
+        CALL(writeTimestampWithGranularity(a.below(3), a.number(), a.perhaps(a.objects.counters),
+                                           a.number())),
+        CALL(isMergeable()),
+    };
+    addRenderCommands(calls);
+    return calls;
+}
+
+Calls<GantrelTellan4ComputeCommandEncoder> computeNextCalls() {
+    using E = GantrelTellan4ComputeCommandEncoder;
+    Calls<E> calls{
+        CALL(setComputePipelineState(a.kernel())),
+        CALL(setArgumentTable(a.perhaps(a.objects.table))),
+        CALL(setThreadgroupMemoryLength(a.number(), a.number())),
+        CALL(setImageblockWidth(a.number(), a.number())),
+        CALL(setToolsDispatchBufferSPI(a.address(), -std::int32_t(a.number()))),
+        CALL(useResources(ALL(resource), a.below(a.most), a.number())),
+        CALL(fillTexture(a.texture(), a.little(), a.little(), a.region(), TLQClearColor{1, 2, 3, 4},
+                         a.number())),
+        CALL(dispatchThreadgroups(a.size(), a.threads())),
+        CALL(dispatchThreads(a.size(), a.threads())),
+        CALL(dispatchThreadgroupsWithIndirectBuffer(a.address(), a.threads())),
+        CALL(dispatchThreadsWithIndirectBuffer(a.address())),
+        CALL(barrierAfterQueueStages(a.number(), a.number(), a.below(4))),
+        CALL(barrierAfterStages(a.number(), a.number(), a.below(4))),
+        CALL(barrierAfterEncoderStages(a.number(), a.number(), a.below(4))),
+        CALL(stages()),
+        CALL(writeTimestampWithGranularity(a.below(3), a.perhaps(a.objects.counters), a.number())),
+        CALL(filterCounterRangeWithFirstBatch(1, 2, 3)),
+    };
+    addCopies(calls);
+    return calls;
+}
+
+Calls<GantrelTellan4MachineLearningCommandEncoder> machineLearningCalls() {
+    using E = GantrelTellan4MachineLearningCommandEncoder;
+    return {
+        CALL(barrierAfterQueueStages(a.number(), a.number(), a.below(4))),
+        CALL(barrierAfterStages(a.number(), a.number(), a.below(4))),
+        CALL(barrierAfterEncoderStages(a.number(), a.number(), a.below(4))),
+        CALL(updateFence(a.perhaps(a.objects.fence), a.number())),
+        CALL(waitForFence(a.perhaps(a.objects.fence), a.number())),
+    };
+}
+
+#undef BINDINGS
+#undef ALL
+#undef CALL
+
+// ---- Every encoder
+
+Ref<TLQRenderPassDescriptor> anyPass(AnyArguments& a) {
+    const auto pass = platform::make<TLQRenderPassDescriptor>();
+    auto& target = pass->colorAttachments[a.below(2)];
+    target.texture = a.objects.textures[a.once(4) ? a.below(a.objects.textures.size()) : 0];
+    target.level = a.once(8) ? a.number() : a.below(3);
+    target.slice = a.once(8) ? a.number() : 0;
+    target.loadAction = a.below(3);
+    target.storeAction = a.below(6);
+    if (a.once(2)) pass->visibilityResultBuffer = a.objects.buffers[1];
+    return pass;
+}
+
+/// Opens an encoder of some kind and hands it to `use`, with all that it can be asked for.
+template <class Use>
+void withAnyEncoder(GantrelTellanCommandBuffer& commands, AnyArguments& a, Use&& use) {
+    switch (a.below(4)) {
+        case 0:
+            return use(commands.blitCommandEncoder(), blitCalls());
+        case 1:
+            return use(commands.resourceStateCommandEncoder(), resourceStateCalls());
+        case 2:
+            return use(commands.computeCommandEncoderWithDispatchType(a.below(3), a.little()),
+                       computeCalls());
+        default:
+            return use(commands.renderCommandEncoderWithDescriptor(anyPass(a).get()),
+                       renderCalls());
+    }
+}
+template <class Use>
+void withAnyEncoder(GantrelTellan4CommandBuffer& commands, AnyArguments& a, Use&& use) {
+    switch (a.below(5)) {
+        case 0:
+            return use(commands.machineLearningCommandEncoder(), machineLearningCalls());
+        case 1:
+        case 2:
+            return use(commands.computeCommandEncoder(), computeNextCalls());
+        default:
+            return use(commands.renderCommandEncoderWithDescriptor(anyPass(a).get()),
+                       renderNextCalls());
+    }
+}
+
+class IllegalCalls : public testing::Test {
+protected:
+    static void SetUpTestSuite() { host::describeTexturePrograms(); }
+
+    const TLQReportCollector reports;
+};
+
+/// Of each kind, every call once.
+template <class CommandBuffer>
+void callAllAfterTheEnd(CommandBuffer& commands, AnyArguments& a) {
+    for (int i = 0; i < 30; ++i) {
+        withAnyEncoder(commands, a, [&](const auto& encoder, const auto& calls) {
+            if (!encoder) return;
+            encoder->endEncoding();
+            const auto position = commands.commandBufferStorage()->kernelCommandPosition;
+            const TLQReportCollector late;
+            for (const auto call : calls) call(*encoder, a);
+            EXPECT_EQ(commands.commandBufferStorage()->kernelCommandPosition, position);
+            EXPECT_FALSE(late.reports().empty());
+        });
+    }
+}
+
+TEST_F(IllegalCalls, AfterTheEndDoNothing) {
+    Objects objects;
+    AnyArguments a(objects, 1);
+    const auto commands = objects.queue->commandBuffer();
+    callAllAfterTheEnd(*commands, a);
+    commands->commit();
+    commands->waitUntilCompleted();
+    EXPECT_FALSE(commands->error()) << commands->error()->description;
+
+    const auto next = objects.device->newCommandBuffer();
+    next->beginCommandBufferWithAllocator(objects.device->newCommandAllocator().get());
+    callAllAfterTheEnd(*next, a);
+    EXPECT_FALSE(next->error()) << next->error()->description;
+}
+
+// ---- All together
+
+/// Encoders are sometimes used after their end, sometimes forgotten.
+template <class CommandBuffer>
+void encodeAnything(CommandBuffer& commands, AnyArguments& a) {
+    for (auto encoders = 1 + a.below(4); encoders > 0; --encoders) {
+        withAnyEncoder(commands, a, [&](const auto& encoder, const auto& calls) {
+            if (!encoder) return;
+            const auto callSome = [&, &calls = calls] {
+                for (auto count = a.below(40); count > 0; --count) {
+                    calls[a.below(calls.size())](*encoder, a);
+                }
+            };
+            callSome();
+            if (a.once(8)) return;
+            encoder->endEncoding();
+            if (a.once(8)) callSome();
+        });
+    }
+}
+
+void playRound(Objects& objects, AnyArguments& a) {
+    if (a.once(2)) {
+        const auto commands = a.once(2) ? objects.queue->commandBuffer()
+                                        : objects.queue->commandBufferWithUnretainedReferences();
+        encodeAnything(*commands, a);
+        if (a.once(4)) commands->encodeSignalEvent(a.perhaps(objects.event), 1);
+        if (a.once(16)) return;
+        commands->commit();
+        if (a.once(8)) commands->commit();
+        commands->waitUntilCompleted();
+    } else {
+        const auto allocator = objects.device->newCommandAllocator();
+        const auto commands = objects.device->newCommandBuffer();
+        commands->beginCommandBufferWithAllocator(a.once(16) ? nullptr : allocator.get());
+        encodeAnything(*commands, a);
+        commands->endCommandBuffer();
+        GantrelTellan4CommandBuffer* const buffers[] = {commands.get()};
+        const auto done = objects.device->newSharedEvent();
+        objects.queueNext->commit(buffers, 1);
+        objects.queueNext->signalEvent(done.get(), 1);
+        ASSERT_TRUE(done->waitUntilSignaledValue(1, 60000));
+    }
+}
+
+TEST_F(IllegalCalls, HarmNobody) {
+    const auto seed = setting("SEED", 1), rounds = setting("ROUNDS", 150);
+    Objects devices[2];
+    std::vector<std::thread> threads;
+    for (std::uint32_t number = 0; number < 4; ++number) {
+        threads.emplace_back([&, number] {
+            AnyArguments a(devices[number % 2], seed * 1000ull + number);
+            for (std::uint32_t round = 0; round < rounds; ++round) playRound(a.objects, a);
+        });
+    }
+    for (auto& thread : threads) thread.join();
+    for (const auto& objects : devices) {
+        const auto* const bytes = static_cast<const std::uint8_t*>(objects.untouched->contents());
+        EXPECT_EQ(std::count(bytes, bytes + objects.untouched->length(), 0),
+                  std::ptrdiff_t(objects.untouched->length()));
+    }
+}
+
+}  // namespace
+}  // namespace Zarn
