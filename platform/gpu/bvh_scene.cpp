@@ -483,6 +483,9 @@ BVHBox InstanceScene::writeMoving(const Instance& instance, std::uint32_t number
                                 instance.transformCount, instance.startTime, instance.endTime,
                                 std::uint16_t(instance.startBorderMode),
                                 std::uint16_t(instance.endBorderMode)});
+    if (_inputs.motionTransformType != 0) {
+        _launch.fault(_inputs.motionTransforms, "this host moves instances by matrices only");
+    }
     if (box.lower[0] > box.upper[0] || instance.transformCount == 0) return {};
     const SceneMemory transforms(_launch, _inputs.motionTransforms);
     BVHBox all;
