@@ -7,6 +7,7 @@
 #include "driver/device/device.h"
 #include "driver/programs/compute_variant.h"
 #include "driver/programs/fast_divide.h"
+#include "driver/programs/geometry_variants.h"
 #include "platform/runtime/log.h"
 
 namespace Zarn {
@@ -98,6 +99,50 @@ const ComputePipeline& DriverPipelines::progressMarker() {
 const ComputePipeline& DriverPipelines::threadgroupRequests() {
     return find(_threadgroupRequests, 0, ProgramKey(KeyToken::threadgroupSizeOptimisation));
 }
+
+// ---- Object programs
+
+template <class Key>
+DriverPipelines::ObjectOutcome DriverPipelines::find(Objects<Key>& objects, const Key& key,
+                                                     const char* label) {
+    const auto compile = [&](const std::function<void(ObjectOutcome)>& done) {
+        const auto finish = [&](const CorvicDeserializedReply& reply,
+                                const CompileFunctionReplyMetadata& answer) {
+            if (answer.error != TLQCompilerErrorNoError) {
+                return done({.status = answer.error, .message = answer.message});
+            }
+            const auto refuse = [&](const char* message) {
+                done({.status = TLQCompilerErrorCompilation, .message = message});
+            };
+            std::shared_ptr<const ObjectProgramVariant> variant;
+            if (!reply.section(SectionGroup::metadata2)) {
+                variant = ObjectProgramVariant::make(
+                    _device, answer.image, {.label = label, .forIndirectCommandBuffers = true});
+            }
+            if (!variant) return refuse("Internal error during function compilation");
+            if (variant->loadState.needs().spillBytes > variant->stackLimit()) {
+                return refuse("Object function exceeds available stack space");
+            }
+            done({.variant = std::move(variant)});
+        };
+        _device.compiler->compileProgram(key, false, finish);
+    };
+    ObjectOutcome found;
+    objects.request(key, false, compile, [&](const auto& outcome) { found = outcome; });
+    return found;
+}
+
+DriverPipelines::ObjectOutcome DriverPipelines::passthroughObject(bool firstMeshFlag,
+                                                                  bool secondMeshFlag) {
+    const PassthroughObjectProgramKey key(firstMeshFlag | secondMeshFlag << 1);
+    return find(_passthroughObjects, key, "corvic.passthrough_object");
+}
+
+DriverPipelines::ObjectOutcome DriverPipelines::tessellationObject(bool flag) {
+    return find(_tessellationObjects, TessellationObjectProgramKey(flag), "ms_tessellation_object");
+}
+
+// ---- Tables
 
 const HeapBuffer& DriverPipelines::divisionTable() {
     std::call_once(_divisionTableMade,

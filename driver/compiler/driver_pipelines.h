@@ -1,7 +1,7 @@
 /// Compute programs that the driver runs for itself, and a table that programs of all kinds read.
-/// Each program is compiled when somebody first needs it
-/// and lives as long as the device; afterwards, finding it costs one load. A program that does not
-/// compile ends the process: there is no driver without it.
+/// Each program is compiled when somebody first needs it and lives as long as the device;
+/// afterwards, finding it costs one load. A program that does not compile ends the process: there
+/// is no driver without it. Only object programs are parts of an application's pipelines.
 #pragma once
 
 #include <array>
@@ -14,6 +14,7 @@
 #include <utility>
 
 #include "driver/compiler/program_key.h"
+#include "driver/compiler/variant_cache.h"
 #include "driver/hardware/fast_clear_arguments.h"
 #include "driver/hardware/sparse_pages.h"
 #include "driver/hardware/uber_blit_arguments.h"
@@ -23,6 +24,7 @@ namespace Zarn {
 
 class ComputePipeline;
 class Device;
+class ObjectProgramVariant;
 
 class DriverPipelines {
 public:
@@ -51,6 +53,12 @@ public:
     const ComputePipeline& hardwareFastClear(FastClearWord program);
     const ComputePipeline& sparseTextures(SparseProgram program);
 
+    // Object programs that stand in front of mesh programs. Pipelines share them, or learn why
+    // there is none. The flags are those of the mesh program.
+    using ObjectOutcome = CompileOutcome<ObjectProgramVariant>;
+    ObjectOutcome passthroughObject(bool firstMeshFlag, bool secondMeshFlag);
+    ObjectOutcome tessellationObject(bool flag);
+
 private:
     template <std::size_t Count>
     struct Family {
@@ -74,6 +82,13 @@ private:
     Family<1> _progressMarker, _threadgroupRequests;
     std::once_flag _divisionTableMade;
     HeapBuffer _divisionTable;
+
+    template <class Key>
+    using Objects = VariantCache<Key, ObjectProgramVariant>;
+    template <class Key>
+    ObjectOutcome find(Objects<Key>& objects, const Key& key, const char* label);
+    Objects<PassthroughObjectProgramKey> _passthroughObjects;
+    Objects<TessellationObjectProgramKey> _tessellationObjects;
 
     std::mutex _blitsCompiling;
     std::deque<std::pair<BlitComputeProgramKey, std::unique_ptr<const ComputePipeline>>>

@@ -89,33 +89,46 @@ std::unique_ptr<ComputeProgramVariant> ComputeProgramVariant::make(Device& devic
                                                                    Ref<platform::Data> image,
                                                                    const Request& request,
                                                                    SharedLinkInfo linkInfo) {
-    const auto& stage = request.forHardwareBlits ? hardwareBlits : dispatches;
-    ProgramParts parts(device, std::move(image), request, stage, std::move(linkInfo));
-    if (!parts || parts.program->tables.entryOffset < sizeof(ContextSwitchBranches)) return nullptr;
-    for (const auto& value : parts.program->bindings.values) {
-        if (value.kind == kindThreadgroupMemory && value.slot >= mostThreadgroupArguments) {
-            return nullptr;
-        }
-    }
-    return std::unique_ptr<ComputeProgramVariant>(new ComputeProgramVariant(parts, request));
+    KernelParts parts(device, std::move(image), request, std::move(linkInfo));
+    if (!parts) return nullptr;
+    return std::unique_ptr<ComputeProgramVariant>(new ComputeProgramVariant(parts));
 }
 
-ComputeProgramVariant::ComputeProgramVariant(ProgramParts& parts, const Request& request)
+ComputeProgramVariant::KernelParts::KernelParts(Device& owner, Ref<platform::Data> data,
+                                                const Request& programRequest,
+                                                SharedLinkInfo earlierLinkInfo)
+    : ProgramParts(owner, std::move(data), programRequest,
+                   programRequest.forHardwareBlits ? hardwareBlits : dispatches,
+                   std::move(earlierLinkInfo)) {}
+
+ComputeProgramVariant::KernelParts::operator bool() const {
+    if (!ProgramParts::operator bool()) return false;
+    const auto& values = program->bindings.values;
+    return program->tables.entryOffset >= sizeof(ContextSwitchBranches) &&
+           std::none_of(values.begin(), values.end(), [](const auto& value) {
+               return value.kind == kindThreadgroupMemory && value.slot >= mostThreadgroupArguments;
+           });
+}
+
+ComputeProgramVariant::ComputeProgramVariant(KernelParts& parts, std::uint32_t outputBytes)
     : UserProgramVariant(parts),
-      _request(request),
+      _request(parts.request),
       _buffersOfTextureStores(parts.program->bindings.linkedBuffers) {
     const auto& program = *parts.program;
     branchToContextSwitch();
     const auto needs = program.tables.root.table(3);
-    threadgroupMemory = 4 * roundUp(needs.u32(2), 4);
+    const auto memory = 4 * needs.u32(2) + outputBytes;
+    threadgroupMemory = roundUp(memory, 16);
     staticThreadgroupMemory =
         roundUp(program.tables.program.u32(ProgramField::threadgroupBytes), 16);
     for (const auto& value : program.bindings.values) {
         if (value.kind == kindThreadgroupMemory) threadgroupArguments.push_back(value.slot);
     }
-    readThreadLimits(program);
 
     const auto compute = program.tables.loadRoot.table(3);
+    limitThreads(compute.u32(4));
+    residentThreads = Zarn::residentThreads(loadState.needs().temporaries);
+    acceptsAnyThreadgroupSize = compute.flag(3);
     reflection = {needs.flag(3), compute.flag(2), compute.flag(1), compute.flag(5)};
     if (!program.reply.secondMetadata()) {
         const auto architecture = program.tables.architectureRoot.table(0);
@@ -123,13 +136,13 @@ ComputeProgramVariant::ComputeProgramVariant(ProgramParts& parts, const Request&
         allowsThreadgroupShapes = architecture.flag(1);
     }
 
-    loadState.finish(4 * needs.u32(2));
+    loadState.finish(memory);
+    const bool customBorderColors = _request.customBorderColors;
     patchPipelineParams(launch.header, launch.program, loadState.encoder, uniformRegisters,
-                        request.customBorderColors);
+                        customBorderColors);
     if (const auto& indirect = loadState.executeIndirect) {
         patchPipelineParams(executeIndirectLaunch.header, executeIndirectLaunch.program,
-                            indirect->encoder, indirect->uniformRegisters,
-                            request.customBorderColors);
+                            indirect->encoder, indirect->uniformRegisters, customBorderColors);
     }
 }
 
@@ -140,13 +153,9 @@ void ComputeProgramVariant::branchToContextSwitch() {
     std::memcpy(code.text.cpuAddress() + entryOffset - sizeof branches, &branches, sizeof branches);
 }
 
-void ComputeProgramVariant::readThreadLimits(const CompiledProgram& program) {
-    const auto temporaries = program.tables.program.u32(ProgramField::temporaries);
-    const auto compute = program.tables.loadRoot.table(3);
-    acceptsAnyThreadgroupSize = compute.flag(3);
-    declaredThreads = compute.u32(4);
-    maximumThreads = declaredThreads ? declaredThreads : threadLimit(temporaries);
-    residentThreads = Zarn::residentThreads(temporaries);
+void ComputeProgramVariant::limitThreads(std::uint32_t declared) {
+    declaredThreads = declared;
+    maximumThreads = declared ? declared : threadLimit(loadState.needs().temporaries);
 }
 
 void ComputeProgramVariant::updateWithRuntimeState(const DynamicLoader::RuntimeState& linked) {

@@ -1,5 +1,5 @@
-/// A compute function, compiled and ready to be launched: by applications, by the driver itself,
-/// and behind object and mesh functions.
+/// A compute function, compiled and ready to be launched by applications and by the driver itself;
+/// and what object and mesh functions have in common with it.
 #pragma once
 
 #include <cstdint>
@@ -11,7 +11,7 @@
 
 namespace Zarn {
 
-class ComputeProgramVariant final : public UserProgramVariant {
+class ComputeProgramVariant : public UserProgramVariant {
 public:
     using Request = ProgramRequest;
     /// None when the image breaks its own structure. `linkInfo`: of an earlier copy.
@@ -60,12 +60,24 @@ public:
         bool first = false, second = false, third = false, telemetry = false;
     } reflection;
 
-private:
-    ComputeProgramVariant(ProgramParts& parts, const Request& request);
-    void branchToContextSwitch();
-    void readThreadLimits(const CompiledProgram& program);
+protected:
+    /// What any function that runs as a kernel is made from.
+    struct KernelParts : ProgramParts {
+        KernelParts(Device& device, Ref<platform::Data> image, const Request& request,
+                    SharedLinkInfo linkInfo);
+        /// False also for what cannot be launched.
+        explicit operator bool() const;
+    };
+    /// `outputBytes`: of threadgroup memory that it takes beside what it declares.
+    explicit ComputeProgramVariant(KernelParts& parts, std::uint32_t outputBytes = 0);
+    /// 0: the registers decide.
+    void limitThreads(std::uint32_t declared);
 
     const Request _request;
+
+private:
+    void branchToContextSwitch();
+
     const SlotMask _buffersOfTextureStores;  ///< that linked code needs for them
 };
 

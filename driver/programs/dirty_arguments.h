@@ -15,6 +15,7 @@ struct StageDirtyBits {
     std::uint64_t always;
 };
 inline constexpr StageDirtyBits vertexDirtyBits{9, 11, slots({13, 14}), slots({15})};
+inline constexpr StageDirtyBits meshDirtyBits{29, 31, slots({33, 34}), slots({35})};
 inline constexpr StageDirtyBits fragmentDirtyBits{39, 41, slots({43}), slots({43})};
 
 /// What a program can only reach through argument buffers does not count.

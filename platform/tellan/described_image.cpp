@@ -74,9 +74,14 @@ std::string hexText(const TLQIdentifier& identifier) {
     return text;
 }
 
+void describeObject(const FunctionDescription& function, ReplyImage& image) {
+    image.metadata("__GPU_LD_MD").table(8).set(4, function.maxThreads);
+}
+
 /// The pass-through program that draws the output of a mesh function, and the limits of the mesh.
-void describeMesh(ReplyImage& image) {
-    constexpr std::uint32_t maxVertices = 256, maxPrimitives = 512;
+/// Vertices have a position; while the function runs, they lie in threadgroup memory.
+void describeMesh(const FunctionDescription& function, ReplyImage& image) {
+    constexpr std::uint32_t maxVertices = 256, maxPrimitives = 512, positionWords = 4;
     constexpr std::uint8_t triangles = 3;
     image.metadata("__GPU_METADATA", "__passthrough").table(0).set(0, 4u).list(2);
     image.symbol("corvic.main.aux.passthrough_vertex", ReplyImage::entryOffset);
@@ -84,7 +89,10 @@ void describeMesh(ReplyImage& image) {
         .table(9)
         .set(1, maxVertices)
         .set(2, maxPrimitives)
-        .set(3, triangles);
+        .set(3, triangles)
+        .set(4, positionWords)
+        .set(6, maxVertices * positionWords * 4)
+        .set(22, function.maxThreads);
 }
 
 /// What the program writes when it calls a function for that: four floats to target 0.
@@ -116,7 +124,8 @@ Ref<Data> describedProgramImage(const _TLQFunction& function) {
     loading.table(3).set(4, description.maxThreads);
 
     image.metadata("__GPU_ARCH_LD_MD").table(0).set(0, 0u);
-    if (description.type == TLQFunctionTypeMesh) describeMesh(image);
+    if (description.type == TLQFunctionTypeObject) describeObject(description, image);
+    if (description.type == TLQFunctionTypeMesh) describeMesh(description, image);
     if (description.more) description.more(image);
     return image.build();
 }

@@ -47,6 +47,7 @@ public:
                  {.name = "copy tensor", .buffers = {0, 1, 2}, .runs = gpu::copyTensor});
         addPassPrograms();
         addTilePrograms();
+        addObjectPrograms();
         addHardwareBlits();
         addSparseMappings();
         addTreeBuilders();
@@ -90,6 +91,15 @@ private:
                  .buffers = {35, 36, 37, 38, 39},
                  .runs = [=](gpu::Launch& launch) { gpu::writeDecidedLink(launch, comparison); }});
         }
+    }
+
+    /// They stand in front of mesh functions.
+    void addObjectPrograms() {
+        constexpr std::uint32_t kindPassthrough = 26, kindTessellation = 104;
+        describe(kindPassthrough, std::nullopt,
+                 {.name = "pass through", .type = TLQFunctionTypeObject});
+        describe(kindTessellation, std::nullopt,
+                 {.name = "tessellate", .type = TLQFunctionTypeObject});
     }
 
     /// What begins and ends the tiles of render passes.

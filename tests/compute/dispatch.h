@@ -24,11 +24,14 @@ class Dispatch : public testing::Test {
 protected:
     Ref<_TLQComputePipelineState> kernel(platform::FunctionDescription description) {
         const auto function = platform::make<_TLQFunction>(std::move(description));
-        auto variant =
-            ComputeProgramVariant::make(*device->impl(), platform::describedProgramImage(*function),
-                                        {.layouts = argumentLayouts(*function)});
+        return pipeline(ComputeProgramVariant::make(*device->impl(),
+                                                    platform::describedProgramImage(*function),
+                                                    {.layouts = argumentLayouts(*function)}));
+    }
+    Ref<_TLQComputePipelineState> pipeline(std::shared_ptr<const ComputeProgramVariant> variant) {
         auto pipeline = platform::make<ZarnFenworFamilyComputePipeline>();
-        pipeline->initWithDevice({device}, function->name(),
+        const auto name = variant->about.name;
+        pipeline->initWithDevice({device}, name,
                                  std::make_unique<ComputePipeline>(std::move(variant)));
         return pipeline;
     }

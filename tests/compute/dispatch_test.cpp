@@ -6,6 +6,7 @@
 #include "driver/compute/compute_encoder_next.h"
 #include "driver/compute/threadgroup_shape.h"
 #include "driver/programs/argument_table_next.h"
+#include "driver/programs/geometry_variants.h"
 #include "platform/gpu/stand_in.h"
 #include "platform/tellan/reply_image.h"
 #include "tests/compute/dispatch.h"
@@ -34,6 +35,34 @@ TEST_F(Dispatch, SerialOnesHaveABarrierEach) {
               "launch grid 100x2x1 group 32x1x1\nbarrier\n"
               "launch grid 192x1x1 group 64x1x1\nbarrier\n"
               "end\n");
+}
+
+/// The GPU has no stages for them.
+TEST_F(Dispatch, ObjectAndMeshFunctionsRunAsKernels) {
+    std::vector<std::uint32_t> seen;
+    const auto describe = [&](std::uint64_t type) {
+        return platform::describedProgramImage(*platform::make<_TLQFunction>(
+            platform::FunctionDescription{.name = "look",
+                                          .type = type,
+                                          .buffers = {5},
+                                          .runs = [&](platform::gpu::Launch& launch) {
+                                              seen.push_back(launch.buffer<std::uint32_t>(5)[0]);
+                                          }}));
+    };
+    auto& owner = *device->impl();
+    const auto numbers = device->newBufferWithLength(4096, 0);
+    *static_cast<std::uint32_t*>(numbers->contents()) = 7;
+    const auto encoder = this->encoder();
+    encoder->setBuffer(numbers.get(), 0, 5);
+    for (const auto& pipeline :
+         {pipeline(ObjectProgramVariant::make(owner, describe(TLQFunctionTypeObject), {})),
+          pipeline(MeshProgramVariant::make(owner, describe(TLQFunctionTypeMesh), {}))}) {
+        encoder->setComputePipelineState(pipeline.get());
+        encoder->dispatchThreads({32, 1, 1}, {32, 1, 1});
+    }
+    encoder->endEncoding();
+    run();
+    EXPECT_EQ(seen, (std::vector<std::uint32_t>{7, 7}));
 }
 
 /// Checks in programs see the whole buffer, wherever in it the binding begins.

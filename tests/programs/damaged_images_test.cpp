@@ -6,7 +6,7 @@
 #include "driver/hardware/binding_word.h"
 #include "driver/programs/compute_variant.h"
 #include "driver/programs/fragment_variant.h"
-#include "driver/programs/vertex_variant.h"
+#include "driver/programs/geometry_variants.h"
 #include "tests/device/new_device.h"
 #include "tests/programs/described_program.h"
 
@@ -110,6 +110,8 @@ TEST(DamagedImages, AreRefusedOrHarmless) {
         count(FragmentProgramVariant::make(owner, damaged, {.program = program}));
         count(TileProgramVariant::make(owner, damaged, {.program = program}));
         count(ComputeProgramVariant::make(owner, damaged, {.layouts = {layout}}));
+        count(ObjectProgramVariant::make(owner, damaged, program));
+        count(MeshProgramVariant::make(owner, damaged, {program}));
     }
     EXPECT_GT(made, 0);
     EXPECT_GT(refused, 0);
