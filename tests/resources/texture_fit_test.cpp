@@ -92,6 +92,9 @@ TEST_F(WhatFits, Surfaces) {
         const auto texture = device->newTextureWithDescriptor(descriptor.get(), surface.get(), 0);
         ASSERT_EQ(texture != nullptr, c.fits);
         if (!texture) continue;
+        if (c.kind.pixelFormat == video420) {  // as 4:4:4, it would have more chroma
+            EXPECT_FALSE(texture->newTextureViewWithPixelFormat(video420 + 3));
+        }
         // What is behind the surface's last byte belongs to somebody else; the last slice ends
         // there.
         const auto slices = implOf(*texture).sliceCount();
@@ -196,6 +199,34 @@ TEST_F(WhatFits, SparseTexturesThatTheCPUDoesNotSee) {
         sparse(TLQResourceOptionsStorageModePrivate | TLQResourceOptionsNoCPUMapping);
     ASSERT_TRUE(unseen);
     EXPECT_EQ(unseen->sparseTextureTier(), 2u);
+}
+
+/// Views find the pages of their texture, or there are none.
+TEST_F(WhatFits, ViewsOfSparseTextures) {
+    TLQHeapDescriptor descriptor;
+    descriptor.type = TLQHeapTypeSparse;
+    descriptor.size = 1 << 20;
+    descriptor.sparsePageSize = TLQSparsePageSize16;
+    const auto heap = device->newHeapWithDescriptor(&descriptor);
+    const auto blocks = heap->newTextureWithDescriptor(
+        describe({.pixelFormat = ASTC4x4, .width = 256, .height = 256, .levels = 3}).get());
+    ASSERT_TRUE(blocks);
+    for (const std::uint64_t level : {0, 1}) {
+        EXPECT_EQ(blocks->newCompressedTextureViewWithPixelFormat(RGBA32, TLQTextureType2D, level,
+                                                                  0) != nullptr,
+                  level == 0);
+    }
+    const auto uncompressed = describe({.width = 256, .height = 256});
+    uncompressed->compressionMode = TLQTextureCompressionModeNever;
+    const auto pixels = heap->newTextureWithDescriptor(uncompressed.get());
+    const auto view = pixels->newTextureViewWithPixelFormat(
+        RGBA8, TLQTextureType2D, {0, 1}, {0, 1},
+        TLQTextureSwizzleChannels{.red = TLQTextureSwizzleBlue, .blue = TLQTextureSwizzleRed});
+    ASSERT_TRUE(view);
+    const auto written = roundTrip(*view);
+    std::vector<std::uint8_t> read(written.size());
+    pixels->getBytes(read.data(), 1024, 0, {{0, 0, 0}, {256, 256, 1}}, 0, 0);
+    EXPECT_TRUE(read == written);
 }
 
 TEST_F(WhatFits, BlitViewsOfBlocksHaveAllTilesOfTheirLevel) {

@@ -31,6 +31,7 @@ Ref<ZarnFenworFamilyTexture> ZarnFenworFamilyTexture::newView(
     if (!Zarn::placeView(*view->_impl, *_impl, std::uint32_t(range.slices.location))) {
         return nullptr;
     }
+    if (_sparseHeap) view->setSparseHeap(_sparseHeap.get());
     view->finalizeTextureCreation();
     return view;
 }
@@ -58,7 +59,6 @@ Ref<GantrelTellanTexture> ZarnFenworFamilyTexture::newTextureViewWithPixelFormat
     auto view =
         newView({pixelFormat, textureType, levels, slices}, _impl->params.swizzle, resourceIndex);
     if (!view) return nullptr;
-    if (_sparseHeap) view->setSparseHeap(_sparseHeap.get());
     auto& telemetry = static_cast<ZarnFenworFamilyDevice*>(device())->telemetry();
     telemetry.use(TelemetryFeature::TextureViews);
     if (view->_impl->format.componentCount != _impl->format.componentCount) {
@@ -97,6 +97,9 @@ Ref<GantrelTellanTexture> ZarnFenworFamilyTexture::newCompressedTextureViewWithP
         return nullptr;
     }
     const auto absolute = std::uint32_t(level) + _impl->params.baseLevel;
+    // Sparse textures are found through the table of their pages, which begins with the first
+    // level.
+    if (isMemoryless() || (isSparse() && (absolute != 0 || slice != 0))) return nullptr;
     const auto pixels = _impl->levelSize(absolute);
     view->_width = Zarn::divideUp(pixels.width, format.blockWidth);
     view->_height = Zarn::divideUp(pixels.height, format.blockHeight);

@@ -142,7 +142,8 @@ bool fitsTexture(const Texture& view, const Texture& parent, std::uint32_t plane
     const auto &own = view.format, &theirs = parent.format;
     if (plane + own.planeCount > theirs.planeCount || own.blockWidth != theirs.blockWidth ||
         own.blockHeight != theirs.blockHeight ||
-        view.params.sampleCount != parent.params.sampleCount || !haveSameShape(view, parent)) {
+        view.params.sampleCount != parent.params.sampleCount || !haveSameShape(view, parent) ||
+        (own.planeCount > 1 && own.yuvType != theirs.yuvType)) {
         return false;
     }
     for (std::uint32_t i = 0; i < own.planeCount; ++i) {
