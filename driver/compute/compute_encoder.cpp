@@ -78,7 +78,8 @@ void ZarnFenworFamilyComputeContext::deferredEndEncoding() {
 }
 
 bool ZarnFenworFamilyComputeContext::canContinue() const {
-    return _impl && !_fenceUpdated && !_impl->controlFlow.isOpen();
+    return _impl && !_fenceUpdated && !_impl->controlFlow.isOpen() &&
+           _impl->substreams.count() == 0;
 }
 
 void ZarnFenworFamilyComputeContext::reInitWithCommandBuffer(

@@ -7,9 +7,7 @@
 #include "driver/raytracing/top_down_builds.h"
 
 namespace Zarn {
-namespace {
 
-/// One structure holds one kind of geometry.
 bool isUniform(const TLQAccelerationStructureDescriptor& descriptor) {
     const auto* const primitives =
         dynamic_cast<const TLQPrimitiveAccelerationStructureDescriptor*>(&descriptor);
@@ -20,12 +18,10 @@ bool isUniform(const TLQAccelerationStructureDescriptor& descriptor) {
     });
 }
 
-}  // namespace
-
 const char* addBuild(BuilderStream& stream, DeferredBatches& batches, const BuildRequest& request) {
     const auto& [destination, descriptor, scratch, scratchOffset] = request;
     if (!destination || !descriptor || !scratch) return "Something that is needed is missing";
-    if (!isUniform(*descriptor)) return "All geometries of a structure must be of one kind";
+    if (!isUniform(*descriptor)) return mixedGeometries;
     const BVHDescriptor d(stream.generation, *descriptor, false);
     const auto size = calcRiaBvhSize(d);
     if (destination->size() < size.structure) return "The acceleration structure is too small";

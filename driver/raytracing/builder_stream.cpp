@@ -48,8 +48,9 @@ BuilderBuffer BuilderStream::BuilderBufferForPrivateAllocation(std::uint64_t siz
     if (!buffer) {
         _hasFailed = true;
         // Something that can be written to, while nothing will run.
-        return {0, allocateInline(size, writable).cpuAddress, size};
+        return {0, _unused.emplace_back(size).data(), size};
     }
+    context().common.storage.apiResources.add(buffer.get());  // until the GPU is done
     use(buffer.get(), writable ? writes : reads);
     return {buffer->gpuAddress(), static_cast<std::uint8_t*>(buffer->contents()), size,
             buffer.get()};

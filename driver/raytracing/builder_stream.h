@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <cstring>
+#include <deque>
 
 #include "driver/compute/compute_encoder.h"
 #include "driver/hardware/bvh_builder_records.h"
@@ -101,7 +102,8 @@ private:
     bool select(Kernel kernel);
 
     bool _hasFailed = false;
-    GantrelTellanResource* _knownBlocks[2]{};  ///< by `writable`
+    std::deque<std::vector<std::uint8_t>> _unused;  ///< in place of memory that there was not
+    GantrelTellanResource* _knownBlocks[2]{};       ///< by `writable`
 };
 
 }  // namespace Zarn

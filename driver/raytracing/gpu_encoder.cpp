@@ -197,6 +197,7 @@ void Encoder::refitAccelerationStructure(Structure* structure,
                                          std::uint64_t, std::uint64_t options) {
     if (!canEncode(__func__)) return;
     if (!descriptor) return refuse(__func__, "Something that is needed is missing");
+    if (!Zarn::isUniform(*descriptor)) return refuse(__func__, Zarn::mixedGeometries);
     auto* const target = destination ? destination : structure;
     if (!use(memoryOf(structure), memoryOf(target), __func__)) return;
     auto refit = prepareRefit(*_stream, {structure, descriptor, target, options});

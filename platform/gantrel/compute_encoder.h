@@ -93,6 +93,17 @@ public:
                                           TLQRange range) {
         notSupported(__func__);
     }
+    /// Emulated: programs find the visible function table behind it.
+    void setIntersectionFunctionTable(GantrelTellanIntersectionFunctionTable* table,
+                                      std::uint64_t index) {
+        setVisibleFunctionTable(table ? table->visibleFunctionTable() : nullptr, index);
+    }
+    void setIntersectionFunctionTables(GantrelTellanIntersectionFunctionTable* const* tables,
+                                       TLQRange range) {
+        for (std::uint64_t i = 0; i < range.length; ++i) {
+            setIntersectionFunctionTable(tables[i], range.location + i);
+        }
+    }
     virtual void setAccelerationStructure(GantrelTellanAccelerationStructure* structure,
                                           std::uint64_t index) {
         notSupported(__func__);

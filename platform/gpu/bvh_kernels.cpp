@@ -191,8 +191,12 @@ void buildHardwareFormat(Launch& launch) {
     if (params.refittable) plan.refitBytes = refitHeaderBytes;
     planMotion(plan, params);
     if (params.version.template get<BVHVersion::Instances>()) {
-        const auto count = instanceCount(
-            launch, params.instanceCounters[1] * !params.childAddresses, params.instanceCount);
+        // Counters in the record itself are for the work, not for the number of instances.
+        const auto counter = params.instanceCounters[1];
+        const auto record = launch.buffer<std::uint8_t>(formatSlot).address();
+        const bool isCountedByGPU = counter - record >= sizeof params;
+        const auto count =
+            instanceCount(launch, isCountedByGPU ? counter : 0, params.instanceCount);
         plan.motionTransformBytes =
             std::uint64_t(params.transformCount) *
             (params.motionTransformType == 1 ? componentBytes : matrixBytes);
@@ -450,9 +454,29 @@ void copyStrided(Launch& launch) {
     }
 }
 
+/// The descriptor of a refit may tell of more data than the structure was built with. They lie in
+/// front of its contents.
+class DataRoom {
+public:
+    DataRoom(const Launch& launch, std::uint64_t tree, std::uint64_t offset)
+        : _launch(launch), _tree(tree) {
+        const auto end = valueAt<BVHHeader>(launch, tree).contents;
+        if (offset != 0 && offset < end) _size = end - offset;
+    }
+    void check(std::uint64_t end) const {
+        if (end > _size) _launch.fault(_tree, "a structure has no room for the data of its refit");
+    }
+
+private:
+    const Launch& _launch;
+    const std::uint64_t _tree;
+    std::uint64_t _size = 0;
+};
+
 void copyPrimitiveData(Launch& launch) {
     const auto tree = launch.buffer<std::uint8_t>(destinationSlot).address();
     const auto header = valueAt<BVHHeader>(launch, tree);
+    const DataRoom room(launch, tree, header.data);
     const auto geometries = launch.buffer<BVHGeometryRecord>(copySlot);
     const auto count = launch.grid.width / launch.threadsPerThreadgroup.width;
     for (std::uint64_t i = 0; i < count; ++i) {
@@ -460,6 +484,7 @@ void copyPrimitiveData(Launch& launch) {
         const std::uint64_t size = geometry.dataElementSize;
         if (geometry.primitiveCount == 0 || size == 0 || geometry.data == 0) continue;
         const auto last = geometry.primitiveCount - 1ull;
+        room.check(geometry.dataOffset + last * geometry.dataStride + size);
         const auto* const from =
             bytesAt(launch, geometry.data, last * geometry.sourceDataStride + size);
         auto* const to = bytesAt(launch, tree + header.data + geometry.dataOffset,
@@ -473,12 +498,15 @@ void copyPrimitiveData(Launch& launch) {
 /// Positions and radii of all curves, one keyframe after the other.
 void copyControlPoints(Launch& launch) {
     const auto params = launch.buffer<ControlPointParams>(copySlot)[0];
-    const auto points = launch.buffer<std::uint8_t>(destinationSlot).address() +
-                        launch.buffer<std::uint64_t>(11)[0];
+    const auto tree = launch.buffer<std::uint8_t>(destinationSlot).address();
+    const auto offset = launch.buffer<std::uint64_t>(11)[0];
+    const auto points = tree + offset;
+    const DataRoom room(launch, tree, offset);
     for (std::uint32_t i = 0; i < params.geometryCount; ++i) {
         const auto geometry = launch.at<BVHGeometryRecord>(params.geometries)[i];
         eachControlPoint(launch, geometry, params.keyframeCount,
                          [&](std::uint64_t number, const BVHControlPoint& point) {
+                             room.check((number + 1) * sizeof point);
                              writeAt(launch, points + number * sizeof point, point);
                          });
     }
@@ -488,8 +516,10 @@ void copyMotionTransforms(Launch& launch) {
     const auto params = launch.buffer<MotionTransformParams>(16)[0];
     const auto count =
         std::min<std::uint64_t>(valueAt<std::uint32_t>(launch, params.count), launch.grid.width);
-    auto to = launch.buffer<std::uint8_t>(destinationSlot).address() +
-              launch.buffer<std::uint64_t>(11)[0];
+    const auto tree = launch.buffer<std::uint8_t>(destinationSlot).address();
+    const auto offset = launch.buffer<std::uint64_t>(11)[0];
+    if (count != 0) DataRoom(launch, tree, offset).check(count * params.transformBytes);
+    auto to = tree + offset;
     for (std::uint64_t i = 0; i < count; ++i, to += params.transformBytes) {
         std::memcpy(bytesAt(launch, to, params.transformBytes),
                     bytesAt(launch, params.transforms + i * params.stride, params.transformBytes),

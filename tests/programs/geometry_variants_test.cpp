@@ -71,7 +71,8 @@ TEST_F(GeometryVariants, MeshFunctionsKeepTheirOutputsApart) {
     EXPECT_EQ(mesh({})->dirtyGroups, slots({35}));
 
     // The program that draws the mesh comes along, also with a copy.
-    for (const auto& each : {variant.get(), variant->clone().get()}) {
+    const auto copy = variant->clone();
+    for (const auto* const each : {variant.get(), copy.get()}) {
         std::set<GantrelTellanResource*> resident, vertex;
         each->enumResources([&](auto& resource) { resident.insert(&resource); });
         each->vertex->enumResources([&](auto& resource) { vertex.insert(&resource); });

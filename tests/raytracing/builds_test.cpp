@@ -368,6 +368,29 @@ TEST_P(BuiltScenes, ImpossibleBuildsAreErrors) {
     }
 }
 
+TEST_P(BuiltScenes, RefitsCannotHaveMoreThanTheirStructure) {
+    Shapes shapes(device, 19), mixed(device, 20);
+    shapes.addTriangles(100, false);
+    shapes.descriptor->usage = TLQAccelerationStructureUsageRefit;
+    const auto structure = build(*shapes.descriptor);
+    mixed.addTriangles(10, false);
+    mixed.addBoxes(10);
+    auto& geometry = *shapes.descriptor->geometryDescriptors[0];
+    geometry.primitiveDataElementSize = geometry.primitiveDataStride = 12;
+    geometry.primitiveDataBuffer.buffer = device->newBufferWithLength(4096, 0);
+    for (auto* const descriptor : {shapes.descriptor.get(), mixed.descriptor.get()}) {
+        TLQReportCollector reports;
+        const auto buffer = queue->commandBuffer();
+        const auto encoder = buffer->accelerationStructureCommandEncoder();
+        encoder->refitAccelerationStructure(structure.get(), descriptor, nullptr, nullptr, 0);
+        encoder->endEncoding();
+        buffer->commit();
+        buffer->waitUntilCompleted();
+        EXPECT_TRUE(buffer->error());
+    }
+    expectHits(structure, shapes);
+}
+
 /// A command buffer ends what the application forgot to end.
 TEST_P(BuiltScenes, ForgottenEncodersBuildTheirTrees) {
     Shapes shapes(device, 18);

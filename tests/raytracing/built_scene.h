@@ -169,10 +169,10 @@ class BuiltScenes : public testing::TestWithParam<std::int64_t> {
 protected:
     using Encoder = Ref<_TLQAccelerationStructureCommandEncoder>;
 
-    /// Encodes, runs, and reports what went wrong.
+    /// Encodes, runs, and reports what went wrong. Nobody but the driver keeps what is its own.
     template <class Encode>
     void run(Encode encode) {
-        const auto buffer = queue->commandBuffer();
+        const auto buffer = queue->commandBufferWithUnretainedReferences();
         const auto encoder = buffer->accelerationStructureCommandEncoder();
         ASSERT_TRUE(encoder);
         encode(*encoder);

@@ -201,13 +201,29 @@ TEST_P(Motion, RaysFindMovingInstances) {
                 {1, 0, 0, 0, 1, 0, 0, 0, 1, place(random), place(random), place(random)});
         }
     }
+    // The same, but their structure is named by its index.
+    std::vector<std::vector<TLQIndirectMotionInstanceDescriptor>> byIndex(1);
+    for (const auto& instance : descriptors[0]) {
+        TLQIndirectMotionInstanceDescriptor other{};
+        other.mask = 1;
+        other.accelerationStructureID = child->resourceIndex();
+        other.motionTransformsStartIndex = instance.motionTransformsStartIndex;
+        other.motionTransformsCount = 2;
+        other.motionEndTime = 1;
+        byIndex[0].push_back(other);
+    }
     TLQInstanceAccelerationStructureDescriptor descriptor;
     descriptor.instanceCount = instances;
+    descriptor.instanceDescriptorType = TLQInstanceDescriptorTypeIndirectMotion;
+    descriptor.instanceDescriptorStride = sizeof(TLQIndirectMotionInstanceDescriptor);
+    descriptor.instanceDescriptorBuffer = buffersOf(byIndex)[0];
+    descriptor.motionTransformBuffer = buffersOf(transforms)[0];
+    descriptor.motionTransformCount = 2 * instances;
+    EXPECT_EQ(TreeReader(build(descriptor)->memory()).header().leafCount, instances);
+
     descriptor.instanceDescriptorType = TLQInstanceDescriptorTypeMotion;
     descriptor.instanceDescriptorStride = sizeof(TLQMotionInstanceDescriptor);
     descriptor.instanceDescriptorBuffer = buffersOf(descriptors)[0];
-    descriptor.motionTransformBuffer = buffersOf(transforms)[0];
-    descriptor.motionTransformCount = 2 * instances;
     descriptor.instancedAccelerationStructures = {child};
     const auto structure = build(descriptor);
 
