@@ -260,8 +260,7 @@ std::vector<std::uint64_t> constantSamplers(const RenderCompile& compile) {
         for (const auto sampler : compile.fragment->constantSamplers()) samplers.push_back(sampler);
     }
     std::ranges::sort(samplers);
-    const auto repeated = std::ranges::unique(samplers);
-    samplers.erase(repeated.begin(), repeated.end());
+    samplers.erase(std::unique(samplers.begin(), samplers.end()), samplers.end());
     return samplers;
 }
 

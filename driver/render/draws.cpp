@@ -298,7 +298,8 @@ std::vector<TLQRegion> RenderContext::physicalRegions(const TLQRegion& region,
         const auto whole = std::floor(edge);
         return std::uint64_t(edge - whole == 0.5f ? whole : std::ceil(edge));
     };
-    const auto& [origin, size] = region;
+    const auto& origin = region.origin;
+    const auto& size = region.size;
     const auto regionIn = [&](std::uint64_t mapLayer) {
         const auto first = map->physicalPoint({float(origin.x), float(origin.y)}, mapLayer);
         const auto last = map->physicalPoint(
