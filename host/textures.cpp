@@ -84,7 +84,7 @@ void showLayouts() {
         std::vector<std::uint8_t> memory(picture.size()), back(picture.size());
         LevelMemory level;
         level.data = memory.data();
-        level.stride = pictureSide * 4;
+        if (order == Order::linear) level.stride = pictureSide * 4;
         level.tiled = tiled;
         const TextureRegion whole{0, 0, 0, pictureSide, pictureSide, 1};
         auto pixels = picture;

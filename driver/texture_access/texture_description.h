@@ -65,7 +65,7 @@ struct LevelMemory {
     std::uint32_t level = 0, slice = 0;
     std::uint8_t* data = nullptr;      ///< of the slice; of the whole level for 3D textures
     std::uint8_t* metadata = nullptr;  ///< compression headers of the level
-    std::uint64_t stride = 0;          ///< bytes of a row, of linear and interchange textures
+    std::uint64_t stride = 0;          ///< bytes of a row, or of a row of interchange tiles
     std::uint64_t sliceBytes = 0;      ///< from one depth slice to the next
     std::uint64_t metadataSliceBytes = 0;
     bool tiled = false;  ///< stored in 16 KiB tiles
