@@ -133,7 +133,7 @@ private:
         std::uint8_t packed[traits.rawBytes() + 8] = {}, stored[kPositions * traits.bytes];
         std::memcpy(packed, payload, traits.rawBytes());
         BitReader stream(packed);
-        for (std::size_t at = 0; at < sizeof stored; at += 8) {
+        for (std::size_t at = 0; at < sizeof stored; at += Cells<F>::bytes) {
             Stream::takeCell(stream, stored + at, Stream::kCell);
         }
         Samples<F>::copyTo(pixels, order, stored);

@@ -17,13 +17,16 @@ public:
 
     Ref<_TLQFunction> function(platform::FunctionDescription description) {
         const auto name = description.name;
+        // Registers are only filled for programs that do something.
+        if (!description.runs) description.runs = [](platform::gpu::Launch&) {};
         return TLQLibrary::describe(device, {std::move(description)})->newFunctionWithName(name);
     }
 
     void dispatch(const Ref<TLQComputePipelineDescriptor>& descriptor, std::uint64_t options = 0) {
         const auto pipeline =
             device->newComputePipelineStateWithDescriptor(descriptor.get(), options, nullptr);
-        if (!pipeline) return;
+        // Damage may leave no thread to a program.
+        if (!pipeline || pipeline->maxTotalThreadsPerThreadgroup() == 0) return;
         run([&](GantrelTellanCommandBuffer& commands) {
             const auto encoder = platform::cast<GantrelTellanComputeCommandEncoder>(
                 commands.computeCommandEncoderWithDispatchType(TLQDispatchTypeSerial));
@@ -66,12 +69,13 @@ private:
         encode(*commands);
         commands->commit();
         commands->waitUntilCompleted();
-        // Programs may ask for what an application's buffer does not hold; all else is the driver's
-        // own work.
+        // Programs may ask for what an application's buffer does not hold, and damage may make them
+        // nobody's; all else is the driver's own work.
         const auto failure = commands->error();
         if (!failure) return;
         const auto& text = failure->description;
-        for (const auto* read : {"what registers are to hold", "an argument"}) {
+        for (const auto* read :
+             {"what registers are to hold", "an argument", "nobody here does the work"}) {
             if (text.find(read) != text.npos) return;
         }
         std::fprintf(stderr, "%s\n", text.c_str());
