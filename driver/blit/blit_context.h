@@ -17,6 +17,9 @@ struct BlitBuffer {
     std::uint64_t bytesPerRow = 0, bytesPerImage = 0;
 };
 
+/// Whether copies can carry texels from one to the other unchanged, in all planes that both have.
+bool haveEqualTexels(const Texture& destination, const Texture& source);
+
 class BlitContext {
 public:
     explicit BlitContext(BlitCommands& commands) : _commands(commands) {}

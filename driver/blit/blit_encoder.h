@@ -16,6 +16,10 @@
 class ZarnFenworFamilyBlitContext final
     : public Zarn::SparseOperations<Zarn::BlitOperations<Zarn::BlitEncoder>> {
 public:
+    /// Applications may forget to end it: its record is closed all the same.
+    ~ZarnFenworFamilyBlitContext() override {
+        if (_commandBuffer) deferredEndEncoding();
+    }
     bool initWithCommandBuffer(ZarnFenworFamilyCommandBuffer* commandBuffer,
                                TLQBlitPassDescriptor* descriptor);
     void reInitWithCommandBuffer(ZarnFenworFamilyCommandBuffer* commandBuffer) override;

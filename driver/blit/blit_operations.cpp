@@ -20,14 +20,6 @@ BlitMemory memoryOf(GantrelTellanBuffer& buffer, std::uint64_t offset) {
     return {&buffer, buffer.gpuAddress() + offset};
 }
 
-/// Of texels that copies carry from one to the other: all planes that both have.
-bool haveEqualTexels(const Texture& a, const Texture& b) {
-    const auto& one = a.format.planeBytesPerElement;
-    const auto& other = b.format.planeBytesPerElement;
-    const bool isPartOf = a.format.planeCount != b.format.planeCount;  // depth or stencil alone
-    return a.params.sampleCount == b.params.sampleCount && (isPartOf || one[0] == other[0]);
-}
-
 }  // namespace
 
 // ---- What the application names

@@ -32,6 +32,10 @@ void addSparseEncoders(EncoderFactories& factories);
 class ZarnFenworFamilyResourceStateContext final
     : public Zarn::SparseOperations<GantrelTellanResourceStateCommandEncoder> {
 public:
+    /// Applications may forget to end it: its record is closed all the same.
+    ~ZarnFenworFamilyResourceStateContext() override {
+        if (_commandBuffer) endEncoding();
+    }
     bool initWithCommandBuffer(ZarnFenworFamilyCommandBuffer* commandBuffer,
                                TLQResourceStatePassDescriptor* descriptor = nullptr);
     void endEncoding() override;

@@ -13,6 +13,12 @@
 
 class ZarnFenworFamilyComputeContext final : public Zarn::ComputeOperations<Zarn::ComputeEncoder> {
 public:
+    /// Applications may forget to end it: its record is closed all the same.
+    ~ZarnFenworFamilyComputeContext() override {
+        if (!_commandBuffer) return;
+        _impl->endEncoder();
+        deferredEndEncoding();
+    }
     bool initWithCommandBuffer(ZarnFenworFamilyCommandBuffer* commandBuffer,
                                const Zarn::Fenwo::EncoderComputeServiceConfigA& config);
 

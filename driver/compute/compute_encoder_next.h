@@ -14,6 +14,10 @@
 class ZarnFenworFamilyComputeContext_tlqnext final
     : public Zarn::ComputeOperations<Zarn::BlitOperations<Zarn::ComputeEncoderNext>> {
 public:
+    /// Applications may forget to end it: its record is closed all the same.
+    ~ZarnFenworFamilyComputeContext_tlqnext() override {
+        if (_commandBuffer) endEncoding();
+    }
     bool initWithCommandBuffer(ZarnFenworFamilyCommandBuffer_tlqnext* commandBuffer);
     void endEncoding() override;
 

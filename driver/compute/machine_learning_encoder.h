@@ -10,6 +10,10 @@
 
 class ZarnFenworFamilyMLContext final : public GantrelTellan4MachineLearningCommandEncoder {
 public:
+    /// Applications may forget to end it: its record is closed all the same.
+    ~ZarnFenworFamilyMLContext() override {
+        if (_commandBuffer) endEncoding();
+    }
     bool initWithCommandBuffer(ZarnFenworFamilyCommandBuffer_tlqnext* commandBuffer);
 
     void endEncoding() override;

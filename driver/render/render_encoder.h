@@ -10,6 +10,10 @@
 
 class ZarnFenworFamilyRenderContext final : public Zarn::RenderOperations<Zarn::RenderEncoder> {
 public:
+    /// Applications may forget to end it: its record is closed all the same.
+    ~ZarnFenworFamilyRenderContext() override {
+        if (_commandBuffer) deferredEndEncoding(nullptr);
+    }
     bool initWithCommandBuffer(ZarnFenworFamilyCommandBuffer* commandBuffer,
                                TLQRenderPassDescriptor* descriptor);
     void endEncoding() override;

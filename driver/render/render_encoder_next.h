@@ -11,6 +11,10 @@
 class ZarnFenworFamilyRenderContext_tlqnext final
     : public Zarn::RenderOperations<Zarn::RenderEncoderNext> {
 public:
+    /// Applications may forget to end it: its record is closed all the same.
+    ~ZarnFenworFamilyRenderContext_tlqnext() override {
+        if (_commandBuffer) endEncoding();
+    }
     bool initWithCommandBuffer(ZarnFenworFamilyCommandBuffer_tlqnext* commandBuffer,
                                TLQRenderPassDescriptor* descriptor);
     void endEncoding() override;

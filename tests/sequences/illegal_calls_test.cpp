@@ -401,6 +401,24 @@ TEST_F(IllegalCalls, AfterTheEndDoNothing) {
     EXPECT_FALSE(next->error()) << next->error()->description;
 }
 
+TEST_F(IllegalCalls, MayForgetToEnd) {
+    Objects objects;
+    AnyArguments a(objects, 1);
+    const auto commands = objects.queue->commandBuffer();
+    const auto next = objects.device->newCommandBuffer();
+    next->beginCommandBufferWithAllocator(objects.device->newCommandAllocator().get());
+    const auto forget = [](const auto&, const auto&) {};
+    for (int i = 0; i < 30; ++i) {
+        withAnyEncoder(*commands, a, forget);
+        withAnyEncoder(*next, a, forget);
+        EXPECT_FALSE(commands->commandBufferStorage()->segmentOpen);
+        EXPECT_FALSE(next->commandBufferStorage()->segmentOpen);
+    }
+    commands->commit();
+    commands->waitUntilCompleted();
+    EXPECT_FALSE(commands->error()) << commands->error()->description;
+}
+
 // ---- All together
 
 /// Encoders are sometimes used after their end, sometimes forgotten.
