@@ -198,16 +198,21 @@ public:
           _place(sparseLevel(_size, copy.level.slice, copy.level.level)),
           _table(reinterpret_cast<std::uint32_t*>(table)) {}
 
-    void run() {
+    /// False when there was no page for something that was to be written.
+    bool run() {
         if (_copy.direction == CopyDirection::write) mapPages();
         if (isInTail()) return copyTail();
+        bool isComplete = true;
         eachTile([&](std::uint32_t column, std::uint32_t row, const ElementCopy& part) {
             if (auto* page = pageOf(_place.entryOf(column, row))) {
                 part.run(
                     ElementLayout::tiled(_place.tile, _place.level, 0, 0, _size.bytesPerElement),
                     page);
+            } else {
+                isComplete &= _copy.direction == CopyDirection::read;
             }
         });
+        return isComplete;
     }
 
 private:
@@ -245,7 +250,8 @@ private:
     }
 
     /// Level in the tail: element after element, since it may cross pages.
-    void copyTail() {
+    bool copyTail() {
+        bool isComplete = true;
         const auto size = addressingSize(_copy.texture, _copy.level.level, false);
         const auto layout = ElementLayout::twiddled(
             {ceilLog2(size.widthInBlocks), ceilLog2(size.heightInBlocks)}, _size.bytesPerElement);
@@ -255,7 +261,10 @@ private:
                 const auto offset =
                     start + layout.at(_copy.region.x + column, _copy.region.y + row);
                 auto* page = pageOf(_place.firstEntry + offset / _size.pageBytes);
-                if (!page) continue;
+                if (!page) {
+                    isComplete &= _copy.direction == CopyDirection::read;
+                    continue;
+                }
                 auto* place = page + offset % _size.pageBytes;
                 auto* client = _copy.client + row * _copy.pitch + column * _size.bytesPerElement;
                 if (_copy.direction == CopyDirection::read) {
@@ -265,6 +274,7 @@ private:
                 }
             }
         }
+        return isComplete;
     }
 
     /// Gives the pages that a write needs to the entries that have none.
@@ -352,7 +362,8 @@ bool hasElementCopies(const TextureDescription& texture) {
            std::has_single_bit(texture.sampleCount) && texture.sampleCount <= 8;
 }
 
-void copyDepthSlice(const ElementCopy& copy, std::uint32_t depthSlice) {
+/// False when something was lost.
+bool copyDepthSlice(const ElementCopy& copy, std::uint32_t depthSlice) {
     const auto& texture = copy.texture;
     if (texture.hasPageTable && !copy.level.tiled) {
         auto* table =
@@ -360,9 +371,14 @@ void copyDepthSlice(const ElementCopy& copy, std::uint32_t depthSlice) {
         return SparseSlice(copy, table).run();
     }
     auto* memory = copy.level.data + depthSlice * copy.level.sliceBytes;
-    if (copy.level.tiled) return copyTiled(copy, memory);
-    if (texture.layout.order == Order::interchange) return copyInterchange(copy, memory);
-    copyTwiddled(copy, memory);
+    if (copy.level.tiled) {
+        copyTiled(copy, memory);
+    } else if (texture.layout.order == Order::interchange) {
+        copyInterchange(copy, memory);
+    } else {
+        copyTwiddled(copy, memory);
+    }
+    return true;
 }
 
 }  // namespace
@@ -443,11 +459,12 @@ bool copyRegion(const TextureDescription& texture, const LevelMemory& level,
     }
     if (!hasElementCopies(texture)) return false;
     const bool volume = texture.layout.dimension == ZarnHardwareTextureDimension::d3;
+    bool isComplete = true;
     for (std::uint32_t i = 0; i < (volume ? region.depth : 1); ++i) {
-        copyDepthSlice(copy, volume ? region.z + i : 0);
+        isComplete &= copyDepthSlice(copy, volume ? region.z + i : 0);
         copy.client += image.bytesPerImage;
     }
-    return true;
+    return isComplete;
 }
 
 }  // namespace Zarn

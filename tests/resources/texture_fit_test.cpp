@@ -227,6 +227,18 @@ TEST_F(WhatFits, ViewsOfSparseTextures) {
     std::vector<std::uint8_t> read(written.size());
     pixels->getBytes(read.data(), 1024, 0, {{0, 0, 0}, {256, 256, 1}}, 0, 0);
     EXPECT_TRUE(read == written);
+    EXPECT_FALSE(view->heap());
+    EXPECT_EQ(pixels->newTextureViewWithPixelFormat(RGBA8)->heap(), heap.get());
+
+    // The heap has a quarter of these pages.
+    uncompressed->width = uncompressed->height = 1024;
+    const auto large = heap->newTextureWithDescriptor(uncompressed.get());
+    std::string log;
+    platform::setLogSink([&](platform::LogLevel, std::string_view text) { log += text; });
+    const std::vector<std::uint8_t> content(4 << 20, 9);
+    large->replaceRegion({{0, 0, 0}, {1024, 1024, 1}}, 0, 0, content.data(), 4096, 0);
+    platform::setLogSink(nullptr);
+    EXPECT_NE(log.find("not all pixels"), std::string::npos) << log;
 }
 
 TEST_F(WhatFits, BlitViewsOfBlocksHaveAllTilesOfTheirLevel) {

@@ -390,7 +390,7 @@ GantrelTellanResource* ZarnFenworFamilyTexture::backingResource() {
 }
 
 _TLQHeap* ZarnFenworFamilyTexture::heap() const {
-    if (isSparse()) return _sparseHeap.get();
+    if (isSparse()) return _namesHeap ? _sparseHeap.get() : nullptr;
     return GantrelTellanTexture::heap();
 }
 

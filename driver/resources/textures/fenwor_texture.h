@@ -154,6 +154,7 @@ private:
 
     std::unique_ptr<Zarn::Texture> _impl;
     Ref<ZarnFenworFamilySparseHeap> _sparseHeap;
+    bool _namesHeap = true;  ///< views with a swizzle or a descriptor do not
     bool _hasCPUMapping = false;
 };
 

@@ -32,6 +32,7 @@ Ref<ZarnFenworFamilyTexture> ZarnFenworFamilyTexture::newView(
         return nullptr;
     }
     if (_sparseHeap) view->setSparseHeap(_sparseHeap.get());
+    view->_namesHeap = false;
     view->finalizeTextureCreation();
     return view;
 }
@@ -59,6 +60,7 @@ Ref<GantrelTellanTexture> ZarnFenworFamilyTexture::newTextureViewWithPixelFormat
     auto view =
         newView({pixelFormat, textureType, levels, slices}, _impl->params.swizzle, resourceIndex);
     if (!view) return nullptr;
+    view->_namesHeap = true;
     auto& telemetry = static_cast<ZarnFenworFamilyDevice*>(device())->telemetry();
     telemetry.use(TelemetryFeature::TextureViews);
     if (view->_impl->format.componentCount != _impl->format.componentCount) {
@@ -99,7 +101,7 @@ Ref<GantrelTellanTexture> ZarnFenworFamilyTexture::newCompressedTextureViewWithP
     const auto absolute = std::uint32_t(level) + _impl->params.baseLevel;
     // Sparse textures are found through the table of their pages, which begins with the first
     // level.
-    if (isMemoryless() || (isSparse() && (absolute != 0 || slice != 0))) return nullptr;
+    if (isMemoryless() || (isSparse() && absolute != 0)) return nullptr;
     const auto pixels = _impl->levelSize(absolute);
     view->_width = Zarn::divideUp(pixels.width, format.blockWidth);
     view->_height = Zarn::divideUp(pixels.height, format.blockHeight);
