@@ -6,6 +6,10 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "driver/hardware/tile_program_arguments.h"
+
+#include "driver/hardware/tile_program_arguments.h"
+
 namespace Zarn {
 
 /// Slots of the driver's buffers, the same for all stages of a render pass.
@@ -65,7 +69,7 @@ struct FragmentDriverArgumentTable {
     std::uint64_t allOnes = ~0ull;
     std::uint64_t gap008 = 0;
     std::uint64_t values = 0;  ///< address of the program's copy of these words
-    std::array<std::uint64_t, 3> spilledTiles{};
+    SpilledTileMemory spilledTiles;
     std::array<std::uint64_t, slotCount> buffers{}, secondAddresses{};
     std::array<std::array<float, 2>, 8> samplePositions{};  ///< in pixels
     std::array<std::uint32_t, 35> threadgroupOffsets{};
@@ -98,7 +102,7 @@ struct TileDriverArgumentTable {
     std::uint64_t allOnes = ~0ull;
     std::uint64_t gap008 = 0;
     std::uint64_t values = 0;  ///< address of the program's copy of these words
-    std::array<std::uint64_t, 3> spilledTiles{};
+    SpilledTileMemory spilledTiles;
     std::array<std::uint64_t, slotCount> buffers{}, secondAddresses{};
     std::array<std::uint32_t, 35> threadgroupOffsets{1u << 31};
     std::array<std::uint32_t, 257> gap32C{};

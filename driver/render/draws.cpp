@@ -311,18 +311,18 @@ std::vector<TLQRegion> RenderContext::physicalRegions(const TLQRegion& region,
     return {regionIn(0), regionIn(1)};
 }
 
-bool RenderContext::dispatchThreadsPerTile(TileSize threads, const TLQRegion& region,
+bool RenderContext::dispatchThreadsPerTile(TileSize threads, const std::optional<TLQRegion>& region,
                                            std::optional<std::uint32_t> layer) {
     const auto* const pipeline = state.pipeline();
     const auto* const program = pipeline ? pipeline->tile.variant.get() : nullptr;
     const auto count = std::uint64_t(threads.width) * threads.height;
     if (!program || count == 0 || count > program->maximumThreads) return true;
     const auto& geometry = framebuffer.geometry;
-    const bool isWhole = region == TLQRegion{{}, {geometry.width, geometry.height, 1}};
-    if (!isWhole && _patches.isNeeded()) return false;
+    if (region && _patches.isNeeded()) return false;
 
     const TileSize tileSize{geometry.tileWidth, geometry.tileHeight};
-    const auto regions = isWhole ? std::vector{region} : physicalRegions(region, layer);
+    const TLQRegion all{{}, {geometry.width, geometry.height, 1}};
+    const auto regions = region ? physicalRegions(*region, layer) : std::vector{all};
     tile.driver.parameters = {{},
                               divideUp(geometry.width, tileSize.width),
                               divideUp(geometry.height, tileSize.height),
@@ -346,7 +346,9 @@ void RenderContext::runOnTiles(const TileProgramVariant& program, const TileDisp
     }
     tile.use(common, arguments, !_tileTable.table);
     const auto& compressed = _tileTable.compressedTextures(tile);
-    _body->rendering.common.fragmentStores |= (compressed & arguments.texturesWritten).any();
+    const auto& linked = state.pipeline()->tile.linked.state;
+    _body->rendering.common.fragmentStores |= (compressed & arguments.texturesWritten).any() ||
+                                              (linked.hasTextureStores && common.writesCompressed);
 
     drawOnTiles(dispatch, loader.emitTileProgram(program, tile.driver, _tileTable.sources(tile)),
                 framebuffer, common, loader, scissors, _vertexSpill);

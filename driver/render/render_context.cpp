@@ -73,6 +73,8 @@ RenderContext::RenderContext(Device& device, const Configuration& configuration)
     const auto& positions = framebuffer.geometry.samplePositions;
     std::transform(std::begin(positions), std::end(positions),
                    fragment.driver.samplePositions.begin(), inPixels);
+    fragment.driver.spilledTiles = tile.driver.spilledTiles =
+        framebuffer.backgroundDriverArguments().spilled;
     share(_backgroundObjects);
     share(_endsOfTile);
     device.runtimeDevice.telemetry().use(TelemetryFeature::Render);
@@ -401,7 +403,8 @@ void RenderContext::memoryBarrier(std::uint64_t afterStages, std::uint64_t befor
     constexpr auto any = vertexSide | fragmentSide;
     if (!(afterStages & any) || !(beforeStages & any)) return;
     if (afterStages & fragmentSide) {
-        if (!restartRenderPass(splitByBarrier)) {
+        // Without a draw before it, there is nothing to wait for.
+        if (!restartRenderPass(splitByBarrier) && _recordHasDrawn) {
             common.commandBuffer.fail("A barrier stands in a render pass that cannot be split");
         }
     } else if (afterStages & beforeStages & TLQRenderStagesVertex) {

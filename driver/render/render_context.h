@@ -106,10 +106,12 @@ public:
                                const DrawInMemory& numbers);
     bool hasDrawn() const { return _hasDrawn; }
 
-    /// Runs the pipeline's tile function with so many threads on every tile that the region
-    /// touches, in one layer of the targets or in all. Nothing runs when there are too many
-    /// threads, or when the pipeline has none. False where the region cannot be told.
-    [[nodiscard]] bool dispatchThreadsPerTile(TileSize threads, const TLQRegion& region,
+    /// Runs the pipeline's tile function with so many threads on every tile that the region of the
+    /// screen touches, or on all of them, in one layer of the targets or in all. Nothing runs when
+    /// there are too many threads, or when the pipeline has none. False where the region cannot be
+    /// told.
+    [[nodiscard]] bool dispatchThreadsPerTile(TileSize threads,
+                                              const std::optional<TLQRegion>& region,
                                               std::optional<std::uint32_t> layer);
 
     // ---- Order. Stages are the API's render stages.

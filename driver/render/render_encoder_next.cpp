@@ -33,6 +33,7 @@ void ZarnFenworFamilyRenderContext_tlqnext::setArgumentTable(_TLQ4ArgumentTable*
     if (!isOpen()) return;
     if (stages & TLQRenderStagesVertex) _vertexTable = table;
     if (stages & TLQRenderStagesFragment) _fragmentTable = table;
+    if (stages & TLQRenderStagesTile) _tileTable = table;
     _impl->setArgumentTable(static_cast<ZarnFenworFamilyArgumentTable_tlqnext*>(table), stages);
 }
 

@@ -79,5 +79,5 @@ private:
         return {address, length + address % 4, type};
     }
 
-    Ref<_TLQ4ArgumentTable> _vertexTable, _fragmentTable;
+    Ref<_TLQ4ArgumentTable> _vertexTable, _fragmentTable, _tileTable;
 };

@@ -62,14 +62,8 @@ void RenderOperations<Encoder>::endPass() {
 // ---- Programs on tiles
 
 template <class Encoder>
-void RenderOperations<Encoder>::dispatchThreadsPerTile(TLQSize threads) {
-    if (!isOpen()) return;
-    const auto& geometry = _framebuffer->geometry;
-    dispatchOnTiles(threads, {{}, {geometry.width, geometry.height, 1}}, {});
-}
-
-template <class Encoder>
-void RenderOperations<Encoder>::dispatchOnTiles(TLQSize threads, const TLQRegion& region,
+void RenderOperations<Encoder>::dispatchOnTiles(TLQSize threads,
+                                                const std::optional<TLQRegion>& region,
                                                 std::optional<std::uint32_t> layer) {
     if (!isOpen()) return;
     const TileSize ofTile{drawCount(threads.width), drawCount(threads.height)};

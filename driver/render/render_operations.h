@@ -44,7 +44,7 @@ public:
 
     // ---- Programs on tiles
 
-    void dispatchThreadsPerTile(TLQSize threads) override;
+    void dispatchThreadsPerTile(TLQSize threads) override { dispatchOnTiles(threads, {}, {}); }
     void dispatchThreadsPerTile(TLQSize threads, TLQRegion region) override {
         dispatchOnTiles(threads, region, {});
     }
@@ -152,7 +152,7 @@ protected:
     Recycled<RenderContext> _impl{nullptr, {nullptr}};
 
 private:
-    void dispatchOnTiles(TLQSize threads, const TLQRegion& region,
+    void dispatchOnTiles(TLQSize threads, const std::optional<TLQRegion>& region,
                          std::optional<std::uint32_t> layer);
     /// Of viewports and scissors; one is always there.
     bool hasPlaces(std::uint64_t count, const char* method = __builtin_FUNCTION()) const;

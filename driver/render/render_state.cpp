@@ -156,7 +156,7 @@ StatelessPipelineMetadata RenderState::statelessMetadata() const {
     if (program.statelessPSO) {
         const auto& values = _context.fragment.driver;
         metadata.blendColor = values.blendColor;
-        metadata.spilledTiles = values.spilledTiles;
+        metadata.spilledTiles = std::bit_cast<std::array<std::uint64_t, 3>>(values.spilledTiles);
     }
     return metadata;
 }

@@ -143,9 +143,12 @@ TEST_F(RenderEncoders, KeepPassesWholeThatNothingCanStore) {
     descriptor->usage = TLQTextureUsageRenderTarget;
     descriptor->resourceOptions = TLQResourceOptionsStorageModeMemoryless;
     pass->colorAttachments[1].texture = device->newTextureWithDescriptor(descriptor.get());
+    const auto shapes = pipeline();
     for (const bool byBarrier : {false, true}) {
         const auto commands = queue->commandBuffer();
         const auto encoder = commands->renderCommandEncoderWithDescriptor(pass.get());
+        encoder->setRenderPipelineState(shapes.get());
+        encoder->drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
         if (byBarrier) {
             encoder->memoryBarrierWithScope(1, TLQRenderStagesFragment, TLQRenderStagesVertex);
         } else {
