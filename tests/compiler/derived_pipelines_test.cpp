@@ -2,7 +2,6 @@
 #include <atomic>
 #include <bit>
 #include <cstring>
-#include <regex>
 #include <thread>
 
 #include "driver/compiler/render_pipeline.h"
@@ -89,10 +88,9 @@ protected:
     }
     /// Those of the pipeline that the first draw sends.
     static RasterStateWords rasterWords(const std::string& text) {
-        const std::regex block("state of 5 words at ([0-9a-f]+)");
-        for (std::sregex_iterator found(text.begin(), text.end(), block), end; found != end;
-             ++found) {
-            const auto address = std::stoull((*found)[1], nullptr, 16);
+        const std::string block = "state of 5 words at ";
+        for (auto at = text.find(block); at != text.npos; at = text.find(block, at + 1)) {
+            const auto address = std::stoull(text.substr(at + block.size(), 16), nullptr, 16);
             RasterStateWords words;
             std::array<std::uint32_t, sizeof words / 4> raw;
             std::memcpy(raw.data(), platform::gpu::arena().cpu(address, sizeof raw), sizeof raw);
