@@ -48,6 +48,12 @@ Step computeStep(std::uint32_t first) {
     return {};
 }
 
+/// Launches of programs with all 256 uniform registers, and nothing else to load, begin with an
+/// empty word too. The next one names the program.
+bool isPlainLaunch(const std::uint8_t* words) {
+    return words && read<std::uint32_t>(words) == 0 && read<std::uint32_t>(words + 4) != 0;
+}
+
 Step renderStep(std::uint32_t first) {
     using namespace Zarn;
     if (first == 0) return {};
@@ -102,7 +108,10 @@ std::uint64_t followStream(StreamKind kind, std::uint64_t start, const StreamVis
         const auto* first = memory.cpu(address, 4);
         if (!first) return fault(address, "the stream leaves GPU memory before its end");
         StreamItem item{address, 4, first};
-        const auto [size, flow] = step(item.word());
+        auto [size, flow] = step(item.word());
+        if (kind == StreamKind::compute && isPlainLaunch(memory.cpu(address, 8))) {
+            size = sizeof(Zarn::DirectLaunch);
+        }
         if (size == 0) return fault(address, formatted("unknown stream word %08x", item.word()));
         if (!memory.cpu(address, size)) return fault(address, "the item is cut off");
         item.size = size;
