@@ -178,7 +178,7 @@ void Encoder::buildAccelerationStructure(Structure* structure,
     if (!canEncode(__func__)) return;
     const auto* const reason = Zarn::addBuild(
         *_stream, _batches, {structure, descriptor, scratchBuffer, scratchBufferOffset});
-    if (reason) refuse(__func__, reason);
+    if (reason) fail(__func__, reason);
 }
 
 /// Needs no scratch memory of the application's.
@@ -196,8 +196,8 @@ void Encoder::refitAccelerationStructure(Structure* structure,
                                          Structure* destination, GantrelTellanBuffer*,
                                          std::uint64_t, std::uint64_t options) {
     if (!canEncode(__func__)) return;
-    if (!descriptor) return refuse(__func__, "Something that is needed is missing");
-    if (!Zarn::isUniform(*descriptor)) return refuse(__func__, Zarn::mixedGeometries);
+    if (!descriptor) return fail(__func__, "Something that is needed is missing");
+    if (!Zarn::isUniform(*descriptor)) return fail(__func__, Zarn::mixedGeometries);
     auto* const target = destination ? destination : structure;
     if (!use(memoryOf(structure), memoryOf(target), __func__)) return;
     auto refit = prepareRefit(*_stream, {structure, descriptor, target, options});
@@ -208,15 +208,10 @@ void Encoder::refitAccelerationStructure(Structure* structure,
 
 // ---- Copies
 
-void Encoder::refuse(const char* method, const char* reason) {
-    TLQReportFailure(0, method, "%s", reason);
-    _commandBuffer->setError(platform::make<TLQError>("ZarnSubmission", 1, reason));
-}
-
 bool Encoder::use(GantrelTellanBuffer* read, GantrelTellanBuffer* written, const char* method) {
     if (!canEncode(method)) return false;
     if (!read || !written) {
-        refuse(method, "Something that is needed is missing");
+        fail(method, "Something that is needed is missing");
         return false;
     }
     _stream->use(read, BuilderStream::reads);

@@ -105,8 +105,6 @@ private:
     void encodeBatch(Zarn::DeferredBatch& batch);
     /// Between two batches everything waits for everything.
     void encodeBoundary();
-    /// A command that cannot be encoded: a report, and an error of the command buffer.
-    void refuse(const char* method, const char* reason);
     /// False when one of them is missing.
     bool use(GantrelTellanBuffer* read, GantrelTellanBuffer* written, const char* method);
     /// For a command that does not wait.

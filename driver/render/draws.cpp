@@ -289,11 +289,25 @@ void RenderContext::drawIndexedPrimitives(std::uint64_t type, const IndexBuffer&
 
 // ---- Programs on tiles
 
+namespace {
+
+/// Applications may name more than there is.
+TLQRegion clip(const TLQRegion& region, std::uint64_t width, std::uint64_t height) {
+    const auto x = std::min(region.origin.x, width), y = std::min(region.origin.y, height);
+    return {{x, y, 0},
+            {std::min(region.size.width, width - x), std::min(region.size.height, height - y), 1}};
+}
+
+}  // namespace
+
 /// Where the region lies in the targets: somewhere else in each layer of a rate map.
-std::vector<TLQRegion> RenderContext::physicalRegions(const TLQRegion& region,
+std::vector<TLQRegion> RenderContext::physicalRegions(const TLQRegion& asked,
                                                       std::optional<std::uint32_t> layer) const {
     const auto* const map = framebuffer.config.rateMap;
-    if (!map || !map->screenWidth()) return {region};
+    if (!map || !map->screenWidth()) {
+        return {clip(asked, framebuffer.geometry.width, framebuffer.geometry.height)};
+    }
+    const auto region = clip(asked, map->screenWidth(), map->screenHeight());
     const auto end = [](float edge) {
         const auto whole = std::floor(edge);
         return std::uint64_t(edge - whole == 0.5f ? whole : std::ceil(edge));
@@ -328,7 +342,8 @@ bool RenderContext::dispatchThreadsPerTile(TileSize threads, const std::optional
                               divideUp(geometry.height, tileSize.height),
                               threads.width,
                               threads.height};
-    runOnTiles(*program, {tileSize, threads, regions, layer});
+    const TileDispatch dispatch(tileSize, threads, regions, layer);
+    if (dispatch.rectangles != 0) runOnTiles(*program, dispatch);
     return true;
 }
 

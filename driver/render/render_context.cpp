@@ -405,7 +405,7 @@ void RenderContext::memoryBarrier(std::uint64_t afterStages, std::uint64_t befor
     if (afterStages & fragmentSide) {
         // Without a draw before it, there is nothing to wait for.
         if (!restartRenderPass(splitByBarrier) && _recordHasDrawn) {
-            common.commandBuffer.fail("A barrier stands in a render pass that cannot be split");
+            common.commandBuffer.owner->fail("memoryBarrier", "The render pass cannot be split");
         }
     } else if (afterStages & beforeStages & TLQRenderStagesVertex) {
         synchronise(renderBarriers::betweenVertices);

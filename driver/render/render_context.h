@@ -165,7 +165,7 @@ private:
     template <class Programs>
     void share(const Programs& programs);
     void describePass();
-    std::vector<TLQRegion> physicalRegions(const TLQRegion& region,
+    std::vector<TLQRegion> physicalRegions(const TLQRegion& asked,
                                            std::optional<std::uint32_t> layer) const;
     void runOnTiles(const TileProgramVariant& program, const TileDispatch& dispatch);
     void storeInSoftware();

@@ -208,7 +208,7 @@ void ZarnFenworFamilyRenderContext::barrierAfterQueueStages(std::uint64_t after,
 
 void ZarnFenworFamilyRenderContext::insertSplit() {
     if (!isOpen() || _impl->restartRenderPass(Zarn::RenderContext::splitByApplication)) return;
-    _impl->common.commandBuffer.fail("The render pass cannot be split");
+    fail(__func__, "The render pass cannot be split");
 }
 
 void ZarnFenworFamilyRenderContext::addSplitHandler(SplitHandler handler) {

@@ -65,11 +65,14 @@ template <class Encoder>
 void RenderOperations<Encoder>::dispatchOnTiles(TLQSize threads,
                                                 const std::optional<TLQRegion>& region,
                                                 std::optional<std::uint32_t> layer) {
-    if (!isOpen()) return;
+    constexpr char method[] = "dispatchThreadsPerTile";
+    if (!isOpen(method)) return;
+    if (layer && *layer >= _framebuffer->geometry.layerCount) {
+        return this->fail(method, "There is no such layer");
+    }
     const TileSize ofTile{drawCount(threads.width), drawCount(threads.height)};
     if (!_impl->dispatchThreadsPerTile(ofTile, region, layer)) {
-        _impl->common.commandBuffer.fail(
-            "Regions of tiles are not supported under a rate map that may change");
+        this->fail(method, "Regions are not supported under a rate map that may change");
     }
 }
 
@@ -80,7 +83,7 @@ void RenderOperations<Encoder>::setThreadgroupMemoryLength(std::uint64_t, std::u
     constexpr std::uint32_t isThreadgroupMemory = 1u << 31;
     auto& tile = _impl->tile.driver.threadgroupOffsets;
     if (index >= tile.size() || offset >= isThreadgroupMemory) {
-        return _impl->common.commandBuffer.fail("There is no such threadgroup memory");
+        return this->fail(__func__, "There is no such threadgroup memory");
     }
     tile[index] = _impl->fragment.driver.threadgroupOffsets[index] =
         std::uint32_t(offset) | isThreadgroupMemory;

@@ -20,6 +20,7 @@ struct TileSpan {
 };
 TileSpan tilesOf(std::uint64_t origin, std::uint64_t size, std::uint32_t tile) {
     const auto first = std::uint32_t(origin / tile);
+    if (size == 0) return {first, 0};
     return {first, std::uint32_t(divideUp(origin + size, tile)) - first};
 }
 
@@ -46,7 +47,8 @@ TileDispatch::TileDispatch(TileSize tile, TileSize threads, std::span<const TLQR
             float((fillsTiles ? double(x.count) * tile.width : threads.width) - margin);
         arguments.extentY[i] =
             float((fillsTiles ? double(y.count) * tile.height : threads.height) - margin);
-        rectangles = std::max(rectangles, fillsTiles ? 1 : x.count * y.count);
+        rectangles = std::max(rectangles,
+                              fillsTiles ? std::uint32_t(x.count && y.count) : x.count * y.count);
     }
     program.set<TileDispatchWord::TwoRegions>(regions.size() > 1)
         .set<TileDispatchWord::OneLayer>(layer.has_value());

@@ -400,8 +400,9 @@ TEST_F(PlayedPasses, TileFunctionsWorkOnTheTile) {
         encoder.setTileBuffer(numbers.get(), 4 * 7, 2);
         encoder.dispatchThreadsPerTile({encoder.tileWidth(), encoder.tileHeight(), 1});
         encoder.dispatchThreadsPerTile({64, 64, 1});  // more than a threadgroup can have
+        encoder.dispatchThreadsPerTile({8, 8, 1}, {{100, 0, 0}, {20, 20, 1}});  // behind the target
         encoder.setTileBufferOffset(4 * 9, 2);
-        encoder.dispatchThreadsPerTile({8, 8, 1}, {{40, 0, 0}, {20, 20, 1}});
+        encoder.dispatchThreadsPerTile({8, 8, 1}, {{40, 0, 0}, {~0ull, 20, 1}});
         encoder.setRenderPipelineState(shapes.get());
         encoder.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
     });
