@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cstring>
 
-#include "driver/blit/fast_clear.h"
 #include "driver/blit/hardware_launch.h"
 #include "driver/compiler/compute_pipeline.h"
 #include "driver/compiler/driver_pipelines.h"
@@ -11,6 +10,7 @@
 #include "driver/compute/compute_context.h"
 #include "driver/device/device.h"
 #include "driver/programs/compute_variant.h"
+#include "driver/resources/textures/fast_clear.h"
 #include "platform/gantrel/command_queue.h"
 #include "platform/gantrel/command_storage.h"
 
@@ -427,9 +427,7 @@ void BlitDispatchContext::clearMacroblocks(const FastClear& clear, const Macrobl
     const auto run = [&](FastClearWord program, const BlitMemory& memory, std::uint32_t columns) {
         tables.arguments.buffers[1] = memory.address;
         tables.setThreads({columns, area.rows, 1}, {groupSide, 1, 1});
-        launch(_common.device.driverPipelines->hardwareFastClear(
-                   program.set<FastClearWord::Compute>()),
-               tables);
+        launch(_common.device.driverPipelines->hardwareFastClear(program), tables);
     };
     run(FastClearWord{}.set<FastClearWord::Metadata>(), metadata,
         area.columns * clear.headersPerBlock);

@@ -3,9 +3,9 @@
 #include <vector>
 
 #include "driver/blit/blit_context.h"
-#include "driver/blit/fast_clear.h"
 #include "driver/common/bits.h"
 #include "driver/resources/textures/compression_metadata.h"
+#include "driver/resources/textures/fast_clear.h"
 #include "driver/resources/textures/fenwor_texture.h"
 
 namespace Zarn {

@@ -3,13 +3,13 @@
 #include <algorithm>
 
 #include "driver/blit/blit_launch.h"
-#include "driver/blit/fast_clear.h"
 #include "driver/blit/tensor_copy.h"
 #include "driver/compiler/compute_pipeline.h"
 #include "driver/compiler/driver_pipelines.h"
 #include "driver/compute/compute_context.h"
 #include "driver/device/device.h"
 #include "driver/programs/compute_variant.h"
+#include "driver/resources/textures/fast_clear.h"
 #include "platform/gantrel/command_storage.h"
 
 namespace Zarn {
@@ -294,7 +294,7 @@ void QSLBlitDispatchContext::clearMacroblocks(const FastClear& clear, const Macr
     auto& pipelines = *_context.common.device.driverPipelines;
     const auto run = [&](FastClearWord program, const BlitMemory& memory, std::uint32_t columns) {
         bindBuffer(Slots::destinationBuffer, memory, usageRead | usageWrite);
-        launch(pipelines.fastClear(program.set<FastClearWord::Compute>()), {columns, area.rows, 1},
+        launch(pipelines.fastClear(program), {columns, area.rows, 1},
                {std::min(columns, groupSide), std::min(area.rows, groupSide), 1});
     };
     run(FastClearWord{}.set<FastClearWord::Metadata>(), metadata,

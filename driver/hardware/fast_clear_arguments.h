@@ -11,10 +11,10 @@ namespace Zarn {
 
 /// The state word of their keys.
 struct FastClearWord : Word<FastClearWord> {
-    struct Compute : Flag<1> {};   ///< runs as a compute kernel
+    struct Always : Constant<1, 1, 1> {};
     struct Metadata : Flag<2> {};  ///< writes headers; then there is no texel size
     struct TexelSize : Field<3, 8> {};
-    using Fields = FieldList<Compute, Metadata, TexelSize>;
+    using Fields = FieldList<Always, Metadata, TexelSize>;
 };
 
 struct FastClearArguments {

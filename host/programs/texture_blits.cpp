@@ -312,7 +312,6 @@ void describeTextureBlits() {
     describeDriverProgram(kindBlitCompute, std::nullopt, std::move(hardware));
 
     const auto clear = [](FastClearWord state, std::function<void(Launch&)> runs) {
-        state.set<FastClearWord::Compute>();
         describeDriverProgram(kindFastClear, state.raw(),
                               {.name = "fast clear " + std::to_string(state.raw()),
                                .buffers = {0, 1},

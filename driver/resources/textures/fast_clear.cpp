@@ -1,4 +1,4 @@
-#include "driver/blit/fast_clear.h"
+#include "driver/resources/textures/fast_clear.h"
 
 #include <algorithm>
 #include <cstring>
