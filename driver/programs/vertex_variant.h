@@ -58,8 +58,9 @@ public:
 
     /// Of functions that run behind the tessellator.
     struct PostTessellation {
-        std::int32_t patchKind = 0;  ///< 0: triangles, 1: quadrangles
-        std::int32_t value = 0, mode = 0;
+        std::int32_t patchKind = 0;   ///< 0: triangles, 1: quadrangles
+        std::int32_t factorStep = 0;  ///< of the factors: 2 and 3 step per instance
+        std::int32_t mode = 0;        ///< 0 for ordinary functions
         bool flag = false;
     } postTessellation;
 

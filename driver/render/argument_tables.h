@@ -53,6 +53,7 @@ struct VertexDriverArgumentTable {
     std::uint64_t meshDraw = 0, meshState = 0;  ///< of emulated geometry
     std::array<std::uint64_t, slotCount> buffers{}, secondAddresses{};
     float tessellationScale = 1;
+    enum FixedFunction : std::size_t { hasPatchIndices = 3, controlPoints = 12 };
     std::array<std::uint32_t, 17> fixedFunction{};
     std::uint32_t viewCount = 1, viewMask = 1;  ///< of vertex amplification
     std::uint32_t instanceFactors = 0;          ///< tessellation factors of an instance

@@ -16,7 +16,7 @@
 namespace Zarn {
 namespace {
 
-constexpr std::uint32_t vertexReads = 1, numbersFromMemory = 65;
+constexpr std::uint32_t numbersFromMemory = 65;
 
 }  // namespace
 
@@ -161,16 +161,19 @@ void RenderContext::useDrawResource(GantrelTellanResource* resource, std::uint32
     common.useResourceCommon(*resource, usage, usage);
 }
 
+void RenderContext::useNumbers(const DrawInMemory& numbers) {
+    useDrawResource(numbers.resource, numbersFromMemory, _lastNumbers);
+}
+
 // ---- Draws
 
-bool RenderContext::beginDraw(std::uint64_t type, bool indexed) {
+bool RenderContext::beginDraw(std::uint64_t type) {
     const auto* const pipeline = state.pipeline();
     if (!pipeline || !pipeline->vertex.variant || type > TLQPrimitiveTypeTriangleStrip) {
         common.commandBuffer.owner->fail(
             "draw", pipeline ? "There are no such primitives" : "There is no pipeline");
         return false;
     }
-    state.setIndexed(indexed);
     state.choosePrimitives(type);
     makeRoom();
     restoreState(_patches.makeRoom());
@@ -203,8 +206,7 @@ void RenderContext::bindDrawParameters(const DrawInMemory& numbers, bool indexed
     vertex.setAddress(RenderSlot::baseInstance, first + 4, numbers.resource);
 }
 
-template <class Draw>
-void RenderContext::finishDraw(const Draw& draw) {
+void RenderContext::sendDrawState() {
     _vertexTable.noticeChanges(vertex);
     _fragmentTable.noticeChanges(fragment);
     bindDeviceTables();
@@ -213,24 +215,35 @@ void RenderContext::finishDraw(const Draw& draw) {
     makeProgramsResident();
     useBindings();
     state.emit();
-    common.buffers.writeStream(poolRenderStream, draw);
+}
+
+void RenderContext::countDraw() {
     common.barriers.workKindA |=
         std::uint32_t(WorkStage::vertex) | std::uint32_t(WorkStage::fragment);
     _hasDrawn = _recordHasDrawn = true;
     ++common.batches;
 }
 
+template <class Draw>
+void RenderContext::finishDraw(const Draw& draw) {
+    sendDrawState();
+    common.buffers.writeStream(poolRenderStream, draw);
+    countDraw();
+}
+
 void RenderContext::drawPrimitives(std::uint64_t type, std::uint32_t firstVertex,
                                    std::uint32_t vertexCount, std::uint32_t instanceCount,
                                    std::uint32_t baseInstance) {
-    if (!beginDraw(type, false)) return;
+    if (!beginDraw(type)) return;
+    state.setIndexed(false);
     bindDrawParameters(firstVertex, baseInstance);
     finishDraw(PrimitiveDraw{DrawWord::direct(type), vertexCount, instanceCount, firstVertex});
 }
 
 void RenderContext::drawPrimitives(std::uint64_t type, const DrawInMemory& numbers) {
-    if (!beginDraw(type, false)) return;
-    useDrawResource(numbers.resource, numbersFromMemory, _lastNumbers);
+    if (!beginDraw(type)) return;
+    state.setIndexed(false);
+    useNumbers(numbers);
     bindDrawParameters(numbers, false);
     common.device.runtimeDevice.telemetry().use(TelemetryFeature::IndirectDraw);
     finishDraw(PrimitiveDrawFromMemory{DrawWord::fromMemory(type),
@@ -256,8 +269,9 @@ DrawWord RenderContext::indexedWord(DrawWord word, std::uint64_t type,
 void RenderContext::drawIndexedPrimitives(std::uint64_t type, const IndexBuffer& indices,
                                           std::uint32_t indexCount, std::uint32_t instanceCount,
                                           std::int32_t baseVertex, std::uint32_t baseInstance) {
-    if (!beginDraw(type, true)) return;
-    useDrawResource(indices.resource, vertexReads, _lastIndices);
+    if (!beginDraw(type)) return;
+    state.setIndexed(true);
+    useDrawResource(indices.resource, vertexStage.readUsage, _lastIndices);
     bindDrawParameters(std::uint32_t(baseVertex), baseInstance);
     struct {
         RestartIndexUpdate restart;
@@ -271,9 +285,10 @@ void RenderContext::drawIndexedPrimitives(std::uint64_t type, const IndexBuffer&
 
 void RenderContext::drawIndexedPrimitives(std::uint64_t type, const IndexBuffer& indices,
                                           const DrawInMemory& numbers) {
-    if (!beginDraw(type, true)) return;
-    useDrawResource(indices.resource, vertexReads, _lastIndices);
-    useDrawResource(numbers.resource, numbersFromMemory, _lastNumbers);
+    if (!beginDraw(type)) return;
+    state.setIndexed(true);
+    useDrawResource(indices.resource, vertexStage.readUsage, _lastIndices);
+    useNumbers(numbers);
     bindDrawParameters(numbers, true);
     common.device.runtimeDevice.telemetry().use(TelemetryFeature::IndirectDraw);
     struct {

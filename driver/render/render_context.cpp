@@ -105,6 +105,7 @@ void RenderContext::beginRenderPass() {
     _residentPipeline = nullptr;
     _statelessMetadata.reset();
     _lastIndices = _lastNumbers = nullptr;
+    tessellation.forgetRecord();
     _deviceTables.forget();
     vertex.forgetResidency();
     fragment.forgetResidency();

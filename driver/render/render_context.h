@@ -21,6 +21,7 @@
 #include "driver/render/render_bindings.h"
 #include "driver/render/render_state.h"
 #include "driver/render/state_loader.h"
+#include "driver/render/tessellation.h"
 #include "driver/render/tile_programs.h"
 #include "driver/resources/counters.h"
 #include "driver/submission/context_common.h"
@@ -84,6 +85,7 @@ public:
     FragmentBindings fragment;
     TileBindings tile;
     RenderState state;
+    Tessellation tessellation;
     RenderUSCStateLoader loader;
     ScissorTable scissors;
     DepthBiasTable depthBiases;
@@ -104,6 +106,10 @@ public:
                                std::int32_t baseVertex = 0, std::uint32_t baseInstance = 0);
     void drawIndexedPrimitives(std::uint64_t type, const IndexBuffer& indices,
                                const DrawInMemory& numbers);
+    void setTessellationFactors(const BufferPlace& factors, std::uint32_t instanceStride);
+    void drawPatches(const Patches& patches, std::uint32_t firstPatch, std::uint32_t patchCount,
+                     std::uint32_t instanceCount, std::uint32_t baseInstance);
+    void drawPatches(const Patches& patches, const DrawInMemory& numbers);
     bool hasDrawn() const { return _hasDrawn; }
 
     /// Runs the pipeline's tile function with so many threads on every tile that the region of the
@@ -177,7 +183,13 @@ private:
     enum class FollowUp : std::uint8_t { resolve, depthCopy };
     void encodeFollowUp(const std::string& label, FollowUp work);
 
-    bool beginDraw(std::uint64_t type, bool indexed);
+    bool beginDraw(std::uint64_t type);
+    bool beginPatches(const Patches& patches);
+    template <class Draw>
+    void finishPatches(Draw draw);
+    /// Everything that comes before the draw itself.
+    void sendDrawState();
+    void countDraw();
     template <class Draw>
     void finishDraw(const Draw& draw);
     bool readsDrawParameters() const;
@@ -185,6 +197,7 @@ private:
     void bindDrawParameters(const DrawInMemory& numbers, bool indexed);
     void useDrawResource(GantrelTellanResource* resource, std::uint32_t usage,
                          const GantrelTellanResource*& last);
+    void useNumbers(const DrawInMemory& numbers);
     DrawWord indexedWord(DrawWord word, std::uint64_t type, const IndexBuffer& indices) const;
 
     void beginDriverDraws();

@@ -79,6 +79,33 @@ void ZarnFenworFamilyRenderContext::drawIndexedPrimitivesIndirectBuffer(
         {indirectBuffer->gpuAddress() + indirectBufferOffset, indirectBuffer});
 }
 
+void ZarnFenworFamilyRenderContext::drawIndexedPatches(
+    std::uint64_t controlPoints, std::uint64_t patchStart, std::uint64_t patchCount,
+    GantrelTellanBuffer* patchIndexBuffer, std::uint64_t patchIndexBufferOffset,
+    GantrelTellanBuffer* controlPointIndexBuffer, std::uint64_t controlPointIndexBufferOffset,
+    std::uint64_t instanceCount, std::uint64_t baseInstance) {
+    if (!isOpen()) return;
+    _impl->drawPatches({Zarn::drawCount(controlPoints),
+                        {patchIndexBuffer, patchIndexBufferOffset},
+                        {controlPointIndexBuffer, controlPointIndexBufferOffset}},
+                       Zarn::drawCount(patchStart), Zarn::drawCount(patchCount),
+                       Zarn::drawCount(instanceCount), Zarn::drawCount(baseInstance));
+}
+
+void ZarnFenworFamilyRenderContext::drawIndexedPatches(std::uint64_t controlPoints,
+                                                       GantrelTellanBuffer* patchIndexBuffer,
+                                                       std::uint64_t patchIndexBufferOffset,
+                                                       GantrelTellanBuffer* controlPointIndexBuffer,
+                                                       std::uint64_t controlPointIndexBufferOffset,
+                                                       GantrelTellanBuffer* indirectBuffer,
+                                                       std::uint64_t indirectBufferOffset) {
+    if (!isOpen() || !reaches(indirectBuffer, indirectBufferOffset, drawBytes)) return;
+    _impl->drawPatches({Zarn::drawCount(controlPoints),
+                        {patchIndexBuffer, patchIndexBufferOffset},
+                        {controlPointIndexBuffer, controlPointIndexBufferOffset}},
+                       {indirectBuffer->gpuAddress() + indirectBufferOffset, indirectBuffer});
+}
+
 // ---- Residency
 
 namespace {

@@ -45,6 +45,42 @@ public:
                                              GantrelTellanBuffer* indirectBuffer,
                                              std::uint64_t indirectBufferOffset) override;
 
+    // ---- Patches
+
+    void setTessellationFactorBuffer(GantrelTellanBuffer* buffer, std::uint64_t offset,
+                                     std::uint64_t instanceStride) override {
+        if (!isOpen()) return;
+        _impl->setTessellationFactors({buffer, offset}, std::uint32_t(instanceStride));
+    }
+    void setTessellationFactorScale(float scale) override {
+        if (isOpen()) _impl->tessellation.factorScale = scale;
+    }
+    void drawPatches(std::uint64_t controlPoints, std::uint64_t patchStart,
+                     std::uint64_t patchCount, GantrelTellanBuffer* patchIndexBuffer,
+                     std::uint64_t patchIndexBufferOffset, std::uint64_t instanceCount,
+                     std::uint64_t baseInstance) override {
+        drawIndexedPatches(controlPoints, patchStart, patchCount, patchIndexBuffer,
+                           patchIndexBufferOffset, nullptr, 0, instanceCount, baseInstance);
+    }
+    void drawPatches(std::uint64_t controlPoints, GantrelTellanBuffer* patchIndexBuffer,
+                     std::uint64_t patchIndexBufferOffset, GantrelTellanBuffer* indirectBuffer,
+                     std::uint64_t indirectBufferOffset) override {
+        drawIndexedPatches(controlPoints, patchIndexBuffer, patchIndexBufferOffset, nullptr, 0,
+                           indirectBuffer, indirectBufferOffset);
+    }
+    void drawIndexedPatches(std::uint64_t controlPoints, std::uint64_t patchStart,
+                            std::uint64_t patchCount, GantrelTellanBuffer* patchIndexBuffer,
+                            std::uint64_t patchIndexBufferOffset,
+                            GantrelTellanBuffer* controlPointIndexBuffer,
+                            std::uint64_t controlPointIndexBufferOffset,
+                            std::uint64_t instanceCount, std::uint64_t baseInstance) override;
+    void drawIndexedPatches(std::uint64_t controlPoints, GantrelTellanBuffer* patchIndexBuffer,
+                            std::uint64_t patchIndexBufferOffset,
+                            GantrelTellanBuffer* controlPointIndexBuffer,
+                            std::uint64_t controlPointIndexBufferOffset,
+                            GantrelTellanBuffer* indirectBuffer,
+                            std::uint64_t indirectBufferOffset) override;
+
     // ---- Bindings: setVertexBuffer, setFragmentBuffer and so on
 
 #define SETTER(name, parameters, arguments)           \

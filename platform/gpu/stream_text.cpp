@@ -1,5 +1,5 @@
 #include "driver/hardware/compute_words.h"
-#include "driver/hardware/render_words.h"
+#include "driver/hardware/tessellator_words.h"
 #include "platform/gpu/format.h"
 #include "platform/gpu/stream.h"
 
@@ -55,6 +55,22 @@ std::string draw(const StreamItem& item) {
                               : formatted("  %u x %u", item.word(next), item.word(next + 1)));
 }
 
+std::string patches(const StreamItem& item) {
+    const auto factors =
+        formatted(", %u words of factors", unsigned(item.word(item.size / 4 - 1) + 1));
+    if (PatchWordFromMemory::matches(item.word())) {
+        return formatted("patches  arguments at %llx", wide(item.target(2))) + factors;
+    }
+    const auto draw = item.as<PatchDraw>();
+    return formatted("patches  %u x %u", draw.patchCount, draw.instanceCount) + factors;
+}
+
+std::string stateUpdate(const StreamItem& item) {
+    if (item.word() != TessellatorUpdate().update.raw()) return print(item.as<StateUpdate>());
+    const auto update = item.as<TessellatorUpdate>();
+    return print(update.state) + formatted("  scale %x", update.scale);
+}
+
 std::string renderText(const StreamItem& item) {
     switch (RenderItemWord::fromRaw(item.word()).item()) {
         case RenderItem::statePointer:
@@ -62,10 +78,11 @@ std::string renderText(const StreamItem& item) {
                              unsigned(item.as<StatePointer>().get<StatePointer::Words>()),
                              wide(item.target()));
         case RenderItem::stateUpdate:
-            return print(item.as<StateUpdate>());
+            return stateUpdate(item);
         case RenderItem::draw:
-        case RenderItem::patches:
             return draw(item);
+        case RenderItem::patches:
+            return patches(item);
         case RenderItem::barrier:
             return print(item.as<RenderBarrier>());
         case RenderItem::link:

@@ -1,6 +1,7 @@
 #include "tests/sequences/any_arguments.h"
 
 #include "platform/gpu/stand_in.h"
+#include "platform/tellan/reply_image.h"
 #include "platform/tellan/tlq_descriptors.h"
 
 namespace Zarn {
@@ -58,6 +59,15 @@ Objects::Objects() {
         {{.name = "plain", .runs = nothing},
          {.name = "busy", .buffers = {0, 1, 30}, .runs = nothing},
          {.name = "place", .type = TLQFunctionTypeVertex, .buffers = {0, 5}, .runs = nothing},
+         {.name = "bend",
+          .type = TLQFunctionTypeVertex,
+          .buffers = {0, 35, 39, 41, 44},
+          .more =
+              [](platform::ReplyImage& image) {
+                  constexpr std::uint8_t tessellated = 1;
+                  image.metadata("__GPU_LD_MD").table(6).set(5, tessellated);
+              },
+          .runs = nothing},
          {.name = "shade",
           .type = TLQFunctionTypeFragment,
           .buffers = {1},
@@ -69,10 +79,12 @@ Objects::Objects() {
         kernels.push_back(device->newComputePipelineStateWithDescriptor(descriptor.get()));
     }
     const auto descriptor = platform::make<TLQRenderPipelineDescriptor>();
-    descriptor->vertexFunction = library->newFunctionWithName("place");
     descriptor->fragmentFunction = library->newFunctionWithName("shade");
     descriptor->colorAttachments[0].pixelFormat = rgba8;
-    shapes.push_back(device->newRenderPipelineStateWithDescriptor(descriptor.get()));
+    for (const char* name : {"place", "bend"}) {
+        descriptor->vertexFunction = library->newFunctionWithName(name);
+        shapes.push_back(device->newRenderPipelineStateWithDescriptor(descriptor.get()));
+    }
 
     const auto heapDescriptor = platform::make<TLQHeapDescriptor>();
     heapDescriptor->size = 1 << 20;

@@ -19,6 +19,7 @@
 #include "platform/gantrel/render_encoder.h"
 #include "platform/gpu/pass_tiles.h"
 #include "platform/gpu/stand_in.h"
+#include "platform/tellan/reply_image.h"
 #include "platform/tellan/tlq_pipeline_descriptors.h"
 #include "tests/device/new_device.h"
 
@@ -119,6 +120,11 @@ void runPaint(platform::gpu::Launch& launch) {
     }
 }
 
+void isBehindTessellator(platform::ReplyImage& image) {
+    constexpr std::uint8_t tessellated = 1;
+    image.metadata("__GPU_LD_MD").table(6).set(5, tessellated);
+}
+
 /// An application with resources of its own. Several can share a device.
 class Application {
 public:
@@ -151,6 +157,9 @@ private:
     void dispatchPerhaps(GantrelTellanComputeCommandEncoder& encoder);
     template <class Commands>
     void render(Commands& commands);
+    /// In one of the ways that there are: the pixels are the same.
+    template <class Encoder>
+    void drawAnyShape(Encoder& encoder, std::uint64_t format);
 
     // Bindings, as each version of the API has them.
     void bind(GantrelTellanComputeCommandEncoder& encoder, const Memory& memory,
@@ -202,7 +211,10 @@ private:
     std::vector<Memory> _memory;
     std::vector<Image> _images;
     Ref<_TLQComputePipelineState> _mix;
-    std::map<std::uint64_t, Ref<_TLQRenderPipelineState>> _paint;  ///< by format
+    struct Painters {
+        Ref<_TLQRenderPipelineState> primitives, patches;
+    };
+    std::map<std::uint64_t, Painters> _paint;  ///< by format
 };
 
 constexpr std::uint64_t memoryBytes = 16384;
@@ -212,6 +224,10 @@ Application::Application(Ref<ZarnFenworDevice> device, std::uint32_t seed)
     const auto library =
         TLQLibrary::describe(_device, {{.name = "mix", .buffers = {0, 1, 2, 3}, .runs = runMix},
                                        {.name = "place", .type = TLQFunctionTypeVertex},
+                                       {.name = "bend",
+                                        .type = TLQFunctionTypeVertex,
+                                        .buffers = {35, 39},
+                                        .more = isBehindTessellator},
                                        {.name = "paint",
                                         .type = TLQFunctionTypeFragment,
                                         .buffers = {0},
@@ -280,12 +296,15 @@ Application::Application(Ref<ZarnFenworDevice> device, std::uint32_t seed)
             }
         }
         if (!image.isTarget()) continue;
-        auto& pipeline = _paint[image.format];
+        auto& [primitives, patches] = _paint[image.format];
+        if (primitives) continue;
         const auto shapes = platform::make<TLQRenderPipelineDescriptor>();
-        shapes->vertexFunction = library->newFunctionWithName("place");
         shapes->fragmentFunction = library->newFunctionWithName("paint");
         shapes->colorAttachments[0].pixelFormat = image.format;
-        if (!pipeline) pipeline = _device->newRenderPipelineStateWithDescriptor(shapes.get());
+        shapes->vertexFunction = library->newFunctionWithName("place");
+        primitives = _device->newRenderPipelineStateWithDescriptor(shapes.get());
+        shapes->vertexFunction = library->newFunctionWithName("bend");
+        patches = _device->newRenderPipelineStateWithDescriptor(shapes.get());
     }
 }
 
@@ -425,6 +444,21 @@ void Application::dispatchPerhaps(GantrelTellanComputeCommandEncoder& encoder) {
     EXPECT_TRUE(encoder.encodeEndIf());
 }
 
+template <class Encoder>
+void Application::drawAnyShape(Encoder& encoder, std::uint64_t format) {
+    const auto& [primitives, patches] = _paint[format];
+    if constexpr (requires { encoder.setTessellationFactorScale(1); }) {
+        if (below(4) == 0) {
+            steps << "patches\n";
+            encoder.setRenderPipelineState(patches.get());
+            encoder.setTessellationFactorBuffer(anyMemory().buffer.get(), 16 * below(64), 8);
+            return encoder.drawPatches(3, 0, 1 + below(9), nullptr, 0, 1, 0);
+        }
+    }
+    encoder.setRenderPipelineState(primitives.get());
+    encoder.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+}
+
 template <class Commands>
 void Application::render(Commands& commands) {
     auto part = anyPart();
@@ -447,7 +481,6 @@ void Application::render(Commands& commands) {
 
     const auto encoder = commands.renderCommandEncoderWithDescriptor(pass.get());
     ASSERT_TRUE(encoder);
-    encoder->setRenderPipelineState(_paint[image->format].get());
     setTable(*encoder);
     for (auto draws = below(4); draws > 0; --draws) {
         part.x = below(width), part.y = below(height);
@@ -459,7 +492,7 @@ void Application::render(Commands& commands) {
                              std::uint32_t(image->texelBytes),
                              std::uint32_t(_random())};
         bindValue(*encoder, area, 0);
-        encoder->drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+        drawAnyShape(*encoder, image->format);
         for (std::uint64_t y = 0; y < part.height; ++y) {
             auto* const row = part.row(y);
             for (std::uint64_t i = 0; i < part.rowBytes(); ++i) row[i] ^= std::uint8_t(area.value);

@@ -1,0 +1,144 @@
+#include "driver/render/tessellation.h"
+
+#include <iterator>
+
+#include "driver/common/bits.h"
+#include "driver/common/half.h"
+#include "driver/compiler/render_pipeline.h"
+#include "driver/device/device.h"
+#include "driver/device/fenwor_device.h"
+#include "driver/render/render_context.h"
+#include "platform/gantrel/resource.h"
+
+namespace Zarn {
+namespace {
+
+/// Of the values that the driver tells vertex programs, by the flags under which they ask for them.
+constexpr std::uint32_t patchValues = 5, factorValues = 8;
+
+std::uint64_t addressOf(const BufferPlace& place) {
+    return place.buffer ? place.buffer->gpuAddress() + place.offset : 0;
+}
+
+/// Counted from the word in which the place lies.
+std::uint32_t lastWordBehind(const BufferPlace& place) {
+    const auto start = place.offset / 4 * 4, length = place.buffer ? place.buffer->length() : 0;
+    return length > start ? std::uint32_t(divideUp(length - start, 4) - 1) : ~0u;
+}
+
+/// Whoever has factors for each instance finds those of its own behind so many others.
+std::uint32_t factorsOfInstance(const Tessellation& state, const RenderPipeline& pipeline,
+                                std::uint32_t before) {
+    constexpr std::uint32_t perInstance = 2, perPatchAndInstance = 3;
+    constexpr std::uint32_t halfFactors[] = {8, 12};  // bytes, of triangles and of quadrangles
+    const auto& program = pipeline.vertex.variant->postTessellation;
+    const auto step = std::uint32_t(program.factorStep);
+    if (step > perPatchAndInstance) return before;
+    const auto kind = std::size_t(program.patchKind);
+    if (step < perInstance || kind >= std::size(halfFactors)) return 0;
+    return state.instanceStride / (halfFactors[kind] << (pipeline.tessellation.factorFormat != 0));
+}
+
+TessellatorUpdate updateFor(const Tessellation& state, const RenderPipeline& pipeline) {
+    using Word = TessellatorState;
+    constexpr std::uint32_t fractionalOdd = 2;
+    const auto& settings = pipeline.tessellation;
+    const auto& program = pipeline.vertex.variant->postTessellation;
+    return {.state = Word{}
+                         .set<Word::Flag16>(program.flag)
+                         .set<Word::FactorStep>(settings.factorStepFunction)
+                         .set<Word::WholeFactors>(settings.factorFormat)
+                         .set<Word::Quadrangles>(program.patchKind)
+                         .set<Word::LargestFactor>(settings.maxFactor - 1 -
+                                                   (settings.partitionMode == fractionalOdd))
+                         .set<Word::CounterClockwise>(settings.winding)
+                         .set<Word::Partition>(settings.partitionMode),
+            .scale = halfBits(settings.isFactorScaleEnabled ? state.factorScale : 1)};
+}
+
+}  // namespace
+
+void RenderContext::setTessellationFactors(const BufferPlace& factors,
+                                           std::uint32_t instanceStride) {
+    if (factors == tessellation.factors && instanceStride == tessellation.instanceStride) return;
+    tessellation.factors = factors;
+    tessellation.instanceStride = instanceStride;
+    common.keep(factors.buffer);
+    vertex.setBuffer(RenderSlot::tessellationFactors, factors.buffer, factors.offset);
+}
+
+bool RenderContext::beginPatches(const Patches& patches) {
+    if (!beginDraw(TLQPrimitiveTypeTriangle)) return false;
+    const auto& pipeline = *state.pipeline();
+    if (pipeline.vertex.variant->postTessellation.mode == 0) {
+        common.commandBuffer.owner->fail("drawPatches", "The pipeline draws no patches");
+        return false;
+    }
+    common.device.runtimeDevice.telemetry().use(TelemetryFeature::Tessellation);
+    useDrawResource(tessellation.factors.buffer, vertexStage.readUsage, tessellation.residentFactors);
+
+    const auto bind = [&](std::uint32_t slot, const BufferPlace& place) {
+        common.keep(place.buffer);
+        vertex.setBuffer(slot, place.buffer, place.offset);
+    };
+    bind(RenderSlot::controlPointIndices, patches.controlPointIndices);
+    // Programs read there in any case.
+    const BufferPlace anything{tessellation.factors.buffer, 0};
+    bind(RenderSlot::patchIndices, patches.indices.buffer ? patches.indices : anything);
+
+    const auto tell = [&](std::uint32_t& value, std::uint32_t now, std::uint32_t group) {
+        if (value != now) vertex.changes.flags.add(group);
+        value = now;
+    };
+    auto& values = vertex.driver;
+    tell(values.fixedFunction[values.hasPatchIndices], patches.indices.buffer != nullptr,
+         patchValues);
+    tell(values.fixedFunction[values.controlPoints], patches.controlPoints, patchValues);
+    tell(values.instanceFactors,
+         factorsOfInstance(tessellation, pipeline, values.instanceFactors), factorValues);
+    return true;
+}
+
+template <class Draw>
+void RenderContext::finishPatches(Draw draw) {
+    const auto& factors = tessellation.factors;
+    draw.word.template set<AddressHighBits>(addressOf(factors));
+    draw.addressLow = std::uint32_t(addressOf(factors));
+    draw.stride.template set<FactorStride::Bytes>(tessellation.instanceStride);
+    draw.lastWord = lastWordBehind(factors);
+
+    sendDrawState();
+    const auto* const program = state.pipeline()->vertex.variant.get();
+    const auto update = updateFor(tessellation, *state.pipeline());
+    if (program != tessellation.program || update != tessellation.sent) {
+        common.buffers.writeStream(poolRenderStream, update);
+        tessellation.program = program;
+        tessellation.sent = update;
+    }
+    common.buffers.writeStream(poolRenderStream, draw);
+    countDraw();
+}
+
+void RenderContext::drawPatches(const Patches& patches, std::uint32_t firstPatch,
+                                std::uint32_t patchCount, std::uint32_t instanceCount,
+                                std::uint32_t baseInstance) {
+    if (!beginPatches(patches)) return;
+    bindDrawParameters(0, baseInstance);
+    finishPatches(PatchDraw{.word = {},
+                            .patchCount = patchCount,
+                            .instanceCount = instanceCount,
+                            .firstPatch = firstPatch,
+                            .baseInstance = baseInstance,
+                            .stride = {}});
+}
+
+void RenderContext::drawPatches(const Patches& patches, const DrawInMemory& numbers) {
+    if (!beginPatches(patches)) return;
+    useNumbers(numbers);
+    bindDrawParameters(numbers, false);
+    finishPatches(PatchDrawFromMemory{.numbersHigh =
+                                          AddressHigh{}.set<AddressHighBits>(numbers.address),
+                                      .numbersLow = std::uint32_t(numbers.address) / 4 * 4});
+}
+
+}  // namespace Zarn
