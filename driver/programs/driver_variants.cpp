@@ -41,6 +41,8 @@ namespace {
 
 using Argument = DriverArgumentOffset;
 
+/// The number of a value is its place in the table, in words of 32 bits.
+constexpr ValueSource fastClearValues[] = {{22, Argument::program, 1, 0, 2}};
 constexpr ValueSource clearVisibilityValues[] = {{22, Argument::driver, 0, 0, 2}};
 /// Of `TileDispatchVertexArgumentTable`.
 constexpr ValueSource tileDispatchValues[] = {
@@ -71,6 +73,9 @@ const DriverVertexProgramVariant::Kind DriverVertexProgramVariant::clearVisibili
 const DriverVertexProgramVariant::Kind DriverVertexProgramVariant::tileDispatch{
     ArgumentTables::tileDispatchVertexLayout, ownTable<TileDispatchVertexArgumentTable>,
     tileDispatchValues, true, false};
+const DriverVertexProgramVariant::Kind DriverVertexProgramVariant::fastClear{
+    ArgumentTables::blitFastClearVertexLayout, ownTable<Fenwo::BlitFastClearVertexArgumentTable>,
+    fastClearValues, false, false};
 
 std::unique_ptr<const DriverVertexProgramVariant> DriverVertexProgramVariant::make(
     Device& device, const CorvicDeserializedReply& reply, const Kind& kind) {

@@ -32,6 +32,12 @@ struct ClearVisibilityArgumentTable {
     std::uint64_t values = 0;
 };
 
+struct BlitFastClearVertexArgumentTable {
+    std::uint64_t arguments = 0;  ///< address of a `FastClearArguments`
+    std::uint64_t memory = 0;     ///< what is cleared: headers or texels of a level
+    std::uint64_t values = 0;
+};
+
 }  // namespace Fenwo
 
 /// Rectangles over tiles: in each of up to two regions, one for all of its tiles or one a tile.
@@ -62,7 +68,7 @@ public:
         bool rasterizes;
         bool hasVaryings;  ///< else nobody reads its outputs
     };
-    static const Kind passthrough, clearVisibility, tileDispatch;
+    static const Kind passthrough, clearVisibility, tileDispatch, fastClear;
 
     /// None when the image breaks its own structure.
     static std::unique_ptr<const DriverVertexProgramVariant> make(

@@ -26,28 +26,13 @@ constexpr RestartIndexUpdate noRestart{.index = 0xFFFF};
 /// What a program may do with the depth: anything.
 constexpr std::uint64_t anyDepth = 3;
 
-/// Nothing is rasterized, and what comes out of the vertices is left alone.
+/// What comes out of the vertices is left alone.
 void sendState(RenderUSCStateLoader& loader, const VertexOutputState& program,
                std::uint64_t depthQualifier) {
     constexpr std::uint64_t lines = 1;
-    RasterStateWords raster;
-    raster.control.set<RasterControl::TagWriteDisable>();
-    DrawRasterWords draw;
-    for (auto* const face : {&raster.front, &raster.back}) {
-        face->set<FaceControl::ObjectType>(lines).set<FaceControl::DepthQualifier>(depthQualifier);
-    }
-    for (auto* const face : {&draw.front, &draw.back}) {
-        face->set<FaceControl::DepthQualifier>(anyDepth);
-    }
-    PrimitiveControlWords primitives;
-    primitives.control.set<PrimitiveControl::RasterizerDiscard>();
-
-    loader.sendState(raster);
-    loader.sendState(draw);
-    loader.sendState(OutputWords{.selects = program.outputSelects.ofVertices().raw(),
-                                 .size = program.outputSize});
-    loader.sendState(primitives);
-    loader.sendState(DrawPrimitiveWords{});
+    sendStateWithoutPixels(
+        loader, lines, depthQualifier,
+        {.selects = program.outputSelects.ofVertices().raw(), .size = program.outputSize});
 }
 
 template <class Draw>
@@ -59,6 +44,28 @@ std::uint8_t* writeDraw(DataBufferAllocator& buffers, const Draw& draw) {
 }
 
 }  // namespace
+
+void sendStateWithoutPixels(RenderUSCStateLoader& loader, std::uint64_t objectType,
+                            std::uint64_t depthQualifier, const OutputWords& outputs) {
+    RasterStateWords raster;
+    raster.control.set<RasterControl::TagWriteDisable>();
+    DrawRasterWords draw;
+    for (auto* const face : {&raster.front, &raster.back}) {
+        face->set<FaceControl::ObjectType>(objectType)
+            .set<FaceControl::DepthQualifier>(depthQualifier);
+    }
+    for (auto* const face : {&draw.front, &draw.back}) {
+        face->set<FaceControl::DepthQualifier>(anyDepth);
+    }
+    PrimitiveControlWords primitives;
+    primitives.control.set<PrimitiveControl::RasterizerDiscard>();
+
+    loader.sendState(raster);
+    loader.sendState(draw);
+    loader.sendState(outputs);
+    loader.sendState(primitives);
+    loader.sendState(DrawPrimitiveWords{});
+}
 
 // ---- Draws whose list grows
 

@@ -9,6 +9,7 @@
 #include <cstdint>
 #include <vector>
 
+#include "driver/hardware/draw_state_words.h"
 #include "driver/hardware/render_words.h"
 #include "driver/hardware/scissor_words.h"
 #include "driver/submission/context_common.h"
@@ -17,6 +18,11 @@ namespace Zarn {
 
 class RenderUSCStateLoader;
 class WarpFunction;
+
+/// State of draws that rasterize nothing. `objectType`: as the hardware counts points and lines.
+/// `outputs`: of the vertices.
+void sendStateWithoutPixels(RenderUSCStateLoader& loader, std::uint64_t objectType,
+                            std::uint64_t depthQualifier, const OutputWords& outputs);
 
 /// A draw in the control stream whose count is not final.
 class OpenDraw {

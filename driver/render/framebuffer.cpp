@@ -132,12 +132,6 @@ bool skipsStencilClears(const Device& device) {
     return !device.host.mobileApplication || device.host.programSDKVersion >= firstSDK;
 }
 
-/// Integers are not averaged: one of the samples stands for all.
-bool isInteger(eZarnTextureFormatComponentType type) {
-    return type == eZarnTextureFormatComponentType::uint ||
-           type == eZarnTextureFormatComponentType::sint;
-}
-
 SamplerStateFields defaultSampler() {
     SamplerDescriptor descriptor;
     descriptor.modes.set<SamplerModeWord::MaxAnisotropy>(1);
@@ -190,6 +184,11 @@ bool Framebuffer::isDepthOnly() const {
            !config.imageblockSampleLength;
 }
 
+bool Framebuffer::hasDepth16() const {
+    const auto* const depth = config.attachments[depthIndex].image.texture;
+    return depth && depth->format.depthKind == TextureDepthKind::unorm16;
+}
+
 bool Framebuffer::storesInSoftware() const {
     if (!endOfTile.software) return false;
     const auto& [stored, skipped, deferred] = endOfTile.software->slots;
@@ -223,29 +222,6 @@ void Framebuffer::describeLoads(const BackgroundObjectProgramKey& afterSplit) {
             attachmentTransform(*attachment.image.texture, config.flipped & attachmentBit(i));
         _backgroundDriver.layers[i] = attachmentLayer(attachment.image);
     }
-}
-
-AttachmentMask Framebuffer::clearsWithoutRendering() const {
-    const auto& masks = storeActions.masks();
-    const auto kept = config.actions.clear & (masks.store | masks.resolve);
-    if (config.layerCount != 1 || config.clearsNotResolved) return 0;
-
-    const auto hasHeaders = [](const AttachmentImage& image) {
-        return !image.texture->isSparse() && image.texture->params.baseLevel + image.level <
-                                                 image.texture->compressedLevelCount();
-    };
-    for (std::size_t i = 0; i < attachmentCount; ++i) {
-        if (!(kept & attachmentBit(i))) continue;
-        const auto& image = config.attachments[i].image;
-        const auto& resolve = config.attachments[i].resolve;
-        if (!hasHeaders(image)) return 0;
-        if (!(masks.resolve & attachmentBit(i)) || !resolve.texture) continue;
-        const bool sameTexels =
-            image.texture->params.pixelFormat == resolve.texture->params.pixelFormat &&
-            !isInteger(image.texture->format.componentType);
-        if (!hasHeaders(resolve) || (i < colorAttachmentCount && !sameTexels)) return 0;
-    }
-    return kept;
 }
 
 EndOfTileDriverArgumentTable Framebuffer::endOfTileArguments() const {

@@ -58,6 +58,7 @@ public:
     /// Something lives in the tiles only, so that the pass cannot stop halfway and go on later.
     bool isUnsplittable() const { return _isUnsplittable; }
     bool isDepthOnly() const;
+    bool hasDepth16() const;  ///< normalized integers
     /// Something is stored or resolved that the pixel back end cannot do.
     bool storesInSoftware() const;
     /// Whether an index cuts strips of triangles in two.
@@ -77,9 +78,8 @@ public:
     /// With the store actions as they are now.
     EndOfTileDriverArgumentTable endOfTileArguments() const;
 
-    /// For a pass in which nothing is drawn: the attachments that are cleared and kept, if clearing
-    /// their compression headers does for all of them; else none.
-    AttachmentMask clearsWithoutRendering() const;
+    /// As the depth attachment stores it: a float, or an integer of 16 bits.
+    std::uint32_t depthClearWord() const;
 
     // ---- What records say of the attachments. A pass that was split has several: pieces.
 

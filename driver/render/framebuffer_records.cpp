@@ -106,13 +106,16 @@ void Framebuffer::assignRenderRegisters(ZarnRenderCommandRec& record, Piece piec
                            : 0;
 }
 
-void Framebuffer::writeClears(Zarn3DCommandCommonRec& record, bool needsStencil) const {
+std::uint32_t Framebuffer::depthClearWord() const {
     const auto& depth = config.attachments[depthIndex];
-    const float clearDepth = depth.image.texture ? std::bit_cast<float>(depth.clearWords[0]) : 1.0f;
-    record.depth16 =
-        depth.image.texture && depth.image.texture->format.depthKind == TextureDepthKind::unorm16;
-    record.depthClear = record.depth16 ? saturated<std::uint32_t>(clearDepth * 65535)
-                                       : std::bit_cast<std::uint32_t>(clearDepth);
+    const float value = depth.image.texture ? std::bit_cast<float>(depth.clearWords[0]) : 1.0f;
+    return hasDepth16() ? saturated<std::uint32_t>(value * 65535)
+                        : std::bit_cast<std::uint32_t>(value);
+}
+
+void Framebuffer::writeClears(Zarn3DCommandCommonRec& record, bool needsStencil) const {
+    record.depth16 = hasDepth16();
+    record.depthClear = depthClearWord();
     record.stencilClear =
         StencilClear{}
             .set<StencilClear::Value>(config.attachments[stencilIndex].clearWords[0])

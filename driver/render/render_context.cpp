@@ -154,10 +154,8 @@ void RenderContext::describePass() {
     if (const auto* const results = framebuffer.config.visibilityResults) {
         rendering.visibilityResults = results->gpuAddress();
     }
-    const auto* const depth = framebuffer.config.attachments[depthIndex].image.texture;
     PixelControl control;
-    control.set<PixelControl::Depth16>(depth &&
-                                       depth->format.depthKind == TextureDepthKind::unorm16);
+    control.set<PixelControl::Depth16>(framebuffer.hasDepth16());
     if (!state.clips().needsPatches()) {
         control.set<PixelControl::HasWholeArea>();
         rendering.common.fullAreaScissor = WholeArea{}
@@ -170,16 +168,21 @@ void RenderContext::describePass() {
 
 void RenderContext::endRenderPass(const std::string& label) {
     const bool isLast = piece().isLast;
-    if (isLast) {
-        framebuffer.storeActions.finalize();
-        storeInSoftware();
+    if (isLast) framebuffer.storeActions.finalize();
+    const bool isEmpty = isLast && piece().isFirst && !_hasDrawn && !_skips;
+    const auto clears = isEmpty ? clearsWithoutRendering(framebuffer) : std::vector<ClearedImage>();
+    if (clears.empty()) {
+        if (isLast) storeInSoftware();
+        finishPass();
+    } else {
+        finishFastClear(clears);
     }
-    finishPass();
+    finishRecord();
     common.buffers.writeStream(poolRenderStream, RenderEnd{});
 
     // The last of the commands updates the fences.
     const DepthStencilPlan plan(framebuffer.config, framebuffer.storeActions);
-    const bool resolvesLater = isLast && plan.resolved.raw() != 0;
+    const bool resolvesLater = isLast && clears.empty() && plan.resolved.raw() != 0;
     const bool copiesDepth = isLast && _depthCopy.mode == DepthReadWriteWAState::usesCopy &&
                              framebuffer.storeActions.action(depthIndex) != TLQStoreActionDontCare;
     FenceList updates;
@@ -213,8 +216,6 @@ void RenderContext::storeInSoftware() {
 }
 
 void RenderContext::finishPass() {
-    _visibilityClear.end();
-    _patches.end();
     auto& [tiling, rendering] = *_body;
     const auto current = piece();
     framebuffer.traceFramebufferEvents(&common.device.runtimeDevice, _commandBufferIdentifier,
@@ -234,7 +235,34 @@ void RenderContext::finishPass() {
     rendering.common.visibilityControl = visibility | (hasGroup ? groups : 0);
     rendering.common.scissorTable = scissors.address();
     rendering.common.depthBiasTable = depthBiases.address();
+}
 
+/// Vertices do all of it: the rendering half has nothing to do, nor anybody who waits for it.
+void RenderContext::finishFastClear(const std::vector<ClearedImage>& images) {
+    constexpr std::uint32_t driverEvents = 0x80, becameFastClear = 0x260;
+    auto& runtimeDevice = common.device.runtimeDevice;
+    if (*platform::globalGPUCommPage) {
+        GantrelDeviceTraceEvent(&runtimeDevice, driverEvents, becameFastClear,
+                                _commandBufferIdentifier, _encoderIdentifier);
+    }
+    runtimeDevice.telemetry().count(TelemetryCounter::FastClearRenderReplacementCount);
+    _vertexSpill = SpillInfoGen2();
+    drawFastClears(images, common, loader, _vertexSpill);
+
+    auto& [tiling, rendering] = *_body;
+    tiling.fastClear = rendering.common.skip = rendering.wholePass = 1;
+    rendering.visibilityResults = 0;
+    for (auto* const fences : {&common.fences.waits, &common.fences.updates}) {
+        (*fences)[0].merge((*fences)[1]);
+        (*fences)[1].clear();
+    }
+}
+
+/// What all records have.
+void RenderContext::finishRecord() {
+    _visibilityClear.end();
+    _patches.end();
+    auto& [tiling, rendering] = *_body;
     tiling.serialisationCount = _barriers;
     tiling.constantB8 = 0x003A0012006B0003;
     tiling.constantC0 = 1;

@@ -16,6 +16,7 @@
 #include <vector>
 
 #include "driver/render/driver_draws.h"
+#include "driver/render/fast_clears.h"
 #include "driver/render/framebuffer.h"
 #include "driver/render/record_tables.h"
 #include "driver/render/render_bindings.h"
@@ -176,6 +177,8 @@ private:
     void runOnTiles(const TileProgramVariant& program, const TileDispatch& dispatch);
     void storeInSoftware();
     void finishPass();
+    void finishFastClear(const std::vector<ClearedImage>& images);
+    void finishRecord();
     void keepTiles();
     void sampleCounters();
     EncoderIdentification identification() const;

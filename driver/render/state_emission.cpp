@@ -125,8 +125,7 @@ std::uint32_t RenderState::addScissors() {
 void RenderState::addDepthBias(std::uint64_t& groups) {
     IPFEncoderGen4::DepthBiasBits entry{_depthBias.constant, _depthBias.slopeScale,
                                         _depthBias.clamp};
-    const auto* const depth = _context.framebuffer.config.attachments[depthIndex].image.texture;
-    if (depth && depth->format.depthKind == TextureDepthKind::unorm16) {
+    if (_context.framebuffer.hasDepth16()) {
         constexpr float step = 1.5259022e-5f;  // 1 / 65535
         entry.constant = entry.constant * step + std::copysign(step, entry.constant);
     }

@@ -47,7 +47,9 @@ std::unique_ptr<const Variant> build(Device& device, const CorvicDeserializedRep
     if constexpr (std::is_same_v<Variant, TileProgramVariant>) {
         return Variant::make(device, answer.image, {.isEndOfTile = true});
     } else if constexpr (std::is_same_v<Variant, DriverVertexProgramVariant>) {
-        return Variant::make(device, reply, Variant::tileDispatch);
+        constexpr bool drawsTiles = std::is_same_v<Key, TileDispatchVertexProgramKey>;
+        return Variant::make(device, reply,
+                             drawsTiles ? Variant::tileDispatch : Variant::fastClear);
     } else {
         return Variant::make(device, reply, key);
     }
@@ -151,7 +153,8 @@ TilePrograms::TilePrograms(Device& device)
       _backgroundObjects{device, 544},
       _endsOfTile{device, 546},
       _softwareEndsOfTile{device, 546},
-      _dispatches{device, untraced} {}
+      _dispatches{device, untraced},
+      _fastClears{device, untraced} {}
 TilePrograms::~TilePrograms() = default;
 
 TilePrograms::BackgroundObjects TilePrograms::find(const BackgroundObjectProgramKey& whole,
@@ -172,6 +175,10 @@ std::shared_ptr<const TileProgramVariant> TilePrograms::findSoftware(
 
 const DriverVertexProgramVariant& TilePrograms::findDispatch(TileDispatchWord configuration) {
     return *_dispatches.findOrWait(TileDispatchVertexProgramKey(configuration.raw()));
+}
+
+const DriverVertexProgramVariant& TilePrograms::findFastClear(FastClearWord program) {
+    return *_fastClears.findOrWait(BlitVertexFastClearProgramKey(program.raw()));
 }
 
 void TilePrograms::pruneBackgroundObjects() { _backgroundObjects.pruneGeneral(); }

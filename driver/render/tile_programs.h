@@ -9,6 +9,7 @@
 
 #include "driver/compiler/program_key.h"
 #include "driver/compiler/variant_cache.h"
+#include "driver/hardware/fast_clear_arguments.h"
 #include "driver/programs/driver_variants.h"
 #include "driver/programs/fragment_variant.h"
 #include "driver/programs/tile_variants.h"
@@ -41,6 +42,8 @@ public:
     std::shared_ptr<const TileProgramVariant> findSoftware(const EndOfTileProgramKey& key);
     /// Draws the rectangles over which programs run on tiles. Kept as long as the device.
     const DriverVertexProgramVariant& findDispatch(TileDispatchWord configuration);
+    /// Clear attachments without tiles; kept just as long.
+    const DriverVertexProgramVariant& findFastClear(FastClearWord program);
 
     // Forget the general programs, so that they go with their last user.
     void pruneBackgroundObjects();
@@ -67,6 +70,7 @@ private:
     Kind<EndOfTileProgramKey, EndOfTileProgramVariant> _endsOfTile;
     Kind<EndOfTileProgramKey, TileProgramVariant> _softwareEndsOfTile;
     Kind<TileDispatchVertexProgramKey, DriverVertexProgramVariant> _dispatches;
+    Kind<BlitVertexFastClearProgramKey, DriverVertexProgramVariant> _fastClears;
 };
 
 }  // namespace Zarn

@@ -203,15 +203,27 @@ void HardwareBlit::run() {
 
 constexpr std::uint32_t subblocks = 8;  ///< of a macroblock, which has 256 samples
 
-/// Macroblocks of a level, from the first one of the clear on.
+enum class RunAs { kernel, vertices };
+
+/// Macroblocks of a level, from the first one of the clear on: a row of threads for each of their
+/// rows. A vertex stands for four threads, or for the three of a texel, and walks over a level
+/// whose sides are even.
 template <class Visit>
-void eachMacroblock(const FastClearArguments& arguments, std::uint32_t columns, std::uint32_t rows,
-                    Visit&& visit) {
-    for (auto row = arguments.firstRow; row < arguments.firstRow + rows; ++row) {
-        for (auto column = arguments.firstColumn; column < arguments.firstColumn + columns;
-             ++column) {
-            visit(column, row);
+void eachMacroblock(const Launch& launch, RunAs stage, const FastClearArguments& arguments,
+                    std::uint32_t threadsPerBlock, Visit&& visit) {
+    const auto count = std::uint32_t(launch.grid.width);
+    if (stage == RunAs::kernel) {
+        const auto columns = count / threadsPerBlock, rows = std::uint32_t(launch.grid.height);
+        for (std::uint32_t i = 0; i < columns * rows; ++i) {
+            visit(arguments.firstColumn + i % columns, arguments.firstRow + i / columns);
         }
+        return;
+    }
+    const auto blocks = count * (threadsPerBlock == 3 ? 3 : 4) / threadsPerBlock;
+    const auto columns = roundUp(arguments.levelWidth, 2);
+    for (std::uint32_t i = 0; i < blocks; ++i) {
+        const auto column = i % columns, row = i / columns;
+        if (column < arguments.levelWidth && row < arguments.levelHeight) visit(column, row);
     }
 }
 
@@ -225,21 +237,19 @@ FastClearArguments clearArguments(Launch& launch) {
 }
 
 /// Each subblock says that all of its texels are the same.
-void clearHeaders(Launch& launch) {
+void clearHeaders(Launch& launch, RunAs stage) {
     const auto arguments = clearArguments(launch);
     const auto headers = launch.buffer<std::uint8_t>(1);
     const MortonOrder order(ceilLog2(arguments.levelWidth), ceilLog2(arguments.levelHeight));
-    eachMacroblock(arguments, std::uint32_t(launch.grid.width), std::uint32_t(launch.grid.height),
-                   [&](std::uint32_t column, std::uint32_t row) {
-                       for (std::uint32_t i = 0; i < subblocks; ++i) {
-                           headers[order.index(column, row) * subblocks + i] =
-                               arguments.texelCode[i % 4];
-                       }
-                   });
+    eachMacroblock(launch, stage, arguments, 1, [&](std::uint32_t column, std::uint32_t row) {
+        for (std::uint32_t i = 0; i < subblocks; ++i) {
+            headers[order.index(column, row) * subblocks + i] = arguments.texelCode[i % 4];
+        }
+    });
 }
 
 /// And that is the texel which they share.
-void clearTexels(Launch& launch, std::uint32_t texelBytes) {
+void clearTexels(Launch& launch, RunAs stage, std::uint32_t texelBytes) {
     const auto arguments = clearArguments(launch);
     const auto data = launch.buffer<std::uint8_t>(1);
     const std::uint64_t blockBytes = 256 * texelBytes;
@@ -268,8 +278,8 @@ void clearTexels(Launch& launch, std::uint32_t texelBytes) {
                (column >> columnBits) * std::uint64_t{kTileBytes} +
                blockBytes * inOrder(column, columnBits, row, rowBits);
     };
-    eachMacroblock(arguments, std::uint32_t(launch.grid.width) / threadsPerBlock,
-                   std::uint32_t(launch.grid.height), [&](std::uint32_t column, std::uint32_t row) {
+    eachMacroblock(launch, stage, arguments, threadsPerBlock,
+                   [&](std::uint32_t column, std::uint32_t row) {
                        const auto place = placeOf(column, row);
                        for (std::uint32_t i = 0; i < subblocks; ++i) {
                            const auto texel = place + i * texelBytes;  // they lie without gaps
@@ -283,7 +293,8 @@ void clearTexels(Launch& launch, std::uint32_t texelBytes) {
 
 void describeTextureBlits() {
     using platform::describeDriverProgram;
-    constexpr std::uint32_t kindBlitCompute = 16, kindFastClear = 18, kindUberBlit = 101;
+    constexpr std::uint32_t kindBlitCompute = 16, kindFastClear = 18, kindVertexFastClear = 95,
+                            kindUberBlit = 101;
     const auto kernel = [](UberBlit state, platform::FunctionDescription description) {
         description.name = "textures " + std::to_string(std::uint32_t(state));
         describeDriverProgram(kindUberBlit, std::uint32_t(state), std::move(description));
@@ -311,16 +322,20 @@ void describeTextureBlits() {
     }
     describeDriverProgram(kindBlitCompute, std::nullopt, std::move(hardware));
 
-    const auto clear = [](FastClearWord state, std::function<void(Launch&)> runs) {
-        describeDriverProgram(kindFastClear, state.raw(),
-                              {.name = "fast clear " + std::to_string(state.raw()),
-                               .buffers = {0, 1},
-                               .runs = std::move(runs)});
+    const auto clear = [](FastClearWord state, const std::function<void(Launch&, RunAs)>& run) {
+        platform::FunctionDescription program{
+            .name = "fast clear " + std::to_string(state.raw()),
+            .buffers = {0, 1},
+            .runs = [=](Launch& launch) { run(launch, RunAs::kernel); }};
+        describeDriverProgram(kindFastClear, state.raw(), program);
+        program.name += " by vertices";
+        program.runs = [=](Launch& launch) { run(launch, RunAs::vertices); };
+        describeDriverProgram(kindVertexFastClear, state.raw(), std::move(program));
     };
     clear(FastClearWord{}.set<FastClearWord::Metadata>(), clearHeaders);
     for (const std::uint32_t bytes : {1, 2, 4, 8, 16}) {
         clear(FastClearWord{}.set<FastClearWord::TexelSize>(bytes),
-              [bytes](Launch& launch) { clearTexels(launch, bytes); });
+              [bytes](Launch& launch, RunAs stage) { clearTexels(launch, stage, bytes); });
     }
 }
 

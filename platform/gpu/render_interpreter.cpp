@@ -68,9 +68,12 @@ private:
 
 void RenderInterpreter::play() {
     const auto& pass = _body.rendering.common;
+    if (_body.tiling.skip) return;
     try {
-        runDepthStencil(_record, pass, _tiles, &DepthStencilUnit::begin);
-        runOnTiles(pass.background);
+        if (!pass.skip) {
+            runDepthStencil(_record, pass, _tiles, &DepthStencilUnit::begin);
+            runOnTiles(pass.background);
+        }
         StreamVisitor visitor;
         visitor.item = [&](const StreamItem& next) { item(next); };
         visitor.fault = [&](std::uint64_t at, const std::string& text) {
@@ -79,8 +82,10 @@ void RenderInterpreter::play() {
         };
         visitor.plays = true;
         followStream(StreamKind::render, _body.tiling.controlStream, visitor);
-        runOnTiles(pass.endOfTile[0]);
-        runDepthStencil(_record, pass, _tiles, &DepthStencilUnit::end);
+        if (!pass.skip) {
+            runOnTiles(pass.endOfTile[0]);
+            runDepthStencil(_record, pass, _tiles, &DepthStencilUnit::end);
+        }
     } catch (const LaunchFault&) {  // it has been reported
     }
     arena().dropStrayWrites();
@@ -186,7 +191,8 @@ void RenderInterpreter::draw(const StreamItem& item) {
     const auto vertices = read<std::uint32_t>(numbers),
                instances = read<std::uint32_t>(numbers + 4);
     run(_vertices, {vertices, instances, 1}, nullptr);
-    if (_discardsOutputs || _discardsPrimitives || vertices == 0 || instances == 0) return;
+    const bool shades = !_body.rendering.common.skip && !_discardsOutputs && !_discardsPrimitives;
+    if (!shades || vertices == 0 || instances == 0) return;
     run(_fragments, allPixels(), &_tiles);
 }
 

@@ -254,7 +254,10 @@ TEST_F(Draws, ComeBehindThoseOfTheDriver) {
     other.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
     EXPECT_EQ(other.common.batches, 3u);
     EXPECT_EQ(stream(other),
-              R"(recordrecord program 5 7 4 3 2 StateUpdate{RestartIndex 1}
+              R"(record 5 7 4 3 2 program DrawWord{IndexCode 2, Direct 7} 8 x 1
+program DrawWord{IndexCode 2, Direct 7} 16 x 1
+end
+record program 5 7 4 3 2 StateUpdate{RestartIndex 1}
 DrawWord{Primitive 3, Restart 1, IndexCode 1, Bounded 1, Indexed 1, Direct 7} 2 x 1
 program 5 5 7 4 3 2 StateUpdate{RestartIndex 1}
 DrawWord{IndexCode 2, Direct 7} 2 x 1

@@ -5,6 +5,7 @@
 #include <bit>
 #include <cstring>
 
+#include "driver/render/fast_clears.h"
 #include "driver/render/warp_function.h"
 #include "driver/resources/textures/fenwor_texture.h"
 #include "driver/submission/data_buffers.h"
@@ -434,12 +435,12 @@ TEST_F(Passes, EmptyPassesOnlyClearHeadersWhereAllAttachmentsHaveSome) {
         const char* what;
         bool compressed;
         std::uint64_t layers, load;
-        AttachmentMask expected;
+        std::vector<std::size_t> expected;
     } cases[] = {
-        {"compressed", true, 1, TLQLoadActionClear, 0x101},
-        {"as it lies", false, 1, TLQLoadActionClear, 0},
-        {"layers", true, 2, TLQLoadActionClear, 0},
-        {"only depth", false, 1, TLQLoadActionLoad, 0x100},
+        {"compressed", true, 1, TLQLoadActionClear, {0, depthIndex}},
+        {"as it lies", false, 1, TLQLoadActionClear, {}},
+        {"layers", true, 2, TLQLoadActionClear, {}},
+        {"only depth", false, 1, TLQLoadActionLoad, {depthIndex}},
     };
     pass.depthAttachment.texture = newTexture(TLQPixelFormatDepth32);
     pass.depthAttachment.loadAction = TLQLoadActionClear;
@@ -451,7 +452,11 @@ TEST_F(Passes, EmptyPassesOnlyClearHeadersWhereAllAttachmentsHaveSome) {
         color.loadAction = test.load;
         color.storeAction = TLQStoreActionStore;
         pass.renderTargetArrayLength = test.layers;
-        EXPECT_EQ(newFramebuffer().clearsWithoutRendering(), test.expected) << test.what;
+        std::vector<std::size_t> cleared;
+        for (const auto& image : clearsWithoutRendering(newFramebuffer())) {
+            cleared.push_back(image.attachment);
+        }
+        EXPECT_EQ(cleared, test.expected) << test.what;
     }
 }
 

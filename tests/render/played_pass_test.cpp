@@ -347,7 +347,7 @@ TEST_F(PlayedPasses, WhatTheBackEndCannotStoreIsStored) {
             target.storeAction = TLQStoreActionStore;
             target.clearColor = {double(i), 1, 2, 3};
         }
-        run(pass, [](auto&) {});
+        run(pass, [](auto& encoder) { encoder.insertSplit(); });
         for (int i = 0; i < 5; ++i) {
             SCOPED_TRACE(i);
             EXPECT_TRUE(
@@ -367,7 +367,7 @@ TEST_F(PlayedPasses, WhatTheBackEndCannotStoreIsStored) {
     target.clearColor = {0.25, 1, 2, 3};
     target.resolveTexture = image(rgba32Float, 100, 50);
     target.storeAction = TLQStoreActionResolve;
-    run(pass, [](auto&) {});
+    run(pass, [](auto& encoder) { encoder.insertSplit(); });
     EXPECT_TRUE(isFilledWith(*target.resolveTexture.get(), {0.25, 1, 2, 3}));
 }
 

@@ -9,12 +9,12 @@
 #include "platform/gantrel/render_encoder.h"
 #include "platform/gpu/read.h"
 #include "platform/runtime/settings.h"
-#include "tests/device/new_device.h"
+#include "tests/compiler/pipeline_test.h"
 
 namespace Zarn {
 namespace {
 
-class Records : public testing::Test {
+class Records : public PipelineTest {
 protected:
     /// Passes get programs of their own, however long the compiler takes.
     static void SetUpTestSuite() { platform::settings().preferences[exactPrograms] = true; }
@@ -53,7 +53,21 @@ protected:
         return text;
     }
 
-    const Ref<ZarnFenworDevice> device = newDevice();
+    /// Encodes the pass with a draw that has no work for tiles of its own.
+    void draw() {
+        const auto descriptor = platform::make<TLQRenderPipelineDescriptor>();
+        descriptor->vertexFunction = function({.name = "place"}, TLQFunctionTypeVertex);
+        descriptor->fragmentFunction =
+            function({.name = "shade", .writesColor = true}, TLQFunctionTypeFragment);
+        descriptor->colorAttachments[0].pixelFormat = 70;
+        const auto shapes = device->newRenderPipelineStateWithDescriptor(descriptor.get(), &error);
+        ASSERT_TRUE(shapes) << failure();
+        const auto encoder = buffer->renderCommandEncoderWithDescriptor(pass.get());
+        encoder->setRenderPipelineState(shapes.get());
+        encoder->drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+        encoder->endEncoding();
+    }
+
     const Ref<GantrelTellanCommandQueue> queue = device->newCommandQueue();
     const Ref<GantrelTellanCommandBuffer> buffer = queue->commandBuffer();
     const Ref<TLQRenderPassDescriptor> pass = platform::make<TLQRenderPassDescriptor>();
@@ -64,7 +78,7 @@ TEST_F(Records, OfAPassWithOneTarget) {
     target.texture = image(70);
     target.loadAction = TLQLoadActionClear;
     target.storeAction = TLQStoreActionStore;
-    buffer->renderCommandEncoderWithDescriptor(pass.get())->endEncoding();
+    draw();
     EXPECT_EQ(text(), R"(-- tiling
 controlStream @
 contextSwitchAreas @ @
@@ -92,6 +106,38 @@ splitEndOfTile a @ a @
 clears 1
 kickControl 1c
 endControl 1
+samplerPool.address @
+geometry 64 3c 1 8 8 0 0 0 0 0 0 0 0 0 0 0 0 0 0 8 20 20 1
+wholePass 1
+)");
+}
+
+/// Nothing is rendered.
+TEST_F(Records, OfAPassThatOnlyClears) {
+    auto& target = pass->colorAttachments[0];
+    target.texture = image(70);
+    target.loadAction = TLQLoadActionClear;
+    target.storeAction = TLQStoreActionStore;
+    buffer->renderCommandEncoderWithDescriptor(pass.get())->endEncoding();
+    EXPECT_EQ(text(), R"(-- tiling
+controlStream @
+contextSwitchAreas @ @
+constantB8 3a0012006b0003
+constantC0 1
+scratchBlock @
+scratchValid 1
+kickControl 1c
+fastClear 1
+counterSample ffffffff ffffffff ffffffff
+-- rendering
+endOfTile a @ a @
+control c000
+fullAreaScissor 3c00000064
+contextSwitchArea @
+skip 1
+counterSample ffffffff ffffffff ffffffff
+splitEndOfTile a @ a @
+kickControl 1c
 geometry 64 3c 1 8 8 0 0 0 0 0 0 0 0 0 0 0 0 0 0 8 20 20 1
 wholePass 1
 )");

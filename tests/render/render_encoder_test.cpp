@@ -188,7 +188,7 @@ TEST_F(RenderEncoders, EndOnce) {
     encoder->endEncoding();
     EXPECT_EQ(collector.reports(),
               std::vector<std::string>{"endEncoding: endEncoding has already been called"});
-    EXPECT_EQ(work(*buffer), "");
+    EXPECT_EQ(work(*buffer), "8 x 1\n16 x 1\n");  // clear headers and texels
     EXPECT_EQ(recordCount(), 1);
 }
 

@@ -22,6 +22,9 @@ struct FastClear {
     std::uint32_t threadsPerBlock, headersPerBlock;
 };
 
+/// There are programs for these.
+inline constexpr std::uint32_t fastClearTexelSizes[] = {1, 2, 4, 5, 8, 16};
+
 /// `level` counts from level 0 of the layout, `value` is a whole texel.
 FastClear setupFastClearArguments(const Texture& texture, std::uint32_t level, std::uint32_t plane,
                                   const MacroblockArea& area, std::span<const std::uint8_t> value);
