@@ -7,6 +7,7 @@
 #include "driver/device/device.h"
 #include "driver/hardware/stream_address.h"
 #include "driver/programs/compute_variant.h"
+#include "driver/submission/indirect_needs.h"
 
 namespace Zarn {
 namespace {
@@ -40,6 +41,7 @@ std::unique_ptr<const IndirectPipeline> IndirectPipeline::make(const ComputePipe
     indirect->_slot = device.pools->pipelines.allocate(1, resourceIndex);
     if (!indirect->_slot) return nullptr;
     device.pools->pipelines.write(indirect->resourceIndex(), indirect->gpuAddress());
+    device.indirectNeeds->compute.add(pipeline.spill);
     return indirect;
 }
 

@@ -6,6 +6,7 @@
 #include "driver/common/signpost.h"
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
+#include "driver/submission/indirect_needs.h"
 
 namespace Zarn {
 
@@ -117,6 +118,11 @@ RenderPipeline::RenderPipeline(PipelineStage<VertexProgramVariant> vertexStage,
     } else {
         raster = rasterFor({RasterControl{}.set<RasterControl::TagWriteDisable>(), {}});
         qualifyDepth(3);
+    }
+    if (supportsIndirectCommandBuffers) {
+        auto& needs = *vertex.variant->device.indirectNeeds;
+        needs.vertex.add(vertexSpill);
+        needs.fragment.add(fragmentSpill);
     }
 }
 

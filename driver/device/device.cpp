@@ -35,6 +35,7 @@
 #include "driver/resources/resource_group.h"
 #include "driver/resources/sampler_state.h"
 #include "driver/submission/encoder_interface.h"
+#include "driver/submission/indirect_needs.h"
 #include "platform/drivix/drivix.h"
 #include "platform/runtime/settings.h"
 
@@ -204,6 +205,7 @@ Device::Device(ZarnFenworFamilyDevice& runtimeDevice, DeviceOptions options)
       performance(std::make_unique<PerformanceState>()),
       shaderSampling(std::make_unique<ShaderSampling>()),
       smallestTile(std::make_unique<SmallestTile>()),
+      indirectNeeds(std::make_unique<IndirectNeeds>()),
       compiledVariants(std::make_unique<CompiledVariants>()),
       deferred(std::make_unique<DeferredState>(runtimeDevice)),
       compiler(std::make_unique<Compiler>()),

@@ -29,6 +29,7 @@ struct EncoderFactories;           // submission/encoder_interface.h
 struct FunctionTableReservations;  // resources/function_table.h
 struct HeapSet;                    // resources/heap.h
 struct IndexPools;                 // resources/mempool.h
+struct IndirectNeeds;              // submission/indirect_needs.h
 class KernelNotifications;         // kernel_notifications.h
 class MemoryDecay;                 // memory_decay.h
 class NodeTables;                  // raytracing/node_tables.h
@@ -105,6 +106,7 @@ public:
     const std::unique_ptr<PerformanceState> performance;
     const std::unique_ptr<ShaderSampling> shaderSampling;
     const std::unique_ptr<SmallestTile> smallestTile;
+    const std::unique_ptr<IndirectNeeds> indirectNeeds;
     const std::unique_ptr<CompiledVariants> compiledVariants;
     const std::unique_ptr<DeferredState> deferred;
     const std::unique_ptr<Compiler> compiler;

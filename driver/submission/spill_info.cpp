@@ -60,6 +60,32 @@ SpillParamsCommon::SpillParamsCommon(std::uint32_t spillBytes, std::uint32_t sec
     occupancy = spillOccupancy(registers);
 }
 
+// ---- Programs of a whole device
+
+namespace {
+
+void raiseShared(std::atomic<std::uint32_t>& mark, std::uint32_t value) {
+    auto known = mark.load();
+    while (known < value && !mark.compare_exchange_weak(known, value)) {
+    }
+}
+
+}  // namespace
+
+void SharedSpillNeeds::add(const SpillParamsCommon& program) {
+    if (!program.spills()) return;
+    raiseShared(_occupancy[program.sizeClass], program.occupancy);
+    raiseShared(_secondBytes, program.secondBytes);
+}
+
+SpillConfig SharedSpillNeeds::config() const {
+    SpillConfig config;
+    std::copy(_occupancy.begin(), _occupancy.end(), config.counters.begin());
+    return config;
+}
+
+// ---- Programs of a command
+
 void SpillInfoGen2::raise(std::uint32_t& mark, std::uint32_t value) {
     if (value <= mark) return;
     mark = value;
@@ -84,6 +110,12 @@ void SpillInfoGen2::checkSpillParamsForCompute(const SpillParamsCommon& program,
         }
     }
     raise(_secondBytes, program.secondBytes);
+}
+
+void SpillInfoGen2::mergeFrom(const SharedSpillNeeds& programs) {
+    if (counters.mergeFrom(programs.config())) _changed = true;
+    raise(_secondBytes, programs.secondBytes());
+    if (_tracksSIMDGroups) _simdGroupLimit = threadsOfSIMDGroup;
 }
 
 // ---- Preemption

@@ -4,6 +4,7 @@
 #pragma once
 
 #include <array>
+#include <atomic>
 #include <cstdint>
 
 #include "driver/hardware/kernel_records.h"
@@ -37,6 +38,18 @@ struct SpillParamsCommon {
     std::uint32_t sizeClass = 0, secondBytes = 0, occupancy = 0;
 };
 
+/// What any one of many programs may need. They are reported by any thread, and never taken back.
+class SharedSpillNeeds {
+public:
+    void add(const SpillParamsCommon& program);
+    SpillConfig config() const;
+    std::uint32_t secondBytes() const { return _secondBytes; }
+
+private:
+    std::array<std::atomic<std::uint32_t>, 16> _occupancy{};
+    std::atomic<std::uint32_t> _secondBytes{0};
+};
+
 enum class eZarnComputeDispatchType : std::uint8_t { ordinary, persistent, wholeMemory };
 
 class SpillInfoGen2 {
@@ -46,6 +59,8 @@ public:
     void checkSpillParams(const SpillParamsCommon& program);
     /// `threads`: of a threadgroup, 0 when it is not known yet.
     void checkSpillParamsForCompute(const SpillParamsCommon& program, std::uint32_t threads);
+    /// Only the GPU knows which of these programs run.
+    void mergeFrom(const SharedSpillNeeds& programs);
 
     struct Dispatch {
         std::uint32_t registers, localMemory;

@@ -128,6 +128,11 @@ private:
 
 // ---- Indirect command buffers
 
+/// Commands that a pass runs, when their range lies in memory.
+struct TLQIndirectCommandBufferExecutionRange {
+    std::uint32_t location = 0, length = 0;
+};
+
 struct _TLQImageBlockArguments {
     std::uint64_t width = 0, height = 0;
 };

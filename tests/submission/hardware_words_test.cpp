@@ -235,6 +235,19 @@ TEST(SpillInfo, TheRecordGetsTheLargestNeeds) {
     EXPECT_FALSE(info.counters.mergeFrom(other));
     other.counters[3] = 7;
     EXPECT_TRUE(info.counters.mergeFrom(other));
+
+    // Programs that nobody binds, since the GPU chooses them.
+    SharedSpillNeeds programs;
+    programs.add({64, 0, 128});
+    programs.add({64, 0, 64});
+    programs.add({0, 40, 128});
+    SpillInfoGen2 pass;
+    pass.mergeFrom(programs);
+    ASSERT_TRUE(pass.encode(descriptor, 0));
+    EXPECT_EQ(descriptor.occupancy[2], spillOccupancy(64));
+    EXPECT_EQ(descriptor.spillClass, 2u);
+    pass.mergeFrom(programs);
+    EXPECT_FALSE(pass.encode(descriptor, 0));
 }
 
 }  // namespace
