@@ -57,9 +57,9 @@ Ref<ZarnFenworFamilyComputePipeline> newPipeline(
         implementation = std::make_unique<ComputePipeline>(variant);
     }
     auto pipeline = platform::make<ZarnFenworFamilyComputePipeline>();
-    const bool isReady = pipeline->initWithDevice(request.pipeline.device.get(), descriptor.label,
-                                                  std::move(implementation), *std::move(linkage),
-                                                  descriptor.resourceIndex);
+    const bool isReady =
+        pipeline->initWithDevice(request.pipeline.device.get(), descriptor.label,
+                                 std::move(implementation), descriptor.resourceIndex);
     return isReady ? pipeline : nullptr;
 }
 

@@ -36,7 +36,21 @@ std::unique_ptr<ComputePipeline> ComputePipeline::link(const ComputeProgramVaria
     pipeline->maximumThreads = std::min(pipeline->maximumThreads, state.maxTPTGFromDylibs);
     pipeline->stackBytes = linked.stackBytes();
     pipeline->linked = std::move(linked);
+    pipeline->linkage = linkage;
+    pipeline->functions = {*pipeline->variant, linkage, pipeline->linked,
+                           &program.device.runtimeDevice};
     return pipeline;
+}
+
+std::unique_ptr<ComputePipeline> ComputePipeline::clone() const {
+    std::string error;
+    auto copy = linkage.isNeededBy(*variant) ? link(*variant, linkage, error)
+                                             : std::make_unique<ComputePipeline>(variant->clone());
+    if (!copy) return nullptr;
+    copy->linked.copied = linked.identifierOf(*variant);
+    copy->tableCopies = FunctionTableCopies::make(variant->device.runtimeDevice, *functionTables,
+                                                  {copy->functions.inPlaceOf(functions)});
+    return copy;
 }
 
 void ComputePipeline::enumResources(
@@ -54,17 +68,14 @@ void ComputePipeline::appendProgramAddressTables(TLQProgramAddressTables& tables
 
 bool ZarnFenworFamilyComputePipeline::initWithDevice(
     TLQHeld<GantrelTellanDevice> device, std::string label,
-    std::unique_ptr<const Zarn::ComputePipeline> implementation, Zarn::ProgramLinkage linkage,
-    std::uint64_t resourceIndex) {
+    std::unique_ptr<const Zarn::ComputePipeline> implementation, std::uint64_t resourceIndex) {
     _impl = std::move(implementation);
-    _linkage = std::move(linkage);
     if (!_TLQComputePipelineState::initWithDevice(std::move(device), std::move(label)))
         return false;
     if (_impl->variant->runsFromIndirectCommandBuffers) {
         _indirect = Zarn::IndirectPipeline::make(*_impl, resourceIndex);
         if (!_indirect) return false;
     }
-    _functionHandles = {*_impl->variant, _linkage, _impl->linked, this->device()};
     return true;
 }
 
@@ -135,18 +146,18 @@ TLQPipelineBinaries ZarnFenworFamilyComputePipeline::pipelineBinaries() const {
 
 Ref<_TLQFunctionHandle> ZarnFenworFamilyComputePipeline::functionHandleWithFunction(
     _TLQFunction* function) const {
-    return _functionHandles.find(function);
+    return _impl->functions.find(function);
 }
 
 Ref<_TLQFunctionHandle> ZarnFenworFamilyComputePipeline::functionHandleWithName(
     const std::string& name) const {
-    return _functionHandles.find(name);
+    return _impl->functions.find(name);
 }
 
 Ref<GantrelTellanVisibleFunctionTable>
 ZarnFenworFamilyComputePipeline::newVisibleFunctionTableWithDescriptor(
     TLQVisibleFunctionTableDescriptor* descriptor) {
-    return Zarn::newVisibleFunctionTable(*this, _functionTables, *descriptor, 0);
+    return Zarn::newVisibleFunctionTable(*this, _impl->functionTables, *descriptor, 0);
 }
 
 Ref<GantrelTellanIntersectionFunctionTable>
@@ -159,15 +170,14 @@ Ref<_TLQComputePipelineState>
 ZarnFenworFamilyComputePipeline::newComputePipelineStateWithAdditionalBinaryFunctions(
     const std::vector<Ref<_TLQFunction>>& functions, Ref<TLQError>* error) {
     std::string reason = "Failed to allocate a new pipeline";
-    auto linkage = _linkage;
+    auto linkage = _impl->linkage;
     std::unique_ptr<Zarn::ComputePipeline> linked;
     if (linkage.addBinaryFunctions(functions)) {
         linked = Zarn::ComputePipeline::link(*_impl->variant, linkage, reason);
     }
     auto pipeline = platform::make<ZarnFenworFamilyComputePipeline>();
     pipeline->_basePipeline = _basePipeline ? _basePipeline : this;
-    if (!linked ||
-        !pipeline->initWithDevice(device(), label(), std::move(linked), std::move(linkage))) {
+    if (!linked || !pipeline->initWithDevice(device(), label(), std::move(linked))) {
         TLQSetError(error, "Quenroth", 1, reason);
         return nullptr;
     }

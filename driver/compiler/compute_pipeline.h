@@ -8,6 +8,7 @@
 #include <string>
 #include <vector>
 
+#include "driver/compiler/function_table_copies.h"
 #include "driver/compiler/indirect_pipeline.h"
 #include "driver/compiler/program_linkage.h"
 #include "driver/submission/spill_info.h"
@@ -25,6 +26,8 @@ public:
     /// says what.
     static std::unique_ptr<ComputePipeline> link(const ComputeProgramVariant& program,
                                                  const ProgramLinkage& linkage, std::string& error);
+    /// The same with code of its own. It needs nothing of the original. None without memory.
+    std::unique_ptr<ComputePipeline> clone() const;
 
     std::shared_ptr<const ComputeProgramVariant> variant;
 
@@ -32,7 +35,12 @@ public:
     std::uint32_t registers = 0;
     std::uint64_t stackBytes = 0;  ///< of a thread, down to the deepest call
     SpillParamsCommon spill;
-    LinkedCode linked;  ///< empty for a program that calls nobody
+    LinkedCode linked;       ///< empty for a program that calls nobody
+    ProgramLinkage linkage;  ///< as it was linked
+    FunctionHandles functions;
+    std::shared_ptr<FunctionTableSet> functionTables = std::make_shared<FunctionTableSet>();
+    /// Of a copy, when the original has such tables.
+    std::shared_ptr<FunctionTableCopies> tableCopies;
 
     /// Everything that must be resident while it runs; the same memory may come more than once.
     void enumResources(const std::function<void(GantrelTellanResource&)>& visit) const;
@@ -45,10 +53,9 @@ public:
 
 class ZarnFenworFamilyComputePipeline final : public _TLQComputePipelineState {
 public:
-    /// `linkage`: as the pipeline was linked; empty if it was not.
     bool initWithDevice(TLQHeld<GantrelTellanDevice> device, std::string label,
                         std::unique_ptr<const Zarn::ComputePipeline> implementation,
-                        Zarn::ProgramLinkage linkage = {}, std::uint64_t resourceIndex = 0);
+                        std::uint64_t resourceIndex = 0);
 
     const Zarn::ComputePipeline& impl() const { return *_impl; }
     /// None unless the application asked for it.
@@ -90,10 +97,6 @@ public:
 private:
     std::unique_ptr<const Zarn::ComputePipeline> _impl;
     std::unique_ptr<const Zarn::IndirectPipeline> _indirect;
-    Zarn::ProgramLinkage _linkage;
-    Zarn::FunctionHandles _functionHandles;
-    const std::shared_ptr<Zarn::FunctionTableSet> _functionTables =
-        std::make_shared<Zarn::FunctionTableSet>();
     /// Functions of its tables may be called through this pipeline too.
     Ref<ZarnFenworFamilyComputePipeline> _basePipeline;
 };

@@ -110,8 +110,7 @@ void LinkedCode::addBinaries(const UserProgramVariant& program, const std::strin
         description->debugIdentifier = identifier;
         return description;
     };
-    binaries[stage] = {
-        describe(program.binary(), program.about.uniqueIdentifier, program.about.identifier)};
+    binaries[stage] = {describe(program.binary(), identifierOf(program), program.about.identifier)};
     auto& others = binaries[stage + "-dynamic-libraries"];
     for (const auto& code : libraries) {
         others.push_back(describe(code->binary(), code->library->uniqueIdentifier,
@@ -130,7 +129,7 @@ void LinkedCode::appendProgramAddressTables(const UserProgramVariant& program,
         table->binaryUniqueId = identifier;
         table->type = std::move(type);
     };
-    add(program.code.text.view(), program.about.uniqueIdentifier, stage);
+    add(program.code.text.view(), identifierOf(program), stage);
     for (const auto& library : libraries) {
         add(library->moduleInfo().sections[SectionGroup::text], library->library->uniqueIdentifier,
             stage + "-dylib-resource");
@@ -176,6 +175,17 @@ Ref<_TLQFunctionHandle> FunctionHandles::find(const std::string& name) const {
         if (function->name() == name) return find(function.get());
     }
     return nullptr;
+}
+
+ZarnFenworFamilyVisibleFunctionTable::HandleMap FunctionHandles::inPlaceOf(
+    const FunctionHandles& original) const {
+    ZarnFenworFamilyVisibleFunctionTable::HandleMap handles;
+    for (const auto& [function, handle] : original._handles) {
+        if (const auto ours = _handles.find(function); ours != _handles.end()) {
+            handles.emplace(handle->identifier(), ours->second);
+        }
+    }
+    return handles;
 }
 
 Ref<ZarnFenworFamilyVisibleFunctionTable> newVisibleFunctionTable(

@@ -78,6 +78,13 @@ struct LinkedCode {
     std::vector<std::shared_ptr<const DynamicLibraryCode>> libraries;
     std::vector<std::shared_ptr<const DynamicLibraryCode>> framebufferLibraries;
     DynamicLoader::DynamicLibraryFilter used;  ///< not all that are linked are
+
+    /// By which tools know the program. Copies that only sampled encoders make are the same program
+    /// to them.
+    std::uint64_t identifierOf(const UserProgramVariant& program) const {
+        return copied ? copied : program.about.uniqueIdentifier;
+    }
+    std::uint64_t copied = 0;  ///< of such a copy: the original's
 };
 
 /// A copy of the program, linked. None when something is missing; `error` then says what.
@@ -101,6 +108,9 @@ public:
     Ref<_TLQFunctionHandle> find(_TLQFunction* function) const;
     /// Only for functions that the compiler put into the program.
     Ref<_TLQFunctionHandle> find(const std::string& name) const;
+    /// For tables with functions of `original`: what a copy of the program has in their place.
+    ZarnFenworFamilyVisibleFunctionTable::HandleMap inPlaceOf(
+        const FunctionHandles& original) const;
 
 private:
     std::vector<Ref<_TLQFunction>> _functions;

@@ -12,6 +12,7 @@
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
 #include "driver/programs/compute_variant.h"
+#include "driver/programs/sampled_programs.h"
 #include "platform/gantrel/command_queue.h"
 #include "platform/gantrel/command_storage.h"
 #include "platform/gantrel/resource.h"
@@ -108,7 +109,9 @@ ComputeContext::ComputeContext(ContextCommon& common, const Configuration& confi
       threadgroupBatches(*this, configuration.onlyBlits),
       _concurrent(configuration.concurrent),
       _encoderIdentifier(configuration.encoderIdentifier),
+      _sampled(configuration.sampled),
       _guestBody(configuration.guestBody) {
+    loader.tracker.isEnabled = _sampled && _sampled->captures();
     auto& telemetry = common.device.runtimeDevice.telemetry();
     if (configuration.onlyBlits) {
         telemetry.use(TelemetryFeature::Blit);
@@ -188,6 +191,7 @@ void ComputeContext::endComputePass(const std::string& label,
     if (!_guestBody) skipUnlessNeeded(measures);
     if (substreams.count() != 0) substreams.write(SubstreamSelect{});
     finishComputeCommand(common, *_body, stream, _spill, _encoderIdentifier, samples);
+    if (_sampled) _sampled->identify(_body->identification);
     if (measures) {
         common.encodeTimestampLists({&_timestamps[0], &_timestamps[1], &_timestamps[2], nullptr});
         for (auto& list : _timestamps) list.clear();
@@ -415,6 +419,7 @@ DirectLaunch ComputeContext::wordsOf(const DriverLaunch& launch) {
                                                  {.stream = poolRecordedLaunches});
     DirectLaunch words;
     std::memcpy(&words, written, sizeof words);
+    if (_sampled) captureProgram(launch.kernel);
     return words;
 }
 
@@ -523,6 +528,51 @@ void ComputeContext::bindWholeDispatch() {
 }
 
 void ComputeContext::performEnqueueKernel(const Work& work, const LaunchSize& size) {
+    _sampled ? enqueueSampledKernel(work, size) : enqueueKernel(work, size);
+}
+
+/// Tools tell launches apart by where their code lies, so each runs a copy.
+void ComputeContext::enqueueSampledKernel(const Work& work, const LaunchSize& size) {
+    const auto* pipeline = &work.pipeline;
+    std::shared_ptr<const ComputePipeline> copy;
+    if (_sampled->captures()) copy = pipeline->clone();
+    if (copy) {
+        pipeline = copy.get();
+        common.commandBuffer.sharedPrograms.push_back(copy);
+        common.useProgram(*copy);
+        auto table = work.driver;
+        const auto bind = [&](Slot slot, std::uint64_t address) {
+            table.buffers[slot - ComputeDriverArgumentTable::firstSlot] = address;
+        };
+        if (copy->variant->usesLinkTables()) {
+            const auto linked = copy->linked.indirectWords();
+            bind(linkTableSlot, linked.words[0]);
+            bind(constructorTableSlot, linked.words[1]);
+        }
+        if (copy->tableCopies) bind(functionTablesSlot, copy->tableCopies->use(common));
+        enqueueKernel({*copy, table, work.user, work.compressedTextures, work.stage}, size);
+    } else {
+        enqueueKernel(work, size);
+    }
+    if (&work.pipeline == _pipeline) {
+        _sampled->list(ProgramInfoKind::kernel, pipeline->variant->code.text);
+        _sampled->nextInvocation();
+    }
+    captureProgram(*pipeline);
+}
+
+void ComputeContext::captureProgram(const ComputePipeline& pipeline) {
+    if (!_sampled->captures()) return;
+    const auto& name = _sampled->commandName();
+    const std::string stage = name.empty() ? "compute" : name;
+    TLQPipelineBinaries binaries;
+    pipeline.linked.addBinaries(*pipeline.variant, stage, binaries);
+    _sampled->addBinaries(binaries);
+    pipeline.appendProgramAddressTables(_sampled->mappings(), stage);
+    _sampled->addStateLoads(loader.tracker, name.empty() ? name : name + "-sl");
+}
+
+void ComputeContext::enqueueKernel(const Work& work, const LaunchSize& size) {
     const auto& pipeline = work.pipeline;
     const auto& variant = *pipeline.variant;
     auto& table = work.driver;

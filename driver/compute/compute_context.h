@@ -32,6 +32,7 @@ class GantrelTellanResidencySet;
 namespace Zarn {
 
 class ComputePipeline;
+class SampledPrograms;
 
 /// Ends the stream of a compute record and enters whom it belongs to and what it needs. `samples`:
 /// of its beginning and end.
@@ -51,6 +52,7 @@ public:
         /// pass has a record of its own, and goes on in a new one when that is full.
         ZarnComputeCommandRec* guestBody = nullptr;
         eZarnDataBufferPools stream = poolComputeStream;
+        SampledPrograms* sampled = nullptr;  ///< for tools; it outlives the context
     };
     ComputeContext(ContextCommon& common, const Configuration& configuration);
 
@@ -204,6 +206,9 @@ private:
     LaunchSize withChosenShape(const LaunchSize& size);
     void bindWholeDispatch();
     void performEnqueueKernel(const Work& work, const LaunchSize& size);
+    void enqueueSampledKernel(const Work& work, const LaunchSize& size);
+    void captureProgram(const ComputePipeline& pipeline);
+    void enqueueKernel(const Work& work, const LaunchSize& size);
     void writeLaunch(const Work& work, const LaunchSize& size, std::uint32_t threadgroupMemory);
     std::uint32_t limitThreadgroups(const Work& work, std::uint32_t threadgroupMemory);
     /// Tells the program how large the launch is.
@@ -214,6 +219,7 @@ private:
     std::uint64_t _encoderIdentifier;
     DeviceTables _deviceTables;
 
+    SampledPrograms* const _sampled;
     ZarnComputeCommandRec* const _guestBody;
     ZarnComputeCommandRec* _body = nullptr;  ///< of the open record
     SpillInfoGen2 _spill;

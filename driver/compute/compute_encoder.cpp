@@ -6,6 +6,7 @@
 #include "driver/compiler/compute_pipeline.h"
 #include "driver/compute/compute_encoder_next.h"
 #include "driver/compute/machine_learning_encoder.h"
+#include "driver/compute/sampled_encoders.h"
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
 #include "driver/programs/compute_variant.h"
@@ -45,7 +46,8 @@ bool ZarnFenworFamilyComputeContext::initWithCommandBuffer(
         Zarn::ComputeContext::Configuration{
             .encoderIdentifier = globalTraceObjectID(),
             .concurrent = config.dispatchType == TLQDispatchTypeConcurrent,
-            .substreamCount = config.substreamCount});
+            .substreamCount = config.substreamCount,
+            .sampled = _sampled.get()});
     if (config.passDescriptor) {
         for (const auto& attachment : config.passDescriptor->sampleBufferAttachments) {
             if (attachment.sampleBuffer) samples = attachment;
@@ -330,14 +332,14 @@ void addComputeEncoders(EncoderFactories& factories) {
     factories.compute = [](ZarnFenworFamilyCommandBuffer& commandBuffer,
                            const Fenwo::EncoderComputeServiceConfigA& config,
                            const ProgramSampling* sampling) -> Ref<ComputeEncoder> {
-        if (sampling) return notSupported("sampledComputeCommandEncoder");
+        if (sampling) return newSampledComputeEncoder(commandBuffer, config, *sampling);
         auto encoder = platform::make<ZarnFenworFamilyComputeContext>();
         if (!encoder->initWithCommandBuffer(&commandBuffer, config)) return nullptr;
         return encoder;
     };
     factories.computeNext = [](ZarnFenworFamilyCommandBuffer_tlqnext& commandBuffer,
                                bool samplesPrograms) -> Ref<ComputeEncoderNext> {
-        if (samplesPrograms) return notSupported("sampledComputeCommandEncoder");
+        if (samplesPrograms) return newSampledComputeEncoder(commandBuffer);
         auto encoder = platform::make<ZarnFenworFamilyComputeContext_tlqnext>();
         if (!encoder->initWithCommandBuffer(&commandBuffer)) return nullptr;
         return encoder;

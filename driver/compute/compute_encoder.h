@@ -11,7 +11,7 @@
 #include "driver/submission/command_buffer.h"
 #include "driver/submission/encoder_interface.h"
 
-class ZarnFenworFamilyComputeContext final : public Zarn::ComputeOperations<Zarn::ComputeEncoder> {
+class ZarnFenworFamilyComputeContext : public Zarn::ComputeOperations<Zarn::ComputeEncoder> {
 public:
     /// Applications may forget to end it: its record is closed all the same.
     ~ZarnFenworFamilyComputeContext() override {
@@ -27,7 +27,7 @@ public:
     void endEncoding() override;
     void deferredEndEncoding() override;
     bool canContinue() const override;
-    bool samplesPrograms() const override { return false; }
+    bool samplesPrograms() const override { return bool(_sampled); }
     void reInitWithCommandBuffer(ZarnFenworFamilyCommandBuffer* commandBuffer,
                                  const Zarn::Fenwo::EncoderComputeServiceConfigA& config,
                                  const Zarn::ProgramSampling* sampling) override;

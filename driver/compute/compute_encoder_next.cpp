@@ -24,7 +24,8 @@ bool ZarnFenworFamilyComputeContext_tlqnext::initWithCommandBuffer(
     _impl = Zarn::makeRecycled<Zarn::EncoderComputeContext>(
         device.blocks->encoderContexts, device, commandBuffer->impl(),
         ComputeContext::Configuration{.encoderIdentifier = globalTraceObjectID(),
-                                      .concurrent = true});
+                                      .concurrent = true,
+                                      .sampled = _sampled.get()});
     _impl->beginComputePass();
     return true;
 }

@@ -11,7 +11,7 @@
 #include "driver/submission/command_buffer_next.h"
 #include "driver/submission/encoder_interface.h"
 
-class ZarnFenworFamilyComputeContext_tlqnext final
+class ZarnFenworFamilyComputeContext_tlqnext
     : public Zarn::ComputeOperations<Zarn::BlitOperations<Zarn::ComputeEncoderNext>> {
 public:
     /// Applications may forget to end it: its record is closed all the same.

@@ -3,10 +3,12 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <optional>
 
 #include "driver/blit/blit_operations.h"
 #include "driver/compute/compute_context.h"
+#include "driver/programs/sampled_programs.h"
 #include "driver/resources/pooled_allocator.h"
 #include "driver/submission/encoder_interface.h"
 
@@ -49,6 +51,7 @@ protected:
     const ComputePipeline* pipeline() const { return _pipeline; }
     void forgetPipeline() { _pipeline = nullptr; }
 
+    std::unique_ptr<SampledPrograms> _sampled;  ///< only of sampled encoders, from the start
     Recycled<EncoderComputeContext> _impl{nullptr, {nullptr}};
 
 private:

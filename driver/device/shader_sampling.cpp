@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 #include <memory>
+#include <utility>
 
 #include "driver/common/bits.h"
 #include "driver/common/log.h"
@@ -68,7 +69,8 @@ Ref<QVDCounterSource> startSampling(QVDCounterSourceGroup& group, std::uint64_t 
 }  // namespace
 
 bool ShaderSampling::map(GantrelTellanBuffer* buffer, std::uint64_t size, const Groups& groups) {
-    if (!buffer && size == 0) return true;
+    _withoutBuffer = !buffer && size == 0;
+    if (_withoutBuffer) return true;
     if (!buffer || !buffer->contents() || size > buffer->length()) return false;
     if (groups.empty() || !groups[0]) return false;
     unmap();  // the service samples for one buffer at a time
@@ -163,7 +165,7 @@ void eachRecord(std::span<const std::uint64_t> words, std::uint64_t marker, Visi
 }  // namespace
 
 void ShaderSampling::unmap() {
-    if (!_group) return;
+    if (std::exchange(_withoutBuffer, false) || !_group) return;
     const auto marker = _group->sampleMarker();
     _group->stopSampling();
     if (_source->ringBufferNum() == 1) {
@@ -218,9 +220,9 @@ bool ZarnFenworFamilyDevice::mapShaderSampleBufferWithBuffer(GantrelTellanBuffer
 }
 
 void ZarnFenworFamilyDevice::unmapShaderSampleBuffer() {
-    if (!isShaderSampleBufferMapped()) return;
+    const bool wasMapped = isShaderSampleBufferMapped();
     _impl->shaderSampling->unmap();
-    QVDReleaseAllCounterSourceGroup();
+    if (wasMapped && !isShaderSampleBufferMapped()) QVDReleaseAllCounterSourceGroup();
 }
 
 bool ZarnFenworFamilyDevice::isShaderSampleBufferMapped() {

@@ -65,12 +65,14 @@ class ShaderSampling {
 public:
     using Groups = std::vector<Ref<QVDCounterSourceGroup>>;
 
-    /// False when the service cannot sample. Without a buffer and a size there is nothing to do,
-    /// successfully. A buffer that is still mapped gets its samples first.
+    /// False when the service cannot sample. Without a buffer and a size, sampled encoders only
+    /// tell of their programs. A buffer that is still mapped gets its samples first.
     bool map(GantrelTellanBuffer* buffer, std::uint64_t size, const Groups& groups);
     /// Ends the sampling and writes what was sampled. What does not fit starts over at the front.
     void unmap();
     bool isMapped() const { return bool(_group); }
+    /// Whether there may be sampled encoders.
+    bool isEnabled() const { return isMapped() || _withoutBuffer; }
 
     /// For a sampled encoder. Any thread.
     std::uint32_t takeEncoderIdentifier();
@@ -83,6 +85,7 @@ private:
     std::uint64_t _size = 0;
     Ref<QVDCounterSourceGroup> _group;
     Ref<QVDCounterSource> _source;
+    bool _withoutBuffer = false;
     std::atomic<std::uint32_t> _nextEncoder{0};
 };
 

@@ -1,5 +1,5 @@
-/// Samples of running programs: the records in which the counter service delivers them, and the
-/// older format that profiling tools read.
+/// Samples of running programs: the records in which the counter service delivers them, the older
+/// format that profiling tools read, and the list from which these know which program it was.
 #pragma once
 
 #include <cstddef>
@@ -43,5 +43,31 @@ struct LegacySample {
 };
 static_assert(sizeof(LegacySample) == 32);
 static_assert(offsetof(LegacySample, encoderIdentifier) == 20);
+
+enum class ProgramInfoKind : std::uint8_t {
+    vertex = 1,
+    fragment = 2,
+    kernel = 3,  ///< of tiles, too
+    backgroundObject = 100,
+    endOfTile = 101,
+    fastClear = 102,
+};
+
+struct ProgramInfoWord : Word<ProgramInfoWord> {
+    struct Kind : Field<0, 8> {};
+    struct Number : Field<8, 24> {};
+    using Fields = FieldList<Kind, Number>;
+};
+
+/// A program that has run. Its encoder and its command have a number each: the encoder's is in the
+/// word while there is a sample buffer, else it is the command's.
+struct ProgramInfo {
+    static constexpr std::uint32_t wholePass = 0xFFFFFFFF;  ///< in place of a command
+
+    ProgramInfoWord word;
+    std::uint32_t number = 0;
+    std::uint64_t start = 0, end = 0;  ///< of its code
+};
+static_assert(sizeof(ProgramInfo) == 24);
 
 }  // namespace Zarn

@@ -6,6 +6,7 @@
 
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
+#include "driver/device/shader_sampling.h"
 #include "driver/resources/mempool.h"
 #include "driver/resources/resource_group.h"
 #include "driver/submission/command_queue.h"
@@ -392,7 +393,7 @@ ZarnFenworFamilyCommandBuffer::computeCommandEncoderWithConfig(const char* metho
     _impl->hasComputeEncoder = true;
     config.dispatchType = allowedDispatchType(config.dispatchType);
     if (sampling) {
-        if (!device()->isShaderSampleBufferMapped()) {
+        if (!fenworDevice().impl()->shaderSampling->isEnabled()) {
             TLQReportFailure(0, method, "Sampling not enabled on ComputeCommand.device");
         }
         config.captureProgramAddressTable = _captureProgramAddressTable;
@@ -442,7 +443,7 @@ Ref<GantrelTellanRenderCommandEncoder> ZarnFenworFamilyCommandBuffer::renderComm
     const char* method, const Zarn::RenderEncoderRequest& request,
     const ProgramSampling* sampling) {
     if (!encoders().render) return notSupported(method);
-    if (sampling && !device()->isShaderSampleBufferMapped()) {
+    if (sampling && !fenworDevice().impl()->shaderSampling->isEnabled()) {
         TLQReportFailure(0, method, "Sampling not enabled on RenderCommand.device");
     }
     if (!takesCommands(method, sampling != nullptr)) return nullptr;

@@ -4,6 +4,7 @@
 
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
+#include "driver/device/shader_sampling.h"
 #include "driver/resources/mempool.h"
 #include "driver/submission/command_allocator.h"
 #include "platform/gantrel/resource.h"
@@ -13,6 +14,10 @@ namespace {
 constexpr std::uint64_t counterHeapEntrySize = 8;
 
 /// For what an application still passes as in the classic API.
+bool samplesPrograms(GantrelTellanDevice& device) {
+    return static_cast<ZarnFenworFamilyDevice&>(device).impl()->shaderSampling->isEnabled();
+}
+
 void reportSamplingBuffer(const char* method, const GantrelTellanBuffer* buffer,
                           std::uint64_t capacity) {
     for (const bool given : {buffer != nullptr, capacity != 0}) {
@@ -110,7 +115,7 @@ ZarnFenworFamilyCommandBuffer_tlqnext::machineLearningCommandEncoder() {
 Ref<GantrelTellan4RenderCommandEncoder>
 ZarnFenworFamilyCommandBuffer_tlqnext::sampledRenderCommandEncoderWithDescriptor(
     TLQRenderPassDescriptor* descriptor) {
-    if (!device()->isShaderSampleBufferMapped()) {
+    if (!samplesPrograms(*device())) {
         TLQReportFailure(0, __func__, "Sampling not enabled on RenderCommand.device");
     }
     return newRenderEncoder(__func__, descriptor, 0, true);
@@ -126,7 +131,7 @@ ZarnFenworFamilyCommandBuffer_tlqnext::sampledRenderCommandEncoderWithDescriptor
 
 Ref<GantrelTellan4ComputeCommandEncoder>
 ZarnFenworFamilyCommandBuffer_tlqnext::sampledComputeCommandEncoder() {
-    if (!device()->isShaderSampleBufferMapped()) {
+    if (!samplesPrograms(*device())) {
         TLQReportFailure(0, __func__, "Sampling not enabled on ComputeCommand.device");
     }
     return newComputeEncoder(__func__, true);

@@ -4,6 +4,7 @@
 #include "platform/gantrel/device.h"
 #include "platform/gantrel/resource.h"
 #include "platform/runtime/within.h"
+#include "platform/tellan/tlq_reflection.h"
 
 GantrelTellanCommandEncoder::GantrelTellanCommandEncoder() = default;
 
@@ -32,6 +33,11 @@ void GantrelTellanCommandEncoder::endEncoding() {
     _commandBuffer->encoderEnded(*this);
     _commandBuffer->setCurrentCommandEncoder(nullptr);
     _commandBuffer = nullptr;
+}
+
+Ref<_TLQProgramAddressTable>
+GantrelTellanCommandEncoder::endEncodingAndRetrieveProgramAddressTable() {
+    return notSupported(__func__);
 }
 
 bool GantrelTellanCommandEncoder::refuseAfterEnd(const char* method) const {

@@ -15,6 +15,7 @@ class GantrelTellanCommandBufferBase;
 class GantrelTellanDevice;
 class GantrelTellanEvent;
 class GantrelTellanTexture;
+class _TLQProgramAddressTable;
 
 /// An encoder belongs to its command buffer from its initializer to `endEncoding`; in between it is
 /// the command buffer's current encoder, and open. Destroying one that was never ended is harmless.
@@ -24,6 +25,8 @@ public:
 
     bool initWithCommandBuffer(GantrelTellanCommandBufferBase* commandBuffer);
     virtual void endEncoding();
+    /// Of sampled encoders, for tools.
+    virtual Ref<_TLQProgramAddressTable> endEncodingAndRetrieveProgramAddressTable();
     /// Every public call asks this first. One that comes after the end does nothing; the first of
     /// them is reported.
     bool isOpen(const char* method = __builtin_FUNCTION()) const {

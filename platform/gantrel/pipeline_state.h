@@ -3,7 +3,6 @@
 #pragma once
 
 #include <cstdint>
-#include <map>
 #include <string>
 #include <vector>
 
@@ -17,9 +16,6 @@ class TLQ4PipelineDescriptor;
 class TLQ4RenderPipelineBinaryFunctionsDescriptor;
 class TLQRenderPipelineFunctionsDescriptor;
 class _TLQ4BinaryFunction;
-
-/// By kind of program, such as "compute".
-using TLQPipelineBinaries = std::map<std::string, std::vector<Ref<_TLQPipelineStateBinary>>>;
 
 // The parameters of a default body are there for its reader.
 #pragma GCC diagnostic push

@@ -42,6 +42,7 @@ struct Launch {
     explicit Launch(RecordCheck& record) : _record(record) {}
 
     std::string_view name;
+    std::uint64_t code = 0;  ///< where the program begins
     /// The grid counts threads too. That of a vertex program has vertices and instances, that of a
     /// program of pixels or tiles the pass's width, height and layers.
     TLQSize grid, threadsPerThreadgroup;

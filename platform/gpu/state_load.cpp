@@ -252,7 +252,7 @@ std::shared_ptr<const StandIn> startProgram(RecordCheck& record, Launch& launch,
                                             const ProgramStart& program) {
     const bool hasBorderColors = program.samplerCode >= LaunchHeader::customBorderColors;
     StateLoader loader(record, launch, hasBorderColors ? 24 : 8);
-    const auto code = loader.run(program.stateLoad);
+    const auto code = launch.code = loader.run(program.stateLoad);
     const auto mark =
         read<StandInMark>(launchMemory(record, code, sizeof(StandInMark), "the code of a program"));
     if (mark.marker != StandInMark().marker) return nullptr;

@@ -4,6 +4,7 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -73,6 +74,9 @@ public:
     std::uint32_t debugIdentifier = 0;
 };
 
+/// By kind of program, such as "compute".
+using TLQPipelineBinaries = std::map<std::string, std::vector<Ref<_TLQPipelineStateBinary>>>;
+
 /// Where a program lies in GPU memory.
 class _TLQProgramAddressTableMappedBinary final : public platform::Object {
 public:
@@ -82,6 +86,15 @@ public:
 };
 
 using TLQProgramAddressTables = std::vector<Ref<_TLQProgramAddressTableMappedBinary>>;
+
+/// What ran in a sampled encoder, and where: with it, tools know whose code an address is.
+class _TLQProgramAddressTable final : public platform::Object {
+public:
+    TLQProgramAddressTables encoderMappings;                     ///< of the whole encoder
+    std::vector<TLQProgramAddressTables> perInvocationMappings;  ///< one for each of its commands
+    /// Programs that no pipeline of the application shows.
+    TLQPipelineBinaries internalMappings;
+};
 
 // ---- How long compiles take
 

@@ -1,0 +1,41 @@
+/// Tables of functions for the copy of a pipeline. Its functions lie elsewhere, so tables that
+/// applications made for the original are no good for it. It has copies of them, which programs
+/// find at the same indices, in an array that is only theirs.
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+#include "driver/resources/function_table.h"
+#include "driver/resources/mempool.h"
+
+namespace Zarn {
+
+class ContextCommon;
+
+class FunctionTableCopies {
+public:
+    using HandleMap = ZarnFenworFamilyVisibleFunctionTable::HandleMap;
+    /// For each `FunctionTableType`, what stands in the copies in place of what the originals hold.
+    using Handles = std::array<HandleMap, 6>;
+
+    /// None when there are no tables, or no memory.
+    static std::shared_ptr<FunctionTableCopies> make(ZarnFenworFamilyDevice& device,
+                                                     const FunctionTableSet& originals,
+                                                     const Handles& handles);
+    /// Makes them resident in the open record. Answers where the array lies.
+    std::uint64_t use(ContextCommon& context);
+
+private:
+    explicit FunctionTableCopies(ZarnFenworFamilyDevice& device);
+
+    std::atomic<std::uint32_t> _generation{0};  ///< of this array, which no encoder follows
+    Mempool _pool;
+    std::vector<Ref<ZarnFenworFamilyVisibleFunctionTable>> _tables;
+};
+
+}  // namespace Zarn
