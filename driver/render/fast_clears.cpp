@@ -61,8 +61,8 @@ ClearedImage clearOf(const Framebuffer& framebuffer, std::size_t index,
     const auto& texture = *image.texture;
     ClearedImage cleared{index, image};
     if (index < colorAttachmentCount) {
-        cleared.texelBytes = std::uint32_t(TLQPackColor(
-            texture.params.pixelFormat, colorOf(attachment), cleared.texel.data()));
+        cleared.texelBytes = std::uint32_t(
+            TLQPackColor(texture.params.pixelFormat, colorOf(attachment), cleared.texel.data()));
         return cleared;
     }
     const bool isStencil = index == stencilIndex;
@@ -91,8 +91,8 @@ std::vector<ClearedImage> clearsWithoutRendering(const Framebuffer& framebuffer)
         if (!(masks.resolve & attachmentBit(i)) || !attachment.resolve.texture) continue;
 
         const auto &from = *attachment.image.texture, &to = *attachment.resolve.texture;
-        const bool sameTexels =
-            from.params.pixelFormat == to.params.pixelFormat && !isInteger(from.format.componentType);
+        const bool sameTexels = from.params.pixelFormat == to.params.pixelFormat &&
+                                !isInteger(from.format.componentType);
         images.push_back(clearOf(framebuffer, i, attachment.resolve));
         if (!isClearedWhole(images.back(), framebuffer.geometry) ||
             (i < colorAttachmentCount && !sameTexels)) {
@@ -110,7 +110,7 @@ namespace {
 struct Clear {
     std::size_t attachment;
     FastClear fast;
-    std::uint64_t arguments;         ///< where the programs find theirs
+    std::uint64_t arguments;        ///< where the programs find theirs
     std::uint64_t headers, texels;  ///< of the level
     std::uint32_t macroblocks;      ///< rows and columns are done in pairs
 };
@@ -182,7 +182,8 @@ void drawFastClears(const std::vector<ClearedImage>& images, ContextCommon& comm
         const DriverVertexProgramVariant* texels = nullptr;
         for (const auto& clear : clears) {
             if (clear.fast.texelSize != texelSize) continue;
-            if (!texels) texels = &programOf(FastClearWord{}.set<FastClearWord::TexelSize>(texelSize));
+            if (!texels)
+                texels = &programOf(FastClearWord{}.set<FastClearWord::TexelSize>(texelSize));
             const auto threads = clear.fast.threadsPerBlock;
             draw(*texels, clear, clear.texels,
                  clear.macroblocks * threads / (threads == wholeTexel ? wholeTexel : share));

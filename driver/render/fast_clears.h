@@ -18,7 +18,7 @@ class SpillInfoGen2;
 
 struct ClearedImage {
     std::size_t attachment;
-    AttachmentImage image;  ///< its own, or what it is resolved to
+    AttachmentImage image;    ///< its own, or what it is resolved to
     std::uint32_t plane = 0;  ///< of the texture
     std::array<std::uint8_t, 16> texel{};
     std::uint32_t texelBytes = 0;

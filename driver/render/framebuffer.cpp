@@ -69,6 +69,25 @@ TileSize tileOf(Device& device, const FramebufferDriverConfig& config,
     return isConsistent && !standalone ? device.smallestTile->shrinkTo(size) : size;
 }
 
+/// So many samples that even a full tile of theirs has room in the smallest tile: the layout of
+/// most passes does not matter.
+bool certainlyFits(const TLQRenderPassDescriptor& descriptor) {
+    constexpr std::uint32_t mostBytesPerSample = 64;
+    std::uint64_t samples = std::max({descriptor.defaultRasterSampleCount,
+                                      descriptor.defaultColorSampleCount, std::uint64_t(1)});
+    const auto count = [&](const TLQRenderPassAttachmentDescriptor& attachment) {
+        if (attachment.texture) samples = std::max(samples, attachment.texture->sampleCount());
+    };
+    std::ranges::for_each(descriptor.colorAttachments, count);
+    count(descriptor.depthAttachment);
+    count(descriptor.stencilAttachment);
+    const auto bytes =
+        std::max(mostBytesPerSample, std::uint32_t(descriptor.imageblockSampleLength));
+    return chooseTileSize(bytes, std::uint32_t(samples),
+                          std::uint32_t(descriptor.threadgroupMemoryLength))
+               .width != 0;
+}
+
 RenderGeometry geometryOf(const FramebufferDriverConfig& config, const TileMemoryLayout& layout,
                           TileSize tile, std::uint32_t width, std::uint32_t height) {
     RenderGeometry geometry{};
@@ -154,6 +173,15 @@ void countUse(ZarnATelemetry& telemetry, const FramebufferDriverConfig& config) 
 }
 
 }  // namespace
+
+bool hasTileSize(const TLQRenderPassDescriptor& descriptor, DeviceOptions options) {
+    if (certainlyFits(descriptor)) return true;
+    const FramebufferDriverConfig config(descriptor, options);
+    return (config.tileWidth && config.tileHeight) ||
+           chooseTileSize(layoutOf(config).bytesPerSample, config.compilerConfig.rasterSampleCount,
+                          config.threadgroupMemoryLength)
+                   .width != 0;
+}
 
 Framebuffer::Framebuffer(ZarnFenworFamilyDevice& device, const FramebufferDriverConfig& config,
                          std::uint32_t width, std::uint32_t height, bool standalone)

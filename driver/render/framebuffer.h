@@ -44,6 +44,9 @@ struct DepthReadWriteWAState {
     std::uint32_t mode = 0;
 };
 
+/// False for a pass that takes more memory than the smallest tile has. Nobody can encode it.
+bool hasTileSize(const TLQRenderPassDescriptor& descriptor, DeviceOptions options);
+
 class Framebuffer {
 public:
     /// `standalone`: a pass of the driver's own, which is never split.

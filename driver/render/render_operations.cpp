@@ -17,7 +17,10 @@ template <class Encoder>
 auto RenderOperations<Encoder>::sizeOf(const TLQRenderPassDescriptor& descriptor,
                                        GantrelTellanDevice& device) -> Size {
     std::uint64_t width = 0, height = 0;
-    if (!descriptor.validate(&device, &width, &height)) return {};
+    const auto options = static_cast<ZarnFenworFamilyDevice&>(device).impl()->options;
+    if (!descriptor.validate(&device, &width, &height) || !hasTileSize(descriptor, options)) {
+        return {};
+    }
     return {std::uint32_t(width), std::uint32_t(height)};
 }
 

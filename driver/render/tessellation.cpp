@@ -75,7 +75,8 @@ bool RenderContext::beginPatches(const Patches& patches) {
         return false;
     }
     common.device.runtimeDevice.telemetry().use(TelemetryFeature::Tessellation);
-    useDrawResource(tessellation.factors.buffer, vertexStage.readUsage, tessellation.residentFactors);
+    useDrawResource(tessellation.factors.buffer, vertexStage.readUsage,
+                    tessellation.residentFactors);
 
     const auto bind = [&](std::uint32_t slot, const BufferPlace& place) {
         common.keep(place.buffer);
@@ -94,8 +95,8 @@ bool RenderContext::beginPatches(const Patches& patches) {
     tell(values.fixedFunction[values.hasPatchIndices], patches.indices.buffer != nullptr,
          patchValues);
     tell(values.fixedFunction[values.controlPoints], patches.controlPoints, patchValues);
-    tell(values.instanceFactors,
-         factorsOfInstance(tessellation, pipeline, values.instanceFactors), factorValues);
+    tell(values.instanceFactors, factorsOfInstance(tessellation, pipeline, values.instanceFactors),
+         factorValues);
     return true;
 }
 
@@ -136,9 +137,9 @@ void RenderContext::drawPatches(const Patches& patches, const DrawInMemory& numb
     if (!beginPatches(patches)) return;
     useNumbers(numbers);
     bindDrawParameters(numbers, false);
-    finishPatches(PatchDrawFromMemory{.numbersHigh =
-                                          AddressHigh{}.set<AddressHighBits>(numbers.address),
-                                      .numbersLow = std::uint32_t(numbers.address) / 4 * 4});
+    finishPatches(
+        PatchDrawFromMemory{.numbersHigh = AddressHigh{}.set<AddressHighBits>(numbers.address),
+                            .numbersLow = std::uint32_t(numbers.address) / 4 * 4});
 }
 
 }  // namespace Zarn

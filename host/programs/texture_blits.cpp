@@ -254,18 +254,19 @@ void clearTexels(Launch& launch, RunAs stage, std::uint32_t texelBytes) {
     const auto data = launch.buffer<std::uint8_t>(1);
     const std::uint64_t blockBytes = 256 * texelBytes;
     const auto threadsPerBlock = (texelBytes + 1) / 2;
-    const std::uint32_t blockWidth = arguments.sampleCount > 2 ? 8 : 16;
-    const std::uint32_t blockHeight = arguments.sampleCount > 1 ? 8 : 16;
+    const auto samples = arguments.sampleCount;
+    const std::uint32_t blockWidth = samples > 2 ? 8 : 16;
+    const std::uint32_t blockHeight = samples > 4 ? 4 : samples > 1 ? 8 : 16;
     const auto tile = tileSize(8 * texelBytes * arguments.sampleCount);
     // A level that is narrower or lower than a tile has none.
     const bool hasTiles = arguments.isTiled && tile &&
                           arguments.levelWidth * blockWidth >= tile->width() &&
                           arguments.levelHeight * blockHeight >= tile->height();
-    // Macroblocks of two samples are twice as wide as high, so a row bit comes first.
+    // Of macroblocks that are twice as wide as high, a row bit comes first.
     const auto inOrder = [&](std::uint32_t column, unsigned columnBits, std::uint32_t row,
                              unsigned rowBits) {
-        return arguments.sampleCount == 2 ? interleave(row, rowBits, column, columnBits)
-                                          : interleave(column, columnBits, row, rowBits);
+        return blockWidth != blockHeight ? interleave(row, rowBits, column, columnBits)
+                                         : interleave(column, columnBits, row, rowBits);
     };
     const auto placeOf = [&](std::uint32_t column, std::uint32_t row) -> std::uint64_t {
         if (!hasTiles) {

@@ -430,6 +430,18 @@ TEST_F(Passes, FloatsThatAreResolvedLateGoToTheSoftwareProgram) {
     EXPECT_EQ(framebuffer.endOfTileArguments().lateSoftwareStores, 0x101u);
 }
 
+TEST_F(Passes, NeedATileSize) {
+    for (auto& color : pass.colorAttachments) color.texture = newTexture(rgba32f, 4);
+    EXPECT_TRUE(hasTileSize(pass, {}));
+    pass.threadgroupMemoryLength = 16;
+    EXPECT_FALSE(hasTileSize(pass, {}));
+    pass.tileWidth = pass.tileHeight = 16;
+    EXPECT_TRUE(hasTileSize(pass, {}));
+    TLQRenderPassDescriptor small;
+    small.colorAttachments[0].texture = newTexture(rgba8, 8);
+    EXPECT_TRUE(hasTileSize(small, {}));
+}
+
 TEST_F(Passes, EmptyPassesOnlyClearHeadersWhereAllAttachmentsHaveSome) {
     const struct {
         const char* what;

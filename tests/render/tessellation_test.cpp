@@ -31,7 +31,8 @@ protected:
     }
     Ref<_TLQRenderPipelineState> pipeline(PatchFunction wanted,
                                           platform::FunctionDescription description = {}) {
-        description.name = "bend " + std::to_string(wanted.kind) + std::to_string(wanted.factorStep);
+        description.name =
+            "bend " + std::to_string(wanted.kind) + std::to_string(wanted.factorStep);
         description.more = [=](platform::ReplyImage& image) {
             constexpr std::uint8_t tessellated = 1;
             image.metadata("__GPU_LD_MD")

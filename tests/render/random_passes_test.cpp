@@ -1,0 +1,545 @@
+/// Render passes that nobody has thought of: any attachments, formats, samples and layers, any load
+/// and store actions, with draws, splits or nothing in between. What is in the textures afterwards
+/// is compared with the same steps on plain arrays. `SEED` and `ROUNDS` in the environment ask for
+/// others.
+#include <gtest/gtest.h>
+
+#include <bit>
+#include <cmath>
+#include <cstdlib>
+#include <deque>
+#include <map>
+#include <random>
+#include <sstream>
+
+#include "driver/render/render_encoder.h"
+#include "platform/gantrel/blit_encoder.h"
+#include "platform/gpu/pass_tiles.h"
+#include "platform/gpu/stand_in.h"
+#include "platform/tellan/pack_color.h"
+#include "tests/compiler/pipeline_test.h"
+
+namespace Zarn {
+namespace {
+
+using Bytes = std::vector<std::uint8_t>;
+
+// ---- Textures, and what should be in them
+
+enum class Numbers { normalized, floats, integers, mixed };
+struct Format {
+    std::uint64_t pixelFormat;
+    std::uint32_t texelBytes;
+    Numbers numbers;  ///< of which averages are known, unless they are mixed
+};
+constexpr Format colorFormats[] = {
+    {10, 1, Numbers::normalized},  {13, 1, Numbers::integers},   {25, 2, Numbers::mixed},
+    {30, 2, Numbers::normalized},  {40, 2, Numbers::mixed},      {53, 4, Numbers::integers},
+    {55, 4, Numbers::floats},      {70, 4, Numbers::normalized}, {80, 4, Numbers::normalized},
+    {90, 4, Numbers::mixed},       {104, 8, Numbers::integers},  {105, 8, Numbers::floats},
+    {115, 8, Numbers::mixed},      {123, 16, Numbers::integers}, {125, 16, Numbers::floats}};
+constexpr Format depth16{TLQPixelFormatDepth16, 2, Numbers::mixed},
+    depth32{TLQPixelFormatDepth32, 4, Numbers::mixed},
+    stencil8{TLQPixelFormatStencil8, 1, Numbers::integers},
+    both{TLQPixelFormatDepth32Stencil8, 4, Numbers::mixed},  ///< depth; its stencil follows
+    stencilOfBoth{TLQPixelFormatDepth32Stencil8, 1, Numbers::integers};
+
+/// A layer of a level: all samples of a texel side by side. Empty: nobody knows.
+struct Picture {
+    std::uint64_t width, height;
+    Bytes bytes;
+};
+
+struct Image {
+    Format format;
+    std::uint64_t samples, width, height, levels, layers;
+    Ref<GantrelTellanTexture> texture;
+    std::vector<Picture> pictures;  ///< by layer, then by level
+
+    Picture& at(std::uint64_t layer, std::uint64_t level) {
+        return pictures[layer * levels + level];
+    }
+};
+
+// ---- Draws
+
+/// Turns bits in a rectangle of one attachment, in some of the samples.
+struct Paint {
+    std::uint32_t x = 0, y = 0, width = 0, height = 0, layer = 0, samples = 0;
+    std::uint32_t block = 0, offset = 0, texelBytes = 0;  ///< where the tile has its colours
+    std::uint8_t value = 0;
+    bool writesDepth = false, writesStencil = false;
+
+    template <class Visit>
+    void eachSample(std::uint32_t sampleCount, Visit&& visit) const {
+        for (auto row = y; row < y + height; ++row) {
+            for (auto column = x; column < x + width; ++column) {
+                for (std::uint32_t sample = 0; sample < sampleCount; ++sample) {
+                    if (samples >> sample & 1) visit(column, row, sample);
+                }
+            }
+        }
+    }
+    float depth() const { return float(value) / 256; }
+};
+std::deque<Paint> paints;  ///< of the draws to come
+
+void runPaint(platform::gpu::Launch& launch) {
+    const auto paint = paints.front();
+    paints.pop_front();
+    auto& tiles = *launch.tiles;
+    paint.eachSample(tiles.samples, [&](std::uint32_t x, std::uint32_t y, std::uint32_t sample) {
+        if (paint.texelBytes != 0) {
+            auto* const texel = tiles.at(x, y, paint.layer, sample, paint.block) + paint.offset;
+            for (std::uint32_t i = 0; i < paint.texelBytes; ++i) texel[i] ^= paint.value;
+        }
+        auto& depthStencil = tiles.depthStencilAt(x, y, paint.layer, sample);
+        if (paint.writesDepth) depthStencil.depth = paint.depth();
+        if (paint.writesStencil) depthStencil.stencil = paint.value;
+    });
+}
+
+void writeDepth(const Format& format, double depth, std::uint8_t* texel) {
+    const auto value = float(depth);
+    const auto steps = std::uint16_t(std::lround(value * 65535));
+    format.texelBytes == 2 ? std::memcpy(texel, &steps, 2) : std::memcpy(texel, &value, 4);
+}
+
+// ---- The test
+
+class RandomPasses : public PipelineTest {
+protected:
+    /// An attachment while its pass is open.
+    struct Target {
+        std::size_t index;
+        Image* image;
+        std::uint64_t level = 0, layer = 0;
+        Image* resolve = nullptr;
+        std::uint64_t resolveLevel = 0, resolveLayer = 0;
+        std::uint64_t storeAction = TLQStoreActionStore;
+        bool isOpen = false;                 ///< the action is said later
+        std::vector<Picture> contents = {};  ///< of each layer, as the tiles have it
+    };
+
+    void makeImages();
+    void runPass();
+    void chooseTargets();
+    void encode(ZarnFenworFamilyRenderContext& encoder);
+    void finish(Target& target);
+    void compare();
+
+    std::uint64_t below(std::uint64_t end) { return _random() % end; }
+    Image* anyImage(std::uint64_t samples, const Format* format);
+    Target target(std::size_t index, Image& image);
+    Ref<_TLQRenderPipelineState> pipeline();
+
+    std::ostringstream steps;
+    std::mt19937 _random;
+    std::vector<Image> _images;  ///< does not grow while a pass is open
+    std::vector<Target> _targets;
+    std::uint64_t _samples = 1, _layers = 1, _width = 0, _height = 0;
+    const Ref<GantrelTellanCommandQueue> _queue = device->newCommandQueue();
+    const Ref<_TLQFunction> _place = function({.name = "place"}, TLQFunctionTypeVertex);
+    const Ref<_TLQFunction> _paint = function(
+        {.name = "paint", .writesColor = true, .runs = runPaint}, TLQFunctionTypeFragment);
+    const Ref<_TLQFunction> _paintDepth =
+        function({.name = "paint depth", .runs = runPaint}, TLQFunctionTypeFragment);
+    std::map<std::vector<std::uint64_t>, Ref<_TLQRenderPipelineState>> _pipelines;
+};
+
+void RandomPasses::makeImages() {
+    _images.clear();
+    const auto add = [&](const Format& format, std::uint64_t samples) {
+        const bool isArray = below(3) == 0, isPrivate = samples > 1 || below(2) == 0 ||
+                                                        format.pixelFormat >= depth16.pixelFormat;
+        auto& image = _images.emplace_back(
+            Image{format, samples, 1 + below(150), 1 + below(100), 1, isArray ? 1 + below(3) : 1, {}, {}});
+        const std::uint64_t longest = std::bit_width(std::max(image.width, image.height));
+        if (samples == 1) image.levels = 1 + below(std::min<std::uint64_t>(longest, 3));
+        const auto descriptor = platform::make<TLQTextureDescriptor>();
+        descriptor->textureType =
+            samples > 1 ? (isArray ? TLQTextureType2DMultisampleArray : TLQTextureType2DMultisample)
+                        : (isArray ? TLQTextureType2DArray : TLQTextureType2D);
+        descriptor->pixelFormat = format.pixelFormat;
+        descriptor->width = image.width;
+        descriptor->height = image.height;
+        descriptor->mipmapLevelCount = image.levels;
+        descriptor->arrayLength = image.layers;
+        descriptor->sampleCount = samples;
+        descriptor->usage = TLQTextureUsageRenderTarget;
+        if (below(4) == 0) descriptor->compressionMode = TLQTextureCompressionModeNever;
+        if (isPrivate) descriptor->resourceOptions = TLQResourceOptionsStorageModePrivate;
+        image.texture = device->newTextureWithDescriptor(descriptor.get());
+        ASSERT_TRUE(image.texture) << format.pixelFormat << " with " << samples << " samples, " << image.width << " x " << image.height << ", " << image.levels << " levels, " << image.layers << " layers, private " << isPrivate << " mode " << descriptor->compressionMode;
+        for (std::uint64_t layer = 0; layer < image.layers; ++layer) {
+            for (std::uint64_t level = 0; level < image.levels; ++level) {
+                image.pictures.push_back({std::max<std::uint64_t>(image.width >> level, 1),
+                                          std::max<std::uint64_t>(image.height >> level, 1),
+                                          {}});
+            }
+        }
+    };
+    for (const std::uint64_t samples : {1, 1, 2, 4, 8}) {
+        for (const auto& format : colorFormats) {
+            if (samples == 1 || below(2) == 0) add(format, samples);
+        }
+        for (const auto& format : {depth16, depth32, stencil8, both}) add(format, samples);
+        _images.push_back(_images.back());
+        _images.back().format = stencilOfBoth;
+    }
+}
+
+/// `format`: null: any colours.
+Image* RandomPasses::anyImage(std::uint64_t samples, const Format* format) {
+    std::vector<Image*> fitting;
+    for (auto& image : _images) {
+        const bool isColor = image.format.pixelFormat < depth16.pixelFormat;
+        const bool isWanted = format ? image.format.pixelFormat == format->pixelFormat &&
+                                           image.format.texelBytes == format->texelBytes
+                                     : isColor;
+        const bool isUsed = std::ranges::any_of(_targets, [&](const Target& other) {
+            return other.image == &image || other.resolve == &image;
+        });
+        if (isWanted && image.samples == samples && !isUsed) fitting.push_back(&image);
+    }
+    return fitting.empty() ? nullptr : fitting[below(fitting.size())];
+}
+
+RandomPasses::Target RandomPasses::target(std::size_t index, Image& image) {
+    Target target{.index = index, .image = &image};
+    target.level = below(image.levels);
+    target.layer = below(image.layers);
+    const std::uint64_t actions[] = {TLQStoreActionStore, TLQStoreActionStore,
+                                     TLQStoreActionDontCare, TLQStoreActionResolve,
+                                     TLQStoreActionStoreAndResolve};
+    target.storeAction = actions[below(std::size(actions))];
+    target.isOpen = below(4) == 0;
+    const bool resolves = target.storeAction == TLQStoreActionResolve ||
+                          target.storeAction == TLQStoreActionStoreAndResolve;
+    if (!resolves) return target;
+    const auto& picture = image.at(target.layer, target.level);
+    _targets.push_back(target);
+    auto* const resolve = _samples > 1 && (index >= colorAttachmentCount ||
+                                           image.format.numbers != Numbers::mixed)
+                              ? anyImage(1, &image.format)
+                              : nullptr;
+    _targets.pop_back();
+    if (resolve && resolve->width >= picture.width && resolve->height >= picture.height) {
+        target.resolve = resolve;
+        target.resolveLayer = below(resolve->layers);
+    } else {
+        target.storeAction = TLQStoreActionStore;
+    }
+    return target;
+}
+
+void RandomPasses::chooseTargets() {
+    _targets.clear();
+    const std::uint64_t counts[] = {1, 1, 1, 2, 4, 8};
+    _samples = counts[below(std::size(counts))];
+    for (std::size_t index = 0; index < 5; ++index) {
+        if (below(2) == 0) continue;
+        if (auto* const image = anyImage(_samples, nullptr)) {
+            _targets.push_back(target(index, *image));
+        }
+    }
+    const Format* const depths[] = {nullptr, nullptr, &depth16, &depth32, &both};
+    if (const auto* const format = depths[below(std::size(depths))]) {
+        auto* const depth = anyImage(_samples, format);
+        _targets.push_back(target(depthIndex, *depth));
+        // The GPU knows one size for both.
+        if (format == &both && below(4) != 0) {
+            auto stencil = target(stencilIndex, *(depth + 1));
+            stencil.level = _targets.back().level;
+            stencil.layer = _targets.back().layer;
+            _targets.push_back(stencil);
+        }
+    } else if (below(3) == 0) {
+        _targets.push_back(target(stencilIndex, *anyImage(_samples, &stencil8)));
+    }
+    _layers = 3;
+    _width = _height = ~0ull;
+    for (const auto& target : _targets) {
+        _layers = std::min(_layers, target.image->layers - target.layer);
+        if (target.resolve) {
+            _layers = std::min(_layers, target.resolve->layers - target.resolveLayer);
+        }
+        const auto& picture = target.image->at(target.layer, target.level);
+        _width = std::min(_width, picture.width);
+        _height = std::min(_height, picture.height);
+    }
+    if (below(2) == 0) _layers = 1;
+}
+
+Ref<_TLQRenderPipelineState> RandomPasses::pipeline() {
+    const auto descriptor = platform::make<TLQRenderPipelineDescriptor>();
+    std::vector<std::uint64_t> key(colorAttachmentCount);
+    for (const auto& target : _targets) {
+        if (target.index < key.size()) key[target.index] = target.image->format.pixelFormat;
+    }
+    for (std::size_t i = 0; i < key.size(); ++i) descriptor->colorAttachments[i].pixelFormat = key[i];
+    key.push_back(_samples);
+    auto& pipeline = _pipelines[key];
+    if (pipeline) return pipeline;
+    descriptor->rasterSampleCount = _samples;
+    descriptor->vertexFunction = _place;
+    descriptor->fragmentFunction = key[0] ? _paint : _paintDepth;
+    pipeline = device->newRenderPipelineStateWithDescriptor(descriptor.get(), &error);
+    EXPECT_TRUE(pipeline) << failure();
+    return pipeline;
+}
+
+void RandomPasses::encode(ZarnFenworFamilyRenderContext& encoder) {
+    const auto& framebuffer = encoder.impl().framebuffer;
+    for (auto count = below(5); count > 0; --count) {
+        if (below(3) == 0) {
+            if (framebuffer.isUnsplittable()) continue;
+            steps << "  split\n";
+            encoder.insertSplit();
+            continue;
+        }
+        const auto& target = _targets[below(_targets.size())];
+        Paint paint{.x = std::uint32_t(below(_width)),
+                    .y = std::uint32_t(below(_height)),
+                    .layer = std::uint32_t(below(_layers)),
+                    .samples = std::uint32_t(below(1ull << _samples))};
+        paint.width = 1 + std::uint32_t(below(_width - paint.x));
+        paint.height = 1 + std::uint32_t(below(_height - paint.y));
+        paint.value = std::uint8_t(1 + below(255));
+        paint.writesDepth = target.index == depthIndex;
+        paint.writesStencil = target.index == stencilIndex;
+        if (target.index < colorAttachmentCount) {
+            const auto place = std::uint32_t(
+                framebuffer.layout.state.targets[target.index].get<CorvicDrawBuffer::PartitionOffset>());
+            paint.block = place / framebuffer.geometry.imageBlockBytes;
+            paint.offset = place % framebuffer.geometry.imageBlockBytes;
+            paint.texelBytes = target.image->format.texelBytes;
+        }
+        const auto states = platform::make<TLQDepthStencilDescriptor>();
+        states->depthCompareFunction = TLQCompareFunctionAlways;
+        states->isDepthWriteEnabled = paint.writesDepth;
+        if (paint.writesStencil) {
+            states->frontFaceStencil.depthStencilPassOperation = TLQStencilOperationLast;
+        }
+        const auto state = device->newDepthStencilStateWithDescriptor(states.get());
+        steps << "  paint " << target.index << '\n';
+        encoder.setRenderPipelineState(pipeline().get());
+        encoder.setDepthStencilState(state.get());
+        encoder.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+        paints.push_back(paint);
+
+        auto& picture = _targets[std::size_t(&target - _targets.data())].contents[paint.layer];
+        if (picture.bytes.empty()) continue;
+        const auto texelBytes = target.image->format.texelBytes;
+        paint.eachSample(std::uint32_t(_samples), [&](std::uint32_t x, std::uint32_t y,
+                                                      std::uint32_t sample) {
+            auto* const texel =
+                &picture.bytes[((y * picture.width + x) * _samples + sample) * texelBytes];
+            if (paint.writesDepth) return writeDepth(target.image->format, paint.depth(), texel);
+            if (paint.writesStencil) return void(*texel = paint.value);
+            for (std::uint32_t i = 0; i < texelBytes; ++i) texel[i] ^= paint.value;
+        });
+    }
+}
+
+/// What the samples of a texel become together.
+void average(const Format& format, const std::uint8_t* samples, std::uint64_t count,
+             std::uint8_t* texel) {
+    const auto bytes = format.texelBytes;
+    if (format.numbers == Numbers::normalized) {
+        for (std::uint32_t i = 0; i < bytes; ++i) {
+            std::uint64_t sum = 0;
+            for (std::uint64_t k = 0; k < count; ++k) sum += samples[k * bytes + i];
+            texel[i] = std::uint8_t((sum + count / 2) / count);
+        }
+    } else if (format.numbers == Numbers::floats) {
+        for (std::uint32_t i = 0; i < bytes; i += 4) {
+            float sum = 0;
+            for (std::uint64_t k = 0; k < count; ++k) {
+                float value;
+                std::memcpy(&value, &samples[k * bytes + i], sizeof value);
+                sum += value;
+            }
+            sum /= float(count);
+            std::memcpy(texel + i, &sum, sizeof sum);
+        }
+    } else {
+        std::memcpy(texel, samples, bytes);
+    }
+}
+
+void RandomPasses::finish(Target& target) {
+    const auto texelBytes = target.image->format.texelBytes;
+    const bool stores = target.storeAction == TLQStoreActionStore ||
+                        target.storeAction == TLQStoreActionStoreAndResolve;
+    const auto put = [&](Picture& into, const Picture& from, bool isKnown, std::uint64_t bytes) {
+        const bool isWhole = into.width == from.width && into.height == from.height;
+        if (!isKnown || from.bytes.empty() || (into.bytes.empty() && !isWhole)) {
+            return into.bytes.clear();
+        }
+        into.bytes.resize(into.width * into.height * bytes);
+        for (std::uint64_t y = 0; y < from.height; ++y) {
+            std::copy_n(&from.bytes[y * from.width * bytes], from.width * bytes,
+                        &into.bytes[y * into.width * bytes]);
+        }
+    };
+    for (std::uint64_t layer = 0; layer < _layers; ++layer) {
+        const auto& picture = target.contents[layer];
+        put(target.image->at(target.layer + layer, target.level), picture, stores,
+            texelBytes * _samples);
+        if (!target.resolve) continue;
+        Picture resolved{_width, _height, Bytes(picture.bytes.size() / _samples)};
+        for (std::uint64_t texel = 0; texel < resolved.bytes.size() / texelBytes; ++texel) {
+            average(target.image->format, &picture.bytes[texel * texelBytes * _samples], _samples,
+                    &resolved.bytes[texel * texelBytes]);
+        }
+        put(target.resolve->at(target.resolveLayer + layer, target.resolveLevel), resolved, true,
+            texelBytes);
+    }
+}
+
+void RandomPasses::runPass() {
+    chooseTargets();
+    if (_targets.empty()) return;
+    const auto pass = platform::make<TLQRenderPassDescriptor>();
+    pass->renderTargetArrayLength = _layers;
+    steps << "pass of " << _width << " x " << _height << ", " << _samples << " samples, " << _layers
+          << " layers\n";
+    for (auto& target : _targets) {
+        auto& attachment = target.index == depthIndex     ? pass->depthAttachment
+                           : target.index == stencilIndex ? pass->stencilAttachment
+                                                          : pass->colorAttachments[target.index];
+        attachment.texture = target.image->texture;
+        attachment.level = target.level;
+        attachment.slice = target.layer;
+        attachment.storeAction = target.isOpen ? +TLQStoreActionUnknown : target.storeAction;
+        if (target.resolve) {
+            attachment.resolveTexture = target.resolve->texture;
+            attachment.resolveSlice = target.resolveLayer;
+        }
+        const std::uint64_t loads[] = {TLQLoadActionClear, TLQLoadActionClear, TLQLoadActionLoad,
+                                       TLQLoadActionLoad, TLQLoadActionDontCare};
+        attachment.loadAction = loads[below(std::size(loads))];
+        // Whole numbers for integers, and nothing that formats would round apart.
+        const double unit = target.image->format.numbers == Numbers::integers ? 100 : 1;
+        attachment.clearColor = {unit * double(below(2)), unit, 0, unit * double(below(2))};
+        attachment.clearDepth = double(below(2));
+        attachment.clearStencil = std::uint32_t(below(256));
+        steps << " " << target.index << ": image " << target.image->format.pixelFormat << " of "
+              << target.image->width << " x " << target.image->height << " level " << target.level
+              << " layer " << target.layer << ", load " << attachment.loadAction << ", store "
+              << target.storeAction << (target.isOpen ? " later" : "") << '\n';
+
+        std::uint8_t texel[16];
+        const auto texelBytes = target.image->format.texelBytes;
+        if (target.index == depthIndex) {
+            writeDepth(target.image->format, attachment.clearDepth, texel);
+        } else if (target.index == stencilIndex) {
+            texel[0] = std::uint8_t(attachment.clearStencil);
+        } else {
+            TLQPackColor(target.image->format.pixelFormat, attachment.clearColor, texel);
+        }
+        for (std::uint64_t layer = 0; layer < _layers; ++layer) {
+            auto& picture = target.contents.emplace_back(Picture{_width, _height, {}});
+            const auto& before = target.image->at(target.layer + layer, target.level);
+            if (attachment.loadAction == TLQLoadActionDontCare) continue;
+            const bool clears = attachment.loadAction == TLQLoadActionClear;
+            if (!clears && before.bytes.empty()) continue;
+            picture.bytes.resize(_width * _height * _samples * texelBytes);
+            for (std::uint64_t y = 0; y < _height; ++y) {
+                const auto row = _width * _samples * texelBytes;
+                for (std::uint64_t i = 0; i < row; ++i) {
+                    picture.bytes[y * row + i] =
+                        clears ? texel[i % texelBytes]
+                               : before.bytes[y * before.width * _samples * texelBytes + i];
+                }
+            }
+        }
+    }
+    const auto buffer = _queue->commandBuffer();
+    const auto encoder = platform::cast<ZarnFenworFamilyRenderContext>(
+        buffer->renderCommandEncoderWithDescriptor(pass.get()));
+    if (!encoder) return;  // the tiles are too small for so many samples
+    encode(*encoder);
+    for (const auto& target : _targets) {
+        if (!target.isOpen) continue;
+        if (target.index == depthIndex) {
+            encoder->setDepthStoreAction(target.storeAction);
+        } else if (target.index == stencilIndex) {
+            encoder->setStencilStoreAction(target.storeAction);
+        } else {
+            encoder->setColorStoreAction(target.storeAction, target.index);
+        }
+    }
+    encoder->endEncoding();
+    buffer->commit();
+    buffer->waitUntilCompleted();
+    ASSERT_FALSE(buffer->error()) << buffer->error()->description << '\n' << steps.str();
+    ASSERT_TRUE(paints.empty()) << steps.str();
+    for (auto& target : _targets) finish(target);
+}
+
+void RandomPasses::compare() {
+    const auto buffer = _queue->commandBuffer();
+    const auto copies = buffer->blitCommandEncoder();
+    struct Copy {
+        const Image* image;
+        std::uint64_t layer, level;
+        const Picture* expected;
+        Ref<GantrelTellanBuffer> found;
+    };
+    std::vector<Copy> all;
+    const auto copy = [&](Image& image, std::uint64_t layer, std::uint64_t level) {
+        const auto& picture = image.at(layer, level);
+        if (image.samples > 1 || picture.bytes.empty()) return;
+        const auto row = picture.width * image.format.texelBytes;
+        auto found = device->newBufferWithLength(picture.bytes.size(), 0);
+        copies->copyFromTexture(image.texture.get(), layer, level, {},
+                                {picture.width, picture.height, 1}, found.get(), 0, row, 0,
+                                image.format.texelBytes == 1 ? +TLQBlitOptionsStencil : 0);
+        all.push_back({&image, layer, level, &picture, std::move(found)});
+    };
+    for (const auto& target : _targets) {
+        for (std::uint64_t layer = 0; layer < _layers; ++layer) {
+            copy(*target.image, target.layer + layer, target.level);
+            if (target.resolve) copy(*target.resolve, target.resolveLayer + layer, 0);
+        }
+    }
+    copies->endEncoding();
+    buffer->commit();
+    buffer->waitUntilCompleted();
+    ASSERT_FALSE(buffer->error()) << buffer->error()->description << '\n' << steps.str();
+    for (const auto& [image, layer, level, expected, found] : all) {
+        const auto* const bytes = static_cast<const std::uint8_t*>(found->contents());
+        const auto difference = std::ranges::mismatch(
+            expected->bytes, std::span(bytes, expected->bytes.size()));
+        if (difference.in1 == expected->bytes.end()) continue;
+        const auto texel = std::uint64_t(difference.in1 - expected->bytes.begin()) /
+                           image->format.texelBytes;
+        FAIL() << "format " << image->format.pixelFormat << " layer " << layer << " level " << level
+               << " at " << texel % expected->width << ", " << texel / expected->width << ": "
+               << int(*difference.in2) << " instead of " << int(*difference.in1) << '\n'
+               << steps.str();
+    }
+}
+
+TEST_F(RandomPasses, KeepWhatPlainArraysKeep) {
+    const auto number = [](const char* name, std::uint32_t usual) {
+        const char* const text = std::getenv(name);
+        return text ? std::uint32_t(std::strtoul(text, nullptr, 10)) : usual;
+    };
+    const auto seed = number("SEED", 1), rounds = number("ROUNDS", 60);
+    for (std::uint32_t round = 0; round < rounds && !HasFailure(); ++round) {
+        steps.str("");
+        steps << "seed " << seed + round << '\n';
+        _random.seed(seed + round);
+        makeImages();
+        for (int pass = 0; pass < 8 && !HasFailure(); ++pass) {
+            runPass();
+            if (!HasFailure()) compare();
+        }
+    }
+}
+
+}  // namespace
+}  // namespace Zarn
