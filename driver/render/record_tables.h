@@ -46,6 +46,21 @@ public:
         return place.gpu;
     }
 
+    bool hasRoomFor(const RecordTable& other) const { return _count + other._count <= mostEntries; }
+    /// Takes over the entries of another table. Answers the index of the first.
+    std::uint32_t append(const RecordTable& other) {
+        const auto first = _count;
+        const auto bytes = other._count * sizeof(Entry);
+        _buffers.growTable(pool, bytes);
+        if (bytes) {
+            std::memcpy(_buffers.reserve(pool, bytes).cpu,
+                        other._buffers.reserve(pool, 0).cpu - bytes, bytes);
+        }
+        _buffers.advance(pool, bytes);
+        _count += other._count;
+        return first;
+    }
+
     /// Of the first entry; final once the record is complete.
     std::uint64_t address() const { return _buffers.reserve(pool, 0).gpu - _count * sizeof(Entry); }
 

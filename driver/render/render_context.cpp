@@ -58,6 +58,7 @@ RenderContext::RenderContext(Device& device, const Configuration& configuration)
       _subEncoderIndex(configuration.subEncoderIndex),
       _resumes(configuration.resumes),
       _suspends(configuration.suspends),
+      _isShared(_resumes || _suspends),
       _skips(configuration.skip),
       _clearsVisibility(configuration.descriptor.clearVisibilityResults &&
                         framebuffer.config.visibilityResults),
@@ -142,6 +143,11 @@ void RenderContext::beginDriverDraws() {
     }
 }
 
+void RenderContext::endDriverDraws() {
+    _visibilityClear.end();
+    _patches.end();
+}
+
 void RenderContext::describePass() {
     auto& [tiling, rendering] = *_body;
     tiling.controlStream = common.buffers.reserveStream(poolRenderStream, sizeof(RenderEnd)).gpu;
@@ -169,7 +175,7 @@ void RenderContext::describePass() {
 void RenderContext::endRenderPass(const std::string& label) {
     const bool isLast = piece().isLast;
     if (isLast) framebuffer.storeActions.finalize();
-    const bool isEmpty = isLast && piece().isFirst && !_hasDrawn && !_skips;
+    const bool isEmpty = isLast && piece().isFirst && !_hasDrawn && !_skips && !_isShared;
     const auto clears = isEmpty ? clearsWithoutRendering(framebuffer) : std::vector<ClearedImage>();
     if (clears.empty()) {
         if (isLast) storeInSoftware();
@@ -260,8 +266,7 @@ void RenderContext::finishFastClear(const std::vector<ClearedImage>& images) {
 
 /// What all records have.
 void RenderContext::finishRecord() {
-    _visibilityClear.end();
-    _patches.end();
+    endDriverDraws();
     auto& [tiling, rendering] = *_body;
     tiling.serialisationCount = _barriers;
     tiling.constantB8 = 0x003A0012006B0003;

@@ -78,6 +78,17 @@ public:
     /// Called before a record is ended so that the pass can go on in another.
     std::vector<std::function<void(std::uint64_t reasons)>> splitHandlers;
 
+    // ---- A pass that several contexts encode, each into storage of its own; see joined_passes.h
+
+    /// Everything in the open record of `next` becomes part of the one here. False when it cannot:
+    /// then nothing has changed.
+    [[nodiscard]] bool take(RenderContext& next);
+    /// For the first context of a record that is not the pass's first one. `last`: of that before.
+    void goOnBehind(const RenderContext& last);
+    /// In place of `endRenderPass`. Unless this is the last record of the pass, what is in the
+    /// tiles is kept for the next one.
+    void endJoinedPass(const std::string& label, bool isLast);
+
     // ---- Its parts
 
     Framebuffer& framebuffer;
@@ -167,6 +178,11 @@ private:
     /// Pools, programs and data buffers: what a draw may need beside its bindings.
     static constexpr std::uint64_t otherResources = 64;
 
+    bool canTake(const RenderContext& next) const;
+    void takeTables(RenderContext& next);
+    void takeDepthCopy(const RenderContext& next);
+    void takeRecord(const RenderContext& next);
+
     Framebuffer::Piece piece() const;
     bool canSplit() const;
     template <class Programs>
@@ -204,6 +220,8 @@ private:
     DrawWord indexedWord(DrawWord word, std::uint64_t type, const IndexBuffer& indices) const;
 
     void beginDriverDraws();
+    /// Everything that the driver itself still has to write behind the draws of this context.
+    void endDriverDraws();
     /// A draw of the driver's own put other state in place of these groups; none: there was no
     /// draw.
     void restoreState(std::uint64_t groups);
@@ -219,7 +237,9 @@ private:
 
     const std::uint64_t _commandBufferIdentifier, _encoderIdentifier;
     const std::uint32_t _subEncoderIndex;
-    const bool _resumes, _suspends, _skips, _clearsVisibility;
+    const bool _resumes;
+    bool _suspends;
+    const bool _isShared, _skips, _clearsVisibility;
     DeviceTables _deviceTables;
     StageTable _vertexTable, _fragmentTable, _tileTable;
     const TilePrograms::BackgroundObjects _backgroundObjects;
@@ -242,6 +262,7 @@ private:
 
     // Of the open record.
     ZarnRenderCommandRec* _body = nullptr;
+    RenderContext* _streamEnd = this;  ///< who wrote the last part of its control stream
     bool _recordHasDrawn = false;
     std::uint32_t _barriers = 0;
     const RenderPipeline* _residentPipeline = nullptr;

@@ -6,21 +6,37 @@
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
 #include "driver/render/render_encoder_next.h"
+#include "driver/render/suspended_passes.h"
+#include "driver/render/threaded_render_pass.h"
 
 // ---- Its life
 
 bool ZarnFenworFamilyRenderContext::initWithCommandBuffer(
-    ZarnFenworFamilyCommandBuffer* commandBuffer, TLQRenderPassDescriptor* descriptor) {
+    ZarnFenworFamilyCommandBuffer* commandBuffer, const Zarn::RenderEncoderRequest& request) {
     auto& device = commandBuffer->fenworDevice();
-    const auto size = sizeOf(*descriptor, device);
-    if (!size || !RenderEncoder::initWithCommandBuffer(commandBuffer)) return false;
+    const auto& descriptor = *request.descriptor;
+    const auto size = request.pass ? Size{} : sizeOf(descriptor, device);
+    if (!request.pass && !size) return false;
+    if (!RenderEncoder::initWithCommandBuffer(commandBuffer)) return false;
     _owner = commandBuffer;
-    beginPass(commandBuffer->impl(), *descriptor, size, device.impl()->blocks->framebuffers);
+    _pass = request.pass;
+    if (!_pass) makeFramebuffer(descriptor, size, device.impl()->blocks->framebuffers);
+    const Share share{.number = request.subEncoderIndex,
+                      .resumes = request.subEncoderIndex != 0,
+                      .suspends = _pass != nullptr};
+    beginPass(commandBuffer->impl(), *commandBuffer->commandBufferStorage(),
+              _pass ? _pass->framebuffer : *_framebuffer, descriptor, share);
     return true;
 }
 
+void ZarnFenworFamilyRenderContext::changeFramebuffer(
+    std::function<void(Zarn::Framebuffer&)> change) {
+    if (_pass) return _pass->changeLater(std::move(change));
+    change(*_framebuffer);
+}
+
 void ZarnFenworFamilyRenderContext::endEncoding() {
-    if (!_commandBuffer) return RenderEncoder::endEncoding();
+    if (!_commandBuffer || _pass) return RenderEncoder::endEncoding();
     if (_owner->disableDeferredEndEncoding() || _owner->captureProgramAddressTable()) {
         deferredEndEncoding(nullptr);
     } else {
@@ -30,7 +46,7 @@ void ZarnFenworFamilyRenderContext::endEncoding() {
 }
 
 void ZarnFenworFamilyRenderContext::deferredEndEncoding(TLQRenderPassDescriptor* next) {
-    if (!_impl) return;
+    if (!_impl || _pass) return;
     _framebuffer->storeActions.settle(_framebuffer->config, next);
     endPass();
 }
@@ -282,22 +298,25 @@ void addRenderEncoders(EncoderFactories& factories) {
                           const RenderEncoderRequest& request,
                           const ProgramSampling* sampling) -> Ref<RenderEncoder> {
         if (sampling) return notSupported("sampledRenderCommandEncoder");
-        if (request.framebuffer) return notSupported("subRenderCommandEncoder");
         auto encoder = platform::make<ZarnFenworFamilyRenderContext>();
-        if (!encoder->initWithCommandBuffer(&commandBuffer, request.descriptor)) return nullptr;
+        if (!encoder->initWithCommandBuffer(&commandBuffer, request)) return nullptr;
         return encoder;
+    };
+    factories.parallelRender =
+        [](ZarnFenworFamilyCommandBuffer& commandBuffer,
+           TLQRenderPassDescriptor* descriptor) -> Ref<GantrelTellanParallelRenderCommandEncoder> {
+        auto encoder = platform::make<ZarnFenworFamilyThreadedRenderPass>();
+        return encoder->initWithCommandBuffer(&commandBuffer, descriptor) ? encoder : nullptr;
     };
     factories.renderNext = [](ZarnFenworFamilyCommandBuffer_tlqnext& commandBuffer,
                               TLQRenderPassDescriptor* descriptor, std::uint64_t options,
                               bool samplesPrograms) -> Ref<RenderEncoderNext> {
-        constexpr std::uint64_t joinsPasses =
-            TLQ4RenderEncoderOptionsSuspending | TLQ4RenderEncoderOptionsResuming;
         if (samplesPrograms) return notSupported("sampledRenderCommandEncoder");
-        if (options & joinsPasses) return notSupported("suspended render passes");
         auto encoder = platform::make<ZarnFenworFamilyRenderContext_tlqnext>();
-        if (!encoder->initWithCommandBuffer(&commandBuffer, descriptor)) return nullptr;
+        if (!encoder->initWithCommandBuffer(&commandBuffer, descriptor, options)) return nullptr;
         return encoder;
     };
+    factories.mergeRenderEncoders = joinSuspendedPasses;
 }
 
 }  // namespace Zarn

@@ -15,7 +15,7 @@ public:
         if (_commandBuffer) deferredEndEncoding(nullptr);
     }
     bool initWithCommandBuffer(ZarnFenworFamilyCommandBuffer* commandBuffer,
-                               TLQRenderPassDescriptor* descriptor);
+                               const Zarn::RenderEncoderRequest& request);
     void endEncoding() override;
     void deferredEndEncoding(TLQRenderPassDescriptor* next) override;
 
@@ -185,8 +185,12 @@ private:
     }
     Zarn::StageSetters tile() { return {_impl->common, _impl->tile, Zarn::poolFragmentTables}; }
 
+    void changeFramebuffer(std::function<void(Zarn::Framebuffer&)> change) override;
+
     /// Holds this encoder until its pass is closed.
     ZarnFenworFamilyCommandBuffer* _owner = nullptr;
+    /// Of an encoder that shares its pass with others. The parallel one ends it for all.
+    std::shared_ptr<Zarn::ThreadedRenderPass> _pass;
 };
 
 namespace Zarn {

@@ -5,27 +5,57 @@
 #include "driver/submission/command_allocator.h"
 
 bool ZarnFenworFamilyRenderContext_tlqnext::initWithCommandBuffer(
-    ZarnFenworFamilyCommandBuffer_tlqnext* commandBuffer, TLQRenderPassDescriptor* descriptor) {
+    ZarnFenworFamilyCommandBuffer_tlqnext* commandBuffer, TLQRenderPassDescriptor* descriptor,
+    std::uint64_t options) {
     const auto size = sizeOf(*descriptor, *commandBuffer->device());
     auto* const allocator =
         static_cast<ZarnFenworFamilyCommandAllocator_tlqnext*>(commandBuffer->allocator());
     if (!size || !initWithCommandAllocator(allocator)) return false;
     setCommandBuffer(commandBuffer);
-    beginPass(commandBuffer->impl(), *descriptor, size, allocator->encoderBlocks.framebuffers);
+    _options = options;
+    auto& blocks = allocator->encoderBlocks;
+    if (!isMergeable()) {
+        makeFramebuffer(*descriptor, size, blocks.framebuffers);
+        beginPass(commandBuffer->impl(), *commandBuffer->commandBufferStorage(), *_framebuffer,
+                  *descriptor);
+        return true;
+    }
+    _memory = platform::make<Zarn::SharedPassMemory>(*commandBuffer);
+    makeFramebuffer(*descriptor, size, blocks.mergeableFramebuffers);
+    beginPass(_memory->commandBuffer, *_memory->storage, *_framebuffer, *descriptor,
+              {.resumes = (options & TLQ4RenderEncoderOptionsResuming) != 0,
+               .suspends = (options & TLQ4RenderEncoderOptionsSuspending) != 0});
     return true;
 }
 
 void ZarnFenworFamilyRenderContext_tlqnext::endEncoding() {
-    if (!_impl) return RenderEncoderNext::endEncoding();
+    if (!_impl) return RenderOperations::endEncoding();
     auto& barriers = _impl->common.barriers;
     const auto later = barriers.immediateFrontFacing;
     barriers.fold();
     const Ref buffer(static_cast<ZarnFenworFamilyCommandBuffer_tlqnext*>(_commandBuffer.get()));
+    if (isMergeable()) {
+        buffer->keepMergeableRender(suspendPass());
+        return RenderOperations::endEncoding();
+    }
     endPass();
-    RenderEncoderNext::endEncoding();
+    RenderOperations::endEncoding();
     // What must be visible at once to later work needs a pass between the two.
     if (later.any())
         buffer->encodeSyncCompute(later.after, later.before, later.after, later.before);
+}
+
+std::unique_ptr<Zarn::SuspendedPass> ZarnFenworFamilyRenderContext_tlqnext::suspendPass() {
+    auto pass = std::make_unique<Zarn::SuspendedPass>();
+    pass->allocator = _allocator;
+    pass->memory = std::move(_memory);
+    pass->framebuffer = std::move(_framebuffer);
+    pass->context = std::move(_impl);
+    pass->used = std::exchange(_used, {});
+    pass->label = label();
+    pass->resumes = _options & TLQ4RenderEncoderOptionsResuming;
+    pass->suspends = _options & TLQ4RenderEncoderOptionsSuspending;
+    return pass;
 }
 
 void ZarnFenworFamilyRenderContext_tlqnext::setArgumentTable(_TLQ4ArgumentTable* table,

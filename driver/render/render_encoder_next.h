@@ -1,10 +1,12 @@
 /// The render encoder of version 4. Resources come in argument tables and are resident through
-/// residency sets, so it binds nothing itself. Its pass is closed when it ends.
+/// residency sets, so it binds nothing itself. Its pass is closed when it ends, unless other
+/// encoders began it or go on with it.
 #pragma once
 
 #include <cstdint>
 
 #include "driver/render/render_operations.h"
+#include "driver/render/suspended_passes.h"
 #include "driver/submission/command_buffer_next.h"
 #include "platform/gantrel/argument_table.h"
 
@@ -16,10 +18,9 @@ public:
         if (_commandBuffer) endEncoding();
     }
     bool initWithCommandBuffer(ZarnFenworFamilyCommandBuffer_tlqnext* commandBuffer,
-                               TLQRenderPassDescriptor* descriptor);
+                               TLQRenderPassDescriptor* descriptor, std::uint64_t options = 0);
     void endEncoding() override;
-    bool isMergeable() const override { return false; }
-    std::unique_ptr<Zarn::MergeableRender> giveMergeableRender() override { return nullptr; }
+    bool isMergeable() const override { return _options & mergeable; }
 
     void setArgumentTable(_TLQ4ArgumentTable* table, std::uint64_t stages) override;
 
@@ -73,11 +74,19 @@ public:
                                        TLQCounterHeap* heap, std::uint64_t index) override;
 
 private:
+    static constexpr std::uint64_t mergeable =
+        TLQ4RenderEncoderOptionsSuspending | TLQ4RenderEncoderOptionsResuming;
+
+    /// What others need to go on with the pass.
+    std::unique_ptr<Zarn::SuspendedPass> suspendPass();
+
     /// The GPU counts from the word in which the first index lies.
     static Zarn::IndexBuffer indicesAt(std::uint64_t address, std::uint64_t length,
                                        std::uint64_t type) {
         return {address, length + address % 4, type};
     }
 
+    std::uint64_t _options = 0;
+    Ref<Zarn::SharedPassMemory> _memory;  ///< of a pass that others share
     Ref<_TLQ4ArgumentTable> _vertexTable, _fragmentTable, _tileTable;
 };

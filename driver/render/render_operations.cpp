@@ -25,28 +25,35 @@ auto RenderOperations<Encoder>::sizeOf(const TLQRenderPassDescriptor& descriptor
 }
 
 template <class Encoder>
-void RenderOperations<Encoder>::beginPass(CommandBuffer& commandBuffer,
-                                          const TLQRenderPassDescriptor& descriptor, Size size,
-                                          PooledAllocator& framebuffers) {
-    auto& runtimeDevice = static_cast<ZarnFenworFamilyDevice&>(*this->_device);
-    auto& device = *runtimeDevice.impl();
+void RenderOperations<Encoder>::makeFramebuffer(const TLQRenderPassDescriptor& descriptor,
+                                                Size size, PooledAllocator& framebuffers) {
+    auto& device = static_cast<ZarnFenworFamilyDevice&>(*this->_device);
     // Whoever wants everything literally does not want to be watched either.
-    if (descriptor.noActionInference) runtimeDevice.telemetry().disableTelemetry();
-    _framebuffer = makeRecycled<Framebuffer>(framebuffers, runtimeDevice,
-                                             FramebufferDriverConfig(descriptor, device.options),
-                                             size.width, size.height);
+    if (descriptor.noActionInference) device.telemetry().disableTelemetry();
+    _framebuffer = makeRecycled<Framebuffer>(
+        framebuffers, device, FramebufferDriverConfig(descriptor, device.impl()->options),
+        size.width, size.height);
+}
 
+template <class Encoder>
+void RenderOperations<Encoder>::beginPass(CommandBuffer& commandBuffer,
+                                          GantrelTellanCommandBufferStorage& storage,
+                                          Framebuffer& framebuffer,
+                                          const TLQRenderPassDescriptor& descriptor, Share share) {
+    auto& device = *static_cast<ZarnFenworFamilyDevice&>(*this->_device).impl();
     const auto& base = *this->_commandBuffer;
-    auto& storage = *base.commandBufferStorage();
-    _framebuffer->addAPIResources(this->keptResources());
+    framebuffer.addAPIResources(this->keptResources());
     _impl = makeRecycled<RenderContext>(
         device.blocks->encoderContexts, device,
         RenderContext::Configuration{.commandBuffer = commandBuffer,
                                      .storage = storage,
-                                     .framebuffer = *_framebuffer,
+                                     .framebuffer = framebuffer,
                                      .descriptor = descriptor,
                                      .commandBufferIdentifier = base.globalTraceObjectID(),
                                      .encoderIdentifier = this->globalTraceObjectID(),
+                                     .subEncoderIndex = std::uint32_t(share.number),
+                                     .resumes = share.resumes,
+                                     .suspends = share.suspends,
                                      .skip = base.skipRender(),
                                      .coreMode = base.protectionOptions()});
     TLQResourceListAddResource(this->keptResources(), descriptor.rasterizationRateMap.get());
@@ -56,6 +63,11 @@ void RenderOperations<Encoder>::beginPass(CommandBuffer& commandBuffer,
 template <class Encoder>
 void RenderOperations<Encoder>::endPass() {
     _impl->endRenderPass(this->label());
+    releasePass();
+}
+
+template <class Encoder>
+void RenderOperations<Encoder>::releasePass() {
     _batchCount = _impl->common.batches;
     _impl.reset();
     _framebuffer.reset();
@@ -70,7 +82,7 @@ void RenderOperations<Encoder>::dispatchOnTiles(TLQSize threads,
                                                 std::optional<std::uint32_t> layer) {
     constexpr char method[] = "dispatchThreadsPerTile";
     if (!isOpen(method)) return;
-    if (layer && *layer >= _framebuffer->geometry.layerCount) {
+    if (layer && *layer >= _impl->framebuffer.geometry.layerCount) {
         return this->fail(method, "There is no such layer");
     }
     const TileSize ofTile{drawCount(threads.width), drawCount(threads.height)};
@@ -132,7 +144,7 @@ bool RenderOperations<Encoder>::hasViews(std::uint64_t count, const char* method
 template <class Encoder>
 void RenderOperations<Encoder>::setVisibilityResultMode(std::uint64_t mode, std::uint64_t offset) {
     if (!isOpen()) return;
-    const auto* const results = _framebuffer->config.visibilityResults;
+    const auto* const results = _impl->framebuffer.config.visibilityResults;
     if (mode != TLQVisibilityResultModeOff && !this->reaches(results, offset, 8)) return;
     _impl->state.setVisibilityResultMode(mode, offset);
 }
@@ -155,29 +167,34 @@ void RenderOperations<Encoder>::setVertexAmplificationCount(
 
 // ---- Attachments
 
+void countStoreAction(Device& device, std::size_t attachment, std::uint64_t action) {
+    auto& telemetry = device.runtimeDevice.telemetry();
+    const bool stores = action == TLQStoreActionStore;
+    if (attachment == depthIndex && (stores || action == TLQStoreActionCustomSampleDepthStore)) {
+        telemetry.use(TelemetryFeature::DepthStore);
+    }
+    if (attachment == stencilIndex && stores) telemetry.use(TelemetryFeature::StencilStore);
+}
+
 template <class Encoder>
 void RenderOperations<Encoder>::setColorStoreAction(std::uint64_t action, std::uint64_t index) {
     if (!isOpen()) return;
     if (index >= colorAttachmentCount) return this->fail(__func__, "There is no such attachment");
-    _framebuffer->storeActions.set(index, action);
+    changeFramebuffer([=](Framebuffer& pass) { pass.storeActions.set(index, action); });
 }
 
 template <class Encoder>
 void RenderOperations<Encoder>::setDepthStoreAction(std::uint64_t action) {
     if (!isOpen()) return;
-    if (action == TLQStoreActionStore || action == TLQStoreActionCustomSampleDepthStore) {
-        _impl->common.device.runtimeDevice.telemetry().use(TelemetryFeature::DepthStore);
-    }
-    _framebuffer->storeActions.set(depthIndex, action);
+    countStoreAction(_impl->common.device, depthIndex, action);
+    changeFramebuffer([=](Framebuffer& pass) { pass.storeActions.set(depthIndex, action); });
 }
 
 template <class Encoder>
 void RenderOperations<Encoder>::setStencilStoreAction(std::uint64_t action) {
     if (!isOpen()) return;
-    if (action == TLQStoreActionStore) {
-        _impl->common.device.runtimeDevice.telemetry().use(TelemetryFeature::StencilStore);
-    }
-    _framebuffer->storeActions.set(stencilIndex, action);
+    countStoreAction(_impl->common.device, stencilIndex, action);
+    changeFramebuffer([=](Framebuffer& pass) { pass.storeActions.set(stencilIndex, action); });
 }
 
 // ---- Counters

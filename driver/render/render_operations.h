@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <span>
 
@@ -19,6 +20,9 @@ namespace Zarn {
 constexpr std::uint32_t drawCount(std::uint64_t count) {
     return std::uint32_t(std::min<std::uint64_t>(count, ~0u));
 }
+
+/// Telemetry counts some of them.
+void countStoreAction(Device& device, std::size_t attachment, std::uint64_t action);
 
 template <class Encoder>
 class RenderOperations : public Encoder {
@@ -115,13 +119,13 @@ public:
     void setDepthStoreAction(std::uint64_t action) override;
     void setStencilStoreAction(std::uint64_t action) override;
     bool isMemorylessRender() const override {
-        return isOpen() && _framebuffer->config.memoryless != 0;
+        return isOpen() && _impl->framebuffer.config.memoryless != 0;
     }
     std::uint64_t tileWidth() const override {
-        return isOpen() ? _framebuffer->geometry.tileWidth : 0;
+        return isOpen() ? _impl->framebuffer.geometry.tileWidth : 0;
     }
     std::uint64_t tileHeight() const override {
-        return isOpen() ? _framebuffer->geometry.tileHeight : 0;
+        return isOpen() ? _impl->framebuffer.geometry.tileHeight : 0;
     }
 
     // ---- Counters
@@ -134,6 +138,8 @@ public:
     std::uint32_t commandBatchIdOffset() const override { return _batchCount; }
 
     RenderContext& impl() { return *_impl; }
+    /// The record is closed: afterwards this encoder has no state any more.
+    void releasePass();
 
 protected:
     struct Size {
@@ -143,13 +149,26 @@ protected:
     /// None for a pass that cannot be.
     static Size sizeOf(const TLQRenderPassDescriptor& descriptor, GantrelTellanDevice& device);
     /// `framebuffers`: memory for one.
-    void beginPass(CommandBuffer& commandBuffer, const TLQRenderPassDescriptor& descriptor,
-                   Size size, PooledAllocator& framebuffers);
-    /// Afterwards this encoder has no state any more.
+    void makeFramebuffer(const TLQRenderPassDescriptor& descriptor, Size size,
+                         PooledAllocator& framebuffers);
+    /// What this encoder does of a pass that it shares with others.
+    struct Share {
+        std::uint64_t number = 0;  ///< in the pass, where encoders are numbered
+        bool resumes = false, suspends = false;
+    };
+    /// `storage`: where the encoder writes its commands.
+    void beginPass(CommandBuffer& commandBuffer, GantrelTellanCommandBufferStorage& storage,
+                   Framebuffer& framebuffer, const TLQRenderPassDescriptor& descriptor,
+                   Share share = {});
     void endPass();
 
-    Recycled<Framebuffer> _framebuffer{nullptr, {nullptr}};
+    Recycled<Framebuffer> _framebuffer{nullptr, {nullptr}};  ///< none: somebody else has it
     Recycled<RenderContext> _impl{nullptr, {nullptr}};
+
+    /// Whoever shares the framebuffer with others waits until all are done.
+    virtual void changeFramebuffer(std::function<void(Framebuffer&)> change) {
+        change(*_framebuffer);
+    }
 
 private:
     void dispatchOnTiles(TLQSize threads, const std::optional<TLQRegion>& region,

@@ -71,6 +71,12 @@ void RenderState::sendAll() {
     }
 }
 
+void RenderState::merge(const RenderState& other) {
+    _operations = DepthStencilOperations::fromRaw(_operations.raw() | other._operations.raw());
+    _testsVisibility |= other._testsVisibility;
+    _hasVisibilityGroup |= other._hasVisibilityGroup;
+}
+
 // ---- Pipelines
 
 void RenderState::setPipeline(const RenderPipeline& pipeline) {

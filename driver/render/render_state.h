@@ -103,6 +103,8 @@ public:
     /// For a new record, which has no state yet.
     void sendAll();
     DepthStencilOperations depthStencilOperations() const { return _operations; }
+    /// For draws that become part of the same record.
+    void merge(const RenderState& other);
     /// The record is over. The next one finds in memory what this one stored.
     void endRecord() { _operations = _boundOperations; }
     bool testsVisibility() const { return _testsVisibility; }

@@ -238,6 +238,12 @@ void RenderUSCStateLoader::setupRenderCommand(ZarnRenderCommandRec& record,
                       _endOfTile.program->words(_endOfTile.place.program.gpu));
 }
 
+void RenderUSCStateLoader::merge(const RenderUSCStateLoader& other) {
+    if (_isPassMaskKnown) return;
+    _isPassMaskKnown = other._isPassMaskKnown;
+    _passMask = other._passMask;
+}
+
 void RenderUSCStateLoader::emitDriverProgramArguments(ZarnRenderCommandRec& record,
                                                       bool hasVisibilityGroup) {
     auto& rendering = record.rendering;

@@ -90,6 +90,8 @@ public:
     /// half.
     void setupRenderCommand(ZarnRenderCommandRec& record, const TilePrograms& programs,
                             bool isFirst, SpillInfoGen2& spill);
+    /// For draws that become part of the same record.
+    void merge(const RenderUSCStateLoader& other);
     /// After the last one, when it is known what is stored. `hasVisibilityGroup`: some draws of the
     /// pass are seen together.
     void emitDriverProgramArguments(ZarnRenderCommandRec& record, bool hasVisibilityGroup);

@@ -45,12 +45,19 @@ void BarrierTracker::addFrontFacingBarrier(std::uint64_t afterStages, std::uint6
 
 void BarrierTracker::fold() {
     const auto [after, before] = immediateBackFacing;
-    for (auto* barrier : {&backFacing, &frontFacing}) {
-        barrier->after |= after;
-        barrier->before |= before;
-    }
+    backFacing.merge(immediateBackFacing);
+    frontFacing.merge(immediateBackFacing);
     workKindA |= after | before;
     workKindB |= after | before;
+}
+
+void BarrierTracker::merge(const BarrierTracker& other) {
+    backFacing.merge(other.backFacing);
+    frontFacing.merge(other.frontFacing);
+    immediateBackFacing.merge(other.immediateBackFacing);
+    immediateFrontFacing.merge(other.immediateFrontFacing);
+    workKindA |= other.workKindA;
+    workKindB |= other.workKindB;
 }
 
 void BarrierTracker::encode(ZarnStreamHardwareCommandRec& record) {

@@ -33,6 +33,10 @@ struct BarrierTracker {
             before |= internalStages(beforeStages);
         }
         bool any() const { return (after | before) != 0; }
+        void merge(const Barrier& other) {
+            after |= other.after;
+            before |= other.before;
+        }
     };
 
     /// True for the first barrier that must be visible at once: it also goes into the stream.
@@ -42,6 +46,8 @@ struct BarrierTracker {
                                std::uint64_t options);
     /// Gives the immediate back-facing barriers to the record as a whole.
     void fold();
+    /// For work that becomes part of the same record.
+    void merge(const BarrierTracker& other);
 
     /// Front-facing barriers and the kinds of work also count for the encoder's next record.
     void encode(ZarnStreamHardwareCommandRec& record);

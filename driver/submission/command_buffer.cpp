@@ -448,7 +448,7 @@ Ref<GantrelTellanRenderCommandEncoder> ZarnFenworFamilyCommandBuffer::renderComm
     }
     if (!takesCommands(method, sampling != nullptr)) return nullptr;
     // Only a whole pass can spare the one before it a store.
-    const bool isWholePass = !request.framebuffer && !sampling;
+    const bool isWholePass = !request.pass && !sampling;
     if (isWholePass) endPreviousRender(request.descriptor);
     commitEncoder();
     return encoders().render(*this, request, sampling);

@@ -47,7 +47,7 @@ const Zarn::EncoderFactories& ZarnFenworFamilyCommandBuffer_tlqnext::encoders() 
 void ZarnFenworFamilyCommandBuffer_tlqnext::beginCommandBufferWithAllocator(
     GantrelTellan4CommandAllocator* allocator, platform::Object* options) {
     if (!allocator) return TLQReportFailure(0, __func__, "There is no allocator");
-    _mergeableRender = nullptr;
+    releaseMergeableRenders();
     GantrelTellan4CommandBuffer::beginCommandBufferWithAllocator(allocator, options);
     static_cast<ZarnFenworFamilyCommandAllocator_tlqnext*>(allocator)
         ->alertCommandBufferActivityStart();
@@ -67,17 +67,7 @@ Ref<GantrelTellan4RenderCommandEncoder> ZarnFenworFamilyCommandBuffer_tlqnext::n
     bool samplesPrograms) {
     if (!encoders().renderNext) return notSupported(method);
     if (!takesCommands(method)) return nullptr;
-    const auto encoder = encoders().renderNext(*this, descriptor, options, samplesPrograms);
-    if (!encoder) return nullptr;
-    if (auto render = encoder->giveMergeableRender()) {
-        if (_mergeableRender) {
-            TLQReportFailure(0, method,
-                             "Only one render pass of a command buffer can go on in another; the "
-                             "one before is lost");
-        }
-        _mergeableRender = std::move(render);
-    }
-    return encoder;
+    return encoders().renderNext(*this, descriptor, options, samplesPrograms);
 }
 
 Ref<GantrelTellan4RenderCommandEncoder>
@@ -147,7 +137,7 @@ ZarnFenworFamilyCommandBuffer_tlqnext::sampledComputeCommandEncoder(
 // --- Small passes of its own -------------------------------------------------------------------
 
 bool ZarnFenworFamilyCommandBuffer_tlqnext::refusesBehindOpenRender(const char* method) const {
-    if (!_mergeableRender) return false;
+    if (_mergeableRenders.empty()) return false;
     TLQReportFailure(0, method, "Not behind a render pass that goes on in another command buffer");
     return true;
 }
@@ -206,6 +196,13 @@ void ZarnFenworFamilyCommandBuffer_tlqnext::encodeSyncCompute(std::uint32_t back
 }
 
 // --- For the queue -----------------------------------------------------------------------------
+
+void ZarnFenworFamilyCommandBuffer_tlqnext::keepMergeableRender(
+    std::unique_ptr<Zarn::MergeableRender> render) {
+    const auto& storage = *commandBufferStorage();
+    render->place = storage.kernelCommandPosition - storage.kernelCommands.data();
+    _mergeableRenders.push_back(std::move(render));
+}
 
 Zarn::SparseMappingEncoder* ZarnFenworFamilyCommandBuffer_tlqnext::internalSparseMappingEncoder() {
     if (_internalSparseMappingEncoder) return _internalSparseMappingEncoder.get();

@@ -1,10 +1,11 @@
 /// The command buffer of version 4: made by the device, begun on a command allocator, committed by
-/// a queue together with others. Each request gets a new encoder. A render pass that goes on in the
-/// next command buffer waits here until the queue joins its parts.
+/// a queue together with others. Each request gets a new encoder. The parts of a render pass that
+/// goes on in other encoders wait here until the queue joins them.
 #pragma once
 
 #include <cstdint>
 #include <memory>
+#include <vector>
 
 #include "driver/resources/pooled_allocator.h"
 #include "driver/submission/command_buffer_state.h"
@@ -60,9 +61,12 @@ public:
 
     // ---- For the queue
 
-    /// The pass of the last render encoder that may go on elsewhere.
-    Zarn::MergeableRender* mergeableRender() const { return _mergeableRender.get(); }
-    void releaseMergeableRender() { _mergeableRender = nullptr; }
+    /// What render encoders left of passes that they share with others, in their order.
+    const std::vector<std::unique_ptr<Zarn::MergeableRender>>& mergeableRenders() const {
+        return _mergeableRenders;
+    }
+    void keepMergeableRender(std::unique_ptr<Zarn::MergeableRender> render);
+    void releaseMergeableRenders() { _mergeableRenders.clear(); }
 
     /// Maps sparse textures for the queue; made when first asked for. None: "not supported".
     Zarn::SparseMappingEncoder* internalSparseMappingEncoder();
@@ -87,6 +91,6 @@ private:
 
     Zarn::Recycled<Zarn::CommandBuffer> _impl;
     Zarn::ResourceGroupUsage _groupUsage;
-    std::unique_ptr<Zarn::MergeableRender> _mergeableRender;
+    std::vector<std::unique_ptr<Zarn::MergeableRender>> _mergeableRenders;
     Ref<Zarn::SparseMappingEncoder> _internalSparseMappingEncoder;
 };

@@ -151,31 +151,30 @@ bool ZarnFenworFamilyCommandQueue_tlqnext::initWithDevice(ZarnFenworFamilyDevice
 
 void ZarnFenworFamilyCommandQueue_tlqnext::commit(GantrelTellan4CommandBuffer* const* buffers,
                                                   std::uint64_t count, platform::Object* options) {
-    const auto feedback = preCommit(buffers, count, options);
     std::vector<GantrelTellan4CommandBuffer*> remaining(buffers, buffers + count);
     if (!mergeRenderPasses(remaining)) return;
+    const auto feedback = preCommit(buffers, count, options);
     if (!_isDriverInternal) {
         static_cast<ZarnFenworFamilyDevice*>(device())->impl()->pools->imageStates.flushMappings();
     }
     _commit(remaining.data(), remaining.size(), feedback.get());
 }
 
-/// A render pass that goes on in the next command buffer is still open: this closes it, also when
-/// it is the only one.
+/// The parts of a render pass that several encoders share are no commands yet: this makes them.
 bool ZarnFenworFamilyCommandQueue_tlqnext::mergeRenderPasses(
     std::vector<GantrelTellan4CommandBuffer*>& buffers) {
-    const bool anyOpen = std::any_of(buffers.begin(), buffers.end(), [](const auto* buffer) {
-        return static_cast<const ZarnFenworFamilyCommandBuffer_tlqnext*>(buffer)->mergeableRender();
+    const bool anyShared = std::any_of(buffers.begin(), buffers.end(), [](const auto* buffer) {
+        return !static_cast<const ZarnFenworFamilyCommandBuffer_tlqnext*>(buffer)
+                    ->mergeableRenders()
+                    .empty();
     });
-    if (!anyOpen) return true;
-    const auto committed = buffers;
+    if (!anyShared) return true;
     const auto& factories = *static_cast<ZarnFenworFamilyDevice*>(device())->impl()->encoders;
-    if (factories.mergeRenderEncoders && factories.mergeRenderEncoders(buffers)) return true;
-
-    constexpr const char* text = "A render pass is suspended and not resumed in the same commit";
-    TLQReportFailure(0, "commit", "%s", text);
-    for (auto* buffer : committed) {
-        buffer->setError(platform::make<TLQError>("ZarnSubmission", 1, text));
+    const char* const fault = factories.mergeRenderEncoders(buffers);
+    if (!fault) return true;
+    TLQReportFailure(0, "commit", "%s", fault);
+    for (auto* buffer : buffers) {
+        buffer->setError(platform::make<TLQError>("ZarnSubmission", 1, fault));
     }
     return false;
 }

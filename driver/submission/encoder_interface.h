@@ -26,7 +26,7 @@ struct TLQ4TextureMappingOperation;
 
 namespace Zarn {
 
-class Framebuffer;
+class ThreadedRenderPass;
 
 /// Tools find out where programs spend their time: the encoder lists its programs in the buffer.
 struct ProgramSampling {
@@ -89,25 +89,24 @@ public:
 
 struct RenderEncoderRequest {
     TLQRenderPassDescriptor* descriptor;
-    /// A piece of a parallel encoder, which owns the framebuffer.
+    /// For an encoder of a parallel one: which of them it is, and what they share.
     std::uint64_t subEncoderIndex = 0;
-    Framebuffer* framebuffer = nullptr;
+    std::shared_ptr<ThreadedRenderPass> pass = nullptr;
 };
 
 // --- Version 4 ---------------------------------------------------------------------------------
 
-/// Everything that an ended render encoder leaves for other command buffers to continue: its
-/// context, its framebuffer and, to be released last, the allocator of both.
+/// What an ended render encoder leaves of a pass that others began or go on with: its context, its
+/// framebuffer and the memory that it wrote into.
 class MergeableRender {
 public:
     virtual ~MergeableRender() = default;
+
+    /// Bytes of its command buffer's kernel commands that come before it.
+    std::size_t place = 0;
 };
 
-class RenderEncoderNext : public GantrelTellan4RenderCommandEncoder {
-public:
-    /// The encoder goes on using what it gives away. None unless the pass may be continued.
-    virtual std::unique_ptr<MergeableRender> giveMergeableRender() = 0;
-};
+using RenderEncoderNext = GantrelTellan4RenderCommandEncoder;
 
 class ComputeEncoderNext : public GantrelTellan4ComputeCommandEncoder {
 public:
@@ -167,9 +166,10 @@ struct EncoderFactories {
     Ref<SparseMappingEncoder> (*sparseMappingNext)(Next) = nullptr;
     Ref<GantrelTellan4MachineLearningCommandEncoder> (*machineLearningNext)(Next) = nullptr;
 
-    /// Joins the render passes that go on from one command buffer to the next, and removes the
-    /// command buffers that became empty. False when a pass has no end.
-    bool (*mergeRenderEncoders)(std::vector<GantrelTellan4CommandBuffer*>& buffers) = nullptr;
+    /// Joins the render passes that go on from one encoder to the next, and removes the command
+    /// buffers that became empty. Or it leaves all as they are and answers what is wrong.
+    const char* (*mergeRenderEncoders)(std::vector<GantrelTellan4CommandBuffer*>& buffers) =
+        nullptr;
 };
 
 }  // namespace Zarn

@@ -154,6 +154,14 @@ void ResourceGroupUsage::bindPassiveResource(const Binding& binding) {
     if (smallest->length <= binding.length) *smallest = binding;
 }
 
+void ResourceGroupUsage::merge(const ResourceGroupUsage& other) {
+    for (const auto& [identifier, binding] : other._active) {
+        const auto [known, isNew] = _active.try_emplace(identifier, binding);
+        known->second.usage |= binding.usage;
+    }
+    for (std::size_t i = 0; i < other._passiveCount; ++i) bindPassiveResource(other._passive[i]);
+}
+
 // ---- The record
 
 ResourceGroupUsage::Summary ResourceGroupUsage::getUsedResourceGroupsAndWriteRanges() const {

@@ -65,6 +65,9 @@ public:
     void setAndBindRenderTarget(const Texture& texture, const GantrelResourceWords& resource,
                                 std::uint32_t slice, std::uint32_t level, std::uint32_t depthPlane);
 
+    /// For work that becomes part of the same record.
+    void merge(const ResourceGroupUsage& other);
+
     // ---- What the record says in the end
 
     static constexpr std::size_t mostRanges = 16;

@@ -189,6 +189,14 @@ void SpillInfoGen2::savePreempted(const Dispatch& dispatch, std::uint32_t memory
     raise(_preemptionThreadgroups, threadgroups);
 }
 
+void SpillInfoGen2::mergeFrom(const SpillInfoGen2& other) {
+    _changed |= counters.mergeFrom(other.counters);
+    raise(_secondBytes, other._secondBytes);
+    raise(_simdGroupLimit, other._simdGroupLimit);
+    raise(_preemptionBytes, other._preemptionBytes);
+    raise(_preemptionThreadgroups, other._preemptionThreadgroups);
+}
+
 // ---- The descriptor
 
 bool SpillInfoGen2::encode(ZarnSpillDesc& descriptor, std::uint64_t driverPrograms) {

@@ -73,6 +73,9 @@ public:
     /// what they must ask for.
     std::uint32_t checkPreemptionAndLimitThreadgroups(const Dispatch& dispatch);
 
+    /// For work that becomes part of the same record.
+    void mergeFrom(const SpillInfoGen2& other);
+
     /// True when the descriptor was written: something changed since the last time.
     bool encode(ZarnSpillDesc& descriptor, std::uint64_t driverPrograms);
 

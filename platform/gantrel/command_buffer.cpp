@@ -195,6 +195,20 @@ void GantrelTellanCommandBuffer::growDebugBuffer(std::uint32_t bytes) {
     _debugBuffer.resize(_debugBuffer.size() + bytes);
 }
 
+Ref<GantrelTellanCommandBuffer> GantrelTellanParallelRenderCommandEncoder::newPartCommandBuffer()
+    const {
+    const auto& whole = static_cast<const GantrelTellanCommandBuffer&>(*_commandBuffer);
+    auto& queue = *whole.commandQueue();
+    const bool keepsReferences = whole.commandBufferStorage()->apiResourceLists[0];
+    auto part =
+        keepsReferences ? queue.commandBuffer() : queue.commandBufferWithUnretainedReferences();
+    part->setOwnedByParallelEncoder(true);
+    part->setProtectionOptions(whole.protectionOptions());
+    part->setSkipRender(whole.skipRender());
+    part->setPrivateData(whole.privateData(), whole.privateDataOffset());
+    return part;
+}
+
 void GantrelTellanCommandBuffer::validate() { endOpenEncoder(__func__); }
 
 void GantrelTellanCommandBuffer::commit() {
@@ -318,7 +332,7 @@ void GantrelTellan4CommandBuffer::beginCommandBufferWithAllocator(
 
 void GantrelTellan4CommandBuffer::beginCommandBufferWithAllocator(
     GantrelTellan4CommandAllocator* allocator, platform::Object*) {
-    if (_storage) resetCommandBuffer();
+    resetCommandBuffer();
     _allocator = allocator;
     _storage = allocator->newStorage();
 }

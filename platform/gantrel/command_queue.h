@@ -448,14 +448,12 @@ public:
     /// is reported and keeps its memory.
     virtual void reset();
     virtual std::uint64_t allocatedSize();
+    Ref<GantrelTellanCommandBufferStorage> newStorage();
 
 protected:
     ~GantrelTellan4CommandAllocator() override;
 
 private:
-    friend class GantrelTellan4CommandBuffer;
-    Ref<GantrelTellanCommandBufferStorage> newStorage();
-
     GantrelTellanDevice* _device = nullptr;
     TLQHeld<GantrelTellanDevice> _keptDevice;
     std::vector<Ref<GantrelTellanResourcePool>> _pools;

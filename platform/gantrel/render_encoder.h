@@ -11,6 +11,7 @@
 #include "platform/tellan/tlq_types.h"
 
 class GantrelTellanAccelerationStructure;
+class GantrelTellanCommandBuffer;
 class GantrelTellanIndirectCommandBuffer;
 class TLQColorAttachmentMap;
 class TLQCounterHeap;
@@ -511,6 +512,11 @@ public:
 
     /// Kept for the runtime.
     bool separateCommits = false;
+
+protected:
+    /// A command buffer for one of its encoders, so that each works on a thread of its own. Like
+    /// the one that this encoder belongs to.
+    Ref<GantrelTellanCommandBuffer> newPartCommandBuffer() const;
 };
 
 #pragma GCC diagnostic pop

@@ -161,53 +161,41 @@ TEST_F(CommandQueueNext, TheKernelMapsPagesOfTexturesAheadOfTheNextCommit) {
     EXPECT_EQ(reports.reports(), Reports{});
 }
 
-/// The part of a render pass that another command buffer may continue.
-struct OpenPass : MergeableRender {
-    ~OpenPass() override { encoderLog += "released "; }
-};
-class OpenPassEncoder final : public RenderEncoderNext {
-public:
-    std::unique_ptr<MergeableRender> giveMergeableRender() override {
-        return std::make_unique<OpenPass>();
-    }
+/// What one encoder did of a render pass that others share.
+struct PartOfPass : MergeableRender {
+    ~PartOfPass() override { encoderLog += "released "; }
 };
 
-TEST_F(CommandQueueNext, ARenderPassThatGoesOnIsJoinedAtTheCommit) {
-    auto& encoders = *device->impl()->encoders;
-    encoders.renderNext = [](auto& buffer, auto*, std::uint64_t, bool) -> Ref<RenderEncoderNext> {
-        auto encoder = platform::make<OpenPassEncoder>();
-        encoder->setCommandBuffer(&buffer);
-        return encoder;
+/// The device's table says how; here everything is joined when there are two.
+TEST_F(CommandQueueNext, RenderPassesThatGoOnAreJoinedAtTheCommit) {
+    device->impl()->encoders->mergeRenderEncoders = [](auto& buffers) -> const char* {
+        if (buffers.size() < 2) return "no end";
+        encoderLog += "joined ";
+        static_cast<ZarnFenworFamilyCommandBuffer_tlqnext*>(buffers[0])->releaseMergeableRenders();
+        buffers.pop_back();
+        return nullptr;
     };
-    encoders.mergeRenderEncoders = [](auto& buffers) {
-        const bool ends = buffers.size() > 1;
-        encoderLog += ends ? "joined " : "no end ";
-        for (auto* buffer : buffers) {
-            static_cast<ZarnFenworFamilyCommandBuffer_tlqnext*>(buffer)->releaseMergeableRender();
-        }
-        return ends;
+    const auto suspended = [&] {
+        auto buffer = begun();
+        static_cast<ZarnFenworFamilyCommandBuffer_tlqnext&>(*buffer).keepMergeableRender(
+            std::make_unique<PartOfPass>());
+        return buffer;
     };
-
-    const auto first = begun(), second = begun();
-    first->renderCommandEncoderWithDescriptor(nullptr, TLQ4RenderEncoderOptionsSuspending)
-        ->endEncoding();
+    const auto first = suspended(), second = begun();
     first->writeTimestampIntoHeap(nullptr, 0);
     commitAndWait({first, second});
     EXPECT_EQ(encoderLog, "joined released ");
     EXPECT_EQ(reports.reports(),
               Reports{"writeTimestampIntoHeap: Not behind a render pass that goes on in another "
                       "command buffer"});
+    EXPECT_EQ(first->status(), TLQCommandBufferStatusCompleted);
+    EXPECT_EQ(second->status(), TLQCommandBufferStatusEncoding);
 
-    encoderLog.clear();
-    const auto alone = begun();
-    for (int i = 0; i < 2; ++i) {
-        alone->renderCommandEncoderWithDescriptor(nullptr, TLQ4RenderEncoderOptionsSuspending)
-            ->endEncoding();
-    }
+    const auto alone = suspended();
     commitAndWait({alone});
-    EXPECT_EQ(encoderLog, "released no end released ");
     EXPECT_TRUE(alone->error());
-    EXPECT_EQ(reports.reports().size(), 3u);
+    EXPECT_EQ(alone->status(), TLQCommandBufferStatusEncoding);
+    EXPECT_EQ(reports.reports().back(), "commit: no end");
 }
 
 }  // namespace

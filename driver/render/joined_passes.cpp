@@ -1,0 +1,232 @@
+#include "driver/render/joined_passes.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "driver/render/render_context.h"
+#include "driver/submission/command_buffer_state.h"
+#include "platform/gantrel/command_queue.h"
+#include "platform/gantrel/command_storage.h"
+
+namespace Zarn {
+
+// ---- One record takes what is in another
+
+namespace {
+
+/// Nothing but such items lies in the pool, and behind them zeros: the storage has one context.
+template <class Item, class Change>
+void eachItem(const GantrelTellanCommandBufferStorage& storage, eZarnDataBufferPools pool,
+              Change&& change) {
+    constexpr std::uint8_t nothing[sizeof(Item)] = {};
+    for (const auto& used : storage.usedBlocks) {
+        if (used.pool.get() != storage.pools[pool]) continue;
+        auto* place = used.resource->_res.virtualAddress;
+        const auto* const end = place + used.resource->resourceSize();
+        for (; std::size_t(end - place) >= sizeof(Item); place += sizeof(Item)) {
+            if (std::memcmp(place, nothing, sizeof nothing) == 0) break;
+            Item item;
+            std::memcpy(&item, place, sizeof item);
+            change(item);
+            std::memcpy(place, &item, sizeof item);
+        }
+    }
+}
+
+void append(TimestampList& list, const TimestampList& others) {
+    for (const auto& other : others) {
+        const bool isKnown = std::ranges::any_of(list, [&](const ZarnTimestampEntry& entry) {
+            return entry.resource == other.resource && entry.index == other.index;
+        });
+        if (!isKnown) list.push_back(other);
+    }
+}
+
+}  // namespace
+
+/// A context that has ended a record before left work that must run first.
+bool RenderContext::canTake(const RenderContext& next) const {
+    const auto& others = next.samples.storage;
+    const bool sameSamples = !samples.storage || !others || samples.storage == others;
+    const auto &geometry = framebuffer.geometry, &nextGeometry = next.framebuffer.geometry;
+    return !next._continues && sameSamples && scissors.hasRoomFor(next.scissors) &&
+           depthBiases.hasRoomFor(next.depthBiases) &&
+           std::memcmp(&geometry, &nextGeometry, sizeof geometry) == 0;
+}
+
+bool RenderContext::take(RenderContext& next) {
+    if (!canTake(next) || !GantrelResourceListMergeLists(common.storage.resourceList,
+                                                         next.common.storage.resourceList)) {
+        return false;
+    }
+    next.endDriverDraws();
+    _streamEnd->common.buffers.writeStream(poolRenderStream,
+                                           RenderJump::to(next._body->tiling.controlStream));
+    _streamEnd = &next;
+    takeTables(next);
+    takeRecord(next);
+    state.merge(next.state);
+    loader.merge(next.loader);
+    takeDepthCopy(next);
+    return true;
+}
+
+/// Draws name the entries by their index, scissors are corrected by their address.
+void RenderContext::takeTables(RenderContext& next) {
+    const auto before = next.scissors.address();
+    const auto firstScissor = scissors.append(next.scissors);
+    // Without any, draws name entry 0 all the same.
+    const auto firstDepthBias =
+        next.depthBiases.count() != 0 ? depthBiases.append(next.depthBiases) : 0;
+    eachItem<TableIndexWords>(next.common.storage, poolScissorIndices, [&](auto& words) {
+        auto& indices = words.indices;
+        indices
+            .template set<TableIndices::Scissor>(indices.template get<TableIndices::Scissor>() +
+                                                 firstScissor)
+            .template set<TableIndices::DepthBias>(indices.template get<TableIndices::DepthBias>() +
+                                                   firstDepthBias);
+    });
+    if (!state.clips().needsPatches()) return;
+    const auto now = scissors.address() + firstScissor * sizeof(IPFEncoderGen4::ScissorBits);
+    eachItem<RateMapPatch>(next.common.storage, poolRateMapPatches, [&](RateMapPatch& patch) {
+        if (patch.kind == RateMapPatch::scissor) patch.address += now - before;
+    });
+}
+
+void RenderContext::takeRecord(const RenderContext& next) {
+    auto& [tiling, rendering] = *_body;
+    const auto& [nextTiling, nextRendering] = *next._body;
+    tiling.vertexStores |= nextTiling.vertexStores;
+    rendering.common.fragmentStores |= nextRendering.common.fragmentStores;
+    // The table of samplers only grows.
+    if (nextRendering.samplerPool.generation > rendering.samplerPool.generation) {
+        rendering.samplerPool = nextRendering.samplerPool;
+    }
+    _vertexSpill.mergeFrom(next._vertexSpill);
+    _fragmentSpill.mergeFrom(next._fragmentSpill);
+    for (int half : {0, 1}) {
+        common.fences.waits[half].merge(next.common.fences.waits[half]);
+        common.fences.updates[half].merge(next.common.fences.updates[half]);
+        append(_startTimes[half], next._startTimes[half]);
+        append(_endTimes[half], next._endTimes[half]);
+        const auto end = 2 * half + 1;
+        if (next.samples.indices[end] == next.samples.unused) continue;
+        samples.storage = next.samples.storage;
+        samples.indices[end] = next.samples.indices[end];
+    }
+    common.barriers.merge(next.common.barriers);
+    common.commandBuffer.groupUsage->merge(*next.common.commandBuffer.groupUsage);
+    common.batches += next.common.batches;
+    _barriers += next._barriers;
+    _hasDrawn |= next._hasDrawn;
+    _recordHasDrawn |= next._recordHasDrawn;
+    if (next.common.buffers.isLost()) common.buffers.lose();
+}
+
+/// One context may read the depth that another one writes.
+void RenderContext::takeDepthCopy(const RenderContext& other) {
+    _samplesDepth |= other._samplesDepth;
+    if (!_depthBuffer && other._depthBuffer) {
+        _depthBuffer = other._depthBuffer;
+        _depthCopy = other._depthCopy;
+        useDepthBuffer();
+    }
+    copySampledDepth();
+}
+
+// ---- The records of a pass
+
+void RenderContext::goOnBehind(const RenderContext& last) {
+    if (last._depthBuffer && _continues) {
+        common.commandBuffer.fail("Encoders of a render pass read and write its depth apart");
+    }
+    takeDepthCopy(last);
+}
+
+void RenderContext::endJoinedPass(const std::string& label, bool isLast) {
+    if (_streamEnd != this) {
+        // The end of the pass is written here again.
+        const auto place = common.buffers.reserveStream(poolRenderStream, sizeof(RenderEnd));
+        _streamEnd->common.buffers.writeStream(poolRenderStream, RenderJump::to(place.gpu));
+        _streamEnd = this;
+    }
+    if (!isLast && !canSplit()) common.commandBuffer.fail("The render pass cannot be split");
+    _suspends = !isLast;
+    endRenderPass(label);
+}
+
+std::vector<std::span<const PassPart>> joinPass(std::span<const PassPart> parts) {
+    std::vector<std::span<const PassPart>> records;
+    while (!parts.empty()) {
+        auto& head = *parts.front().context;
+        if (!records.empty()) head.goOnBehind(*records.back().front().context);
+        std::size_t count = 1;
+        while (count < parts.size() && parts[count].followsDirectly &&
+               head.take(*parts[count].context)) {
+            ++count;
+        }
+        head.endJoinedPass(parts.front().label, count == parts.size());
+        records.push_back(parts.first(count));
+        parts = parts.subspan(count);
+    }
+    return records;
+}
+
+// ---- Their commands
+
+namespace {
+
+using Storage = GantrelTellanCommandBufferStorage;
+
+std::size_t commandBytes(const Storage& storage) {
+    return std::size_t(storage.kernelCommandPosition - storage.kernelCommands.data());
+}
+
+/// What the records find beside them. Answers where it begins now.
+std::uint64_t moveSideband(const Storage& from, Storage& into) {
+    const auto size = std::uint32_t(from.sideband.position - from.sideband.base);
+    if (size == 0) return 0;
+    const auto room = allocateSideband(into, size, 8);
+    std::memcpy(room.cpu, from.sideband.base, size);
+    return room.offset;
+}
+
+/// The first record that runs is marked, in version 4 every one.
+void markFirst(CommandBuffer& commandBuffer, std::uint8_t* command) {
+    if (!commandBuffer.commandBuffer) return;
+    ZarnStreamHardwareCommandRec record;
+    std::memcpy(&record, command + sizeof(KernelCommandHeader), sizeof record);
+    const bool isFirst = commandBuffer.firstCommand && !record.skip;
+    record.flags = isFirst ? record.firstCommand : 0;
+    if (isFirst) commandBuffer.firstCommand = false;
+    std::memcpy(command + sizeof(KernelCommandHeader), &record, sizeof record);
+}
+
+}  // namespace
+
+void moveCommands(std::span<const PassPart> record, CommandBuffer& into, std::size_t place) {
+    const auto& from = record.front().context->common.storage;
+    auto& storage = *into.owner->commandBufferStorage();
+    const auto size = commandBytes(from), behind = commandBytes(storage) - place;
+    GantrelTellanCommandBufferStorageGrowKernelCommandBuffer(&storage, size);
+    auto* const start = storage.kernelCommands.data() + place;
+    std::memmove(start + size, start, behind);
+    std::memcpy(start, from.kernelCommands.data(), size);
+    storage.kernelCommandPosition += size;
+
+    const auto sideband = moveSideband(from, storage);
+    auto& segments = storage.segments;
+    const auto later = std::ranges::lower_bound(segments, place, {}, &Storage::Segment::start);
+    std::for_each(later, segments.end(), [&](auto& segment) { segment.start += size; });
+    auto moved = from.segments;
+    for (auto& segment : moved) {
+        segment.start += place;
+        segment.sidebandOffset += sideband;
+        markFirst(into, storage.kernelCommands.data() + segment.start);
+    }
+    segments.insert(later, moved.begin(), moved.end());
+    storage.encoderCount += from.encoderCount;
+    for (const auto& part : record) storage.apiResources.add(part.memory);
+}
+
+}  // namespace Zarn

@@ -1,0 +1,158 @@
+#include "driver/render/suspended_passes.h"
+
+#include <algorithm>
+#include <set>
+
+#include "driver/render/joined_passes.h"
+
+namespace Zarn {
+namespace {
+
+using CommandBufferNext = ZarnFenworFamilyCommandBuffer_tlqnext;
+
+struct Part {
+    CommandBufferNext* buffer;
+    SuspendedPass* pass;
+    std::size_t place;  ///< in the kernel commands of all command buffers, one behind the other
+};
+
+std::size_t commandBytes(const GantrelTellan4CommandBuffer& buffer) {
+    const auto* const storage = buffer.commandBufferStorage();
+    return storage ? std::size_t(storage->kernelCommandPosition - storage->kernelCommands.data())
+                   : 0;
+}
+
+std::vector<Part> partsOf(const std::vector<GantrelTellan4CommandBuffer*>& buffers) {
+    std::vector<Part> parts;
+    std::size_t before = 0;
+    for (auto* const any : buffers) {
+        auto* const buffer = static_cast<CommandBufferNext*>(any);
+        for (const auto& render : buffer->mergeableRenders()) {
+            parts.push_back(
+                {buffer, static_cast<SuspendedPass*>(render.get()), before + render->place});
+        }
+        before += commandBytes(*buffer);
+    }
+    return parts;
+}
+
+// ---- What can be joined
+
+bool sameImage(const AttachmentImage& a, const AttachmentImage& b) {
+    return a.resource == b.resource && a.slice == b.slice && a.level == b.level &&
+           a.depthPlane == b.depthPlane;
+}
+
+bool drawToTheSame(const Framebuffer& a, const Framebuffer& b) {
+    const auto size = [](const RenderGeometry& geometry) {
+        return std::array{geometry.width, geometry.height, geometry.layerCount,
+                          geometry.sampleCount, geometry.imageBlockBytes};
+    };
+    return size(a.geometry) == size(b.geometry) &&
+           std::ranges::equal(a.config.attachments, b.config.attachments,
+                              [](const auto& first, const auto& second) {
+                                  return sameImage(first.image, second.image);
+                              });
+}
+
+const char* faultOf(const std::vector<Part>& parts) {
+    const SuspendedPass* open = nullptr;
+    std::set<const SuspendedPass*> known;
+    for (const auto& [buffer, pass, place] : parts) {
+        if (!known.insert(pass).second) return "A command buffer is committed twice at once";
+        if (open && !pass->resumes) break;
+        if (!open && pass->resumes) {
+            return "A render pass is resumed that was not suspended just before in the same commit";
+        }
+        if (open && !drawToTheSame(*open->framebuffer, *pass->framebuffer)) {
+            return "A render pass is resumed with other attachments";
+        }
+        open = pass->suspends ? pass : nullptr;
+    }
+    return open ? "A render pass is suspended and not resumed in the same commit" : nullptr;
+}
+
+// ---- Joining
+
+/// The last encoder that said it decides what becomes of an attachment. Its word holds for all: each
+/// of them may have to end the pass.
+void shareStoreActions(std::span<const Part> pass) {
+    for (std::size_t attachment = 0; attachment < attachmentCount; ++attachment) {
+        std::uint64_t action = TLQStoreActionUnknown;
+        for (const auto& part : pass) {
+            const auto own = part.pass->framebuffer->storeActions.action(attachment);
+            if (own != TLQStoreActionUnknown) action = own;
+        }
+        if (action == TLQStoreActionUnknown) continue;
+        for (const auto& part : pass) part.pass->framebuffer->storeActions.set(attachment, action);
+    }
+}
+
+/// The parts that are in this record no longer need their command buffers, which may know of
+/// residency sets and errors.
+void moveFacts(std::span<const Part> record) {
+    auto& head = *record.front().buffer;
+    auto* const storage = head.commandBufferStorage();
+    auto* const sets = GantrelTellanResidencySetListCreate(storage);
+    for (const auto& part : record) {
+        if (part.buffer == &head) continue;
+        GantrelTellanCommandBufferStorageMergeResidencySetList(sets,
+                                                               part.buffer->commandBufferStorage());
+        if (const auto error = part.buffer->error()) head.setError(error);
+    }
+    GantrelTellanCommandBufferStorageFinalizeResidencySetList(storage, sets);
+    GantrelTellanResidencySetListDestroy(sets);
+}
+
+struct Record {
+    std::span<const Part> parts;
+    std::vector<PassPart> contexts;
+};
+
+void join(std::span<const Part> pass, std::vector<Record>& records) {
+    shareStoreActions(pass);
+    std::vector<PassPart> contexts;
+    for (std::size_t i = 0; i < pass.size(); ++i) {
+        auto& part = *pass[i].pass;
+        contexts.push_back({part.context.get(), part.label, part.memory.get(),
+                            i != 0 && pass[i].place == pass[i - 1].place});
+    }
+    for (const auto& joined : joinPass(contexts)) {
+        records.push_back({pass.first(joined.size()), {joined.begin(), joined.end()}});
+        pass = pass.subspan(joined.size());
+    }
+}
+
+}  // namespace
+
+const char* joinSuspendedPasses(std::vector<GantrelTellan4CommandBuffer*>& buffers) {
+    const auto parts = partsOf(buffers);
+    if (const char* const fault = faultOf(parts)) return fault;
+
+    std::vector<Record> records;
+    for (auto first = parts.begin(); first != parts.end();) {
+        const auto last = std::find_if(first, parts.end(),
+                                       [](const Part& part) { return !part.pass->suspends; });
+        join({first, last + 1}, records);
+        first = last + 1;
+    }
+    // From behind, since the places of those before stay as they are.
+    for (auto record = records.rbegin(); record != records.rend(); ++record) {
+        const auto& head = record->parts.front();
+        moveCommands(record->contexts, head.buffer->impl(), head.pass->place);
+        moveFacts(record->parts);
+    }
+    std::erase_if(buffers, [](auto* any) {
+        auto* const buffer = static_cast<CommandBufferNext*>(any);
+        const bool isShared = !buffer->mergeableRenders().empty();
+        buffer->releaseMergeableRenders();
+        if (!isShared || commandBytes(*buffer) != 0) return false;
+        const auto error = buffer->error();
+        buffer->resetCommandBuffer();
+        buffer->setError(error);  // until it begins again
+        return true;
+    });
+    return nullptr;
+}
+
+}  // namespace Zarn

@@ -1,0 +1,142 @@
+#include "driver/render/threaded_render_pass.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "driver/device/device.h"
+#include "driver/device/fenwor_device.h"
+#include "driver/render/joined_passes.h"
+
+namespace Zarn {
+
+ThreadedRenderPass::ThreadedRenderPass(ZarnFenworFamilyDevice& device,
+                                       const TLQRenderPassDescriptor& descriptor,
+                                       std::uint64_t width, std::uint64_t height)
+    : descriptor(descriptor.copy()),
+      framebuffer(device, {descriptor, device.impl()->options}, std::uint32_t(width),
+                  std::uint32_t(height)) {}
+
+void ThreadedRenderPass::changeLater(std::function<void(Framebuffer&)> change) {
+    std::lock_guard guard(_lock);
+    _changes.push_back(std::move(change));
+}
+
+void ThreadedRenderPass::applyChanges() {
+    std::lock_guard guard(_lock);
+    for (const auto& change : std::exchange(_changes, {})) change(framebuffer);
+}
+
+}  // namespace Zarn
+
+// ---- Its life
+
+bool ZarnFenworFamilyThreadedRenderPass::initWithCommandBuffer(
+    ZarnFenworFamilyCommandBuffer* commandBuffer, TLQRenderPassDescriptor* renderPassDescriptor) {
+    auto& device = commandBuffer->fenworDevice();
+    std::uint64_t width = 0, height = 0;
+    renderPassDescriptor->validate(&device, &width, &height);
+    if (width == 0 || height == 0) return false;
+    if (!GantrelTellanCommandEncoder::initWithCommandBuffer(commandBuffer)) return false;
+    _impl = std::make_shared<Zarn::ThreadedRenderPass>(device, *renderPassDescriptor, width, height);
+    device.telemetry().use(Zarn::TelemetryFeature::ParallelRender);
+    return true;
+}
+
+void ZarnFenworFamilyThreadedRenderPass::endEncoding() {
+    if (!_impl) return GantrelTellanParallelRenderCommandEncoder::endEncoding();
+    auto parts = takeParts();
+    if (parts.empty()) {
+        // The pass still loads and stores.
+        newEncoder(nullptr);
+        parts = takeParts();
+    }
+    for (const auto& part : parts) {
+        if (!part.commands->_currentCommandEncoder) continue;
+        TLQReportFailure(0, __func__, "An encoder of this parallel one was not ended");
+        part.encoder->endEncoding();
+    }
+    _impl->applyChanges();
+    join(parts);
+    _impl = nullptr;
+    GantrelTellanParallelRenderCommandEncoder::endEncoding();
+}
+
+// ---- Its encoders
+
+Ref<GantrelTellanRenderCommandEncoder> ZarnFenworFamilyThreadedRenderPass::renderCommandEncoder() {
+    return isOpen() ? newEncoder(nullptr) : nullptr;
+}
+
+Ref<GantrelTellanRenderCommandEncoder>
+ZarnFenworFamilyThreadedRenderPass::sampledRenderCommandEncoderWithProgramInfoBuffer(
+    GantrelTellanBuffer* programInfoBuffer, std::uint64_t capacity) {
+    const Zarn::ProgramSampling sampling{programInfoBuffer, capacity};
+    return isOpen() ? newEncoder(&sampling) : nullptr;
+}
+
+/// Threads make theirs side by side: only their order is settled under the lock.
+Ref<GantrelTellanRenderCommandEncoder> ZarnFenworFamilyThreadedRenderPass::newEncoder(
+    const Zarn::ProgramSampling* sampling) {
+    Part part{platform::cast<ZarnFenworFamilyCommandBuffer>(newPartCommandBuffer()), nullptr};
+    auto& whole = static_cast<ZarnFenworFamilyCommandBuffer&>(*_commandBuffer);
+    *part.commands->impl().groupUsage = *whole.impl().groupUsage;
+    const auto number = [&] {
+        std::lock_guard guard(_lock);
+        _parts.emplace_back();
+        return _parts.size() - 1;
+    }();
+    part.encoder = platform::cast<ZarnFenworFamilyRenderContext>(
+        part.commands->subRenderCommandEncoder({_impl->descriptor.get(), number, _impl}, sampling));
+    std::lock_guard guard(_lock);
+    _parts[number] = part;
+    return part.encoder;
+}
+
+std::vector<ZarnFenworFamilyThreadedRenderPass::Part>
+ZarnFenworFamilyThreadedRenderPass::takeParts() {
+    std::lock_guard guard(_lock);
+    std::erase_if(_parts, [](const Part& part) { return !part.encoder; });
+    return std::exchange(_parts, {});
+}
+
+void ZarnFenworFamilyThreadedRenderPass::join(const std::vector<Part>& parts) {
+    std::vector<Zarn::PassPart> pass;
+    for (const auto& [commands, encoder] : parts) {
+        pass.push_back({&encoder->impl(), encoder->label(), commands.get(), true});
+    }
+    auto& whole = static_cast<ZarnFenworFamilyCommandBuffer&>(*_commandBuffer);
+    const auto& storage = *whole.commandBufferStorage();
+    for (const auto record : Zarn::joinPass(pass)) {
+        const auto end = storage.kernelCommandPosition - storage.kernelCommands.data();
+        Zarn::moveCommands(record, whole.impl(), std::size_t(end));
+    }
+    for (const auto& [commands, encoder] : parts) {
+        if (const auto error = commands->error()) whole.setError(error);
+        encoder->releasePass();
+    }
+}
+
+// ---- What is stored
+
+void ZarnFenworFamilyThreadedRenderPass::setColorStoreAction(std::uint64_t action,
+                                                             std::uint64_t index) {
+    if (!isOpen()) return;
+    if (index >= Zarn::colorAttachmentCount) return fail(__func__, "There is no such attachment");
+    _impl->changeLater([=](auto& pass) { pass.storeActions.set(index, action); });
+}
+
+void ZarnFenworFamilyThreadedRenderPass::setDepthStoreAction(std::uint64_t action) {
+    if (!isOpen()) return;
+    Zarn::countStoreAction(*static_cast<ZarnFenworFamilyDevice&>(*device()).impl(), Zarn::depthIndex, action);
+    _impl->changeLater([=](auto& pass) { pass.storeActions.set(Zarn::depthIndex, action); });
+}
+
+void ZarnFenworFamilyThreadedRenderPass::setStencilStoreAction(std::uint64_t action) {
+    if (!isOpen()) return;
+    Zarn::countStoreAction(*static_cast<ZarnFenworFamilyDevice&>(*device()).impl(), Zarn::stencilIndex, action);
+    _impl->changeLater([=](auto& pass) { pass.storeActions.set(Zarn::stencilIndex, action); });
+}
+
+bool ZarnFenworFamilyThreadedRenderPass::isMemorylessRender() const {
+    return isOpen() && _impl->framebuffer.config.memoryless != 0;
+}

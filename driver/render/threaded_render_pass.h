@@ -1,0 +1,67 @@
+/// The encoder that splits a render pass among threads. It hands out encoders of the classic API,
+/// each with a command buffer of its own, and joins what they did when it ends. They count in the
+/// order in which they were made.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+#include "driver/render/render_encoder.h"
+
+namespace Zarn {
+
+/// What the encoders of such a pass share.
+class ThreadedRenderPass {
+public:
+    ThreadedRenderPass(ZarnFenworFamilyDevice& device, const TLQRenderPassDescriptor& descriptor,
+                       std::uint64_t width, std::uint64_t height);
+
+    const Ref<TLQRenderPassDescriptor> descriptor;  ///< as it was when the pass began
+    Framebuffer framebuffer;  ///< threads read it, so nothing changes before all are done
+
+    void changeLater(std::function<void(Framebuffer&)> change);
+    void applyChanges();
+
+private:
+    std::mutex _lock;
+    std::vector<std::function<void(Framebuffer&)>> _changes;
+};
+
+}  // namespace Zarn
+
+class ZarnFenworFamilyThreadedRenderPass final : public GantrelTellanParallelRenderCommandEncoder {
+public:
+    /// Applications may forget to end it.
+    ~ZarnFenworFamilyThreadedRenderPass() override {
+        if (_commandBuffer) endEncoding();
+    }
+    bool initWithCommandBuffer(ZarnFenworFamilyCommandBuffer* commandBuffer,
+                               TLQRenderPassDescriptor* renderPassDescriptor);
+    void endEncoding() override;
+
+    Ref<GantrelTellanRenderCommandEncoder> renderCommandEncoder() override;
+    Ref<GantrelTellanRenderCommandEncoder> sampledRenderCommandEncoderWithProgramInfoBuffer(
+        GantrelTellanBuffer* programInfoBuffer, std::uint64_t capacity) override;
+
+    void setColorStoreAction(std::uint64_t action, std::uint64_t index) override;
+    void setDepthStoreAction(std::uint64_t action) override;
+    void setStencilStoreAction(std::uint64_t action) override;
+    bool isMemorylessRender() const override;
+
+private:
+    /// An encoder and the command buffer that it writes into.
+    struct Part {
+        Ref<ZarnFenworFamilyCommandBuffer> commands;
+        Ref<ZarnFenworFamilyRenderContext> encoder;
+    };
+    Ref<GantrelTellanRenderCommandEncoder> newEncoder(const Zarn::ProgramSampling* sampling);
+    std::vector<Part> takeParts();
+    void join(const std::vector<Part>& parts);
+
+    std::shared_ptr<Zarn::ThreadedRenderPass> _impl;
+    std::mutex _lock;
+    std::vector<Part> _parts;
+};
