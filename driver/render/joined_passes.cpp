@@ -174,13 +174,13 @@ std::vector<std::span<const PassPart>> joinPass(std::span<const PassPart> parts)
 
 // ---- Their commands
 
+std::size_t commandBytes(const GantrelTellanCommandBufferStorage& storage) {
+    return std::size_t(storage.kernelCommandPosition - storage.kernelCommands.data());
+}
+
 namespace {
 
 using Storage = GantrelTellanCommandBufferStorage;
-
-std::size_t commandBytes(const Storage& storage) {
-    return std::size_t(storage.kernelCommandPosition - storage.kernelCommands.data());
-}
 
 /// What the records find beside them. Answers where it begins now.
 std::uint64_t moveSideband(const Storage& from, Storage& into) {

@@ -1,7 +1,7 @@
 /// Render passes that several encoders share: those of a parallel encoder, and in version 4 those
-/// that go on from one command buffer to the next. Each encoder has a context and command storage of
-/// its own, so that they can work side by side, and leaves its record open. Here the records of a
-/// pass become one, or as few as possible, and the commands go where they belong.
+/// that go on from one command buffer to the next. Each encoder has a context and command storage
+/// of its own, so that they can work side by side, and leaves its record open. Here the records of
+/// a pass become one, or as few as possible, and the commands go where they belong.
 #pragma once
 
 #include <cstddef>
@@ -30,6 +30,9 @@ struct PassPart {
 /// Ends the records of a pass. Each part that could not share the one before has a record again, in
 /// its own storage: the answer lists the parts by record.
 std::vector<std::span<const PassPart>> joinPass(std::span<const PassPart> parts);
+
+/// How many kernel commands there are, in bytes.
+std::size_t commandBytes(const GantrelTellanCommandBufferStorage& storage);
 
 /// Puts the commands of a record before the byte `place` of a command buffer's kernel commands, and
 /// lets the memory of its parts live as long as the command buffer needs it.

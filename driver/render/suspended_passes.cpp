@@ -16,12 +16,6 @@ struct Part {
     std::size_t place;  ///< in the kernel commands of all command buffers, one behind the other
 };
 
-std::size_t commandBytes(const GantrelTellan4CommandBuffer& buffer) {
-    const auto* const storage = buffer.commandBufferStorage();
-    return storage ? std::size_t(storage->kernelCommandPosition - storage->kernelCommands.data())
-                   : 0;
-}
-
 std::vector<Part> partsOf(const std::vector<GantrelTellan4CommandBuffer*>& buffers) {
     std::vector<Part> parts;
     std::size_t before = 0;
@@ -31,7 +25,7 @@ std::vector<Part> partsOf(const std::vector<GantrelTellan4CommandBuffer*>& buffe
             parts.push_back(
                 {buffer, static_cast<SuspendedPass*>(render.get()), before + render->place});
         }
-        before += commandBytes(*buffer);
+        if (const auto* storage = buffer->commandBufferStorage()) before += commandBytes(*storage);
     }
     return parts;
 }
@@ -74,8 +68,8 @@ const char* faultOf(const std::vector<Part>& parts) {
 
 // ---- Joining
 
-/// The last encoder that said it decides what becomes of an attachment. Its word holds for all: each
-/// of them may have to end the pass.
+/// The last encoder that said it decides what becomes of an attachment. Its word holds for all:
+/// each of them may have to end the pass.
 void shareStoreActions(std::span<const Part> pass) {
     for (std::size_t attachment = 0; attachment < attachmentCount; ++attachment) {
         std::uint64_t action = TLQStoreActionUnknown;
@@ -131,8 +125,8 @@ const char* joinSuspendedPasses(std::vector<GantrelTellan4CommandBuffer*>& buffe
 
     std::vector<Record> records;
     for (auto first = parts.begin(); first != parts.end();) {
-        const auto last = std::find_if(first, parts.end(),
-                                       [](const Part& part) { return !part.pass->suspends; });
+        const auto last =
+            std::find_if(first, parts.end(), [](const Part& part) { return !part.pass->suspends; });
         join({first, last + 1}, records);
         first = last + 1;
     }
@@ -146,7 +140,7 @@ const char* joinSuspendedPasses(std::vector<GantrelTellan4CommandBuffer*>& buffe
         auto* const buffer = static_cast<CommandBufferNext*>(any);
         const bool isShared = !buffer->mergeableRenders().empty();
         buffer->releaseMergeableRenders();
-        if (!isShared || commandBytes(*buffer) != 0) return false;
+        if (!isShared || commandBytes(*buffer->commandBufferStorage()) != 0) return false;
         const auto error = buffer->error();
         buffer->resetCommandBuffer();
         buffer->setError(error);  // until it begins again

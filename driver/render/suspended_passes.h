@@ -1,6 +1,6 @@
-/// Version 4: render passes that go on from one encoder to the next, also in another command buffer.
-/// Each encoder leaves what it did in its command buffer, and the queue has it joined here when it
-/// commits them.
+/// Version 4: render passes that go on from one encoder to the next, also in another command
+/// buffer. Each encoder leaves what it did in its command buffer, and the queue has it joined here
+/// when it commits them.
 #pragma once
 
 #include <string>

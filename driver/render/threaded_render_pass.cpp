@@ -37,7 +37,8 @@ bool ZarnFenworFamilyThreadedRenderPass::initWithCommandBuffer(
     renderPassDescriptor->validate(&device, &width, &height);
     if (width == 0 || height == 0) return false;
     if (!GantrelTellanCommandEncoder::initWithCommandBuffer(commandBuffer)) return false;
-    _impl = std::make_shared<Zarn::ThreadedRenderPass>(device, *renderPassDescriptor, width, height);
+    _impl =
+        std::make_shared<Zarn::ThreadedRenderPass>(device, *renderPassDescriptor, width, height);
     device.telemetry().use(Zarn::TelemetryFeature::ParallelRender);
     return true;
 }
@@ -47,7 +48,7 @@ void ZarnFenworFamilyThreadedRenderPass::endEncoding() {
     auto parts = takeParts();
     if (parts.empty()) {
         // The pass still loads and stores.
-        newEncoder(nullptr);
+        if (const auto encoder = newEncoder(nullptr)) encoder->endEncoding();
         parts = takeParts();
     }
     for (const auto& part : parts) {
@@ -107,8 +108,7 @@ void ZarnFenworFamilyThreadedRenderPass::join(const std::vector<Part>& parts) {
     auto& whole = static_cast<ZarnFenworFamilyCommandBuffer&>(*_commandBuffer);
     const auto& storage = *whole.commandBufferStorage();
     for (const auto record : Zarn::joinPass(pass)) {
-        const auto end = storage.kernelCommandPosition - storage.kernelCommands.data();
-        Zarn::moveCommands(record, whole.impl(), std::size_t(end));
+        Zarn::moveCommands(record, whole.impl(), Zarn::commandBytes(storage));
     }
     for (const auto& [commands, encoder] : parts) {
         if (const auto error = commands->error()) whole.setError(error);
@@ -127,13 +127,15 @@ void ZarnFenworFamilyThreadedRenderPass::setColorStoreAction(std::uint64_t actio
 
 void ZarnFenworFamilyThreadedRenderPass::setDepthStoreAction(std::uint64_t action) {
     if (!isOpen()) return;
-    Zarn::countStoreAction(*static_cast<ZarnFenworFamilyDevice&>(*device()).impl(), Zarn::depthIndex, action);
+    Zarn::countStoreAction(*static_cast<ZarnFenworFamilyDevice&>(*device()).impl(),
+                           Zarn::depthIndex, action);
     _impl->changeLater([=](auto& pass) { pass.storeActions.set(Zarn::depthIndex, action); });
 }
 
 void ZarnFenworFamilyThreadedRenderPass::setStencilStoreAction(std::uint64_t action) {
     if (!isOpen()) return;
-    Zarn::countStoreAction(*static_cast<ZarnFenworFamilyDevice&>(*device()).impl(), Zarn::stencilIndex, action);
+    Zarn::countStoreAction(*static_cast<ZarnFenworFamilyDevice&>(*device()).impl(),
+                           Zarn::stencilIndex, action);
     _impl->changeLater([=](auto& pass) { pass.storeActions.set(Zarn::stencilIndex, action); });
 }
 

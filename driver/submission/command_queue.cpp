@@ -152,6 +152,9 @@ bool ZarnFenworFamilyCommandQueue_tlqnext::initWithDevice(ZarnFenworFamilyDevice
 void ZarnFenworFamilyCommandQueue_tlqnext::commit(GantrelTellan4CommandBuffer* const* buffers,
                                                   std::uint64_t count, platform::Object* options) {
     std::vector<GantrelTellan4CommandBuffer*> remaining(buffers, buffers + count);
+    for (auto* buffer : remaining) {
+        if (buffer->_currentCommandEncoder) buffer->endCommandBuffer();
+    }
     if (!mergeRenderPasses(remaining)) return;
     const auto feedback = preCommit(buffers, count, options);
     if (!_isDriverInternal) {

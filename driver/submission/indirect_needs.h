@@ -1,5 +1,5 @@
-/// What programs need that indirect command buffers can start. Such a buffer chooses them on the GPU,
-/// so passes that run one count with every program of the device.
+/// What programs need that indirect command buffers can start. Such a buffer chooses them on the
+/// GPU, so passes that run one count with every program of the device.
 #pragma once
 
 #include "driver/submission/spill_info.h"

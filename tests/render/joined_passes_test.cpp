@@ -60,9 +60,9 @@ protected:
     Ref<_TLQRenderPipelineState> makePipeline() {
         const auto descriptor = platform::make<TLQRenderPipelineDescriptor>();
         descriptor->vertexFunction = function({.name = "place"}, TLQFunctionTypeVertex);
-        descriptor->fragmentFunction = function(
-            {.name = "add", .buffers = {0}, .writesColor = true, .runs = addNumber},
-            TLQFunctionTypeFragment);
+        descriptor->fragmentFunction =
+            function({.name = "add", .buffers = {0}, .writesColor = true, .runs = addNumber},
+                     TLQFunctionTypeFragment);
         descriptor->colorAttachments[0].pixelFormat = 53;
         auto made = device->newRenderPipelineStateWithDescriptor(descriptor.get(), &error);
         EXPECT_TRUE(made) << failure();
@@ -141,6 +141,245 @@ TEST_F(JoinedPassesThreads, EightThreadsEncodeOnePass) {
     EXPECT_FALSE(buffer->error()) << buffer->error()->description;
     EXPECT_EQ(content(), sumOf(1, threadCount * drawCount));
     EXPECT_EQ(reports.reports(), Reports{});
+}
+
+// ---- One parallel encoder
+
+/// What the encoders do is one record, unless one of them went on in a record of its own.
+TEST_F(JoinedPasses, EncodersThatSplitThePassHaveRecordsOfTheirOwn) {
+    const auto parallel = buffer->parallelRenderCommandEncoderWithDescriptor(pass.get());
+    for (std::uint32_t number = 1; number <= 5; ++number) {
+        const auto encoder = parallel->renderCommandEncoder();
+        draw(*encoder, 2 * number - 1);
+        if (number == 3) encoder->insertSplit();
+        draw(*encoder, 2 * number);
+        encoder->endEncoding();
+    }
+    parallel->endEncoding();
+    EXPECT_EQ(drawsOf(*buffer), "1 2 3 4 | 5 | 6 7 8 9 10 | ");
+    buffer->commit();
+    buffer->waitUntilCompleted();
+    EXPECT_FALSE(buffer->error()) << buffer->error()->description;
+    EXPECT_EQ(content(), sumOf(1, 10));
+}
+
+/// Its word counts, whenever it comes, and whoever works at the time.
+TEST_F(JoinedPasses, TheParallelEncoderDecidesWhatIsStored) {
+    auto& attachment = pass->colorAttachments[0];
+    attachment.clearColor = {7, 0, 0, 0};
+    for (const auto action : {TLQStoreActionStore, TLQStoreActionDontCare}) {
+        const std::vector<std::uint32_t> before(width * height, 5);
+        target->replaceRegion({{}, {width, height, 1}}, 0, 0, before.data(), 4 * width, 0);
+        attachment.storeAction = TLQStoreActionUnknown;
+        const auto commands = queue->commandBuffer();
+        const auto parallel = commands->parallelRenderCommandEncoderWithDescriptor(pass.get());
+        EXPECT_FALSE(parallel->isMemorylessRender());
+        attachment.storeAction = TLQStoreActionStore;  // for another pass
+        parallel->setColorStoreAction(action, 0);
+        parallel->endEncoding();  // without any encoder
+        commands->commit();
+        commands->waitUntilCompleted();
+        EXPECT_FALSE(commands->error());
+        EXPECT_EQ(content(), action == TLQStoreActionStore ? 7u : 5u);
+    }
+    EXPECT_EQ(reports.reports(), Reports{});
+}
+
+TEST_F(JoinedPasses, WhatGoesWrongIsAnErrorOfTheWhole) {
+    const auto parallel = buffer->parallelRenderCommandEncoderWithDescriptor(pass.get());
+    const auto forgotten = parallel->renderCommandEncoder(),
+               wrong = parallel->renderCommandEncoder();
+    draw(*forgotten, 1);
+    wrong->drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+    wrong->endEncoding();
+    EXPECT_FALSE(buffer->blitCommandEncoder());
+    parallel->endEncoding();
+    draw(*forgotten, 2);
+    EXPECT_FALSE(parallel->renderCommandEncoder());
+    parallel->setDepthStoreAction(TLQStoreActionStore);
+    EXPECT_EQ(reports.reports(),
+              (Reports{"draw: There is no pipeline",
+                       "blitCommandEncoderWithDescriptor: A command encoder is already encoding to "
+                       "this command buffer",
+                       "endEncoding: An encoder of this parallel one was not ended",
+                       "setRenderPipelineState: This encoder has ended",
+                       "renderCommandEncoder: This encoder has ended"}));
+    buffer->commit();
+    buffer->waitUntilCompleted();
+    ASSERT_TRUE(buffer->error());
+    EXPECT_EQ(buffer->error()->description, "draw: There is no pipeline");
+    EXPECT_EQ(content(), 1u);
+}
+
+/// Nobody ends the pass, and nobody commits the rest.
+TEST_F(JoinedPasses, NeedNotEnd) {
+    buffer->parallelRenderCommandEncoderWithDescriptor(pass.get())->renderCommandEncoder();
+    const auto left = buffer->parallelRenderCommandEncoderWithDescriptor(pass.get());
+    draw(*left->renderCommandEncoder(), 3);
+    buffer->commit();
+    buffer->waitUntilCompleted();
+    EXPECT_FALSE(buffer->error());
+    EXPECT_EQ(content(), 3u);
+    const auto open =
+        queue->commandBuffer()->parallelRenderCommandEncoderWithDescriptor(pass.get());
+    draw(*open->renderCommandEncoder(), 3);
+}
+
+// ---- Several command buffers
+
+class SuspendedPasses : public JoinedPasses {
+protected:
+    static constexpr std::uint64_t begins = TLQ4RenderEncoderOptionsSuspending,
+                                   ends = TLQ4RenderEncoderOptionsResuming, goesOn = begins | ends;
+
+    SuspendedPasses() {
+        const auto resident = device->newResidencySetWithDescriptor(nullptr);
+        resident->addAllocation(numbers.get());
+        resident->commit();
+        next->addResidencySet(resident.get());
+        const auto descriptor = platform::make<TLQ4ArgumentTableDescriptor>();
+        descriptor->maxBufferBindCount = 1;
+        table = device->newArgumentTableWithDescriptor(descriptor.get());
+    }
+    Ref<GantrelTellan4CommandBuffer> begun() {
+        auto commands = device->newCommandBuffer();
+        commands->beginCommandBufferWithAllocator(device->newCommandAllocator().get());
+        return commands;
+    }
+    void encode(GantrelTellan4CommandBuffer& commands, std::uint64_t options,
+                std::uint32_t number) {
+        const auto encoder = commands.renderCommandEncoderWithDescriptor(pass.get(), options);
+        ASSERT_TRUE(encoder);
+        EXPECT_EQ(encoder->isMergeable(), options != 0);
+        encoder->setRenderPipelineState(shapes.get());
+        encoder->setArgumentTable(table.get(), TLQRenderStagesFragment);
+        table->setAddress(numbers->gpuAddress() + 4 * number, 0);
+        encoder->setScissorRect({number, 1, 10, 10});
+        encoder->drawPrimitives(TLQPrimitiveTypeTriangle, 0, number);
+        encoder->endEncoding();
+    }
+    void commit(const std::vector<Ref<GantrelTellan4CommandBuffer>>& buffers) {
+        std::vector<GantrelTellan4CommandBuffer*> pointers;
+        for (const auto& commands : buffers) {
+            commands->endCommandBuffer();
+            pointers.push_back(commands.get());
+        }
+        next->commit(pointers.data(), pointers.size());
+        next->signalEvent(done.get(), ++commits);
+        EXPECT_TRUE(done->waitUntilSignaledValue(commits, 60000));
+    }
+
+    const Ref<GantrelTellan4CommandQueue> next = device->newTLQ4CommandQueue();
+    const Ref<GantrelTellanEvent> done = device->newSharedEvent();
+    std::uint64_t commits = 0;
+    Ref<_TLQ4ArgumentTable> table;
+};
+
+TEST_F(SuspendedPasses, AreOneOverThreeCommandBuffers) {
+    const auto first = begun(), second = begun(), third = begun();
+    encode(*first, begins, 1);
+    encode(*second, goesOn, 2);
+    encode(*third, ends, 3);
+    commit({first, second, third});
+    EXPECT_EQ(drawsOf(*first), "1 2 3 | ");
+    EXPECT_EQ(first->status(), TLQCommandBufferStatusCompleted);
+    for (const auto& empty : {second, third}) {
+        EXPECT_FALSE(empty->commandBufferStorage());
+        EXPECT_FALSE(empty->error());
+    }
+    EXPECT_EQ(content(), sumOf(1, 3));
+    EXPECT_EQ(reports.reports(), Reports{});
+}
+
+/// Everything runs in the order in which it was encoded.
+TEST_F(SuspendedPasses, LeaveOtherWorkInItsPlace) {
+    const auto copy = device->newBufferWithLength(4 * width * height, 0);
+    const auto first = begun(), second = begun(), third = begun();
+    encode(*first, 0, 1);
+    pass->colorAttachments[0].loadAction = TLQLoadActionLoad;
+    encode(*first, begins, 2);
+    encode(*second, ends, 3);
+    encode(*second, begins, 4);
+    encode(*second, goesOn, 5);
+    const auto copies = second->computeCommandEncoder();
+    copies->copyFromTexture(target.get(), 0, 0, {}, {width, height, 1}, copy.get(), 0, 4 * width,
+                            0);
+    copies->endEncoding();
+    encode(*third, ends, 6);
+    encode(*third, 0, 7);
+    const auto resident = device->newResidencySetWithDescriptor(nullptr);
+    resident->addAllocation(copy.get());
+    resident->addAllocation(target.get());
+    resident->commit();
+    next->addResidencySet(resident.get());
+    commit({first, second, third});
+    EXPECT_EQ(drawsOf(*first), "1 | 2 3 | ");
+    EXPECT_EQ(drawsOf(*second).substr(0, 6), "4 5 | ");
+    EXPECT_EQ(drawsOf(*third), "6 | 7 | ");
+    EXPECT_EQ(content(), sumOf(1, 7));
+    EXPECT_EQ(static_cast<const std::uint32_t*>(copy->contents())[17], sumOf(1, 5));
+    EXPECT_EQ(reports.reports(), Reports{});
+}
+
+/// An encoder may leave it to a later one what is stored.
+TEST_F(SuspendedPasses, StoreWhatTheLastWordSays) {
+    const auto first = begun(), second = begun();
+    pass->colorAttachments[0].storeAction = TLQStoreActionUnknown;
+    encode(*first, begins, 1);
+    pass->colorAttachments[0].storeAction = TLQStoreActionStore;
+    encode(*second, ends, 2);
+    commit({first, second});
+    EXPECT_EQ(content(), sumOf(1, 2));
+}
+
+TEST_F(SuspendedPasses, NeedAllTheirPartsInOrder) {
+    constexpr auto notResumed =
+        "commit: A render pass is suspended and not resumed in the same commit";
+    constexpr auto notSuspended =
+        "commit: A render pass is resumed that was not suspended just before in the same commit";
+    const struct {
+        std::vector<std::uint64_t> options;
+        std::string report;
+    } cases[] = {
+        {{begins}, notResumed},
+        {{begins, goesOn}, notResumed},
+        {{begins, 0}, notResumed},
+        {{begins, begins, ends}, notResumed},
+        {{ends}, notSuspended},
+        {{ends, begins}, notSuspended},
+        {{begins, ends, goesOn}, notSuspended},
+    };
+    for (const auto& [options, report] : cases) {
+        const TLQReportCollector found;
+        std::vector<Ref<GantrelTellan4CommandBuffer>> buffers;
+        for (const auto option : options) encode(*buffers.emplace_back(begun()), option, 1);
+        commit(buffers);
+        EXPECT_EQ(found.reports(), Reports{report});
+        for (const auto& commands : buffers) {
+            EXPECT_TRUE(commands->error());
+            EXPECT_EQ(commands->status(), TLQCommandBufferStatusEncoding);
+        }
+    }
+    const auto first = begun(), second = begun();
+    encode(*first, begins, 1);
+    pass->colorAttachments[0].texture = image();
+    encode(*second, ends, 2);
+    commit({first, second});
+    EXPECT_EQ(reports.reports().back(), "commit: A render pass is resumed with other attachments");
+    EXPECT_TRUE(first->error() && second->error());
+}
+
+/// What lies in the tiles alone cannot wait for other work.
+TEST_F(SuspendedPasses, CannotBeInterruptedWhenNothingCanStoreThem) {
+    pass->colorAttachments[1].texture = image(TLQResourceOptionsStorageModeMemoryless);
+    for (const bool interrupted : {false, true}) {
+        const auto first = begun(), second = begun();
+        encode(*first, begins, 1);
+        if (interrupted) first->computeCommandEncoder()->endEncoding();
+        encode(*second, ends, 2);
+        commit({first, second});
+        EXPECT_EQ(bool(first->error()), interrupted);
+    }
 }
 
 }  // namespace

@@ -267,6 +267,31 @@ Calls<GantrelTellanRenderCommandEncoder> renderCalls() {
     return calls;
 }
 
+/// One of its encoders, with some calls of its own. It need not end.
+void useOneOf(GantrelTellanParallelRenderCommandEncoder& parallel, AnyArguments& a) {
+    const auto encoder = parallel.renderCommandEncoder();
+    if (!encoder) return;
+    const auto calls = renderCalls();
+    for (auto count = a.below(20); count > 0; --count) calls[a.below(calls.size())](*encoder, a);
+    if (a.once(2)) encoder->endEncoding();
+}
+
+Calls<GantrelTellanParallelRenderCommandEncoder> parallelCalls() {
+    using E = GantrelTellanParallelRenderCommandEncoder;
+    return {
+        useOneOf,
+        CALL(renderCommandEncoder()),
+        CALL(setColorStoreAction(a.number(), a.number())),
+        CALL(setDepthStoreAction(a.number())),
+        CALL(setStencilStoreAction(a.number())),
+        CALL(isMemorylessRender()),
+        CALL(filterCounterRangeWithFirstBatch(1, 2, 3)),
+        CALL(barrierAfterQueueStages(a.number(), a.number())),
+        CALL(setTLQCounterSampleLocationWithBuffer(a.perhaps(a.objects.samples), a.number(),
+                                                   a.number())),
+    };
+}
+
 Calls<GantrelTellan4RenderCommandEncoder> renderNextCalls() {
     using E = GantrelTellan4RenderCommandEncoder;
     Calls<E> calls{
@@ -344,7 +369,7 @@ Ref<TLQRenderPassDescriptor> anyPass(AnyArguments& a) {
 /// Opens an encoder of some kind and hands it to `use`, with all that it can be asked for.
 template <class Use>
 void withAnyEncoder(GantrelTellanCommandBuffer& commands, AnyArguments& a, Use&& use) {
-    switch (a.below(4)) {
+    switch (a.below(5)) {
         case 0:
             return use(commands.blitCommandEncoder(), blitCalls());
         case 1:
@@ -352,6 +377,9 @@ void withAnyEncoder(GantrelTellanCommandBuffer& commands, AnyArguments& a, Use&&
         case 2:
             return use(commands.computeCommandEncoderWithDispatchType(a.below(3), a.little()),
                        computeCalls());
+        case 3:
+            return use(commands.parallelRenderCommandEncoderWithDescriptor(anyPass(a).get()),
+                       parallelCalls());
         default:
             return use(commands.renderCommandEncoderWithDescriptor(anyPass(a).get()),
                        renderCalls());
@@ -366,7 +394,9 @@ void withAnyEncoder(GantrelTellan4CommandBuffer& commands, AnyArguments& a, Use&
         case 2:
             return use(commands.computeCommandEncoder(), computeNextCalls());
         default:
-            return use(commands.renderCommandEncoderWithDescriptor(anyPass(a).get()),
+            // Half of them go on from others, or in others, which may not be there.
+            return use(commands.renderCommandEncoderWithDescriptor(anyPass(a).get(),
+                                                                   a.once(2) ? a.below(4) : 0),
                        renderNextCalls());
     }
 }
@@ -460,13 +490,17 @@ void playRound(Objects& objects, AnyArguments& a) {
         commands->waitUntilCompleted();
     } else {
         const auto allocator = objects.device->newCommandAllocator();
-        const auto commands = objects.device->newCommandBuffer();
-        commands->beginCommandBufferWithAllocator(a.once(16) ? nullptr : allocator.get());
-        encodeAnything(*commands, a);
-        commands->endCommandBuffer();
-        GantrelTellan4CommandBuffer* const buffers[] = {commands.get()};
+        std::vector<Ref<GantrelTellan4CommandBuffer>> kept;
+        std::vector<GantrelTellan4CommandBuffer*> buffers;
+        for (auto count = 1 + a.below(3); count > 0; --count) {
+            const auto& commands = kept.emplace_back(objects.device->newCommandBuffer());
+            commands->beginCommandBufferWithAllocator(a.once(16) ? nullptr : allocator.get());
+            encodeAnything(*commands, a);
+            if (!a.once(16)) commands->endCommandBuffer();
+            buffers.push_back(commands.get());
+        }
         const auto done = objects.device->newSharedEvent();
-        objects.queueNext->commit(buffers, 1);
+        objects.queueNext->commit(buffers.data(), buffers.size());
         objects.queueNext->signalEvent(done.get(), 1);
         ASSERT_TRUE(done->waitUntilSignaledValue(1, 60000));
     }

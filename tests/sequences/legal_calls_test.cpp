@@ -155,8 +155,12 @@ private:
     template <class Encoder>
     void dispatch(Encoder& encoder);
     void dispatchPerhaps(GantrelTellanComputeCommandEncoder& encoder);
-    template <class Commands>
-    void render(Commands& commands);
+    std::pair<Ref<TLQRenderPassDescriptor>, Part> anyPass();
+    template <class Encoder>
+    void paint(Encoder& encoder, Part part);
+    void render(GantrelTellanCommandBuffer& commands);
+    void renderNext(std::vector<Ref<GantrelTellan4CommandBuffer>>& buffers);
+    Ref<GantrelTellan4CommandBuffer> newCommandBuffer();
     /// In one of the ways that there are: the pixels are the same.
     template <class Encoder>
     void drawAnyShape(Encoder& encoder, std::uint64_t format);
@@ -459,14 +463,13 @@ void Application::drawAnyShape(Encoder& encoder, std::uint64_t format) {
     encoder.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
 }
 
-template <class Commands>
-void Application::render(Commands& commands) {
+/// A pass that draws to all of a level, and where its draws can be.
+std::pair<Ref<TLQRenderPassDescriptor>, Part> Application::anyPass() {
     auto part = anyPart();
     while (!part.image->isTarget()) part = anyPart();
     auto* const image = part.image;
     const auto layer = part.layer, level = part.level;
-    const auto width = image->widthOf(level), height = image->heightOf(level);
-    const auto pass = platform::make<TLQRenderPassDescriptor>();
+    auto pass = platform::make<TLQRenderPassDescriptor>();
     auto& target = pass->colorAttachments[0];
     target.texture = image->texture;
     target.level = level;
@@ -477,11 +480,18 @@ void Application::render(Commands& commands) {
     target.clearColor = {0, 0, 0, 0};
     steps << "render to texture " << image - _images.data() << " layer " << layer << " level "
           << level << (clears ? ", cleared\n" : "\n");
-    if (clears) std::memset(image->at(layer, level, 0, 0), 0, width * height * image->texelBytes);
+    if (clears) {
+        const auto texels = image->widthOf(level) * image->heightOf(level);
+        std::memset(image->at(layer, level, 0, 0), 0, texels * image->texelBytes);
+    }
+    return {pass, part};
+}
 
-    const auto encoder = commands.renderCommandEncoderWithDescriptor(pass.get());
-    ASSERT_TRUE(encoder);
-    setTable(*encoder);
+template <class Encoder>
+void Application::paint(Encoder& encoder, Part part) {
+    auto* const image = part.image;
+    const auto width = image->widthOf(part.level), height = image->heightOf(part.level);
+    setTable(encoder);
     for (auto draws = below(4); draws > 0; --draws) {
         part.x = below(width), part.y = below(height);
         part.width = 1 + below(width - part.x), part.height = 1 + below(height - part.y);
@@ -491,17 +501,44 @@ void Application::render(Commands& commands) {
                              std::uint32_t(part.height),
                              std::uint32_t(image->texelBytes),
                              std::uint32_t(_random())};
-        bindValue(*encoder, area, 0);
-        drawAnyShape(*encoder, image->format);
+        bindValue(encoder, area, 0);
+        drawAnyShape(encoder, image->format);
         for (std::uint64_t y = 0; y < part.height; ++y) {
             auto* const row = part.row(y);
             for (std::uint64_t i = 0; i < part.rowBytes(); ++i) row[i] ^= std::uint8_t(area.value);
         }
-        if constexpr (requires { encoder->insertSplit(); }) {
-            if (below(4) == 0) encoder->insertSplit();
+        if constexpr (requires { encoder.insertSplit(); }) {
+            if (below(4) == 0) encoder.insertSplit();
         }
     }
-    encoder->endEncoding();
+    encoder.endEncoding();
+}
+
+/// By one encoder, or by those of a parallel one.
+void Application::render(GantrelTellanCommandBuffer& commands) {
+    const auto [pass, part] = anyPass();
+    if (below(3)) return paint(*commands.renderCommandEncoderWithDescriptor(pass.get()), part);
+    const auto parallel = commands.parallelRenderCommandEncoderWithDescriptor(pass.get());
+    auto encoders = below(5);
+    steps << "  with " << encoders << " encoders side by side\n";
+    for (; encoders > 0; --encoders) paint(*parallel->renderCommandEncoder(), part);
+    parallel->endEncoding();
+}
+
+/// The pass may go on in other encoders, and these in new command buffers.
+void Application::renderNext(std::vector<Ref<GantrelTellan4CommandBuffer>>& buffers) {
+    const auto [pass, part] = anyPass();
+    const auto encoders = below(3) ? 1 : 2 + below(3);
+    for (std::uint64_t i = 0; i < encoders; ++i) {
+        const bool suspends = i + 1 < encoders;
+        std::uint64_t options = 0;
+        if (i != 0) options |= TLQ4RenderEncoderOptionsResuming;
+        if (suspends) options |= TLQ4RenderEncoderOptionsSuspending;
+        paint(*buffers.back()->renderCommandEncoderWithDescriptor(pass.get(), options), part);
+        if (!suspends || below(2)) continue;
+        steps << "  and in the next command buffer\n";
+        buffers.push_back(newCommandBuffer());
+    }
 }
 
 // ---- All together
@@ -530,18 +567,22 @@ void Application::encodeRound() {
     ASSERT_FALSE(commands->error()) << commands->error()->description;
 }
 
+Ref<GantrelTellan4CommandBuffer> Application::newCommandBuffer() {
+    auto commands = _device->newCommandBuffer();
+    commands->beginCommandBufferWithAllocator(_device->newCommandAllocator().get());
+    return commands;
+}
+
 void Application::encodeRoundNext() {
     steps << "version 4\n";
     _valueBytes = 0;
-    const auto allocator = _device->newCommandAllocator();
-    const auto commands = _device->newCommandBuffer();
-    commands->beginCommandBufferWithAllocator(allocator.get());
+    std::vector buffers{newCommandBuffer()};
     for (auto encoders = 1 + below(4); encoders > 0; --encoders) {
         if (below(3) == 0) {
-            render(*commands);
+            renderNext(buffers);
             continue;
         }
-        const auto encoder = commands->computeCommandEncoder();
+        const auto encoder = buffers.back()->computeCommandEncoder();
         encoder->setArgumentTable(_table.get());
         for (auto count = below(6); count > 0; --count) {
             if (below(2)) {
@@ -555,9 +596,12 @@ void Application::encodeRoundNext() {
         }
         encoder->endEncoding();
     }
-    commands->endCommandBuffer();
-    GantrelTellan4CommandBuffer* const buffers[] = {commands.get()};
-    _queueNext->commit(buffers, 1);
+    std::vector<GantrelTellan4CommandBuffer*> pointers;
+    for (const auto& commands : buffers) {
+        commands->endCommandBuffer();
+        pointers.push_back(commands.get());
+    }
+    _queueNext->commit(pointers.data(), pointers.size());
     _queueNext->signalEvent(_done.get(), ++_commits);
     ASSERT_TRUE(_done->waitUntilSignaledValue(_commits, 60000));
 }
