@@ -2,8 +2,12 @@
 /// of them keep the device. The user holds a lock around every call.
 #pragma once
 
+#include <array>
 #include <cstddef>
 #include <map>
+#include <mutex>
+
+#include "platform/runtime/thread_share.h"
 
 namespace Zarn {
 
@@ -35,6 +39,30 @@ private:
 
     std::map<Description, Weak> _objects;
     std::size_t _crowd = leastCrowd;  ///< from this size on it is worth looking for the dead
+};
+
+/// In front of living objects that all threads ask for: each group of threads remembers what it
+/// found, so that nobody waits for another's lock to be told again. Any thread.
+template <class Description, class Weak>
+class RememberedObjects {
+public:
+    auto find(const Description& description) {
+        auto& share = _shares[platform::threadShare()];
+        std::lock_guard lock(share.lock);
+        return share.objects.find(description);
+    }
+    void add(const Description& description, const Weak& object) {
+        auto& share = _shares[platform::threadShare()];
+        std::lock_guard lock(share.lock);
+        share.objects.add(description, object);
+    }
+
+private:
+    struct alignas(64) Share {
+        std::mutex lock;
+        LivingObjects<Description, Weak> objects;
+    };
+    std::array<Share, platform::threadShareCount> _shares;
 };
 
 }  // namespace Zarn

@@ -96,11 +96,15 @@ Ref<_TLQDepthStencilState> ZarnFenworFamilyDevice::newDepthStencilStateWithDescr
     if (!descriptor) return nullptr;
     const Zarn::DepthStencilStateDescriptorGen2 description(*descriptor);
     auto& known = *_impl->depthStencilStates;
-    std::lock_guard lock(known.lock);
     const std::pair key(description.state.raw(), descriptor->label);
-    if (auto state = known.states.find(key)) return state;
-    auto state = platform::make<ZarnFenworFamilyDepthStencilState>();
-    if (!state->initWithDevice(this, descriptor, description)) return nullptr;
-    known.states.add(key, state);
+    if (auto state = known.remembered.find(key)) return state;
+    std::lock_guard lock(known.lock);
+    auto state = known.states.find(key);
+    if (!state) {
+        state = platform::make<ZarnFenworFamilyDepthStencilState>();
+        if (!state->initWithDevice(this, descriptor, description)) return nullptr;
+        known.states.add(key, state);
+    }
+    known.remembered.add(key, state);
     return state;
 }

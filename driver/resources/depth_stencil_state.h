@@ -65,9 +65,10 @@ namespace Zarn {
 
 /// The states of a device, by what they do and their labels.
 struct DepthStencilStates {
+    using Key = std::pair<std::uint64_t, std::string>;
+    RememberedObjects<Key, WeakRef<ZarnFenworFamilyDepthStencilState>> remembered;
     std::mutex lock;
-    LivingObjects<std::pair<std::uint64_t, std::string>, WeakRef<ZarnFenworFamilyDepthStencilState>>
-        states;
+    LivingObjects<Key, WeakRef<ZarnFenworFamilyDepthStencilState>> states;
 };
 
 }  // namespace Zarn

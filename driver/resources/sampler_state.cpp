@@ -48,6 +48,14 @@ void SamplerGen2::writeSlot() {
 Ref<ZarnFenworFamilySampler> DeviceSamplers::samplerWithDescriptor(
     const TLQSamplerDescriptor& descriptor) {
     const SamplerDescriptor key(descriptor);
+    if (auto known = _remembered.find(key)) return known;
+    auto sampler = findOrMake(descriptor, key);
+    if (sampler) _remembered.add(key, sampler);
+    return sampler;
+}
+
+Ref<ZarnFenworFamilySampler> DeviceSamplers::findOrMake(const TLQSamplerDescriptor& descriptor,
+                                                        const SamplerDescriptor& key) {
     std::lock_guard lock(_lock);
     if (auto known = _samplers.find(key)) return known;
     auto sampler = platform::make<ZarnFenworFamilySampler>();

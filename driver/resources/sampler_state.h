@@ -112,7 +112,12 @@ public:
 
 private:
     friend class SamplerGen2;
+
+    Ref<ZarnFenworFamilySampler> findOrMake(const TLQSamplerDescriptor& descriptor,
+                                            const SamplerDescriptor& key);
+
     Device& _device;
+    RememberedObjects<SamplerDescriptor, WeakRef<ZarnFenworFamilySampler>> _remembered;
 
     mutable std::mutex _addressLock;
     std::unordered_set<std::uint64_t> _addresses;  ///< of samplers without a place in the array

@@ -21,7 +21,7 @@ bool GantrelTellanCommandBufferBase::initWithDevice(GantrelTellanDevice* device)
     return true;
 }
 
-void GantrelTellanCommandBufferBase::keepDevice() { _keptDevice = _device; }
+void GantrelTellanCommandBufferBase::keepDevice() { _keptDevice.keep(_device); }
 
 void GantrelTellanCommandBufferBase::useResidencySet(GantrelTellanResidencySet* residencySet) {
     if (residencySet && _storage) _storage->residencySets.emplace_back(residencySet);
@@ -373,7 +373,7 @@ bool GantrelTellan4CommandAllocator::initWithDeviceAndAliasToDevicePools(
     return true;
 }
 
-void GantrelTellan4CommandAllocator::keepDevice() { _keptDevice = _device; }
+void GantrelTellan4CommandAllocator::keepDevice() { _keptDevice.keep(_device); }
 
 void GantrelTellan4CommandAllocator::setHwResourcePool(GantrelTellanResourcePool* const* pools,
                                                        std::uint64_t count) {

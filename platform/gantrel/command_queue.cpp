@@ -26,7 +26,7 @@ bool GantrelTellanCommandQueueBase::initWithDevice(GantrelTellanDevice* device,
     return true;
 }
 
-void GantrelTellanCommandQueueBase::keepDevice() { _keptDevice = _device; }
+void GantrelTellanCommandQueueBase::keepDevice() { _keptDevice.keep(_device); }
 
 // --- Classic API -------------------------------------------------------------------------------
 

@@ -171,7 +171,7 @@ protected:
     void resetOutcome();
 
     GantrelTellanDevice* _device = nullptr;
-    TLQHeld<GantrelTellanDevice> _keptDevice;
+    GantrelKeptDevice _keptDevice;
     Ref<GantrelTellanCommandBufferStorage> _storage;
     /// Empty when the GPU is done and nothing of its side holds this object any more.
     const Ref<platform::WorkGroup> _inFlight = platform::make<platform::WorkGroup>();
@@ -455,7 +455,7 @@ protected:
 
 private:
     GantrelTellanDevice* _device = nullptr;
-    TLQHeld<GantrelTellanDevice> _keptDevice;
+    GantrelKeptDevice _keptDevice;
     std::vector<Ref<GantrelTellanResourcePool>> _pools;
     std::vector<Ref<GantrelTellanCommandBufferStorage>> _storages;
 };
@@ -476,7 +476,7 @@ protected:
     ~GantrelTellanCommandQueueBase() override;
 
     GantrelTellanDevice* _device = nullptr;
-    TLQHeld<GantrelTellanDevice> _keptDevice;
+    GantrelKeptDevice _keptDevice;
     Ref<platform::gpu::KernelQueue> _kernelQueue;
 };
 

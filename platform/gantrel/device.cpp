@@ -25,7 +25,44 @@ struct alignas(64) GantrelTellanDevice::ThreadShare {
     std::mutex lock;
     std::map<std::uint64_t, std::vector<Ref<GantrelTellanBuffer>>> byOptions;
     const Ref<GantrelLivingResources> living = make<GantrelLivingResources>();
+    std::atomic<std::uint32_t> keepers{0};
 };
+
+// ---- Whoever keeps the device
+
+namespace {
+
+/// In a count of keepers: they are counted by the device itself.
+constexpr std::uint32_t gathered = 1u << 31;
+
+}  // namespace
+
+void GantrelKeptDevice::keep(GantrelTellanDevice* device) {
+    _device = device;
+    _count = &device->keepersOfThread();
+    if (_count->fetch_add(1) & gathered) device->retain();
+}
+
+/// Nothing holds the device any more once the count went down.
+void GantrelKeptDevice::letGo() {
+    if (_count->fetch_sub(1) & gathered) _device->release();
+}
+
+std::atomic<std::uint32_t>& GantrelTellanDevice::keepersOfThread() const {
+    return _threadShares[platform::threadShare()].keepers;
+}
+
+void GantrelTellanDevice::gatherReferences() const noexcept {
+    if (_threadShares[platform::threadShareCount - 1].keepers & gathered) return;
+    // Some of them go while they are counted, and must not be taken for the last.
+    constexpr std::uint32_t manyMore = 1u << 30;
+    addReferences(manyMore);
+    std::uint32_t count = 0;
+    for (std::size_t i = 0; i < platform::threadShareCount; ++i) {
+        count += _threadShares[i].keepers.fetch_or(gathered);
+    }
+    addReferences(count - manyMore);
+}
 
 GantrelLivingResources* GantrelTellanDevice::livingResourcesOfThread() const {
     return _threadShares[platform::threadShare()].living.get();
@@ -40,7 +77,8 @@ void GantrelMemoryInfo::getAnnotationListAndEmitResourceInfo() {
 }
 
 GantrelTellanDevice::GantrelTellanDevice()
-    : _poolPointers(Zarn::dataBufferPoolCount),
+    : Object(CountsApart{}),
+      _poolPointers(Zarn::dataBufferPoolCount),
       _threadShares(new ThreadShare[platform::threadShareCount]) {}
 
 GantrelTellanDevice::~GantrelTellanDevice() = default;

@@ -102,7 +102,7 @@ void GantrelTellanResource::fillRecord(GantrelTellanDevice* device, std::uint64_
 
 _TLQHeap* GantrelTellanResource::heap() const { return _heap; }
 
-void GantrelTellanResource::keepDevice() { _keptDevice = _res.device; }
+void GantrelTellanResource::keepDevice() { _keptDevice.keep(_res.device); }
 
 std::uint64_t GantrelTellanResource::setPurgeableState(std::uint64_t state) {
     const auto old = _purgeableState;
@@ -348,7 +348,7 @@ bool GantrelTellanResidencySet::initWithDevice(GantrelTellanDevice* device,
     return device != nullptr;
 }
 
-void GantrelTellanResidencySet::keepDevice() { _keptDevice = _device; }
+void GantrelTellanResidencySet::keepDevice() { _keptDevice.keep(_device); }
 
 void GantrelTellanResidencySet::addAllocation(_TLQAllocation* allocation) {
     if (!allocation) return;

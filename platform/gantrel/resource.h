@@ -13,6 +13,7 @@
 #include <unordered_set>
 #include <vector>
 
+#include "platform/gantrel/kept_device.h"
 #include "platform/gantrel/resource_memory.h"
 #include "platform/gantrel/resource_record.h"
 #include "platform/gpu/event.h"
@@ -119,7 +120,7 @@ private:
     Ref<GantrelLivingResources> _living;
     GantrelTellanResource *_previousLiving = nullptr, *_nextLiving = nullptr;
 
-    TLQHeld<GantrelTellanDevice> _keptDevice;
+    GantrelKeptDevice _keptDevice;
     std::uint64_t _purgeableState = TLQPurgeableStateNonVolatile;
 };
 
@@ -332,7 +333,7 @@ private:
     std::unordered_set<Ref<_TLQAllocation>> _members, _committed;
     Allocations _changed;
     GantrelTellanDevice* _device = nullptr;
-    TLQHeld<GantrelTellanDevice> _keptDevice;
+    GantrelKeptDevice _keptDevice;
     std::string _label;
 };
 

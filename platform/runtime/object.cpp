@@ -35,6 +35,21 @@ Object::~Object() {
     }
 }
 
+void Object::releaseCounted() const noexcept {
+    auto references = _references.load(std::memory_order_acquire);
+    for (;;) {
+        if (references == 1) {
+            gatherReferences();
+            references = _references.load(std::memory_order_acquire);
+        }
+        if (_references.compare_exchange_weak(references, references - 1,
+                                              std::memory_order_acq_rel)) {
+            break;
+        }
+    }
+    if (references == 1) delete this;
+}
+
 bool Object::retainIfAlive() const noexcept {
     auto references = _references.load(std::memory_order_relaxed);
     while (references != 0) {

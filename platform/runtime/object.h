@@ -22,6 +22,7 @@ public:
 
     void retain() const noexcept { _references.fetch_add(1, std::memory_order_relaxed); }
     void release() const noexcept {
+        if (_countsApart) return releaseCounted();
         if (_references.fetch_sub(1, std::memory_order_acq_rel) == 1) delete this;
     }
 
@@ -34,8 +35,20 @@ protected:
     Object() = default;
     virtual ~Object();
 
+    /// For an object that all threads hold all the time: references may be counted elsewhere, as
+    /// long as there is one here.
+    struct CountsApart {};
+    explicit Object(CountsApart) : _countsApart(true) {}
+    /// The last reference here is about to go: adds those from elsewhere, which count here from now
+    /// on.
+    virtual void gatherReferences() const noexcept {}
+    void addReferences(std::uint32_t count) const noexcept { _references += count; }
+
 private:
+    void releaseCounted() const noexcept;
+
     mutable std::atomic<std::uint32_t> _references{1};
+    const bool _countsApart = false;
     mutable std::atomic<std::shared_ptr<WeakRecord>*> _weakRecord{nullptr};
 };
 

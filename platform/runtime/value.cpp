@@ -55,6 +55,15 @@ private:
 
 }  // namespace
 
+Value::Value() = default;
+Value::Value(const Value& other) = default;
+Value::Value(Value&& other) noexcept = default;
+Value& Value::operator=(const Value& other) = default;
+Value& Value::operator=(Value&& other) noexcept = default;
+Value::~Value() = default;
+Value::Value(std::vector<Value> list) : ValueContent(std::move(list)) {}
+Value::Value(Dictionary dictionary) : ValueContent(std::move(dictionary)) {}
+
 Data::Data(const void* bytes, std::size_t size)
     : _bytes(std::make_unique_for_overwrite<std::uint8_t[]>(size)), _size(size) {
     if (size > 0) std::memcpy(_bytes.get(), bytes, size);

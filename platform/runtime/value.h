@@ -42,8 +42,15 @@ using ValueContent = std::variant<std::monostate, bool, std::int64_t, std::uint6
 
 /// Nothing, a number, a text, an object, a list or a dictionary. `std::get_if`, `std::visit` and
 /// comparison work on it; objects compare by identity.
+///
+/// Its copies and its end stand in the source file: every dictionary in the system needs them.
 struct Value : ValueContent {
-    Value() = default;
+    Value();
+    Value(const Value& other);
+    Value(Value&& other) noexcept;
+    Value& operator=(const Value& other);
+    Value& operator=(Value&& other) noexcept;
+    ~Value();
     template <std::same_as<bool> T>  // or pointers would convert
     Value(T value) : ValueContent(value) {}
     Value(double value) : ValueContent(value) {}
@@ -65,9 +72,6 @@ struct Value : ValueContent {
     template <class T>
     T as(T fallback = {}) const;
 };
-
-inline Value::Value(std::vector<Value> list) : ValueContent(std::move(list)) {}
-inline Value::Value(Dictionary dictionary) : ValueContent(std::move(dictionary)) {}
 
 template <class T>
 T Value::as(T fallback) const {

@@ -1,14 +1,7 @@
 /// Compute passes of one command buffer, to be looked at or to be run.
 #pragma once
 
-// With sanitizers, g++ sees uninitialized functions inside of std::regex.
-#if defined(__GNUC__) && !defined(__clang__)
-#pragma GCC diagnostic ignored "-Wmaybe-uninitialized"
-#endif
-
 #include <gtest/gtest.h>
-
-#include <regex>
 
 #include "driver/compiler/compute_pipeline.h"
 #include "driver/compute/compute_encoder.h"
@@ -17,6 +10,7 @@
 #include "platform/gpu/walker.h"
 #include "platform/tellan/described_image.h"
 #include "tests/device/new_device.h"
+#include "tests/support/edited.h"
 
 namespace Zarn {
 
@@ -51,19 +45,15 @@ protected:
         const auto result =
             platform::gpu::walk(buffer.commandBufferStorage()->submission({}), true);
         EXPECT_EQ(result.faults, std::vector<std::string>{});
-        auto text = result.text;
-        const std::pair<const char*, const char*> edits[] = {
-            {"#.*\n|LaunchHeader.*|\\b[0-9a-f]{8,9}\\b", ""},
-            {"Synchronise\\{Invalidate 1, Flush 1, Fence 1\\}", "barrier"},
-            // Room in front of dispatches whose size lies in memory.
-            {"( *Synchronise\\{\\}\n){9}", ""},
-            {" +", " "},
-            {"(^|\n) | (?=\n)", "$1"},
-        };
-        for (const auto& [what, with] : edits) {
-            text = std::regex_replace(text, std::regex(what), with);
-        }
-        return text;
+        return edited(result.text,
+                      {
+                          {"#.*\n|LaunchHeader.*|\\b[0-9a-f]{8,9}\\b", ""},
+                          {"Synchronise\\{Invalidate 1, Flush 1, Fence 1\\}", "barrier"},
+                          // Room in front of dispatches whose size lies in memory.
+                          {"( *Synchronise\\{\\}\n){9}", ""},
+                          {" +", " "},
+                          {"(^|\n) | (?=\n)", "$1"},
+                      });
     }
 
     const Ref<ZarnFenworDevice> device = newDevice();

@@ -20,23 +20,20 @@ protected:
 
     /// The stream in few words.
     std::string brief() {
-        auto text = stream();
-        const std::pair<const char*, const char*> edits[] = {
-            {"launch grid (\\d+)x1x1 group 32x1x1", "$1"},
-            {"SubstreamSelect\\{\\}", "common"},
-            {"SubstreamSelect\\{Substream (\\d)\\}", "on$1"},
-            {"Synchronise\\{Fence 1, WaitForProgress 1\\}", "reset"},
-            {"Synchronise\\{WaitForProgress 1, Substream (\\d), Progress (\\d+)\\}", "wait$1:$2"},
-            {"Synchronise\\{Invalidate 1, Flush 1, Progress (\\d+)\\}", "signal$1"},
-            {"Synchronise\\{Invalidate 1, Flush 1, Fence 1, Progress (\\d+)\\}",
-             "barrier+signal$1"},
-            {"\n", " "},
-            {"on1 barrier on2 barrier on3 barrier on4 barrier common reset", "join"},
-        };
-        for (const auto& [what, with] : edits) {
-            text = std::regex_replace(text, std::regex(what), with);
-        }
-        return text;
+        return edited(stream(),
+                      {
+                          {"launch grid (\\d+)x1x1 group 32x1x1", "$1"},
+                          {"SubstreamSelect\\{\\}", "common"},
+                          {"SubstreamSelect\\{Substream (\\d)\\}", "on$1"},
+                          {"Synchronise\\{Fence 1, WaitForProgress 1\\}", "reset"},
+                          {"Synchronise\\{WaitForProgress 1, Substream (\\d), Progress (\\d+)\\}",
+                           "wait$1:$2"},
+                          {"Synchronise\\{Invalidate 1, Flush 1, Progress (\\d+)\\}", "signal$1"},
+                          {"Synchronise\\{Invalidate 1, Flush 1, Fence 1, Progress (\\d+)\\}",
+                           "barrier+signal$1"},
+                          {"\n", " "},
+                          {"on1 barrier on2 barrier on3 barrier on4 barrier common reset", "join"},
+                      });
     }
 
     const Ref<_TLQComputePipelineState> blur = kernel({.name = "blur"});
@@ -131,9 +128,10 @@ TEST_F(Substreams, ARegionCanBeLong) {
     encoder->endEncoding();
     const auto text = stream();
     std::set<std::string> seen;
-    const std::regex launch("launch grid (\\d+)x");
-    for (std::sregex_iterator i(text.begin(), text.end(), launch), end; i != end; ++i) {
-        EXPECT_TRUE(seen.insert((*i)[1]).second);
+    const std::string launch = "launch grid ";
+    for (auto at = text.find(launch); at != text.npos; at = text.find(launch, at)) {
+        at += launch.size();
+        EXPECT_TRUE(seen.insert(text.substr(at, text.find('x', at) - at)).second);
     }
     EXPECT_EQ(seen.size(), launches);
 }

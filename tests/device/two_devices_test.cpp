@@ -41,4 +41,23 @@ TEST(TwoDevicesThreads, OneAfterTheOtherAndSideBySide) {
     other.join();
 }
 
+TEST(TwoDevicesThreads, ADeviceGoesWithTheLastOfWhatItMade) {
+    for (int round = 0; round < 30; ++round) {
+        auto device = newDevice();
+        const platform::WeakRef<ZarnFenworDevice> watched = device;
+        std::vector<std::thread> threads;
+        for (int i = 0; i < 8; ++i) {
+            // From here on only buffers keep the device.
+            threads.emplace_back(
+                [buffer = device->newBufferWithLength(100, 0), device = device.get()]() mutable {
+                    for (int j = 0; j < 20; ++j) buffer = device->newBufferWithLength(100, 0);
+                });
+        }
+        device = nullptr;
+        for (auto& thread : threads) thread.join();
+        threads.clear();
+        EXPECT_FALSE(watched.lock());
+    }
+}
+
 }  // namespace

@@ -1,13 +1,12 @@
 #include <gtest/gtest.h>
 
-#include <regex>
-
 #include "driver/compiler/render_pipeline.h"
 #include "driver/render/render_context.h"
 #include "driver/submission/command_buffer.h"
 #include "platform/gpu/walker.h"
 #include "platform/tellan/tlq_rasterization_rate_map.h"
 #include "tests/compiler/pipeline_test.h"
+#include "tests/support/edited.h"
 
 namespace Zarn {
 namespace {
@@ -50,21 +49,17 @@ protected:
         const auto result =
             platform::gpu::walk(buffer->commandBufferStorage()->submission({}), true);
         EXPECT_EQ(result.faults, std::vector<std::string>{});
-        auto text = result.text;
-        const std::pair<const char*, const char*> edits[] = {
-            {"#[0-9]+ render.*\n", "record"},
-            {" *[0-9a-f]{6,9} +", " "},
-            {"state of ([0-9]+) words at.*\n", "$1"},
-            {"StateUpdate\\{ProgramNeeds.*\n", "program"},
-            {"AddressHighBits [0-9]+, |, Item 3| at [0-9a-f]+", ""},
-            {"DrawWord\\{Primitive ([0-9]+), IndexCode 2, Direct 7\\}", "draw $1:"},
-            {" +", " "},
-            {"(^|\n) | end\n|\n$", "$1"},
-        };
-        for (const auto& [what, with] : edits) {
-            text = std::regex_replace(text, std::regex(what), with);
-        }
-        return text;
+        return edited(result.text,
+                      {
+                          {"#[0-9]+ render.*\n", "record"},
+                          {" *[0-9a-f]{6,9} +", " "},
+                          {"state of ([0-9]+) words at.*\n", "$1"},
+                          {"StateUpdate\\{ProgramNeeds.*\n", "program"},
+                          {"AddressHighBits [0-9]+, |, Item 3| at [0-9a-f]+", ""},
+                          {"DrawWord\\{Primitive ([0-9]+), IndexCode 2, Direct 7\\}", "draw $1:"},
+                          {" +", " "},
+                          {"(^|\n) | end\n|\n$", "$1"},
+                      });
     }
 
     const Ref<GantrelTellanCommandQueue> queue = device->newCommandQueue();
