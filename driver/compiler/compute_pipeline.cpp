@@ -44,12 +44,14 @@ std::unique_ptr<ComputePipeline> ComputePipeline::link(const ComputeProgramVaria
 
 std::unique_ptr<ComputePipeline> ComputePipeline::clone() const {
     std::string error;
-    auto copy = linkage.isNeededBy(*variant) ? link(*variant, linkage, error)
+    auto wanted = linkage;
+    wanted.isCopy = true;
+    auto copy = linkage.isNeededBy(*variant) ? link(*variant, wanted, error)
                                              : std::make_unique<ComputePipeline>(variant->clone());
     if (!copy) return nullptr;
     copy->linked.copied = linked.identifierOf(*variant);
-    copy->tableCopies = FunctionTableCopies::make(variant->device.runtimeDevice, *functionTables,
-                                                  {copy->functions.inPlaceOf(functions)});
+    copy->tableCopies =
+        FunctionTableCopies::make(*functionTables, copy->functions.inPlaceOf(functions));
     return copy;
 }
 

@@ -19,6 +19,26 @@ Ref<_TLQRenderPipelineState> refuse(Ref<TLQError>* error, const std::string& rea
 
 }  // namespace
 
+// ---- Copies
+
+namespace Zarn {
+
+std::unique_ptr<RenderPipeline> RenderPipeline::clone() const {
+    FunctionTableCopies::HandleMap handles;
+    auto tileStage = tile;
+    auto vertexStage = vertex;
+    auto fragmentStage = fragment;
+    const auto copy = [&](auto& stage) { return !stage.variant || stage.copyProgram(handles); };
+    if (!copy(tileStage) || !copy(vertexStage) || !copy(fragmentStage)) return nullptr;
+    auto pipeline = tile.variant ? std::make_unique<RenderPipeline>(std::move(tileStage))
+                                 : std::make_unique<RenderPipeline>(
+                                       std::move(vertexStage), std::move(fragmentStage), *this);
+    pipeline->tableCopies = FunctionTableCopies::make(*functionTables, handles);
+    return pipeline;
+}
+
+}  // namespace Zarn
+
 // ---- Render targets
 
 Ref<TLQ4PipelineDescriptor>
@@ -87,6 +107,7 @@ ZarnFenworFamilyRenderPipeline::newRenderPipelineStateWithAdditionalBinaryFuncti
     if (auto tile = _impl->tile; tile.variant) {
         if (addFunctions(tile, functions->tileAdditionalBinaryFunctions, device(), reason)) {
             extended = std::make_unique<Zarn::RenderPipeline>(std::move(tile));
+            extended->functionTables = _impl->functionTables;
         }
     } else {
         auto vertex = _impl->vertex;

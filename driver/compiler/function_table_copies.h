@@ -3,9 +3,7 @@
 /// find at the same indices, in an array that is only theirs.
 #pragma once
 
-#include <array>
 #include <atomic>
-#include <cstddef>
 #include <cstdint>
 #include <memory>
 #include <vector>
@@ -19,14 +17,12 @@ class ContextCommon;
 
 class FunctionTableCopies {
 public:
+    /// What stands in the copies in place of what the originals hold.
     using HandleMap = ZarnFenworFamilyVisibleFunctionTable::HandleMap;
-    /// For each `FunctionTableType`, what stands in the copies in place of what the originals hold.
-    using Handles = std::array<HandleMap, 6>;
 
     /// None when there are no tables, or no memory.
-    static std::shared_ptr<FunctionTableCopies> make(ZarnFenworFamilyDevice& device,
-                                                     const FunctionTableSet& originals,
-                                                     const Handles& handles);
+    static std::shared_ptr<FunctionTableCopies> make(const FunctionTableSet& originals,
+                                                     const HandleMap& handles);
     /// Makes them resident in the open record. Answers where the array lies.
     std::uint64_t use(ContextCommon& context);
 

@@ -59,7 +59,7 @@ bool LinkedCode::load(const UserProgramVariant& program, const ProgramLinkage& l
                       std::string& error) {
     std::vector<DynamicLoader::ModuleInfo> modules{program.moduleInfo()};
     for (const auto& [library, relocations, function] : linkage.libraries) {
-        libraries.push_back(library->impl().allocateCodeHeap(relocations));
+        libraries.push_back(library->impl().allocateCodeHeap(relocations, linkage.isCopy));
         modules.push_back(libraries.back()->moduleInfo());
     }
     DynamicLoader::applySPIRelocations(modules.front(), linkage.relocations);

@@ -50,6 +50,7 @@ struct ProgramLinkage {
     /// None for programs that know their render targets.
     std::shared_ptr<const FramebufferLinkage> framebuffer = {};
     std::uint32_t maxCallStackDepth = 1;
+    bool isCopy = false;  ///< for tools: no other pipeline runs the same code
 
     /// Whether the program has to be linked.
     bool isNeededBy(const UserProgramVariant& program) const;

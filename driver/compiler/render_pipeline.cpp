@@ -30,6 +30,23 @@ bool PipelineStage<Variant>::link(ProgramLinkage wanted, const TLQHeld<GantrelTe
 }
 
 template <class Variant>
+bool PipelineStage<Variant>::copyProgram(FunctionTableCopies::HandleMap& handles) {
+    const auto original = linked.identifierOf(*variant);
+    const auto before = functions;
+    std::string error;
+    auto wanted = linkage;
+    wanted.isCopy = true;
+    if (!linkage.isNeededBy(*variant)) {
+        variant = variant->clone();
+    } else if (!link(std::move(wanted), &variant->device.runtimeDevice, error)) {
+        return false;
+    }
+    linked.copied = original;
+    handles.merge(functions.inPlaceOf(before));
+    return variant != nullptr;
+}
+
+template <class Variant>
 void PipelineStage<Variant>::enumResources(
     const std::function<void(GantrelTellanResource&)>& visit) const {
     variant->enumResources(visit);
@@ -187,7 +204,6 @@ bool ZarnFenworFamilyRenderPipeline::initWithDevice(
 bool ZarnFenworFamilyRenderPipeline::initWithParent(
     const ZarnFenworFamilyRenderPipeline& parent,
     std::unique_ptr<const Zarn::RenderPipeline> implementation) {
-    _functionTables = parent._functionTables;
     return initWithDevice(parent.device(), parent.label(), std::move(implementation));
 }
 
@@ -337,7 +353,7 @@ Ref<GantrelTellanVisibleFunctionTable>
 ZarnFenworFamilyRenderPipeline::newVisibleFunctionTableWithDescriptor(
     TLQVisibleFunctionTableDescriptor* descriptor, std::uint64_t stage) {
     if (stage == 0) return nullptr;
-    return Zarn::newVisibleFunctionTable(*this, _functionTables, *descriptor, stage);
+    return Zarn::newVisibleFunctionTable(*this, _impl->functionTables, *descriptor, stage);
 }
 
 Ref<GantrelTellanIntersectionFunctionTable>

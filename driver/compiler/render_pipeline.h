@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "driver/compiler/framebuffer_access.h"
+#include "driver/compiler/function_table_copies.h"
 #include "driver/compiler/program_linkage.h"
 #include "driver/compiler/specializable_state.h"
 #include "driver/hardware/raster_state_words.h"
@@ -31,6 +32,9 @@ struct PipelineStage {
     /// Links a copy of the program, if it has to be linked. False, and why, when that fails.
     bool link(ProgramLinkage wanted, const TLQHeld<GantrelTellanDevice>& device,
               std::string& error);
+    /// Takes a copy of the program, linked as it is. `handles` gets those of its functions, for
+    /// tables that hold the old ones. False without memory.
+    bool copyProgram(FunctionTableCopies::HandleMap& handles);
     void enumResources(const std::function<void(GantrelTellanResource&)>& visit) const;
     SpillParamsCommon spill() const;
 };
@@ -55,6 +59,8 @@ struct RenderPipelineSettings {
     };
     Tessellation tessellation = {};
     SpecializableRenderPipelineState targets;  ///< only open when the fragment program is, too
+    /// That applications made for the pipeline, or for one that it comes from.
+    std::shared_ptr<FunctionTableSet> functionTables = std::make_shared<FunctionTableSet>();
 };
 
 /// Either vertices, with or without fragments, or a program for tiles.
@@ -64,6 +70,8 @@ public:
                    PipelineStage<FragmentProgramVariant> fragment,
                    const RenderPipelineSettings& settings);
     explicit RenderPipeline(PipelineStage<TileProgramVariant> tile);
+    /// The same with code of its own. It needs nothing of the original. None without memory.
+    std::unique_ptr<RenderPipeline> clone() const;
 
     const PipelineStage<VertexProgramVariant> vertex;
     const PipelineStage<FragmentProgramVariant> fragment;
@@ -95,6 +103,8 @@ public:
     bool hasAnyUnspecialized() const { return framebuffer() && targets.hasAnyUnspecialized(); }
     /// The raster words when a render pass decides what the program does to its targets.
     RasterStateWords rasterFor(const FragmentPassRules::Words& pass) const;
+    /// Of a copy, when the original has such tables.
+    std::shared_ptr<FunctionTableCopies> tableCopies;
 
     /// Everything that must be resident while it runs; the same memory may come more than once.
     void enumResources(const std::function<void(GantrelTellanResource&)>& visit) const;
@@ -117,7 +127,7 @@ class ZarnFenworFamilyRenderPipeline final : public _TLQRenderPipelineState {
 public:
     bool initWithDevice(TLQHeld<GantrelTellanDevice> device, std::string label,
                         std::unique_ptr<const Zarn::RenderPipeline> implementation);
-    /// Made of another one. It shares the tables of functions that were made for that.
+    /// Made of another one.
     bool initWithParent(const ZarnFenworFamilyRenderPipeline& parent,
                         std::unique_ptr<const Zarn::RenderPipeline> implementation);
 
@@ -169,8 +179,6 @@ private:
     const Zarn::FunctionHandles* functionsOf(std::uint64_t stage) const;
 
     std::unique_ptr<const Zarn::RenderPipeline> _impl;
-    std::shared_ptr<Zarn::FunctionTableSet> _functionTables =
-        std::make_shared<Zarn::FunctionTableSet>();
     /// Functions of its tables may be called through this pipeline too.
     Ref<const ZarnFenworFamilyRenderPipeline> _basePipeline;
 };

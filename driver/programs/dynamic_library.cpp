@@ -75,8 +75,8 @@ std::shared_ptr<DynamicLibrary> DynamicLibrary::makeOfCode(Device& device, Ref<p
 }
 
 std::shared_ptr<const DynamicLibraryCode> DynamicLibrary::allocateCodeHeap(
-    const TLQRelocations& relocations) {
-    if (_linkInfo.holdsForeignAddresses() || !relocations.empty()) {
+    const TLQRelocations& relocations, bool isAlone) {
+    if (isAlone || _linkInfo.holdsForeignAddresses() || !relocations.empty()) {
         auto code = place();
         DynamicLoader::applySPIRelocations(code->moduleInfo(), relocations);
         return code;

@@ -49,9 +49,9 @@ public:
 
     /// The library's code for one pipeline. Pipelines share it, unless it has to hold something of
     /// theirs: addresses of other binaries, or what `relocations` bind. So a pipeline asks once,
-    /// and takes the addresses of functions from what it got.
+    /// and takes the addresses of functions from what it got. `isAlone`: nobody shares it.
     std::shared_ptr<const DynamicLibraryCode> allocateCodeHeap(
-        const TLQRelocations& relocations = {});
+        const TLQRelocations& relocations = {}, bool isAlone = false);
 
     const std::uint64_t uniqueIdentifier;
     const DynamicLoader::LinkInfo& linkInfo() const { return _linkInfo; }

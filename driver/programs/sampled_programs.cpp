@@ -6,6 +6,7 @@
 
 #include "driver/device/device.h"
 #include "driver/device/shader_sampling.h"
+#include "driver/programs/program_variant.h"
 
 namespace Zarn {
 
@@ -65,6 +66,22 @@ void SampledPrograms::addBinaries(const TLQPipelineBinaries& binaries) {
             if (_binaries.insert(binary->uniqueIdentifier).second) known.push_back(binary);
         }
     }
+}
+
+void SampledPrograms::addProgram(const ProgramVariant& program, const std::string& name) {
+    const auto& code = program.code.text;
+    const auto& place =
+        mappings().emplace_back(platform::make<_TLQProgramAddressTableMappedBinary>());
+    place->mappedAddress = code.gpuAddress();
+    place->mappedSize = code.size();
+    place->binaryUniqueId = program.about.uniqueIdentifier;
+    place->type = name;
+
+    auto binary = platform::make<_TLQPipelineStateBinary>();
+    binary->binary = shownCode(code, nullptr);
+    binary->uniqueIdentifier = program.about.uniqueIdentifier;
+    binary->debugIdentifier = program.about.identifier;
+    addBinaries({{name, {std::move(binary)}}});
 }
 
 void SampledPrograms::addStateLoads(StateLoaderProgramsTracker& tracker, const std::string& name) {

@@ -49,6 +49,8 @@ public:
     TLQProgramAddressTables& mappings();
     /// Each once.
     void addBinaries(const TLQPipelineBinaries& binaries);
+    /// A program of the driver itself, by the name of its kind.
+    void addProgram(const ProgramVariant& program, const std::string& name);
     /// What the tracker has seen since the last call. `name`: see there.
     void addStateLoads(StateLoaderProgramsTracker& tracker, const std::string& name = {});
     /// What there is by now. The next one begins empty.

@@ -1,5 +1,6 @@
 #include "driver/programs/state_loader_programs_tracker.h"
 
+#include <algorithm>
 #include <iterator>
 #include <utility>
 
@@ -37,15 +38,22 @@ std::string defaultName(ProgramVariantType kind) {
 
 }  // namespace
 
-void StateLoaderProgramsTracker::add(const ProgramVariant& variant, const WrittenProgram& program) {
-    _programs.push_back({variant.loadState.encoder.variant(), variant.about.identifier, program});
+std::vector<const ProgramVariant*> StateLoaderProgramsTracker::programs(
+    ProgramVariantType kind) const {
+    std::vector<const ProgramVariant*> found;
+    for (const auto& [variant, copy] : _programs) {
+        const bool isNew = std::ranges::find(found, variant) == found.end();
+        if (isNew && variant->loadState.encoder.variant() == kind) found.push_back(variant);
+    }
+    return found;
 }
 
 void StateLoaderProgramsTracker::appendProgramAddressTables(Device& device,
                                                             TLQProgramAddressTables& tables,
                                                             TLQPipelineBinaries& binaries,
                                                             const std::string& name) {
-    for (const auto& [kind, debugIdentifier, copy] : std::exchange(_programs, {})) {
+    for (const auto& [variant, copy] : std::exchange(_programs, {})) {
+        const auto kind = variant->loadState.encoder.variant();
         const auto& table =
             tables.emplace_back(platform::make<_TLQProgramAddressTableMappedBinary>());
         table->mappedAddress = copy.gpu;
@@ -57,7 +65,7 @@ void StateLoaderProgramsTracker::appendProgramAddressTables(Device& device,
             binaries[table->type].emplace_back(platform::make<_TLQPipelineStateBinary>());
         binary->binary = platform::Data::copy(copy.cpu, copy.size);
         binary->uniqueIdentifier = table->binaryUniqueId;
-        binary->debugIdentifier = debugIdentifier;
+        binary->debugIdentifier = variant->about.identifier;
     }
 }
 

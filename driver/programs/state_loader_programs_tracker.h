@@ -20,20 +20,20 @@ public:
 
     void append(const ProgramVariant& variant, const WrittenProgram& program) {
         if (isEnabled) [[unlikely]]
-            add(variant, program);
+            _programs.push_back({&variant, program});
     }
     /// Hands over what was written since the last call. `name`: for all of them; else each has the
     /// one of its kind.
     void appendProgramAddressTables(Device& device, TLQProgramAddressTables& tables,
                                     TLQPipelineBinaries& binaries, const std::string& name = {});
+    /// Those of one kind whose state-load programs the next call will hand over, each once.
+    std::vector<const ProgramVariant*> programs(ProgramVariantType kind) const;
 
 private:
     struct Program {
-        ProgramVariantType kind;
-        std::uint32_t debugIdentifier;
+        const ProgramVariant* variant;
         WrittenProgram copy;
     };
-    void add(const ProgramVariant& variant, const WrittenProgram& program);
 
     std::vector<Program> _programs;
 };

@@ -70,6 +70,15 @@ void RenderContext::makeProgramsResident() {
     common.useProgram(*state.pipeline());
     _vertexSpill.checkSpillParams(state.pipeline()->vertexSpill);
     _fragmentSpill.checkSpillParams(state.pipeline()->fragmentSpill);
+    if (const auto& tables = state.pipeline()->tableCopies) {
+        const auto address = tables->use(common);
+        for (const auto slot :
+             {RenderSlot::intersectionFunctionTables, RenderSlot::visibleFunctionTables}) {
+            vertex.setAddress(slot, address, nullptr);
+            fragment.setAddress(slot, address, nullptr);
+            tile.setAddress(slot, address, nullptr);
+        }
+    }
 }
 
 void RenderContext::bindProgramTables(const RenderPipeline& pipeline) {
@@ -167,6 +176,13 @@ void RenderContext::useNumbers(const DrawInMemory& numbers) {
 
 // ---- Draws
 
+/// The next pipeline may have tables of functions that are only its own.
+void RenderContext::beginSampledDraw() {
+    if (!_sampled) return;
+    _sampled->beginDraw();
+    _deviceTables.forget();
+}
+
 bool RenderContext::beginDraw(std::uint64_t type) {
     const auto* const pipeline = state.pipeline();
     if (!pipeline || !pipeline->vertex.variant || type > TLQPrimitiveTypeTriangleStrip) {
@@ -174,6 +190,7 @@ bool RenderContext::beginDraw(std::uint64_t type) {
             "draw", pipeline ? "There are no such primitives" : "There is no pipeline");
         return false;
     }
+    beginSampledDraw();
     state.choosePrimitives(type);
     makeRoom();
     restoreState(_patches.makeRoom());
@@ -222,6 +239,7 @@ void RenderContext::countDraw() {
         std::uint32_t(WorkStage::vertex) | std::uint32_t(WorkStage::fragment);
     _hasDrawn = _recordHasDrawn = true;
     ++common.batches;
+    if (_sampled) _sampled->endDraw();
 }
 
 template <class Draw>
@@ -342,6 +360,7 @@ std::vector<TLQRegion> RenderContext::physicalRegions(const TLQRegion& asked,
 
 bool RenderContext::dispatchThreadsPerTile(TileSize threads, const std::optional<TLQRegion>& region,
                                            std::optional<std::uint32_t> layer) {
+    beginSampledDraw();
     const auto* const pipeline = state.pipeline();
     const auto* const program = pipeline ? pipeline->tile.variant.get() : nullptr;
     const auto count = std::uint64_t(threads.width) * threads.height;
@@ -385,6 +404,7 @@ void RenderContext::runOnTiles(const TileProgramVariant& program, const TileDisp
     state.sendAgain(DrawGroup::fixedFunction);
     common.barriers.workKindA |= std::uint32_t(WorkStage::tile);
     _hasDrawn = _recordHasDrawn = true;
+    if (_sampled) _sampled->endDraw();
 }
 
 // ---- Tools

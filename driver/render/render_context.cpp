@@ -78,6 +78,10 @@ RenderContext::RenderContext(Device& device, const Configuration& configuration)
         framebuffer.backgroundDriverArguments().spilled;
     share(_backgroundObjects);
     share(_endsOfTile);
+    if (configuration.sampled) {
+        _sampled.emplace(*this, configuration.sampled);
+        _sampled->beginPass(*_backgroundObjects.whole, *_endsOfTile.whole);
+    }
     device.runtimeDevice.telemetry().use(TelemetryFeature::Render);
 }
 
@@ -203,6 +207,7 @@ void RenderContext::endRenderPass(const std::string& label) {
         std::swap(updates, common.fences.updates[0]);
         encodeFollowUp(label, FollowUp::resolve);
     }
+    if (_sampled) _sampled->endPass();
 }
 
 /// What the pixel back end cannot store is the work of a last draw over all tiles.
@@ -317,9 +322,11 @@ void RenderContext::sampleCounters() {
 }
 
 EncoderIdentification RenderContext::identification() const {
-    return {{_subEncoderIndex, std::uint32_t(_encoderIdentifier >> 32)},
-            _countedBatches[0],
-            _countedBatches[1]};
+    EncoderIdentification record{{_subEncoderIndex, std::uint32_t(_encoderIdentifier >> 32)},
+                                 _countedBatches[0],
+                                 _countedBatches[1]};
+    if (_sampled) _sampled->identify(record);
+    return record;
 }
 
 bool RenderContext::restartRenderPass(std::uint64_t reasons) {

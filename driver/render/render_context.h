@@ -21,6 +21,7 @@
 #include "driver/render/record_tables.h"
 #include "driver/render/render_bindings.h"
 #include "driver/render/render_state.h"
+#include "driver/render/sampled_draws.h"
 #include "driver/render/state_loader.h"
 #include "driver/render/tessellation.h"
 #include "driver/render/tile_programs.h"
@@ -63,6 +64,7 @@ public:
         bool resumes = false, suspends = false;
         bool skip = false;  ///< nothing is rendered
         std::uint32_t coreMode = 0;
+        std::shared_ptr<SampledPrograms> sampled = {};  ///< for tools
     };
     RenderContext(Device& device, const Configuration& configuration);
 
@@ -219,6 +221,7 @@ private:
     void useNumbers(const DrawInMemory& numbers);
     DrawWord indexedWord(DrawWord word, std::uint64_t type, const IndexBuffer& indices) const;
 
+    void beginSampledDraw();
     void beginDriverDraws();
     /// Everything that the driver itself still has to write behind the draws of this context.
     void endDriverDraws();
@@ -247,6 +250,8 @@ private:
     const std::shared_ptr<const TileProgramVariant> _softwareEndOfTile;  ///< most passes have none
     VisibilityClear _visibilityClear;
     RateMapPatchDraw _patches;
+
+    std::optional<SampledDraws> _sampled;  ///< for tools
 
     // Of the pass.
     bool _continues = false;  ///< this context has begun it in an earlier record

@@ -6,6 +6,7 @@
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
 #include "driver/render/render_encoder_next.h"
+#include "driver/render/sampled_encoders.h"
 #include "driver/render/suspended_passes.h"
 #include "driver/render/threaded_render_pass.h"
 
@@ -297,7 +298,11 @@ void addRenderEncoders(EncoderFactories& factories) {
     factories.render = [](ZarnFenworFamilyCommandBuffer& commandBuffer,
                           const RenderEncoderRequest& request,
                           const ProgramSampling* sampling) -> Ref<RenderEncoder> {
-        if (sampling) return notSupported("sampledRenderCommandEncoder");
+        if (sampling) {
+            auto encoder = platform::make<ZarnFenworFamilySampledRenderContext>();
+            const bool isReady = encoder->initWithCommandBuffer(&commandBuffer, request, *sampling);
+            return isReady ? encoder : nullptr;
+        }
         auto encoder = platform::make<ZarnFenworFamilyRenderContext>();
         if (!encoder->initWithCommandBuffer(&commandBuffer, request)) return nullptr;
         return encoder;
@@ -311,7 +316,10 @@ void addRenderEncoders(EncoderFactories& factories) {
     factories.renderNext = [](ZarnFenworFamilyCommandBuffer_tlqnext& commandBuffer,
                               TLQRenderPassDescriptor* descriptor, std::uint64_t options,
                               bool samplesPrograms) -> Ref<RenderEncoderNext> {
-        if (samplesPrograms) return notSupported("sampledRenderCommandEncoder");
+        if (samplesPrograms) {
+            auto encoder = platform::make<ZarnFenworFamilySampledRenderContext_tlqnext>();
+            return encoder->initWithCommandBuffer(&commandBuffer, descriptor) ? encoder : nullptr;
+        }
         auto encoder = platform::make<ZarnFenworFamilyRenderContext_tlqnext>();
         if (!encoder->initWithCommandBuffer(&commandBuffer, descriptor, options)) return nullptr;
         return encoder;

@@ -8,7 +8,7 @@
 #include "driver/render/render_operations.h"
 #include "driver/submission/command_buffer.h"
 
-class ZarnFenworFamilyRenderContext final : public Zarn::RenderOperations<Zarn::RenderEncoder> {
+class ZarnFenworFamilyRenderContext : public Zarn::RenderOperations<Zarn::RenderEncoder> {
 public:
     /// Applications may forget to end it: its record is closed all the same.
     ~ZarnFenworFamilyRenderContext() override {

@@ -10,7 +10,7 @@
 #include "driver/submission/command_buffer_next.h"
 #include "platform/gantrel/argument_table.h"
 
-class ZarnFenworFamilyRenderContext_tlqnext final
+class ZarnFenworFamilyRenderContext_tlqnext
     : public Zarn::RenderOperations<Zarn::RenderEncoderNext> {
 public:
     /// Applications may forget to end it: its record is closed all the same.

@@ -55,7 +55,8 @@ void RenderOperations<Encoder>::beginPass(CommandBuffer& commandBuffer,
                                      .resumes = share.resumes,
                                      .suspends = share.suspends,
                                      .skip = base.skipRender(),
-                                     .coreMode = base.protectionOptions()});
+                                     .coreMode = base.protectionOptions(),
+                                     .sampled = _sampled});
     TLQResourceListAddResource(this->keptResources(), descriptor.rasterizationRateMap.get());
     _impl->beginRenderPass();
 }

@@ -162,6 +162,7 @@ protected:
                    Share share = {});
     void endPass();
 
+    std::shared_ptr<SampledPrograms> _sampled;  ///< only of sampled encoders, from the start
     Recycled<Framebuffer> _framebuffer{nullptr, {nullptr}};  ///< none: somebody else has it
     Recycled<RenderContext> _impl{nullptr, {nullptr}};
 

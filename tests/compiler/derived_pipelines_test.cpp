@@ -308,6 +308,12 @@ TEST_F(DerivedPipelinesThreads, AreMadeSideBySide) {
                     functions.get(), nullptr);
                 pipeline = pipeline->newRenderPipelineStateBySpecializationWithDescriptor(
                     targets(format).get(), pipeline.get(), nullptr);
+                // A copy does without the one that it comes from.
+                const auto copy = platform::make<ZarnFenworFamilyRenderPipeline>();
+                copy->initWithDevice(
+                    {device}, "",
+                    platform::cast<ZarnFenworFamilyRenderPipeline>(pipeline)->impl().clone());
+                pipeline = copy;
                 if (round == 9) parent = nullptr;
                 walk(pass({format}).get(), [&](auto& encoder) {
                     encoder.setRenderPipelineState(pipeline.get());

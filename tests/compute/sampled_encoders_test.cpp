@@ -97,6 +97,7 @@ TEST_F(SampledDispatch, FunctionTablesFollowTheProgram) {
         const auto& library = *programs->perInvocationMappings.at(i).at(1);
         EXPECT_EQ(library.type, "compute-dylib-resource");
         EXPECT_TRUE(holds(library, called[i])) << i;
+        EXPECT_FALSE(holds(library, called[1 - i]));
     }
 }
 

@@ -1,0 +1,60 @@
+#include "driver/render/sampled_draws.h"
+
+#include "driver/compiler/render_pipeline.h"
+#include "driver/render/render_context.h"
+
+namespace Zarn {
+
+SampledDraws::SampledDraws(RenderContext& context, std::shared_ptr<SampledPrograms> programs)
+    : _context(context), _programs(std::move(programs)) {
+    context.loader.tracker.isEnabled = _programs->captures();
+}
+
+void SampledDraws::beginPass(const ProgramVariant& backgroundObject,
+                             const ProgramVariant& endOfTile) {
+    _programs->listOfPass(ProgramInfoKind::backgroundObject, backgroundObject.code.text);
+    _programs->listOfPass(ProgramInfoKind::endOfTile, endOfTile.code.text);
+    if (!_programs->captures()) return;
+    _programs->addProgram(backgroundObject, "bgo");
+    _programs->addProgram(endOfTile, "eot");
+}
+
+void SampledDraws::beginDraw() {
+    auto& state = _context.state;
+    if (state.pipeline() != _copy) _original = state.pipeline();
+    if (!_original) return;
+    std::shared_ptr<const RenderPipeline> copy = _original->clone();
+    if (copy) {
+        _copy = copy.get();
+        state.setPipeline(*copy);
+        _context.common.commandBuffer.sharedPrograms.push_back(std::move(copy));
+    }
+    const auto& pipeline = *state.pipeline();
+    const auto list = [&](ProgramInfoKind kind, const auto& stage) {
+        if (stage.variant) _programs->list(kind, stage.variant->code.text);
+    };
+    list(ProgramInfoKind::kernel, pipeline.tile);
+    list(ProgramInfoKind::vertex, pipeline.vertex);
+    list(ProgramInfoKind::fragment, pipeline.fragment);
+    _programs->nextInvocation();
+}
+
+void SampledDraws::endDraw() {
+    if (!_programs->captures()) return;
+    const SampledCommand draw(*_programs);
+    _context.state.pipeline()->eachStage([&](const char* name, const auto& stage) {
+        stage.linked.appendProgramAddressTables(*stage.variant, name, _programs->mappings());
+    });
+    _programs->addStateLoads(_context.loader.tracker);
+}
+
+void SampledDraws::endPass() {
+    auto& tracker = _context.loader.tracker;
+    for (const auto* program : tracker.programs(ProgramVariantType::blitFastClearVertex)) {
+        _programs->listOfPass(ProgramInfoKind::fastClear, program->code.text);
+        _programs->addProgram(*program, "blit-vertex-fast-clear");
+    }
+    if (_programs->captures()) _programs->addStateLoads(tracker);
+}
+
+}  // namespace Zarn

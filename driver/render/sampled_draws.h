@@ -1,0 +1,33 @@
+/// Draws of a render encoder for tools that sample running programs. Samples only say at which
+/// address they were taken, so each draw and each work on tiles runs a copy of its pipeline.
+#pragma once
+
+#include <memory>
+
+#include "driver/programs/sampled_programs.h"
+
+namespace Zarn {
+
+class RenderContext;
+class RenderPipeline;
+
+class SampledDraws {
+public:
+    SampledDraws(RenderContext& context, std::shared_ptr<SampledPrograms> programs);
+
+    void identify(EncoderIdentification& record) const { _programs->identify(record); }
+    /// The programs that begin and end the pass's tiles.
+    void beginPass(const ProgramVariant& backgroundObject, const ProgramVariant& endOfTile);
+    /// Before anything looks at the bound pipeline.
+    void beginDraw();
+    void endDraw();
+    void endPass();
+
+private:
+    RenderContext& _context;
+    const std::shared_ptr<SampledPrograms> _programs;
+    const RenderPipeline* _original = nullptr;  ///< that the application has bound
+    const RenderPipeline* _copy = nullptr;
+};
+
+}  // namespace Zarn

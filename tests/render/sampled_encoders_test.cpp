@@ -1,0 +1,191 @@
+/// What tools learn of the programs that render encoders run.
+#include <cstring>
+
+#include "driver/hardware/function_table_layout.h"
+#include "driver/hardware/shader_sample.h"
+#include "platform/gantrel/command_queue.h"
+#include "platform/gantrel/render_encoder.h"
+#include "platform/gpu/stand_in.h"
+#include "tests/compiler/pipeline_test.h"
+
+namespace Zarn {
+namespace {
+
+using platform::gpu::Launch;
+
+struct Ran {
+    std::string program;
+    std::uint64_t code;
+};
+std::vector<Ran> ran;  // the closures outlive the test
+
+class SampledRenderPasses : public PipelineTest {
+protected:
+    SampledRenderPasses() {
+        device->mapShaderSampleBufferWithBuffer(nullptr, 0, 0);
+        ran.clear();
+    }
+    static platform::FunctionDescription witness(const std::string& name) {
+        return {.name = name, .writesColor = name == "fragment", .runs = [name](Launch& launch) {
+                    ran.push_back({name, launch.code});
+                }};
+    }
+    Ref<TLQRenderPipelineDescriptor> describe() {
+        auto descriptor = platform::make<TLQRenderPipelineDescriptor>();
+        descriptor->vertexFunction = function(witness("vertex"), TLQFunctionTypeVertex);
+        descriptor->fragmentFunction = function(witness("fragment"), TLQFunctionTypeFragment);
+        descriptor->colorAttachments[0].pixelFormat = 70;
+        return descriptor;
+    }
+    Ref<_TLQRenderPipelineState> make(const Ref<TLQRenderPipelineDescriptor>& descriptor) {
+        auto pipeline = device->newRenderPipelineStateWithDescriptor(descriptor.get(), &error);
+        EXPECT_TRUE(pipeline) << failure();
+        return pipeline;
+    }
+    Ref<TLQRenderPassDescriptor> pass() {
+        const auto image = platform::make<TLQTextureDescriptor>();
+        image->pixelFormat = 70;
+        image->width = image->height = 64;
+        image->usage = TLQTextureUsageRenderTarget;
+        auto pass = platform::make<TLQRenderPassDescriptor>();
+        pass->colorAttachments[0].texture = device->newTextureWithDescriptor(image.get());
+        pass->colorAttachments[0].loadAction = TLQLoadActionClear;
+        pass->colorAttachments[0].storeAction = TLQStoreActionStore;
+        return pass;
+    }
+    Ref<GantrelTellanCommandBuffer> commandBuffer(bool captures) {
+        const auto descriptor = platform::make<TLQCommandBufferDescriptor>();
+        descriptor->captureProgramAddressTable = captures;
+        return device->newCommandQueue()->commandBufferWithDescriptor(descriptor.get());
+    }
+    static void run(GantrelTellanCommandBuffer& commands) {
+        commands.commit();
+        commands.waitUntilCompleted();
+        ASSERT_FALSE(commands.error()) << commands.error()->description;
+    }
+    /// What the table says of the code there: "KIND of invocation N".
+    static std::string find(const _TLQProgramAddressTable& table, std::uint64_t address) {
+        for (std::size_t i = 0; i < table.perInvocationMappings.size(); ++i) {
+            for (const auto& program : table.perInvocationMappings[i]) {
+                if (address - program->mappedAddress < program->mappedSize) {
+                    return program->type + " of invocation " + std::to_string(i);
+                }
+            }
+        }
+        return "";
+    }
+    static void expectAll(const _TLQProgramAddressTable& table) {
+        ASSERT_EQ(ran.size(), 4u);
+        for (std::size_t i = 0; i < ran.size(); ++i) {
+            EXPECT_EQ(find(table, ran[i].code),
+                      ran[i].program + " of invocation " + std::to_string(i / 2));
+        }
+        for (const auto* kind : {"bgo", "eot", "bgo-sl", "eot-sl", "vertex-sl", "fragment-sl"}) {
+            EXPECT_TRUE(table.internalMappings.contains(kind)) << kind;
+        }
+    }
+};
+
+TEST_F(SampledRenderPasses, AddressesLeadToTheProgramsThatRan) {
+    const auto pipeline = make(describe());
+    const auto commands = commandBuffer(true);
+    const auto encoder =
+        commands->sampledRenderCommandEncoderWithDescriptor(pass().get(), nullptr, 0);
+    encoder->setRenderPipelineState(pipeline.get());
+    encoder->drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+    encoder->drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+    const auto table = encoder->endEncodingAndRetrieveProgramAddressTable();
+    run(*commands);
+    expectAll(*table);
+    // The copies are one program to tools: the application's.
+    const auto binary = pipeline->pipelineBinaries().at("fragment").at(0);
+    EXPECT_EQ(table->perInvocationMappings[1][0]->binaryUniqueId, binary->uniqueIdentifier);
+}
+
+TEST_F(SampledRenderPasses, TheSameInVersion4) {
+    const auto pipeline = make(describe());
+    const auto allocator = device->newCommandAllocator();
+    const auto commands = device->newCommandBuffer();
+    commands->beginCommandBufferWithAllocator(allocator.get());
+    const auto encoder = commands->sampledRenderCommandEncoderWithDescriptor(pass().get());
+    encoder->setRenderPipelineState(pipeline.get());
+    encoder->drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+    encoder->drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+    const auto table = encoder->endEncodingAndRetrieveProgramAddressTable();
+    commands->endCommandBuffer();
+    GantrelTellan4CommandBuffer* const buffers[] = {commands.get()};
+    const auto queue = device->newTLQ4CommandQueue();
+    const auto done = device->newSharedEvent();
+    queue->commit(buffers, 1);
+    queue->signalEvent(done.get(), 1);
+    ASSERT_TRUE(done->waitUntilSignaledValue(1, 60000));
+    expectAll(*table);
+}
+
+/// The list begins with the programs of the whole pass. Each draw adds its vertex and its fragment
+/// program; what finds no more room starts over at the front.
+TEST_F(SampledRenderPasses, TheListGoesRound) {
+    const auto pipeline = make(describe());
+    const auto list = device->newBufferWithLength(4096, 0);
+    const auto commands = commandBuffer(false);
+    const auto encoder =
+        commands->sampledRenderCommandEncoderWithDescriptor(pass().get(), list.get(), 7);
+    encoder->setRenderPipelineState(pipeline.get());
+    for (int i = 0; i < 3; ++i) encoder->drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+    EXPECT_TRUE(
+        encoder->endEncodingAndRetrieveProgramAddressTable()->perInvocationMappings.empty());
+    run(*commands);
+    ProgramInfo programs[8];
+    std::memcpy(programs, list->contents(), sizeof programs);
+    const std::uint32_t words[] = {0x202, 0xFFFFFF65, 1, 2, 0x101, 0x102, 0x201, 0};
+    for (std::size_t i = 0; i < std::size(words); ++i) EXPECT_EQ(programs[i].word.raw(), words[i]);
+    EXPECT_NE(programs[2].start, programs[4].start);
+    EXPECT_EQ(ran.at(0).code - programs[2].start, ran.at(2).code - programs[4].start);
+}
+
+TEST_F(SampledRenderPasses, FunctionTablesFollowThePrograms) {
+    constexpr std::uint32_t functionTables = 57;
+    static std::uint64_t index;
+    static std::vector<std::uint64_t> called;
+    called.clear();
+    const auto weigh = binaryFunction({.name = "weigh"});
+    const auto descriptor = describe();
+    descriptor->fragmentFunction = function(
+        {.name = "call",
+         .buffers = {functionTables},
+         .writesColor = true,
+         .runs =
+             [](Launch& launch) {
+                 const auto table = launch.buffer<std::uint64_t>(functionTables)[index];
+                 called.push_back(launch.at<std::uint32_t>(table + sizeof(FunctionTableHeader))[1]);
+             }},
+        TLQFunctionTypeFragment);
+    descriptor->fragment.linkedFunctions = platform::make<TLQLinkedFunctions>();
+    descriptor->fragment.linkedFunctions->binaryFunctions = {weigh};
+    const auto pipeline = make(descriptor);
+    const auto size = platform::make<TLQVisibleFunctionTableDescriptor>();
+    size->functionCount = 2;
+    const auto functions =
+        pipeline->newVisibleFunctionTableWithDescriptor(size.get(), TLQRenderStagesFragment);
+    const auto handle = pipeline->functionHandleWithFunction(weigh.get(), TLQRenderStagesFragment);
+    functions->setFunction(handle.get(), 1);
+    index = functions->resourceIndex();
+
+    const auto commands = commandBuffer(true);
+    const auto encoder =
+        commands->sampledRenderCommandEncoderWithDescriptor(pass().get(), nullptr, 0);
+    encoder->setRenderPipelineState(pipeline.get());
+    encoder->drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+    encoder->setRenderPipelineState(make(describe()).get());  // has no such tables
+    encoder->drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+    encoder->setRenderPipelineState(pipeline.get());
+    encoder->drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+    const auto table = encoder->endEncodingAndRetrieveProgramAddressTable();
+    run(*commands);
+    ASSERT_EQ(called.size(), 2u);
+    EXPECT_EQ(find(*table, called[0]), "fragment-dylib-resource of invocation 0");
+    EXPECT_EQ(find(*table, called[1]), "fragment-dylib-resource of invocation 2");
+}
+
+}  // namespace
+}  // namespace Zarn
