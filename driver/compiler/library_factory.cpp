@@ -22,6 +22,9 @@ Ref<platform::Object> instrumentationOf(const TLQBinaryRequestReply& reply) {
     return instrumentation;
 }
 
+/// Telemetry tells of it, though its reports have no name for it.
+constexpr auto madeDynamicLibrary = TelemetryFeature(43);
+
 /// Kernel traces see when such a compile begins and when it ends.
 enum class LibraryEvent : std::uint32_t { begins = 0x200, ends = 0x201 };
 void trace(ZarnFenworFamilyDevice& device, LibraryEvent event, bool async) {
@@ -47,6 +50,7 @@ void UserCommonShaderFactory::createDynamicLibrary(TLQLibrary* library,
             return handler(nullptr,
                            compileError(TLQCompilerErrorCompilation, internalCompileError));
         }
+        device->telemetry().use(madeDynamicLibrary);
         result->debugInstrumentationData = instrumentationOf(reply);
         handler(result, nullptr);
     };
@@ -97,6 +101,7 @@ void UserCommonShaderFactory::createDynamicLibraryForFunction(
             if (!error) {
                 auto library = platform::make<ZarnFenworFamilyDynamicLibrary>();
                 if (library->initWithBinaryData(image, function->name(), &_device, &error)) {
+                    _device.telemetry().use(madeDynamicLibrary);
                     function->precompiledOutput = platform::Data::none();
                     function->setVendorPrivate(std::move(library));
                 }
