@@ -240,6 +240,37 @@ bool haveEqualTexels(const Texture& destination, const Texture& source) {
            destination.params.sampleCount == source.params.sampleCount;
 }
 
+/// The only element of a level that no view shows is memory. The other side may have more of them.
+void BlitContext::copySingleElement(BlitTexturePlace destination, BlitTexturePlace source,
+                                    TLQSize size) {
+    const bool toMemory = !blitTextureViewAllowed(destination.impl(), destination.level);
+    const bool fromMemory = !blitTextureViewAllowed(source.impl(), source.level);
+    const std::uint64_t elementBytes = source.texelBytes();
+    for (; size.depth > 0; --size.depth, ++destination.origin.z, ++source.origin.z) {
+        if (toMemory && fromMemory) {
+            copyElement(destination.element(), source.element(), elementBytes);
+            continue;
+        }
+        const TLQSize slice{size.width, size.height, 1};
+        const auto element = toMemory ? destination.element() : source.element();
+        const auto memory = element.isInPage ? _commands.bounceBuffer() : element.memory;
+        const BlitBuffer row{memory, elementBytes, elementBytes};
+        if (toMemory) {
+            copyTextureToBuffer(row, source, slice);
+            if (!element.isInPage) continue;
+            _commands.order();
+            copyElement(element, {memory}, elementBytes);
+        } else {
+            if (element.isInPage) {
+                copyElement({memory}, element, elementBytes);
+                _commands.order();
+            }
+            copyBufferToTexture(destination, slice, row);
+        }
+        if (element.isInPage) _commands.order();
+    }
+}
+
 void BlitContext::copyPlane(const BlitTexturePlace& destination, const BlitTexturePlace& source,
                             TLQSize size) {
     const auto &to = destination.impl(), &from = source.impl();
@@ -258,10 +289,7 @@ void BlitContext::copyPlane(const BlitTexturePlace& destination, const BlitTextu
     }
     if (!blitTextureViewAllowed(from, source.level) ||
         !blitTextureViewAllowed(to, destination.level)) {
-        for (std::uint64_t i = 0; i < size.depth; ++i) {
-            copyElement(destination.element(i), source.element(i), source.texelBytes());
-        }
-        return;
+        return copySingleElement(destination, source, size);
     }
     const auto format = formatOf(destination, aliasForCopy(destination, source));
     auto region = regionOf(to, size);
@@ -298,21 +326,25 @@ void BlitContext::copyTextureToTexture(const BlitTexturePlace& destination,
                                        std::uint32_t levels) {
     const auto &to = destination.impl(), &from = source.impl();
     const Planes planes(to, from);
+    // Inside one texture, nothing is overwritten before it is read.
+    const bool backwards =
+        std::pair(destination.slice, destination.level) > std::pair(source.slice, source.level);
     const auto each = [&](auto&& visit) {
+        const auto count = slices * levels;
         for (std::uint32_t plane = 0; plane < planes.count; ++plane) {
-            for (std::uint32_t slice = 0; slice < slices; ++slice) {
-                for (std::uint32_t level = 0; level < levels; ++level) {
-                    visit(BlitTexturePlace{destination.texture,
-                                           destination.slice + slice,
-                                           destination.level + level,
-                                           {},
-                                           plane + planes.destination},
-                          BlitTexturePlace{source.texture,
-                                           source.slice + slice,
-                                           source.level + level,
-                                           {},
-                                           plane + planes.source});
-                }
+            for (std::uint32_t i = 0; i < count; ++i) {
+                const auto place = backwards ? count - 1 - i : i;
+                const auto slice = place / levels, level = place % levels;
+                visit(BlitTexturePlace{destination.texture,
+                                       destination.slice + slice,
+                                       destination.level + level,
+                                       {},
+                                       plane + planes.destination},
+                      BlitTexturePlace{source.texture,
+                                       source.slice + slice,
+                                       source.level + level,
+                                       {},
+                                       plane + planes.source});
             }
         }
     };
@@ -339,7 +371,8 @@ void BlitContext::copyTextureToTexture(const BlitTexturePlace& destination,
         for (std::uint32_t i = 0; i < b.levelSize().depth; ++i) {
             const auto aPlace = a.inLayout(i), bPlace = b.inLayout(i);
             const auto written = levelRange(to, aPlace), metadata = metadataRange(to, aPlace);
-            if (!read.overlaps(written) && !read.overlaps(metadata)) {
+            const bool isApart = !read.overlaps(written) && !read.overlaps(metadata);
+            if (isApart || to.levelSize(aPlace.level) != from.levelSize(bPlace.level)) {
                 a.origin.z = b.origin.z = i;
                 auto size = smaller(a.levelSize(), b.levelSize());
                 size.depth = 1;
@@ -355,6 +388,7 @@ void BlitContext::copyTextureToTexture(const BlitTexturePlace& destination,
         }
     });
     if (moves.empty()) return;
+    _commands.order();
     std::sort(moves.begin(), moves.end(),
               [](const Move& a, const Move& b) { return a.destination < b.destination; });
     if (moves.front().source <= moves.front().destination) {

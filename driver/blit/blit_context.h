@@ -58,6 +58,7 @@ public:
 private:
     void copyPlane(const BlitTexturePlace& destination, const BlitTexturePlace& source,
                    TLQSize size);
+    void copySingleElement(BlitTexturePlace destination, BlitTexturePlace source, TLQSize size);
     void copyElement(const BlitElement& destination, const BlitElement& source,
                      std::uint64_t elementBytes);
     /// Gives all macroblocks of the place's level the same header.

@@ -33,15 +33,6 @@ UberBlit kernelForTexels(std::uint32_t format, std::uint64_t pixelFormat) {
                : UberBlit::bufferToTexture;
 }
 
-/// The kernel reads some formats through another slot.
-std::uint32_t sourceSlotOf(std::uint32_t format) {
-    constexpr std::uint32_t formats = 25;
-    constexpr std::uint32_t inSecond =
-        1u << 7 | 1u << 8 | 1u << 15 | 1u << 16 | 1u << 21 | 1u << 22;
-    const bool isKnown = format >= 1 && format <= formats;
-    return isKnown && !(inSecond >> format & 1) ? Slots::destinationTexture : Slots::sourceTexture;
-}
-
 }  // namespace
 
 // ---- Arguments
@@ -266,7 +257,7 @@ void QSLBlitDispatchContext::copyTextureToBuffer(const BlitMemory& destination,
     if (access.waits(_tracker)) barrier();
     _context.makeRoom(blitResources);
     bindBuffer(Slots::destinationBuffer, destination, usageRead | usageWrite);
-    bindTexture(sourceSlotOf(rows.format.kernelCode), source, usageRead);
+    bindTexture(Slots::sourceOfFormat(rows.format.kernelCode), source, usageRead);
     bindRecord(Slots::bufferRecord,
                TextureToBufferArguments{.x = region.sourceX,
                                         .y = region.sourceY,

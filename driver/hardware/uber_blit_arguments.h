@@ -24,6 +24,15 @@ struct UberBlitSlots {
     static constexpr std::uint32_t textureRecord = 1;
     static constexpr std::uint32_t destinationTexture = 0, sourceTexture = 2;
     static constexpr std::uint32_t buffers = 3, textures = 4, samplers = 1;
+
+    /// Where the kernel that copies to buffers looks for a texture, by the format that it is told.
+    static constexpr std::uint32_t sourceOfFormat(std::uint32_t format) {
+        constexpr std::uint32_t formats = 25;
+        constexpr std::uint32_t inSecond =
+            1u << 7 | 1u << 8 | 1u << 15 | 1u << 16 | 1u << 21 | 1u << 22;
+        const bool isKnown = format >= 1 && format <= formats;
+        return isKnown && !(inSecond >> format & 1) ? destinationTexture : sourceTexture;
+    }
 };
 
 /// A thread moves one element. Offsets count from the addresses that are bound.

@@ -110,10 +110,8 @@ void bufferToTexture(Launch& launch) {
 void textureOrBufferToBuffer(Launch& launch) {
     const auto record = launch.buffer<TextureToBufferArguments>(Slots::bufferRecord)[0];
     if (record.sourceIsBuffer) return platform::gpu::blitBufferToBuffer(launch);
-    // Some formats are read through the other pair of slots.
-    const auto& states = launch.imageStates;
-    const auto first = states[0][1] != 0 || states[1][1] != 0 ? 0u : 2u;
-    const auto source = GpuImage::read(launch, states[first + record.sourceIsVolume]);
+    const auto slot = Slots::sourceOfFormat(record.format) + record.sourceIsVolume;
+    const auto source = GpuImage::read(launch, launch.imageStates[slot]);
     Texels texels(std::uint32_t(launch.grid.width), std::uint32_t(launch.grid.height),
                   record.texelBytes);
     texels.readFrom(source, record.x, record.y, record.slice);

@@ -4,6 +4,7 @@
 #include "platform/gpu/arena.h"
 #include "platform/gpu/state_load.h"
 #include "platform/gpu/stream.h"
+#include "platform/runtime/settings.h"
 
 namespace platform::gpu {
 namespace {
@@ -54,16 +55,25 @@ void playLaunch(RecordCheck& record, const StreamItem& item) {
 
 void playCompute(RecordCheck& record, std::uint64_t stream) {
     bool played = false, faulty = false;
+    // A GPU promises no order of launches without a barrier between them.
+    const bool backwards = !bootArgument("launches-backwards").empty();
+    std::vector<StreamItem> launches;  ///< that may run side by side
+    const auto play = [&] {
+        for (; !launches.empty(); launches.pop_back()) {
+            if (faulty) continue;
+            played = true;
+            try {
+                playLaunch(record, launches.back());
+            } catch (const LaunchFault&) {
+                faulty = true;
+            }
+        }
+    };
     StreamVisitor visitor;
     visitor.item = [&](const StreamItem& item) {
-        const auto kind = ComputeItemWord::fromRaw(item.word()).item();
-        if (kind != ComputeItem::launch || faulty) return;
-        played = true;
-        try {
-            playLaunch(record, item);
-        } catch (const LaunchFault&) {
-            faulty = true;
-        }
+        const bool isLaunch = ComputeItemWord::fromRaw(item.word()).item() == ComputeItem::launch;
+        if (isLaunch) launches.push_back(item);
+        if (!isLaunch || !backwards) play();
     };
     visitor.fault = [&](std::uint64_t at, const std::string& text) { record.fault(at, text); };
     visitor.plays = true;

@@ -10,83 +10,10 @@
 #include "platform/gantrel/command_storage.h"
 #include "platform/gpu/walker.h"
 #include "platform/runtime/settings.h"
-#include "tests/device/new_device.h"
+#include "tests/blit/blit_encoders.h"
 
 namespace Zarn {
 namespace {
-
-using Bytes = std::vector<std::uint8_t>;
-
-/// The encoders that run blits, and their ways of doing it.
-enum class Way { commands, kernels, version4 };
-
-/// Settings count from when a device is made.
-Ref<ZarnFenworDevice> deviceFor(Way way) {
-    auto& flag = platform::settings().featureFlags["enable_experimental_uber_blit_variants"];
-    flag = way == Way::kernels;
-    auto device = newDevice();
-    flag = false;
-    return device;
-}
-
-class BlitEncoders : public testing::Test {
-protected:
-    explicit BlitEncoders(Way way = Way::commands) : device(deviceFor(way)) {}
-
-    template <class Encode>
-    void run(Encode&& encode) {
-        const auto buffer = queue->commandBuffer();
-        const auto encoder = buffer->blitCommandEncoder();
-        encode(*encoder);
-        encoder->endEncoding();
-        buffer->commit();
-        buffer->waitUntilCompleted();
-        ASSERT_FALSE(buffer->error()) << buffer->error()->description;
-    }
-    template <class Encode>
-    void runNext(Encode&& encode) {
-        const auto allocator = device->newCommandAllocator();
-        const auto commands = device->newCommandBuffer();
-        commands->beginCommandBufferWithAllocator(allocator.get());
-        const auto encoder = commands->computeCommandEncoder();
-        encode(*encoder);
-        encoder->endEncoding();
-        commands->endCommandBuffer();
-        GantrelTellan4CommandBuffer* const buffers[] = {commands.get()};
-        queueNext->commit(buffers, 1);
-        const auto done = device->newSharedEvent();
-        queueNext->signalEvent(done.get(), 1);
-        ASSERT_TRUE(done->waitUntilSignaledValue(1, 60000));
-        ASSERT_EQ(reports.reports(), std::vector<std::string>{});
-    }
-    /// Bytes that all differ from their neighbours.
-    Ref<GantrelTellanBuffer> counting(std::size_t size) {
-        const auto buffer = device->newBufferWithLength(size, 0);
-        auto* const bytes = static_cast<std::uint8_t*>(buffer->contents());
-        for (std::size_t i = 0; i < size; ++i) bytes[i] = std::uint8_t(i * 7 + i / 251);
-        return buffer;
-    }
-    static Bytes contentOf(const Ref<GantrelTellanBuffer>& buffer) {
-        const auto* const bytes = static_cast<const std::uint8_t*>(buffer->contents());
-        return {bytes, bytes + buffer->length()};
-    }
-
-    const Ref<ZarnFenworDevice> device;
-    const Ref<GantrelTellanCommandQueue> queue = device->newCommandQueue();
-    const Ref<GantrelTellan4CommandQueue> queueNext = device->newTLQ4CommandQueue();
-    TLQReportCollector reports;
-};
-
-/// Runs the same blits in all ways.
-class Blits : public testing::WithParamInterface<Way>, public BlitEncoders {
-protected:
-    Blits() : BlitEncoders(GetParam()) {}
-
-    template <class Encode>
-    void run(Encode&& encode) {
-        return GetParam() == Way::version4 ? runNext(encode) : BlitEncoders::run(encode);
-    }
-};
 
 TEST_P(Blits, BuffersMoveLikeMemory) {
     constexpr std::size_t size = 200000;
@@ -446,12 +373,7 @@ TEST_F(BlitKernels, GoOnBehindMultisampledTextures) {
     EXPECT_EQ(contentOf(to), contentOf(from));
 }
 
-std::string nameOf(const testing::TestParamInfo<Way>& way) {
-    constexpr const char* names[] = {"commands", "kernels", "version4"};
-    return names[std::size_t(way.param)];
-}
-INSTANTIATE_TEST_SUITE_P(Encoders, Blits,
-                         testing::Values(Way::commands, Way::kernels, Way::version4), nameOf);
+INSTANTIATE_TEST_SUITE_P(Encoders, Blits, allWays, nameOf);
 
 TEST(DependentBlits, WaitOnlyForWhatTheyShare) {
     using Tracker = BlitUtil::ResourceOverlappingTracker;

@@ -1,0 +1,549 @@
+/// Random blits of textures and buffers of many kinds, in all ways, compared with the same copies
+/// done plainly on the CPU.
+///
+/// `SEED` chooses other sequences than the usual ones, `ROUNDS` how many command buffers there are.
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+#include <random>
+#include <sstream>
+
+#include "driver/common/bits.h"
+#include "platform/panesh/panesh.h"
+#include "tests/blit/blit_encoders.h"
+
+namespace Zarn {
+namespace {
+
+std::uint32_t setting(const char* name, std::uint32_t usual) {
+    const char* value = std::getenv(name);
+    return value ? std::uint32_t(std::strtoul(value, nullptr, 10)) : usual;
+}
+
+struct Format {
+    std::uint16_t pixelFormat;
+    std::uint8_t bytes, blockWidth = 1, blockHeight = 1;
+    std::uint8_t stencilBytes = 0;
+    bool isColour() const { return blockWidth == 1 && pixelFormat < 250; }
+};
+constexpr Format formats[] = {
+    {10, 1},  {12, 1},  {13, 1},   {14, 1},  {20, 2},  {22, 2},   {23, 2},           {24, 2},
+    {25, 2},  {30, 2},  {32, 2},   {33, 2},  {34, 2},  {40, 2},   {41, 2},           {42, 2},
+    {43, 2},  {53, 4},  {54, 4},   {55, 4},  {60, 4},  {62, 4},   {63, 4},           {64, 4},
+    {65, 4},  {70, 4},  {71, 4},   {72, 4},  {73, 4},  {74, 4},   {80, 4},           {90, 4},
+    {91, 4},  {92, 4},  {93, 4},   {94, 4},  {103, 8}, {104, 8},  {105, 8},          {110, 8},
+    {112, 8}, {113, 8}, {114, 8},  {115, 8}, {123, 16}, {124, 16}, {125, 16},         {130, 8, 4, 4},
+    {152, 16, 4, 4},    {204, 16, 4, 4},     {207, 16, 6, 5},      {218, 16, 12, 12}, {250, 2},
+    {252, 4}, {253, 1}, {260, 4, 1, 1, 1},   {255, 4, 1, 1, 1}};
+
+enum class Place { device, privately, pages, surface };
+
+struct Extent {
+    std::uint64_t width, height, depth;
+};
+
+/// A texture, and what should be in it. Sizes of level 0 are in pixels, everything else counts
+/// elements of the format.
+struct Image {
+    Format format;
+    std::uint64_t type, width, height, depth, slices, levels, samples;
+    Place place;
+    Ref<GantrelTellanTexture> texture = {};
+    std::vector<Bytes> expected = {};  ///< by plane, slice and level
+
+    std::uint64_t planes() const { return format.stencilBytes ? 2 : 1; }
+    std::uint64_t texelBytes(std::uint64_t plane) const {
+        return (plane ? format.stencilBytes : format.bytes) * samples;
+    }
+    Extent sizeOf(std::uint64_t level) const {
+        const auto side = [&](std::uint64_t length, std::uint64_t block) {
+            return (std::max<std::uint64_t>(length >> level, 1) + block - 1) / block;
+        };
+        return {side(width, format.blockWidth), side(height, format.blockHeight), side(depth, 1)};
+    }
+    Bytes& levelOf(std::uint64_t plane, std::uint64_t slice, std::uint64_t level) {
+        return expected[(plane * slices + slice) * levels + level];
+    }
+    friend std::ostream& operator<<(std::ostream& out, const Image& image) {
+        return out << "format " << image.format.pixelFormat << " type " << image.type << " in "
+                   << int(image.place) << ", " << image.width << " x " << image.height << " x "
+                   << image.depth << ", " << image.slices << " slices, " << image.levels
+                   << " levels, " << image.samples << " samples";
+    }
+};
+
+/// Elements of a level.
+struct Part {
+    Image* image;
+    std::uint64_t plane, slice, level;
+    std::uint64_t x, y, z;
+    Extent size;
+
+    std::uint64_t rowBytes() const { return size.width * image->texelBytes(plane); }
+    std::uint8_t* row(std::uint64_t line, std::uint64_t layer) const {
+        const auto whole = image->sizeOf(level);
+        return &image->levelOf(plane, slice, level)[(((z + layer) * whole.height + y + line) *
+                                                         whole.width +
+                                                     x) *
+                                                    image->texelBytes(plane)];
+    }
+    // As the API wants them.
+    std::uint64_t options() const { return plane * TLQBlitOptionsStencil; }
+    TLQOrigin origin() const {
+        return {x * image->format.blockWidth, y * image->format.blockHeight, z};
+    }
+    TLQSize pixels() const {
+        const auto inside = [&](std::uint64_t elements, std::uint64_t block, std::uint64_t start,
+                                std::uint64_t length) {
+            return std::min(elements * block,
+                            std::max<std::uint64_t>(length >> level, 1) - start);
+        };
+        const auto& format = image->format;
+        return {inside(size.width, format.blockWidth, origin().x, image->width),
+                inside(size.height, format.blockHeight, origin().y, image->height), size.depth};
+    }
+    friend std::ostream& operator<<(std::ostream& out, const Part& part) {
+        return out << "plane " << part.plane << " slice " << part.slice << " level " << part.level
+                   << " at " << part.x << ' ' << part.y << ' ' << part.z << ": " << part.size.width
+                   << " x " << part.size.height << " x " << part.size.depth;
+    }
+};
+
+class RandomBlits : public Blits {
+protected:
+    static constexpr std::size_t memoryBytes = 60000;
+
+    std::uint64_t below(std::uint64_t end) { return end == 0 ? 0 : _random() % end; }
+    template <class T, std::size_t count>
+    T oneOf(const T (&values)[count]) {
+        return values[below(count)];
+    }
+
+    Image anyImage(const Format& format);
+    void makeImages();
+    void mapPages(Image& image);
+    Part anyPart(Image& image);
+    std::ptrdiff_t indexOf(const Part& part) const { return part.image - _images.data(); }
+    Part wholeLevel(Image& image, std::uint64_t plane, std::uint64_t slice, std::uint64_t level) {
+        return {&image, plane, slice, level, 0, 0, 0, image.sizeOf(level)};
+    }
+
+    // Each encodes a step and does it.
+    template <class Encoder>
+    void step(Encoder& encoder);
+    template <class Encoder>
+    void copyBuffers(Encoder& encoder);
+    template <class Encoder>
+    void transfer(Encoder& encoder, const Part& part, bool isUpload);
+    template <class Encoder>
+    void clear(Encoder& encoder, Image& image);
+    static void copy(Part from, Part to);
+    template <class Encoder>
+    void copyRegion(Encoder& encoder, Image& from, Image& to);
+    template <class Encoder>
+    void copyLevels(Encoder& encoder, Image& from, Image& to);
+    template <class Encoder>
+    void fill(Encoder& encoder, Part part);
+    template <class Encoder>
+    void makeMipmaps(Encoder& encoder, Image& image);
+
+    void compare();
+
+    std::mt19937 _random;
+    std::vector<Image> _images;
+    const Ref<GantrelTellanBuffer> _memory = device->newBufferWithLength(memoryBytes, 0);
+    Bytes _expected = Bytes(memoryBytes);
+    Ref<GantrelTellanBuffer> _zeroes = device->newBufferWithLength(8 << 20, 0);
+    std::ostringstream steps;
+};
+
+// ---- What there is
+
+Image RandomBlits::anyImage(const Format& format) {
+    Image image{.format = format,
+                .type = oneOf({TLQTextureType1D, TLQTextureType2D, TLQTextureType2D,
+                               TLQTextureType2DArray, TLQTextureTypeCube, TLQTextureTypeCubeArray,
+                               TLQTextureType3D}),
+                .width = 1 + below(below(4) ? 40 : 150),
+                .height = 1 + below(below(4) ? 40 : 150),
+                .depth = 1,
+                .slices = 1,
+                .levels = 1,
+                .samples = 1,
+                .place = Place(below(4))};
+    if (!format.isColour() &&
+        (image.type == TLQTextureType1D || image.type == TLQTextureType3D)) {
+        image.type = TLQTextureType2D;
+    }
+    if (image.place == Place::surface) {
+        image.type = TLQTextureType2D;
+        if (!image.format.isColour()) image.place = Place::device;
+    }
+    const bool hasPages = image.type != TLQTextureType1D && !format.stencilBytes;
+    if (image.place == Place::pages && !hasPages) image.place = Place::device;
+    switch (image.type) {
+        case TLQTextureType1D:
+            image.height = 1;
+            break;
+        case TLQTextureType2DArray:
+            image.slices = 1 + below(3);
+            break;
+        case TLQTextureTypeCube:
+        case TLQTextureTypeCubeArray:
+            image.height = image.width;
+            image.slices = image.type == TLQTextureTypeCube ? 6 : 12;
+            break;
+        case TLQTextureType3D:
+            image.depth = 1 + below(12);
+            break;
+        default:
+            break;
+    }
+    const auto longest = std::max({image.width, image.height, image.depth});
+    if (image.place != Place::surface && image.type != TLQTextureType1D && below(3)) {
+        image.levels = 1 + below(std::bit_width(longest));
+    }
+    return image;
+}
+
+/// Two of each kind, so that some can be copied into others.
+void RandomBlits::makeImages() {
+    _images.clear();
+    const auto pages = platform::make<TLQHeapDescriptor>();
+    pages->size = 16 << 20;
+    pages->type = TLQHeapTypeSparse;
+    pages->sparsePageSize = TLQSparsePageSize16;
+    const auto heap = device->newHeapWithDescriptor(pages.get());
+    while (_images.size() < 8) {
+        auto image = anyImage(formats[below(std::size(formats))]);
+        if (_images.size() % 2) {
+            const auto& first = _images.back();
+            image = anyImage(first.format);
+            if (below(2)) {
+                image = first;
+                image.expected.clear();
+            }
+        }
+        const auto descriptor = platform::make<TLQTextureDescriptor>();
+        descriptor->textureType = image.type;
+        descriptor->pixelFormat = image.format.pixelFormat;
+        descriptor->width = image.width;
+        descriptor->height = image.height;
+        descriptor->depth = image.depth;
+        descriptor->mipmapLevelCount = image.levels;
+        descriptor->arrayLength = image.type == TLQTextureType2DArray     ? image.slices
+                                  : image.type == TLQTextureTypeCubeArray ? 2
+                                                                          : 1;
+        descriptor->sampleCount = image.samples;
+        descriptor->usage = oneOf({TLQTextureUsageShaderRead, TLQTextureUsageRenderTarget});
+        descriptor->compressionMode =
+            oneOf({TLQTextureCompressionModeDefault, TLQTextureCompressionModeNever});
+        if (image.place == Place::privately) {
+            descriptor->resourceOptions = TLQResourceOptionsStorageModePrivate;
+        }
+        if (image.place == Place::pages) {
+            descriptor->compressionMode = TLQTextureCompressionModeNever;
+            image.texture = heap->newTextureWithDescriptor(descriptor.get());
+        } else if (image.place == Place::surface) {
+            const auto row = (image.width * image.format.bytes + 63) / 64 * 64;
+            const auto surface = Panesh::make(
+                {.planes = {{.width = image.width, .height = image.height, .bytesPerRow = row}}});
+            image.texture = device->newTextureWithDescriptor(descriptor.get(), surface.get(), 0);
+        } else {
+            image.texture = device->newTextureWithDescriptor(descriptor.get());
+        }
+        ASSERT_TRUE(image.texture) << image;
+        for (std::uint64_t plane = 0; plane < image.planes(); ++plane) {
+            for (std::uint64_t i = 0; i < image.slices * image.levels; ++i) {
+                const auto size = image.sizeOf(i % image.levels);
+                image.expected.emplace_back(size.width * size.height * size.depth *
+                                            image.texelBytes(plane));
+            }
+        }
+        _images.push_back(std::move(image));
+        if (_images.back().place == Place::pages) mapPages(_images.back());
+    }
+}
+
+/// Where the CPU writes, there are pages.
+void RandomBlits::mapPages(Image& image) {
+    for (std::size_t i = 0; i < image.expected.size(); ++i) {
+        const auto part = wholeLevel(image, 0, i / image.levels, i % image.levels);
+        const auto& zeroes = image.expected[i];
+        image.texture->replaceRegion({{}, part.pixels()}, part.level, part.slice, zeroes.data(),
+                                     part.rowBytes(), part.rowBytes() * part.size.height);
+    }
+}
+
+Part RandomBlits::anyPart(Image& image) {
+    const auto level = below(image.levels);
+    const auto size = image.sizeOf(level);
+    const auto x = below(size.width), y = below(size.height), z = below(size.depth);
+    const bool isWhole = below(3) == 0;
+    if (isWhole) return wholeLevel(image, below(image.planes()), below(image.slices), level);
+    return {&image,
+            below(image.planes()),
+            below(image.slices),
+            level,
+            x,
+            y,
+            z,
+            {1 + below(size.width - x), 1 + below(size.height - y), 1 + below(size.depth - z)}};
+}
+
+// ---- Steps
+
+/// From memory that holds as many zeroes.
+template <class Encoder>
+void RandomBlits::clear(Encoder& encoder, Image& image) {
+    for (std::size_t i = 0; i < image.expected.size(); ++i) {
+        const auto slice = i / image.levels;
+        const auto part =
+            wholeLevel(image, slice / image.slices, slice % image.slices, i % image.levels);
+        const auto layer = part.rowBytes() * part.size.height;
+        encoder.copyFromBuffer(_zeroes.get(), 0, part.rowBytes(), layer, part.pixels(),
+                               image.texture.get(), part.slice, part.level, {},
+                               part.options());
+    }
+}
+
+template <class Encoder>
+void RandomBlits::copyBuffers(Encoder& encoder) {
+    const auto size = 1 + below(memoryBytes / 2);
+    const auto source = below(memoryBytes - size), destination = below(memoryBytes - size);
+    if (below(2)) {
+        steps << "copy " << size << " bytes from " << source << " to " << destination << '\n';
+        encoder.copyFromBuffer(_memory.get(), source, _memory.get(), destination, size);
+        std::memmove(&_expected[destination], &_expected[source], size);
+    } else {
+        steps << "fill " << size << " bytes at " << destination << '\n';
+        encoder.fillBuffer(_memory.get(), {destination, size}, std::uint8_t(size));
+        std::fill_n(&_expected[destination], size, std::uint8_t(size));
+    }
+}
+
+/// Between the part and rows of memory.
+template <class Encoder>
+void RandomBlits::transfer(Encoder& encoder, const Part& part, bool isUpload) {
+    const auto unit = part.image->texelBytes(part.plane);
+    auto row = part.rowBytes() + unit * below(4);
+    if (below(2) && roundUp(row, 16) % unit == 0) row = roundUp(row, 16);
+    const auto layer = row * part.size.height, bytes = layer * part.size.depth;
+    if (bytes > memoryBytes) return;
+    const auto offset = below((memoryBytes - bytes) / unit + 1) * unit;
+    steps << (isUpload ? "upload " : "download ") << indexOf(part) << ' ' << part << " at "
+          << offset << " by " << row << '\n';
+    auto* const texture = part.image->texture.get();
+    if (isUpload) {
+        encoder.copyFromBuffer(_memory.get(), offset, row, layer, part.pixels(), texture,
+                               part.slice, part.level, part.origin(), part.options());
+    } else {
+        encoder.copyFromTexture(texture, part.slice, part.level, part.origin(), part.pixels(),
+                                _memory.get(), offset, row, layer, part.options());
+    }
+    for (std::uint64_t z = 0; z < part.size.depth; ++z) {
+        for (std::uint64_t y = 0; y < part.size.height; ++y) {
+            auto* const memory = &_expected[offset + z * layer + y * row];
+            auto* const texels = part.row(y, z);
+            std::memcpy(isUpload ? texels : memory, isUpload ? memory : texels, part.rowBytes());
+        }
+    }
+}
+
+void RandomBlits::copy(Part from, Part to) {
+    for (std::uint64_t z = 0; z < to.size.depth; ++z) {
+        for (std::uint64_t y = 0; y < to.size.height; ++y) {
+            std::memcpy(to.row(y, z), from.row(y, z), to.rowBytes());
+        }
+    }
+}
+
+template <class Encoder>
+void RandomBlits::copyRegion(Encoder& encoder, Image& source, Image& destination) {
+    auto from = anyPart(source), to = anyPart(destination);
+    if (&source == &destination && from.slice == to.slice && from.level == to.level) return;
+    from.size = to.size = {std::min(from.size.width, to.size.width),
+                           std::min(from.size.height, to.size.height),
+                           std::min(from.size.depth, to.size.depth)};
+    steps << "copy " << indexOf(from) << ' ' << from << " to " << indexOf(to) << ' ' << to << '\n';
+    // Blocks at the edge of one image may be whole ones in the other.
+    const auto a = from.pixels(), b = to.pixels();
+    encoder.copyFromTexture(source.texture.get(), from.slice, from.level, from.origin(),
+                            {std::min(a.width, b.width), std::min(a.height, b.height), a.depth},
+                            destination.texture.get(), to.slice, to.level, to.origin(), 0);
+    for (from.plane = to.plane = 0; to.plane < destination.planes(); ++from.plane, ++to.plane) {
+        copy(from, to);
+    }
+}
+
+/// Both have the same size.
+template <class Encoder>
+void RandomBlits::copyLevels(Encoder& encoder, Image& source, Image& destination) {
+    const auto level = below(std::min(source.levels, destination.levels));
+    const auto from = below(source.slices), to = below(destination.slices);
+    const auto levels = 1 + below(std::min(source.levels, destination.levels) - level);
+    const auto slices = 1 + below(std::min(source.slices - from, destination.slices - to));
+    steps << "copy " << slices << " slices of " << levels << " levels from "
+          << &source - _images.data() << " slice " << from << " level " << level << " to "
+          << &destination - _images.data() << " slice " << to << '\n';
+    encoder.copyFromTexture(source.texture.get(), from, level, destination.texture.get(), to, level,
+                            slices, levels);
+    const auto before = source.expected;
+    for (std::uint64_t plane = 0; plane < source.planes(); ++plane) {
+        for (std::uint64_t i = 0; i < slices * levels; ++i) {
+            const auto slice = i / levels, each = level + i % levels;
+            destination.levelOf(plane, to + slice, each) =
+                before[(plane * source.slices + from + slice) * source.levels + each];
+        }
+    }
+}
+
+template <class Encoder>
+void RandomBlits::fill(Encoder& encoder, Part part) {
+    part.plane = 0;
+    std::uint8_t texel[16];
+    for (auto& byte : texel) byte = std::uint8_t(_random());
+    const auto bytes = part.image->format.bytes;
+    steps << "fill " << indexOf(part) << ' ' << part << '\n';
+    encoder.fillTexture(part.image->texture.get(), part.level, part.slice,
+                        {part.origin(), part.pixels()}, texel, bytes);
+    for (std::uint64_t z = 0; z < part.size.depth; ++z) {
+        for (std::uint64_t y = 0; y < part.size.height; ++y) {
+            auto* const row = part.row(y, z);
+            for (std::uint64_t i = 0; i < part.rowBytes(); ++i) row[i] = texel[i % bytes];
+        }
+    }
+}
+
+/// The programs of this host take the nearest texel.
+template <class Encoder>
+void RandomBlits::makeMipmaps(Encoder& encoder, Image& image) {
+    steps << "mipmaps of " << &image - _images.data() << '\n';
+    encoder.generateMipmapsForTexture(image.texture.get());
+    const auto texelBytes = image.texelBytes(0);
+    for (std::uint64_t i = 0; i < image.slices * image.levels; ++i) {
+        const auto slice = i / image.levels, level = i % image.levels;
+        if (level == 0) continue;
+        const auto from = image.sizeOf(level - 1), to = image.sizeOf(level);
+        const auto nearest = [](std::uint64_t place, std::uint64_t larger, std::uint64_t smaller) {
+            return std::uint64_t(float(place) * (float(larger) / float(smaller)));
+        };
+        auto* texel = image.levelOf(0, slice, level).data();
+        const auto& source = image.levelOf(0, slice, level - 1);
+        for (std::uint64_t z = 0; z < to.depth; ++z) {
+            for (std::uint64_t y = 0; y < to.height; ++y) {
+                for (std::uint64_t x = 0; x < to.width; ++x, texel += texelBytes) {
+                    const auto place = (nearest(z, from.depth, to.depth) * from.height +
+                                        nearest(y, from.height, to.height)) *
+                                           from.width +
+                                       nearest(x, from.width, to.width);
+                    std::memcpy(texel, &source[place * texelBytes], texelBytes);
+                }
+            }
+        }
+    }
+}
+
+template <class Encoder>
+void RandomBlits::step(Encoder& encoder) {
+    auto& image = _images[below(_images.size())];
+    // The one of the same kind, or itself.
+    auto& other = _images[below(4) ? std::size_t(&image - _images.data()) ^ 1
+                                   : std::size_t(&image - _images.data())];
+    const bool areEqual = image.width == other.width && image.height == other.height &&
+                          image.depth == other.depth;
+    switch (below(9)) {
+        case 0:
+            return copyBuffers(encoder);
+        case 1:
+        case 2:
+            return transfer(encoder, anyPart(image), true);
+        case 3:
+            return transfer(encoder, anyPart(image), false);
+        case 4:
+        case 5:
+            return copyRegion(encoder, image, other);
+        case 6:
+            if (areEqual) copyLevels(encoder, image, other);
+            return;
+        case 7:
+            if (image.format.isColour()) fill(encoder, anyPart(image));
+            return;
+        default:
+            if (image.format.isColour()) makeMipmaps(encoder, image);
+    }
+}
+
+// ---- All together
+
+void RandomBlits::compare() {
+    const auto* const memory = static_cast<const std::uint8_t*>(_memory->contents());
+    const auto difference = std::mismatch(_expected.begin(), _expected.end(), memory).first;
+    ASSERT_EQ(difference, _expected.end()) << "byte " << difference - _expected.begin();
+
+    std::vector<Part> parts;
+    std::size_t bytes = 0;
+    for (auto& image : _images) {
+        for (std::size_t i = 0; i < image.expected.size(); ++i) {
+            const auto slice = i / image.levels;
+            parts.push_back(
+                wholeLevel(image, slice / image.slices, slice % image.slices, i % image.levels));
+            bytes += roundUp(image.expected[i].size(), 16);
+        }
+    }
+    const auto all = device->newBufferWithLength(bytes, 0);
+    bytes = 0;
+    run([&](auto& encoder) {
+        for (const auto& part : parts) {
+            const auto layer = part.rowBytes() * part.size.height;
+            encoder.copyFromTexture(part.image->texture.get(), part.slice, part.level, {},
+                                    part.pixels(), all.get(), bytes, part.rowBytes(), layer,
+                                    part.options());
+            bytes += roundUp(layer * part.size.depth, 16);
+        }
+    });
+    const auto* found = static_cast<const std::uint8_t*>(all->contents());
+    for (const auto& part : parts) {
+        const auto& expected = part.image->levelOf(part.plane, part.slice, part.level);
+        const auto first = std::mismatch(expected.begin(), expected.end(), found).first;
+        const auto texel =
+            std::uint64_t(first - expected.begin()) / part.image->texelBytes(part.plane);
+        ASSERT_EQ(first, expected.end())
+            << "texture " << indexOf(part) << ": " << *part.image << ", " << part << " at "
+            << texel % part.size.width << ' ' << texel / part.size.width;
+        found += roundUp(expected.size(), 16);
+    }
+}
+
+TEST_P(RandomBlits, LeaveWhatPlainCopiesDo) {
+    platform::settings().bootArguments["launches-backwards"] = "1";  // shows missing barriers
+    const auto seed = setting("SEED", 1);
+    _random.seed(seed);
+    auto* const memory = static_cast<std::uint8_t*>(_memory->contents());
+    for (std::size_t i = 0; i < memoryBytes; ++i) memory[i] = _expected[i] = std::uint8_t(_random());
+    constexpr std::uint32_t roundsOfImages = 20;
+    for (std::uint32_t round = 0; round < setting("ROUNDS", 200); ++round) {
+        if (round % roundsOfImages == 0) makeImages();
+        steps.str("");
+        const auto encode = [&](auto& encoder) {
+            constexpr bool isNext = requires { encoder.barrierAfterEncoderStages(0, 0, 0); };
+            // Nobody knows what is in new textures.
+            if (round % roundsOfImages == 0) {
+                for (auto& image : _images) clear(encoder, image);
+            }
+            for (auto count = below(8); count > 0; --count) {
+                step(encoder);
+                constexpr std::uint64_t all = TLQ4StagesDispatch | TLQ4StagesBlit;
+                if constexpr (isNext) encoder.barrierAfterEncoderStages(all, all, 0);
+            }
+        };
+        run(encode);
+        if (!HasFatalFailure()) compare();
+        ASSERT_FALSE(HasFatalFailure()) << "round " << round << '\n' << steps.str();
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(Ways, RandomBlits, allWays, nameOf);
+
+}  // namespace
+}  // namespace Zarn
