@@ -1,19 +1,23 @@
-/// The pieces of which every copy and fill is made, each one launch or draw on the GPU. There are
-/// two ways to run them: compute kernels inside a compute pass (uber_blit.h), and hardware commands
-/// with records of their own (hardware_blits.h). `BlitContext` plans the pieces and does not know
-/// the way.
+/// The pieces of which every copy and fill is made, each one launch or draw on the GPU. What a
+/// piece does is a value that says nothing of the way; it is bound, and waits for what it depends
+/// on, in the same manner everywhere. Only the launch itself differs: compute kernels inside a
+/// compute pass (uber_blit.h), or hardware commands with records of their own (hardware_blits.h).
+/// `BlitContext` plans the pieces and does not know the way.
 #pragma once
 
 #include <cstdint>
 #include <span>
 
 #include "driver/blit/blit_format.h"
+#include "driver/blit/dependent_blits.h"
+#include "driver/hardware/fast_clear_arguments.h"
 
 class GantrelTellanResource;
 
 namespace Zarn {
 
 class Texture;
+struct ComputeSize;
 struct FastClear;       // fast_clear.h
 struct MacroblockArea;  // fast_clear.h
 
@@ -24,17 +28,51 @@ struct BlitMemory {
     BlitMemory operator+(std::uint64_t offset) const { return {resource, address + offset}; }
 };
 
-/// The base level of a texture, usually of a view that was made for the copy.
+/// The base level of a texture, usually of a view that was made for the copy. Or none.
 struct BlitImage {
-    GantrelTellanResource* resource;  ///< holds the texture's memory
-    const Texture& texture;
+    GantrelTellanResource* resource = nullptr;  ///< holds the texture's memory
+    const Texture* texture = nullptr;
     std::uint32_t slice = 0;  ///< of a volume
+
+    explicit operator bool() const { return texture != nullptr; }
+    const Texture* operator->() const { return texture; }
 };
 
 /// In texels of the two images.
 struct BlitRegion {
-    std::uint32_t width, height;
+    std::uint32_t width = 0, height = 0;
     std::uint32_t destinationX = 0, destinationY = 0, sourceX = 0, sourceY = 0;
+};
+
+/// Texels in a buffer. Without sizes, all are the first one.
+struct BlitRows {
+    BlitMemory start;
+    BlitFormat format;
+    std::uint32_t texelBytes = 0;
+    std::uint64_t rowBytes = 0;
+};
+
+/// Texels from one side to the other. At least one side is an image, the other may be rows.
+struct Blit {
+    BlitImage destination = {}, source = {};
+    BlitRegion region = {};
+    BlitRows rows = {};
+    std::uint32_t samples = 1;  ///< of a texel; several take a render pass
+    bool isScaled = false;      ///< filters the whole source, which is larger, into the destination
+
+    bool isFill() const { return !source && rows.texelBytes == 0; }
+    bool isSparse() const;
+};
+
+/// From memory to memory, or a pattern all over it.
+struct BufferBlit {
+    BlitMemory destination, source;
+    std::uint64_t size;
+    std::uint32_t patternBytes = 0;  ///< 0: a copy
+
+    std::uint64_t sourceAt(std::uint64_t offset) const {
+        return source.address + (patternBytes ? 0 : offset);
+    }
 };
 
 /// A single element, which is all that the smallest levels of block-compressed textures have.
@@ -45,47 +83,65 @@ struct BlitElement {
     std::uint32_t offsetInPage = 0;
 };
 
-/// Texels in a buffer.
-struct BlitRows {
-    BlitFormat format;
-    std::uint32_t texelBytes;
-    std::uint64_t rowBytes;
-};
-
 class BlitCommands {
 public:
     virtual ~BlitCommands() = default;
 
-    virtual void copyBuffer(const BlitMemory& destination, const BlitMemory& source,
-                            std::uint64_t size) = 0;
+    void copyBuffer(const BlitMemory& destination, const BlitMemory& source, std::uint64_t size);
     /// The pattern has 1, 2, 4, 8 or 16 bytes and begins with the first byte of the destination.
-    virtual void fillBuffer(const BlitMemory& destination, std::uint64_t size,
-                            std::span<const std::uint8_t> pattern) = 0;
-
-    virtual void copyTexture(const BlitImage& destination, const BlitImage& source,
-                             const BlitRegion& region) = 0;
-    /// For elements of which at least one is in a page.
-    virtual void copyPackedElement(const BlitElement& destination, const BlitElement& source,
-                                   std::uint32_t elementBytes) = 0;
-    /// Filters the whole source, which is larger, into the destination.
-    virtual void scaleTexture(const BlitImage& destination, const BlitImage& source) = 0;
-    virtual void copyBufferToTexture(const BlitImage& destination, const BlitMemory& source,
-                                     const BlitRows& rows, const BlitRegion& region) = 0;
-    virtual void copyTextureToBuffer(const BlitMemory& destination, const BlitImage& source,
-                                     const BlitRows& rows, const BlitRegion& region) = 0;
+    void fillBuffer(const BlitMemory& destination, std::uint64_t size,
+                    std::span<const std::uint8_t> pattern);
+    virtual void blit(const Blit& blit);
     /// `texel` has the size of the image's.
-    virtual void fillTexture(const BlitImage& destination, std::span<const std::uint8_t> texel,
-                             const BlitFormat& format, const BlitRegion& region) = 0;
-
+    void fillTexture(const BlitImage& destination, std::span<const std::uint8_t> texel,
+                     const BlitFormat& format, const BlitRegion& region);
+    /// For elements of which at least one is in a page.
+    void copyPackedElement(const BlitElement& destination, const BlitElement& source,
+                           std::uint32_t elementBytes);
     /// Clears whole macroblocks. `data` and `metadata`: of the level's slice.
-    virtual void clearMacroblocks(const FastClear& clear, const MacroblockArea& area,
-                                  const BlitMemory& data, const BlitMemory& metadata) = 0;
+    void clearMacroblocks(const FastClear& clear, const MacroblockArea& area,
+                          const BlitMemory& data, const BlitMemory& metadata);
 
     /// Between pieces of one copy that read what others of it have written.
     virtual void order() = 0;
     /// Memory for copies that overlap themselves.
     static constexpr std::uint32_t bounceBytes = 32768;
-    virtual BlitMemory bounceBuffer() = 0;
+    BlitMemory bounceBuffer();
+
+protected:
+    static constexpr std::uint64_t blitResources = 96;  ///< more than any blit needs
+    static constexpr std::uint32_t usageRead = 1, usageWrite = 2;
+
+    /// Opens a record that has room for a blit.
+    virtual void makeRoom() = 0;
+    virtual void use(GantrelTellanResource& resource, std::uint32_t usage) = 0;
+    /// In memory that lives as long as the record.
+    virtual BlitMemory copyOf(std::span<const std::uint8_t> bytes) = 0;
+    virtual BlitMemory allocateBounceBuffer() = 0;
+    virtual void barrier() = 0;
+    void waitForAll();
+
+    /// The bytes of a pattern, as its launches want them.
+    virtual BlitMemory patternFor(const BlitMemory& destination,
+                                  std::span<const std::uint8_t> pattern) = 0;
+    virtual bool ordersBuffers() const { return true; }
+
+    // Threads that move an element each.
+    virtual void launch(const BufferBlit& blit, std::uint64_t offset, std::uint32_t elements,
+                        std::uint32_t elementBytes) = 0;
+    virtual void launch(const Blit& blit) = 0;
+    virtual void launch(const BlitElement& destination, const BlitElement& source,
+                        std::uint32_t elementBytes) = 0;
+    virtual void launch(FastClearWord program, const BlitMemory& arguments,
+                        const BlitMemory& memory, const ComputeSize& grid) = 0;
+
+    BlitUtil::ResourceOverlappingTracker _tracker;
+
+private:
+    void use(const BlitMemory& memory, std::uint32_t usage);
+    void run(const BufferBlit& blit, std::uint32_t elementBytes);
+
+    BlitMemory _bounceBuffer;
 };
 
 }  // namespace Zarn

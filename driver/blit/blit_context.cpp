@@ -1,7 +1,6 @@
 #include "driver/blit/blit_context.h"
 
 #include <algorithm>
-#include <cstdio>
 #include <optional>
 #include <vector>
 
@@ -13,8 +12,6 @@
 
 namespace Zarn {
 namespace {
-
-void refuse(const char* message) { std::fputs(message, stderr); }
 
 TLQSize smaller(const TLQSize& a, const TLQSize& b) {
     return {std::min(a.width, b.width), std::min(a.height, b.height), std::min(a.depth, b.depth)};
@@ -114,80 +111,60 @@ void BlitContext::copyElement(const BlitElement& destination, const BlitElement&
 
 void BlitContext::copyBufferToTexture(const BlitTexturePlace& destination, TLQSize size,
                                       const BlitBuffer& source) {
-    const auto& texture = destination.impl();
-    size = sizeInside(texture, size);
-    const std::uint64_t elementBytes = destination.texelBytes();
-    if (texture.isTextureBuffer()) {
-        return copyBufferToBuffer(destination.memory() + destination.origin.x * elementBytes,
-                                  source.start, size.width * elementBytes);
-    }
-    if (!blitTextureViewAllowed(texture, destination.level)) {
-        for (std::uint64_t i = 0; i < size.depth; ++i) {
-            copyElement(destination.element(i), {source.start + i * source.bytesPerImage},
-                        elementBytes);
-        }
-        return;
-    }
-    const auto format = formatOf(destination, aliasForMemory(destination));
-    if (format.samples != 1) {
-        return refuse("Zarn: copyBufferToTexture: blit format is multi sampled\n");
-    }
-    auto region = regionOf(texture, size);
-    const auto [x, y] = elementsAt(destination);
-    const auto view = viewOf(destination, format);
-    for (std::uint64_t i = 0; i < size.depth; ++i) {
-        const BlitImage image{&destination.texture, view, std::uint32_t(destination.origin.z + i)};
-        const auto offset = i * source.bytesPerImage;
-        region.destinationX = x;
-        region.destinationY = y;
-        if (const auto rows =
-                textureOver(source, offset, region, format, texture.params.pixelFormat)) {
-            _commands.copyTexture(image, {source.start.resource, *rows}, region);
-        } else {
-            _commands.copyBufferToTexture(image, source.start + offset,
-                                          {format, std::uint32_t(elementBytes), source.bytesPerRow},
-                                          region);
-        }
-    }
+    copyRows(destination, size, source, true);
 }
 
 void BlitContext::copyTextureToBuffer(const BlitBuffer& destination, const BlitTexturePlace& source,
                                       TLQSize size) {
-    const auto& texture = source.impl();
+    copyRows(source, size, destination, false);
+}
+
+void BlitContext::copyRows(const BlitTexturePlace& place, TLQSize size, const BlitBuffer& buffer,
+                           bool toTexture) {
+    const auto& texture = place.impl();
     size = sizeInside(texture, size);
-    const std::uint64_t elementBytes = source.texelBytes();
+    const auto texelBytes = place.texelBytes();
+    const auto copy = [&](const BlitElement& element, const BlitMemory& memory,
+                          std::uint64_t bytes) {
+        toTexture ? copyElement(element, {memory}, bytes) : copyElement({memory}, element, bytes);
+    };
     if (texture.isTextureBuffer()) {
-        return copyBufferToBuffer(destination.start,
-                                  source.memory() + source.origin.x * elementBytes,
-                                  size.width * elementBytes);
+        return copy({place.memory() + place.origin.x * texelBytes}, buffer.start,
+                    size.width * texelBytes);
     }
-    if (!blitTextureViewAllowed(texture, source.level)) {
+    if (!blitTextureViewAllowed(texture, place.level)) {
         for (std::uint64_t i = 0; i < size.depth; ++i) {
-            copyElement({destination.start + i * destination.bytesPerImage}, source.element(i),
-                        elementBytes);
+            copy(place.element(i), buffer.start + i * buffer.bytesPerImage, texelBytes);
         }
         return;
     }
-    const auto format = formatOf(source, aliasForMemory(source));
-    if (format.samples != 1) {
-        return refuse("Zarn: copyTextureToBuffer: blit format is multi sampled\n");
-    }
-    auto region = regionOf(texture, size);
-    const auto [x, y] = elementsAt(source);
-    region.sourceX = x;
-    region.sourceY = y;
-    const auto view = viewOf(source, format);
+
+    const auto format = formatOf(place, aliasForMemory(place));
+    const auto view = viewOf(place, format);
+    const auto [x, y] = elementsAt(place);
     for (std::uint64_t i = 0; i < size.depth; ++i) {
-        const BlitImage image{&source.texture, view, std::uint32_t(source.origin.z + i)};
-        const auto offset = i * destination.bytesPerImage;
-        if (const auto rows =
-                textureOver(destination, offset, region, format, texture.params.pixelFormat)) {
-            _commands.copyTexture({destination.start.resource, *rows}, image, region);
+        const auto offset = i * buffer.bytesPerImage;
+        Blit blit{.region = regionOf(texture, size)};
+        blit.samples = toTexture ? texture.params.sampleCount : format.samples;
+        const auto rows =
+            textureOver(buffer, offset, blit.region, format, texture.params.pixelFormat);
+        BlitImage image{&place.texture, &view, std::uint32_t(place.origin.z + i)}, other;
+        if (rows) {
+            other = {buffer.start.resource, &*rows};
         } else {
-            _commands.copyTextureToBuffer(
-                destination.start + offset, image,
-                {format, std::uint32_t(elementBytes), destination.bytesPerRow}, region);
+            blit.rows = {buffer.start + offset, format, texelBytes, buffer.bytesPerRow};
         }
+        if (toTexture) {
+            blit.region.destinationX = x;
+            blit.region.destinationY = y;
+        } else {
+            blit.region.sourceX = x;
+            blit.region.sourceY = y;
+            std::swap(image, other);
+        }
+        blit.destination = image;
+        blit.source = other;
+        _commands.blit(blit);
     }
 }
 
@@ -300,13 +277,11 @@ void BlitContext::copyPlane(const BlitTexturePlace& destination, const BlitTextu
     region.sourceY = fromElements.y;
     const auto toView = viewOf(destination, format), fromView = viewOf(source, format);
     for (std::uint64_t i = 0; i < size.depth; ++i) {
-        if (to.params.sampleCount > 1) {
-            refuse("Zarn: blitCDM copy texture requirements not met\n");
-            continue;
-        }
-        _commands.copyTexture(
-            {&destination.texture, toView, std::uint32_t(destination.origin.z + i)},
-            {&source.texture, fromView, std::uint32_t(source.origin.z + i)}, region);
+        _commands.blit({.destination = {&destination.texture, &toView,
+                                        std::uint32_t(destination.origin.z + i)},
+                        .source = {&source.texture, &fromView, std::uint32_t(source.origin.z + i)},
+                        .region = region,
+                        .samples = to.params.sampleCount});
     }
 }
 

@@ -56,6 +56,8 @@ public:
                    void (BlitContext::*operation)(const BlitTexturePlace&));
 
 private:
+    void copyRows(const BlitTexturePlace& place, TLQSize size, const BlitBuffer& buffer,
+                  bool toTexture);
     void copyPlane(const BlitTexturePlace& destination, const BlitTexturePlace& source,
                    TLQSize size);
     void copySingleElement(BlitTexturePlace destination, BlitTexturePlace source, TLQSize size);

@@ -8,34 +8,55 @@ namespace Zarn {
 
 // ---- Memory
 
-BlitAccess::BlitAccess(const BlitImage* destination, const BlitImage* source,
-                       const GPUVirtualAddressRange& memory)
-    : isSparse((destination && destination->texture.isSparse()) ||
-               (source && source->texture.isSparse())) {
-    if (isSparse) return;
-    const auto enter = [&](const BlitImage* image, auto side) {
-        if (!image) {
-            data.*side = memory;
-            return;
-        }
-        const TexturePlace place{.level = image->texture.params.baseLevel,
-                                 .depthSlice = image->slice};
-        data.*side = levelRange(image->texture, place);
-        metadata.*side = metadataRange(image->texture, place);
+namespace {
+
+Texture::Size sizeOf(const BlitImage& image) { return image->levelSize(image->params.baseLevel); }
+
+GPUVirtualAddressRange rangeOf(const BlitRows& rows, const BlitRegion& region) {
+    return {rows.start.address, region.height < 2 ? std::uint64_t(rows.texelBytes) * region.width
+                                                  : rows.rowBytes * region.height};
+}
+
+}  // namespace
+
+BlitAccesses::BlitAccesses(const Blit& blit) {
+    const auto place = [](const BlitImage& image, std::uint32_t slice) {
+        return TexturePlace{.level = image->params.baseLevel, .depthSlice = slice};
     };
-    using Access = BlitUtil::ResourceOverlappingTracker::Access;
-    enter(source, &Access::read);
-    enter(destination, &Access::write);
+    Access data, metadata;
+    if (const auto& destination = blit.destination) {
+        const auto written = place(destination, destination.slice);
+        data.write = levelRange(*destination.texture, written);
+        metadata.write = metadataRange(*destination.texture, written);
+    } else {
+        data.write = rangeOf(blit.rows, blit.region);
+    }
+    if (const auto& source = blit.source) {
+        // Filters read all slices that the one of a smaller volume stands for: three at most.
+        std::uint32_t first = source.slice, end = source.slice + 1;
+        if (blit.isScaled) {
+            const auto larger = sizeOf(source).depth, smaller = sizeOf(blit.destination).depth;
+            first = blit.destination.slice * larger / smaller;
+            end = divideUp((blit.destination.slice + 1) * larger, smaller);
+        }
+        for (auto slice = first; slice < end; ++slice) {
+            data.read = levelRange(*source.texture, place(source, slice));
+            metadata.read = metadataRange(*source.texture, place(source, slice));
+            add(std::exchange(data, {}));
+            add(std::exchange(metadata, {}));
+        }
+    } else {
+        data.read = rangeOf(blit.rows, blit.region);
+        add(data);
+        add(metadata);
+    }
 }
 
-bool BlitAccess::waits(BlitUtil::ResourceOverlappingTracker& tracker) const {
-    return isSparse ? tracker.hasWrites() : tracker.checkDependentBlits(data, metadata);
-}
-
-GPUVirtualAddressRange rangeOfRows(const BlitMemory& memory, const BlitRows& rows,
-                                   const BlitRegion& region) {
-    return {memory.address, region.height < 2 ? std::uint64_t(rows.texelBytes) * region.width
-                                              : rows.rowBytes * region.height};
+BlitScale::BlitScale(const Blit& blit) {
+    const auto from = sizeOf(blit.source), to = sizeOf(blit.destination);
+    x = float(from.width) / float(to.width);
+    y = float(from.height) / float(to.height);
+    depth = float(from.depth) / float(to.depth);
 }
 
 // ---- Threads
@@ -65,7 +86,7 @@ DispatchSides::DispatchSides(const Texture& destination, const BlitRegion& regio
 // ---- States
 
 TextureRecord describeImage(const BlitImage& image) {
-    const auto& texture = image.texture;
+    const auto& texture = *image.texture;
     const auto level = texture.params.baseLevel;
     const auto address = texture.gpuAddress() + image.slice * texture.extraDepthSliceBytes();
     auto state = texture.imageState();

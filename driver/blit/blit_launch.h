@@ -3,8 +3,9 @@
 #pragma once
 
 #include <algorithm>
-#include <bit>
+#include <array>
 #include <cstdint>
+#include <span>
 
 #include "driver/blit/blit_commands.h"
 #include "driver/blit/dependent_blits.h"
@@ -20,48 +21,31 @@ constexpr std::uint32_t mostElementBytes = 16;
 /// A launch counts threads, and programs offsets, with 32 bits.
 constexpr std::uint64_t mostBytesOfLaunch = std::uint64_t(1) << 31;
 
-/// The largest element to which both sides are aligned at once.
-constexpr std::uint32_t elementOfCopy(std::uint64_t destination, std::uint64_t source) {
-    return 1u << std::countr_zero((destination - source) | mostElementBytes);
-}
-
-/// Elements as far as the destination is aligned to them, and single bytes in front and behind:
-/// `run(offset, bytes, bytes of an element)`.
-template <class Run>
-void eachPiece(std::uint64_t destination, std::uint64_t size, std::uint32_t elementBytes,
-               Run&& run) {
-    const auto cut = [&](std::uint64_t start, std::uint64_t end, std::uint32_t element) {
-        for (; start < end; start += mostBytesOfLaunch) {
-            run(start, std::min(end - start, mostBytesOfLaunch), element);
-        }
-    };
-    const auto head = std::min(size, alignUp(destination, elementBytes) - destination);
-    const auto tail = (size - head) % elementBytes;
-    cut(0, head, 1);
-    cut(head, size - tail, elementBytes);
-    cut(size - tail, size, 1);
-}
-
 // ---- Textures
 
 inline bool isVolume(const Texture& texture) {
     return texture.layout.dimension == ZarnHardwareTextureDimension::d3;
 }
 
-/// What a blit reads and writes. Nobody knows which pages of sparse textures are the same, so these
-/// wait for all blits, and all later ones for them.
-struct BlitAccess {
-    /// `memory`: of the side that has no image.
-    BlitAccess(const BlitImage* destination, const BlitImage* source,
-               const GPUVirtualAddressRange& memory);
-    /// Takes the blit in; true when a barrier must stand before it.
-    bool waits(BlitUtil::ResourceOverlappingTracker& tracker) const;
+/// What a blit reads and writes. Its textures are not sparse.
+class BlitAccesses {
+public:
+    using Access = BlitUtil::ResourceOverlappingTracker::Access;
+    explicit BlitAccesses(const Blit& blit);
+    std::span<const Access> all() const { return {_accesses.data(), _count}; }
 
-    const bool isSparse;
-    BlitUtil::ResourceOverlappingTracker::Access data, metadata;
+private:
+    void add(const Access& access) { _accesses[_count++] = access; }
+
+    std::array<Access, 6> _accesses{};
+    std::size_t _count = 0;
 };
-GPUVirtualAddressRange rangeOfRows(const BlitMemory& memory, const BlitRows& rows,
-                                   const BlitRegion& region);
+
+/// From the destination to its source, by side.
+struct BlitScale {
+    explicit BlitScale(const Blit& blit);
+    float x, y, depth;
+};
 
 constexpr std::uint32_t groupSide = 32;  ///< most threads of a threadgroup in each direction
 

@@ -34,7 +34,7 @@ void BlitContext::fillMetadata(const BlitTexturePlace& place, std::uint32_t head
     for (std::uint32_t i = 0; i < texture.levelSize(level).depth; ++i) {
         const auto& headers = metadata.plane(place.plane).texture;
         view.setAddresses(headers.getGPUVirtualAddress(place.slice, level, i), nullptr);
-        _commands.fillTexture({&place.texture, view}, pattern, blitFormat,
+        _commands.fillTexture({&place.texture, &view}, pattern, blitFormat,
                               {size.width, size.height});
     }
 }
@@ -52,8 +52,10 @@ void BlitContext::optimizeContentsForUncompressedAccess(const BlitTexturePlace& 
         const auto format = formatOf(place, BlitFormatAliasType::layout);
         const auto from = viewOf(place, format), to = viewOf(place, format, uncompressed);
         for (std::uint32_t i = 0; i < size.depth; ++i) {
-            _commands.copyTexture({&place.texture, to, i}, {&place.texture, from, i},
-                                  {size.width, size.height});
+            _commands.blit({.destination = {&place.texture, &to, i},
+                            .source = {&place.texture, &from, i},
+                            .region = {size.width, size.height},
+                            .samples = format.samples});
         }
         fillMetadata(place,
                      texture.compressionMetadata()->getMetadataUncompressedValue(place.plane));

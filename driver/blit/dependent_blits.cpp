@@ -67,12 +67,14 @@ bool ResourceOverlappingTracker::add(const Access& access) {
     return !_writes.overlaps(access.read) && _writes.size() <= most && _reads.size() <= most;
 }
 
-bool ResourceOverlappingTracker::checkDependentBlits(const Access& data, const Access& metadata) {
-    if (add(data) && add(metadata)) return false;
+bool ResourceOverlappingTracker::checkDependentBlits(std::span<const Access> blit) {
+    if (std::all_of(blit.begin(), blit.end(), [&](const Access& access) { return add(access); })) {
+        return false;
+    }
     clear();
-    for (const auto* access : {&data, &metadata}) {
-        _reads.add(access->read);
-        _writes.add(access->write);
+    for (const auto& access : blit) {
+        _reads.add(access.read);
+        _writes.add(access.write);
     }
     return true;
 }

@@ -4,6 +4,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <span>
 #include <vector>
 
 namespace Zarn {
@@ -46,9 +47,8 @@ public:
         GPUVirtualAddressRange read, write;
     };
 
-    /// Takes the blit in; true when a barrier must stand before it. `metadata`: of compressed
-    /// textures.
-    bool checkDependentBlits(const Access& data, const Access& metadata = {});
+    /// Takes a blit in; true when a barrier must stand before it.
+    bool checkDependentBlits(std::span<const Access> blit);
     bool hasWrites() const { return _writes.size() != 0; }
     void clear();
 

@@ -47,28 +47,9 @@ public:
     /// Records that use this memory stay in order, whatever else they use.
     void bindTrackedProxyResource(std::uint32_t usage);
 
-    // ---- Blits
-
-    void copyBuffer(const BlitMemory& destination, const BlitMemory& source,
-                    std::uint64_t size) override;
-    void fillBuffer(const BlitMemory& destination, std::uint64_t size,
-                    std::span<const std::uint8_t> pattern) override;
-    void copyTexture(const BlitImage& destination, const BlitImage& source,
-                     const BlitRegion& region) override;
-    void copyPackedElement(const BlitElement& destination, const BlitElement& source,
-                           std::uint32_t elementBytes) override;
-    void scaleTexture(const BlitImage& destination, const BlitImage& source) override;
-    void copyBufferToTexture(const BlitImage& destination, const BlitMemory& source,
-                             const BlitRows& rows, const BlitRegion& region) override;
-    void copyTextureToBuffer(const BlitMemory& destination, const BlitImage& source,
-                             const BlitRows& rows, const BlitRegion& region) override;
-    void fillTexture(const BlitImage& destination, std::span<const std::uint8_t> texel,
-                     const BlitFormat& format, const BlitRegion& region) override;
-    void clearMacroblocks(const FastClear& clear, const MacroblockArea& area,
-                          const BlitMemory& data, const BlitMemory& metadata) override;
+    void blit(const Blit& blit) override;
     /// Blits that depend on each other wait anyway.
     void order() override {}
-    BlitMemory bounceBuffer() override;
 
     // ---- Pages of sparse textures (sparse_textures.cpp)
 
@@ -87,16 +68,24 @@ private:
     void dispatchCoalescedSparseTextureShaderBatch();
     void mapToHeap(const SparseTextureRequest& request);
     void launchMapping(SparseProgram program, Tables& tables, std::uint32_t extraMemory = 0);
-    void bindComputeResource(GantrelTellanResource& resource, std::uint32_t usage);
-    std::uint64_t copyOf(std::span<const std::uint8_t> bytes);
-    void blitCDMBuffer(BlitComputeWord program, std::uint64_t destination, std::uint64_t source,
-                       std::uint64_t size, std::uint32_t elementBytes);
-    void blitCDM(BlitComputeWord program, Tables& tables, const BlitImage& destination,
-                 const BlitRegion& region, const BlitImage* source,
-                 const GPUVirtualAddressRange& sourceRange = {});
+    void makeRoom() override { beginComputePassIfNeeded(); }
+    void use(GantrelTellanResource& resource, std::uint32_t usage) override;
+    BlitMemory copyOf(std::span<const std::uint8_t> bytes) override;
+    BlitMemory allocateBounceBuffer() override;
+    void barrier() override;
+    BlitMemory patternFor(const BlitMemory& destination,
+                          std::span<const std::uint8_t> pattern) override;
+
+    void launch(const BufferBlit& blit, std::uint64_t offset, std::uint32_t elements,
+                std::uint32_t elementBytes) override;
+    void launch(const Blit& blit) override;
+    void launch(const BlitElement& destination, const BlitElement& source,
+                std::uint32_t elementBytes) override;
+    void launch(FastClearWord program, const BlitMemory& arguments, const BlitMemory& memory,
+                const ComputeSize& grid) override;
+    const ComputePipeline& pipelineOf(BlitComputeWord program) const;
     /// `extraMemory`: of each threadgroup, in bytes.
     void launch(const ComputePipeline& program, Tables& tables, std::uint32_t extraMemory = 0);
-    void barrier();
 
     ContextCommon& _common;
     ComputeUSCStateLoader _loader;
@@ -107,8 +96,6 @@ private:
     ZarnComputeCommandRec* _body = nullptr;  ///< of the open record
     SpillInfoGen2 _spill;
     bool _isEmpty = true;  ///< nothing in its stream yet
-    BlitUtil::ResourceOverlappingTracker _tracker;
-    BlitMemory _bounceBuffer;
 
     SparseTextureBatch _sparseBatch;
     // Of the open record.

@@ -10,8 +10,6 @@
 
 namespace Zarn::Fenwo {
 
-inline constexpr std::uint32_t usageRead = 1, usageWrite = 2;
-
 struct BlitDispatchContext::Tables {
     void setThreads(const ComputeSize& grid, const ComputeSize& threadgroup) {
         driver.grid = grid;

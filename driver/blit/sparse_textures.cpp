@@ -40,11 +40,10 @@ void BlitDispatchContext::sparseTexture(const SparseTextureCommand& command) {
     }
     for (const auto& request : sparseTextureRequests(command)) {
         openRecord();
-        if (_tracker.hasWrites()) barrier();
-        _tracker.clear();
-        bindComputeResource(command.place.texture, writes ? usageRead | usageWrite : usageRead);
-        if (target) bindComputeResource(target->texture, usageRead | usageWrite);
-        if (counters.resource) bindComputeResource(*counters.resource, usageRead | usageWrite);
+        waitForAll();
+        use(command.place.texture, writes ? usageRead | usageWrite : usageRead);
+        if (target) use(target->texture, usageRead | usageWrite);
+        if (counters.resource) use(*counters.resource, usageRead | usageWrite);
         _usesSparseTextures = true;
         if (command.heap) {
             mapToHeap(request);
@@ -61,7 +60,8 @@ void BlitDispatchContext::addToBatch(const SparseTextureCommand& command,
     using Record = ZarnSparseTextureConstInputs;
     const auto room = _common.buffers.allocate(poolSparseBindings, sizeof(Record), alignof(Record));
     auto& record = *new (room.cpu) Record(request.source);
-    if (command.kind == Kind::move) record.destination = copyOf(bytesOf(request.destination));
+    if (command.kind == Kind::move)
+        record.destination = copyOf(bytesOf(request.destination)).address;
     const auto join = [&] {
         return _sparseBatch.tryCoalesce(command.kind, record, room.gpu, request.destination);
     };
@@ -91,7 +91,8 @@ void BlitDispatchContext::dispatchCoalescedSparseTextureShaderBatch() {
             std::memcpy(room.cpu, &total, sizeof total);
             _sparseBatch.firstRecord().tileTotal = room.gpu;
         }
-        tables.arguments.buffers[Slots::batchCount] = copyOf(bytesOf(SparseBatchCount{count}));
+        tables.arguments.buffers[Slots::batchCount] =
+            copyOf(bytesOf(SparseBatchCount{count})).address;
         tables.setThreads({groupSide, groupSide, count}, {groupSide, groupSide, 1});
         launchMapping(SparseProgram::mapPages, tables);
         _hasMapped = true;
@@ -111,9 +112,9 @@ void BlitDispatchContext::launchMapping(SparseProgram program, Tables& tables,
 void BlitDispatchContext::mapToHeap(const SparseTextureRequest& request) {
     dispatchCoalescedSparseTextureShaderBatch();
     auto record = request.source;
-    if (record.moves) record.destination = copyOf(bytesOf(request.destination));
+    if (record.moves) record.destination = copyOf(bytesOf(request.destination)).address;
     Tables tables;
-    tables.arguments.buffers[Slots::requests] = copyOf(bytesOf(record));
+    tables.arguments.buffers[Slots::requests] = copyOf(bytesOf(record)).address;
     // A single threadgroup can read all entries before it writes the first.
     const bool overlaps = record.overlap != SparseOverlap::none;
     const ComputeSize all{record.columns, record.rows, 1}, group{groupSide, groupSide, 1};
@@ -129,10 +130,9 @@ void BlitDispatchContext::sparseTextureIndirect(ZarnFenworFamilyTexture& texture
     const auto& impl = *texture.impl();
     if (impl.sparseTier != SparseTier::pageTable) return;
     beginComputePassIfNeeded();
-    if (_tracker.hasWrites()) barrier();
-    _tracker.clear();
-    bindComputeResource(texture, usageRead | usageWrite);
-    bindComputeResource(*arguments.resource, usageRead);
+    waitForAll();
+    use(texture, usageRead | usageWrite);
+    use(*arguments.resource, usageRead);
 
     const auto description = impl.describe();
     SparseTextureRecord record{};
@@ -157,8 +157,9 @@ void BlitDispatchContext::sparseTextureIndirect(ZarnFenworFamilyTexture& texture
     constexpr ComputeSize threads{32, 16, 1};
     constexpr std::uint32_t workBytes = 4100;  // of the threadgroup, beside what its threads have
     Tables tables;
-    tables.arguments.buffers[Slots::scratch] = copyOf(bytesOf(ZarnSparseTextureConstInputs{}));
-    tables.arguments.buffers[Slots::texture] = copyOf(bytesOf(record));
+    tables.arguments.buffers[Slots::scratch] =
+        copyOf(bytesOf(ZarnSparseTextureConstInputs{})).address;
+    tables.arguments.buffers[Slots::texture] = copyOf(bytesOf(record)).address;
     tables.arguments.buffers[Slots::arguments] = arguments.address;
     tables.setThreads(threads, threads);
     launchMapping(SparseProgram::fromBuffer, tables, workBytes);

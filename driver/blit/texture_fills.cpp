@@ -53,7 +53,7 @@ void BlitContext::fillTexture(const BlitTexturePlace& destination, TLQSize size,
         if (width == 0 || height == 0) return;
         for (std::uint64_t i = 0; i < size.depth; ++i) {
             _commands.fillTexture(
-                {&destination.texture, view, std::uint32_t(destination.origin.z + i)}, whole,
+                {&destination.texture, &view, std::uint32_t(destination.origin.z + i)}, whole,
                 format, {width, height, x, y});
         }
     };
@@ -96,8 +96,12 @@ void BlitContext::generateMipmaps(ZarnFenworFamilyTexture& texture) {
             format.pixelFormat = impl.params.pixelFormat;
             format.samples = impl.params.sampleCount;
             const auto toView = viewOf(to, format), fromView = viewOf(from, format);
-            for (std::uint32_t i = 0; i < to.levelSize().depth; ++i) {
-                _commands.scaleTexture({&texture, toView, i}, {&texture, fromView});
+            const auto size = to.levelSize();
+            for (std::uint32_t i = 0; i < size.depth; ++i) {
+                _commands.blit({.destination = {&texture, &toView, i},
+                                .source = {&texture, &fromView},
+                                .region = {std::uint32_t(size.width), std::uint32_t(size.height)},
+                                .isScaled = true});
             }
         }
     }

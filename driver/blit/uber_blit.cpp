@@ -17,9 +17,6 @@ namespace {
 
 using Slots = UberBlitSlots;
 
-constexpr std::uint32_t usageRead = 1, usageWrite = 2;
-constexpr std::uint64_t blitResources = 96;  ///< more than any blit needs
-
 /// The kernel that converts does it for all texels that are not signed.
 UberBlit kernelForTexels(std::uint32_t format, std::uint64_t pixelFormat) {
     constexpr std::uint8_t converted[] = {1,  2,  3,  4,  5,  6,  9,  10, 11, 12,
@@ -44,28 +41,22 @@ void QSLBlitDispatchContext::bindRecord(std::uint32_t slot, const T& value) {
     _buffers[slot] = room.gpu;
 }
 
-BlitMemory QSLBlitDispatchContext::copyOf(std::span<const std::uint8_t> bytes,
-                                          std::size_t repetitions) {
-    const auto room = _context.allocateDataBuffer(bytes.size() * repetitions);
-    for (std::size_t i = 0; i < repetitions; ++i) {
-        std::copy(bytes.begin(), bytes.end(), room.cpu + i * bytes.size());
-    }
+BlitMemory QSLBlitDispatchContext::copyOf(std::span<const std::uint8_t> bytes) {
+    const auto room = _context.allocateDataBuffer(bytes.size());
+    std::copy(bytes.begin(), bytes.end(), room.cpu);
     return {_context.recordsResource(), room.gpu};
 }
 
-void QSLBlitDispatchContext::bindBuffer(std::uint32_t slot, const BlitMemory& memory,
-                                        std::uint32_t usage) {
-    // Version 4 knows some memory by its address alone, and has it resident anyway.
-    if (memory.resource) _context.useResource(*memory.resource, usage);
-    _buffers[slot] = memory.address;
+void QSLBlitDispatchContext::bindTexture(std::uint32_t slot, const BlitImage& image) {
+    const auto place = slot + isVolume(*image.texture);
+    _textures[place] = describeImage(image);
+    if (image->compressedLevelCount() != 0) _compressedTextures.add(place);
 }
 
-void QSLBlitDispatchContext::bindTexture(std::uint32_t slot, const BlitImage& image,
-                                         std::uint32_t usage) {
-    _context.useResource(*image.resource, usage);
-    const auto place = slot + isVolume(image.texture);
-    _textures[place] = describeImage(image);
-    if (image.texture.compressedLevelCount() != 0) _compressedTextures.add(place);
+void QSLBlitDispatchContext::makeRoom() { _context.makeRoom(blitResources); }
+
+void QSLBlitDispatchContext::use(GantrelTellanResource& resource, std::uint32_t usage) {
+    _context.useResource(resource, usage);
 }
 
 void QSLBlitDispatchContext::launch(UberBlit kind, const ComputeSize& grid,
@@ -95,169 +86,94 @@ void QSLBlitDispatchContext::order() {
     if (_bufferOrder == BufferOrder::byApplication) barrier();
 }
 
-BlitMemory QSLBlitDispatchContext::bounceBuffer() {
-    if (!_bounceBuffer.resource) {
-        auto& common = _context.common;
-        const auto room = common.buffers.allocate(poolBounceBuffer, bounceBytes, 1);
-        _bounceBuffer = {common.storage.blocks[poolBounceBuffer].resource, room.gpu};
-    }
-    return _bounceBuffer;
+BlitMemory QSLBlitDispatchContext::allocateBounceBuffer() {
+    auto& common = _context.common;
+    const auto room = common.buffers.allocate(poolBounceBuffer, bounceBytes, 1);
+    return {common.storage.blocks[poolBounceBuffer].resource, room.gpu};
 }
 
 // ---- Buffers
 
-void QSLBlitDispatchContext::copyBuffer(const BlitMemory& destination, const BlitMemory& source,
-                                        std::uint64_t size) {
-    blitCDMBuffer(destination, source, size, elementOfCopy(destination.address, source.address), 0);
+BlitMemory QSLBlitDispatchContext::patternFor(const BlitMemory&,
+                                              std::span<const std::uint8_t> pattern) {
+    std::array<std::uint8_t, mostElementBytes> element;
+    for (std::size_t i = 0; i < element.size(); ++i) element[i] = pattern[i % pattern.size()];
+    return copyOf(element);
 }
 
-void QSLBlitDispatchContext::fillBuffer(const BlitMemory& destination, std::uint64_t size,
-                                        std::span<const std::uint8_t> pattern) {
-    const auto repetitions = std::max<std::size_t>(mostElementBytes / pattern.size(), 1);
-    blitCDMBuffer(destination, copyOf(pattern, repetitions), size, mostElementBytes,
-                  std::uint32_t(pattern.size()));
+void QSLBlitDispatchContext::launch(const BufferBlit& blit, std::uint64_t offset,
+                                    std::uint32_t elements, std::uint32_t elementBytes) {
+    const auto base = offset / mostBytesOfLaunch * mostBytesOfLaunch;
+    const auto inBase = std::uint32_t(offset - base);
+    _buffers[Slots::destinationBuffer] = blit.destination.address + base;
+    _buffers[Slots::sourceBuffer] = blit.sourceAt(base);
+    bindRecord(Slots::bufferRecord, BufferBlitArguments{.sourceOffset = inBase,
+                                                        .destinationOffset = inBase,
+                                                        .elementBytes = elementBytes,
+                                                        .patternBytes = blit.patternBytes});
+    const auto& kernel = _context.common.device.driverPipelines->uberBlit(UberBlit::toBuffer);
+    launch(kernel, {elements, 1, 1}, {std::min(elements, kernel.variant->maximumThreads), 1, 1});
 }
 
-void QSLBlitDispatchContext::blitCDMBuffer(const BlitMemory& destination, const BlitMemory& source,
-                                           std::uint64_t size, std::uint32_t elementBytes,
-                                           std::uint32_t patternBytes) {
-    _context.makeRoom(blitResources);
-    bindBuffer(Slots::sourceBuffer, source, usageRead);
-    bindBuffer(Slots::destinationBuffer, destination, usageRead | usageWrite);
-    if (_bufferOrder == BufferOrder::tracked) {
-        const GPUVirtualAddressRange read{source.address, patternBytes ? 0 : size};
-        if (_tracker.checkDependentBlits({read, {destination.address, size}})) barrier();
-    }
-
-    const auto mostThreads = _context.common.device.driverPipelines->uberBlit(UberBlit::toBuffer)
-                                 .variant->maximumThreads;
-    eachPiece(
-        destination.address, size, elementBytes,
-        [&](std::uint64_t offset, std::uint64_t bytes, std::uint32_t element) {
-            const auto base = offset / mostBytesOfLaunch * mostBytesOfLaunch;
-            const auto inBase = std::uint32_t(offset - base);
-            _buffers[Slots::destinationBuffer] = destination.address + base;
-            _buffers[Slots::sourceBuffer] = source.address + (patternBytes ? 0 : base);
-            bindRecord(Slots::bufferRecord, BufferBlitArguments{.sourceOffset = inBase,
-                                                                .destinationOffset = inBase,
-                                                                .elementBytes = element,
-                                                                .patternBytes = patternBytes});
-            const auto threads = std::uint32_t(bytes / element);
-            launch(UberBlit::toBuffer, {threads, 1, 1}, {std::min(threads, mostThreads), 1, 1});
-        });
-}
-
-void QSLBlitDispatchContext::copyPackedElement(const BlitElement& destination,
-                                               const BlitElement& source,
-                                               std::uint32_t elementBytes) {
-    _context.makeRoom(blitResources);
-    bindBuffer(Slots::sourceBuffer, source.memory, usageRead);
-    bindBuffer(Slots::destinationBuffer, destination.memory, usageRead | usageWrite);
+void QSLBlitDispatchContext::launch(const BlitElement& destination, const BlitElement& source,
+                                    std::uint32_t elementBytes) {
+    _buffers[Slots::sourceBuffer] = source.memory.address;
+    _buffers[Slots::destinationBuffer] = destination.memory.address;
     bindRecord(Slots::bufferRecord,
                MipTailBlitArguments{source.offsetInPage, destination.offsetInPage, elementBytes,
                                     source.isInPage, destination.isInPage});
-    barrier();
-    _tracker.clear();
     launch(UberBlit::sparseMipTail, {1, 1, 1}, {1, 1, 1});
-    barrier();
 }
 
 // ---- Textures
 
-void QSLBlitDispatchContext::blitToTexture(UberBlit kind, TextureBlitArguments record,
-                                           const BlitImage& destination, const BlitRegion& region,
-                                           const BlitImage* source,
-                                           const GPUVirtualAddressRange& sourceRange) {
-    const auto [x, y] = DispatchSides(destination.texture, region);
-    record.x = region.destinationX;
-    record.y = region.destinationY;
-    record.blockX = x.offsetInBlock;
-    record.blockY = y.offsetInBlock;
-    record.width = region.width;
-    record.height = region.height;
-    record.groupWidth = x.blocksOfGroup;
-    record.groupHeight = y.blocksOfGroup;
-    record.slice = destination.slice;
-    record.destinationIsVolume = isVolume(destination.texture);
-
-    const BlitAccess access(&destination, source, sourceRange);
-    if (access.waits(_tracker)) barrier();
+void QSLBlitDispatchContext::launch(const Blit& blit) {
+    const auto& [destination, source, region, rows, samples, isScaled] = blit;
+    if (!destination) return launchToBuffer(blit);
+    const auto [x, y] = DispatchSides(*destination.texture, region);
+    TextureBlitArguments record{.x = region.destinationX,
+                                .y = region.destinationY,
+                                .blockX = x.offsetInBlock,
+                                .blockY = y.offsetInBlock,
+                                .width = region.width,
+                                .height = region.height,
+                                .groupWidth = x.blocksOfGroup,
+                                .groupHeight = y.blocksOfGroup,
+                                .slice = destination.slice,
+                                .destinationIsVolume = isVolume(*destination.texture),
+                                .isScaled = isScaled};
+    auto kind = isScaled ? UberBlit::scaledTextureToTexture : UberBlit::textureToTexture;
+    if (source) {
+        record.sourceX = region.sourceX;
+        record.sourceY = region.sourceY;
+        record.sourceSlice = isScaled ? destination.slice : source.slice;
+        record.sourceIsVolume = isVolume(*source.texture);
+        bindTexture(Slots::sourceTexture, source);
+    } else {
+        record.texelBytes = rows.texelBytes;
+        record.rowBytes = std::uint32_t(rows.rowBytes);
+        record.format = rows.format.kernelCode;
+        record.sourceIsBuffer = 1;
+        _buffers[Slots::sourceBuffer] = rows.start.address;
+        kind = kernelForTexels(rows.format.kernelCode, destination->params.pixelFormat);
+    }
+    if (isScaled) {
+        const BlitScale scale(blit);
+        record.scaleX = scale.x;
+        record.scaleY = scale.y;
+        record.scaleDepth = scale.depth;
+        _samplers[0] = blitSampler(true);
+    }
     bindRecord(Slots::textureRecord, record);
-    bindTexture(Slots::destinationTexture, destination, usageRead | usageWrite);
+    bindTexture(Slots::destinationTexture, destination);
     launch(kind, {x.grid, y.grid, 1}, {x.group, y.group, 1}, {x.blocksOfGroup, y.blocksOfGroup, 1});
     _compressedTextures = {};
-    if (access.isSparse) {
-        barrier();
-        _tracker.clear();
-    }
 }
 
-void QSLBlitDispatchContext::copyTexture(const BlitImage& destination, const BlitImage& source,
-                                         const BlitRegion& region) {
-    TextureBlitArguments record;
-    record.sourceX = region.sourceX;
-    record.sourceY = region.sourceY;
-    record.sourceSlice = source.slice;
-    record.sourceIsVolume = isVolume(source.texture);
-    _context.makeRoom(blitResources);
-    bindTexture(Slots::sourceTexture, source, usageRead);
-    blitToTexture(UberBlit::textureToTexture, record, destination, region, &source, {});
-}
-
-void QSLBlitDispatchContext::scaleTexture(const BlitImage& destination, const BlitImage& source) {
-    const auto from = source.texture.levelSize(source.texture.params.baseLevel);
-    const auto to = destination.texture.levelSize(destination.texture.params.baseLevel);
-    const auto scale = [](std::uint32_t larger, std::uint32_t size) {
-        return float(larger) / float(size);
-    };
-    TextureBlitArguments record;
-    record.sourceSlice = destination.slice;
-    record.scaleX = scale(from.width, to.width);
-    record.scaleY = scale(from.height, to.height);
-    record.scaleDepth = scale(from.depth, to.depth);
-    record.sourceIsVolume = isVolume(source.texture);
-    record.isScaled = 1;
-    _samplers[0] = blitSampler(true);
-    _context.makeRoom(blitResources);
-    bindTexture(Slots::sourceTexture, source, usageRead);
-    blitToTexture(UberBlit::scaledTextureToTexture, record, destination, {to.width, to.height},
-                  &source, {});
-}
-
-void QSLBlitDispatchContext::copyBufferToTexture(const BlitImage& destination,
-                                                 const BlitMemory& source, const BlitRows& rows,
-                                                 const BlitRegion& region) {
-    TextureBlitArguments record;
-    record.texelBytes = rows.texelBytes;
-    record.rowBytes = std::uint32_t(rows.rowBytes);
-    record.format = rows.format.kernelCode;
-    record.sourceIsBuffer = 1;
-    _context.makeRoom(blitResources);
-    bindBuffer(Slots::sourceBuffer, source, usageRead);
-    blitToTexture(kernelForTexels(rows.format.kernelCode, destination.texture.params.pixelFormat),
-                  record, destination, region, nullptr, rangeOfRows(source, rows, region));
-}
-
-void QSLBlitDispatchContext::fillTexture(const BlitImage& destination,
-                                         std::span<const std::uint8_t> texel,
-                                         const BlitFormat& format, const BlitRegion& region) {
-    TextureBlitArguments record;
-    record.format = format.kernelCode;
-    record.sourceIsBuffer = 1;
-    _context.makeRoom(blitResources);
-    bindBuffer(Slots::sourceBuffer, copyOf(texel), usageRead);
-    blitToTexture(kernelForTexels(format.kernelCode, destination.texture.params.pixelFormat),
-                  record, destination, region, nullptr, {});
-}
-
-void QSLBlitDispatchContext::copyTextureToBuffer(const BlitMemory& destination,
-                                                 const BlitImage& source, const BlitRows& rows,
-                                                 const BlitRegion& region) {
-    const BlitAccess access(nullptr, &source, rangeOfRows(destination, rows, region));
-    if (access.waits(_tracker)) barrier();
-    _context.makeRoom(blitResources);
-    bindBuffer(Slots::destinationBuffer, destination, usageRead | usageWrite);
-    bindTexture(Slots::sourceOfFormat(rows.format.kernelCode), source, usageRead);
+void QSLBlitDispatchContext::launchToBuffer(const Blit& blit) {
+    const auto& [destination, source, region, rows, samples, isScaled] = blit;
+    _buffers[Slots::destinationBuffer] = rows.start.address;
+    bindTexture(Slots::sourceOfFormat(rows.format.kernelCode), source);
     bindRecord(Slots::bufferRecord,
                TextureToBufferArguments{.x = region.sourceX,
                                         .y = region.sourceY,
@@ -265,45 +181,30 @@ void QSLBlitDispatchContext::copyTextureToBuffer(const BlitMemory& destination,
                                         .texelBytes = rows.texelBytes,
                                         .rowBytes = std::uint32_t(rows.rowBytes),
                                         .format = rows.format.kernelCode,
-                                        .sourceIsVolume = isVolume(source.texture)});
+                                        .sourceIsVolume = isVolume(*source.texture)});
     launch(UberBlit::toBuffer, {region.width, region.height, 1},
            {std::min(region.width, groupSide), std::min(region.height, groupSide), 1});
     _compressedTextures = {};
-    if (access.isSparse) {
-        barrier();
-        _tracker.clear();
-    }
 }
 
-void QSLBlitDispatchContext::clearMacroblocks(const FastClear& clear, const MacroblockArea& area,
-                                              const BlitMemory& data, const BlitMemory& metadata) {
-    // Which addresses the programs write follows from the compression.
-    barrier();
-    _tracker.clear();
-    _context.makeRoom(blitResources);
-    bindRecord(Slots::sourceBuffer, clear.arguments);
-    auto& pipelines = *_context.common.device.driverPipelines;
-    const auto run = [&](FastClearWord program, const BlitMemory& memory, std::uint32_t columns) {
-        bindBuffer(Slots::destinationBuffer, memory, usageRead | usageWrite);
-        launch(pipelines.fastClear(program), {columns, area.rows, 1},
-               {std::min(columns, groupSide), std::min(area.rows, groupSide), 1});
-    };
-    run(FastClearWord{}.set<FastClearWord::Metadata>(), metadata,
-        area.columns * clear.headersPerBlock);
-    run(FastClearWord{}.set<FastClearWord::TexelSize>(clear.texelSize), data,
-        area.columns * clear.threadsPerBlock);
-    barrier();
+void QSLBlitDispatchContext::launch(FastClearWord program, const BlitMemory& arguments,
+                                    const BlitMemory& memory, const ComputeSize& grid) {
+    _buffers[Slots::sourceBuffer] = arguments.address;
+    _buffers[Slots::destinationBuffer] = memory.address;
+    launch(_context.common.device.driverPipelines->fastClear(program), grid,
+           {std::min(grid.x, groupSide), std::min(grid.y, groupSide), 1});
 }
 
 // ---- Tensors
 
 void QSLBlitDispatchContext::copyTensor(const BlitMemory& destination, const BlitMemory& source,
                                         const TensorCopy& copy) {
-    if (_tracker.hasWrites()) barrier();
-    _tracker.clear();
-    _context.makeRoom(blitResources);
-    bindBuffer(Slots::sourceBuffer, source, usageRead);
-    bindBuffer(Slots::destinationBuffer, destination, usageRead | usageWrite);
+    makeRoom();
+    waitForAll();
+    use(*source.resource, usageRead);
+    use(*destination.resource, usageRead | usageWrite);
+    _buffers[Slots::sourceBuffer] = source.address;
+    _buffers[Slots::destinationBuffer] = destination.address;
     bindRecord(Slots::bufferRecord, copy.arguments);
     const auto& kernel = _context.common.device.driverPipelines->tensorBlit(0);
     const auto threads = std::uint32_t(copy.threads);

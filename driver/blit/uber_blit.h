@@ -29,54 +29,42 @@ public:
     /// Something else has put a barrier behind all blits so far.
     void forgetBlits() { _tracker.clear(); }
 
-    void copyBuffer(const BlitMemory& destination, const BlitMemory& source,
-                    std::uint64_t size) override;
-    void fillBuffer(const BlitMemory& destination, std::uint64_t size,
-                    std::span<const std::uint8_t> pattern) override;
-    void copyTexture(const BlitImage& destination, const BlitImage& source,
-                     const BlitRegion& region) override;
-    void copyPackedElement(const BlitElement& destination, const BlitElement& source,
-                           std::uint32_t elementBytes) override;
-    void scaleTexture(const BlitImage& destination, const BlitImage& source) override;
-    void copyBufferToTexture(const BlitImage& destination, const BlitMemory& source,
-                             const BlitRows& rows, const BlitRegion& region) override;
-    void copyTextureToBuffer(const BlitMemory& destination, const BlitImage& source,
-                             const BlitRows& rows, const BlitRegion& region) override;
-    void fillTexture(const BlitImage& destination, std::span<const std::uint8_t> texel,
-                     const BlitFormat& format, const BlitRegion& region) override;
-    void clearMacroblocks(const FastClear& clear, const MacroblockArea& area,
-                          const BlitMemory& data, const BlitMemory& metadata) override;
     void order() override;
-    BlitMemory bounceBuffer() override;
-
     /// There is no other way to copy tensors.
     void copyTensor(const BlitMemory& destination, const BlitMemory& source,
                     const TensorCopy& copy);
 
 private:
-    void blitCDMBuffer(const BlitMemory& destination, const BlitMemory& source, std::uint64_t size,
-                       std::uint32_t elementBytes, std::uint32_t patternBytes);
-    void blitToTexture(UberBlit kind, TextureBlitArguments record, const BlitImage& destination,
-                       const BlitRegion& region, const BlitImage* source,
-                       const GPUVirtualAddressRange& sourceRange);
+    void makeRoom() override;
+    void use(GantrelTellanResource& resource, std::uint32_t usage) override;
+    BlitMemory copyOf(std::span<const std::uint8_t> bytes) override;
+    BlitMemory allocateBounceBuffer() override;
+    void barrier() override;
+    BlitMemory patternFor(const BlitMemory& destination,
+                          std::span<const std::uint8_t> pattern) override;
+    bool ordersBuffers() const override { return _bufferOrder == BufferOrder::tracked; }
 
     /// A copy of `value` that the kernel finds in this slot.
     template <class T>
     void bindRecord(std::uint32_t slot, const T& value);
-    BlitMemory copyOf(std::span<const std::uint8_t> bytes, std::size_t repetitions = 1);
-    void bindBuffer(std::uint32_t slot, const BlitMemory& memory, std::uint32_t usage);
-    void bindTexture(std::uint32_t slot, const BlitImage& image, std::uint32_t usage);
+    void bindTexture(std::uint32_t slot, const BlitImage& image);
+
+    void launch(const BufferBlit& blit, std::uint64_t offset, std::uint32_t elements,
+                std::uint32_t elementBytes) override;
+    void launch(const Blit& blit) override;
+    void launchToBuffer(const Blit& blit);
+    void launch(const BlitElement& destination, const BlitElement& source,
+                std::uint32_t elementBytes) override;
+    void launch(FastClearWord program, const BlitMemory& arguments, const BlitMemory& memory,
+                const ComputeSize& grid) override;
     /// `image`: the texels that a threadgroup keeps in its memory.
     void launch(UberBlit kind, const ComputeSize& grid, const ComputeSize& threads,
                 const ComputeSize& image = {});
     void launch(const ComputePipeline& kernel, const ComputeSize& grid, const ComputeSize& threads,
                 const ComputeSize& image = {});
-    void barrier();
 
     ComputeContext& _context;
     const BufferOrder _bufferOrder;
-    BlitUtil::ResourceOverlappingTracker _tracker;
-    BlitMemory _bounceBuffer;
 
     // The kernels' own argument table.
     std::array<std::uint64_t, UberBlitSlots::buffers> _buffers{};

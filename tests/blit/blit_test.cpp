@@ -391,8 +391,8 @@ TEST(DependentBlits, WaitOnlyForWhatTheyShare) {
     };
     for (const auto& [name, first, second, waits] : cases) {
         Tracker tracker;
-        EXPECT_FALSE(tracker.checkDependentBlits(first)) << name;
-        EXPECT_EQ(tracker.checkDependentBlits(second), waits) << name;
+        EXPECT_FALSE(tracker.checkDependentBlits({&first, 1})) << name;
+        EXPECT_EQ(tracker.checkDependentBlits({&second, 1}), waits) << name;
     }
 }
 

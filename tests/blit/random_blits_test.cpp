@@ -27,14 +27,18 @@ struct Format {
     bool isColour() const { return blockWidth == 1 && pixelFormat < 250; }
 };
 constexpr Format formats[] = {
-    {10, 1},  {12, 1},  {13, 1},   {14, 1},  {20, 2},  {22, 2},   {23, 2},           {24, 2},
-    {25, 2},  {30, 2},  {32, 2},   {33, 2},  {34, 2},  {40, 2},   {41, 2},           {42, 2},
-    {43, 2},  {53, 4},  {54, 4},   {55, 4},  {60, 4},  {62, 4},   {63, 4},           {64, 4},
-    {65, 4},  {70, 4},  {71, 4},   {72, 4},  {73, 4},  {74, 4},   {80, 4},           {90, 4},
-    {91, 4},  {92, 4},  {93, 4},   {94, 4},  {103, 8}, {104, 8},  {105, 8},          {110, 8},
-    {112, 8}, {113, 8}, {114, 8},  {115, 8}, {123, 16}, {124, 16}, {125, 16},         {130, 8, 4, 4},
-    {152, 16, 4, 4},    {204, 16, 4, 4},     {207, 16, 6, 5},      {218, 16, 12, 12}, {250, 2},
-    {252, 4}, {253, 1}, {260, 4, 1, 1, 1},   {255, 4, 1, 1, 1}};
+    {10, 1},           {12, 1},           {13, 1},        {14, 1},         {20, 2},
+    {22, 2},           {23, 2},           {24, 2},        {25, 2},         {30, 2},
+    {32, 2},           {33, 2},           {34, 2},        {40, 2},         {41, 2},
+    {42, 2},           {43, 2},           {53, 4},        {54, 4},         {55, 4},
+    {60, 4},           {62, 4},           {63, 4},        {64, 4},         {65, 4},
+    {70, 4},           {71, 4},           {72, 4},        {73, 4},         {74, 4},
+    {80, 4},           {90, 4},           {91, 4},        {92, 4},         {93, 4},
+    {94, 4},           {103, 8},          {104, 8},       {105, 8},        {110, 8},
+    {112, 8},          {113, 8},          {114, 8},       {115, 8},        {123, 16},
+    {124, 16},         {125, 16},         {130, 8, 4, 4}, {152, 16, 4, 4}, {204, 16, 4, 4},
+    {207, 16, 6, 5},   {218, 16, 12, 12}, {250, 2},       {252, 4},        {253, 1},
+    {260, 4, 1, 1, 1}, {255, 4, 1, 1, 1}};
 
 enum class Place { device, privately, pages, surface };
 
@@ -82,10 +86,9 @@ struct Part {
     std::uint64_t rowBytes() const { return size.width * image->texelBytes(plane); }
     std::uint8_t* row(std::uint64_t line, std::uint64_t layer) const {
         const auto whole = image->sizeOf(level);
-        return &image->levelOf(plane, slice, level)[(((z + layer) * whole.height + y + line) *
-                                                         whole.width +
-                                                     x) *
-                                                    image->texelBytes(plane)];
+        return &image->levelOf(plane, slice,
+                               level)[(((z + layer) * whole.height + y + line) * whole.width + x) *
+                                      image->texelBytes(plane)];
     }
     // As the API wants them.
     std::uint64_t options() const { return plane * TLQBlitOptionsStencil; }
@@ -95,8 +98,7 @@ struct Part {
     TLQSize pixels() const {
         const auto inside = [&](std::uint64_t elements, std::uint64_t block, std::uint64_t start,
                                 std::uint64_t length) {
-            return std::min(elements * block,
-                            std::max<std::uint64_t>(length >> level, 1) - start);
+            return std::min(elements * block, std::max<std::uint64_t>(length >> level, 1) - start);
         };
         const auto& format = image->format;
         return {inside(size.width, format.blockWidth, origin().x, image->width),
@@ -160,19 +162,18 @@ protected:
 // ---- What there is
 
 Image RandomBlits::anyImage(const Format& format) {
-    Image image{.format = format,
-                .type = oneOf({TLQTextureType1D, TLQTextureType2D, TLQTextureType2D,
-                               TLQTextureType2DArray, TLQTextureTypeCube, TLQTextureTypeCubeArray,
-                               TLQTextureType3D}),
-                .width = 1 + below(below(4) ? 40 : 150),
-                .height = 1 + below(below(4) ? 40 : 150),
-                .depth = 1,
-                .slices = 1,
-                .levels = 1,
-                .samples = 1,
-                .place = Place(below(4))};
-    if (!format.isColour() &&
-        (image.type == TLQTextureType1D || image.type == TLQTextureType3D)) {
+    Image image{
+        .format = format,
+        .type = oneOf({TLQTextureType1D, TLQTextureType2D, TLQTextureType2D, TLQTextureType2DArray,
+                       TLQTextureTypeCube, TLQTextureTypeCubeArray, TLQTextureType3D}),
+        .width = 1 + below(below(4) ? 40 : 150),
+        .height = 1 + below(below(4) ? 40 : 150),
+        .depth = 1,
+        .slices = 1,
+        .levels = 1,
+        .samples = 1,
+        .place = Place(below(4))};
+    if (!format.isColour() && (image.type == TLQTextureType1D || image.type == TLQTextureType3D)) {
         image.type = TLQTextureType2D;
     }
     if (image.place == Place::surface) {
@@ -302,8 +303,7 @@ void RandomBlits::clear(Encoder& encoder, Image& image) {
             wholeLevel(image, slice / image.slices, slice % image.slices, i % image.levels);
         const auto layer = part.rowBytes() * part.size.height;
         encoder.copyFromBuffer(_zeroes.get(), 0, part.rowBytes(), layer, part.pixels(),
-                               image.texture.get(), part.slice, part.level, {},
-                               part.options());
+                               image.texture.get(), part.slice, part.level, {}, part.options());
     }
 }
 
@@ -450,8 +450,8 @@ void RandomBlits::step(Encoder& encoder) {
     // The one of the same kind, or itself.
     auto& other = _images[below(4) ? std::size_t(&image - _images.data()) ^ 1
                                    : std::size_t(&image - _images.data())];
-    const bool areEqual = image.width == other.width && image.height == other.height &&
-                          image.depth == other.depth;
+    const bool areEqual =
+        image.width == other.width && image.height == other.height && image.depth == other.depth;
     switch (below(9)) {
         case 0:
             return copyBuffers(encoder);
@@ -520,7 +520,8 @@ TEST_P(RandomBlits, LeaveWhatPlainCopiesDo) {
     const auto seed = setting("SEED", 1);
     _random.seed(seed);
     auto* const memory = static_cast<std::uint8_t*>(_memory->contents());
-    for (std::size_t i = 0; i < memoryBytes; ++i) memory[i] = _expected[i] = std::uint8_t(_random());
+    for (std::size_t i = 0; i < memoryBytes; ++i)
+        memory[i] = _expected[i] = std::uint8_t(_random());
     constexpr std::uint32_t roundsOfImages = 20;
     for (std::uint32_t round = 0; round < setting("ROUNDS", 200); ++round) {
         if (round % roundsOfImages == 0) makeImages();

@@ -1,0 +1,128 @@
+#include "driver/blit/blit_commands.h"
+
+#include <algorithm>
+#include <bit>
+
+#include "driver/blit/blit_launch.h"
+#include "driver/resources/textures/fast_clear.h"
+
+namespace Zarn {
+
+bool Blit::isSparse() const {
+    return (destination && destination->isSparse()) || (source && source->isSparse());
+}
+
+// ---- Order
+
+void BlitCommands::waitForAll() {
+    if (_tracker.hasWrites()) barrier();
+    _tracker.clear();
+}
+
+BlitMemory BlitCommands::bounceBuffer() {
+    if (!_bounceBuffer.resource) _bounceBuffer = allocateBounceBuffer();
+    return _bounceBuffer;
+}
+
+/// Version 4 knows some memory by its address alone, and has it resident anyway.
+void BlitCommands::use(const BlitMemory& memory, std::uint32_t usage) {
+    if (memory.resource) use(*memory.resource, usage);
+}
+
+// ---- Buffers
+
+void BlitCommands::copyBuffer(const BlitMemory& destination, const BlitMemory& source,
+                              std::uint64_t size) {
+    // The largest element to which both sides are aligned at once.
+    const auto distance = destination.address - source.address;
+    run({destination, source, size}, 1u << std::countr_zero(distance | mostElementBytes));
+}
+
+void BlitCommands::fillBuffer(const BlitMemory& destination, std::uint64_t size,
+                              std::span<const std::uint8_t> pattern) {
+    if (size == 0) return;
+    makeRoom();
+    run({destination, patternFor(destination, pattern), size, std::uint32_t(pattern.size())},
+        mostElementBytes);
+}
+
+void BlitCommands::run(const BufferBlit& blit, std::uint32_t elementBytes) {
+    if (blit.size == 0) return;
+    makeRoom();
+    use(blit.source, usageRead);
+    use(blit.destination, usageRead | usageWrite);
+    const BlitUtil::ResourceOverlappingTracker::Access access{
+        {blit.source.address, blit.patternBytes ? 0 : blit.size},
+        {blit.destination.address, blit.size}};
+    if (ordersBuffers() && _tracker.checkDependentBlits({&access, 1})) barrier();
+
+    // Elements as far as the destination is aligned to them, single bytes in front and behind.
+    const auto cut = [&](std::uint64_t start, std::uint64_t end, std::uint32_t bytes) {
+        for (; start < end; start += mostBytesOfLaunch) {
+            const auto length = std::min(end - start, mostBytesOfLaunch);
+            launch(blit, start, std::uint32_t(length / bytes), bytes);
+        }
+    };
+    const auto first = blit.destination.address;
+    const auto head = std::min(blit.size, alignUp(first, elementBytes) - first);
+    const auto tail = (blit.size - head) % elementBytes;
+    cut(0, head, 1);
+    cut(head, blit.size - tail, elementBytes);
+    cut(blit.size - tail, blit.size, 1);
+}
+
+// ---- Textures
+
+void BlitCommands::blit(const Blit& blit) {
+    makeRoom();
+    use(blit.source ? BlitMemory{blit.source.resource} : blit.rows.start, usageRead);
+    use(blit.destination ? BlitMemory{blit.destination.resource} : blit.rows.start,
+        usageRead | usageWrite);
+    // Nobody knows which pages of sparse textures are the same: these blits wait for all others, and
+    // all later ones for them.
+    if (blit.isSparse()) {
+        waitForAll();
+        launch(blit);
+        barrier();
+    } else {
+        if (_tracker.checkDependentBlits(BlitAccesses(blit).all())) barrier();
+        launch(blit);
+    }
+}
+
+void BlitCommands::fillTexture(const BlitImage& destination, std::span<const std::uint8_t> texel,
+                               const BlitFormat& format, const BlitRegion& region) {
+    makeRoom();
+    blit({.destination = destination,
+          .region = region,
+          .rows = {copyOf(texel), format},
+          .samples = format.samples});
+}
+
+void BlitCommands::copyPackedElement(const BlitElement& destination, const BlitElement& source,
+                                     std::uint32_t elementBytes) {
+    makeRoom();
+    use(source.memory, usageRead);
+    use(destination.memory, usageRead | usageWrite);
+    waitForAll();
+    launch(destination, source, elementBytes);
+    barrier();
+}
+
+void BlitCommands::clearMacroblocks(const FastClear& clear, const MacroblockArea& area,
+                                    const BlitMemory& data, const BlitMemory& metadata) {
+    makeRoom();
+    use(data, usageRead | usageWrite);
+    use(metadata, usageRead | usageWrite);
+    // Which addresses the programs write follows from the compression.
+    waitForAll();
+    const auto arguments =
+        copyOf({reinterpret_cast<const std::uint8_t*>(&clear.arguments), sizeof clear.arguments});
+    launch(FastClearWord{}.set<FastClearWord::Metadata>(), arguments, metadata,
+           {area.columns * clear.headersPerBlock, area.rows, 1});
+    launch(FastClearWord{}.set<FastClearWord::TexelSize>(clear.texelSize), arguments, data,
+           {area.columns * clear.threadsPerBlock, area.rows, 1});
+    barrier();
+}
+
+}  // namespace Zarn
