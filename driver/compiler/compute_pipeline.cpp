@@ -9,6 +9,7 @@
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
 #include "driver/programs/compute_variant.h"
+#include "driver/submission/indirect_needs.h"
 
 namespace Zarn {
 
@@ -75,8 +76,11 @@ bool ZarnFenworFamilyComputePipeline::initWithDevice(
     if (!_TLQComputePipelineState::initWithDevice(std::move(device), std::move(label)))
         return false;
     if (_impl->variant->runsFromIndirectCommandBuffers) {
-        _indirect = Zarn::IndirectPipeline::make(*_impl, resourceIndex);
+        auto& owner = _impl->variant->device;
+        _indirect =
+            Zarn::IndirectPipeline::make(owner, Zarn::indirectRecord(*_impl), resourceIndex);
         if (!_indirect) return false;
+        owner.indirectNeeds->compute.add(_impl->spill);
     }
     return true;
 }

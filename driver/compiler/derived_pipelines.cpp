@@ -74,9 +74,10 @@ ZarnFenworFamilyRenderPipeline::newRenderPipelineStateBySpecializationWithDescri
     }
     auto specialized = platform::make<ZarnFenworFamilyRenderPipeline>();
     specialized->_basePipeline = parent->_basePipeline;
-    specialized->initWithParent(*parent, std::make_unique<Zarn::RenderPipeline>(
-                                             source.vertex, std::move(fragment), settings));
-    return specialized;
+    const bool isReady = specialized->initWithParent(
+        *parent,
+        std::make_unique<Zarn::RenderPipeline>(source.vertex, std::move(fragment), settings));
+    return isReady ? specialized : refuse(error, "Failed to allocate new pipeline object");
 }
 
 // ---- Functions
@@ -122,8 +123,7 @@ ZarnFenworFamilyRenderPipeline::newRenderPipelineStateWithAdditionalBinaryFuncti
     if (!extended) return refuse(error, reason);
     auto pipeline = platform::make<ZarnFenworFamilyRenderPipeline>();
     pipeline->_basePipeline = _basePipeline ? _basePipeline : this;
-    pipeline->initWithParent(*this, std::move(extended));
-    return pipeline;
+    return pipeline->initWithParent(*this, std::move(extended)) ? pipeline : refuse(error, reason);
 }
 
 Ref<_TLQRenderPipelineState>

@@ -320,14 +320,15 @@ void tellCompileTimes(const RenderCompile& compile) {
 
 void finish(const RenderCompile& compile, const TLQReflectedRenderPipelineHandler& handler) {
     std::string error;
+    const auto& descriptor = *compile.request.descriptor;
     auto implementation = link(compile, error);
-    if (!implementation) {
+    auto pipeline = platform::make<ZarnFenworFamilyRenderPipeline>();
+    if (!implementation ||
+        !pipeline->initWithDevice(compile.request.pipeline.device.get(), descriptor.label,
+                                  std::move(implementation), descriptor.resourceIndex)) {
         if (error.empty()) error = "Internal error during render pipeline creation";
         return handler(nullptr, nullptr, pipelineError(error));
     }
-    auto pipeline = platform::make<ZarnFenworFamilyRenderPipeline>();
-    pipeline->initWithDevice(compile.request.pipeline.device.get(),
-                             compile.request.descriptor->label, std::move(implementation));
     pipeline->emitLabel();
     tellCompileTimes(compile);
     pipeline->reflection = newReflection(compile, *pipeline);

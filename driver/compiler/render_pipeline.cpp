@@ -6,6 +6,7 @@
 #include "driver/common/signpost.h"
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
+#include "driver/hardware/indirect_draws.h"
 #include "driver/submission/indirect_needs.h"
 
 namespace Zarn {
@@ -196,9 +197,13 @@ void RenderPipeline::enumResources(const std::function<void(GantrelTellanResourc
 
 bool ZarnFenworFamilyRenderPipeline::initWithDevice(
     TLQHeld<GantrelTellanDevice> device, std::string label,
-    std::unique_ptr<const Zarn::RenderPipeline> implementation) {
+    std::unique_ptr<const Zarn::RenderPipeline> implementation, std::uint64_t resourceIndex) {
     _impl = std::move(implementation);
-    return _TLQRenderPipelineState::initWithDevice(std::move(device), std::move(label));
+    if (!_TLQRenderPipelineState::initWithDevice(std::move(device), std::move(label))) return false;
+    if (!_impl->supportsIndirectCommandBuffers) return true;
+    auto& owner = *static_cast<ZarnFenworFamilyDevice*>(this->device())->impl();
+    _indirect = Zarn::IndirectPipeline::make(owner, Zarn::indirectRecord(*_impl), resourceIndex);
+    return bool(_indirect);
 }
 
 bool ZarnFenworFamilyRenderPipeline::initWithParent(
@@ -210,6 +215,7 @@ bool ZarnFenworFamilyRenderPipeline::initWithParent(
 void ZarnFenworFamilyRenderPipeline::enumResources(
     const std::function<void(GantrelTellanResource&)>& visit) {
     _impl->enumResources(visit);
+    if (_indirect) visit(*_indirect->resource());
 }
 
 namespace {
@@ -280,13 +286,14 @@ std::uint64_t ZarnFenworFamilyRenderPipeline::imageblockMemoryLengthForDimension
 }
 
 std::uint64_t ZarnFenworFamilyRenderPipeline::uniqueIdentifier() const {
-    return std::uint64_t(reinterpret_cast<std::uintptr_t>(_impl.get()));
+    return _indirect ? _indirect->gpuAddress() : reinterpret_cast<std::uintptr_t>(_impl.get());
 }
 
 std::uint64_t ZarnFenworFamilyRenderPipeline::allocatedSize() const {
     std::uint32_t bytes = 0;
     _impl->eachStage(
         [&](const char*, const auto& stage) { bytes += stage.variant->allocatedBytes(); });
+    if (_indirect) bytes += sizeof(Zarn::IndirectRenderPipelineRecord);
     return bytes;
 }
 

@@ -11,6 +11,7 @@
 
 #include "driver/compiler/framebuffer_access.h"
 #include "driver/compiler/function_table_copies.h"
+#include "driver/compiler/indirect_pipeline.h"
 #include "driver/compiler/program_linkage.h"
 #include "driver/compiler/specializable_state.h"
 #include "driver/hardware/raster_state_words.h"
@@ -125,13 +126,17 @@ using RenderPipeline = Zarn::RenderPipeline;
 
 class ZarnFenworFamilyRenderPipeline final : public _TLQRenderPipelineState {
 public:
+    /// False when the application wants an index that is not free.
     bool initWithDevice(TLQHeld<GantrelTellanDevice> device, std::string label,
-                        std::unique_ptr<const Zarn::RenderPipeline> implementation);
+                        std::unique_ptr<const Zarn::RenderPipeline> implementation,
+                        std::uint64_t resourceIndex = 0);
     /// Made of another one.
     bool initWithParent(const ZarnFenworFamilyRenderPipeline& parent,
                         std::unique_ptr<const Zarn::RenderPipeline> implementation);
 
     const Zarn::RenderPipeline& impl() const { return *_impl; }
+    /// None unless the application asked for it.
+    const Zarn::IndirectPipeline* indirect() const { return _indirect.get(); }
 
     void enumResources(const std::function<void(GantrelTellanResource&)>& visit) override;
     void emitLabel() const override;
@@ -145,7 +150,12 @@ public:
     std::uint64_t staticThreadgroupMemoryLength() const override { return 0; }
     std::uint64_t imageblockSampleLength() const override;
     std::uint64_t imageblockMemoryLengthForDimensions(TLQSize dimensions) const override;
+    /// What indirect commands hold for the pipeline.
     std::uint64_t uniqueIdentifier() const override;
+    /// What argument buffers hold for it; 0 without support for indirect command buffers.
+    std::uint64_t resourceIndex() const override {
+        return _indirect ? _indirect->resourceIndex() : 0;
+    }
     std::uint64_t allocatedSize() const override;
     TLQPipelineBinaries pipelineBinaries() const override;
     Ref<TLQFunctionReflection> functionReflectionWithFunctionDescriptor(
@@ -179,6 +189,7 @@ private:
     const Zarn::FunctionHandles* functionsOf(std::uint64_t stage) const;
 
     std::unique_ptr<const Zarn::RenderPipeline> _impl;
+    std::unique_ptr<const Zarn::IndirectPipeline> _indirect;
     /// Functions of its tables may be called through this pipeline too.
     Ref<const ZarnFenworFamilyRenderPipeline> _basePipeline;
 };

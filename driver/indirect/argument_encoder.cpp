@@ -68,6 +68,12 @@ void Encoder::setComputePipelineState(_TLQComputePipelineState* pipeline, std::u
 void Encoder::setComputePipelineStates(_TLQComputePipelineState* const* pipelines, TLQRange range) {
     setEach(&GantrelTellanIndirectArgumentEncoder::setComputePipelineState, pipelines, range);
 }
+void Encoder::setRenderPipelineState(_TLQRenderPipelineState* pipeline, std::uint64_t index) {
+    setWord(index, pipeline ? pipeline->resourceIndex() : 0);
+}
+void Encoder::setRenderPipelineStates(_TLQRenderPipelineState* const* pipelines, TLQRange range) {
+    setEach(&GantrelTellanIndirectArgumentEncoder::setRenderPipelineState, pipelines, range);
+}
 
 void Encoder::setIndirectCommandBuffer(GantrelTellanIndirectCommandBuffer* buffer,
                                        std::uint64_t index) {

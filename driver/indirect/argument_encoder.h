@@ -32,6 +32,9 @@ public:
     void setComputePipelineState(_TLQComputePipelineState* pipeline, std::uint64_t index) override;
     void setComputePipelineStates(_TLQComputePipelineState* const* pipelines,
                                   TLQRange range) override;
+    void setRenderPipelineState(_TLQRenderPipelineState* pipeline, std::uint64_t index) override;
+    void setRenderPipelineStates(_TLQRenderPipelineState* const* pipelines,
+                                 TLQRange range) override;
     void setIndirectCommandBuffer(GantrelTellanIndirectCommandBuffer* buffer,
                                   std::uint64_t index) override;
     void setIndirectCommandBuffers(GantrelTellanIndirectCommandBuffer* const* buffers,

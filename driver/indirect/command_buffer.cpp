@@ -284,10 +284,9 @@ void IndirectRenderCommandBufferGen4::initialize(const IndirectCommandMemory& ne
     for (std::uint64_t command = 0; command < header.commandCount; ++command) {
         writeStateLoads(command);
         if (ownPipeline) {
-            constexpr auto front = offsetof(IndirectPipelineState, kinds);
-            const IndirectPipelineState state;
-            std::memcpy(memory.record(header.states, command) + front, &state.kinds,
-                        sizeof state - front);
+            constexpr auto front = offsetof(IndirectPipelineState, primitive);
+            const IndirectPrimitiveState state;
+            std::memcpy(memory.record(header.states, command) + front, &state, sizeof state);
         }
         for (const auto& arguments : {header.vertexArguments, header.objectArguments,
                                       header.meshArguments, header.fragmentArguments}) {

@@ -7,7 +7,7 @@
 #include <cstring>
 #include <variant>
 
-#include "driver/hardware/indirect_command_buffer.h"
+#include "driver/hardware/indirect_draws.h"
 #include "driver/resources/buffer.h"
 #include "driver/resources/mempool.h"
 #include "platform/gantrel/indirect.h"

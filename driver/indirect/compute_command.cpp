@@ -126,7 +126,7 @@ void Command::setComputePipelineState(_TLQComputePipelineState* pipeline) {
     auto* const ours = dynamic_cast<ZarnFenworFamilyComputePipeline*>(pipeline);
     const auto* const indirect = ours ? ours->indirect() : nullptr;
     if (!indirect || inheritsPipeline()) return;
-    const auto& record = indirect->record();
+    const auto& record = indirect->record<IndirectPipelineRecord>();
     auto& launch = slot().launch;
     launch.header = record.launch.header;
     launch.program.set<LaunchProgram::LengthCode>(

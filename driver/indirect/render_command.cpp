@@ -154,10 +154,13 @@ std::uint32_t Command::beginStream(std::uint64_t primitiveType, bool launches) {
     const auto shape = shapeOf(primitiveType);
     if (!header().flags.get<IndirectBufferFlags::InheritsPipeline>()) {
         auto state = load<IndirectPipelineState>(record(header().states));
-        setShape(state.front, shape);
-        setShape(state.back, shape);
-        state.control.set<RasterControl::MidRenderCompute>(0);
-        if (shape != Shape::triangles) state.control.set<RasterControl::TriangleMergeDisable>();
+        auto& primitive = state.primitive;
+        setShape(primitive.front, shape);
+        setShape(primitive.back, shape);
+        primitive.control.set<RasterControl::MidRenderCompute>(0);
+        if (shape != Shape::triangles) {
+            primitive.control.set<RasterControl::TriangleMergeDisable>();
+        }
         store(record(header().states), state);
         return header().launchOffset + std::uint32_t(sizeof(IndirectVertexLaunch));
     }
@@ -184,115 +187,58 @@ std::uint32_t Command::beginStream(std::uint64_t primitiveType, bool launches) {
 
 // ---- The pipeline
 
-namespace {
-
-IndirectOutputSelects selectOutputs(VertexOutputSelects vertex,
-                                    const FragmentProgramVariant* program) {
-    using S = IndirectOutputSelects;
-    using V = VertexOutputSelects;
-    using F = FragmentOutputSelects;
-    const auto fragment = program ? program->outputSelects : F{};
-    return S{}
-        .set<S::Outputs>(vertex.get<V::Outputs>())
-        .set<S::Separate>(vertex.get<V::Separate>())
-        .set<S::FirstOrSecond>(vertex.get<V::FirstOrSecond>())
-        .set<S::Second>(vertex.get<V::Second>())
-        .set<S::Special>(vertex.get<V::Special>())
-        .set<S::Last>(vertex.get<V::Last>())
-        .set<S::AnyInput>(fragment.get<F::AnyInput>())
-        .set<S::InFirstSlot>(fragment.get<F::InFirstSlot>())
-        .set<S::FirstPair>(fragment.get<F::FirstPair>())
-        .set<S::SecondPair>(fragment.get<F::SecondPair>());
-}
-
-/// The shape of what is drawn stays.
-FaceControl faceOf(FaceControl pipeline, const FaceControl& drawn) {
-    return pipeline.set<FaceControl::ObjectType>(drawn.get<FaceControl::ObjectType>());
-}
-
-/// None when nothing is rasterized.
-const FragmentProgramVariant* fragmentProgramOf(const RenderPipeline& pipeline) {
-    return pipeline.isRasterizationEnabled ? pipeline.fragment.variant.get() : nullptr;
-}
-
-void setPipeline(IndirectPipelineState& state, const RenderPipeline& pipeline) {
-    const auto& vertex = *pipeline.vertex.variant;
-    const auto& counts = vertex.outputCounts();
-    const auto outputKinds = PrimitiveStateKinds{}
-                                 .set<PrimitiveStateKinds::OutputSelects>()
-                                 .set<PrimitiveStateKinds::OutputSize>();
-    state.kinds =
-        PrimitiveStateKinds::fromRaw(outputKinds.raw() | counts.kinds.raw() |
-                                     pipeline.raster.kinds.raw() | pipeline.primitives.kinds.raw());
-    state.control = pipeline.raster.control;
-    state.control.set<RasterControl::FromIndirectCommands>();
-    state.front = faceOf(pipeline.raster.front, state.front);
-    state.back = faceOf(pipeline.raster.back, state.back);
-    state.depthClamp = pipeline.primitives.depthClamp;
-    state.outputs = selectOutputs(vertex.outputSelects, fragmentProgramOf(pipeline));
-    state.primitives = pipeline.primitives.control;
-    state.flush = pipeline.raster.flush;
-    state.outputSize = vertex.outputSize;
-    std::copy(std::begin(counts.all), std::end(counts.all), state.varyings);
-    std::copy(std::begin(counts.amplified), std::end(counts.amplified), state.amplifiedVaryings);
-}
-
-IndirectVertexLaunch launchOf(const RenderPipeline& pipeline, std::uint64_t stateLoad) {
-    const auto& token =
-        pipeline.vertex.variant->executeIndirectToken(pipeline.isRasterizationEnabled, 0);
-    IndirectVertexLaunch launch{.needs = token.needs,
-                                .program = token.program,
-                                .outputs = token.outputs,
-                                .mode = token.mode};
-    launch.program.set<VertexStageProgram::Address>(stateLoad)
-        .set<VertexStageProgram::IndirectCommand>();
-    return launch;
-}
-
-}  // namespace
-
 /// Lets the command's program for a stage go on in that of the pipeline.
-template <class Variant>
-void Command::startProgram(Section stateLoads, std::uint32_t branchOffset, Section tables,
-                           const PipelineStage<Variant>& stage) {
+void Command::startProgram(Section stateLoads, std::uint32_t branchOffset,
+                           const BranchInstruction& branch) {
     auto* const program = record(stateLoads);
-    const BranchInstruction branch(stage.variant->loadState.executeIndirect->memory().gpuAddress());
     store(program + branchOffset, branch);
     const auto end = branchOffset + std::uint32_t(sizeof branch);
     fillMemory(program + end, IndirectStateLoad::size - end, stateLoadEnd);
-    store(record(tables), stage.linked.indirectWords());
 }
 
 void Command::setRenderPipelineState(_TLQRenderPipelineState* pipelineState) {
     const auto* const ours = dynamic_cast<ZarnFenworFamilyRenderPipeline*>(pipelineState);
+    const auto* const indirect = ours ? ours->indirect() : nullptr;
     const bool inherits = header().flags.get<IndirectBufferFlags::InheritsPipeline>();
-    if (!ours || inherits || !has(header().vertexArguments)) return;
-    const auto& pipeline = ours->impl();
-    if (!pipeline.supportsIndirectCommandBuffers) return;
+    if (!indirect || inherits || !has(header().vertexArguments)) return;
+    const auto& pipeline = indirect->record<IndirectRenderPipelineRecord>();
 
     auto state = load<IndirectPipelineState>(record(header().states));
-    setPipeline(state, pipeline);
-    constexpr auto fragmentBytes = offsetof(IndirectPipelineState, kinds);
+    // The shape of what is drawn stays.
+    const auto faceOf = [](FaceControl face, const FaceControl& drawn) {
+        return face.set<FaceControl::ObjectType>(drawn.get<FaceControl::ObjectType>());
+    };
+    const auto front = faceOf(pipeline.primitive.front, state.primitive.front),
+               back = faceOf(pipeline.primitive.back, state.primitive.back);
+    state.primitive = pipeline.primitive;
+    state.primitive.front = front;
+    state.primitive.back = back;
+
+    constexpr auto fragmentBytes = sizeof state.fragment;
     const auto place = address(header().states) / 4 * 4;
     auto* const stream = record(header().streams);
-    if (const auto* const fragment = fragmentProgramOf(pipeline)) {
-        state.fragment = fragment->executeIndirectWords;
+    if (pipeline.flags.get<IndirectRenderPipelineRecord::Flags::HasFragmentProgram>()) {
+        state.fragment = pipeline.fragment;
         state.fragment.program.set<FragmentStageProgram::Address>(
             address(header().fragmentStateLoads));
-        state.fragment.inputs.set<FragmentStageInputs::Address>(
-            pipeline.varyingTable()->address(0));
         store(stream, PrimitiveStateAddress::of(place, fragmentBytes));
         startProgram(header().fragmentStateLoads, header().fragmentBranchOffset,
-                     header().fragmentPipelines, pipeline.fragment);
+                     pipeline.fragmentBranch);
+        store(record(header().fragmentPipelines),
+              IndirectPipelineWords{{pipeline.links.fragment, pipeline.constructors.fragment}});
     } else {
         fillMemory(stream, sizeof(PrimitiveStateAddress), RenderBarrier{});
     }
     store(record(header().states), state);
     store(stream + sizeof(PrimitiveStateAddress),
-          PrimitiveStateAddress::of(place + fragmentBytes, sizeof state - fragmentBytes));
-    store(stream + header().launchOffset, launchOf(pipeline, address(header().vertexStateLoads)));
-    startProgram(header().vertexStateLoads, header().vertexBranchOffset, header().vertexPipelines,
-                 pipeline.vertex);
+          PrimitiveStateAddress::of(place + fragmentBytes, sizeof state.primitive));
+
+    auto launch = pipeline.launch;
+    launch.program.set<VertexStageProgram::Address>(address(header().vertexStateLoads));
+    store(stream + header().launchOffset, launch);
+    startProgram(header().vertexStateLoads, header().vertexBranchOffset, pipeline.vertexBranch);
+    store(record(header().vertexPipelines),
+          IndirectPipelineWords{{pipeline.links.vertex, pipeline.constructors.vertex}});
     store(record(header().pipelines), ours->uniqueIdentifier());
 }
 

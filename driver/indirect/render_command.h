@@ -6,11 +6,6 @@
 
 #include "driver/indirect/command_buffer.h"
 
-namespace Zarn {
-template <class Variant>
-struct PipelineStage;
-}
-
 class ZarnFenworFamilyIndirectRenderCommand final : public GantrelTellanIndirectRenderCommand {
 public:
     ZarnFenworFamilyIndirectRenderCommand(ZarnFenworFamilyIndirectCommandBuffer& buffer,
@@ -89,9 +84,8 @@ private:
     std::uint64_t* buffer(Section table, std::uint32_t count, std::uint64_t index) const;
     std::uint32_t* attributeStride(std::uint64_t index) const;
 
-    template <class Variant>
-    void startProgram(Section stateLoads, std::uint32_t branchOffset, Section tables,
-                      const Zarn::PipelineStage<Variant>& stage);
+    void startProgram(Section stateLoads, std::uint32_t branchOffset,
+                      const Zarn::BranchInstruction& branch);
     template <class Draw>
     bool hasRoomFor() const;
     std::uint32_t beginStream(std::uint64_t primitiveType, bool launches);

@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "driver/compiler/render_pipeline.h"
+#include "platform/gpu/arena.h"
 #include "platform/tellan/tlq_pipeline_descriptors.h"
 #include "tests/device/new_device.h"
 
@@ -139,6 +140,46 @@ TEST_F(IndirectRenderCommands, TakeOverPipelines) {
     const std::uint16_t expected[] = {0xC080, std::uint16_t(program), std::uint16_t(program >> 16),
                                       0x0088};
     EXPECT_EQ(std::memcmp(branch + header.vertexBranchOffset, expected, sizeof expected), 0);
+}
+
+/// Programs on the GPU know pipelines by an index that lies in an argument buffer.
+TEST_F(IndirectRenderCommands, FindPipelinesByTheirIndex) {
+    const auto library =
+        TLQLibrary::describe(device, {{.name = "place", .type = TLQFunctionTypeVertex},
+                                      {.name = "shade", .type = TLQFunctionTypeFragment}});
+    const auto shapes = platform::make<TLQRenderPipelineDescriptor>();
+    shapes->vertexFunction = library->newFunctionWithName("place");
+    const auto make = [&](std::uint64_t index) {
+        shapes->resourceIndex = index;
+        return device->newRenderPipelineStateWithDescriptor(shapes.get(), nullptr);
+    };
+    EXPECT_EQ(make(7)->resourceIndex(), 0u);
+    shapes->supportIndirectCommandBuffers = true;
+    const auto withoutPixels = make(0), other = make(0);
+    shapes->fragmentFunction = library->newFunctionWithName("shade");
+    const auto named = make(300);
+    EXPECT_FALSE(make(1ull << 40));
+    ASSERT_TRUE(withoutPixels && other && named);
+    EXPECT_EQ(named->resourceIndex(), 300u);
+    EXPECT_NE(withoutPixels->resourceIndex(), 0u);
+    EXPECT_NE(withoutPixels->resourceIndex(), other->resourceIndex());
+
+    const auto argument = platform::make<TLQStructType>(std::vector<TLQStructMember>(1));
+    const auto layout = device->newIndirectArgumentBufferLayoutWithStructType(argument.get());
+    const auto encoder = device->newArgumentEncoderWithLayout(layout.get());
+    encoder->setArgumentBuffer(data.get(), 8);
+    for (const auto& [pipeline, flags] : {std::pair(withoutPixels, 1), std::pair(named, 5)}) {
+        encoder->setRenderPipelineState(pipeline.get(), 0);
+        const auto address = layout->uniqueIdentifierForRenderPipelineAtIndex(0, data.get(), 8);
+        EXPECT_EQ(address, pipeline->uniqueIdentifier());
+        const auto* const record = platform::gpu::arena().cpu(address, 344);
+        ASSERT_TRUE(record);
+        EXPECT_EQ(record[1], 0xC0);  // a branch to the vertex program
+        EXPECT_EQ(record[0x13], flags == 5 ? 0xC0 : 0);
+        EXPECT_EQ(record[0xB0], flags);
+    }
+    encoder->setRenderPipelineState(nullptr, 0);
+    EXPECT_EQ(static_cast<const std::uint64_t*>(data->contents())[1], 0u);
 }
 
 TEST_F(IndirectRenderCommands, DrawPatches) {

@@ -33,11 +33,11 @@ struct Format {
     Numbers numbers;  ///< of which averages are known, unless they are mixed
 };
 constexpr Format colorFormats[] = {
-    {10, 1, Numbers::normalized},  {13, 1, Numbers::integers},   {25, 2, Numbers::mixed},
-    {30, 2, Numbers::normalized},  {40, 2, Numbers::mixed},      {53, 4, Numbers::integers},
-    {55, 4, Numbers::floats},      {70, 4, Numbers::normalized}, {80, 4, Numbers::normalized},
-    {90, 4, Numbers::mixed},       {104, 8, Numbers::integers},  {105, 8, Numbers::floats},
-    {115, 8, Numbers::mixed},      {123, 16, Numbers::integers}, {125, 16, Numbers::floats}};
+    {10, 1, Numbers::normalized}, {13, 1, Numbers::integers},   {25, 2, Numbers::mixed},
+    {30, 2, Numbers::normalized}, {40, 2, Numbers::mixed},      {53, 4, Numbers::integers},
+    {55, 4, Numbers::floats},     {70, 4, Numbers::normalized}, {80, 4, Numbers::normalized},
+    {90, 4, Numbers::mixed},      {104, 8, Numbers::integers},  {105, 8, Numbers::floats},
+    {115, 8, Numbers::mixed},     {123, 16, Numbers::integers}, {125, 16, Numbers::floats}};
 constexpr Format depth16{TLQPixelFormatDepth16, 2, Numbers::mixed},
     depth32{TLQPixelFormatDepth32, 4, Numbers::mixed},
     stencil8{TLQPixelFormatStencil8, 1, Numbers::integers},
@@ -140,8 +140,8 @@ protected:
     std::uint64_t _samples = 1, _layers = 1, _width = 0, _height = 0;
     const Ref<GantrelTellanCommandQueue> _queue = device->newCommandQueue();
     const Ref<_TLQFunction> _place = function({.name = "place"}, TLQFunctionTypeVertex);
-    const Ref<_TLQFunction> _paint = function(
-        {.name = "paint", .writesColor = true, .runs = runPaint}, TLQFunctionTypeFragment);
+    const Ref<_TLQFunction> _paint =
+        function({.name = "paint", .writesColor = true, .runs = runPaint}, TLQFunctionTypeFragment);
     const Ref<_TLQFunction> _paintDepth =
         function({.name = "paint depth", .runs = runPaint}, TLQFunctionTypeFragment);
     std::map<std::vector<std::uint64_t>, Ref<_TLQRenderPipelineState>> _pipelines;
@@ -152,8 +152,14 @@ void RandomPasses::makeImages() {
     const auto add = [&](const Format& format, std::uint64_t samples) {
         const bool isArray = below(3) == 0, isPrivate = samples > 1 || below(2) == 0 ||
                                                         format.pixelFormat >= depth16.pixelFormat;
-        auto& image = _images.emplace_back(
-            Image{format, samples, 1 + below(150), 1 + below(100), 1, isArray ? 1 + below(3) : 1, {}, {}});
+        auto& image = _images.emplace_back(Image{format,
+                                                 samples,
+                                                 1 + below(150),
+                                                 1 + below(100),
+                                                 1,
+                                                 isArray ? 1 + below(3) : 1,
+                                                 {},
+                                                 {}});
         const std::uint64_t longest = std::bit_width(std::max(image.width, image.height));
         if (samples == 1) image.levels = 1 + below(std::min<std::uint64_t>(longest, 3));
         const auto descriptor = platform::make<TLQTextureDescriptor>();
@@ -170,7 +176,10 @@ void RandomPasses::makeImages() {
         if (below(4) == 0) descriptor->compressionMode = TLQTextureCompressionModeNever;
         if (isPrivate) descriptor->resourceOptions = TLQResourceOptionsStorageModePrivate;
         image.texture = device->newTextureWithDescriptor(descriptor.get());
-        ASSERT_TRUE(image.texture) << format.pixelFormat << " with " << samples << " samples, " << image.width << " x " << image.height << ", " << image.levels << " levels, " << image.layers << " layers, private " << isPrivate << " mode " << descriptor->compressionMode;
+        ASSERT_TRUE(image.texture)
+            << format.pixelFormat << " with " << samples << " samples, " << image.width << " x "
+            << image.height << ", " << image.levels << " levels, " << image.layers
+            << " layers, private " << isPrivate << " mode " << descriptor->compressionMode;
         for (std::uint64_t layer = 0; layer < image.layers; ++layer) {
             for (std::uint64_t level = 0; level < image.levels; ++level) {
                 image.pictures.push_back({std::max<std::uint64_t>(image.width >> level, 1),
@@ -219,10 +228,10 @@ RandomPasses::Target RandomPasses::target(std::size_t index, Image& image) {
     if (!resolves) return target;
     const auto& picture = image.at(target.layer, target.level);
     _targets.push_back(target);
-    auto* const resolve = _samples > 1 && (index >= colorAttachmentCount ||
-                                           image.format.numbers != Numbers::mixed)
-                              ? anyImage(1, &image.format)
-                              : nullptr;
+    auto* const resolve =
+        _samples > 1 && (index >= colorAttachmentCount || image.format.numbers != Numbers::mixed)
+            ? anyImage(1, &image.format)
+            : nullptr;
     _targets.pop_back();
     if (resolve && resolve->width >= picture.width && resolve->height >= picture.height) {
         target.resolve = resolve;
@@ -277,7 +286,8 @@ Ref<_TLQRenderPipelineState> RandomPasses::pipeline() {
     for (const auto& target : _targets) {
         if (target.index < key.size()) key[target.index] = target.image->format.pixelFormat;
     }
-    for (std::size_t i = 0; i < key.size(); ++i) descriptor->colorAttachments[i].pixelFormat = key[i];
+    for (std::size_t i = 0; i < key.size(); ++i)
+        descriptor->colorAttachments[i].pixelFormat = key[i];
     key.push_back(_samples);
     auto& pipeline = _pipelines[key];
     if (pipeline) return pipeline;
@@ -309,8 +319,8 @@ void RandomPasses::encode(ZarnFenworFamilyRenderContext& encoder) {
         paint.writesDepth = target.index == depthIndex;
         paint.writesStencil = target.index == stencilIndex;
         if (target.index < colorAttachmentCount) {
-            const auto place = std::uint32_t(
-                framebuffer.layout.state.targets[target.index].get<CorvicDrawBuffer::PartitionOffset>());
+            const auto place = std::uint32_t(framebuffer.layout.state.targets[target.index]
+                                                 .get<CorvicDrawBuffer::PartitionOffset>());
             paint.block = place / framebuffer.geometry.imageBlockBytes;
             paint.offset = place % framebuffer.geometry.imageBlockBytes;
             paint.texelBytes = target.image->format.texelBytes;
@@ -331,14 +341,15 @@ void RandomPasses::encode(ZarnFenworFamilyRenderContext& encoder) {
         auto& picture = _targets[std::size_t(&target - _targets.data())].contents[paint.layer];
         if (picture.bytes.empty()) continue;
         const auto texelBytes = target.image->format.texelBytes;
-        paint.eachSample(std::uint32_t(_samples), [&](std::uint32_t x, std::uint32_t y,
-                                                      std::uint32_t sample) {
-            auto* const texel =
-                &picture.bytes[((y * picture.width + x) * _samples + sample) * texelBytes];
-            if (paint.writesDepth) return writeDepth(target.image->format, paint.depth(), texel);
-            if (paint.writesStencil) return void(*texel = paint.value);
-            for (std::uint32_t i = 0; i < texelBytes; ++i) texel[i] ^= paint.value;
-        });
+        paint.eachSample(
+            std::uint32_t(_samples), [&](std::uint32_t x, std::uint32_t y, std::uint32_t sample) {
+                auto* const texel =
+                    &picture.bytes[((y * picture.width + x) * _samples + sample) * texelBytes];
+                if (paint.writesDepth)
+                    return writeDepth(target.image->format, paint.depth(), texel);
+                if (paint.writesStencil) return void(*texel = paint.value);
+                for (std::uint32_t i = 0; i < texelBytes; ++i) texel[i] ^= paint.value;
+            });
     }
 }
 
@@ -511,11 +522,11 @@ void RandomPasses::compare() {
     ASSERT_FALSE(buffer->error()) << buffer->error()->description << '\n' << steps.str();
     for (const auto& [image, layer, level, expected, found] : all) {
         const auto* const bytes = static_cast<const std::uint8_t*>(found->contents());
-        const auto difference = std::ranges::mismatch(
-            expected->bytes, std::span(bytes, expected->bytes.size()));
+        const auto difference =
+            std::ranges::mismatch(expected->bytes, std::span(bytes, expected->bytes.size()));
         if (difference.in1 == expected->bytes.end()) continue;
-        const auto texel = std::uint64_t(difference.in1 - expected->bytes.begin()) /
-                           image->format.texelBytes;
+        const auto texel =
+            std::uint64_t(difference.in1 - expected->bytes.begin()) / image->format.texelBytes;
         FAIL() << "format " << image->format.pixelFormat << " layer " << layer << " level " << level
                << " at " << texel % expected->width << ", " << texel / expected->width << ": "
                << int(*difference.in2) << " instead of " << int(*difference.in1) << '\n'
