@@ -211,6 +211,7 @@ private:
     Ref<_TLQ4ArgumentTable> _table;
     const Ref<GantrelTellanBuffer> _values = _device->newBufferWithLength(1 << 14, 0);
     std::size_t _valueBytes = 0;
+    bool _isSampled = false;  ///< the round runs for a profiling tool, which changes nothing
     std::mt19937 _random;
     std::vector<Memory> _memory;
     std::vector<Image> _images;
@@ -517,7 +518,12 @@ void Application::paint(Encoder& encoder, Part part) {
 /// By one encoder, or by those of a parallel one.
 void Application::render(GantrelTellanCommandBuffer& commands) {
     const auto [pass, part] = anyPass();
-    if (below(3)) return paint(*commands.renderCommandEncoderWithDescriptor(pass.get()), part);
+    if (below(3)) {
+        return paint(
+            _isSampled ? *commands.sampledRenderCommandEncoderWithDescriptor(pass.get(), nullptr, 0)
+                       : *commands.renderCommandEncoderWithDescriptor(pass.get()),
+            part);
+    }
     const auto parallel = commands.parallelRenderCommandEncoderWithDescriptor(pass.get());
     auto encoders = below(5);
     steps << "  with " << encoders << " encoders side by side\n";
@@ -528,6 +534,9 @@ void Application::render(GantrelTellanCommandBuffer& commands) {
 /// The pass may go on in other encoders, and these in new command buffers.
 void Application::renderNext(std::vector<Ref<GantrelTellan4CommandBuffer>>& buffers) {
     const auto [pass, part] = anyPass();
+    if (_isSampled) {
+        return paint(*buffers.back()->sampledRenderCommandEncoderWithDescriptor(pass.get()), part);
+    }
     const auto encoders = below(3) ? 1 : 2 + below(3);
     for (std::uint64_t i = 0; i < encoders; ++i) {
         const bool suspends = i + 1 < encoders;
@@ -544,7 +553,9 @@ void Application::renderNext(std::vector<Ref<GantrelTellan4CommandBuffer>>& buff
 // ---- All together
 
 void Application::encodeRound() {
-    const auto commands = _queue->commandBuffer();
+    const auto options = platform::make<TLQCommandBufferDescriptor>();
+    options->captureProgramAddressTable = below(2);
+    const auto commands = _queue->commandBufferWithDescriptor(options.get());
     for (auto encoders = 1 + below(4); encoders > 0; --encoders) {
         const auto kind = below(3);
         if (kind == 0) {
@@ -553,7 +564,9 @@ void Application::encodeRound() {
             }
             encoder->endEncoding();
         } else if (kind == 1) {
-            const auto encoder = commands->computeCommandEncoder();
+            const auto encoder =
+                _isSampled ? commands->sampledComputeCommandEncoderWithProgramInfoBuffer(nullptr, 0)
+                           : commands->computeCommandEncoder();
             for (auto count = below(6); count > 0; --count) {
                 below(4) ? dispatch(*encoder) : dispatchPerhaps(*encoder);
             }
@@ -582,7 +595,8 @@ void Application::encodeRoundNext() {
             renderNext(buffers);
             continue;
         }
-        const auto encoder = buffers.back()->computeCommandEncoder();
+        const auto encoder = _isSampled ? buffers.back()->sampledComputeCommandEncoder()
+                                        : buffers.back()->computeCommandEncoder();
         encoder->setArgumentTable(_table.get());
         for (auto count = below(6); count > 0; --count) {
             if (below(2)) {
@@ -636,10 +650,19 @@ void Application::compare() {
 void Application::run(std::uint32_t rounds) {
     for (; rounds > 0; --rounds) {
         steps.str("");
+        _isSampled = below(4) == 0;
+        if (_isSampled) steps << "sampled, ";
         below(2) ? encodeRound() : encodeRoundNext();
         if (!testing::Test::HasFatalFailure()) compare();
         ASSERT_FALSE(testing::Test::HasFatalFailure()) << steps.str();
     }
+}
+
+/// Where encoders may run for profiling tools.
+Ref<ZarnFenworDevice> newSampledDevice() {
+    auto device = newDevice();
+    device->mapShaderSampleBufferWithBuffer(nullptr, 0, 0);
+    return device;
 }
 
 /// The same steps leave the same on the GPU and on the CPU.
@@ -653,12 +676,12 @@ private:
 using LegalCallsThreads = LegalCalls;
 
 TEST_P(LegalCalls, LeaveWhatTheyShould) {
-    Application(newDevice(), setting("SEED", GetParam())).run(setting("ROUNDS", 300));
+    Application(newSampledDevice(), setting("SEED", GetParam())).run(setting("ROUNDS", 300));
 }
 INSTANTIATE_TEST_SUITE_P(Seeds, LegalCalls, testing::Range(1u, 9u));
 
 TEST_P(LegalCallsThreads, OfManyThreadsOnTwoDevices) {
-    const Ref<ZarnFenworDevice> devices[] = {newDevice(), newDevice()};
+    const Ref<ZarnFenworDevice> devices[] = {newSampledDevice(), newSampledDevice()};
     std::vector<std::thread> threads;
     for (std::uint32_t i = 0; i < 8; ++i) {
         threads.emplace_back([&, i] {
