@@ -38,7 +38,7 @@ Ref<GantrelTellanAccelerationStructure> withIndex(
 
 TLQAccelerationStructureSizes ZarnFenworFamilyDevice::accelerationStructureSizesWithDescriptor(
     TLQAccelerationStructureDescriptor* descriptor) {
-    if (!buildBVHForRIA()) {
+    if (!buildBVHForRIA() || !descriptor) {
         return GantrelTellanDevice::accelerationStructureSizesWithDescriptor(descriptor);
     }
     return Zarn::accelerationStructureSizes({_impl->host.riaBvhGenOverride, *descriptor, false});

@@ -140,6 +140,7 @@ static_assert(sizeof(BVHNode) == 64);
 struct BVHPrimitive {
     std::uint32_t primitive;
     std::uint32_t geometry;
+    std::uint32_t intersectionFunctionTableOffset;  ///< of the geometry
 
     static constexpr std::uint32_t isOpaque = 1u << 31;  ///< beside the geometry's number
     std::uint32_t geometryIndex() const { return geometry & ~isOpaque; }

@@ -18,10 +18,30 @@ bool isUniform(const TLQAccelerationStructureDescriptor& descriptor) {
     });
 }
 
+namespace {
+
+/// Only the classic interface can list moving instances whose children it names itself.
+bool knowsItsInstances(const TLQAccelerationStructureDescriptor& descriptor) {
+    const auto* const instances =
+        dynamic_cast<const TLQInstanceAccelerationStructureDescriptor*>(&descriptor);
+    if (!instances) return true;
+    const bool isClassic = instances->type < instances->version4Types;
+    const bool isIndirect =
+        dynamic_cast<const TLQIndirectInstanceAccelerationStructureDescriptor*>(instances);
+    return instances->instanceDescriptorType <= TLQInstanceDescriptorTypeIndirectMotion &&
+           (instances->instanceDescriptorType != TLQInstanceDescriptorTypeMotion ||
+            (isClassic && !isIndirect));
+}
+
+}  // namespace
+
 const char* addBuild(BuilderStream& stream, DeferredBatches& batches, const BuildRequest& request) {
     const auto& [destination, descriptor, scratch, scratchOffset] = request;
     if (!destination || !descriptor || !scratch) return "Something that is needed is missing";
     if (!isUniform(*descriptor)) return mixedGeometries;
+    if (!knowsItsInstances(*descriptor)) {
+        return "This acceleration structure cannot have instances of such a type";
+    }
     const BVHDescriptor d(stream.generation, *descriptor, false);
     const auto size = calcRiaBvhSize(d);
     if (destination->size() < size.structure) return "The acceleration structure is too small";

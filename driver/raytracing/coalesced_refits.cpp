@@ -115,6 +115,10 @@ void encodeTopDownRefits(BuilderStream& stream, std::span<const Refit* const> re
     for (const auto* refit : refits) depth = std::max(depth, refit->descriptor.maxDepth);
     setRefitMemory(stream);
     waits.follow();
+    constexpr std::uint32_t forBuilds = 1;
+    if (stream.encoder.impl().substreams.count() > forBuilds) {
+        stream.encoder.setSubstream(forBuilds);
+    }
     const auto trees = treesOf(stream, refits);
     const auto scratch =
         stream.BuilderBufferForPrivateAllocation(trees.count * sizeof(std::uint32_t), true);

@@ -11,8 +11,9 @@ using Zarn::SerializedHeader;
 
 namespace {
 
-/// Null, and a report, when the structure's memory is not mapped, or holds no tree.
+/// Null, and a report, when the structure's memory is not there or not mapped, or holds no tree.
 BVHHeader* treeOf(const GantrelTellanAccelerationStructure* structure, const char* method) {
+    if (!structure || !structure->buffer()) return notSupported(method);
     auto* const tree = static_cast<BVHHeader*>(structure->buffer()->contents());
     if (!tree || structure->size() < sizeof *tree || tree->usedSize > structure->size()) {
         return notSupported(method);
@@ -23,7 +24,7 @@ BVHHeader* treeOf(const GantrelTellanAccelerationStructure* structure, const cha
 /// The same for bytes of the application's buffer.
 std::uint8_t* bytesOf(const GantrelTellanBuffer* buffer, std::uint64_t offset, std::uint64_t size,
                       const char* method) {
-    const auto length = buffer->length();
+    const auto length = buffer ? buffer->length() : 0;
     if (offset > length || size > length - offset) return notSupported(method);
     return static_cast<std::uint8_t*>(buffer->contents()) + offset;
 }
@@ -46,9 +47,10 @@ void Builder::writeCompactedAccelerationStructureSize(Structure* structure,
 
 void Builder::copyAndCompactAccelerationStructure(Structure* source, Structure* destination) {
     const auto* const from = treeOf(source, __func__);
-    auto* const to = from ? bytesOf(destination->buffer(), destination->bufferOffset(),
-                                    std::max(from->usedSize, sizeof *from), __func__)
-                          : nullptr;
+    auto* const to = from && destination
+                         ? bytesOf(destination->buffer(), destination->bufferOffset(),
+                                   std::max(from->usedSize, sizeof *from), __func__)
+                         : nullptr;
     if (!to) return;
     std::memmove(to, from, from->usedSize);
     reinterpret_cast<BVHHeader*>(to)->uniqueIdentifier =

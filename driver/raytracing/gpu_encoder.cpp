@@ -222,6 +222,9 @@ bool Encoder::use(GantrelTellanBuffer* read, GantrelTellanBuffer* written, const
 void Encoder::addCopy(Structure* source, Structure* destination, BVHCommandType type,
                       const char* method) {
     if (!use(memoryOf(source), memoryOf(destination), method)) return;
+    if (!Zarn::isCopyable({source, destination})) {
+        return fail(method, "An acceleration structure is too large to be copied");
+    }
     auto& batch = _batches.getBatchForCommand({type, source, destination});
     auto& copies = type == BVHCommandType::copy ? batch.copies : batch.compactingCopies;
     copies.push_back({source, destination});

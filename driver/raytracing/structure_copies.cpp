@@ -12,6 +12,14 @@ namespace {
 constexpr std::uint32_t copyOne = 123;
 constexpr std::uint32_t copySlot = 12, serializeSlot = 21;
 constexpr std::uint32_t numBytesPerThread = 16;
+constexpr std::uint32_t threadsPerBlock = 32;
+constexpr std::uint64_t mostBlocks = ~0u;
+
+std::uint64_t blocksOf(const DeferredBatch::Copy& copy) {
+    return divideUp<std::uint64_t>(
+        std::min(copy.source->buffer()->length(), copy.destination->buffer()->length()),
+        numBytesPerThread * threadsPerBlock);
+}
 
 Counted bytesOf(const GantrelTellanAccelerationStructure& structure) {
     return {structure.gpuAddress(), structure.size()};
@@ -41,10 +49,11 @@ void runCopy(BuilderStream& stream, const CopyParams& params) {
 
 // ---- Copies
 
+bool isCopyable(const DeferredBatch::Copy& copy) { return blocksOf(copy) < mostBlocks; }
+
 /// Many are copied in blocks by one launch, as far as their blocks can be counted.
 void encodeCopies(BuilderStream& stream, std::span<const DeferredBatch::Copy> copies) {
-    constexpr std::uint32_t copyAll = 124, threads = 32, blockBytes = numBytesPerThread * threads;
-    constexpr std::uint64_t mostBlocks = ~0u;
+    constexpr std::uint32_t copyAll = 124;
     if (copies.size() == 1) {
         traceCopy(stream, copies.front());
         return runCopy(stream, paramsOf(copies.front()));
@@ -58,27 +67,19 @@ void encodeCopies(BuilderStream& stream, std::span<const DeferredBatch::Copy> co
         std::uint64_t blocks = 0;
         for (; next < copies.size(); ++next) {
             const auto& copy = copies[next];
-            const auto more = divideUp<std::uint64_t>(
-                std::min(copy.source->buffer()->length(), copy.destination->buffer()->length()),
-                blockBytes);
-            if (blocks + more >= mostBlocks) break;
+            const auto more = blocksOf(copy);
+            if (next != first && blocks + more >= mostBlocks) break;
             const auto start = std::uint32_t(blocks);
             const auto record = paramsOf(copy);
             std::memcpy(params.cpuAddress + next * sizeof record, &record, sizeof record);
             std::memcpy(firstBlocks.cpuAddress + next * sizeof start, &start, sizeof start);
             blocks += more;
         }
-        if (next == first) {
-            TLQReportFailure(0, "copyAccelerationStructure:toAccelerationStructure:",
-                             "An acceleration structure is too large to be copied");
-            ++first;
-            continue;
-        }
         stream.bindValue(9, numBytesPerThread);
         stream.bind(copySlot, params.from(first * sizeof(CopyParams)));
         stream.bind(13, firstBlocks.from(first * sizeof(std::uint32_t)));
         stream.bindValue(14, std::uint32_t(next - first));
-        stream.runThreadgroups(copyAll, blocks, threads);
+        stream.runThreadgroups(copyAll, blocks, threadsPerBlock);
         first = next;
     }
 }

@@ -11,6 +11,8 @@ namespace Zarn {
 
 // ---- Deferred
 
+/// Whether the blocks of a copy can be counted.
+bool isCopyable(const DeferredBatch::Copy& copy);
 void encodeCopies(BuilderStream& stream, std::span<const DeferredBatch::Copy> copies);
 void encodeCopyAndCompact(BuilderStream& stream, const DeferredBatch::Copy& copy);
 /// Answers the address of the record. `dataType` says how wide the size is.

@@ -136,6 +136,7 @@ void planMotion(BVHStructurePlan& plan, const Params& params) {
 }
 
 void buildWide(Launch& launch) {
+    constexpr std::uint32_t workOfInstance = 2;
     const auto params = launch.buffer<WideBuildParams>(paramsSlot)[0];
     BVHStructurePlan plan{params.destination, params.structureId, params.version, params.leafBytes};
     std::unique_ptr<BVHScene> scene;
@@ -151,9 +152,10 @@ void buildWide(Launch& launch) {
         scene = instanceScene(
             launch, {params.instanceDescriptors, params.instanceDescriptorStride,
                      restingTypes[params.instanceDescriptorLayout],
-                     valueAt<std::uint32_t>(launch, params.instanceCount), params.childIndices,
-                     childAddresses(launch, params.childAddresses), params.instanceMaskBits,
-                     bool(params.rowMajorTransforms), generationOf(params.version)});
+                     instanceCount(launch, params.instanceCount, params.maxWork / workOfInstance),
+                     params.childIndices, childAddresses(launch, params.childAddresses),
+                     params.instanceMaskBits, bool(params.rowMajorTransforms),
+                     generationOf(params.version)});
     }
     buildStructure(launch, *scene, plan);
     clearSizes(launch, params.launchSizes.address, params.launchSizes.count);
@@ -244,9 +246,9 @@ void refit(const Launch& launch, const RefitParams& params) {
         const auto table = header.instancesEnd - header.contents - sizeof(BVHContents);
         refitStructure(
             launch,
-            *primitiveScene(launch,
-                            {params.geometries, std::uint32_t(table / sizeof(BVHGeometry)),
-                             kindWithoutMotion(std::uint32_t(header.leafKind)), params.keyframes}),
+            *primitiveScene(launch, {params.geometries, std::uint32_t(table / sizeof(BVHGeometry)),
+                                     kindWithoutMotion(std::uint32_t(header.leafKind)),
+                                     params.keyframes, false, !params.updatesOpacity}),
             target);
         return;
     }

@@ -256,6 +256,7 @@ public:
     PrimitiveScene(const Launch& launch, const PrimitiveInputs& inputs)
         : _steps(std::max(inputs.keyframes, 2u) - 1),
           _isMoving(inputs.keyframes >= 2),
+          _keepsHits(inputs.keepsHits),
           _shape(shapeOf(inputs.kind)) {
         _kind = BVHLeafKind(std::uint32_t(inputs.kind) + _isMoving);
         std::uint64_t count = 0;
@@ -280,9 +281,17 @@ public:
             [](std::uint32_t wanted, const Geometry& geometry) { return wanted < geometry.first; });
         const auto& geometry = next[-1];
         const auto primitive = all - geometry.first;
-        write(leaf, BVHPrimitive{primitive,
-                                 std::uint32_t(&geometry - _geometries.data()) |
-                                     (geometry.record.flags & 1 ? BVHPrimitive::isOpaque : 0)});
+        BVHPrimitive record;
+        std::memcpy(&record, leaf, sizeof record);
+        auto opaque = record.geometry & BVHPrimitive::isOpaque;
+        if (!_keepsHits) {
+            opaque = geometry.record.flags & 1 ? BVHPrimitive::isOpaque : 0;
+            record.intersectionFunctionTableOffset =
+                geometry.record.intersectionFunctionTableOffset;
+        }
+        record.primitive = primitive;
+        record.geometry = std::uint32_t(&geometry - _geometries.data()) | opaque;
+        write(leaf, record);
         auto* const shape = leaf + sizeof(BVHPrimitive);
         auto box = _shape.write(geometry, primitive, step, shape);
         if (!_isMoving) return box;
@@ -308,7 +317,7 @@ public:
 
 private:
     const std::uint32_t _steps;
-    const bool _isMoving;
+    const bool _isMoving, _keepsHits;
     const Shape _shape;
     std::vector<Geometry> _geometries;
 };

@@ -65,6 +65,8 @@ struct PrimitiveInputs {
     std::uint32_t keyframes;
     /// The indices were arranged in pairs of triangles; leaves want them as they were before.
     bool paired = false;
+    /// Leaves know already which function tests them, and whether they are opaque.
+    bool keepsHits = false;
 };
 std::unique_ptr<BVHScene> primitiveScene(const Launch& launch, const PrimitiveInputs& inputs);
 

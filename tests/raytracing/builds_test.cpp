@@ -177,6 +177,7 @@ TEST_P(BuiltInstances, RaysFindWhatWasPlaced) {
     expectInstanceHits(build(*rows));
 }
 
+/// The GPU may count more than the application has announced.
 TEST_P(BuiltInstances, TheGPUCountsThem) {
     TLQIndirectInstanceAccelerationStructureDescriptor descriptor;
     descriptor.instanceCount = 100;
@@ -190,6 +191,24 @@ TEST_P(BuiltInstances, TheGPUCountsThem) {
     const auto structure = build(descriptor);
     EXPECT_EQ(TreeReader(structure->memory()).header().leafCount, 40u);
     expectInstanceHits(structure);
+    *static_cast<std::uint32_t*>(count->contents()) = 400;
+    descriptor.instanceCount = 40;
+    for (const auto usage : {0, int(TLQAccelerationStructureUsagePreferFastIntersection)}) {
+        descriptor.usage = std::uint32_t(usage);
+        EXPECT_EQ(TreeReader(build(descriptor)->memory()).header().leafCount, 40u);
+    }
+
+    descriptor.instanceDescriptorType = TLQInstanceDescriptorTypeMotion;
+    const auto buffer = queue->commandBuffer();
+    const auto encoder = buffer->accelerationStructureCommandEncoder();
+    TLQReportCollector reports;
+    encoder->buildAccelerationStructure(structure.get(), &descriptor, count.get(), 0);
+    encoder->endEncoding();
+    buffer->commit();
+    buffer->waitUntilCompleted();
+    EXPECT_TRUE(buffer->error());
+    ASSERT_EQ(reports.reports().size(), 1u);
+    EXPECT_NE(reports.reports()[0].find("instances of such a type"), std::string::npos);
 }
 
 TEST_P(BuiltInstances, RefitsFollowTheirChildren) {
@@ -366,6 +385,29 @@ TEST_P(BuiltScenes, ImpossibleBuildsAreErrors) {
         EXPECT_TRUE(buffer->error()) << &c - cases;
         EXPECT_EQ(reports.reports().size(), 1u) << &c - cases;
     }
+}
+
+TEST_P(BuiltScenes, LeavesKnowWhichFunctionTestsThem) {
+    Shapes shapes(device, 21);
+    shapes.addBoxes(1);
+    auto& geometry = *shapes.descriptor->geometryDescriptors[0];
+    geometry.intersectionFunctionTableOffset = 5;
+    shapes.descriptor->usage = TLQAccelerationStructureUsageRefit;
+    const auto structure = build(*shapes.descriptor);
+    const auto offset = [&] {
+        BVHPrimitive leaf;
+        const auto place = TreeReader(structure->memory()).header().leaves;
+        std::memcpy(&leaf, structure->memory().data() + place, sizeof leaf);
+        return leaf.intersectionFunctionTableOffset;
+    };
+    EXPECT_EQ(offset(), 5u);
+    if (GetParam() < 5) return;  // there it depends on what the application was built for
+    geometry.intersectionFunctionTableOffset = 7;
+    run([&](_TLQAccelerationStructureCommandEncoder& encoder) {
+        encoder.refitAccelerationStructure(structure.get(), shapes.descriptor.get(), nullptr,
+                                           nullptr, 0);
+    });
+    EXPECT_EQ(offset(), 5u);
 }
 
 TEST_P(BuiltScenes, RefitsCannotHaveMoreThanTheirStructure) {
