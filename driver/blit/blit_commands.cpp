@@ -78,8 +78,8 @@ void BlitCommands::blit(const Blit& blit) {
     use(blit.source ? BlitMemory{blit.source.resource} : blit.rows.start, usageRead);
     use(blit.destination ? BlitMemory{blit.destination.resource} : blit.rows.start,
         usageRead | usageWrite);
-    // Nobody knows which pages of sparse textures are the same: these blits wait for all others, and
-    // all later ones for them.
+    // Nobody knows which pages of sparse textures are the same: these blits wait for all others,
+    // and all later ones for them.
     if (blit.isSparse()) {
         waitForAll();
         launch(blit);

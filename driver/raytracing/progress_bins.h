@@ -21,8 +21,8 @@ public:
     struct Costs {
         float fixed, perUnit, fixedBuild, perPrimitive;
     };
-    /// `slotCount`: buffers are told apart by that many numbers. `hasVirtualSubstreams`: the encoder
-    /// opens one for each command, and ranges of buffers count.
+    /// `slotCount`: buffers are told apart by that many numbers. `hasVirtualSubstreams`: the
+    /// encoder opens one for each command, and ranges of buffers count.
     ADSCommandProgressBins(GantrelTellanComputeCommandEncoder& encoder, const Costs& costs,
                            std::uint16_t substreamCount, std::uint32_t slotCount,
                            bool hasVirtualSubstreams);

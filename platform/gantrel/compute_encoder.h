@@ -5,6 +5,7 @@
 #include "platform/gantrel/blit_encoder.h"
 #include "platform/gantrel/command_encoder.h"
 #include "platform/gantrel/resource.h"
+#include "platform/gantrel/structure_commands.h"
 #include "platform/tellan/tlq_error.h"
 #include "platform/tellan/tlq_types.h"
 
@@ -247,7 +248,8 @@ protected:
 
 /// Version 4: resources come in a table and are named by address.
 class GantrelTellan4ComputeCommandEncoder : public GantrelTellan4CommandEncoder,
-                                            public GantrelTellanCopies {
+                                            public GantrelTellanCopies,
+                                            public GantrelTellan4StructureCommands {
 public:
     // ---- Dispatches
 

@@ -332,6 +332,8 @@ Calls<GantrelTellan4ComputeCommandEncoder> computeNextCalls() {
         CALL(stages()),
         CALL(writeTimestampWithGranularity(a.below(3), a.perhaps(a.objects.counters), a.number())),
         CALL(filterCounterRangeWithFirstBatch(1, 2, 3)),
+        CALL(buildAccelerationStructure(nullptr, nullptr, {a.address(), a.number()})),
+        CALL(copyAccelerationStructure(nullptr, nullptr)),
     };
     addCopies(calls);
     return calls;
