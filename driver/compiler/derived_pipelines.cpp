@@ -114,8 +114,9 @@ ZarnFenworFamilyRenderPipeline::newRenderPipelineStateWithAdditionalBinaryFuncti
         auto vertex = _impl->vertex;
         auto fragment = _impl->fragment;
         if (addFunctions(vertex, functions->vertexAdditionalBinaryFunctions, device(), reason) &&
-            addFunctions(fragment, functions->fragmentAdditionalBinaryFunctions, device(),
-                         reason)) {
+            (!fragment.variant ||
+             addFunctions(fragment, functions->fragmentAdditionalBinaryFunctions, device(),
+                          reason))) {
             extended = std::make_unique<Zarn::RenderPipeline>(std::move(vertex),
                                                               std::move(fragment), *_impl);
         }

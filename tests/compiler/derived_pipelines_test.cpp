@@ -262,6 +262,9 @@ TEST_F(DerivedPipelines, CallMoreFunctions) {
     };
     const auto first = extend(*base);
     ASSERT_TRUE(first) << failure();
+    const auto withoutFragments = describe(rgba8);
+    withoutFragments->fragmentFunction = nullptr;
+    EXPECT_TRUE(extend(*make(withoutFragments))) << failure();  // has no use for `weigh`
     functions->fragmentAdditionalBinaryFunctions = {};
     functions->vertexAdditionalBinaryFunctions = {sort};
     const auto second = extend(*first);
