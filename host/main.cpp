@@ -21,6 +21,7 @@ int main(int argc, char** argv) {
     host::showCopies(*device);
     host::showRendering(*device);
     host::showSpecialization(*device);
+    host::showSampling(*device);
     host::showCompression();
     host::showLayouts();
     host::showRayTracing(bundle);

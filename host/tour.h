@@ -23,6 +23,8 @@ void showCopies(GantrelTellanDevice& device);
 void showRendering(GantrelTellanDevice& device);
 /// What a pipeline for one render target sends, and for another.
 void showSpecialization(GantrelTellanDevice& device);
+/// How profiling tools know whose program they have seen.
+void showSampling(GantrelTellanDevice& device);
 /// The texture codec, on its own: how much is left of a picture in each pixel format.
 void showCompression();
 /// Region copies, on their own.

@@ -20,6 +20,8 @@ void SampledDraws::beginPass(const ProgramVariant& backgroundObject,
 }
 
 void SampledDraws::beginDraw() {
+    // What the driver has run since the last draw is not part of this one.
+    if (_programs->captures()) _programs->addStateLoads(_context.loader.tracker);
     auto& state = _context.state;
     if (state.pipeline() != _copy) _original = state.pipeline();
     if (!_original) return;
@@ -42,9 +44,11 @@ void SampledDraws::beginDraw() {
 void SampledDraws::endDraw() {
     if (!_programs->captures()) return;
     const SampledCommand draw(*_programs);
-    _context.state.pipeline()->eachStage([&](const char* name, const auto& stage) {
-        stage.linked.appendProgramAddressTables(*stage.variant, name, _programs->mappings());
-    });
+    if (const auto* const pipeline = _context.state.pipeline()) {
+        pipeline->eachStage([&](const char* name, const auto& stage) {
+            stage.linked.appendProgramAddressTables(*stage.variant, name, _programs->mappings());
+        });
+    }
     _programs->addStateLoads(_context.loader.tracker);
 }
 
