@@ -323,8 +323,9 @@ struct TileMemory : Word<TileMemory, std::uint64_t> {
 struct PixelControl : Word<PixelControl, std::uint64_t> {
     struct Always : Constant<14, 1, 1> {};
     struct HasWholeArea : Flag<15> {};  ///< see `WholeArea`
+    struct ShadesUnseen : Flag<16> {};  ///< programs write memory for pixels that no test lets pass
     struct Depth16 : Flag<18> {};       ///< normalized integers of 16 bits
-    using Fields = FieldList<Always, HasWholeArea, Depth16>;
+    using Fields = FieldList<Always, HasWholeArea, ShadesUnseen, Depth16>;
 };
 /// The scissor of draws that have none of their own.
 struct WholeArea : Word<WholeArea, std::uint64_t> {
@@ -364,7 +365,7 @@ struct Zarn3DCommandCommonRec {
     std::uint8_t contentsLoaded;
     std::uint8_t skip;  ///< also set when the pass became a fast clear
     std::uint8_t gap377;
-    std::uint8_t fragmentFlag;
+    std::uint8_t fragmentUsesMemory;
     std::uint8_t gap379[2];
     std::uint8_t partOfPass;
     std::uint8_t fragmentStores;
@@ -372,7 +373,7 @@ struct Zarn3DCommandCommonRec {
     std::uint8_t depth16;  ///< 16-bit normalized depth
     std::uint8_t boundsBit5;
     std::uint8_t gap380[4];
-    std::uint32_t drawState;  ///< 2 when loading
+    std::uint32_t drawState;  ///< 1: fragment programs write memory; 2: what is loaded matters
     CounterSample counterSample;
     std::uint8_t gap394[84];
 };
@@ -412,10 +413,10 @@ struct ZarnTACommandRec {
     std::uint32_t kickControl;
     std::uint8_t skip;
     std::uint8_t gap23D[2];
-    std::uint8_t vertexFlagA;
+    std::uint8_t vertexUsesMemory;
     std::uint8_t unsplittable;
     std::uint8_t gap241;
-    std::uint8_t vertexFlagB;
+    std::uint8_t vertexWritesMemory;
     std::uint8_t exactActions;
     std::uint8_t vertexStores;
     std::uint8_t gap245;

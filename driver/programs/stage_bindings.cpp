@@ -128,6 +128,8 @@ void StageBindings::setTexture(std::uint32_t slot, ZarnFenworFamilyTexture* text
     _textureReports.missing.add(slot);
     changes.textures.add(slot);
     _compressedTextures.remove(slot);
+    _linearTextures.remove(slot);
+    _otherTextures.remove(slot);
     if (!texture) {
         user.textures[slot] = {};
         user.textures[slot].image = _nullTexture.image;
@@ -136,6 +138,9 @@ void StageBindings::setTexture(std::uint32_t slot, ZarnFenworFamilyTexture* text
     }
     const auto& impl = *texture->impl();
     if (impl.compressedLevelCount() != 0) _compressedTextures.add(slot);
+    const bool isLinear = impl.layout.order == ZarnHardwareTextureMemoryOrder::linear;
+    (isLinear ? _linearTextures : _otherTextures).add(slot);
+    (isLinear ? _hadLinearTextures : _hadOtherTextures) = true;
     user.textures[slot] =
         describeTexture(texture->uniqueIdentifier(), impl.imageState(), impl.pixelBackEndState());
 }
@@ -210,6 +215,8 @@ void StageBindings::use(ContextCommon& context, const ProgramArguments& argument
 
 void StageBindings::forgetResidency() {
     _bufferReports.missing = _textureReports.missing = {{~std::uint64_t(0), ~std::uint64_t(0)}};
+    _hadLinearTextures = _linearTextures.any();
+    _hadOtherTextures = _otherTextures.any();
 }
 
 ArgumentSources CompleteSources::of(const ArgumentSources& table) {

@@ -87,6 +87,8 @@ public:
     /// For a new record.
     void forgetResidency();
     const SlotMask& compressedTextures() const { return _compressedTextures; }
+    /// All textures that were bound since then lie in memory row by row, and there are some.
+    bool hadOnlyLinearTextures() const { return _hadLinearTextures && !_hadOtherTextures; }
 
     /// What was set since somebody last cleared it. Whoever sets values of the driver adds the
     /// flags.
@@ -119,7 +121,8 @@ private:
     std::array<Buffer, bufferSlots> _buffers{};
     std::array<ZarnFenworFamilyTexture*, Fenwo::FixedLayoutUserArgumentTable::textureCount>
         _textures{};
-    SlotMask _compressedTextures;
+    SlotMask _compressedTextures, _linearTextures, _otherTextures;
+    bool _hadLinearTextures = false, _hadOtherTextures = false;  ///< in the open record
 
     /// What the open record has learned of the slots.
     struct Reports {

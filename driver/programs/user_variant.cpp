@@ -34,6 +34,23 @@ SharedLinkInfo ProgramParts::readLinkInfo() const {
 
 // ---- Variants
 
+namespace {
+
+bool writesMemory(const MetadataTable& program) {
+    using P = ProgramField;
+    return program.flag(P::writesMemory16) || program.flag(P::writesMemory17) ||
+           program.flag(P::writesMemory18) || program.flag(P::writesMemory54);
+}
+
+bool usesMemory(const MetadataTable& program) {
+    using P = ProgramField;
+    return writesMemory(program) || !program.vector<MetadataTable>(P::buffers).empty() ||
+           program.u32(P::spillBytes) != 0 || program.u32(P::invariantSpillBytes) != 0 ||
+           program.flag(P::usesMemory);
+}
+
+}  // namespace
+
 UserProgramVariant::UserProgramVariant(ProgramParts& parts)
     : ProgramVariant(parts.device, parts.stage.layout, *parts.program, parts.request.label,
                      parts.request.forIndirectCommandBuffers),
@@ -42,6 +59,8 @@ UserProgramVariant::UserProgramVariant(ProgramParts& parts)
       canRunFromIndirectCommandBuffers(ProgramBindingRemap::isShaderExecuteIndirectCompatible(
           parts.program->tables, parts.program->bindings,
           parts.stage.type == ProgramType::compute)),
+      writesMemory(Zarn::writesMemory(parts.program->tables.program)),
+      usesMemory(Zarn::usesMemory(parts.program->tables.program)),
       threadDataBytes(parts.program->tables.program.u32(ProgramField::threadDataBytes)),
       _image(parts.image),
       _linkInfo(parts.linkInfo),

@@ -61,6 +61,10 @@ public:
     /// Otherwise what it binds is not within their reach.
     const bool canRunFromIndirectCommandBuffers;
 
+    // Of the program's own code.
+    const bool writesMemory;  ///< in a way that others may see
+    const bool usesMemory;    ///< for anything at all
+
     bool usesBuffer(std::uint32_t slot) const { return arguments.usedBuffers.has(slot); }
     /// The most that a thread may spill, in bytes.
     std::uint32_t stackLimit() const {

@@ -68,6 +68,9 @@ void RenderContext::makeRoom(std::uint64_t resources) {
 void RenderContext::makeProgramsResident() {
     if (std::exchange(_residentPipeline, state.pipeline()) == state.pipeline()) return;
     common.useProgram(*state.pipeline());
+    markPrograms(*state.pipeline(), *_body);
+    const auto* const pixels = state.pipeline()->pixelProgram();
+    _pixelsWriteMemory |= pixels && pixels->writesMemory;
     _vertexSpill.checkSpillParams(state.pipeline()->vertexSpill);
     _fragmentSpill.checkSpillParams(state.pipeline()->fragmentSpill);
     if (const auto& tables = state.pipeline()->tableCopies) {

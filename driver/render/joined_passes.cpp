@@ -94,14 +94,12 @@ void RenderContext::takeTables(RenderContext& next) {
 }
 
 void RenderContext::takeRecord(const RenderContext& next) {
-    auto& [tiling, rendering] = *_body;
-    const auto& [nextTiling, nextRendering] = *next._body;
-    tiling.vertexStores |= nextTiling.vertexStores;
-    rendering.common.fragmentStores |= nextRendering.common.fragmentStores;
+    takeMarks(*next._body, *_body);
+    _pixelsWriteMemory |= next._pixelsWriteMemory;
     // The table of samplers only grows.
-    if (nextRendering.samplerPool.generation > rendering.samplerPool.generation) {
-        rendering.samplerPool = nextRendering.samplerPool;
-    }
+    auto& samplerPool = _body->rendering.samplerPool;
+    const auto& nextPool = next._body->rendering.samplerPool;
+    if (nextPool.generation > samplerPool.generation) samplerPool = nextPool;
     _vertexSpill.mergeFrom(next._vertexSpill);
     _fragmentSpill.mergeFrom(next._fragmentSpill);
     for (int half : {0, 1}) {

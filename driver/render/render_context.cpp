@@ -16,8 +16,6 @@
 namespace Zarn {
 namespace {
 
-constexpr std::uint32_t kickClustered = 28;
-
 const DataBufferConfigurations& poolConfigurations(const Device& device) {
     static const auto configurations = renderDataBufferConfigs(device.coreConfiguration);
     return configurations;
@@ -102,7 +100,21 @@ bool RenderContext::canSplit() const {
     return !framebuffer.isUnsplittable() && !state.hasVisibilityGroup();
 }
 
+namespace {
+
+/// Of traces.
+enum PassEvent : std::uint32_t {
+    begins = 0,
+    ends = 1,
+    isSplit = 2,
+    loadsContents = 4,
+    becomesFastClear = 0x260,
+};
+
+}  // namespace
+
 void RenderContext::beginRenderPass() {
+    trace(begins, framebuffer.isUnsplittable());
     _body = &common.record.newCommand<ZarnRenderCommandRec>(CommandType::render);
     _vertexSpill = _fragmentSpill = SpillInfoGen2();
     _recordHasDrawn = false;
@@ -117,10 +129,8 @@ void RenderContext::beginRenderPass() {
     tile.forgetResidency();
     state.sendAll();
 
-    describePass();
-    common.contextSwitcher.setupRenderCommand(*_body, common.buffers);
-    loader.setupRenderCommand(*_body,
-                              {*_backgroundObjects.whole, *_backgroundObjects.split,
+    reserveMemory();
+    loader.setupRenderCommand({*_backgroundObjects.whole, *_backgroundObjects.split,
                                *_endsOfTile.whole, *_endsOfTile.split},
                               piece().isFirst, _fragmentSpill);
     framebuffer.updateResourceGroupUsage(*common.commandBuffer.groupUsage);
@@ -152,28 +162,11 @@ void RenderContext::endDriverDraws() {
     _patches.end();
 }
 
-void RenderContext::describePass() {
-    auto& [tiling, rendering] = *_body;
+void RenderContext::reserveMemory() {
+    auto& tiling = _body->tiling;
     tiling.controlStream = common.buffers.reserveStream(poolRenderStream, sizeof(RenderEnd)).gpu;
     tiling.scratchBlock = common.buffers.allocate(poolArguments, 32, 32).gpu;
-    tiling.scratchValid = 1;
-    tiling.kickControl = rendering.kickControl = kickClustered;
-    tiling.skip = rendering.common.skip = _skips;
-    tiling.exactActions = framebuffer.config.exactActions;
-    rendering.geometry = framebuffer.geometry;
-    if (const auto* const results = framebuffer.config.visibilityResults) {
-        rendering.visibilityResults = results->gpuAddress();
-    }
-    PixelControl control;
-    control.set<PixelControl::Depth16>(framebuffer.hasDepth16());
-    if (!state.clips().needsPatches()) {
-        control.set<PixelControl::HasWholeArea>();
-        rendering.common.fullAreaScissor = WholeArea{}
-                                               .set<WholeArea::EndX>(framebuffer.geometry.width)
-                                               .set<WholeArea::EndY>(framebuffer.geometry.height)
-                                               .raw();
-    }
-    rendering.common.control = control.raw();
+    common.contextSwitcher.setupRenderCommand(*_body, common.buffers);
 }
 
 void RenderContext::endRenderPass(const std::string& label) {
@@ -187,7 +180,6 @@ void RenderContext::endRenderPass(const std::string& label) {
     } else {
         finishFastClear(clears);
     }
-    finishRecord();
     common.buffers.writeStream(poolRenderStream, RenderEnd{});
 
     // The last of the commands updates the fences.
@@ -197,6 +189,8 @@ void RenderContext::endRenderPass(const std::string& label) {
                              framebuffer.storeActions.action(depthIndex) != TLQStoreActionDontCare;
     FenceList updates;
     if (resolvesLater || copiesDepth) std::swap(updates, common.fences.updates[1]);
+    const auto& resources = *common.storage.resourceList;
+    trace(ends, resources.entries().size(), resources.capacity());
     common.record.endCommand(label, isLast);
     _body = nullptr;
     if (copiesDepth) {
@@ -227,89 +221,72 @@ void RenderContext::storeInSoftware() {
 }
 
 void RenderContext::finishPass() {
-    auto& [tiling, rendering] = *_body;
-    const auto current = piece();
     framebuffer.traceFramebufferEvents(&common.device.runtimeDevice, _commandBufferIdentifier,
                                        _encoderIdentifier);
-    framebuffer.assignRenderRegisters(*_body, current, &_depthCopy, common.buffers);
-    framebuffer.assignCommandFields(*_body, current, state.depthStencilOperations(), false);
+    loader.emitDriverProgramArguments();
+    finishRecord(false);
     state.endRecord();
-    rendering.wholePass = current.isFirst && current.isLast;
-    rendering.common.contentsLoaded = !current.isFirst || framebuffer.storeActions.storesLoaded();
-    if (!state.testsVisibility()) rendering.visibilityResults = 0;
-
-    const bool hasGroup = state.hasVisibilityGroup();
-    loader.emitDriverProgramArguments(*_body, hasGroup);
-    if (!current.isLast) keepTiles();
-    tiling.unsplittable = rendering.unsplittable = !canSplit();
-    constexpr std::uint64_t visibility = 0x100000, groups = 0x1FFFF;
-    rendering.common.visibilityControl = visibility | (hasGroup ? groups : 0);
-    rendering.common.scissorTable = scissors.address();
-    rendering.common.depthBiasTable = depthBiases.address();
 }
 
 /// Vertices do all of it: the rendering half has nothing to do, nor anybody who waits for it.
 void RenderContext::finishFastClear(const std::vector<ClearedImage>& images) {
-    constexpr std::uint32_t driverEvents = 0x80, becameFastClear = 0x260;
-    auto& runtimeDevice = common.device.runtimeDevice;
-    if (*platform::globalGPUCommPage) {
-        GantrelDeviceTraceEvent(&runtimeDevice, driverEvents, becameFastClear,
-                                _commandBufferIdentifier, _encoderIdentifier);
-    }
-    runtimeDevice.telemetry().count(TelemetryCounter::FastClearRenderReplacementCount);
+    trace(becomesFastClear);
+    common.device.runtimeDevice.telemetry().count(
+        TelemetryCounter::FastClearRenderReplacementCount);
     _vertexSpill = SpillInfoGen2();
     drawFastClears(images, common, loader, _vertexSpill);
-
-    auto& [tiling, rendering] = *_body;
-    tiling.fastClear = rendering.common.skip = rendering.wholePass = 1;
-    rendering.visibilityResults = 0;
     for (auto* const fences : {&common.fences.waits, &common.fences.updates}) {
         (*fences)[0].merge((*fences)[1]);
         (*fences)[1].clear();
     }
+    finishRecord(true);
 }
 
-/// What all records have.
-void RenderContext::finishRecord() {
+void RenderContext::finishRecord(bool isFastClear) {
     endDriverDraws();
-    auto& [tiling, rendering] = *_body;
-    tiling.serialisationCount = _barriers;
-    tiling.constantB8 = 0x003A0012006B0003;
-    tiling.constantC0 = 1;
-    tiling.boundsBit5 = rendering.common.boundsBit5 =
-        processOptions().bounds.get<ShaderBufferBounds::Checked5>();
-    rendering.identification = identification();
-    const auto utility = common.device.compiler->utilityPrograms.utility;
-    _vertexSpill.encode(tiling.spill, utility);
-    _fragmentSpill.encode(rendering.common.spill, utility);
-    sampleCounters();
-}
-
-/// The pass goes on in another record: everything in the tiles is stored, nothing is resolved.
-void RenderContext::keepTiles() {
-    auto& rendering = _body->rendering;
-    std::copy(std::begin(rendering.splitEndOfTile), std::end(rendering.splitEndOfTile),
-              std::begin(rendering.common.endOfTile));
-    std::copy(std::begin(rendering.splitStoreWords), std::end(rendering.splitStoreWords),
-              std::begin(rendering.common.storeWords));
-    rendering.resolveWork = 0;
-}
-
-/// The first record takes the samples of the beginning, every record those of the end.
-void RenderContext::sampleCounters() {
-    constexpr auto none = CounterSample::none;
-    const auto sample = [&](std::size_t half) -> CounterSample {
-        auto& start = samples.indices[2 * half];
-        const auto end = samples.indices[2 * half + 1];
-        if (!samples.storage || (start == none && end == none)) return {none, none, none};
-        common.keep(samples.storage.get());
-        GantrelResourceListAddResource(common.storage.resourceList, samples.storage->_res,
-                                       resourceUsageTimestamps);
-        return {samples.storage->resourceID(), std::exchange(start, none), end};
+    const auto spill = [&](SpillInfoGen2& needs) {
+        ZarnSpillDesc descriptor{};
+        needs.encode(descriptor, common.device.compiler->utilityPrograms.utility);
+        return descriptor;
     };
-    _body->tiling.counterSample = sample(0);
-    _body->rendering.common.counterSample = sample(1);
+    const bool hasGroup = state.hasVisibilityGroup();
+    const PieceFacts facts{.piece = piece(),
+                           .isFastClear = isFastClear,
+                           .skips = _skips,
+                           .tiles = loader.tileWords(hasGroup),
+                           .scissors = scissors.address(),
+                           .depthBiases = depthBiases.address(),
+                           .operations = state.depthStencilOperations(),
+                           .barriers = _barriers,
+                           .hasWholeArea = !state.clips().needsPatches(),
+                           .testsVisibility = state.testsVisibility(),
+                           .hasVisibilityGroup = hasGroup,
+                           .onlyLinearTextures = fragment.hadOnlyLinearTextures(),
+                           .pixelsWriteMemory = _pixelsWriteMemory,
+                           .identification = identification(),
+                           .vertexSamples = sampleCounters(0),
+                           .fragmentSamples = sampleCounters(1),
+                           .vertexSpill = spill(_vertexSpill),
+                           .fragmentSpill = spill(_fragmentSpill)};
+    fillRecord(framebuffer, facts, &_depthCopy, common.buffers, *_body);
+    if (_body->rendering.common.contentsLoaded) trace(loadsContents);
+    takeTimes();
+}
 
+/// Of vertex work, or of fragment work. The first record takes the sample of the beginning, every
+/// record that of the end.
+CounterSample RenderContext::sampleCounters(std::size_t half) {
+    constexpr auto none = CounterSample::none;
+    auto& start = samples.indices[2 * half];
+    const auto end = samples.indices[2 * half + 1];
+    if (!samples.storage || (start == none && end == none)) return {none, none, none};
+    common.keep(samples.storage.get());
+    GantrelResourceListAddResource(common.storage.resourceList, samples.storage->_res,
+                                   resourceUsageTimestamps);
+    return {samples.storage->resourceID(), std::exchange(start, none), end};
+}
+
+void RenderContext::takeTimes() {
     const auto isEmpty = [](const TimestampList& list) { return list.empty(); };
     if (std::all_of(_startTimes.begin(), _startTimes.end(), isEmpty) &&
         std::all_of(_endTimes.begin(), _endTimes.end(), isEmpty)) {
@@ -319,6 +296,14 @@ void RenderContext::sampleCounters() {
     for (auto* const lists : {&_startTimes, &_endTimes}) {
         for (auto& list : *lists) list.clear();
     }
+}
+
+/// Tells kernel traces of something that happens to this pass.
+void RenderContext::trace(std::uint32_t code, std::uint64_t first, std::uint64_t second) const {
+    constexpr std::uint32_t driverEvents = 0x80;
+    if (!*platform::globalGPUCommPage) return;
+    GantrelDeviceTraceEvent(&common.device.runtimeDevice, driverEvents, code,
+                            _commandBufferIdentifier, _encoderIdentifier, first, second);
 }
 
 EncoderIdentification RenderContext::identification() const {
@@ -346,6 +331,7 @@ bool RenderContext::restartRenderPass(std::uint64_t reasons) {
     endRenderPass({});
     _isSplitting = false;
     _continues = true;
+    trace(isSplit, reasons);
     beginRenderPass();
     GantrelResourceListAddResource(list, shared, read);
     declared.useAgain(common);

@@ -18,6 +18,7 @@
 #include "driver/render/driver_draws.h"
 #include "driver/render/fast_clears.h"
 #include "driver/render/framebuffer.h"
+#include "driver/render/piece_record.h"
 #include "driver/render/record_tables.h"
 #include "driver/render/render_bindings.h"
 #include "driver/render/render_state.h"
@@ -162,6 +163,8 @@ public:
     /// Tables of functions that are linked to the programs.
     void bindProgramTables(const RenderPipeline& pipeline);
     void useVisibilityResult(std::uint32_t slot);
+    /// Some draw writes to memory for pixels that its depth test never lets through.
+    void shadeUnseenPixels() { markUnseenPixels(*_body); }
     void addPatch(const RateMapPatch& patch) { _patches.add(patch); }
 
 private:
@@ -189,16 +192,17 @@ private:
     bool canSplit() const;
     template <class Programs>
     void share(const Programs& programs);
-    void describePass();
+    void reserveMemory();
     std::vector<TLQRegion> physicalRegions(const TLQRegion& asked,
                                            std::optional<std::uint32_t> layer) const;
     void runOnTiles(const TileProgramVariant& program, const TileDispatch& dispatch);
     void storeInSoftware();
     void finishPass();
     void finishFastClear(const std::vector<ClearedImage>& images);
-    void finishRecord();
-    void keepTiles();
-    void sampleCounters();
+    void finishRecord(bool isFastClear);
+    CounterSample sampleCounters(std::size_t half);
+    void takeTimes();
+    void trace(std::uint32_t code, std::uint64_t first = 0, std::uint64_t second = 0) const;
     EncoderIdentification identification() const;
 
     enum class FollowUp : std::uint8_t { resolve, depthCopy };
@@ -257,6 +261,7 @@ private:
     bool _continues = false;  ///< this context has begun it in an earlier record
     bool _isSplitting = false;
     bool _hasDrawn = false;
+    bool _pixelsWriteMemory = false;  ///< some program does, beside its targets
     std::array<std::uint32_t, 2> _countedBatches{0, 0xFFFFFFFF};
     bool _samplesDepth = false;    ///< some program reads the pass's own depth
     Ref<ZarnBuffer> _depthBuffer;  ///< a copy for programs that read what they write

@@ -167,6 +167,9 @@ void RenderState::emitRaster() {
     }
     _context.sendState(draw);
     _context.sendState(pipeline);
+    const auto* const fragment = _pipeline->fragment.variant.get();
+    const bool neverPasses = draw.front.get<FaceControl::DepthCompare>() == TLQCompareFunctionNever;
+    if (neverPasses && fragment && fragment->writesMemory) _context.shadeUnseenPixels();
 }
 
 void RenderState::emitViewports() {

@@ -219,8 +219,7 @@ FragmentStateWords RenderUSCStateLoader::emitSoftwareEndOfTile(const TileProgram
     return emitFragmentProgram(program, words, stageTables(table));
 }
 
-void RenderUSCStateLoader::setupRenderCommand(ZarnRenderCommandRec& record,
-                                              const TilePrograms& programs, bool isFirst,
+void RenderUSCStateLoader::setupRenderCommand(const TilePrograms& programs, bool isFirst,
                                               SpillInfoGen2& spill) {
     const auto& [background, resume] = std::tie(_framebuffer.background, _framebuffer.resume);
     const auto& [full, split, software, late] = _framebuffer.endOfTile;
@@ -230,12 +229,6 @@ void RenderUSCStateLoader::setupRenderCommand(ZarnRenderCommandRec& record,
     }
     _endOfTile = _splitEndOfTile = placeTileProgram(programs.splitEndOfTile, split, spill);
     if (!(full == split)) _endOfTile = placeTileProgram(programs.endOfTile, full, spill);
-
-    auto& rendering = record.rendering;
-    std::ranges::fill(rendering.splitEndOfTile,
-                      _splitEndOfTile.program->words(_splitEndOfTile.place.program.gpu));
-    std::ranges::fill(rendering.common.endOfTile,
-                      _endOfTile.program->words(_endOfTile.place.program.gpu));
 }
 
 void RenderUSCStateLoader::merge(const RenderUSCStateLoader& other) {
@@ -244,18 +237,18 @@ void RenderUSCStateLoader::merge(const RenderUSCStateLoader& other) {
     _passMask = other._passMask;
 }
 
-void RenderUSCStateLoader::emitDriverProgramArguments(ZarnRenderCommandRec& record,
-                                                      bool hasVisibilityGroup) {
-    auto& rendering = record.rendering;
+TileWords RenderUSCStateLoader::tileWords(bool hasVisibilityGroup) const {
     const auto mask = hasVisibilityGroup ? PassControlMaskType::none : _passMask;
-    const auto words = [&](const BackgroundObject& background) {
+    const auto begin = [&](const BackgroundObject& background) {
         return background.program->words(background.place.program.gpu, mask, *background.pass);
     };
-    rendering.splitBackground = words(_resume);
-    rendering.common.background = words(_background);
-    rendering.common.tileMemory.set<TileMemory::Blocks>(
-        divideUp(_framebuffer.storage.totalBytes, TileMemory::blockBytes));
+    const auto end = [](const EndOfTile& end) { return end.program->words(end.place.program.gpu); };
+    const auto blocks = divideUp(_framebuffer.storage.totalBytes, TileMemory::blockBytes);
+    return {begin(_background), end(_endOfTile), begin(_resume), end(_splitEndOfTile),
+            TileMemory().set<TileMemory::Blocks>(blocks)};
+}
 
+void RenderUSCStateLoader::emitDriverProgramArguments() {
     emitBackgroundObjectArguments(_resume);
     if (_background.pass != _resume.pass) emitBackgroundObjectArguments(_background);
     const auto table = _framebuffer.endOfTileArguments();

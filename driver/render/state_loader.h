@@ -30,6 +30,12 @@ struct ZarnGPUCoreConfig;
 /// What render encoders want of the data-buffer pools.
 DataBufferConfigurations renderDataBufferConfigs(const ZarnGPUCoreConfig& cores);
 
+/// The programs of a record's tiles: for the pass as it is, and for one that was split or will be.
+struct TileWords {
+    TileProgramWords background, endOfTile, splitBackground, splitEndOfTile;
+    TileMemory memory;
+};
+
 class RenderUSCStateLoader {
 public:
     RenderUSCStateLoader(ContextCommon& common, const Framebuffer& framebuffer);
@@ -88,13 +94,13 @@ public:
     };
     /// Before the first draw. `isFirst`: the record begins the pass. `spill`: of its rendering
     /// half.
-    void setupRenderCommand(ZarnRenderCommandRec& record, const TilePrograms& programs,
-                            bool isFirst, SpillInfoGen2& spill);
+    void setupRenderCommand(const TilePrograms& programs, bool isFirst, SpillInfoGen2& spill);
     /// For draws that become part of the same record.
     void merge(const RenderUSCStateLoader& other);
-    /// After the last one, when it is known what is stored. `hasVisibilityGroup`: some draws of the
-    /// pass are seen together.
-    void emitDriverProgramArguments(ZarnRenderCommandRec& record, bool hasVisibilityGroup);
+    /// After the last one, when it is known what is stored.
+    void emitDriverProgramArguments();
+    /// For the record. `hasVisibilityGroup`: some draws of the pass are seen together.
+    TileWords tileWords(bool hasVisibilityGroup) const;
     /// An end of tile that is drawn, like a tile function. Answers a block of primitive state.
     FragmentStateWords emitSoftwareEndOfTile(const TileProgramVariant& program);
     /// For a command behind the pass, with the programs of empty keys: they leave tiles alone.

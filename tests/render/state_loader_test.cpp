@@ -204,8 +204,6 @@ TEST_F(RenderLoader, RecordsHaveTwoProgramsWhereSplitsMakeADifference) {
         {"cleared before", TLQLoadActionClear, TLQStoreActionStore, false, false, false},
         {"forgotten", TLQLoadActionDontCare, TLQStoreActionDontCare, true, true, true},
     };
-    auto& rendering = body->rendering;
-    auto& common = rendering.common;
     for (const auto& [what, load, store, isFirst, beginsDifferently, endsDifferently] : cases) {
         SCOPED_TRACE(what);
         auto descriptor = pass;
@@ -214,21 +212,18 @@ TEST_F(RenderLoader, RecordsHaveTwoProgramsWhereSplitsMakeADifference) {
         const Framebuffer target(*device, {descriptor, {}}, 64, 64);
         RenderUSCStateLoader tiles(context, target);
         SpillInfoGen2 spill;
-        tiles.setupRenderCommand(*body, programs.all(), isFirst, spill);
-        tiles.emitDriverProgramArguments(*body, false);
+        tiles.setupRenderCommand(programs.all(), isFirst, spill);
+        tiles.emitDriverProgramArguments();
+        const auto words = tiles.tileWords(false);
 
-        EXPECT_EQ(common.background.program != rendering.splitBackground.program,
-                  beginsDifferently);
-        EXPECT_EQ(common.endOfTile[0].program != rendering.splitEndOfTile[0].program,
-                  endsDifferently);
-        EXPECT_EQ(common.endOfTile[1].program, common.endOfTile[0].program);
-        EXPECT_EQ(rendering.splitEndOfTile[1].program, rendering.splitEndOfTile[0].program);
-        EXPECT_EQ(common.tileMemory.raw(), 4u);  // 32 x 32 pixels of 8 bytes
+        EXPECT_EQ(words.background.program != words.splitBackground.program, beginsDifferently);
+        EXPECT_EQ(words.endOfTile.program != words.splitEndOfTile.program, endsDifferently);
+        EXPECT_EQ(words.memory.raw(), 4u);  // 32 x 32 pixels of 8 bytes
 
         // General programs learn what to do from their arguments.
-        EXPECT_EQ(argumentsOf<_CorvicDrawBufferState>(rendering.splitBackground),
+        EXPECT_EQ(argumentsOf<_CorvicDrawBufferState>(words.splitBackground),
                   target.resume.drawBuffers);
-        EXPECT_EQ(argumentsOf<EndOfTileState>(common.endOfTile[0]), target.endOfTile.full.state);
+        EXPECT_EQ(argumentsOf<EndOfTileState>(words.endOfTile), target.endOfTile.full.state);
     }
     EXPECT_EQ(faults(), std::vector<std::string>{});
 }
@@ -238,9 +233,9 @@ TEST_F(RenderLoader, BackgroundsCoverWhatFragmentProgramsMayWrite) {
     const TilePrograms programs(*device->impl());
     for (const bool hasVisibilityGroup : {false, true}) {
         SpillInfoGen2 spill;
-        loader.setupRenderCommand(*body, programs.all(), true, spill);
-        loader.emitDriverProgramArguments(*body, hasVisibilityGroup);
-        const auto& words = body->rendering.splitBackground;  // loads the target
+        loader.setupRenderCommand(programs.all(), true, spill);
+        const auto words =
+            loader.tileWords(hasVisibilityGroup).splitBackground;  // loads the target
         EXPECT_EQ(words.needs.get<TileProgramNeeds::PassMask>() == 0, hasVisibilityGroup);
     }
 }

@@ -62,7 +62,8 @@ private:
         spill(record.spill);
         ADD(rateMapWords), ADD(rateMapTables), ADD(rateMapFlags), ADD(rateMapByte);
         ADD(scratchBlock), ADD(scratchValid), ADD(serialisationCount), ADD(kickControl);
-        ADD(skip), ADD(vertexFlagA), ADD(unsplittable), ADD(vertexFlagB), ADD(exactActions);
+        ADD(skip), ADD(vertexUsesMemory), ADD(unsplittable), ADD(vertexWritesMemory),
+            ADD(exactActions);
         ADD(vertexStores), ADD(boundsBit5), ADD(fastClear), ADD(isBlit), ADD(counterSample);
         ADD(drawState);
     }
@@ -74,7 +75,8 @@ private:
         ADD(fullAreaScissor), ADD(visibilityControl), ADD(contextSwitchArea);
         spill(record.spill);
         ADD(depthClear), ADD(stencilClear), ADD(firstPiece), ADD(contentsLoaded), ADD(skip);
-        ADD(fragmentFlag), ADD(partOfPass), ADD(fragmentStores), ADD(depth16), ADD(boundsBit5);
+        ADD(fragmentUsesMemory), ADD(partOfPass), ADD(fragmentStores), ADD(depth16),
+            ADD(boundsBit5);
         ADD(drawState), ADD(counterSample);
     }
     void rendering(const Zarn3DCommandRec& record) {
