@@ -45,4 +45,19 @@ struct RateMapPatch {
 };
 static_assert(sizeof(RateMapPatch) == 56);
 
+/// In the same list: which tiles a region covers.
+struct TileRegionPatch {
+    static constexpr std::uint32_t allLayers = ~0u;
+
+    std::uint32_t kind = 2;
+    std::uint32_t layerCount;                  ///< of the rate map
+    std::uint64_t address;                     ///< of the table that is corrected
+    std::uint32_t threadsAcross, threadsDown;  ///< of a tile
+    std::uint32_t tileWidth, tileHeight;
+    std::uint32_t x, y, width, height;
+    std::uint32_t layer;  ///< of the targets, or `allLayers`
+    std::uint32_t unused = 0;
+};
+static_assert(sizeof(TileRegionPatch) == sizeof(RateMapPatch));
+
 }  // namespace Zarn

@@ -95,7 +95,7 @@ struct TileDriverArgumentTable {
 
     /// What tile functions ask of their pass, and of their own dispatch.
     struct Parameters {
-        std::uint32_t tools[2];
+        std::uint64_t tools;  ///< address of the first buffer of tools
         std::uint32_t tilesAcross, tilesDown;
         std::uint32_t threadsAcross, threadsDown;  ///< of a tile
     };

@@ -189,8 +189,10 @@ void RenderContext::beginSampledDraw() {
 bool RenderContext::beginDraw(std::uint64_t type) {
     const auto* const pipeline = state.pipeline();
     if (!pipeline || !pipeline->vertex.variant || type > TLQPrimitiveTypeTriangleStrip) {
-        common.commandBuffer.owner->fail(
-            "draw", pipeline ? "There are no such primitives" : "There is no pipeline");
+        common.commandBuffer.owner->fail("draw", !pipeline ? "There is no pipeline"
+                                                 : pipeline->tile.variant
+                                                     ? "The pipeline runs on tiles"
+                                                     : "There are no such primitives");
         return false;
     }
     beginSampledDraw();
@@ -232,6 +234,7 @@ void RenderContext::sendDrawState() {
     bindDeviceTables();
     bindDepthRanges();
     bindStatelessMetadata();
+    if (_toolsStages != 0) bindToolsBuffers();
     makeProgramsResident();
     useBindings();
     state.emit();
@@ -361,32 +364,64 @@ std::vector<TLQRegion> RenderContext::physicalRegions(const TLQRegion& asked,
     return {regionIn(0), regionIn(1)};
 }
 
-bool RenderContext::dispatchThreadsPerTile(TileSize threads, const std::optional<TLQRegion>& region,
+/// The same region for each layer of the rate map that it is found in.
+std::vector<TLQRegion> RenderContext::logicalRegions(const TLQRegion& asked,
+                                                     std::optional<std::uint32_t> layer) const {
+    const auto& map = *framebuffer.config.rateMap;
+    const auto region = clip(asked, map.screenWidth(), map.screenHeight());
+    return std::vector(layer || map.layerCount() < 2 ? 1 : 2, region);
+}
+
+void RenderContext::dispatchThreadsPerTile(TileSize threads, const std::optional<TLQRegion>& region,
                                            std::optional<std::uint32_t> layer) {
     beginSampledDraw();
     const auto* const pipeline = state.pipeline();
     const auto* const program = pipeline ? pipeline->tile.variant.get() : nullptr;
     const auto count = std::uint64_t(threads.width) * threads.height;
-    if (!program || count == 0 || count > program->maximumThreads) return true;
+    if (!program || count == 0 || count > program->maximumThreads) return;
     const auto& geometry = framebuffer.geometry;
-    if (region && _patches.isNeeded()) return false;
-
     const TileSize tileSize{geometry.tileWidth, geometry.tileHeight};
     const TLQRegion all{{}, {geometry.width, geometry.height, 1}};
-    const auto regions = region ? physicalRegions(*region, layer) : std::vector{all};
-    tile.driver.parameters = {{},
-                              divideUp(geometry.width, tileSize.width),
-                              divideUp(geometry.height, tileSize.height),
-                              threads.width,
-                              threads.height};
-    const TileDispatch dispatch(tileSize, threads, regions, layer);
-    if (dispatch.rectangles != 0) runOnTiles(*program, dispatch);
-    return true;
+    // Where a region lies under a map that may still change, only the GPU can tell.
+    const bool isCorrected = region && _patches.isNeeded();
+    const auto regions = !region       ? std::vector{all}
+                         : isCorrected ? logicalRegions(*region, layer)
+                                       : physicalRegions(*region, layer);
+    auto& parameters = tile.driver.parameters;
+    parameters.tilesAcross = divideUp(geometry.width, tileSize.width);
+    parameters.tilesDown = divideUp(geometry.height, tileSize.height);
+    parameters.threadsAcross = threads.width;
+    parameters.threadsDown = threads.height;
+    TileDispatch dispatch(tileSize, threads, regions, layer, isCorrected);
+    if (dispatch.rectangles == 0) return;
+    const auto& arguments = program->arguments;
+    makeRoom(otherResources + arguments.usedBuffers.count() + 3 * arguments.usedTextures.count());
+    if (isCorrected) correctRegion(regions[0], layer, dispatch);
+    runOnTiles(*program, dispatch);
+}
+
+void RenderContext::correctRegion(const TLQRegion& region, std::optional<std::uint32_t> layer,
+                                  TileDispatch& dispatch) {
+    restoreState(_patches.makeRoom());
+    const auto& parameters = tile.driver.parameters;
+    const auto& geometry = framebuffer.geometry;
+    const auto& [origin, size] = region;
+    _patches.add(TileRegionPatch{
+        .layerCount = layer ? 1 : std::uint32_t(framebuffer.config.rateMap->layerCount()),
+        .address = dispatch.moveRegions(common.buffers),
+        .threadsAcross = parameters.threadsAcross,
+        .threadsDown = parameters.threadsDown,
+        .tileWidth = geometry.tileWidth,
+        .tileHeight = geometry.tileHeight,
+        .x = std::uint32_t(origin.x),
+        .y = std::uint32_t(origin.y),
+        .width = std::uint32_t(size.width),
+        .height = std::uint32_t(size.height),
+        .layer = layer.value_or(TileRegionPatch::allLayers)});
 }
 
 void RenderContext::runOnTiles(const TileProgramVariant& program, const TileDispatch& dispatch) {
     const auto& arguments = program.arguments;
-    makeRoom(otherResources + arguments.usedBuffers.count() + 3 * arguments.usedTextures.count());
     bindDeviceTables();
     makeProgramsResident();
     if (program.usesBuffer(RenderSlot::toolsIndirection)) {
@@ -411,6 +446,35 @@ void RenderContext::runOnTiles(const TileProgramVariant& program, const TileDisp
 }
 
 // ---- Tools
+
+void RenderContext::setToolsBuffer(std::uint32_t index, std::uint64_t address,
+                                   std::uint64_t stages) {
+    const auto slot = RenderSlot::toolsDispatch + index;
+    if (stages & TLQRenderStagesVertex) vertex.setAddress(slot, address, nullptr);
+    if (stages & TLQRenderStagesFragment) fragment.setAddress(slot, address, nullptr);
+    if (stages & TLQRenderStagesTile) {
+        tile.setAddress(slot, address, nullptr);
+        if (index == 0) tile.driver.parameters.tools = address;
+    }
+    _toolsStages |= stages & (TLQRenderStagesVertex | TLQRenderStagesFragment);
+}
+
+/// Some programs find the address of the first one in memory.
+void RenderContext::bindToolsBuffers() {
+    const auto bind = [&](std::uint64_t stage, StageBindings& bindings, const auto* program,
+                          eZarnDataBufferPools pool) {
+        if (!(_toolsStages & stage) || !program) return;
+        if (!program->usesBuffer(RenderSlot::toolsIndirection)) return;
+        _toolsStages &= ~stage;
+        const auto address = bindings.address(RenderSlot::toolsDispatch);
+        const auto room = common.allocateDataBuffer(pool, sizeof address);
+        std::memcpy(room.cpu, &address, sizeof address);
+        bindings.setAddress(RenderSlot::toolsIndirection, room.gpu, common.resourceOf(pool));
+    };
+    const auto& pipeline = *state.pipeline();
+    bind(TLQRenderStagesVertex, vertex, pipeline.vertex.variant.get(), poolRecords);
+    bind(TLQRenderStagesFragment, fragment, pipeline.fragment.variant.get(), poolFragmentTables);
+}
 
 void RenderContext::countBatches(std::uint32_t first, std::uint32_t last) {
     _countedBatches = {first, last};

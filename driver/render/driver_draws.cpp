@@ -67,6 +67,13 @@ void sendStateWithoutPixels(RenderUSCStateLoader& loader, std::uint64_t objectTy
     loader.sendState(DrawPrimitiveWords{});
 }
 
+WholeViewport::WholeViewport(const RenderGeometry& pass) {
+    ClipRectContextGen3 clips(pass.width, pass.height, nullptr);
+    std::uint64_t groups = 0;
+    clips.updateClipRegions(groups);
+    clips.rasterToken().emit(bytes.data());
+}
+
 // ---- Draws whose list grows
 
 void OpenDraw::countOneMore() {
@@ -79,6 +86,66 @@ void OpenDraw::end() {
     if (!start || _count != 0) return;
     const auto jump = RenderJump::to(_behind);
     std::memcpy(start, &jump, sizeof jump);
+}
+
+// ---- Depth that is stored late
+
+void DepthStoreStall::begin() {
+    const auto& programs = *_common.device.uscStateLoader;
+    auto& buffers = _common.buffers;
+    // What is written first gets its target last.
+    const auto placeOfJump = [&] {
+        auto* const place = buffers.reserveStream(poolRenderStream, sizeof(RenderJump)).cpu;
+        buffers.writeStream(poolRenderStream, RenderJump());
+        return place;
+    };
+    const auto here = [&] { return buffers.reserveStream(poolRenderStream, 0).gpu; };
+    auto* const start = placeOfJump();
+    _block = here();
+    sendState(programs);
+    constexpr std::uint32_t corners = 3;
+    buffers.writeStream(poolRenderStream,
+                        PrimitiveDraw{.word = DrawWord::direct(TLQPrimitiveTypeTriangleStrip),
+                                      .vertexCount = corners,
+                                      .instanceCount = 1});
+    _return = placeOfJump();
+    const auto over = RenderJump::to(here());
+    std::memcpy(start, &over, sizeof over);
+}
+
+void DepthStoreStall::sendState(const DeviceUSCStateLoader& programs) {
+    constexpr float triangle[] = {-1, 1, 0, 3, 1, 0, -1, -3, 0};  // covers everything
+    const auto& vertices = *programs.passthroughVertex;
+    const auto& pixels = *programs.dummyFeedbackFragment;
+    _common.useProgram(vertices);
+    _common.useProgram(pixels);
+
+    Fenwo::ClearVisibilityArgumentTable nothing;
+    _loader.sendState(_loader.emitDriverFragmentProgram(pixels, pixels.stateWords, nothing));
+    const auto room = _common.buffers.allocate(poolRecords, sizeof triangle, 4);
+    std::memcpy(room.cpu, triangle, sizeof triangle);
+    Fenwo::PassthroughVertexArgumentTable table{.vertices = room.gpu};
+    _loader.emitDriverVertexProgram(vertices, vertices.token, table);
+    _common.buffers.writeStream(poolRenderStream, vertices.outputLayout);
+    _loader.sendState(OutputWords{.selects = vertices.outputSelects.ofVertices().raw(),
+                                  .size = vertices.outputSize});
+
+    RasterStateWords raster;
+    raster.control = RasterControl::fromRaw(raster.control.raw() | pixels.pass.control.raw());
+    raster.flush = pixels.pass.flush;
+    DrawRasterWords draw;
+    draw.control.set<RasterControl::StencilFaces>(0);
+    _loader.sendState(WholeViewport(_pass));
+    _loader.sendState(DrawPrimitiveWords{});
+    _loader.sendState(raster);
+    _loader.sendState(draw);
+}
+
+void DepthStoreStall::run() {
+    auto& buffers = _common.buffers;
+    buffers.writeStream(poolRenderStream, RenderJump::to(_block));
+    const auto back = RenderJump::to(buffers.reserveStream(poolRenderStream, 0).gpu);
+    std::memcpy(_return, &back, sizeof back);
 }
 
 // ---- Visibility results
@@ -194,13 +261,6 @@ std::uint64_t RateMapPatchDraw::makeRoom() {
     end();
     begin();
     return replacedState;
-}
-
-void RateMapPatchDraw::add(const RateMapPatch& patch) {
-    std::memcpy(_common.buffers.reserve(poolRateMapPatches, sizeof patch).cpu, &patch,
-                sizeof patch);
-    _common.buffers.advance(poolRateMapPatches, sizeof patch);
-    _draw.countOneMore();
 }
 
 }  // namespace Zarn

@@ -6,6 +6,7 @@
 /// the last draw. In between, a list that is full goes on with another draw.
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <vector>
 
@@ -16,8 +17,15 @@
 
 namespace Zarn {
 
+class DeviceUSCStateLoader;
 class RenderUSCStateLoader;
 class WarpFunction;
+
+/// One viewport, as large as the pass.
+struct WholeViewport {
+    explicit WholeViewport(const RenderGeometry& pass);
+    std::array<std::uint8_t, 40> bytes;
+};
 
 /// State of draws that rasterize nothing. `objectType`: as the hardware counts points and lines.
 /// `outputs`: of the vertices.
@@ -68,7 +76,30 @@ private:
     std::vector<bool> _isCleared;  ///< by slot, for the whole pass
 };
 
-/// Corrects scissors and clip regions by a mutable rate map.
+/// Makes the GPU wait before it stores depth, for devices that must: where a pass reads the depth
+/// that it writes, a triangle comes last that shades nothing but has to be seen. It stands in front
+/// of the control stream, which jumps over it and comes back in the end.
+class DepthStoreStall {
+public:
+    DepthStoreStall(RenderUSCStateLoader& loader, ContextCommon& common, const RenderGeometry& pass)
+        : _loader(loader), _common(common), _pass(pass) {}
+
+    /// Before anything else in the record.
+    void begin();
+    /// Behind everything else.
+    void run();
+
+private:
+    void sendState(const DeviceUSCStateLoader& programs);
+
+    RenderUSCStateLoader& _loader;
+    ContextCommon& _common;
+    const RenderGeometry& _pass;
+    std::uint64_t _block = 0;         ///< its address
+    std::uint8_t* _return = nullptr;  ///< where it jumps back
+};
+
+/// Corrects scissors, clip regions and regions of tiles by a mutable rate map.
 class RateMapPatchDraw {
 public:
     /// Without such a map there is nothing to correct, and nothing is drawn.
@@ -79,7 +110,12 @@ public:
     /// Before each draw. Answers which groups of state it must send again: some when there was a
     /// new draw.
     [[nodiscard]] std::uint64_t makeRoom();
-    void add(const RateMapPatch& patch);
+    template <class Patch = RateMapPatch>
+    void add(const Patch& patch) {
+        static_assert(sizeof patch == sizeof(RateMapPatch));
+        _common.buffers.writeStream(poolRateMapPatches, patch);
+        _draw.countOneMore();
+    }
     void end() { _draw.end(); }
 
 private:

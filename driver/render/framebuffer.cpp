@@ -207,6 +207,13 @@ Framebuffer::Framebuffer(ZarnFenworFamilyDevice& device, const FramebufferDriver
     countUse(device.telemetry(), config);
 }
 
+void Framebuffer::addResolveTarget(std::size_t attachment, const AttachmentImage& image) {
+    config.addResolve(attachment, image);
+    storeStates = storeStatesOf(config, layout);
+    endOfTile = endOfTilePrograms(config, layout, storeStates);
+    storeActions.addResolveTarget(attachment, endOfTile.lateToSoftware);
+}
+
 bool Framebuffer::isDepthOnly() const {
     return config.attachments[depthIndex].image.texture && !(config.present & colorAttachments) &&
            !config.imageblockSampleLength;

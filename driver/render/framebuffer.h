@@ -53,7 +53,7 @@ public:
     Framebuffer(ZarnFenworFamilyDevice& device, const FramebufferDriverConfig& config,
                 std::uint32_t width, std::uint32_t height, bool standalone = false);
 
-    const FramebufferDriverConfig config;
+    FramebufferDriverConfig config;  ///< changes when a resolve target is added
     const TileMemoryLayout layout;
     const RenderGeometry geometry;  ///< as the records of the pass say it
     const TileStorage storage;      ///< of a tile
@@ -69,10 +69,12 @@ public:
 
     // ---- Programs of the tile, and what they are given
 
-    const StoreStates storeStates;
+    StoreStates storeStates;
     const BackgroundObjectProgramKey background, resume;
-    const EndOfTilePrograms endOfTile;
+    EndOfTilePrograms endOfTile;
     StoreActions storeActions;
+    /// For a pass that is open. Whoever has found the programs of its end must find them again.
+    void addResolveTarget(std::size_t attachment, const AttachmentImage& image);
 
     const BackgroundObjectArgumentTable& backgroundArguments() const { return _background; }
     const BackgroundObjectDriverArgumentTable& backgroundDriverArguments() const {

@@ -27,6 +27,11 @@ class WarpFunction;
 constexpr std::size_t colorAttachmentCount = 8, depthIndex = 8, stencilIndex = 9,
                       attachmentCount = 10;
 
+/// By the application's number. `attachmentCount`: there is none.
+constexpr std::size_t colorAttachment(std::uint64_t index) {
+    return index < colorAttachmentCount ? std::size_t(index) : attachmentCount;
+}
+
 /// A bit for each attachment.
 using AttachmentMask = std::uint32_t;
 constexpr AttachmentMask attachmentBit(std::size_t index) { return 1u << index; }
@@ -65,6 +70,9 @@ struct FramebufferDriverConfig {
     };
     FramebufferDriverConfig(std::span<const AttachmentImage> images, const OwnActions& wanted);
 
+    /// What the attachment is resolved to.
+    void addResolve(std::size_t index, const AttachmentImage& image);
+
     std::array<DriverAttachmentConfig, attachmentCount> attachments;
     AttachmentMask present = 0, resolvePresent = 0, memoryless = 0;
     AttachmentMask flipped = 0;  ///< upside down
@@ -89,7 +97,6 @@ struct FramebufferDriverConfig {
 private:
     void addAttachment(std::size_t index, const AttachmentImage& image, std::uint64_t loadAction,
                        std::uint64_t storeAction);
-    void addResolve(std::size_t index, const AttachmentImage& image);
     void watchHazards(const AttachmentImage& image);
     void countSamples(std::uint32_t defaultColorCount, std::uint32_t defaultRasterCount);
     void inferActions(DeviceOptions options);

@@ -42,8 +42,7 @@ void fillTiles(const Framebuffer& framebuffer, const PieceFacts& facts,
     common.tileMemory = facts.tiles.memory;
     common.visibilityControl = visibility | (facts.hasVisibilityGroup ? groups : 0);
     // Marks of draws say it too.
-    common.contentsLoaded |=
-        !facts.piece.isFirst || framebuffer.storeActions.storesLoaded();
+    common.contentsLoaded |= !facts.piece.isFirst || framebuffer.storeActions.storesLoaded();
 }
 
 void fillPixels(const Framebuffer& framebuffer, const PieceFacts& facts,

@@ -62,11 +62,6 @@ RenderContext::RenderContext(Device& device, const Configuration& configuration)
                         framebuffer.config.visibilityResults),
       _backgroundObjects(device.tilePrograms->find(framebuffer.background, framebuffer.resume,
                                                    _encoderIdentifier)),
-      _endsOfTile(device.tilePrograms->find(framebuffer.endOfTile.full, framebuffer.endOfTile.split,
-                                            _encoderIdentifier)),
-      _softwareEndOfTile(framebuffer.endOfTile.software
-                             ? device.tilePrograms->findSoftware(*framebuffer.endOfTile.software)
-                             : nullptr),
       _visibilityClear(loader, common),
       _patches(loader, common, framebuffer.config.rateMap) {
     const auto& positions = framebuffer.geometry.samplePositions;
@@ -75,7 +70,10 @@ RenderContext::RenderContext(Device& device, const Configuration& configuration)
     fragment.driver.spilledTiles = tile.driver.spilledTiles =
         framebuffer.backgroundDriverArguments().spilled;
     share(_backgroundObjects);
-    share(_endsOfTile);
+    findEndsOfTile();
+    if (device.options.get<DeviceOptions::DepthStall>()) {
+        _stall.emplace(loader, common, framebuffer.geometry);
+    }
     if (configuration.sampled) {
         _sampled.emplace(*this, configuration.sampled);
         _sampled->beginPass(*_backgroundObjects.whole, *_endsOfTile.whole);
@@ -88,6 +86,14 @@ template <class Programs>
 void RenderContext::share(const Programs& programs) {
     auto& shared = common.commandBuffer.sharedPrograms;
     shared.insert(shared.end(), {programs.whole, programs.split});
+}
+
+void RenderContext::findEndsOfTile() {
+    auto& programs = *common.device.tilePrograms;
+    const auto& keys = framebuffer.endOfTile;
+    _endsOfTile = programs.find(keys.full, keys.split, _encoderIdentifier);
+    _softwareEndOfTile = keys.software ? programs.findSoftware(*keys.software) : nullptr;
+    share(_endsOfTile);
 }
 
 // ---- The pass
@@ -146,6 +152,7 @@ void RenderContext::beginRenderPass() {
 }
 
 void RenderContext::beginDriverDraws() {
+    if (_stall) _stall->begin();
     if (_clearsVisibility) {
         _visibilityClear.begin(framebuffer.config.visibilityResults->gpuAddress());
         ++common.batches;
@@ -172,6 +179,10 @@ void RenderContext::reserveMemory() {
 void RenderContext::endRenderPass(const std::string& label) {
     const bool isLast = piece().isLast;
     if (isLast) framebuffer.storeActions.finalize();
+    if (isLast && std::exchange(_endsAreStale, false)) {
+        findEndsOfTile();
+        loader.replaceEndOfTile(*_endsOfTile.whole, _fragmentSpill);
+    }
     const bool isEmpty = isLast && piece().isFirst && !_hasDrawn && !_skips && !_isShared;
     const auto clears = isEmpty ? clearsWithoutRendering(framebuffer) : std::vector<ClearedImage>();
     if (clears.empty()) {
@@ -180,6 +191,9 @@ void RenderContext::endRenderPass(const std::string& label) {
     } else {
         finishFastClear(clears);
     }
+    const bool keepsDepth =
+        !isLast || framebuffer.storeActions.action(depthIndex) != TLQStoreActionDontCare;
+    if (_stall && _samplesDepth && keepsDepth) _stall->run();
     common.buffers.writeStream(poolRenderStream, RenderEnd{});
 
     // The last of the commands updates the fences.
@@ -208,6 +222,10 @@ void RenderContext::endRenderPass(const std::string& label) {
 void RenderContext::storeInSoftware() {
     if (_skips || !framebuffer.storesInSoftware()) return;
     const auto& program = *_softwareEndOfTile;
+    const auto& pass = framebuffer.geometry;
+    if (pass.tileWidth * pass.tileHeight > program.maximumThreads) {
+        return common.record.drop("Tiles are too large for the program that stores them");
+    }
     makeRoom(otherResources);
     common.useProgram(program);
     common.commandBuffer.sharedPrograms.push_back(_softwareEndOfTile);
@@ -338,6 +356,27 @@ bool RenderContext::restartRenderPass(std::uint64_t reasons) {
     return true;
 }
 
+// ---- What is said of attachments late
+
+bool RenderContext::addResolveTarget(std::size_t attachment, const AttachmentImage& image) {
+    if (common.storage.resourceList->room() < otherResources && !restartRenderPass()) return false;
+    framebuffer.addResolveTarget(attachment, image);
+    _endsAreStale = true;
+    common.keep(image.resource);
+    auto& groups = *common.commandBuffer.groupUsage;
+    groups.setAndBindRenderTarget(*image.texture, image.resource->_res, image.slice, image.level,
+                                  image.depthPlane);
+    framebuffer.addGPUResources(*common.storage.resourceList, groups, resourcesOfAttachments);
+    return true;
+}
+
+bool RenderContext::hasReadContents(std::size_t attachment) const {
+    using Operations = DepthStencilOperations;
+    const auto used = state.depthStencilOperations();
+    return attachment == depthIndex ? used.get<Operations::LoadDepth>()
+                                    : used.get<Operations::LoadStencil>();
+}
+
 // ---- Commands behind the pass
 
 void RenderContext::encodeFollowUp(const std::string& label, FollowUp work) {
@@ -354,8 +393,7 @@ void RenderContext::encodeFollowUp(const std::string& label, FollowUp work) {
     body.geometry = framebuffer.geometry;
     body.geometry.layerCount = 1;
     body.identification = identification();
-    constexpr auto none = CounterSample::none;
-    body.common.counterSample = {none, none, none};
+    body.common.counterSample = sampleCounters(1);
     if (work == FollowUp::resolve) {
         framebuffer.assignResolveRenderRegisters(body.common);
     } else {

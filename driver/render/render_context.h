@@ -78,6 +78,12 @@ public:
     /// for it.
     bool restartRenderPass(std::uint64_t reasons = 0);
     static constexpr std::uint64_t splitByApplication = 8, splitByBarrier = 16;
+
+    /// For an attachment of the open pass. False when there is no room for the image.
+    [[nodiscard]] bool addResolveTarget(std::size_t attachment, const AttachmentImage& image);
+    /// Whether draws have tested against depth, or against stencil.
+    bool hasReadContents(std::size_t attachment) const;
+
     /// Called before a record is ended so that the pass can go on in another.
     std::vector<std::function<void(std::uint64_t reasons)>> splitHandlers;
 
@@ -129,11 +135,9 @@ public:
 
     /// Runs the pipeline's tile function with so many threads on every tile that the region of the
     /// screen touches, or on all of them, in one layer of the targets or in all. Nothing runs when
-    /// there are too many threads, or when the pipeline has none. False where the region cannot be
-    /// told.
-    [[nodiscard]] bool dispatchThreadsPerTile(TileSize threads,
-                                              const std::optional<TLQRegion>& region,
-                                              std::optional<std::uint32_t> layer);
+    /// there are too many threads, or when the pipeline has none.
+    void dispatchThreadsPerTile(TileSize threads, const std::optional<TLQRegion>& region,
+                                std::optional<std::uint32_t> layer);
 
     // ---- Order. Stages are the API's render stages.
 
@@ -147,6 +151,9 @@ public:
 
     /// Taken before the first draw or behind all, by when it was asked for.
     void addTimestamp(std::uint64_t afterStages, const ZarnTimestampEntry& entry);
+
+    /// For programs that tools have changed. Stages are the API's.
+    void setToolsBuffer(std::uint32_t index, std::uint64_t address, std::uint64_t stages);
 
     /// Counters count only these draws of the pass.
     void countBatches(std::uint32_t first, std::uint32_t last);
@@ -195,7 +202,12 @@ private:
     void reserveMemory();
     std::vector<TLQRegion> physicalRegions(const TLQRegion& asked,
                                            std::optional<std::uint32_t> layer) const;
+    std::vector<TLQRegion> logicalRegions(const TLQRegion& asked,
+                                          std::optional<std::uint32_t> layer) const;
+    void correctRegion(const TLQRegion& region, std::optional<std::uint32_t> layer,
+                       TileDispatch& dispatch);
     void runOnTiles(const TileProgramVariant& program, const TileDispatch& dispatch);
+    void findEndsOfTile();
     void storeInSoftware();
     void finishPass();
     void finishFastClear(const std::vector<ClearedImage>& images);
@@ -237,6 +249,7 @@ private:
     void bindDeviceTables();
     void bindDepthRanges();
     void bindStatelessMetadata();
+    void bindToolsBuffers();
     void makeProgramsResident();
     void useBindings();
     void copySampledDepth();
@@ -250,10 +263,11 @@ private:
     DeviceTables _deviceTables;
     StageTable _vertexTable, _fragmentTable, _tileTable;
     const TilePrograms::BackgroundObjects _backgroundObjects;
-    const TilePrograms::EndsOfTile _endsOfTile;
-    const std::shared_ptr<const TileProgramVariant> _softwareEndOfTile;  ///< most passes have none
+    TilePrograms::EndsOfTile _endsOfTile;
+    std::shared_ptr<const TileProgramVariant> _softwareEndOfTile;  ///< most passes have none
     VisibilityClear _visibilityClear;
     RateMapPatchDraw _patches;
+    std::optional<DepthStoreStall> _stall;  ///< for devices that need it
 
     std::optional<SampledDraws> _sampled;  ///< for tools
 
@@ -263,8 +277,10 @@ private:
     bool _hasDrawn = false;
     bool _pixelsWriteMemory = false;  ///< some program does, beside its targets
     std::array<std::uint32_t, 2> _countedBatches{0, 0xFFFFFFFF};
-    bool _samplesDepth = false;    ///< some program reads the pass's own depth
-    Ref<ZarnBuffer> _depthBuffer;  ///< a copy for programs that read what they write
+    std::uint64_t _toolsStages = 0;  ///< whose programs do not know their tools buffer yet
+    bool _endsAreStale = false;      ///< resolve targets were added since programs were found
+    bool _samplesDepth = false;      ///< some program reads the pass's own depth
+    Ref<ZarnBuffer> _depthBuffer;    ///< a copy for programs that read what they write
     DepthReadWriteWAState _depthCopy;
 
     // Of vertex work, then of fragment work: before the first draw, and behind all.

@@ -9,6 +9,7 @@
 #include "driver/render/sampled_encoders.h"
 #include "driver/render/suspended_passes.h"
 #include "driver/render/threaded_render_pass.h"
+#include "driver/resources/textures/fenwor_texture.h"
 
 // ---- Its life
 
@@ -211,6 +212,43 @@ void ZarnFenworFamilyRenderContext::useResidencySet(GantrelTellanResidencySet* s
 void ZarnFenworFamilyRenderContext::useResidencySets(GantrelTellanResidencySet* const* sets,
                                                      std::uint64_t count) {
     for (std::uint64_t i = 0; i < count; ++i) useResidencySet(sets[i]);
+}
+
+// ---- Attachments
+
+void ZarnFenworFamilyRenderContext::setResolveTexture(const char* method, std::uint64_t attachment,
+                                                      GantrelTellanTexture* texture,
+                                                      std::uint64_t slice, std::uint64_t depthPlane,
+                                                      std::uint64_t level) {
+    if (!isOpen(method)) return;
+    if (_pass) return fail(method, "Encoders on several threads share the attachments");
+    const auto& present = _impl->framebuffer.config.present;
+    if (attachment >= Zarn::attachmentCount || !(present >> attachment & 1)) {
+        return fail(method, "There is no such attachment");
+    }
+    // The pass's own attachments were checked by the same rules.
+    TLQRenderPassDescriptor pass;
+    auto& wanted = pass.colorAttachments[0];
+    wanted.texture = texture;
+    wanted.level = level;
+    wanted.slice = slice;
+    wanted.depthPlane = depthPlane;
+    std::uint64_t width = 0, height = 0;
+    const auto& size = _impl->framebuffer.geometry;
+    if (!texture || !pass.validate(_device, &width, &height) || width < size.width ||
+        height < size.height || texture->sampleCount() != 1) {
+        return fail(method, "The texture cannot be resolved to");
+    }
+    const auto* const impl = static_cast<ZarnFenworFamilyTexture*>(texture)->impl();
+    if (!_impl->addResolveTarget(attachment, {texture, impl, std::uint32_t(slice),
+                                              std::uint32_t(level), std::uint32_t(depthPlane)})) {
+        fail(method, "The pass has no room for another texture, and cannot be split");
+    }
+}
+
+void ZarnFenworFamilyRenderContext::setCleared(std::size_t attachment) {
+    if (!isOpen() || _impl->hasReadContents(attachment)) return;
+    changeFramebuffer([=](Zarn::Framebuffer& pass) { pass.storeActions.dropLoaded(attachment); });
 }
 
 // ---- Order

@@ -151,6 +151,31 @@ public:
     void useResidencySet(GantrelTellanResidencySet* set) override;
     void useResidencySets(GantrelTellanResidencySet* const* sets, std::uint64_t count) override;
 
+    // ---- Attachments: what the pass did not say
+
+    void setColorResolveTexture(GantrelTellanTexture* texture, std::uint64_t slice,
+                                std::uint64_t depthPlane, std::uint64_t level,
+                                std::uint64_t index) override {
+        setResolveTexture(__func__, Zarn::colorAttachment(index), texture, slice, depthPlane,
+                          level);
+    }
+    void setColorResolveTexture(GantrelTellanTexture* texture, std::uint64_t slice,
+                                std::uint64_t depthPlane, std::uint64_t level, bool,
+                                std::uint64_t index) override {
+        setResolveTexture(__func__, Zarn::colorAttachment(index), texture, slice, depthPlane,
+                          level);
+    }
+    void setDepthResolveTexture(GantrelTellanTexture* texture, std::uint64_t slice,
+                                std::uint64_t depthPlane, std::uint64_t level, bool) override {
+        setResolveTexture(__func__, Zarn::depthIndex, texture, slice, depthPlane, level);
+    }
+    void setStencilResolveTexture(GantrelTellanTexture* texture, std::uint64_t slice,
+                                  std::uint64_t depthPlane, std::uint64_t level, bool) override {
+        setResolveTexture(__func__, Zarn::stencilIndex, texture, slice, depthPlane, level);
+    }
+    void setDepthCleared() override { setCleared(Zarn::depthIndex); }
+    void setStencilCleared() override { setCleared(Zarn::stencilIndex); }
+
     // ---- Order
 
     void textureBarrier() override;
@@ -179,6 +204,11 @@ public:
                                                std::uint64_t fragmentEndIndex) override;
 
 private:
+    void setResolveTexture(const char* method, std::uint64_t attachment,
+                           GantrelTellanTexture* texture, std::uint64_t slice,
+                           std::uint64_t depthPlane, std::uint64_t level);
+    /// Draws do what a clear would have done. Without effect when some draw has looked at it.
+    void setCleared(std::size_t attachment);
     Zarn::StageSetters vertex() { return {_impl->common, _impl->vertex, Zarn::poolRecords}; }
     Zarn::StageSetters fragment() {
         return {_impl->common, _impl->fragment, Zarn::poolFragmentTables};

@@ -86,10 +86,8 @@ void RenderOperations<Encoder>::dispatchOnTiles(TLQSize threads,
     if (layer && *layer >= _impl->framebuffer.geometry.layerCount) {
         return this->fail(method, "There is no such layer");
     }
-    const TileSize ofTile{drawCount(threads.width), drawCount(threads.height)};
-    if (!_impl->dispatchThreadsPerTile(ofTile, region, layer)) {
-        this->fail(method, "Regions are not supported under a rate map that may change");
-    }
+    _impl->dispatchThreadsPerTile({drawCount(threads.width), drawCount(threads.height)}, region,
+                                  layer);
 }
 
 template <class Encoder>
@@ -122,9 +120,7 @@ void RenderOperations<Encoder>::setToolsDispatchBufferSPI(std::uint64_t address,
     if (index >= _impl->vertex.bufferSlotCount() - RenderSlot::toolsDispatch) {
         return this->fail(__func__, "There is no such slot");
     }
-    const auto slot = std::uint32_t(RenderSlot::toolsDispatch + index);
-    if (stages & TLQRenderStagesVertex) _impl->vertex.setAddress(slot, address, nullptr);
-    if (stages & TLQRenderStagesFragment) _impl->fragment.setAddress(slot, address, nullptr);
+    _impl->setToolsBuffer(std::uint32_t(index), address, stages);
 }
 
 template <class Encoder>

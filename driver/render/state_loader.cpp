@@ -237,6 +237,11 @@ void RenderUSCStateLoader::merge(const RenderUSCStateLoader& other) {
     _passMask = other._passMask;
 }
 
+void RenderUSCStateLoader::replaceEndOfTile(const EndOfTileProgramVariant& program,
+                                            SpillInfoGen2& spill) {
+    _endOfTile = placeTileProgram(program, _framebuffer.endOfTile.full, spill);
+}
+
 TileWords RenderUSCStateLoader::tileWords(bool hasVisibilityGroup) const {
     const auto mask = hasVisibilityGroup ? PassControlMaskType::none : _passMask;
     const auto begin = [&](const BackgroundObject& background) {

@@ -97,6 +97,8 @@ public:
     void setupRenderCommand(const TilePrograms& programs, bool isFirst, SpillInfoGen2& spill);
     /// For draws that become part of the same record.
     void merge(const RenderUSCStateLoader& other);
+    /// In place of the one from the beginning, because the framebuffer's key has changed.
+    void replaceEndOfTile(const EndOfTileProgramVariant& program, SpillInfoGen2& spill);
     /// After the last one, when it is known what is stored.
     void emitDriverProgramArguments();
     /// For the record. `hasVisibilityGroup`: some draws of the pass are seen together.

@@ -98,8 +98,27 @@ void StoreActions::settle(const FramebufferDriverConfig& config,
     }
 }
 
+void StoreActions::addResolveTarget(std::size_t attachment, StoreSlotMask lateToSoftware) {
+    const auto bit = attachmentBit(attachment);
+    _resolvePresent |= bit;
+    _lateToSoftware = lateToSoftware;
+    // It may have been settled before there was a target.
+    if (!(_masks.deferred & bit)) {
+        assign(_masks.resolve, bit,
+               _actions[attachment] == TLQStoreActionResolve ||
+                   _actions[attachment] == TLQStoreActionStoreAndResolve);
+    } else if (attachment < colorAttachmentCount && _masks.resolve & bit) {
+        setSlots(attachment, (_masks.store & bit) != 0, true);
+    }
+}
+
+void StoreActions::dropLoaded(std::size_t attachment) {
+    _masks.load &= ~attachmentBit(attachment);
+    closeSettled();
+}
+
 void StoreActions::finalize() {
-    _masks.deferred &= ~(_masks.store | _masks.resolve | _masks.dontCare);
+    closeSettled();
     for (const auto i : {depthIndex, stencilIndex}) {
         const auto bit = attachmentBit(i);
         if (!(_masks.deferred & bit)) continue;

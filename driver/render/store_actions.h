@@ -21,6 +21,10 @@ public:
     /// The application is done. What it left open is stored when `next`, the pass behind this one,
     /// draws to it.
     void settle(const FramebufferDriverConfig& config, const TLQRenderPassDescriptor* next);
+    /// The attachment has something to be resolved to after all. `lateToSoftware`: as above.
+    void addResolveTarget(std::size_t attachment, StoreSlotMask lateToSoftware);
+    /// What the attachment held before the pass is not needed.
+    void dropLoaded(std::size_t attachment);
     /// Also for what nobody has settled: depth and stencil are kept.
     void finalize();
 
@@ -42,9 +46,11 @@ private:
     bool isWanted(const FramebufferDriverConfig& config, std::size_t attachment,
                   const TLQRenderPassDescriptor* next) const;
     void setSlots(std::size_t attachment, bool stores, bool resolves);
+    void closeSettled() { _masks.deferred &= ~(_masks.store | _masks.resolve | _masks.dontCare); }
 
-    const AttachmentMask _resolvePresent, _memoryless;
-    const StoreSlotMask _lateToSoftware;
+    AttachmentMask _resolvePresent;
+    const AttachmentMask _memoryless;
+    StoreSlotMask _lateToSoftware;
     const DeviceOptions _options;
     const bool _spills, _keepsUnwanted;
     AttachmentActions _masks;

@@ -1,11 +1,14 @@
 #include "driver/render/tile_dispatch.h"
 
 #include <algorithm>
+#include <bit>
+#include <cstddef>
+#include <cstring>
 
 #include "driver/common/bits.h"
 #include "driver/device/device.h"
 #include "driver/hardware/draw_state_words.h"
-#include "driver/render/clip_rects.h"
+#include "driver/render/driver_draws.h"
 #include "driver/render/state_loader.h"
 #include "driver/render/tile_programs.h"
 
@@ -25,13 +28,15 @@ TileSpan tilesOf(std::uint64_t origin, std::uint64_t size, std::uint32_t tile) {
 }
 
 /// So much short of the last pixel's edge that the next tile is not touched.
-constexpr double margin = 1.0 / 256;
+constexpr double edgeMargin = 1.0 / 256;
 
 }  // namespace
 
 TileDispatch::TileDispatch(TileSize tile, TileSize threads, std::span<const TLQRegion> regions,
-                           std::optional<std::uint32_t> layer) {
+                           std::optional<std::uint32_t> layer, bool isCorrected) {
     const bool fillsTiles = threads == tile;
+    const double margin = isCorrected ? 0 : edgeMargin;
+    const std::uint32_t more = isCorrected ? 1 : 0;
     arguments.tileWidth = float(tile.width);
     arguments.tileHeight = float(tile.height);
     arguments.layer = layer.value_or(0);
@@ -47,11 +52,21 @@ TileDispatch::TileDispatch(TileSize tile, TileSize threads, std::span<const TLQR
             float((fillsTiles ? double(x.count) * tile.width : threads.width) - margin);
         arguments.extentY[i] =
             float((fillsTiles ? double(y.count) * tile.height : threads.height) - margin);
-        rectangles = std::max(rectangles,
-                              fillsTiles ? std::uint32_t(x.count && y.count) : x.count * y.count);
+        if (x.count == 0 || y.count == 0) continue;
+        rectangles = std::max(rectangles, fillsTiles ? 1 : (x.count + more) * (y.count + more));
     }
     program.set<TileDispatchWord::TwoRegions>(regions.size() > 1)
         .set<TileDispatchWord::OneLayer>(layer.has_value());
+}
+
+std::uint64_t TileDispatch::moveRegions(DataBufferAllocator& buffers) {
+    constexpr auto start = offsetof(TileDispatchVertexArgumentTable, extentX),
+                   end = offsetof(TileDispatchVertexArgumentTable, layer);
+    const auto room = buffers.allocate(poolArguments, end - start, 8);
+    std::memcpy(room.cpu, reinterpret_cast<const std::uint8_t*>(&arguments) + start, end - start);
+    arguments.extentX = std::bit_cast<std::array<float, 2>>(room.gpu);
+    program.set<TileDispatchWord::FromMemory>().set<TileDispatchWord::TwoRegions>(0);
+    return room.gpu;
 }
 
 // ---- The draw
@@ -64,18 +79,6 @@ constexpr std::array<std::uint32_t, 9> rasterState = {0x000000FF, 0x24950000, 0x
                                                       0x77200F00, 0x77200F00, 0x0E000000,
                                                       0x77200F00, 0x77200F00, 0x0E000000};
 constexpr std::array<std::uint32_t, 4> primitiveState = {0x00610000, 0x000000C0, 0x000000C0, 0};
-
-/// One viewport, as large as the pass.
-struct WholeViewport {
-    std::array<std::uint8_t, 40> bytes;
-
-    explicit WholeViewport(const RenderGeometry& pass) {
-        ClipRectContextGen3 clips(pass.width, pass.height, nullptr);
-        std::uint64_t groups = 0;
-        clips.updateClipRegions(groups);
-        clips.rasterToken().emit(bytes.data());
-    }
-};
 
 /// Up to the edge of the last tile.
 IPFEncoderGen4::ScissorBits allTiles(const RenderGeometry& pass) {

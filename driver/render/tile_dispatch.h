@@ -18,15 +18,19 @@
 namespace Zarn {
 
 class ContextCommon;
+class DataBufferAllocator;
 class Framebuffer;
 class RenderUSCStateLoader;
 class SpillInfoGen2;
 
 struct TileDispatch {
     /// `threads`: of each tile. A rectangle covers whole regions when they fill the tiles, else
-    /// each tile has one of its own. `layer`: of the targets; none: all of them.
+    /// each tile has one of its own. `layer`: of the targets; none: all of them. `isCorrected`: the
+    /// GPU will find out where the regions lie, so there may be more rectangles.
     TileDispatch(TileSize tile, TileSize threads, std::span<const TLQRegion> regions,
-                 std::optional<std::uint32_t> layer = {});
+                 std::optional<std::uint32_t> layer = {}, bool isCorrected = false);
+    /// Lets the program read where the regions lie. Answers the address of the table.
+    std::uint64_t moveRegions(DataBufferAllocator& buffers);
 
     TileDispatchVertexArgumentTable arguments;
     TileDispatchWord program;

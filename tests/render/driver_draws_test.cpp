@@ -1,6 +1,7 @@
 #include "driver/render/driver_draws.h"
 
 #include <algorithm>
+#include <bit>
 #include <numeric>
 
 #include "driver/programs/device_usc_state_loader.h"
@@ -150,6 +151,31 @@ TEST_F(DriverDraws, RateMapsCorrectWhatWasWritten) {
     EXPECT_EQ(stream.draws[0], (Words{0x61C40000, count, 1, 0}));
     // The first one tells of the program's outputs.
     EXPECT_EQ(stream.states.at(1), (Words{0x0200004A, 0x00200200, 0x17E00000, 0x17E00000, 0}));
+}
+
+/// The block stands first, and runs last.
+TEST_F(DriverDraws, DepthWaitsForATriangle) {
+    DepthStoreStall stall(loader, context, framebuffer.geometry);
+    stall.begin();
+    constexpr PrimitiveDraw points{.word = DrawWord::direct(0), .vertexCount = 5};
+    context.buffers.writeStream(poolRenderStream, points);
+    stall.run();
+    const auto stream = execute();
+    ASSERT_EQ(stream.draws.size(), 2u);
+    EXPECT_EQ(stream.draws[0], (Words{0x61C40000, 5, 0, 0}));
+    EXPECT_EQ(stream.draws[1], (Words{0x61C40900, 3, 1, 0}));
+
+    const auto& vertices = *device->impl()->uscStateLoader->passthroughVertex;
+    const auto bits = [](float value) { return std::bit_cast<std::uint32_t>(value); };
+    ASSERT_EQ(stream.states.size(), 7u);
+    EXPECT_EQ(stream.states[2], (Words{0x0C020000, vertices.outputSelects.raw() & 0x0F1C00FF, 0,
+                                       vertices.outputSize.raw()}));
+    EXPECT_EQ(stream.states[3], (Words{0xC00, 0x80000001, 1, 0, bits(32), bits(32), bits(32),
+                                       bits(-32), 0, bits(1)}));
+    EXPECT_EQ(stream.states[4], (Words{0x00200000, 0x00000480}));
+    EXPECT_EQ(stream.states[5], (Words{0x0200004A, 0x60000200, 0x07200000, 0x07200000, 0}));
+    EXPECT_EQ(stream.states[6],
+              (Words{0x010000B5, 0x200, 0x07200F00, 0x0E000000, 0x07200F00, 0x0E000000, 0}));
 }
 
 TEST_F(DriverDraws, HardwareCanReachAllThatTheyNeed) {

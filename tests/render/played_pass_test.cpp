@@ -5,11 +5,13 @@
 #include "driver/render/render_encoder.h"
 #include "driver/render/tile_dispatch.h"
 #include "driver/resources/textures/fenwor_texture.h"
+#include "platform/gantrel/argument_table.h"
 #include "platform/gantrel/blit_encoder.h"
 #include "platform/gpu/pass_tiles.h"
 #include "platform/gpu/read.h"
 #include "platform/gpu/stand_in.h"
 #include "platform/tellan/pack_color.h"
+#include "platform/tellan/tlq_rasterization_rate_map.h"
 #include "tests/compiler/pipeline_test.h"
 
 namespace Zarn {
@@ -411,6 +413,112 @@ TEST_F(PlayedPasses, TileFunctionsWorkOnTheTile) {
     std::vector<std::uint32_t> texels(5000);
     target->getBytes(texels.data(), 400, 0, {{}, {100, 50, 1}}, 0, 0);
     EXPECT_EQ(texels, std::vector<std::uint32_t>(5000, black + 4));
+}
+
+TEST_F(PlayedPasses, TileFunctionsWorkInVersion4) {
+    const auto descriptor = platform::make<TLQTileRenderPipelineDescriptor>();
+    descriptor->colorAttachments[0].pixelFormat = rgba8;
+    descriptor->tileFunction = function({.name = "paint tiles",
+                                         .buffers = {1},
+                                         .runs =
+                                             [](Launch& launch) {
+                                                 const auto value =
+                                                     launch.buffer<std::uint32_t>(1)[0];
+                                                 *launch.tiles->at(9, 8) = std::uint8_t(value);
+                                             }},
+                                        TLQFunctionTypeKernel);
+    const auto onTiles = device->newRenderPipelineStateWithTileDescriptor(descriptor.get(), &error);
+    ASSERT_TRUE(onTiles) << failure();
+    const auto numbers = device->newBufferWithLength(64, 0);
+    static_cast<std::uint32_t*>(numbers->contents())[3] = 77;
+    const auto resident = device->newResidencySetWithDescriptor(nullptr);
+    resident->addAllocation(numbers.get());
+    resident->commit();
+    const auto next = device->newTLQ4CommandQueue();
+    next->addResidencySet(resident.get());
+    const auto arguments = platform::make<TLQ4ArgumentTableDescriptor>();
+    arguments->maxBufferBindCount = 2;
+    const auto table = device->newArgumentTableWithDescriptor(arguments.get());
+    table->setAddress(numbers->gpuAddress() + 12, 1);
+
+    const auto target = image(rgba8, 40, 30);
+    const auto commands = device->newCommandBuffer();
+    commands->beginCommandBufferWithAllocator(device->newCommandAllocator().get());
+    const auto encoder = commands->renderCommandEncoderWithDescriptor(passTo(target).get(), 0);
+    encoder->setRenderPipelineState(onTiles.get());
+    encoder->setArgumentTable(table.get(), TLQRenderStagesTile);
+    encoder->dispatchThreadsPerTile({8, 8, 1});
+    encoder->endEncoding();
+    commands->endCommandBuffer();
+    auto* pointer = commands.get();
+    const auto done = device->newSharedEvent();
+    next->commit(&pointer, 1);
+    next->signalEvent(done.get(), 1);
+    ASSERT_TRUE(done->waitUntilSignaledValue(1, 60000));
+    std::vector<std::uint32_t> texels(1200);
+    target->getBytes(texels.data(), 160, 0, {{}, {40, 30, 1}}, 0, 0);
+    EXPECT_EQ(texels[8 * 40 + 9], 0xFF00004Du);
+    EXPECT_EQ(texels[0], 0xFF000000u);
+}
+
+/// Only the GPU can tell where a region lies under a rate map that may still change.
+TEST_F(PlayedPasses, RegionsOfTilesAreCorrected) {
+    static std::uint32_t runs;
+    runs = 0;
+    const auto descriptor = platform::make<TLQTileRenderPipelineDescriptor>();
+    descriptor->colorAttachments[0].pixelFormat = rgba8;
+    descriptor->tileFunction =
+        function({.name = "count tiles", .runs = [](Launch&) { ++runs; }}, TLQFunctionTypeKernel);
+    const auto onTiles = device->newRenderPipelineStateWithTileDescriptor(descriptor.get(), &error);
+    ASSERT_TRUE(onTiles) << failure();
+    TLQRasterizationRateMapDescriptor rates;
+    rates.screenSize = {200, 100, 1};
+    rates.layers.resize(1);
+    rates.mutability = 1;
+    const auto pass = passTo(image(rgba8, 100, 60));
+    pass->rasterizationRateMap = device->newRasterizationRateMapWithDescriptor(&rates);
+    run(pass, [&](auto& encoder) {
+        encoder.setRenderPipelineState(onTiles.get());
+        encoder.dispatchThreadsPerTile({8, 8, 1}, {{40, 0, 0}, {100, 20, 1}});
+    });
+    EXPECT_EQ(runs, 1u);
+}
+
+/// A draw clears what the pass would have loaded.
+TEST_F(PlayedPasses, ClearedDepthIsNotLoaded) {
+    const auto descriptor = platform::make<TLQTextureDescriptor>();
+    descriptor->pixelFormat = TLQPixelFormatDepth32;
+    descriptor->width = descriptor->height = 20;
+    descriptor->usage = TLQTextureUsageRenderTarget;
+    const auto target = device->newTextureWithDescriptor(descriptor.get());
+    const auto shapes = platform::make<TLQRenderPipelineDescriptor>();
+    shapes->vertexFunction = function({.name = "place"}, TLQFunctionTypeVertex);
+    shapes->fragmentFunction = function({.name = "shade"}, TLQFunctionTypeFragment);
+    const auto pipeline = device->newRenderPipelineStateWithDescriptor(shapes.get(), &error);
+    ASSERT_TRUE(pipeline) << failure();
+    const auto pass = platform::make<TLQRenderPassDescriptor>();
+    auto& depth = pass->depthAttachment;
+    depth.texture = target;
+    depth.storeAction = TLQStoreActionStore;
+    depth.loadAction = TLQLoadActionClear;
+    depth.clearDepth = 0.5;
+    run(pass, [](auto&) {});
+    const auto states = platform::make<TLQDepthStencilDescriptor>();
+    states->isDepthWriteEnabled = true;
+    const auto writes = device->newDepthStencilStateWithDescriptor(states.get());
+    depth.loadAction = TLQLoadActionLoad;
+    depth.clearDepth = 0.25;
+    for (const bool isCleared : {false, true}) {
+        run(pass, [&](auto& encoder) {
+            if (isCleared) encoder.setDepthCleared();
+            encoder.setRenderPipelineState(pipeline.get());
+            encoder.setDepthStencilState(writes.get());
+            encoder.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+        });
+        std::vector<float> texels(400);
+        target->getBytes(texels.data(), 80, 0, {{}, {20, 20, 1}}, 0, 0);
+        EXPECT_EQ(texels, std::vector<float>(400, isCleared ? 0.25f : 0.5f));
+    }
 }
 
 TEST(TileDispatches, CoverWholeTiles) {

@@ -117,8 +117,8 @@ protected:
         Image* resolve = nullptr;
         std::uint64_t resolveLevel = 0, resolveLayer = 0;
         std::uint64_t storeAction = TLQStoreActionStore;
-        bool isOpen = false;                 ///< the action is said later
-        std::vector<Picture> contents = {};  ///< of each layer, as the tiles have it
+        bool isOpen = false, isResolvedLate = false;  ///< store action and target are said later
+        std::vector<Picture> contents = {};           ///< of each layer, as the tiles have it
     };
 
     void makeImages();
@@ -424,7 +424,8 @@ void RandomPasses::runPass() {
         attachment.level = target.level;
         attachment.slice = target.layer;
         attachment.storeAction = target.isOpen ? +TLQStoreActionUnknown : target.storeAction;
-        if (target.resolve) {
+        target.isResolvedLate = target.resolve && target.isOpen && below(2) == 0;
+        if (target.resolve && !target.isResolvedLate) {
             attachment.resolveTexture = target.resolve->texture;
             attachment.resolveSlice = target.resolveLayer;
         }
@@ -474,6 +475,16 @@ void RandomPasses::runPass() {
     encode(*encoder);
     for (const auto& target : _targets) {
         if (!target.isOpen) continue;
+        if (target.isResolvedLate) {
+            auto* const texture = target.resolve->texture.get();
+            if (target.index == depthIndex) {
+                encoder->setDepthResolveTexture(texture, target.resolveLayer, 0, 0, false);
+            } else if (target.index == stencilIndex) {
+                encoder->setStencilResolveTexture(texture, target.resolveLayer, 0, 0, false);
+            } else {
+                encoder->setColorResolveTexture(texture, target.resolveLayer, 0, 0, target.index);
+            }
+        }
         if (target.index == depthIndex) {
             encoder->setDepthStoreAction(target.storeAction);
         } else if (target.index == stencilIndex) {
