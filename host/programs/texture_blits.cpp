@@ -85,6 +85,9 @@ void textureToTexture(Launch& launch) {
                    record.scaleY, texels);
         return texels.writeTo(destination, 0, 0, record.slice);
     }
+    if (source.texelBytes() != destination.texelBytes()) {
+        launch.fault(0, "texels of different sizes cannot be copied");
+    }
     texels.readFrom(source, record.sourceX, record.sourceY, record.sourceSlice);
     texels.writeTo(destination, record.x, record.y, record.slice);
 }
