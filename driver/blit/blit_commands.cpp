@@ -73,8 +73,10 @@ void BlitCommands::run(const BufferBlit& blit, std::uint32_t elementBytes) {
 
 // ---- Textures
 
-void BlitCommands::blit(const Blit& blit) {
+void BlitCommands::blit(const Blit& wanted) {
     makeRoom();
+    auto blit = wanted;
+    if (blit.isFill()) blit.rows.start = copyOf(blit.texel);
     use(blit.source ? BlitMemory{blit.source.resource} : blit.rows.start, usageRead);
     use(blit.destination ? BlitMemory{blit.destination.resource} : blit.rows.start,
         usageRead | usageWrite);
@@ -88,15 +90,6 @@ void BlitCommands::blit(const Blit& blit) {
         if (_tracker.checkDependentBlits(BlitAccesses(blit).all())) barrier();
         launch(blit);
     }
-}
-
-void BlitCommands::fillTexture(const BlitImage& destination, std::span<const std::uint8_t> texel,
-                               const BlitFormat& format, const BlitRegion& region) {
-    makeRoom();
-    blit({.destination = destination,
-          .region = region,
-          .rows = {copyOf(texel), format},
-          .samples = format.samples});
 }
 
 void BlitCommands::copyPackedElement(const BlitElement& destination, const BlitElement& source,

@@ -44,23 +44,25 @@ struct BlitRegion {
     std::uint32_t destinationX = 0, destinationY = 0, sourceX = 0, sourceY = 0;
 };
 
-/// Texels in a buffer. Without sizes, all are the first one.
+/// Texels in a buffer.
 struct BlitRows {
-    BlitMemory start;
-    BlitFormat format;
+    BlitMemory start = {};
+    BlitFormat format = {};
     std::uint32_t texelBytes = 0;
     std::uint64_t rowBytes = 0;
 };
 
-/// Texels from one side to the other. At least one side is an image, the other may be rows.
+/// Texels from one side to the other. At least one side is an image, the other may be rows. Without
+/// a source, all are the same.
 struct Blit {
     BlitImage destination = {}, source = {};
     BlitRegion region = {};
     BlitRows rows = {};
+    std::span<const std::uint8_t> texel = {};
     std::uint32_t samples = 1;  ///< of a texel; several take a render pass
     bool isScaled = false;      ///< filters the whole source, which is larger, into the destination
 
-    bool isFill() const { return !source && rows.texelBytes == 0; }
+    bool isFill() const { return !texel.empty(); }
     bool isSparse() const;
 };
 
@@ -92,9 +94,6 @@ public:
     void fillBuffer(const BlitMemory& destination, std::uint64_t size,
                     std::span<const std::uint8_t> pattern);
     virtual void blit(const Blit& blit);
-    /// `texel` has the size of the image's.
-    void fillTexture(const BlitImage& destination, std::span<const std::uint8_t> texel,
-                     const BlitFormat& format, const BlitRegion& region);
     /// For elements of which at least one is in a page.
     void copyPackedElement(const BlitElement& destination, const BlitElement& source,
                            std::uint32_t elementBytes);

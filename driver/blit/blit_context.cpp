@@ -145,10 +145,18 @@ void BlitContext::copyRows(const BlitTexturePlace& place, TLQSize size, const Bl
     for (std::uint64_t i = 0; i < size.depth; ++i) {
         const auto offset = i * buffer.bytesPerImage;
         Blit blit{.region = regionOf(texture, size)};
-        blit.samples = toTexture ? texture.params.sampleCount : format.samples;
-        const auto rows =
-            textureOver(buffer, offset, blit.region, format, texture.params.pixelFormat);
         BlitImage image{&place.texture, &view, std::uint32_t(place.origin.z + i)}, other;
+        if (format.samples > 1 && !toTexture) {
+            blit.region.sourceX = x;
+            blit.region.sourceY = y;
+            copySamplesToBuffer({buffer.start + offset, buffer.bytesPerRow}, image, blit.region,
+                                format, texelBytes);
+            continue;
+        }
+        blit.samples = toTexture ? texture.params.sampleCount : 1;
+        const auto rows = format.samples == 1 ? textureOver(buffer, offset, blit.region, format,
+                                                            texture.params.pixelFormat)
+                                              : std::optional<Texture>();
         if (rows) {
             other = {buffer.start.resource, &*rows};
         } else {
@@ -165,6 +173,41 @@ void BlitContext::copyRows(const BlitTexturePlace& place, TLQSize size, const Bl
         blit.destination = image;
         blit.source = other;
         _commands.blit(blit);
+    }
+}
+
+/// Only render passes read several samples, and they write textures: of the buffer's rows, with a
+/// pixel for each sample. Rows that cannot be one get their texels through memory whose rows can.
+void BlitContext::copySamplesToBuffer(const BlitBuffer& destination, const BlitImage& source,
+                                      const BlitRegion& region, const BlitFormat& format,
+                                      std::uint32_t texelBytes) {
+    auto samples = region;
+    samples.width *= format.samples;
+    if (const auto rows = textureOver(destination, 0, samples, format, format.pixelFormat)) {
+        return _commands.blit({.destination = {destination.start.resource, &*rows},
+                               .source = source,
+                               .region = samples,
+                               .samples = format.samples});
+    }
+    constexpr std::uint32_t alignment = 16, mostTexels = 1024;
+    const auto width = std::min({region.width, mostTexels, BlitCommands::bounceBytes / texelBytes});
+    const auto rowBytes = roundUp(width * texelBytes, alignment);
+    const auto height = std::uint32_t(BlitCommands::bounceBytes / rowBytes);
+    const BlitBuffer bounce{_commands.bounceBuffer(), rowBytes};
+    for (std::uint32_t y = 0; y < region.height; y += height) {
+        for (std::uint32_t x = 0; x < region.width; x += width) {
+            const BlitRegion piece{.width = std::min(width, region.width - x),
+                                   .height = std::min(height, region.height - y),
+                                   .sourceX = region.sourceX + x,
+                                   .sourceY = region.sourceY + y};
+            copySamplesToBuffer(bounce, source, piece, format, texelBytes);
+            for (std::uint32_t row = 0; row < piece.height; ++row) {
+                const auto place = (y + row) * destination.bytesPerRow + x * texelBytes;
+                _commands.copyBuffer(destination.start + place, bounce.start + row * rowBytes,
+                                     piece.width * texelBytes);
+            }
+            _commands.order();
+        }
     }
 }
 

@@ -58,6 +58,10 @@ public:
 private:
     void copyRows(const BlitTexturePlace& place, TLQSize size, const BlitBuffer& buffer,
                   bool toTexture);
+    /// `texelBytes`: of all samples.
+    void copySamplesToBuffer(const BlitBuffer& destination, const BlitImage& source,
+                             const BlitRegion& region, const BlitFormat& format,
+                             std::uint32_t texelBytes);
     void copyPlane(const BlitTexturePlace& destination, const BlitTexturePlace& source,
                    TLQSize size);
     void copySingleElement(BlitTexturePlace destination, BlitTexturePlace source, TLQSize size);

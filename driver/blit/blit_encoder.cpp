@@ -1,5 +1,6 @@
 #include "driver/blit/blit_encoder.h"
 
+#include "driver/blit/render_blits.h"
 #include "driver/common/log.h"
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
@@ -64,22 +65,21 @@ void ZarnFenworFamilyBlitContext::reInitWithCommandBuffer(
 namespace Zarn::BlitUtil {
 namespace {
 
-/// Several samples take a render pass.
 bool requireLegacyBlit(const Device& device, const GantrelTellanTexture* texture) {
-    return !device.host.blitsWithKernels || (texture && texture->sampleCount() > 1);
+    return !device.host.blitsWithKernels || takesRenderPass(texture);
 }
 
 }  // namespace
 }  // namespace Zarn::BlitUtil
 
-Zarn::BlitCommands& ZarnFenworFamilyBlitContext::commandsFor(const GantrelTellanTexture* texture,
-                                                             const GantrelTellanTexture* other) {
+Zarn::BlitWay ZarnFenworFamilyBlitContext::commandsFor(const GantrelTellanTexture* texture,
+                                                       const GantrelTellanTexture* other) {
     const auto& device = _context->common.device;
     if (Zarn::BlitUtil::requireLegacyBlit(device, texture) ||
         Zarn::BlitUtil::requireLegacyBlit(device, other)) {
-        return mappings();
+        return Zarn::BlitWay(mappings());
     }
-    return kernels();
+    return Zarn::BlitWay(kernels());
 }
 
 /// Only hardware commands map the pages of sparse textures.

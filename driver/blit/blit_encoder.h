@@ -70,8 +70,8 @@ public:
     std::uint32_t commandBatchIdOffset() const override { return 0; }
 
 private:
-    Zarn::BlitCommands& commandsFor(const GantrelTellanTexture* texture,
-                                    const GantrelTellanTexture* other) override;
+    Zarn::BlitWay commandsFor(const GantrelTellanTexture* texture,
+                              const GantrelTellanTexture* other) override;
     Zarn::QSLBlitDispatchContext& kernels() override;
     Zarn::Fenwo::BlitDispatchContext& mappings() override;
     void switchContextIfNeeded(bool useKernels);

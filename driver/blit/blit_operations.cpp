@@ -221,7 +221,8 @@ template <class Encoder>
 void BlitOperations<Encoder>::fill(GantrelTellanBuffer* buffer, TLQRange range,
                                    std::span<const std::uint8_t> pattern) {
     if (!this->reaches(buffer, range.location, range.length) || range.length == 0) return;
-    commandsFor(nullptr).fillBuffer(memoryOf(*buffer, range.location), range.length, pattern);
+    commandsFor(nullptr).commands.fillBuffer(memoryOf(*buffer, range.location), range.length,
+                                             pattern);
 }
 
 template <class Encoder>

@@ -4,8 +4,10 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <span>
+#include <utility>
 
 #include "driver/blit/blit_context.h"
 #include "driver/submission/encoder_interface.h"
@@ -13,6 +15,22 @@
 namespace Zarn {
 
 class QSLBlitDispatchContext;
+
+/// The way in which a blit runs, for as long as it is encoded.
+struct BlitWay {
+    explicit BlitWay(BlitCommands& commands, std::function<void()> finish = {})
+        : commands(commands), _finish(std::move(finish)) {}
+    BlitWay(const BlitWay&) = delete;
+    ~BlitWay() {
+        if (_finish) _finish();
+    }
+    operator BlitCommands&() const { return commands; }
+
+    BlitCommands& commands;
+
+private:
+    const std::function<void()> _finish;
+};
 
 template <class Encoder>
 class BlitOperations : public Encoder {
@@ -59,8 +77,8 @@ public:
 
 protected:
     /// The way in which blits of these textures run; either may be none.
-    virtual BlitCommands& commandsFor(const GantrelTellanTexture* texture,
-                                      const GantrelTellanTexture* other = nullptr) = 0;
+    virtual BlitWay commandsFor(const GantrelTellanTexture* texture,
+                                const GantrelTellanTexture* other = nullptr) = 0;
     virtual QSLBlitDispatchContext& kernels() = 0;
     /// The level of the slice, if the texture has it.
     std::optional<BlitTexturePlace> levelOf(GantrelTellanTexture* texture, std::uint64_t slice,

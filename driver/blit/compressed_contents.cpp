@@ -34,8 +34,10 @@ void BlitContext::fillMetadata(const BlitTexturePlace& place, std::uint32_t head
     for (std::uint32_t i = 0; i < texture.levelSize(level).depth; ++i) {
         const auto& headers = metadata.plane(place.plane).texture;
         view.setAddresses(headers.getGPUVirtualAddress(place.slice, level, i), nullptr);
-        _commands.fillTexture({&place.texture, &view}, pattern, blitFormat,
-                              {size.width, size.height});
+        _commands.blit({.destination = {&place.texture, &view},
+                        .region = {size.width, size.height},
+                        .rows = {.format = blitFormat},
+                        .texel = pattern});
     }
 }
 

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "driver/blit/hardware_launch.h"
+#include "driver/blit/render_blits.h"
 #include "driver/compiler/compute_pipeline.h"
 #include "driver/compiler/driver_pipelines.h"
 #include "driver/compiler/framebuffer_compiler_config.h"
@@ -67,11 +68,17 @@ void BlitDispatchContext::openRecord() {
     if (_body && hasWork && _common.storage.resourceList->room() < blitResources) {
         endPreviousBlitCommand({}, false);
     }
-    if (!_body) beginComputePass();
+    if (_body) return;
+    endPreviousBlitCommand({}, false);
+    beginComputePass();
 }
 
 void BlitDispatchContext::endPreviousBlitCommand(const std::string& label, bool isLast) {
-    if (!_body) return;
+    if (_body) endComputePass();
+    if (_common.record.isOpen()) _common.record.endCommand(label, isLast);
+}
+
+void BlitDispatchContext::endComputePass() {
     dispatchCoalescedSparseTextureShaderBatch();
     if (_usesSparseTextures) {
         _common.buffers.writeStream(poolComputeStream, _hasMapped
@@ -84,11 +91,10 @@ void BlitDispatchContext::endPreviousBlitCommand(const std::string& label, bool 
     _samples.startOfEncoderSampleIndex = TLQCounterDontSample;
     _body = nullptr;
     _tracker.clear();
-    _common.record.endCommand(label, isLast);
 }
 
 void BlitDispatchContext::commit(const std::string& label) {
-    if (!_body && _common.hasOrder()) beginComputePass();
+    if (!_common.record.isOpen() && _common.hasOrder()) beginComputePass();
     endPreviousBlitCommand(label, true);
 }
 
@@ -237,15 +243,20 @@ void BlitDispatchContext::launch(const BlitElement& destination, const BlitEleme
 
 /// Several samples take a render pass.
 void BlitDispatchContext::blit(const Blit& blit) {
-    if (blit.samples > 1) {
-        return _common.commandBuffer.owner->fail("blits of multisampled textures", "not supported");
+    if (blit.samples == 1) return BlitCommands::blit(blit);
+    endPreviousBlitCommand({}, false);
+    renderBlit(_common, blit, _encoderIdentifier);
+    constexpr std::uint32_t renderRead = 4, renderWrite = 8;
+    use(*blit.destination.resource, renderRead | renderWrite);
+    if (auto* const source = blit.source ? blit.source.resource : blit.rows.start.resource) {
+        use(*source, renderRead);
     }
-    BlitCommands::blit(blit);
+    _common.barriers.workKindA |= std::uint32_t(_stage);
 }
 
 void BlitDispatchContext::launch(const Blit& blit) {
     setupSparseStateForCompute(blit.isSparse());
-    const auto& [destination, source, region, rows, samples, isScaled] = blit;
+    const auto& [destination, source, region, rows, texel, samples, isScaled] = blit;
     Tables tables;
     auto& driver = tables.driver;
     auto program = Program{}

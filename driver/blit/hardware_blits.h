@@ -62,6 +62,7 @@ private:
     struct Tables;
 
     void beginComputePass();
+    void endComputePass();
     void openRecord();
     void setupSparseStateForCompute(bool isSparse);
     void addToBatch(const SparseTextureCommand& command, const SparseTextureRequest& request);

@@ -52,9 +52,12 @@ void BlitContext::fillTexture(const BlitTexturePlace& destination, TLQSize size,
                           std::uint32_t height) {
         if (width == 0 || height == 0) return;
         for (std::uint64_t i = 0; i < size.depth; ++i) {
-            _commands.fillTexture(
-                {&destination.texture, &view, std::uint32_t(destination.origin.z + i)}, whole,
-                format, {width, height, x, y});
+            _commands.blit({.destination = {&destination.texture, &view,
+                                            std::uint32_t(destination.origin.z + i)},
+                            .region = {width, height, x, y},
+                            .rows = {.format = format},
+                            .texel = whole,
+                            .samples = format.samples});
         }
     };
     const auto region = regionOf(texture, size);

@@ -128,7 +128,7 @@ void QSLBlitDispatchContext::launch(const BlitElement& destination, const BlitEl
 // ---- Textures
 
 void QSLBlitDispatchContext::launch(const Blit& blit) {
-    const auto& [destination, source, region, rows, samples, isScaled] = blit;
+    const auto& [destination, source, region, rows, texel, samples, isScaled] = blit;
     if (!destination) return launchToBuffer(blit);
     const auto [x, y] = DispatchSides(*destination.texture, region);
     TextureBlitArguments record{.x = region.destinationX,
@@ -171,7 +171,7 @@ void QSLBlitDispatchContext::launch(const Blit& blit) {
 }
 
 void QSLBlitDispatchContext::launchToBuffer(const Blit& blit) {
-    const auto& [destination, source, region, rows, samples, isScaled] = blit;
+    const auto& [destination, source, region, rows, texel, samples, isScaled] = blit;
     _buffers[Slots::destinationBuffer] = rows.start.address;
     bindTexture(Slots::sourceOfFormat(rows.format.kernelCode), source);
     bindRecord(Slots::bufferRecord,

@@ -6,6 +6,7 @@
 #include "driver/compiler/compute_pipeline.h"
 #include "driver/device/device.h"
 #include "driver/programs/compute_variant.h"
+#include "driver/programs/driver_variants.h"
 #include "driver/programs/fast_divide.h"
 #include "driver/programs/geometry_variants.h"
 #include "platform/runtime/log.h"
@@ -30,6 +31,15 @@ const ComputePipeline& DriverPipelines::find(Family<Count>& family, std::uint32_
     return *place;
 }
 
+namespace {
+
+[[noreturn]] void failToCompile(std::string message) {
+    if (message.empty()) message = "Internal error during function compilation";
+    platform::fatal((message + "\n").c_str());
+}
+
+}  // namespace
+
 const ComputePipeline* DriverPipelines::compile(const ProgramKey& key, Use use) {
     std::shared_ptr<const ComputeProgramVariant> variant;
     std::string message;
@@ -38,10 +48,7 @@ const ComputePipeline* DriverPipelines::compile(const ProgramKey& key, Use use) 
                                               {.forHardwareBlits = use == Use::hardwareBlit});
         message = answer.message;
     });
-    if (!variant) {
-        if (message.empty()) message = "Internal error during function compilation";
-        platform::fatal((message + "\n").c_str());
-    }
+    if (!variant) failToCompile(std::move(message));
     return new ComputePipeline(std::move(variant));
 }
 
@@ -67,6 +74,23 @@ const ComputePipeline& DriverPipelines::hardwareBlit(const BlitComputeProgramKey
                                     [&](const auto& blit) { return blit.first == key; });
     if (known != _hardwareBlits.end()) return *known->second;
     return *_hardwareBlits.emplace_back(key, compile(key, Use::hardwareBlit)).second;
+}
+
+const BlitFragmentProgramVariant& DriverPipelines::blitDraw(const BlitFragmentProgramKey& key) {
+    std::lock_guard lock(_blitsCompiling);
+    const auto known = std::find_if(_blitDraws.begin(), _blitDraws.end(),
+                                    [&](const auto& blit) { return blit.first == key; });
+    if (known != _blitDraws.end()) return *known->second;
+    std::unique_ptr<const BlitFragmentProgramVariant> variant;
+    std::string message;
+    _device.compiler->compileProgram(key, false, [&](const auto& reply, const auto& answer) {
+        if (answer.error == TLQCompilerErrorNoError) {
+            variant = BlitFragmentProgramVariant::make(_device, reply, key.drawBuffers);
+        }
+        message = answer.message;
+    });
+    if (!variant) failToCompile(std::move(message));
+    return *_blitDraws.emplace_back(key, std::move(variant)).second;
 }
 
 const ComputePipeline& DriverPipelines::sparseTextures(SparseProgram program) {

@@ -22,6 +22,7 @@
 
 namespace Zarn {
 
+class BlitFragmentProgramVariant;
 class ComputePipeline;
 class Device;
 class ObjectProgramVariant;
@@ -50,6 +51,7 @@ public:
 
     // The same for hardware blits, whose launches have other argument tables.
     const ComputePipeline& hardwareBlit(const BlitComputeProgramKey& key);
+    const BlitFragmentProgramVariant& blitDraw(const BlitFragmentProgramKey& key);
     const ComputePipeline& hardwareFastClear(FastClearWord program);
     const ComputePipeline& sparseTextures(SparseProgram program);
 
@@ -93,6 +95,8 @@ private:
     std::mutex _blitsCompiling;
     std::deque<std::pair<BlitComputeProgramKey, std::unique_ptr<const ComputePipeline>>>
         _hardwareBlits;
+    std::deque<std::pair<BlitFragmentProgramKey, std::unique_ptr<const BlitFragmentProgramVariant>>>
+        _blitDraws;
 };
 
 }  // namespace Zarn

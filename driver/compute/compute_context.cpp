@@ -215,24 +215,26 @@ void ComputeContext::skipUnlessNeeded(bool measures) {
     }
 }
 
-void ComputeContext::restartComputePass(const TLQSampleBufferAttachment& samples) {
-    std::optional<ComputeSubstreams::Continuation> recording;
-    if (substreams.isRecording()) recording = substreams.continuation();
-    // The kernel orders records by what they write and read. Resources that it does not track say
-    // nothing of that, so the memory of the stream does.
+/// The kernel orders records by what they write and read. Resources that it does not track say
+/// nothing of that, so the memory of the stream does.
+void ComputeContext::suspendComputePass(const TLQSampleBufferAttachment& samples) {
+    if (substreams.isRecording()) _suspendedRegion = substreams.continuation();
     constexpr std::uint32_t usageWrite = 2;
-    auto* const list = common.storage.resourceList;
-    const auto& shared = common.resourceOf(stream)->_res;
-    GantrelResourceListAddResource(list, shared, usageRead | usageWrite);
+    GantrelResourceListAddResource(common.storage.resourceList, common.resourceOf(stream)->_res,
+                                   usageRead | usageWrite);
     traceEnd(common, _encoderIdentifier);
     endComputePass({}, samples, false);
+}
+
+void ComputeContext::resumeComputePass() {
     trace(common, Event::passRestarts, _encoderIdentifier);
     trace(common, Event::encoderBegins, _encoderIdentifier);
     beginComputePass();
-    GantrelResourceListAddResource(list, shared, usageRead);
-    if (recording) {
+    GantrelResourceListAddResource(common.storage.resourceList, common.resourceOf(stream)->_res,
+                                   usageRead);
+    if (const auto region = std::exchange(_suspendedRegion, std::nullopt)) {
         beginVirtualSubstreams();
-        substreams.continueRegion(*recording);
+        substreams.continueRegion(*region);
     }
     _declared.useAgain(common);
     if (!_concurrent) return;

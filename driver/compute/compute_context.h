@@ -64,7 +64,13 @@ public:
     void endComputePass(const std::string& label, const TLQSampleBufferAttachment& samples,
                         bool isLast = true);
     /// Goes on in a new record, which cannot run out of resources so soon. `samples`: of the first.
-    void restartComputePass(const TLQSampleBufferAttachment& samples = {});
+    void restartComputePass(const TLQSampleBufferAttachment& samples = {}) {
+        suspendComputePass(samples);
+        resumeComputePass();
+    }
+    // The two halves of it, for whoever has records of his own in between.
+    void suspendComputePass(const TLQSampleBufferAttachment& samples = {});
+    void resumeComputePass();
 
     // ---- Its parts
 
@@ -228,6 +234,7 @@ private:
     std::array<TimestampList, 3> _timestamps;  ///< by `TimestampPlace`
     const ComputePipeline* _pipeline = nullptr;
     DeclaredResources _declared;
+    std::optional<ComputeSubstreams::Continuation> _suspendedRegion;
     bool _programIsResident = false;
     bool _dispatched = false;  ///< in the open record
     bool _buildsTrees = false;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "driver/blit/render_blits.h"
 #include "driver/compiler/compute_pipeline.h"
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
@@ -38,6 +39,7 @@ void ZarnFenworFamilyComputeContext_tlqnext::endEncoding() {
     _impl->endEncoder();
     _impl->endComputePass(label(), {});
     _blits.reset();
+    _hardwareBlits.reset();
     _impl.reset();
     _used.clear();
     const Ref buffer(static_cast<ZarnFenworFamilyCommandBuffer_tlqnext*>(_commandBuffer.get()));
@@ -147,6 +149,27 @@ Zarn::QSLBlitDispatchContext& ZarnFenworFamilyComputeContext_tlqnext::kernels() 
         _blits.emplace(*_impl, Zarn::QSLBlitDispatchContext::BufferOrder::byApplication);
     }
     return *_blits;
+}
+
+/// Hardware commands have records of their own: the pass ends before them and goes on behind. All
+/// of these use the proxy, so they stay in order.
+Zarn::BlitWay ZarnFenworFamilyComputeContext_tlqnext::commandsFor(
+    const GantrelTellanTexture* texture, const GantrelTellanTexture* other) {
+    using Zarn::BlitUtil::takesRenderPass;
+    if (!takesRenderPass(texture) && !takesRenderPass(other)) return Zarn::BlitWay(kernels());
+    constexpr std::uint32_t usageRead = 1, usageAll = 3;
+    if (!_hardwareBlits) {
+        _hardwareBlits.emplace(_impl->common, _noSamples, globalTraceObjectID());
+    }
+    _hardwareBlits->bindTrackedProxyResource(usageAll);
+    _impl->suspendComputePass();
+    if (_blits) _blits->forgetBlits();
+    return Zarn::BlitWay(*_hardwareBlits, [this] {
+        if (_impl->common.record.isOpen()) _hardwareBlits->bindTrackedProxyResource(usageAll);
+        _hardwareBlits->endPreviousBlitCommand({}, false);
+        _impl->resumeComputePass();
+        _hardwareBlits->bindTrackedProxyResource(usageRead);
+    });
 }
 
 void ZarnFenworFamilyComputeContext_tlqnext::fillTexture(GantrelTellanTexture* texture,

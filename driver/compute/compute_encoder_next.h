@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <optional>
 
+#include "driver/blit/hardware_blits.h"
 #include "driver/blit/uber_blit.h"
 #include "driver/compute/compute_operations.h"
 #include "driver/programs/argument_table_next.h"
@@ -64,13 +65,13 @@ public:
 private:
     void addTimestamp(Zarn::ComputeContext::TimestampPlace place, TLQCounterHeap* heap,
                       std::uint64_t index);
-    Zarn::BlitCommands& commandsFor(const GantrelTellanTexture*,
-                                    const GantrelTellanTexture*) override {
-        return kernels();
-    }
+    Zarn::BlitWay commandsFor(const GantrelTellanTexture* texture,
+                              const GantrelTellanTexture* other) override;
     Zarn::QSLBlitDispatchContext& kernels() override;
 
     std::optional<Zarn::QSLBlitDispatchContext> _blits;  ///< since the first one
+    std::optional<Zarn::Fenwo::BlitDispatchContext> _hardwareBlits;
+    TLQSampleBufferAttachment _noSamples;
     Ref<ZarnFenworFamilyArgumentTable_tlqnext> _table;
     std::uint64_t _stages = 0;
 };

@@ -23,7 +23,7 @@ enum SelfReference : std::uint32_t {
 }  // namespace
 
 DataBufferConfigurations dataBufferConfigs(const ZarnGPUCoreConfig& cores) {
-    constexpr std::uint32_t usage = 1, usageGeometry = 21, line = 128;
+    constexpr std::uint32_t usage = 1, usageFragments = 4, usageGeometry = 21, line = 128;
     const auto clusters = cores.clusterCount;
     const auto saved = ((cores.coreCount / clusters * 3584 + 1664) * clusters + 2431) / line * line;
     DataBufferConfigurations pools{};
@@ -39,6 +39,11 @@ DataBufferConfigurations dataBufferConfigs(const ZarnGPUCoreConfig& cores) {
         pools[stream] = {8192, 512, 28, usage};
     }
     pools[poolGeometryState] = {8192, 0, 0, usageGeometry};
+    // Of blits that are drawn.
+    for (const auto pool :
+         {poolFragmentTables, poolFragmentPrograms, poolFragmentArguments, poolFastRenderStream}) {
+        pools[pool] = {8192, 0, 0, usageFragments};
+    }
     return pools;
 }
 

@@ -59,6 +59,26 @@ enum class BlitValue : std::uint8_t {
     size = 101,  ///< of the region
 };
 
+/// The state word of programs that draw blits.
+struct BlitFragmentWord : Word<BlitFragmentWord> {
+    enum Source : std::uint32_t { texture = 0, buffer = 1, texel = 2, wideBuffer = 4 };
+    struct Operation : Field<0, 4> {};
+    struct Samples : Field<4, 4> {};
+    struct SourceIsInterchange : Flag<8> {};
+    struct Format : Field<13, 5> {};  ///< see `BlitFormat`
+    using Fields = FieldList<Operation, Samples, SourceIsInterchange, Format>;
+};
+
+/// What these can ask of a draw.
+enum class BlitDrawValue : std::uint8_t {
+    width = 65,  ///< of the region, in texels of the source
+    height = 66,
+    rowSamples = 67,  ///< of a buffer; 0: all texels are the first one
+    sampleBytes = 68,
+    sourceOrigin = 69,
+    sourceSlice = 70,
+};
+
 /// Where the programs have their textures.
 struct BlitTextureSlots {
     static constexpr std::uint32_t destination = 0, source = 1;

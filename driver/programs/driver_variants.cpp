@@ -133,4 +133,56 @@ DummyFeedbackFragmentProgramVariant::DummyFeedbackFragmentProgramVariant(
     outputSelects.set<FragmentOutputSelects::AnyInput>();
 }
 
+namespace {
+
+/// Of `BlitFragmentDriverTable`.
+constexpr ValueSource blitDrawValues[] = {
+    {64, Argument::driver, 0, 14, 2},  // address of the values themselves
+    {65, Argument::driver, 0, 1, 1},  {66, Argument::driver, 0, 2, 1},
+    {67, Argument::driver, 0, 3, 1},  {68, Argument::driver, 0, 4, 1},
+    {69, Argument::driver, 0, 0, 1},  {70, Argument::driver, 0, 5, 1},
+    {77, Argument::driver, 0, 6, 1},  {78, Argument::driver, 0, 7, 1},
+    {79, Argument::driver, 1, 8, 1},  {80, Argument::driver, 0, 10, 1},
+    {81, Argument::driver, 0, 11, 1}, {82, Argument::driver, 0, 12, 1},
+};
+constexpr ProgramStage blitDraws{ProgramType::fragment, ArgumentTables::blitFragmentLayout,
+                                 blitFragmentArguments, blitDrawValues};
+
+}  // namespace
+
+std::unique_ptr<const BlitFragmentProgramVariant> BlitFragmentProgramVariant::make(
+    Device& device, const CorvicDeserializedReply& reply,
+    const _CorvicDrawBufferState& drawBuffers) {
+    return buildDriverVariant(reply, blitDraws, [&](const auto& program, auto arguments) {
+        auto varyings = ProgramVaryingTable::make(device.heaps->generic, program,
+                                                  ProgramVaryingTable::Outputs::inFixedSlots);
+        return std::unique_ptr<const BlitFragmentProgramVariant>(
+            varyings ? new BlitFragmentProgramVariant(device, program, std::move(arguments),
+                                                      std::move(varyings), drawBuffers)
+                     : nullptr);
+    });
+}
+
+BlitFragmentProgramVariant::BlitFragmentProgramVariant(
+    Device& device, const CompiledProgram& program, ProgramArguments arguments,
+    std::unique_ptr<const ProgramVaryingTable> varyings, const _CorvicDrawBufferState& drawBuffers)
+    : ProgramVariant(device, blitDraws.layout, program, {}, false),
+      arguments(std::move(arguments)),
+      _varyings(std::move(varyings)) {
+    const auto& tables = program.tables;
+    loadState.finish();
+    stateWords = fragmentStateWords(loadState.encoder, uniformRegisters, false,
+                                    tables.program.u8(ProgramField::fragmentStateCode));
+    stateWords.needs.set<FragmentStageNeeds::Inputs>(_varyings->counts[0])
+        .set<FragmentStageNeeds::MoreInputs>(_varyings->counts[1]);
+    stateWords.inputs.set<FragmentStageInputs::Address>(_varyings->address(0));
+    pass = FragmentPassRules{}.derive(getShaderPassInfo(tables, drawBuffers, 0), false);
+}
+
+void BlitFragmentProgramVariant::enumResources(
+    const std::function<void(GantrelTellanResource&)>& visit) const {
+    ProgramVariant::enumResources(visit);
+    if (auto* const memory = _varyings->memory().resource()) visit(*memory);
+}
+
 }  // namespace Zarn

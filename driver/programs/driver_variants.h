@@ -8,9 +8,11 @@
 #include <memory>
 #include <span>
 
+#include "driver/hardware/blit_program_words.h"
 #include "driver/programs/argument_gathering.h"
 #include "driver/programs/program_variant.h"
 #include "driver/programs/shader_pass_information.h"
+#include "driver/programs/varying_table.h"
 #include "driver/programs/vertex_outputs.h"
 #include "driver/submission/state_tokens.h"
 
@@ -38,6 +40,26 @@ struct BlitFastClearVertexArgumentTable {
     std::uint64_t values = 0;
 };
 
+}  // namespace Fenwo
+
+/// What a blit that is drawn tells its program, see `BlitDrawValue`.
+struct BlitFragmentDriverTable {
+    TexelPair sourceOrigin;
+    std::uint32_t width = 0, height = 0;
+    std::uint32_t rowSamples = 0, sampleBytes = 0;
+    std::uint32_t sourceSlice = 0;
+    std::array<std::uint32_t, 8> gap18{};
+    std::uint64_t values = 0;  ///< address of the program's copy of these words
+};
+static_assert(sizeof(BlitFragmentDriverTable) == 64);
+namespace Fenwo {
+struct BlitFragmentArgumentTable {
+    std::array<std::uint64_t, 7> gap00{};
+    std::array<std::uint64_t, 4> buffers{};
+    std::uint64_t readTextures = 0, writtenTextures = 0, samplers = 0;  ///< in the argument block
+    std::array<std::uint64_t, 17> gap70{};
+};
+static_assert(sizeof(BlitFragmentArgumentTable) == 31 * 8);
 }  // namespace Fenwo
 
 /// Rectangles over tiles: in each of up to two regions, one for all of its tiles or one a tile.
@@ -102,7 +124,30 @@ private:
                                         ProgramArguments arguments);
 };
 
+/// Draws blits: each pixel that it shades is a copied texel, or a part of one.
+class BlitFragmentProgramVariant final : public ProgramVariant {
+public:
+    /// None when the image breaks its own structure.
+    static std::unique_ptr<const BlitFragmentProgramVariant> make(
+        Device& device, const CorvicDeserializedReply& reply,
+        const _CorvicDrawBufferState& drawBuffers);
+    void enumResources(const std::function<void(GantrelTellanResource&)>& visit) const override;
+
+    const ProgramArguments arguments;
+    FragmentStateWords stateWords;
+    FragmentPassRules::Words pass;
+
+private:
+    BlitFragmentProgramVariant(Device& device, const CompiledProgram& program,
+                               ProgramArguments arguments,
+                               std::unique_ptr<const ProgramVaryingTable> varyings,
+                               const _CorvicDrawBufferState& drawBuffers);
+
+    const std::unique_ptr<const ProgramVaryingTable> _varyings;
+};
+
 namespace Fenwo {
+using BlitFragmentProgramVariant = Zarn::BlitFragmentProgramVariant;
 using PassthroughVertexProgramVariant = DriverVertexProgramVariant;
 using ClearVisibilityVertexProgramVariant = DriverVertexProgramVariant;
 using DummyFeedbackFragmentProgramVariant = Zarn::DummyFeedbackFragmentProgramVariant;

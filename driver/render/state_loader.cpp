@@ -277,4 +277,19 @@ void RenderUSCStateLoader::setupResolveCommand(Zarn3DCommandCommonRec& record,
     spill.encode(record.spill, _common.device.compiler->utilityPrograms.utility);
 }
 
+void RenderUSCStateLoader::setupBlitCommand(Zarn3DCommandCommonRec& record,
+                                            const BackgroundObjectProgramVariant& background,
+                                            const EndOfTileProgramVariant& endOfTile,
+                                            SpillInfoGen2& spill) {
+    const auto begin = placeTileProgram(background, _framebuffer.background, spill);
+    const auto end = placeTileProgram(endOfTile, _framebuffer.endOfTile.full, spill);
+    record.background = background.words(begin.place.program.gpu, PassControlMaskType::whole,
+                                         _framebuffer.background);
+    std::ranges::fill(record.endOfTile, endOfTile.words(end.place.program.gpu));
+    record.tileMemory.set<TileMemory::Blocks>(
+        divideUp(_framebuffer.storage.totalBytes, TileMemory::blockBytes));
+    emitBackgroundObjectArguments(begin);
+    emitEndOfTileArguments(end, _framebuffer.endOfTileArguments());
+}
+
 }  // namespace Zarn

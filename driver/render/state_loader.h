@@ -82,6 +82,10 @@ public:
         return emitFragmentProgram(program, words, ownTable(table));
     }
 
+    /// The same with the tables of a launch.
+    FragmentStateWords emitFragmentProgram(const LoadableProgram& program, FragmentStateWords words,
+                                           const StageTables& tables);
+
     // ---- Programs that begin and end tiles
 
     /// Those of the framebuffer's keys, or general ones in their place. They must live until the
@@ -109,6 +113,10 @@ public:
     void setupResolveCommand(Zarn3DCommandCommonRec& record,
                              const BackgroundObjectProgramVariant& background,
                              const EndOfTileProgramVariant& endOfTile);
+    /// For a pass of a single draw without vertices. Its store actions are final.
+    void setupBlitCommand(Zarn3DCommandCommonRec& record,
+                          const BackgroundObjectProgramVariant& background,
+                          const EndOfTileProgramVariant& endOfTile, SpillInfoGen2& spill);
 
     /// Writes a block of primitive state and the word that leads to it.
     template <class Block>
@@ -143,8 +151,6 @@ private:
     }
     void emitVertexProgram(const LoadableProgram& program, VertexToken token,
                            const StageTables& tables, eZarnDataBufferPools stream);
-    FragmentStateWords emitFragmentProgram(const LoadableProgram& program, FragmentStateWords words,
-                                           const StageTables& tables);
 
     /// Answers the address of the state-load program.
     std::uint64_t write(const LoadableProgram& program, const ProgramPlace& place,

@@ -60,9 +60,8 @@ private:
 
 /// The compression headers of a texture lie like the texels of another one, 8 bytes each.
 Levels headersOf(const TextureDescription& texture) {
-    const auto samples = texture.sampleCount;
-    const std::uint32_t width = samples > 2 ? 8 : 16, height = samples > 1 ? 8 : 16;
-    return {divideUp(texture.width, width), divideUp(texture.height, height), 8, false};
+    const MacroblockSides block(texture.sampleCount);
+    return {divideUp(texture.width, block.width), divideUp(texture.height, block.height), 8, false};
 }
 
 Levels levelsOf(const TextureDescription& texture) {
@@ -216,11 +215,10 @@ GpuImage::GpuImage(const platform::gpu::Launch& launch, const Words& words)
     const auto levels =
         words.isMipmapped ? floorLog2(std::max(headers.width, headers.height)) + 1 : 1;
     _headerSliceBytes = headers.offsetOf(levels);
-    const std::uint32_t blockWidth = words.samples > 2 ? 8 : 16;
-    const std::uint32_t blockHeight = words.samples > 1 ? 8 : 16;
+    const MacroblockSides block(words.samples);
     auto& compressed = _texture.compressedLevelCount;
-    while (compressed < levels && words.width >> compressed >= blockWidth &&
-           words.height >> compressed >= blockHeight) {
+    while (compressed < levels && words.width >> compressed >= block.width &&
+           words.height >> compressed >= block.height) {
         ++compressed;
     }
 }

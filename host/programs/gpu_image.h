@@ -12,6 +12,16 @@
 
 namespace host {
 
+/// Pixels of a compressed macroblock: always 256 samples.
+struct MacroblockSides {
+    explicit MacroblockSides(std::uint32_t samples)
+        : width(samples > 2 ? 8 : 16),
+          height(samples > 4   ? 4
+                 : samples > 1 ? 8
+                               : 16) {}
+    const std::uint32_t width, height;
+};
+
 class GpuImage {
 public:
     static GpuImage read(const platform::gpu::Launch& launch, const Zarn::ImageState& state);

@@ -13,6 +13,7 @@
 #include "host/programs/gpu_image.h"
 #include "host/programs/texture_programs.h"
 #include "platform/gpu/blit_kernels.h"
+#include "platform/gpu/pass_tiles.h"
 #include "platform/tellan/driver_kernels.h"
 
 namespace host {
@@ -200,6 +201,47 @@ void HardwareBlit::run() {
     }
 }
 
+// ---- Blits that are drawn
+
+/// What their programs ask for, in this order.
+constexpr BlitDrawValue drawValues[] = {BlitDrawValue::width, BlitDrawValue::rowSamples,
+                                        BlitDrawValue::sampleBytes, BlitDrawValue::sourceOrigin,
+                                        BlitDrawValue::sourceSlice};
+
+/// The samples of a row of pixels come one after the other, whatever texels they make up.
+void drawBlit(Launch& launch) {
+    auto& tiles = *launch.tiles;
+    const auto [left, top, width, height] = tiles.drawn;
+    const auto rowSamples = launch.value(1), sampleBytes = launch.value(2);
+    Texels samples(width * tiles.samples, height, sampleBytes);
+    if (launch.imageStates[0][1] != 0) {
+        const auto source = GpuImage::read(launch, launch.imageStates[0]);
+        const auto origin = TexelPair::fromRaw(launch.value(3));
+        source.copy(
+            CopyDirection::read,
+            {std::uint32_t(origin.get<TexelPair::X>()), std::uint32_t(origin.get<TexelPair::Y>()),
+             samples.width / source.samples(), height},
+            launch.value(4), samples.bytes.data(), samples.rowBytes);
+    } else {
+        const auto rows = launch.buffer<std::uint8_t>(0);
+        if (rowSamples != 0) {
+            samples.move(CopyDirection::read, launch, rows.address(),
+                         std::uint64_t{rowSamples} * sampleBytes);
+        } else {
+            rows[sampleBytes - 1];
+            for (std::size_t i = 0; i < samples.bytes.size(); ++i) {
+                samples.bytes[i] = rows[i % sampleBytes];
+            }
+        }
+    }
+    for (std::uint32_t y = 0; y < height; ++y) {
+        for (std::uint32_t x = 0; x < samples.width; ++x) {
+            std::memcpy(tiles.at(left + x / tiles.samples, top + y, 0, x % tiles.samples),
+                        samples.at(x, y), sampleBytes);
+        }
+    }
+}
+
 // ---- Whole macroblocks
 
 constexpr std::uint32_t subblocks = 8;  ///< of a macroblock, which has 256 samples
@@ -255,9 +297,7 @@ void clearTexels(Launch& launch, RunAs stage, std::uint32_t texelBytes) {
     const auto data = launch.buffer<std::uint8_t>(1);
     const std::uint64_t blockBytes = 256 * texelBytes;
     const auto threadsPerBlock = (texelBytes + 1) / 2;
-    const auto samples = arguments.sampleCount;
-    const std::uint32_t blockWidth = samples > 2 ? 8 : 16;
-    const std::uint32_t blockHeight = samples > 4 ? 4 : samples > 1 ? 8 : 16;
+    const auto [blockWidth, blockHeight] = MacroblockSides(arguments.sampleCount);
     const auto tile = tileSize(8 * texelBytes * arguments.sampleCount);
     // A level that is narrower or lower than a tile has none.
     const bool hasTiles = arguments.isTiled && tile &&
@@ -323,6 +363,17 @@ void describeTextureBlits() {
         hardware.values.push_back({std::uint8_t(value), 0, wordsOf(value)});
     }
     describeDriverProgram(kindBlitCompute, std::nullopt, std::move(hardware));
+
+    constexpr std::uint32_t kindBlitFragment = 14;
+    platform::FunctionDescription draw{.name = "draw blit",
+                                       .type = TLQFunctionTypeFragment,
+                                       .buffers = {0},
+                                       .textures = {0},
+                                       .samplers = {0},
+                                       .writesColor = true,
+                                       .runs = drawBlit};
+    for (const auto value : drawValues) draw.values.push_back({std::uint8_t(value), 0, 1});
+    describeDriverProgram(kindBlitFragment, std::nullopt, std::move(draw));
 
     const auto clear = [](FastClearWord state, const std::function<void(Launch&, RunAs)>& run) {
         platform::FunctionDescription program{

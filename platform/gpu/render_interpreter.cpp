@@ -6,6 +6,8 @@
 #include <cstring>
 
 #include "driver/hardware/depth_stencil_buffer_words.h"
+#include "driver/hardware/fast_render_words.h"
+#include "driver/hardware/primitive_state_words.h"
 #include "driver/hardware/raster_state_words.h"
 #include "driver/hardware/token_words.h"
 #include "platform/gpu/arena.h"
@@ -43,6 +45,33 @@ void runDepthStencil(RecordCheck& record, const Zarn3DCommandCommonRec& pass, Pa
     (*unit.*work)(Launch(record), pass, tiles);
 }
 
+TLQSize pixelsOf(const PassTiles& tiles) { return {tiles.width, tiles.height, tiles.layers}; }
+
+/// False when nobody stands in for the program.
+bool runProgram(RecordCheck& record, const ProgramStart& program, TLQSize grid, PassTiles* tiles) {
+    if (program.stateLoad == 0) return true;
+    Launch launch(record);
+    launch.grid = grid;
+    launch.threadsPerThreadgroup = {1, 1, 1};
+    launch.tiles = tiles;
+    const auto standIn = startProgram(record, launch, program);
+    if (standIn && launch.threads() != 0) standIn->runs(launch);
+    return standIn != nullptr;
+}
+
+/// A program that the pass cannot do without.
+void runOnTiles(RecordCheck& record, const ProgramStart& program, PassTiles& tiles) {
+    if (runProgram(record, program, pixelsOf(tiles), &tiles)) return;
+    record.fault(program.stateLoad, unplayed);
+    throw LaunchFault();
+}
+void runOnTiles(RecordCheck& record, const TileProgramWords& words, PassTiles& tiles) {
+    runOnTiles(record,
+               {words.program.get<TileProgramAddress::Address>(),
+                words.needs.get<TileProgramNeeds::SamplerCode>()},
+               tiles);
+}
+
 class RenderInterpreter {
 public:
     RenderInterpreter(RecordCheck& record, const ZarnRenderCommandRec& body)
@@ -56,8 +85,6 @@ private:
     void updatePrimitives(const StreamItem& item);
     void draw(const StreamItem& item);
     void run(Stage& stage, TLQSize grid, PassTiles* tiles);
-    void runOnTiles(const TileProgramWords& words);
-    TLQSize allPixels() const { return {_tiles.width, _tiles.height, _tiles.layers}; }
 
     RecordCheck& _record;
     const ZarnRenderCommandRec& _body;
@@ -72,7 +99,7 @@ void RenderInterpreter::play() {
     try {
         if (!pass.skip) {
             runDepthStencil(_record, pass, _tiles, &DepthStencilUnit::begin);
-            runOnTiles(pass.background);
+            runOnTiles(_record, pass.background, _tiles);
         }
         StreamVisitor visitor;
         visitor.item = [&](const StreamItem& next) { item(next); };
@@ -83,7 +110,7 @@ void RenderInterpreter::play() {
         visitor.plays = true;
         followStream(StreamKind::render, _body.tiling.controlStream, visitor);
         if (!pass.skip) {
-            runOnTiles(pass.endOfTile[0]);
+            runOnTiles(_record, pass.endOfTile[0], _tiles);
             runDepthStencil(_record, pass, _tiles, &DepthStencilUnit::end);
         }
     } catch (const LaunchFault&) {  // it has been reported
@@ -92,23 +119,7 @@ void RenderInterpreter::play() {
 }
 
 void RenderInterpreter::run(Stage& stage, TLQSize grid, PassTiles* tiles) {
-    if (stage.program.stateLoad == 0 || stage.isPlain) return;
-    Launch launch(_record);
-    launch.grid = grid;
-    launch.threadsPerThreadgroup = {1, 1, 1};
-    launch.tiles = tiles;
-    const auto standIn = startProgram(_record, launch, stage.program);
-    stage.isPlain = !standIn;
-    if (standIn && launch.threads() != 0) standIn->runs(launch);
-}
-
-void RenderInterpreter::runOnTiles(const TileProgramWords& words) {
-    Stage stage{{words.program.get<TileProgramAddress::Address>(),
-                 words.needs.get<TileProgramNeeds::SamplerCode>()}};
-    run(stage, allPixels(), &_tiles);
-    if (!stage.isPlain) return;
-    _record.fault(stage.program.stateLoad, unplayed);
-    throw LaunchFault();
+    if (!stage.isPlain) stage.isPlain = !runProgram(_record, stage.program, grid, tiles);
 }
 
 // ---- The control stream
@@ -193,7 +204,7 @@ void RenderInterpreter::draw(const StreamItem& item) {
     run(_vertices, {vertices, instances, 1}, nullptr);
     const bool shades = !_body.rendering.common.skip && !_discardsOutputs && !_discardsPrimitives;
     if (!shades || vertices == 0 || instances == 0) return;
-    run(_fragments, allPixels(), &_tiles);
+    run(_fragments, pixelsOf(_tiles), &_tiles);
 }
 
 }  // namespace
@@ -202,13 +213,43 @@ void playRender(RecordCheck& record, const ZarnRenderCommandRec& body) {
     RenderInterpreter(record, body).play();
 }
 
+namespace {
+
+/// The rectangle that the stream draws, and the program that shades it.
+ProgramStart readRectangle(RecordCheck& record, std::uint64_t stream, PassTiles& tiles) {
+    using Control = PrimitiveBlockControl;
+    const auto primitives =
+        read<FastRenderStream>(
+            launchMemory(record, stream, sizeof(FastRenderStream), "a fast-render stream"))
+            .primitives;
+    const auto control = Control::fromRaw(primitives.get<FastRenderPrimitives::Control>());
+    // Four words that every block has, optional ones, its layout, its tail and the triangles.
+    const auto front = 20 + 4 * control.get<Control::OptionalWords>() + 12 + 8;
+    const auto* const block = launchMemory(record, primitives.get<FastRenderPrimitives::Address>(),
+                                           front + sizeof(Rectangle), "a primitive block");
+    const auto corners = read<Rectangle>(block + front);
+    const auto &first = corners.front(), &last = corners.back();
+    const auto x = RectangleCorner::pixel(first.x), y = RectangleCorner::pixel(first.y);
+    tiles.drawn = {x, y, RectangleCorner::pixel(last.x) - x, RectangleCorner::pixel(last.y) - y};
+    return {read<FragmentStageProgram>(block + 4).get<FragmentStageProgram::Address>(),
+            read<FragmentStageNeeds>(block).get<FragmentStageNeeds::SamplerCode>()};
+}
+
+}  // namespace
+
 void playFastRender(RecordCheck& record, const ZarnFastRenderCommandRec& body) {
     PassTiles tiles(body.geometry);
     try {
         runDepthStencil(record, body.common, tiles, &DepthStencilUnit::begin);
+        if (body.controlStream != 0) {
+            runOnTiles(record, body.common.background, tiles);
+            runOnTiles(record, readRectangle(record, body.controlStream, tiles), tiles);
+            runOnTiles(record, body.common.endOfTile[0], tiles);
+        }
         runDepthStencil(record, body.common, tiles, &DepthStencilUnit::end);
     } catch (const LaunchFault&) {  // it has been reported
     }
+    arena().dropStrayWrites();
 }
 
 }  // namespace platform::gpu

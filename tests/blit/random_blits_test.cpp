@@ -165,7 +165,8 @@ Image RandomBlits::anyImage(const Format& format) {
     Image image{
         .format = format,
         .type = oneOf({TLQTextureType1D, TLQTextureType2D, TLQTextureType2D, TLQTextureType2DArray,
-                       TLQTextureTypeCube, TLQTextureTypeCubeArray, TLQTextureType3D}),
+                       TLQTextureTypeCube, TLQTextureTypeCubeArray, TLQTextureType3D,
+                       TLQTextureType2DMultisample, TLQTextureType2DMultisampleArray}),
         .width = 1 + below(below(4) ? 40 : 150),
         .height = 1 + below(below(4) ? 40 : 150),
         .depth = 1,
@@ -173,14 +174,20 @@ Image RandomBlits::anyImage(const Format& format) {
         .levels = 1,
         .samples = 1,
         .place = Place(below(4))};
-    if (!format.isColour() && (image.type == TLQTextureType1D || image.type == TLQTextureType3D)) {
+    const auto isMultisampled = [&] {
+        return image.type == TLQTextureType2DMultisample ||
+               image.type == TLQTextureType2DMultisampleArray;
+    };
+    if (!format.isColour() &&
+        (image.type == TLQTextureType1D || image.type == TLQTextureType3D || isMultisampled())) {
         image.type = TLQTextureType2D;
     }
     if (image.place == Place::surface) {
         image.type = TLQTextureType2D;
         if (!image.format.isColour()) image.place = Place::device;
     }
-    const bool hasPages = image.type != TLQTextureType1D && !format.stencilBytes;
+    const bool hasPages =
+        image.type != TLQTextureType1D && !isMultisampled() && !format.stencilBytes;
     if (image.place == Place::pages && !hasPages) image.place = Place::device;
     switch (image.type) {
         case TLQTextureType1D:
@@ -194,6 +201,12 @@ Image RandomBlits::anyImage(const Format& format) {
             image.height = image.width;
             image.slices = image.type == TLQTextureTypeCube ? 6 : 12;
             break;
+        case TLQTextureType2DMultisampleArray:
+            image.slices = 1 + below(3);
+            [[fallthrough]];
+        case TLQTextureType2DMultisample:
+            image.samples = oneOf({2, 4, 8});
+            break;
         case TLQTextureType3D:
             image.depth = 1 + below(12);
             break;
@@ -201,7 +214,9 @@ Image RandomBlits::anyImage(const Format& format) {
             break;
     }
     const auto longest = std::max({image.width, image.height, image.depth});
-    if (image.place != Place::surface && image.type != TLQTextureType1D && below(3)) {
+    const bool hasLevels =
+        image.place != Place::surface && image.type != TLQTextureType1D && !isMultisampled();
+    if (hasLevels && below(3)) {
         image.levels = 1 + below(std::bit_width(longest));
     }
     return image;
@@ -220,7 +235,7 @@ void RandomBlits::makeImages() {
         if (_images.size() % 2) {
             const auto& first = _images.back();
             image = anyImage(first.format);
-            if (below(2)) {
+            if (below(2) || image.samples != first.samples) {
                 image = first;
                 image.expected.clear();
             }
@@ -232,13 +247,15 @@ void RandomBlits::makeImages() {
         descriptor->height = image.height;
         descriptor->depth = image.depth;
         descriptor->mipmapLevelCount = image.levels;
-        descriptor->arrayLength = image.type == TLQTextureType2DArray     ? image.slices
-                                  : image.type == TLQTextureTypeCubeArray ? 2
-                                                                          : 1;
+        const bool isCube =
+            image.type == TLQTextureTypeCube || image.type == TLQTextureTypeCubeArray;
+        descriptor->arrayLength = isCube ? image.slices / 6 : image.slices;
         descriptor->sampleCount = image.samples;
         descriptor->usage = oneOf({TLQTextureUsageShaderRead, TLQTextureUsageRenderTarget});
         descriptor->compressionMode =
             oneOf({TLQTextureCompressionModeDefault, TLQTextureCompressionModeNever});
+        // Nobody on this host reads compressed textures of eight samples.
+        if (image.samples == 8) descriptor->compressionMode = TLQTextureCompressionModeNever;
         if (image.place == Place::privately) {
             descriptor->resourceOptions = TLQResourceOptionsStorageModePrivate;
         }

@@ -1,0 +1,190 @@
+#include "driver/blit/render_blits.h"
+
+#include <algorithm>
+#include <bit>
+#include <cstring>
+
+#include "driver/blit/blit_launch.h"
+#include "driver/compiler/driver_pipelines.h"
+#include "driver/device/device.h"
+#include "driver/hardware/fast_render_words.h"
+#include "driver/programs/driver_variants.h"
+#include "driver/render/framebuffer.h"
+#include "driver/render/state_loader.h"
+#include "driver/render/tile_programs.h"
+#include "driver/device/compiler_setup.h"
+#include "platform/gantrel/command_storage.h"
+
+namespace Zarn {
+namespace {
+
+/// The texture is the only target. What the rectangle leaves out is kept.
+Framebuffer framebufferOf(ContextCommon& common, const Blit& blit) {
+    const auto& target = blit.destination;
+    const auto size = target->levelSize(target->params.baseLevel);
+    const bool isWhole = blit.region.width == size.width && blit.region.height == size.height;
+    const AttachmentImage image{target.resource, target.texture, 0, 0, target.slice};
+    return {common.device.runtimeDevice,
+            FramebufferDriverConfig({&image, 1}, {.clear = {}, .load = !isWhole, .store = true}), size.width,
+            size.height, true};
+}
+
+struct Drawing {
+    FragmentStateWords program;
+    FragmentPassRules::Words pass;
+};
+
+Drawing emitProgram(ContextCommon& common, const Blit& blit, const Framebuffer& framebuffer,
+                    RenderUSCStateLoader& loader, SpillInfoGen2& spill) {
+    using Word = BlitFragmentWord;
+    const auto& target = *blit.destination.texture;
+    const auto operation = blit.source ? Word::texture
+                           : blit.isFill()                   ? Word::texel
+                           : target.params.sampleCount > 1   ? Word::wideBuffer
+                                                             : Word::buffer;
+    BlitFragmentProgramKey key(
+        Word{}
+            .set<Word::Operation>(operation)
+            .set<Word::Samples>(target.params.sampleCount)
+            .set<Word::SourceIsInterchange>(blit.source &&
+                                            blit.source->layout.order ==
+                                                ZarnHardwareTextureMemoryOrder::interchange)
+            .set<Word::Format>(blit.rows.format.commandCode)
+            .raw());
+    key.drawBuffers = framebuffer.layout.state;
+    const auto& program = common.device.driverPipelines->blitDraw(key);
+    common.useProgram(program);
+    const auto& needs = program.loadState.needs();
+    spill.checkSpillParams({needs.spillBytes, 0, needs.temporaries});
+
+    const std::uint32_t sampleBytes = target.format.bytesPerElement();
+    BlitFragmentDriverTable driver{.sourceOrigin =
+                                       TexelPair::of(blit.region.sourceX, blit.region.sourceY),
+                                   .width = blit.region.width,
+                                   .height = blit.region.height,
+                                   .rowSamples = std::uint32_t(blit.rows.rowBytes / sampleBytes),
+                                   .sampleBytes = sampleBytes,
+                                   .sourceSlice = blit.source.slice};
+    Fenwo::BlitFragmentArgumentTable arguments;
+    std::array<TextureRecord, 1> textures{};
+    const std::array samplers{blitSampler(false)};
+    arguments.buffers[0] = blit.rows.start.address;
+    if (blit.isFill()) {
+        const auto room =
+            common.buffers.allocate(poolFragmentTables, blit.texel.size(), mostElementBytes);
+        std::copy(blit.texel.begin(), blit.texel.end(), room.cpu);
+        arguments.buffers[0] = room.gpu;
+    }
+    if (blit.source) textures[0] = describeImage(blit.source);
+    const auto array = [](const auto& table) {
+        return ArgumentSources::Array{&table, std::uint32_t(sizeof table)};
+    };
+    const StageTables tables{{{{array(driver), array(arguments), array(textures), array(samplers)}}},
+                             &arguments.readTextures,
+                             &arguments.writtenTextures,
+                             &arguments.samplers,
+                             nullptr,  // nothing is ever linked to these programs
+                             &driver.values};
+    return {loader.emitFragmentProgram(program, program.stateWords, tables), program.pass};
+}
+
+/// Answers the address of the control stream.
+std::uint64_t emitRectangle(DataBufferAllocator& buffers, const Blit& blit,
+                            const Drawing& drawing) {
+    using Kinds = PrimitiveBlockKinds;
+    constexpr std::uint32_t shadingBits = 0xE6600000, sampleMark = 0x4388, padding = 0x88888888;
+    constexpr std::uint32_t blockBytes = 180, blockAlignment = 256;  // never in two pages
+    const auto& region = blit.region;
+    ISPPFEncoderGen2::PrimitiveBlock block;
+    block.head = drawing.program.needs.raw() | std::uint64_t(drawing.program.program.raw()) << 32;
+    block.first = drawing.program.inputs.raw();
+    block.kinds = Kinds::fromRaw(drawing.pass.control.raw() & shadingBits)
+                      .set<Kinds::Choice>(2)
+                      .set<Kinds::Third>();
+    block.others = {0x07200F00, 0x0E000000, 0x07200F00, 0x0E000000, 0,
+                    std::uint32_t(drawing.pass.flush.get<TagFlush::Data>())};
+    block.layout.set<PrimitiveBlockLayout::Vertices>(sizeof(RectangleInputs))
+        .set<PrimitiveBlockLayout::PadWords>(1);
+    const std::uint64_t samples = sampleMark | (blit.destination->params.sampleCount > 1) << 16;
+    block.tail = PrimitiveBlockTail::fromRaw(samples << 32 | padding);
+    block.vertexCount = 2;  // triangles
+
+    const auto room = buffers.allocate(poolFastRenderStream, blockBytes, blockAlignment);
+    ISPPFEncoderGen2::PrimitiveBlock::VertexEncoder vertices;
+    const auto control = block.emit(room.cpu, room.gpu, vertices);
+
+    const std::uint32_t left = region.destinationX, right = left + region.width;
+    const std::uint32_t top = region.destinationY, bottom = top + region.height;
+    const std::array<std::uint32_t, 2> corners[] = {
+        {left, top}, {left, bottom}, {right, top}, {right, bottom}};
+    Rectangle rectangle;
+    std::array<RectangleInputs, 4> inputs;
+    for (std::size_t i = 0; i < rectangle.size(); ++i) {
+        const auto [x, y] = corners[i];
+        rectangle[i] = {RectangleCorner::place(x), RectangleCorner::place(y), {}};
+        float u = x == right, v = y == bottom, w = 0.5f;
+        if (blit.source) {
+            const auto size = blit.source->levelSize(blit.source->params.baseLevel);
+            u = float(region.sourceX + (x - left)) / float(size.width);
+            v = float(region.sourceY + (y - top)) / float(size.height);
+            w = (float(blit.source.slice) + 0.5f) / float(size.depth);
+        }
+        const float values[] = {1, u, v, w, 1};
+        std::ranges::transform(values, inputs[i].begin(), [](float value) {
+            return std::rotl(std::bit_cast<std::uint32_t>(value), 1);
+        });
+    }
+    std::memcpy(vertices.destination, inputs.data(), sizeof inputs);
+    std::ranges::copy(rectangleTriangles, vertices.start);
+    std::memcpy(vertices.end, rectangle.data(), sizeof rectangle);
+
+    const auto stream = buffers.allocate(poolFastRenderStream, sizeof(FastRenderStream), 128);
+    const FastRenderStream words{
+        FastRenderPrimitives{}
+            .set<FastRenderPrimitives::Control>(control.kind.raw())
+            .set<FastRenderPrimitives::Address>(
+                control.address.get<PrimitiveBlockAddress::Address>())};
+    std::memcpy(stream.cpu, &words, sizeof words);
+    return stream.gpu;
+}
+
+}  // namespace
+
+void renderBlit(ContextCommon& common, const Blit& blit, std::uint64_t encoderIdentifier) {
+    auto framebuffer = framebufferOf(common, blit);
+    framebuffer.storeActions.finalize();
+    auto& body = common.record.newCommand<ZarnFastRenderCommandRec>(CommandType::fastRender);
+    common.contextSwitcher.setupFastRenderCommand(body, common.buffers);
+    framebuffer.updateResourceGroupUsage(*common.commandBuffer.groupUsage);
+    framebuffer.addGPUResources(*common.storage.resourceList, *common.commandBuffer.groupUsage,
+                                resourcesOfAttachments);
+
+    auto& programs = *common.device.tilePrograms;
+    const auto begin =
+        programs.find(framebuffer.background, framebuffer.resume, encoderIdentifier).whole;
+    const auto end =
+        programs.find(framebuffer.endOfTile.full, framebuffer.endOfTile.split, encoderIdentifier)
+            .whole;
+    auto& shared = common.commandBuffer.sharedPrograms;
+    shared.insert(shared.end(), {begin, end});
+    RenderUSCStateLoader loader(common, framebuffer);
+    SpillInfoGen2 spill;
+    loader.setupBlitCommand(body.common, *begin, *end, spill);
+    body.controlStream = emitRectangle(
+        common.buffers, blit, emitProgram(common, blit, framebuffer, loader, spill));
+    spill.encode(body.common.spill, common.device.compiler->utilityPrograms.utility);
+
+    constexpr std::uint64_t visibility = 0x100000;
+    body.common.control = PixelControl{}.raw();
+    body.common.visibilityControl = visibility;
+    body.common.stencilClear = StencilClear{}.set<StencilClear::Bit8>().raw();
+    body.common.contentsLoaded = framebuffer.storeActions.storesLoaded();
+    body.common.counterSample = {CounterSample::none, CounterSample::none, CounterSample::none};
+    body.identification.identifier[0] = std::uint32_t(encoderIdentifier);
+    body.identification.identifier[1] = std::uint32_t(encoderIdentifier >> 32);
+    body.geometry = framebuffer.geometry;
+    body.isBlit = 1;
+    ++common.batches;
+}
+
+}  // namespace Zarn
