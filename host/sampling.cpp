@@ -33,12 +33,11 @@ void find(const _TLQProgramAddressTable& table, std::uint64_t address) {
 
 void showSampling(GantrelTellanDevice& device) {
     const auto library = TLQLibrary::describe(
-        &device,
-        {{.name = "place", .type = TLQFunctionTypeVertex, .runs = takeSample},
-         {.name = "shade",
-          .type = TLQFunctionTypeFragment,
-          .writesColor = true,
-          .runs = takeSample}});
+        &device, {{.name = "place", .type = TLQFunctionTypeVertex, .runs = takeSample},
+                  {.name = "shade",
+                   .type = TLQFunctionTypeFragment,
+                   .writesColor = true,
+                   .runs = takeSample}});
     const auto image = platform::make<TLQTextureDescriptor>();
     image->pixelFormat = 70;
     image->width = image->height = 64;

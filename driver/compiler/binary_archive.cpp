@@ -24,6 +24,12 @@ bool ZarnFenworFamilyBinaryArchive::addRenderPipelineFunctionsWithDescriptor(
     return factoryOf(*this).addRenderPipelineFunctionsToArchive(descriptor, options, this, error);
 }
 
+bool ZarnFenworFamilyBinaryArchive::addMeshRenderPipelineFunctionsWithDescriptor(
+    TLQMeshRenderPipelineDescriptor* descriptor, std::uint64_t options, Ref<TLQError>* error) {
+    storePipelineDescriptor(descriptor);
+    return factoryOf(*this).addRenderPipelineFunctionsToArchive(descriptor, options, this, error);
+}
+
 bool ZarnFenworFamilyBinaryArchive::addTileRenderPipelineFunctionsWithDescriptor(
     TLQTileRenderPipelineDescriptor* descriptor, std::uint64_t options, Ref<TLQError>* error) {
     storePipelineDescriptor(descriptor);

@@ -14,6 +14,9 @@ public:
     bool addRenderPipelineFunctionsWithDescriptor(TLQRenderPipelineDescriptor* descriptor,
                                                   std::uint64_t options,
                                                   Ref<TLQError>* error) override;
+    bool addMeshRenderPipelineFunctionsWithDescriptor(TLQMeshRenderPipelineDescriptor* descriptor,
+                                                      std::uint64_t options,
+                                                      Ref<TLQError>* error) override;
     bool addTileRenderPipelineFunctionsWithDescriptor(TLQTileRenderPipelineDescriptor* descriptor,
                                                       std::uint64_t options,
                                                       Ref<TLQError>* error) override;

@@ -103,7 +103,7 @@ void finish(const ComputeRequest& request, const ComputeCompile& compile,
         return handler(nullptr, nullptr, pipelineError(error));
     }
     pipeline->emitLabel();
-    compile.tellCompileTimes(*variant);
+    compile.tellCompileTimes(variant->statistics);
     pipeline->reflection = newReflection(request, compile, *pipeline);
     handler(pipeline, pipeline->reflection, nullptr);
 }

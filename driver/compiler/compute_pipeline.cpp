@@ -20,6 +20,14 @@ ComputePipeline::ComputePipeline(std::shared_ptr<const ComputeProgramVariant> pr
       stackBytes(variant->loadState.needs().spillBytes),
       spill(std::uint32_t(stackBytes), 0, registers) {}
 
+ComputePipeline::ComputePipeline(std::shared_ptr<const ComputeProgramVariant> program,
+                                 LinkedCode code)
+    : ComputePipeline(std::move(program)) {
+    maximumThreads = std::min(maximumThreads, code.state.maxTPTGFromDylibs);
+    stackBytes = std::max(stackBytes, code.stackBytes());
+    linked = std::move(code);
+}
+
 std::unique_ptr<ComputePipeline> ComputePipeline::link(const ComputeProgramVariant& program,
                                                        const ProgramLinkage& linkage,
                                                        std::string& error) {
@@ -33,10 +41,7 @@ std::unique_ptr<ComputePipeline> ComputePipeline::link(const ComputeProgramVaria
         error = "Compute pipeline exceeds available stack space";
         return nullptr;
     }
-    auto pipeline = std::make_unique<ComputePipeline>(std::move(copy));
-    pipeline->maximumThreads = std::min(pipeline->maximumThreads, state.maxTPTGFromDylibs);
-    pipeline->stackBytes = linked.stackBytes();
-    pipeline->linked = std::move(linked);
+    auto pipeline = std::make_unique<ComputePipeline>(std::move(copy), std::move(linked));
     pipeline->linkage = linkage;
     pipeline->functions = {*pipeline->variant, linkage, pipeline->linked,
                            &program.device.runtimeDevice};

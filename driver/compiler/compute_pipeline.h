@@ -22,6 +22,8 @@ class ComputePipeline {
 public:
     /// A program that calls nobody. The driver's own pipelines are no more than this.
     explicit ComputePipeline(std::shared_ptr<const ComputeProgramVariant> variant);
+    /// With what linking gave to the program, if it was linked.
+    ComputePipeline(std::shared_ptr<const ComputeProgramVariant> variant, LinkedCode linked);
     /// A copy of the program, linked. None when something is missing or too large; `error` then
     /// says what.
     static std::unique_ptr<ComputePipeline> link(const ComputeProgramVariant& program,

@@ -25,14 +25,14 @@ namespace Zarn {
 
 std::unique_ptr<RenderPipeline> RenderPipeline::clone() const {
     FunctionTableCopies::HandleMap handles;
-    auto tileStage = tile;
-    auto vertexStage = vertex;
-    auto fragmentStage = fragment;
+    RenderPipelineStages stages = *this;
     const auto copy = [&](auto& stage) { return !stage.variant || stage.copyProgram(handles); };
-    if (!copy(tileStage) || !copy(vertexStage) || !copy(fragmentStage)) return nullptr;
-    auto pipeline = tile.variant ? std::make_unique<RenderPipeline>(std::move(tileStage))
-                                 : std::make_unique<RenderPipeline>(
-                                       std::move(vertexStage), std::move(fragmentStage), *this);
+    if (!copy(stages.tile) || !copy(stages.vertex) || !copy(stages.fragment) ||
+        !copy(stages.object) || !copy(stages.mesh)) {
+        return nullptr;
+    }
+    auto pipeline = tile.variant ? std::make_unique<RenderPipeline>(std::move(stages.tile))
+                                 : std::make_unique<RenderPipeline>(std::move(stages), *this);
     pipeline->tableCopies = FunctionTableCopies::make(*functionTables, handles);
     return pipeline;
 }
@@ -44,7 +44,12 @@ std::unique_ptr<RenderPipeline> RenderPipeline::clone() const {
 Ref<TLQ4PipelineDescriptor>
 ZarnFenworFamilyRenderPipeline::newRenderPipelineDescriptorForSpecialization() const {
     if (_impl->tile.variant) return platform::make<TLQ4TileRenderPipelineDescriptor>();
-    auto descriptor = platform::make<TLQ4RenderPipelineDescriptor>();
+    Ref<TLQ4ShadingPipelineDescriptor> descriptor;
+    if (_impl->mesh.variant) {
+        descriptor = platform::make<TLQ4MeshRenderPipelineDescriptor>();
+    } else {
+        descriptor = platform::make<TLQ4RenderPipelineDescriptor>();
+    }
     if (_impl->hasAnyUnspecialized()) {
         _impl->targets.reconstructColorAttachments(descriptor->colorAttachments);
     }
@@ -59,13 +64,14 @@ ZarnFenworFamilyRenderPipeline::newRenderPipelineStateBySpecializationWithDescri
     if (!parent) return refuse(error, "Provided pipeline was not of the correct type");
     const auto& source = parent->impl();
     if (!source.hasAnyUnspecialized()) return parent;
-    const auto* const known = dynamic_cast<const TLQ4RenderPipelineDescriptor*>(descriptor);
+    const auto* const known = dynamic_cast<const TLQ4ShadingPipelineDescriptor*>(descriptor);
     if (!known) return refuse(error, "Provided descriptor was of incorrect type");
 
     Zarn::RenderPipelineSettings settings = source;
     settings.targets.specialize(Tellan4To3ConversionUtility::convertTargets(*known));
     settings.targets.unspecializedToDefault();
-    auto fragment = source.fragment;
+    Zarn::RenderPipelineStages stages = source;
+    auto& fragment = stages.fragment;
     auto linkage = fragment.linkage;
     std::string reason;
     if (!linkage.chooseTargets(*fragment.variant, settings.targets, reason) ||
@@ -75,8 +81,7 @@ ZarnFenworFamilyRenderPipeline::newRenderPipelineStateBySpecializationWithDescri
     auto specialized = platform::make<ZarnFenworFamilyRenderPipeline>();
     specialized->_basePipeline = parent->_basePipeline;
     const bool isReady = specialized->initWithParent(
-        *parent,
-        std::make_unique<Zarn::RenderPipeline>(source.vertex, std::move(fragment), settings));
+        *parent, std::make_unique<Zarn::RenderPipeline>(std::move(stages), settings));
     return isReady ? specialized : refuse(error, "Failed to allocate new pipeline object");
 }
 
@@ -97,30 +102,41 @@ bool addFunctions(PipelineStage<Variant>& stage, const std::vector<Ref<_TLQFunct
            });
 }
 
+/// None when a function was not compiled by itself, or for a stage that there is not; `error` may
+/// say more.
+std::unique_ptr<Zarn::RenderPipeline> extend(const Zarn::RenderPipeline& source,
+                                             const TLQRenderPipelineFunctionsDescriptor& functions,
+                                             const TLQHeld<GantrelTellanDevice>& device,
+                                             std::string& error) {
+    Zarn::RenderPipelineStages stages = source;
+    const auto add = [&](auto& stage, const std::vector<Ref<_TLQFunction>>& added) {
+        return addFunctions(stage, added, device, error);
+    };
+    if (stages.tile.variant) {
+        if (!add(stages.tile, functions.tileAdditionalBinaryFunctions)) return nullptr;
+        auto extended = std::make_unique<Zarn::RenderPipeline>(std::move(stages.tile));
+        extended->functionTables = source.functionTables;
+        return extended;
+    }
+    const auto& ofVertices = functions.vertexAdditionalBinaryFunctions;
+    const bool isExtended = (source.runsVerticesAsMeshes ? add(stages.mesh, ofVertices)
+                                                         : add(stages.vertex, ofVertices)) &&
+                            add(stages.mesh, functions.meshAdditionalBinaryFunctions) &&
+                            add(stages.object, functions.objectAdditionalBinaryFunctions) &&
+                            (!stages.fragment.variant ||
+                             add(stages.fragment, functions.fragmentAdditionalBinaryFunctions));
+    return isExtended ? std::make_unique<Zarn::RenderPipeline>(std::move(stages), source) : nullptr;
+}
+
 }  // namespace
 
 Ref<_TLQRenderPipelineState>
 ZarnFenworFamilyRenderPipeline::newRenderPipelineStateWithAdditionalBinaryFunctions(
     TLQRenderPipelineFunctionsDescriptor* functions, Ref<TLQError>* error) {
-    std::string reason = "Failed to allocate a new pipeline";
+    std::string reason = _impl->mesh.variant ? "Failed to allocate a new mesh pipeline"
+                                             : "Failed to allocate a new pipeline";
     if (!functions) return refuse(error, reason);
-    std::unique_ptr<Zarn::RenderPipeline> extended;
-    if (auto tile = _impl->tile; tile.variant) {
-        if (addFunctions(tile, functions->tileAdditionalBinaryFunctions, device(), reason)) {
-            extended = std::make_unique<Zarn::RenderPipeline>(std::move(tile));
-            extended->functionTables = _impl->functionTables;
-        }
-    } else {
-        auto vertex = _impl->vertex;
-        auto fragment = _impl->fragment;
-        if (addFunctions(vertex, functions->vertexAdditionalBinaryFunctions, device(), reason) &&
-            (!fragment.variant ||
-             addFunctions(fragment, functions->fragmentAdditionalBinaryFunctions, device(),
-                          reason))) {
-            extended = std::make_unique<Zarn::RenderPipeline>(std::move(vertex),
-                                                              std::move(fragment), *_impl);
-        }
-    }
+    auto extended = extend(*_impl, *functions, device(), reason);
     if (!extended) return refuse(error, reason);
     auto pipeline = platform::make<ZarnFenworFamilyRenderPipeline>();
     pipeline->_basePipeline = _basePipeline ? _basePipeline : this;
@@ -138,6 +154,9 @@ ZarnFenworFamilyRenderPipeline::newRenderPipelineStateWithBinaryFunctions(
         classic->fragmentAdditionalBinaryFunctions =
             convert(functions->fragmentAdditionalBinaryFunctions);
         classic->tileAdditionalBinaryFunctions = convert(functions->tileAdditionalBinaryFunctions);
+        classic->objectAdditionalBinaryFunctions =
+            convert(functions->objectAdditionalBinaryFunctions);
+        classic->meshAdditionalBinaryFunctions = convert(functions->meshAdditionalBinaryFunctions);
     }
     return newRenderPipelineStateWithAdditionalBinaryFunctions(classic.get(), error);
 }

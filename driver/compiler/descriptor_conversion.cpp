@@ -202,7 +202,7 @@ void leaveBlendingOut(TLQRenderPipelineColorAttachments& attachments) {
 }  // namespace
 
 TLQRenderPipelineSettings Tellan4To3ConversionUtility::convertTargets(
-    const TLQ4RenderPipelineDescriptor& descriptor) {
+    const TLQ4ShadingPipelineDescriptor& descriptor) {
     TLQRenderPipelineSettings settings;
     settings.colorAttachments = descriptor.colorAttachments;
     settings.colorAttachmentMappingState = descriptor.colorAttachmentMappingState;
@@ -213,33 +213,72 @@ TLQRenderPipelineSettings Tellan4To3ConversionUtility::convertTargets(
     return settings;
 }
 
+Ref<_TLQFunction> Tellan4To3ConversionUtility::createOptionalFunction(
+    const TLQ4FunctionDescriptor* descriptor, const char* member) {
+    auto function = createFunction(descriptor);
+    if (descriptor && !function) keepFirst(pipelineError(std::string(member) + " must not be nil"));
+    return function;
+}
+
+TLQRenderPipelineSettings Tellan4To3ConversionUtility::convertShading(
+    const TLQ4ShadingPipelineDescriptor& descriptor,
+    const TLQ4RenderPipelineDynamicLinkingDescriptor* linking) {
+    constexpr std::uint64_t enabled = 1;
+    auto settings = convertTargets(descriptor);
+    leaveBlendingOut(settings.colorAttachments);
+    convertCommon(descriptor, settings);
+    settings.alphaToCoverageState = descriptor.alphaToCoverageState == enabled;
+    settings.alphaToOneState = descriptor.alphaToOneState == enabled;
+    settings.isRasterizationEnabled = descriptor.isRasterizationEnabled;
+    settings.maxVertexAmplificationCount = descriptor.maxVertexAmplificationCount;
+    settings.supportIndirectCommandBuffers = descriptor.supportIndirectCommandBuffers;
+    settings.fragmentFunction =
+        createOptionalFunction(descriptor.fragmentFunctionDescriptor.get(), "fragmentFunction");
+    settings.fragment.supportAddingBinaryFunctions = descriptor.supportFragmentBinaryLinking;
+    convertStage(descriptor.fragmentStaticLinkingDescriptor.get(),
+                 linking ? linking->fragmentLinkingDescriptor.get() : nullptr, settings.fragment);
+    return settings;
+}
+
 Ref<TLQRenderPipelineDescriptor> Tellan4To3ConversionUtility::createTLQRenderPipelineDescriptor(
     const TLQ4RenderPipelineDescriptor& descriptor,
-    const TLQ4RenderPipelineDynamicLinkingDescriptor* dynamicLinkingDescriptor) {
-    constexpr std::uint64_t enabled = 1;
+    const TLQ4RenderPipelineDynamicLinkingDescriptor* linking) {
     auto classic = platform::make<TLQRenderPipelineDescriptor>();
-    static_cast<TLQRenderPipelineSettings&>(*classic) = convertTargets(descriptor);
-    leaveBlendingOut(classic->colorAttachments);
-    convertCommon(descriptor, *classic);
-    classic->alphaToCoverageState = descriptor.alphaToCoverageState == enabled;
-    classic->alphaToOneState = descriptor.alphaToOneState == enabled;
-    classic->isRasterizationEnabled = descriptor.isRasterizationEnabled;
-    classic->maxVertexAmplificationCount = descriptor.maxVertexAmplificationCount;
+    static_cast<TLQRenderPipelineSettings&>(*classic) = convertShading(descriptor, linking);
     classic->inputPrimitiveTopology = descriptor.inputPrimitiveTopology;
-    classic->supportIndirectCommandBuffers = descriptor.supportIndirectCommandBuffers;
-
     classic->vertexFunction = createFunction(descriptor.vertexFunctionDescriptor.get());
     classic->vertex.supportAddingBinaryFunctions = descriptor.supportVertexBinaryLinking;
-    classic->fragmentFunction = createFunction(descriptor.fragmentFunctionDescriptor.get());
-    if (descriptor.fragmentFunctionDescriptor && !classic->fragmentFunction) {
-        keepFirst(pipelineError("fragmentFunction must not be nil"));
-    }
-    classic->fragment.supportAddingBinaryFunctions = descriptor.supportFragmentBinaryLinking;
-    const auto* const linking = dynamicLinkingDescriptor;
     convertStage(descriptor.vertexStaticLinkingDescriptor.get(),
                  linking ? linking->vertexLinkingDescriptor.get() : nullptr, classic->vertex);
-    convertStage(descriptor.fragmentStaticLinkingDescriptor.get(),
-                 linking ? linking->fragmentLinkingDescriptor.get() : nullptr, classic->fragment);
+    return classic;
+}
+
+Ref<TLQMeshRenderPipelineDescriptor>
+Tellan4To3ConversionUtility::createTLQMeshRenderPipelineDescriptor(
+    const TLQ4MeshRenderPipelineDescriptor& descriptor,
+    const TLQ4RenderPipelineDynamicLinkingDescriptor* linking) {
+    auto classic = platform::make<TLQMeshRenderPipelineDescriptor>();
+    static_cast<TLQRenderPipelineSettings&>(*classic) = convertShading(descriptor, linking);
+    classic->payloadMemoryLength = descriptor.payloadMemoryLength;
+    classic->maxTotalThreadgroupsPerMeshGrid = descriptor.maxTotalThreadgroupsPerMeshGrid;
+    classic->maxTotalThreadsPerObjectThreadgroup = descriptor.maxTotalThreadsPerObjectThreadgroup;
+    classic->maxTotalThreadsPerMeshThreadgroup = descriptor.maxTotalThreadsPerMeshThreadgroup;
+    classic->requiredThreadsPerObjectThreadgroup = descriptor.requiredThreadsPerObjectThreadgroup;
+    classic->requiredThreadsPerMeshThreadgroup = descriptor.requiredThreadsPerMeshThreadgroup;
+    classic->objectThreadgroupSizeIsMultipleOfThreadExecutionWidth =
+        descriptor.objectThreadgroupSizeIsMultipleOfThreadExecutionWidth;
+    classic->meshThreadgroupSizeIsMultipleOfThreadExecutionWidth =
+        descriptor.meshThreadgroupSizeIsMultipleOfThreadExecutionWidth;
+
+    classic->objectFunction =
+        createOptionalFunction(descriptor.objectFunctionDescriptor.get(), "objectFunction");
+    classic->object.supportAddingBinaryFunctions = descriptor.supportObjectBinaryLinking;
+    convertStage(descriptor.objectStaticLinkingDescriptor.get(),
+                 linking ? linking->objectLinkingDescriptor.get() : nullptr, classic->object);
+    classic->meshFunction = createFunction(descriptor.meshFunctionDescriptor.get());
+    classic->mesh.supportAddingBinaryFunctions = descriptor.supportMeshBinaryLinking;
+    convertStage(descriptor.meshStaticLinkingDescriptor.get(),
+                 linking ? linking->meshLinkingDescriptor.get() : nullptr, classic->mesh);
     return classic;
 }
 

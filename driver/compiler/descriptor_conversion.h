@@ -33,11 +33,15 @@ public:
     Ref<TLQRenderPipelineDescriptor> createTLQRenderPipelineDescriptor(
         const TLQ4RenderPipelineDescriptor& descriptor,
         const TLQ4RenderPipelineDynamicLinkingDescriptor* dynamicLinkingDescriptor);
+    Ref<TLQMeshRenderPipelineDescriptor> createTLQMeshRenderPipelineDescriptor(
+        const TLQ4MeshRenderPipelineDescriptor& descriptor,
+        const TLQ4RenderPipelineDynamicLinkingDescriptor* dynamicLinkingDescriptor);
     Ref<TLQTileRenderPipelineDescriptor> createTLQTileRenderPipelineDescriptor(
         const TLQ4TileRenderPipelineDescriptor& descriptor,
         const TLQ4RenderPipelineDynamicLinkingDescriptor* dynamicLinkingDescriptor);
     /// What a pipeline is specialized with.
-    static TLQRenderPipelineSettings convertTargets(const TLQ4RenderPipelineDescriptor& descriptor);
+    static TLQRenderPipelineSettings convertTargets(
+        const TLQ4ShadingPipelineDescriptor& descriptor);
     /// None, and no error, when a library does not have the function.
     Ref<_TLQFunction> createFunction(const TLQ4FunctionDescriptor* descriptor);
 
@@ -69,6 +73,13 @@ private:
                       const TLQ4PipelineStageDynamicLinkingDescriptor* dynamicLinking,
                       TLQPipelineStage& stage);
     void convertCommon(const TLQ4PipelineDescriptor& descriptor, TLQPipelineSettings& settings);
+    /// What pipelines that shade pixels have in common.
+    TLQRenderPipelineSettings convertShading(
+        const TLQ4ShadingPipelineDescriptor& descriptor,
+        const TLQ4RenderPipelineDynamicLinkingDescriptor* dynamicLinkingDescriptor);
+    /// For a function that the pipeline may do without, but not when it is named.
+    Ref<_TLQFunction> createOptionalFunction(const TLQ4FunctionDescriptor* descriptor,
+                                             const char* member);
     void keepFirst(Ref<TLQError> reason);
 };
 

@@ -56,15 +56,22 @@ Creation<_TLQRenderPipelineState> createRenderPipeline(
             std::move(conversion), classic, descriptor, options,
             &UserCommonShaderFactory::createTileRenderPipeline);
     }
+    if (const auto* mesh = dynamic_cast<const TLQ4MeshRenderPipelineDescriptor*>(descriptor)) {
+        const auto classic =
+            conversion.createTLQMeshRenderPipelineDescriptor(*mesh, dynamicLinkingDescriptor);
+        return createPipeline<_TLQRenderPipelineState>(
+            std::move(conversion), classic, descriptor, options,
+            &UserCommonShaderFactory::createRenderPipeline<TLQMeshRenderPipelineDescriptor>);
+    }
     Ref<TLQRenderPipelineDescriptor> classic;
     if (const auto* render = dynamic_cast<const TLQ4RenderPipelineDescriptor*>(descriptor)) {
         classic = conversion.createTLQRenderPipelineDescriptor(*render, dynamicLinkingDescriptor);
     } else if (descriptor) {
         conversion.error = pipelineError("Provided descriptor was of incorrect type");
     }
-    return createPipeline<_TLQRenderPipelineState>(std::move(conversion), classic, descriptor,
-                                                   options,
-                                                   &UserCommonShaderFactory::createRenderPipeline);
+    return createPipeline<_TLQRenderPipelineState>(
+        std::move(conversion), classic, descriptor, options,
+        &UserCommonShaderFactory::createRenderPipeline<TLQRenderPipelineDescriptor>);
 }
 
 Creation<_TLQ4BinaryFunction> createBinaryFunction(Tellan4To3ConversionUtility conversion,

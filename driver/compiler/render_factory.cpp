@@ -1,235 +1,115 @@
-/// Render pipelines: their functions are compiled one after the other, because each has to fit the
-/// one before, and then linked to what the description adds.
+/// Render pipelines: their functions, once they are compiled, are linked to what the description
+/// adds.
 #include <algorithm>
-#include <atomic>
-#include <functional>
-#include <optional>
 
-#include "driver/compiler/framebuffer_compiler_config.h"
+#include "driver/compiler/render_compile.h"
 #include "driver/compiler/render_pipeline.h"
-#include "driver/compiler/stage_compile.h"
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
 
 namespace Zarn {
-
-struct RenderRequest {
-    PipelineRequest pipeline;
-    Ref<TLQRenderPipelineDescriptor> descriptor;
-    struct Stage {
-        Ref<_TLQFunction> function;  ///< a pipeline may do without one for fragments
-        std::vector<Ref<_TLQDynamicLibrary>> libraries = {};
-    };
-    Stage vertex, fragment;
-    Ref<ZarnFenworFamilyVertexProgram> vertexProgram = {};
-    Ref<ZarnFenworFamilyComputeOrFragmentOrTileProgram> fragmentProgram = {};
-};
-
 namespace {
-
-// ---- What the environment changes
-
-/// The requests that an override is for, by their number.
-struct RequestWindow {
-    RequestWindow(const char* minimum, const char* maximum) {
-        std::uint64_t value;
-        if (findEnvVarNum(minimum, value)) first = value;
-        if (findEnvVarNum(maximum, value)) end = value;
-    }
-    std::uint32_t limit(std::uint32_t setting, std::uint64_t request) const {
-        return request >= first && request < end ? setting : 0;
-    }
-    std::uint64_t first = 0, end = ~0ull;
-};
-
-UserProgramKeyFactory::FragmentOverrides nextOverrides(const Device::CompilerOverrides& device) {
-    static const RequestWindow stateless("CORVIC_MIN_STATELESS_PSO_OVERRIDE",
-                                         "CORVIC_MAX_STATELESS_PSO_OVERRIDE");
-    static const RequestWindow lateBound("CORVIC_MIN_LBRT_OVERRIDE", "CORVIC_MAX_LBRT_OVERRIDE");
-    static const RequestWindow strategy("CORVIC_MIN_PRID_STRATEGY_OVERRIDE",
-                                        "CORVIC_MAX_PRID_STRATEGY_OVERRIDE");
-    static std::atomic<std::uint64_t> requests{0};
-    const auto request = requests++;
-    return {stateless.limit(device.statelessPipelines, request),
-            lateBound.limit(device.renderTargetSwitch, request),
-            strategy.limit(device.renderTargetMode, request)};
-}
-
-// ---- Compiling
-
-StageVaryings varyingsOf(const VertexProgramVariant& variant) {
-    return {variant.varyings.first, variant.varyings.second};
-}
-StageVaryings varyingsOf(const FragmentProgramVariant& variant) {
-    return {variant.varyings.first, variant.varyings.second, variant.varyings.flag};
-}
-
-/// The compiles of one pipeline. Each step begins when the one before has its answer.
-class RenderCompile : public std::enable_shared_from_this<RenderCompile> {
-public:
-    /// Called once. Without an error there is a variant for each function.
-    using Done = std::function<void(const RenderCompile&, const Ref<TLQError>&)>;
-
-    RenderCompile(RenderRequest asked, Done done)
-        : request(std::move(asked)),
-          _done(std::move(done)),
-          _device(*request.pipeline.device->impl()),
-          _keys(_device, request.pipeline.options) {}
-
-    void start() {
-        if (!request.fragment.function) return compileVertices();
-        if (_device.options.get<DeviceOptions::FlatVaryingAnalysis>()) return analyseVertices();
-        compileFragments({});
-    }
-
-    const RenderRequest request;
-    std::shared_ptr<VertexCompile> vertexCompile;
-    std::shared_ptr<FragmentCompile> fragmentCompile;  ///< none without a function
-    std::shared_ptr<const VertexProgramVariant> vertex;
-    std::shared_ptr<const FragmentProgramVariant> fragment;
-
-private:
-    const TLQRenderPipelineDescriptor& descriptor() const { return *request.descriptor; }
-    void analyseVertices();
-    void compileFragments(StageVaryings vertexVaryings);
-    void compileVertices();
-
-    std::shared_ptr<VertexCompile> newVertexCompile(VertexProgramKey key, bool isAnalysis) const;
-
-    /// Goes on with the variant, or ends with an error.
-    template <class Compile>
-    void run(Compile& compile, std::function<void(const typename Compile::Outcome&)> next) {
-        compile.createProgramVariant(
-            [self = shared_from_this(), next = std::move(next)](const auto& outcome) {
-                if (outcome.variant) return next(outcome);
-                self->_done(*self, compileError(outcome.status, outcome.message));
-            });
-    }
-
-    const Done _done;
-    Device& _device;
-    const UserProgramKeyFactory _keys;
-    Ref<platform::Object> _archiverId;
-};
-
-std::shared_ptr<VertexCompile> RenderCompile::newVertexCompile(VertexProgramKey key,
-                                                               bool isAnalysis) const {
-    const auto& function = request.vertex.function;
-    VertexProgramVariant::Request variant{
-        .program = programRequest(*function, descriptor()),
-        .passesPrimitiveIdentifier = fragment && fragment->readsPrimitiveIdentifier};
-    auto pipeline = request.pipeline;
-    if (isAnalysis) {
-        pipeline.options = 0;
-        pipeline.client.destinationArchive = nullptr;
-    }
-    return std::make_shared<VertexCompile>(
-        StageRequest{.pipeline = std::move(pipeline),
-                     .function = function,
-                     .program = request.vertexProgram,
-                     .descriptor = request.descriptor,
-                     .settings = descriptor(),
-                     .linked = descriptor().vertex,
-                     .descriptorData = descriptor().newSerializedVertexData(),
-                     .pipelineScript = descriptor().newPipelineScript(),
-                     .archiverId = _archiverId,
-                     .isAnalysis = isAnalysis},
-        request.vertexProgram->vertex, std::move(key),
-        [&device = _device, variant = std::move(variant)](const auto& image) {
-            return VertexProgramVariant::make(device, image, variant);
-        });
-}
-
-/// Learns what the vertex function puts out, for the compiler of the fragment function.
-void RenderCompile::analyseVertices() {
-    run(*newVertexCompile(_keys.CreateVertexAnalysisKey(descriptor()), true),
-        [self = shared_from_this()](const auto& outcome) {
-            self->compileFragments(varyingsOf(*outcome.variant));
-        });
-}
-
-void RenderCompile::compileFragments(StageVaryings vertexVaryings) {
-    const auto overrides = nextOverrides(_device.compilerOverrides);
-    const auto targets = FramebufferCompilerConfig::initialize(
-        SpecializableRenderPipelineState(descriptor()), overrides.statelessPipeline,
-        overrides.lateBoundTargets);
-    const auto drawBuffers = targets.buildDrawBufferState().state;
-    const auto data = descriptor().newSerializedFragmentData();
-    auto key = _keys.CreateFragmentProgramKey(descriptor(), drawBuffers,
-                                              {data, !request.fragment.libraries.empty()},
-                                              std::move(vertexVaryings), overrides);
-    const auto& function = request.fragment.function;
-    FragmentProgramVariant::Request variant{.program = programRequest(*function, descriptor()),
-                                            .drawBuffers = drawBuffers,
-                                            .leavesBlendingOpen = key.leavesBlendingOpen()};
-    fragmentCompile = std::make_shared<FragmentCompile>(
-        StageRequest{.pipeline = request.pipeline,
-                     .function = function,
-                     .program = request.fragmentProgram,
-                     .descriptor = request.descriptor,
-                     .settings = descriptor(),
-                     .linked = descriptor().fragment,
-                     .descriptorData = data,
-                     .pipelineScript = descriptor().newPipelineScript()},
-        request.fragmentProgram->fragment, std::move(key),
-        [&device = _device, variant = std::move(variant)](const auto& image) {
-            return FragmentProgramVariant::make(device, image, variant);
-        });
-    run(*fragmentCompile, [self = shared_from_this()](const auto& outcome) {
-        self->fragment = outcome.variant;
-        self->_archiverId = outcome.archiverId;
-        self->compileVertices();
-    });
-}
-
-void RenderCompile::compileVertices() {
-    auto key = _keys.CreateVertexProgramKey(
-        descriptor(), {descriptor().newSerializedVertexData(), !request.vertex.libraries.empty()},
-        fragment ? varyingsOf(*fragment) : StageVaryings{},
-        fragment && fragment->readsPrimitiveIdentifier);
-    vertexCompile = newVertexCompile(std::move(key), false);
-    run(*vertexCompile, [self = shared_from_this()](const auto& outcome) {
-        self->vertex = outcome.variant;
-        self->_done(*self, nullptr);
-    });
-}
 
 // ---- Linking
 
-/// None when linking fails; `error` may say why.
-std::unique_ptr<RenderPipeline> link(const RenderCompile& compile, std::string& error) {
-    const auto& request = compile.request;
-    const auto& descriptor = *request.descriptor;
+template <class Variant, class FunctionProgram>
+bool link(PipelineStage<Variant>& stage, const StageOfRequest<FunctionProgram>& request,
+          const TLQPipelineStage& settings, const TLQHeld<GantrelTellanDevice>& device,
+          std::string& error) {
+    if (!request.function) return true;  // the driver's own programs call nobody
+    auto linkage = ProgramLinkage::make(request.libraries, settings, request.function->relocations);
+    return linkage && stage.link(*std::move(linkage), device, error);
+}
+
+/// A program that was compiled without knowing its render targets is linked to functions for them.
+bool linkFragments(PipelineStage<FragmentProgramVariant>& stage, const RenderRequest& request,
+                   const SpecializableRenderPipelineState& targets, std::string& error) {
+    if (!stage.variant) return true;
+    const auto& [function, libraries, program] = request.fragment;
+    auto linkage =
+        ProgramLinkage::make(libraries, request.settings.fragment, function->relocations);
+    return linkage && linkage->chooseTargets(*stage.variant, targets, error) &&
+           stage.link(*std::move(linkage), request.pipeline.device, error);
+}
+
+bool link(RenderPipelineStages& stages, const RenderRequest& request, std::string& error) {
     const auto& device = request.pipeline.device;
-    RenderPipelineSettings settings(descriptor, *compile.vertex);
-    if (device->impl()->compilerOverrides.renderTargetSwitch == 1) {
+    const auto& settings = request.settings;
+    if (request.mesh.function) {
+        return link(stages.object, request.object, settings.object, device, error) &&
+               link(stages.mesh, request.mesh, settings.mesh, device, error);
+    }
+    const auto& ofVertices = request.vertexSettings->vertex;
+    return stages.vertex.variant ? link(stages.vertex, request.vertex, ofVertices, device, error)
+                                 : link(stages.mesh, request.vertex, ofVertices, device, error);
+}
+
+/// None when functions and description do not fit together; `error` may say why.
+std::unique_ptr<RenderPipeline> makePipeline(const RenderCompile& compile, std::string& error) {
+    const auto& request = compile.request;
+    const auto& device = *request.pipeline.device;
+    RenderPipelineSettings settings(request.settings);
+    if (device.impl()->compilerOverrides.renderTargetSwitch == 1) {
         settings.targets.mapping = TLQColorAttachmentMappingStateBoundLate;
     }
-
-    PipelineStage<VertexProgramVariant> vertex{compile.vertex};
-    auto linkage = ProgramLinkage::make(request.vertex.libraries, descriptor.vertex,
-                                        request.vertex.function->relocations);
-    if (!linkage || !vertex.link(*std::move(linkage), device, error)) return nullptr;
-
-    PipelineStage<FragmentProgramVariant> fragment{compile.fragment};
-    if (fragment.variant) {
-        linkage = ProgramLinkage::make(request.fragment.libraries, descriptor.fragment,
-                                       request.fragment.function->relocations);
-        if (!linkage || !linkage->chooseTargets(*fragment.variant, settings.targets, error) ||
-            !fragment.link(*std::move(linkage), device, error)) {
+    RenderPipelineStages stages{.vertex = {compile.vertex.variant},
+                                .fragment = {compile.fragment.variant},
+                                .object = {compile.object.variant},
+                                .mesh = {compile.mesh.variant}};
+    if (!request.mesh.function) {
+        settings.tessellate(*request.vertexSettings, *stages.vertexProgram());
+    }
+    if (const auto& mesh = stages.mesh.variant) {
+        settings.runsVerticesAsMeshes = !request.mesh.function;
+        settings.meshLimits = request.meshLimits;
+        const auto mostThreads = device.maxTotalComputeThreadsPerThreadgroup();
+        if (!settings.meshLimits.validateMeshState(stages.object.variant.get(), *mesh, mostThreads,
+                                                   error)) {
             return nullptr;
         }
     }
-    return std::make_unique<RenderPipeline>(std::move(vertex), std::move(fragment), settings);
+    if (!link(stages, request, error) ||
+        !linkFragments(stages.fragment, request, settings.targets, error)) {
+        return nullptr;
+    }
+    return std::make_unique<RenderPipeline>(std::move(stages), settings);
 }
 
 // ---- What is told about a pipeline
 
+/// A program and what its compile measured, under the name that the host has for its stage.
+struct ToldProgram {
+    std::string_view stage;
+    const UserProgramVariant& program;
+    const platform::Dictionary& compileTimes;
+};
+
+/// Meshes count as vertices. Nobody asks about what starts them.
+std::vector<ToldProgram> toldPrograms(const RenderCompile& compile) {
+    const auto& [vertex, mesh, fragment] = std::tie(compile.vertex, compile.mesh, compile.fragment);
+    std::vector<ToldProgram> programs;
+    const auto& times = mesh.compile ? mesh.compile->statistics : vertex.compile->statistics;
+    if (vertex.variant) {
+        programs.push_back({TLQPipelinePerformanceKeyVertexShader, *vertex.variant, times});
+    } else {
+        programs.push_back({TLQPipelinePerformanceKeyVertexShader, *mesh.variant, times});
+    }
+    if (fragment.variant) {
+        programs.push_back({TLQPipelinePerformanceKeyFragmentShader, *fragment.variant,
+                            fragment.compile->statistics});
+    }
+    return programs;
+}
+
 std::uint64_t reflectionFlags(const RenderPipeline& pipeline) {
-    const auto& vertex = *pipeline.vertex.variant;
-    std::uint64_t flags = std::uint64_t(vertex.loadState.needs().spillBytes != 0) << 3 |
-                          vertex.outputSelects.get<VertexOutputSelects::Separate>() << 7 |
-                          std::uint64_t(bool(vertex.code.dataCommon)) << 9;
+    const auto geometry = [&](const UserProgramVariant& program) {
+        return std::uint64_t(program.loadState.needs().spillBytes != 0) << 3 |
+               std::uint64_t(bool(program.code.dataCommon)) << 9;
+    };
+    std::uint64_t flags =
+        pipeline.vertexProgram()->outputSelects.get<VertexOutputSelects::Separate>() << 7 |
+        (pipeline.mesh.variant ? geometry(*pipeline.mesh.variant)
+                               : geometry(*pipeline.vertex.variant));
     if (const auto& fragment = pipeline.fragment.variant) {
         const auto& facts = fragment->reflection;
         flags |= facts[0] | facts[2] << 1 | facts[3] << 2 | facts[1] << 6 |
@@ -240,24 +120,21 @@ std::uint64_t reflectionFlags(const RenderPipeline& pipeline) {
     return flags;
 }
 
-/// What compilers counted and measured, under the key of each stage.
+/// What compilers counted and measured.
 platform::Dictionary performanceStatistics(const RenderCompile& compile) {
     platform::Dictionary statistics;
-    const auto add = [&](std::string_view stage, const auto& variant, const auto& stageCompile) {
-        if (!variant) return;
+    for (const auto& [stage, program, compileTimes] : toldPrograms(compile)) {
         statistics[std::string(stage)] =
-            createPerformanceStatisticsDictionary(variant->statistics, stageCompile->statistics);
-    };
-    add(TLQPipelinePerformanceKeyVertexShader, compile.vertex, compile.vertexCompile);
-    add(TLQPipelinePerformanceKeyFragmentShader, compile.fragment, compile.fragmentCompile);
+            createPerformanceStatisticsDictionary(program.statistics, compileTimes);
+    }
     return statistics;
 }
 
-/// Of both programs, each once.
+/// Of all programs, each once.
 std::vector<std::uint64_t> constantSamplers(const RenderCompile& compile) {
-    auto samplers = compile.vertex->constantSamplers();
-    if (compile.fragment) {
-        for (const auto sampler : compile.fragment->constantSamplers()) samplers.push_back(sampler);
+    std::vector<std::uint64_t> samplers;
+    for (const auto& told : toldPrograms(compile)) {
+        for (const auto sampler : told.program.constantSamplers()) samplers.push_back(sampler);
     }
     std::ranges::sort(samplers);
     samplers.erase(std::unique(samplers.begin(), samplers.end()), samplers.end());
@@ -269,25 +146,35 @@ std::vector<std::uint64_t> constantSamplers(const RenderCompile& compile) {
 Ref<TLQRenderPipelineReflection> newReflection(const RenderCompile& compile,
                                                ZarnFenworFamilyRenderPipeline& pipeline) {
     const auto& request = compile.request;
+    const auto& impl = pipeline.impl();
     const auto options = request.pipeline.options;
     if (options == 0) return nullptr;
     auto reflection = platform::make<TLQRenderPipelineReflection>();
-    const auto report = [](const auto& stageCompile, const auto& libraries, const auto& stage,
-                           TLQStageReports& reports, TLQRenderPipelineReflection::Stage& shown) {
+    bool hasData = false;
+    const auto report = [&](const auto& stageCompile, const auto& stage, const LinkedCode& linked,
+                            TLQStageReports& reports, TLQRenderPipelineReflection::Stage& shown) {
         if (!stageCompile) return;
-        const auto used = stage.linked.used.newFilteredLinkedDynamicLibraries(libraries);
+        const auto used = linked.used.newFilteredLinkedDynamicLibraries(stage.libraries);
         reports = stageCompile->reports(used);
         shown = {reports.reflectionData, used};
+        hasData |= bool(reports.reflectionData);
     };
-    report(compile.vertexCompile, request.vertex.libraries, pipeline.impl().vertex,
-           pipeline.vertexReports, reflection->vertex);
-    report(compile.fragmentCompile, request.fragment.libraries, pipeline.impl().fragment,
+    report(compile.vertex.compile, request.vertex,
+           impl.vertex.variant ? impl.vertex.linked : impl.mesh.linked, pipeline.vertexReports,
+           reflection->vertex);
+    report(compile.fragment.compile, request.fragment, impl.fragment.linked,
            pipeline.fragmentReports, reflection->fragment);
-    if (!reflection->vertex.data && !reflection->fragment.data) return nullptr;
-    reflection->serializedVertexDescriptor = compile.vertexCompile->request.descriptorData;
+    report(compile.object.compile, request.object, impl.object.linked, pipeline.objectReports,
+           reflection->object);
+    report(compile.mesh.compile, request.mesh, impl.mesh.linked, pipeline.meshReports,
+           reflection->mesh);
+    if (!hasData) return nullptr;
+    if (compile.vertex.compile) {
+        reflection->serializedVertexDescriptor = compile.vertex.compile->request.descriptorData;
+    }
     reflection->device = request.pipeline.device;
     reflection->options = options | basicReflection;
-    reflection->flags = reflectionFlags(pipeline.impl());
+    reflection->flags = reflectionFlags(impl);
     if (options & TLQPipelineOptionConstantSamplers) {
         reflection->constantSamplers = constantSamplers(compile);
     }
@@ -301,14 +188,12 @@ void tellCompileTimes(const RenderCompile& compile) {
     const auto& pipeline = compile.request.pipeline;
     if (!(pipeline.options & TLQPipelineOptionCompileTimeStatistics)) return;
     platform::Dictionary statistics;
-    const auto add = [&](std::string_view stage, const auto& variant, const auto& stageCompile) {
-        if (!variant || stageCompile->statistics.empty()) return;
-        auto times = stageCompile->statistics;
-        addProgramCounts(times, variant->statistics);
+    for (const auto& [stage, program, compileTimes] : toldPrograms(compile)) {
+        if (compileTimes.empty()) continue;
+        auto times = compileTimes;
+        addProgramCounts(times, program.statistics);
         statistics[std::string(stage)] = std::move(times);
-    };
-    add(TLQPipelinePerformanceKeyVertexShader, compile.vertex, compile.vertexCompile);
-    add(TLQPipelinePerformanceKeyFragmentShader, compile.fragment, compile.fragmentCompile);
+    }
     if (statistics.empty()) return;
     if (!pipeline.async) {
         statistics[std::string(TLQCompileTimeStatisticsKeyPipelineTotal)] =
@@ -320,12 +205,12 @@ void tellCompileTimes(const RenderCompile& compile) {
 
 void finish(const RenderCompile& compile, const TLQReflectedRenderPipelineHandler& handler) {
     std::string error;
-    const auto& descriptor = *compile.request.descriptor;
-    auto implementation = link(compile, error);
+    const auto& settings = compile.request.settings;
+    auto implementation = makePipeline(compile, error);
     auto pipeline = platform::make<ZarnFenworFamilyRenderPipeline>();
     if (!implementation ||
-        !pipeline->initWithDevice(compile.request.pipeline.device.get(), descriptor.label,
-                                  std::move(implementation), descriptor.resourceIndex)) {
+        !pipeline->initWithDevice(compile.request.pipeline.device.get(), settings.label,
+                                  std::move(implementation), settings.resourceIndex)) {
         if (error.empty()) error = "Internal error during render pipeline creation";
         return handler(nullptr, nullptr, pipelineError(error));
     }
@@ -337,35 +222,63 @@ void finish(const RenderCompile& compile, const TLQReflectedRenderPipelineHandle
 
 }  // namespace
 
-std::optional<RenderRequest> UserCommonShaderFactory::prepare(
-    TLQRenderPipelineDescriptor* descriptor, const PipelineRequest& pipeline,
-    Ref<TLQError>& error) {
+// ---- What is asked for
+
+namespace {
+
+RenderRequest requestOf(const PipelineRequest& pipeline, TLQRenderPipelineDescriptor& descriptor) {
+    return {pipeline, &descriptor, descriptor, &descriptor, 0, MeshLimits(descriptor)};
+}
+RenderRequest requestOf(const PipelineRequest& pipeline,
+                        TLQMeshRenderPipelineDescriptor& descriptor) {
+    return {pipeline,
+            &descriptor,
+            descriptor,
+            nullptr,
+            descriptor.payloadMemoryLength,
+            MeshLimits(descriptor)};
+}
+
+}  // namespace
+
+template <class FunctionProgram>
+bool UserCommonShaderFactory::prepareStage(StageOfRequest<FunctionProgram>& stage,
+                                           const Ref<_TLQFunction>& function,
+                                           const TLQPipelineStage& settings, Ref<TLQError>& error) {
+    if (!function) return true;
+    stage.libraries = loadDynamicLibraries(function.get(), settings, error);
+    if (error) return false;
+    stage.function = function;
+    stage.program = programOf<FunctionProgram>(*function);
+    return true;
+}
+
+template <class Descriptor>
+std::optional<RenderRequest> UserCommonShaderFactory::prepareRender(Descriptor* descriptor,
+                                                                    const PipelineRequest& pipeline,
+                                                                    Ref<TLQError>& error) {
     const auto kept = checked(descriptor, pipeline, error);
     if (!kept) return std::nullopt;
-    if (kept->meshFunction || kept->objectFunction) {
-        error = pipelineError("Mesh and object functions are not supported");
-        return std::nullopt;
-    }
-    RenderRequest request{pipeline, kept, {kept->vertexFunction}, {kept->fragmentFunction}};
-    request.vertex.libraries =
-        loadDynamicLibraries(request.vertex.function.get(), kept->vertex, error);
-    if (error) return std::nullopt;
-    request.vertexProgram = programOf<ZarnFenworFamilyVertexProgram>(*request.vertex.function);
-    if (const auto& function = request.fragment.function) {
-        request.fragment.libraries = loadDynamicLibraries(function.get(), kept->fragment, error);
-        if (error) return std::nullopt;
-        request.fragmentProgram =
-            programOf<ZarnFenworFamilyComputeOrFragmentOrTileProgram>(*function);
-    }
+    auto request = requestOf(pipeline, *kept);
+    const auto& settings = request.settings;
+    const bool isReady =
+        prepareStage(request.fragment, settings.fragmentFunction, settings.fragment, error) &&
+        (settings.meshFunction
+             ? prepareStage(request.mesh, settings.meshFunction, settings.mesh, error) &&
+                   prepareStage(request.object, settings.objectFunction, settings.object, error)
+             : prepareStage(request.vertex, request.vertexSettings->vertexFunction,
+                            request.vertexSettings->vertex, error));
+    if (!isReady) return std::nullopt;
     return request;
 }
 
-void UserCommonShaderFactory::createRenderPipeline(TLQRenderPipelineDescriptor* descriptor,
-                                                   std::uint64_t options, bool async,
+template <class Descriptor>
+void UserCommonShaderFactory::createRenderPipeline(Descriptor* descriptor, std::uint64_t options,
+                                                   bool async,
                                                    TLQReflectedRenderPipelineHandler handler,
                                                    const CompileClient& client) {
     Ref<TLQError> error;
-    auto request = prepare(descriptor, newRequest(options, async, client), error);
+    auto request = prepareRender(descriptor, newRequest(options, async, client), error);
     if (!request) return handler(nullptr, nullptr, error);
     std::make_shared<RenderCompile>(*std::move(request), [handler = std::move(handler)](
                                                              const auto& compile,
@@ -374,11 +287,13 @@ void UserCommonShaderFactory::createRenderPipeline(TLQRenderPipelineDescriptor* 
     })->start();
 }
 
-bool UserCommonShaderFactory::addRenderPipelineFunctionsToArchive(
-    TLQRenderPipelineDescriptor* descriptor, std::uint64_t options, _TLQBinaryArchive* archive,
-    Ref<TLQError>* error) {
+template <class Descriptor>
+bool UserCommonShaderFactory::addRenderPipelineFunctionsToArchive(Descriptor* descriptor,
+                                                                  std::uint64_t options,
+                                                                  _TLQBinaryArchive* archive,
+                                                                  Ref<TLQError>* error) {
     Ref<TLQError> failure;
-    if (auto request = prepare(
+    if (auto request = prepareRender(
             descriptor, newRequest(options, false, {.destinationArchive = archive}), failure)) {
         std::make_shared<RenderCompile>(*std::move(request), [&](const auto&,
                                                                  const auto& compileFailure) {
@@ -388,5 +303,15 @@ bool UserCommonShaderFactory::addRenderPipelineFunctionsToArchive(
     if (error) *error = failure;
     return !failure;
 }
+
+#define INSTANTIATE(Descriptor)                                                                    \
+    template void UserCommonShaderFactory::createRenderPipeline(Descriptor*, std::uint64_t, bool,  \
+                                                                TLQReflectedRenderPipelineHandler, \
+                                                                const CompileClient&);             \
+    template bool UserCommonShaderFactory::addRenderPipelineFunctionsToArchive(                    \
+        Descriptor*, std::uint64_t, _TLQBinaryArchive*, Ref<TLQError>*);
+INSTANTIATE(TLQRenderPipelineDescriptor)
+INSTANTIATE(TLQMeshRenderPipelineDescriptor)
+#undef INSTANTIATE
 
 }  // namespace Zarn

@@ -75,6 +75,8 @@ SpillParamsCommon PipelineStage<Variant>::spill() const {
 template struct PipelineStage<VertexProgramVariant>;
 template struct PipelineStage<FragmentProgramVariant>;
 template struct PipelineStage<TileProgramVariant>;
+template struct PipelineStage<ObjectProgramVariant>;
+template struct PipelineStage<MeshProgramVariant>;
 
 // ---- Pipelines
 
@@ -95,19 +97,28 @@ RenderPipelineSettings::Tessellation tessellationOf(const TLQRenderPipelineDescr
             .isFactorScaleEnabled = descriptor.isTessellationFactorScaleEnabled};
 }
 
-std::unique_ptr<const ProgramVaryingTable> moveVaryings(const VertexProgramVariant& vertex,
-                                                        const FragmentProgramVariant* fragment) {
-    const auto& locations = vertex.outputLocations;
-    if (!fragment || locations.empty()) return nullptr;
-    auto table = fragment->varyingTable->clone();
+std::unique_ptr<const ProgramVaryingTable> moveVaryings(const RenderPipelineStages& stages) {
+    const auto& locations = stages.vertexProgram()->outputLocations;
+    if (!stages.fragment.variant || locations.empty()) return nullptr;
+    auto table = stages.fragment.variant->varyingTable->clone();
     table->patch(locations);
     return table;
 }
 
+template <class Variant>
+std::unique_ptr<const ComputePipeline> kernelOf(const PipelineStage<Variant>& stage) {
+    if (!stage.variant) return nullptr;
+    return std::make_unique<const ComputePipeline>(stage.variant, stage.linked);
+}
+
+SpillParamsCommon vertexSpillOf(const RenderPipelineStages& stages) {
+    const auto& mesh = stages.mesh.variant;
+    return mesh ? PipelineStage<VertexProgramVariant>{mesh->vertex}.spill() : stages.vertex.spill();
+}
+
 }  // namespace
 
-RenderPipelineSettings::RenderPipelineSettings(const TLQRenderPipelineDescriptor& descriptor,
-                                               const VertexProgramVariant& vertexProgram)
+RenderPipelineSettings::RenderPipelineSettings(const TLQRenderPipelineSettings& descriptor)
     : maxVertexAmplificationCount(std::uint32_t(descriptor.maxVertexAmplificationCount)),
       sampleCount(std::uint32_t(descriptor.rasterSampleCount)),
       sampleMask(descriptor.sampleMask),
@@ -115,21 +126,24 @@ RenderPipelineSettings::RenderPipelineSettings(const TLQRenderPipelineDescriptor
       isRasterizationEnabled(descriptor.isRasterizationEnabled),
       supportsIndirectCommandBuffers(descriptor.supportIndirectCommandBuffers),
       visibilityGroup(descriptor.explicitVisibilityGroupID),
-      tessellation(tessellationOf(descriptor, vertexProgram)),
       targets(descriptor) {}
 
-RenderPipeline::RenderPipeline(PipelineStage<TileProgramVariant> tileStage)
-    : tile(std::move(tileStage)), fragmentSpill(tile.spill()) {}
+void RenderPipelineSettings::tessellate(const TLQRenderPipelineDescriptor& descriptor,
+                                        const VertexProgramVariant& vertexProgram) {
+    tessellation = tessellationOf(descriptor, vertexProgram);
+}
 
-RenderPipeline::RenderPipeline(PipelineStage<VertexProgramVariant> vertexStage,
-                               PipelineStage<FragmentProgramVariant> fragmentStage,
-                               const RenderPipelineSettings& settings)
+RenderPipeline::RenderPipeline(PipelineStage<TileProgramVariant> tileStage)
+    : RenderPipelineStages{.tile = std::move(tileStage)}, fragmentSpill(tile.spill()) {}
+
+RenderPipeline::RenderPipeline(RenderPipelineStages stages, const RenderPipelineSettings& settings)
     : RenderPipelineSettings(settings),
-      vertex(std::move(vertexStage)),
-      fragment(std::move(fragmentStage)),
-      vertexSpill(vertex.spill()),
+      RenderPipelineStages(std::move(stages)),
+      objectKernel(kernelOf(object)),
+      meshKernel(kernelOf(mesh)),
+      vertexSpill(vertexSpillOf(*this)),
       fragmentSpill(fragment.spill()),
-      _movedVaryings(moveVaryings(*vertex.variant, fragment.variant.get())) {
+      _movedVaryings(moveVaryings(*this)) {
     primitives.control.set<PrimitiveControl::RasterizerDiscard>(!isRasterizationEnabled);
     if (const auto* const program = fragment.variant.get()) {
         shadeWith(*program);
@@ -138,7 +152,7 @@ RenderPipeline::RenderPipeline(PipelineStage<VertexProgramVariant> vertexStage,
         qualifyDepth(3);
     }
     if (supportsIndirectCommandBuffers) {
-        auto& needs = *vertex.variant->device.indirectNeeds;
+        auto& needs = *vertexProgram()->device.indirectNeeds;
         needs.vertex.add(vertexSpill);
         needs.fragment.add(fragmentSpill);
     }
@@ -229,8 +243,8 @@ std::array<NamedProgram, 5> programsOf(const Zarn::RenderPipeline& pipeline) {
     return {{{"Vertex", pipeline.vertex.variant.get()},
              {"Fragment", pipeline.fragment.variant.get()},
              {"Tile", pipeline.tile.variant.get()},
-             {"Mesh", nullptr},
-             {"Object", nullptr}}};
+             {"Mesh", pipeline.mesh.variant.get()},
+             {"Object", pipeline.object.variant.get()}}};
 }
 
 }  // namespace
@@ -274,6 +288,24 @@ std::uint64_t ZarnFenworFamilyRenderPipeline::maxTotalThreadsPerThreadgroup() co
     return _impl->tile.variant ? _impl->tile.variant->maximumThreads : 0;
 }
 
+namespace {
+
+std::uint64_t threadsOf(const std::unique_ptr<const Zarn::ComputePipeline>& kernel) {
+    return kernel ? kernel->maximumThreads : 0;
+}
+
+}  // namespace
+
+std::uint64_t ZarnFenworFamilyRenderPipeline::maxTotalThreadsPerObjectThreadgroup() const {
+    return threadsOf(_impl->objectKernel);
+}
+std::uint64_t ZarnFenworFamilyRenderPipeline::maxTotalThreadsPerMeshThreadgroup() const {
+    return threadsOf(_impl->meshKernel);
+}
+std::uint64_t ZarnFenworFamilyRenderPipeline::maxTotalThreadgroupsPerMeshGrid() const {
+    return _impl->mesh.variant ? _impl->meshLimits.threadgroupsOfGrid : 0;
+}
+
 std::uint64_t ZarnFenworFamilyRenderPipeline::imageblockSampleLength() const {
     const auto* program = _impl->pixelProgram();
     return program ? program->imageBlockSampleLength : 0;
@@ -290,9 +322,14 @@ std::uint64_t ZarnFenworFamilyRenderPipeline::uniqueIdentifier() const {
 }
 
 std::uint64_t ZarnFenworFamilyRenderPipeline::allocatedSize() const {
+    // Only programs that the GPU runs as stages of its own count.
     std::uint32_t bytes = 0;
-    _impl->eachStage(
-        [&](const char*, const auto& stage) { bytes += stage.variant->allocatedBytes(); });
+    const auto add = [&](const auto& variant) {
+        if (variant) bytes += variant->allocatedBytes();
+    };
+    add(_impl->vertex.variant);
+    add(_impl->fragment.variant);
+    add(_impl->tile.variant);
     if (_indirect) bytes += sizeof(Zarn::IndirectRenderPipelineRecord);
     return bytes;
 }
@@ -310,6 +347,8 @@ Ref<TLQFunctionReflection> ZarnFenworFamilyRenderPipeline::functionReflectionWit
     const auto* const reports = stage == TLQRenderStagesVertex     ? &vertexReports
                                 : stage == TLQRenderStagesFragment ? &fragmentReports
                                 : stage == TLQRenderStagesTile     ? &tileReports
+                                : stage == TLQRenderStagesObject   ? &objectReports
+                                : stage == TLQRenderStagesMesh     ? &meshReports
                                                                    : nullptr;
     if (!reports) return nullptr;
     return newFunctionReflectionWithFunctionDescriptor(descriptor, device(),
@@ -333,14 +372,24 @@ Ref<platform::Data> ZarnFenworFamilyRenderPipeline::newFragmentShaderDebugInfo()
 Ref<platform::Data> ZarnFenworFamilyRenderPipeline::newTileShaderDebugInfo() const {
     return binaryOf(_impl->tile.variant.get());
 }
+Ref<platform::Data> ZarnFenworFamilyRenderPipeline::newObjectShaderDebugInfo() const {
+    return binaryOf(_impl->object.variant.get());
+}
+Ref<platform::Data> ZarnFenworFamilyRenderPipeline::newMeshShaderDebugInfo() const {
+    return binaryOf(_impl->mesh.variant.get());
+}
 
 // ---- Functions that are called through pointers
 
 const Zarn::FunctionHandles* ZarnFenworFamilyRenderPipeline::functionsOf(
     std::uint64_t stage) const {
-    if (stage == TLQRenderStagesVertex) return &_impl->vertex.functions;
+    if (stage == TLQRenderStagesVertex) {
+        return _impl->runsVerticesAsMeshes ? &_impl->mesh.functions : &_impl->vertex.functions;
+    }
     if (stage == TLQRenderStagesFragment) return &_impl->fragment.functions;
     if (stage == TLQRenderStagesTile) return &_impl->tile.functions;
+    if (stage == TLQRenderStagesObject) return &_impl->object.functions;
+    if (stage == TLQRenderStagesMesh) return &_impl->mesh.functions;
     return nullptr;
 }
 

@@ -9,13 +9,16 @@
 #include <string>
 #include <vector>
 
+#include "driver/compiler/compute_pipeline.h"
 #include "driver/compiler/framebuffer_access.h"
 #include "driver/compiler/function_table_copies.h"
 #include "driver/compiler/indirect_pipeline.h"
+#include "driver/compiler/mesh_limits.h"
 #include "driver/compiler/program_linkage.h"
 #include "driver/compiler/specializable_state.h"
 #include "driver/hardware/raster_state_words.h"
 #include "driver/programs/fragment_variant.h"
+#include "driver/programs/geometry_variants.h"
 #include "driver/programs/vertex_variant.h"
 #include "driver/submission/spill_info.h"
 #include "platform/gantrel/pipeline_state.h"
@@ -40,11 +43,40 @@ struct PipelineStage {
     SpillParamsCommon spill() const;
 };
 
+/// Either vertices or meshes, with or without fragments, or a program for tiles.
+struct RenderPipelineStages {
+    PipelineStage<VertexProgramVariant> vertex = {};
+    PipelineStage<FragmentProgramVariant> fragment = {};
+    PipelineStage<TileProgramVariant> tile = {};
+    PipelineStage<ObjectProgramVariant> object = {};  ///< mesh functions may do without one
+    PipelineStage<MeshProgramVariant> mesh = {};
+
+    /// Calls `visit(name, stage)` for those that there are.
+    template <class Visitor>
+    void eachStage(Visitor&& visit) const {
+        if (fragment.variant) visit("fragment", fragment);
+        if (vertex.variant) visit("vertex", vertex);
+        if (tile.variant) visit("tile", tile);
+        if (object.variant) visit("object", object);
+        if (mesh.variant) visit("mesh", mesh);
+    }
+    /// That hands primitives to the rasterizer: a mesh function brings one along.
+    const VertexProgramVariant* vertexProgram() const {
+        return mesh.variant ? mesh.variant->vertex.get() : vertex.variant.get();
+    }
+    const PixelProgramVariant* pixelProgram() const {
+        if (fragment.variant) return fragment.variant.get();
+        return tile.variant.get();
+    }
+};
+
 /// What a pipeline keeps of its description. Pipelines that are made of others begin with theirs.
 struct RenderPipelineSettings {
     RenderPipelineSettings() = default;
-    RenderPipelineSettings(const TLQRenderPipelineDescriptor& descriptor,
-                           const VertexProgramVariant& vertexProgram);
+    explicit RenderPipelineSettings(const TLQRenderPipelineSettings& descriptor);
+    /// `vertexProgram`: of a function behind the tessellator.
+    void tessellate(const TLQRenderPipelineDescriptor& descriptor,
+                    const VertexProgramVariant& vertexProgram);
 
     std::uint32_t maxVertexAmplificationCount = 1;
     std::uint32_t sampleCount = 1, sampleMask = 0xFFFFFFFF;
@@ -59,35 +91,25 @@ struct RenderPipelineSettings {
         bool isFactorScaleEnabled = false;
     };
     Tessellation tessellation = {};
+
+    MeshLimits meshLimits = {};  ///< only with a mesh program
+    /// The mesh program is that of a vertex function, behind the driver's own object program.
+    bool runsVerticesAsMeshes = false;
     SpecializableRenderPipelineState targets;  ///< only open when the fragment program is, too
     /// That applications made for the pipeline, or for one that it comes from.
     std::shared_ptr<FunctionTableSet> functionTables = std::make_shared<FunctionTableSet>();
 };
 
-/// Either vertices, with or without fragments, or a program for tiles.
-class RenderPipeline : public RenderPipelineSettings {
+class RenderPipeline : public RenderPipelineSettings, public RenderPipelineStages {
 public:
-    RenderPipeline(PipelineStage<VertexProgramVariant> vertex,
-                   PipelineStage<FragmentProgramVariant> fragment,
-                   const RenderPipelineSettings& settings);
+    RenderPipeline(RenderPipelineStages stages, const RenderPipelineSettings& settings);
     explicit RenderPipeline(PipelineStage<TileProgramVariant> tile);
     /// The same with code of its own. It needs nothing of the original. None without memory.
     std::unique_ptr<RenderPipeline> clone() const;
 
-    const PipelineStage<VertexProgramVariant> vertex;
-    const PipelineStage<FragmentProgramVariant> fragment;
-    const PipelineStage<TileProgramVariant> tile;
-    /// Calls `visit(name, stage)` for those that there are.
-    template <class Visitor>
-    void eachStage(Visitor&& visit) const {
-        if (fragment.variant) visit("fragment", fragment);
-        if (vertex.variant) visit("vertex", vertex);
-        if (tile.variant) visit("tile", tile);
-    }
-    const PixelProgramVariant* pixelProgram() const {
-        if (fragment.variant) return fragment.variant.get();
-        return tile.variant.get();
-    }
+    /// Object and mesh functions as compute contexts run them; none for a stage that it lacks.
+    const std::unique_ptr<const ComputePipeline> objectKernel, meshKernel;
+
     const SpillParamsCommon vertexSpill;
     const SpillParamsCommon fragmentSpill;  ///< or of the tile program
 
@@ -145,6 +167,9 @@ public:
     std::uint64_t getFragmentShaderTelemetryID() const override;
     /// Only tile functions have threadgroups.
     std::uint64_t maxTotalThreadsPerThreadgroup() const override;
+    std::uint64_t maxTotalThreadsPerObjectThreadgroup() const override;
+    std::uint64_t maxTotalThreadsPerMeshThreadgroup() const override;
+    std::uint64_t maxTotalThreadgroupsPerMeshGrid() const override;
     std::uint64_t objectThreadExecutionWidth() const override { return 32; }
     std::uint64_t meshThreadExecutionWidth() const override { return 32; }
     std::uint64_t staticThreadgroupMemoryLength() const override { return 0; }
@@ -163,6 +188,8 @@ public:
     Ref<platform::Data> newVertexShaderDebugInfo() const override;
     Ref<platform::Data> newFragmentShaderDebugInfo() const override;
     Ref<platform::Data> newTileShaderDebugInfo() const override;
+    Ref<platform::Data> newObjectShaderDebugInfo() const override;
+    Ref<platform::Data> newMeshShaderDebugInfo() const override;
 
     Ref<_TLQFunctionHandle> functionHandleWithFunction(_TLQFunction* function,
                                                        std::uint64_t stage) const override;

@@ -34,6 +34,8 @@ Ref<FunctionProgram> UserCommonShaderFactory::programOf(_TLQFunction& function) 
 template Ref<ZarnFenworFamilyComputeOrFragmentOrTileProgram> UserCommonShaderFactory::programOf(
     _TLQFunction&);
 template Ref<ZarnFenworFamilyVertexProgram> UserCommonShaderFactory::programOf(_TLQFunction&);
+template Ref<ZarnFenworFamilyObjectProgram> UserCommonShaderFactory::programOf(_TLQFunction&);
+template Ref<ZarnFenworFamilyMeshProgram> UserCommonShaderFactory::programOf(_TLQFunction&);
 
 std::vector<Ref<_TLQDynamicLibrary>> UserCommonShaderFactory::loadDynamicLibraries(
     _TLQFunction* function, const TLQPipelineStage& stage, Ref<TLQError>& error) {

@@ -19,6 +19,7 @@
 #include "driver/compiler/variant_cache.h"
 #include "driver/programs/compute_variant.h"
 #include "driver/programs/fragment_variant.h"
+#include "driver/programs/geometry_variants.h"
 #include "driver/programs/vertex_variant.h"
 #include "platform/gantrel/device.h"
 #include "platform/tellan/tlq_pipeline_descriptors.h"
@@ -59,6 +60,19 @@ public:
     Zarn::Program<Zarn::VertexProgramKey, Zarn::VertexProgramVariant> vertex;
 };
 
+class ZarnFenworFamilyObjectProgram final : public ZarnFenworFamilyFunctionProgram {
+public:
+    using ZarnFenworFamilyFunctionProgram::ZarnFenworFamilyFunctionProgram;
+    Zarn::Program<Zarn::ObjectProgramKey, Zarn::ObjectProgramVariant> object;
+};
+
+class ZarnFenworFamilyMeshProgram final : public ZarnFenworFamilyFunctionProgram {
+public:
+    using ZarnFenworFamilyFunctionProgram::ZarnFenworFamilyFunctionProgram;
+    Zarn::Program<Zarn::MeshProgramKey, Zarn::MeshProgramVariant> mesh;
+    Zarn::Program<Zarn::MeshProgramKey, Zarn::VertexProgramVaryings> analysis;
+};
+
 namespace Zarn {
 
 struct PipelineRequest;  // stage_compile.h
@@ -66,7 +80,9 @@ template <class Descriptor>
 struct FunctionRequest;  // function_pipeline.h
 template <class Descriptor, class Compile, class Handler>
 struct FunctionPipelineKind;  // function_pipeline.h
-struct RenderRequest;         // render_factory.cpp
+struct RenderRequest;         // render_compile.h
+template <class FunctionProgram>
+struct StageOfRequest;  // render_compile.h
 
 /// Where a request comes from, and who else gets what the compiler makes.
 struct CompileClient {
@@ -93,12 +109,14 @@ public:
 
     // ---- Render pipelines (render_factory.cpp): the same for them
 
-    void createRenderPipeline(TLQRenderPipelineDescriptor* descriptor, std::uint64_t options,
-                              bool async, TLQReflectedRenderPipelineHandler handler,
+    /// Descriptors are `TLQRenderPipelineDescriptor` and `TLQMeshRenderPipelineDescriptor`.
+    template <class Descriptor>
+    void createRenderPipeline(Descriptor* descriptor, std::uint64_t options, bool async,
+                              TLQReflectedRenderPipelineHandler handler,
                               const CompileClient& client = {});
-    bool addRenderPipelineFunctionsToArchive(TLQRenderPipelineDescriptor* descriptor,
-                                             std::uint64_t options, _TLQBinaryArchive* archive,
-                                             Ref<TLQError>* error);
+    template <class Descriptor>
+    bool addRenderPipelineFunctionsToArchive(Descriptor* descriptor, std::uint64_t options,
+                                             _TLQBinaryArchive* archive, Ref<TLQError>* error);
 
     // ---- Tile pipelines (tile_factory.cpp): the same for them
 
@@ -131,8 +149,14 @@ public:
 
 private:
     PipelineRequest newRequest(std::uint64_t options, bool async, const CompileClient& client = {});
-    std::optional<RenderRequest> prepare(TLQRenderPipelineDescriptor* descriptor,
-                                         const PipelineRequest& pipeline, Ref<TLQError>& error);
+    template <class Descriptor>
+    std::optional<RenderRequest> prepareRender(Descriptor* descriptor,
+                                               const PipelineRequest& pipeline,
+                                               Ref<TLQError>& error);
+    /// False, and an error, when a library of the stage cannot be loaded.
+    template <class FunctionProgram>
+    bool prepareStage(StageOfRequest<FunctionProgram>& stage, const Ref<_TLQFunction>& function,
+                      const TLQPipelineStage& settings, Ref<TLQError>& error);
 
     // For pipelines of a single function (function_pipeline.h).
     template <class Descriptor>

@@ -19,6 +19,9 @@ struct StageRules {
 };
 constexpr std::uint32_t driverEvents = 0x80;
 
+// Reports have no name for these two.
+constexpr auto objectCompile = TelemetryFeature(44), meshCompile = TelemetryFeature(45);
+
 constexpr StageRules rulesOf(const ComputeProgramVariant*) {
     return {0x100,
             0x101,
@@ -55,16 +58,61 @@ constexpr StageRules rulesOf(const TileProgramVariant*) {
             TelemetryFeature::TileCompile,
             std::nullopt};
 }
+constexpr StageRules rulesOf(const ObjectProgramVariant*) {
+    return {0x280,
+            0x281,
+            "Object shader cannot be used with indirect command buffers",
+            "Object function exceeds available stack space",
+            false,
+            objectCompile,
+            std::nullopt};
+}
+constexpr StageRules rulesOf(const MeshProgramVariant*) {
+    return {0x2C0,
+            0x2C1,
+            "Mesh shader cannot be used with indirect command buffers",
+            "Mesh function exceeds available stack space",
+            false,
+            meshCompile,
+            std::nullopt};
+}
+constexpr StageRules rulesOf(const VertexProgramVaryings*) {
+    return rulesOf(static_cast<const MeshProgramVariant*>(nullptr));
+}
 template <class Variant>
 constexpr StageRules rules = rulesOf(static_cast<const Variant*>(nullptr));
 
 /// What only one stage has to refuse; none for a good variant.
-const char* refusal(const UserProgramVariant&) { return nullptr; }
-const char* refusal(const VertexProgramVariant& variant) {
+const char* refusalOfStage(const UserProgramVariant&) { return nullptr; }
+const char* refusalOfStage(const VertexProgramVariant& variant) {
     return variant.runsFromIndirectCommandBuffers && variant.postTessellation.mode != 0
                ? "Post-tessellation vertex shader cannot be used with indirect command buffers"
                : nullptr;
 }
+
+/// Why a pipeline cannot have the program; none for a good one. `indirectRefusal`: for one that
+/// would have to run from indirect command buffers and cannot.
+template <class Variant>
+const char* refusal(const Variant* variant, const char* indirectRefusal) {
+    if (!variant) return internalCompileError;
+    if (indirectRefusal && !variant->canRunFromIndirectCommandBuffers) return indirectRefusal;
+    if (variant->loadState.needs().spillBytes > variant->stackLimit()) {
+        return rules<Variant>.stackRefusal;
+    }
+    if (variant->runsFromIndirectCommandBuffers && !variant->loadState.executeIndirect) {
+        return internalCompileError;
+    }
+    return refusalOfStage(*variant);
+}
+const char* refusal(const VertexProgramVaryings*, const char*) { return nullptr; }
+
+template <class Variant>
+void count(const Variant& variant, ZarnATelemetry& telemetry) {
+    constexpr auto& stage = rules<Variant>;
+    telemetry.use(stage.compile);
+    if (variant.loadState.needs().spillBytes != 0 && stage.spill) telemetry.use(*stage.spill);
+}
+void count(const VertexProgramVaryings&, ZarnATelemetry&) {}
 
 }  // namespace
 
@@ -195,21 +243,18 @@ typename StageCompile<Key, Variant>::Outcome StageCompile<Key, Variant>::build(
     if (!stage.mayHaveSecondProgram && reply.section(SectionGroup::metadata2)) {
         return refuse(internalCompileError);
     }
-    std::shared_ptr<const Variant> variant = _build(image);
-    if (!variant) return refuse(internalCompileError);
-    if (_key.getSupportIndirectCommandBuffers() && !variant->canRunFromIndirectCommandBuffers) {
-        return refuse(stage.indirectRefusal);
-    }
-    const auto spillBytes = variant->loadState.needs().spillBytes;
-    if (spillBytes > variant->stackLimit()) return refuse(stage.stackRefusal);
-    if (variant->runsFromIndirectCommandBuffers && !variant->loadState.executeIndirect) {
-        return refuse(internalCompileError);
-    }
-    if (const auto* message = refusal(*variant)) return refuse(message);
-
+    const auto* const indirectRefusal =
+        _key.getSupportIndirectCommandBuffers() ? stage.indirectRefusal : nullptr;
     auto& telemetry = request.pipeline.device->telemetry();
-    telemetry.use(stage.compile);
-    if (spillBytes != 0 && stage.spill) telemetry.use(*stage.spill);
+    if (request.emulate && needsEmulation(reply)) {
+        std::shared_ptr<const MeshProgramVariant> emulation = request.emulate(image);
+        if (const auto* message = refusal(emulation.get(), indirectRefusal)) return refuse(message);
+        count(*emulation, telemetry);
+        return {.emulation = std::move(emulation)};
+    }
+    std::shared_ptr<const Variant> variant = _build(image);
+    if (const auto* message = refusal(variant.get(), indirectRefusal)) return refuse(message);
+    count(*variant, telemetry);
     return {.variant = std::move(variant)};
 }
 
@@ -217,7 +262,7 @@ typename StageCompile<Key, Variant>::Outcome StageCompile<Key, Variant>::build(
 template <class Key, class Variant>
 void StageCompile<Key, Variant>::completeReflection(const Outcome& outcome,
                                                     const typename Variants::Completion& done) {
-    if (!outcome.variant || request.isAnalysis) return done(outcome);
+    if (!outcome || request.isAnalysis) return done(outcome);
     const auto options = TLQPipelineOptionReflection &
                          _program.reflections.getOrCreateCompileOptions(
                              request.pipeline.options | basicReflection, _reflectionKey.hash);
@@ -251,7 +296,7 @@ TLQStageReports StageCompile<Key, Variant>::reports(
 }
 
 template <class Key, class Variant>
-void StageCompile<Key, Variant>::tellCompileTimes(const Variant& variant) const {
+void StageCompile<Key, Variant>::tellCompileTimes(const CompileStatistics& program) const {
     if (statistics.empty() ||
         !(request.pipeline.options & TLQPipelineOptionCompileTimeStatistics)) {
         return;
@@ -262,7 +307,7 @@ void StageCompile<Key, Variant>::tellCompileTimes(const Variant& variant) const 
         times[key(TLQCompileTimeStatisticsKeyPipelineTotal)] =
             platform::hostTicks() - request.pipeline.start;
     }
-    addProgramCounts(times, variant.statistics);
+    addProgramCounts(times, program);
     _TLQAddCompilePipelinePerformanceStatistics(times, TLQCompileTimeStatisticsKeyPipelinesCompute);
 }
 
@@ -270,5 +315,8 @@ template class StageCompile<ComputeProgramKey, ComputeProgramVariant>;
 template class StageCompile<VertexProgramKey, VertexProgramVariant>;
 template class StageCompile<FragmentProgramKey, FragmentProgramVariant>;
 template class StageCompile<TileProgramKey, TileProgramVariant>;
+template class StageCompile<ObjectProgramKey, ObjectProgramVariant>;
+template class StageCompile<MeshProgramKey, MeshProgramVariant>;
+template class StageCompile<MeshProgramKey, VertexProgramVaryings>;
 
 }  // namespace Zarn

@@ -59,6 +59,9 @@ struct StageRequest {
     Ref<platform::Data> descriptorData = {}, pipelineScript = {};
     Ref<platform::Object> archiverId = {};  ///< from the compile of the stage before
     bool isAnalysis = false;  ///< the program only tells about itself; applications never see it
+    /// For vertex functions: makes the program of one that has to run as a mesh function.
+    std::function<std::unique_ptr<MeshProgramVariant>(const Ref<platform::Data>& image)> emulate =
+        {};
 };
 
 template <class Key, class Variant>
@@ -72,7 +75,7 @@ public:
     /// `program`: kept by the request.
     StageCompile(StageRequest request, Program<Key, Variant>& program, Key key, Build build);
 
-    /// Calls `done` when there is a variant and its reflection is known, or when there is none.
+    /// Calls `done` when there is a program and its reflection is known, or when there is none.
     void createProgramVariant(typename Variants::Completion done);
 
     /// None without data of the compiler.
@@ -81,7 +84,7 @@ public:
     TLQStageReports reports(std::vector<Ref<_TLQDynamicLibrary>> libraries) const;
     /// Tells the host how long the pipeline took, if it wants to know. For pipelines of a single
     /// function; all of them count as compute pipelines.
-    void tellCompileTimes(const Variant& variant) const;
+    void tellCompileTimes(const CompileStatistics& program) const;
 
     const StageRequest request;
     platform::Dictionary statistics;  ///< empty when somebody else compiled the variant
@@ -106,6 +109,10 @@ using ComputeCompile = StageCompile<ComputeProgramKey, ComputeProgramVariant>;
 using VertexCompile = StageCompile<VertexProgramKey, VertexProgramVariant>;
 using FragmentCompile = StageCompile<FragmentProgramKey, FragmentProgramVariant>;
 using TileCompile = StageCompile<TileProgramKey, TileProgramVariant>;
+using ObjectCompile = StageCompile<ObjectProgramKey, ObjectProgramVariant>;
+using MeshCompile = StageCompile<MeshProgramKey, MeshProgramVariant>;
+/// Asks a mesh function for nothing but what it puts out.
+using MeshAnalysis = StageCompile<MeshProgramKey, VertexProgramVaryings>;
 
 /// Bits of the options that are asked for whenever a function is compiled.
 inline constexpr std::uint64_t basicReflection = 3;

@@ -71,7 +71,7 @@ void finish(const TileRequest& request, const TileCompile& compile,
     pipeline->initWithDevice(request.pipeline.device.get(), request.descriptor->label,
                              std::make_unique<RenderPipeline>(std::move(stage)));
     pipeline->emitLabel();
-    compile.tellCompileTimes(*variant);
+    compile.tellCompileTimes(variant->statistics);
     pipeline->reflection = newReflection(request, compile, *pipeline);
     handler(pipeline, pipeline->reflection, nullptr);
 }

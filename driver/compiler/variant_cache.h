@@ -19,6 +19,8 @@
 
 namespace Zarn {
 
+class MeshProgramVariant;
+
 /// What came of a compile: a variant, or why there is none.
 template <class Variant>
 struct CompileOutcome {
@@ -29,6 +31,10 @@ struct CompileOutcome {
     bool mayTryAgain = false;
     Ref<platform::Object> archiverId = {};       ///< for the compile of the next stage
     Ref<platform::Object> instrumentation = {};  ///< what tools need to read instrumented code
+    /// In place of a variant, for vertex functions that the GPU can only run as mesh functions.
+    std::shared_ptr<const MeshProgramVariant> emulation = {};
+
+    explicit operator bool() const { return variant || emulation; }
 };
 
 template <class Key, class Variant>

@@ -197,6 +197,16 @@ public:
     void newRenderPipelineStateWithDescriptor(TLQRenderPipelineDescriptor* descriptor,
                                               std::uint64_t options,
                                               TLQReflectedRenderPipelineHandler handler) override;
+    Ref<_TLQRenderPipelineState> newRenderPipelineStateWithMeshDescriptor(
+        TLQMeshRenderPipelineDescriptor* descriptor, Ref<TLQError>* error = nullptr) override;
+    Ref<_TLQRenderPipelineState> newRenderPipelineStateWithMeshDescriptor(
+        TLQMeshRenderPipelineDescriptor* descriptor, std::uint64_t options,
+        Ref<TLQRenderPipelineReflection>* reflection, Ref<TLQError>* error = nullptr) override;
+    void newRenderPipelineStateWithMeshDescriptor(TLQMeshRenderPipelineDescriptor* descriptor,
+                                                  TLQRenderPipelineHandler handler) override;
+    void newRenderPipelineStateWithMeshDescriptor(
+        TLQMeshRenderPipelineDescriptor* descriptor, std::uint64_t options,
+        TLQReflectedRenderPipelineHandler handler) override;
     Ref<_TLQRenderPipelineState> newRenderPipelineStateWithTileDescriptor(
         TLQTileRenderPipelineDescriptor* descriptor, Ref<TLQError>* error = nullptr) override;
     Ref<_TLQRenderPipelineState> newRenderPipelineStateWithTileDescriptor(
@@ -322,7 +332,13 @@ protected:
 private:
     template <class Handler>
     auto storingFirst(Handler handler);
-    void countPipeline(const TLQRenderPipelineDescriptor* descriptor);
+    template <class Descriptor>
+    Ref<_TLQRenderPipelineState> newShadingPipeline(Descriptor* descriptor, std::uint64_t options,
+                                                    Ref<TLQRenderPipelineReflection>* reflection,
+                                                    Ref<TLQError>* error);
+    template <class Descriptor>
+    void newShadingPipeline(Descriptor* descriptor, std::uint64_t options,
+                            TLQReflectedRenderPipelineHandler handler);
     Ref<_TLQDynamicLibrary> createDynamicLibrary(TLQLibrary* library,
                                                  TLQComputePipelineDescriptor* computeDescriptor,
                                                  std::uint64_t options, Ref<TLQError>* error);

@@ -78,21 +78,21 @@ void ZarnFenworFamilyDevice::newComputePipelineStateWithDescriptor(
 
 // ---- Render pipelines
 
-void ZarnFenworFamilyDevice::countPipeline(const TLQRenderPipelineDescriptor* descriptor) {
+namespace {
+
+void countPipeline(ZarnATelemetry& telemetry, const TLQRenderPipelineSettings* descriptor) {
     if (descriptor && descriptor->maxVertexAmplificationCount > 1) {
-        _telemetry.use(TelemetryFeature::VertexAmplification);
+        telemetry.use(TelemetryFeature::VertexAmplification);
     }
 }
 
-Ref<_TLQRenderPipelineState> ZarnFenworFamilyDevice::newRenderPipelineStateWithDescriptor(
-    TLQRenderPipelineDescriptor* descriptor, Ref<TLQError>* error) {
-    return newRenderPipelineStateWithDescriptor(descriptor, 0, nullptr, error);
-}
+}  // namespace
 
-Ref<_TLQRenderPipelineState> ZarnFenworFamilyDevice::newRenderPipelineStateWithDescriptor(
-    TLQRenderPipelineDescriptor* descriptor, std::uint64_t options,
-    Ref<TLQRenderPipelineReflection>* reflection, Ref<TLQError>* error) {
-    countPipeline(descriptor);
+template <class Descriptor>
+Ref<_TLQRenderPipelineState> ZarnFenworFamilyDevice::newShadingPipeline(
+    Descriptor* descriptor, std::uint64_t options, Ref<TLQRenderPipelineReflection>* reflection,
+    Ref<TLQError>* error) {
+    countPipeline(_telemetry, descriptor);
     Ref<_TLQRenderPipelineState> result;
     _impl->shaderFactory->createRenderPipeline(descriptor, options, false,
                                                keepIn(result, reflection, error));
@@ -100,17 +100,56 @@ Ref<_TLQRenderPipelineState> ZarnFenworFamilyDevice::newRenderPipelineStateWithD
     return result;
 }
 
+template <class Descriptor>
+void ZarnFenworFamilyDevice::newShadingPipeline(Descriptor* descriptor, std::uint64_t options,
+                                                TLQReflectedRenderPipelineHandler handler) {
+    countPipeline(_telemetry, descriptor);
+    _impl->shaderFactory->createRenderPipeline(descriptor, options, true,
+                                               storingFirst(std::move(handler)));
+}
+
+Ref<_TLQRenderPipelineState> ZarnFenworFamilyDevice::newRenderPipelineStateWithDescriptor(
+    TLQRenderPipelineDescriptor* descriptor, Ref<TLQError>* error) {
+    return newShadingPipeline(descriptor, 0, nullptr, error);
+}
+
+Ref<_TLQRenderPipelineState> ZarnFenworFamilyDevice::newRenderPipelineStateWithDescriptor(
+    TLQRenderPipelineDescriptor* descriptor, std::uint64_t options,
+    Ref<TLQRenderPipelineReflection>* reflection, Ref<TLQError>* error) {
+    return newShadingPipeline(descriptor, options, reflection, error);
+}
+
 void ZarnFenworFamilyDevice::newRenderPipelineStateWithDescriptor(
     TLQRenderPipelineDescriptor* descriptor, TLQRenderPipelineHandler handler) {
-    newRenderPipelineStateWithDescriptor(descriptor, 0, withoutReflection(std::move(handler)));
+    newShadingPipeline(descriptor, 0, withoutReflection(std::move(handler)));
 }
 
 void ZarnFenworFamilyDevice::newRenderPipelineStateWithDescriptor(
     TLQRenderPipelineDescriptor* descriptor, std::uint64_t options,
     TLQReflectedRenderPipelineHandler handler) {
-    countPipeline(descriptor);
-    _impl->shaderFactory->createRenderPipeline(descriptor, options, true,
-                                               storingFirst(std::move(handler)));
+    newShadingPipeline(descriptor, options, std::move(handler));
+}
+
+Ref<_TLQRenderPipelineState> ZarnFenworFamilyDevice::newRenderPipelineStateWithMeshDescriptor(
+    TLQMeshRenderPipelineDescriptor* descriptor, Ref<TLQError>* error) {
+    return newShadingPipeline(descriptor, 0, nullptr, error);
+}
+
+Ref<_TLQRenderPipelineState> ZarnFenworFamilyDevice::newRenderPipelineStateWithMeshDescriptor(
+    TLQMeshRenderPipelineDescriptor* descriptor, std::uint64_t options,
+    Ref<TLQRenderPipelineReflection>* reflection, Ref<TLQError>* error) {
+    return newShadingPipeline(descriptor, options, reflection, error);
+}
+
+void ZarnFenworFamilyDevice::newRenderPipelineStateWithMeshDescriptor(
+    TLQMeshRenderPipelineDescriptor* descriptor, TLQRenderPipelineHandler handler) {
+    newShadingPipeline(descriptor, 0, withoutReflection(std::move(handler)));
+}
+
+void ZarnFenworFamilyDevice::newRenderPipelineStateWithMeshDescriptor(
+    TLQMeshRenderPipelineDescriptor* descriptor, std::uint64_t options,
+    TLQReflectedRenderPipelineHandler handler) {
+    newShadingPipeline(descriptor, options, std::move(handler));
 }
 
 // ---- Tile pipelines

@@ -82,7 +82,7 @@ void DeviceUSCStateLoader::setup() {
     RenderPipelineSettings settings;
     settings.isRasterizationEnabled = false;
     rateMapPatch = std::make_unique<const RenderPipeline>(
-        std::move(patch), PipelineStage<FragmentProgramVariant>{}, settings);
+        RenderPipelineStages{.vertex = std::move(patch)}, settings);
 
     constexpr std::uint32_t translator = 2, overlapTranslator = 7;
     const auto mode = _device.compilerOverrides.renderTargetMode;

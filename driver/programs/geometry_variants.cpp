@@ -47,6 +47,10 @@ std::uint32_t outputMemory(const MetadataTable& mesh) {
 
 }  // namespace
 
+bool needsEmulation(const CorvicDeserializedReply& reply) {
+    return bool(reply.metadata(SectionGroup::loadMetadata).table(RenderTable::mesh));
+}
+
 // ---- Object functions
 
 std::unique_ptr<ObjectProgramVariant> ObjectProgramVariant::make(Device& device,

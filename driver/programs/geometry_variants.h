@@ -66,6 +66,9 @@ private:
     const Request _meshRequest;
 };
 
+/// Whether a vertex function's program can only run as that of a mesh function.
+bool needsEmulation(const CorvicDeserializedReply& reply);
+
 namespace Fenwo {
 using ObjectProgramVariant = Zarn::ObjectProgramVariant;
 using MeshProgramVariant = Zarn::MeshProgramVariant;

@@ -348,6 +348,14 @@ public:
                                                       TLQReflectedRenderPipelineHandler handler);
     virtual Ref<_TLQRenderPipelineState> newRenderPipelineStateWithMeshDescriptor(
         TLQMeshRenderPipelineDescriptor* descriptor, Ref<TLQError>* error = nullptr);
+    virtual Ref<_TLQRenderPipelineState> newRenderPipelineStateWithMeshDescriptor(
+        TLQMeshRenderPipelineDescriptor* descriptor, std::uint64_t options,
+        Ref<TLQRenderPipelineReflection>* reflection, Ref<TLQError>* error = nullptr);
+    virtual void newRenderPipelineStateWithMeshDescriptor(
+        TLQMeshRenderPipelineDescriptor* descriptor, TLQRenderPipelineHandler handler);
+    virtual void newRenderPipelineStateWithMeshDescriptor(
+        TLQMeshRenderPipelineDescriptor* descriptor, std::uint64_t options,
+        TLQReflectedRenderPipelineHandler handler);
     virtual Ref<_TLQRenderPipelineState> newRenderPipelineStateWithTileDescriptor(
         TLQTileRenderPipelineDescriptor* descriptor, Ref<TLQError>* error = nullptr);
     virtual Ref<_TLQRenderPipelineState> newRenderPipelineStateWithTileDescriptor(

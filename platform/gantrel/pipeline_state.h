@@ -104,11 +104,18 @@ public:
 
     /// None when the device was not asked for it.
     Ref<TLQRenderPipelineReflection> reflection;
-    TLQStageReports vertexReports, fragmentReports, tileReports;
+    TLQStageReports vertexReports, fragmentReports, tileReports, objectReports, meshReports;
 
     virtual std::uint64_t getVertexShaderTelemetryID() const { return notSupported(__func__); }
     virtual std::uint64_t getFragmentShaderTelemetryID() const { return notSupported(__func__); }
     virtual std::uint64_t maxTotalThreadsPerThreadgroup() const { return notSupported(__func__); }
+    virtual std::uint64_t maxTotalThreadsPerObjectThreadgroup() const {
+        return notSupported(__func__);
+    }
+    virtual std::uint64_t maxTotalThreadsPerMeshThreadgroup() const {
+        return notSupported(__func__);
+    }
+    virtual std::uint64_t maxTotalThreadgroupsPerMeshGrid() const { return notSupported(__func__); }
     virtual std::uint64_t objectThreadExecutionWidth() const { return notSupported(__func__); }
     virtual std::uint64_t meshThreadExecutionWidth() const { return notSupported(__func__); }
     virtual std::uint64_t staticThreadgroupMemoryLength() const { return notSupported(__func__); }
@@ -128,6 +135,8 @@ public:
         return notSupported(__func__);
     }
     virtual Ref<platform::Data> newTileShaderDebugInfo() const { return notSupported(__func__); }
+    virtual Ref<platform::Data> newObjectShaderDebugInfo() const { return notSupported(__func__); }
+    virtual Ref<platform::Data> newMeshShaderDebugInfo() const { return notSupported(__func__); }
 
     /// None for a function that is not linked to the stage.
     virtual Ref<_TLQFunctionHandle> functionHandleWithFunction(_TLQFunction* function,

@@ -127,9 +127,22 @@ void GantrelTellanDevice::newRenderPipelineStateWithDescriptor(
     handler(nullptr, nullptr, nullptr);
 }
 Ref<_TLQRenderPipelineState> GantrelTellanDevice::newRenderPipelineStateWithMeshDescriptor(
-    TLQMeshRenderPipelineDescriptor*, Error error) {
-    notAvailable(error);
+    TLQMeshRenderPipelineDescriptor*, Error) {
     return notSupported(__func__);
+}
+Ref<_TLQRenderPipelineState> GantrelTellanDevice::newRenderPipelineStateWithMeshDescriptor(
+    TLQMeshRenderPipelineDescriptor*, std::uint64_t, Ref<TLQRenderPipelineReflection>*, Error) {
+    return notSupported(__func__);
+}
+void GantrelTellanDevice::newRenderPipelineStateWithMeshDescriptor(
+    TLQMeshRenderPipelineDescriptor*, TLQRenderPipelineHandler handler) {
+    notSupported(__func__);
+    handler(nullptr, nullptr);
+}
+void GantrelTellanDevice::newRenderPipelineStateWithMeshDescriptor(
+    TLQMeshRenderPipelineDescriptor*, std::uint64_t, TLQReflectedRenderPipelineHandler handler) {
+    notSupported(__func__);
+    handler(nullptr, nullptr, nullptr);
 }
 Ref<_TLQRenderPipelineState> GantrelTellanDevice::newRenderPipelineStateWithTileDescriptor(
     TLQTileRenderPipelineDescriptor*, Error) {

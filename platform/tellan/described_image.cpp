@@ -74,25 +74,33 @@ std::string hexText(const TLQIdentifier& identifier) {
     return text;
 }
 
+void describeExtent(const std::array<std::uint32_t, 3>& extent, Table& table) {
+    for (unsigned side = 0; side < extent.size(); ++side) table.set(side, extent[side]);
+}
+
 void describeObject(const FunctionDescription& function, ReplyImage& image) {
-    image.metadata("__GPU_LD_MD").table(8).set(4, function.maxThreads);
+    auto& object = image.metadata("__GPU_LD_MD").table(8);
+    describeExtent(function.geometry.threads, object.table(0));
+    describeExtent(function.geometry.maxChildren, object.table(1));
+    object.set(2, function.geometry.payloadBytes).set(4, function.maxThreads);
 }
 
 /// The pass-through program that draws the output of a mesh function, and the limits of the mesh.
-/// Vertices have a position; while the function runs, they lie in threadgroup memory.
+/// While the function runs, what it writes lies in threadgroup memory.
 void describeMesh(const FunctionDescription& function, ReplyImage& image) {
-    constexpr std::uint32_t maxVertices = 256, maxPrimitives = 512, positionWords = 4;
-    constexpr std::uint8_t triangles = 3;
+    const auto& mesh = function.geometry;
     image.metadata("__GPU_METADATA", "__passthrough").table(0).set(0, 4u).list(2);
     image.symbol("corvic.main.aux.passthrough_vertex", ReplyImage::entryOffset);
-    image.metadata("__GPU_LD_MD")
-        .table(9)
-        .set(1, maxVertices)
-        .set(2, maxPrimitives)
-        .set(3, triangles)
-        .set(4, positionWords)
-        .set(6, maxVertices * positionWords * 4)
-        .set(22, function.maxThreads);
+    auto& table = image.metadata("__GPU_LD_MD").table(9);
+    describeExtent(mesh.threads, table.table(0));
+    table.set(1, mesh.maxVertices)
+        .set(2, mesh.maxPrimitives)
+        .set(3, mesh.cornersLessOne)
+        .set(4, mesh.vertexWords)
+        .set(6, mesh.maxVertices * mesh.vertexWords * 4)
+        .set(8, mesh.primitiveWords)
+        .set(22, function.maxThreads)
+        .set(28, mesh.maxPrimitives * mesh.primitiveWords * 4);
 }
 
 /// What the program writes when it calls a function for that: four floats to target 0.
@@ -125,7 +133,9 @@ Ref<Data> describedProgramImage(const _TLQFunction& function) {
 
     image.metadata("__GPU_ARCH_LD_MD").table(0).set(0, 0u);
     if (description.type == TLQFunctionTypeObject) describeObject(description, image);
-    if (description.type == TLQFunctionTypeMesh) describeMesh(description, image);
+    if (description.type == TLQFunctionTypeMesh || description.geometry.runsAsMesh) {
+        describeMesh(description, image);
+    }
     if (description.more) description.more(image);
     return image.build();
 }

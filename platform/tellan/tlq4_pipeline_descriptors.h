@@ -79,14 +79,16 @@ public:
 class TLQ4RenderPipelineDynamicLinkingDescriptor final : public platform::Object {
 public:
     Ref<TLQ4PipelineStageDynamicLinkingDescriptor> vertexLinkingDescriptor,
-        fragmentLinkingDescriptor, tileLinkingDescriptor;
+        fragmentLinkingDescriptor, tileLinkingDescriptor, objectLinkingDescriptor,
+        meshLinkingDescriptor;
 };
 
 /// For a pipeline that exists.
 class TLQ4RenderPipelineBinaryFunctionsDescriptor final : public platform::Object {
 public:
     std::vector<Ref<_TLQ4BinaryFunction>> vertexAdditionalBinaryFunctions,
-        fragmentAdditionalBinaryFunctions, tileAdditionalBinaryFunctions;
+        fragmentAdditionalBinaryFunctions, tileAdditionalBinaryFunctions,
+        objectAdditionalBinaryFunctions, meshAdditionalBinaryFunctions;
 };
 
 // ---- Pipelines
@@ -132,11 +134,12 @@ public:
     bool threadGroupSizeIsMultipleOfThreadExecutionWidth = false;
 };
 
-class TLQ4RenderPipelineDescriptor final : public TLQ4PipelineDescriptor {
+/// What pipelines that shade pixels have in common, whether vertices or meshes feed them.
+class TLQ4ShadingPipelineDescriptor : public TLQ4PipelineDescriptor {
 public:
-    Ref<TLQ4FunctionDescriptor> vertexFunctionDescriptor, fragmentFunctionDescriptor;
-    Ref<TLQ4StaticLinkingDescriptor> vertexStaticLinkingDescriptor, fragmentStaticLinkingDescriptor;
-    bool supportVertexBinaryLinking = false, supportFragmentBinaryLinking = false;
+    Ref<TLQ4FunctionDescriptor> fragmentFunctionDescriptor;
+    Ref<TLQ4StaticLinkingDescriptor> fragmentStaticLinkingDescriptor;
+    bool supportFragmentBinaryLinking = false;
     bool supportIndirectCommandBuffers = false;
     /// Formats, blending and write masks may be left for when the pipeline is specialized.
     TLQRenderPipelineColorAttachments colorAttachments;
@@ -146,7 +149,28 @@ public:
     std::uint64_t alphaToCoverageState = 0, alphaToOneState = 0;  ///< 1: enabled
     bool isRasterizationEnabled = true;
     std::uint64_t maxVertexAmplificationCount = 1;
+};
+
+class TLQ4RenderPipelineDescriptor final : public TLQ4ShadingPipelineDescriptor {
+public:
+    Ref<TLQ4FunctionDescriptor> vertexFunctionDescriptor;
+    Ref<TLQ4StaticLinkingDescriptor> vertexStaticLinkingDescriptor;
+    bool supportVertexBinaryLinking = false;
     std::uint64_t inputPrimitiveTopology = 0;  ///< 1: points
+};
+
+class TLQ4MeshRenderPipelineDescriptor final : public TLQ4ShadingPipelineDescriptor {
+public:
+    Ref<TLQ4FunctionDescriptor> objectFunctionDescriptor, meshFunctionDescriptor;
+    Ref<TLQ4StaticLinkingDescriptor> objectStaticLinkingDescriptor, meshStaticLinkingDescriptor;
+    bool supportObjectBinaryLinking = false, supportMeshBinaryLinking = false;
+    // Zeros: the functions say it.
+    std::uint64_t payloadMemoryLength = 0;
+    std::uint64_t maxTotalThreadgroupsPerMeshGrid = 0;
+    std::uint64_t maxTotalThreadsPerObjectThreadgroup = 0, maxTotalThreadsPerMeshThreadgroup = 0;
+    TLQSize requiredThreadsPerObjectThreadgroup, requiredThreadsPerMeshThreadgroup;
+    bool objectThreadgroupSizeIsMultipleOfThreadExecutionWidth = false,
+         meshThreadgroupSizeIsMultipleOfThreadExecutionWidth = false;
 };
 
 class TLQ4TileRenderPipelineDescriptor final : public TLQ4PipelineDescriptor {

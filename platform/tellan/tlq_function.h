@@ -23,6 +23,7 @@
 class GantrelTellanBuffer;
 class GantrelTellanDevice;
 class TLQComputePipelineDescriptor;
+class TLQMeshRenderPipelineDescriptor;
 class TLQRenderPipelineDescriptor;
 class TLQTileRenderPipelineDescriptor;
 class _TLQBinaryArchive;
@@ -61,6 +62,31 @@ struct FunctionDescription {
         }
     };
 
+    /// How the threadgroups of object and mesh functions work together. Zeros: the pipeline says
+    /// it.
+    struct Geometry {
+        std::array<std::uint32_t, 3> threads{};  ///< of a threadgroup
+
+        // Of an object function
+        std::array<std::uint32_t, 3>
+            maxChildren{};               ///< mesh threadgroups that one of its own starts
+        std::uint32_t payloadBytes = 0;  ///< that it hands to them
+
+        // Of a mesh function: what a threadgroup writes
+        std::uint32_t maxVertices = 256, maxPrimitives = 512;
+        std::uint32_t vertexWords = 4, primitiveWords = 0;  ///< of one; vertices have a position
+        std::uint8_t cornersLessOne = 2;                    ///< of a primitive
+
+        /// Of a vertex function: there is no other way for the GPU to run it.
+        bool runsAsMesh = false;
+
+        template <class V>
+        void visit(V&& v) const {
+            v(threads, maxChildren, payloadBytes, maxVertices, maxPrimitives, vertexWords,
+              primitiveWords, cornersLessOne, runsAsMesh);
+        }
+    };
+
     std::string name = {};
     std::uint64_t type = TLQFunctionTypeKernel;
     /// Bind points. A texture can be an argument of an argument buffer, see `Zarn::BindingWord`.
@@ -71,6 +97,7 @@ struct FunctionDescription {
     std::uint32_t registers = 8, spillBytes = 0;
     std::uint32_t maxThreads = 0;  ///< declared limit; 0: the registers decide
     std::uint32_t threadgroupBytes = 0;
+    Geometry geometry = {};
     bool writesColor = false;               ///< of a fragment function: target 0
     std::vector<TLQIdentifier> calls = {};  ///< the functions that it is stitched together from
     /// Adds any further field to the image.
@@ -84,8 +111,8 @@ struct FunctionDescription {
     template <class V>
     void visit(V&& v) const {
         v(name, type, buffers, textures, writtenTextures, samplers, readOnlyBuffers,
-          argumentBuffers, values, registers, spillBytes, maxThreads, threadgroupBytes, writesColor,
-          calls);
+          argumentBuffers, values, registers, spillBytes, maxThreads, threadgroupBytes, geometry,
+          writesColor, calls);
     }
 };
 
@@ -279,6 +306,11 @@ public:
     bool addRenderPipelineFunctionsWithDescriptor(TLQRenderPipelineDescriptor* descriptor,
                                                   Ref<TLQError>* error = nullptr) {
         return addRenderPipelineFunctionsWithDescriptor(descriptor, 0, error);
+    }
+    virtual bool addMeshRenderPipelineFunctionsWithDescriptor(
+        TLQMeshRenderPipelineDescriptor* /*descriptor*/, std::uint64_t /*options*/,
+        Ref<TLQError>* /*error*/ = nullptr) {
+        return notSupported(__func__);
     }
     virtual bool addTileRenderPipelineFunctionsWithDescriptor(
         TLQTileRenderPipelineDescriptor* /*descriptor*/, std::uint64_t /*options*/,

@@ -28,7 +28,7 @@ Ref<platform::Data> TLQTileRenderPipelineDescriptor::newPipelineScript() const {
     return emptyScript(PipelineKind::tile);
 }
 
-Ref<platform::Data> TLQRenderPipelineDescriptor::newPipelineScript() const {
+Ref<platform::Data> TLQRenderPipelineSettings::newPipelineScript() const {
     return emptyScript(PipelineKind::render);
 }
 
@@ -36,6 +36,16 @@ Ref<platform::Data> TLQRenderPipelineDescriptor::newSerializedVertexData() const
     return serialize(vertex, TLQIdentifiers({vertexFunction}), inputPrimitiveTopology);
 }
 
-Ref<platform::Data> TLQRenderPipelineDescriptor::newSerializedFragmentData() const {
+Ref<platform::Data> TLQRenderPipelineSettings::newSerializedFragmentData() const {
     return serialize(fragment, TLQIdentifiers({fragmentFunction}), colorAttachments);
+}
+
+Ref<platform::Data> TLQRenderPipelineSettings::newSerializedMeshData() const {
+    return serialize(mesh, TLQIdentifiers({meshFunction}), requiredThreadsPerMeshThreadgroup,
+                     meshThreadgroupSizeIsMultipleOfThreadExecutionWidth);
+}
+
+Ref<platform::Data> TLQRenderPipelineSettings::newSerializedObjectData() const {
+    return serialize(object, TLQIdentifiers({objectFunction}), requiredThreadsPerObjectThreadgroup,
+                     objectThreadgroupSizeIsMultipleOfThreadExecutionWidth);
 }

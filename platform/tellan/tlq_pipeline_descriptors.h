@@ -180,7 +180,17 @@ struct TLQRenderPipelineSettings : TLQPipelineSettings {
     std::uint32_t privateWord = 0;
     /// Pipelines of one group are shaded together. No part of their programs.
     std::uint32_t explicitVisibilityGroupID = TLQNoVisibilityGroup;
+    // Zeros: the functions say it.
     std::uint64_t maxTotalThreadsPerObjectThreadgroup = 0, maxTotalThreadsPerMeshThreadgroup = 0;
+    TLQSize requiredThreadsPerObjectThreadgroup, requiredThreadsPerMeshThreadgroup;
+    bool objectThreadgroupSizeIsMultipleOfThreadExecutionWidth = false,
+         meshThreadgroupSizeIsMultipleOfThreadExecutionWidth = false;
+
+    /// What the compilers of the stages are told of the pipeline.
+    Ref<platform::Data> newSerializedFragmentData() const;
+    Ref<platform::Data> newSerializedMeshData() const;
+    Ref<platform::Data> newSerializedObjectData() const;
+    Ref<platform::Data> newPipelineScript() const;
 
     template <class V>
     void visit(V&& v) const {
@@ -192,7 +202,9 @@ struct TLQRenderPipelineSettings : TLQPipelineSettings {
           textureWriteRoundingMode, needsCustomBorderColorSamplers, supportIndirectCommandBuffers,
           maxVertexAmplificationCount, colorAttachmentMappingState, privateWord,
           explicitVisibilityGroupID, maxTotalThreadsPerObjectThreadgroup,
-          maxTotalThreadsPerMeshThreadgroup,
+          maxTotalThreadsPerMeshThreadgroup, requiredThreadsPerObjectThreadgroup,
+          requiredThreadsPerMeshThreadgroup, objectThreadgroupSizeIsMultipleOfThreadExecutionWidth,
+          meshThreadgroupSizeIsMultipleOfThreadExecutionWidth,
           TLQIdentifiers({fragmentFunction, objectFunction, meshFunction}));
     }
 };
@@ -209,11 +221,11 @@ public:
     std::uint64_t tessellationFactorFormat = 0, tessellationOutputWindingOrder = 0;
     std::uint64_t maxTessellationFactor = 16;
     bool isTessellationFactorScaleEnabled = false;
+    // With a mesh function in place of the vertex function. Zeros: the functions say it.
+    std::uint64_t pipelineMemoryLength = 0;
+    TLQSize maxPipelineChildren;
 
-    Ref<platform::Data> newPipelineScript() const;
-    /// What the compilers of the stages are told of the pipeline.
     Ref<platform::Data> newSerializedVertexData() const;
-    Ref<platform::Data> newSerializedFragmentData() const;
     bool validateWithDevice(GantrelTellanDevice*, Ref<TLQError>* error = nullptr) const {
         return vertexFunction || meshFunction ||
                TLQSetError(error, TLQLibraryErrorDomain, 1, "vertexFunction must not be nil");
@@ -225,20 +237,27 @@ public:
           clipDistanceEnableMask, vertexDepthCompareClampMask, vertexAmplificationMode,
           tessellationPartitionMode, tessellationFactorStepFunction, tessellationFactorFormat,
           tessellationOutputWindingOrder, maxTessellationFactor, isTessellationFactorScaleEnabled,
-          TLQIdentifiers({vertexFunction}));
+          pipelineMemoryLength, maxPipelineChildren, TLQIdentifiers({vertexFunction}));
     }
 };
 
 class TLQMeshRenderPipelineDescriptor final : public TLQDescriptor<TLQMeshRenderPipelineDescriptor>,
                                               public TLQRenderPipelineSettings {
 public:
-    std::uint64_t payloadMemoryLength = 0;
+    // Zeros: the functions say it.
+    std::uint64_t payloadMemoryLength = 0;              ///< that an object threadgroup hands on
+    TLQSize maxThreadgroupsPerMeshGrid;                 ///< that it starts
     std::uint64_t maxTotalThreadgroupsPerMeshGrid = 0;  ///< 0: 1024
+
+    bool validateWithDevice(GantrelTellanDevice*, Ref<TLQError>* error = nullptr) const {
+        return meshFunction ||
+               TLQSetError(error, TLQLibraryErrorDomain, 1, "meshFunction must not be nil");
+    }
 
     template <class V>
     void visit(V&& v) const {
         v(static_cast<const TLQRenderPipelineSettings&>(*this), payloadMemoryLength,
-          maxTotalThreadgroupsPerMeshGrid);
+          maxThreadgroupsPerMeshGrid, maxTotalThreadgroupsPerMeshGrid);
     }
 };
 
@@ -275,5 +294,6 @@ public:
 class TLQRenderPipelineFunctionsDescriptor final : public platform::Object {
 public:
     std::vector<Ref<_TLQFunction>> vertexAdditionalBinaryFunctions,
-        fragmentAdditionalBinaryFunctions, tileAdditionalBinaryFunctions;
+        fragmentAdditionalBinaryFunctions, tileAdditionalBinaryFunctions,
+        objectAdditionalBinaryFunctions, meshAdditionalBinaryFunctions;
 };

@@ -33,7 +33,7 @@ public:
         Ref<platform::Data> data;  ///< from the compiler
         std::vector<Ref<_TLQDynamicLibrary>> dynamicLibraries;
     };
-    Stage vertex, fragment, tile;
+    Stage vertex, fragment, tile, object, mesh;
     Ref<platform::Data> serializedVertexDescriptor;
     TLQHeld<GantrelTellanDevice> device;
     std::uint64_t options = 0, flags = 0;

@@ -218,11 +218,6 @@ TEST_F(RenderPipelines, SayWhyThereIsNone) {
                  {.name = "shade"});
     EXPECT_FALSE(make(lost));
     EXPECT_EQ(failure(), "2: Undefined symbols:\n  gone, referenced from: lost\n");
-
-    const auto mesh = describe({.name = "place"}, {.name = "shade"});
-    mesh->meshFunction = function({.name = "grow"}, TLQFunctionTypeMesh);
-    EXPECT_FALSE(make(mesh));
-    EXPECT_EQ(failure(), "2: Mesh and object functions are not supported");
 }
 
 TEST_F(RenderPipelines, TraceTheCompilesOfTheirStages) {

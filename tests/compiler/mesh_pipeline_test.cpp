@@ -1,0 +1,360 @@
+/// Pipelines with object and mesh functions, or with vertex functions that run like them.
+#include "driver/compiler/driver_pipelines.h"
+#include "driver/compiler/render_pipeline.h"
+#include "driver/device/device.h"
+#include "platform/gantrel/compiler.h"
+#include "platform/runtime/log.h"
+#include "tests/compiler/pipeline_test.h"
+
+using platform::CompileRequest;
+using platform::CompilerHook;
+using platform::FunctionDescription;
+using platform::ReplyImage;
+
+namespace {
+
+constexpr std::uint64_t rgba8 = 70;
+
+class MeshPipelines : public PipelineTest {
+protected:
+    using Pipeline = Ref<ZarnFenworFamilyRenderPipeline>;
+
+    Ref<TLQMeshRenderPipelineDescriptor> describe(FunctionDescription object = {.name = "cull"},
+                                                  FunctionDescription mesh = {.name = "tile"}) {
+        auto descriptor = platform::make<TLQMeshRenderPipelineDescriptor>();
+        descriptor->objectFunction = function(std::move(object), TLQFunctionTypeObject);
+        descriptor->meshFunction = function(std::move(mesh), TLQFunctionTypeMesh);
+        descriptor->fragmentFunction = shade;
+        descriptor->colorAttachments[0].pixelFormat = rgba8;
+        return descriptor;
+    }
+    Pipeline make(const Ref<TLQMeshRenderPipelineDescriptor>& descriptor) {
+        error = nullptr;
+        return platform::cast<ZarnFenworFamilyRenderPipeline>(
+            device->newRenderPipelineStateWithMeshDescriptor(descriptor.get(), &error));
+    }
+    Pipeline make(const Ref<TLQRenderPipelineDescriptor>& descriptor) {
+        error = nullptr;
+        return platform::cast<ZarnFenworFamilyRenderPipeline>(
+            device->newRenderPipelineStateWithDescriptor(descriptor.get(), &error));
+    }
+
+    const Ref<_TLQFunction> shade =
+        function({.name = "shade", .writesColor = true}, TLQFunctionTypeFragment);
+};
+
+TEST_F(MeshPipelines, HaveEveryCombinationOfStages) {
+    for (const bool hasObjects : {false, true}) {
+        for (const bool hasFragments : {false, true}) {
+            const auto descriptor = describe();
+            if (!hasObjects) descriptor->objectFunction = nullptr;
+            if (!hasFragments) descriptor->fragmentFunction = nullptr;
+            const auto pipeline = make(descriptor);
+            ASSERT_TRUE(pipeline) << failure();
+            const auto& impl = pipeline->impl();
+            EXPECT_FALSE(impl.vertex.variant);
+            EXPECT_EQ(bool(impl.object.variant && impl.objectKernel), hasObjects);
+            EXPECT_EQ(bool(impl.fragment.variant), hasFragments);
+            ASSERT_TRUE(impl.mesh.variant && impl.meshKernel);
+            EXPECT_EQ(impl.vertexProgram(), impl.mesh.variant->vertex.get());
+            EXPECT_EQ(pipeline->pipelineBinaries().size(), 2u + 2 * hasObjects + 2 * hasFragments);
+            EXPECT_EQ(pipeline->maxTotalThreadsPerObjectThreadgroup(), 1024u * hasObjects);
+        }
+    }
+
+    // The older description has room for them, too. What it says of vertices is left aside.
+    const auto descriptor = platform::make<TLQRenderPipelineDescriptor>();
+    descriptor->vertexFunction = function({.name = "place"}, TLQFunctionTypeVertex);
+    descriptor->meshFunction = function({.name = "tile"}, TLQFunctionTypeMesh);
+    const auto pipeline = make(descriptor);
+    ASSERT_TRUE(pipeline) << failure();
+    EXPECT_TRUE(pipeline->impl().mesh.variant && !pipeline->impl().vertex.variant);
+}
+
+TEST_F(MeshPipelines, MatchTheirFunctions) {
+    // The fragment function is compiled for what the mesh function puts out, that for what the
+    // fragment function reads, and the object function for both.
+    std::vector<std::uint32_t> codes;
+    platform::setTraceSink([&](const platform::TraceEvent& event) { codes.push_back(event.code); });
+    const auto descriptor = describe();
+    const auto first = make(descriptor), second = make(descriptor);
+    EXPECT_EQ(codes,
+              (std::vector<std::uint32_t>{0x2C0, 0x2C1, 0xC0, 0xC1, 0x2C0, 0x2C1, 0x280, 0x281}));
+    ASSERT_TRUE(first && second) << failure();
+    EXPECT_EQ(first->impl().mesh.variant, second->impl().mesh.variant);
+    EXPECT_EQ(first->impl().object.variant, second->impl().object.variant);
+
+    // Without an object function it is another program.
+    descriptor->objectFunction = nullptr;
+    EXPECT_NE(make(descriptor)->impl().mesh.variant, first->impl().mesh.variant);
+    EXPECT_EQ(codes.size(), 10u);
+    platform::setTraceSink(nullptr);
+}
+
+TEST_F(MeshPipelines, AgreeOnTheirLimits) {
+    using Descriptor = TLQMeshRenderPipelineDescriptor;
+    const struct {
+        platform::FunctionDescription::Geometry object, mesh;
+        std::uint32_t objectThreads, meshThreads;
+        std::function<void(Descriptor&)> ask;
+        const char* result;
+    } cases[] = {
+        {{}, {}, 0, 0, {}, "1024 1 1, 0 bytes, 1024 and 1024 threads"},
+        {{.maxChildren = {4, 4, 1}, .payloadBytes = 4096},
+         {},
+         64,
+         32,
+         [](Descriptor& d) {
+             d.maxThreadgroupsPerMeshGrid = {8, 0, 1};
+         },
+         "4 4 1, 4096 bytes, 64 and 32 threads"},
+        {{.maxChildren = {4, 0, 1}, .payloadBytes = 4096},
+         {},
+         0,
+         0,
+         [](Descriptor& d) {
+             d.maxThreadgroupsPerMeshGrid = {8, 8, 1};
+             d.payloadMemoryLength = 16384;
+             d.maxTotalThreadsPerObjectThreadgroup = 96;
+         },
+         "8 8 1, 16384 bytes, 96 and 1024 threads"},
+        {{.maxChildren = {4, 4, 1}},
+         {},
+         0,
+         0,
+         [](Descriptor& d) {
+             d.maxThreadgroupsPerMeshGrid = {8, 8, 1};
+         },
+         "2: maxTotalThreadsPerObjectThreadgroup mismatch between shader and descriptor"},
+        {{.payloadBytes = 16385}, {}, 0, 0, {}, "2: Payload size > 16384"},
+        {{},
+         {},
+         0,
+         0,
+         [](Descriptor& d) { d.payloadMemoryLength = 1ull << 32; },
+         "2: Payload size > 16384"},
+        {{}, {.maxPrimitives = 513}, 0, 0, {}, "2: max_primitives > 512"},
+        {{}, {.maxVertices = 300}, 0, 0, {}, "2: max_vertices > 256"},
+        {{},
+         {},
+         64,
+         0,
+         [](Descriptor& d) { d.maxTotalThreadsPerObjectThreadgroup = 32; },
+         "2: maxTotalThreadsPerObjectThreadgroup mismatch between shader and descriptor"},
+        {{}, {}, 2048, 0, {}, "2: maxTotalThreadsPerObjectThreadgroup > 1024"},
+        {{},
+         {},
+         0,
+         64,
+         [](Descriptor& d) { d.maxTotalThreadsPerMeshThreadgroup = 32; },
+         "2: maxTotalThreadsPerMeshThreadgroup mismatch between shader and descriptor"},
+        {{},
+         {},
+         0,
+         0,
+         [](Descriptor& d) { d.maxTotalThreadsPerMeshThreadgroup = 1025; },
+         "2: maxTotalThreadsPerMeshThreadgroup > 1024"},
+    };
+    for (const auto& [object, mesh, objectThreads, meshThreads, ask, result] : cases) {
+        const auto descriptor =
+            describe({.name = "cull", .maxThreads = objectThreads, .geometry = object},
+                     {.name = "tile", .maxThreads = meshThreads, .geometry = mesh});
+        if (ask) ask(*descriptor);
+        const auto pipeline = make(descriptor);
+        if (!pipeline) {
+            EXPECT_EQ(failure(), result);
+            continue;
+        }
+        const auto& limits = pipeline->impl().meshLimits;
+        const auto text = [](std::uint64_t number) { return std::to_string(number); };
+        EXPECT_EQ(text(limits.grid[0]) + " " + text(limits.grid[1]) + " " + text(limits.grid[2]) +
+                      ", " + text(limits.payloadBytes) + " bytes, " + text(limits.objectThreads) +
+                      " and " + text(limits.meshThreads) + " threads",
+                  result);
+    }
+}
+
+TEST_F(MeshPipelines, SayWhyThereIsNone) {
+    EXPECT_FALSE(make(platform::make<TLQMeshRenderPipelineDescriptor>()));
+    EXPECT_EQ(failure(), "2: meshFunction must not be nil");
+
+    const struct {
+        FunctionDescription object, mesh;
+        const char* message;
+    } cases[] = {
+        {{.name = "deep", .spillBytes = 65537},
+         {.name = "tile"},
+         "3: Object function exceeds available stack space"},
+        {{.name = "cull"},
+         {.name = "deep", .spillBytes = 65537},
+         "3: Mesh function exceeds available stack space"},
+        {{.name = "cull", .textures = {0}},
+         {.name = "tile"},
+         "3: Object shader cannot be used with indirect command buffers"},
+        {{.name = "cull"},
+         {.name = "tile", .textures = {0}},
+         "3: Mesh shader cannot be used with indirect command buffers"},
+    };
+    for (const auto& [object, mesh, message] : cases) {
+        const auto descriptor = describe(object, mesh);
+        descriptor->supportIndirectCommandBuffers =
+            !object.textures.empty() || !mesh.textures.empty();
+        EXPECT_FALSE(make(descriptor));
+        EXPECT_EQ(failure(), message);
+    }
+
+    // Whichever compile fails, in whichever order.
+    for (const std::uint32_t failing : {4, 9, 10}) {
+        const CompilerHook hook([&](const CompileRequest& request) -> Reply {
+            if (request.kind != failing) return std::nullopt;
+            return platform::compilerFailure(3, "too slow");
+        });
+        const auto descriptor = describe();
+        descriptor->fragmentFunction = function({.name = "tint"}, TLQFunctionTypeFragment);
+        EXPECT_FALSE(make(descriptor));
+        EXPECT_EQ(failure(), "4: too slow") << failing;
+    }
+}
+
+TEST_F(MeshPipelines, RunVertexFunctionsThatCannotRunOtherwise) {
+    const auto descriptor = platform::make<TLQRenderPipelineDescriptor>();
+    descriptor->vertexFunction =
+        function({.name = "bend",
+                  .geometry = {.runsAsMesh = true},
+                  .more =
+                      [](ReplyImage& image) {
+                          image.metadata("__GPU_LD_MD").table(6).set(0, std::uint8_t(1));
+                      }},
+                 TLQFunctionTypeVertex);
+    descriptor->fragmentFunction = shade;
+    const auto weigh = binaryFunction({.name = "weigh", .registers = 90});
+    std::vector<std::uint32_t> kinds;
+    const CompilerHook hook([&](const CompileRequest& request) -> Reply {
+        kinds.push_back(request.kind);
+        return std::nullopt;
+    });
+    const auto first = make(descriptor), second = make(descriptor);
+    ASSERT_TRUE(first && second) << failure();
+    EXPECT_EQ(kinds, (std::vector<std::uint32_t>{4, 3, 104}));
+    const auto& impl = first->impl();
+    EXPECT_FALSE(impl.vertex.variant);
+    EXPECT_TRUE(impl.runsVerticesAsMeshes);
+    EXPECT_EQ(impl.mesh.variant, second->impl().mesh.variant);
+    EXPECT_EQ(impl.object.variant,
+              device->impl()->driverPipelines->tessellationObject(true).variant);
+
+    // What is linked to the vertex function is there.
+    descriptor->vertex.linkedFunctions = platform::make<TLQLinkedFunctions>();
+    descriptor->vertex.linkedFunctions->binaryFunctions = {weigh};
+    const auto linked = make(descriptor);
+    ASSERT_TRUE(linked) << failure();
+    EXPECT_TRUE(linked->functionHandleWithFunction(weigh.get(), TLQRenderStagesVertex));
+
+    const CompilerHook failing([&](const CompileRequest& request) -> Reply {
+        if (request.kind != 104) return std::nullopt;
+        return platform::compilerFailure(2, "too many corners");
+    });
+    descriptor->vertexFunction = function({.name = "fold", .geometry = {.runsAsMesh = true}},
+                                          TLQFunctionTypeVertex);  // of triangles
+    EXPECT_FALSE(make(descriptor));
+    EXPECT_EQ(failure(), "3: too many corners");
+}
+
+TEST_F(MeshPipelines, LinkTheFunctionsOfEachStage) {
+    const auto weigh = binaryFunction({.name = "weigh", .registers = 90});
+    const auto descriptor = describe();
+    descriptor->object.linkedFunctions = platform::make<TLQLinkedFunctions>();
+    descriptor->object.linkedFunctions->binaryFunctions = {weigh};
+    const auto pipeline = make(descriptor);
+    ASSERT_TRUE(pipeline) << failure();
+    EXPECT_EQ(pipeline->impl().objectKernel->registers, 90u);
+    EXPECT_TRUE(pipeline->functionHandleWithFunction(weigh.get(), TLQRenderStagesObject));
+    EXPECT_FALSE(pipeline->functionHandleWithFunction(weigh.get(), TLQRenderStagesMesh));
+
+    // More of them can be added later, to a stage that there is.
+    const auto more = platform::make<TLQRenderPipelineFunctionsDescriptor>();
+    more->meshAdditionalBinaryFunctions = {weigh};
+    const auto extended = platform::cast<ZarnFenworFamilyRenderPipeline>(
+        pipeline->newRenderPipelineStateWithAdditionalBinaryFunctions(more.get(), &error));
+    ASSERT_TRUE(extended) << failure();
+    EXPECT_EQ(extended->impl().meshKernel->registers, 90u);
+    EXPECT_TRUE(extended->functionHandleWithFunction(weigh.get(), TLQRenderStagesObject));
+    more->vertexAdditionalBinaryFunctions = {weigh};
+    EXPECT_FALSE(pipeline->newRenderPipelineStateWithAdditionalBinaryFunctions(more.get(), &error));
+    EXPECT_EQ(failure(), "1: Failed to allocate a new mesh pipeline");
+}
+
+TEST_F(MeshPipelines, ReflectTheirFunctionsWhenAsked) {
+    const auto descriptor = describe({.name = "cull"}, {.name = "tile", .spillBytes = 8});
+    Ref<TLQRenderPipelineReflection> reflection;
+    const auto pipeline = device->newRenderPipelineStateWithMeshDescriptor(
+        descriptor.get(), TLQPipelineOptionPerformanceStatistics, &reflection, &error);
+    ASSERT_TRUE(pipeline && reflection) << failure();
+    EXPECT_TRUE(reflection->object.data && reflection->mesh.data && reflection->fragment.data);
+    EXPECT_FALSE(reflection->vertex.data);
+    EXPECT_EQ(reflection->flags, 1u << 3);
+    EXPECT_EQ(reflection->performanceStatistics.size(), 2u);
+    const auto wanted = platform::make<TLQFunctionDescriptor>();
+    for (const std::uint64_t stage : {TLQRenderStagesObject, TLQRenderStagesMesh}) {
+        EXPECT_TRUE(pipeline->functionReflectionWithFunctionDescriptor(wanted.get(), stage));
+    }
+    EXPECT_TRUE(pipeline->newObjectShaderDebugInfo() && pipeline->newMeshShaderDebugInfo());
+}
+
+TEST_F(MeshPipelines, ComeOutOfArchives) {
+    const auto archive = device->newBinaryArchiveWithDescriptor(nullptr);
+    EXPECT_TRUE(archive->addMeshRenderPipelineFunctionsWithDescriptor(describe().get(), 0, &error));
+    EXPECT_FALSE(error) << failure();
+    const auto fromArchive = [&](const char* object) {
+        const auto descriptor = describe({.name = object});
+        descriptor->binaryArchives = {archive};
+        return device->newRenderPipelineStateWithMeshDescriptor(
+            descriptor.get(), TLQPipelineOptionFailOnBinaryArchiveMiss, nullptr, &error);
+    };
+    EXPECT_TRUE(fromArchive("cull")) << failure();
+    EXPECT_FALSE(fromArchive("grow"));
+    EXPECT_EQ(failure(), "5: no archive holds this program");
+}
+
+TEST_F(MeshPipelines, AreMadeByCompilersOfVersion4) {
+    const auto library = TLQLibrary::describe(
+        device, {{.name = "cull", .type = TLQFunctionTypeObject},
+                 {.name = "tile", .type = TLQFunctionTypeMesh},
+                 {.name = "shade", .type = TLQFunctionTypeFragment, .writesColor = true}});
+    const auto named = [&](const char* name) {
+        auto function = platform::make<TLQ4LibraryFunctionDescriptor>();
+        function->library = library;
+        function->name = name;
+        return function;
+    };
+    const auto descriptor = platform::make<TLQ4MeshRenderPipelineDescriptor>();
+    descriptor->objectFunctionDescriptor = named("cull");
+    descriptor->meshFunctionDescriptor = named("tile");
+    descriptor->fragmentFunctionDescriptor = named("shade");
+    descriptor->payloadMemoryLength = 64;
+    descriptor->maxTotalThreadgroupsPerMeshGrid = 12;
+    descriptor->colorAttachments[0].pixelFormat = TLQPixelFormatUnspecialized;
+    const auto compiler = device->newCompilerWithDescriptor(nullptr);
+    const auto open = platform::cast<ZarnFenworFamilyRenderPipeline>(
+        compiler->newRenderPipelineStateWithDescriptor(descriptor.get(), nullptr, &error));
+    ASSERT_TRUE(open) << failure();
+    EXPECT_EQ(open->impl().meshLimits.payloadBytes, 64u);
+    EXPECT_EQ(open->maxTotalThreadgroupsPerMeshGrid(), 12u);
+
+    const auto targets = platform::cast<TLQ4MeshRenderPipelineDescriptor>(
+        open->newRenderPipelineDescriptorForSpecialization());
+    ASSERT_TRUE(targets);
+    targets->colorAttachments[0].pixelFormat = rgba8;
+    const auto known = platform::cast<ZarnFenworFamilyRenderPipeline>(
+        compiler->newRenderPipelineStateBySpecializationWithDescriptor(targets.get(), open.get(),
+                                                                       &error));
+    ASSERT_TRUE(known) << failure();
+    EXPECT_FALSE(known->impl().hasAnyUnspecialized());
+    EXPECT_EQ(known->impl().mesh.variant, open->impl().mesh.variant);
+
+    descriptor->objectFunctionDescriptor = named("nobody");
+    EXPECT_FALSE(compiler->newRenderPipelineStateWithDescriptor(descriptor.get(), nullptr, &error));
+    EXPECT_EQ(failure(), "2: objectFunction must not be nil");
+}
+
+}  // namespace
