@@ -126,9 +126,11 @@ IndirectRenderPipelineRecord indirectRecord(const RenderPipeline& pipeline) {
     addOpenTargets(record, pipeline);
 
     const auto fragment = pipeline.fragment.linked.indirectWords(),
-               vertex = pipeline.vertex.linked.indirectWords();
-    record.links = {.fragment = fragment.words[0], .vertex = vertex.words[0]};
-    record.constructors = {.fragment = fragment.words[1], .vertex = vertex.words[1]};
+               vertex = pipeline.vertex.linked.indirectWords(),
+               object = pipeline.object.linked.indirectWords(),
+               mesh = pipeline.mesh.linked.indirectWords();
+    record.links = {fragment.words[0], vertex.words[0], object.words[0], mesh.words[0]};
+    record.constructors = {fragment.words[1], vertex.words[1], object.words[1], mesh.words[1]};
     return record;
 }
 

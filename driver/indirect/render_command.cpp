@@ -201,6 +201,7 @@ void Command::setRenderPipelineState(_TLQRenderPipelineState* pipelineState) {
     const auto* const indirect = ours ? ours->indirect() : nullptr;
     const bool inherits = header().flags.get<IndirectBufferFlags::InheritsPipeline>();
     if (!indirect || inherits || !has(header().vertexArguments)) return;
+    if (!ours->impl().vertex.variant) return;  // no such command draws meshes
     const auto& pipeline = indirect->record<IndirectRenderPipelineRecord>();
 
     auto state = load<IndirectPipelineState>(record(header().states));
