@@ -41,7 +41,8 @@ public:
 
     void draw(const Ref<TLQRenderPipelineDescriptor>& descriptor) {
         const auto pipeline = device->newRenderPipelineStateWithDescriptor(descriptor.get());
-        if (!pipeline) return;
+        // Damage may make a mesh function of it, which draws no vertices.
+        if (!pipeline || pipeline->maxTotalThreadsPerMeshThreadgroup() != 0) return;
         run([&](GantrelTellanCommandBuffer& commands) {
             const auto pass = platform::make<TLQRenderPassDescriptor>();
             pass->colorAttachments[0].texture = _target;

@@ -1,5 +1,5 @@
-/// Compilers answer with images that ask for anything, and with damaged ones: of a kernel, of a
-/// vertex function or of a fragment function.
+/// Compilers answer with images that ask for anything, and with damaged ones: of a kernel, or of
+/// the functions of a render pipeline.
 #include <optional>
 
 #include "platform/tellan/described_image.h"
@@ -71,7 +71,7 @@ Ref<_TLQFunction> newFunction(CompiledFunctions& functions, const char* name, st
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* bytes, std::size_t size) {
     static auto& functions = *new CompiledFunctions;
     FuzzInput input(bytes, size);
-    const auto stage = input.below(3);
+    const auto stage = input.below(5);
     const bool runsFromCommandBuffers = input.below(4) == 0;
 
     const platform::CompilerHook damage(
@@ -92,6 +92,15 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* bytes, std::size_t siz
             newFunction(functions, name(0), TLQFunctionTypeKernel, changes(0));
         descriptor->supportIndirectCommandBuffers = runsFromCommandBuffers;
         functions.dispatch(descriptor);
+        return 0;
+    }
+    if (stage > 2) {
+        const auto descriptor = platform::make<TLQMeshRenderPipelineDescriptor>();
+        descriptor->objectFunction =
+            newFunction(functions, name(3), TLQFunctionTypeObject, changes(3));
+        descriptor->meshFunction = newFunction(functions, name(4), TLQFunctionTypeMesh, changes(4));
+        descriptor->supportIndirectCommandBuffers = runsFromCommandBuffers;
+        functions.device->newRenderPipelineStateWithMeshDescriptor(descriptor.get());
         return 0;
     }
     const auto descriptor = platform::make<TLQRenderPipelineDescriptor>();
