@@ -1,5 +1,6 @@
 #include "driver/render/driver_draws.h"
 
+#include <algorithm>
 #include <cstddef>
 #include <cstring>
 #include <utility>
@@ -76,8 +77,8 @@ WholeViewport::WholeViewport(const RenderGeometry& pass) {
 
 // ---- Draws whose list grows
 
-void OpenDraw::countOneMore() {
-    ++_count;
+void OpenDraw::setCount(std::uint32_t count) {
+    _count = count;
     std::memcpy(_countPlace, &_count, sizeof _count);
 }
 
@@ -168,6 +169,7 @@ void VisibilityClear::begin(std::uint64_t results) {
     buffers.allocate(poolVisibilityClears, 0, wordBytes);
     const auto list = buffers.reserve(poolVisibilityClears, 2 * sizeof(VisibilityEntry));
     const auto listBytes = buffers.room(poolVisibilityClears);
+    _entries = list.cpu;
     _capacity = std::uint32_t(listBytes / sizeof(VisibilityEntry));
 
     _draw.begin(buffers, [&] {
@@ -206,6 +208,23 @@ std::uint64_t VisibilityClear::addSlot(std::uint32_t slot) {
     }
     addEntry(_lastSlot = slot);
     return isFull ? replacedState : 0;
+}
+
+void VisibilityClear::goOnBehind(VisibilityClear& earlier) {
+    std::vector<VisibilityEntry> entries(_draw.count());
+    const auto bytes = entries.size() * sizeof(VisibilityEntry);
+    std::copy_n(_entries, bytes, reinterpret_cast<std::uint8_t*>(entries.data()));
+    const auto isOld = [&](VisibilityEntry entry) { return earlier._isCleared[entry / 2]; };
+    const auto own = std::ranges::find_if_not(entries, isOld);
+    if (own == entries.end()) {
+        _draw.setCount(0);
+    } else {
+        std::ranges::replace_if(entries, isOld, VisibilityEntry(*own));
+    }
+    std::copy_n(reinterpret_cast<const std::uint8_t*>(entries.data()), bytes, _entries);
+    for (std::size_t slot = 0; slot < _isCleared.size(); ++slot) {
+        _isCleared[slot] = earlier._isCleared[slot] = _isCleared[slot] || earlier._isCleared[slot];
+    }
 }
 
 /// It takes two vertices to make a line.

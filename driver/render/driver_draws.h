@@ -44,7 +44,8 @@ public:
         _count = 0;
     }
     std::uint32_t count() const { return _count; }
-    void countOneMore();
+    void setCount(std::uint32_t count);
+    void countOneMore() { setCount(_count + 1); }
     void end();
 
 private:
@@ -63,6 +64,9 @@ public:
     void begin(std::uint64_t results);
     /// Answers which groups of state the next draw must send again: some when there was a new draw.
     [[nodiscard]] std::uint64_t addSlot(std::uint32_t slot);
+    /// Another context drew to the same pass before: what it has counted stays. Both know all slots
+    /// then, and get no others.
+    void goOnBehind(VisibilityClear& earlier);
     void end();
 
 private:
@@ -72,6 +76,7 @@ private:
     ContextCommon& _common;
     std::uint64_t _results = 0;
     OpenDraw _draw;
+    std::uint8_t* _entries = nullptr;  ///< of the open draw
     std::uint32_t _capacity = 0, _lastSlot = 0;
     std::vector<bool> _isCleared;  ///< by slot, for the whole pass
 };

@@ -59,6 +59,7 @@ bool RenderContext::take(RenderContext& next) {
                                                          next.common.storage.resourceList)) {
         return false;
     }
+    next.keepVisibilityResults(*this);
     next.endDriverDraws();
     _streamEnd->common.buffers.writeStream(poolRenderStream,
                                            RenderJump::to(next._body->tiling.controlStream));
@@ -69,6 +70,12 @@ bool RenderContext::take(RenderContext& next) {
     loader.merge(next.loader);
     takeDepthCopy(next);
     return true;
+}
+
+void RenderContext::keepVisibilityResults(RenderContext& earlier) {
+    if (_clearsVisibility && earlier._clearsVisibility) {
+        _visibilityClear.goOnBehind(earlier._visibilityClear);
+    }
 }
 
 /// Draws name the entries by their index, scissors are corrected by their address.
@@ -134,7 +141,8 @@ void RenderContext::takeDepthCopy(const RenderContext& other) {
 
 // ---- The records of a pass
 
-void RenderContext::goOnBehind(const RenderContext& last) {
+void RenderContext::goOnBehind(RenderContext& last) {
+    keepVisibilityResults(last);
     if (last._depthBuffer && _continues) {
         common.commandBuffer.fail("Encoders of a render pass read and write its depth apart");
     }

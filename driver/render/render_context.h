@@ -93,7 +93,7 @@ public:
     /// then nothing has changed.
     [[nodiscard]] bool take(RenderContext& next);
     /// For the first context of a record that is not the pass's first one. `last`: of that before.
-    void goOnBehind(const RenderContext& last);
+    void goOnBehind(RenderContext& last);
     /// In place of `endRenderPass`. Unless this is the last record of the pass, what is in the
     /// tiles is kept for the next one.
     void endJoinedPass(const std::string& label, bool isLast);
@@ -191,6 +191,7 @@ private:
     static constexpr std::uint64_t otherResources = 64;
 
     bool canTake(const RenderContext& next) const;
+    void keepVisibilityResults(RenderContext& earlier);
     void takeTables(RenderContext& next);
     void takeDepthCopy(const RenderContext& next);
     void takeRecord(const RenderContext& next);

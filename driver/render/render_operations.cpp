@@ -28,8 +28,6 @@ template <class Encoder>
 void RenderOperations<Encoder>::makeFramebuffer(const TLQRenderPassDescriptor& descriptor,
                                                 Size size, PooledAllocator& framebuffers) {
     auto& device = static_cast<ZarnFenworFamilyDevice&>(*this->_device);
-    // Whoever wants everything literally does not want to be watched either.
-    if (descriptor.noActionInference) device.telemetry().disableTelemetry();
     _framebuffer = makeRecycled<Framebuffer>(
         framebuffers, device, FramebufferDriverConfig(descriptor, device.impl()->options),
         size.width, size.height);
@@ -42,6 +40,8 @@ void RenderOperations<Encoder>::beginPass(CommandBuffer& commandBuffer,
                                           const TLQRenderPassDescriptor& descriptor, Share share) {
     auto& device = *static_cast<ZarnFenworFamilyDevice&>(*this->_device).impl();
     const auto& base = *this->_commandBuffer;
+    // Whoever wants everything literally does not want to be watched either.
+    if (descriptor.noActionInference) device.runtimeDevice.telemetry().disableTelemetry();
     framebuffer.addAPIResources(this->keptResources());
     _impl = makeRecycled<RenderContext>(
         device.blocks->encoderContexts, device,

@@ -82,9 +82,9 @@ void shareStoreActions(std::span<const Part> pass) {
     }
 }
 
-/// The parts that are in this record no longer need their command buffers, which may know of
-/// residency sets and errors.
-void moveFacts(std::span<const Part> record) {
+/// All parts of a record now run in the command buffer of the first. So it needs the residency sets
+/// of the others, and has their errors.
+void shareSetsAndErrors(std::span<const Part> record) {
     auto& head = *record.front().buffer;
     auto* const storage = head.commandBufferStorage();
     auto* const sets = GantrelTellanResidencySetListCreate(storage);
@@ -134,7 +134,7 @@ const char* joinSuspendedPasses(std::vector<GantrelTellan4CommandBuffer*>& buffe
     for (auto record = records.rbegin(); record != records.rend(); ++record) {
         const auto& head = record->parts.front();
         moveCommands(record->contexts, head.buffer->impl(), head.pass->place);
-        moveFacts(record->parts);
+        shareSetsAndErrors(record->parts);
     }
     std::erase_if(buffers, [](auto* any) {
         auto* const buffer = static_cast<CommandBufferNext*>(any);

@@ -6,6 +6,7 @@
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
 #include "driver/render/joined_passes.h"
+#include "platform/runtime/log.h"
 
 namespace Zarn {
 
@@ -88,6 +89,11 @@ Ref<GantrelTellanRenderCommandEncoder> ZarnFenworFamilyThreadedRenderPass::newEn
     }();
     part.encoder = platform::cast<ZarnFenworFamilyRenderContext>(
         part.commands->subRenderCommandEncoder({_impl->descriptor.get(), number, _impl}, sampling));
+    if (*platform::globalGPUCommPage && part.encoder) {
+        constexpr std::uint32_t encoderEvents = 0x30, madeForParallel = 2;
+        GantrelDeviceTraceEvent(device(), encoderEvents, madeForParallel, globalTraceObjectID(),
+                                part.encoder->globalTraceObjectID());
+    }
     std::lock_guard guard(_lock);
     _parts[number] = part;
     return part.encoder;

@@ -104,6 +104,23 @@ TEST_F(DriverDraws, ASlotIsClearedOnce) {
     EXPECT_EQ(entries(next[0]), (std::vector<std::uint16_t>{18, 18}));
 }
 
+/// The same holds for what another context of the pass has counted before.
+TEST_F(DriverDraws, ResultsAreClearedByTheFirstContextThatCounts) {
+    const std::vector<std::uint32_t> slots[] = {{1, 2}, {4, 2, 3, 1}, {3}, {5}};
+    std::vector<VisibilityClear> clears(4, VisibilityClear(loader, context));
+    for (std::size_t i = 0; i < clears.size(); ++i) {
+        clears[i].begin(0);
+        for (const auto slot : slots[i]) EXPECT_EQ(clears[i].addSlot(slot), 0u);
+        if (i != 0) clears[i].goOnBehind(clears[i - 1]);
+        clears[i].end();
+    }
+    const auto draws = execute().draws;
+    ASSERT_EQ(draws.size(), 3u);
+    EXPECT_EQ(entries(draws[0]), (std::vector<std::uint16_t>{2, 4}));
+    EXPECT_EQ(entries(draws[1]), (std::vector<std::uint16_t>{8, 8, 6, 8}));
+    EXPECT_EQ(entries(draws[2]), (std::vector<std::uint16_t>{10, 10}));
+}
+
 TEST_F(DriverDraws, ListsThatAreFullGoOnInAnotherDraw) {
     clear.begin(0);
     std::vector<std::uint16_t> expected(32768), cleared;
