@@ -147,6 +147,8 @@ void RenderContext::goOnBehind(RenderContext& last) {
         common.commandBuffer.fail("Encoders of a render pass read and write its depth apart");
     }
     takeDepthCopy(last);
+    // Only the last record of a pass updates fences.
+    for (int half : {0, 1}) common.fences.updates[half].merge(last.common.fences.updates[half]);
 }
 
 void RenderContext::endJoinedPass(const std::string& label, bool isLast) {
@@ -210,8 +212,7 @@ void markFirst(CommandBuffer& commandBuffer, std::uint8_t* command) {
 
 }  // namespace
 
-void moveCommands(std::span<const PassPart> record, CommandBuffer& into, std::size_t place) {
-    const auto& from = record.front().context->common.storage;
+void moveCommands(const Storage& from, CommandBuffer& into, std::size_t place) {
     auto& storage = *into.owner->commandBufferStorage();
     const auto size = commandBytes(from), behind = commandBytes(storage) - place;
     GantrelTellanCommandBufferStorageGrowKernelCommandBuffer(&storage, size);
@@ -232,7 +233,13 @@ void moveCommands(std::span<const PassPart> record, CommandBuffer& into, std::si
     }
     segments.insert(later, moved.begin(), moved.end());
     storage.encoderCount += from.encoderCount;
-    for (const auto& part : record) storage.apiResources.add(part.memory);
+}
+
+void moveRecord(std::span<const PassPart> record, CommandBuffer& into, std::size_t place) {
+    moveCommands(record.front().context->common.storage, into, place);
+    for (const auto& part : record) {
+        into.owner->commandBufferStorage()->apiResources.add(part.memory);
+    }
 }
 
 }  // namespace Zarn

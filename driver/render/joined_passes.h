@@ -34,8 +34,10 @@ std::vector<std::span<const PassPart>> joinPass(std::span<const PassPart> parts)
 /// How many kernel commands there are, in bytes.
 std::size_t commandBytes(const GantrelTellanCommandBufferStorage& storage);
 
-/// Puts the commands of a record before the byte `place` of a command buffer's kernel commands, and
-/// lets the memory of its parts live as long as the command buffer needs it.
-void moveCommands(std::span<const PassPart> record, CommandBuffer& into, std::size_t place);
+/// Puts them before the byte `place` of a command buffer's own. Their memory must live as long.
+void moveCommands(const GantrelTellanCommandBufferStorage& from, CommandBuffer& into,
+                  std::size_t place);
+/// The same for a record, whose memory stays with the command buffer.
+void moveRecord(std::span<const PassPart> record, CommandBuffer& into, std::size_t place);
 
 }  // namespace Zarn

@@ -67,6 +67,7 @@ RenderContext::RenderContext(Device& device, const Configuration& configuration)
     const auto& positions = framebuffer.geometry.samplePositions;
     std::transform(std::begin(positions), std::end(positions),
                    fragment.driver.samplePositions.begin(), inPixels);
+    if (_resumes) samples.indices[0] = samples.indices[2] = samples.unused;  // it began elsewhere
     fragment.driver.spilledTiles = tile.driver.spilledTiles =
         framebuffer.backgroundDriverArguments().spilled;
     share(_backgroundObjects);

@@ -4,6 +4,7 @@
 #include <set>
 
 #include "driver/render/joined_passes.h"
+#include "platform/gantrel/device.h"
 
 namespace Zarn {
 namespace {
@@ -98,6 +99,18 @@ void shareSetsAndErrors(std::span<const Part> record) {
     GantrelTellanResidencySetListDestroy(sets);
 }
 
+/// What must be visible at once to later work needs a pass between the two.
+void synchroniseBehind(const Part& head) {
+    const auto& later = head.pass->context->common.barriers.immediateFrontFacing;
+    if (!later.any()) return;
+    const auto between = head.buffer->device()->newCommandBuffer();
+    between->beginCommandBufferWithAllocator(head.pass->allocator.get());
+    static_cast<CommandBufferNext&>(*between).encodeSyncCompute(later.after, later.before,
+                                                                later.after, later.before);
+    moveCommands(*between->commandBufferStorage(), head.buffer->impl(), head.pass->place);
+    head.buffer->commandBufferStorage()->apiResources.add(between->commandBufferStorage());
+}
+
 struct Record {
     std::span<const Part> parts;
     std::vector<PassPart> contexts;
@@ -133,7 +146,8 @@ const char* joinSuspendedPasses(std::vector<GantrelTellan4CommandBuffer*>& buffe
     // From behind, since the places of those before stay as they are.
     for (auto record = records.rbegin(); record != records.rend(); ++record) {
         const auto& head = record->parts.front();
-        moveCommands(record->contexts, head.buffer->impl(), head.pass->place);
+        synchroniseBehind(head);
+        moveRecord(record->contexts, head.buffer->impl(), head.pass->place);
         shareSetsAndErrors(record->parts);
     }
     std::erase_if(buffers, [](auto* any) {

@@ -114,7 +114,7 @@ void ZarnFenworFamilyThreadedRenderPass::join(const std::vector<Part>& parts) {
     auto& whole = static_cast<ZarnFenworFamilyCommandBuffer&>(*_commandBuffer);
     const auto& storage = *whole.commandBufferStorage();
     for (const auto record : Zarn::joinPass(pass)) {
-        Zarn::moveCommands(record, whole.impl(), Zarn::commandBytes(storage));
+        Zarn::moveRecord(record, whole.impl(), Zarn::commandBytes(storage));
     }
     for (const auto& [commands, encoder] : parts) {
         if (const auto error = commands->error()) whole.setError(error);

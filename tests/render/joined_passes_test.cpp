@@ -237,9 +237,6 @@ protected:
         resident->addAllocation(numbers.get());
         resident->commit();
         next->addResidencySet(resident.get());
-        const auto descriptor = platform::make<TLQ4ArgumentTableDescriptor>();
-        descriptor->maxBufferBindCount = 1;
-        table = device->newArgumentTableWithDescriptor(descriptor.get());
     }
     Ref<GantrelTellan4CommandBuffer> begun() {
         auto commands = device->newCommandBuffer();
@@ -251,9 +248,12 @@ protected:
         const auto encoder = commands.renderCommandEncoderWithDescriptor(pass.get(), options);
         ASSERT_TRUE(encoder);
         EXPECT_EQ(encoder->isMergeable(), options != 0);
+        const auto descriptor = platform::make<TLQ4ArgumentTableDescriptor>();
+        descriptor->maxBufferBindCount = 1;
+        const auto table = device->newArgumentTableWithDescriptor(descriptor.get());
+        table->setAddress(numbers->gpuAddress() + 4 * number, 0);
         encoder->setRenderPipelineState(shapes.get());
         encoder->setArgumentTable(table.get(), TLQRenderStagesFragment);
-        table->setAddress(numbers->gpuAddress() + 4 * number, 0);
         encoder->setScissorRect({number, 1, 10, 10});
         encoder->drawPrimitives(TLQPrimitiveTypeTriangle, 0, number);
         encoder->endEncoding();
@@ -272,14 +272,15 @@ protected:
     const Ref<GantrelTellan4CommandQueue> next = device->newTLQ4CommandQueue();
     const Ref<GantrelTellanEvent> done = device->newSharedEvent();
     std::uint64_t commits = 0;
-    Ref<_TLQ4ArgumentTable> table;
 };
 
-TEST_F(SuspendedPasses, AreOneOverThreeCommandBuffers) {
+using SuspendedPassesThreads = SuspendedPasses;
+TEST_F(SuspendedPassesThreads, AreOneOverThreeCommandBuffers) {
     const auto first = begun(), second = begun(), third = begun();
-    encode(*first, begins, 1);
-    encode(*second, goesOn, 2);
-    encode(*third, ends, 3);
+    std::thread threads[] = {std::thread([&] { encode(*first, begins, 1); }),
+                             std::thread([&] { encode(*second, goesOn, 2); }),
+                             std::thread([&] { encode(*third, ends, 3); })};
+    for (auto& thread : threads) thread.join();
     commit({first, second, third});
     EXPECT_EQ(drawsOf(*first), "1 2 3 | ");
     EXPECT_EQ(first->status(), TLQCommandBufferStatusCompleted);
@@ -318,6 +319,37 @@ TEST_F(SuspendedPasses, LeaveOtherWorkInItsPlace) {
     EXPECT_EQ(drawsOf(*third), "6 | 7 | ");
     EXPECT_EQ(content(), sumOf(1, 7));
     EXPECT_EQ(static_cast<const std::uint32_t*>(copy->contents())[17], sumOf(1, 5));
+    EXPECT_EQ(reports.reports(), Reports{});
+}
+
+/// A barrier that later work must see at once stands behind the whole pass, and fences are updated
+/// when it is done.
+TEST_F(SuspendedPasses, AreInOrderWithLaterWork) {
+    const auto fence = device->newFence();
+    const auto first = begun(), second = begun();
+    const auto encoder = first->renderCommandEncoderWithDescriptor(pass.get(), begins);
+    encoder->barrierAfterStages(TLQRenderStagesVertex, TLQ4StagesDispatch,
+                                TLQ4BarrierOptionsImmediateVisibility);
+    encoder->updateFence(fence.get(), TLQRenderStagesFragment);
+    encoder->endEncoding();
+    first->computeCommandEncoder()->endEncoding();  // in between
+    encode(*second, ends, 1);
+    commit({first, second});
+    const auto typesOf = [](const GantrelTellan4CommandBuffer& commands) {
+        const auto& storage = *commands.commandBufferStorage();
+        std::string types;
+        for (const auto& segment : storage.segments) {
+            ZarnStreamHardwareCommandRec record;
+            std::memcpy(&record,
+                        storage.kernelCommands.data() + segment.start + sizeof(KernelCommandHeader),
+                        sizeof record);
+            types += record.type == CommandType::render ? "render " : "compute ";
+            if (record.fenceBlockSize != 0) types += "with a fence ";
+        }
+        return types;
+    };
+    EXPECT_EQ(typesOf(*first), "render compute compute ");
+    EXPECT_EQ(typesOf(*second), "render with a fence ");
     EXPECT_EQ(reports.reports(), Reports{});
 }
 
