@@ -80,8 +80,7 @@ ZarnFenworFamilyThreadedRenderPass::sampledRenderCommandEncoderWithProgramInfoBu
 Ref<GantrelTellanRenderCommandEncoder> ZarnFenworFamilyThreadedRenderPass::newEncoder(
     const Zarn::ProgramSampling* sampling) {
     Part part{platform::cast<ZarnFenworFamilyCommandBuffer>(newPartCommandBuffer()), nullptr};
-    auto& whole = static_cast<ZarnFenworFamilyCommandBuffer&>(*_commandBuffer);
-    *part.commands->impl().groupUsage = *whole.impl().groupUsage;
+    part.commands->inherit(static_cast<const ZarnFenworFamilyCommandBuffer&>(*_commandBuffer));
     const auto number = [&] {
         std::lock_guard guard(_lock);
         _parts.emplace_back();

@@ -151,6 +151,11 @@ void ZarnFenworFamilyCommandBuffer::configWithCommandBufferDescriptor(
         descriptor->cloneIntersectionFunctionTablesPerDispatch;
 }
 
+void ZarnFenworFamilyCommandBuffer::inherit(const ZarnFenworFamilyCommandBuffer& whole) {
+    _groupUsage = whole._groupUsage;
+    _captureProgramAddressTable = whole._captureProgramAddressTable;
+}
+
 ZarnFenworFamilyCommandBuffer::~ZarnFenworFamilyCommandBuffer() {
     if (!_impl) return;
     endPreviousRender(nullptr);

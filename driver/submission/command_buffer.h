@@ -30,6 +30,8 @@ class ZarnFenworFamilyCommandBuffer final : public GantrelTellanCommandBuffer {
 public:
     bool initWithQueue(ZarnFenworFamilyCommandQueue* queue, bool retainedReferences);
     void configWithCommandBufferDescriptor(TLQCommandBufferDescriptor* descriptor);
+    /// For a part of a parallel render pass: what the application said of `whole` holds here, too.
+    void inherit(const ZarnFenworFamilyCommandBuffer& whole);
 
     ZarnFenworFamilyDevice& fenworDevice() const;
     Zarn::CommandBuffer& impl() const { return *_impl; }
