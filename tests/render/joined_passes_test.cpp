@@ -5,7 +5,8 @@
 #include <regex>
 #include <thread>
 
-#include "driver/submission/command_buffer.h"
+#include "driver/render/rasterization_rate_map.h"
+#include "driver/render/render_encoder.h"
 #include "platform/gantrel/argument_table.h"
 #include "platform/gantrel/blit_encoder.h"
 #include "platform/gpu/pass_tiles.h"
@@ -161,6 +162,46 @@ TEST_F(JoinedPasses, EncodersThatSplitThePassHaveRecordsOfTheirOwn) {
     buffer->waitUntilCompleted();
     EXPECT_FALSE(buffer->error()) << buffer->error()->description;
     EXPECT_EQ(content(), sumOf(1, 10));
+}
+
+/// A rate map that may change corrects scissors on the GPU, by their place in the common table.
+TEST_F(JoinedPasses, ScissorsAreCorrectedWhereTheyAre) {
+    TLQRasterizationRateMapDescriptor rates;
+    rates.screenSize = {width, height, 1};
+    rates.layers.resize(1);
+    rates.mutability = 1;
+    pass->rasterizationRateMap = device->newRasterizationRateMapWithDescriptor(&rates);
+    const auto parallel = buffer->parallelRenderCommandEncoderWithDescriptor(pass.get());
+    std::vector<Ref<GantrelTellanCommandBufferStorage>> storages;
+    for (std::uint32_t number = 1; number <= 3; ++number) {
+        const auto encoder =
+            platform::cast<ZarnFenworFamilyRenderContext>(parallel->renderCommandEncoder());
+        draw(*encoder, 2 * number - 1);
+        draw(*encoder, 2 * number);
+        storages.emplace_back(&encoder->impl().common.storage);
+        encoder->endEncoding();
+    }
+    parallel->endEncoding();
+
+    std::vector<std::uint64_t> corrected;
+    for (const auto& storage : storages) {
+        const auto* place = storage->blocks[poolRateMapPatches].cpuBase;
+        for (RateMapPatch patch;; place += sizeof patch) {
+            std::memcpy(&patch, place, sizeof patch);
+            if (patch.address == 0) break;
+            if (patch.kind == RateMapPatch::scissor) corrected.push_back(patch.address);
+        }
+    }
+    const auto& commands = *buffer->commandBufferStorage();
+    ZarnRenderCommandRec record;
+    std::memcpy(&record, commands.kernelCommands.data() + encoderRecordFront, sizeof record);
+    // Each encoder begins with an entry for the whole area.
+    std::vector<std::uint64_t> expected;
+    for (const auto index : {1, 2, 4, 5, 7, 8}) {
+        expected.push_back(record.rendering.common.scissorTable + 16 * index);
+    }
+    EXPECT_EQ(corrected, expected);
+    EXPECT_EQ(commands.segments[0].scissorEnd, expected.back() + 16);
 }
 
 /// Its word counts, whenever it comes, and whoever works at the time.
