@@ -34,7 +34,7 @@ bool ZarnFenworFamilyRenderContext::initWithCommandBuffer(
 void ZarnFenworFamilyRenderContext::changeFramebuffer(
     std::function<void(Zarn::Framebuffer&)> change) {
     if (_pass) return _pass->changeLater(std::move(change));
-    change(*_framebuffer);
+    RenderOperations::changeFramebuffer(std::move(change));
 }
 
 void ZarnFenworFamilyRenderContext::endEncoding() {
