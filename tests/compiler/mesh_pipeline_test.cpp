@@ -1,4 +1,7 @@
 /// Pipelines with object and mesh functions, or with vertex functions that run like them.
+#include <future>
+#include <set>
+
 #include "driver/compiler/driver_pipelines.h"
 #include "driver/compiler/render_pipeline.h"
 #include "driver/device/device.h"
@@ -355,6 +358,34 @@ TEST_F(MeshPipelines, AreMadeByCompilersOfVersion4) {
     descriptor->objectFunctionDescriptor = named("nobody");
     EXPECT_FALSE(compiler->newRenderPipelineStateWithDescriptor(descriptor.get(), nullptr, &error));
     EXPECT_EQ(failure(), "2: objectFunction must not be nil");
+}
+
+using MeshPipelinesThreads = MeshPipelines;
+
+TEST_F(MeshPipelinesThreads, CompileInTheBackground) {
+    const auto meshes = describe();
+    const auto vertices = platform::make<TLQRenderPipelineDescriptor>();
+    vertices->vertexFunction =
+        function({.name = "bend", .geometry = {.runsAsMesh = true}}, TLQFunctionTypeVertex);
+    vertices->fragmentFunction = shade;
+    std::vector<std::promise<Ref<_TLQRenderPipelineState>>> answers(16);
+    for (std::size_t i = 0; i < answers.size(); ++i) {
+        const TLQRenderPipelineHandler handler = [&answer = answers[i]](const auto& pipeline,
+                                                                        const auto& failure) {
+            EXPECT_FALSE(failure);
+            answer.set_value(pipeline);
+        };
+        i % 2 == 0 ? device->newRenderPipelineStateWithMeshDescriptor(meshes.get(), handler)
+                   : device->newRenderPipelineStateWithDescriptor(vertices.get(), handler);
+    }
+    std::set<const Zarn::MeshProgramVariant*> programs;
+    for (auto& answer : answers) {
+        const auto pipeline =
+            platform::cast<ZarnFenworFamilyRenderPipeline>(answer.get_future().get());
+        ASSERT_TRUE(pipeline);
+        programs.insert(pipeline->impl().mesh.variant.get());
+    }
+    EXPECT_EQ(programs.size(), 2u);
 }
 
 }  // namespace
