@@ -98,4 +98,31 @@ void drawWithAPipeline(benchmark::State& state) {
 }
 BENCHMARK(drawWithAPipeline) ONE_AND_EIGHT_THREADS;
 
+/// From begin to end, with nothing or a single draw in it.
+void encodePasses(benchmark::State& state, std::uint64_t loadAction, bool isDrawn) {
+    auto& pass = sharedPass();
+    const auto targets = pass.targets->copy();
+    targets->colorAttachments[0].loadAction = loadAction;
+    constexpr std::uint32_t passes = 8;
+    for (auto _ : state) {
+        const auto buffer = pass.queue->commandBuffer();
+        for (std::uint32_t i = 0; i < passes; ++i) {
+            const auto encoder = buffer->renderCommandEncoderWithDescriptor(targets.get());
+            if (isDrawn) {
+                encoder->setRenderPipelineState(pass.pipelines[0].get());
+                encoder->drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+            }
+            encoder->endEncoding();
+        }
+        buffer->commitEncoder();
+    }
+    state.SetItemsProcessed(std::int64_t(state.iterations()) * passes);
+}
+void passWithADraw(benchmark::State& state) { encodePasses(state, TLQLoadActionLoad, true); }
+void passThatClears(benchmark::State& state) { encodePasses(state, TLQLoadActionClear, false); }
+void passWithoutWork(benchmark::State& state) { encodePasses(state, TLQLoadActionLoad, false); }
+BENCHMARK(passWithADraw);
+BENCHMARK(passThatClears);
+BENCHMARK(passWithoutWork);
+
 }  // namespace

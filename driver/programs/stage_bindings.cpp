@@ -31,12 +31,23 @@ StageBindings::StageBindings(const Stage& stage, DriverBuffers driver, ShaderBuf
       _bounds(bounds),
       _nullTexture(nullTexture) {}
 
+/// Every pass begins with it, so each word is written once.
 void StageBindings::reset() {
-    user = {};
-    _buffers = {};
     user.buffers.fill(nullBuffer);
-    for (auto& bounds : user.bounds) bounds.addressHigh = std::uint32_t(nullBuffer >> 8);
-    for (std::uint32_t slot = 0; slot < _textures.size(); ++slot) setTexture(slot, nullptr);
+    user.secondAddresses = {};
+    TextureRecord unbound{};
+    unbound.image = _nullTexture.image;
+    unbound.pixelBackEnd = _nullTexture.pixelBackEnd;
+    user.textures.fill(unbound);
+    user.samplers = {};
+    user.attributeStrides = user.lengths = {};
+    user.bounds.fill({0, std::uint32_t(nullBuffer >> 8)});
+
+    constexpr SlotMask all{{~std::uint64_t(0), ~std::uint64_t(0)}};
+    _buffers = {};
+    _textures = {};
+    _compressedTextures = _linearTextures = _otherTextures = {};
+    _textureReports.missing = changes.textures = all;
 }
 
 ArgumentSources StageBindings::sources() const {

@@ -3,12 +3,17 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <functional>
+#include <sstream>
+
 #include "platform/gantrel/blit_encoder.h"
 #include "platform/gantrel/command_storage.h"
 #include "platform/gantrel/compute_encoder.h"
 #include "platform/gantrel/render_encoder.h"
 #include "platform/gpu/read.h"
 #include "platform/runtime/settings.h"
+#include "platform/tellan/tlq_rasterization_rate_map.h"
 #include "tests/compiler/pipeline_test.h"
 
 namespace Zarn {
@@ -54,12 +59,18 @@ protected:
     }
 
     /// Encodes the pass with a draw that has no work for tiles of its own.
-    void draw() {
+    void draw(platform::FunctionDescription fragment = {}) {
+        fragment.name = "shade";
+        fragment.writesColor = true;
         const auto descriptor = platform::make<TLQRenderPipelineDescriptor>();
         descriptor->vertexFunction = function({.name = "place"}, TLQFunctionTypeVertex);
-        descriptor->fragmentFunction =
-            function({.name = "shade", .writesColor = true}, TLQFunctionTypeFragment);
-        descriptor->colorAttachments[0].pixelFormat = 70;
+        descriptor->fragmentFunction = function(std::move(fragment), TLQFunctionTypeFragment);
+        for (std::size_t i = 0; i < 8; ++i) {
+            const auto* const texture = pass->colorAttachments[i].texture.get();
+            if (!texture) continue;
+            descriptor->colorAttachments[i].pixelFormat = texture->pixelFormat();
+            descriptor->rasterSampleCount = texture->sampleCount();
+        }
         const auto shapes = device->newRenderPipelineStateWithDescriptor(descriptor.get(), &error);
         ASSERT_TRUE(shapes) << failure();
         const auto encoder = buffer->renderCommandEncoderWithDescriptor(pass.get());
@@ -69,8 +80,8 @@ protected:
     }
 
     const Ref<GantrelTellanCommandQueue> queue = device->newCommandQueue();
-    const Ref<GantrelTellanCommandBuffer> buffer = queue->commandBuffer();
-    const Ref<TLQRenderPassDescriptor> pass = platform::make<TLQRenderPassDescriptor>();
+    Ref<GantrelTellanCommandBuffer> buffer = queue->commandBuffer();
+    Ref<TLQRenderPassDescriptor> pass = platform::make<TLQRenderPassDescriptor>();
 };
 
 TEST_F(Records, OfAPassWithOneTarget) {
@@ -267,6 +278,106 @@ kickControl 1c
 geometry 64 3c 4 6 2 e 6 2 a a e 0 0 0 0 0 0 0 0 8 20 10 1
 wholePass 1
 )");
+}
+
+/// What other passes say differently than one with a single target.
+TEST_F(Records, SayWhatIsDifferent) {
+    constexpr std::uint64_t rgba8 = 70, rgba32Float = 125;
+    const auto linesOf = [](const std::string& text) {
+        std::vector<std::string> lines;
+        std::istringstream stream(text);
+        for (std::string line; std::getline(stream, line);) lines.push_back(line);
+        return lines;
+    };
+    const auto record = [&](const std::function<void(TLQRenderPassDescriptor&)>& change,
+                            const platform::FunctionDescription& fragment = {}) {
+        buffer = queue->commandBuffer();
+        pass = platform::make<TLQRenderPassDescriptor>();
+        auto& target = pass->colorAttachments[0];
+        target.texture = image(rgba8);
+        target.loadAction = TLQLoadActionClear;
+        target.storeAction = TLQStoreActionStore;
+        change(*pass);
+        draw(fragment);
+        return linesOf(text());
+    };
+    const auto usual = record([](auto&) {});
+    const auto resolve = [&](std::uint64_t format) {
+        return [=, this](TLQRenderPassDescriptor& changed) {
+            auto& target = changed.colorAttachments[0];
+            target.texture = image(format, 4);
+            target.resolveTexture = image(format);
+            target.storeAction = TLQStoreActionResolve;
+        };
+    };
+    const struct {
+        const char* what;
+        std::function<void(TLQRenderPassDescriptor&)> change;
+        platform::FunctionDescription fragment;
+        std::string expected;
+    } cases[] = {
+        {"averages",
+         resolve(rgba8),
+         {},
+         "tileMemory 8\nresolveWork 1\ngeometry 64 3c 4 6 2 e 6 2 a a e 0 0 0 0 0 0 0 0 8 20 10 "
+         "1\n"},
+        {"averages of floats",
+         resolve(rgba32Float),
+         {},
+         "tileMemory 10\nresolveWork 1\ngeometry 64 3c 4 6 2 e 6 2 a a e 0 0 0 0 0 0 0 0 10 20 10 "
+         "1\n"},
+        {"five wide targets",
+         [&](auto& changed) {
+             for (int i = 0; i < 5; ++i) {
+                 changed.colorAttachments[i] = changed.colorAttachments[0];
+                 changed.colorAttachments[i].texture = image(rgba32Float);
+             }
+         },
+         {},
+         "tileMemory 10\ngeometry 64 3c 1 8 8 0 0 0 0 0 0 0 0 0 0 0 0 0 0 40 20 10 1\n"},
+        {"depth and stencil",
+         [&](auto& changed) {
+             for (auto* const attachment : {&changed.depthAttachment, &changed.stencilAttachment}) {
+                 attachment->texture = image(TLQPixelFormatDepth32Stencil8);
+                 attachment->loadAction = TLQLoadActionLoad;
+                 attachment->storeAction = TLQStoreActionStore;
+             }
+         },
+         {},
+         "depthStencilControl 154\ndepthStencilSize 1d8063\ndepthStore @ 0 0 @\nstencilStore @ 0 0 "
+         "@\ncontentsLoaded 1\n"},
+        {"layers",
+         [](auto& changed) { changed.renderTargetArrayLength = 3; },
+         {},
+         "geometry 64 3c 1 8 8 0 0 0 0 0 0 0 0 0 0 0 0 0 0 8 20 20 3\n"},
+        {"a rate map",
+         [&](auto& changed) {
+             TLQRasterizationRateMapDescriptor rates;
+             rates.screenSize = {200, 120, 1};
+             rates.layers.assign(2, {{1, 1, 1}, {0.5f}, {0.5f}});
+             changed.rasterizationRateMap = device->newRasterizationRateMapWithDescriptor(&rates);
+         },
+         {},
+         "rateMapWords @ @\nrateMapTables @ @\nrateMapFlags @\nrateMapByte 4\nrateMapWords @ "
+         "@\nrateMapFlags @\nrateMapLayout c8 78\nhasRateMap 1\n"},
+        {"a program that writes memory",
+         [](auto&) {},
+         {.buffers = {0},
+          .more =
+              [](platform::ReplyImage& reply) {
+                  constexpr unsigned writesMemory = 16;
+                  reply.metadata("__GPU_METADATA").table(0).set(writesMemory, true);
+              }},
+         "contentsLoaded 1\nfragmentUsesMemory 1\ndrawState 1\n"},
+    };
+    for (const auto& [what, change, fragment, expected] : cases) {
+        auto lines = record(change, fragment);
+        std::erase_if(lines,
+                      [&](const auto& line) { return std::ranges::count(usual, line) != 0; });
+        std::string different;
+        for (const auto& line : lines) different += line + '\n';
+        EXPECT_EQ(different, expected) << what;
+    }
 }
 
 TEST_F(Records, OfCopies) {

@@ -75,6 +75,28 @@ TEST_F(RenderLoader, DrawsNameTheirVertexProgram) {
     EXPECT_EQ(faults(), std::vector<std::string>{});
 }
 
+/// States of textures and samplers, buffers, then values, without gaps.
+TEST_F(RenderLoader, ArgumentsStandInOrder) {
+    const auto program = vertexProgram({.buffers = {4, 31, 0},
+                                        .textures = {2, 0},
+                                        .samplers = {3},
+                                        .values = {{.kind = 84}, {.kind = 84}}});
+    auto& user = vertex.user;
+    user.buffers[4] = 0x1122334455;
+    user.buffers[0] = 0x2233445566;
+    vertex.driver.buffers[0] = 0x66778899;
+    user.textures[2].image = {1, 2, 3};
+    user.textures[0].image = {4, 5, 6};
+    user.samplers[3].state = 7;
+    vertex.driver.viewCount = 8;
+    loader.emitVertexProgram(*program, vertex.driver, vertex.sources(), true, 0);
+    const auto block = vertex.driver.values - 8 - program->arguments.values;
+    EXPECT_EQ(program->arguments.size, 88u);
+    EXPECT_EQ((atAddress<std::array<std::uint64_t, 11>>(block)),
+              (std::array<std::uint64_t, 11>{1, 2, 3, 4, 5, 6, 7, 0x1122334455, 0x66778899,
+                                             0x2233445566, 0x800000008}));
+}
+
 TEST_F(RenderLoader, DrawsNameTheirFragmentProgram) {
     const auto program = fragmentProgram({.buffers = {0}, .writesColor = true});
     fragment.user.buffers[0] = 0x1122334455;
