@@ -20,6 +20,7 @@ int main(int argc, char** argv) {
     host::showCompute(*device);
     host::showCopies(*device);
     host::showRendering(*device);
+    host::showMeshes(*device);
     host::showSpecialization(*device);
     host::showSampling(*device);
     host::showCompression();

@@ -21,6 +21,8 @@ void showCompute(GantrelTellanDevice& device);
 void showCopies(GantrelTellanDevice& device);
 /// What the kernel gets of draws, and what comes of them.
 void showRendering(GantrelTellanDevice& device);
+/// Functions in front of the vertices, and what they leave to draw.
+void showMeshes(GantrelTellanDevice& device);
 /// What a pipeline for one render target sends, and for another.
 void showSpecialization(GantrelTellanDevice& device);
 /// How profiling tools know whose program they have seen.

@@ -124,6 +124,18 @@ const ComputePipeline& DriverPipelines::threadgroupRequests() {
     return find(_threadgroupRequests, 0, ProgramKey(KeyToken::threadgroupSizeOptimisation));
 }
 
+const ComputePipeline& DriverPipelines::meshSetUp() {
+    return find(_meshSetUp, 0, ProgramKey(KeyToken::geometrySetup));
+}
+
+const ComputePipeline& DriverPipelines::postObject() {
+    return find(_postObject, 0, ProgramKey(KeyToken::geometryPostObject));
+}
+
+const ComputePipeline& DriverPipelines::preMesh() {
+    return find(_preMesh, 0, ProgramKey(KeyToken::geometryPreMesh));
+}
+
 // ---- Object programs
 
 template <class Key>

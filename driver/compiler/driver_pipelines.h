@@ -46,6 +46,10 @@ public:
     /// Builds trees for the GPU's own traversal, and looks after them. `forInstances`: the form for
     /// trees over instances, which only some kernels have.
     const ComputePipeline& bvhBuilder(std::uint32_t kernel, bool forInstances = false);
+    // What connects object functions, mesh functions and the render pass.
+    const ComputePipeline& meshSetUp();
+    const ComputePipeline& postObject();
+    const ComputePipeline& preMesh();
     /// Which programs divide by.
     const HeapBuffer& divisionTable();
 
@@ -81,7 +85,7 @@ private:
     Family<17> _tensorBlits;
     Family<366> _bvhBuilders;
     Family<32> _predicates;
-    Family<1> _progressMarker, _threadgroupRequests;
+    Family<1> _progressMarker, _threadgroupRequests, _meshSetUp, _postObject, _preMesh;
     std::once_flag _divisionTableMade;
     HeapBuffer _divisionTable;
 

@@ -41,18 +41,21 @@ struct ComputeDriverArgumentTable {
     ComputeSize grid;  ///< in threads
     std::uint8_t gap040[8];
     std::uint64_t values;  ///< address of the program's copy of these words
-    std::uint8_t gap050[1192];
+    std::uint8_t gap050[24];
+    std::uint64_t meshDraw, meshState;  ///< of object and mesh functions: addresses
+    std::uint8_t gap078[1152];
     std::array<std::uint64_t, slotCount> buffers;
     std::array<std::uint64_t, slotCount> secondAddresses;
     std::uint32_t gap758;
     std::uint32_t imageBlockMemory, threadgroupMemory;  ///< in bytes
-    std::uint32_t gap764;
+    std::uint32_t viewCount;                            ///< of vertex amplification
     std::array<std::uint32_t, threadgroupArguments> threadgroupOffsets;
     std::array<std::uint32_t, threadgroupArguments> threadgroupLengths;
 };
 static_assert(offsetof(ComputeDriverArgumentTable, threads) == 40);
 static_assert(offsetof(ComputeDriverArgumentTable, grid) == 52);
 static_assert(offsetof(ComputeDriverArgumentTable, values) == 72);
+static_assert(offsetof(ComputeDriverArgumentTable, meshDraw) == 104);
 static_assert(offsetof(ComputeDriverArgumentTable, buffers) == 1272);
 static_assert(offsetof(ComputeDriverArgumentTable, imageBlockMemory) == 1884);
 static_assert(offsetof(ComputeDriverArgumentTable, threadgroupOffsets) == 1896);

@@ -110,8 +110,10 @@ ComputeContext::ComputeContext(ContextCommon& common, const Configuration& confi
       _concurrent(configuration.concurrent),
       _encoderIdentifier(configuration.encoderIdentifier),
       _sampled(configuration.sampled),
-      _guestBody(configuration.guestBody) {
+      _guestBody(configuration.guestBody),
+      _stage(configuration.stage) {
     loader.tracker.isEnabled = _sampled && _sampled->captures();
+    if (_guestBody) return;
     auto& telemetry = common.device.runtimeDevice.telemetry();
     if (configuration.onlyBlits) {
         telemetry.use(TelemetryFeature::Blit);
@@ -120,7 +122,7 @@ ComputeContext::ComputeContext(ContextCommon& common, const Configuration& confi
     telemetry.use(TelemetryFeature::Compute);
     telemetry.use(_concurrent ? TelemetryFeature::ConcurrentCompute
                               : TelemetryFeature::SequentialCompute);
-    if (!_guestBody) trace(common, Event::encoderBegins, _encoderIdentifier);
+    trace(common, Event::encoderBegins, _encoderIdentifier);
 }
 
 EncoderComputeContext::EncoderComputeContext(Device& device, CommandBuffer& commandBuffer,
@@ -371,10 +373,11 @@ void ComputeContext::dispatch(const LaunchSize& size) {
         if (_concurrent) _tracker.addResource(resource.resourceID(), usage);
     };
     bindings.use(common, variant.arguments, !hasTable, track);
-    performEnqueueKernel({*_pipeline, bindings.driver,
-                          hasTable ? _completeTable.of(_table.sources) : bindings.sources(),
-                          hasTable ? _table.compressedTextures : &bindings.compressedTextures()},
-                         size);
+    performEnqueueKernel(
+        {*_pipeline, bindings.driver,
+         hasTable ? _completeTable.of(_table.sources) : bindings.sources(),
+         hasTable ? _table.compressedTextures : &bindings.compressedTextures(), _stage},
+        size);
 }
 
 // ---- Programs of the driver
@@ -597,7 +600,7 @@ void ComputeContext::enqueueKernel(const Work& work, const LaunchSize& size) {
     common.barriers.workKindA |= std::uint32_t(work.stage);
     _dispatched = true;
     ++_launches;
-    ++common.batches;
+    if (!_guestBody) ++common.batches;  // whose batches are draws
     if (!_concurrent) {
         encodeBarrier();
         _cacheFlush = false;

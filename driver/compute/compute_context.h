@@ -52,7 +52,8 @@ public:
         /// pass has a record of its own, and goes on in a new one when that is full.
         ZarnComputeCommandRec* guestBody = nullptr;
         eZarnDataBufferPools stream = poolComputeStream;
-        SampledPrograms* sampled = nullptr;  ///< for tools; it outlives the context
+        SampledPrograms* sampled = nullptr;     ///< for tools; it outlives the context
+        WorkStage stage = WorkStage::dispatch;  ///< that dispatches are part of
     };
     ComputeContext(ContextCommon& common, const Configuration& configuration);
 
@@ -199,7 +200,7 @@ private:
         ComputeDriverArgumentTable& driver;
         ArgumentSources user;
         const SlotMask* compressedTextures;  ///< among those that are bound; may be none
-        WorkStage stage = WorkStage::dispatch;
+        WorkStage stage;
     };
 
     void skipUnlessNeeded(bool measures);
@@ -227,6 +228,7 @@ private:
 
     SampledPrograms* const _sampled;
     ZarnComputeCommandRec* const _guestBody;
+    const WorkStage _stage;
     ZarnComputeCommandRec* _body = nullptr;  ///< of the open record
     SpillInfoGen2 _spill;
     BoundArguments _table;  ///< without sources when the application binds here

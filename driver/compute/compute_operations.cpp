@@ -1,24 +1,8 @@
 #include "driver/compute/compute_operations.h"
 
-#include <limits>
-
 #include "driver/compiler/compute_pipeline.h"
 
 namespace Zarn {
-namespace {
-
-/// The GPU counts the threads of a dispatch with 32 bits in each direction.
-bool isCountable(std::uint64_t threadgroups, std::uint64_t threads) {
-    return threads == 0 || threadgroups <= std::numeric_limits<std::uint32_t>::max() / threads;
-}
-
-bool isCountable(const TLQSize& threadgroups, const TLQSize& threads) {
-    return isCountable(threadgroups.width, threads.width) &&
-           isCountable(threadgroups.height, threads.height) &&
-           isCountable(threadgroups.depth, threads.depth);
-}
-
-}  // namespace
 
 template <class Encoder>
 void ComputeOperations<Encoder>::setComputePipelineState(_TLQComputePipelineState* pipeline) {
@@ -56,11 +40,8 @@ void ComputeOperations<Encoder>::setImageblockWidth(std::uint64_t width, std::ui
 
 template <class Encoder>
 bool ComputeOperations<Encoder>::takesThreads(const TLQSize& threads, const char* method) const {
-    const auto [width, height, depth] = threads;
     const std::uint64_t most = _pipeline ? _pipeline->maximumThreads : 0;
-    if (width <= most && height <= most && depth <= most && width * height * depth <= most) {
-        return true;
-    }
+    if (hasAtMost(most, threads)) return true;
     this->fail(method, most == 0 ? "There is no pipeline"
                                  : "The pipeline takes fewer threads in a threadgroup");
     return false;

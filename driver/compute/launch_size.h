@@ -43,6 +43,23 @@ struct LaunchSize {
     }
 };
 
+/// Whether a threadgroup of that size has no more threads.
+constexpr bool hasAtMost(std::uint64_t threads, const TLQSize& size) {
+    const auto [width, height, depth] = size;
+    return width <= threads && height <= threads && depth <= threads &&
+           width * height * depth <= threads;
+}
+
+/// The GPU counts the threads of a dispatch with 32 bits in each direction.
+constexpr bool isCountable(const TLQSize& threadgroups, const TLQSize& threads) {
+    constexpr std::uint64_t most = ~0u;
+    const auto fits = [](std::uint64_t count, std::uint64_t ofEach) {
+        return ofEach == 0 || count <= most / ofEach;
+    };
+    return fits(threadgroups.width, threads.width) && fits(threadgroups.height, threads.height) &&
+           fits(threadgroups.depth, threads.depth);
+}
+
 /// Where programs find it, in two parts.
 struct SizeAddresses {
     std::uint64_t dispatch, threads;

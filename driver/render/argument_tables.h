@@ -41,6 +41,7 @@ struct RenderSlot {
         statelessMetadata = 63,
         tensorStates = 66,
         toolsDispatch = 67,
+        toolsDispatchOfKernels = 68,  ///< of object and mesh functions
     };
 };
 

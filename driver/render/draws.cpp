@@ -7,6 +7,7 @@
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
 #include "driver/programs/argument_table_next.h"
+#include "driver/render/geometry_context.h"
 #include "driver/render/render_context.h"
 #include "driver/render/tile_dispatch.h"
 #include "driver/render/warp_function.h"
@@ -46,12 +47,16 @@ void RenderContext::setArgumentTable(ZarnFenworFamilyArgumentTable_tlqnext* tabl
         _fragmentTable.generation = ~0ull;
     }
     if (stages & TLQRenderStagesTile) _tileTable.table = table;
+    const auto arguments = table ? table->arguments() : BoundArguments();
+    if (stages & TLQRenderStagesObject) geometry().object.setArgumentTable(arguments);
+    if (stages & TLQRenderStagesMesh) geometry().mesh.setArgumentTable(arguments);
 }
 
 /// A list that is full drops the whole record, so the pass goes on in a new one before.
 void RenderContext::makeRoom() {
     if (!_recordHasDrawn) return;
     std::uint64_t needed = otherResources;
+    if (state.pipeline()->mesh.variant) needed += otherResources;
     state.pipeline()->eachStage([&](const char*, const auto& stage) {
         const auto& arguments = stage.variant->arguments;
         needed += arguments.usedBuffers.count() + 3 * arguments.usedTextures.count();
@@ -135,16 +140,19 @@ void RenderContext::bindStatelessMetadata() {
 
 void RenderContext::useBindings() {
     const auto& pipeline = *state.pipeline();
-    const auto use = [&](StageTable& table, StageBindings& bindings, const auto& stage,
+    const auto use = [&](StageTable& table, StageBindings& bindings,
+                         const UserProgramVariant* program, const LinkedCode& linked,
                          std::uint8_t& stores, const StageBindings::Visitor& visit) {
-        if (!stage.variant) return;
-        const auto& arguments = stage.variant->arguments;
+        if (!program) return;
+        const auto& arguments = program->arguments;
         bindings.use(common, arguments, !table.table, visit);
         const bool writes = (table.compressedTextures(bindings) & arguments.texturesWritten).any();
-        stores |= writes || (stage.linked.state.hasTextureStores && common.writesCompressed);
+        stores |= writes || (linked.state.hasTextureStores && common.writesCompressed);
     };
-    use(_vertexTable, vertex, pipeline.vertex, _body->tiling.vertexStores, {});
-    use(_fragmentTable, fragment, pipeline.fragment, _body->rendering.common.fragmentStores,
+    use(_vertexTable, vertex, pipeline.vertexProgram(), pipeline.vertex.linked,
+        _body->tiling.vertexStores, {});
+    use(_fragmentTable, fragment, pipeline.fragment.variant.get(), pipeline.fragment.linked,
+        _body->rendering.common.fragmentStores,
         [this](const GantrelTellanResource& resource, std::uint32_t) {
             const auto* const depth = framebuffer.config.attachments[depthIndex].image.resource;
             _samplesDepth |= depth && depth->resourceID() == resource.resourceID();
@@ -195,11 +203,15 @@ bool RenderContext::beginDraw(std::uint64_t type) {
                                                      : "There are no such primitives");
         return false;
     }
+    enterDraw(type);
+    return true;
+}
+
+void RenderContext::enterDraw(std::uint64_t type) {
     beginSampledDraw();
     state.choosePrimitives(type);
     makeRoom();
     restoreState(_patches.makeRoom());
-    return true;
 }
 
 bool RenderContext::readsDrawParameters() const {

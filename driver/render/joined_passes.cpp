@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "driver/render/geometry_context.h"
 #include "driver/render/render_context.h"
 #include "driver/submission/command_buffer_state.h"
 #include "platform/gantrel/command_queue.h"
@@ -44,13 +45,14 @@ void append(TimestampList& list, const TimestampList& others) {
 
 }  // namespace
 
-/// A context that has ended a record before left work that must run first.
+/// A context that has ended a record before left work that must run first. So has one whose object
+/// and mesh functions run in front of its record.
 bool RenderContext::canTake(const RenderContext& next) const {
     const auto& others = next.samples.storage;
     const bool sameSamples = !samples.storage || !others || samples.storage == others;
     const auto &geometry = framebuffer.geometry, &nextGeometry = next.framebuffer.geometry;
-    return !next._continues && sameSamples && scissors.hasRoomFor(next.scissors) &&
-           depthBiases.hasRoomFor(next.depthBiases) &&
+    return !next._continues && !next._geometry && sameSamples &&
+           scissors.hasRoomFor(next.scissors) && depthBiases.hasRoomFor(next.depthBiases) &&
            std::memcmp(&geometry, &nextGeometry, sizeof geometry) == 0;
 }
 

@@ -7,6 +7,7 @@
 #include "driver/device/compiler_setup.h"
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
+#include "driver/render/geometry_context.h"
 #include "driver/render/tile_dispatch.h"
 #include "driver/resources/textures/texture.h"
 #include "platform/gantrel/command_queue.h"
@@ -82,6 +83,8 @@ RenderContext::RenderContext(Device& device, const Configuration& configuration)
     device.runtimeDevice.telemetry().use(TelemetryFeature::Render);
 }
 
+RenderContext::~RenderContext() = default;
+
 /// The GPU runs them for as long as the command buffer lives.
 template <class Programs>
 void RenderContext::share(const Programs& programs) {
@@ -124,7 +127,7 @@ void RenderContext::beginRenderPass() {
     trace(begins, framebuffer.isUnsplittable());
     _body = &common.record.newCommand<ZarnRenderCommandRec>(CommandType::render);
     _vertexSpill = _fragmentSpill = SpillInfoGen2();
-    _recordHasDrawn = false;
+    _recordHasDrawn = _functionsWaitForQueue = false;
     _barriers = 0;
     _residentPipeline = nullptr;
     _statelessMetadata.reset();
@@ -150,6 +153,7 @@ void RenderContext::beginRenderPass() {
     scissors.add(state.clips().fullAreaEntry());
     depthBiases.begin();
     beginDriverDraws();
+    if (_geometry) _geometry->beginRecord();
 }
 
 void RenderContext::beginDriverDraws() {
@@ -196,6 +200,7 @@ void RenderContext::endRenderPass(const std::string& label) {
         !isLast || framebuffer.storeActions.action(depthIndex) != TLQStoreActionDontCare;
     if (_stall && _samplesDepth && keepsDepth) _stall->run();
     common.buffers.writeStream(poolRenderStream, RenderEnd{});
+    if (_geometry) _geometry->endRecord(_functionsWaitForQueue);
 
     // The last of the commands updates the fences.
     const DepthStencilPlan plan(framebuffer.config, framebuffer.storeActions);
@@ -465,17 +470,47 @@ void eachHalf(std::uint64_t stages, Visitor&& visit) {
 }  // namespace
 
 /// Pixels are only done when the tiles are, so whoever waits for them waits for another record.
-void RenderContext::memoryBarrier(std::uint64_t afterStages, std::uint64_t beforeStages) {
+/// Object and mesh functions of all draws run in front of them, so they cannot wait for vertices
+/// either.
+void RenderContext::memoryBarrier(std::uint64_t afterStages, std::uint64_t beforeStages,
+                                  bool visibleAtOnce) {
     constexpr auto any = vertexSide | fragmentSide;
     if (!(afterStages & any) || !(beforeStages & any)) return;
-    if (afterStages & fragmentSide) {
-        // Without a draw before it, there is nothing to wait for.
-        if (!restartRenderPass(splitByBarrier) && _recordHasDrawn) {
-            common.commandBuffer.owner->fail("memoryBarrier", "The render pass cannot be split");
-        }
-    } else if (afterStages & beforeStages & TLQRenderStagesVertex) {
-        synchronise(renderBarriers::betweenVertices);
+    const auto precedes = [&](std::uint64_t stages) { return _geometry && beforeStages & stages; };
+    const bool afterPixels = afterStages & fragmentSide;
+    const bool splits =
+        afterPixels || (afterStages & TLQRenderStagesMesh && precedes(TLQRenderStagesObject)) ||
+        (afterStages & TLQRenderStagesVertex && precedes(vertexSide & ~TLQRenderStagesVertex));
+    if (!afterPixels && (visibleAtOnce || !splits)) {
+        orderStage(afterStages, beforeStages, visibleAtOnce);
     }
+    // Without a draw before it, there is nothing to wait for.
+    if (splits && !restartRenderPass(splitByBarrier) && _recordHasDrawn) {
+        common.commandBuffer.owner->fail("memoryBarrier", "The render pass cannot be split");
+    }
+}
+
+/// Between draws of a record.
+void RenderContext::orderStage(std::uint64_t afterStages, std::uint64_t beforeStages,
+                               bool visibleAtOnce) {
+    using namespace renderBarriers;
+    const auto orders = [&](std::uint64_t stage) {
+        return afterStages & stage && (visibleAtOnce || beforeStages & stage);
+    };
+    if (afterStages & TLQRenderStagesVertex) {
+        if (orders(TLQRenderStagesVertex)) {
+            synchronise(visibleAtOnce ? visibleVertices : betweenVertices);
+        }
+    } else if (_geometry && orders(TLQRenderStagesMesh)) {
+        _geometry->mesh.memoryBarrier(visibleAtOnce);
+    } else if (_geometry && orders(TLQRenderStagesObject)) {
+        _geometry->object.memoryBarrier(visibleAtOnce);
+    }
+}
+
+void RenderContext::waitForQueue(std::uint64_t beforeStages) {
+    synchronise(renderBarriers::visibleEncoders);
+    _functionsWaitForQueue |= (beforeStages & (TLQRenderStagesObject | TLQRenderStagesMesh)) != 0;
 }
 
 void RenderContext::synchronise(RenderBarrier word) {

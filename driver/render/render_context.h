@@ -27,6 +27,7 @@
 #include "driver/render/tessellation.h"
 #include "driver/render/tile_programs.h"
 #include "driver/resources/counters.h"
+#include "driver/resources/pooled_allocator.h"
 #include "driver/submission/context_common.h"
 #include "driver/submission/declared_resources.h"
 #include "driver/submission/device_tables.h"
@@ -36,6 +37,8 @@ class ZarnFenworFamilyArgumentTable_tlqnext;
 
 namespace Zarn {
 
+class GeometryContext;
+struct MeshDraw;
 struct TileDispatch;
 
 /// Where a draw finds its indices.
@@ -68,6 +71,7 @@ public:
         std::shared_ptr<SampledPrograms> sampled = {};  ///< for tools
     };
     RenderContext(Device& device, const Configuration& configuration);
+    ~RenderContext();
 
     // ---- The pass
 
@@ -112,6 +116,8 @@ public:
     DepthBiasTable depthBiases;
     DeclaredResources declared;
     CounterSamplingContextGen1 samples;  ///< of vertex work, then of fragment work
+    /// Object and mesh functions, from their first use on.
+    GeometryContext& geometry();
 
     /// Version 4: in place of what is bound. Stages are the API's.
     void setArgumentTable(ZarnFenworFamilyArgumentTable_tlqnext* table, std::uint64_t stages);
@@ -131,6 +137,9 @@ public:
     void drawPatches(const Patches& patches, std::uint32_t firstPatch, std::uint32_t patchCount,
                      std::uint32_t instanceCount, std::uint32_t baseInstance);
     void drawPatches(const Patches& patches, const DrawInMemory& numbers);
+    /// The pipeline must have a mesh function that takes such threadgroups. `numbers`: in place of
+    /// the draw's grid; may be null.
+    void drawMeshes(const MeshDraw& draw, const DrawInMemory* numbers);
     bool hasDrawn() const { return _hasDrawn; }
 
     /// Runs the pipeline's tile function with so many threads on every tile that the region of the
@@ -141,7 +150,11 @@ public:
 
     // ---- Order. Stages are the API's render stages.
 
-    void memoryBarrier(std::uint64_t afterStages, std::uint64_t beforeStages);
+    /// `visibleAtOnce`: also to work that nobody has put in order.
+    void memoryBarrier(std::uint64_t afterStages, std::uint64_t beforeStages,
+                       bool visibleAtOnce = false);
+    /// Earlier work of the queue comes before vertices, and before object and mesh functions.
+    void waitForQueue(std::uint64_t beforeStages);
     /// One word of the control stream.
     void synchronise(RenderBarrier word);
     void updateFence(GantrelTellanFence& fence, std::uint64_t afterStages);
@@ -221,7 +234,10 @@ private:
     enum class FollowUp : std::uint8_t { resolve, depthCopy };
     void encodeFollowUp(const std::string& label, FollowUp work);
 
+    void orderStage(std::uint64_t afterStages, std::uint64_t beforeStages, bool visibleAtOnce);
+
     bool beginDraw(std::uint64_t type);
+    void enterDraw(std::uint64_t type);
     bool beginPatches(const Patches& patches);
     template <class Draw>
     void finishPatches(Draw draw);
@@ -269,6 +285,7 @@ private:
     VisibilityClear _visibilityClear;
     RateMapPatchDraw _patches;
     std::optional<DepthStoreStall> _stall;  ///< for devices that need it
+    Recycled<GeometryContext> _geometry{nullptr, {nullptr}};  ///< most passes have none
 
     std::optional<SampledDraws> _sampled;  ///< for tools
 
@@ -292,6 +309,7 @@ private:
     RenderContext* _streamEnd = this;  ///< who wrote the last part of its control stream
     bool _recordHasDrawn = false;
     std::uint32_t _barriers = 0;
+    bool _functionsWaitForQueue = false;
     const RenderPipeline* _residentPipeline = nullptr;
     std::optional<StatelessPipelineMetadata> _statelessMetadata;  ///< that draws have sent
     const GantrelTellanResource *_lastIndices = nullptr, *_lastNumbers = nullptr;

@@ -5,6 +5,7 @@
 #include "driver/common/log.h"
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
+#include "driver/render/geometry_context.h"
 #include "driver/render/render_encoder_next.h"
 #include "driver/render/sampled_encoders.h"
 #include "driver/render/suspended_passes.h"
@@ -58,7 +59,7 @@ void ZarnFenworFamilyRenderContext::deferredEndEncoding(TLQRenderPassDescriptor*
 namespace {
 
 // That the GPU reads of a draw in memory.
-constexpr std::uint64_t drawBytes = 16, indexedDrawBytes = 20;
+constexpr std::uint64_t drawBytes = 16, indexedDrawBytes = 20, threadgroupCountBytes = 12;
 
 Zarn::IndexBuffer indicesIn(GantrelTellanBuffer& buffer, std::uint64_t offset, std::uint64_t type) {
     const auto start = offset / 4 * 4, length = buffer.length();
@@ -122,6 +123,24 @@ void ZarnFenworFamilyRenderContext::drawIndexedPatches(std::uint64_t controlPoin
                         {patchIndexBuffer, patchIndexBufferOffset},
                         {controlPointIndexBuffer, controlPointIndexBufferOffset}},
                        {indirectBuffer->gpuAddress() + indirectBufferOffset, indirectBuffer});
+}
+
+void ZarnFenworFamilyRenderContext::drawMeshThreadgroupsWithIndirectBuffer(
+    GantrelTellanBuffer* indirectBuffer, std::uint64_t indirectBufferOffset,
+    TLQSize threadsPerObjectThreadgroup, TLQSize threadsPerMeshThreadgroup) {
+    if (!isOpen() || !reaches(indirectBuffer, indirectBufferOffset, threadgroupCountBytes)) return;
+    drawMeshes({indirectBuffer->gpuAddress() + indirectBufferOffset, indirectBuffer},
+               threadsPerObjectThreadgroup, threadsPerMeshThreadgroup);
+}
+
+// ---- Object and mesh functions
+
+Zarn::StageSetters ZarnFenworFamilyRenderContext::object() {
+    return {_impl->common, _impl->geometry().object.bindings, Zarn::poolRecords};
+}
+
+Zarn::StageSetters ZarnFenworFamilyRenderContext::mesh() {
+    return {_impl->common, _impl->geometry().mesh.bindings, Zarn::poolRecords};
 }
 
 // ---- Residency

@@ -81,6 +81,11 @@ public:
                             GantrelTellanBuffer* indirectBuffer,
                             std::uint64_t indirectBufferOffset) override;
 
+    void drawMeshThreadgroupsWithIndirectBuffer(GantrelTellanBuffer* indirectBuffer,
+                                                std::uint64_t indirectBufferOffset,
+                                                TLQSize threadsPerObjectThreadgroup,
+                                                TLQSize threadsPerMeshThreadgroup) override;
+
     // ---- Bindings: setVertexBuffer, setFragmentBuffer and so on
 
 #define SETTER(name, parameters, arguments)           \
@@ -92,6 +97,12 @@ public:
     }                                                 \
     void setTile##name parameters override {          \
         if (isOpen()) tile().set##name arguments;     \
+    }                                                 \
+    void setObject##name parameters override {        \
+        if (isOpen()) object().set##name arguments;   \
+    }                                                 \
+    void setMesh##name parameters override {          \
+        if (isOpen()) mesh().set##name arguments;     \
     }
 #include "platform/gantrel/stage_setters.def"
 #undef SETTER
@@ -214,6 +225,8 @@ private:
         return {_impl->common, _impl->fragment, Zarn::poolFragmentTables};
     }
     Zarn::StageSetters tile() { return {_impl->common, _impl->tile, Zarn::poolFragmentTables}; }
+    Zarn::StageSetters object();
+    Zarn::StageSetters mesh();
 
     void changeFramebuffer(std::function<void(Zarn::Framebuffer&)> change) override;
 

@@ -61,9 +61,9 @@ std::unique_ptr<Zarn::SuspendedPass> ZarnFenworFamilyRenderContext_tlqnext::susp
 void ZarnFenworFamilyRenderContext_tlqnext::setArgumentTable(_TLQ4ArgumentTable* table,
                                                              std::uint64_t stages) {
     if (!isOpen()) return;
-    if (stages & TLQRenderStagesVertex) _vertexTable = table;
-    if (stages & TLQRenderStagesFragment) _fragmentTable = table;
-    if (stages & TLQRenderStagesTile) _tileTable = table;
+    for (std::size_t stage = 0; stage < _tables.size(); ++stage) {
+        if (stages >> stage & 1) _tables[stage] = table;
+    }
     _impl->setArgumentTable(static_cast<ZarnFenworFamilyArgumentTable_tlqnext*>(table), stages);
 }
 
@@ -73,7 +73,7 @@ void ZarnFenworFamilyRenderContext_tlqnext::barrierAfterQueueStages(std::uint64_
                                                                     std::uint64_t before,
                                                                     std::uint64_t options) {
     if (isOpen() && _impl->common.barriers.addBackFacingBarrier(after, before, options)) {
-        _impl->synchronise(Zarn::renderBarriers::visibleEncoders);
+        _impl->waitForQueue(before);
     }
 }
 
@@ -87,15 +87,7 @@ void ZarnFenworFamilyRenderContext_tlqnext::barrierAfterEncoderStages(std::uint6
                                                                       std::uint64_t before,
                                                                       std::uint64_t options) {
     if (!isOpen()) return;
-    constexpr std::uint64_t drawing =
-        TLQRenderStagesVertex | TLQRenderStagesFragment | TLQRenderStagesTile;
-    constexpr std::uint64_t any = drawing | TLQRenderStagesObject | TLQRenderStagesMesh;
-    const bool afterVertices = (after & drawing) == TLQRenderStagesVertex;
-    if (options & TLQ4BarrierOptionsImmediateVisibility && afterVertices) {
-        if (before & any) _impl->synchronise(Zarn::renderBarriers::visibleVertices);
-    } else {
-        _impl->memoryBarrier(after, before);
-    }
+    _impl->memoryBarrier(after, before, options & TLQ4BarrierOptionsImmediateVisibility);
 }
 
 void ZarnFenworFamilyRenderContext_tlqnext::updateFence(GantrelTellanFence* fence,

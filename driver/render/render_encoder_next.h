@@ -3,6 +3,7 @@
 /// encoders began it or go on with it.
 #pragma once
 
+#include <array>
 #include <cstdint>
 
 #include "driver/render/render_operations.h"
@@ -59,6 +60,13 @@ public:
                                      Zarn::DrawInMemory{indirectBuffer});
     }
 
+    void drawMeshThreadgroupsWithIndirectBuffer(std::uint64_t indirectBuffer,
+                                                TLQSize threadsPerObjectThreadgroup,
+                                                TLQSize threadsPerMeshThreadgroup) override {
+        if (!isOpen()) return;
+        drawMeshes({indirectBuffer}, threadsPerObjectThreadgroup, threadsPerMeshThreadgroup);
+    }
+
     // ---- Order
 
     void barrierAfterQueueStages(std::uint64_t after, std::uint64_t before,
@@ -88,5 +96,6 @@ private:
 
     std::uint64_t _options = 0;
     Ref<Zarn::SharedPassMemory> _memory;  ///< of a pass that others share
-    Ref<_TLQ4ArgumentTable> _vertexTable, _fragmentTable, _tileTable;
+    /// By stage.
+    std::array<Ref<_TLQ4ArgumentTable>, 5> _tables;
 };

@@ -6,6 +6,7 @@
 #include "driver/compiler/render_pipeline.h"
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
+#include "driver/render/geometry_context.h"
 #include "driver/render/rasterization_rate_map.h"
 #include "platform/gantrel/command_storage.h"
 
@@ -75,6 +76,58 @@ void RenderOperations<Encoder>::releasePass() {
     this->_used.clear();
 }
 
+// ---- Meshes
+
+template <class Encoder>
+bool RenderOperations<Encoder>::takesThreads(const TLQSize& objectThreads,
+                                             const TLQSize& meshThreads, const char* method) const {
+    const auto* const pipeline = _impl->state.pipeline();
+    if (!pipeline || !pipeline->meshKernel) {
+        this->fail(method, "There is no pipeline with a mesh function");
+        return false;
+    }
+    const auto& objects = pipeline->objectKernel;
+    if ((!objects || hasAtMost(objects->maximumThreads, objectThreads)) &&
+        hasAtMost(pipeline->meshKernel->maximumThreads, meshThreads)) {
+        return true;
+    }
+    this->fail(method, "The pipeline takes fewer threads in a threadgroup");
+    return false;
+}
+
+template <class Encoder>
+void RenderOperations<Encoder>::drawMeshes(TLQSize grid, bool countsThreads, TLQSize objectThreads,
+                                           TLQSize meshThreads, const char* method) {
+    if (!isOpen(method) || !takesThreads(objectThreads, meshThreads, method)) return;
+    const auto& first = _impl->state.pipeline()->objectKernel ? objectThreads : meshThreads;
+    if (!isCountable(grid, countsThreads ? TLQSize{1, 1, 1} : first)) {
+        return this->fail(method, "More threads than the GPU can count");
+    }
+    _impl->drawMeshes(
+        {countsThreads, Zarn::sizeOf(grid), Zarn::sizeOf(objectThreads), Zarn::sizeOf(meshThreads)},
+        nullptr);
+}
+
+template <class Encoder>
+void RenderOperations<Encoder>::drawMeshes(const DrawInMemory& numbers, TLQSize objectThreads,
+                                           TLQSize meshThreads, const char* method) {
+    if (!takesThreads(objectThreads, meshThreads, method)) return;
+    _impl->drawMeshes({false, {}, Zarn::sizeOf(objectThreads), Zarn::sizeOf(meshThreads)},
+                      &numbers);
+}
+
+template <class Encoder>
+void RenderOperations<Encoder>::setObjectThreadgroupMemoryLength(std::uint64_t length,
+                                                                 std::uint64_t index) {
+    if (!isOpen()) return;
+    constexpr std::uint64_t most = 1 << 24;  // so that all of them together can be counted too
+    auto& lengths = _impl->geometry().object.bindings.driver.threadgroupLengths;
+    if (index >= lengths.size() || length > most) {
+        return this->fail(__func__, "There is no such threadgroup memory");
+    }
+    lengths[index] = std::uint32_t(length);
+}
+
 // ---- Programs on tiles
 
 template <class Encoder>
@@ -121,6 +174,13 @@ void RenderOperations<Encoder>::setToolsDispatchBufferSPI(std::uint64_t address,
         return this->fail(__func__, "There is no such slot");
     }
     _impl->setToolsBuffer(std::uint32_t(index), address, stages);
+    const auto setOfKernel = [&](ComputeBindings& bindings) {
+        const auto place = std::uint32_t(RenderSlot::toolsDispatchOfKernels + index);
+        if (place < bindings.bufferSlotCount()) return bindings.setAddress(place, address, nullptr);
+        this->fail("setToolsDispatchBufferSPI", "There is no such slot");
+    };
+    if (stages & TLQRenderStagesObject) setOfKernel(_impl->geometry().object.bindings);
+    if (stages & TLQRenderStagesMesh) setOfKernel(_impl->geometry().mesh.bindings);
 }
 
 template <class Encoder>

@@ -46,6 +46,15 @@ public:
                               drawCount(instanceCount), drawCount(baseInstance));
     }
 
+    void drawMeshThreadgroups(TLQSize threadgroups, TLQSize threadsPerObjectThreadgroup,
+                              TLQSize threadsPerMeshThreadgroup) override {
+        drawMeshes(threadgroups, false, threadsPerObjectThreadgroup, threadsPerMeshThreadgroup);
+    }
+    void drawMeshThreads(TLQSize threads, TLQSize threadsPerObjectThreadgroup,
+                         TLQSize threadsPerMeshThreadgroup) override {
+        drawMeshes(threads, true, threadsPerObjectThreadgroup, threadsPerMeshThreadgroup);
+    }
+
     // ---- Programs on tiles
 
     void dispatchThreadsPerTile(TLQSize threads) override { dispatchOnTiles(threads, {}, {}); }
@@ -58,6 +67,7 @@ public:
     }
     void setThreadgroupMemoryLength(std::uint64_t length, std::uint64_t offset,
                                     std::uint64_t index) override;
+    void setObjectThreadgroupMemoryLength(std::uint64_t length, std::uint64_t index) override;
 
     // ---- State
 
@@ -161,6 +171,9 @@ protected:
                    Framebuffer& framebuffer, const TLQRenderPassDescriptor& descriptor,
                    Share share = {});
     void endPass();
+    /// Of so many threadgroups as memory says.
+    void drawMeshes(const DrawInMemory& numbers, TLQSize objectThreads, TLQSize meshThreads,
+                    const char* method = __builtin_FUNCTION());
 
     std::shared_ptr<SampledPrograms> _sampled;  ///< only of sampled encoders, from the start
     Recycled<Framebuffer> _framebuffer{nullptr, {nullptr}};  ///< none: somebody else has it
@@ -172,6 +185,11 @@ protected:
     }
 
 private:
+    void drawMeshes(TLQSize grid, bool countsThreads, TLQSize objectThreads, TLQSize meshThreads,
+                    const char* method = __builtin_FUNCTION());
+    /// Whether the pipeline has functions for threadgroups of these sizes.
+    bool takesThreads(const TLQSize& objectThreads, const TLQSize& meshThreads,
+                      const char* method) const;
     void dispatchOnTiles(TLQSize threads, const std::optional<TLQRegion>& region,
                          std::optional<std::uint32_t> layer);
     /// Of viewports and scissors; one is always there.

@@ -63,7 +63,7 @@ void RenderState::sendAll() {
     _groups = DrawGroup::all;
     _clips.forgetEntries();
     if (!_pipeline) return;
-    if (const auto* vertex = _pipeline->vertex.variant.get()) {
+    if (const auto* vertex = _pipeline->vertexProgram()) {
         _groups |= vertex->dirtyGroups | DrawGroup::bit(DrawGroup::vertexProgram);
     }
     if (const auto* fragment = _pipeline->fragment.variant.get()) {
@@ -82,9 +82,9 @@ void RenderState::merge(const RenderState& other) {
 void RenderState::setPipeline(const RenderPipeline& pipeline) {
     const auto* const last = std::exchange(_pipeline, &pipeline);
     if (last == &pipeline) return;
-    const auto* const vertex = pipeline.vertex.variant.get();
+    const auto* const vertex = pipeline.vertexProgram();
     const auto* const fragment = pipeline.fragment.variant.get();
-    if (!last || last->vertex.variant.get() != vertex) bindVertexProgram(vertex);
+    if (!last || last->vertexProgram() != vertex) bindVertexProgram(vertex);
     if (!last || last->fragment.variant.get() != fragment) bindFragmentProgram(fragment);
     // Pipelines can share programs and still differ in what these are told.
     if (last && last->isRasterizationEnabled != pipeline.isRasterizationEnabled) {

@@ -60,12 +60,12 @@ void RenderState::choosePrimitives(std::uint64_t type) {
 /// Without rasterization nobody asks for the size of a point.
 bool RenderState::drawsPointsAsLines() const {
     return !_pipeline->isRasterizationEnabled &&
-           !_pipeline->vertex.variant->outputSelects.get<VertexOutputSelects::Separate>();
+           !_pipeline->vertexProgram()->outputSelects.get<VertexOutputSelects::Separate>();
 }
 
 void RenderState::emit() {
     auto& context = _context;
-    const auto* const vertex = _pipeline->vertex.variant.get();
+    const auto* const vertex = _pipeline->vertexProgram();
     const auto* const fragment = _pipeline->fragment.variant.get();
     auto groups = std::exchange(_groups, 0) |
                   context.loader.extractProgramVariantArgumentDirtyBits(
@@ -138,7 +138,7 @@ void RenderState::addDepthBias(std::uint64_t& groups) {
 
 void RenderState::emitPrograms(std::uint64_t groups) {
     auto& context = _context;
-    const auto& vertex = *_pipeline->vertex.variant;
+    const auto& vertex = *_pipeline->vertexProgram();
     if (groups & vertexPrograms) {
         context.loader.emitVertexProgram(vertex, context.vertex.driver, context.vertexSources(),
                                          _pipeline->isRasterizationEnabled, _provokingVertexMode);

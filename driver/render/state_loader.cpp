@@ -7,6 +7,7 @@
 #include "driver/compiler/compile_program.h"
 #include "driver/device/device.h"
 #include "driver/hardware/kernel_calls.h"
+#include "driver/hardware/mesh_draws.h"
 #include "driver/hardware/primitive_state_words.h"
 #include "driver/programs/dirty_arguments.h"
 #include "driver/programs/fragment_variant.h"
@@ -58,7 +59,7 @@ std::uint64_t changedArguments(const StageDirtyBits& stage, const UserProgramVar
 DataBufferConfigurations renderDataBufferConfigs(const ZarnGPUCoreConfig& cores) {
     constexpr std::uint32_t usage = 1, usageFragments = 4, usageGeometry = 21,
                             usagePrimitives = 1024;
-    const auto link = 256 * cores.tilingSaveBlocks + 128;
+    const auto link = streamReserve(cores.tilingSaveBlocks);
     DataBufferConfigurations pools{};
     for (auto& pool : pools) pool.minimumFree = 0;
     for (const auto stream : {poolRenderStream, poolRenderPatchStream, poolRenderRangeStream}) {
@@ -79,13 +80,15 @@ DataBufferConfigurations renderDataBufferConfigs(const ZarnGPUCoreConfig& cores)
     for (const auto stream : {poolObjectStream, poolMeshStream, poolSetupStream}) {
         pools[stream] = {8192, 512, 28, usage};
     }
+    pools[poolRecordedLaunches] = pools[poolObjectStream];
     pools[poolGeometryState] = {8192, 0, 0, usageGeometry};
     pools[poolPrimitiveState] = pools[pool31] = {8192, link, 0, usagePrimitives};
 
-    // A block is filled with whole groups of emulated draws.
-    constexpr std::uint32_t blockBytes = 32768, tail = 8, groupBytes = 32 * 104;
-    const auto draws = (blockBytes - tail - std::max(link, 512u)) / groupBytes * groupBytes;
-    pools[poolMeshDraws] = {draws + 8, blockBytes - 16 - draws, tail, usage};
+    // A block ends with the group of draws in it.
+    constexpr std::uint32_t blockBytes = 32768, tail = 8;
+    const auto group = std::uint32_t(
+        meshDrawsOfGroup(cores.tilingSaveBlocks) * sizeof(MeshDrawRecord) + sizeof(std::uint64_t));
+    pools[poolMeshDraws] = {group, blockBytes - tail - group, tail, usage};
     return pools;
 }
 

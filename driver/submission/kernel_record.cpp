@@ -59,6 +59,25 @@ std::uint8_t* KernelRecord::newCommand(CommandType type, std::size_t bodySize) {
     return place + encoderRecordFront;
 }
 
+/// Answers where the new bytes begin. The record may have moved.
+std::uint8_t* KernelRecord::grow(std::size_t bytes) {
+    auto& storage = _context.storage;
+    GantrelTellanCommandBufferStorageGrowKernelCommandBuffer(&storage, bytes);
+    auto* const place = storage.kernelCommandPosition;
+    storage.kernelCommandPosition += bytes;
+    _size += bytes;
+    const auto size = std::uint32_t(_size);
+    std::memcpy(start() + offsetof(KernelCommandHeader, size), &size, sizeof size);
+    return place;
+}
+
+std::uint8_t* KernelRecord::append(CommandType type, std::size_t bytes) {
+    auto* const place = grow(bytes);
+    header().type = type;
+    header().bodySize += std::uint32_t(bytes);
+    return place;
+}
+
 void KernelRecord::useIndirectPrograms() {
     auto& heaps = *_context.device.heaps;
     const auto version = heaps.indirectChunks.load(std::memory_order_acquire);
@@ -109,15 +128,13 @@ void KernelRecord::endCommand(const std::string& label, bool isLast) {
 }
 
 void KernelRecord::appendResourceGroups(const ResourceGroupUsage::Summary& groups) {
-    auto& storage = _context.storage;
     std::vector<std::uint16_t> identifiers;
     groups.groups.eachFromHighest([&](std::uint8_t group) { identifiers.push_back(group); });
     const auto groupBytes = identifiers.size() * sizeof identifiers[0];
     const auto rangeBytes = groups.ranges.size() * sizeof(WriteRange);
     const auto appended = roundUp(sizeof(ResourceGroupTail) + groupBytes + rangeBytes, 8);
 
-    GantrelTellanCommandBufferStorageGrowKernelCommandBuffer(&storage, appended);
-    auto* place = storage.kernelCommandPosition;
+    auto* const place = grow(appended);
     const ResourceGroupTail tail{std::uint32_t(identifiers.size()),
                                  std::uint32_t(groups.ranges.size()),
                                  groups.passiveWrites,
@@ -127,11 +144,7 @@ void KernelRecord::appendResourceGroups(const ResourceGroupUsage::Summary& group
                 place + sizeof tail);
     std::copy_n(reinterpret_cast<const std::uint8_t*>(groups.ranges.data()), rangeBytes,
                 place + sizeof tail + groupBytes);
-    storage.kernelCommandPosition += appended;
-    _size += appended;
     header().groupListBytes = std::uint32_t(groupBytes + rangeBytes);
-    const auto size = std::uint32_t(_size);
-    std::memcpy(start() + offsetof(KernelCommandHeader, size), &size, sizeof size);
 }
 
 // ---- Failure

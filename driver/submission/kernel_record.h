@@ -24,6 +24,9 @@ public:
     Body& newCommand(CommandType type) {
         return *reinterpret_cast<Body*>(newCommand(type, sizeof(Body)));
     }
+    /// Makes it a record of another type, whose body has so much more. Answers where that begins;
+    /// the body may have moved.
+    std::uint8_t* append(CommandType type, std::size_t bytes);
     /// The kernel passes over the record. If it was the first of its command buffer, the next is.
     void skip();
     /// The same for work that is lost: the log and the command buffer's error say why.
@@ -42,6 +45,7 @@ public:
 private:
     std::uint8_t* newCommand(CommandType type, std::size_t bodySize);
     std::uint8_t* start() const;
+    std::uint8_t* grow(std::size_t bytes);
     void appendResourceGroups(const ResourceGroupUsage::Summary& groups);
 
     ContextCommon& _context;

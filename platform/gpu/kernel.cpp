@@ -120,9 +120,23 @@ void runMachineLearning(const MachineLearningCommandRec& work) {
     }
 }
 
+/// Object and mesh functions run in front of the pass, as kernels.
+void playGeometry(RecordCheck& check, const GeometryEmulationRec& geometry) {
+    for (const auto& command : geometry.commands) {
+        if (read<ZarnStreamHardwareCommandRec>(command).skip) continue;
+        const auto body =
+            read<ZarnComputeCommandRec>(command + sizeof(ZarnStreamHardwareCommandRec));
+        playCompute(check, body.controlStream);
+    }
+}
+
 /// What a pass draws is known, and read by the walker, only after its programs ran.
 void runRender(RecordCheck& check, CommandType type, const std::uint8_t* body) {
     const auto faults = check.faultCount();
+    if (type == CommandType::renderWithGeometryEmulation) {
+        playGeometry(check, read<GeometryEmulationRec>(body + sizeof(ZarnRenderCommandRec)));
+        if (check.faultCount() != faults) return;
+    }
     playRender(check, read<ZarnRenderCommandRec>(body));
     if (settings().checkSubmissions && check.faultCount() == faults) walkBody(check, type, body);
 }

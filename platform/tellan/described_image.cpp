@@ -90,7 +90,7 @@ void describeObject(const FunctionDescription& function, ReplyImage& image) {
 void describeMesh(const FunctionDescription& function, ReplyImage& image) {
     const auto& mesh = function.geometry;
     image.metadata("__GPU_METADATA", "__passthrough").table(0).set(0, 4u).list(2);
-    image.symbol("corvic.main.aux.passthrough_vertex", ReplyImage::entryOffset);
+    image.symbol("corvic.main.aux.passthrough_vertex", image.addIdleCode());
     auto& table = image.metadata("__GPU_LD_MD").table(9);
     describeExtent(mesh.threads, table.table(0));
     table.set(1, mesh.maxVertices)

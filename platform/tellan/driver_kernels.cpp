@@ -11,6 +11,7 @@
 #include "platform/gpu/blit_kernels.h"
 #include "platform/gpu/bvh_kernels.h"
 #include "platform/gpu/compute_kernels.h"
+#include "platform/gpu/mesh_kernels.h"
 #include "platform/gpu/sparse_kernels.h"
 #include "platform/tellan/described_image.h"
 #include "platform/tellan/reply_image.h"
@@ -93,13 +94,22 @@ private:
         }
     }
 
-    /// They stand in front of mesh functions.
+    /// They stand in front of mesh functions, or between them and object functions.
     void addObjectPrograms() {
         constexpr std::uint32_t kindPassthrough = 26, kindTessellation = 104;
         describe(kindPassthrough, std::nullopt,
                  {.name = "pass through", .type = TLQFunctionTypeObject});
         describe(kindTessellation, std::nullopt,
                  {.name = "tessellate", .type = TLQFunctionTypeObject});
+        constexpr std::uint32_t kindSetUp = 54, kindPostObject = 55, kindPreMesh = 56;
+        const auto add = [&](std::uint32_t kind, const char* name, void (*run)(gpu::Launch&)) {
+            using Slots = Zarn::MeshProgramSlots;
+            describe(kind, std::nullopt,
+                     {.name = name, .buffers = {Slots::table, Slots::state}, .runs = run});
+        };
+        add(kindSetUp, "set up mesh draws", gpu::setUpMeshDraws);
+        add(kindPostObject, "behind object functions", gpu::endObjectWork);
+        add(kindPreMesh, "before mesh functions", gpu::beginMeshWork);
     }
 
     /// What begins and ends the tiles of render passes.

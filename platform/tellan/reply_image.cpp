@@ -296,6 +296,12 @@ const ReplyImage::SectionName ReplyImage::commonSection{"__DATA", "__common"};
 ReplyImage::ReplyImage() : _code(idleCode.begin(), idleCode.end()) {}
 
 void ReplyImage::code(std::vector<std::uint8_t> bytes) { _code = std::move(bytes); }
+std::uint64_t ReplyImage::addIdleCode() {
+    constexpr std::size_t programBytes = 64;
+    const auto start = (_code.size() + programBytes - 1) / programBytes * programBytes;
+    _code.resize(start + programBytes);
+    return start;
+}
 void ReplyImage::standIn(std::uint32_t programNumber) {
     platform::Bytes{_code}.u32(standInNumber, programNumber);
 }

@@ -68,6 +68,8 @@ Objects::Objects() {
                   image.metadata("__GPU_LD_MD").table(6).set(5, tessellated);
               },
           .runs = nothing},
+         {.name = "grow", .type = TLQFunctionTypeObject, .buffers = {0, 7}, .runs = nothing},
+         {.name = "tile", .type = TLQFunctionTypeMesh, .buffers = {1}, .runs = nothing},
          {.name = "shade",
           .type = TLQFunctionTypeFragment,
           .buffers = {1},
@@ -84,6 +86,15 @@ Objects::Objects() {
     for (const char* name : {"place", "bend"}) {
         descriptor->vertexFunction = library->newFunctionWithName(name);
         shapes.push_back(device->newRenderPipelineStateWithDescriptor(descriptor.get()));
+    }
+
+    const auto meshes = platform::make<TLQMeshRenderPipelineDescriptor>();
+    meshes->fragmentFunction = library->newFunctionWithName("shade");
+    meshes->meshFunction = library->newFunctionWithName("tile");
+    meshes->colorAttachments[0].pixelFormat = rgba8;
+    for (const char* name : {"", "grow"}) {
+        meshes->objectFunction = library->newFunctionWithName(name);
+        shapes.push_back(device->newRenderPipelineStateWithMeshDescriptor(meshes.get()));
     }
 
     const auto heapDescriptor = platform::make<TLQHeapDescriptor>();

@@ -17,6 +17,7 @@
 #include "platform/gantrel/command_queue.h"
 #include "platform/gantrel/compute_encoder.h"
 #include "platform/gantrel/render_encoder.h"
+#include "platform/gpu/mesh_kernels.h"
 #include "platform/gpu/pass_tiles.h"
 #include "platform/gpu/stand_in.h"
 #include "platform/tellan/reply_image.h"
@@ -125,6 +126,8 @@ void isBehindTessellator(platform::ReplyImage& image) {
     image.metadata("__GPU_LD_MD").table(6).set(5, tessellated);
 }
 
+void runTile(platform::gpu::Launch& launch) { addVertices(launch, TLQPrimitiveTypeTriangle, 3); }
+
 /// An application with resources of its own. Several can share a device.
 class Application {
 public:
@@ -217,7 +220,7 @@ private:
     std::vector<Image> _images;
     Ref<_TLQComputePipelineState> _mix;
     struct Painters {
-        Ref<_TLQRenderPipelineState> primitives, patches;
+        Ref<_TLQRenderPipelineState> primitives, patches, meshes;
     };
     std::map<std::uint64_t, Painters> _paint;  ///< by format
 };
@@ -233,6 +236,10 @@ Application::Application(Ref<ZarnFenworDevice> device, std::uint32_t seed)
                                         .type = TLQFunctionTypeVertex,
                                         .buffers = {35, 39},
                                         .more = isBehindTessellator},
+                                       {.name = "tile",
+                                        .type = TLQFunctionTypeMesh,
+                                        .values = {{meshDrawValue, 0, 2}},
+                                        .runs = runTile},
                                        {.name = "paint",
                                         .type = TLQFunctionTypeFragment,
                                         .buffers = {0},
@@ -301,7 +308,7 @@ Application::Application(Ref<ZarnFenworDevice> device, std::uint32_t seed)
             }
         }
         if (!image.isTarget()) continue;
-        auto& [primitives, patches] = _paint[image.format];
+        auto& [primitives, patches, meshes] = _paint[image.format];
         if (primitives) continue;
         const auto shapes = platform::make<TLQRenderPipelineDescriptor>();
         shapes->fragmentFunction = library->newFunctionWithName("paint");
@@ -310,6 +317,11 @@ Application::Application(Ref<ZarnFenworDevice> device, std::uint32_t seed)
         primitives = _device->newRenderPipelineStateWithDescriptor(shapes.get());
         shapes->vertexFunction = library->newFunctionWithName("bend");
         patches = _device->newRenderPipelineStateWithDescriptor(shapes.get());
+        const auto tiles = platform::make<TLQMeshRenderPipelineDescriptor>();
+        tiles->meshFunction = library->newFunctionWithName("tile");
+        tiles->fragmentFunction = library->newFunctionWithName("paint");
+        tiles->colorAttachments[0].pixelFormat = image.format;
+        meshes = _device->newRenderPipelineStateWithMeshDescriptor(tiles.get());
     }
 }
 
@@ -451,7 +463,12 @@ void Application::dispatchPerhaps(GantrelTellanComputeCommandEncoder& encoder) {
 
 template <class Encoder>
 void Application::drawAnyShape(Encoder& encoder, std::uint64_t format) {
-    const auto& [primitives, patches] = _paint[format];
+    const auto& [primitives, patches, meshes] = _paint[format];
+    if (below(4) == 0) {
+        steps << "meshes\n";
+        encoder.setRenderPipelineState(meshes.get());
+        return encoder.drawMeshThreadgroups({1 + below(3), 1, 1}, {}, {1 + below(9), 1, 1});
+    }
     if constexpr (requires { encoder.setTessellationFactorScale(1); }) {
         if (below(4) == 0) {
             steps << "patches\n";
