@@ -544,7 +544,11 @@ void Application::render(GantrelTellanCommandBuffer& commands) {
     const auto parallel = commands.parallelRenderCommandEncoderWithDescriptor(pass.get());
     auto encoders = below(5);
     steps << "  with " << encoders << " encoders side by side\n";
-    for (; encoders > 0; --encoders) paint(*parallel->renderCommandEncoder(), part);
+    for (; encoders > 0; --encoders) {
+        paint(_isSampled ? *parallel->sampledRenderCommandEncoderWithProgramInfoBuffer(nullptr, 0)
+                         : *parallel->renderCommandEncoder(),
+              part);
+    }
     parallel->endEncoding();
 }
 
