@@ -194,6 +194,10 @@ void RenderContext::beginSampledDraw() {
     _deviceTables.forget();
 }
 
+void RenderContext::endSampledDraw() {
+    if (_sampled) _sampled->endDraw();
+}
+
 bool RenderContext::beginDraw(std::uint64_t type) {
     const auto* const pipeline = state.pipeline();
     if (!pipeline || !pipeline->vertex.variant || type > TLQPrimitiveTypeTriangleStrip) {
@@ -257,7 +261,7 @@ void RenderContext::countDraw() {
         std::uint32_t(WorkStage::vertex) | std::uint32_t(WorkStage::fragment);
     _hasDrawn = _recordHasDrawn = true;
     ++common.batches;
-    if (_sampled) _sampled->endDraw();
+    endSampledDraw();
 }
 
 template <class Draw>
@@ -386,7 +390,7 @@ std::vector<TLQRegion> RenderContext::logicalRegions(const TLQRegion& asked,
 
 void RenderContext::dispatchThreadsPerTile(TileSize threads, const std::optional<TLQRegion>& region,
                                            std::optional<std::uint32_t> layer) {
-    beginSampledDraw();
+    const SampledDraw sampled(*this);
     const auto* const pipeline = state.pipeline();
     const auto* const program = pipeline ? pipeline->tile.variant.get() : nullptr;
     const auto count = std::uint64_t(threads.width) * threads.height;
@@ -454,7 +458,6 @@ void RenderContext::runOnTiles(const TileProgramVariant& program, const TileDisp
     state.sendAgain(DrawGroup::fixedFunction);
     common.barriers.workKindA |= std::uint32_t(WorkStage::tile);
     _hasDrawn = _recordHasDrawn = true;
-    if (_sampled) _sampled->endDraw();
 }
 
 // ---- Tools

@@ -255,6 +255,13 @@ private:
     DrawWord indexedWord(DrawWord word, std::uint64_t type, const IndexBuffer& indices) const;
 
     void beginSampledDraw();
+    void endSampledDraw();
+    /// For what may end anywhere. Tools count it in any case.
+    struct SampledDraw {
+        explicit SampledDraw(RenderContext& owner) : context(owner) { context.beginSampledDraw(); }
+        ~SampledDraw() { context.endSampledDraw(); }
+        RenderContext& context;
+    };
     void beginDriverDraws();
     /// Everything that the driver itself still has to write behind the draws of this context.
     void endDriverDraws();

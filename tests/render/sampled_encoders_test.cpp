@@ -107,7 +107,8 @@ TEST_F(SampledRenderPasses, TheSameInVersion4) {
     const auto allocator = device->newCommandAllocator();
     const auto commands = device->newCommandBuffer();
     commands->beginCommandBufferWithAllocator(allocator.get());
-    const auto encoder = commands->sampledRenderCommandEncoderWithDescriptor(pass().get());
+    const auto pass = this->pass();
+    const auto encoder = commands->sampledRenderCommandEncoderWithDescriptor(pass.get());
     encoder->setRenderPipelineState(pipeline.get());
     encoder->drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
     encoder->drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
