@@ -67,6 +67,7 @@ private:
     void setupSparseStateForCompute(bool isSparse);
     void addToBatch(const SparseTextureCommand& command, const SparseTextureRequest& request);
     void dispatchCoalescedSparseTextureShaderBatch();
+    void moveHeaders(const SparseTextureCommand& command);
     void mapToHeap(const SparseTextureRequest& request);
     void launchMapping(SparseProgram program, Tables& tables, std::uint32_t extraMemory = 0);
     void makeRoom() override { beginComputePassIfNeeded(); }

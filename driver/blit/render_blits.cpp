@@ -6,13 +6,13 @@
 
 #include "driver/blit/blit_launch.h"
 #include "driver/compiler/driver_pipelines.h"
+#include "driver/device/compiler_setup.h"
 #include "driver/device/device.h"
 #include "driver/hardware/fast_render_words.h"
 #include "driver/programs/driver_variants.h"
 #include "driver/render/framebuffer.h"
 #include "driver/render/state_loader.h"
 #include "driver/render/tile_programs.h"
-#include "driver/device/compiler_setup.h"
 #include "platform/gantrel/command_storage.h"
 
 namespace Zarn {
@@ -25,8 +25,8 @@ Framebuffer framebufferOf(ContextCommon& common, const Blit& blit) {
     const bool isWhole = blit.region.width == size.width && blit.region.height == size.height;
     const AttachmentImage image{target.resource, target.texture, 0, 0, target.slice};
     return {common.device.runtimeDevice,
-            FramebufferDriverConfig({&image, 1}, {.clear = {}, .load = !isWhole, .store = true}), size.width,
-            size.height, true};
+            FramebufferDriverConfig({&image, 1}, {.clear = {}, .load = !isWhole, .store = true}),
+            size.width, size.height, true};
 }
 
 struct Drawing {
@@ -38,10 +38,10 @@ Drawing emitProgram(ContextCommon& common, const Blit& blit, const Framebuffer& 
                     RenderUSCStateLoader& loader, SpillInfoGen2& spill) {
     using Word = BlitFragmentWord;
     const auto& target = *blit.destination.texture;
-    const auto operation = blit.source ? Word::texture
-                           : blit.isFill()                   ? Word::texel
-                           : target.params.sampleCount > 1   ? Word::wideBuffer
-                                                             : Word::buffer;
+    const auto operation = blit.source                     ? Word::texture
+                           : blit.isFill()                 ? Word::texel
+                           : target.params.sampleCount > 1 ? Word::wideBuffer
+                                                           : Word::buffer;
     BlitFragmentProgramKey key(
         Word{}
             .set<Word::Operation>(operation)
@@ -58,13 +58,13 @@ Drawing emitProgram(ContextCommon& common, const Blit& blit, const Framebuffer& 
     spill.checkSpillParams({needs.spillBytes, 0, needs.temporaries});
 
     const std::uint32_t sampleBytes = target.format.bytesPerElement();
-    BlitFragmentDriverTable driver{.sourceOrigin =
-                                       TexelPair::of(blit.region.sourceX, blit.region.sourceY),
-                                   .width = blit.region.width,
-                                   .height = blit.region.height,
-                                   .rowSamples = std::uint32_t(blit.rows.rowBytes / sampleBytes),
-                                   .sampleBytes = sampleBytes,
-                                   .sourceSlice = blit.source.slice};
+    BlitFragmentDriverTable driver{
+        .sourceOrigin = TexelPair::of(blit.region.sourceX, blit.region.sourceY),
+        .width = blit.region.width,
+        .height = blit.region.height,
+        .rowSamples = std::uint32_t(blit.rows.rowBytes / sampleBytes),
+        .sampleBytes = sampleBytes,
+        .sourceSlice = blit.source.slice};
     Fenwo::BlitFragmentArgumentTable arguments;
     std::array<TextureRecord, 1> textures{};
     const std::array samplers{blitSampler(false)};
@@ -79,12 +79,13 @@ Drawing emitProgram(ContextCommon& common, const Blit& blit, const Framebuffer& 
     const auto array = [](const auto& table) {
         return ArgumentSources::Array{&table, std::uint32_t(sizeof table)};
     };
-    const StageTables tables{{{{array(driver), array(arguments), array(textures), array(samplers)}}},
-                             &arguments.readTextures,
-                             &arguments.writtenTextures,
-                             &arguments.samplers,
-                             nullptr,  // nothing is ever linked to these programs
-                             &driver.values};
+    const StageTables tables{
+        {{{array(driver), array(arguments), array(textures), array(samplers)}}},
+        &arguments.readTextures,
+        &arguments.writtenTextures,
+        &arguments.samplers,
+        nullptr,  // nothing is ever linked to these programs
+        &driver.values};
     return {loader.emitFragmentProgram(program, program.stateWords, tables), program.pass};
 }
 
@@ -101,8 +102,9 @@ std::uint64_t emitRectangle(DataBufferAllocator& buffers, const Blit& blit,
     block.kinds = Kinds::fromRaw(drawing.pass.control.raw() & shadingBits)
                       .set<Kinds::Choice>(2)
                       .set<Kinds::Third>();
-    block.others = {0x07200F00, 0x0E000000, 0x07200F00, 0x0E000000, 0,
-                    std::uint32_t(drawing.pass.flush.get<TagFlush::Data>())};
+    block.others = {0x07200F00, 0x0E000000,
+                    0x07200F00, 0x0E000000,
+                    0,          std::uint32_t(drawing.pass.flush.get<TagFlush::Data>())};
     block.layout.set<PrimitiveBlockLayout::Vertices>(sizeof(RectangleInputs))
         .set<PrimitiveBlockLayout::PadWords>(1);
     const std::uint64_t samples = sampleMark | (blit.destination->params.sampleCount > 1) << 16;
@@ -139,11 +141,10 @@ std::uint64_t emitRectangle(DataBufferAllocator& buffers, const Blit& blit,
     std::memcpy(vertices.end, rectangle.data(), sizeof rectangle);
 
     const auto stream = buffers.allocate(poolFastRenderStream, sizeof(FastRenderStream), 128);
-    const FastRenderStream words{
-        FastRenderPrimitives{}
-            .set<FastRenderPrimitives::Control>(control.kind.raw())
-            .set<FastRenderPrimitives::Address>(
-                control.address.get<PrimitiveBlockAddress::Address>())};
+    const FastRenderStream words{FastRenderPrimitives{}
+                                     .set<FastRenderPrimitives::Control>(control.kind.raw())
+                                     .set<FastRenderPrimitives::Address>(
+                                         control.address.get<PrimitiveBlockAddress::Address>())};
     std::memcpy(stream.cpu, &words, sizeof words);
     return stream.gpu;
 }
@@ -170,8 +171,8 @@ void renderBlit(ContextCommon& common, const Blit& blit, std::uint64_t encoderId
     RenderUSCStateLoader loader(common, framebuffer);
     SpillInfoGen2 spill;
     loader.setupBlitCommand(body.common, *begin, *end, spill);
-    body.controlStream = emitRectangle(
-        common.buffers, blit, emitProgram(common, blit, framebuffer, loader, spill));
+    body.controlStream =
+        emitRectangle(common.buffers, blit, emitProgram(common, blit, framebuffer, loader, spill));
     spill.encode(body.common.spill, common.device.compiler->utilityPrograms.utility);
 
     constexpr std::uint64_t visibility = 0x100000;

@@ -1,11 +1,13 @@
 /// How hardware blits map the pages of sparse textures.
 #include <algorithm>
 #include <new>
+#include <tuple>
 
 #include "driver/blit/hardware_launch.h"
 #include "driver/compiler/driver_pipelines.h"
 #include "driver/device/device.h"
 #include "driver/hardware/compute_words.h"
+#include "driver/resources/textures/compression_metadata.h"
 #include "driver/resources/textures/fenwor_texture.h"
 #include "platform/gantrel/command_queue.h"
 
@@ -35,10 +37,8 @@ void BlitDispatchContext::sparseTexture(const SparseTextureCommand& command) {
     const auto& counters = command.counters.memory;
     const bool writes = command.kind != Kind::counters || command.counters.reset;
     const auto& target = command.destination;
-    if (target && !command.heap && target->impl().compressedLevelCount() != 0) {
-        return _common.commandBuffer.owner->fail("moves of compressed pages", "not supported");
-    }
-    for (const auto& request : sparseTextureRequests(command)) {
+    const auto requests = sparseTextureRequests(command);
+    for (const auto& request : requests) {
         openRecord();
         waitForAll();
         use(command.place.texture, writes ? usageRead | usageWrite : usageRead);
@@ -51,6 +51,76 @@ void BlitDispatchContext::sparseTexture(const SparseTextureCommand& command) {
             addToBatch(command, request);
         }
     }
+    if (target && !command.heap && !requests.empty()) moveHeaders(command);
+}
+
+namespace {
+
+/// A region of pages, in macroblocks of the level.
+struct HeaderRegion {
+    HeaderRegion(const BlitTexturePlace& place, std::uint32_t level, const TLQSize& pages,
+                 bool isTail) {
+        const auto& texture = place.impl();
+        const auto block = texture.getMacroblockDimensions();
+        const auto size = texture.levelSize(level);
+        whole = {divideUp(size.width, block.width), divideUp(size.height, block.height)};
+        end = whole;
+        if (isTail) return;
+        const auto [width, height, depth] = texture.sparseTile;
+        start = {std::uint32_t(divideUp(place.origin.x * width, block.width)),
+                 std::uint32_t(divideUp(place.origin.y * height, block.height))};
+        const auto right = (place.origin.x + pages.width) * width;
+        const auto bottom = (place.origin.y + pages.height) * height;
+        if (right < size.width) end.columns = std::uint32_t(right / block.width);
+        if (bottom < size.height) end.rows = std::uint32_t(bottom / block.height);
+    }
+    std::uint32_t columns() const { return end.columns - std::min(start.columns, end.columns); }
+    std::uint32_t rows() const { return end.rows - std::min(start.rows, end.rows); }
+
+    HeaderCopyArguments::Pair whole, start, end;
+};
+
+TexturePlace headersAt(const BlitTexturePlace& place, std::uint32_t level, std::uint32_t slice) {
+    return {place.slice, level, std::uint32_t(place.origin.z) + slice, place.plane};
+}
+
+}  // namespace
+
+/// Headers of compressed macroblocks are no part of the pages.
+void BlitDispatchContext::moveHeaders(const SparseTextureCommand& command) {
+    const auto& [from, to] = std::tie(command.place, *command.destination);
+    const auto &source = from.impl(), &destination = to.impl();
+    const auto compressed =
+        std::min(source.compressedLevelCount(), destination.compressedLevelCount());
+    const bool isTail = from.layoutLevel() == source.firstMipInTail(true);
+    const auto last = isTail ? source.levelCount : from.layoutLevel() + 1;
+    for (auto level = from.layoutLevel(); level < std::min(last, compressed); ++level) {
+        const auto into = to.layoutLevel() + (level - from.layoutLevel());
+        if (into >= compressed) break;
+        const HeaderRegion read(from, level, command.size, isTail);
+        const HeaderRegion written(to, into, command.size, isTail);
+        const auto columns = std::min(read.columns(), written.columns());
+        const auto rows = std::min(read.rows(), written.rows());
+        if (columns == 0 || rows == 0) continue;
+        const HeaderCopyArguments arguments{.sourceLevel = read.whole,
+                                            .destinationLevel = written.whole,
+                                            .source = read.start,
+                                            .destination = written.start,
+                                            .isLargeInterchange = source.isLargeMacroblock()};
+        openRecord();
+        use(from.texture, usageRead);
+        use(to.texture, usageRead | usageWrite);
+        Tables tables;
+        tables.arguments.buffers[0] = copyOf(bytesOf(arguments)).address;
+        tables.setThreads({columns, rows, 1}, {groupSide, 1, 1});
+        const auto depth = isVolume(source) ? std::uint32_t(command.size.depth) : 1;
+        for (std::uint32_t i = 0; i < depth; ++i) {
+            tables.arguments.buffers[1] = metadataRange(destination, headersAt(to, into, i)).start;
+            tables.arguments.buffers[2] = metadataRange(source, headersAt(from, level, i)).start;
+            launch(_common.device.driverPipelines->copyHeaders(), tables);
+        }
+    }
+    barrier();
 }
 
 // ---- Batches

@@ -68,6 +68,11 @@ const ComputePipeline& DriverPipelines::hardwareFastClear(FastClearWord program)
                 BlitFastClearProgramKey(program.raw()), Use::hardwareBlit);
 }
 
+const ComputePipeline& DriverPipelines::copyHeaders() {
+    const auto program = FastClearWord{}.set<FastClearWord::CopiesHeaders>();
+    return find(_headerCopies, 0, BlitFastClearProgramKey(program.raw()), Use::hardwareBlit);
+}
+
 const ComputePipeline& DriverPipelines::hardwareBlit(const BlitComputeProgramKey& key) {
     std::lock_guard lock(_blitsCompiling);
     const auto known = std::find_if(_hardwareBlits.begin(), _hardwareBlits.end(),

@@ -57,6 +57,7 @@ public:
     const ComputePipeline& hardwareBlit(const BlitComputeProgramKey& key);
     const BlitFragmentProgramVariant& blitDraw(const BlitFragmentProgramKey& key);
     const ComputePipeline& hardwareFastClear(FastClearWord program);
+    const ComputePipeline& copyHeaders();
     const ComputePipeline& sparseTextures(SparseProgram program);
 
     // Object programs that stand in front of mesh programs. Pipelines share them, or learn why
@@ -81,6 +82,7 @@ private:
     Device& _device;
     Family<7> _uberBlits;
     Family<256> _fastClears, _hardwareFastClears;  ///< by texel size, which is never 0
+    Family<1> _headerCopies;
     Family<5> _sparseTextures;
     Family<17> _tensorBlits;
     Family<366> _bvhBuilders;

@@ -14,8 +14,22 @@ struct FastClearWord : Word<FastClearWord> {
     struct Always : Constant<1, 1, 1> {};
     struct Metadata : Flag<2> {};  ///< writes headers; then there is no texel size
     struct TexelSize : Field<3, 8> {};
-    using Fields = FieldList<Always, Metadata, TexelSize>;
+    struct CopiesHeaders : Flag<11> {};  ///< clears nothing, see `HeaderCopyArguments`
+    using Fields = FieldList<Always, Metadata, TexelSize, CopiesHeaders>;
 };
+
+/// When pages of a sparse texture move, the headers of the macroblocks in them do too. In
+/// macroblocks.
+struct HeaderCopyArguments {
+    struct Pair {
+        std::uint32_t columns = 0, rows = 0;
+    };
+    Pair sourceLevel, destinationLevel;
+    Pair source, destination;  ///< where the region begins
+    std::uint8_t isLargeInterchange = 0;
+    std::uint8_t gap21[3] = {};
+};
+static_assert(sizeof(HeaderCopyArguments) == 36);
 
 struct FastClearArguments {
     std::array<std::uint8_t, 16> value{};  ///< of a texel, packed

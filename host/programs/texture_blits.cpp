@@ -291,6 +291,23 @@ void clearHeaders(Launch& launch, RunAs stage) {
     });
 }
 
+void copyHeaders(Launch& launch) {
+    const auto arguments = launch.buffer<HeaderCopyArguments>(0)[0];
+    const auto to = launch.buffer<std::uint64_t>(1), from = launch.buffer<std::uint64_t>(2);
+    const auto place = [](const HeaderCopyArguments::Pair& level,
+                          const HeaderCopyArguments::Pair& start, std::uint32_t column,
+                          std::uint32_t row) {
+        return MortonOrder(ceilLog2(level.columns), ceilLog2(level.rows))
+            .index(start.columns + column, start.rows + row);
+    };
+    for (std::uint32_t row = 0; row < launch.grid.height; ++row) {
+        for (std::uint32_t column = 0; column < launch.grid.width; ++column) {
+            to[place(arguments.destinationLevel, arguments.destination, column, row)] =
+                from[place(arguments.sourceLevel, arguments.source, column, row)];
+        }
+    }
+}
+
 /// And that is the texel which they share.
 void clearTexels(Launch& launch, RunAs stage, std::uint32_t texelBytes) {
     const auto arguments = clearArguments(launch);
@@ -386,6 +403,8 @@ void describeTextureBlits() {
         describeDriverProgram(kindVertexFastClear, state.raw(), std::move(program));
     };
     clear(FastClearWord{}.set<FastClearWord::Metadata>(), clearHeaders);
+    describeDriverProgram(kindFastClear, FastClearWord{}.set<FastClearWord::CopiesHeaders>().raw(),
+                          {.name = "copy headers", .buffers = {0, 1, 2}, .runs = copyHeaders});
     for (const std::uint32_t bytes : {1, 2, 4, 8, 16}) {
         clear(FastClearWord{}.set<FastClearWord::TexelSize>(bytes),
               [bytes](Launch& launch, RunAs stage) { clearTexels(launch, stage, bytes); });

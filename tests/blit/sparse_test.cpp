@@ -7,6 +7,7 @@
 
 #include "driver/blit/sparse_batch.h"
 #include "driver/compiler/program_key.h"
+#include "driver/resources/textures/compression_metadata.h"
 #include "driver/resources/textures/fenwor_texture.h"
 #include "driver/texture_access/sparse_layout.h"
 #include "platform/gantrel/command_queue.h"
@@ -469,6 +470,29 @@ TEST_F(SparseEncoders, MapAndUnmapPagesOfTheHeap) {
         });
         EXPECT_EQ(pixelOf(*texture, 0, 0, {2, 3, 0}), ~0u);
         EXPECT_EQ(heap->usedSize(), 0u);
+    }
+}
+
+/// Headers of compressed macroblocks lie outside of the pages, in Morton order.
+TEST_F(SparseEncoders, MoveCompressedPagesWithTheirHeaders) {
+    auto descriptor = make<TLQTextureDescriptor>();
+    descriptor->pixelFormat = RGBA8;
+    descriptor->width = descriptor->height = 4 * side;
+    const auto texture = heap->newTextureWithDescriptor(descriptor.get());
+    ASSERT_NE(known(texture).impl()->compressedLevelCount(), 0u);
+    auto* const headers = reinterpret_cast<std::uint64_t*>(
+        known(texture).impl()->compressionMetadata()->plane(0).texture.getCPUPtr(0, 0));
+    constexpr std::uint64_t blocks = 16, inPage = 4;  // on a side
+    for (std::uint64_t i = 0; i < blocks * blocks; ++i) headers[i] = i;
+    runMappings([&](auto& encoder) {
+        encoder.updateTextureMapping(texture.get(), TLQSparseMappingModeMap, {{}, {4, 4, 1}}, 0, 0);
+        encoder.moveTextureMappingsFromTexture(texture.get(), 0, 0, {1, 0, 0}, {1, 1, 1},
+                                               texture.get(), 0, 0, {2, 3, 0});
+    });
+    // Of each page, 16 headers stand together.
+    constexpr auto all = inPage * inPage, from = 1 * all, to = (4 + 8 + 2) * all;
+    for (std::uint64_t i = 0; i < blocks * blocks; ++i) {
+        EXPECT_EQ(headers[i], to <= i && i < to + all ? i - to + from : i);
     }
 }
 

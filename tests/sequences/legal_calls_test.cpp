@@ -274,6 +274,7 @@ Application::Application(Ref<ZarnFenworDevice> device, std::uint32_t seed)
                {TLQTextureType2D, r16, 19, 5, 1, 1, 2},
                {TLQTextureType3D, rgba8, 20, 12, 3, 5, 4},
                {TLQTextureType2DArray, bc1, 70, 50, 4, 2, 8, 4},
+               {TLQTextureType2D, bc1, 36, 20, 6, 1, 8, 4},
                {TLQTextureType2D, rgba8, 200, 130, 8, 1, 4, 1, true},
                {TLQTextureType2DArray, r8, 150, 140, 2, 2, 1, 1, true},
                {TLQTextureType3D, rgba8, 70, 70, 1, 3, 4, 1, true}};
