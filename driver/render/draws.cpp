@@ -207,12 +207,12 @@ bool RenderContext::beginDraw(std::uint64_t type) {
                                                      : "There are no such primitives");
         return false;
     }
+    beginSampledDraw();
     enterDraw(type);
     return true;
 }
 
 void RenderContext::enterDraw(std::uint64_t type) {
-    beginSampledDraw();
     state.choosePrimitives(type);
     makeRoom();
     restoreState(_patches.makeRoom());

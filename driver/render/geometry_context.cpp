@@ -232,10 +232,12 @@ GeometryContext& RenderContext::geometry() {
     _geometry = makeRecycled<GeometryContext>(common.device.blocks->geometryPipelines, common,
                                               _encoderIdentifier);
     _geometry->beginRecord();
+    if (_sampled) _sampled->watch(*_geometry);
     return *_geometry;
 }
 
 void RenderContext::drawMeshes(const MeshDraw& draw, const DrawInMemory* numbers) {
+    const SampledDraw sampled(*this);
     const auto isEmpty = [](const ComputeSize& size) { return size.count() == 0; };
     _hasDrawn = true;
     if ((!numbers && isEmpty(draw.grid)) || isEmpty(draw.meshThreads) ||

@@ -1,6 +1,7 @@
 #include "driver/render/sampled_draws.h"
 
 #include "driver/compiler/render_pipeline.h"
+#include "driver/render/geometry_context.h"
 #include "driver/render/render_context.h"
 
 namespace Zarn {
@@ -19,12 +20,29 @@ void SampledDraws::beginPass(const ProgramVariant& backgroundObject,
     _programs->addProgram(endOfTile, "eot");
 }
 
+void SampledDraws::watch(GeometryContext& geometry) {
+    _geometry = &geometry;
+    for (auto* const stage : {&geometry.object, &geometry.mesh}) {
+        stage->loader.tracker.isEnabled = _programs->captures();
+    }
+}
+
+void SampledDraws::addStateLoads() {
+    if (!_programs->captures()) return;
+    if (_geometry) {
+        _programs->addStateLoads(_geometry->object.loader.tracker);
+        _programs->addStateLoads(_geometry->mesh.loader.tracker);
+    }
+    _programs->addStateLoads(_context.loader.tracker);
+}
+
 void SampledDraws::beginDraw() {
-    // What the driver has run since the last draw is not part of this one.
-    if (_programs->captures()) _programs->addStateLoads(_context.loader.tracker);
+    addStateLoads();  // what the driver has run since the last draw is not part of this one
     auto& state = _context.state;
     if (state.pipeline() != _copy) _original = state.pipeline();
     if (!_original) return;
+    // Tables of object and mesh functions go on leading there.
+    if (_original->mesh.variant) _context.common.useProgram(*_original);
     std::shared_ptr<const RenderPipeline> copy = _original->clone();
     if (copy) {
         _copy = copy.get();
@@ -49,7 +67,7 @@ void SampledDraws::endDraw() {
             stage.linked.appendProgramAddressTables(*stage.variant, name, _programs->mappings());
         });
     }
-    _programs->addStateLoads(_context.loader.tracker);
+    addStateLoads();
 }
 
 void SampledDraws::endPass() {
@@ -58,7 +76,7 @@ void SampledDraws::endPass() {
         _programs->listOfPass(ProgramInfoKind::fastClear, program->code.text);
         _programs->addProgram(*program, "blit-vertex-fast-clear");
     }
-    if (_programs->captures()) _programs->addStateLoads(tracker);
+    addStateLoads();
 }
 
 }  // namespace Zarn

@@ -8,6 +8,7 @@
 
 namespace Zarn {
 
+class GeometryContext;
 class RenderContext;
 class RenderPipeline;
 
@@ -18,13 +19,18 @@ public:
     void identify(EncoderIdentification& record) const { _programs->identify(record); }
     /// The programs that begin and end the pass's tiles.
     void beginPass(const ProgramVariant& backgroundObject, const ProgramVariant& endOfTile);
+    /// The pass has object or mesh functions.
+    void watch(GeometryContext& geometry);
     /// Before anything looks at the bound pipeline.
     void beginDraw();
     void endDraw();
     void endPass();
 
 private:
+    void addStateLoads();
+
     RenderContext& _context;
+    GeometryContext* _geometry = nullptr;
     const std::shared_ptr<SampledPrograms> _programs;
     const RenderPipeline* _original = nullptr;  ///< that the application has bound
     const RenderPipeline* _copy = nullptr;

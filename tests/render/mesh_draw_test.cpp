@@ -92,6 +92,35 @@ protected:
     const Ref<GantrelTellanCommandBuffer> buffer = queue->commandBuffer();
 };
 
+/// Each is one command, also when it draws nothing.
+TEST_F(MeshDraws, TellToolsWhatTheyRun) {
+    device->mapShaderSampleBufferWithBuffer(nullptr, 0, 0);
+    const auto watched = platform::make<TLQCommandBufferDescriptor>();
+    watched->captureProgramAddressTable = true;
+    const auto commands = queue->commandBufferWithDescriptor(watched.get());
+    const auto encoder =
+        commands->sampledRenderCommandEncoderWithDescriptor(pass.get(), nullptr, 0);
+    const auto both = pipeline(true), alone = pipeline(false);
+    encoder->setRenderPipelineState(both.get());
+    setCount(*encoder, 2);
+    encoder->drawMeshThreadgroups({1, 1, 1}, {32, 1, 1}, {16, 1, 1});
+    encoder->drawMeshThreadgroups({0, 1, 1}, {32, 1, 1}, {16, 1, 1});
+    encoder->setRenderPipelineState(alone.get());
+    encoder->drawMeshThreadgroups({1, 1, 1}, {}, {16, 1, 1});
+    const auto table = encoder->endEncodingAndRetrieveProgramAddressTable();
+    EXPECT_EQ(drawn(*commands), "6 x 1\n3 x 1\n");
+    std::string types;
+    for (const auto& command : table->perInvocationMappings) {
+        for (const auto& program : command) types += program->type + " ";
+        types += "\n";
+    }
+    // In front of the first mesh functions runs a program of the driver.
+    EXPECT_EQ(types,
+              "object mesh compute-sl compute-sl compute-sl vertex-sl \n"
+              "object mesh \n"
+              "mesh compute-sl vertex-sl \n");
+}
+
 TEST_F(MeshDraws, AreWhatTheirFunctionsStart) {
     const auto encoder = buffer->renderCommandEncoderWithDescriptor(pass.get());
     const auto both = pipeline(true), alone = pipeline(false);
