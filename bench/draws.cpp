@@ -17,7 +17,7 @@ struct Pass {
     Ref<ZarnFenworDevice> device = newDevice();
     Ref<GantrelTellanCommandQueue> queue = device->newCommandQueue();
     Ref<GantrelTellanBuffer> data[4];
-    Ref<_TLQRenderPipelineState> pipelines[2];
+    Ref<_TLQRenderPipelineState> pipelines[2], meshes;
     Ref<TLQRenderPassDescriptor> targets = platform::make<TLQRenderPassDescriptor>();
 
     Pass() {
@@ -32,6 +32,15 @@ struct Pass {
             descriptor->colorAttachments[0].pixelFormat = rgba8;
             pipeline = device->newRenderPipelineStateWithDescriptor(descriptor.get());
         }
+        const auto library =
+            TLQLibrary::describe(device, {{.name = "grow", .type = TLQFunctionTypeObject},
+                                          {.name = "tile", .type = TLQFunctionTypeMesh}});
+        const auto descriptor = platform::make<TLQMeshRenderPipelineDescriptor>();
+        descriptor->objectFunction = library->newFunctionWithName("grow");
+        descriptor->meshFunction = library->newFunctionWithName("tile");
+        descriptor->colorAttachments[0].pixelFormat = rgba8;
+        meshes = device->newRenderPipelineStateWithMeshDescriptor(descriptor.get());
+
         const auto image = platform::make<TLQTextureDescriptor>();
         image->pixelFormat = rgba8;
         image->width = image->height = 1024;
@@ -97,6 +106,22 @@ void drawWithAPipeline(benchmark::State& state) {
     });
 }
 BENCHMARK(drawWithAPipeline) ONE_AND_EIGHT_THREADS;
+
+/// Two dispatches and a call each.
+void drawMeshes(benchmark::State& state) {
+    auto& pass = sharedPass();
+    for (auto _ : state) {
+        const auto buffer = pass.queue->commandBuffer();
+        const auto encoder = buffer->renderCommandEncoderWithDescriptor(pass.targets.get());
+        encoder->setRenderPipelineState(pass.meshes.get());
+        for (std::uint32_t i = 0; i < draws; ++i) {
+            encoder->drawMeshThreadgroups({1, 1, 1}, {32, 1, 1}, {32, 1, 1});
+        }
+        encoder->endEncoding();
+    }
+    state.SetItemsProcessed(std::int64_t(state.iterations()) * draws);
+}
+BENCHMARK(drawMeshes) ONE_AND_EIGHT_THREADS;
 
 /// From begin to end, with nothing or a single draw in it.
 void encodePasses(benchmark::State& state, std::uint64_t loadAction, bool isDrawn) {

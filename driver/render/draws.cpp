@@ -487,7 +487,7 @@ void RenderContext::bindToolsBuffers() {
         bindings.setAddress(RenderSlot::toolsIndirection, room.gpu, common.resourceOf(pool));
     };
     const auto& pipeline = *state.pipeline();
-    bind(TLQRenderStagesVertex, vertex, pipeline.vertex.variant.get(), poolRecords);
+    bind(TLQRenderStagesVertex, vertex, pipeline.vertexProgram(), poolRecords);
     bind(TLQRenderStagesFragment, fragment, pipeline.fragment.variant.get(), poolFragmentTables);
 }
 

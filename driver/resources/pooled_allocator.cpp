@@ -17,7 +17,7 @@ PooledAllocator::Block PooledAllocator::take() {
     }
     if (!block) {
         ++_allocated;
-        return std::make_unique<std::byte[]>(blockSize);
+        block.reset(static_cast<std::byte*>(::operator new[](blockSize, alignment)));
     }
     std::memset(block.get(), 0, blockSize);
     return block;

@@ -16,7 +16,12 @@ namespace Zarn {
 
 class PooledAllocator {
 public:
-    using Block = std::unique_ptr<std::byte[]>;
+    /// Begins with a cache line: a draw would take a third longer where masks lie across two.
+    static constexpr std::align_val_t alignment{64};
+    struct Free {
+        void operator()(std::byte* block) const { ::operator delete[](block, alignment); }
+    };
+    using Block = std::unique_ptr<std::byte[], Free>;
 
     PooledAllocator(std::size_t blockSize, std::size_t mostKept)
         : blockSize(blockSize), _mostKept(mostKept) {}

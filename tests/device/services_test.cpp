@@ -80,9 +80,9 @@ TEST(DeviceServices, MemoryDecaysWhileTheDeviceIsIdle) {
     auto& impl = *device->impl();
     device->setupDeferred();
     const auto fill = [&] {
-        for (int i = 0; i < 8; ++i) {
-            impl.blocks->commandBuffers.giveBack(std::make_unique<std::byte[]>(576));
-        }
+        std::vector<PooledAllocator::Block> blocks(8);
+        for (auto& block : blocks) block = impl.blocks->commandBuffers.take();
+        for (auto& block : blocks) impl.blocks->commandBuffers.giveBack(std::move(block));
         auto buffer = impl.deferred->framebufferBuffer.getBufferInfo(5000);
         EXPECT_TRUE(buffer);
         return platform::WeakRef<ZarnBuffer>(buffer);

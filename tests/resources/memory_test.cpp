@@ -129,7 +129,9 @@ TEST_F(GPUMemory, BlocksComeBackZeroed) {
     auto again = blocks.take();
     EXPECT_EQ(again.get(), place);
     EXPECT_EQ(again[99], std::byte{0});
-    for (int i = 0; i < 3; ++i) blocks.giveBack(std::make_unique<std::byte[]>(100));
+    for (auto* const block : {&first, &again}) *block = blocks.take();
+    blocks.giveBack(blocks.take());
+    for (auto* const block : {&first, &again}) blocks.giveBack(std::move(*block));
     EXPECT_EQ(blocks.keptBlocks(), 2u);
     blocks.shrink(0.5f);
     EXPECT_EQ(blocks.keptBlocks(), 1u);
