@@ -91,13 +91,12 @@ std::vector<ClearedImage> clearsWithoutRendering(const Framebuffer& framebuffer)
         if (!(masks.resolve & attachmentBit(i)) || !attachment.resolve.texture) continue;
 
         const auto &from = *attachment.image.texture, &to = *attachment.resolve.texture;
-        const bool sameTexels = from.params.pixelFormat == to.params.pixelFormat &&
-                                !isInteger(from.format.componentType);
+        const bool sameTexels = i < colorAttachmentCount
+                                    ? from.params.pixelFormat == to.params.pixelFormat &&
+                                          !isInteger(from.format.componentType)
+                                    : from.format.depthKind == to.format.depthKind;
         images.push_back(clearOf(framebuffer, i, attachment.resolve));
-        if (!isClearedWhole(images.back(), framebuffer.geometry) ||
-            (i < colorAttachmentCount && !sameTexels)) {
-            return {};
-        }
+        if (!sameTexels || !isClearedWhole(images.back(), framebuffer.geometry)) return {};
     }
     return images;
 }

@@ -365,7 +365,9 @@ bool RenderContext::restartRenderPass(std::uint64_t reasons) {
 // ---- What is said of attachments late
 
 bool RenderContext::addResolveTarget(std::size_t attachment, const AttachmentImage& image) {
-    if (common.storage.resourceList->room() < otherResources && !restartRenderPass()) return false;
+    constexpr std::uint64_t needed = 4;  // the image, and what belongs to it
+    auto& list = *common.storage.resourceList;
+    if (list.room() < otherResources && !restartRenderPass() && list.room() < needed) return false;
     framebuffer.addResolveTarget(attachment, image);
     _endsAreStale = true;
     common.keep(image.resource);

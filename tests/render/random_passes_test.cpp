@@ -55,6 +55,8 @@ struct Image {
     std::uint64_t samples, width, height, levels, layers;
     Ref<GantrelTellanTexture> texture;
     std::vector<Picture> pictures;  ///< by layer, then by level
+    bool isVolume = false;          ///< its layers are depth planes
+    bool isMemoryless = false;
 
     Picture& at(std::uint64_t layer, std::uint64_t level) {
         return pictures[layer * levels + level];
@@ -131,7 +133,8 @@ protected:
     std::uint64_t below(std::uint64_t end) { return _random() % end; }
     Image* anyImage(std::uint64_t samples, const Format* format);
     Target target(std::size_t index, Image& image);
-    Ref<_TLQRenderPipelineState> pipeline();
+    /// `onTiles`: a tile function does the same.
+    Ref<_TLQRenderPipelineState> pipeline(bool onTiles);
 
     std::ostringstream steps;
     std::mt19937 _random;
@@ -144,14 +147,19 @@ protected:
         function({.name = "paint", .writesColor = true, .runs = runPaint}, TLQFunctionTypeFragment);
     const Ref<_TLQFunction> _paintDepth =
         function({.name = "paint depth", .runs = runPaint}, TLQFunctionTypeFragment);
+    const Ref<_TLQFunction> _paintTiles =
+        function({.name = "paint tiles", .runs = runPaint}, TLQFunctionTypeKernel);
     std::map<std::vector<std::uint64_t>, Ref<_TLQRenderPipelineState>> _pipelines;
 };
 
 void RandomPasses::makeImages() {
     _images.clear();
     const auto add = [&](const Format& format, std::uint64_t samples) {
-        const bool isArray = below(3) == 0, isPrivate = samples > 1 || below(2) == 0 ||
-                                                        format.pixelFormat >= depth16.pixelFormat;
+        const bool isColor = format.pixelFormat < depth16.pixelFormat;
+        const bool isMemoryless = below(6) == 0;
+        const bool isArray = !isMemoryless && below(3) == 0,
+                   isPrivate = samples > 1 || !isColor || below(2) == 0;
+        const bool isVolume = samples == 1 && isColor && !isMemoryless && below(5) == 0;
         auto& image = _images.emplace_back(Image{format,
                                                  samples,
                                                  1 + below(150),
@@ -161,7 +169,11 @@ void RandomPasses::makeImages() {
                                                  {},
                                                  {}});
         const std::uint64_t longest = std::bit_width(std::max(image.width, image.height));
-        if (samples == 1) image.levels = 1 + below(std::min<std::uint64_t>(longest, 3));
+        if (samples == 1 && !isVolume && !isMemoryless) {
+            image.levels = 1 + below(std::min<std::uint64_t>(longest, 3));
+        }
+        image.isVolume = isVolume;
+        image.isMemoryless = isMemoryless;
         const auto descriptor = platform::make<TLQTextureDescriptor>();
         descriptor->textureType =
             samples > 1 ? (isArray ? TLQTextureType2DMultisampleArray : TLQTextureType2DMultisample)
@@ -175,6 +187,12 @@ void RandomPasses::makeImages() {
         descriptor->usage = TLQTextureUsageRenderTarget;
         if (below(4) == 0) descriptor->compressionMode = TLQTextureCompressionModeNever;
         if (isPrivate) descriptor->resourceOptions = TLQResourceOptionsStorageModePrivate;
+        if (isMemoryless) descriptor->resourceOptions = TLQResourceOptionsStorageModeMemoryless;
+        if (isVolume) {
+            descriptor->textureType = TLQTextureType3D;
+            descriptor->depth = image.layers;
+            descriptor->arrayLength = 1;
+        }
         image.texture = device->newTextureWithDescriptor(descriptor.get());
         ASSERT_TRUE(image.texture)
             << format.pixelFormat << " with " << samples << " samples, " << image.width << " x "
@@ -222,7 +240,11 @@ RandomPasses::Target RandomPasses::target(std::size_t index, Image& image) {
                                      TLQStoreActionDontCare, TLQStoreActionResolve,
                                      TLQStoreActionStoreAndResolve};
     target.storeAction = actions[below(std::size(actions))];
-    target.isOpen = below(4) == 0;
+    if (image.isMemoryless) {
+        target.storeAction =
+            _samples > 1 && below(2) ? TLQStoreActionResolve : TLQStoreActionDontCare;
+    }
+    target.isOpen = below(4) == 0 && !image.isMemoryless;
     const bool resolves = target.storeAction == TLQStoreActionResolve ||
                           target.storeAction == TLQStoreActionStoreAndResolve;
     if (!resolves) return target;
@@ -233,11 +255,12 @@ RandomPasses::Target RandomPasses::target(std::size_t index, Image& image) {
             ? anyImage(1, &image.format)
             : nullptr;
     _targets.pop_back();
-    if (resolve && resolve->width >= picture.width && resolve->height >= picture.height) {
+    if (resolve && !resolve->isMemoryless && resolve->width >= picture.width &&
+        resolve->height >= picture.height) {
         target.resolve = resolve;
         target.resolveLayer = below(resolve->layers);
     } else {
-        target.storeAction = TLQStoreActionStore;
+        target.storeAction = image.isMemoryless ? TLQStoreActionDontCare : TLQStoreActionStore;
     }
     return target;
 }
@@ -269,7 +292,9 @@ void RandomPasses::chooseTargets() {
     _layers = 3;
     _width = _height = ~0ull;
     for (const auto& target : _targets) {
-        _layers = std::min(_layers, target.image->layers - target.layer);
+        const bool hasVolume =
+            target.image->isVolume || (target.resolve && target.resolve->isVolume);
+        _layers = hasVolume ? 1 : std::min(_layers, target.image->layers - target.layer);
         if (target.resolve) {
             _layers = std::min(_layers, target.resolve->layers - target.resolveLayer);
         }
@@ -280,17 +305,28 @@ void RandomPasses::chooseTargets() {
     if (below(2) == 0) _layers = 1;
 }
 
-Ref<_TLQRenderPipelineState> RandomPasses::pipeline() {
+Ref<_TLQRenderPipelineState> RandomPasses::pipeline(bool onTiles) {
     const auto descriptor = platform::make<TLQRenderPipelineDescriptor>();
+    const auto tiles = platform::make<TLQTileRenderPipelineDescriptor>();
     std::vector<std::uint64_t> key(colorAttachmentCount);
     for (const auto& target : _targets) {
         if (target.index < key.size()) key[target.index] = target.image->format.pixelFormat;
     }
-    for (std::size_t i = 0; i < key.size(); ++i)
+    for (std::size_t i = 0; i < key.size(); ++i) {
         descriptor->colorAttachments[i].pixelFormat = key[i];
+        tiles->colorAttachments[i].pixelFormat = key[i];
+    }
     key.push_back(_samples);
+    key.push_back(onTiles);
     auto& pipeline = _pipelines[key];
     if (pipeline) return pipeline;
+    if (onTiles) {
+        tiles->rasterSampleCount = _samples;
+        tiles->tileFunction = _paintTiles;
+        pipeline = device->newRenderPipelineStateWithTileDescriptor(tiles.get(), &error);
+        EXPECT_TRUE(pipeline) << failure();
+        return pipeline;
+    }
     descriptor->rasterSampleCount = _samples;
     descriptor->vertexFunction = _place;
     descriptor->fragmentFunction = key[0] ? _paint : _paintDepth;
@@ -333,9 +369,14 @@ void RandomPasses::encode(ZarnFenworFamilyRenderContext& encoder) {
         }
         const auto state = device->newDepthStencilStateWithDescriptor(states.get());
         steps << "  paint " << target.index << '\n';
-        encoder.setRenderPipelineState(pipeline().get());
+        const bool onTiles = target.index < colorAttachmentCount && below(4) == 0;
+        encoder.setRenderPipelineState(pipeline(onTiles).get());
         encoder.setDepthStencilState(state.get());
-        encoder.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+        if (onTiles) {
+            encoder.dispatchThreadsPerTile({8, 8, 1});
+        } else {
+            encoder.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+        }
         paints.push_back(paint);
 
         auto& picture = _targets[std::size_t(&target - _targets.data())].contents[paint.layer];
@@ -414,6 +455,7 @@ void RandomPasses::runPass() {
     if (_targets.empty()) return;
     const auto pass = platform::make<TLQRenderPassDescriptor>();
     pass->renderTargetArrayLength = _layers;
+    pass->noActionInference = below(4) == 0;
     steps << "pass of " << _width << " x " << _height << ", " << _samples << " samples, " << _layers
           << " layers\n";
     for (auto& target : _targets) {
@@ -422,16 +464,20 @@ void RandomPasses::runPass() {
                                                           : pass->colorAttachments[target.index];
         attachment.texture = target.image->texture;
         attachment.level = target.level;
-        attachment.slice = target.layer;
+        (target.image->isVolume ? attachment.depthPlane : attachment.slice) = target.layer;
         attachment.storeAction = target.isOpen ? +TLQStoreActionUnknown : target.storeAction;
         target.isResolvedLate = target.resolve && target.isOpen && below(2) == 0;
         if (target.resolve && !target.isResolvedLate) {
             attachment.resolveTexture = target.resolve->texture;
-            attachment.resolveSlice = target.resolveLayer;
+            (target.resolve->isVolume ? attachment.resolveDepthPlane : attachment.resolveSlice) =
+                target.resolveLayer;
         }
         const std::uint64_t loads[] = {TLQLoadActionClear, TLQLoadActionClear, TLQLoadActionLoad,
                                        TLQLoadActionLoad, TLQLoadActionDontCare};
         attachment.loadAction = loads[below(std::size(loads))];
+        if (target.image->isMemoryless && attachment.loadAction == TLQLoadActionLoad) {
+            attachment.loadAction = TLQLoadActionClear;
+        }
         // Whole numbers for integers, and nothing that formats would round apart.
         const double unit = target.image->format.numbers == Numbers::integers ? 100 : 1;
         attachment.clearColor = {unit * double(below(2)), unit, 0, unit * double(below(2))};
@@ -477,12 +523,14 @@ void RandomPasses::runPass() {
         if (!target.isOpen) continue;
         if (target.isResolvedLate) {
             auto* const texture = target.resolve->texture.get();
+            const auto slice = target.resolve->isVolume ? 0 : target.resolveLayer;
+            const auto depthPlane = target.resolveLayer - slice;
             if (target.index == depthIndex) {
-                encoder->setDepthResolveTexture(texture, target.resolveLayer, 0, 0, false);
+                encoder->setDepthResolveTexture(texture, slice, depthPlane, 0, false);
             } else if (target.index == stencilIndex) {
-                encoder->setStencilResolveTexture(texture, target.resolveLayer, 0, 0, false);
+                encoder->setStencilResolveTexture(texture, slice, depthPlane, 0, false);
             } else {
-                encoder->setColorResolveTexture(texture, target.resolveLayer, 0, 0, target.index);
+                encoder->setColorResolveTexture(texture, slice, depthPlane, 0, target.index);
             }
         }
         if (target.index == depthIndex) {
@@ -516,7 +564,8 @@ void RandomPasses::compare() {
         if (image.samples > 1 || picture.bytes.empty()) return;
         const auto row = picture.width * image.format.texelBytes;
         auto found = device->newBufferWithLength(picture.bytes.size(), 0);
-        copies->copyFromTexture(image.texture.get(), layer, level, {},
+        const auto slice = image.isVolume ? 0 : layer;
+        copies->copyFromTexture(image.texture.get(), slice, level, {0, 0, layer - slice},
                                 {picture.width, picture.height, 1}, found.get(), 0, row, 0,
                                 image.format.texelBytes == 1 ? +TLQBlitOptionsStencil : 0);
         all.push_back({&image, layer, level, &picture, std::move(found)});
