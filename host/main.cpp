@@ -18,6 +18,7 @@ int main(int argc, char** argv) {
     host::showTextures(*device);
     host::showCommands(*device);
     host::showCompute(*device);
+    host::showIndirectCommands(*device);
     host::showCopies(*device);
     host::showRendering(*device);
     host::showMeshes(*device);

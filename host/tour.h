@@ -17,6 +17,8 @@ void showTextures(GantrelTellanDevice& device);
 void showCommands(GantrelTellanDevice& device);
 /// A kernel at work.
 void showCompute(GantrelTellanDevice& device);
+/// One that encodes dispatches, and a pass that runs some of them.
+void showIndirectCommands(GantrelTellanDevice& device);
 /// A picture on its way through textures and back.
 void showCopies(GantrelTellanDevice& device);
 /// What the kernel gets of draws, and what comes of them.

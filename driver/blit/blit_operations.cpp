@@ -9,6 +9,7 @@
 #include "driver/common/bits.h"
 #include "driver/device/fenwor_device.h"
 #include "driver/device/telemetry.h"
+#include "driver/indirect/command_buffer.h"
 #include "driver/resources/tensor.h"
 #include "driver/resources/textures/fenwor_texture.h"
 #include "platform/runtime/within.h"
@@ -290,6 +291,50 @@ void BlitOperations<Encoder>::optimizeContentsForCPUAccess(GantrelTellanTexture*
     if (!isOpen()) return;
     const auto place = levelOf(texture, slice, level);
     if (place) BlitContext(commandsFor(texture)).optimizeContentsForUncompressedAccess(*place);
+}
+
+// ---- Indirect command buffers
+
+template <class Encoder>
+bool BlitOperations<Encoder>::hasCommands(const GantrelTellanIndirectCommandBuffer* commands,
+                                          TLQRange range, const char* method) const {
+    if (commands && platform::isWithin(range.location, range.length, commands->size())) return true;
+    this->fail(method, commands ? "The buffer has no such commands"
+                                : "There is no indirect command buffer");
+    return false;
+}
+
+template <class Encoder>
+void BlitOperations<Encoder>::resetCommandsInBuffer(GantrelTellanIndirectCommandBuffer* commands,
+                                                    TLQRange range) {
+    if (!isOpen() || !hasCommands(commands, range) || range.length == 0) return;
+    const auto& known = static_cast<ZarnFenworFamilyIndirectCommandBuffer&>(*commands);
+    kernels().blitICBCommon({commands, known.gpuAddress()}, {},
+                            {.first = std::uint32_t(range.location),
+                             .isCompute = known.computeCommands() != nullptr,
+                             .operation = IndirectBlitArguments::reset},
+                            std::uint32_t(range.length));
+}
+
+template <class Encoder>
+void BlitOperations<Encoder>::copyIndirectCommandBuffer(
+    GantrelTellanIndirectCommandBuffer* source, TLQRange range,
+    GantrelTellanIndirectCommandBuffer* destination, std::uint64_t destinationIndex) {
+    if (!isOpen() || !hasCommands(source, range) ||
+        !hasCommands(destination, {destinationIndex, range.length}) || range.length == 0) {
+        return;
+    }
+    const auto& from = static_cast<ZarnFenworFamilyIndirectCommandBuffer&>(*source);
+    const auto& to = static_cast<ZarnFenworFamilyIndirectCommandBuffer&>(*destination);
+    if (!to.takesCommandsOf(from)) {
+        return this->fail(__func__, "The buffers were made for other commands");
+    }
+    kernels().blitICBCommon({destination, to.gpuAddress()}, {source, from.gpuAddress()},
+                            {.first = std::uint32_t(destinationIndex),
+                             .sourceFirst = std::uint32_t(range.location),
+                             .isCompute = from.computeCommands() != nullptr,
+                             .operation = IndirectBlitArguments::copy},
+                            std::uint32_t(range.length));
 }
 
 template class BlitOperations<BlitEncoder>;

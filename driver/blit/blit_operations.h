@@ -74,6 +74,13 @@ public:
     void optimizeContentsForCPUAccess(GantrelTellanTexture* texture) override;
     void optimizeContentsForCPUAccess(GantrelTellanTexture* texture, std::uint64_t slice,
                                       std::uint64_t level) override;
+    void resetCommandsInBuffer(GantrelTellanIndirectCommandBuffer* commands,
+                               TLQRange range) override;
+    void copyIndirectCommandBuffer(GantrelTellanIndirectCommandBuffer* source, TLQRange range,
+                                   GantrelTellanIndirectCommandBuffer* destination,
+                                   std::uint64_t destinationIndex) override;
+    /// Commands are as good as they get.
+    void optimizeIndirectCommandBuffer(GantrelTellanIndirectCommandBuffer*, TLQRange) override {}
 
 protected:
     /// The way in which blits of these textures run; either may be none.
@@ -103,6 +110,8 @@ private:
     bool matches(const BlitTexturePlace& destination, const BlitTexturePlace& source,
                  const char* method = __builtin_FUNCTION()) const;
     void fill(GantrelTellanBuffer* buffer, TLQRange range, std::span<const std::uint8_t> pattern);
+    bool hasCommands(const GantrelTellanIndirectCommandBuffer* commands, TLQRange range,
+                     const char* method = __builtin_FUNCTION()) const;
 };
 
 extern template class BlitOperations<BlitEncoder>;

@@ -212,4 +212,22 @@ void QSLBlitDispatchContext::copyTensor(const BlitMemory& destination, const Bli
     barrier();
 }
 
+// ---- Indirect command buffers
+
+void QSLBlitDispatchContext::blitICBCommon(const BlitMemory& commands, const BlitMemory& source,
+                                           const IndirectBlitArguments& record,
+                                           std::uint32_t count) {
+    if (_tracker.hasWrites()) barrier();
+    _tracker.clear();
+    _context.makeRoom(blitResources);
+    bindBuffer(IndirectBlitSlots::commands, commands, usageRead | usageWrite);
+    if (source.resource) bindBuffer(IndirectBlitSlots::source, source, usageRead);
+    bindRecord(IndirectBlitSlots::record, record);
+    const auto mostThreads =
+        _context.common.device.driverPipelines->uberBlit(UberBlit::indirectCommands)
+            .variant->maximumThreads;
+    launch(UberBlit::indirectCommands, {count, 1, 1}, {std::min(count, mostThreads), 1, 1});
+    barrier();
+}
+
 }  // namespace Zarn

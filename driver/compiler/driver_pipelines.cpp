@@ -141,6 +141,14 @@ const ComputePipeline& DriverPipelines::preMesh() {
     return find(_preMesh, 0, ProgramKey(KeyToken::geometryPreMesh));
 }
 
+const ComputePipeline& DriverPipelines::indirectRange() {
+    return find(_indirectRange, 0, ProgramKey(KeyToken::computeRange));
+}
+
+const ComputePipeline& DriverPipelines::indirectCommands() {
+    return find(_indirectCommands, 0, ProgramKey(KeyToken::computePatch));
+}
+
 // ---- Object programs
 
 template <class Key>

@@ -43,6 +43,9 @@ public:
     const ComputePipeline& progressMarker();
     /// Chooses threadgroups for dispatches whose size lies in memory.
     const ComputePipeline& threadgroupRequests();
+    // They prepare commands of indirect command buffers.
+    const ComputePipeline& indirectRange();
+    const ComputePipeline& indirectCommands();
     /// Builds trees for the GPU's own traversal, and looks after them. `forInstances`: the form for
     /// trees over instances, which only some kernels have.
     const ComputePipeline& bvhBuilder(std::uint32_t kernel, bool forInstances = false);
@@ -87,7 +90,8 @@ private:
     Family<17> _tensorBlits;
     Family<366> _bvhBuilders;
     Family<32> _predicates;
-    Family<1> _progressMarker, _threadgroupRequests, _meshSetUp, _postObject, _preMesh;
+    Family<1> _progressMarker, _threadgroupRequests, _meshSetUp, _postObject, _preMesh,
+        _indirectRange, _indirectCommands;
     std::once_flag _divisionTableMade;
     HeapBuffer _divisionTable;
 

@@ -13,6 +13,7 @@
 #include "driver/device/fenwor_device.h"
 #include "driver/programs/compute_variant.h"
 #include "driver/programs/sampled_programs.h"
+#include "driver/submission/indirect_needs.h"
 #include "platform/gantrel/command_queue.h"
 #include "platform/gantrel/command_storage.h"
 #include "platform/gantrel/resource.h"
@@ -56,10 +57,10 @@ static_assert(sizeof(DispatchSlice) == 52);
 constexpr std::array<std::uint32_t, 6> noStageInRegion{};
 
 /// Threadgroups that a core takes at once. Command buffers that others may overtake take fewer.
-constexpr std::uint32_t fullBudget = 96, smallBudget = 16;
+constexpr std::uint32_t fullBudget = 96, smallBudget = 16, lowestPriority = 2;
 std::uint32_t threadgroupBudget(const CommandBuffer& commandBuffer) {
     const auto priority = commandBuffer.priority;
-    return priority == 1 || priority == 2 ? smallBudget : fullBudget;
+    return priority == 1 || priority == lowestPriority ? smallBudget : fullBudget;
 }
 
 /// The program takes any size of threadgroup, and nothing in its memory depends on it.
@@ -107,6 +108,7 @@ ComputeContext::ComputeContext(ContextCommon& common, const Configuration& confi
       substreams(common.buffers, stream, configuration.substreamCount),
       controlFlow(*this),
       threadgroupBatches(*this, configuration.onlyBlits),
+      indirectExecution(*this),
       _concurrent(configuration.concurrent),
       _encoderIdentifier(configuration.encoderIdentifier),
       _sampled(configuration.sampled),
@@ -188,6 +190,7 @@ void ComputeContext::markTreeBuilder() {
 void ComputeContext::endComputePass(const std::string& label,
                                     const TLQSampleBufferAttachment& samples, bool isLast) {
     substreams.endRegion();
+    indirectExecution.close();
     const bool measures = std::any_of(_timestamps.begin(), _timestamps.end(),
                                       [](const TimestampList& list) { return !list.empty(); });
     if (!_guestBody) skipUnlessNeeded(measures);
@@ -260,9 +263,12 @@ void ComputeContext::setPipeline(const ComputePipeline& pipeline) {
         bindTable(linkTableSlot, pipeline.linked.state.got.get());
         bindTable(constructorTableSlot, pipeline.linked.state.globalConstructors.get());
     }
-    if (pipeline.variant->usesFastIntegerDivide()) {
-        bindTable(divisionTableSlot, &common.device.driverPipelines->divisionTable());
-    }
+    if (pipeline.variant->usesFastIntegerDivide()) bindDivisionTable();
+}
+
+void ComputeContext::bindDivisionTable() {
+    const auto& table = common.device.driverPipelines->divisionTable();
+    bindings.setAddress(divisionTableSlot, table.gpuAddress(), table.resource());
 }
 
 void ComputeContext::countBatches(std::uint32_t first, std::uint32_t last) {
@@ -358,6 +364,12 @@ LaunchSize ComputeContext::withChosenShape(const LaunchSize& size) {
     return LaunchSize::at(threadgroupBatches.add(request), nullptr);
 }
 
+StageBindings::Visitor ComputeContext::tracker() {
+    return [this](const GantrelTellanResource& resource, std::uint32_t usage) {
+        if (_concurrent) _tracker.addResource(resource.resourceID(), usage);
+    };
+}
+
 void ComputeContext::dispatch(const LaunchSize& size) {
     const auto& variant = *_pipeline->variant;
     const auto places = describe(bindings.driver, size);
@@ -369,10 +381,7 @@ void ComputeContext::dispatch(const LaunchSize& size) {
     if (!_programIsResident) common.useProgram(*_pipeline);
     _programIsResident = true;
     const bool hasTable = _table.compressedTextures != nullptr;
-    const auto track = [this](const GantrelTellanResource& resource, std::uint32_t usage) {
-        if (_concurrent) _tracker.addResource(resource.resourceID(), usage);
-    };
-    bindings.use(common, variant.arguments, !hasTable, track);
+    bindings.use(common, variant.arguments, !hasTable, tracker());
     performEnqueueKernel(
         {*_pipeline, bindings.driver,
          hasTable ? _completeTable.of(_table.sources) : bindings.sources(),
@@ -415,17 +424,62 @@ void ComputeContext::launch(const DriverLaunch& launch) {
     if (launch.barrier && _concurrent) memoryBarrier();
 }
 
+void ComputeContext::writeDriverLaunch(const DriverLaunch& launch, eZarnDataBufferPools target) {
+    auto table = tableOf(launch);
+    loader.emitComputeProgramVariantAndArguments(
+        *launch.kernel.variant, table, {},
+        {.stream = target, .form = launch.size.form, .sizeAddress = launch.size.address});
+    if (_sampled) captureProgram(launch.kernel);
+}
+
 /// Launches are written at the end of a stream only, so this one comes from another.
 DirectLaunch ComputeContext::wordsOf(const DriverLaunch& launch) {
-    auto table = tableOf(launch);
     const auto* const written =
         common.buffers.reserveStream(poolRecordedLaunches, sizeof(DirectLaunch)).cpu;
-    loader.emitComputeProgramVariantAndArguments(*launch.kernel.variant, table, {},
-                                                 {.stream = poolRecordedLaunches});
+    writeDriverLaunch(launch, poolRecordedLaunches);
     DirectLaunch words;
     std::memcpy(&words, written, sizeof words);
-    if (_sampled) captureProgram(launch.kernel);
     return words;
+}
+
+// ---- Commands of indirect command buffers
+
+/// Programs that the commands choose themselves may be any of the device's, and do anything to the
+/// buffers that they get from here.
+InheritedState ComputeContext::inherit(IndirectBufferFlags commands) {
+    constexpr SlotMask applicationBuffers{{(std::uint64_t(1) << 35) - 1, 0}};
+    constexpr SlotMask passBuffers{{~applicationBuffers.words[0], (1 << (toolsSlot + 1 - 64)) - 1}};
+    constexpr std::uint32_t localMemory = 32768;
+    const auto* const pipeline =
+        commands.get<IndirectBufferFlags::InheritsPipeline>() ? _pipeline : nullptr;
+    const bool hasTable = _table.compressedTextures != nullptr;
+    if (!pipeline || pipeline->variant->usesFastIntegerDivide()) bindDivisionTable();
+    bindDeviceTables();
+
+    ArgumentUses uses;
+    uses.usedBuffers = passBuffers;
+    if (commands.get<IndirectBufferFlags::InheritsBuffers>()) {
+        uses.usedBuffers |= applicationBuffers;
+        uses.buffersWritten =
+            pipeline ? pipeline->variant->arguments.buffersWritten : applicationBuffers;
+    }
+    bindings.use(common, uses, !hasTable, tracker());
+
+    InheritedState state{.application = hasTable ? _table.sources : bindings.sources()};
+    if (pipeline) {
+        common.useProgram(*pipeline);
+        state.program = pipeline->variant->loadState.executeIndirect->memory().gpuAddress();
+        _spill.checkSpillParamsForCompute(pipeline->spill, 0);
+    } else {
+        _spill.mergeFrom(common.device.indirectNeeds->compute);
+    }
+    state.localMemory = savePreempted({.registers = pipeline ? pipeline->registers : 0,
+                                       .localMemory = localMemory,
+                                       .threads = 0,
+                                       .totalThreads = 0,
+                                       .type = eZarnComputeDispatchType::wholeMemory});
+    if (!pipeline || pipeline->linked.state.hasTextureStores) flushCaches();
+    return state;
 }
 
 // ---- The launch
@@ -478,7 +532,6 @@ SizeAddresses ComputeContext::describe(ComputeDriverArgumentTable& table, const 
 /// needs keeps others off its core; answers how much to ask for.
 std::uint32_t ComputeContext::limitThreadgroups(const Work& work, std::uint32_t threadgroupMemory) {
     constexpr std::uint32_t limitingMemory = 4096;
-    constexpr std::uint32_t lowestPriority = 2;
     const auto& table = work.driver;
     const auto& pipeline = work.pipeline;
     const auto image = loader.imageBlockMemory(*pipeline.variant);
@@ -497,12 +550,17 @@ std::uint32_t ComputeContext::limitThreadgroups(const Work& work, std::uint32_t 
     const SpillInfoGen2::Dispatch dispatch{
         pipeline.registers, memory, threads,
         std::uint32_t(std::min<std::uint64_t>(table.grid.count(), ~0u)), !_concurrent};
-    if (priority == lowestPriority && !common.commandBuffer.finePreemptionDisabled) {
-        memory = std::max(memory, _spill.checkPreemptionAndLimitThreadgroups(dispatch));
-    } else {
-        _spill.checkPreemption(dispatch);
+    return std::max(memory, savePreempted(dispatch)) - image;
+}
+
+/// Answers how much local memory to ask for at least.
+std::uint32_t ComputeContext::savePreempted(const SpillInfoGen2::Dispatch& dispatch) {
+    if (common.commandBuffer.priority == lowestPriority &&
+        !common.commandBuffer.finePreemptionDisabled) {
+        return _spill.checkPreemptionAndLimitThreadgroups(dispatch);
     }
-    return memory - image;
+    _spill.checkPreemption(dispatch);
+    return 0;
 }
 
 void ComputeContext::bindDeviceTables() {
@@ -592,12 +650,19 @@ void ComputeContext::enqueueKernel(const Work& work, const LaunchSize& size) {
     const bool writesCompressed =
         work.compressedTextures &&
         (*work.compressedTextures & variant.arguments.texturesWritten).any();
-    if (writesCompressed || pipeline.linked.state.hasTextureStores) {
-        _cacheFlush = true;
-        _body->cacheFlush = 1;
-    }
+    if (writesCompressed || pipeline.linked.state.hasTextureStores) flushCaches();
     writeLaunch(work, size, grantedMemory);
-    common.barriers.workKindA |= std::uint32_t(work.stage);
+    finishWork(work.stage);
+}
+
+/// With the next barrier.
+void ComputeContext::flushCaches() {
+    _cacheFlush = true;
+    _body->cacheFlush = 1;
+}
+
+void ComputeContext::finishWork(WorkStage stage) {
+    common.barriers.workKindA |= std::uint32_t(stage);
     _dispatched = true;
     ++_launches;
     if (!_guestBody) ++common.batches;  // whose batches are draws
@@ -626,6 +691,7 @@ void ComputeContext::writeLaunch(const Work& work, const LaunchSize& size,
 
 void ComputeContext::beginVirtualSubstreams() {
     using namespace Zarn::synchronise;
+    indirectExecution.finish();
     substreams.beginRegion(_cacheFlush ? barrierWithCacheFlush : barrier, _concurrent);
     _cacheFlush = false;
 }
@@ -637,10 +703,11 @@ void ComputeContext::endVirtualSubstreams() {
 
 void ComputeContext::encodeBarrier(bool allStages) {
     if (substreams.isRecording()) return substreams.addBarrier();
+    indirectExecution.close();
     using namespace Zarn::synchronise;
-    synchronise(allStages     ? _cacheFlush ? barrierAllStagesWithCacheFlush : barrierAllStages
-                : _cacheFlush ? barrierWithCacheFlush
-                              : barrier);
+    substreams.write(allStages     ? _cacheFlush ? barrierAllStagesWithCacheFlush : barrierAllStages
+                     : _cacheFlush ? barrierWithCacheFlush
+                                   : barrier);
     _mostLaunches = std::max(_mostLaunches, _launches);
     _launches = 0;
 }
@@ -651,7 +718,10 @@ void ComputeContext::memoryBarrier(bool allStages) {
     threadgroupBatches.beginNext();
 }
 
-void ComputeContext::synchronise(Synchronise word) { substreams.write(word); }
+void ComputeContext::synchronise(Synchronise word) {
+    indirectExecution.finish();
+    substreams.write(word);
+}
 
 void ComputeContext::updateFence(GantrelTellanFence& fence) {
     TLQResourceListAddResource(common.storage.apiResourceLists[0], &fence);
@@ -715,6 +785,7 @@ void ComputeContext::markEndOfEncoder(std::uint64_t nextEncoder) {
     markers.push_back({reached.cpu, _encoderIdentifier, nextEncoder});
 
     constexpr ComputeSize one{1, 1, 1};
+    indirectExecution.finish();
     if (_concurrent || substreams.count() != 0) substreams.join(synchronise::barrier);
     launch({.kernel = common.device.driverPipelines->progressMarker(),
             .size = LaunchSize::ofThreads(one, one),

@@ -14,6 +14,7 @@
 
 #include "driver/compute/compute_bindings.h"
 #include "driver/compute/control_flow.h"
+#include "driver/compute/indirect_execution.h"
 #include "driver/compute/joined_encoders.h"
 #include "driver/compute/launch_size.h"
 #include "driver/compute/state_loader.h"
@@ -84,6 +85,7 @@ public:
     ComputeSubstreams substreams;
     ComputeControlFlow controlFlow;         ///< what the GPU decides
     ThreadgroupBatches threadgroupBatches;  ///< of dispatches whose size lies in memory
+    ComputeIndirectExecutionContextGen4 indirectExecution;
 
     // ---- State
 
@@ -150,6 +152,13 @@ public:
     void launch(const DriverLaunch& launch);
     /// The words alone, for a place in the stream that was left free. Nothing is ordered.
     DirectLaunch wordsOf(const DriverLaunch& launch);
+    /// The same into another stream than that of the pass.
+    void writeDriverLaunch(const DriverLaunch& launch, eZarnDataBufferPools target);
+
+    /// For commands of such an indirect command buffer: makes resident and counts what they need.
+    InheritedState inherit(IndirectBufferFlags commands);
+    /// Something was written to the stream that does work. In a serial pass, a barrier follows.
+    void finishWork(WorkStage stage);
 
     // ---- Order
 
@@ -205,6 +214,7 @@ private:
 
     void skipUnlessNeeded(bool measures);
     void bindDeviceTables();
+    void bindDivisionTable();
     bool prepareDispatch(const ComputeSize& threads);
     bool slicesDispatches() const;
     void dispatchWhole(const LaunchSize& size);
@@ -217,6 +227,10 @@ private:
     void captureProgram(const ComputePipeline& pipeline);
     void enqueueKernel(const Work& work, const LaunchSize& size);
     void writeLaunch(const Work& work, const LaunchSize& size, std::uint32_t threadgroupMemory);
+    void flushCaches();
+    std::uint32_t savePreempted(const SpillInfoGen2::Dispatch& dispatch);
+    /// Learns what this encoder uses, for encoders that go on in the same pass.
+    StageBindings::Visitor tracker();
     std::uint32_t limitThreadgroups(const Work& work, std::uint32_t threadgroupMemory);
     /// Tells the program how large the launch is.
     SizeAddresses describe(ComputeDriverArgumentTable& table, const LaunchSize& size);

@@ -15,6 +15,7 @@
 #include "driver/resources/textures/fenwor_texture.h"
 #include "platform/gantrel/acceleration_structure.h"
 #include "platform/gantrel/command_storage.h"
+#include "platform/gantrel/indirect.h"
 #include "platform/runtime/within.h"
 
 using Zarn::sizeOf;
@@ -120,6 +121,17 @@ void ZarnFenworFamilyComputeContext::dispatchThreadsWithIndirectBuffer(GantrelTe
     if (!reaches(buffer, offset, 2 * sizeof(Zarn::ComputeSize))) return;
     keep(buffer);
     _impl->dispatchThreadsFromMemory(buffer->gpuAddress() + offset, buffer);
+}
+
+void ZarnFenworFamilyComputeContext::executeCommandsInBuffer(
+    GantrelTellanIndirectCommandBuffer* commands, GantrelTellanBuffer* rangeBuffer,
+    std::uint64_t offset) {
+    if (!isOpen() ||
+        !reaches(rangeBuffer, offset, sizeof(TLQIndirectCommandBufferExecutionRange))) {
+        return;
+    }
+    keep(rangeBuffer);
+    execute(commands, {.address = rangeBuffer->gpuAddress() + offset, .resource = rangeBuffer});
 }
 
 Ref<platform::Data> ZarnFenworFamilyComputeContext::newKernelDebugInfo() {

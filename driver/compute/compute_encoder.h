@@ -41,6 +41,9 @@ public:
                                                 TLQSize threadsPerThreadgroup) override;
     void dispatchThreadsWithIndirectBuffer(GantrelTellanBuffer* buffer,
                                            std::uint64_t offset) override;
+    using ComputeOperations::executeCommandsInBuffer;
+    void executeCommandsInBuffer(GantrelTellanIndirectCommandBuffer* commands,
+                                 GantrelTellanBuffer* rangeBuffer, std::uint64_t offset) override;
 
     Ref<platform::Data> newKernelDebugInfo() override;
 

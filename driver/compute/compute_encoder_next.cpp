@@ -82,6 +82,13 @@ void ZarnFenworFamilyComputeContext_tlqnext::dispatchThreadsWithIndirectBuffer(
     if (isOpen() && takesThreads({1, 1, 1})) _impl->dispatchThreadsFromMemory(address, nullptr);
 }
 
+void ZarnFenworFamilyComputeContext_tlqnext::executeCommandsInBuffer(
+    GantrelTellanIndirectCommandBuffer* commands, std::uint64_t rangeAddress) {
+    if (!isOpen()) return;
+    if (rangeAddress == 0) return fail(__func__, "There is no range");
+    execute(commands, {.address = rangeAddress});
+}
+
 // ---- Order
 
 void ZarnFenworFamilyComputeContext_tlqnext::barrierAfterQueueStages(std::uint64_t after,

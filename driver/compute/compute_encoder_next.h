@@ -31,6 +31,9 @@ public:
     void dispatchThreadgroupsWithIndirectBuffer(std::uint64_t address,
                                                 TLQSize threadsPerThreadgroup) override;
     void dispatchThreadsWithIndirectBuffer(std::uint64_t address) override;
+    using ComputeOperations::executeCommandsInBuffer;
+    void executeCommandsInBuffer(GantrelTellanIndirectCommandBuffer* commands,
+                                 std::uint64_t rangeAddress) override;
 
     // ---- Copies, beside those that blit encoders have too
 

@@ -1,6 +1,9 @@
 #include "driver/compute/compute_operations.h"
 
+#include <algorithm>
+
 #include "driver/compiler/compute_pipeline.h"
+#include "driver/indirect/command_buffer.h"
 
 namespace Zarn {
 
@@ -8,7 +11,9 @@ template <class Encoder>
 void ComputeOperations<Encoder>::setComputePipelineState(_TLQComputePipelineState* pipeline) {
     if (!isOpen() || !pipeline) return;
     TLQResourceListAddResource(this->keptResources(), pipeline);
-    _pipeline = &static_cast<ZarnFenworFamilyComputePipeline*>(pipeline)->impl();
+    const auto& known = static_cast<ZarnFenworFamilyComputePipeline&>(*pipeline);
+    _pipeline = &known.impl();
+    _indirectPipeline = known.indirect() ? known.uniqueIdentifier() : 0;
     _impl->setPipeline(*_pipeline);
 }
 
@@ -64,6 +69,34 @@ void ComputeOperations<Encoder>::dispatchThreads(TLQSize threads, TLQSize thread
         return this->fail(__func__, "More threads than the GPU can count");
     }
     _impl->dispatchThreads(sizeOf(threads), sizeOf(threadsPerThreadgroup));
+}
+
+// ---- Commands of indirect command buffers
+
+template <class Encoder>
+void ComputeOperations<Encoder>::execute(GantrelTellanIndirectCommandBuffer* commands,
+                                         const IndirectRange& range, const char* method) {
+    if (!commands) return this->fail(method, "There is no indirect command buffer");
+    auto& known = static_cast<ZarnFenworFamilyIndirectCommandBuffer&>(*commands);
+    if (!known.computeCommands()) return this->fail(method, "The commands are for render passes");
+    const auto flags = known.computeCommands()->header.flags;
+    if (flags.get<IndirectBufferFlags::InheritsPipeline>() && _indirectPipeline == 0) {
+        return this->fail(method, "There is no pipeline that the commands can inherit");
+    }
+    if (!known.isExecutable()) return;
+    TLQResourceListAddResource(this->keptResources(), commands);
+    _impl->indirectExecution.execute(known, _indirectPipeline, range);
+}
+
+template <class Encoder>
+void ComputeOperations<Encoder>::executeCommandsInBuffer(
+    GantrelTellanIndirectCommandBuffer* commands, TLQRange range) {
+    if (!isOpen()) return;
+    const auto size = commands ? commands->size() : ~std::uint64_t(0);
+    const auto first = std::min(range.location, size);
+    const auto count = std::min(range.length, size - first);
+    if (count == 0) return;
+    execute(commands, {.first = std::uint32_t(first), .count = std::uint32_t(count)});
 }
 
 template class ComputeOperations<ComputeEncoder>;

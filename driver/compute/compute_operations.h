@@ -31,6 +31,10 @@ public:
     void setImageblockWidth(std::uint64_t width, std::uint64_t height) override;
     void dispatchThreadgroups(TLQSize threadgroups, TLQSize threadsPerThreadgroup) override;
     void dispatchThreads(TLQSize threads, TLQSize threadsPerThreadgroup) override;
+    using Encoder::executeCommandsInBuffer;
+    /// Commands that the buffer does not have are left out.
+    void executeCommandsInBuffer(GantrelTellanIndirectCommandBuffer* commands,
+                                 TLQRange range) override;
 
     void filterCounterRangeWithFirstBatch(std::uint32_t first, std::uint32_t last,
                                           std::uint32_t) override {
@@ -49,13 +53,20 @@ protected:
     bool takesThreads(const TLQSize& threadsPerThreadgroup,
                       const char* method = __builtin_FUNCTION()) const;
     const ComputePipeline* pipeline() const { return _pipeline; }
-    void forgetPipeline() { _pipeline = nullptr; }
+    void forgetPipeline() {
+        _pipeline = nullptr;
+        _indirectPipeline = 0;
+    }
+    /// If the commands can run in this pass. Those of a buffer that is not executable do nothing.
+    void execute(GantrelTellanIndirectCommandBuffer* commands, const IndirectRange& range,
+                 const char* method = __builtin_FUNCTION());
 
     std::unique_ptr<SampledPrograms> _sampled;  ///< only of sampled encoders, from the start
     Recycled<EncoderComputeContext> _impl{nullptr, {nullptr}};
 
 private:
     const ComputePipeline* _pipeline = nullptr;
+    std::uint64_t _indirectPipeline = 0;  ///< as commands name it; 0: they cannot run it
 };
 
 extern template class ComputeOperations<ComputeEncoder>;

@@ -46,6 +46,7 @@ void put(std::uint8_t* place, const T& value) {
 
 /// The outermost construct begins a record when it can, so that nothing else is lost if it fails.
 void ComputeControlFlow::enter() {
+    _context.indirectExecution.finish();
     if (!isOpen() && _context.hasDispatched()) _context.restartComputePass();
     // What is recorded for later cannot depend on what is decided now.
     if (_context.substreams.isRecording()) fail();
@@ -62,6 +63,7 @@ void ComputeControlFlow::start(Kind kind, const Condition& condition) {
 
 void ComputeControlFlow::startElse() {
     if (!isIn(Kind::conditional)) return void(reject());
+    _context.indirectExecution.finish();
     std::uint8_t* link = nullptr;
     _context.substreams.inCommonStream([&] {
         link = writeLink();
@@ -78,6 +80,7 @@ void ComputeControlFlow::startDoWhile() {
 
 bool ComputeControlFlow::endIf() {
     if (!isIn(Kind::conditional) && !isIn(Kind::alternative)) return reject();
+    _context.indirectExecution.finish();
     endHere(_open.back());
     _context.substreams.selectAgain();
     return leave();
@@ -85,6 +88,7 @@ bool ComputeControlFlow::endIf() {
 
 bool ComputeControlFlow::endWhile() {
     if (!isIn(Kind::loop)) return reject();
+    _context.indirectExecution.finish();
     _context.substreams.inCommonStream([&] {
         _context.substreams.write(ComputeJump::to(_open.back().start));
         endHere(_open.back());
@@ -94,6 +98,7 @@ bool ComputeControlFlow::endWhile() {
 
 bool ComputeControlFlow::endDoWhile(const Condition& condition) {
     if (!isIn(Kind::loopWithConditionBehind)) return reject();
+    _context.indirectExecution.finish();
     const auto start = _open.back().start;
     if (!isDecided(condition.comparison)) {
         const auto behind = writePredicate(Kind::loopWithConditionBehind, condition,

@@ -52,6 +52,7 @@ public:
 
     // ---- Streams of the hardware. Signals have any numbers that the application likes.
 
+    std::uint32_t selected() const { return _selected; }
     void select(std::uint32_t substream);
     void signalProgress(std::uint32_t value);
     void waitForProgress(std::uint32_t value);

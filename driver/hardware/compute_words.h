@@ -32,10 +32,11 @@ struct LaunchHeader : Word<LaunchHeader> {
     /// From this sampler code on, samplers have border colours of their own: three words each.
     static constexpr std::uint64_t customBorderColors = 6;
     struct ConstantPhaseCode : Field<12, 4> {};
+    struct StartsCommands : Flag<16> {};  ///< no launch, but what indirect commands begin with
     struct IndirectThreadgroups : Flag<27> {};
     struct FromMemory : Flag<28> {};
     using Fields = FieldList<Item, UniformRegisterCode, ImageCode, SamplerCode, ConstantPhaseCode,
-                             IndirectThreadgroups, FromMemory>;
+                             StartsCommands, IndirectThreadgroups, FromMemory>;
 };
 
 /// Where the state-load program lies: below 4 GiB, at a multiple of 64.

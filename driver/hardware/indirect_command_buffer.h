@@ -119,16 +119,14 @@ static_assert(offsetof(IndirectPipelineRecord, words) == 72);
 /// Hands the tables of a command to its program: addresses in pairs of temporary registers.
 struct IndirectStateLoad {
     static constexpr std::size_t size = 128;
-    static constexpr std::uint16_t padding = 0x0018;
 
     // The first registers of the pairs.
     static constexpr std::uint32_t arguments = 2, pass = 4, buffers = 6, pipeline = 8,
                                    threadgroupOffsets = 12, attributeStrides = 14;
 
-    // How it ends: at a branch to the program of the command, or back in that of its pass.
+    // How it ends in front of a branch to the program of the command.
     static constexpr std::uint8_t branchEnd[] = {0x62, 0x81, 0,    0,    0,    0,    0,
                                                  0,    0x72, 0x29, 0x20, 0x00, 0x04, 0x14};
-    static constexpr std::uint8_t returnEnd[] = {0x7E, 0x29, 0x42, 0x0A, 0xA4, 0x00, 0x04, 0x14};
 };
 
 }  // namespace Zarn

@@ -378,6 +378,11 @@ struct StateLoadTail : Word<StateLoadTail> {
 inline constexpr std::uint16_t stateLoadEnd = 0x0088, stateLoadContinue = 0x0038,
                                indirectUniformEnd = 0x0138, stateLoadPadding = 0x0008;
 
+/// Indirect commands and their passes load state together. Each ends with this, unless it branches
+/// to the program; behind the end lies padding.
+inline constexpr std::uint64_t commandEnd = 0x1404'00A4'0A42'297E;
+inline constexpr std::uint16_t commandPadding = 0x0018;
+
 /// Goes on at another address below 4 GiB: in state-load programs and in the code of programs.
 struct BranchInstruction {
     static constexpr std::uint16_t code = 0xC080;
@@ -432,6 +437,7 @@ constexpr StateLoadInstruction stateLoadInstruction(std::uint64_t bits) {
     const auto first = std::uint16_t(bits);
     switch (first) {
         case stateLoadEnd:
+        case commandPadding:
             return {K::end, sizeof first};
         case BranchInstruction::code:
             return {K::branch, sizeof(BranchInstruction)};
@@ -440,6 +446,7 @@ constexpr StateLoadInstruction stateLoadInstruction(std::uint64_t bits) {
         case stateLoadPadding:
             return {K::none, sizeof first};
     }
+    if (bits == commandEnd) return {K::end, sizeof bits};
     if (ProgramSize::isWhole(first)) return {K::program, sizeof(LoadShaderHeader)};
     if (LocalMemoryShape::isWhole(first)) return {K::none, sizeof(LocalMemoryWords)};
     if (StateLoadTail::isWhole(std::uint32_t(bits))) return {K::none, sizeof(StateLoadTail)};

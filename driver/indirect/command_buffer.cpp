@@ -52,7 +52,7 @@ std::uint32_t branchOffset(std::size_t addresses, bool saysLocalMemory) {
 }
 
 void writeStateLoad(std::uint8_t* destination, const CommandProgram& program) {
-    fillMemory(destination, IndirectStateLoad::size, IndirectStateLoad::padding);
+    fillMemory(destination, IndirectStateLoad::size, commandPadding);
     emitABIStateLoadProgram(program, destination);
 }
 
@@ -419,6 +419,23 @@ bool ZarnFenworFamilyIndirectCommandBuffer::initWithDevice(
     _slot = pool.allocate(1, descriptor->resourceIndex);
     pool.write(_slot.index(), _res.gpuAddress);
     return bool(_slot);
+}
+
+bool ZarnFenworFamilyIndirectCommandBuffer::takesCommandsOf(
+    const ZarnFenworFamilyIndirectCommandBuffer& other) const {
+    if (const auto* commands = computeCommands(); commands && other.computeCommands()) {
+        const auto &a = commands->header, &b = other.computeCommands()->header;
+        return a.flags == b.flags && a.bufferCount == b.bufferCount;
+    }
+    if (const auto* commands = renderCommands(); commands && other.renderCommands()) {
+        const auto &a = commands->header, &b = other.renderCommands()->header;
+        return a.flags == b.flags && a.kinds == b.kinds && a.ownStates == b.ownStates &&
+               a.vertexBufferCount == b.vertexBufferCount &&
+               a.fragmentBufferCount == b.fragmentBufferCount &&
+               a.objectBufferCount == b.objectBufferCount &&
+               a.meshBufferCount == b.meshBufferCount && a.endOffset == b.endOffset;
+    }
+    return false;
 }
 
 void ZarnFenworFamilyIndirectCommandBuffer::resetWithRange(TLQRange range) {

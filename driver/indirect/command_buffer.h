@@ -101,6 +101,9 @@ public:
     /// Passes run nothing from a buffer that is not.
     bool isExecutable() const { return !(resourceOptions() & TLQResourceOptionsNotExecutable); }
 
+    /// Their records are alike.
+    bool takesCommandsOf(const ZarnFenworFamilyIndirectCommandBuffer& other) const;
+
     std::uint64_t gpuAddress() const override { return _res.gpuAddress; }
     std::uint64_t uniqueIdentifier() const override { return _res.gpuAddress; }
     std::uint64_t resourceIndex() const override { return _slot.index(); }

@@ -32,7 +32,7 @@ std::uint32_t IndirectExecutionCommonGen4::emitABIStateLoadProgram(const Command
     if (program.abi == ABI::program) {
         add(IndirectStateLoad::branchEnd);
     } else if (!program.branch) {
-        add(IndirectStateLoad::returnEnd);
+        add(commandEnd);
     }
     if (program.branch) add(*program.branch);
     return std::uint32_t(end - destination);

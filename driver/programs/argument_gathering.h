@@ -82,7 +82,13 @@ private:
 std::vector<WordSource> executeIndirectValues(const ProgramBindingsAndDMAList& bindings,
                                               const ProgramStage& stage);
 
-class ProgramArguments {
+/// What the application's bindings are used for.
+struct ArgumentUses {
+    SlotMask usedBuffers, usedTextures;  ///< in any way
+    SlotMask buffersWritten, texturesWritten;
+};
+
+class ProgramArguments : public ArgumentUses {
 public:
     /// None when the program asks for values outside the tables, or when its block is larger than
     /// any that encoders have room for.
@@ -120,11 +126,6 @@ public:
     std::uint32_t samplerWords() const { return _customBorderColors ? 3 : 1; }
     /// Linked functions bind these too.
     void bindGlobally(const GlobalMasks& masks);
-
-    // ---- What the application's bindings are used for
-
-    SlotMask usedBuffers, usedTextures;  ///< in any way
-    SlotMask buffersWritten, texturesWritten;
 
 private:
     class Planner;

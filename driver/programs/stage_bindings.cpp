@@ -196,7 +196,7 @@ void StageBindings::Reports::take(const SlotMask& uses, const SlotMask& writes, 
     }
 }
 
-void StageBindings::use(ContextCommon& context, const ProgramArguments& arguments, bool application,
+void StageBindings::use(ContextCommon& context, const ArgumentUses& arguments, bool application,
                         const Visitor& visit) {
     const auto bind = [&](GantrelTellanResource& resource, ResourceGroupBindingType type,
                           std::uint32_t slot, bool isWritten) {

@@ -82,7 +82,7 @@ public:
     /// Makes resident what the program uses and the open record does not know yet: of the driver's
     /// slots, and of the application's unless it has a table. `visit` learns of each resource.
     using Visitor = std::function<void(GantrelTellanResource& resource, std::uint32_t usage)>;
-    void use(ContextCommon& context, const ProgramArguments& arguments, bool application,
+    void use(ContextCommon& context, const ArgumentUses& arguments, bool application,
              const Visitor& visit = {});
     /// For a new record.
     void forgetResidency();

@@ -7,19 +7,12 @@
 #include <optional>
 
 #include "driver/hardware/kernel_records.h"
+#include "driver/hardware/pass_constants.h"
 #include "driver/resources/mempool.h"
 
 namespace Zarn {
 
 class ContextCommon;
-
-/// What every program of a pass can look up.
-struct PassConstants {
-    std::uint64_t indirectCommandBuffers = 0, pipelines = 0;
-    std::array<std::array<float, 2>, 8> samplePositions{};  ///< in pixels
-    std::uint64_t privateData = 0;  ///< address of what the runtime tells programs
-};
-static_assert(sizeof(PassConstants) == 88);
 
 class DeviceTables {
 public:

@@ -1,6 +1,6 @@
 #include "platform/gpu/interpreter.h"
 
-#include "driver/hardware/compute_words.h"
+#include "driver/hardware/indirect_execution.h"
 #include "platform/gpu/arena.h"
 #include "platform/gpu/state_load.h"
 #include "platform/gpu/stream.h"
@@ -41,11 +41,16 @@ void readSize(RecordCheck& record, Launch& launch, const StreamItem& item) {
     }
 }
 
-void playLaunch(RecordCheck& record, const StreamItem& item) {
+/// `passProgram`: what indirect commands begin with. Those that were never encoded have no program.
+void playLaunch(RecordCheck& record, const StreamItem& item, std::uint64_t passProgram) {
     Launch launch(record);
     readSize(record, launch, item);
-    const ProgramStart program{item.as<LaunchProgram>(4).get<LaunchProgram::Address>(),
-                               item.as<LaunchHeader>().get<LaunchHeader::SamplerCode>()};
+    const auto word = item.as<LaunchProgram>(4);
+    const bool isCommand = word.get<LaunchProgram::IndirectCommand>();
+    if (isCommand && launch.threads() == 0) return;
+    const ProgramStart program{word.get<LaunchProgram::Address>(),
+                               item.as<LaunchHeader>().get<LaunchHeader::SamplerCode>(),
+                               isCommand ? passProgram : 0};
     const auto standIn = startProgram(record, launch, program);
     if (!standIn) launch.fault(program.stateLoad, unplayed);
     if (launch.threads() != 0) standIn->runs(launch);
@@ -58,12 +63,13 @@ void playCompute(RecordCheck& record, std::uint64_t stream) {
     // A GPU promises no order of launches without a barrier between them.
     const bool backwards = !bootArgument("launches-backwards").empty();
     std::vector<StreamItem> launches;  ///< that may run side by side
+    std::uint64_t passProgram = 0;     ///< of indirect commands
     const auto play = [&] {
         for (; !launches.empty(); launches.pop_back()) {
             if (faulty) continue;
             played = true;
             try {
-                playLaunch(record, launches.back());
+                playLaunch(record, launches.back(), passProgram);
             } catch (const LaunchFault&) {
                 faulty = true;
             }
@@ -71,9 +77,16 @@ void playCompute(RecordCheck& record, std::uint64_t stream) {
     };
     StreamVisitor visitor;
     visitor.item = [&](const StreamItem& item) {
-        const bool isLaunch = ComputeItemWord::fromRaw(item.word()).item() == ComputeItem::launch;
+        const bool isOfLaunches =
+            ComputeItemWord::fromRaw(item.word()).item() == ComputeItem::launch;
+        const bool startsCommands =
+            isOfLaunches && item.as<LaunchHeader>().get<LaunchHeader::StartsCommands>();
+        const bool isLaunch = isOfLaunches && !startsCommands;
         if (isLaunch) launches.push_back(item);
         if (!isLaunch || !backwards) play();
+        if (!startsCommands) return;
+        const auto start = item.as<IndirectExecutionStart>();
+        passProgram = start.passProgram.get<LaunchProgram::Address>();
     };
     visitor.fault = [&](std::uint64_t at, const std::string& text) { record.fault(at, text); };
     visitor.plays = true;

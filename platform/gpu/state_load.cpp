@@ -20,9 +20,11 @@ public:
         : _record(record), _launch(launch), _samplerBytes(samplerBytes) {}
 
     /// Answers the address of the code that it starts.
-    std::uint64_t run(std::uint64_t start);
+    std::uint64_t run(const ProgramStart& program);
 
 private:
+    /// Answers where it goes on; 0 at the end.
+    std::uint64_t runPiece(std::uint64_t start);
     void execute(StateLoadKind kind, std::uint64_t bits);
 
     /// `bytes`: of each register in memory, which may fill only the front of it.
@@ -54,13 +56,26 @@ private:
     Launch& _launch;
     const std::size_t _samplerBytes;
     std::uint64_t _at = 0;  ///< address of the instruction
+    std::optional<std::uint64_t> _code;
     std::array<std::uint32_t, temporaries> _temporaries{};
 };
 
-std::uint64_t StateLoader::run(std::uint64_t start) {
-    std::span<std::uint8_t> program = _launch.at<std::uint8_t>(start);
-    std::optional<std::uint64_t> code;
-    std::size_t branches = 0;
+/// Commands that take their pipeline from the pass have no branch to it, but the pass's program
+/// has.
+std::uint64_t StateLoader::run(const ProgramStart& program) {
+    const auto inherited = program.passProgram ? runPiece(program.passProgram) : 0;
+    auto next = runPiece(program.stateLoad);
+    if (!next) next = inherited;
+    for (std::size_t branches = 1; next && !_code; ++branches) {
+        if (branches > mostBranches) _launch.fault(_at, "the branches never end");
+        next = runPiece(next);
+    }
+    if (!_code) _launch.fault(_at, "the state-load program starts no program");
+    return *_code;
+}
+
+std::uint64_t StateLoader::runPiece(std::uint64_t start) {
+    const std::span<std::uint8_t> program = _launch.at<std::uint8_t>(start);
     for (std::size_t offset = 0;;) {
         const auto rest = program.subspan(offset);
         _at = start + offset;
@@ -70,25 +85,16 @@ std::uint64_t StateLoader::run(std::uint64_t start) {
         if (size == 0 || size > rest.size()) {
             _launch.fault(_at, formatted("unknown state-load word %016llx", wide(bits)));
         }
-        if (kind == StateLoadKind::end) break;
-        if (kind == StateLoadKind::branch) {
-            if (code) break;  // it goes on in the program itself
-            if (++branches > mostBranches) _launch.fault(_at, "the branches never end");
-            start = read<BranchInstruction>(rest.data()).target();
-            program = _launch.at<std::uint8_t>(start);
-            offset = 0;
-            continue;
-        }
+        if (kind == StateLoadKind::end) return 0;
+        if (kind == StateLoadKind::branch) return read<BranchInstruction>(rest.data()).target();
         if (kind == StateLoadKind::program) {
             const auto header = read<LoadShaderHeader>(rest.data());
-            code = header.addressLow | std::uint64_t{header.addressHigh} << 16;
+            _code = header.addressLow | std::uint64_t{header.addressHigh} << 16;
         } else {
             execute(kind, bits);
         }
         offset += size;
     }
-    if (!code) _launch.fault(_at, "the state-load program starts no program");
-    return *code;
 }
 
 /// A field that has no room for the largest count says 0 for it.
@@ -252,7 +258,7 @@ std::shared_ptr<const StandIn> startProgram(RecordCheck& record, Launch& launch,
                                             const ProgramStart& program) {
     const bool hasBorderColors = program.samplerCode >= LaunchHeader::customBorderColors;
     StateLoader loader(record, launch, hasBorderColors ? 24 : 8);
-    const auto code = launch.code = loader.run(program.stateLoad);
+    const auto code = launch.code = loader.run(program);
     const auto mark =
         read<StandInMark>(launchMemory(record, code, sizeof(StandInMark), "the code of a program"));
     if (mark.marker != StandInMark().marker) return nullptr;

@@ -14,6 +14,9 @@ namespace platform::gpu {
 struct ProgramStart {
     std::uint64_t stateLoad = 0;  ///< address
     std::uint64_t samplerCode = 0;
+    /// Of commands of an indirect command buffer: address of the program that runs before, for what
+    /// they take from their pass.
+    std::uint64_t passProgram = 0;
     friend bool operator==(const ProgramStart&, const ProgramStart&) = default;
 };
 

@@ -3,7 +3,7 @@
 #include <set>
 #include <vector>
 
-#include "driver/hardware/compute_words.h"
+#include "driver/hardware/indirect_execution.h"
 #include "driver/hardware/render_words.h"
 #include "platform/gpu/address_lookup.h"
 #include "platform/gpu/format.h"
@@ -27,6 +27,7 @@ Step computeStep(std::uint32_t first) {
         case ComputeItem::launch: {
             if (!LaunchHeader::isWhole(first)) return {};
             const auto header = LaunchHeader::fromRaw(first);
+            if (header.get<LaunchHeader::StartsCommands>()) return {sizeof(IndirectExecutionStart)};
             if (header.get<LaunchHeader::FromMemory>()) return {sizeof(LaunchFromMemory)};
             if (header.get<LaunchHeader::IndirectThreadgroups>()) return {sizeof(IndirectLaunch)};
             return {sizeof(DirectLaunch)};
@@ -138,6 +139,7 @@ std::uint64_t followStream(StreamKind kind, std::uint64_t start, const StreamVis
                 address = item.target();
                 break;
             case Flow::call:
+                if (item.target() == Zarn::undecidedTarget) break;
                 if (calls.size() > deepestCall) return fault(item.address, "the calls never end");
                 calls.push_back({address, {}});
                 address = item.target();

@@ -1,4 +1,4 @@
-#include "driver/hardware/compute_words.h"
+#include "driver/hardware/indirect_execution.h"
 #include "driver/hardware/tessellator_words.h"
 #include "platform/gpu/format.h"
 #include "platform/gpu/stream.h"
@@ -10,6 +10,10 @@ using namespace Zarn;
 
 std::string launch(const StreamItem& item) {
     const auto header = item.as<LaunchHeader>();
+    if (header.get<LaunchHeader::StartsCommands>()) {
+        const auto program = item.as<IndirectExecutionStart>().passProgram;
+        return formatted("commands behind %llx", wide(program.get<LaunchProgram::Address>()));
+    }
     std::string text =
         formatted("launch %llx", wide(item.as<LaunchProgram>(4).get<LaunchProgram::Address>()));
     if (item.size == sizeof(DirectLaunch)) {

@@ -1,6 +1,6 @@
 #include <bit>
 
-#include "driver/hardware/compute_words.h"
+#include "driver/hardware/indirect_execution.h"
 #include "driver/hardware/render_words.h"
 #include "platform/gpu/format.h"
 #include "platform/gpu/read.h"
@@ -34,6 +34,12 @@ void link(RecordCheck& check, const StreamItem& item) {
 void computeItem(RecordCheck& check, const StreamItem& item) {
     switch (ComputeItemWord::fromRaw(item.word()).item()) {
         case ComputeItem::launch: {
+            if (item.as<LaunchHeader>().get<LaunchHeader::StartsCommands>()) {
+                const auto start = item.as<IndirectExecutionStart>();
+                check.memory(start.passProgram.get<LaunchProgram::Address>(), 8,
+                             "a state-load program");
+                return;
+            }
             const bool fromMemory = item.as<LaunchHeader>().get<LaunchHeader::FromMemory>();
             check.memory(item.as<LaunchProgram>(4).get<LaunchProgram::Address>(), 8,
                          "a state-load program");

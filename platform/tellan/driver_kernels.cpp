@@ -5,12 +5,14 @@
 #include <utility>
 
 #include "driver/hardware/blit_program_words.h"
+#include "driver/hardware/indirect_execution.h"
 #include "driver/hardware/program_key_words.h"
 #include "driver/hardware/sparse_pages.h"
 #include "driver/hardware/uber_blit_arguments.h"
 #include "platform/gpu/blit_kernels.h"
 #include "platform/gpu/bvh_kernels.h"
 #include "platform/gpu/compute_kernels.h"
+#include "platform/gpu/indirect_kernels.h"
 #include "platform/gpu/mesh_kernels.h"
 #include "platform/gpu/sparse_kernels.h"
 #include "platform/tellan/described_image.h"
@@ -42,7 +44,7 @@ public:
         add(scaledTextureToTexture,
             {.buffers = {1}, .textures = {2, 3}, .writtenTextures = {0, 1}, .samplers = {0}});
         add(sparseMipTail, {.buffers = {0, 1, 2}, .runs = gpu::copyBetweenMipTails});
-        add(indirectCommands, {.buffers = {0, 1, 2}});
+        add(indirectCommands, {.buffers = {0, 1, 2}, .runs = gpu::blitIndirectCommands});
         constexpr std::uint32_t kindTensorCopy = 103;
         describe(kindTensorCopy, std::nullopt,
                  {.name = "copy tensor", .buffers = {0, 1, 2}, .runs = gpu::copyTensor});
@@ -82,6 +84,14 @@ private:
                  {.name = "threadgroup requests",
                   .buffers = {38, 39},
                   .runs = gpu::answerThreadgroupRequests});
+        constexpr std::uint32_t kindIndirectRange = 22, kindIndirectCommands = 23;
+        const std::vector<std::uint32_t> slots{Zarn::IndirectExecutionSlots::record,
+                                               Zarn::IndirectExecutionSlots::commands};
+        describe(kindIndirectRange, std::nullopt,
+                 {.name = "range of commands", .buffers = slots, .runs = gpu::readIndirectRange});
+        describe(
+            kindIndirectCommands, std::nullopt,
+            {.name = "prepare commands", .buffers = slots, .runs = gpu::prepareIndirectDispatches});
         describe(kindProgressMarker, std::nullopt,
                  {.name = "progress marker", .buffers = {57}, .runs = gpu::markProgress});
         for (std::uint32_t state = 0; state < comparisons; ++state) {

@@ -1,0 +1,229 @@
+#include "driver/compute/indirect_execution.h"
+
+#include <algorithm>
+#include <cstring>
+#include <optional>
+
+#include "driver/compiler/compute_pipeline.h"
+#include "driver/compiler/driver_pipelines.h"
+#include "driver/compute/compute_context.h"
+#include "driver/device/device.h"
+#include "driver/indirect/command_buffer.h"
+#include "driver/indirect/state_load_program.h"
+
+namespace Zarn {
+namespace {
+
+constexpr auto commandsStream = poolComputePatchStream, rangeStream = poolComputeRangeStream;
+constexpr std::uint32_t usageRead = 1, usageWrite = 2;
+
+/// The driver's buffers from here on belong to the pass, those before to the application.
+constexpr std::uint32_t firstOfPass = 35,
+                        firstInTable = firstOfPass - ComputeDriverArgumentTable::firstSlot;
+
+/// The tables that commands take over from the pass, as their programs know them.
+struct InheritedBuffers {
+    std::array<std::uint64_t, firstOfPass> addresses{};
+};
+struct InheritedStrides {
+    std::array<std::uint32_t, Fenwo::FixedLayoutUserArgumentTable::bufferCount> strides{};
+};
+struct InheritedPass {
+    std::array<std::uint64_t, ComputeDriverArgumentTable::slotCount - firstInTable> buffers;
+    ComputeDriverArgumentTable table;
+};
+static_assert(sizeof(InheritedBuffers) == 280 && sizeof(InheritedPass) == 2448);
+
+/// Shorter tables leave the rest as it is.
+template <class Word, std::size_t Count>
+void copyTable(std::array<Word, Count>& destination, const ArgumentSources::Array& source) {
+    const auto bytes = std::min<std::size_t>(source.bytes, sizeof destination);
+    if (bytes != 0) std::memcpy(destination.data(), source.start, bytes);
+}
+
+}  // namespace
+
+// ---- An execution
+
+void ComputeIndirectExecutionContextGen4::execute(ZarnFenworFamilyIndirectCommandBuffer& commands,
+                                                  std::uint64_t pipeline,
+                                                  const IndirectRange& range) {
+    constexpr std::uint64_t resources = 128;
+    if (!_context.makeRoom(resources)) return;
+    // What is recorded for later cannot be left for preparations, and streams of the hardware do
+    // not wait for them: an execution stands for itself there.
+    auto& substreams = _context.substreams;
+    std::optional<ComputeSubstreams::Continuation> region;
+    if (substreams.isRecording()) {
+        region = substreams.continuation();
+        _context.endVirtualSubstreams();
+    }
+    const auto selected = substreams.selected();
+    if (substreams.count() != 0) substreams.join(synchronise::barrierWithCacheFlush);
+    encode(commands, pipeline, range);
+    if (substreams.count() != 0) {
+        finish();
+        substreams.join(synchronise::barrier);
+        substreams.select(selected);
+    }
+    if (!region) return;
+    _context.beginVirtualSubstreams();
+    substreams.continueRegion(*region);
+}
+
+void ComputeIndirectExecutionContextGen4::encode(ZarnFenworFamilyIndirectCommandBuffer& commands,
+                                                 std::uint64_t pipeline,
+                                                 const IndirectRange& range) {
+    // Preparing another range would change commands that the pass has yet to read.
+    if (std::find(_prepared.begin(), _prepared.end(), &commands) != _prepared.end()) {
+        _context.memoryBarrier();
+    }
+    const auto& header = commands.computeCommands()->header;
+    const auto address = commands.gpuAddress();
+    const bool inheritsPipeline = header.flags.get<IndirectBufferFlags::InheritsPipeline>();
+    IndirectExecutionRecord record;
+    record.inheritsPipeline = inheritsPipeline;
+    if (inheritsPipeline) record.pipeline = pipeline;
+    const auto inherited = _context.inherit(header.flags);
+    record.localMemory = inherited.localMemory;
+    _context.useResource(commands, usageRead | usageWrite);
+    if (range.resource) _context.useResource(*range.resource, usageRead);
+
+    if (!_link) open();
+    _prepared.push_back(&commands);
+    IndirectExecutionStart start;
+    start.passProgram.set<LaunchProgram::Address>(passProgram(header.flags, inherited));
+    const auto first =
+        address + header.slots.offset + std::uint64_t(header.slots.stride) * range.first;
+    const auto trampoline = prepare(address, record, range);
+    auto& buffers = _context.common.buffers;
+    buffers.writeStream(_context.stream, start, {.withPointer = true});
+    buffers.writeStream(_context.stream, ComputeJump::call(range.address ? trampoline.gpu : first),
+                        {.withPointer = true});
+    _context.finishWork(WorkStage::dispatch);
+}
+
+// ---- What runs before
+
+void ComputeIndirectExecutionContextGen4::open() {
+    auto& buffers = _context.common.buffers;
+    const auto stream = _context.stream;
+    _link = buffers.reserveStream(stream, sizeof(PreparationLink), {.withPointer = true}).cpu;
+    buffers.writeStream(stream, PreparationLink{}, {.withPointer = true});
+    _behindLink = buffers.reserveStream(stream, 0, {.withPointer = true});
+    _commandsStream = buffers.reserveStream(commandsStream, 0);
+}
+
+/// Answers what the pass calls when the range lies in memory.
+DataBufferSpan ComputeIndirectExecutionContextGen4::prepare(std::uint64_t commands,
+                                                            IndirectExecutionRecord record,
+                                                            const IndirectRange& range) {
+    auto& buffers = _context.common.buffers;
+    auto& pipelines = *_context.common.device.driverPipelines;
+    const auto store = [&](eZarnDataBufferPools pool, const auto& value) {
+        const auto room = buffers.allocate(pool, sizeof value, 8);
+        std::memcpy(room.cpu, &value, sizeof value);
+        return room;
+    };
+    const auto launch = [&](const ComputePipeline& kernel, const LaunchSize& size,
+                            std::uint64_t recordAddress, eZarnDataBufferPools stream) {
+        using Slots = IndirectExecutionSlots;
+        _context.writeDriverLaunch(
+            {.kernel = kernel,
+             .size = size,
+             .driverBuffers = {{Slots::record, recordAddress}, {Slots::commands, commands}}},
+            stream);
+    };
+
+    const auto& kernel = pipelines.indirectCommands();
+    record.maximumThreads = std::uint16_t(kernel.maximumThreads);
+    if (range.address == 0) {
+        record.first = range.first;
+        record.last = range.first + range.count - 1;
+        const auto size = IndirectPreparationSize::of(range.count, kernel.maximumThreads);
+        launch(kernel,
+               LaunchSize::ofThreads({range.count, 1, 1}, {size.threadsPerThreadgroup[0], 1, 1}),
+               store(poolRecords, record).gpu, commandsStream);
+        return {};
+    }
+    const auto trampoline = store(poolArguments, IndirectTrampoline{});
+    record.range = range.address;
+    record.trampoline = trampoline.gpu;
+    record.size = store(poolArguments, IndirectPreparationSize{}).gpu;
+    const auto place = store(poolRecords, record).gpu;
+    if (!_rangeStream.cpu) _rangeStream = buffers.reserveStream(rangeStream, 0);
+    constexpr ComputeSize one{1, 1, 1};
+    launch(pipelines.indirectRange(), LaunchSize::ofThreads(one, one), place, rangeStream);
+    launch(kernel, LaunchSize::at(record.size, nullptr), place, commandsStream);
+    return trampoline;
+}
+
+/// A small state-load program that hands over the pass's tables as they are now.
+std::uint64_t ComputeIndirectExecutionContextGen4::passProgram(IndirectBufferFlags flags,
+                                                               const InheritedState& state) {
+    const auto store = [&](const auto& value) {
+        const auto room = _context.common.buffers.allocate(poolRecords, sizeof value, 8);
+        std::memcpy(room.cpu, &value, sizeof value);
+        return room.gpu;
+    };
+    const auto& driver = _context.bindings.driver;
+    const auto fromTable = driver.buffers.begin() + firstInTable;
+    IndirectExecutionCommonGen4::CommandProgram program{
+        .abi = IndirectExecutionCommonGen4::ABI::inheritedProgram, .tables = {}};
+    auto& tables = program.tables;
+    if (flags.get<IndirectBufferFlags::InheritsBuffers>()) {
+        InheritedBuffers buffers;
+        copyTable(buffers.addresses, state.application.arrays[DriverArgumentOffset::program]);
+        std::copy(driver.buffers.begin(), fromTable, buffers.addresses.end() - firstInTable);
+        tables.buffers = store(buffers);
+        InheritedStrides strides;
+        copyTable(strides.strides,
+                  state.application.arrays[DriverArgumentOffset::attributeStrides]);
+        tables.attributeStrides = store(strides);
+    }
+    if (flags.get<IndirectBufferFlags::InheritsPipeline>()) {
+        constexpr std::uint32_t slots[] = {56, 58, 62};
+        IndirectPipelineWords words;
+        std::transform(std::begin(slots), std::end(slots), words.words,
+                       [&](std::uint32_t slot) { return _context.bindings.address(slot); });
+        tables.pipeline = store(words);
+        program.branch = BranchInstruction(state.program);
+    }
+    InheritedPass pass;
+    std::copy(fromTable, driver.buffers.end(), pass.buffers.begin());
+    pass.table = driver;
+    tables.pass = store(pass);
+
+    constexpr std::size_t longest = 92, alignment = 64;
+    const auto room = _context.common.buffers.allocate(poolPrograms, longest, alignment);
+    IndirectExecutionCommonGen4::emitABIStateLoadProgram(program, room.cpu);
+    return room.gpu;
+}
+
+// ---- The detour
+
+void ComputeIndirectExecutionContextGen4::endStream(eZarnDataBufferPools stream,
+                                                    Synchronise barrier,
+                                                    const DataBufferSpan& next) {
+    auto& buffers = _context.common.buffers;
+    buffers.writeStream(stream, barrier);
+    buffers.writeStream(stream, PreparationLink::to(next.gpu, next.cpu));
+}
+
+void ComputeIndirectExecutionContextGen4::close() {
+    if (!_link) return;
+    const auto& first = _rangeStream.cpu ? _rangeStream : _commandsStream;
+    const auto link = PreparationLink::to(first.gpu, first.cpu);
+    std::memcpy(_link, &link, sizeof link);
+    if (_rangeStream.cpu) endStream(rangeStream, synchronise::barrier, _commandsStream);
+    endStream(commandsStream, synchronise::barrierBeforeIndirect, _behindLink);
+    _link = nullptr;
+    _rangeStream = {};
+    _prepared.clear();
+}
+
+void ComputeIndirectExecutionContextGen4::finish() {
+    if (_link) _context.encodeBarrier();
+}
+
+}  // namespace Zarn

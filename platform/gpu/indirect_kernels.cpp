@@ -1,0 +1,126 @@
+#include "platform/gpu/indirect_kernels.h"
+
+#include <algorithm>
+#include <iterator>
+
+#include "driver/hardware/indirect_execution.h"
+#include "driver/hardware/pass_constants.h"
+#include "platform/gantrel/indirect.h"
+
+namespace platform::gpu {
+namespace {
+
+using namespace Zarn;
+
+/// What a command takes over of the pipeline that it runs.
+void adopt(const IndirectCommands& commands, const IndirectComputeHeader& header,
+           std::uint64_t command, const IndirectPipelineRecord& pipeline) {
+    auto& launch = commands.at<IndirectComputeSlot>(header.slots, command).launch;
+    launch.header = pipeline.launch.header;
+    launch.program.set<LaunchProgram::LengthCode>(
+        pipeline.launch.program.get<LaunchProgram::LengthCode>());
+
+    auto& memory = commands.at<IndirectThreadgroupMemory>(header.threadgroupMemory, command);
+    auto& arguments = commands.at<IndirectDispatchArguments>(header.arguments, command);
+    memory.programBytes = pipeline.threadgroupBytes;
+    memory.sampleWords = pipeline.sampleWords;
+    auto total = memory.programBytes;
+    for (std::size_t i = 0; i < std::size(memory.lengths); ++i) {
+        arguments.threadgroupOffsets[i] = total;
+        total += memory.lengths[i];
+    }
+}
+
+}  // namespace
+
+// ---- Executions
+
+void readIndirectRange(Launch& launch) {
+    using Slots = IndirectExecutionSlots;
+    auto& record = launch.buffer<IndirectExecutionRecord>(Slots::record)[0];
+    const IndirectCommands commands(launch, launch.buffer<std::uint8_t>(Slots::commands).address());
+    const auto& header = commands.header<IndirectComputeHeader>();
+    const auto range = launch.at<TLQIndirectCommandBufferExecutionRange>(record.range)[0];
+    auto& trampoline = launch.at<IndirectTrampoline>(record.trampoline)[0];
+
+    const auto first = std::min(range.location, header.commandCount);
+    const auto count = std::min(range.length, header.commandCount - first);
+    if (count == 0) {
+        trampoline.call.link = ComputeLink::fromRaw(ComputeReturn().raw());
+        return;
+    }
+    record.first = first;
+    record.last = first + count - 1;
+    trampoline.call = ComputeJump::call(commands.address + header.slots.offset +
+                                        std::uint64_t(header.slots.stride) * first);
+    launch.at<IndirectPreparationSize>(record.size)[0] =
+        IndirectPreparationSize::of(count, record.maximumThreads);
+}
+
+void prepareIndirectDispatches(Launch& launch) {
+    using Slots = IndirectExecutionSlots;
+    const auto record = launch.buffer<IndirectExecutionRecord>(Slots::record)[0];
+    const IndirectCommands commands(launch, launch.buffer<std::uint8_t>(Slots::commands).address());
+    const auto& header = commands.header<IndirectComputeHeader>();
+    for (std::uint64_t command = record.first; command <= record.last; ++command) {
+        auto& slot = commands.at<IndirectComputeSlot>(header.slots, command);
+        slot.end =
+            command == record.last ? Synchronise::fromRaw(ComputeReturn().raw()) : Synchronise();
+        if (record.inheritsPipeline) {
+            adopt(commands, header, command, launch.at<IndirectPipelineRecord>(record.pipeline)[0]);
+        }
+    }
+}
+
+// ---- Commands of kernels
+
+namespace {
+
+std::uint64_t addressOf(const Launch& launch, std::uint64_t PassConstants::*objects,
+                        std::uint64_t index) {
+    const auto& pass = launch.buffer<PassConstants>(EncodedDispatch::passSlot)[0];
+    return launch.at<std::uint64_t>(pass.*objects)[index];
+}
+
+}  // namespace
+
+EncodedDispatch::EncodedDispatch(const Launch& launch, std::uint64_t buffer, std::uint32_t command)
+    : _launch(launch),
+      _commands(launch, addressOf(launch, &PassConstants::indirectCommandBuffers, buffer)),
+      _header(_commands.header<IndirectComputeHeader>()),
+      _command(command) {}
+
+void EncodedDispatch::setPipeline(std::uint64_t pipeline) {
+    const auto address = addressOf(_launch, &PassConstants::pipelines, pipeline);
+    const auto& record = _launch.at<IndirectPipelineRecord>(address)[0];
+    adopt(_commands, _header, _command, record);
+    const IndirectSection branches{_header.stateLoads.offset + _header.branchOffset,
+                                   _header.stateLoads.stride};
+    _commands.at<BranchInstruction>(branches, _command) = record.branch;
+    _commands.at<IndirectPipelineWords>(_header.pipelineWords, _command) = record.words;
+    _commands.at<std::uint64_t>(_header.pipelines, _command) = address;
+}
+
+void EncodedDispatch::setBuffer(std::uint64_t address, std::uint32_t index) {
+    if (index >= _header.bufferCount) return;
+    const IndirectSection buffers{_header.buffers.offset + 8 * index, _header.buffers.stride};
+    _commands.at<std::uint64_t>(buffers, _command) = address;
+}
+
+void EncodedDispatch::dispatchThreads(const TLQSize& grid, const TLQSize& threadsPerThreadgroup) {
+    const std::uint64_t threads[] = {grid.width, grid.height, grid.depth};
+    const std::uint64_t inGroup[] = {threadsPerThreadgroup.width, threadsPerThreadgroup.height,
+                                     threadsPerThreadgroup.depth};
+    auto& launch = _commands.at<IndirectComputeSlot>(_header.slots, _command).launch;
+    auto& size = _commands.at<IndirectDispatchSize>(_header.sizes, _command);
+    for (int axis = 0; axis < 3; ++axis) {
+        launch.grid[axis] = size.grid[axis] = std::uint32_t(threads[axis]);
+        launch.threadsPerThreadgroup[axis] =
+            ThreadsPerThreadgroup{}.set<ThreadsPerThreadgroup::Threads>(inGroup[axis]);
+        size.threadsPerThreadgroup[axis] = 1;
+    }
+    _commands.at<IndirectDispatchKind>(_header.kinds, _command)
+        .set<IndirectDispatchKind::Threads>();
+}
+
+}  // namespace platform::gpu

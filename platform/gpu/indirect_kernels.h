@@ -1,0 +1,64 @@
+/// What the driver's programs do that look after commands of indirect command buffers, and what
+/// kernels do that fill such buffers on the GPU.
+#pragma once
+
+#include <cstdint>
+
+#include "driver/hardware/indirect_command_buffer.h"
+#include "platform/gpu/stand_in.h"
+
+namespace platform::gpu {
+
+/// Of a range that lies in memory: how many commands there are to prepare, and which one is called.
+void readIndirectRange(Launch& launch);
+
+/// Makes the commands of a range follow each other, and return behind the last one.
+void prepareIndirectDispatches(Launch& launch);
+
+/// Copies or resets commands of any kind.
+void blitIndirectCommands(Launch& launch);
+
+/// The memory of an indirect command buffer.
+class IndirectCommands {
+public:
+    IndirectCommands(const Launch& launch, std::uint64_t address)
+        : address(address), _memory(launch.at<std::uint8_t>(address)) {}
+
+    template <class Header>
+    const Header& header() const {
+        return at<Header>({0, 0}, 0);
+    }
+    template <class Record>
+    Record& at(Zarn::IndirectSection section, std::uint64_t command) const {
+        const auto offset = section.offset + section.stride * command;
+        _memory[offset + sizeof(Record) - 1];
+        return reinterpret_cast<Record&>(_memory[offset]);
+    }
+
+    const std::uint64_t address;
+
+private:
+    const LaunchMemory<std::uint8_t> _memory;
+};
+
+/// One dispatch of an indirect command buffer, as a kernel writes it. The kernel has to describe
+/// buffer `passSlot`, through which it learns where the objects of its argument buffers lie.
+class EncodedDispatch {
+public:
+    static constexpr std::uint32_t passSlot = 49;
+    /// `buffer`: what the argument buffer holds for it.
+    EncodedDispatch(const Launch& launch, std::uint64_t buffer, std::uint32_t command);
+
+    /// `pipeline`: the same.
+    void setPipeline(std::uint64_t pipeline);
+    void setBuffer(std::uint64_t address, std::uint32_t index);
+    void dispatchThreads(const TLQSize& grid, const TLQSize& threadsPerThreadgroup);
+
+private:
+    const Launch& _launch;
+    const IndirectCommands _commands;
+    const Zarn::IndirectComputeHeader& _header;
+    const std::uint32_t _command;
+};
+
+}  // namespace platform::gpu

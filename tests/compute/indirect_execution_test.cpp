@@ -1,0 +1,477 @@
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <random>
+#include <sstream>
+
+#include "driver/indirect/command_buffer.h"
+#include "platform/gantrel/argument_table.h"
+#include "platform/gantrel/blit_encoder.h"
+#include "platform/gpu/stand_in.h"
+#include "platform/tellan/tlq_pipeline_descriptors.h"
+#include "tests/compute/dispatch.h"
+#include "tests/support/edited.h"
+
+namespace Zarn {
+namespace {
+
+using Range = TLQIndirectCommandBufferExecutionRange;
+
+// What the order of two dispatches changes.
+void tripleAndAdd(std::uint32_t* data, std::uint32_t value, std::uint64_t count) {
+    for (std::uint64_t i = 0; i < count; ++i) data[i] = data[i] * 3 + value;
+}
+void addAndTurn(std::uint32_t* data, std::uint32_t value, std::uint64_t count) {
+    for (std::uint64_t i = 0; i < count; ++i) data[i] = (data[i] + value) ^ 0xFFFF;
+}
+using Step = void (*)(std::uint32_t*, std::uint32_t, std::uint64_t);
+constexpr Step steps[] = {tripleAndAdd, addAndTurn};
+
+class IndirectExecution : public Dispatch {
+protected:
+    using Commands = Ref<GantrelTellanIndirectCommandBuffer>;
+
+    Ref<_TLQComputePipelineState> pipeline(const char* name, Step step) {
+        const auto run = [step](platform::gpu::Launch& launch) {
+            const auto data = launch.buffer<std::uint32_t>(0);
+            data[launch.threads() - 1];
+            step(data.data(), launch.buffer<std::uint32_t>(1)[0], launch.threads());
+        };
+        const auto library =
+            TLQLibrary::describe(device, {{.name = name, .buffers = {0, 1}, .runs = run}});
+        auto descriptor = platform::make<TLQComputePipelineDescriptor>();
+        descriptor->computeFunction = library->newFunctionWithName(name);
+        descriptor->supportIndirectCommandBuffers = true;
+        return device->newComputePipelineStateWithDescriptor(descriptor.get());
+    }
+    Commands commands(std::uint64_t count, bool inheritsPipeline, bool inheritsBuffers,
+                      std::uint64_t types = TLQIndirectCommandTypeDispatchThreads,
+                      std::uint64_t options = 0) {
+        auto descriptor = platform::make<TLQIndirectCommandBufferDescriptor>();
+        descriptor->commandTypes = types;
+        descriptor->maxKernelBufferBindCount = 2;
+        descriptor->inheritPipelineState = inheritsPipeline;
+        descriptor->inheritBuffers = inheritsBuffers;
+        return device->newIndirectCommandBufferWithDescriptor(descriptor.get(), count, options);
+    }
+    std::string brief(GantrelTellanCommandBufferBase& commandBuffer) {
+        return edited(stream(commandBuffer), {{"\\b[0-9a-f]{10}\\b *", ""},
+                                              {"launch grid (\\d+)x1x1 group (\\d+)x1x1", "$1/$2"},
+                                              {"launch grid 0x0x0 group 0x0x0", "nothing"},
+                                              {"launch grid at", "some"},
+                                              {"Synchronise\\{\\}\n", ""},
+                                              {"Synchronise\\{Invalidate 1, Flush 1, Fence 1, "
+                                               "CacheFlush 2\\}",
+                                               "prepared"},
+                                              {"Synchronise\\{Invalidate 1, Flush 1, Fence 1, "
+                                               "CacheFlush 5\\}",
+                                               "barrier"},
+                                              {"\\s+", " "}});
+    }
+
+    const Ref<_TLQComputePipelineState> pipelines[2] = {pipeline("triple", steps[0]),
+                                                           pipeline("turn", steps[1])};
+};
+
+/// Commands that nobody encoded have no threads.
+TEST_F(IndirectExecution, PassesCallCommandsOnceTheyArePrepared) {
+    const auto first = commands(100, false, false), second = commands(4, false, false);
+    const auto ranges = device->newBufferWithLength(16, 0);
+    const auto encode = [&](std::uint64_t type) {
+        const auto commandBuffer = queue->commandBuffer();
+        const auto encoder = commandBuffer->computeCommandEncoderWithDispatchType(type);
+        encoder->executeCommandsInBuffer(first.get(), {97, 40});
+        encoder->executeCommandsInBuffer(second.get(), ranges.get(), 8);
+        encoder->executeCommandsInBuffer(first.get(), {0, 0});
+        encoder->endEncoding();
+        return brief(*commandBuffer);
+    };
+    EXPECT_EQ(encode(TLQDispatchTypeSerial),
+              "link 3/3 prepared link commands behind call nothing nothing nothing return barrier "
+              "link 1/1 barrier link some prepared link commands behind call call return barrier "
+              "end ");
+    EXPECT_EQ(encode(TLQDispatchTypeConcurrent),
+              "link 1/1 barrier link 3/3 some prepared link "
+              "commands behind call nothing nothing nothing return commands behind "
+              "call call return end ");
+}
+
+TEST_F(IndirectExecution, WhatCannotRunIsAnError) {
+    const auto inheriting = commands(2, true, false);
+    const auto draws = commands(2, false, false, TLQIndirectCommandTypeDraw);
+    const auto encode = [&](GantrelTellanIndirectCommandBuffer* buffer, bool setsPipeline) {
+        const auto commandBuffer = queue->commandBuffer();
+        const auto encoder = commandBuffer->computeCommandEncoder();
+        if (setsPipeline) encoder->setComputePipelineState(kernel({.name = "plain"}).get());
+        encoder->executeCommandsInBuffer(buffer, {0, 2});
+        encoder->endEncoding();
+        commandBuffer->commit();
+        commandBuffer->waitUntilCompleted();
+        return !commandBuffer->error();
+    };
+    EXPECT_FALSE(encode(nullptr, true));
+    EXPECT_FALSE(encode(draws.get(), true));
+    EXPECT_FALSE(encode(inheriting.get(), false));
+    EXPECT_FALSE(encode(inheriting.get(), true));  // it does not run from such buffers
+    const auto data = commands(2, false, false, TLQIndirectCommandTypeDispatchThreads,
+                               TLQResourceOptionsNotExecutable);
+    EXPECT_TRUE(encode(data.get(), false));
+}
+
+// ---- Random passes leave what the same dispatches leave when they are made directly
+
+constexpr std::uint64_t numbers = 512, commandCount = 12;
+
+class RandomExecutions : public IndirectExecution,
+                         public testing::WithParamInterface<std::uint32_t> {
+protected:
+    std::uint64_t below(std::uint64_t end) { return _random() % end; }
+
+    struct Command {
+        Step step = nullptr;  ///< none: does nothing
+        std::uint64_t offset, value, count;
+    };
+    struct Buffer {
+        bool inheritsPipeline, inheritsBuffers;
+        Commands commands;
+        Command expected[commandCount];
+    };
+    void encodeCommand(Buffer& buffer, std::uint64_t index);
+
+    // Bindings and barriers, as each version of the API has them.
+    void bind(GantrelTellanComputeCommandEncoder& encoder) {
+        encoder.setBuffer(_data.get(), 4 * _offset, 0);
+        encoder.setBuffer(_values.get(), 4 * _value, 1);
+    }
+    void bind(GantrelTellan4ComputeCommandEncoder&) {
+        _table->setAddress(_data->gpuAddress() + 4 * _offset, 0);
+        _table->setAddress(_values->gpuAddress() + 4 * _value, 1);
+    }
+    void barrier(GantrelTellanComputeCommandEncoder& encoder) {
+        encoder.memoryBarrierWithScope(1);
+    }
+    void barrier(GantrelTellan4ComputeCommandEncoder& encoder) {
+        encoder.barrierAfterEncoderStages(TLQ4StagesDispatch, TLQ4StagesDispatch, 0);
+    }
+    void executeAt(GantrelTellanComputeCommandEncoder& encoder, Commands& commands,
+                   std::uint64_t range) {
+        encoder.executeCommandsInBuffer(commands.get(), _ranges.get(), sizeof(Range) * range);
+    }
+    void executeAt(GantrelTellan4ComputeCommandEncoder& encoder, Commands& commands,
+                   std::uint64_t range) {
+        encoder.executeCommandsInBuffer(commands.get(),
+                                        _ranges->gpuAddress() + sizeof(Range) * range);
+    }
+
+    template <class Encoder>
+    void encodeStep(Encoder& encoder);
+    template <class Encoder>
+    void execute(Encoder& encoder);
+    /// Copies or resets commands on the GPU.
+    template <class Encoder>
+    void rearrange(Encoder& encoder);
+    void encodePass();
+    void encodePassNext();
+
+    std::mt19937 _random{GetParam()};
+    std::ostringstream text;
+    const Ref<GantrelTellanBuffer> _data = device->newBufferWithLength(4 * numbers, 0);
+    const Ref<GantrelTellanBuffer> _values = device->newBufferWithLength(4 * numbers, 0);
+    const Ref<GantrelTellanBuffer> _ranges = device->newBufferWithLength(4096, 0);
+    std::vector<std::uint32_t> _expected = std::vector<std::uint32_t>(numbers);
+    std::vector<Buffer> _buffers;
+    Ref<_TLQ4ArgumentTable> _table;
+    std::uint64_t _nextRange = 0;
+
+    // What is set in the encoder.
+    std::uint64_t _pipeline = 0, _offset = 0, _value = 0;
+};
+
+void RandomExecutions::encodeCommand(Buffer& buffer, std::uint64_t index) {
+    const auto command = buffer.commands->indirectComputeCommandAtIndex(index);
+    auto& expected = buffer.expected[index];
+    if (below(5) == 0) {
+        command->reset();
+        expected = {};
+        return;
+    }
+    const auto pipeline = below(2);
+    expected = {steps[pipeline], below(numbers / 2), below(numbers), 1 + below(64)};
+    if (!buffer.inheritsPipeline) command->setComputePipelineState(pipelines[pipeline].get());
+    if (!buffer.inheritsBuffers) {
+        command->setKernelBuffer(_data.get(), 4 * expected.offset, 0);
+        command->setKernelBuffer(_values.get(), 4 * expected.value, 1);
+    }
+    below(2) ? command->setBarrier() : command->clearBarrier();
+    command->concurrentDispatchThreads({expected.count, 1, 1}, {1 + below(32), 1, 1});
+}
+
+template <class Encoder>
+void RandomExecutions::execute(Encoder& encoder) {
+    auto& buffer = _buffers[below(_buffers.size())];
+    const auto first = below(commandCount + 2), count = below(commandCount + 2);
+    text << "execute " << &buffer - _buffers.data() << ": " << count << " from " << first;
+    if (below(2)) {
+        text << ", in memory\n";
+        const Range range{std::uint32_t(first), std::uint32_t(count)};
+        std::memcpy(static_cast<Range*>(_ranges->contents()) + _nextRange, &range, sizeof range);
+        executeAt(encoder, buffer.commands, _nextRange++);
+    } else {
+        text << '\n';
+        encoder.executeCommandsInBuffer(buffer.commands.get(), {first, count});
+    }
+    for (auto i = first; i < std::min(first + count, commandCount); ++i) {
+        const auto& command = buffer.expected[i];
+        if (!command.step) continue;
+        const auto step = buffer.inheritsPipeline ? steps[_pipeline] : command.step;
+        const auto offset = buffer.inheritsBuffers ? _offset : command.offset;
+        const auto value = buffer.inheritsBuffers ? _value : command.value;
+        step(&_expected[offset], static_cast<std::uint32_t*>(_values->contents())[value],
+             command.count);
+    }
+}
+
+template <class Encoder>
+void RandomExecutions::rearrange(Encoder& encoder) {
+    auto& [inheritsPipeline, inheritsBuffers, commands, expected] = _buffers[below(4)];
+    const auto count = below(commandCount / 2 + 1), first = below(commandCount - 2 * count + 1);
+    text << "copy or reset " << count << " from " << first << '\n';
+    if (below(3) == 0) {
+        std::fill_n(expected + first, count, Command{});
+        return encoder.resetCommandsInBuffer(commands.get(), {first, count});
+    }
+    std::copy_n(expected + first, count, expected + first + count);
+    encoder.copyIndirectCommandBuffer(commands.get(), {first, count}, commands.get(),
+                                      first + count);
+}
+
+template <class Encoder>
+void RandomExecutions::encodeStep(Encoder& encoder) {
+    switch (below(6)) {
+        case 0:
+            _pipeline = below(2);
+            return encoder.setComputePipelineState(pipelines[_pipeline].get());
+        case 1:
+            _offset = below(numbers / 2), _value = below(numbers);
+            return bind(encoder);
+        case 2:
+            text << "barrier\n";
+            return barrier(encoder);
+        case 3: {
+            const auto count = 1 + below(64);
+            text << "dispatch " << count << '\n';
+            encoder.dispatchThreads({count, 1, 1}, {32, 1, 1});
+            return steps[_pipeline](&_expected[_offset],
+                                    static_cast<std::uint32_t*>(_values->contents())[_value],
+                                    count);
+        }
+        default:
+            return execute(encoder);
+    }
+}
+
+void RandomExecutions::encodePass() {
+    const auto commandBuffer = queue->commandBuffer();
+    for (auto encoders = 1 + below(3); encoders > 0; --encoders) {
+        if (below(4) == 0) {
+            const auto encoder = commandBuffer->blitCommandEncoder();
+            rearrange(*encoder);
+            encoder->endEncoding();
+        }
+        const auto type = below(2) ? TLQDispatchTypeConcurrent : TLQDispatchTypeSerial;
+        const auto encoder = commandBuffer->computeCommandEncoderWithDispatchType(
+            type, below(4) == 0 ? 4 : 0);
+        text << "encoder " << type << '\n';
+        encoder->useResource(_data.get(), TLQResourceUsageWrite);
+        encoder->useResource(_values.get(), TLQResourceUsageRead);
+        encoder->setComputePipelineState(pipelines[_pipeline].get());
+        bind(*encoder);
+        for (auto count = below(12); count > 0; --count) {
+            const auto kind = below(8);
+            if (kind == 0) {
+                text << "if\n";
+                const auto kept = _expected;
+                const bool runs = below(2), isDecided = below(2);
+                const auto never = isDecided ? TLQCompareFunctionNever : TLQCompareFunctionNotEqual;
+                const auto always = isDecided ? TLQCompareFunctionAlways : TLQCompareFunctionEqual;
+                std::uint32_t word;
+                std::memcpy(&word, _values->contents(), sizeof word);
+                encoder->encodeStartIf(_values.get(), 0, runs ? always : never, word);
+                execute(*encoder);
+                if (!runs) _expected = kept;
+                EXPECT_TRUE(encoder->encodeEndIf());
+            } else if (kind == 1) {
+                text << "substreams\n";
+                encoder->beginVirtualSubstream();
+                execute(*encoder);
+                encoder->nextVirtualSubstream();
+                execute(*encoder);
+                encoder->endVirtualSubstream();
+            } else {
+                encodeStep(*encoder);
+            }
+        }
+        encoder->endEncoding();
+    }
+    commandBuffer->commit();
+    commandBuffer->waitUntilCompleted();
+    ASSERT_FALSE(commandBuffer->error()) << commandBuffer->error()->description;
+}
+
+void RandomExecutions::encodePassNext() {
+    text << "version 4\n";
+    const auto commandBuffer = device->newCommandBuffer();
+    commandBuffer->beginCommandBufferWithAllocator(device->newCommandAllocator().get());
+    const auto encoder = commandBuffer->computeCommandEncoder();
+    encoder->setArgumentTable(_table.get());
+    encoder->setComputePipelineState(pipelines[_pipeline].get());
+    bind(*encoder);
+    for (auto count = below(12); count > 0; --count) {
+        encodeStep(*encoder);
+        if (below(6) != 0) continue;
+        barrier(*encoder);
+        rearrange(*encoder);
+        barrier(*encoder);
+    }
+    encoder->endEncoding();
+    commandBuffer->endCommandBuffer();
+    const auto next = device->newTLQ4CommandQueue();
+    const auto resident = device->newResidencySetWithDescriptor(nullptr);
+    for (const auto& buffer : {_data, _values, _ranges}) resident->addAllocation(buffer.get());
+    resident->commit();
+    next->addResidencySet(resident.get());
+    GantrelTellan4CommandBuffer* const buffers[] = {commandBuffer.get()};
+    const auto done = device->newSharedEvent();
+    next->commit(buffers, 1);
+    next->signalEvent(done.get(), 1);
+    ASSERT_TRUE(done->waitUntilSignaledValue(1, 60000));
+}
+
+TEST_P(RandomExecutions, LeaveWhatDispatchesLeave) {
+    TLQReportCollector reports;
+    const auto table = platform::make<TLQ4ArgumentTableDescriptor>();
+    table->maxBufferBindCount = 2;
+    _table = device->newArgumentTableWithDescriptor(table.get());
+    for (std::uint64_t i = 0; i < numbers; ++i) {
+        static_cast<std::uint32_t*>(_values->contents())[i] = std::uint32_t(_random());
+    }
+    for (std::uint32_t kind = 0; kind < 4; ++kind) {
+        const bool inheritsPipeline = kind & 1, inheritsBuffers = kind & 2;
+        _buffers.push_back({inheritsPipeline,
+                            inheritsBuffers,
+                            commands(commandCount, inheritsPipeline, inheritsBuffers),
+                            {}});
+    }
+    for (int round = 0; round < 60; ++round) {
+        text.str("");
+        _nextRange = 0;
+        for (auto& buffer : _buffers) {
+            for (auto count = below(commandCount); count > 0; --count) {
+                encodeCommand(buffer, below(commandCount));
+            }
+        }
+        below(3) ? encodePass() : encodePassNext();
+        ASSERT_FALSE(HasFatalFailure()) << text.str();
+        ASSERT_EQ(std::memcmp(_data->contents(), _expected.data(), 4 * numbers), 0) << text.str();
+        ASSERT_EQ(reports.reports(), std::vector<std::string>{}) << text.str();
+    }
+}
+INSTANTIATE_TEST_SUITE_P(Seeds, RandomExecutions, testing::Range(1u, 7u));
+
+/// To the byte as the CPU does it.
+TEST_F(IndirectExecution, BlitsCopyAndResetCommands) {
+    const auto data = device->newBufferWithLength(4096, 0);
+    const auto blit = [&](const auto& encode) {
+        const auto commandBuffer = queue->commandBuffer();
+        const auto encoder = commandBuffer->blitCommandEncoder();
+        encode(*encoder);
+        encoder->endEncoding();
+        commandBuffer->commit();
+        commandBuffer->waitUntilCompleted();
+        ASSERT_FALSE(commandBuffer->error()) << commandBuffer->error()->description;
+    };
+    const auto check = [&](const Commands& buffer, const auto& encodeCommand) {
+        const auto bytes = [&] {
+            const auto& known = static_cast<ZarnFenworFamilyIndirectCommandBuffer&>(*buffer);
+            const auto* const start = static_cast<const std::uint8_t*>(known.buffer()->contents());
+            return std::vector(start, start + known.buffer()->length());
+        };
+        encodeCommand(0);
+        encodeCommand(2);
+        const auto encoded = bytes();
+        buffer->resetWithRange({2, 1});
+        const auto reset = bytes();
+        EXPECT_NE(encoded, reset);
+        encodeCommand(2);
+        blit([&](auto& encoder) { encoder.resetCommandsInBuffer(buffer.get(), {2, 1}); });
+        EXPECT_EQ(bytes(), reset);
+        blit([&](auto& encoder) {
+            encoder.optimizeIndirectCommandBuffer(buffer.get(), {0, 3});
+            encoder.copyIndirectCommandBuffer(buffer.get(), {0, 1}, buffer.get(), 2);
+        });
+        const auto copied = bytes();
+        const auto difference = std::mismatch(copied.begin(), copied.end(), encoded.begin()).first;
+        EXPECT_EQ(difference - copied.begin(), std::ptrdiff_t(copied.size()));
+    };
+    for (const bool inherits : {false, true}) {
+        const auto dispatches = commands(3, inherits, false);
+        check(dispatches, [&](std::uint64_t index) {
+            const auto command = dispatches->indirectComputeCommandAtIndex(index);
+            command->setComputePipelineState(pipelines[0].get());
+            command->setKernelBuffer(data.get(), 4, 0);
+            command->setThreadgroupMemoryLength(64, 1);
+            command->concurrentDispatchThreads({9, 1, 1}, {3, 1, 1});
+            command->setBarrier();
+        });
+        const auto draws = commands(3, inherits, false, TLQIndirectCommandTypeDrawIndexed);
+        check(draws, [&](std::uint64_t index) {
+            const auto command = draws->indirectRenderCommandAtIndex(index);
+            command->drawIndexedPrimitives(TLQPrimitiveTypeTriangle, 6, TLQIndexTypeUInt16,
+                                           data.get(), 0, 2, 1, 3);
+        });
+    }
+    const auto commandBuffer = queue->commandBuffer();
+    const auto encoder = commandBuffer->blitCommandEncoder();
+    encoder->copyIndirectCommandBuffer(commands(2, false, false).get(), {0, 1},
+                                       commands(2, true, false).get(), 0);
+    encoder->endEncoding();
+    commandBuffer->commit();
+    commandBuffer->waitUntilCompleted();
+    EXPECT_TRUE(commandBuffer->error());
+}
+
+/// The GPU finds out which commands run, in the same pass.
+TEST_F(IndirectExecution, RangesCanBeWrittenByThePass) {
+    const auto data = device->newBufferWithLength(256, 0), ranges = device->newBufferWithLength(8, 0);
+    const auto writesRange = kernel({.name = "range",
+                                     .buffers = {0},
+                                     .runs = [](platform::gpu::Launch& launch) {
+                                         launch.buffer<Range>(0)[0] = {1, 2};
+                                     }});
+    const auto buffer = commands(4, false, false);
+    const auto one = device->newBufferWithLength(4, 0);
+    *static_cast<std::uint32_t*>(one->contents()) = 1;
+    for (std::uint64_t i = 0; i < 4; ++i) {
+        const auto command = buffer->indirectComputeCommandAtIndex(i);
+        command->setComputePipelineState(pipelines[0].get());
+        command->setKernelBuffer(data.get(), 4 * i, 0);
+        command->setKernelBuffer(one.get(), 0, 1);
+        command->concurrentDispatchThreads({1, 1, 1}, {1, 1, 1});
+    }
+    const auto encoder = this->encoder(TLQDispatchTypeConcurrent);
+    encoder->useResource(data.get(), TLQResourceUsageWrite);
+    encoder->useResource(one.get(), TLQResourceUsageRead);
+    encoder->executeCommandsInBuffer(buffer.get(), {0, 1});
+    encoder->setComputePipelineState(writesRange.get());
+    encoder->setBuffer(ranges.get(), 0, 0);
+    encoder->dispatchThreads({1, 1, 1}, {1, 1, 1});
+    encoder->memoryBarrierWithScope(1);
+    encoder->executeCommandsInBuffer(buffer.get(), ranges.get(), 0);
+    encoder->endEncoding();
+    run();
+    const auto* const found = static_cast<const std::uint32_t*>(data->contents());
+    EXPECT_EQ(std::vector(found, found + 4), (std::vector<std::uint32_t>{1, 1, 1, 0}));
+}
+
+}  // namespace
+}  // namespace Zarn
