@@ -43,11 +43,11 @@ Ref<_TLQComputePipelineState> pipelineOf(GantrelTellanDevice& device, const TLQL
 }  // namespace
 
 void showIndirectCommands(GantrelTellanDevice& device) {
-    const auto library = TLQLibrary::describe(
-        &device, {{.name = "encode",
-                   .buffers = {0, platform::gpu::EncodedDispatch::passSlot},
-                   .runs = encodeCommands},
-                  {.name = "count", .buffers = {0}, .runs = countThreads}});
+    const auto library =
+        TLQLibrary::describe(&device, {{.name = "encode",
+                                        .buffers = {0, platform::gpu::EncodedDispatch::passSlot},
+                                        .runs = encodeCommands},
+                                       {.name = "count", .buffers = {0}, .runs = countThreads}});
     const auto encode = pipelineOf(device, *library, "encode", false);
     const auto count = pipelineOf(device, *library, "count", true);
     const auto descriptor = platform::make<TLQIndirectCommandBufferDescriptor>();

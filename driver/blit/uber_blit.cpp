@@ -217,16 +217,16 @@ void QSLBlitDispatchContext::copyTensor(const BlitMemory& destination, const Bli
 void QSLBlitDispatchContext::blitICBCommon(const BlitMemory& commands, const BlitMemory& source,
                                            const IndirectBlitArguments& record,
                                            std::uint32_t count) {
-    if (_tracker.hasWrites()) barrier();
-    _tracker.clear();
-    _context.makeRoom(blitResources);
-    bindBuffer(IndirectBlitSlots::commands, commands, usageRead | usageWrite);
-    if (source.resource) bindBuffer(IndirectBlitSlots::source, source, usageRead);
+    makeRoom();
+    waitForAll();
+    use(*commands.resource, usageRead | usageWrite);
+    if (source.resource) use(*source.resource, usageRead);
+    _buffers[IndirectBlitSlots::commands] = commands.address;
+    _buffers[IndirectBlitSlots::source] = source.address;
     bindRecord(IndirectBlitSlots::record, record);
-    const auto mostThreads =
-        _context.common.device.driverPipelines->uberBlit(UberBlit::indirectCommands)
-            .variant->maximumThreads;
-    launch(UberBlit::indirectCommands, {count, 1, 1}, {std::min(count, mostThreads), 1, 1});
+    const auto& kernel =
+        _context.common.device.driverPipelines->uberBlit(UberBlit::indirectCommands);
+    launch(kernel, {count, 1, 1}, {std::min(count, kernel.variant->maximumThreads), 1, 1});
     barrier();
 }
 

@@ -4,6 +4,7 @@
 #include <span>
 
 #include "driver/hardware/indirect_blit_arguments.h"
+#include "driver/hardware/indirect_draws.h"
 #include "driver/hardware/render_words.h"
 #include "platform/gpu/indirect_kernels.h"
 #include "platform/gpu/read.h"
@@ -49,10 +50,15 @@ struct Command {
 template <class Header>
 using Sections = std::span<IndirectSection Header::*const>;
 
-constexpr IndirectSection Dispatches::*dispatchRecords[] = {
-    &Dispatches::slots,         &Dispatches::buffers,           &Dispatches::arguments,
-    &Dispatches::pipelineWords, &Dispatches::threadgroupMemory, &Dispatches::pipelines,
-    &Dispatches::sizes,         &Dispatches::kinds,             &Dispatches::attributeStrides};
+constexpr IndirectSection Dispatches::*dispatchRecords[] = {&Dispatches::slots,
+                                                            &Dispatches::buffers,
+                                                            &Dispatches::arguments,
+                                                            &Dispatches::pipelineWords,
+                                                            &Dispatches::threadgroupMemory,
+                                                            &Dispatches::pipelines,
+                                                            &Dispatches::sizes,
+                                                            &Dispatches::kinds,
+                                                            &Dispatches::attributeStrides};
 constexpr IndirectSection Draws::*drawRecords[] = {&Draws::streams,
                                                    &Draws::states,
                                                    &Draws::fragmentBuffers,
@@ -133,8 +139,8 @@ void copyDispatch(const Command& to, const Command& from) {
 
 void resetDispatch(const Command& command) {
     const auto& header = command.commands.header<Dispatches>();
-    for (const auto section : {header.buffers, header.threadgroupMemory, header.pipelineWords,
-                               header.pipelines}) {
+    for (const auto section :
+         {header.buffers, header.threadgroupMemory, header.pipelineWords, header.pipelines}) {
         const auto record = command.record(section);
         std::fill(record.begin(), record.end(), std::uint8_t(0));
     }
@@ -175,14 +181,13 @@ void copyDraw(const Command& to, const Command& from) {
         to.change<PrimitiveStateAddress>(header.streams, offset, [&](auto& state) {
             const auto words = state.pointer.template get<StatePointer::Words>();
             const auto old = streamAddress(state.pointer.raw(), state.addressLow);
-            state =
-                PrimitiveStateAddress::of(moved<Draws>(old, to, from, drawRecords), 4 * words);
+            state = PrimitiveStateAddress::of(moved<Draws>(old, to, from, drawRecords), 4 * words);
         });
     }
     const bool inherits = header.flags.get<IndirectBufferFlags::InheritsPipeline>();
-    const auto programOffset =
-        inherits ? offsetof(IndirectInheritedState, program)
-                 : offsetof(IndirectPipelineState, fragment) + offsetof(FragmentStateWords, program);
+    const auto programOffset = inherits ? offsetof(IndirectInheritedState, program)
+                                        : offsetof(IndirectPipelineState, fragment) +
+                                              offsetof(FragmentStateWords, program);
     if (!isEmpty(to, header.streams, 0)) {
         to.change<FragmentStageProgram>(header.states, programOffset, [&](auto& program) {
             program.template set<FragmentStageProgram::Address>(

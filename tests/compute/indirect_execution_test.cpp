@@ -70,7 +70,7 @@ protected:
     }
 
     const Ref<_TLQComputePipelineState> pipelines[2] = {pipeline("triple", steps[0]),
-                                                           pipeline("turn", steps[1])};
+                                                        pipeline("turn", steps[1])};
 };
 
 /// Commands that nobody encoded have no threads.
@@ -147,9 +147,7 @@ protected:
         _table->setAddress(_data->gpuAddress() + 4 * _offset, 0);
         _table->setAddress(_values->gpuAddress() + 4 * _value, 1);
     }
-    void barrier(GantrelTellanComputeCommandEncoder& encoder) {
-        encoder.memoryBarrierWithScope(1);
-    }
+    void barrier(GantrelTellanComputeCommandEncoder& encoder) { encoder.memoryBarrierWithScope(1); }
     void barrier(GantrelTellan4ComputeCommandEncoder& encoder) {
         encoder.barrierAfterEncoderStages(TLQ4StagesDispatch, TLQ4StagesDispatch, 0);
     }
@@ -279,8 +277,8 @@ void RandomExecutions::encodePass() {
             encoder->endEncoding();
         }
         const auto type = below(2) ? TLQDispatchTypeConcurrent : TLQDispatchTypeSerial;
-        const auto encoder = commandBuffer->computeCommandEncoderWithDispatchType(
-            type, below(4) == 0 ? 4 : 0);
+        const auto encoder =
+            commandBuffer->computeCommandEncoderWithDispatchType(type, below(4) == 0 ? 4 : 0);
         text << "encoder " << type << '\n';
         encoder->useResource(_data.get(), TLQResourceUsageWrite);
         encoder->useResource(_values.get(), TLQResourceUsageRead);
@@ -442,12 +440,12 @@ TEST_F(IndirectExecution, BlitsCopyAndResetCommands) {
 
 /// The GPU finds out which commands run, in the same pass.
 TEST_F(IndirectExecution, RangesCanBeWrittenByThePass) {
-    const auto data = device->newBufferWithLength(256, 0), ranges = device->newBufferWithLength(8, 0);
-    const auto writesRange = kernel({.name = "range",
-                                     .buffers = {0},
-                                     .runs = [](platform::gpu::Launch& launch) {
-                                         launch.buffer<Range>(0)[0] = {1, 2};
-                                     }});
+    const auto data = device->newBufferWithLength(256, 0),
+               ranges = device->newBufferWithLength(8, 0);
+    const auto writesRange =
+        kernel({.name = "range", .buffers = {0}, .runs = [](platform::gpu::Launch& launch) {
+                    launch.buffer<Range>(0)[0] = {1, 2};
+                }});
     const auto buffer = commands(4, false, false);
     const auto one = device->newBufferWithLength(4, 0);
     *static_cast<std::uint32_t*>(one->contents()) = 1;

@@ -78,6 +78,7 @@ Objects::Objects() {
     for (const char* name : {"plain", "busy"}) {
         const auto descriptor = platform::make<TLQComputePipelineDescriptor>();
         descriptor->computeFunction = library->newFunctionWithName(name);
+        descriptor->supportIndirectCommandBuffers = name[0] == 'b';
         kernels.push_back(device->newComputePipelineStateWithDescriptor(descriptor.get()));
     }
     const auto descriptor = platform::make<TLQRenderPipelineDescriptor>();
@@ -86,6 +87,22 @@ Objects::Objects() {
     for (const char* name : {"place", "bend"}) {
         descriptor->vertexFunction = library->newFunctionWithName(name);
         shapes.push_back(device->newRenderPipelineStateWithDescriptor(descriptor.get()));
+    }
+    for (const std::uint64_t types :
+         {TLQIndirectCommandTypeDispatchThreads, TLQIndirectCommandTypeDraw}) {
+        for (const bool inherits : {false, true}) {
+            const auto descriptor = platform::make<TLQIndirectCommandBufferDescriptor>();
+            descriptor->commandTypes = types;
+            descriptor->inheritPipelineState = descriptor->inheritBuffers = inherits;
+            descriptor->maxKernelBufferBindCount = 31;
+            commands.push_back(
+                device->newIndirectCommandBufferWithDescriptor(descriptor.get(), 7, 0));
+        }
+    }
+    for (std::uint64_t i = 0; i < 14; i += 3) {
+        const auto command = commands[i / 7]->indirectComputeCommandAtIndex(i % 7);
+        command->setComputePipelineState(kernels[1].get());
+        command->concurrentDispatchThreads({9, 1, 1}, {4, 1, 1});
     }
 
     const auto meshes = platform::make<TLQMeshRenderPipelineDescriptor>();

@@ -10,6 +10,7 @@
 #include "driver/resources/counters.h"
 #include "platform/gantrel/argument_table.h"
 #include "platform/gantrel/command_queue.h"
+#include "platform/gantrel/indirect.h"
 #include "platform/tellan/tlq_pipeline_descriptors.h"
 #include "tests/device/new_device.h"
 
@@ -27,6 +28,7 @@ struct Objects {
     std::vector<Ref<_TLQSamplerState>> samplers;
     std::vector<Ref<_TLQComputePipelineState>> kernels;
     std::vector<Ref<_TLQRenderPipelineState>> shapes;
+    std::vector<Ref<GantrelTellanIndirectCommandBuffer>> commands;
     Ref<_TLQDepthStencilState> depthStencil;
     Ref<GantrelTellanFence> fence = device->newFence();
     Ref<GantrelTellanEvent> event = device->newSharedEvent();
@@ -56,6 +58,7 @@ public:
     _TLQSamplerState* sampler() { return any(objects.samplers); }
     _TLQComputePipelineState* kernel() { return any(objects.kernels); }
     _TLQRenderPipelineState* shape() { return any(objects.shapes); }
+    GantrelTellanIndirectCommandBuffer* commands() { return any(objects.commands); }
     GantrelTellanResource* resource() {
         return once(2) ? static_cast<GantrelTellanResource*>(buffer()) : texture();
     }

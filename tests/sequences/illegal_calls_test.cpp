@@ -54,9 +54,9 @@ void addCopies(Calls<E>& calls) {
         CALL(optimizeContentsForGPUAccess(a.texture(), a.little(), a.little())),
         CALL(optimizeContentsForCPUAccess(a.texture())),
         CALL(optimizeContentsForCPUAccess(a.texture(), a.little(), a.little())),
-        CALL(resetCommandsInBuffer(nullptr, a.range())),
-        CALL(copyIndirectCommandBuffer(nullptr, a.range(), nullptr, a.number())),
-        CALL(optimizeIndirectCommandBuffer(nullptr, a.range())),
+        CALL(resetCommandsInBuffer(a.commands(), a.range())),
+        CALL(copyIndirectCommandBuffer(a.commands(), a.range(), a.commands(), a.little())),
+        CALL(optimizeIndirectCommandBuffer(a.commands(), a.range())),
     };
     calls.insert(calls.end(), copies.begin(), copies.end());
 }
@@ -136,8 +136,8 @@ Calls<GantrelTellanComputeCommandEncoder> computeCalls() {
         CALL(dispatchThreads(a.size(), a.threads())),
         CALL(dispatchThreadgroupsWithIndirectBuffer(a.buffer(), a.number(), a.threads())),
         CALL(dispatchThreadsWithIndirectBuffer(a.buffer(), a.number())),
-        CALL(executeCommandsInBuffer(nullptr, a.range())),
-        CALL(executeCommandsInBuffer(nullptr, a.buffer(), a.number())),
+        CALL(executeCommandsInBuffer(a.commands(), a.range())),
+        CALL(executeCommandsInBuffer(a.commands(), a.buffer(), a.number())),
         CALL(setToolsDispatchBufferSPI(a.address(), std::int32_t(a.number()))),
         CALL(setToolsDispatchBufferSPI(a.address(), std::int32_t(-a.number()))),
         CALL(setThreadgroupMemoryLength(a.number(), a.number())),
@@ -331,6 +331,8 @@ Calls<GantrelTellan4ComputeCommandEncoder> computeNextCalls() {
         CALL(dispatchThreads(a.size(), a.threads())),
         CALL(dispatchThreadgroupsWithIndirectBuffer(a.address(), a.threads())),
         CALL(dispatchThreadsWithIndirectBuffer(a.address())),
+        CALL(executeCommandsInBuffer(a.commands(), a.range())),
+        CALL(executeCommandsInBuffer(a.commands(), a.address())),
         CALL(barrierAfterQueueStages(a.number(), a.number(), a.below(4))),
         CALL(barrierAfterStages(a.number(), a.number(), a.below(4))),
         CALL(barrierAfterEncoderStages(a.number(), a.number(), a.below(4))),

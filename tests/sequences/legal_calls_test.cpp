@@ -16,6 +16,7 @@
 #include "platform/gantrel/blit_encoder.h"
 #include "platform/gantrel/command_queue.h"
 #include "platform/gantrel/compute_encoder.h"
+#include "platform/gantrel/indirect.h"
 #include "platform/gantrel/render_encoder.h"
 #include "platform/gpu/mesh_kernels.h"
 #include "platform/gpu/pass_tiles.h"
@@ -128,6 +129,17 @@ void isBehindTessellator(platform::ReplyImage& image) {
 
 void runTile(platform::gpu::Launch& launch) { addVertices(launch, TLQPrimitiveTypeTriangle, 3); }
 
+/// A mix that waits in an indirect command buffer.
+struct MixCommand {
+    std::uint64_t count = 0;  ///< 0: does nothing
+    struct Operand {
+        std::size_t memory;
+        std::uint64_t offset;
+    };
+    std::array<Operand, 3> operands{};
+    std::uint64_t factor = 0;  ///< its place
+};
+
 /// An application with resources of its own. Several can share a device.
 class Application {
 public:
@@ -158,6 +170,12 @@ private:
     template <class Encoder>
     void dispatch(Encoder& encoder);
     void dispatchPerhaps(GantrelTellanComputeCommandEncoder& encoder);
+    template <class Encoder>
+    void executeCommands(Encoder& encoder);
+    /// The GPU changes the second half of the commands, the CPU the first one before each round.
+    template <class Encoder>
+    void copyOrResetCommands(Encoder& encoder);
+    void encodeCommands();
     std::pair<Ref<TLQRenderPassDescriptor>, Part> anyPass();
     template <class Encoder>
     void paint(Encoder& encoder, Part part);
@@ -218,7 +236,12 @@ private:
     std::mt19937 _random;
     std::vector<Memory> _memory;
     std::vector<Image> _images;
-    Ref<_TLQComputePipelineState> _mix;
+    Ref<_TLQComputePipelineState> _mix, _mixFromCommands;
+
+    static constexpr std::uint64_t commandCount = 32;
+    Ref<GantrelTellanIndirectCommandBuffer> _commands;
+    std::array<MixCommand, commandCount> _expectedCommands;
+    const Ref<GantrelTellanBuffer> _factors = _device->newBufferWithLength(4 * commandCount, 0);
     struct Painters {
         Ref<_TLQRenderPipelineState> primitives, patches, meshes;
     };
@@ -248,6 +271,12 @@ Application::Application(Ref<ZarnFenworDevice> device, std::uint32_t seed)
     const auto compute = platform::make<TLQComputePipelineDescriptor>();
     compute->computeFunction = library->newFunctionWithName("mix");
     _mix = _device->newComputePipelineStateWithDescriptor(compute.get());
+    compute->supportIndirectCommandBuffers = true;
+    _mixFromCommands = _device->newComputePipelineStateWithDescriptor(compute.get());
+    const auto commands = platform::make<TLQIndirectCommandBufferDescriptor>();
+    commands->commandTypes = TLQIndirectCommandTypeDispatchThreads;
+    commands->maxKernelBufferBindCount = 4;
+    _commands = _device->newIndirectCommandBufferWithDescriptor(commands.get(), commandCount, 0);
 
     for (int i = 0; i < 4; ++i) {
         auto& [buffer, expected] = _memory.emplace_back();
@@ -259,6 +288,7 @@ Application::Application(Ref<ZarnFenworDevice> device, std::uint32_t seed)
     const auto resident = _device->newResidencySetWithDescriptor(nullptr);
     for (const auto& memory : _memory) resident->addAllocation(memory.buffer.get());
     resident->addAllocation(_values.get());
+    resident->addAllocation(_factors.get());
     resident->commit();
     _queueNext->addResidencySet(resident.get());
     const auto table = platform::make<TLQ4ArgumentTableDescriptor>();
@@ -330,7 +360,11 @@ Application::Application(Ref<ZarnFenworDevice> device, std::uint32_t seed)
 
 template <class Encoder>
 bool Application::copyOrFill(Encoder& encoder) {
-    const auto kind = below(6);
+    const auto kind = below(7);
+    if (kind == 6) {
+        copyOrResetCommands(encoder);
+        return true;
+    }
     auto& to = anyMemory();
     auto& from = anyMemory();
     if (kind == 0) {
@@ -417,8 +451,68 @@ bool Application::copyOrFill(Encoder& encoder) {
     return true;
 }
 
+void Application::encodeCommands() {
+    for (auto changes = below(4); changes > 0; --changes) {
+        const auto index = below(commandCount / 2);
+        const auto command = _commands->indirectComputeCommandAtIndex(index);
+        auto& [count, operands, factor] = _expectedCommands[index];
+        count = 1 + below(300);
+        factor = index;
+        static_cast<std::uint32_t*>(_factors->contents())[index] = std::uint32_t(_random());
+        command->setComputePipelineState(_mixFromCommands.get());
+        for (std::uint32_t slot = 0; slot < 3; ++slot) {
+            auto& [memory, offset] = operands[slot];
+            memory = below(_memory.size());
+            offset = 4 * below(memoryBytes / 4 - count);
+            command->setKernelBuffer(_memory[memory].buffer.get(), offset, slot);
+        }
+        command->setKernelBuffer(_factors.get(), 4 * factor, 3);
+        command->concurrentDispatchThreads({count, 1, 1}, {64, 1, 1});
+        command->setBarrier();
+    }
+}
+
+template <class Encoder>
+void Application::copyOrResetCommands(Encoder& encoder) {
+    constexpr auto half = commandCount / 2;
+    const auto first = half + below(half), count = 1 + below(commandCount - first);
+    if (below(4) == 0) {
+        steps << "reset " << count << " commands from " << first << '\n';
+        encoder.resetCommandsInBuffer(_commands.get(), {first, count});
+        std::fill_n(&_expectedCommands[first], count, MixCommand());
+        return;
+    }
+    const auto source = below(half - count + 1);
+    steps << "copy " << count << " commands from " << source << " to " << first << '\n';
+    encoder.copyIndirectCommandBuffer(_commands.get(), {source, count}, _commands.get(), first);
+    std::copy_n(&_expectedCommands[source], count, &_expectedCommands[first]);
+}
+
+template <class Encoder>
+void Application::executeCommands(Encoder& encoder) {
+    const auto first = below(commandCount), count = 1 + below(commandCount - first);
+    steps << "execute " << count << " commands from " << first << '\n';
+    if constexpr (requires { encoder.useResource(_factors.get(), TLQResourceUsageRead); }) {
+        encoder.useResource(_factors.get(), TLQResourceUsageRead);
+        for (const auto& memory : _memory) {
+            encoder.useResource(memory.buffer.get(), TLQResourceUsageRead | TLQResourceUsageWrite);
+        }
+    }
+    encoder.executeCommandsInBuffer(_commands.get(), {first, count});
+    for (auto i = first; i < first + count; ++i) {
+        const auto& command = _expectedCommands[i];
+        const auto operand = [&](std::size_t slot) {
+            const auto& [memory, offset] = command.operands[slot];
+            return reinterpret_cast<std::uint32_t*>(&_memory[memory].expected[offset]);
+        };
+        mix(operand(0), operand(1), operand(2),
+            static_cast<const std::uint32_t*>(_factors->contents())[command.factor], command.count);
+    }
+}
+
 template <class Encoder>
 void Application::dispatch(Encoder& encoder) {
+    if (below(4) == 0) return executeCommands(encoder);
     const std::uint64_t width = 1 + below(64), groups = 1 + below(10), count = width * groups;
     const auto factor = std::uint32_t(_random());
     std::uint32_t* operands[3];
@@ -674,6 +768,7 @@ void Application::run(std::uint32_t rounds) {
         steps.str("");
         _isSampled = below(4) == 0;
         if (_isSampled) steps << "sampled, ";
+        encodeCommands();
         below(2) ? encodeRound() : encodeRoundNext();
         if (!testing::Test::HasFatalFailure()) compare();
         ASSERT_FALSE(testing::Test::HasFatalFailure()) << steps.str();
