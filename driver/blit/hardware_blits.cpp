@@ -245,7 +245,9 @@ void BlitDispatchContext::launch(const BlitElement& destination, const BlitEleme
 void BlitDispatchContext::blit(const Blit& blit) {
     if (blit.samples == 1) return BlitCommands::blit(blit);
     endPreviousBlitCommand({}, false);
-    renderBlit(_common, blit, _encoderIdentifier);
+    auto& body = renderBlit(_common, blit, _encoderIdentifier);
+    body.common.counterSample = takeCounterSample(_common, _samples);
+    _samples.startOfEncoderSampleIndex = TLQCounterDontSample;
     constexpr std::uint32_t renderRead = 4, renderWrite = 8;
     use(*blit.destination.resource, renderRead | renderWrite);
     if (auto* const source = blit.source ? blit.source.resource : blit.rows.start.resource) {

@@ -151,7 +151,8 @@ std::uint64_t emitRectangle(DataBufferAllocator& buffers, const Blit& blit,
 
 }  // namespace
 
-void renderBlit(ContextCommon& common, const Blit& blit, std::uint64_t encoderIdentifier) {
+ZarnFastRenderCommandRec& renderBlit(ContextCommon& common, const Blit& blit,
+                                     std::uint64_t encoderIdentifier) {
     auto framebuffer = framebufferOf(common, blit);
     framebuffer.storeActions.finalize();
     auto& body = common.record.newCommand<ZarnFastRenderCommandRec>(CommandType::fastRender);
@@ -180,12 +181,12 @@ void renderBlit(ContextCommon& common, const Blit& blit, std::uint64_t encoderId
     body.common.visibilityControl = visibility;
     body.common.stencilClear = StencilClear{}.set<StencilClear::Bit8>().raw();
     body.common.contentsLoaded = framebuffer.storeActions.storesLoaded();
-    body.common.counterSample = {CounterSample::none, CounterSample::none, CounterSample::none};
     body.identification.identifier[0] = std::uint32_t(encoderIdentifier);
     body.identification.identifier[1] = std::uint32_t(encoderIdentifier >> 32);
     body.geometry = framebuffer.geometry;
     body.isBlit = 1;
     ++common.batches;
+    return body;
 }
 
 }  // namespace Zarn

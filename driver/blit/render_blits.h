@@ -10,6 +10,7 @@ namespace Zarn {
 
 class ContextCommon;
 struct Blit;
+struct ZarnFastRenderCommandRec;
 
 namespace BlitUtil {
 
@@ -22,6 +23,7 @@ inline bool takesRenderPass(const GantrelTellanTexture* texture) {
 
 /// Leaves the record open. In a buffer, or in a texture with fewer samples, the samples of a texel
 /// lie side by side. Whoever calls it binds the resources of both sides.
-void renderBlit(ContextCommon& common, const Blit& blit, std::uint64_t encoderIdentifier);
+ZarnFastRenderCommandRec& renderBlit(ContextCommon& common, const Blit& blit,
+                                     std::uint64_t encoderIdentifier);
 
 }  // namespace Zarn

@@ -135,6 +135,17 @@ EncoderComputeContext::EncoderComputeContext(Device& device, CommandBuffer& comm
 
 // ---- The pass
 
+CounterSample takeCounterSample(ContextCommon& common, const TLQSampleBufferAttachment& samples) {
+    constexpr auto none = CounterSample::none;
+    auto* const buffer = static_cast<ZarnTLQCounterSampleBuffer*>(samples.sampleBuffer.get());
+    if (!buffer) return {none, none, none};
+    GantrelResourceListAddResource(common.storage.resourceList, buffer->buffer()->_res,
+                                   resourceUsageTimestamps);
+    TLQResourceListAddResource(common.storage.apiResourceLists[0], buffer);
+    return {buffer->buffer()->resourceID(), samples.startOfEncoderSampleIndex,
+            samples.endOfEncoderSampleIndex};
+}
+
 void finishComputeCommand(ContextCommon& common, ZarnComputeCommandRec& body,
                           eZarnDataBufferPools stream, SpillInfoGen2& spill,
                           std::uint64_t encoderIdentifier,
@@ -143,15 +154,7 @@ void finishComputeCommand(ContextCommon& common, ZarnComputeCommandRec& body,
     common.buffers.writeStream(stream, ComputeEnd{});
     body.identification.identifier[0] = std::uint32_t(encoderIdentifier);
     body.identification.identifier[1] = std::uint32_t(encoderIdentifier >> 32);
-    constexpr auto none = CounterSample::none;
-    body.counterSample = {none, none, none};
-    if (const auto* buffer = static_cast<ZarnTLQCounterSampleBuffer*>(samples.sampleBuffer.get())) {
-        GantrelResourceListAddResource(common.storage.resourceList, buffer->buffer()->_res,
-                                       resourceUsageTimestamps);
-        TLQResourceListAddResource(common.storage.apiResourceLists[0], samples.sampleBuffer.get());
-        body.counterSample = {buffer->buffer()->resourceID(), samples.startOfEncoderSampleIndex,
-                              samples.endOfEncoderSampleIndex};
-    }
+    body.counterSample = takeCounterSample(common, samples);
     spill.encode(body.spill, common.device.compiler->utilityPrograms.utility);
 }
 

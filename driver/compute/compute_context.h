@@ -35,6 +35,8 @@ namespace Zarn {
 class ComputePipeline;
 class SampledPrograms;
 
+/// What a record of the encoder samples, where the application wants it.
+CounterSample takeCounterSample(ContextCommon& common, const TLQSampleBufferAttachment& samples);
 /// Ends the stream of a compute record and enters whom it belongs to and what it needs. `samples`:
 /// of its beginning and end.
 void finishComputeCommand(ContextCommon& common, ZarnComputeCommandRec& body,

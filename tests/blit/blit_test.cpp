@@ -295,6 +295,39 @@ TEST_F(BlitEncoders, WaitWhereBlitsDepend) {
     EXPECT_EQ(barriers(300), 1u);
 }
 
+TEST_F(BlitEncoders, WaitForTheTexelsThatTheyRead) {
+    const auto descriptor = platform::make<TLQTextureDescriptor>();
+    descriptor->textureType = TLQTextureType3D;
+    descriptor->pixelFormat = 70;
+    descriptor->width = descriptor->height = 16;
+    descriptor->depth = 8;
+    descriptor->mipmapLevelCount = 2;
+    const auto volume = device->newTextureWithDescriptor(descriptor.get());
+    const auto texels = counting(16 * 16 * 4);
+    const auto barriers = [&](auto&& encode) {
+        const auto buffer = queue->commandBuffer();
+        const auto encoder = buffer->blitCommandEncoder();
+        encode(*encoder);
+        encoder->endEncoding();
+        return countOf("Synchronise", *buffer);
+    };
+    const auto upload = [&](auto& encoder, std::uint64_t slice) {
+        encoder.copyFromBuffer(texels.get(), 0, 64, 1024, {16, 16, 1}, volume.get(), 0, 0,
+                               {0, 0, slice});
+    };
+    EXPECT_EQ(barriers([&](auto& encoder) {
+                  for (std::uint64_t slice = 0; slice < 8; ++slice) upload(encoder, slice);
+              }),
+              0u);
+    EXPECT_EQ(barriers([&](auto& encoder) { encoder.generateMipmapsForTexture(volume.get()); }),
+              0u);
+    EXPECT_EQ(barriers([&](auto& encoder) {
+                  upload(encoder, 7);
+                  encoder.generateMipmapsForTexture(volume.get());
+              }),
+              1u);
+}
+
 // ---- Records of hardware commands
 
 /// Bytes of fences beside each record.

@@ -178,10 +178,9 @@ Image RandomBlits::anyImage(const Format& format) {
         return image.type == TLQTextureType2DMultisample ||
                image.type == TLQTextureType2DMultisampleArray;
     };
-    if (!format.isColour() &&
-        (image.type == TLQTextureType1D || image.type == TLQTextureType3D || isMultisampled())) {
-        image.type = TLQTextureType2D;
-    }
+    const bool isPlain = image.type != TLQTextureType1D && image.type != TLQTextureType3D &&
+                         (format.blockWidth == 1 || !isMultisampled());
+    if (!format.isColour() && !isPlain) image.type = TLQTextureType2D;
     if (image.place == Place::surface) {
         image.type = TLQTextureType2D;
         if (!image.format.isColour()) image.place = Place::device;
