@@ -195,16 +195,20 @@ Ref<TLQCompileFunctionRequestData> StageCompile<Key, Variant>::makeRequest(
     }
     data->timeoutInSeconds = settings.compilerTimeoutInSeconds;
     data->gpuCompilerSPIOptions = settings.gpuCompilerSPIOptions;
-    if (request.isAnalysis) return data;
+    // What a mesh function hands on can depend on the functions that it calls.
+    constexpr bool isOfMesh = std::is_same_v<Variant, VertexProgramVaryings>;
+    if (request.isAnalysis && !isOfMesh) return data;
 
-    data->pipelineOptions = request.pipeline.options | basicReflection;
-    if (!(compileOptions & TLQPipelineOptionReflection)) {
-        data->pipelineOptions |= TLQPipelineOptionNoReflection;
+    if (!request.isAnalysis) {
+        data->pipelineOptions = request.pipeline.options | basicReflection;
+        if (!(compileOptions & TLQPipelineOptionReflection)) {
+            data->pipelineOptions |= TLQPipelineOptionNoReflection;
+        }
+        data->destinationBinaryArchive = request.pipeline.client.destinationArchive;
+        data->archiverId = request.archiverId;
     }
     data->binaryArchives = settings.binaryArchives;
-    data->destinationBinaryArchive = request.pipeline.client.destinationArchive;
     data->yirScript = request.pipelineScript;
-    data->archiverId = request.archiverId;
     if (const auto& linked = request.linked.linkedFunctions) {
         data->visibleFunctions = linked->functions;
         data->visibleFunctionGroups = linked->groups;

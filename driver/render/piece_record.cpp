@@ -116,7 +116,7 @@ void fillRecord(const Framebuffer& framebuffer, const PieceFacts& facts,
 void markPrograms(const RenderPipeline& pipeline, ZarnRenderCommandRec& record) {
     auto& tiling = record.tiling;
     auto& pixels = record.rendering.common;
-    if (const auto* const vertex = pipeline.vertex.variant.get()) {
+    if (const auto* const vertex = pipeline.vertexProgram()) {
         tiling.vertexUsesMemory |= vertex->usesMemory;
         tiling.vertexWritesMemory |= vertex->writesMemory;
     }

@@ -291,7 +291,7 @@ private:
     std::shared_ptr<const TileProgramVariant> _softwareEndOfTile;  ///< most passes have none
     VisibilityClear _visibilityClear;
     RateMapPatchDraw _patches;
-    std::optional<DepthStoreStall> _stall;  ///< for devices that need it
+    std::optional<DepthStoreStall> _stall;                    ///< for devices that need it
     Recycled<GeometryContext> _geometry{nullptr, {nullptr}};  ///< most passes have none
 
     std::optional<SampledDraws> _sampled;  ///< for tools

@@ -189,7 +189,8 @@ void renderItem(RecordCheck& check, const RecordTables& tables, const StreamItem
 /// Memoryless attachments have an address without memory, and so have their stencil and levels.
 void attachment(RecordCheck& check, std::uint64_t address) {
     constexpr std::uint64_t memoryless = 0xEEEE0000, end = std::uint64_t(1) << 32;
-    if (address < memoryless || address >= end) check.memoryOrNone(address, 1, "a depth or stencil attachment");
+    if (address < memoryless || address >= end)
+        check.memoryOrNone(address, 1, "a depth or stencil attachment");
 }
 
 void commonRenderBody(RecordCheck& check, const Zarn3DCommandCommonRec& body) {
