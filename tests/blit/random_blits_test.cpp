@@ -543,15 +543,21 @@ TEST_P(RandomBlits, LeaveWhatPlainCopiesDo) {
         if (round % roundsOfImages == 0) makeImages();
         steps.str("");
         const auto encode = [&](auto& encoder) {
-            constexpr bool isNext = requires { encoder.barrierAfterEncoderStages(0, 0, 0); };
+            // In version 4, the application keeps its blits in order.
+            const auto barrier = [&] {
+                if constexpr (requires { encoder.barrierAfterEncoderStages(0, 0, 0); }) {
+                    constexpr std::uint64_t all = TLQ4StagesDispatch | TLQ4StagesBlit;
+                    encoder.barrierAfterEncoderStages(all, all, 0);
+                }
+            };
             // Nobody knows what is in new textures.
             if (round % roundsOfImages == 0) {
                 for (auto& image : _images) clear(encoder, image);
+                barrier();
             }
             for (auto count = below(8); count > 0; --count) {
                 step(encoder);
-                constexpr std::uint64_t all = TLQ4StagesDispatch | TLQ4StagesBlit;
-                if constexpr (isNext) encoder.barrierAfterEncoderStages(all, all, 0);
+                barrier();
             }
         };
         run(encode);
