@@ -252,6 +252,8 @@ void RenderContext::drawMeshes(const MeshDraw& draw, const DrawInMemory* numbers
     auto& functions = geometry();
     enterDraw(primitives[state.pipeline()->mesh.variant->topology]);
     const auto& pipeline = *state.pipeline();  // tools put others in its place
+    common.device.runtimeDevice.telemetry().use(
+        pipeline.objectKernel ? TelemetryFeature::ObjectDispatch : TelemetryFeature::MeshDispatch);
     state.setIndexed(false);
     for (auto* const stage : {&functions.object, &functions.mesh}) {
         stage->bindings.driver.viewCount = vertex.driver.viewCount;
