@@ -429,6 +429,7 @@ void ComputeContext::launch(const DriverLaunch& launch) {
 
 void ComputeContext::writeDriverLaunch(const DriverLaunch& launch, eZarnDataBufferPools target) {
     auto table = tableOf(launch);
+    limitThreadgroups({launch.kernel, table, {}, nullptr, launch.stage}, 0);
     loader.emitComputeProgramVariantAndArguments(
         *launch.kernel.variant, table, {},
         {.stream = target, .form = launch.size.form, .sizeAddress = launch.size.address});
@@ -458,6 +459,10 @@ InheritedState ComputeContext::inherit(IndirectBufferFlags commands) {
     const bool hasTable = _table.compressedTextures != nullptr;
     if (!pipeline || pipeline->variant->usesFastIntegerDivide()) bindDivisionTable();
     bindDeviceTables();
+    // Commands are not sliced, whatever was dispatched before.
+    if (common.device.options.get<DeviceOptions::SplitDispatches>()) {
+        bindRecord(sliceSlot, DispatchSlice{});
+    }
 
     ArgumentUses uses;
     uses.usedBuffers = passBuffers;
@@ -473,6 +478,9 @@ InheritedState ComputeContext::inherit(IndirectBufferFlags commands) {
         common.useProgram(*pipeline);
         state.program = pipeline->variant->loadState.executeIndirect->memory().gpuAddress();
         _spill.checkSpillParamsForCompute(pipeline->spill, 0);
+        if (pipeline->spill.spills()) {
+            trace(common, Event::programSpills, _encoderIdentifier, pipeline->spill.bytes);
+        }
     } else {
         _spill.mergeFrom(common.device.indirectNeeds->compute);
     }

@@ -238,9 +238,6 @@ GeometryContext& RenderContext::geometry() {
 
 void RenderContext::drawMeshes(const MeshDraw& draw, const DrawInMemory* numbers) {
     const SampledDraw sampled(*this);
-    common.device.runtimeDevice.telemetry().use(state.pipeline()->objectKernel
-                                                    ? TelemetryFeature::ObjectDispatch
-                                                    : TelemetryFeature::MeshDispatch);
     const auto isEmpty = [](const ComputeSize& size) { return size.count() == 0; };
     _hasDrawn = true;
     if ((!numbers && isEmpty(draw.grid)) || isEmpty(draw.meshThreads) ||
