@@ -3,6 +3,7 @@
 #include <benchmark/benchmark.h>
 
 #include "platform/gantrel/command_queue.h"
+#include "platform/gantrel/indirect.h"
 #include "platform/gantrel/render_encoder.h"
 #include "platform/tellan/tlq_pipeline_descriptors.h"
 #include "platform/tellan/tlq_rasterization_rate_map.h"
@@ -30,6 +31,7 @@ struct Pass {
             descriptor->vertexFunction = library->newFunctionWithName("place");
             descriptor->fragmentFunction = library->newFunctionWithName("shade");
             descriptor->colorAttachments[0].pixelFormat = rgba8;
+            descriptor->supportIndirectCommandBuffers = true;
             pipeline = device->newRenderPipelineStateWithDescriptor(descriptor.get());
         }
         const auto library =
@@ -47,6 +49,23 @@ struct Pass {
         image->usage = TLQTextureUsageRenderTarget;
         targets->colorAttachments[0].texture = device->newTextureWithDescriptor(image.get());
         targets->colorAttachments[0].storeAction = TLQStoreActionStore;
+    }
+
+    /// So many draws that bring everything along, in one buffer.
+    Ref<GantrelTellanIndirectCommandBuffer> newCommands(std::uint64_t count) {
+        const auto descriptor = platform::make<TLQIndirectCommandBufferDescriptor>();
+        descriptor->commandTypes = TLQIndirectCommandTypeDraw;
+        descriptor->maxVertexBufferBindCount = 4;
+        auto commands = device->newIndirectCommandBufferWithDescriptor(descriptor.get(), count, 0);
+        for (std::uint64_t i = 0; i < count; ++i) {
+            const auto command = commands->indirectRenderCommandAtIndex(i);
+            command->setRenderPipelineState(pipelines[i % 2].get());
+            for (std::uint64_t slot = 0; slot < 4; ++slot) {
+                command->setVertexBuffer(data[slot].get(), 0, slot);
+            }
+            command->drawPrimitives(TLQPrimitiveTypeTriangle, 3 * i, 3, 1, 0);
+        }
+        return commands;
     }
 
     /// Calls `change` before each draw of a pass.
@@ -149,5 +168,26 @@ void passWithoutWork(benchmark::State& state) { encodePasses(state, TLQLoadActio
 BENCHMARK(passWithADraw);
 BENCHMARK(passThatClears);
 BENCHMARK(passWithoutWork);
+
+// ---- Draws of indirect command buffers
+
+/// A pass that executes 10,000 of them at once, or in as many pieces as the argument says.
+void executeDraws(benchmark::State& state) {
+    constexpr std::uint64_t count = 10000;
+    auto& pass = sharedPass();
+    static const auto commands = pass.newCommands(count);
+    const auto pieces = std::uint64_t(state.range(0));
+    for (auto _ : state) {
+        const auto buffer = pass.queue->commandBuffer();
+        const auto encoder = buffer->renderCommandEncoderWithDescriptor(pass.targets.get());
+        for (const auto& data : pass.data) encoder->useResource(data.get(), TLQResourceUsageRead);
+        for (std::uint64_t i = 0; i < pieces; ++i) {
+            encoder->executeCommandsInBuffer(commands.get(), {i * count / pieces, count / pieces});
+        }
+        encoder->endEncoding();
+    }
+    state.SetItemsProcessed(std::int64_t(state.iterations()) * std::int64_t(count));
+}
+BENCHMARK(executeDraws)->Arg(1)->Arg(1000);
 
 }  // namespace

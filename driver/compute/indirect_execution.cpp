@@ -9,37 +9,13 @@
 #include "driver/compute/compute_context.h"
 #include "driver/device/device.h"
 #include "driver/indirect/command_buffer.h"
-#include "driver/indirect/state_load_program.h"
+#include "driver/indirect/pass_program.h"
 
 namespace Zarn {
 namespace {
 
 constexpr auto commandsStream = poolComputePatchStream, rangeStream = poolComputeRangeStream;
 constexpr std::uint32_t usageRead = 1, usageWrite = 2;
-
-/// The driver's buffers from here on belong to the pass, those before to the application.
-constexpr std::uint32_t firstOfPass = 35,
-                        firstInTable = firstOfPass - ComputeDriverArgumentTable::firstSlot;
-
-/// The tables that commands take over from the pass, as their programs know them.
-struct InheritedBuffers {
-    std::array<std::uint64_t, firstOfPass> addresses{};
-};
-struct InheritedStrides {
-    std::array<std::uint32_t, Fenwo::FixedLayoutUserArgumentTable::bufferCount> strides{};
-};
-struct InheritedPass {
-    std::array<std::uint64_t, ComputeDriverArgumentTable::slotCount - firstInTable> buffers;
-    ComputeDriverArgumentTable table;
-};
-static_assert(sizeof(InheritedBuffers) == 280 && sizeof(InheritedPass) == 2448);
-
-/// Shorter tables leave the rest as it is.
-template <class Word, std::size_t Count>
-void copyTable(std::array<Word, Count>& destination, const ArgumentSources::Array& source) {
-    const auto bytes = std::min<std::size_t>(source.bytes, sizeof destination);
-    if (bytes != 0) std::memcpy(destination.data(), source.start, bytes);
-}
 
 }  // namespace
 
@@ -161,43 +137,21 @@ DataBufferSpan ComputeIndirectExecutionContextGen4::prepare(std::uint64_t comman
 /// A small state-load program that hands over the pass's tables as they are now.
 std::uint64_t ComputeIndirectExecutionContextGen4::passProgram(IndirectBufferFlags flags,
                                                                const InheritedState& state) {
-    const auto store = [&](const auto& value) {
-        const auto room = _context.common.buffers.allocate(poolRecords, sizeof value, 8);
-        std::memcpy(room.cpu, &value, sizeof value);
-        return room.gpu;
-    };
     const auto& driver = _context.bindings.driver;
-    const auto fromTable = driver.buffers.begin() + firstInTable;
-    IndirectExecutionCommonGen4::CommandProgram program{
-        .abi = IndirectExecutionCommonGen4::ABI::inheritedProgram, .tables = {}};
-    auto& tables = program.tables;
+    PassProgram program(_context.common.buffers, poolRecords);
+    program.addStage(driver);
     if (flags.get<IndirectBufferFlags::InheritsBuffers>()) {
-        InheritedBuffers buffers;
-        copyTable(buffers.addresses, state.application.arrays[DriverArgumentOffset::program]);
-        std::copy(driver.buffers.begin(), fromTable, buffers.addresses.end() - firstInTable);
-        tables.buffers = store(buffers);
-        InheritedStrides strides;
-        copyTable(strides.strides,
-                  state.application.arrays[DriverArgumentOffset::attributeStrides]);
-        tables.attributeStrides = store(strides);
+        program.addBuffers(state.application, driver);
+        program.addAttributeStrides(state.application);
     }
     if (flags.get<IndirectBufferFlags::InheritsPipeline>()) {
         constexpr std::uint32_t slots[] = {56, 58, 62};
         IndirectPipelineWords words;
         std::transform(std::begin(slots), std::end(slots), words.words,
                        [&](std::uint32_t slot) { return _context.bindings.address(slot); });
-        tables.pipeline = store(words);
-        program.branch = BranchInstruction(state.program);
+        program.goOnAt(state.program, words, PassProgram::ABI::inheritedProgram);
     }
-    InheritedPass pass;
-    std::copy(fromTable, driver.buffers.end(), pass.buffers.begin());
-    pass.table = driver;
-    tables.pass = store(pass);
-
-    constexpr std::size_t longest = 92, alignment = 64;
-    const auto room = _context.common.buffers.allocate(poolPrograms, longest, alignment);
-    IndirectExecutionCommonGen4::emitABIStateLoadProgram(program, room.cpu);
-    return room.gpu;
+    return program.write(poolPrograms);
 }
 
 // ---- The detour

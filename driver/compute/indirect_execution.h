@@ -9,6 +9,7 @@
 
 #include "driver/hardware/indirect_command_buffer.h"
 #include "driver/hardware/indirect_execution.h"
+#include "driver/indirect/indirect_range.h"
 #include "driver/programs/argument_gathering.h"
 #include "driver/submission/data_buffers.h"
 
@@ -18,13 +19,6 @@ class ZarnFenworFamilyIndirectCommandBuffer;
 namespace Zarn {
 
 class ComputeContext;
-
-/// Which commands: as the CPU knows it, or as memory says when the GPU gets there.
-struct IndirectRange {
-    std::uint32_t first = 0, count = 0;  ///< `count` is not 0, and the buffer has them
-    std::uint64_t address = 0;
-    GantrelTellanResource* resource = nullptr;  ///< holds it; none when it is resident anyway
-};
 
 /// What the pass has for commands that do not bring it along.
 struct InheritedState {

@@ -2,9 +2,11 @@
 /// pipelines give them, and what a pass tells the programs that prepare a range of them.
 #pragma once
 
+#include <array>
 #include <cstddef>
 #include <cstdint>
 
+#include "driver/hardware/draw_buffer_state.h"
 #include "driver/hardware/indirect_command_buffer.h"
 #include "driver/hardware/raster_state_words.h"
 #include "driver/hardware/token_words.h"
@@ -175,6 +177,20 @@ struct IndirectPipelineState {
 };
 static_assert(sizeof(IndirectPipelineState) == 72);
 
+/// In a block of primitive state: the program that runs before that for fragments. Commands and
+/// their pass hand over their tables in one each; `StateUpdate::ProgramOnly` says it for vertices.
+struct CommandFragmentProgram : Flag<20> {};
+
+/// Single values in front of a draw: for the vertex stage, and for all behind it.
+struct VertexStateSetting {
+    StateUpdate update;
+    std::uint32_t value = 0;
+};
+struct PrimitiveStateSetting {
+    PrimitiveStateKinds kinds;
+    std::uint32_t value = 0;
+};
+
 /// What starts its vertex program.
 struct IndirectVertexLaunch {
     StateUpdate update = StateUpdate{}
@@ -190,8 +206,7 @@ static_assert(sizeof(IndirectVertexLaunch) == 20);
 
 /// State of a command that takes its pipeline from the pass: only what depends on the draw.
 struct IndirectInheritedState {
-    PrimitiveStateKinds programKinds =
-        PrimitiveStateKinds{}.set<PrimitiveStateKinds::Primitives>(1);
+    PrimitiveStateKinds programKinds = PrimitiveStateKinds{}.set<CommandFragmentProgram>();
     FragmentStageProgram program;
     PrimitiveStateKinds faceKinds =
         PrimitiveStateKinds{}.set<PrimitiveStateKinds::BeforeTableIndices>(0x48);
@@ -254,5 +269,68 @@ static_assert(offsetof(IndirectRenderPipelineRecord, fragment) == 0x88);
 static_assert(offsetof(IndirectRenderPipelineRecord, flags) == 0xB0);
 static_assert(offsetof(IndirectRenderPipelineRecord, links) == 0xB8);
 static_assert(offsetof(IndirectRenderPipelineRecord, targetsRead) == 0x130);
+
+// ---- Executions
+
+/// What the program that prepares draws gets to know of their pass.
+struct IndirectDrawExecution {
+    enum Range : std::uint32_t { inMemory, known };
+    enum Pipeline : std::uint8_t { inherited = 1, own };
+
+    std::uint32_t rangeKind = known;
+    std::uint32_t gap04 = 0;
+    /// Its address; or the first command, and in the upper half the last one.
+    std::uint64_t range = 0;
+    std::uint64_t gap10[3] = {};
+    std::uint8_t inheritsBuffers = 0;
+    std::uint8_t gap29[15] = {};
+    std::uint32_t constant38 = 14;
+    std::uint32_t gap3C[3] = {};
+    std::uint8_t pipeline = own;
+    std::uint8_t gap49[3] = {};
+
+    // Of an inherited pipeline. Addresses are left out: programs start behind those of the pass.
+    IndirectVertexLaunch launch;
+    std::uint32_t gap60 = 0;
+    FragmentStateWords fragment;
+    std::uint64_t gap78 = 0;
+    RasterStateWords raster;
+    std::uint32_t gap94[7] = {};
+    LocalMemoryWords fragmentMemory;
+    LoadShaderHeader fragmentHeader;
+    std::uint16_t gapBE[9] = {};
+    BranchInstruction vertexBranch = IndirectRenderPipelineRecord::noBranch();
+    std::uint16_t gapD6[2] = {};
+    BranchInstruction fragmentBranch = IndirectRenderPipelineRecord::noBranch();
+    std::uint32_t gapE0[13] = {};
+
+    // By these, programs whose targets were open find out what they do to them.
+    std::array<std::uint8_t, 8> attachments{};  ///< of the outputs; 0xFF: none
+    std::uint32_t gap11C = 0;
+    _CorvicDrawBufferState drawBuffers;
+    std::array<float, 4> blendColor{};
+    std::uint32_t gap158[98] = {};
+};
+static_assert(sizeof(IndirectDrawExecution) == 736);
+static_assert(offsetof(IndirectDrawExecution, inheritsBuffers) == 0x28);
+static_assert(offsetof(IndirectDrawExecution, constant38) == 0x38);
+static_assert(offsetof(IndirectDrawExecution, launch) == 0x4C);
+static_assert(offsetof(IndirectDrawExecution, fragment) == 0x64);
+static_assert(offsetof(IndirectDrawExecution, raster) == 0x80);
+static_assert(offsetof(IndirectDrawExecution, fragmentMemory) == 0xB0);
+static_assert(offsetof(IndirectDrawExecution, vertexBranch) == 0xD0);
+static_assert(offsetof(IndirectDrawExecution, fragmentBranch) == 0xDA);
+static_assert(offsetof(IndirectDrawExecution, attachments) == 0x114);
+static_assert(offsetof(IndirectDrawExecution, drawBuffers) == 0x120);
+static_assert(offsetof(IndirectDrawExecution, blendColor) == 0x148);
+
+/// A range that lies in memory, for the program that reads it. All are addresses.
+struct IndirectRangeRecord {
+    std::uint64_t commands = 0;
+    std::uint64_t range = 0;
+    std::uint64_t preparation = 0;  ///< numbers of the draw that prepares the commands
+    std::uint64_t entry = 0;        ///< called by the control stream
+};
+static_assert(sizeof(IndirectRangeRecord) == 32);
 
 }  // namespace Zarn

@@ -33,12 +33,6 @@ void store(std::uint8_t* memory, const T& value) {
     std::memcpy(memory, &value, sizeof value);
 }
 
-/// A value for the vertex stage, in front of the draw.
-struct StateSetting {
-    StateUpdate update;
-    std::uint32_t value;
-};
-
 template <class Draw>
 std::uint64_t addressIn(const Draw& draw) {
     return draw.word.template get<AddressHighBits>() | draw.addressLow;
@@ -179,10 +173,10 @@ std::uint32_t Command::beginStream(std::uint64_t primitiveType, bool launches) {
     if (!launches) return header().launchOffset;
     store(
         stream + header().launchOffset,
-        StateSetting{
+        VertexStateSetting{
             StateUpdate{}.set<StateUpdate::ProgramOnly>(),
             VertexProgram{}.set<VertexProgram::Address>(address(header().vertexStateLoads)).raw()});
-    return header().launchOffset + std::uint32_t(sizeof(StateSetting));
+    return header().launchOffset + std::uint32_t(sizeof(VertexStateSetting));
 }
 
 // ---- The pipeline
@@ -293,8 +287,8 @@ void Command::drawIndexedPrimitives(std::uint64_t type, std::uint64_t indexCount
     setDrawBase(baseVertex, baseInstance);
     const std::uint32_t restart = indexType == TLQIndexTypeUInt16 ? 0xFFFF : 0xFFFFFFFF;
     store(record(header().streams) + end,
-          StateSetting{StateUpdate{}.set<StateUpdate::RestartIndex>(), restart});
-    end += sizeof(StateSetting);
+          VertexStateSetting{StateUpdate{}.set<StateUpdate::RestartIndex>(), restart});
+    end += sizeof(VertexStateSetting);
 
     const bool isStrip = type == TLQPrimitiveTypeLineStrip || type == TLQPrimitiveTypeTriangleStrip;
     const auto address = addressOf(indexBuffer, indexBufferOffset);
@@ -329,8 +323,8 @@ void Command::draw(const Patches& patches, const TLQTessellationFactors& factors
     const bool inherits = header().flags.get<IndirectBufferFlags::InheritsPipeline>();
     if (!inherits) end += tessellatorBytes;
     store(record(header().streams) + end,
-          StateSetting{StateUpdate{}.set<StateUpdate::TessellationScale>(), scale});
-    end += sizeof(StateSetting);
+          VertexStateSetting{StateUpdate{}.set<StateUpdate::TessellationScale>(), scale});
+    end += sizeof(VertexStateSetting);
 
     const auto address = addressOf(factors.buffer, factors.offset);
     finishStream(

@@ -6,6 +6,7 @@
 #include "driver/compiler/driver_pipelines.h"
 #include "driver/device/device.h"
 #include "driver/hardware/fragment_sync_words.h"
+#include "driver/submission/indirect_needs.h"
 #include "platform/runtime/log.h"
 
 namespace Zarn {
@@ -74,15 +75,21 @@ void DeviceUSCStateLoader::setup() {
         vertexProgram(Token::clearVisibilityVertex, DriverVertexProgramVariant::clearVisibility);
     _device.driverPipelines->threadgroupRequests();
 
-    PipelineStage<VertexProgramVariant> patch;
-    patch.variant =
-        compile(_device, Token::rateMapPatchVertex, [&](const auto&, const auto& image) {
+    const auto vertexPipeline = [&](Token token) {
+        PipelineStage<VertexProgramVariant> vertices;
+        vertices.variant = compile(_device, token, [&](const auto&, const auto& image) {
             return VertexProgramVariant::make(_device, image, {});
         });
-    RenderPipelineSettings settings;
-    settings.isRasterizationEnabled = false;
-    rateMapPatch = std::make_unique<const RenderPipeline>(
-        RenderPipelineStages{.vertex = std::move(patch)}, settings);
+        RenderPipelineSettings settings;
+        settings.isRasterizationEnabled = false;
+        return std::make_unique<const RenderPipeline>(
+            RenderPipelineStages{.vertex = std::move(vertices)}, settings);
+    };
+    rateMapPatch = vertexPipeline(Token::rateMapPatchVertex);
+    drawPreparation = vertexPipeline(Token::renderPatch);
+    rangeReader = vertexPipeline(Token::renderRange);
+    // It runs in passes that count with everything that commands may start.
+    _device.indirectNeeds->vertex.add(drawPreparation->vertexSpill);
 
     constexpr std::uint32_t translator = 2, overlapTranslator = 7;
     const auto mode = _device.compilerOverrides.renderTargetMode;

@@ -25,8 +25,16 @@ public:
     std::unique_ptr<const Fenwo::DummyFeedbackFragmentProgramVariant> dummyFeedbackFragment;
 
     std::unique_ptr<const Fenwo::ClearVisibilityVertexProgramVariant> clearVisibilityVertex;
-    /// Only vertices: corrects the scissors of passes whose rate map may still change.
+
+    // Only vertices.
+
+    /// Corrects the scissors of passes whose rate map may still change.
     std::unique_ptr<const RenderPipeline> rateMapPatch;
+    /// Lets draws of an indirect command buffer follow each other, and return behind the last one.
+    std::unique_ptr<const RenderPipeline> drawPreparation;
+    /// Reads which of them there are, where only the GPU knows it.
+    std::unique_ptr<const RenderPipeline> rangeReader;
+
     /// What fragment programs call to keep their order, when the compiler was told to count on it.
     std::shared_ptr<const DynamicLibraryCode> fragmentSync;
 

@@ -111,8 +111,6 @@ void RenderContext::bindDepthRanges() {
         std::uint32_t count;
         std::array<std::array<float, 2>, ClipRectContextGen3::mostSlots> ranges;
     };
-    const auto& program = state.pipeline()->fragment.variant;
-    if (!program || !program->usesBuffer(RenderSlot::depthRanges)) return;
     if (!state.takeDepthRangeChange()) return;
     Table table;
     std::memset(&table, 0xFF, sizeof table);
@@ -126,10 +124,9 @@ void RenderContext::bindDepthRanges() {
     fragment.setAddress(RenderSlot::depthRanges, room.gpu, common.resourceOf(poolFragmentTables));
 }
 
-void RenderContext::bindStatelessMetadata() {
-    const auto& program = state.pipeline()->fragment.variant;
-    if (!program || !program->hasOpenTargets()) return;
-    const auto metadata = state.statelessMetadata();
+void RenderContext::bindStatelessMetadata(bool offsets, bool constants) {
+    if (!offsets && !constants) return;
+    const auto metadata = state.statelessMetadata(offsets, constants);
     if (_statelessMetadata == metadata) return;
     _statelessMetadata = metadata;
     const auto room = common.buffers.allocate(poolFragmentTables, sizeof metadata, 16);
@@ -248,8 +245,10 @@ void RenderContext::sendDrawState() {
     _vertexTable.noticeChanges(vertex);
     _fragmentTable.noticeChanges(fragment);
     bindDeviceTables();
-    bindDepthRanges();
-    bindStatelessMetadata();
+    if (const auto* const program = state.pipeline()->fragment.variant.get()) {
+        if (program->usesBuffer(RenderSlot::depthRanges)) bindDepthRanges();
+        bindStatelessMetadata(program->openRtPartitionOffsets, program->statelessPSO);
+    }
     if (_toolsStages != 0) bindToolsBuffers();
     makeProgramsResident();
     useBindings();

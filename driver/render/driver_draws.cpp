@@ -21,33 +21,23 @@ namespace {
 
 constexpr auto replacedState = DrawGroup::fixedFunction | DrawGroup::bit(DrawGroup::vertexProgram);
 
-/// In these lists no entry says that primitives start anew.
-constexpr RestartIndexUpdate noRestart{.index = 0xFFFF};
-
 /// What a program may do with the depth: anything.
 constexpr std::uint64_t anyDepth = 3;
 
 /// What comes out of the vertices is left alone.
 void sendState(RenderUSCStateLoader& loader, const VertexOutputState& program,
-               std::uint64_t depthQualifier) {
+               std::uint64_t depthQualifier, eZarnDataBufferPools stream = poolRenderStream) {
     constexpr std::uint64_t lines = 1;
     sendStateWithoutPixels(
         loader, lines, depthQualifier,
-        {.selects = program.outputSelects.ofVertices().raw(), .size = program.outputSize});
-}
-
-template <class Draw>
-std::uint8_t* writeDraw(DataBufferAllocator& buffers, const Draw& draw) {
-    buffers.writeStream(poolRenderStream, noRestart);
-    auto* const place = buffers.reserveStream(poolRenderStream, sizeof draw).cpu;
-    buffers.writeStream(poolRenderStream, draw);
-    return place;
+        {.selects = program.outputSelects.ofVertices().raw(), .size = program.outputSize}, stream);
 }
 
 }  // namespace
 
 void sendStateWithoutPixels(RenderUSCStateLoader& loader, std::uint64_t objectType,
-                            std::uint64_t depthQualifier, const OutputWords& outputs) {
+                            std::uint64_t depthQualifier, const OutputWords& outputs,
+                            eZarnDataBufferPools stream) {
     RasterStateWords raster;
     raster.control.set<RasterControl::TagWriteDisable>();
     DrawRasterWords draw;
@@ -61,11 +51,26 @@ void sendStateWithoutPixels(RenderUSCStateLoader& loader, std::uint64_t objectTy
     PrimitiveControlWords primitives;
     primitives.control.set<PrimitiveControl::RasterizerDiscard>();
 
-    loader.sendState(raster);
-    loader.sendState(draw);
-    loader.sendState(outputs);
-    loader.sendState(primitives);
-    loader.sendState(DrawPrimitiveWords{});
+    const auto send = [&](const auto& block) {
+        loader.sendState(block, poolPrimitiveState, stream);
+    };
+    send(raster);
+    send(draw);
+    send(outputs);
+    send(primitives);
+    send(DrawPrimitiveWords{});
+}
+
+void bindPointProgram(RenderUSCStateLoader& loader, DataBufferAllocator& buffers,
+                      const VertexProgramVariant& program, std::span<const std::uint64_t> arguments,
+                      eZarnDataBufferPools stream) {
+    ArgumentSources user;
+    user.arrays[DriverArgumentOffset::program] = {arguments.data(),
+                                                  std::uint32_t(arguments.size_bytes())};
+    VertexDriverArgumentTable driver;
+    loader.emitVertexProgram(program, driver, user, false, 0, stream);
+    buffers.writeStream(stream, program.outputLayout);
+    sendState(loader, program, anyDepth, stream);
 }
 
 WholeViewport::WholeViewport(const RenderGeometry& pass) {
@@ -184,7 +189,7 @@ void VisibilityClear::begin(std::uint64_t results) {
                                .addressLow = std::uint32_t(list.gpu),
                                .instanceCount = 1,
                                .lastWord = std::uint32_t(divideUp(listBytes, wordBytes) - 1)};
-        return writeDraw(buffers, draw) + offsetof(IndexedDraw, indexCount);
+        return writeDriverDraw(buffers, draw) + offsetof(IndexedDraw, indexCount);
     });
 }
 
@@ -259,17 +264,11 @@ void RateMapPatchDraw::begin() {
 
     _draw.begin(buffers, [&] {
         const std::uint64_t bound[] = {list.gpu, _map->parametersAddress()};
-        ArgumentSources user;
-        user.arrays[DriverArgumentOffset::program] = {bound, sizeof bound};
-        VertexDriverArgumentTable driver;
-        _loader.emitVertexProgram(program, driver, user, false, 0);
-        buffers.writeStream(poolRenderStream, program.outputLayout);
-        sendState(_loader, program, anyDepth);
-
+        bindPointProgram(_loader, buffers, program, bound);
         constexpr std::uint64_t points = 0;
         constexpr auto untilCorrected = RenderBarrier{}.set<RenderBarrier::Effects>(0x160);
-        auto* const draw =
-            writeDraw(buffers, PrimitiveDraw{.word = DrawWord::direct(points), .instanceCount = 1});
+        auto* const draw = writeDriverDraw(
+            buffers, PrimitiveDraw{.word = DrawWord::direct(points), .instanceCount = 1});
         buffers.writeStream(poolRenderStream, untilCorrected);
         return draw + offsetof(PrimitiveDraw, vertexCount);
     });

@@ -8,6 +8,7 @@
 
 #include <array>
 #include <cstdint>
+#include <span>
 #include <vector>
 
 #include "driver/hardware/draw_state_words.h"
@@ -19,6 +20,7 @@ namespace Zarn {
 
 class DeviceUSCStateLoader;
 class RenderUSCStateLoader;
+class VertexProgramVariant;
 class WarpFunction;
 
 /// One viewport, as large as the pass.
@@ -30,7 +32,23 @@ struct WholeViewport {
 /// State of draws that rasterize nothing. `objectType`: as the hardware counts points and lines.
 /// `outputs`: of the vertices.
 void sendStateWithoutPixels(RenderUSCStateLoader& loader, std::uint64_t objectType,
-                            std::uint64_t depthQualifier, const OutputWords& outputs);
+                            std::uint64_t depthQualifier, const OutputWords& outputs,
+                            eZarnDataBufferPools stream = poolRenderStream);
+
+/// Binds a program that runs once for each point. `arguments`: addresses of its buffers.
+void bindPointProgram(RenderUSCStateLoader& loader, DataBufferAllocator& buffers,
+                      const VertexProgramVariant& program, std::span<const std::uint64_t> arguments,
+                      eZarnDataBufferPools stream = poolRenderStream);
+
+/// Answers where the words of the draw stand. No index says that primitives start anew.
+template <class Draw>
+std::uint8_t* writeDriverDraw(DataBufferAllocator& buffers, const Draw& draw,
+                              eZarnDataBufferPools stream = poolRenderStream) {
+    buffers.writeStream(stream, RestartIndexUpdate{.index = 0xFFFF});
+    auto* const place = buffers.reserveStream(stream, sizeof draw).cpu;
+    buffers.writeStream(stream, draw);
+    return place;
+}
 
 /// A draw in the control stream whose count is not final.
 class OpenDraw {

@@ -170,6 +170,7 @@ void RenderContext::beginDriverDraws() {
 }
 
 void RenderContext::endDriverDraws() {
+    indirect.patchVDMControlStreamAndReset();
     _visibilityClear.end();
     _patches.end();
 }
@@ -516,6 +517,7 @@ void RenderContext::waitForQueue(std::uint64_t beforeStages) {
 }
 
 void RenderContext::synchronise(RenderBarrier word) {
+    indirect.patchVDMControlStreamAndReset();
     common.buffers.writeStream(poolRenderStream, word);
     ++_barriers;
 }

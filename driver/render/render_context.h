@@ -18,6 +18,7 @@
 #include "driver/render/driver_draws.h"
 #include "driver/render/fast_clears.h"
 #include "driver/render/framebuffer.h"
+#include "driver/render/indirect_execution.h"
 #include "driver/render/piece_record.h"
 #include "driver/render/record_tables.h"
 #include "driver/render/render_bindings.h"
@@ -111,6 +112,7 @@ public:
     TileBindings tile;
     RenderState state;
     Tessellation tessellation;
+    RenderIndirectExecutionContextGen4 indirect{*this};
     RenderUSCStateLoader loader;
     ScissorTable scissors;
     DepthBiasTable depthBiases;
@@ -188,6 +190,8 @@ public:
     void addPatch(const RateMapPatch& patch) { _patches.add(patch); }
 
 private:
+    friend RenderIndirectExecutionContextGen4;
+
     /// The argument table of a stage, if it has one.
     struct StageTable {
         ZarnFenworFamilyArgumentTable_tlqnext* table = nullptr;
@@ -272,7 +276,8 @@ private:
     void makeRoom(std::uint64_t resources);
     void bindDeviceTables();
     void bindDepthRanges();
-    void bindStatelessMetadata();
+    /// For programs that do not know where their targets lie, or how they are blended.
+    void bindStatelessMetadata(bool offsets, bool constants);
     void bindToolsBuffers();
     void makeProgramsResident();
     void useBindings();

@@ -125,6 +125,17 @@ void ZarnFenworFamilyRenderContext::drawIndexedPatches(std::uint64_t controlPoin
                        {indirectBuffer->gpuAddress() + indirectBufferOffset, indirectBuffer});
 }
 
+void ZarnFenworFamilyRenderContext::executeCommandsInBuffer(
+    GantrelTellanIndirectCommandBuffer* commands, GantrelTellanBuffer* rangeBuffer,
+    std::uint64_t offset) {
+    constexpr auto rangeBytes = sizeof(TLQIndirectCommandBufferExecutionRange);
+    if (!isOpen() || !reaches(rangeBuffer, offset, rangeBytes)) return;
+    if (auto* const draws = drawsIn(commands)) {
+        const auto address = rangeBuffer->gpuAddress() + offset;
+        _impl->indirect.execute(*draws, {.address = address, .resource = rangeBuffer});
+    }
+}
+
 void ZarnFenworFamilyRenderContext::drawMeshThreadgroupsWithIndirectBuffer(
     GantrelTellanBuffer* indirectBuffer, std::uint64_t indirectBufferOffset,
     TLQSize threadsPerObjectThreadgroup, TLQSize threadsPerMeshThreadgroup) {

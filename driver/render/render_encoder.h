@@ -45,6 +45,10 @@ public:
                                              GantrelTellanBuffer* indirectBuffer,
                                              std::uint64_t indirectBufferOffset) override;
 
+    using RenderOperations::executeCommandsInBuffer;
+    void executeCommandsInBuffer(GantrelTellanIndirectCommandBuffer* commands,
+                                 GantrelTellanBuffer* rangeBuffer, std::uint64_t offset) override;
+
     // ---- Patches
 
     void setTessellationFactorBuffer(GantrelTellanBuffer* buffer, std::uint64_t offset,

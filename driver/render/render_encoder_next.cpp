@@ -67,6 +67,15 @@ void ZarnFenworFamilyRenderContext_tlqnext::setArgumentTable(_TLQ4ArgumentTable*
     _impl->setArgumentTable(static_cast<ZarnFenworFamilyArgumentTable_tlqnext*>(table), stages);
 }
 
+void ZarnFenworFamilyRenderContext_tlqnext::executeCommandsInBuffer(
+    GantrelTellanIndirectCommandBuffer* commands, std::uint64_t indirectBuffer) {
+    if (!isOpen()) return;
+    if (indirectBuffer == 0) return fail(__func__, "There is no range");
+    if (auto* const draws = drawsIn(commands)) {
+        _impl->indirect.execute(*draws, {.address = indirectBuffer});
+    }
+}
+
 // ---- Order
 
 void ZarnFenworFamilyRenderContext_tlqnext::barrierAfterQueueStages(std::uint64_t after,

@@ -27,6 +27,9 @@ public:
 
     // ---- Draws with numbers and indices in memory
 
+    using RenderOperations::executeCommandsInBuffer;
+    void executeCommandsInBuffer(GantrelTellanIndirectCommandBuffer* commands,
+                                 std::uint64_t indirectBuffer) override;
     void drawPrimitivesIndirectBuffer(std::uint64_t type, std::uint64_t indirectBuffer) override {
         if (isOpen()) _impl->drawPrimitives(type, Zarn::DrawInMemory{indirectBuffer});
     }

@@ -7,6 +7,7 @@
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
 #include "driver/render/geometry_context.h"
+#include "driver/indirect/command_buffer.h"
 #include "driver/render/rasterization_rate_map.h"
 #include "platform/gantrel/command_storage.h"
 
@@ -126,6 +127,30 @@ void RenderOperations<Encoder>::setObjectThreadgroupMemoryLength(std::uint64_t l
         return this->fail(__func__, "There is no such threadgroup memory");
     }
     lengths[index] = std::uint32_t(length);
+}
+
+// ---- Draws of indirect command buffers
+
+template <class Encoder>
+ZarnFenworFamilyIndirectCommandBuffer* RenderOperations<Encoder>::drawsIn(
+    GantrelTellanIndirectCommandBuffer* commands) const {
+    auto* const ours = dynamic_cast<ZarnFenworFamilyIndirectCommandBuffer*>(commands);
+    if (ours && ours->renderCommands()) return ours;
+    this->fail("executeCommandsInBuffer",
+               ours ? "The buffer holds no draws" : "There is no buffer");
+    return nullptr;
+}
+
+template <class Encoder>
+void RenderOperations<Encoder>::executeCommandsInBuffer(
+    GantrelTellanIndirectCommandBuffer* commands, TLQRange range) {
+    if (!isOpen()) return;
+    auto* const draws = drawsIn(commands);
+    if (!draws) return;
+    const auto first = std::min(range.location, draws->size());
+    const auto count = std::min(range.length, draws->size() - first);
+    if (count == 0) return;
+    _impl->indirect.execute(*draws, {std::uint32_t(first), std::uint32_t(count)});
 }
 
 // ---- Programs on tiles

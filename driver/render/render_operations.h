@@ -55,6 +55,13 @@ public:
         drawMeshes(threads, true, threadsPerObjectThreadgroup, threadsPerMeshThreadgroup);
     }
 
+    // ---- Draws of indirect command buffers
+
+    using Encoder::executeCommandsInBuffer;
+    /// Behind its last command the buffer has none.
+    void executeCommandsInBuffer(GantrelTellanIndirectCommandBuffer* commands,
+                                 TLQRange range) override;
+
     // ---- Programs on tiles
 
     void dispatchThreadsPerTile(TLQSize threads) override { dispatchOnTiles(threads, {}, {}); }
@@ -183,6 +190,10 @@ protected:
     virtual void changeFramebuffer(std::function<void(Framebuffer&)> change) {
         change(*_framebuffer);
     }
+
+    /// None, and the encoder fails, unless these are draws.
+    ZarnFenworFamilyIndirectCommandBuffer* drawsIn(
+        GantrelTellanIndirectCommandBuffer* commands) const;
 
 private:
     void drawMeshes(TLQSize grid, bool countsThreads, TLQSize objectThreads, TLQSize meshThreads,

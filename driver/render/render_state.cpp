@@ -62,6 +62,11 @@ RenderState::RenderState(RenderContext& context, const TLQRenderPassDescriptor& 
 void RenderState::sendAll() {
     _groups = DrawGroup::all;
     _clips.forgetEntries();
+    sendPrograms();
+}
+
+/// Also when they have not changed.
+void RenderState::sendPrograms() {
     if (!_pipeline) return;
     if (const auto* vertex = _pipeline->vertexProgram()) {
         _groups |= vertex->dirtyGroups | DrawGroup::bit(DrawGroup::vertexProgram);
@@ -148,18 +153,17 @@ void RenderState::setColorAttachmentMap(const TLQColorAttachmentMap* map) {
     if (_pipeline) setPipelineRaster(pipelineRaster());
 }
 
-StatelessPipelineMetadata RenderState::statelessMetadata() const {
+StatelessPipelineMetadata RenderState::statelessMetadata(bool offsets, bool constants) const {
     using Target = StatelessPipelineMetadata::Target;
     StatelessPipelineMetadata metadata;
-    const auto& program = *_pipeline->fragment.variant;
-    for (unsigned output = 0; program.openRtPartitionOffsets && output < 8; ++output) {
+    for (unsigned output = 0; offsets && output < 8; ++output) {
         if (_attachments[output] == noAttachment) continue;
         const auto& target = _context.framebuffer.layout.state.targets[_attachments[output]];
         metadata.targets[output]
             .set<Target::PartitionOffset>(target.get<CorvicDrawBuffer::PartitionOffset>())
             .set<Target::Packed>(target.get<CorvicDrawBuffer::Packed>());
     }
-    if (program.statelessPSO) {
+    if (constants) {
         const auto& values = _context.fragment.driver;
         metadata.blendColor = values.blendColor;
         metadata.spilledTiles = std::bit_cast<std::array<std::uint64_t, 3>>(values.spilledTiles);

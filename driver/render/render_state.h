@@ -86,11 +86,14 @@ public:
 
     const RenderPipeline* pipeline() const { return _pipeline; }
     /// For programs that do not know their render targets.
-    StatelessPipelineMetadata statelessMetadata() const;
+    StatelessPipelineMetadata statelessMetadata(bool offsets, bool constants) const;
     /// Comes first: some state depends on the kind of primitives.
     void choosePrimitives(std::uint64_t type);
     /// Writes everything that changed into the control stream.
     void emit();
+    /// The same for commands that bring their programs along, or get those of the pass in another
+    /// way. They put other state in its place. There may be no pipeline.
+    void emitForCommands();
     /// Indexed draws and others do not share the state of the vertex program.
     void setIndexed(bool indexed);
     /// The first word of an indexed draw. `indexType`: the API's.
@@ -114,6 +117,12 @@ public:
     /// Since the last call.
     bool takeDepthRangeChange() { return std::exchange(_depthRangesChanged, false); }
     const ClipRectContextGen3& clips() const { return _clips; }
+
+    // For commands of indirect command buffers.
+
+    std::array<std::uint8_t, 8> attachments() const { return _attachments; }
+    const RasterStateWords& pipelineWords() const { return _pipelineRaster; }
+    unsigned provokingVertexMode() const { return _provokingVertexMode; }
 
 private:
     enum class ObjectType : std::uint8_t {
@@ -144,8 +153,11 @@ private:
     std::uint32_t addScissors();
     void addDepthBias(std::uint64_t& groups);
     void setScissorTest(bool enabled, std::uint64_t& groups);
+    void sendPrograms();
+    void fillTables(std::uint64_t& groups);
     void emitPrograms(std::uint64_t groups);
-    void emitRaster();
+    void emitFixedFunction(std::uint64_t groups, bool forCommands);
+    void emitRaster(bool forCommands);
     void emitViewports();
 
     RenderContext& _context;

@@ -72,14 +72,30 @@ void RenderState::emit() {
                       vertex, context.vertex.changes, fragment, context.fragment.changes);
     context.vertex.changes = context.fragment.changes = {};
 
+    fillTables(groups);
+    emitPrograms(groups);
+    emitFixedFunction(groups, false);
+}
+
+void RenderState::emitForCommands() {
+    auto groups = std::exchange(_groups, DrawGroup::fixedFunction);
+    sendPrograms();
+    fillTables(groups);
+    emitFixedFunction(groups, true);
+}
+
+void RenderState::fillTables(std::uint64_t& groups) {
     if (has(groups, DrawGroup::scissors)) chooseScissors(groups);
     if (has(groups, DrawGroup::depthBias)) addDepthBias(groups);
-    emitPrograms(groups);
+}
+
+void RenderState::emitFixedFunction(std::uint64_t groups, bool forCommands) {
+    auto& context = _context;
     if (has(groups, DrawGroup::outputs)) context.sendState(_outputs);
-    if (has(groups, DrawGroup::raster)) emitRaster();
+    if (has(groups, DrawGroup::raster)) emitRaster(forCommands);
     if (has(groups, DrawGroup::viewports)) emitViewports();
     if (has(groups, DrawGroup::primitives)) {
-        context.sendState(_pipeline->primitives);
+        context.sendState(_pipeline ? _pipeline->primitives : PrimitiveControlWords{});
         context.sendState(_primitives);
     }
     if (has(groups, DrawGroup::tableIndices)) {
@@ -153,13 +169,14 @@ void RenderState::emitPrograms(std::uint64_t groups) {
     }
 }
 
-void RenderState::emitRaster() {
+void RenderState::emitRaster(bool forCommands) {
     constexpr float widestLine = 256, largestPoint = 1023.5f;
     const auto width = _fillMode == TLQTriangleFillModePoints ? widthCode(_pointSize, largestPoint)
                                                               : widthCode(_lineWidth, widestLine);
     _raster.front.set<FaceControl::LineWidth>(width);
     _raster.back.set<FaceControl::LineWidth>(width);
     auto draw = _raster;
+    draw.control.set<RasterControl::FromIndirectCommands>(forCommands);
     auto pipeline = _pipelineRaster;
     if (_mergesNoTriangles) {
         draw.control.set<RasterControl::TriangleMergeDisable>();
@@ -167,9 +184,11 @@ void RenderState::emitRaster() {
     }
     _context.sendState(draw);
     _context.sendState(pipeline);
-    const auto* const fragment = _pipeline->fragment.variant.get();
     const bool neverPasses = draw.front.get<FaceControl::DepthCompare>() == TLQCompareFunctionNever;
-    if (neverPasses && fragment && fragment->writesMemory) _context.shadeUnseenPixels();
+    if (!neverPasses) return;
+    // What programs of commands do, only the GPU knows.
+    const auto* const fragment = forCommands ? nullptr : _pipeline->fragment.variant.get();
+    if (forCommands || (fragment && fragment->writesMemory)) _context.shadeUnseenPixels();
 }
 
 void RenderState::emitViewports() {

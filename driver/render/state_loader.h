@@ -120,10 +120,11 @@ public:
 
     /// Writes a block of primitive state and the word that leads to it.
     template <class Block>
-    void sendState(const Block& block, eZarnDataBufferPools pool = poolPrimitiveState) {
+    void sendState(const Block& block, eZarnDataBufferPools pool = poolPrimitiveState,
+                   eZarnDataBufferPools stream = poolRenderStream) {
         const auto room = _buffers.allocate(pool, sizeof block, 4);
         std::memcpy(room.cpu, &block, sizeof block);
-        _buffers.writeStream(poolRenderStream, PrimitiveStateAddress::of(room.gpu, sizeof block));
+        _buffers.writeStream(stream, PrimitiveStateAddress::of(room.gpu, sizeof block));
     }
 
     /// The memory of a tile, as programs that run on it are told.

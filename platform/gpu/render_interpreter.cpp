@@ -7,6 +7,7 @@
 
 #include "driver/hardware/depth_stencil_buffer_words.h"
 #include "driver/hardware/fast_render_words.h"
+#include "driver/hardware/indirect_draws.h"
 #include "driver/hardware/primitive_state_words.h"
 #include "driver/hardware/raster_state_words.h"
 #include "driver/hardware/token_words.h"
@@ -150,8 +151,9 @@ void RenderInterpreter::updateVertices(const StreamItem& item) {
             item.as<VertexStageNeeds>(4 * next++).get<VertexStageNeeds::SamplerCode>();
     }
     if (update.get<StateUpdate::Program>()) {
-        program.stateLoad =
-            item.as<VertexStageProgram>(4 * next++).get<VertexStageProgram::Address>();
+        const auto word = item.as<VertexStageProgram>(4 * next++);
+        program.stateLoad = word.get<VertexStageProgram::Address>();
+        if (!word.get<VertexStageProgram::IndirectCommand>()) program.passProgram = 0;
     }
     if (update.get<StateUpdate::Outputs>()) {
         const auto mode = item.as<VertexStageMode>(4 * (next + 1));
@@ -159,7 +161,7 @@ void RenderInterpreter::updateVertices(const StreamItem& item) {
     }
     if (update.get<StateUpdate::ProgramOnly>()) {
         const auto last = item.size / 4 - 1 - update.get<StateUpdate::TessellationScale>();
-        program.stateLoad =
+        program.passProgram =
             item.as<VertexStageProgram>(4 * last).get<VertexStageProgram::Address>();
     }
     _vertices.bind(program);
@@ -185,11 +187,18 @@ void RenderInterpreter::updatePrimitives(const StreamItem& item) {
         _discardsPrimitives =
             read<PrimitiveControl>(control).get<PrimitiveControl::RasterizerDiscard>();
     }
-    if (const auto* fragment = valueOf.operator()<Kinds::FragmentProgram>()) {
-        _fragments.bind(
-            {read<FragmentStageProgram>(fragment + 4).get<FragmentStageProgram::Address>(),
-             read<FragmentStageNeeds>(fragment).get<FragmentStageNeeds::SamplerCode>()});
+    auto program = _fragments.program;
+    if (const auto* first = valueOf.operator()<CommandFragmentProgram>()) {
+        program.passProgram =
+            read<FragmentStageProgram>(first).get<FragmentStageProgram::Address>();
     }
+    if (const auto* fragment = valueOf.operator()<Kinds::FragmentProgram>()) {
+        program.stateLoad =
+            read<FragmentStageProgram>(fragment + 4).get<FragmentStageProgram::Address>();
+        program.samplerCode =
+            read<FragmentStageNeeds>(fragment).get<FragmentStageNeeds::SamplerCode>();
+    }
+    _fragments.bind(program);
 }
 
 void RenderInterpreter::draw(const StreamItem& item) {

@@ -12,6 +12,7 @@
 #include "platform/gpu/blit_kernels.h"
 #include "platform/gpu/bvh_kernels.h"
 #include "platform/gpu/compute_kernels.h"
+#include "platform/gpu/indirect_draws.h"
 #include "platform/gpu/indirect_kernels.h"
 #include "platform/gpu/mesh_kernels.h"
 #include "platform/gpu/sparse_kernels.h"
@@ -51,6 +52,7 @@ public:
         addPassPrograms();
         addTilePrograms();
         addObjectPrograms();
+        addIndirectDraws();
         addHardwareBlits();
         addSparseMappings();
         addTreeBuilders();
@@ -120,6 +122,20 @@ private:
         add(kindSetUp, "set up mesh draws", gpu::setUpMeshDraws);
         add(kindPostObject, "behind object functions", gpu::endObjectWork);
         add(kindPreMesh, "before mesh functions", gpu::beginMeshWork);
+    }
+
+    void addIndirectDraws() {
+        constexpr std::uint32_t kindPreparation = 20, kindRanges = 21;
+        describe(kindPreparation, std::nullopt,
+                 {.name = "prepare draws",
+                  .type = TLQFunctionTypeVertex,
+                  .buffers = {0, 1},
+                  .runs = gpu::prepareIndirectDraws});
+        describe(kindRanges, std::nullopt,
+                 {.name = "ranges of draws",
+                  .type = TLQFunctionTypeVertex,
+                  .buffers = {0},
+                  .runs = gpu::readDrawRanges});
     }
 
     /// What begins and ends the tiles of render passes.

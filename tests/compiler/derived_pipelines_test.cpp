@@ -241,7 +241,7 @@ TEST_F(DerivedPipelines, FollowTheMapOfTheirEncoder) {
             encoder.setColorAttachmentMap(test.map);
             encoder.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
             const auto& state = static_cast<ZarnFenworFamilyRenderContext&>(encoder).impl().state;
-            EXPECT_EQ(state.statelessMetadata().targets[0].raw(), test.offset);
+            EXPECT_EQ(state.statelessMetadata(true, true).targets[0].raw(), test.offset);
         });
         EXPECT_EQ(drawn.raster.flush.raw(), test.flush);
     }

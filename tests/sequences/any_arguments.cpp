@@ -86,6 +86,7 @@ Objects::Objects() {
     descriptor->colorAttachments[0].pixelFormat = rgba8;
     for (const char* name : {"place", "bend"}) {
         descriptor->vertexFunction = library->newFunctionWithName(name);
+        descriptor->supportIndirectCommandBuffers = shapes.empty();  // not behind the tessellator
         shapes.push_back(device->newRenderPipelineStateWithDescriptor(descriptor.get()));
     }
     for (const std::uint64_t types :
@@ -103,6 +104,11 @@ Objects::Objects() {
         const auto command = commands[i / 7]->indirectComputeCommandAtIndex(i % 7);
         command->setComputePipelineState(kernels[1].get());
         command->concurrentDispatchThreads({9, 1, 1}, {4, 1, 1});
+    }
+    for (std::uint64_t i = 0; i < 14; i += 3) {
+        const auto command = commands[2 + i / 7]->indirectRenderCommandAtIndex(i % 7);
+        command->setRenderPipelineState(shapes[0].get());
+        command->drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3, 1, 0);
     }
 
     const auto meshes = platform::make<TLQMeshRenderPipelineDescriptor>();

@@ -186,7 +186,7 @@ void addRenderCommands(Calls<E>& calls) {
         CALL(drawMeshThreadgroups(a.size(), a.threads(), a.threads())),
         CALL(drawMeshThreads(a.size(), a.threads(), a.threads())),
         CALL(dispatchThreadsPerTile(a.threads())),
-        CALL(executeCommandsInBuffer(nullptr, a.range())),
+        CALL(executeCommandsInBuffer(a.commands(), a.range())),
         CALL(setViewport({a.real(), a.real(), a.real(), a.real(), a.real(), a.real()})),
         CALL(setViewports(std::array<TLQViewport, 16>().data(), a.number())),
         CALL(setScissorRect({a.number(), a.number(), a.number(), a.number()})),
@@ -237,6 +237,7 @@ Calls<GantrelTellanRenderCommandEncoder> renderCalls() {
         CALL(drawIndexedPrimitives(a.below(6), a.number(), a.below(3), a.buffer(), a.number())),
         CALL(drawIndexedPrimitivesIndirectBuffer(a.below(6), a.below(3), a.buffer(), a.number(),
                                                  a.buffer(), a.number())),
+        CALL(executeCommandsInBuffer(a.commands(), a.buffer(), a.number())),
         CALL(setTessellationFactorBuffer(a.buffer(), a.number(), a.number())),
         CALL(setTessellationFactorScale(a.real())),
         CALL(drawPatches(a.number(), a.number(), a.number(), a.buffer(), a.number(), a.number(),
@@ -301,6 +302,7 @@ Calls<GantrelTellan4RenderCommandEncoder> renderNextCalls() {
     Calls<E> calls{
         CALL(setArgumentTable(a.perhaps(a.objects.table), a.number())),
         CALL(drawPrimitivesIndirectBuffer(a.below(6), a.address())),
+        CALL(executeCommandsInBuffer(a.commands(), a.address())),
         CALL(drawIndexedPrimitives(a.below(6), a.number(), a.below(3), a.address(), a.number())),
         CALL(drawIndexedPrimitivesIndirectBuffer(a.below(6), a.below(3), a.address(), a.number(),
                                                  a.address())),
@@ -435,7 +437,7 @@ void callAllAfterTheEnd(CommandBuffer& commands, AnyArguments& a) {
 
 TEST_F(IllegalCalls, AfterTheEndDoNothing) {
     Objects objects;
-    AnyArguments a(objects, 1);
+    AnyArguments a(objects, 2);
     const auto commands = objects.queue->commandBuffer();
     callAllAfterTheEnd(*commands, a);
     commands->commit();

@@ -242,6 +242,7 @@ private:
     Ref<GantrelTellanIndirectCommandBuffer> _commands;
     std::array<MixCommand, commandCount> _expectedCommands;
     const Ref<GantrelTellanBuffer> _factors = _device->newBufferWithLength(4 * commandCount, 0);
+    Ref<GantrelTellanIndirectCommandBuffer> _draws;  ///< that take everything from their pass
     struct Painters {
         Ref<_TLQRenderPipelineState> primitives, patches, meshes;
     };
@@ -277,6 +278,15 @@ Application::Application(Ref<ZarnFenworDevice> device, std::uint32_t seed)
     commands->commandTypes = TLQIndirectCommandTypeDispatchThreads;
     commands->maxKernelBufferBindCount = 4;
     _commands = _device->newIndirectCommandBufferWithDescriptor(commands.get(), commandCount, 0);
+
+    const auto draws = platform::make<TLQIndirectCommandBufferDescriptor>();
+    draws->commandTypes = TLQIndirectCommandTypeDraw;
+    draws->inheritPipelineState = draws->inheritBuffers = true;
+    _draws = _device->newIndirectCommandBufferWithDescriptor(draws.get(), 9, 0);
+    for (std::uint64_t i = 0; i < 9; ++i) {
+        _draws->indirectRenderCommandAtIndex(i)->drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3, 1,
+                                                                0);
+    }
 
     for (int i = 0; i < 4; ++i) {
         auto& [buffer, expected] = _memory.emplace_back();
@@ -345,8 +355,10 @@ Application::Application(Ref<ZarnFenworDevice> device, std::uint32_t seed)
         shapes->fragmentFunction = library->newFunctionWithName("paint");
         shapes->colorAttachments[0].pixelFormat = image.format;
         shapes->vertexFunction = library->newFunctionWithName("place");
+        shapes->supportIndirectCommandBuffers = true;
         primitives = _device->newRenderPipelineStateWithDescriptor(shapes.get());
         shapes->vertexFunction = library->newFunctionWithName("bend");
+        shapes->supportIndirectCommandBuffers = false;
         patches = _device->newRenderPipelineStateWithDescriptor(shapes.get());
         const auto tiles = platform::make<TLQMeshRenderPipelineDescriptor>();
         tiles->meshFunction = library->newFunctionWithName("tile");
@@ -573,6 +585,10 @@ void Application::drawAnyShape(Encoder& encoder, std::uint64_t format) {
         }
     }
     encoder.setRenderPipelineState(primitives.get());
+    if (below(4) == 0) {
+        steps << "an indirect draw\n";
+        return encoder.executeCommandsInBuffer(_draws.get(), {below(9), 1});
+    }
     encoder.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
 }
 

@@ -1,0 +1,59 @@
+#include "platform/gpu/indirect_draws.h"
+
+#include <algorithm>
+
+#include "driver/hardware/indirect_draws.h"
+#include "platform/gantrel/indirect.h"
+#include "platform/gpu/indirect_kernels.h"
+
+namespace platform::gpu {
+namespace {
+
+using namespace Zarn;
+
+using Range = TLQIndirectCommandBufferExecutionRange;
+
+/// As far as the buffer has commands.
+Range readRange(const Launch& launch, std::uint64_t address, const IndirectRenderHeader& header) {
+    const auto wanted = launch.at<Range>(address)[0];
+    const auto first = std::min(wanted.location, header.commandCount);
+    return {first, std::min(wanted.length, header.commandCount - first)};
+}
+
+constexpr auto returns = RenderBarrier{}.set<RenderBarrier::Return>();
+
+}  // namespace
+
+void readDrawRanges(Launch& launch) {
+    const auto records = launch.buffer<IndirectRangeRecord>(0);
+    for (std::size_t i = 0; i < launch.grid.width; ++i) {
+        const auto& record = records[i];
+        const IndirectCommands commands(launch, record.commands);
+        const auto& header = commands.header<IndirectRenderHeader>();
+        const auto range = readRange(launch, record.range, header);
+        launch.at<std::uint32_t>(record.preparation)[0] = range.length;
+        if (range.length == 0) {
+            launch.at<RenderBarrier>(record.entry)[0] = returns;
+            continue;
+        }
+        launch.at<RenderJump>(record.entry)[0] =
+            RenderJump::to(record.commands + header.streams.offset +
+                           std::uint64_t(header.streams.stride) * range.location);
+    }
+}
+
+void prepareIndirectDraws(Launch& launch) {
+    const IndirectCommands commands(launch, launch.buffer<std::uint8_t>(0).address());
+    const auto execution = launch.buffer<IndirectDrawExecution>(1)[0];
+    const auto& header = commands.header<IndirectRenderHeader>();
+    const auto first = execution.rangeKind == IndirectDrawExecution::inMemory
+                           ? readRange(launch, execution.range, header).location
+                           : std::uint32_t(execution.range);
+    const IndirectSection ends{header.streams.offset + header.endOffset, header.streams.stride};
+    for (std::uint64_t i = 0; i < launch.grid.width; ++i) {
+        const bool isLast = i + 1 == launch.grid.width;
+        commands.at<RenderBarrier>(ends, first + i) = isLast ? returns : RenderBarrier{};
+    }
+}
+
+}  // namespace platform::gpu
