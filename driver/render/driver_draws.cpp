@@ -174,10 +174,10 @@ void VisibilityClear::begin(std::uint64_t results) {
     buffers.allocate(poolVisibilityClears, 0, wordBytes);
     const auto list = buffers.reserve(poolVisibilityClears, 2 * sizeof(VisibilityEntry));
     const auto listBytes = buffers.room(poolVisibilityClears);
-    _entries = list.cpu;
+    _open.entries = list.cpu;
     _capacity = std::uint32_t(listBytes / sizeof(VisibilityEntry));
 
-    _draw.begin(buffers, [&] {
+    _open.draw.begin(buffers, [&] {
         Fenwo::ClearVisibilityArgumentTable arguments{.results = results};
         _loader.emitDriverVertexProgram(program, program.token, arguments);
         sendState(_loader, program, 0);
@@ -198,7 +198,7 @@ void VisibilityClear::addEntry(std::uint32_t slot) {
     std::memcpy(_common.buffers.reserve(poolVisibilityClears, sizeof entry).cpu, &entry,
                 sizeof entry);
     _common.buffers.advance(poolVisibilityClears, sizeof entry);
-    _draw.countOneMore();
+    _open.draw.countOneMore();
 }
 
 /// A slot that is used again goes on counting, also in another record.
@@ -206,7 +206,7 @@ std::uint64_t VisibilityClear::addSlot(std::uint32_t slot) {
     slot %= visibilitySlots;  // as draws name it
     if (_isCleared[slot]) return 0;
     _isCleared[slot] = true;
-    const bool isFull = _draw.count() == _capacity;
+    const bool isFull = _open.draw.count() == _capacity;
     if (isFull) {
         end();
         begin(_results);
@@ -215,18 +215,23 @@ std::uint64_t VisibilityClear::addSlot(std::uint32_t slot) {
     return isFull ? replacedState : 0;
 }
 
+void VisibilityClear::List::leaveOut(const std::vector<bool>& slots) {
+    std::vector<VisibilityEntry> words(draw.count());
+    const auto bytes = words.size() * sizeof(VisibilityEntry);
+    std::copy_n(entries, bytes, reinterpret_cast<std::uint8_t*>(words.data()));
+    const auto isLeftOut = [&](VisibilityEntry entry) { return slots[entry / 2]; };
+    const auto other = std::ranges::find_if_not(words, isLeftOut);
+    if (other == words.end()) return draw.setCount(0);
+    std::ranges::replace_if(words, isLeftOut, VisibilityEntry(*other));
+    std::copy_n(reinterpret_cast<const std::uint8_t*>(words.data()), bytes, entries);
+}
+
 void VisibilityClear::goOnBehind(VisibilityClear& earlier) {
-    std::vector<VisibilityEntry> entries(_draw.count());
-    const auto bytes = entries.size() * sizeof(VisibilityEntry);
-    std::copy_n(_entries, bytes, reinterpret_cast<std::uint8_t*>(entries.data()));
-    const auto isOld = [&](VisibilityEntry entry) { return earlier._isCleared[entry / 2]; };
-    const auto own = std::ranges::find_if_not(entries, isOld);
-    if (own == entries.end()) {
-        _draw.setCount(0);
-    } else {
-        std::ranges::replace_if(entries, isOld, VisibilityEntry(*own));
+    _open.leaveOut(earlier._isCleared);
+    for (auto& list : _ended) {
+        list.leaveOut(earlier._isCleared);
+        list.draw.end();
     }
-    std::copy_n(reinterpret_cast<const std::uint8_t*>(entries.data()), bytes, _entries);
     for (std::size_t slot = 0; slot < _isCleared.size(); ++slot) {
         _isCleared[slot] = earlier._isCleared[slot] = _isCleared[slot] || earlier._isCleared[slot];
     }
@@ -234,8 +239,9 @@ void VisibilityClear::goOnBehind(VisibilityClear& earlier) {
 
 /// It takes two vertices to make a line.
 void VisibilityClear::end() {
-    if (_draw.count() == 1) addEntry(_lastSlot);
-    _draw.end();
+    if (_open.draw.count() == 1) addEntry(_lastSlot);
+    if (_open.draw.count() != 0) _ended.push_back(_open);
+    _open.draw.end();
 }
 
 // ---- Rate maps

@@ -88,13 +88,19 @@ public:
     void end();
 
 private:
+    struct List {
+        OpenDraw draw;
+        std::uint8_t* entries = nullptr;
+        /// Clears only the others.
+        void leaveOut(const std::vector<bool>& slots);
+    };
     void addEntry(std::uint32_t slot);
 
     RenderUSCStateLoader& _loader;
     ContextCommon& _common;
     std::uint64_t _results = 0;
-    OpenDraw _draw;
-    std::uint8_t* _entries = nullptr;  ///< of the open draw
+    List _open;
+    std::vector<List> _ended;  ///< with entries, of the whole pass
     std::uint32_t _capacity = 0, _lastSlot = 0;
     std::vector<bool> _isCleared;  ///< by slot, for the whole pass
 };

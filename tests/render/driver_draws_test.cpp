@@ -121,6 +121,29 @@ TEST_F(DriverDraws, ResultsAreClearedByTheFirstContextThatCounts) {
     EXPECT_EQ(entries(draws[2]), (std::vector<std::uint16_t>{10, 10}));
 }
 
+/// Some of its lists may have ended by then.
+TEST_F(DriverDraws, ResultsAreKeptByAllListsOfALaterContext) {
+    const auto fill = [](VisibilityClear& list, const std::vector<std::uint32_t>& slots) {
+        list.begin(0);
+        for (const auto slot : slots) EXPECT_EQ(list.addSlot(slot), 0u);
+    };
+    fill(clear, {1, 2});
+    clear.end();
+    VisibilityClear later(loader, context);
+    fill(later, {1});
+    later.end();
+    fill(later, {2, 3});
+    later.end();
+    fill(later, {4});
+    later.goOnBehind(clear);
+    later.end();
+    const auto draws = execute().draws;
+    ASSERT_EQ(draws.size(), 3u);
+    EXPECT_EQ(entries(draws[0]), (std::vector<std::uint16_t>{2, 4}));
+    EXPECT_EQ(entries(draws[1]), (std::vector<std::uint16_t>{6, 6}));
+    EXPECT_EQ(entries(draws[2]), (std::vector<std::uint16_t>{8, 8}));
+}
+
 TEST_F(DriverDraws, ListsThatAreFullGoOnInAnotherDraw) {
     clear.begin(0);
     std::vector<std::uint16_t> expected(32768), cleared;
