@@ -156,6 +156,7 @@ const char* joinSuspendedPasses(std::vector<GantrelTellan4CommandBuffer*>& buffe
         buffer->releaseMergeableRenders();
         if (!isShared || commandBytes(*buffer->commandBufferStorage()) != 0) return false;
         const auto error = buffer->error();
+        buffer->leavePrograms();
         buffer->resetCommandBuffer();
         buffer->setError(error);  // until it begins again
         return true;

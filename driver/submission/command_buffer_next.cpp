@@ -1,17 +1,26 @@
 #include "driver/submission/command_buffer_next.h"
 
 #include <limits>
+#include <utility>
 
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
 #include "driver/device/shader_sampling.h"
 #include "driver/resources/mempool.h"
 #include "driver/submission/command_allocator.h"
+#include "platform/gantrel/command_storage.h"
 #include "platform/gantrel/resource.h"
 
 namespace {
 
 constexpr std::uint64_t counterHeapEntrySize = 8;
+
+using SharedPrograms = std::vector<std::shared_ptr<const void>>;
+
+struct KeptPrograms : platform::Object {
+    explicit KeptPrograms(SharedPrograms&& programs) : programs(std::move(programs)) {}
+    const SharedPrograms programs;
+};
 
 /// For what an application still passes as in the classic API.
 bool samplesPrograms(GantrelTellanDevice& device) {
@@ -48,6 +57,7 @@ void ZarnFenworFamilyCommandBuffer_tlqnext::beginCommandBufferWithAllocator(
     GantrelTellan4CommandAllocator* allocator, platform::Object* options) {
     if (!allocator) return TLQReportFailure(0, __func__, "There is no allocator");
     releaseMergeableRenders();
+    leavePrograms();
     GantrelTellan4CommandBuffer::beginCommandBufferWithAllocator(allocator, options);
     static_cast<ZarnFenworFamilyCommandAllocator_tlqnext*>(allocator)
         ->alertCommandBufferActivityStart();
@@ -202,6 +212,13 @@ void ZarnFenworFamilyCommandBuffer_tlqnext::keepMergeableRender(
     const auto& storage = *commandBufferStorage();
     render->place = storage.kernelCommandPosition - storage.kernelCommands.data();
     _mergeableRenders.push_back(std::move(render));
+}
+
+void ZarnFenworFamilyCommandBuffer_tlqnext::leavePrograms() {
+    auto* const storage = commandBufferStorage();
+    if (!storage || _impl->sharedPrograms.empty()) return;
+    storage->apiResources.add(
+        platform::make<KeptPrograms>(std::exchange(_impl->sharedPrograms, {})).get());
 }
 
 Zarn::SparseMappingEncoder* ZarnFenworFamilyCommandBuffer_tlqnext::internalSparseMappingEncoder() {

@@ -67,6 +67,8 @@ public:
     }
     void keepMergeableRender(std::unique_ptr<Zarn::MergeableRender> render);
     void releaseMergeableRenders() { _mergeableRenders.clear(); }
+    /// Before it is reset: what it has encoded keeps the programs that it uses.
+    void leavePrograms();
 
     /// Maps sparse textures for the queue; made when first asked for. None: "not supported".
     Zarn::SparseMappingEncoder* internalSparseMappingEncoder();
