@@ -158,8 +158,9 @@ void RenderContext::useBindings() {
 }
 
 /// A pass that reads the depth that it also writes gets a copy to read from, whichever comes first.
+/// There is room for one layer, so passes with more of them do without.
 void RenderContext::copySampledDepth() {
-    if (!_samplesDepth || _depthBuffer) return;
+    if (!_samplesDepth || _depthBuffer || framebuffer.config.layerCount > 1) return;
     if (!state.depthStencilOperations().get<DepthStencilOperations::StoreDepth>()) return;
     _depthBuffer = common.device.deferred->depthBounceBuffer.getBufferInfo(
         framebuffer.getDepthRWBounceBufferSize());
@@ -169,7 +170,9 @@ void RenderContext::copySampledDepth() {
 }
 
 void RenderContext::useDepthBuffer() {
-    if (_depthBuffer) common.useResourceCommon(*_depthBuffer, resourceUsageRenderTarget, 0);
+    if (!_depthBuffer) return;
+    common.storage.apiResources.add(_depthBuffer.get());  // the device may replace it
+    common.useResourceCommon(*_depthBuffer, resourceUsageRenderTarget, 0);
 }
 
 void RenderContext::useDrawResource(GantrelTellanResource* resource, std::uint32_t usage,
@@ -456,6 +459,7 @@ void RenderContext::runOnTiles(const TileProgramVariant& program, const TileDisp
                 framebuffer, common, loader, scissors, _vertexSpill);
     state.sendAgain(DrawGroup::fixedFunction);
     common.barriers.workKindA |= std::uint32_t(WorkStage::tile);
+    common.barriers.workKindB |= std::uint32_t(WorkStage::tile);
     _hasDrawn = _recordHasDrawn = true;
 }
 

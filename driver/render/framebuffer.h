@@ -112,6 +112,8 @@ public:
 
     // ---- Resources
 
+    /// Holds what has no room in tiles; most passes have none.
+    ZarnBuffer* spilledBuffer() const { return _spilledBuffer.get(); }
     void updateResourceGroupUsage(ResourceGroupUsage& usage) const;
     void addAPIResources(TLQResourceList* list) const;
     /// `mask`: of `ResourceMask`.

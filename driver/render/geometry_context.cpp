@@ -2,6 +2,7 @@
 
 #include <cstring>
 #include <iterator>
+#include <utility>
 
 #include "driver/common/bits.h"
 #include "driver/compiler/driver_pipelines.h"
@@ -9,6 +10,7 @@
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
 #include "driver/render/render_context.h"
+#include "platform/gantrel/command_queue.h"
 #include "platform/gantrel/resource.h"
 
 namespace Zarn {
@@ -117,6 +119,7 @@ void GeometryContext::endRecord(bool waitsForQueue) {
 
 void GeometryContext::enterCommands() {
     const auto* const state = _common.resourceOf(poolGeometryState);
+    const bool skips = _common.record.header().skip || _common.commandBuffer.owner->skipRender();
     GeometryEmulationRec record{};
     record.stateResource = state->resourceID();
     record.stateOffset = _state.gpu - state->gpuAddress();
@@ -124,6 +127,7 @@ void GeometryContext::enterCommands() {
         ZarnStreamHardwareCommandRec header{};
         header.type = CommandType::compute;
         header.bodySize = sizeof _bodies[i];
+        header.skip = skips;
         BarrierTracker(_common.barriers).encode(header);
         if (i == 0) {  // what the vertices wait for, the functions wait for already
             RecordFences fences;
@@ -247,6 +251,7 @@ void RenderContext::drawMeshes(const MeshDraw& draw, const DrawInMemory* numbers
     constexpr std::uint64_t primitives[] = {TLQPrimitiveTypePoint, TLQPrimitiveTypeLine,
                                             TLQPrimitiveTypeTriangle, TLQPrimitiveTypeTriangle};
     auto& functions = geometry();
+    if (std::exchange(_functionsWaitForVertices, false)) splitAtBarrier();
     enterDraw(primitives[state.pipeline()->mesh.variant->topology]);
     const auto& pipeline = *state.pipeline();  // tools put others in its place
     common.device.runtimeDevice.telemetry().use(

@@ -40,6 +40,8 @@ public:
 
     // ---- Draws
 
+    /// Whether the open record has any.
+    bool hasDraws() const { return _drawCount != 0; }
     /// Runs the functions. Answers where the render stream finds what they leave to draw.
     /// `numbers`: in place of the grid.
     std::uint64_t run(const RenderPipeline& pipeline, const MeshDraw& draw,

@@ -68,9 +68,14 @@ RenderContext::RenderContext(Device& device, const Configuration& configuration)
     const auto& positions = framebuffer.geometry.samplePositions;
     std::transform(std::begin(positions), std::end(positions),
                    fragment.driver.samplePositions.begin(), inPixels);
-    if (_resumes) samples.indices[0] = samples.indices[2] = samples.unused;  // it began elsewhere
+    if (_resumes) {  // it began elsewhere, and was cleared there
+        samples.indices[0] = samples.indices[2] = samples.unused;
+        state.endRecord();
+    }
     fragment.driver.spilledTiles = tile.driver.spilledTiles =
         framebuffer.backgroundDriverArguments().spilled;
+    // The device replaces it when another pass needs a larger one.
+    TLQResourceListAddResource(&common.storage.apiResources, framebuffer.spilledBuffer());
     share(_backgroundObjects);
     findEndsOfTile();
     if (device.options.get<DeviceOptions::DepthStall>()) {
@@ -127,7 +132,8 @@ void RenderContext::beginRenderPass() {
     trace(begins, framebuffer.isUnsplittable());
     _body = &common.record.newCommand<ZarnRenderCommandRec>(CommandType::render);
     _vertexSpill = _fragmentSpill = SpillInfoGen2();
-    _recordHasDrawn = _functionsWaitForQueue = false;
+    common.barriers.workKindA |= std::uint32_t(WorkStage::fragment);  // tiles are stored anyway
+    _recordHasDrawn = _functionsWaitForQueue = _functionsWaitForVertices = false;
     _barriers = 0;
     _residentPipeline = nullptr;
     _statelessMetadata.reset();
@@ -258,6 +264,7 @@ void RenderContext::finishFastClear(const std::vector<ClearedImage>& images) {
     trace(becomesFastClear);
     common.device.runtimeDevice.telemetry().count(
         TelemetryCounter::FastClearRenderReplacementCount);
+    common.barriers.workKindB |= std::uint32_t(WorkStage::fragment);
     _vertexSpill = SpillInfoGen2();
     drawFastClears(images, common, loader, _vertexSpill);
     for (auto* const fences : {&common.fences.waits, &common.fences.updates}) {
@@ -474,23 +481,26 @@ void eachHalf(std::uint64_t stages, Visitor&& visit) {
 
 /// Pixels are only done when the tiles are, so whoever waits for them waits for another record.
 /// Object and mesh functions of all draws run in front of them, so they cannot wait for vertices
-/// either.
+/// either: the next draw that has such functions begins another record.
 void RenderContext::memoryBarrier(std::uint64_t afterStages, std::uint64_t beforeStages,
                                   bool visibleAtOnce) {
     constexpr auto any = vertexSide | fragmentSide;
     if (!(afterStages & any) || !(beforeStages & any)) return;
-    const auto precedes = [&](std::uint64_t stages) { return _geometry && beforeStages & stages; };
     const bool afterPixels = afterStages & fragmentSide;
-    const bool splits =
-        afterPixels || (afterStages & TLQRenderStagesMesh && precedes(TLQRenderStagesObject)) ||
-        (afterStages & TLQRenderStagesVertex && precedes(vertexSide & ~TLQRenderStagesVertex));
+    const bool splits = afterPixels || (_geometry && afterStages & TLQRenderStagesMesh &&
+                                        beforeStages & TLQRenderStagesObject);
     if (!afterPixels && (visibleAtOnce || !splits)) {
         orderStage(afterStages, beforeStages, visibleAtOnce);
     }
+    if (splits) return splitAtBarrier();
+    _functionsWaitForVertices |= _recordHasDrawn && afterStages & TLQRenderStagesVertex &&
+                                 beforeStages & (TLQRenderStagesObject | TLQRenderStagesMesh);
+}
+
+void RenderContext::splitAtBarrier() {
     // Without a draw before it, there is nothing to wait for.
-    if (splits && !restartRenderPass(splitByBarrier) && _recordHasDrawn) {
-        common.commandBuffer.owner->fail("memoryBarrier", "The render pass cannot be split");
-    }
+    if (restartRenderPass(splitByBarrier) || !_recordHasDrawn) return;
+    common.commandBuffer.owner->fail("memoryBarrier", "The render pass cannot be split");
 }
 
 /// Between draws of a record.

@@ -239,6 +239,7 @@ private:
     void encodeFollowUp(const std::string& label, FollowUp work);
 
     void orderStage(std::uint64_t afterStages, std::uint64_t beforeStages, bool visibleAtOnce);
+    void splitAtBarrier();
 
     bool beginDraw(std::uint64_t type);
     void enterDraw(std::uint64_t type);
@@ -321,7 +322,8 @@ private:
     RenderContext* _streamEnd = this;  ///< who wrote the last part of its control stream
     bool _recordHasDrawn = false;
     std::uint32_t _barriers = 0;
-    bool _functionsWaitForQueue = false;
+    // Of object and mesh functions that are still to come.
+    bool _functionsWaitForQueue = false, _functionsWaitForVertices = false;
     const RenderPipeline* _residentPipeline = nullptr;
     std::optional<StatelessPipelineMetadata> _statelessMetadata;  ///< that draws have sent
     const GantrelTellanResource *_lastIndices = nullptr, *_lastNumbers = nullptr;

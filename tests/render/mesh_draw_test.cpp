@@ -282,6 +282,29 @@ TEST_F(MeshDraws, KeepTheOrderOfStages) {
     }
 }
 
+/// Functions that come later also wait for vertices that were there before any of them.
+TEST_F(MeshDraws, WaitForEarlierVertices) {
+    const auto descriptor = platform::make<TLQRenderPipelineDescriptor>();
+    descriptor->vertexFunction = function({.name = "place"}, TLQFunctionTypeVertex);
+    descriptor->colorAttachments[0].pixelFormat = 70;
+    const auto plain = device->newRenderPipelineStateWithDescriptor(descriptor.get(), &error);
+    ASSERT_TRUE(plain) << failure();
+    const auto functions = pipeline(false);
+    for (const std::size_t records : {1, 2}) {
+        const auto commands = queue->commandBuffer();
+        const auto encoder = commands->renderCommandEncoderWithDescriptor(pass.get());
+        encoder->setRenderPipelineState(plain.get());
+        encoder->drawPrimitives(TLQPrimitiveTypeTriangle, 0, 6);
+        encoder->memoryBarrierWithScope(1, TLQRenderStagesVertex,
+                                        records == 2 ? TLQRenderStagesMesh : TLQRenderStagesVertex);
+        encoder->setRenderPipelineState(functions.get());
+        encoder->drawMeshThreadgroups({1, 1, 1}, {}, {1, 1, 1});
+        encoder->endEncoding();
+        EXPECT_EQ(drawn(*commands), "6 x 1\n3 x 1\n");
+        EXPECT_EQ(commands->commandBufferStorage()->segments.size(), records);
+    }
+}
+
 /// Whatever the pass's first half waits for, its functions wait for already.
 TEST_F(MeshDraws, WaitForFencesInFrontOfThePass) {
     const auto fence = device->newFence();

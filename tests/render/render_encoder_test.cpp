@@ -112,6 +112,52 @@ TEST_F(RenderEncoders, DrawInVersion4) {
     const std::string once = "3 x 1\nBarrier\n6 x 1\n";
     EXPECT_EQ(work(*commands), once + once);
     commands->endCommandBuffer();
+
+    // The GPU may still need its programs, but the next work does not.
+    const auto& shared =
+        platform::cast<ZarnFenworFamilyCommandBuffer_tlqnext>(commands)->impl().sharedPrograms;
+    const std::weak_ptr<const void> program = shared.at(0);
+    commands->beginCommandBufferWithAllocator(device->newCommandAllocator().get());
+    EXPECT_TRUE(shared.empty());
+    EXPECT_FALSE(program.expired());
+}
+
+/// Later work may have to wait for what was cleared.
+TEST_F(RenderEncoders, SayThatTheyRenderWithoutADraw) {
+    encoder()->endEncoding();
+    buffer->commitEncoder();
+    ZarnStreamHardwareCommandRec record;
+    const auto& commands = buffer->commandBufferStorage()->kernelCommands;
+    std::memcpy(&record, commands.data() + sizeof(KernelCommandHeader), sizeof record);
+    EXPECT_EQ(record.workKindA, std::uint32_t(WorkStage::fragment));
+    EXPECT_EQ(record.workKindB, std::uint32_t(WorkStage::fragment));
+}
+
+/// Passes share the memory for what has no room in tiles. One that needs more gets another, and
+/// the one before is still needed.
+TEST_F(RenderEncoders, KeepMemoryThatTheySpillTo) {
+    constexpr std::uint64_t fourFloats = 125;
+    const auto descriptor = platform::make<TLQTextureDescriptor>();
+    descriptor->pixelFormat = fourFloats;
+    descriptor->width = descriptor->height = 32;
+    descriptor->usage = TLQTextureUsageRenderTarget;
+    const auto commands = queue->commandBufferWithUnretainedReferences();
+    platform::WeakRef<ZarnBuffer> first;
+    for (const std::size_t count : {5, 8}) {
+        const auto large = platform::make<TLQRenderPassDescriptor>();
+        for (std::size_t i = 0; i < count; ++i) {
+            auto& target = large->colorAttachments[i];
+            target.texture = device->newTextureWithDescriptor(descriptor.get());
+            target.loadAction = TLQLoadActionLoad;
+            target.storeAction = TLQStoreActionStore;
+        }
+        const auto encoder = platform::cast<ZarnFenworFamilyRenderContext>(
+            commands->renderCommandEncoderWithDescriptor(large.get()));
+        if (count == 5) first = encoder->impl().framebuffer.spilledBuffer();
+        encoder->endEncoding();
+        commands->commitEncoder();
+    }
+    EXPECT_FALSE(first.expired());
 }
 
 /// Whoever shares caches with the pass hears of its targets from each of its records.
