@@ -51,14 +51,18 @@ bool RenderContext::canTake(const RenderContext& next) const {
     const auto& others = next.samples.storage;
     const bool sameSamples = !samples.storage || !others || samples.storage == others;
     const auto &geometry = framebuffer.geometry, &nextGeometry = next.framebuffer.geometry;
-    return !next._continues && !next._geometry && sameSamples &&
+    const bool runsFunctions = next._geometry && next._geometry->hasDraws();
+    return !next._continues && !runsFunctions && sameSamples &&
            scissors.hasRoomFor(next.scissors) && depthBiases.hasRoomFor(next.depthBiases) &&
            std::memcmp(&geometry, &nextGeometry, sizeof geometry) == 0;
 }
 
 bool RenderContext::take(RenderContext& next) {
-    if (!canTake(next) || !GantrelResourceListMergeLists(common.storage.resourceList,
-                                                         next.common.storage.resourceList)) {
+    if (!canTake(next)) return false;
+    // Its stream ends with a jump. If that takes a new block, the record must know of it.
+    next.common.buffers.reserveStream(poolRenderStream, sizeof(RenderJump));
+    if (!GantrelResourceListMergeLists(common.storage.resourceList,
+                                       next.common.storage.resourceList)) {
         return false;
     }
     next.keepVisibilityResults(*this);

@@ -35,8 +35,10 @@ bool ZarnFenworFamilyThreadedRenderPass::initWithCommandBuffer(
     ZarnFenworFamilyCommandBuffer* commandBuffer, TLQRenderPassDescriptor* renderPassDescriptor) {
     auto& device = commandBuffer->fenworDevice();
     std::uint64_t width = 0, height = 0;
-    renderPassDescriptor->validate(&device, &width, &height);
-    if (width == 0 || height == 0) return false;
+    if (!renderPassDescriptor->validate(&device, &width, &height) || width == 0 || height == 0 ||
+        !Zarn::hasTileSize(*renderPassDescriptor, device.impl()->options)) {
+        return false;
+    }
     if (!GantrelTellanCommandEncoder::initWithCommandBuffer(commandBuffer)) return false;
     _impl =
         std::make_shared<Zarn::ThreadedRenderPass>(device, *renderPassDescriptor, width, height);

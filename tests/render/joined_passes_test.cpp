@@ -38,6 +38,14 @@ void addNumber(Launch& launch) {
     }
 }
 
+void raiseDepth(Launch& launch) {
+    for (std::uint32_t y = 0; y < height; ++y) {
+        for (std::uint32_t x = 0; x < width; ++x) {
+            launch.tiles->depthStencilAt(x, y, 0, 0).depth += 0.25f;
+        }
+    }
+}
+
 class JoinedPasses : public PipelineTest {
 protected:
     JoinedPasses() {
@@ -49,22 +57,22 @@ protected:
         auto* const content = static_cast<std::uint32_t*>(numbers->contents());
         for (std::uint32_t i = 0; i < 1024; ++i) content[i] = i;
     }
-    Ref<GantrelTellanTexture> image(std::uint64_t options = 0) {
+    static constexpr std::uint64_t oneInteger = 53;  // of 32 bits, without a sign
+    Ref<GantrelTellanTexture> image(std::uint64_t options = 0, std::uint64_t format = oneInteger) {
         const auto descriptor = platform::make<TLQTextureDescriptor>();
-        descriptor->pixelFormat = 53;  // one unsigned integer of 32 bits
+        descriptor->pixelFormat = format;
         descriptor->width = width;
         descriptor->height = height;
         descriptor->usage = TLQTextureUsageRenderTarget;
         descriptor->resourceOptions = options;
         return device->newTextureWithDescriptor(descriptor.get());
     }
-    Ref<_TLQRenderPipelineState> makePipeline() {
+    Ref<_TLQRenderPipelineState> makePipeline(platform::FunctionDescription fragment) {
         const auto descriptor = platform::make<TLQRenderPipelineDescriptor>();
         descriptor->vertexFunction = function({.name = "place"}, TLQFunctionTypeVertex);
-        descriptor->fragmentFunction =
-            function({.name = "add", .buffers = {0}, .writesColor = true, .runs = addNumber},
-                     TLQFunctionTypeFragment);
-        descriptor->colorAttachments[0].pixelFormat = 53;
+        fragment.writesColor = true;
+        descriptor->fragmentFunction = function(std::move(fragment), TLQFunctionTypeFragment);
+        descriptor->colorAttachments[0].pixelFormat = oneInteger;
         auto made = device->newRenderPipelineStateWithDescriptor(descriptor.get(), &error);
         EXPECT_TRUE(made) << failure();
         return made;
@@ -109,7 +117,8 @@ protected:
     const Ref<GantrelTellanTexture> target = image();
     const Ref<TLQRenderPassDescriptor> pass = platform::make<TLQRenderPassDescriptor>();
     const Ref<GantrelTellanBuffer> numbers = device->newBufferWithLength(4096, 0);
-    const Ref<_TLQRenderPipelineState> shapes = makePipeline();
+    const Ref<_TLQRenderPipelineState> shapes =
+        makePipeline({.name = "add", .buffers = {0}, .runs = addNumber});
     const Ref<GantrelTellanCommandQueue> queue = device->newCommandQueue();
     const Ref<GantrelTellanCommandBuffer> buffer = queue->commandBuffer();
     const TLQReportCollector reports;
@@ -162,6 +171,84 @@ TEST_F(JoinedPasses, EncodersThatSplitThePassHaveRecordsOfTheirOwn) {
     buffer->waitUntilCompleted();
     EXPECT_FALSE(buffer->error()) << buffer->error()->description;
     EXPECT_EQ(content(), sumOf(1, 10));
+}
+
+/// Who does not look at depth leaves it as it was, also in a record of its own.
+TEST_F(JoinedPasses, DepthIsKeptByRecordsWithoutIt) {
+    auto& depth = pass->depthAttachment;
+    depth.texture = image(0, TLQPixelFormatDepth32);
+    depth.loadAction = TLQLoadActionClear;
+    depth.storeAction = TLQStoreActionStore;
+    depth.clearDepth = 0.25;
+    const auto states = platform::make<TLQDepthStencilDescriptor>();
+    states->isDepthWriteEnabled = true;
+    const auto writes = device->newDepthStencilStateWithDescriptor(states.get());
+    const auto raises = makePipeline({.name = "raise", .runs = raiseDepth});
+    const auto parallel = buffer->parallelRenderCommandEncoderWithDescriptor(pass.get());
+    const auto first = parallel->renderCommandEncoder(), second = parallel->renderCommandEncoder();
+    first->setRenderPipelineState(raises.get());
+    first->setDepthStencilState(writes.get());
+    first->drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+    first->endEncoding();
+    draw(*second, 1);
+    second->insertSplit();
+    draw(*second, 2);
+    second->endEncoding();
+    parallel->endEncoding();
+    buffer->commit();
+    buffer->waitUntilCompleted();
+    EXPECT_FALSE(buffer->error()) << buffer->error()->description;
+    std::vector<float> texels(width * height);
+    depth.texture->getBytes(texels.data(), 4 * width, 0, {{}, {width, height, 1}}, 0, 0);
+    EXPECT_EQ(texels, std::vector<float>(texels.size(), 0.5f));
+}
+
+/// The GPU reaches the next encoder's stream also when the block of the one before is full.
+TEST_F(JoinedPasses, StreamsMayEndWithTheirBlock) {
+    const auto parallel = buffer->parallelRenderCommandEncoderWithDescriptor(pass.get());
+    for (std::uint32_t number = 1; number <= 3; ++number) {
+        const auto encoder =
+            platform::cast<ZarnFenworFamilyRenderContext>(parallel->renderCommandEncoder());
+        draw(*encoder, number);
+        auto& memory = encoder->impl().common.buffers;
+        while (number == 2 && memory.room(poolRenderStream) >= sizeof(RenderJump)) {
+            encoder->memoryBarrierWithScope(1, TLQRenderStagesVertex, TLQRenderStagesVertex);
+        }
+        encoder->endEncoding();
+    }
+    parallel->endEncoding();
+    EXPECT_EQ(drawsOf(*buffer), "1 2 3 | ");
+}
+
+/// What is bound to functions that never run needs no record of its own.
+TEST_F(JoinedPasses, UnusedBindingsSplitNothing) {
+    const auto parallel = buffer->parallelRenderCommandEncoderWithDescriptor(pass.get());
+    for (std::uint32_t number = 1; number <= 3; ++number) {
+        const auto encoder = parallel->renderCommandEncoder();
+        encoder->setObjectBytes(&number, sizeof number, 0);
+        draw(*encoder, number);
+        encoder->endEncoding();
+    }
+    parallel->endEncoding();
+    EXPECT_EQ(drawsOf(*buffer), "1 2 3 | ");
+    buffer->commit();
+    buffer->waitUntilCompleted();
+    EXPECT_FALSE(buffer->error()) << buffer->error()->description;
+    EXPECT_EQ(content(), sumOf(1, 3));
+}
+
+TEST_F(JoinedPasses, NeedRoomForATile) {
+    const auto descriptor = platform::make<TLQTextureDescriptor>();
+    descriptor->textureType = TLQTextureType2DMultisample;
+    descriptor->pixelFormat = 125;  // four floats
+    descriptor->sampleCount = 4;
+    descriptor->width = descriptor->height = 64;
+    descriptor->usage = TLQTextureUsageRenderTarget;
+    for (auto& color : pass->colorAttachments) {
+        color.texture = device->newTextureWithDescriptor(descriptor.get());
+    }
+    pass->threadgroupMemoryLength = 16;
+    EXPECT_FALSE(buffer->parallelRenderCommandEncoderWithDescriptor(pass.get()));
 }
 
 /// A rate map that may change corrects scissors on the GPU, by their place in the common table.
