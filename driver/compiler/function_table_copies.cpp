@@ -30,7 +30,7 @@ std::shared_ptr<FunctionTableCopies> FunctionTableCopies::make(const FunctionTab
 
 std::uint64_t FunctionTableCopies::use(ContextCommon& context) {
     std::array<Mempool::ChunkInfo, 3> arrays{};
-    _pool.addToResourceList(arrays.data(), context.storage.apiResourceLists[0], nullptr,
+    _pool.addToResourceList(arrays.data(), &context.storage.apiResources, nullptr,
                             context.storage.resourceList);
     for (const auto& table : _tables) context.useDriverMemory(*table);
     return arrays[0].gpuAddress;

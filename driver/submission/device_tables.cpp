@@ -14,8 +14,9 @@ std::optional<DeviceTables::Addresses> DeviceTables::use(ContextCommon& context,
     const auto generation = pools.descriptorGeneration.load();
     if (_generation == generation) return std::nullopt;
     _generation = generation;
+    // Pools let go of arrays that they replace: each command buffer keeps those that it uses.
     const auto use = [&](Mempool& pool, auto& addresses) {
-        pool.addToResourceList(addresses.data(), context.storage.apiResourceLists[0], nullptr,
+        pool.addToResourceList(addresses.data(), &context.storage.apiResources, nullptr,
                                context.storage.resourceList);
     };
     use(pools.imageStates, _images);
