@@ -113,6 +113,7 @@ bool GantrelTellanCommandBufferBase::takesCommands(const char* method, bool samp
 
 void GantrelTellanCommandBufferBase::resetOutcome() {
     std::lock_guard guard(_outcomeLock);
+    ++_recording;
     _status = TLQCommandBufferStatusEncoding;
     _error = nullptr;
 }
@@ -120,8 +121,10 @@ void GantrelTellanCommandBufferBase::resetOutcome() {
 void GantrelTellanCommandBufferBase::submit(
     platform::gpu::KernelQueue& queue, const GantrelCommandQueueCommandBufferArgs& args,
     bool everyRecordIsFirst, const std::vector<Ref<GantrelTellanResidencySet>>& residencySets) {
+    std::uint64_t recording;
     {
         std::lock_guard guard(_outcomeLock);
+        recording = _recording;
         _status = TLQCommandBufferStatusCommitted;
     }
     auto submission = _storage->submission(args);
@@ -130,14 +133,15 @@ void GantrelTellanCommandBufferBase::submit(
         submission.residencySets.push_back(set->residencyInfo().resourceID);
     }
     _inFlight->enter();
-    submission.completed = [self = Ref(this), storage = _storage, device = Ref(_device),
+    submission.completed = [self = Ref(this), recording, storage = _storage, device = Ref(_device),
                             inFlight = _inFlight](const auto& faults) mutable {
+        Ref<TLQError> error;
         for (const auto& fault : faults) {
             TLQReportFailure(0, "GantrelTellanCommandBuffer", "%s", fault.c_str());
-            self->setError(platform::make<TLQError>("GantrelSubmission", 1, fault));
+            if (!error) error = platform::make<TLQError>("GantrelSubmission", 1, fault);
         }
         storage->finished();
-        self->finish();
+        self->finish(recording, error);
         // Whoever waited may release the device next: everything else has to be gone by then.
         self = nullptr;
         storage = nullptr;
@@ -147,9 +151,10 @@ void GantrelTellanCommandBufferBase::submit(
     queue.submit(std::move(submission));
 }
 
-void GantrelTellanCommandBufferBase::finish() {
-    {
-        std::lock_guard guard(_outcomeLock);
+/// The application may encode into it again already: that has an outcome of its own.
+void GantrelTellanCommandBufferBase::finish(std::uint64_t recording, const Ref<TLQError>& error) {
+    if (std::lock_guard guard(_outcomeLock); recording == _recording) {
+        if (!_error) _error = error;
         _status = _error ? TLQCommandBufferStatusError : TLQCommandBufferStatusCompleted;
     }
     completed();

@@ -178,12 +178,14 @@ protected:
 
 private:
     friend class GantrelTellanCommandEncoder;
-    void finish();
+    /// `recording`: the one that was submitted.
+    void finish(std::uint64_t recording, const Ref<TLQError>& error);
 
     std::uint64_t _globalTraceObjectID = 0, _encodersMade = 0;
     std::uint32_t _protectionOptions = 0;
     bool _skipRender = false;
     mutable std::mutex _outcomeLock;  // guards what follows
+    std::uint64_t _recording = 0;     ///< another one each time that it begins again
     TLQCommandBufferStatus _status = TLQCommandBufferStatusEncoding;
     Ref<TLQError> _error;
 };

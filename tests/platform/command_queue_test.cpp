@@ -275,5 +275,36 @@ TEST_F(CommandQueue, AnAllocatorKeepsWhatTheGPUStillNeeds) {
     EXPECT_EQ(reports.reports().size(), 1u);
 }
 
+/// Applications use the command buffer of the frame before, with another allocator.
+TEST_F(CommandQueueThreads, ACommandBufferBeginsAgainWhileItsLastCommitRuns) {
+    const auto queue = make<GantrelTellan4CommandQueue>();
+    ASSERT_TRUE(queue->initWithDevice(device.get(), nullptr, Zarn::CommandQueueArgs{}));
+    Ref<GantrelTellan4CommandAllocator> allocators[2];
+    for (auto& allocator : allocators) {
+        allocator = make<GantrelTellan4CommandAllocator>();
+        ASSERT_TRUE(allocator->initWithDeviceAndAliasToDevicePools(device.get()));
+    }
+    const auto gate = device->newSharedEvent(), done = device->newSharedEvent();
+
+    const auto buffer = make<GantrelTellan4CommandBuffer>();
+    ASSERT_TRUE(buffer->initWithDevice(device.get()));
+    buffer->beginCommandBufferWithAllocator(allocators[0].get());
+    HandWrittenComputeRecord record(buffer->commandBufferStorage(), Zarn::CommandType::compute,
+                                    "without a stream");
+    record.end();
+    buffer->endCommandBuffer();
+    queue->waitForEvent(gate.get(), 1);
+    GantrelTellan4CommandBuffer* const buffers[] = {buffer.get()};
+    queue->commit(buffers, 1);
+    queue->signalEvent(done.get(), 1);
+
+    buffer->beginCommandBufferWithAllocator(allocators[1].get());
+    gate->signal(1);
+    ASSERT_TRUE(done->waitUntilSignaledValue(1, 60000));
+    EXPECT_FALSE(reports.reports().empty()) << "of the faulty record";
+    EXPECT_EQ(buffer->status(), TLQCommandBufferStatusEncoding);
+    EXPECT_FALSE(buffer->error());
+}
+
 }  // namespace
 }  // namespace platform
