@@ -19,8 +19,10 @@ bool ZarnFenworFamilyBlitContext::initWithCommandBuffer(
     auto& device = *commandBuffer->fenworDevice().impl();
     _context = Zarn::makeRecycled<Zarn::EncoderComputeContext>(
         device.blocks->encoderContexts, device, commandBuffer->impl(),
-        ComputeContext::Configuration{
-            .encoderIdentifier = globalTraceObjectID(), .concurrent = true, .onlyBlits = true});
+        ComputeContext::Configuration{.encoderIdentifier = globalTraceObjectID(),
+                                      .concurrent = true,
+                                      .onlyBlits = true,
+                                      .samples = &samples});
     _kernels.emplace(*_context, Zarn::QSLBlitDispatchContext::BufferOrder::tracked);
     _hardwareBlits.emplace(_context->common, samples, globalTraceObjectID());
     if (descriptor) {
@@ -221,7 +223,7 @@ void ZarnFenworFamilyBlitContext::resolveCounters(TLQCounterSampleBuffer* buffer
         if (encodingLegacyBlit) {
             _hardwareBlits->takeSamples();
         } else {
-            _context->restartComputePass(samples);
+            _context->restartComputePass();
         }
         samples.startOfEncoderSampleIndex = TLQCounterDontSample;
     }

@@ -112,6 +112,7 @@ ComputeContext::ComputeContext(ContextCommon& common, const Configuration& confi
       _concurrent(configuration.concurrent),
       _encoderIdentifier(configuration.encoderIdentifier),
       _sampled(configuration.sampled),
+      _samples(configuration.samples),
       _guestBody(configuration.guestBody),
       _stage(configuration.stage) {
     loader.tracker.isEnabled = _sampled && _sampled->captures();
@@ -224,22 +225,23 @@ void ComputeContext::skipUnlessNeeded(bool measures) {
 }
 
 /// The kernel orders records by what they write and read. Resources that it does not track say
-/// nothing of that, so the memory of the stream does.
-void ComputeContext::suspendComputePass(const TLQSampleBufferAttachment& samples) {
+/// nothing of that, so the memory of the stream does, even if the next record has other memory.
+void ComputeContext::suspendComputePass() {
     if (substreams.isRecording()) _suspendedRegion = substreams.continuation();
     constexpr std::uint32_t usageWrite = 2;
-    GantrelResourceListAddResource(common.storage.resourceList, common.resourceOf(stream)->_res,
+    _suspendedStream = common.resourceOf(stream);
+    GantrelResourceListAddResource(common.storage.resourceList, _suspendedStream->_res,
                                    usageRead | usageWrite);
     traceEnd(common, _encoderIdentifier);
-    endComputePass({}, samples, false);
+    endComputePass({}, _samples ? *_samples : TLQSampleBufferAttachment(), false);
+    if (_samples && _dispatched) _samples->startOfEncoderSampleIndex = TLQCounterDontSample;
 }
 
 void ComputeContext::resumeComputePass() {
     trace(common, Event::passRestarts, _encoderIdentifier);
     trace(common, Event::encoderBegins, _encoderIdentifier);
     beginComputePass();
-    GantrelResourceListAddResource(common.storage.resourceList, common.resourceOf(stream)->_res,
-                                   usageRead);
+    GantrelResourceListAddResource(common.storage.resourceList, _suspendedStream->_res, usageRead);
     if (const auto region = std::exchange(_suspendedRegion, std::nullopt)) {
         beginVirtualSubstreams();
         substreams.continueRegion(*region);

@@ -55,7 +55,10 @@ public:
         /// pass has a record of its own, and goes on in a new one when that is full.
         ZarnComputeCommandRec* guestBody = nullptr;
         eZarnDataBufferPools stream = poolComputeStream;
-        SampledPrograms* sampled = nullptr;     ///< for tools; it outlives the context
+        SampledPrograms* sampled = nullptr;  ///< for tools; it outlives the context
+        /// What the encoder samples, if anything; it outlives the context, too. All records sample
+        /// their end, so that of the last one stays, and only the first samples its beginning.
+        TLQSampleBufferAttachment* samples = nullptr;
         WorkStage stage = WorkStage::dispatch;  ///< that dispatches are part of
     };
     ComputeContext(ContextCommon& common, const Configuration& configuration);
@@ -67,13 +70,13 @@ public:
     /// record.
     void endComputePass(const std::string& label, const TLQSampleBufferAttachment& samples,
                         bool isLast = true);
-    /// Goes on in a new record, which cannot run out of resources so soon. `samples`: of the first.
-    void restartComputePass(const TLQSampleBufferAttachment& samples = {}) {
-        suspendComputePass(samples);
+    /// Goes on in a new record, which cannot run out of resources so soon.
+    void restartComputePass() {
+        suspendComputePass();
         resumeComputePass();
     }
     // The two halves of it, for whoever has records of his own in between.
-    void suspendComputePass(const TLQSampleBufferAttachment& samples = {});
+    void suspendComputePass();
     void resumeComputePass();
 
     // ---- Its parts
@@ -243,6 +246,7 @@ private:
     DeviceTables _deviceTables;
 
     SampledPrograms* const _sampled;
+    TLQSampleBufferAttachment* const _samples;
     ZarnComputeCommandRec* const _guestBody;
     const WorkStage _stage;
     ZarnComputeCommandRec* _body = nullptr;  ///< of the open record
@@ -253,6 +257,7 @@ private:
     const ComputePipeline* _pipeline = nullptr;
     DeclaredResources _declared;
     std::optional<ComputeSubstreams::Continuation> _suspendedRegion;
+    GantrelTellanResource* _suspendedStream = nullptr;  ///< where the last record's stream ended
     bool _programIsResident = false;
     bool _dispatched = false;  ///< in the open record
     bool _buildsTrees = false;

@@ -48,7 +48,8 @@ bool ZarnFenworFamilyComputeContext::initWithCommandBuffer(
             .encoderIdentifier = globalTraceObjectID(),
             .concurrent = config.dispatchType == TLQDispatchTypeConcurrent,
             .substreamCount = config.substreamCount,
-            .sampled = _sampled.get()});
+            .sampled = _sampled.get(),
+            .samples = &samples});
     if (config.passDescriptor) {
         for (const auto& attachment : config.passDescriptor->sampleBufferAttachments) {
             if (attachment.sampleBuffer) samples = attachment;

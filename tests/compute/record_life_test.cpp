@@ -72,23 +72,27 @@ TEST_F(RecordLife, UnboundSlotsAreReadable) {
 }
 
 /// The kernel orders records by what they write and read. One pass can take several that share
-/// nothing else.
+/// nothing else, not even the memory of their control streams.
 TEST_F(RecordLife, PartsOfAPassStayInOrder) {
+    constexpr std::size_t partCount = 12, dispatches = 100;
     const auto encoder = this->encoder();
     encoder->setComputePipelineState(kernel({.name = "blur"}).get());
-    encoder->dispatchThreads({1, 1, 1}, {1, 1, 1});
-    encoder->insertSplit();
-    encoder->dispatchThreads({1, 1, 1}, {1, 1, 1});
+    for (std::size_t i = 0; i < partCount * dispatches; ++i) {
+        if (i != 0 && i % dispatches == 0) encoder->insertSplit();
+        encoder->dispatchThreads({1, 1, 1}, {1, 1, 1});
+    }
     encoder->endEncoding();
     const auto parts = records();
-    ASSERT_EQ(parts.size(), 2u);
+    ASSERT_EQ(parts.size(), partCount);
     constexpr std::uint32_t written = 2, read = 1;
-    const bool isOrdered =
-        std::any_of(parts[0].usages.begin(), parts[0].usages.end(), [&](const auto& use) {
-            const auto later = parts[1].usages.find(use.first);
-            return use.second & written && later != parts[1].usages.end() && later->second & read;
+    for (std::size_t i = 1; i < partCount; ++i) {
+        const auto &before = parts[i - 1].usages, &after = parts[i].usages;
+        const bool isOrdered = std::any_of(before.begin(), before.end(), [&](const auto& use) {
+            const auto later = after.find(use.first);
+            return use.second & written && later != after.end() && later->second & read;
         });
-    EXPECT_TRUE(isOrdered);
+        EXPECT_TRUE(isOrdered) << i;
+    }
 }
 
 /// Indirect command buffers name programs that no encoder has seen.
