@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "driver/common/bits.h"
-#include "driver/raytracing/build_preparation.h"
 #include "driver/raytracing/refits.h"
 #include "driver/raytracing/structure_copies.h"
 
@@ -45,7 +44,6 @@ void prepareAll(BuilderStream& stream, std::span<const Refit> refits, WaitList& 
     for (const auto& refit : refits) {
         stream.use(refit.source->buffer(), BuilderStream::reads);
         stream.use(refit.target->buffer(), BuilderStream::writes);
-        const auto& d = refit.descriptor;
         const bool hasOwnData = hasData(refit);
         if (hasOwnData) waits.add();
         const DeferredBatch::Copy copy{refit.source, refit.target};
@@ -56,9 +54,7 @@ void prepareAll(BuilderStream& stream, std::span<const Refit> refits, WaitList& 
         }
         if (!hasOwnData) continue;
         encodeRefitData(stream, refit);
-        if (!d.isInstances()) {
-            encodeCopyPPD(stream, d, refit.resources, builderBufferOf(*refit.target));
-        }
+        encodeRefitPrimitiveData(stream, refit);
     }
     if (copies.empty()) return;
     if (waits.empty()) waits.add();

@@ -217,6 +217,15 @@ void encodeRefitData(BuilderStream& stream, const Refit& refit) {
     }
 }
 
+/// Whatever the application says, the structure may have no room for them. Only the kernel for
+/// refittable ones looks.
+void encodeRefitPrimitiveData(BuilderStream& stream, const Refit& refit) {
+    if (refit.descriptor.isInstances()) return;
+    auto refittable = refit.descriptor;
+    refittable.usage |= TLQAccelerationStructureUsageRefit;
+    encodeCopyPPD(stream, refittable, refit.resources, builderBufferOf(*refit.target));
+}
+
 void encodeRefitBoxes(BuilderStream& stream, const Refit& refit) {
     stream.bind(paramsSlot, refit.params);
     if (refit.descriptor.builderKind == BVHBuilderKind::topDown) {
@@ -235,9 +244,7 @@ void encodeRefit(BuilderStream& stream, const Refit& refit) {
     if (refit.params.gpuAddress == 0 || (d.isInstances() && d.instanceCount == 0)) return;
     encodeRefitData(stream, refit);
     encodeRefitBoxes(stream, refit);
-    if (!d.isInstances()) {
-        encodeCopyPPD(stream, d, refit.resources, builderBufferOf(*refit.target));
-    }
+    encodeRefitPrimitiveData(stream, refit);
 }
 
 }  // namespace Zarn

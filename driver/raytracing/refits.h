@@ -23,6 +23,7 @@ void encodeRefits(BuilderStream& stream, std::span<const Refit> refits);
 
 /// What moves with the primitives or instances is copied into the structure.
 void encodeRefitData(BuilderStream& stream, const Refit& refit);
+void encodeRefitPrimitiveData(BuilderStream& stream, const Refit& refit);
 void encodeRefitBoxes(BuilderStream& stream, const Refit& refit);
 /// Levels that lie higher have so few nodes that several threads work on each.
 std::uint32_t firstWideRefitLevel(const BuilderStream& stream);

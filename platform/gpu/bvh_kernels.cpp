@@ -457,13 +457,14 @@ void copyStrided(Launch& launch) {
 }
 
 /// The descriptor of a refit may tell of more data than the structure was built with. They lie in
-/// front of its contents.
+/// front of its contents. What a loaded structure says of itself may be wrong.
 class DataRoom {
 public:
     DataRoom(const Launch& launch, std::uint64_t tree, std::uint64_t offset)
         : _launch(launch), _tree(tree) {
-        const auto end = valueAt<BVHHeader>(launch, tree).contents;
-        if (offset != 0 && offset < end) _size = end - offset;
+        const auto header = valueAt<BVHHeader>(launch, tree);
+        const auto end = std::min(header.contents, header.usedSize);
+        if (offset >= sizeof header && offset < end) _size = end - offset;
     }
     void check(std::uint64_t end) const {
         if (end > _size) _launch.fault(_tree, "a structure has no room for the data of its refit");

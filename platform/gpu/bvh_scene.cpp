@@ -259,6 +259,8 @@ public:
           _keepsHits(inputs.keepsHits),
           _shape(shapeOf(inputs.kind)) {
         _kind = BVHLeafKind(std::uint32_t(inputs.kind) + _isMoving);
+        _leafBytes = std::uint32_t(sizeof(BVHPrimitive) + _shape.bytes);
+        if (_isMoving) _leafBytes += std::uint32_t(_shape.bytes + sizeof(BVHMotionStep));
         std::uint64_t count = 0;
         for (std::uint32_t i = 0; i < inputs.geometryCount; ++i) {
             auto record = launch.at<BVHGeometryRecord>(inputs.geometries)[i];
@@ -408,6 +410,9 @@ public:
         }
         _count = inputs.count;
         _kind = isMoving() ? BVHLeafKind::motionInstances : BVHLeafKind::instances;
+        const auto address = BVHInstanceRecord::of(inputs.generation, false).address;
+        _leafBytes = std::uint32_t(isMoving() ? sizeof(BVHMotionInstanceLeaf)
+                                              : address + sizeof(std::uint64_t));
     }
 
     BVHBox writeLeaf(std::uint32_t number, std::uint8_t* leaf) const override {

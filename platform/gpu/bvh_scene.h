@@ -21,13 +21,15 @@ public:
 
     std::uint32_t count() const { return _count; }
     Zarn::BVHLeafKind kind() const { return _kind; }
+    /// What `writeLeaf` fills, at most.
+    std::uint32_t leafBytes() const { return _leafBytes; }
     /// Fills the record of a leaf and answers its box, which is empty for what cannot be hit.
     virtual Zarn::BVHBox writeLeaf(std::uint32_t number, std::uint8_t* leaf) const = 0;
     /// What a leaf stands for; not below `count` for one that this scene does not have.
     virtual std::uint32_t numberOf(const std::uint8_t* leaf) const = 0;
 
 protected:
-    std::uint32_t _count = 0;
+    std::uint32_t _count = 0, _leafBytes = 0;
     Zarn::BVHLeafKind _kind{};
 };
 

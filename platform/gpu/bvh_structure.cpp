@@ -6,6 +6,7 @@
 #include "driver/hardware/bvh_records.h"
 #include "platform/gpu/bvh_scene.h"
 #include "platform/gpu/bvh_tree.h"
+#include "platform/runtime/within.h"
 
 namespace platform::gpu {
 namespace {
@@ -98,7 +99,22 @@ void writeNodes(std::uint8_t* structure, std::span<const BVHBox> leafBoxes) {
     header.box = encloseTree(nodes, leafBoxes);
 }
 
-/// Of a structure that somebody else may have written over.
+// ---- Structures that somebody else may have written over
+
+/// Whether what a refit writes lies in the structure, one part behind the other.
+bool hasRoom(const BVHHeader& header, std::uint32_t leafBytes) {
+    const auto nodesEnd = sizeof header + std::uint64_t(header.nodeCount) * sizeof(BVHNode);
+    const auto leaves = std::uint64_t(header.leafCount) * header.leafBytes;
+    if (header.leafBytes < leafBytes || header.leaves < nodesEnd ||
+        !platform::isWithin(header.leaves, leaves, header.usedSize)) {
+        return false;
+    }
+    return !hasInstances(header) ||
+           (header.instancesStart >= header.leaves + leaves &&
+            platform::isWithin(header.instancesStart, header.leafCount * sizeof(BVHInstance),
+                               header.usedSize));
+}
+
 bool isSound(const BVHHeader& header, std::span<const BVHNode> nodes) {
     for (std::size_t i = 0; i < nodes.size(); ++i) {
         const auto& node = nodes[i];
@@ -143,12 +159,10 @@ void buildStructure(const Launch& launch, const BVHScene& scene, const BVHStruct
 void refitStructure(const Launch& launch, const BVHScene& scene, std::uint64_t address) {
     const auto header = launch.at<BVHHeader>(address)[0];
     auto* const structure = bytesOf(launch, address, std::max(header.usedSize, sizeof header));
-    const auto nodesEnd = sizeof header + std::uint64_t(header.nodeCount) * sizeof(BVHNode);
-    const auto leavesEnd = header.leaves + std::uint64_t(header.leafCount) * header.leafBytes;
     const std::span nodes(reinterpret_cast<const BVHNode*>(structure + sizeof header),
                           header.nodeCount);
     if (header.leafKind != scene.kind() || header.leafCount != scene.count() ||
-        header.leaves < nodesEnd || leavesEnd > header.usedSize || !isSound(header, nodes)) {
+        !hasRoom(header, scene.leafBytes()) || !isSound(header, nodes)) {
         launch.fault(address, "what is refitted is no tree over these primitives");
     }
     std::vector<BVHBox> boxes(header.leafCount);

@@ -261,6 +261,41 @@ TEST_P(BuiltInstances, SerializedOnesGetNewChildren) {
     }
 }
 
+/// Loading a structure leaves most of what it says of itself to those who need it.
+TEST_P(BuiltInstances, RefitsStayInsideDamagedStructures) {
+    const auto data = device->newBufferWithLength(4096, 0),
+               other = device->newBufferWithLength(4096, 0);
+    std::memset(data->contents(), 1, 4096);
+    auto& geometry = *triangles.descriptor->geometryDescriptors[0];
+    geometry.primitiveDataElementSize = geometry.primitiveDataStride = 16;
+    geometry.primitiveDataBuffer.buffer = data;
+    const auto instances = describe(30);
+    instances->usage = triangles.descriptor->usage = TLQAccelerationStructureUsageRefit;
+
+    const auto expectNoRefitAfter = [&](auto damage, TLQAccelerationStructureDescriptor& descriptor,
+                                        std::uint64_t options) {
+        const auto structure = build(descriptor);
+        damage(*reinterpret_cast<BVHHeader*>(structure->memory().data()));
+        expectNoRefit(structure, descriptor, options);
+    };
+    expectNoRefitAfter(
+        [&](BVHHeader& header) {
+            header.contents = ~0ull;
+            header.data = other->gpuAddress() - header.uniqueIdentifier;
+        },
+        *triangles.descriptor, TLQAccelerationStructureRefitOptionPerPrimitiveData);
+    const auto* const bytes = static_cast<const std::uint8_t*>(other->contents());
+    EXPECT_EQ(std::count(bytes, bytes + 4096, 0), 4096);
+    expectNoRefitAfter(
+        [](BVHHeader& header) {
+            header.leaves = 0 - std::uint64_t(header.leafCount) * header.leafBytes;
+        },
+        *triangles.descriptor, TLQAccelerationStructureRefitOptionVertexData);
+    expectNoRefitAfter(
+        [](BVHHeader& header) { header.instancesStart = header.instancesEnd = header.usedSize; },
+        *instances, TLQAccelerationStructureRefitOptionVertexData);
+}
+
 // ---- What becomes of structures
 
 TEST_P(BuiltScenes, CopiesAndCompactedOnesAreHitTheSame) {
@@ -419,17 +454,13 @@ TEST_P(BuiltScenes, RefitsCannotHaveMoreThanTheirStructure) {
     mixed.addBoxes(10);
     auto& geometry = *shapes.descriptor->geometryDescriptors[0];
     geometry.primitiveDataElementSize = geometry.primitiveDataStride = 12;
-    geometry.primitiveDataBuffer.buffer = device->newBufferWithLength(4096, 0);
-    for (auto* const descriptor : {shapes.descriptor.get(), mixed.descriptor.get()}) {
-        TLQReportCollector reports;
-        const auto buffer = queue->commandBuffer();
-        const auto encoder = buffer->accelerationStructureCommandEncoder();
-        encoder->refitAccelerationStructure(structure.get(), descriptor, nullptr, nullptr, 0);
-        encoder->endEncoding();
-        buffer->commit();
-        buffer->waitUntilCompleted();
-        EXPECT_TRUE(buffer->error());
-    }
+    geometry.primitiveDataBuffer.buffer = device->newBufferWithLength(32768, 0);
+    expectNoRefit(structure, *shapes.descriptor);
+    expectNoRefit(structure, *mixed.descriptor);
+    // Builds copy large elements in a way of their own.
+    geometry.primitiveDataElementSize = geometry.primitiveDataStride = 300;
+    shapes.descriptor->usage = 0;
+    expectNoRefit(structure, *shapes.descriptor);
     expectHits(structure, shapes);
 }
 

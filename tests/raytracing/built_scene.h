@@ -204,6 +204,20 @@ protected:
         return structure;
     }
 
+    /// In place.
+    void expectNoRefit(const Structure& structure, TLQAccelerationStructureDescriptor& descriptor,
+                       std::uint64_t options = ~0ull) {
+        TLQReportCollector reports;
+        const auto buffer = queue->commandBuffer();
+        const auto encoder = buffer->accelerationStructureCommandEncoder();
+        encoder->refitAccelerationStructure(structure.get(), &descriptor, nullptr, nullptr, 0,
+                                            options);
+        encoder->endEncoding();
+        buffer->commit();
+        buffer->waitUntilCompleted();
+        EXPECT_TRUE(buffer->error());
+    }
+
     void expectHits(const Structure& structure, const Shapes& shapes, std::size_t count = 300) {
         const TreeReader reader(structure->memory());
         std::size_t hits = 0;
