@@ -111,8 +111,8 @@ void GeometryWriter::addCurves(BVHGeometryRecord& record,
     record.firstControlPoint = _controlPoints;
     record.segmentControlPointCount = std::uint32_t(curves.segmentControlPointCount);
     record.controlPointCount = std::uint32_t(curves.controlPointCount);
-    const bool isMoving = _descriptor.geometryKind == BVHGeometryKind::motionCurves;
-    _controlPoints += record.controlPointCount * (isMoving ? _keyframes : 1);
+    // In a moving structure, those of curves that rest are there for each keyframe too.
+    _controlPoints += record.controlPointCount * _keyframes;
 }
 
 void GeometryWriter::add(const TLQAccelerationStructureGeometryDescriptor& geometry) {
@@ -162,7 +162,10 @@ void useInstances(BuilderStream& stream,
         use(indirect->motionTransformCountBuffer);
     }
     for (const auto& child : instances.instancedAccelerationStructures) {
-        if (child) stream.use(child->buffer(), BuilderStream::reads);
+        if (!child) continue;
+        stream.use(child->buffer(), BuilderStream::reads);
+        // Refits look it up by its index, which must not become another structure's before.
+        stream.encoder.impl().common.keep(child.get());
     }
 }
 

@@ -112,6 +112,20 @@ TEST_P(Motion, RaysFindCurves) {
     expectHits(build(*describe(curvesOf<Moving>(moving), 3)), moving);
 }
 
+/// They have control points for each keyframe of the structure all the same.
+TEST_P(Motion, CurvesThatRestShareAMovingStructure) {
+    using Resting = TLQAccelerationStructureCurveGeometryDescriptor;
+    const auto resting = someShapes<ControlPoints>(1);
+    auto thin = resting;  // too thin for any ray
+    for (auto& curve : thin[0]) {
+        for (auto& point : curve) point.radius = 0;
+    }
+    const auto descriptor = describe(curvesOf<Resting>(resting), 2);
+    descriptor->geometryDescriptors.push_back(curvesOf<Resting>(thin));
+    TLQReportCollector reports;  // the application should have called them moving
+    expectHits(build(*descriptor), resting);
+}
+
 TEST_P(Motion, RaysFindMovingTrianglesAndBoxesAlsoAfterARefit) {
     auto corners = someShapes<Corners>(4);
     const auto triangles =
