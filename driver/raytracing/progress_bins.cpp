@@ -13,7 +13,37 @@ std::uint64_t hashOf(std::uint64_t address) {
     return address >> 16 ^ address;
 }
 
+std::uint64_t keyframesOf(const TLQAccelerationStructureGeometryDescriptor& geometry) {
+    if (const auto* triangles =
+            dynamic_cast<const TLQAccelerationStructureMotionTriangleGeometryDescriptor*>(
+                &geometry)) {
+        return triangles->vertexBuffers.size();
+    }
+    if (const auto* boxes =
+            dynamic_cast<const TLQAccelerationStructureMotionBoundingBoxGeometryDescriptor*>(
+                &geometry)) {
+        return boxes->boundingBoxBuffers.size();
+    }
+    if (const auto* curves =
+            dynamic_cast<const TLQAccelerationStructureMotionCurveGeometryDescriptor*>(&geometry)) {
+        return curves->controlPointBuffers.size();
+    }
+    return 1;
+}
+
 }  // namespace
+
+std::uint64_t ProgressBinsGetPrimitiveCountFromDescriptor(
+    const TLQAccelerationStructureDescriptor& descriptor) {
+    const auto* const primitives =
+        dynamic_cast<const TLQPrimitiveAccelerationStructureDescriptor*>(&descriptor);
+    if (!primitives) return descriptor.primitiveCount();
+    std::uint64_t count = 0;
+    for (const auto& geometry : primitives->geometryDescriptors) {
+        count += geometry->primitiveCount() * keyframesOf(*geometry);
+    }
+    return count;
+}
 
 ADSCommandProgressBins::ADSCommandProgressBins(GantrelTellanComputeCommandEncoder& encoder,
                                                const Costs& costs, std::uint16_t substreamCount,

@@ -15,6 +15,10 @@
 
 namespace Zarn {
 
+/// The size of a build. Primitives that move count once for each keyframe.
+std::uint64_t ProgressBinsGetPrimitiveCountFromDescriptor(
+    const TLQAccelerationStructureDescriptor& descriptor);
+
 class ADSCommandProgressBins {
 public:
     /// Of a command, in any unit; for builds they count for each primitive.
@@ -28,7 +32,7 @@ public:
                            bool hasVirtualSubstreams);
 
     enum class Work { other, build };
-    /// Chooses the substream with the least to do. `size`: bytes, entries or primitives.
+    /// Chooses the substream with the least to do. `size`: bytes or entries; of a build see above.
     void begin(Work work, std::uint64_t size);
     void end();
 

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "tests/device/new_device.h"
+#include "tests/raytracing/geometry.h"
 
 namespace Zarn {
 namespace {
@@ -53,6 +54,14 @@ TEST(ProgressBins, CommandsWaitForThoseThatTouchTheSameBuffer) {
     bins.synchronize(anything, Access::read);
     bins.end();
     EXPECT_EQ(notes->take(), "on0 signal4 on0 wait4 on1 wait4 on0 ");
+}
+
+TEST(ProgressBins, PrimitivesCountForEachKeyframe) {
+    const auto count = [](const std::vector<Geometry>& geometries) {
+        return ProgressBinsGetPrimitiveCountFromDescriptor(*describe(geometries));
+    };
+    EXPECT_EQ(count({triangles(5), movingTriangles(2, 3), movingCurves(4, 9, 2)}), 19u);
+    EXPECT_EQ(count({instances(7)}), 7u);
 }
 
 TEST(ProgressBins, RangesCountWithVirtualSubstreams) {
