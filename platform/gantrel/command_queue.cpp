@@ -119,11 +119,13 @@ void GantrelTellan4CommandQueue::submitEvent(
 }
 
 void GantrelTellan4CommandQueue::signalEvent(GantrelTellanEvent* event, std::uint64_t value) {
+    if (!event) return TLQReportFailure(0, __func__, "There is no event");
     GantrelKernelCommandSignalOrWaitEventArgs args{};
     submitEvent(event, event->_encodeGantrelKernelSignalEventCommandArgs(&args, value), args);
 }
 
 void GantrelTellan4CommandQueue::waitForEvent(GantrelTellanEvent* event, std::uint64_t value) {
+    if (!event) return TLQReportFailure(0, __func__, "There is no event");
     GantrelKernelCommandSignalOrWaitEventArgs args{};
     submitEvent(event,
                 event->_encodeGantrelKernelWaitEventCommandArgs(&args, value,
