@@ -185,7 +185,9 @@ void ZarnFenworFamilyCommandBuffer::commit() {
     checkPriority();
     commitEncoder();
     if (reportsEncoders()) prepareDebugBuffer();
-    fenworDevice().impl()->pools->imageStates.flushMappings();
+    auto& imageStates = fenworDevice().impl()->pools->imageStates;
+    useInternalResidencySet(imageStates.residencySet());  // which may be newer than this
+    imageStates.flushMappings();
     _impl->groupUsage = nullptr;
     GantrelTellanCommandBuffer::commit();
 }

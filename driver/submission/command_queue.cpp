@@ -158,7 +158,11 @@ void ZarnFenworFamilyCommandQueue_tlqnext::commit(GantrelTellan4CommandBuffer* c
     if (!mergeRenderPasses(remaining)) return;
     const auto feedback = preCommit(buffers, count, options);
     if (!_isDriverInternal) {
-        static_cast<ZarnFenworFamilyDevice*>(device())->impl()->pools->imageStates.flushMappings();
+        auto& imageStates =
+            static_cast<ZarnFenworFamilyDevice*>(device())->impl()->pools->imageStates;
+        // The set may be newer than the command buffers.
+        for (auto* buffer : remaining) buffer->useInternalResidencySet(imageStates.residencySet());
+        imageStates.flushMappings();
     }
     _commit(remaining.data(), remaining.size(), feedback.get());
 }
@@ -171,7 +175,10 @@ bool ZarnFenworFamilyCommandQueue_tlqnext::mergeRenderPasses(
                     ->mergeableRenders()
                     .empty();
     });
-    if (!anyShared) return true;
+    const bool allBegun = std::all_of(buffers.begin(), buffers.end(), [](const auto* buffer) {
+        return buffer->commandBufferStorage() != nullptr;
+    });
+    if (!anyShared || !allBegun) return true;  // the commit refuses those that have not begun
     const auto& factories = *static_cast<ZarnFenworFamilyDevice*>(device())->impl()->encoders;
     const char* const fault = factories.mergeRenderEncoders(buffers);
     if (!fault) return true;
