@@ -653,6 +653,10 @@ void ComputeContext::enqueueKernel(const Work& work, const LaunchSize& size) {
     const auto& variant = *pipeline.variant;
     auto& table = work.driver;
     const auto memory = layOutThreadgroupMemory(pipeline, table);
+    constexpr std::uint32_t mostMemory = 255 * 256;  // that a launch can ask for
+    if (memory + loader.imageBlockMemory(variant) > mostMemory) {
+        return common.commandBuffer.owner->fail("dispatch", "A core has less threadgroup memory");
+    }
     if (size.form == LaunchForm::direct && allowsOtherShapes(pipeline)) {
         table.threadsPerThreadgroup =
             directTGSizeOptimization(table.threadsPerThreadgroup, table.grid,

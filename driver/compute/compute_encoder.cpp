@@ -25,6 +25,9 @@ namespace {
 
 constexpr auto stageInRegionSlot = Zarn::ComputeContext::stageInRegionSlot;
 
+/// Entries in the list of a record, at most.
+constexpr std::uint64_t partsOfAResource = 4;
+
 /// Usages of the API: reading, writing, sampling.
 std::uint32_t recordUsage(std::uint64_t usage) {
     constexpr std::uint64_t any =
@@ -172,7 +175,9 @@ void ZarnFenworFamilyComputeContext::setStageInRegionWithIndirectBuffer(GantrelT
 
 void ZarnFenworFamilyComputeContext::useResource(GantrelTellanResource* resource,
                                                  std::uint64_t usage) {
-    if (isOpen() && resource) _impl->declareResource(*resource, recordUsage(usage));
+    if (!isOpen() || !resource) return;
+    _impl->makeRoom(partsOfAResource);
+    _impl->declareResource(*resource, recordUsage(usage));
 }
 
 void ZarnFenworFamilyComputeContext::useResources(GantrelTellanResource* const* resources,
@@ -181,7 +186,9 @@ void ZarnFenworFamilyComputeContext::useResources(GantrelTellanResource* const* 
 }
 
 void ZarnFenworFamilyComputeContext::useHeap(GantrelTellanHeap* heap) {
-    if (isOpen() && heap) _impl->declareHeap(*heap);
+    if (!isOpen() || !heap) return;
+    _impl->makeRoom(partsOfAResource);
+    _impl->declareHeap(*heap);
 }
 
 void ZarnFenworFamilyComputeContext::useHeaps(GantrelTellanHeap* const* heaps,
@@ -192,6 +199,7 @@ void ZarnFenworFamilyComputeContext::useHeaps(GantrelTellanHeap* const* heaps,
 void ZarnFenworFamilyComputeContext::useResidencySet(GantrelTellanResidencySet* set) {
     if (!isOpen() || !set) return;
     keep(set);
+    _impl->makeRoom(1);
     _impl->declareResidencySet(*set);
 }
 

@@ -11,6 +11,7 @@
 #include "driver/resources/counters.h"
 #include "platform/gantrel/command_storage.h"
 #include "platform/gantrel/texture.h"
+#include "platform/runtime/within.h"
 #include "platform/tellan/pack_color.h"
 
 using Zarn::BarrierTracker;
@@ -220,7 +221,12 @@ void ZarnFenworFamilyComputeContext_tlqnext::writeCommandBufferTimestamp(TLQCoun
 void ZarnFenworFamilyComputeContext_tlqnext::internalResolveCounterHeap(
     TLQCounterHeap* heap, std::uint64_t offset, std::uint64_t size, std::uint64_t address,
     GantrelTellanBuffer* buffer) {
+    constexpr std::uint64_t entrySize = 8;
     if (!isOpen()) return;
+    if (!heap || !platform::isWithin(offset, size, entrySize * heap->count())) {
+        return fail(__func__, "The heap has no such samples");
+    }
+    if (buffer && !reaches(buffer, address - buffer->gpuAddress(), size)) return;
     auto* const source = static_cast<ZarnTimestampCounterHeap*>(heap)->buffer();
     Zarn::BlitContext(kernels()).copyBufferToBuffer({buffer, address},
                                                     {source, source->gpuAddress() + offset}, size);

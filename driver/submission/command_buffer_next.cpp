@@ -56,6 +56,7 @@ const Zarn::EncoderFactories& ZarnFenworFamilyCommandBuffer_tlqnext::encoders() 
 void ZarnFenworFamilyCommandBuffer_tlqnext::beginCommandBufferWithAllocator(
     GantrelTellan4CommandAllocator* allocator, platform::Object* options) {
     if (!allocator) return TLQReportFailure(0, __func__, "There is no allocator");
+    endOpenEncoder(__func__);  // which may leave something for the next two
     releaseMergeableRenders();
     leavePrograms();
     GantrelTellan4CommandBuffer::beginCommandBufferWithAllocator(allocator, options);
@@ -157,6 +158,7 @@ void ZarnFenworFamilyCommandBuffer_tlqnext::resolveCounterHeap(TLQCounterHeap* h
                                                                std::uint64_t offset,
                                                                GantrelTellanFence* waitFence,
                                                                GantrelTellanFence* updateFence) {
+    if (!buffer) return fail(__func__, "There is no buffer");
     resolveCounterHeap(heap, range, buffer->gpuAddress() + offset, buffer, waitFence, updateFence);
 }
 

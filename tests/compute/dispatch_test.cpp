@@ -301,6 +301,32 @@ TEST_F(Dispatch, Version4TakesItsResourcesFromATable) {
     commands->endCommandBuffer();
 }
 
+TEST_F(Dispatch, CounterHeapsAreResolvedWithinTheirBounds) {
+    const auto descriptor = platform::make<TLQCounterHeapDescriptor>();
+    descriptor->entryCount = 4;
+    const auto heap = device->newCounterHeapWithDescriptor(descriptor.get());
+    const auto target = device->newBufferWithLength(16, 0);
+    const auto allocator = device->newCommandAllocator();
+    struct {
+        TLQCounterHeap* heap;
+        GantrelTellanBuffer* target;
+        TLQRange range;
+        std::uint64_t offset;
+        bool works;
+    } const cases[] = {
+        {heap.get(), target.get(), {2, 2}, 0, true},  {nullptr, target.get(), {0, 1}, 0, false},
+        {heap.get(), nullptr, {0, 1}, 0, false},      {heap.get(), target.get(), {3, 2}, 0, false},
+        {heap.get(), target.get(), {0, 2}, 8, false},
+    };
+    for (const auto& [heap, target, range, offset, works] : cases) {
+        const auto commands = device->newCommandBuffer();
+        commands->beginCommandBufferWithAllocator(allocator.get());
+        commands->resolveCounterHeap(heap, range, target, offset, nullptr, nullptr);
+        EXPECT_EQ(!commands->error(), works) << range.location << " " << offset;
+        commands->endCommandBuffer();
+    }
+}
+
 TEST_F(Dispatch, ToolsBindToTheLastSlots) {
     const auto allocator = device->newCommandAllocator();
     const auto commands = device->newCommandBuffer();
