@@ -55,16 +55,34 @@ std::unique_ptr<ComputePipeline> ComputePipeline::clone() const {
     auto copy = linkage.isNeededBy(*variant) ? link(*variant, wanted, error)
                                              : std::make_unique<ComputePipeline>(variant->clone());
     if (!copy) return nullptr;
+    copy->comeFrom(*this);
     copy->linked.copied = linked.identifierOf(*variant);
     copy->tableCopies =
         FunctionTableCopies::make(*functionTables, copy->functions.inPlaceOf(functions));
     return copy;
 }
 
+std::unique_ptr<ComputePipeline> ComputePipeline::extend(
+    const std::vector<Ref<_TLQFunction>>& binaryFunctions, std::string& error) const {
+    auto wanted = linkage;
+    if (!wanted.addBinaryFunctions(binaryFunctions)) return nullptr;
+    auto extended = link(*variant, wanted, error);
+    if (!extended) return nullptr;
+    extended->comeFrom(*this);
+    extended->functionTables = functionTables;
+    return extended;
+}
+
+void ComputePipeline::comeFrom(const ComputePipeline& source) {
+    _earlier = source._earlier;
+    _earlier.add(source.variant, source.linkage, source.linked);
+}
+
 void ComputePipeline::enumResources(
     const std::function<void(GantrelTellanResource&)>& visit) const {
     variant->enumResources(visit);
     linked.enumResources(visit);
+    _earlier.enumResources(visit);
 }
 
 void ComputePipeline::appendProgramAddressTables(TLQProgramAddressTables& tables,
@@ -181,14 +199,10 @@ Ref<_TLQComputePipelineState>
 ZarnFenworFamilyComputePipeline::newComputePipelineStateWithAdditionalBinaryFunctions(
     const std::vector<Ref<_TLQFunction>>& functions, Ref<TLQError>* error) {
     std::string reason = "Failed to allocate a new pipeline";
-    auto linkage = _impl->linkage;
-    std::unique_ptr<Zarn::ComputePipeline> linked;
-    if (linkage.addBinaryFunctions(functions)) {
-        linked = Zarn::ComputePipeline::link(*_impl->variant, linkage, reason);
-    }
+    auto extended = _impl->extend(functions, reason);
     auto pipeline = platform::make<ZarnFenworFamilyComputePipeline>();
     pipeline->_basePipeline = _basePipeline ? _basePipeline : this;
-    if (!linked || !pipeline->initWithDevice(device(), label(), std::move(linked))) {
+    if (!extended || !pipeline->initWithDevice(device(), label(), std::move(extended))) {
         TLQSetError(error, "Quenroth", 1, reason);
         return nullptr;
     }

@@ -30,6 +30,10 @@ public:
                                                  const ProgramLinkage& linkage, std::string& error);
     /// The same with code of its own. It needs nothing of the original. None without memory.
     std::unique_ptr<ComputePipeline> clone() const;
+    /// The same with more functions to call; tables of either are good for both. None when they
+    /// cannot be linked; `error` may then say more.
+    std::unique_ptr<ComputePipeline> extend(const std::vector<Ref<_TLQFunction>>& binaryFunctions,
+                                            std::string& error) const;
 
     std::shared_ptr<const ComputeProgramVariant> variant;
 
@@ -49,6 +53,11 @@ public:
     /// For tools that sample addresses: where its code lies, and whose it is.
     void appendProgramAddressTables(std::vector<Ref<_TLQProgramAddressTableMappedBinary>>& tables,
                                     const std::string& type = "compute") const;
+
+private:
+    void comeFrom(const ComputePipeline& source);
+
+    EarlierFunctions _earlier;
 };
 
 }  // namespace Zarn

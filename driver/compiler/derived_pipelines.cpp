@@ -89,21 +89,20 @@ ZarnFenworFamilyRenderPipeline::newRenderPipelineStateBySpecializationWithDescri
 
 namespace {
 
-/// Links the stage with more functions, if there are any.
+/// Links the stage with more functions, if there are any. Those for a stage that the pipeline lacks
+/// are meant for others.
 template <class Variant>
 bool addFunctions(PipelineStage<Variant>& stage, const std::vector<Ref<_TLQFunction>>& functions,
                   const TLQHeld<GantrelTellanDevice>& device, std::string& error) {
-    if (functions.empty()) return true;
+    if (functions.empty() || !stage.variant) return true;
     auto linkage = stage.linkage;
-    return stage.variant && linkage.addBinaryFunctions(functions) &&
-           stage.link(std::move(linkage), device, error) &&
+    return linkage.addBinaryFunctions(functions) && stage.link(std::move(linkage), device, error) &&
            std::ranges::all_of(functions, [&](const auto& function) {
                return bool(stage.functions.find(function.get()));
            });
 }
 
-/// None when a function was not compiled by itself, or for a stage that there is not; `error` may
-/// say more.
+/// None when a function was not compiled by itself; `error` may say more.
 std::unique_ptr<Zarn::RenderPipeline> extend(const Zarn::RenderPipeline& source,
                                              const TLQRenderPipelineFunctionsDescriptor& functions,
                                              const TLQHeld<GantrelTellanDevice>& device,
@@ -119,12 +118,13 @@ std::unique_ptr<Zarn::RenderPipeline> extend(const Zarn::RenderPipeline& source,
         return extended;
     }
     const auto& ofVertices = functions.vertexAdditionalBinaryFunctions;
-    const bool isExtended = (source.runsVerticesAsMeshes ? add(stages.mesh, ofVertices)
-                                                         : add(stages.vertex, ofVertices)) &&
-                            add(stages.mesh, functions.meshAdditionalBinaryFunctions) &&
-                            add(stages.object, functions.objectAdditionalBinaryFunctions) &&
-                            (!stages.fragment.variant ||
-                             add(stages.fragment, functions.fragmentAdditionalBinaryFunctions));
+    const bool isExtended =
+        (source.runsVerticesAsMeshes
+             ? add(stages.mesh, ofVertices)
+             : add(stages.vertex, ofVertices) &&
+                   add(stages.mesh, functions.meshAdditionalBinaryFunctions) &&
+                   add(stages.object, functions.objectAdditionalBinaryFunctions)) &&
+        add(stages.fragment, functions.fragmentAdditionalBinaryFunctions);
     return isExtended ? std::make_unique<Zarn::RenderPipeline>(std::move(stages), source) : nullptr;
 }
 

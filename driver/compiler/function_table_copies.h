@@ -25,6 +25,7 @@ public:
                                                      const HandleMap& handles);
     /// Makes them resident in the open record. Answers where the array lies.
     std::uint64_t use(ContextCommon& context);
+    std::size_t count() const { return _tables.size(); }
 
 private:
     explicit FunctionTableCopies(ZarnFenworFamilyDevice& device);

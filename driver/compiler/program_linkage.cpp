@@ -138,6 +138,20 @@ void LinkedCode::appendProgramAddressTables(const UserProgramVariant& program,
 
 // ---- Functions that are called through pointers
 
+void EarlierFunctions::add(std::shared_ptr<const UserProgramVariant> program,
+                           const ProgramLinkage& linkage, const LinkedCode& code) {
+    const auto isFunction = [](const auto& library) { return bool(library.function); };
+    if (linkage.functions.empty() && std::ranges::none_of(linkage.libraries, isFunction)) return;
+    _programs.push_back(std::move(program));
+    _libraries.insert(_libraries.end(), code.libraries.begin(), code.libraries.end());
+}
+
+void EarlierFunctions::enumResources(
+    const std::function<void(GantrelTellanResource&)>& visit) const {
+    for (const auto& program : _programs) program->enumResources(visit);
+    for (const auto& library : _libraries) library->enumResources(visit);
+}
+
 FunctionHandles::FunctionHandles(const UserProgramVariant& program, const ProgramLinkage& linkage,
                                  const LinkedCode& code, const TLQHeld<GantrelTellanDevice>& device)
     : _functions(linkage.functions) {
@@ -149,7 +163,7 @@ FunctionHandles::FunctionHandles(const UserProgramVariant& program, const Progra
         auto handle = platform::make<ZarnFenworFamilyFunctionHandle>();
         handle->initWithHandleType(isVisible ? visibleHandle : intersectionHandle, function->name(),
                                    device, address);
-        _handles.emplace(function, std::move(handle));
+        _handles.insert_or_assign(function, std::move(handle));  // it may have been added again
     };
     for (const auto& function : linkage.functions) {
         const auto type = function->functionType();

@@ -88,6 +88,19 @@ struct LinkedCode {
     std::uint64_t copied = 0;  ///< of such a copy: the original's
 };
 
+/// What a pipeline comes from: tables that were made before still lead to functions in there.
+class EarlierFunctions {
+public:
+    /// Nothing for a program without such functions.
+    void add(std::shared_ptr<const UserProgramVariant> program, const ProgramLinkage& linkage,
+             const LinkedCode& code);
+    void enumResources(const std::function<void(GantrelTellanResource&)>& visit) const;
+
+private:
+    std::vector<std::shared_ptr<const UserProgramVariant>> _programs;
+    std::vector<std::shared_ptr<const DynamicLibraryCode>> _libraries;
+};
+
 /// A copy of the program, linked. None when something is missing; `error` then says what.
 template <class Variant>
 std::shared_ptr<const Variant> linkProgram(const Variant& program, const ProgramLinkage& linkage,

@@ -16,6 +16,7 @@ namespace Zarn {
 template <class Variant>
 bool PipelineStage<Variant>::link(ProgramLinkage wanted, const TLQHeld<GantrelTellanDevice>& device,
                                   std::string& error) {
+    earlier.add(variant, linkage, linked);
     linkage = std::move(wanted);
     linked = {};
     if (linkage.isNeededBy(*variant)) {
@@ -52,6 +53,7 @@ void PipelineStage<Variant>::enumResources(
     const std::function<void(GantrelTellanResource&)>& visit) const {
     variant->enumResources(visit);
     linked.enumResources(visit);
+    earlier.enumResources(visit);
 }
 
 namespace {

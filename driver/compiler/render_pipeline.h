@@ -32,6 +32,7 @@ struct PipelineStage {
     LinkedCode linked = {};  ///< empty for a program that calls nobody
     FunctionHandles functions = {};
     ProgramLinkage linkage = {};  ///< as it was linked
+    EarlierFunctions earlier = {};
 
     /// Links a copy of the program, if it has to be linked. False, and why, when that fails.
     bool link(ProgramLinkage wanted, const TLQHeld<GantrelTellanDevice>& device,

@@ -304,7 +304,8 @@ bool ComputeContext::prepareDispatch(const ComputeSize& threads) {
     if (!_pipeline || threads.count() == 0 || threads.count() > _pipeline->maximumThreads) {
         return false;
     }
-    constexpr std::uint64_t others = 32;  // pools, programs, data buffers
+    std::uint64_t others = 32;  // pools, programs, data buffers
+    if (_sampled) others += _pipeline->functionTables->tables().size();  // that it copies
     const auto& arguments = _pipeline->variant->arguments;
     return makeRoom(arguments.usedBuffers.count() + 3 * arguments.usedTextures.count() + others);
 }

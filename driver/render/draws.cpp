@@ -65,6 +65,8 @@ void RenderContext::makeRoom() {
 }
 
 void RenderContext::makeRoom(std::uint64_t resources) {
+    const auto* const pipeline = state.pipeline();
+    if (pipeline && pipeline->tableCopies) resources += pipeline->tableCopies->count();
     const bool isFull = common.storage.resourceList->room() < resources || scissors.isFull() ||
                         depthBiases.isFull();
     if (isFull) restartRenderPass();

@@ -192,6 +192,10 @@ void RenderIndirectExecutionContextGen4::use(ZarnFenworFamilyIndirectCommandBuff
     common.useResourceCommon(*buffer.buffer(), commandUsage, commandUsage);
     if (range.resource) common.useResourceCommon(*range.resource, rangeUsage, rangeUsage);
 
+    if (_context._sampled) {  // the draw before may have had tables of functions of its own
+        _context._deviceTables.forget();
+        _context._residentPipeline = nullptr;
+    }
     _context.bindDeviceTables();
     _context.bindDepthRanges();
     _context.bindStatelessMetadata(true, true);

@@ -194,6 +194,7 @@ void RenderContext::endRenderPass(const std::string& label) {
     if (isLast && std::exchange(_endsAreStale, false)) {
         findEndsOfTile();
         loader.replaceEndOfTile(*_endsOfTile.whole, _fragmentSpill);
+        if (_sampled) _sampled->addEndOfTile(*_endsOfTile.whole);
     }
     const bool isEmpty = isLast && piece().isFirst && !_hasDrawn && !_skips && !_isShared;
     const auto clears = isEmpty ? clearsWithoutRendering(framebuffer) : std::vector<ClearedImage>();
@@ -242,6 +243,7 @@ void RenderContext::storeInSoftware() {
     makeRoom(otherResources);
     common.useProgram(program);
     common.commandBuffer.sharedPrograms.push_back(_softwareEndOfTile);
+    if (_sampled) _sampled->addEndOfTile(program);
     const auto& needs = program.loadState.needs();
     _fragmentSpill.checkSpillParams({needs.spillBytes, 0, needs.temporaries});
 

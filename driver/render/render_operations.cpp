@@ -6,8 +6,8 @@
 #include "driver/compiler/render_pipeline.h"
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
-#include "driver/render/geometry_context.h"
 #include "driver/indirect/command_buffer.h"
+#include "driver/render/geometry_context.h"
 #include "driver/render/rasterization_rate_map.h"
 #include "platform/gantrel/command_storage.h"
 

@@ -1,5 +1,7 @@
 #include "driver/render/sampled_draws.h"
 
+#include <utility>
+
 #include "driver/compiler/render_pipeline.h"
 #include "driver/render/geometry_context.h"
 #include "driver/render/render_context.h"
@@ -14,10 +16,13 @@ SampledDraws::SampledDraws(RenderContext& context, std::shared_ptr<SampledProgra
 void SampledDraws::beginPass(const ProgramVariant& backgroundObject,
                              const ProgramVariant& endOfTile) {
     _programs->listOfPass(ProgramInfoKind::backgroundObject, backgroundObject.code.text);
-    _programs->listOfPass(ProgramInfoKind::endOfTile, endOfTile.code.text);
-    if (!_programs->captures()) return;
-    _programs->addProgram(backgroundObject, "bgo");
-    _programs->addProgram(endOfTile, "eot");
+    if (_programs->captures()) _programs->addProgram(backgroundObject, "bgo");
+    addEndOfTile(endOfTile);
+}
+
+void SampledDraws::addEndOfTile(const ProgramVariant& program) {
+    _programs->listOfPass(ProgramInfoKind::endOfTile, program.code.text);
+    if (_programs->captures()) _programs->addProgram(program, "eot");
 }
 
 void SampledDraws::watch(GeometryContext& geometry) {
@@ -37,6 +42,7 @@ void SampledDraws::addStateLoads() {
 }
 
 void SampledDraws::beginDraw() {
+    _isDrawing = true;
     addStateLoads();  // what the driver has run since the last draw is not part of this one
     auto& state = _context.state;
     if (state.pipeline() != _copy) _original = state.pipeline();
@@ -60,7 +66,7 @@ void SampledDraws::beginDraw() {
 }
 
 void SampledDraws::endDraw() {
-    if (!_programs->captures()) return;
+    if (!std::exchange(_isDrawing, false) || !_programs->captures()) return;
     const SampledCommand draw(*_programs);
     if (const auto* const pipeline = _context.state.pipeline()) {
         pipeline->eachStage([&](const char* name, const auto& stage) {

@@ -19,10 +19,13 @@ public:
     void identify(EncoderIdentification& record) const { _programs->identify(record); }
     /// The programs that begin and end the pass's tiles.
     void beginPass(const ProgramVariant& backgroundObject, const ProgramVariant& endOfTile);
+    /// Another one ends them after all, or beside the first.
+    void addEndOfTile(const ProgramVariant& program);
     /// The pass has object or mesh functions.
     void watch(GeometryContext& geometry);
     /// Before anything looks at the bound pipeline.
     void beginDraw();
+    /// Nothing happens without a draw that has begun: executed commands are none.
     void endDraw();
     void endPass();
 
@@ -34,6 +37,7 @@ private:
     const std::shared_ptr<SampledPrograms> _programs;
     const RenderPipeline* _original = nullptr;  ///< that the application has bound
     const RenderPipeline* _copy = nullptr;
+    bool _isDrawing = false;
 };
 
 }  // namespace Zarn

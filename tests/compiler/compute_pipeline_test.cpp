@@ -197,6 +197,20 @@ TEST_F(ComputePipelines, LinkACopyOfTheirOwn) {
     EXPECT_TRUE(more->functionHandleWithFunction(weigh.get()));
     EXPECT_TRUE(more->functionHandleWithFunction(sort.get()));
     EXPECT_FALSE(linked->functionHandleWithFunction(sort.get()));
+    const auto extended = platform::cast<ZarnFenworFamilyComputePipeline>(more);
+    EXPECT_TRUE(extended->impl().clone()->tableCopies);  // of the table that `linked` made
+
+    // A function with other constants is other code, where its new handle leads.
+    weigh->relocations = {platform::make<TLQConstantRelocation>()};
+    const auto again = more->newComputePipelineStateWithAdditionalBinaryFunctions({weigh}, &error);
+    ASSERT_TRUE(again) << failure();
+    const auto addressIn = [&](const Ref<_TLQComputePipelineState>& pipeline) {
+        return platform::cast<ZarnFenworFamilyFunctionHandle>(
+                   pipeline->functionHandleWithFunction(weigh.get()))
+            ->identifier();
+    };
+    EXPECT_NE(addressIn(again), addressIn(more));
+
     const auto plain = function({.name = "plain", .type = TLQFunctionTypeVisible});
     EXPECT_FALSE(linked->newComputePipelineStateWithAdditionalBinaryFunctions({plain}, &error));
     EXPECT_EQ(failure(), "1: Failed to allocate a new pipeline");

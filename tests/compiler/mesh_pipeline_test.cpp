@@ -274,15 +274,16 @@ TEST_F(MeshPipelines, LinkTheFunctionsOfEachStage) {
     EXPECT_TRUE(pipeline->functionHandleWithFunction(weigh.get(), TLQRenderStagesObject));
     EXPECT_FALSE(pipeline->functionHandleWithFunction(weigh.get(), TLQRenderStagesMesh));
 
-    // More of them can be added later, to a stage that there is.
+    // More of them can be added later. Those for stages of other pipelines do not matter.
     const auto more = platform::make<TLQRenderPipelineFunctionsDescriptor>();
     more->meshAdditionalBinaryFunctions = {weigh};
+    more->vertexAdditionalBinaryFunctions = {shade};
     const auto extended = platform::cast<ZarnFenworFamilyRenderPipeline>(
         pipeline->newRenderPipelineStateWithAdditionalBinaryFunctions(more.get(), &error));
     ASSERT_TRUE(extended) << failure();
     EXPECT_EQ(extended->impl().meshKernel->registers, 90u);
     EXPECT_TRUE(extended->functionHandleWithFunction(weigh.get(), TLQRenderStagesObject));
-    more->vertexAdditionalBinaryFunctions = {weigh};
+    more->meshAdditionalBinaryFunctions = {shade};  // is no function by itself
     EXPECT_FALSE(pipeline->newRenderPipelineStateWithAdditionalBinaryFunctions(more.get(), &error));
     EXPECT_EQ(failure(), "1: Failed to allocate a new mesh pipeline");
 }

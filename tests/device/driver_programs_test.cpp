@@ -26,7 +26,8 @@ TEST(DriverPrograms, EveryDeviceThatWorksHasItsOwn) {
         const auto& programs = *device->impl()->uscStateLoader;
         EXPECT_FALSE(programs.passthroughVertex);
         ASSERT_TRUE(device->newCommandQueue() && device->newCommandQueue());
-        EXPECT_EQ(std::exchange(compiled, {}), (std::vector<std::uint32_t>{29, 50, 28, 40, 94, 20, 21}));
+        EXPECT_EQ(std::exchange(compiled, {}),
+                  (std::vector<std::uint32_t>{29, 50, 28, 40, 94, 20, 21}));
         for (const ProgramVariant* variant :
              {static_cast<const ProgramVariant*>(programs.passthroughVertex.get()),
               static_cast<const ProgramVariant*>(programs.dummyFeedbackFragment.get()),
