@@ -94,6 +94,8 @@ void BlitCommands::blit(const Blit& wanted) {
 
 void BlitCommands::copyPackedElement(const BlitElement& destination, const BlitElement& source,
                                      std::uint32_t elementBytes) {
+    // Between two pages the element goes through it, and making it may open a record.
+    if (destination.isInPage && source.isInPage) bounceBuffer();
     makeRoom();
     use(source.memory, usageRead);
     use(destination.memory, usageRead | usageWrite);

@@ -103,11 +103,11 @@ TextureRecord describeImage(const BlitImage& image) {
     return describeTexture(0, state, store);
 }
 
-SamplerRecord blitSampler(bool isLinear) {
+SamplerRecord blitSampler(bool isLinear, bool isNormalized) {
     TLQSamplerDescriptor descriptor;
     descriptor.minFilter = descriptor.magFilter =
         isLinear ? TLQSamplerFilterLinear : TLQSamplerFilterNearest;
-    descriptor.normalizedCoordinates = false;
+    descriptor.normalizedCoordinates = isNormalized;
     return {0, samplerStateFields(SamplerDescriptor(descriptor)).raw(), {}};
 }
 

@@ -62,6 +62,7 @@ struct DispatchSides {
 /// One level of one slice, as programs read and write it.
 TextureRecord describeImage(const BlitImage& image);
 /// Clamped to the edge.
-SamplerRecord blitSampler(bool isLinear);
+/// `isNormalized`: coordinates run from 0 to 1; else they count texels.
+SamplerRecord blitSampler(bool isLinear, bool isNormalized = false);
 
 }  // namespace Zarn

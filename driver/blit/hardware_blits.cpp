@@ -75,7 +75,9 @@ void BlitDispatchContext::openRecord() {
 
 void BlitDispatchContext::endPreviousBlitCommand(const std::string& label, bool isLast) {
     if (_body) endComputePass();
-    if (_common.record.isOpen()) _common.record.endCommand(label, isLast);
+    if (!_common.record.isOpen()) return;
+    if (_common.commandBuffer.owner->skipRender()) _common.record.skip();
+    _common.record.endCommand(label, isLast);
 }
 
 void BlitDispatchContext::endComputePass() {
@@ -118,11 +120,13 @@ void BlitDispatchContext::bindTrackedProxyResource(std::uint32_t usage) {
                                    _common.storage.blocks[poolProxyResource].resource->_res, usage);
 }
 
-/// The kernel does not look after the order of records that use untracked resources.
+/// The kernel does not look after the order of records that use untracked resources. In version 4,
+/// dispatches reach theirs by address alone.
 void BlitDispatchContext::use(GantrelTellanResource& resource, std::uint32_t usage) {
     _common.useResourceCommon(resource, usage, usage);
-    const bool isTracked = TLQResourceOptionsHazardTrackingMode(resource.resourceOptions()) !=
-                           TLQHazardTrackingModeUntracked;
+    const bool isTracked = _common.commandBuffer.commandBuffer &&
+                           TLQResourceOptionsHazardTrackingMode(resource.resourceOptions()) !=
+                               TLQHazardTrackingModeUntracked;
     if (!isTracked || (usage & usageWrite && _samples.sampleBuffer)) {
         bindTrackedProxyResource(usage);
     }

@@ -67,7 +67,7 @@ Drawing emitProgram(ContextCommon& common, const Blit& blit, const Framebuffer& 
         .sourceSlice = blit.source.slice};
     Fenwo::BlitFragmentArgumentTable arguments;
     std::array<TextureRecord, 1> textures{};
-    const std::array samplers{blitSampler(false)};
+    const std::array samplers{blitSampler(false, true)};
     arguments.buffers[0] = blit.rows.start.address;
     if (blit.isFill()) {
         const auto room =

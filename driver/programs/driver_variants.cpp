@@ -154,7 +154,7 @@ std::unique_ptr<const BlitFragmentProgramVariant> BlitFragmentProgramVariant::ma
     Device& device, const CorvicDeserializedReply& reply,
     const _CorvicDrawBufferState& drawBuffers) {
     return buildDriverVariant(reply, blitDraws, [&](const auto& program, auto arguments) {
-        auto varyings = ProgramVaryingTable::make(device.heaps->generic, program,
+        auto varyings = ProgramVaryingTable::make(device.heaps->code, program,
                                                   ProgramVaryingTable::Outputs::inFixedSlots);
         return std::unique_ptr<const BlitFragmentProgramVariant>(
             varyings ? new BlitFragmentProgramVariant(device, program, std::move(arguments),
@@ -176,7 +176,9 @@ BlitFragmentProgramVariant::BlitFragmentProgramVariant(
     stateWords.needs.set<FragmentStageNeeds::Inputs>(_varyings->counts[0])
         .set<FragmentStageNeeds::MoreInputs>(_varyings->counts[1]);
     stateWords.inputs.set<FragmentStageInputs::Address>(_varyings->address(0));
-    pass = FragmentPassRules{}.derive(getShaderPassInfo(tables, drawBuffers, 0), false);
+    const bool multisampled = drawBuffers.common.get<DrawBuffersInCommon::SampleCountLog2>() != 0;
+    pass = FragmentPassRules::read(program).derive(getShaderPassInfo(tables, drawBuffers, 0),
+                                                   multisampled);
 }
 
 void BlitFragmentProgramVariant::enumResources(

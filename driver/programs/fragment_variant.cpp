@@ -14,21 +14,6 @@ namespace {
 using Argument = DriverArgumentOffset;
 using L = FragmentLinkField;
 
-FragmentPassRules readPassRules(const CompiledProgram& program) {
-    using A = FragmentArchitectureField;
-    const auto& tables = program.tables;
-    const auto architecture = tables.architectureRoot.table(RenderTable::fragmentArchitecture);
-    return {
-        .reservedBits = architecture.has(A::imageBlockLayout) ? imageBlockBits : 0,
-        .mode = tables.root.table(RenderTable::fragment).get<std::int8_t>(FragmentField::passMode),
-        .readsTargets = tables.loadRoot.table(RenderTable::fragmentLink).flag(L::readsTargets),
-        .selectsSampleMask = architecture.flag(A::selectsSampleMask),
-        .isOpaqueInTwoPasses = program.reply.metadata(SectionGroup::metadata2).has(0),
-        .keepsTrianglesApart = tables.loadRoot.table(RenderTable::targetMasks)
-                                   .flag(TargetMaskField::keepsTrianglesApart),
-    };
-}
-
 std::uint32_t readSampleLength(const ProgramTables& tables) {
     const auto& root = tables.architectureRoot;
     return root.has(RenderTable::tileArchitecture)
@@ -56,7 +41,7 @@ PixelProgramVariant::PixelProgramVariant(ProgramParts& parts,
       varyingTable(std::move(varyings)),
       dirtyGroups(getDirtyArguments(fragmentDirtyBits, loadState.masks,
                                     !parts.program->bindings.loads.empty())),
-      passRules(readPassRules(*parts.program)),
+      passRules(FragmentPassRules::read(*parts.program)),
       imageBlockSampleLength(readSampleLength(parts.program->tables)),
       passInfo(getShaderPassInfo(parts.program->tables, drawBuffers, passRules.reservedBits)) {
     patchLoadShaderHeader(*parts.program);

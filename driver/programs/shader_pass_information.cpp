@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 
+#include "driver/programs/compiled_program.h"
 #include "driver/programs/program_metadata.h"
 #include "driver/programs/render_metadata.h"
 
@@ -126,6 +127,22 @@ ShaderPassInfo getShaderPassInfo(const ProgramTables& tables, const _CorvicDrawB
 }
 
 // ---- Passes
+
+FragmentPassRules FragmentPassRules::read(const CompiledProgram& program) {
+    using A = FragmentArchitectureField;
+    const auto& tables = program.tables;
+    const auto architecture = tables.architectureRoot.table(RenderTable::fragmentArchitecture);
+    return {
+        .reservedBits = architecture.has(A::imageBlockLayout) ? imageBlockBits : 0,
+        .mode = tables.root.table(RenderTable::fragment).get<std::int8_t>(FragmentField::passMode),
+        .readsTargets =
+            tables.loadRoot.table(RenderTable::fragmentLink).flag(FragmentLinkField::readsTargets),
+        .selectsSampleMask = architecture.flag(A::selectsSampleMask),
+        .isOpaqueInTwoPasses = program.reply.metadata(SectionGroup::metadata2).has(0),
+        .keepsTrianglesApart = tables.loadRoot.table(RenderTable::targetMasks)
+                                   .flag(TargetMaskField::keepsTrianglesApart),
+    };
+}
 
 std::uint32_t FragmentPassRules::passType(bool needsSecondPass) const {
     if (mode == 1 || mode == 2) return 2 + (readsTargets || needsSecondPass);

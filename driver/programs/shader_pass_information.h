@@ -11,6 +11,7 @@
 
 namespace Zarn {
 
+struct CompiledProgram;
 struct ProgramTables;
 
 struct ShaderPassInfo {
@@ -36,6 +37,8 @@ ShaderPassInfo getShaderPassInfo(const ProgramTables& tables, const _CorvicDrawB
 /// What a program says about its passes whatever the render targets are. Pipelines and encoders
 /// derive the words again when targets become known late.
 struct FragmentPassRules {
+    static FragmentPassRules read(const CompiledProgram& program);
+
     std::uint32_t reservedBits = 0;  ///< of the mask, for a layout of its own
     std::int8_t mode = 0;            ///< 0: opaque; 1 and 2: it may discard or replace what it sees
     bool readsTargets = false;
