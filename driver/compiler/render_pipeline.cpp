@@ -157,6 +157,7 @@ RenderPipeline::RenderPipeline(RenderPipelineStages stages, const RenderPipeline
         auto& needs = *vertexProgram()->device.indirectNeeds;
         needs.vertex.add(vertexSpill);
         needs.fragment.add(fragmentSpill);
+        if (fragment.variant && fragment.variant->writesMemory) needs.pixelsWriteMemory = true;
     }
 }
 

@@ -56,6 +56,7 @@ std::uint8_t* RenderIndirectExecutionContextGen4::draw(eZarnDataBufferPools stre
                                                        const Draw& words) {
     auto& common = _context.common;
     bindPointProgram(_context.loader, common.buffers, *program.vertex.variant, arguments, stream);
+    _context._vertexSpill.checkSpillParams(program.vertexSpill);
     ++common.batches;
     return writeDriverDraw(common.buffers, words, stream);
 }
@@ -209,6 +210,7 @@ void RenderIndirectExecutionContextGen4::use(ZarnFenworFamilyIndirectCommandBuff
     const auto& needs = *common.device.indirectNeeds;
     _context._vertexSpill.mergeFrom(needs.vertex);
     _context._fragmentSpill.mergeFrom(needs.fragment);
+    _context._pixelsWriteMemory |= needs.pixelsWriteMemory;
     auto& [tiling, rendering] = *_context._body;
     tiling.vertexWritesMemory = 1;
     tiling.vertexStores |= common.writesCompressed;
