@@ -37,8 +37,8 @@ Ref<TLQRenderPipelineReflection> newReflection(const TileRequest& request,
                                                ZarnFenworFamilyRenderPipeline& pipeline) {
     const auto options = request.pipeline.options;
     if (options == 0) return nullptr;
-    const auto& [variant, linked, functions, linkage] = pipeline.impl().tile;
-    const auto used = linked.used.newFilteredLinkedDynamicLibraries(request.libraries);
+    const auto& stage = pipeline.impl().tile;
+    const auto used = stage.linked.used.newFilteredLinkedDynamicLibraries(request.libraries);
     pipeline.tileReports = compile.reports(used);
     const auto& data = pipeline.tileReports.reflectionData;
     if (!data) return nullptr;
@@ -48,10 +48,10 @@ Ref<TLQRenderPipelineReflection> newReflection(const TileRequest& request,
     reflection->options = options | basicReflection;
     if (options & TLQPipelineOptionPerformanceStatistics) {
         reflection->performanceStatistics =
-            createPerformanceStatisticsDictionary(variant->statistics, compile.statistics);
+            createPerformanceStatisticsDictionary(stage.variant->statistics, compile.statistics);
     }
     if (options & TLQPipelineOptionConstantSamplers) {
-        reflection->constantSamplers = variant->constantSamplers();
+        reflection->constantSamplers = stage.variant->constantSamplers();
     }
     return reflection;
 }
