@@ -18,6 +18,8 @@ public:
                                TLQAccelerationStructurePassDescriptor* descriptor);
     ~ZarnFenworFamilyRayTracingGPUBuilder() override;
     void endEncoding() override;
+    /// Tools see its work under the name of the encoder that launches it.
+    std::uint64_t globalTraceObjectID() const override { return _encoder->globalTraceObjectID(); }
 
     // ---- Deferred
 

@@ -36,7 +36,7 @@ public:
     GantrelTellanDevice* device() const { return _device; }
     const std::string& label() const { return _label; }
     void setLabel(const std::string& label) { _label = label; }
-    std::uint64_t globalTraceObjectID() const { return _globalTraceObjectID; }
+    virtual std::uint64_t globalTraceObjectID() const { return _globalTraceObjectID; }
     /// Counts the encoders of a command buffer, from 0.
     std::uint64_t numThisEncoder() const { return _number; }
     /// Whether the command buffer drops render work.
