@@ -788,6 +788,7 @@ void ComputeContext::beginNextEncoder(bool concurrent, std::uint64_t encoderIden
     _declared = {};
     _programIsResident = false;
     _deviceTables.forget();
+    loader.imageWidth = loader.imageHeight = 0;
     bindings.nullBuffer = common.device.deferred->defaultResource->gpuAddress();
     bindings.reset();
 }

@@ -101,6 +101,7 @@ void StageBindings::setBuffer(std::uint32_t slot, GantrelTellanBuffer* buffer, s
 void StageBindings::setBufferOffset(std::uint32_t slot, std::uint64_t offset,
                                     std::uint32_t attributeStride) {
     const auto buffer = _buffers[slot];
+    if (!buffer.resource) return;  // nothing that the offset could count from
     write(slot, buffer, offset, attributeStride, boundsLength(buffer.length, offset));
 }
 

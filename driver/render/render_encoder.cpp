@@ -188,12 +188,21 @@ std::uint32_t heapUsageIn(std::uint64_t stages) {
            (stages & (TLQRenderStagesObject | TLQRenderStagesMesh) ? geometry : 0);
 }
 
+/// A list that is full drops the whole record, so the pass goes on in a new one before. When what
+/// was declared so far fills that one too, nothing helps.
+Zarn::DeclaredResources& withRoom(Zarn::RenderContext& pass) {
+    constexpr std::uint64_t partsOfAResource = 4;
+    const auto& list = *pass.common.storage.resourceList;
+    if (list.room() < partsOfAResource && !list.refused()) pass.restartRenderPass();
+    return pass.declared;
+}
+
 }  // namespace
 
 void ZarnFenworFamilyRenderContext::useResource(GantrelTellanResource* resource,
                                                 std::uint64_t usage) {
     if (!isOpen() || !resource) return;
-    _impl->declared.use(
+    withRoom(*_impl).use(
         _impl->common, *resource, usedAnywhere,
         (uses(usage) ? usedAnywhere : 0) | (writes(usage) ? Zarn::fragmentStage.writeUsage : 0));
 }
@@ -202,7 +211,7 @@ void ZarnFenworFamilyRenderContext::useResource(GantrelTellanResource* resource,
                                                 std::uint64_t usage, std::uint64_t stages) {
     if (!isOpen() || !resource) return;
     const auto access = usageIn(stages, usage);
-    _impl->declared.use(_impl->common, *resource, access, access);
+    withRoom(*_impl).use(_impl->common, *resource, access, access);
 }
 
 void ZarnFenworFamilyRenderContext::useResources(GantrelTellanResource* const* resources,
@@ -221,7 +230,7 @@ void ZarnFenworFamilyRenderContext::useHeap(GantrelTellanHeap* heap) {
 }
 
 void ZarnFenworFamilyRenderContext::useHeap(GantrelTellanHeap* heap, std::uint64_t stages) {
-    if (isOpen() && heap) _impl->declared.useHeap(_impl->common, *heap, heapUsageIn(stages));
+    if (isOpen() && heap) withRoom(*_impl).useHeap(_impl->common, *heap, heapUsageIn(stages));
 }
 
 void ZarnFenworFamilyRenderContext::useHeaps(GantrelTellanHeap* const* heaps, std::uint64_t count) {
@@ -236,7 +245,7 @@ void ZarnFenworFamilyRenderContext::useHeaps(GantrelTellanHeap* const* heaps, st
 void ZarnFenworFamilyRenderContext::useResidencySet(GantrelTellanResidencySet* set) {
     if (!isOpen() || !set) return;
     _impl->common.keep(set);
-    _impl->declared.useResidencySet(_impl->common, *set, heapUsageIn(beforePixels | ofPixels));
+    withRoom(*_impl).useResidencySet(_impl->common, *set, heapUsageIn(beforePixels | ofPixels));
 }
 
 void ZarnFenworFamilyRenderContext::useResidencySets(GantrelTellanResidencySet* const* sets,

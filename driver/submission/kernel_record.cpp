@@ -105,13 +105,21 @@ void KernelRecord::drop(const char* reason) {
 void KernelRecord::endCommand(const std::string& label, bool isLast) {
     auto& storage = _context.storage;
     auto& fences = _context.fences;
-    FenceList later[2];
-    if (!isLast) std::swap(later, fences.updates);
+    // What a record waits for that the kernel passes over, the encoder's next one waits for.
+    const bool waitsLater = !isLast && header().skip;
+    const auto order = _context.barriers.backFacing;
+    FenceList laterWaits[2], laterUpdates[2];
+    const auto exchangeLater = [&] {
+        if (waitsLater) std::swap(laterWaits, fences.waits);
+        if (!isLast) std::swap(laterUpdates, fences.updates);
+    };
+    exchangeLater();
     if (encodeFences(storage, fences, header())) {
         _context.device.runtimeDevice.telemetry().use(TelemetryFeature::Fences);
     }
-    if (!isLast) std::swap(later, fences.updates);
+    exchangeLater();
     _context.barriers.encode(header());
+    if (waitsLater) _context.barriers.backFacing = order;
 
     auto& groupUsage = *_context.commandBuffer.groupUsage;
     if (const auto groups = groupUsage.getUsedResourceGroupsAndWriteRanges(); groups.any()) {

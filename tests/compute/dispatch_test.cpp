@@ -81,6 +81,19 @@ TEST_F(Dispatch, BindingsSayWhereTheirBufferLies) {
     encoder->setBuffer(nullptr, 0, 24, 3);
     EXPECT_EQ(bound.attributeStrides[3], 24);
     EXPECT_EQ(bound.lengths[3], 0);
+    const auto nothing = bound.buffers[3];
+    encoder->setBufferOffset(1024, 3);
+    EXPECT_EQ(bound.buffers[3], nothing);
+}
+
+TEST_F(Dispatch, JoinedEncodersHaveNoImageBlockYet) {
+    const auto first = encoder();
+    first->setImageblockWidth(16, 8);
+    first->endEncoding();
+    const auto second = encoder();
+    ASSERT_EQ(second, first);
+    EXPECT_EQ(second->impl().loader.imageWidth, 0u);
+    EXPECT_EQ(second->impl().loader.imageHeight, 0u);
 }
 
 TEST_F(Dispatch, TakesItsSizeFromMemory) {
