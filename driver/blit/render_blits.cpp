@@ -29,6 +29,12 @@ Framebuffer framebufferOf(ContextCommon& common, const Blit& blit) {
             size.width, size.height, true};
 }
 
+/// Rows of a buffer have a pixel for each sample of the source.
+std::uint32_t pixelsPerTexel(const Blit& blit) {
+    if (!blit.source) return 1;
+    return std::max(1u, blit.source->params.sampleCount / blit.destination->params.sampleCount);
+}
+
 struct Drawing {
     FragmentStateWords program;
     FragmentPassRules::Words pass;
@@ -45,7 +51,7 @@ Drawing emitProgram(ContextCommon& common, const Blit& blit, const Framebuffer& 
     BlitFragmentProgramKey key(
         Word{}
             .set<Word::Operation>(operation)
-            .set<Word::Samples>(target.params.sampleCount)
+            .set<Word::Samples>(target.params.sampleCount * pixelsPerTexel(blit))
             .set<Word::SourceIsInterchange>(blit.source &&
                                             blit.source->layout.order ==
                                                 ZarnHardwareTextureMemoryOrder::interchange)
@@ -60,7 +66,7 @@ Drawing emitProgram(ContextCommon& common, const Blit& blit, const Framebuffer& 
     const std::uint32_t sampleBytes = target.format.bytesPerElement();
     BlitFragmentDriverTable driver{
         .sourceOrigin = TexelPair::of(blit.region.sourceX, blit.region.sourceY),
-        .width = blit.region.width,
+        .width = blit.region.width / pixelsPerTexel(blit),
         .height = blit.region.height,
         .rowSamples = std::uint32_t(blit.rows.rowBytes / sampleBytes),
         .sampleBytes = sampleBytes,
@@ -127,7 +133,8 @@ std::uint64_t emitRectangle(DataBufferAllocator& buffers, const Blit& blit,
         float u = x == right, v = y == bottom, w = 0.5f;
         if (blit.source) {
             const auto size = blit.source->levelSize(blit.source->params.baseLevel);
-            u = float(region.sourceX + (x - left)) / float(size.width);
+            const auto column = float(x - left) / float(pixelsPerTexel(blit));
+            u = (float(region.sourceX) + column) / float(size.width);
             v = float(region.sourceY + (y - top)) / float(size.height);
             w = (float(blit.source.slice) + 0.5f) / float(size.depth);
         }
