@@ -87,8 +87,8 @@ void eachLayer(const Launch& launch, const Zarn3DCommandCommonRec& pass, PassTil
                      .format = format});
         std::vector<std::uint8_t> texels(texelBytes * tiles.width * tiles.height);
         const auto move = [&] {
-            image.copy(direction, {0, 0, tiles.width, tiles.height}, 0, texels.data(),
-                       texelBytes * tiles.width);
+            image.copy(direction, {tiles.left, tiles.top, tiles.width, tiles.height}, 0,
+                       texels.data(), texelBytes * tiles.width);
         };
         if (direction == CopyDirection::read) move();
         for (std::uint32_t y = 0; y < tiles.height; ++y) {

@@ -60,7 +60,8 @@ struct Picture {
     }
     void copy(CopyDirection direction, const GpuImage& image, const PassTiles& tiles,
               std::uint32_t slice) {
-        image.copy(direction, {0, 0, tiles.width, tiles.height}, slice, bytes.data(), pitch);
+        image.copy(direction, {tiles.left, tiles.top, tiles.width, tiles.height}, slice,
+                   bytes.data(), pitch);
     }
 
     const std::uint32_t texelBytes, samples;

@@ -13,13 +13,17 @@ namespace platform::gpu {
 
 class PassTiles {
 public:
-    explicit PassTiles(const Zarn::RenderGeometry& geometry)
-        : width(geometry.width),
+    explicit PassTiles(const Zarn::RenderGeometry& geometry, std::uint32_t left = 0,
+                       std::uint32_t top = 0)
+        : left(left),
+          top(top),
+          width(geometry.width),
           height(geometry.height),
           layers(geometry.layerCount ? geometry.layerCount : 1),
           samples(geometry.sampleCount ? geometry.sampleCount : 1),
           bytesPerSample(geometry.imageBlockBytes) {}
 
+    const std::uint32_t left, top;  ///< of the picture, in the attachments
     const std::uint32_t width, height, layers, samples;
     const std::uint32_t bytesPerSample;
 

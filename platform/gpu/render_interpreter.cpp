@@ -239,7 +239,8 @@ ProgramStart readRectangle(RecordCheck& record, std::uint64_t stream, PassTiles&
     const auto corners = read<Rectangle>(block + front);
     const auto &first = corners.front(), &last = corners.back();
     const auto x = RectangleCorner::pixel(first.x), y = RectangleCorner::pixel(first.y);
-    tiles.drawn = {x, y, RectangleCorner::pixel(last.x) - x, RectangleCorner::pixel(last.y) - y};
+    tiles.drawn = {x - tiles.left, y - tiles.top, RectangleCorner::pixel(last.x) - x,
+                   RectangleCorner::pixel(last.y) - y};
     return {read<FragmentStageProgram>(block + 4).get<FragmentStageProgram::Address>(),
             read<FragmentStageNeeds>(block).get<FragmentStageNeeds::SamplerCode>()};
 }
@@ -247,7 +248,7 @@ ProgramStart readRectangle(RecordCheck& record, std::uint64_t stream, PassTiles&
 }  // namespace
 
 void playFastRender(RecordCheck& record, const ZarnFastRenderCommandRec& body) {
-    PassTiles tiles(body.geometry);
+    PassTiles tiles(body.geometry, body.origin[0], body.origin[1]);
     try {
         runDepthStencil(record, body.common, tiles, &DepthStencilUnit::begin);
         if (body.controlStream != 0) {
