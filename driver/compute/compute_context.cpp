@@ -14,6 +14,7 @@
 #include "driver/programs/compute_variant.h"
 #include "driver/programs/sampled_programs.h"
 #include "driver/submission/indirect_needs.h"
+#include "driver/submission/pool_configurations.h"
 #include "platform/gantrel/command_queue.h"
 #include "platform/gantrel/command_storage.h"
 #include "platform/gantrel/resource.h"
@@ -92,10 +93,7 @@ void traceEnd(const ContextCommon& common, std::uint64_t encoder) {
     trace(common, Event::encoderEnds, encoder, list.entries().size(), list.room());
 }
 
-const DataBufferConfigurations& poolConfigurations(const Device& device) {
-    static const auto configurations = dataBufferConfigs(device.coreConfiguration);
-    return configurations;
-}
+constinit PoolConfigurations poolConfigurations(dataBufferConfigs);
 
 }  // namespace
 
@@ -131,7 +129,8 @@ ComputeContext::ComputeContext(ContextCommon& common, const Configuration& confi
 EncoderComputeContext::EncoderComputeContext(Device& device, CommandBuffer& commandBuffer,
                                              const Configuration& configuration)
     : EncoderGround{{device, commandBuffer, *commandBuffer.owner->commandBufferStorage(),
-                     poolConfigurations(device), commandBuffer.owner->protectionOptions()}},
+                     poolConfigurations.of(device.coreConfiguration),
+                     commandBuffer.owner->protectionOptions()}},
       ComputeContext(ground, configuration) {}
 
 // ---- The pass
@@ -193,6 +192,7 @@ void ComputeContext::markTreeBuilder() {
 
 void ComputeContext::endComputePass(const std::string& label,
                                     const TLQSampleBufferAttachment& samples, bool isLast) {
+    if (_guestBody && !isLast) traceEnd(common, _encoderIdentifier);
     substreams.endRegion();
     indirectExecution.close();
     const bool measures = std::any_of(_timestamps.begin(), _timestamps.end(),

@@ -107,13 +107,13 @@ void GeometryContext::launch(ComputeContext& stage, const ComputePipeline& progr
                   .stage = WorkStage::mesh});
 }
 
-void GeometryContext::endRecord(bool waitsForQueue) {
+void GeometryContext::endRecord(bool waitsForQueue, bool isSplit) {
     if (_drawCount != 0) {
         endObjectWork();
         put(_table.cpu + offsetof(MeshDrawTable, count), _drawCount);
     }
     if (waitsForQueue) _setUp.synchronise(synchronise::barrierAllStages);
-    for (auto* const stage : {&_setUp, &object, &mesh}) stage->endComputePass({}, {});
+    for (auto* const stage : {&_setUp, &object, &mesh}) stage->endComputePass({}, {}, !isSplit);
     if (_drawCount != 0) enterCommands();
 }
 

@@ -35,8 +35,9 @@ public:
     // ---- Of each record of the pass
 
     void beginRecord();
-    /// `waitsForQueue`: earlier work of the queue comes before all of this.
-    void endRecord(bool waitsForQueue);
+    /// `waitsForQueue`: earlier work of the queue comes before all of this. `isSplit`: the pass
+    /// goes on in another record.
+    void endRecord(bool waitsForQueue, bool isSplit);
 
     // ---- Draws
 

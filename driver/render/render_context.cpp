@@ -10,6 +10,7 @@
 #include "driver/render/geometry_context.h"
 #include "driver/render/tile_dispatch.h"
 #include "driver/resources/textures/texture.h"
+#include "driver/submission/pool_configurations.h"
 #include "platform/gantrel/command_queue.h"
 #include "platform/gantrel/command_storage.h"
 #include "platform/runtime/log.h"
@@ -17,10 +18,7 @@
 namespace Zarn {
 namespace {
 
-const DataBufferConfigurations& poolConfigurations(const Device& device) {
-    static const auto configurations = renderDataBufferConfigs(device.coreConfiguration);
-    return configurations;
-}
+constinit PoolConfigurations poolConfigurations(renderDataBufferConfigs);
 
 CounterSamplingContextGen1 samplesOf(const TLQRenderPassDescriptor& descriptor) {
     CounterSamplingContextGen1 samples;
@@ -42,8 +40,8 @@ constexpr std::array<float, 2> inPixels(const SamplePosition& position) {
 
 RenderContext::RenderContext(Device& device, const Configuration& configuration)
     : framebuffer(configuration.framebuffer),
-      common(device, configuration.commandBuffer, configuration.storage, poolConfigurations(device),
-             configuration.coreMode),
+      common(device, configuration.commandBuffer, configuration.storage,
+             poolConfigurations.of(device.coreConfiguration), configuration.coreMode),
       vertex(processOptions().bounds, device.deferred->nullTexture),
       fragment(processOptions().bounds, device.deferred->nullTexture),
       tile(processOptions().bounds, device.deferred->nullTexture),
@@ -208,7 +206,7 @@ void RenderContext::endRenderPass(const std::string& label) {
         !isLast || framebuffer.storeActions.action(depthIndex) != TLQStoreActionDontCare;
     if (_stall && _samplesDepth && keepsDepth) _stall->run();
     common.buffers.writeStream(poolRenderStream, RenderEnd{});
-    if (_geometry) _geometry->endRecord(_functionsWaitForQueue);
+    if (_geometry) _geometry->endRecord(_functionsWaitForQueue, _isSplitting);
 
     // The last of the commands updates the fences.
     const DepthStencilPlan plan(framebuffer.config, framebuffer.storeActions);

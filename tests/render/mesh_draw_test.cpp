@@ -11,6 +11,7 @@
 #include "platform/gpu/format.h"
 #include "platform/gpu/mesh_kernels.h"
 #include "platform/gpu/walker.h"
+#include "platform/runtime/log.h"
 #include "platform/runtime/settings.h"
 #include "tests/compiler/pipeline_test.h"
 
@@ -267,6 +268,10 @@ TEST_F(MeshDraws, KeepTheOrderOfStages) {
                  {object, mesh, 1},   {object, object, 1}, {mesh, vertex, 1}, {vertex, vertex, 1}};
     const auto both = pipeline(true);
     for (const auto& [after, before, records] : cases) {
+        constexpr std::uint32_t computeEnds = 65;
+        std::size_t ends = 0;
+        platform::setTraceSink(
+            [&](const platform::TraceEvent& event) { ends += event.code == computeEnds; });
         const auto commands = queue->commandBuffer();
         const auto encoder = commands->renderCommandEncoderWithDescriptor(pass.get());
         encoder->setRenderPipelineState(both.get());
@@ -276,6 +281,8 @@ TEST_F(MeshDraws, KeepTheOrderOfStages) {
             encoder->drawMeshThreadgroups({1, 1, 1}, {1, 1, 1}, {1, 1, 1});
         }
         encoder->endEncoding();
+        platform::setTraceSink(nullptr);
+        EXPECT_EQ(ends, 3 * (records - 1));  // of the streams in front of a record that goes on
         EXPECT_EQ(drawn(*commands), "3 x 1\n3 x 1\n");
         EXPECT_EQ(commands->commandBufferStorage()->segments.size(), records)
             << after << ' ' << before;

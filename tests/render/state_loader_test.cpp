@@ -4,6 +4,7 @@
 #include "driver/programs/fragment_variant.h"
 #include "driver/programs/tile_variants.h"
 #include "driver/programs/vertex_variant.h"
+#include "driver/submission/pool_configurations.h"
 #include "tests/programs/described_program.h"
 #include "tests/render/open_pass.h"
 
@@ -53,6 +54,17 @@ TEST_F(RenderLoader, PoolsHaveRoomForWhatPassesWrite) {
         EXPECT_EQ((Row{row.minimumFree, row.linkReserve, row.tailReserve, row.usage}), expected)
             << pool;
     }
+}
+
+/// A process can have several.
+TEST_F(RenderLoader, EachGPUHasItsOwnPools) {
+    static PoolConfigurations pools(renderDataBufferConfigs);
+    ZarnGPUCoreConfig small{}, large{};
+    large.tilingSaveBlocks = 20;
+    const auto& ofSmall = pools.of(small);
+    EXPECT_EQ(pools.of(large)[poolMeshDraws].minimumFree, 26632u);
+    EXPECT_EQ(ofSmall[poolMeshDraws].minimumFree, 29960u);
+    EXPECT_EQ(&pools.of(small), &ofSmall);
 }
 
 TEST_F(RenderLoader, DrawsNameTheirVertexProgram) {
