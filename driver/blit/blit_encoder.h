@@ -25,7 +25,9 @@ public:
     void reInitWithCommandBuffer(ZarnFenworFamilyCommandBuffer* commandBuffer) override;
     void endEncoding() override;
     void deferredEndEncoding() override;
-    bool canContinue() const override { return _context && !_fenceUpdated; }
+    bool canContinue() const override {
+        return _context && !_fenceUpdated && _context->countsAllBatches();
+    }
 
     // ---- Compressed textures
 

@@ -200,6 +200,8 @@ void ComputeContext::endComputePass(const std::string& label,
     if (!_guestBody) skipUnlessNeeded(measures);
     if (substreams.count() != 0) substreams.write(SubstreamSelect{});
     finishComputeCommand(common, *_body, stream, _spill, _encoderIdentifier, samples);
+    _body->identification.firstBatch = _countedBatches[0];
+    _body->identification.lastBatch = _countedBatches[1];
     if (_sampled) _sampled->identify(_body->identification);
     if (measures) {
         common.encodeTimestampLists({&_timestamps[0], &_timestamps[1], &_timestamps[2], nullptr});
@@ -277,8 +279,7 @@ void ComputeContext::bindDivisionTable() {
 }
 
 void ComputeContext::countBatches(std::uint32_t first, std::uint32_t last) {
-    _body->identification.firstBatch = first;
-    _body->identification.lastBatch = last;
+    _countedBatches = {first, last};
 }
 
 // ---- Dispatches

@@ -6,6 +6,7 @@
 /// each has a stream and a body of its own.
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <initializer_list>
 #include <string>
@@ -101,6 +102,7 @@ public:
 
     /// Counters count only these command batches of the pass.
     void countBatches(std::uint32_t first, std::uint32_t last);
+    bool countsAllBatches() const { return _countedBatches == std::array<std::uint32_t, 2>{}; }
 
     /// Memory of the pass for small data.
     DataBufferSpan allocateDataBuffer(std::uint64_t size) {
@@ -256,6 +258,7 @@ private:
     std::array<TimestampList, 3> _timestamps;  ///< by `TimestampPlace`
     const ComputePipeline* _pipeline = nullptr;
     DeclaredResources _declared;
+    std::array<std::uint32_t, 2> _countedBatches{};  ///< first and last; 0 for all
     std::optional<ComputeSubstreams::Continuation> _suspendedRegion;
     GantrelTellanResource* _suspendedStream = nullptr;  ///< where the last record's stream ended
     bool _programIsResident = false;

@@ -86,7 +86,7 @@ void ZarnFenworFamilyComputeContext::deferredEndEncoding() {
 
 bool ZarnFenworFamilyComputeContext::canContinue() const {
     return _impl && !_fenceUpdated && !_impl->controlFlow.isOpen() &&
-           _impl->substreams.count() == 0;
+           _impl->substreams.count() == 0 && _impl->countsAllBatches();
 }
 
 void ZarnFenworFamilyComputeContext::reInitWithCommandBuffer(

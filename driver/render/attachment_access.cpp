@@ -53,6 +53,7 @@ PixelBackEndState storeState(const AttachmentImage& image, const StoreOptions& o
     fields.firstLayer = image.slice;
     fields.firstDepthSlice = image.depthPlane;
     fields.hasAccessPattern = fields.hasAccessPattern && options.accessPattern;
+    fields.linearOption = image.flipped;  // the last row first
     if (options.gammaInTile) fields.encodesGamma = false;
     if (options.packed) {
         constexpr std::uint32_t twoWordsOf16Bits = 35;

@@ -254,7 +254,7 @@ void Framebuffer::describeLoads(const BackgroundObjectProgramKey& afterSplit) {
         _background.images[i] = loadState(attachment.image);
         _backgroundDriver.clearWords[i] = attachment.clearWords;
         _backgroundDriver.transforms[i] =
-            attachmentTransform(*attachment.image.texture, config.flipped & attachmentBit(i));
+            attachmentTransform(*attachment.image.texture, attachment.image.flipped);
         _backgroundDriver.layers[i] = attachmentLayer(attachment.image);
     }
 }

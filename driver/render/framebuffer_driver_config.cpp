@@ -102,7 +102,8 @@ FramebufferDriverConfig::FramebufferDriverConfig(const TLQRenderPassDescriptor& 
                                   wanted.resolveLevel, wanted.resolveDepthPlane));
         }
         setClearValue(i, wanted, attachments[i]);
-        if (wanted.verticalFlip) flipped |= attachmentBit(i) & colorAttachments;
+        attachments[i].image.flipped = attachments[i].resolve.flipped =
+            wanted.verticalFlip && i < colorAttachmentCount;
     }
     const auto& depth = descriptor.depthAttachment;
     depthFilter = depth.texture ? std::uint32_t(depth.resolveFilter) + 1 : 0;

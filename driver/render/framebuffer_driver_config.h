@@ -50,6 +50,7 @@ struct AttachmentImage {
     GantrelTellanResource* resource = nullptr;
     const Texture* texture = nullptr;
     std::uint32_t slice = 0, level = 0, depthPlane = 0;
+    bool flipped = false;  ///< upside down; only colours can be
 };
 
 struct DriverAttachmentConfig {
@@ -75,7 +76,6 @@ struct FramebufferDriverConfig {
 
     std::array<DriverAttachmentConfig, attachmentCount> attachments;
     AttachmentMask present = 0, resolvePresent = 0, memoryless = 0;
-    AttachmentMask flipped = 0;  ///< upside down
     AttachmentActions actions;
     FramebufferCompilerConfig compilerConfig;
     static constexpr std::uint32_t maxLayerCount = 2048;

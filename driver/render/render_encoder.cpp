@@ -258,7 +258,8 @@ void ZarnFenworFamilyRenderContext::useResidencySets(GantrelTellanResidencySet* 
 void ZarnFenworFamilyRenderContext::setResolveTexture(const char* method, std::uint64_t attachment,
                                                       GantrelTellanTexture* texture,
                                                       std::uint64_t slice, std::uint64_t depthPlane,
-                                                      std::uint64_t level) {
+                                                      std::uint64_t level,
+                                                      std::optional<bool> flipped) {
     if (!isOpen(method)) return;
     if (_pass) return fail(method, "Encoders on several threads share the attachments");
     const auto& present = _impl->framebuffer.config.present;
@@ -279,8 +280,10 @@ void ZarnFenworFamilyRenderContext::setResolveTexture(const char* method, std::u
         return fail(method, "The texture cannot be resolved to");
     }
     const auto* const impl = static_cast<ZarnFenworFamilyTexture*>(texture)->impl();
-    if (!_impl->addResolveTarget(attachment, {texture, impl, std::uint32_t(slice),
-                                              std::uint32_t(level), std::uint32_t(depthPlane)})) {
+    const auto& image = _impl->framebuffer.config.attachments[attachment].image;
+    if (!_impl->addResolveTarget(attachment,
+                                 {texture, impl, std::uint32_t(slice), std::uint32_t(level),
+                                  std::uint32_t(depthPlane), flipped.value_or(image.flipped)})) {
         fail(method, "The pass has no room for another texture, and cannot be split");
     }
 }

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 
 #include "driver/programs/stage_setters.h"
 #include "driver/render/render_operations.h"
@@ -175,10 +176,10 @@ public:
                           level);
     }
     void setColorResolveTexture(GantrelTellanTexture* texture, std::uint64_t slice,
-                                std::uint64_t depthPlane, std::uint64_t level, bool,
+                                std::uint64_t depthPlane, std::uint64_t level, bool yInvert,
                                 std::uint64_t index) override {
-        setResolveTexture(__func__, Zarn::colorAttachment(index), texture, slice, depthPlane,
-                          level);
+        setResolveTexture(__func__, Zarn::colorAttachment(index), texture, slice, depthPlane, level,
+                          yInvert);
     }
     void setDepthResolveTexture(GantrelTellanTexture* texture, std::uint64_t slice,
                                 std::uint64_t depthPlane, std::uint64_t level, bool) override {
@@ -221,7 +222,8 @@ public:
 private:
     void setResolveTexture(const char* method, std::uint64_t attachment,
                            GantrelTellanTexture* texture, std::uint64_t slice,
-                           std::uint64_t depthPlane, std::uint64_t level);
+                           std::uint64_t depthPlane, std::uint64_t level,
+                           std::optional<bool> flipped = {});
     /// Draws do what a clear would have done. Without effect when some draw has looked at it.
     void setCleared(std::size_t attachment);
     Zarn::StageSetters vertex() { return {_impl->common, _impl->vertex, Zarn::poolRecords}; }

@@ -203,6 +203,10 @@ void endTiles(Launch& launch) {
     const auto stored = (now & ~open) | (open & late);
     for (std::uint32_t slot = 0; slot < images.size(); ++slot) {
         if (!(stored >> slot & 1)) continue;
+        if (StoreShape::fromRaw(images[slot][0]).get<StoreShape::LinearOption>()) {
+            launch.fault(0, "no program here stores attachments that are flipped");
+            continue;
+        }
         const Target source{std::uint32_t(state.stores[slot].get<EndOfTileStore::Block>()),
                             offsets[slot]};
         store(launch, *launch.tiles, source, GpuImage::written(launch, images[slot]));

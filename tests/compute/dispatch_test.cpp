@@ -94,6 +94,10 @@ TEST_F(Dispatch, JoinedEncodersHaveNoImageBlockYet) {
     ASSERT_EQ(second, first);
     EXPECT_EQ(second->impl().loader.imageWidth, 0u);
     EXPECT_EQ(second->impl().loader.imageHeight, 0u);
+    // A record has one range of batches, which is not that of the next encoder.
+    second->filterCounterRangeWithFirstBatch(1, 2, 0);
+    second->endEncoding();
+    EXPECT_NE(encoder(), second);
 }
 
 TEST_F(Dispatch, TakesItsSizeFromMemory) {

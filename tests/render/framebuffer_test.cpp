@@ -248,6 +248,24 @@ TEST_F(Passes, TexturesAreDrawnAsTheyAreStored) {
     }
 }
 
+TEST_F(Passes, LinearTexturesAreStoredUpsideDown) {
+    const auto buffer = device->newBufferWithLength(1 << 16, 0);
+    const auto descriptor = platform::make<TLQTextureDescriptor>();
+    descriptor->pixelFormat = rgba8;
+    descriptor->width = 100;
+    descriptor->height = 60;
+    descriptor->usage = TLQTextureUsageRenderTarget;
+    auto& color = pass.colorAttachments[0];
+    color.texture = newTexture(rgba8, 4);
+    color.resolveTexture = buffer->newTextureWithDescriptor(descriptor.get(), 0, 512);
+    ASSERT_TRUE(color.resolveTexture);
+    for (const bool flipped : {false, true}) {
+        color.verticalFlip = flipped;
+        const auto shape = StoreShape::fromRaw(newFramebuffer().storeStates[8][0]);
+        EXPECT_EQ(shape.get<StoreShape::LinearOption>() != 0, flipped);
+    }
+}
+
 TEST_F(Passes, TheTileEncodesGammaOnceAndPacksIntegers) {
     constexpr std::uint64_t srgba8 = 71, rgb10a2ui = 91;
     pass.colorAttachments[0].texture = newTexture(srgba8, 4);

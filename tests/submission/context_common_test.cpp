@@ -86,6 +86,17 @@ TEST_F(ContextCommonTest, RecordsWalkClean) {
     EXPECT_EQ(record(1).groupListBytes, 0u);
 }
 
+/// The kernel passes over a record, but not over what the encoder's next one has to wait for.
+TEST_F(ContextCommonTest, OrderOutlivesSkippedRecords) {
+    context.record.newCommand<ZarnComputeCommandRec>(CommandType::compute);
+    context.fences.waits[0].insertFence(3);
+    context.barriers.addBackFacingBarrier(TLQ4StagesBlit, TLQ4StagesDispatch, 0);
+    context.record.skip();
+    context.record.endCommand("skipped", false);
+    EXPECT_EQ(context.fences.waits[0].count(), 1u);
+    EXPECT_TRUE(context.barriers.backFacing.any());
+}
+
 TEST_F(ContextCommonTest, WritesAndGroupsAreAppended) {
     const auto target = device->newBufferWithLength(1 << 16, 0);
     const auto between = device->newBufferWithLength(1 << 16, 0);  // neighbours count as one
