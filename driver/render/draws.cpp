@@ -200,13 +200,22 @@ void RenderContext::endSampledDraw() {
     if (_sampled) _sampled->endDraw();
 }
 
+namespace {
+
+/// Why it cannot draw such primitives; none when it can.
+const char* obstacle(const RenderPipeline* pipeline, std::uint64_t type) {
+    if (!pipeline) return "There is no pipeline";
+    if (pipeline->tile.variant) return "The pipeline runs on tiles";
+    if (pipeline->runsVerticesAsMeshes) return "The vertex function only runs as a mesh function";
+    if (!pipeline->vertex.variant) return "The pipeline has no vertex function";
+    return type > TLQPrimitiveTypeTriangleStrip ? "There are no such primitives" : nullptr;
+}
+
+}  // namespace
+
 bool RenderContext::beginDraw(std::uint64_t type) {
-    const auto* const pipeline = state.pipeline();
-    if (!pipeline || !pipeline->vertex.variant || type > TLQPrimitiveTypeTriangleStrip) {
-        common.commandBuffer.owner->fail("draw", !pipeline ? "There is no pipeline"
-                                                 : pipeline->tile.variant
-                                                     ? "The pipeline runs on tiles"
-                                                     : "There are no such primitives");
+    if (const auto* const reason = obstacle(state.pipeline(), type)) {
+        common.commandBuffer.owner->fail("draw", reason);
         return false;
     }
     beginSampledDraw();

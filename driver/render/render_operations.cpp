@@ -83,7 +83,7 @@ template <class Encoder>
 bool RenderOperations<Encoder>::takesThreads(const TLQSize& objectThreads,
                                              const TLQSize& meshThreads, const char* method) const {
     const auto* const pipeline = _impl->state.pipeline();
-    if (!pipeline || !pipeline->meshKernel) {
+    if (!pipeline || !pipeline->meshKernel || pipeline->runsVerticesAsMeshes) {
         this->fail(method, "There is no pipeline with a mesh function");
         return false;
     }

@@ -362,6 +362,11 @@ TEST_F(MeshDraws, NeedFunctionsThatTakeThem) {
                   encoder.drawMeshThreadgroups({1ull << 31, 1, 1}, {}, {4, 1, 1});
               }),
               "drawMeshThreadgroups: More threads than the GPU can count");
+    EXPECT_EQ(fails([&](auto& encoder) {
+                  encoder.setRenderPipelineState(pipeline(false).get());
+                  encoder.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+              }),
+              "draw: The pipeline has no vertex function");
 }
 
 }  // namespace
