@@ -71,6 +71,7 @@ TEST_F(RenderPipelines, FixWhatDrawsCopy) {
 
     EXPECT_EQ(pipeline->objectThreadExecutionWidth(), 32u);
     EXPECT_EQ(pipeline->maxTotalThreadsPerThreadgroup(), 0u);
+    EXPECT_EQ(pipeline->maxTileStorageLength(), 0u);
     EXPECT_EQ(pipeline->allocatedSize(),
               impl.vertex.variant->allocatedBytes() + impl.fragment.variant->allocatedBytes());
     const auto binaries = pipeline->pipelineBinaries();
