@@ -135,6 +135,8 @@ void UserProgramVariant::require(const DynamicLoader::RuntimeState& linked) {
                        std::uint32_t(linked.totalIPRBufferBytes)});
 }
 
+/// Only for draws and dispatches of encoders. Indirect commands bind no samplers, so their
+/// state-load programs have none for linked functions.
 std::uint64_t UserProgramVariant::samplerCode(const DynamicLoader::RuntimeState& linked) const {
     std::uint32_t samplers = loadState.encoder.samplerRegisterEnd;
     if (const auto bound = linked.globalBindingTableLayout.bindings.samplers) {

@@ -405,6 +405,7 @@ void RenderContext::encodeFollowUp(const std::string& label, FollowUp work) {
         common.device.tilePrograms->find(EndOfTileProgramKey(), {}, _encoderIdentifier);
     share(backgroundObjects);
     share(endsOfTile);
+    if (_sampled) _sampled->beginPass(*backgroundObjects.whole, *endsOfTile.whole);
     loader.setupResolveCommand(body.common, *backgroundObjects.whole, *endsOfTile.whole);
     body.geometry = framebuffer.geometry;
     body.geometry.layerCount = 1;

@@ -47,8 +47,6 @@ void SampledDraws::beginDraw() {
     auto& state = _context.state;
     if (state.pipeline() != _copy) _original = state.pipeline();
     if (!_original) return;
-    // Tables of object and mesh functions go on leading there.
-    if (_original->mesh.variant) _context.common.useProgram(*_original);
     std::shared_ptr<const RenderPipeline> copy = _original->clone();
     if (copy) {
         _copy = copy.get();

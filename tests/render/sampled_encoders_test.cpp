@@ -1,4 +1,5 @@
 /// What tools learn of the programs that render encoders run.
+#include <algorithm>
 #include <cstring>
 
 #include "driver/hardware/function_table_layout.h"
@@ -186,6 +187,33 @@ TEST_F(SampledRenderPasses, FunctionTablesFollowThePrograms) {
     ASSERT_EQ(called.size(), 2u);
     EXPECT_EQ(find(*table, called[0]), "fragment-dylib-resource of invocation 0");
     EXPECT_EQ(find(*table, called[1]), "fragment-dylib-resource of invocation 2");
+}
+
+/// Depth is resolved by a command of its own behind the pass.
+TEST_F(SampledRenderPasses, ResolvesHaveProgramsToo) {
+    const auto image = [&](std::uint64_t samples) {
+        const auto descriptor = platform::make<TLQTextureDescriptor>();
+        descriptor->textureType = samples > 1 ? TLQTextureType2DMultisample : TLQTextureType2D;
+        descriptor->pixelFormat = 252;
+        descriptor->width = descriptor->height = 64;
+        descriptor->sampleCount = samples;
+        descriptor->usage = TLQTextureUsageRenderTarget;
+        descriptor->resourceOptions = TLQResourceOptionsStorageModePrivate;
+        return device->newTextureWithDescriptor(descriptor.get());
+    };
+    const auto pass = platform::make<TLQRenderPassDescriptor>();
+    auto& depth = pass->depthAttachment;
+    depth.texture = image(4);
+    depth.resolveTexture = image(1);
+    depth.loadAction = TLQLoadActionLoad;
+    depth.storeAction = TLQStoreActionStoreAndResolve;
+    const auto commands = commandBuffer(true);
+    const auto table = commands->sampledRenderCommandEncoderWithDescriptor(pass.get(), nullptr, 0)
+                           ->endEncodingAndRetrieveProgramAddressTable();
+    for (const auto* const kind : {"bgo", "eot"}) {
+        const auto isOfKind = [&](const auto& program) { return program->type == kind; };
+        EXPECT_EQ(std::ranges::count_if(table->encoderMappings, isOfKind), 2) << kind;
+    }
 }
 
 }  // namespace
