@@ -13,7 +13,6 @@ class GeometryWriter {
 public:
     GeometryWriter(BuilderStream& stream, const BVHDescriptor& descriptor, bool isClassic)
         : _stream(stream),
-          _descriptor(descriptor),
           _keyframes(std::max(descriptor.motionKeyframeCount, 1u)),
           _hasSlots(isClassic && descriptor.motionKeyframeCount > 1),
           _isMoving(isClassic ? descriptor.motionKeyframeCount >= 2
@@ -46,7 +45,6 @@ private:
                    const TLQAccelerationStructureCurveGeometryDescriptor& curves);
 
     BuilderStream& _stream;
-    const BVHDescriptor& _descriptor;
     const std::uint32_t _keyframes;
     const bool _hasSlots, _isMoving;
     std::uint64_t _nextSlot;

@@ -314,25 +314,25 @@ void clearTexels(Launch& launch, RunAs stage, std::uint32_t texelBytes) {
     const auto data = launch.buffer<std::uint8_t>(1);
     const std::uint64_t blockBytes = 256 * texelBytes;
     const auto threadsPerBlock = (texelBytes + 1) / 2;
-    const auto [blockWidth, blockHeight] = MacroblockSides(arguments.sampleCount);
+    const MacroblockSides block(arguments.sampleCount);
     const auto tile = tileSize(8 * texelBytes * arguments.sampleCount);
     // A level that is narrower or lower than a tile has none.
     const bool hasTiles = arguments.isTiled && tile &&
-                          arguments.levelWidth * blockWidth >= tile->width() &&
-                          arguments.levelHeight * blockHeight >= tile->height();
+                          arguments.levelWidth * block.width >= tile->width() &&
+                          arguments.levelHeight * block.height >= tile->height();
     // Of macroblocks that are twice as wide as high, a row bit comes first.
     const auto inOrder = [&](std::uint32_t column, unsigned columnBits, std::uint32_t row,
                              unsigned rowBits) {
-        return blockWidth != blockHeight ? interleave(row, rowBits, column, columnBits)
-                                         : interleave(column, columnBits, row, rowBits);
+        return block.width != block.height ? interleave(row, rowBits, column, columnBits)
+                                           : interleave(column, columnBits, row, rowBits);
     };
     const auto placeOf = [&](std::uint32_t column, std::uint32_t row) -> std::uint64_t {
         if (!hasTiles) {
             return blockBytes * inOrder(column, ceilLog2(arguments.levelWidth), row,
                                         ceilLog2(arguments.levelHeight));
         }
-        const auto columnBits = tile->log2Width - ceilLog2(blockWidth);
-        const auto rowBits = tile->log2Height - ceilLog2(blockHeight);
+        const auto columnBits = tile->log2Width - ceilLog2(block.width);
+        const auto rowBits = tile->log2Height - ceilLog2(block.height);
         return (row >> rowBits) * std::uint64_t{arguments.tiledStride} * texelBytes +
                (column >> columnBits) * std::uint64_t{kTileBytes} +
                blockBytes * inOrder(column, columnBits, row, rowBits);
