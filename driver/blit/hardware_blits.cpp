@@ -184,8 +184,15 @@ void BlitDispatchContext::launch(const ComputePipeline& program, Tables& tables,
     _isEmpty = false;
 }
 
-const ComputePipeline& BlitDispatchContext::pipelineOf(Program program) const {
-    return _common.device.driverPipelines->hardwareBlit(BlitComputeProgramKey(program.raw()));
+/// All threads share the device's programs, so each is asked for once.
+const ComputePipeline& BlitDispatchContext::pipelineOf(Program program) {
+    const auto known = std::find_if(_programs.begin(), _programs.end(),
+                                    [&](const auto& used) { return used.first == program.raw(); });
+    if (known != _programs.end()) return *known->second;
+    const auto& pipeline =
+        _common.device.driverPipelines->hardwareBlit(BlitComputeProgramKey(program.raw()));
+    _programs.emplace_back(program.raw(), &pipeline);
+    return pipeline;
 }
 
 // ---- Buffers

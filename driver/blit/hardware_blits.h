@@ -5,6 +5,8 @@
 
 #include <cstdint>
 #include <string>
+#include <utility>
+#include <vector>
 
 #include "driver/blit/blit_commands.h"
 #include "driver/blit/dependent_blits.h"
@@ -85,7 +87,7 @@ private:
                 std::uint32_t elementBytes) override;
     void launch(FastClearWord program, const BlitMemory& arguments, const BlitMemory& memory,
                 const ComputeSize& grid) override;
-    const ComputePipeline& pipelineOf(BlitComputeWord program) const;
+    const ComputePipeline& pipelineOf(BlitComputeWord program);
     /// `extraMemory`: of each threadgroup, in bytes.
     void launch(const ComputePipeline& program, Tables& tables, std::uint32_t extraMemory = 0);
 
@@ -98,6 +100,9 @@ private:
     ZarnComputeCommandRec* _body = nullptr;  ///< of the open record
     SpillInfoGen2 _spill;
     bool _isEmpty = true;  ///< nothing in its stream yet
+
+    /// That this encoder has used, by what they do.
+    std::vector<std::pair<std::uint32_t, const ComputePipeline*>> _programs;
 
     SparseTextureBatch _sparseBatch;
     // Of the open record.
