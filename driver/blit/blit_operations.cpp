@@ -80,6 +80,11 @@ std::optional<BlitBuffer> BlitOperations<Encoder>::rowsIn(
         this->fail(method, "The rows overlap");
         return {};
     }
+    constexpr std::uint64_t mostRowBytes = ~0u;  // programs count them with 32 bits
+    if (elements.height > 1 && bytesPerRow > mostRowBytes) {
+        this->fail(method, "The rows lie too far apart");
+        return {};
+    }
     std::uint64_t bytes = 0, images = 0;
     const bool isTooLong =
         __builtin_mul_overflow(bytesPerRow, std::uint64_t(elements.height - 1), &bytes) ||

@@ -230,6 +230,7 @@ void BlitDispatchContext::launch(const BlitElement& destination, const BlitEleme
                                  std::uint32_t elementBytes) {
     if (destination.isInPage && source.isInPage) {
         const BlitElement between{bounceBuffer()};
+        use(*between.memory.resource, usageRead | usageWrite);
         launch(between, source, elementBytes);
         barrier();
         return launch(destination, between, elementBytes);

@@ -38,16 +38,21 @@ void BlitContext::fillTexture(const BlitTexturePlace& destination, TLQSize size,
     const auto& texture = destination.impl();
     size = sizeInside(texture, size);
     const std::uint64_t elementBytes = destination.texelBytes();
+    // The application's may be shorter, or longer than anything that there is.
+    const auto repeated = [&](std::size_t bytes) {
+        std::vector<std::uint8_t> whole(bytes);
+        for (std::size_t i = 0; i < bytes; ++i) whole[i] = texel[i % texel.size()];
+        return whole;
+    };
     if (texture.isTextureBuffer()) {
         return _commands.fillBuffer(destination.memory() + destination.origin.x * elementBytes,
-                                    size.width * elementBytes, texel);
+                                    size.width * elementBytes, repeated(elementBytes));
     }
     const bool wide = texture.params.sampleCount == 2 && texture.format.bytesPerElement() == 16;
     const auto format =
         formatOf(destination, aliasOf(destination, BlitFormatAliasType::size), wide);
     const auto view = viewOf(destination, format);
-    std::vector<std::uint8_t> whole(view.format.bytesPerElement());
-    for (std::size_t i = 0; i < whole.size(); ++i) whole[i] = texel[i % texel.size()];
+    const auto whole = repeated(view.format.bytesPerElement());
     const auto fill = [&](std::uint32_t x, std::uint32_t y, std::uint32_t width,
                           std::uint32_t height) {
         if (width == 0 || height == 0) return;

@@ -52,8 +52,12 @@ std::unique_ptr<ComputePipeline> ComputePipeline::clone() const {
     std::string error;
     auto wanted = linkage;
     wanted.isCopy = true;
-    auto copy = linkage.isNeededBy(*variant) ? link(*variant, wanted, error)
-                                             : std::make_unique<ComputePipeline>(variant->clone());
+    std::unique_ptr<ComputePipeline> copy;
+    if (linkage.isNeededBy(*variant)) {
+        copy = link(*variant, wanted, error);
+    } else if (auto program = variant->clone()) {
+        copy = std::make_unique<ComputePipeline>(std::move(program));
+    }
     if (!copy) return nullptr;
     copy->comeFrom(*this);
     copy->linked.copied = linked.identifierOf(*variant);

@@ -276,10 +276,16 @@ static_assert(offsetof(IndirectRenderPipelineRecord, targetsRead) == 0x130);
 struct IndirectDrawExecution {
     enum Range : std::uint32_t { inMemory, known };
     enum Pipeline : std::uint8_t { inherited = 1, own };
+    /// Commands that the CPU knows, in place of an address.
+    struct KnownRange : Word<KnownRange, std::uint64_t> {
+        struct First : Field<0, 32> {};
+        struct Last : Field<32, 32> {};
+        using Fields = FieldList<First, Last>;
+    };
 
     std::uint32_t rangeKind = known;
     std::uint32_t gap04 = 0;
-    /// Its address; or the first command, and in the upper half the last one.
+    /// Its address, or a `KnownRange`.
     std::uint64_t range = 0;
     std::uint64_t gap10[3] = {};
     std::uint8_t inheritsBuffers = 0;

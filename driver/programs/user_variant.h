@@ -74,7 +74,7 @@ public:
     Ref<platform::Data> binary() const;
     /// What identifies the samplers whose state the compiler fixed.
     std::vector<std::uint64_t> constantSamplers() const;
-    /// The same with all that a debugger needs; none unless the device keeps it.
+    /// `binary()` with all that a debugger needs; none unless the device keeps it.
     Ref<platform::Data> debugInfo() const { return _showsImage ? binary() : nullptr; }
 
     // ---- Linking

@@ -51,6 +51,8 @@ bool Encoder::initWithCommandBuffer(ZarnFenworFamilyCommandBuffer* commandBuffer
 }
 
 Encoder::~ZarnFenworFamilyRayTracingGPUBuilder() {
+    // Applications may forget to end it: what waits is encoded all the same.
+    if (_commandBuffer) finish();
     if (_encoder) _encoder->beforeEnd = nullptr;
     // The base class would otherwise take the command buffer's encoder for this one.
     _commandBuffer = nullptr;

@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "driver/hardware/bvh_records.h"
+#include "platform/runtime/within.h"
 
 namespace Zarn {
 namespace {
@@ -17,10 +18,6 @@ Record read(std::span<const std::uint8_t> bytes, std::uint64_t offset) {
 template <class Record>
 void write(void* memory, std::uint64_t offset, const Record& record) {
     std::memcpy(static_cast<std::uint8_t*>(memory) + offset, &record, sizeof record);
-}
-
-bool fits(std::uint64_t offset, std::uint64_t length, std::uint64_t size) {
-    return offset <= size && length <= size - offset;
 }
 
 /// Calls `visit` with the place of each instance in the table and its entry, until one is refused.
@@ -38,13 +35,14 @@ bool instancesAreSound(std::span<const std::uint8_t> tree, GantrelInstancedStruc
     const auto header = read<BVHHeader>(tree, 0);
     const auto length = header.instancesEnd - header.instancesStart;
     if (header.instancesStart < sizeof header || header.instancesStart > header.instancesEnd ||
-        length % sizeof(BVHInstance) != 0 || !fits(header.instancesStart, length, tree.size())) {
+        length % sizeof(BVHInstance) != 0 ||
+        !platform::isWithin(header.instancesStart, length, tree.size())) {
         return false;
     }
     const auto recordBytes = fields.address + sizeof(std::uint64_t);
     return eachInstance(tree, [&](std::uint64_t, const BVHInstance& instance) {
         return instance.record >= sizeof header &&
-               fits(instance.record, recordBytes, tree.size()) &&
+               platform::isWithin(instance.record, recordBytes, tree.size()) &&
                instance.child < children.size() && children[instance.child];
     });
 }

@@ -8,8 +8,6 @@
 
 #include "driver/hardware/tile_program_arguments.h"
 
-#include "driver/hardware/tile_program_arguments.h"
-
 namespace Zarn {
 
 /// Slots of the driver's buffers, the same for all stages of a render pass.
@@ -42,6 +40,17 @@ struct RenderSlot {
         tensorStates = 66,
         toolsDispatch = 67,
         toolsDispatchOfKernels = 68,  ///< of object and mesh functions
+    };
+};
+
+/// Values that the driver tells vertex programs, by the flag under which they ask for them.
+struct VertexValue {
+    enum : std::uint32_t {
+        patches = 5,
+        amplification = 7,
+        instanceFactors = 8,
+        meshDraw = 11,
+        meshState = 12
     };
 };
 

@@ -265,11 +265,10 @@ void RenderContext::drawMeshes(const MeshDraw& draw, const DrawInMemory* numbers
         common.record.drop("There is no room for a mesh draw");
     }
 
-    // Of what vertex programs ask the driver.
-    constexpr std::uint32_t drawValue = 11, stateValue = 12;
     vertex.driver.meshDraw = call - offsetof(MeshDrawRecord, call);
-    vertex.changes.flags.add(drawValue);
-    if (vertex.driver.meshState != functions.stateAddress()) vertex.changes.flags.add(stateValue);
+    vertex.changes.flags.add(VertexValue::meshDraw);
+    if (vertex.driver.meshState != functions.stateAddress())
+        vertex.changes.flags.add(VertexValue::meshState);
     vertex.driver.meshState = functions.stateAddress();
 
     sendDrawState();

@@ -231,7 +231,8 @@ IndirectDrawExecution RenderIndirectExecutionContextGen4::describe(
         execution.range = range.address;
     } else {
         const auto last = std::uint64_t(range.first) + range.count - 1;
-        execution.range = range.first | last << 32;
+        using Known = Execution::KnownRange;
+        execution.range = Known{}.set<Known::First>(range.first).set<Known::Last>(last).raw();
     }
     if (!flags.get<IndirectBufferFlags::InheritsPipeline>()) return execution;
 

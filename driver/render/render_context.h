@@ -210,7 +210,7 @@ private:
     bool canTake(const RenderContext& next) const;
     void keepVisibilityResults(RenderContext& earlier);
     void takeTables(RenderContext& next);
-    void takeDepthCopy(const RenderContext& next);
+    void takeDepthCopy(const RenderContext& other);
     void takeRecord(const RenderContext& next);
 
     Framebuffer::Piece piece() const;

@@ -55,6 +55,10 @@ public:
     void setTessellationFactorBuffer(GantrelTellanBuffer* buffer, std::uint64_t offset,
                                      std::uint64_t instanceStride) override {
         if (!isOpen()) return;
+        constexpr std::uint64_t tooLong = 1 << 21;  // bytes: a draw's word holds less
+        if (instanceStride >= tooLong || (buffer && offset >= buffer->length())) {
+            return fail(__func__, "There are no such factors");
+        }
         _impl->setTessellationFactors({buffer, offset}, std::uint32_t(instanceStride));
     }
     void setTessellationFactorScale(float scale) override {

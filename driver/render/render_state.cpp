@@ -21,9 +21,6 @@ struct FragmentValue {
         provokingVertex = 10
     };
 };
-struct VertexValue {
-    enum : std::uint32_t { amplification = 7 };
-};
 
 constexpr TLQVertexAmplificationViewMapping unmappedViews[8] = {};
 

@@ -13,9 +13,6 @@
 namespace Zarn {
 namespace {
 
-/// Of the values that the driver tells vertex programs, by the flags under which they ask for them.
-constexpr std::uint32_t patchValues = 5, factorValues = 8;
-
 std::uint64_t addressOf(const BufferPlace& place) {
     return place.buffer ? place.buffer->gpuAddress() + place.offset : 0;
 }
@@ -93,10 +90,10 @@ bool RenderContext::beginPatches(const Patches& patches) {
     };
     auto& values = vertex.driver;
     tell(values.fixedFunction[values.hasPatchIndices], patches.indices.buffer != nullptr,
-         patchValues);
-    tell(values.fixedFunction[values.controlPoints], patches.controlPoints, patchValues);
+         VertexValue::patches);
+    tell(values.fixedFunction[values.controlPoints], patches.controlPoints, VertexValue::patches);
     tell(values.instanceFactors, factorsOfInstance(tessellation, pipeline, values.instanceFactors),
-         factorValues);
+         VertexValue::instanceFactors);
     return true;
 }
 

@@ -7,6 +7,7 @@
 #include "driver/resources/textures/fenwor_texture.h"
 #include "platform/gantrel/device.h"
 #include "platform/runtime/settings.h"
+#include "platform/runtime/within.h"
 
 namespace {
 
@@ -31,7 +32,7 @@ std::uint64_t sharedOptions(std::uint64_t options) {
 bool liesInParent(const ZarnPinnedGPULocation& location, std::uint64_t length) {
     if (location.address < location.parentAddress) return false;
     const auto offset = location.address - location.parentAddress;
-    return offset <= location.parentLength && length <= location.parentLength - offset;
+    return platform::isWithin(offset, length, location.parentLength);
 }
 
 }  // namespace

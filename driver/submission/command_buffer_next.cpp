@@ -22,11 +22,11 @@ struct KeptPrograms : platform::Object {
     const SharedPrograms programs;
 };
 
-/// For what an application still passes as in the classic API.
 bool samplesPrograms(GantrelTellanDevice& device) {
     return static_cast<ZarnFenworFamilyDevice&>(device).impl()->shaderSampling->isEnabled();
 }
 
+/// For what an application still passes as in the classic API.
 void reportSamplingBuffer(const char* method, const GantrelTellanBuffer* buffer,
                           std::uint64_t capacity) {
     for (const bool given : {buffer != nullptr, capacity != 0}) {

@@ -7,6 +7,7 @@
 #include "platform/gantrel/resource.h"
 #include "platform/gpu/arena.h"
 #include "platform/gpu/event.h"
+#include "platform/runtime/within.h"
 
 // --- Both versions -----------------------------------------------------------------------------
 
@@ -156,8 +157,8 @@ namespace {
 std::uint64_t addressOfPages(const GantrelTellanResource& resource, std::uint64_t pageSize,
                              std::uint64_t first, std::uint64_t count) {
     const auto pages = resource.allocatedSize() / pageSize;
-    return first <= pages && count <= pages - first ? resource._res.baseAddress + first * pageSize
-                                                    : 0;
+    return platform::isWithin(first, count, pages) ? resource._res.baseAddress + first * pageSize
+                                                   : 0;
 }
 
 }  // namespace

@@ -1,7 +1,5 @@
 #include "platform/gpu/indirect_draws.h"
 
-#include <algorithm>
-
 #include "driver/hardware/indirect_draws.h"
 #include "platform/gantrel/indirect.h"
 #include "platform/gpu/indirect_kernels.h"
@@ -10,15 +8,6 @@ namespace platform::gpu {
 namespace {
 
 using namespace Zarn;
-
-using Range = TLQIndirectCommandBufferExecutionRange;
-
-/// As far as the buffer has commands.
-Range readRange(const Launch& launch, std::uint64_t address, const IndirectRenderHeader& header) {
-    const auto wanted = launch.at<Range>(address)[0];
-    const auto first = std::min(wanted.location, header.commandCount);
-    return {first, std::min(wanted.length, header.commandCount - first)};
-}
 
 constexpr auto returns = RenderBarrier{}.set<RenderBarrier::Return>();
 
@@ -30,7 +19,7 @@ void readDrawRanges(Launch& launch) {
         const auto& record = records[i];
         const IndirectCommands commands(launch, record.commands);
         const auto& header = commands.header<IndirectRenderHeader>();
-        const auto range = readRange(launch, record.range, header);
+        const auto range = readRange(launch, record.range, header.commandCount);
         launch.at<std::uint32_t>(record.preparation)[0] = range.length;
         if (range.length == 0) {
             launch.at<RenderBarrier>(record.entry)[0] = returns;
@@ -43,12 +32,13 @@ void readDrawRanges(Launch& launch) {
 }
 
 void prepareIndirectDraws(Launch& launch) {
+    using Known = IndirectDrawExecution::KnownRange;
     const IndirectCommands commands(launch, launch.buffer<std::uint8_t>(0).address());
     const auto execution = launch.buffer<IndirectDrawExecution>(1)[0];
     const auto& header = commands.header<IndirectRenderHeader>();
     const auto first = execution.rangeKind == IndirectDrawExecution::inMemory
-                           ? readRange(launch, execution.range, header).location
-                           : std::uint32_t(execution.range);
+                           ? readRange(launch, execution.range, header.commandCount).location
+                           : std::uint32_t(Known::fromRaw(execution.range).get<Known::First>());
     const IndirectSection ends{header.streams.offset + header.endOffset, header.streams.stride};
     for (std::uint64_t i = 0; i < launch.grid.width; ++i) {
         const bool isLast = i + 1 == launch.grid.width;

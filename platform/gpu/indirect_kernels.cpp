@@ -35,16 +35,20 @@ void adopt(const IndirectCommands& commands, const IndirectComputeHeader& header
 
 // ---- Executions
 
+TLQIndirectCommandBufferExecutionRange readRange(const Launch& launch, std::uint64_t address,
+                                                 std::uint32_t commandCount) {
+    const auto wanted = launch.at<TLQIndirectCommandBufferExecutionRange>(address)[0];
+    const auto first = std::min(wanted.location, commandCount);
+    return {first, std::min(wanted.length, commandCount - first)};
+}
+
 void readIndirectRange(Launch& launch) {
     using Slots = IndirectExecutionSlots;
     auto& record = launch.buffer<IndirectExecutionRecord>(Slots::record)[0];
     const IndirectCommands commands(launch, launch.buffer<std::uint8_t>(Slots::commands).address());
     const auto& header = commands.header<IndirectComputeHeader>();
-    const auto range = launch.at<TLQIndirectCommandBufferExecutionRange>(record.range)[0];
+    const auto [first, count] = readRange(launch, record.range, header.commandCount);
     auto& trampoline = launch.at<IndirectTrampoline>(record.trampoline)[0];
-
-    const auto first = std::min(range.location, header.commandCount);
-    const auto count = std::min(range.length, header.commandCount - first);
     if (count == 0) {
         trampoline.call.link = ComputeLink::fromRaw(ComputeReturn().raw());
         return;

@@ -7,7 +7,13 @@
 #include "driver/hardware/indirect_command_buffer.h"
 #include "platform/gpu/stand_in.h"
 
+struct TLQIndirectCommandBufferExecutionRange;
+
 namespace platform::gpu {
+
+/// A range that lies in memory, as far as a buffer with so many commands has them.
+TLQIndirectCommandBufferExecutionRange readRange(const Launch& launch, std::uint64_t address,
+                                                 std::uint32_t commandCount);
 
 /// Of a range that lies in memory: how many commands there are to prepare, and which one is called.
 void readIndirectRange(Launch& launch);

@@ -138,14 +138,11 @@ TEST_P(Blits, RegionsLandInTheirPlace) {
 /// Further than the GPU's words can say of a texture.
 TEST_P(Blits, RowsMayLieFarApart) {
     constexpr std::uint64_t stride = 2 << 20, row = 64;
-    const auto texture = device->newTextureWithDescriptor([] {
-        auto descriptor = platform::make<TLQTextureDescriptor>();
-        descriptor->pixelFormat = 70;
-        descriptor->width = row / 4;
-        descriptor->height = 2;
-        return descriptor;
-    }()
-                                                              .get());
+    const auto descriptor = platform::make<TLQTextureDescriptor>();
+    descriptor->pixelFormat = 70;
+    descriptor->width = row / 4;
+    descriptor->height = 2;
+    const auto texture = device->newTextureWithDescriptor(descriptor.get());
     const auto from = counting(stride + row), to = device->newBufferWithLength(stride + row, 0);
     const TLQSize size{row / 4, 2, 1};
     run([&](auto& encoder) {

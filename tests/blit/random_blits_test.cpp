@@ -11,14 +11,10 @@
 #include "driver/common/bits.h"
 #include "platform/panesh/panesh.h"
 #include "tests/blit/blit_encoders.h"
+#include "tests/support/setting.h"
 
 namespace Zarn {
 namespace {
-
-std::uint32_t setting(const char* name, std::uint32_t usual) {
-    const char* value = std::getenv(name);
-    return value ? std::uint32_t(std::strtoul(value, nullptr, 10)) : usual;
-}
 
 struct Format {
     std::uint16_t pixelFormat;

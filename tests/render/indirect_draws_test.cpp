@@ -18,6 +18,7 @@
 #include "platform/gpu/stand_in.h"
 #include "platform/gpu/walker.h"
 #include "tests/compiler/pipeline_test.h"
+#include "tests/support/setting.h"
 
 namespace Zarn {
 namespace {
@@ -424,14 +425,9 @@ void RandomIndirectDraws::play(Pass& pass, const std::vector<Step>& steps, bool 
     }
 }
 
-std::uint64_t setting(const char* name, std::uint64_t usual) {
-    const char* const text = std::getenv(name);
-    return text ? std::strtoull(text, nullptr, 10) : usual;
-}
-
 TEST_F(RandomIndirectDraws, AreLikeOthers) {
     const auto seed = setting("SEED", 1), rounds = setting("ROUNDS", 150);
-    random.seed(std::uint32_t(seed));
+    random.seed(seed);
     for (int kind = 0; kind < 8; ++kind) all.push_back(newCommands(kind & 1, kind & 2, 10));
     for (std::uint64_t round = 0; round < rounds && !HasFailure(); ++round) {
         SCOPED_TRACE("round " + std::to_string(round) + " of seed " + std::to_string(seed));

@@ -18,6 +18,7 @@
 #include "platform/gpu/stand_in.h"
 #include "platform/tellan/pack_color.h"
 #include "tests/compiler/pipeline_test.h"
+#include "tests/support/setting.h"
 
 namespace Zarn {
 namespace {
@@ -141,6 +142,7 @@ protected:
     std::vector<Image> _images;  ///< does not grow while a pass is open
     std::vector<Target> _targets;
     std::uint64_t _samples = 1, _layers = 1, _width = 0, _height = 0;
+    std::size_t _compared = 0;  ///< pictures
     const Ref<GantrelTellanCommandQueue> _queue = device->newCommandQueue();
     const Ref<_TLQFunction> _place = function({.name = "place"}, TLQFunctionTypeVertex);
     const Ref<_TLQFunction> _paint =
@@ -154,6 +156,8 @@ protected:
 
 void RandomPasses::makeImages() {
     _images.clear();
+    // Only what a pass covers whole is known afterwards, so many images have the same size.
+    const auto width = 1 + below(150), height = 1 + below(100);
     const auto add = [&](const Format& format, std::uint64_t samples) {
         const bool isColor = format.pixelFormat < depth16.pixelFormat;
         const bool isMemoryless = below(6) == 0;
@@ -162,8 +166,8 @@ void RandomPasses::makeImages() {
         const bool isVolume = samples == 1 && isColor && !isMemoryless && below(5) == 0;
         auto& image = _images.emplace_back(Image{format,
                                                  samples,
-                                                 1 + below(150),
-                                                 1 + below(100),
+                                                 below(4) ? width : 1 + below(150),
+                                                 below(4) ? height : 1 + below(100),
                                                  1,
                                                  isArray ? 1 + below(3) : 1,
                                                  {},
@@ -580,6 +584,7 @@ void RandomPasses::compare() {
     buffer->commit();
     buffer->waitUntilCompleted();
     ASSERT_FALSE(buffer->error()) << buffer->error()->description << '\n' << steps.str();
+    _compared += all.size();
     for (const auto& [image, layer, level, expected, found] : all) {
         const auto* const bytes = static_cast<const std::uint8_t*>(found->contents());
         const auto difference =
@@ -595,11 +600,7 @@ void RandomPasses::compare() {
 }
 
 TEST_F(RandomPasses, KeepWhatPlainArraysKeep) {
-    const auto number = [](const char* name, std::uint32_t usual) {
-        const char* const text = std::getenv(name);
-        return text ? std::uint32_t(std::strtoul(text, nullptr, 10)) : usual;
-    };
-    const auto seed = number("SEED", 1), rounds = number("ROUNDS", 60);
+    const auto seed = setting("SEED", 1), rounds = setting("ROUNDS", 60);
     for (std::uint32_t round = 0; round < rounds && !HasFailure(); ++round) {
         steps.str("");
         steps << "seed " << seed + round << '\n';
@@ -610,6 +611,7 @@ TEST_F(RandomPasses, KeepWhatPlainArraysKeep) {
             if (!HasFailure()) compare();
         }
     }
+    EXPECT_GT(_compared, 0u);
 }
 
 }  // namespace

@@ -153,7 +153,9 @@ TEST_F(RenderEncoders, KeepMemoryThatTheySpillTo) {
         }
         const auto encoder = platform::cast<ZarnFenworFamilyRenderContext>(
             commands->renderCommandEncoderWithDescriptor(large.get()));
-        if (count == 5) first = encoder->impl().framebuffer.spilledBuffer();
+        auto* const spilled = encoder->impl().framebuffer.spilledBuffer();
+        if (count == 5) first = spilled;
+        EXPECT_EQ(first.lock().get() == spilled, count == 5);
         encoder->endEncoding();
         commands->commitEncoder();
     }

@@ -12,14 +12,10 @@
 #include "host/programs/texture_programs.h"
 #include "platform/gantrel/command_storage.h"
 #include "tests/sequences/any_arguments.h"
+#include "tests/support/setting.h"
 
 namespace Zarn {
 namespace {
-
-std::uint32_t setting(const char* name, std::uint32_t usual) {
-    const char* value = std::getenv(name);
-    return value ? std::uint32_t(std::strtoul(value, nullptr, 10)) : usual;
-}
 
 template <class Encoder>
 using Calls = std::vector<void (*)(Encoder&, AnyArguments&)>;
@@ -126,8 +122,6 @@ Calls<GantrelTellanResourceStateCommandEncoder> resourceStateCalls() {
 
 Calls<GantrelTellanComputeCommandEncoder> computeCalls() {
     using E = GantrelTellanComputeCommandEncoder;
-    constexpr auto never = TLQCompareFunctionNever;  // loops end
-    static_cast<void>(never);
     return {
         BINDINGS(),
         CALL(dispatchType()),
@@ -170,7 +164,7 @@ Calls<GantrelTellanComputeCommandEncoder> computeCalls() {
         CALL(encodeStartIf(a.buffer(), a.number(), a.little(), 0)),
         CALL(encodeStartElse()),
         CALL(encodeEndIf()),
-        CALL(encodeStartWhile(a.buffer(), a.number(), TLQCompareFunctionNever, 0)),
+        CALL(encodeStartWhile(a.buffer(), a.number(), TLQCompareFunctionNever, 0)),  // loops end
         CALL(encodeEndWhile()),
         CALL(encodeStartDoWhile()),
         CALL(encodeEndDoWhile(a.buffer(), a.number(), TLQCompareFunctionNever, 0)),
@@ -419,7 +413,7 @@ protected:
     const TLQReportCollector reports;
 };
 
-/// Of each kind, every call once.
+/// Every call of its kind, on thirty encoders of any kind.
 template <class CommandBuffer>
 void callAllAfterTheEnd(CommandBuffer& commands, AnyArguments& a) {
     for (int i = 0; i < 30; ++i) {

@@ -24,16 +24,12 @@
 #include "platform/tellan/reply_image.h"
 #include "platform/tellan/tlq_pipeline_descriptors.h"
 #include "tests/device/new_device.h"
+#include "tests/support/setting.h"
 
 namespace Zarn {
 namespace {
 
 using Bytes = std::vector<std::uint8_t>;
-
-std::uint32_t setting(const char* name, std::uint32_t usual) {
-    const char* value = std::getenv(name);
-    return value ? std::uint32_t(std::strtoul(value, nullptr, 10)) : usual;
-}
 
 // ---- What there is, twice: for the GPU, and as it should be
 

@@ -89,14 +89,14 @@ FastClear setupFastClearArguments(const Texture& texture, std::uint32_t level, s
     const std::uint32_t bytes = texture.format.planeBytesPerElement[plane];
     const auto samples = texture.params.sampleCount;
     // A macroblock of 32 pixels has four headers; with many samples, two stand side by side.
-    const auto group = texture.getMacroblockDimensions().width * (samples > 2 ? 2 : 1);
+    const auto macroblock = texture.getMacroblockDimensions();
+    const auto group = macroblock.width * (samples > 2 ? 2 : 1);
     FastClear clear{{}, size, (size + 1) / 2, group == 32 ? 4u : 1u};
     auto& arguments = clear.arguments;
     packValue(arguments.value, value, size);
 
     const auto code = (isLargeInterchange(texture) ? size / 4 : size) - 1;
     arguments.texelCode.fill(std::uint8_t(code == 0 ? 96 : bytes == 16 ? 7 : code));
-    const auto macroblock = texture.getMacroblockDimensions();
     const auto pixels = texture.levelSize(level);
     arguments.levelWidth = std::uint32_t(divideUp(pixels.width, macroblock.width));
     arguments.levelHeight = std::uint32_t(divideUp(pixels.height, macroblock.height));

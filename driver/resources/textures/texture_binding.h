@@ -22,7 +22,6 @@ struct TextureMemory {
 /// False when the texture does not fit, or when the GPU could not name the place.
 [[nodiscard]] bool bindTexture(Texture& texture, const TextureMemory& memory);
 
-/// What is too large for a texture stays too large.
 /// What is too large stays too large.
 constexpr std::uint32_t narrow(std::uint64_t value) {
     return std::uint32_t(std::min<std::uint64_t>(value, ~0u));

@@ -4,6 +4,7 @@
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
 #include "driver/resources/textures/fenwor_texture.h"
+#include "platform/runtime/within.h"
 
 namespace {
 
@@ -119,7 +120,7 @@ std::uint64_t ZarnFenworFamilyTextureViewPool::copyResourceViewsFromPool(
     const auto* source = static_cast<const ZarnFenworFamilyTextureViewPool*>(pool);
     const auto location = sourceRange.location, length = sourceRange.length;
     const auto inside = [&](std::uint64_t start, std::uint64_t count) {
-        return start <= count && length <= count - start;
+        return platform::isWithin(start, length, count);
     };
     if (!source || !inside(location, source->_range.count()) ||
         !inside(destinationIndex, _range.count())) {
