@@ -191,12 +191,11 @@ ZarnFastRenderCommandRec& renderBlit(ContextCommon& common, const Blit& blit,
     body.identification.identifier[0] = std::uint32_t(encoderIdentifier);
     body.identification.identifier[1] = std::uint32_t(encoderIdentifier >> 32);
     body.geometry = framebuffer.geometry;
-    if (blit.source) {  // tiles hold the region alone, so that nothing beside it is stored again
-        body.origin[0] = blit.region.destinationX;
-        body.origin[1] = blit.region.destinationY;
-        body.geometry.width = blit.region.width;
-        body.geometry.height = blit.region.height;
-    }
+    // Tiles hold the region alone: what another encoder writes beside it is not stored again.
+    body.origin[0] = blit.region.destinationX;
+    body.origin[1] = blit.region.destinationY;
+    body.geometry.width = blit.region.width;
+    body.geometry.height = blit.region.height;
     body.isBlit = 1;
     ++common.batches;
     return body;

@@ -211,16 +211,15 @@ constexpr BlitDrawValue drawValues[] = {BlitDrawValue::width, BlitDrawValue::row
 /// The samples of a row of pixels come one after the other, whatever texels they make up.
 void drawBlit(Launch& launch) {
     auto& tiles = *launch.tiles;
-    const auto [left, top, width, height] = tiles.drawn;
     const auto rowSamples = launch.value(1), sampleBytes = launch.value(2);
-    Texels samples(width * tiles.samples, height, sampleBytes);
+    Texels samples(tiles.width * tiles.samples, tiles.height, sampleBytes);
     if (launch.imageStates[0][1] != 0) {
         const auto source = GpuImage::read(launch, launch.imageStates[0]);
         const auto origin = TexelPair::fromRaw(launch.value(3));
         source.copy(
             CopyDirection::read,
             {std::uint32_t(origin.get<TexelPair::X>()), std::uint32_t(origin.get<TexelPair::Y>()),
-             samples.width / source.samples(), height},
+             samples.width / source.samples(), samples.height},
             launch.value(4), samples.bytes.data(), samples.rowBytes);
     } else {
         const auto rows = launch.buffer<std::uint8_t>(0);
@@ -234,10 +233,10 @@ void drawBlit(Launch& launch) {
             }
         }
     }
-    for (std::uint32_t y = 0; y < height; ++y) {
+    for (std::uint32_t y = 0; y < samples.height; ++y) {
         for (std::uint32_t x = 0; x < samples.width; ++x) {
-            std::memcpy(tiles.at(left + x / tiles.samples, top + y, 0, x % tiles.samples),
-                        samples.at(x, y), sampleBytes);
+            std::memcpy(tiles.at(x / tiles.samples, y, 0, x % tiles.samples), samples.at(x, y),
+                        sampleBytes);
         }
     }
 }

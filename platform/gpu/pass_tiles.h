@@ -38,12 +38,6 @@ public:
         return &bytes[indexOf(x, y, layer, sample) * bytesPerSample];
     }
 
-    /// In pixels: what the driver draws without vertices. All, unless a draw says otherwise.
-    struct Area {
-        std::uint32_t x = 0, y = 0, width, height;
-    };
-    Area drawn{.width = width, .height = height};
-
     struct DepthStencil {
         float depth = 0;
         std::uint8_t stencil = 0;

@@ -6,13 +6,13 @@
 #include <cstring>
 
 #include "driver/hardware/depth_stencil_buffer_words.h"
-#include "driver/hardware/fast_render_words.h"
 #include "driver/hardware/indirect_draws.h"
 #include "driver/hardware/primitive_state_words.h"
 #include "driver/hardware/raster_state_words.h"
 #include "driver/hardware/token_words.h"
 #include "platform/gpu/arena.h"
 #include "platform/gpu/depth_stencil_unit.h"
+#include "platform/gpu/fast_draw.h"
 #include "platform/gpu/pass_tiles.h"
 #include "platform/gpu/state_load.h"
 #include "platform/gpu/stream.h"
@@ -222,38 +222,15 @@ void playRender(RecordCheck& record, const ZarnRenderCommandRec& body) {
     RenderInterpreter(record, body).play();
 }
 
-namespace {
-
-/// The rectangle that the stream draws, and the program that shades it.
-ProgramStart readRectangle(RecordCheck& record, std::uint64_t stream, PassTiles& tiles) {
-    using Control = PrimitiveBlockControl;
-    const auto primitives =
-        read<FastRenderStream>(
-            launchMemory(record, stream, sizeof(FastRenderStream), "a fast-render stream"))
-            .primitives;
-    const auto control = Control::fromRaw(primitives.get<FastRenderPrimitives::Control>());
-    // Four words that every block has, optional ones, its layout, its tail and the triangles.
-    const auto front = 20 + 4 * control.get<Control::OptionalWords>() + 12 + 8;
-    const auto* const block = launchMemory(record, primitives.get<FastRenderPrimitives::Address>(),
-                                           front + sizeof(Rectangle), "a primitive block");
-    const auto corners = read<Rectangle>(block + front);
-    const auto &first = corners.front(), &last = corners.back();
-    const auto x = RectangleCorner::pixel(first.x), y = RectangleCorner::pixel(first.y);
-    tiles.drawn = {x - tiles.left, y - tiles.top, RectangleCorner::pixel(last.x) - x,
-                   RectangleCorner::pixel(last.y) - y};
-    return {read<FragmentStageProgram>(block + 4).get<FragmentStageProgram::Address>(),
-            read<FragmentStageNeeds>(block).get<FragmentStageNeeds::SamplerCode>()};
-}
-
-}  // namespace
-
 void playFastRender(RecordCheck& record, const ZarnFastRenderCommandRec& body) {
     PassTiles tiles(body.geometry, body.origin[0], body.origin[1]);
     try {
         runDepthStencil(record, body.common, tiles, &DepthStencilUnit::begin);
         if (body.controlStream != 0) {
+            const auto program = readFastDraw(record, body);
+            if (!program) throw LaunchFault();
             runOnTiles(record, body.common.background, tiles);
-            runOnTiles(record, readRectangle(record, body.controlStream, tiles), tiles);
+            runOnTiles(record, *program, tiles);
             runOnTiles(record, body.common.endOfTile[0], tiles);
         }
         runDepthStencil(record, body.common, tiles, &DepthStencilUnit::end);

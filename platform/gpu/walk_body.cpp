@@ -2,6 +2,7 @@
 
 #include "driver/hardware/indirect_execution.h"
 #include "driver/hardware/render_words.h"
+#include "platform/gpu/fast_draw.h"
 #include "platform/gpu/format.h"
 #include "platform/gpu/read.h"
 #include "platform/gpu/record_check.h"
@@ -233,8 +234,7 @@ void renderBody(RecordCheck& check, const ZarnRenderCommandRec& body) {
 }
 
 void fastRenderBody(RecordCheck& check, const ZarnFastRenderCommandRec& body) {
-    constexpr std::uint64_t streamSize = 128;
-    check.memoryOrNone(body.controlStream, streamSize, "a control stream");
+    if (body.controlStream != 0) readFastDraw(check, body);
     commonRenderBody(check, body.common);
 }
 

@@ -8,6 +8,7 @@
 #include "driver/blit/dependent_blits.h"
 #include "driver/resources/textures/fenwor_texture.h"
 #include "platform/gantrel/command_storage.h"
+#include "platform/gpu/read.h"
 #include "platform/gpu/walker.h"
 #include "platform/runtime/settings.h"
 #include "tests/blit/blit_encoders.h"
@@ -375,6 +376,37 @@ TEST_F(BlitEncoders, TakeARecordForFencesAlone) {
     const auto fences = fencesOfRecords(*buffer);
     ASSERT_EQ(fences.size(), 1u);
     EXPECT_NE(fences[0], 0u);
+}
+
+/// Whatever its tiles hold is stored, also over what other encoders have written meanwhile.
+TEST_F(BlitEncoders, DrawJustWhatTheirTilesHold) {
+    auto descriptor = platform::make<TLQTextureDescriptor>();
+    descriptor->textureType = TLQTextureType2DMultisample;
+    descriptor->pixelFormat = 125;
+    descriptor->width = descriptor->height = 64;
+    descriptor->sampleCount = 4;
+    const auto texture = device->newTextureWithDescriptor(descriptor.get());
+    const auto buffer = queue->commandBuffer();
+    const auto encoder = buffer->blitCommandEncoder();
+    const float texel[4]{};
+    encoder->fillTexture(texture.get(), 0, 0, {{5, 3, 0}, {20, 10, 1}}, texel, sizeof texel);
+    encoder->endEncoding();
+    buffer->commitEncoder();
+
+    auto& storage = *buffer->commandBufferStorage();
+    auto* const bytes = &storage.kernelCommands[storage.segments.at(0).start + encoderRecordFront];
+    const auto body = platform::gpu::read<ZarnFastRenderCommandRec>(bytes);
+    const auto faultOf = [&](std::uint32_t x, std::uint32_t width) {
+        auto changed = body;
+        changed.origin[0] = x;
+        changed.geometry.width = width;
+        std::memcpy(bytes, &changed, sizeof changed);
+        const auto faults = platform::gpu::walk(storage.submission({}), false).faults;
+        return faults.empty() ? "" : faults[0].substr(faults[0].find(": ") + 2);
+    };
+    EXPECT_EQ(faultOf(5, 20), "");
+    EXPECT_EQ(faultOf(0, 64), "a rectangle from 5 3 to 25 13 in tiles of 64 x 10 at 0 3");
+    EXPECT_EQ(faultOf(5, 19), "a rectangle from 5 3 to 25 13 in tiles of 19 x 10 at 5 3");
 }
 
 struct BlitKernels : BlitEncoders {
