@@ -25,6 +25,15 @@ public:
         return start;
     }
 
+    /// What `pop(1)` would give as the next ones, up to a multiple of `group`: {start, length}, of
+    /// length 0 when nothing is free.
+    std::pair<std::uint32_t, std::uint32_t> popGroup(std::uint32_t group) {
+        if (_byLength.empty()) return {};
+        const auto [length, start] = *_byLength.begin();
+        const auto count = std::min(length, group - start % group);
+        return {pop(count), count};
+    }
+
     void push(std::uint32_t first, std::uint32_t last) {
         std::uint32_t length = last - first + 1;
         const auto next = _byStart.lower_bound({last + 1, 0});
@@ -119,6 +128,8 @@ public:
             run = _runs.erase(run);
         }
     }
+
+    bool isEmpty() const { return _runs.empty(); }
 
     /// Indices that were not named are no longer used. Those of them that somebody named in the
     /// meantime wait for him.

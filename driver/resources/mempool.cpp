@@ -23,10 +23,27 @@ constexpr MempoolLayout objectLayout      {32,   true,  {8}};
 
 }  // namespace
 
+/// Everybody takes the locks in this order: those of the shares, one after the other, then the
+/// pool's.
+class Mempool::Standstill {
+public:
+    explicit Standstill(const Mempool& pool) : _pool(pool) {
+        for (auto& share : _pool._shares) share.lock.lock();
+        _pool._lock.lock();
+    }
+    ~Standstill() {
+        _pool._lock.unlock();
+        for (auto& share : _pool._shares) share.lock.unlock();
+    }
+    Standstill(const Standstill&) = delete;
+    Standstill& operator=(const Standstill&) = delete;
+
+private:
+    const Mempool& _pool;
+};
+
 RangeAllocation::~RangeAllocation() {
-    if (_index == 0) return;
-    std::lock_guard lock(_pool->_lock);
-    _pool->giveBack(_index, _count, _named);
+    if (_index != 0) _pool->giveBack(_index, _count, _named);
 }
 
 Mempool::Mempool(ZarnFenworFamilyDevice& device, const MempoolLayout& layout,
@@ -36,28 +53,120 @@ Mempool::Mempool(ZarnFenworFamilyDevice& device, const MempoolLayout& layout,
 Mempool::~Mempool() = default;
 
 void Mempool::prepare() {
-    std::lock_guard lock(_lock);
+    const Standstill standstill(*this);
     growTo(_layout.initialCount, true);
 }
 
+// ---- Indices
+
 RangeAllocation Mempool::allocate(std::uint32_t count, std::uint64_t named) {
-    std::lock_guard lock(_lock);
+    const auto index = count == 1 && named == 0 ? allocateOne() : allocateRun(count, named);
+    if (index == 0) return {};
+    noteUse(index + count - 1);
+    return {*this, index, count, named != 0};
+}
+
+std::uint32_t Mempool::allocateOne() {
+    auto& share = ownShare();
+    const auto takeSpare = [&] {
+        ++share.allocations;
+        return share.spare[--share.spareCount];
+    };
+    {
+        std::lock_guard lock(share.lock);
+        if (share.spareCount != 0) return takeSpare();
+        std::lock_guard poolLock(_lock);
+        if (refill(share, false)) return takeSpare();
+    }
+    const Standstill standstill(*this);
+    if (refill(share, true)) return takeSpare();
+    // A larger pool costs less than threads that write next to each other. Only where it cannot
+    // grow do they get what others have to spare.
+    if (growBeyond(std::uint64_t(_capacity) + 1, true) && refill(share, true)) return takeSpare();
+    gatherSpares();
+    return refill(share, true) ? takeSpare() : 0;
+}
+
+std::uint32_t Mempool::allocateRun(std::uint32_t count, std::uint64_t named) {
+    const Standstill standstill(*this);
+    gatherSpares();
     auto index = named != 0 ? takeNamed(named, count) : _free.pop(count);
     if (index == 0 && named == 0 && growBeyond(std::uint64_t(_capacity) + count, true)) {
         index = _free.pop(count);
     }
-    if (index == 0) return {};
+    if (index == 0) return 0;
     if (_sparse && !_sparse->mapPagesFor(index + count - 1)) {
-        giveBack(index, count, named != 0);
-        return {};
+        const auto last = index + count - 1;
+        named != 0 ? removeName(index, last) : _named.release(index, last, _free);
+        return 0;
     }
-    _highWaterMark = std::max(_highWaterMark, index + count - 1);
-    ++_allocations;
-    return {*this, index, count, named != 0};
+    ++ownShare().allocations;
+    return index;
 }
 
+/// Takes indices whose entries fill whole cache lines, so that threads do not wait for each other's
+/// writes. In sparse mode these have pages, or none are taken.
+bool Mempool::refill(Share& share, bool mayMapPages) {
+    constexpr std::uint32_t group = 8;
+    const auto [first, count] = _free.popGroup(group);
+    if (count == 0) return false;
+    const auto last = first + count - 1;
+    if (_sparse &&
+        !(mayMapPages ? _sparse->mapPagesFor(last) : _sparse->entry(last, 0) != nullptr)) {
+        _free.push(first, last);
+        return false;
+    }
+    for (auto index = last; index >= first; --index) share.spare[share.spareCount++] = index;
+    return true;
+}
+
+void Mempool::noteUse(std::uint32_t lastIndex) {
+    auto highest = _highWaterMark.load(std::memory_order_relaxed);
+    while (highest < lastIndex && !_highWaterMark.compare_exchange_weak(highest, lastIndex)) {
+    }
+}
+
+void Mempool::giveBack(std::uint32_t index, std::uint32_t count, bool named) {
+    const auto last = index + count - 1;
+    if (named) {
+        const Standstill standstill(*this);
+        gatherSpares();
+        return removeName(index, last);
+    }
+    auto& share = ownShare();
+    std::lock_guard lock(share.lock);
+    if (count == 1 && !_hasNames) {
+        if (share.spareCount == share.spare.size()) {
+            std::lock_guard poolLock(_lock);
+            returnOldest(share, share.spareCount / 2);
+        }
+        share.spare[share.spareCount++] = index;
+        return;
+    }
+    std::lock_guard poolLock(_lock);
+    _named.release(index, last, _free);
+}
+
+void Mempool::removeName(std::uint32_t first, std::uint32_t last) {
+    _named.remove(first, last, _free);
+    _hasNames = !_named.isEmpty();
+}
+
+void Mempool::returnOldest(Share& share, std::uint32_t count) {
+    const auto begin = share.spare.begin(), end = begin + share.spareCount;
+    std::for_each(begin, begin + count, [&](std::uint32_t index) { _free.push(index, index); });
+    std::copy(begin + count, end, begin);
+    share.spareCount -= count;
+}
+
+void Mempool::gatherSpares() {
+    for (auto& share : _shares) returnOldest(share, share.spareCount);
+}
+
+// ---- Entries that never move
+
 bool Mempool::enterSparseMode() {
-    std::lock_guard lock(_lock);
+    const Standstill standstill(*this);
     if (_sparse) return true;
     auto heap =
         std::make_unique<SparseHeap>(_device, _layout.entryBytes, _layout.maximumSparseEntries);
@@ -89,14 +198,9 @@ GantrelTellanResidencySet* Mempool::residencySet() const {
     return heap ? heap->residencySet() : nullptr;
 }
 
-void Mempool::giveBack(std::uint32_t index, std::uint32_t count, bool named) {
-    const auto last = index + count - 1;
-    named ? _named.remove(index, last, _free) : _named.release(index, last, _free);
-}
-
 void Mempool::reserve(const std::uint64_t* indices, std::uint64_t count) {
-    std::lock_guard lock(_lock);
-    if (_allocations != 0 || _highWaterMark != 0) {
+    const Standstill standstill(*this);
+    if (_highWaterMark != 0) {
         logLine({"zarna_mempool_template", 792, "reserve"},
                 "reserve() must be called before any allocation takes place");
         return;
@@ -115,6 +219,8 @@ void Mempool::reserve(const std::uint64_t* indices, std::uint64_t count) {
     pushGap(previous + 1, _capacity);
     _highWaterMark = std::uint32_t(sorted.back());
 }
+
+// ---- What the CPU keeps beside entries
 
 std::uint64_t Mempool::shadow(std::uint32_t index) const {
     std::lock_guard lock(_lock);
@@ -147,6 +253,8 @@ Ref<platform::Object> Mempool::owner(std::uint32_t index) const {
     return owner && owner->retainIfAlive() ? Ref<platform::Object>::adopt(owner) : nullptr;
 }
 
+// ---- What others know of the pool
+
 bool Mempool::addToResourceList(ChunkInfo* cache, TLQResourceList* resources, bool* sparse,
                                 GantrelResourceList* record) {
     constexpr std::uint32_t usageDriver = 128;
@@ -178,10 +286,14 @@ std::uint32_t Mempool::capacity() const {
     return _capacity;
 }
 
-std::uint32_t Mempool::highWaterMark() const {
-    std::lock_guard lock(_lock);
-    return _highWaterMark;
+std::uint32_t Mempool::allocationCount() const {
+    const Standstill standstill(*this);
+    std::uint32_t count = 0;
+    for (const auto& share : _shares) count += share.allocations;
+    return count;
 }
+
+// ---- Growth
 
 std::uint8_t* Mempool::entry(std::uint32_t index, unsigned array) const {
     if (index >= _capacity) return nullptr;
@@ -202,6 +314,7 @@ std::uint32_t Mempool::takeNamed(std::uint64_t first, std::uint32_t count) {
     const auto last = first + count - 1;
     if (first >= tooManyEntries || !growBeyond(last, true) || last >= _capacity) return 0;
     _named.add(std::uint32_t(first), std::uint32_t(last), _free);
+    _hasNames = true;
     return std::uint32_t(first);
 }
 

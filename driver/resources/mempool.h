@@ -2,6 +2,10 @@
 /// by small indices; the GPU finds their state words at that index of an array that all encoders
 /// share. A pool owns such an array: it hands out indices, grows the array by copying it into a
 /// larger one, and tells encoders when it has moved.
+///
+/// Threads that make and release objects side by side do not wait for each other: each group of
+/// them has a lock and a few spare indices of its own. Only what concerns all entries waits for
+/// everybody.
 #pragma once
 
 #include <array>
@@ -14,6 +18,7 @@
 
 #include "driver/resources/free_intervals.h"
 #include "platform/runtime/object.h"
+#include "platform/runtime/thread_share.h"
 
 class GantrelResourceList;
 class GantrelTellanResidencySet;
@@ -94,14 +99,26 @@ public:
     /// Writes one entry of an array. Nothing happens for an index without an entry.
     template <class Entry>
     void write(std::uint32_t index, const Entry& entry, unsigned array = 0) {
-        std::lock_guard lock(_lock);
-        if (auto* place = this->entry(index, array)) std::memcpy(place, &entry, sizeof entry);
+        std::lock_guard lock(ownShare().lock);
+        writeWords(index, entry, array);
+    }
+    /// Writes an entry of each array, from the first on.
+    template <class... Entries>
+    void writeAll(std::uint32_t index, const Entries&... entries) {
+        std::lock_guard lock(ownShare().lock);
+        unsigned array = 0;
+        (writeWords(index, entries, array++), ...);
     }
     template <class Entry>
     Entry read(std::uint32_t index, unsigned array = 0) const {
-        std::lock_guard lock(_lock);
+        std::lock_guard lock(ownShare().lock);
         Entry entry{};
-        if (const auto* place = this->entry(index, array)) std::memcpy(&entry, place, sizeof entry);
+        auto* const place = words(index, array);
+        for (std::size_t i = 0; place && i < sizeof entry / sizeof *place; ++i) {
+            const auto word = std::atomic_ref(place[i]).load(std::memory_order_relaxed);
+            std::memcpy(reinterpret_cast<std::uint8_t*>(&entry) + i * sizeof word, &word,
+                        sizeof word);
+        }
         return entry;
     }
     std::uint64_t shadow(std::uint32_t index) const;
@@ -124,16 +141,58 @@ public:
 
     std::uint32_t capacity() const;
     /// The largest index that was ever in use.
-    std::uint32_t highWaterMark() const;
-    std::uint32_t allocationCount() const { return _allocations; }
+    std::uint32_t highWaterMark() const { return _highWaterMark; }
+    std::uint32_t allocationCount() const;
     std::uint32_t getMaxSparseElementCount() const { return _layout.maximumSparseEntries; }
 
 private:
     friend class RangeAllocation;
 
-    // All with the lock held, but for the last.
+    /// What a group of threads has for itself. Its lock is also theirs to read where the entries
+    /// are, and to write them.
+    struct alignas(64) Share {
+        mutable std::mutex lock;
+        std::uint32_t allocations = 0;
+        std::uint32_t spareCount = 0;
+        /// Free, the next one last. Never more, so that few indices lie idle.
+        std::array<std::uint32_t, 16> spare;
+    };
+    /// Holds all locks: what follows may move entries, and concerns all free indices.
+    class Standstill;
+
+    Share& ownShare() const { return _shares[platform::threadShare()]; }
+    std::uint32_t allocateOne();
+    std::uint32_t allocateRun(std::uint32_t count, std::uint64_t named);
+    void noteUse(std::uint32_t lastIndex);
+    void giveBack(std::uint32_t index, std::uint32_t count, bool named);
+
+    // With `_lock` held, and the share's.
+    bool refill(Share& share, bool mayMapPages);
+    void returnOldest(Share& share, std::uint32_t count);
+
+    // With any lock held.
     ChunkInfo chunkOf(unsigned array) const;
     std::uint8_t* entry(std::uint32_t index, unsigned array) const;
+    /// Words are read and written one by one: an application may name an index that another thread
+    /// gives to something new.
+    std::uint64_t* words(std::uint32_t index, unsigned array) const {
+        return reinterpret_cast<std::uint64_t*>(entry(index, array));
+    }
+    template <class Entry>
+    void writeWords(std::uint32_t index, const Entry& entry, unsigned array) {
+        static_assert(sizeof entry % sizeof(std::uint64_t) == 0);
+        auto* const place = words(index, array);
+        for (std::size_t i = 0; place && i < sizeof entry / sizeof *place; ++i) {
+            std::uint64_t word;
+            std::memcpy(&word, reinterpret_cast<const std::uint8_t*>(&entry) + i * sizeof word,
+                        sizeof word);
+            std::atomic_ref(place[i]).store(word, std::memory_order_relaxed);
+        }
+    }
+
+    // At a standstill.
+    void gatherSpares();
+    void removeName(std::uint32_t first, std::uint32_t last);
     bool growTo(std::uint64_t capacity, bool pushFree);
     bool growBeyond(std::uint64_t index, bool pushFree);
     std::uint32_t takeNamed(std::uint64_t first, std::uint32_t count);
@@ -141,21 +200,26 @@ private:
     bool makeArrays(std::uint32_t capacity);
     void copyEntriesTo(SparseHeap& heap) const;
     void bumpDescriptorGeneration();
-    void giveBack(std::uint32_t index, std::uint32_t count, bool named);
 
     ZarnFenworFamilyDevice& _device;
     const MempoolLayout _layout;
     std::atomic<std::uint32_t>& _descriptorGeneration;
 
-    mutable std::mutex _lock;
+    mutable std::array<Share, platform::threadShareCount> _shares;
+
+    // Written at a standstill, read with any lock.
     std::array<Ref<ZarnBuffer>, 3> _arrays;
+    std::unique_ptr<SparseHeap> _sparse;  ///< in sparse mode; then there are no arrays
+    std::uint32_t _capacity = 0;
+    bool _hasNames = false;
+
+    std::atomic<SparseHeap*> _mappings{nullptr};  ///< `_sparse` for commits, which take no lock
+    std::atomic<std::uint32_t> _highWaterMark{0};
+
+    mutable std::mutex _lock;  ///< of what follows; taken after that of a share
     std::vector<std::uint8_t> _shadow;
-    std::unique_ptr<SparseHeap> _sparse;          ///< in sparse mode; then there are no arrays
-    std::atomic<SparseHeap*> _mappings{nullptr};  ///< the same, for commits, which take no lock
-    std::uint32_t _capacity = 0, _highWaterMark = 0;
     FreeIntervalList _free;
     NamedIntervals _named;
-    std::atomic<std::uint32_t> _allocations{0};
 };
 
 /// The pools of a device.

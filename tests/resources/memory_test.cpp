@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <thread>
+
 #include "driver/resources/buffer.h"
 #include "driver/resources/heap.h"
 #include "driver/resources/mempool.h"
@@ -95,6 +97,72 @@ TEST_F(GPUMemory, ThePoolOfSamplersEndsAt1023) {
     while (auto range = pool.allocate()) ranges.push_back(std::move(range));
     EXPECT_EQ(ranges.size(), 1023u);
     EXPECT_FALSE(pool.allocate(1, 5000));
+}
+
+/// Runs `work` with its number on eight threads and waits for them.
+template <class Work>
+void onEightThreads(const Work& work) {
+    std::vector<std::thread> threads;
+    for (unsigned i = 0; i < 8; ++i) threads.emplace_back(work, i);
+    for (auto& thread : threads) thread.join();
+}
+
+TEST(IndexPoolsThreads, GetWhatOthersHaveToSpareWhenNothingElseIsLeft) {
+    const auto device = newDevice();
+    auto& pool = device->impl()->pools->samplerStates;
+    pool.prepare();
+    std::array<std::vector<RangeAllocation>, 8> ranges;
+    onEightThreads([&](unsigned thread) {
+        for (int i = 0; i < 100; ++i) ranges[thread].push_back(pool.allocate());
+        ranges[thread].clear();
+    });
+    onEightThreads([&](unsigned thread) {
+        while (auto range = pool.allocate()) ranges[thread].push_back(std::move(range));
+    });
+    std::size_t count = 0;
+    for (const auto& some : ranges) count += some.size();
+    EXPECT_EQ(count, 1023u);
+
+    // Named by one thread, an index is no longer another's to spare.
+    for (auto& some : ranges) some.clear();
+    const auto index = pool.allocate().index();
+    RangeAllocation named;
+    std::thread([&] { named = pool.allocate(1, index); }).join();
+    while (auto range = pool.allocate()) {
+        ASSERT_NE(range.index(), index);
+        ranges[0].push_back(std::move(range));
+    }
+    EXPECT_EQ(ranges[0].size(), 1022u);
+}
+
+TEST(IndexPoolsThreads, KeepTheEntriesOfTwoDevicesWhileTheyGrow) {
+    using Words = std::array<std::uint64_t, 3>;
+    const Ref<ZarnFenworDevice> devices[] = {newDevice(), newDevice()};
+    for (const auto& device : devices) device->impl()->pools->imageStates.prepare();
+    onEightThreads([&](unsigned thread) {
+        std::vector<RangeAllocation> ranges;
+        const auto wordsOf = [&](const RangeAllocation& range) {
+            return Words{thread, range.index(), reinterpret_cast<std::uintptr_t>(range.pool())};
+        };
+        for (unsigned round = 0; round < 60; ++round) {
+            for (unsigned i = 0; i < round; ++i) {
+                auto& pool = devices[i % 2]->impl()->pools->imageStates;
+                ranges.push_back(pool.allocate(i % 16 == 0 ? 3 : 1));
+                pool.writeAll(ranges.back().index(), wordsOf(ranges.back()));
+            }
+            for (const auto& range : ranges) {
+                ASSERT_EQ(range.pool()->read<Words>(range.index()), wordsOf(range));
+            }
+            ranges.erase(ranges.begin(), ranges.begin() + std::ptrdiff_t(ranges.size() / 2));
+        }
+    });
+    // All came back, each of them once.
+    for (const auto& device : devices) {
+        auto& pool = device->impl()->pools->imageStates;
+        const auto capacity = pool.capacity();
+        EXPECT_EQ(pool.allocate(capacity - 1).index(), 1u);
+        EXPECT_EQ(pool.capacity(), capacity);
+    }
 }
 
 TEST_F(GPUMemory, HeapChunksGrowAndGoWhenTheyAreEmpty) {

@@ -254,9 +254,7 @@ void Texture::texBaseAddressesUpdated() {
     if (!_slots) return;
     auto& pool = *_slots.pool();
     const auto write = [&](std::uint32_t slot, const Texture& texture, const auto& backEnd) {
-        pool.write(slot, texture._imageState, 0);
-        pool.write(slot, backEnd, 1);
-        pool.write(slot, texture.getExtraTextureMetadata(), 2);
+        pool.writeAll(slot, texture._imageState, backEnd, texture.getExtraTextureMetadata());
     };
     write(textureID(), *this, _pixelBackEndState);
     if (_residencyCompanion) {

@@ -15,9 +15,7 @@ struct Entry {
 };
 
 void writeEntry(Zarn::Mempool& pool, std::uint32_t index, const Entry& entry) {
-    pool.write(index, entry.image, 0);
-    pool.write(index, entry.pixelBackEnd, 1);
-    pool.write(index, entry.extra, 2);
+    pool.writeAll(index, entry.image, entry.pixelBackEnd, entry.extra);
 }
 
 Entry readEntry(const Zarn::Mempool& pool, std::uint32_t index) {
