@@ -168,16 +168,14 @@ void BlitDispatchContext::launch(const ComputePipeline& program, Tables& tables,
         return ArgumentSources::Array{&table, std::uint32_t(sizeof table)};
     };
     auto& arguments = tables.arguments;
-    const LaunchTables all{
-        {{{array(driver), array(arguments), array(tables.textures), array(tables.samplers)}},
-         &arguments.readTextures,
-         &arguments.writtenTextures,
-         &arguments.samplers,
-         nullptr,  // nothing is ever linked to these programs
-         &driver.values},
-        driver.grid,
-        threads};
-    _loader.emit(variant, all,
+    const StageTables all{
+        {{{array(driver), array(arguments), array(tables.textures), array(tables.samplers)}}},
+        &arguments.readTextures,
+        &arguments.writtenTextures,
+        &arguments.samplers,
+        nullptr,  // nothing is ever linked to these programs
+        &driver.values};
+    _loader.emit(variant, all, driver.grid, threads,
                  {.stream = poolComputeStream,
                   .threadgroupMemory = variant.threadgroupMemory + extraMemory});
     ++_common.batches;

@@ -92,7 +92,9 @@ Drawing emitProgram(ContextCommon& common, const Blit& blit, const Framebuffer& 
         &arguments.samplers,
         nullptr,  // nothing is ever linked to these programs
         &driver.values};
-    return {loader.emitFragmentProgram(program, program.stateWords, tables), program.pass};
+    auto words = program.stateWords;
+    words.program.set<FragmentStageProgram::Address>(loader.emitFragmentProgram(program, tables));
+    return {words, program.pass};
 }
 
 /// Answers the address of the control stream.

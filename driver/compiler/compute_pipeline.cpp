@@ -18,7 +18,10 @@ ComputePipeline::ComputePipeline(std::shared_ptr<const ComputeProgramVariant> pr
       maximumThreads(variant->maximumThreads),
       registers(variant->loadState.needs().temporaries),
       stackBytes(variant->loadState.needs().spillBytes),
-      spill(std::uint32_t(stackBytes), 0, registers) {}
+      spill(std::uint32_t(stackBytes), 0, registers),
+      mostResources(variant->arguments.mostResources()) {
+    _memory.add(*variant);
+}
 
 ComputePipeline::ComputePipeline(std::shared_ptr<const ComputeProgramVariant> program,
                                  LinkedCode code)
@@ -26,6 +29,7 @@ ComputePipeline::ComputePipeline(std::shared_ptr<const ComputeProgramVariant> pr
     maximumThreads = std::min(maximumThreads, code.state.maxTPTGFromDylibs);
     stackBytes = std::max(stackBytes, code.stackBytes());
     linked = std::move(code);
+    _memory.add(linked);
 }
 
 std::unique_ptr<ComputePipeline> ComputePipeline::link(const ComputeProgramVariant& program,
@@ -80,13 +84,7 @@ std::unique_ptr<ComputePipeline> ComputePipeline::extend(
 void ComputePipeline::comeFrom(const ComputePipeline& source) {
     _earlier = source._earlier;
     _earlier.add(source.variant, source.linkage, source.linked);
-}
-
-void ComputePipeline::enumResources(
-    const std::function<void(GantrelTellanResource&)>& visit) const {
-    variant->enumResources(visit);
-    linked.enumResources(visit);
-    _earlier.enumResources(visit);
+    _memory.add(_earlier);
 }
 
 void ComputePipeline::appendProgramAddressTables(TLQProgramAddressTables& tables,

@@ -48,8 +48,13 @@ public:
     /// Of a copy, when the original has such tables.
     std::shared_ptr<FunctionTableCopies> tableCopies;
 
-    /// Everything that must be resident while it runs; the same memory may come more than once.
-    void enumResources(const std::function<void(GantrelTellanResource&)>& visit) const;
+    /// Everything that must be resident while it runs.
+    template <class Visitor>
+    void enumResources(Visitor&& visit) const {
+        _memory.each(visit);
+    }
+    /// The same for what a dispatch binds, at most.
+    std::uint32_t mostResources = 0;
     /// For tools that sample addresses: where its code lies, and whose it is.
     void appendProgramAddressTables(std::vector<Ref<_TLQProgramAddressTableMappedBinary>>& tables,
                                     const std::string& type = "compute") const;
@@ -58,6 +63,7 @@ private:
     void comeFrom(const ComputePipeline& source);
 
     EarlierFunctions _earlier;
+    PipelineMemory _memory;
 };
 
 }  // namespace Zarn

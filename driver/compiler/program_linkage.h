@@ -2,6 +2,7 @@
 /// pointers, and what the application binds to symbols. The same for every stage.
 #pragma once
 
+#include <algorithm>
 #include <functional>
 #include <memory>
 #include <optional>
@@ -99,6 +100,29 @@ public:
 private:
     std::vector<std::shared_ptr<const UserProgramVariant>> _programs;
     std::vector<std::shared_ptr<const DynamicLibraryCode>> _libraries;
+};
+
+/// All that must be resident while a pipeline runs, each piece of memory once: encoders ask
+/// whenever it is bound.
+class PipelineMemory {
+public:
+    /// A program, or what belongs to it.
+    template <class Part>
+    void add(const Part& part) {
+        part.enumResources([this](GantrelTellanResource& piece) { add(piece); });
+    }
+    void add(GantrelTellanResource& piece) {
+        if (std::find(_pieces.begin(), _pieces.end(), &piece) == _pieces.end()) {
+            _pieces.push_back(&piece);
+        }
+    }
+    template <class Visitor>
+    void each(Visitor&& visit) const {
+        for (auto* const piece : _pieces) visit(*piece);
+    }
+
+private:
+    std::vector<GantrelTellanResource*> _pieces;
 };
 
 /// A copy of the program, linked. None when something is missing; `error` then says what.

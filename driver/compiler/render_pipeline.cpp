@@ -49,11 +49,10 @@ bool PipelineStage<Variant>::copyProgram(FunctionTableCopies::HandleMap& handles
 }
 
 template <class Variant>
-void PipelineStage<Variant>::enumResources(
-    const std::function<void(GantrelTellanResource&)>& visit) const {
-    variant->enumResources(visit);
-    linked.enumResources(visit);
-    earlier.enumResources(visit);
+void PipelineStage<Variant>::addMemory(PipelineMemory& memory) const {
+    memory.add(*variant);
+    memory.add(linked);
+    memory.add(earlier);
 }
 
 namespace {
@@ -136,7 +135,9 @@ void RenderPipelineSettings::tessellate(const TLQRenderPipelineDescriptor& descr
 }
 
 RenderPipeline::RenderPipeline(PipelineStage<TileProgramVariant> tileStage)
-    : RenderPipelineStages{.tile = std::move(tileStage)}, fragmentSpill(tile.spill()) {}
+    : RenderPipelineStages{.tile = std::move(tileStage)}, fragmentSpill(tile.spill()) {
+    countResources();
+}
 
 RenderPipeline::RenderPipeline(RenderPipelineStages stages, const RenderPipelineSettings& settings)
     : RenderPipelineSettings(settings),
@@ -146,6 +147,7 @@ RenderPipeline::RenderPipeline(RenderPipelineStages stages, const RenderPipeline
       vertexSpill(vertexSpillOf(*this)),
       fragmentSpill(fragment.spill()),
       _movedVaryings(moveVaryings(*this)) {
+    countResources();
     primitives.control.set<PrimitiveControl::RasterizerDiscard>(!isRasterizationEnabled);
     if (const auto* const program = fragment.variant.get()) {
         shadeWith(*program);
@@ -203,9 +205,14 @@ const ProgramVaryingTable* RenderPipeline::varyingTable() const {
     return fragment.variant ? fragment.variant->varyingTable.get() : nullptr;
 }
 
-void RenderPipeline::enumResources(const std::function<void(GantrelTellanResource&)>& visit) const {
-    eachStage([&](const char*, const auto& stage) { stage.enumResources(visit); });
-    if (_movedVaryings && _movedVaryings->memory()) visit(*_movedVaryings->memory().resource());
+void RenderPipeline::countResources() {
+    eachStage([&](const char*, const auto& stage) {
+        stage.addMemory(_memory);
+        mostResources += stage.variant->arguments.mostResources();
+    });
+    if (_movedVaryings && _movedVaryings->memory()) {
+        _memory.add(*_movedVaryings->memory().resource());
+    }
 }
 
 }  // namespace Zarn

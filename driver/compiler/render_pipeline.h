@@ -40,7 +40,7 @@ struct PipelineStage {
     /// Takes a copy of the program, linked as it is. `handles` gets those of its functions, for
     /// tables that hold the old ones. False without memory.
     bool copyProgram(FunctionTableCopies::HandleMap& handles);
-    void enumResources(const std::function<void(GantrelTellanResource&)>& visit) const;
+    void addMemory(PipelineMemory& memory) const;
     SpillParamsCommon spill() const;
 };
 
@@ -130,15 +130,22 @@ public:
     /// Of a copy, when the original has such tables.
     std::shared_ptr<FunctionTableCopies> tableCopies;
 
-    /// Everything that must be resident while it runs; the same memory may come more than once.
-    void enumResources(const std::function<void(GantrelTellanResource&)>& visit) const;
+    /// Everything that must be resident while it runs.
+    template <class Visitor>
+    void enumResources(Visitor&& visit) const {
+        _memory.each(visit);
+    }
+    /// The same for what a draw binds, at most.
+    std::uint32_t mostResources = 0;
 
 private:
+    void countResources();
     void shadeWith(const FragmentProgramVariant& program);
     void qualifyDepth(std::uint64_t qualifier);
 
     /// For a vertex program whose outputs lie elsewhere than the fragment program expects them.
     const std::unique_ptr<const ProgramVaryingTable> _movedVaryings;
+    PipelineMemory _memory;
 };
 
 namespace Fenwo {

@@ -2,9 +2,13 @@
 #pragma once
 
 #include "driver/compute/argument_tables.h"
+#include "driver/programs/program_writer.h"
 #include "driver/programs/stage_bindings.h"
 
 namespace Zarn {
+
+/// Out of which the program of a dispatch gets its arguments. `user`: the application's tables.
+StageTables tablesOf(ComputeDriverArgumentTable& driver, const ArgumentSources& user);
 
 class ComputeBindings final : public StageBindings {
 public:
@@ -22,6 +26,7 @@ public:
     }
 
     ComputeDriverArgumentTable driver;
+    const StageTables tables = tablesOf(driver, sources());
 
 private:
     static constexpr Stage stage{

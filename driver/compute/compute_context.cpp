@@ -307,8 +307,7 @@ bool ComputeContext::prepareDispatch(const ComputeSize& threads) {
     }
     std::uint64_t others = 32;  // pools, programs, data buffers
     if (_sampled) others += _pipeline->functionTables->tables().size();  // that it copies
-    const auto& arguments = _pipeline->variant->arguments;
-    return makeRoom(arguments.usedBuffers.count() + 3 * arguments.usedTextures.count() + others);
+    return makeRoom(_pipeline->mostResources + others);
 }
 
 /// Large dispatches are cut, so that others get their turn in between, unless the program looks at
@@ -371,10 +370,13 @@ LaunchSize ComputeContext::withChosenShape(const LaunchSize& size) {
     return LaunchSize::at(threadgroupBatches.add(request), nullptr);
 }
 
-StageBindings::Visitor ComputeContext::tracker() {
-    return [this](const GantrelTellanResource& resource, std::uint32_t usage) {
-        if (_concurrent) _tracker.addResource(resource.resourceID(), usage);
-    };
+/// Also learns what this encoder uses, for encoders that go on in the same pass.
+void ComputeContext::useBindings(const ArgumentUses& arguments) {
+    const bool hasTable = _table.compressedTextures != nullptr;
+    bindings.use(common, arguments, !hasTable,
+                 [this](const GantrelTellanResource& resource, std::uint32_t usage) {
+                     if (_concurrent) _tracker.addResource(resource.resourceID(), usage);
+                 });
 }
 
 void ComputeContext::dispatch(const LaunchSize& size) {
@@ -387,13 +389,16 @@ void ComputeContext::dispatch(const LaunchSize& size) {
     if (variant.readsWholeDispatch()) bindWholeDispatch();
     if (!_programIsResident) common.useProgram(*_pipeline);
     _programIsResident = true;
-    const bool hasTable = _table.compressedTextures != nullptr;
-    bindings.use(common, variant.arguments, !hasTable, tracker());
-    performEnqueueKernel(
-        {*_pipeline, bindings.driver,
-         hasTable ? _completeTable.of(_table.sources) : bindings.sources(),
-         hasTable ? _table.compressedTextures : &bindings.compressedTextures(), _stage},
-        size);
+    useBindings(variant.arguments);
+    if (_table.compressedTextures) {
+        const auto tables = tablesOf(bindings.driver, _completeTable.of(_table.sources));
+        performEnqueueKernel(
+            {*_pipeline, bindings.driver, tables, _table.compressedTextures, _stage}, size);
+    } else {
+        performEnqueueKernel(
+            {*_pipeline, bindings.driver, bindings.tables, &bindings.compressedTextures(), _stage},
+            size);
+    }
 }
 
 // ---- Programs of the driver
@@ -424,18 +429,20 @@ void ComputeContext::launch(const DriverLaunch& launch) {
     auto table = tableOf(launch);
     const std::pair image(loader.imageWidth, loader.imageHeight);
     std::tie(loader.imageWidth, loader.imageHeight) = std::tie(launch.image.x, launch.image.y);
-    performEnqueueKernel({launch.kernel, table, _completeTable.of(launch.arguments.sources),
-                          launch.arguments.compressedTextures, launch.stage},
-                         launch.size);
+    performEnqueueKernel(
+        {launch.kernel, table, tablesOf(table, _completeTable.of(launch.arguments.sources)),
+         launch.arguments.compressedTextures, launch.stage},
+        launch.size);
     std::tie(loader.imageWidth, loader.imageHeight) = image;
     if (launch.barrier && _concurrent) memoryBarrier();
 }
 
 void ComputeContext::writeDriverLaunch(const DriverLaunch& launch, eZarnDataBufferPools target) {
     auto table = tableOf(launch);
-    limitThreadgroups({launch.kernel, table, {}, nullptr, launch.stage}, 0);
+    const auto tables = tablesOf(table, {});
+    limitThreadgroups({launch.kernel, table, tables, nullptr, launch.stage}, 0);
     loader.emitComputeProgramVariantAndArguments(
-        *launch.kernel.variant, table, {},
+        *launch.kernel.variant, table, tables,
         {.stream = target, .form = launch.size.form, .sizeAddress = launch.size.address});
     if (_sampled) captureProgram(launch.kernel);
 }
@@ -475,7 +482,7 @@ InheritedState ComputeContext::inherit(IndirectBufferFlags commands) {
         uses.buffersWritten =
             pipeline ? pipeline->variant->arguments.buffersWritten : applicationBuffers;
     }
-    bindings.use(common, uses, !hasTable, tracker());
+    useBindings(uses);
 
     InheritedState state{.application = hasTable ? _table.sources : bindings.sources()};
     if (pipeline) {
@@ -628,7 +635,9 @@ void ComputeContext::enqueueSampledKernel(const Work& work, const LaunchSize& si
             bind(constructorTableSlot, linked.words[1]);
         }
         if (copy->tableCopies) bind(functionTablesSlot, copy->tableCopies->use(common));
-        enqueueKernel({*copy, table, work.user, work.compressedTextures, work.stage}, size);
+        enqueueKernel({*copy, table, tablesOf(table, work.tables.sources), work.compressedTextures,
+                       work.stage},
+                      size);
     } else {
         enqueueKernel(work, size);
     }
@@ -695,7 +704,7 @@ void ComputeContext::writeLaunch(const Work& work, const LaunchSize& size,
                                  std::uint32_t threadgroupMemory) {
     const auto write = [&](eZarnDataBufferPools pool) {
         loader.emitComputeProgramVariantAndArguments(
-            *work.pipeline.variant, work.driver, work.user,
+            *work.pipeline.variant, work.driver, work.tables,
             {pool, size.form, size.address, threadgroupMemory, substreams.link()});
     };
     if (!substreams.isRecording()) return write(stream);

@@ -213,8 +213,8 @@ private:
     /// A program, and where it finds its arguments.
     struct Work {
         const ComputePipeline& pipeline;
-        ComputeDriverArgumentTable& driver;
-        ArgumentSources user;
+        ComputeDriverArgumentTable& driver;  ///< one of the tables
+        const StageTables& tables;
         const SlotMask* compressedTextures;  ///< among those that are bound; may be none
         WorkStage stage;
     };
@@ -236,12 +236,11 @@ private:
     void writeLaunch(const Work& work, const LaunchSize& size, std::uint32_t threadgroupMemory);
     void flushCaches();
     std::uint32_t savePreempted(const SpillInfoGen2::Dispatch& dispatch);
-    /// Learns what this encoder uses, for encoders that go on in the same pass.
-    StageBindings::Visitor tracker();
     std::uint32_t limitThreadgroups(const Work& work, std::uint32_t threadgroupMemory);
     /// Tells the program how large the launch is.
     SizeAddresses describe(ComputeDriverArgumentTable& table, const LaunchSize& size);
     ComputeDriverArgumentTable tableOf(const DriverLaunch& launch);
+    void useBindings(const ArgumentUses& arguments);
 
     bool _concurrent;
     std::uint64_t _encoderIdentifier;

@@ -5,6 +5,7 @@
 #include <span>
 
 #include "driver/common/bits.h"
+#include "driver/compute/compute_bindings.h"
 #include "driver/hardware/compute_words.h"
 #include "driver/hardware/kernel_calls.h"
 #include "driver/programs/compute_variant.h"
@@ -21,6 +22,20 @@ enum SelfReference : std::uint32_t {
 };
 
 }  // namespace
+
+StageTables tablesOf(ComputeDriverArgumentTable& driver, const ArgumentSources& user) {
+    const auto place = [&](SelfReference slot) {
+        return &driver.buffers[slot - ComputeDriverArgumentTable::firstSlot];
+    };
+    StageTables tables{user,
+                       place(readTexturesSlot),
+                       place(writtenTexturesSlot),
+                       place(samplersSlot),
+                       place(globalsSlot),
+                       &driver.values};
+    tables.sources.arrays[DriverArgumentOffset::driver] = {&driver, sizeof driver};
+    return tables;
+}
 
 DataBufferConfigurations dataBufferConfigs(const ZarnGPUCoreConfig& cores) {
     constexpr std::uint32_t usage = 1, usageFragments = 4, usageGeometry = 21, line = 128;
@@ -58,60 +73,57 @@ std::uint32_t ComputeUSCStateLoader::imageBlockMemory(const ComputeProgramVarian
 
 void ComputeUSCStateLoader::emitComputeProgramVariantAndArguments(
     const ComputeProgramVariant& program, ComputeDriverArgumentTable& driver,
-    const ArgumentSources& user, const Launch& launch) {
+    const StageTables& tables, const Launch& launch) {
     driver.imageBlockMemory = imageBlockMemory(program);
     driver.threadgroupMemory = launch.threadgroupMemory;
-    const auto place = [&](SelfReference slot) {
-        return &driver.buffers[slot - ComputeDriverArgumentTable::firstSlot];
-    };
-    LaunchTables tables{{user, place(readTexturesSlot), place(writtenTexturesSlot),
-                         place(samplersSlot), place(globalsSlot), &driver.values},
-                        driver.grid,
-                        driver.threadsPerThreadgroup};
-    tables.sources.arrays[DriverArgumentOffset::driver] = {&driver, sizeof driver};
-    emit(program, tables, launch);
+    emit(program, tables, driver.grid, driver.threadsPerThreadgroup, launch);
 }
 
-void ComputeUSCStateLoader::emit(const ComputeProgramVariant& program, const LaunchTables& tables,
+void ComputeUSCStateLoader::emit(const ComputeProgramVariant& program, const StageTables& tables,
+                                 const ComputeSize& grid, const ComputeSize& size,
                                  const Launch& launch) {
-    const auto& encoder = program.loadState.encoder;
     ImageBlock image;
     if (imageBlockMemory(program) != 0) {
         image = {divideUp(program.imageBlockSampleSize, 4) - 1, 1, imageWidth, imageHeight};
     }
+    ESLStateLoadEncoderGen1::SpecLM localMemory;
+    localMemory.setComputeImageBlockData(image, launch.threadgroupMemory);
     auto header = program.launch.header;
     auto word = program.launch.program;
     const auto written =
         writeProgram(placeProgram(_buffers, {_argumentPool, poolPrograms}, program), program,
-                     encoder.computeHeader(image, launch.threadgroupMemory), tables);
+                     localMemory, tables);
     tracker.append(program, written);
     word.set<LaunchProgram::Address>(written.gpu);
 
-    const auto write = [&](const auto& item) {
-        const auto room = _buffers.reserveStream(launch.stream, sizeof item, launch.link);
-        std::memcpy(room.cpu, &item, sizeof item);
-        _buffers.advance(launch.stream, sizeof item);
+    // Launches are made in place: a copy would have to wait for words that were only just written.
+    const auto place = [&](std::size_t bytes) {
+        const auto room = _buffers.reserveStream(launch.stream, bytes, launch.link);
+        _buffers.advance(launch.stream, bytes);
+        return room.cpu;
     };
     const auto threads = [](std::uint32_t count) {
         return ThreadsPerThreadgroup{}.set<ThreadsPerThreadgroup::Threads>(count);
     };
-    const auto& size = tables.threadsPerThreadgroup;
-    const auto& grid = tables.grid;
     const auto high = AddressHigh{}.set<AddressHighBits>(launch.sizeAddress);
     const auto low = std::uint32_t(launch.sizeAddress);
     switch (launch.form) {
         case LaunchForm::direct:
-            return write(DirectLaunch{header,
-                                      word,
-                                      {grid.x, grid.y, grid.z},
-                                      {threads(size.x), threads(size.y), threads(size.z)}});
+            new (place(sizeof(DirectLaunch)))
+                DirectLaunch{header,
+                             word,
+                             {grid.x, grid.y, grid.z},
+                             {threads(size.x), threads(size.y), threads(size.z)}};
+            break;
         case LaunchForm::threadgroupsFromMemory:
             header.set<LaunchHeader::IndirectThreadgroups>();
-            return write(IndirectLaunch{
-                header, word, high, low, {threads(size.x), threads(size.y), threads(size.z)}});
+            new (place(sizeof(IndirectLaunch))) IndirectLaunch{
+                header, word, high, low, {threads(size.x), threads(size.y), threads(size.z)}};
+            break;
         case LaunchForm::allFromMemory:
             header.set<LaunchHeader::FromMemory>();
-            return write(LaunchFromMemory{header, word, high, low});
+            new (place(sizeof(LaunchFromMemory))) LaunchFromMemory{header, word, high, low};
+            break;
     }
 }
 

@@ -23,11 +23,6 @@ enum class LaunchForm : std::uint8_t {
     allFromMemory,
 };
 
-/// What a launch gets its arguments from.
-struct LaunchTables : StageTables {
-    ComputeSize grid, threadsPerThreadgroup;
-};
-
 class ComputeUSCStateLoader {
 public:
     /// `argumentPool`: where argument blocks go.
@@ -45,13 +40,14 @@ public:
         std::uint32_t threadgroupMemory = 0;  ///< in bytes, without the image's
         DataBufferAllocator::StreamLink link{};
     };
-    /// Threads and grid are those of the driver's table, which also gets to know where the block
-    /// lies. `user`: the application's tables.
+    /// Threads and grid are those of the driver's table, which is one of `tables`. It also gets to
+    /// know where the block lies.
     void emitComputeProgramVariantAndArguments(const ComputeProgramVariant& program,
                                                ComputeDriverArgumentTable& driver,
-                                               const ArgumentSources& user, const Launch& launch);
+                                               const StageTables& tables, const Launch& launch);
     /// For programs with other tables.
-    void emit(const ComputeProgramVariant& program, const LaunchTables& tables,
+    void emit(const ComputeProgramVariant& program, const StageTables& tables,
+              const ComputeSize& grid, const ComputeSize& threadsPerThreadgroup,
               const Launch& launch);
 
     /// Whoever captures programs enables it.

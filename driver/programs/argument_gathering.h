@@ -86,6 +86,9 @@ std::vector<WordSource> executeIndirectValues(const ProgramBindingsAndDMAList& b
 struct ArgumentUses {
     SlotMask usedBuffers, usedTextures;  ///< in any way
     SlotMask buffersWritten, texturesWritten;
+
+    /// That a record may have to learn of them: a texture can come with two others.
+    std::uint32_t mostResources() const { return usedBuffers.count() + 3 * usedTextures.count(); }
 };
 
 class ProgramArguments : public ArgumentUses {

@@ -76,7 +76,7 @@ ProgramPlace placeProgram(DataBufferAllocator& buffers, ProgramPools pools,
 }
 
 WrittenProgram writeProgram(const ProgramPlace& place, const LoadableProgram& program,
-                            const ESLStateLoadEncoderGen1::Header& header,
+                            const ESLStateLoadEncoderGen1::SpecLM& localMemory,
                             const StageTables& tables) {
     const auto& arguments = program.arguments;
     const auto& state = program.variant.loadState;
@@ -88,7 +88,7 @@ WrittenProgram writeProgram(const ProgramPlace& place, const LoadableProgram& pr
     sections.base = place.arguments.gpu;
     const auto& [cpu, gpu] = place.program;
     const auto* const end =
-        emitUscStateLoad(state.encoder, header, cpu, sections, state.patches.data(),
+        emitUscStateLoad(state.encoder, localMemory, cpu, sections, state.patches.data(),
                          {wordsOf(Argument::driver), wordsOf(Argument::program)});
 
     const auto& linked = arguments.globalBindings.samplerStates;

@@ -45,8 +45,9 @@ struct WrittenProgram {
     std::uint64_t gpu;
     std::size_t size;
 };
+/// `localMemory`: that this use of the program needs.
 WrittenProgram writeProgram(const ProgramPlace& place, const LoadableProgram& program,
-                            const ESLStateLoadEncoderGen1::Header& header,
+                            const ESLStateLoadEncoderGen1::SpecLM& localMemory,
                             const StageTables& tables);
 
 }  // namespace Zarn

@@ -13,9 +13,6 @@
 namespace Zarn {
 namespace {
 
-constexpr SlotMask applicationBuffers{
-    {(std::uint64_t(1) << StageBindings::firstDriverSlot) - 1, 0}};
-
 std::uint32_t clampCode(float lod) {
     constexpr float steps = 64, most = 14;
     return lod > 0 ? std::uint32_t(std::min(lod, most) * steps) : 0;
@@ -71,9 +68,9 @@ std::uint32_t StageBindings::boundsLength(std::uint64_t length, std::uint64_t of
     return std::uint32_t(inWords ? divideUp(length, 4) : length);
 }
 
-void StageBindings::write(std::uint32_t slot, const Buffer& buffer, std::uint64_t offset,
-                          std::uint32_t attributeStride, std::uint32_t boundsLength) {
-    _buffers[slot] = buffer;
+void StageBindings::publish(std::uint32_t slot, std::uint64_t offset, std::uint32_t attributeStride,
+                            std::uint32_t boundsLength) {
+    const auto& buffer = _buffers[slot];
     _bufferReports.missing.add(slot);
     const auto address = buffer.address + offset;
     const auto secondAddress = buffer.secondAddress ? buffer.secondAddress + offset : 0;
@@ -92,32 +89,38 @@ void StageBindings::write(std::uint32_t slot, const Buffer& buffer, std::uint64_
 
 void StageBindings::setBuffer(std::uint32_t slot, GantrelTellanBuffer* buffer, std::uint64_t offset,
                               std::uint32_t attributeStride) {
-    if (!buffer) return write(slot, {nullptr, nullBuffer, 0, 0}, 0, attributeStride, 0);
+    if (!buffer) {
+        _buffers[slot] = {nullptr, nullBuffer, 0, 0};
+        return publish(slot, 0, attributeStride, 0);
+    }
     const auto& words = buffer->_res;
-    write(slot, {buffer, words.gpuAddress, words.cpuAddress, buffer->length()}, offset,
-          attributeStride, boundsLength(buffer->length(), offset));
+    const auto length = buffer->length();
+    _buffers[slot] = {buffer, words.gpuAddress, words.cpuAddress, length};
+    publish(slot, offset, attributeStride, boundsLength(length, offset));
 }
 
 void StageBindings::setBufferOffset(std::uint32_t slot, std::uint64_t offset,
                                     std::uint32_t attributeStride) {
-    const auto buffer = _buffers[slot];
+    const auto& buffer = _buffers[slot];
     if (!buffer.resource) return;  // nothing that the offset could count from
-    write(slot, buffer, offset, attributeStride, boundsLength(buffer.length, offset));
+    publish(slot, offset, attributeStride, boundsLength(buffer.length, offset));
 }
 
 void StageBindings::setAddress(std::uint32_t slot, std::uint64_t address,
                                GantrelTellanResource* resource) {
-    write(slot, {resource, address, 0, 0}, 0, 0, 0);
+    _buffers[slot] = {resource, address, 0, 0};
+    publish(slot, 0, 0, 0);
 }
 
 void StageBindings::setBytes(std::uint32_t slot, std::uint64_t address, std::uint64_t length,
                              std::uint32_t attributeStride, GantrelTellanResource* resource) {
-    write(slot, {resource, address, 0, length}, 0, attributeStride, boundsLength(length, 0));
+    _buffers[slot] = {resource, address, 0, length};
+    publish(slot, 0, attributeStride, boundsLength(length, 0));
 }
 
 void StageBindings::setIdentifier(std::uint32_t slot, std::uint64_t identifier,
                                   GantrelTellanBuffer* buffer) {
-    if (!buffer) return write(slot, {}, 0, 0, 0);
+    if (!buffer) return setAddress(slot, 0, nullptr);
     setBuffer(slot, buffer, 0);
     addressAt(slot) = identifier;
 }
@@ -197,8 +200,8 @@ void StageBindings::Reports::take(const SlotMask& uses, const SlotMask& writes, 
     }
 }
 
-void StageBindings::use(ContextCommon& context, const ArgumentUses& arguments, bool application,
-                        const Visitor& visit) {
+void StageBindings::report(ContextCommon& context, const ArgumentUses& arguments, bool application,
+                           const Visitor& visit) {
     const auto bind = [&](GantrelTellanResource& resource, ResourceGroupBindingType type,
                           std::uint32_t slot, bool isWritten) {
         const auto usage = _stage.readUsage | (isWritten ? _stage.writeUsage : 0);

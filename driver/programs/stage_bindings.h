@@ -82,8 +82,14 @@ public:
     /// Makes resident what the program uses and the open record does not know yet: of the driver's
     /// slots, and of the application's unless it has a table. `visit` learns of each resource.
     using Visitor = std::function<void(GantrelTellanResource& resource, std::uint32_t usage)>;
+    template <class Visit>
     void use(ContextCommon& context, const ArgumentUses& arguments, bool application,
-             const Visitor& visit = {});
+             Visit&& visit) {
+        if (hasNews(arguments, application)) report(context, arguments, application, visit);
+    }
+    void use(ContextCommon& context, const ArgumentUses& arguments, bool application) {
+        if (hasNews(arguments, application)) report(context, arguments, application, {});
+    }
     /// For a new record.
     void forgetResidency();
     const SlotMask& compressedTextures() const { return _compressedTextures; }
@@ -109,8 +115,9 @@ private:
         GantrelTellanResource* resource = nullptr;
         std::uint64_t address = 0, secondAddress = 0, length = 0;  ///< without any offset
     };
-    void write(std::uint32_t slot, const Buffer& buffer, std::uint64_t offset,
-               std::uint32_t attributeStride, std::uint32_t boundsLength);
+    /// Tells programs of what stands in the slot now.
+    void publish(std::uint32_t slot, std::uint64_t offset, std::uint32_t attributeStride,
+                 std::uint32_t boundsLength);
     std::uint32_t boundsLength(std::uint64_t length, std::uint64_t offset) const;
     std::uint64_t& addressAt(std::uint32_t slot);
 
@@ -128,11 +135,26 @@ private:
     struct Reports {
         SlotMask missing;   ///< it does not know that they are used
         SlotMask readOnly;  ///< of the others: it does not know that they are written
+        bool hasNews(const SlotMask& uses, const SlotMask& writes) const {
+            return (uses & (missing | (readOnly & writes))).any();
+        }
         /// What it has to learn of a program, by slot: `visit(slot, isWritten)`.
         template <class Visit>
         void take(const SlotMask& uses, const SlotMask& writes, Visit&& visit);
     };
     Reports _bufferReports, _textureReports;
+    static constexpr SlotMask applicationBuffers{{(std::uint64_t(1) << firstDriverSlot) - 1, 0}};
+    /// Most draws use what the record knows already.
+    bool hasNews(const ArgumentUses& arguments, bool application) const {
+        const auto& [buffers, textures, buffersWritten, texturesWritten] = arguments;
+        if (!application) {
+            return _bufferReports.hasNews(buffers & ~applicationBuffers, buffersWritten);
+        }
+        return _bufferReports.hasNews(buffers, buffersWritten) ||
+               _textureReports.hasNews(textures, texturesWritten);
+    }
+    void report(ContextCommon& context, const ArgumentUses& arguments, bool application,
+                const Visitor& visit);
 };
 
 /// State-load programs may ask for any of the application's buffers, also for those that an

@@ -23,8 +23,8 @@ constexpr std::uint32_t numbersFromMemory = 65;
 
 // ---- What a draw uses
 
-ArgumentSources RenderContext::StageTable::sources(const StageBindings& bindings) {
-    return table ? complete.of(table->arguments().sources) : bindings.sources();
+ArgumentSources RenderContext::StageTable::sources() {
+    return complete.of(table->arguments().sources);
 }
 
 void RenderContext::StageTable::noticeChanges(StageBindings& bindings) {
@@ -55,13 +55,8 @@ void RenderContext::setArgumentTable(ZarnFenworFamilyArgumentTable_tlqnext* tabl
 /// A list that is full drops the whole record, so the pass goes on in a new one before.
 void RenderContext::makeRoom() {
     if (!_recordHasDrawn) return;
-    std::uint64_t needed = otherResources;
-    if (state.pipeline()->mesh.variant) needed += otherResources;
-    state.pipeline()->eachStage([&](const char*, const auto& stage) {
-        const auto& arguments = stage.variant->arguments;
-        needed += arguments.usedBuffers.count() + 3 * arguments.usedTextures.count();
-    });
-    makeRoom(needed);
+    const auto& pipeline = *state.pipeline();
+    makeRoom(pipeline.mostResources + (pipeline.mesh.variant ? 2 : 1) * otherResources);
 }
 
 void RenderContext::makeRoom(std::uint64_t resources) {
@@ -141,7 +136,7 @@ void RenderContext::useBindings() {
     const auto& pipeline = *state.pipeline();
     const auto use = [&](StageTable& table, StageBindings& bindings,
                          const UserProgramVariant* program, const LinkedCode& linked,
-                         std::uint8_t& stores, const StageBindings::Visitor& visit) {
+                         std::uint8_t& stores, const auto& visit) {
         if (!program) return;
         const auto& arguments = program->arguments;
         bindings.use(common, arguments, !table.table, visit);
@@ -149,7 +144,7 @@ void RenderContext::useBindings() {
         stores |= writes || (linked.state.hasTextureStores && common.writesCompressed);
     };
     use(_vertexTable, vertex, pipeline.vertexProgram(), pipeline.vertex.linked,
-        _body->tiling.vertexStores, {});
+        _body->tiling.vertexStores, [](const GantrelTellanResource&, std::uint32_t) {});
     use(_fragmentTable, fragment, pipeline.fragment.variant.get(), pipeline.fragment.linked,
         _body->rendering.common.fragmentStores,
         [this](const GantrelTellanResource& resource, std::uint32_t) {
@@ -424,7 +419,7 @@ void RenderContext::dispatchThreadsPerTile(TileSize threads, const std::optional
     TileDispatch dispatch(tileSize, threads, regions, layer, isCorrected);
     if (dispatch.rectangles == 0) return;
     const auto& arguments = program->arguments;
-    makeRoom(otherResources + arguments.usedBuffers.count() + 3 * arguments.usedTextures.count());
+    makeRoom(otherResources + arguments.mostResources());
     if (isCorrected) correctRegion(regions[0], layer, dispatch);
     runOnTiles(*program, dispatch);
 }
@@ -466,8 +461,8 @@ void RenderContext::runOnTiles(const TileProgramVariant& program, const TileDisp
     _body->rendering.common.fragmentStores |= (compressed & arguments.texturesWritten).any() ||
                                               (linked.hasTextureStores && common.writesCompressed);
 
-    drawOnTiles(dispatch, loader.emitTileProgram(program, tile.driver, _tileTable.sources(tile)),
-                framebuffer, common, loader, scissors, _vertexSpill);
+    drawOnTiles(dispatch, loader.emitTileProgram(program, _tileTable.tables(tile)), framebuffer,
+                common, loader, scissors, _vertexSpill);
     state.sendAgain(DrawGroup::fixedFunction);
     common.barriers.workKindA |= std::uint32_t(WorkStage::tile);
     common.barriers.workKindB |= std::uint32_t(WorkStage::tile);

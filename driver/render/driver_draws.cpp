@@ -68,7 +68,7 @@ void bindPointProgram(RenderUSCStateLoader& loader, DataBufferAllocator& buffers
     user.arrays[DriverArgumentOffset::program] = {arguments.data(),
                                                   std::uint32_t(arguments.size_bytes())};
     VertexDriverArgumentTable driver;
-    loader.emitVertexProgram(program, driver, user, false, 0, stream);
+    loader.emitVertexProgram(program, tablesOf(driver, user), driver.viewCount, false, 0, stream);
     buffers.writeStream(stream, program.outputLayout);
     sendState(loader, program, anyDepth, stream);
 }

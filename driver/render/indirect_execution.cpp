@@ -259,10 +259,10 @@ void RenderIndirectExecutionContextGen4::startPrograms(IndirectBufferFlags flags
     pixels.addStage(fragment);
     pixels.setTileMemory(_context.loader.tileMemory);
     if (flags.get<IndirectBufferFlags::InheritsBuffers>()) {
-        const auto sources = _context.vertexSources();
+        const auto& sources = _context.vertexTables().sources;
         vertices.addBuffers(sources, vertex);
         vertices.addAttributeStrides(sources);
-        pixels.addBuffers(_context.fragmentSources(), fragment);
+        pixels.addBuffers(_context.fragmentTables().sources, fragment);
     }
     const auto views = VertexStageAmplification{}.set<VertexStageAmplification::ViewsMinusOne>(
         vertex.viewCount - 1);

@@ -1,10 +1,27 @@
 /// What is bound to the stages of a render encoder.
 #pragma once
 
+#include "driver/programs/program_writer.h"
 #include "driver/programs/stage_bindings.h"
 #include "driver/render/argument_tables.h"
 
 namespace Zarn {
+
+/// Out of which programs of a draw get their arguments. `user`: the application's tables.
+template <class DriverTable>
+StageTables tablesOf(DriverTable& driver, const ArgumentSources& user) {
+    const auto place = [&](std::uint32_t slot) {
+        return &driver.buffers[slot - StageBindings::firstDriverSlot];
+    };
+    StageTables tables{user,
+                       place(RenderSlot::readTextures),
+                       place(RenderSlot::writtenTextures),
+                       place(RenderSlot::samplers),
+                       place(RenderSlot::globals),
+                       &driver.values};
+    tables.sources.arrays[DriverArgumentOffset::driver] = {&driver, sizeof driver};
+    return tables;
+}
 
 /// With the driver's table of the stage.
 template <class DriverTable, const StageBindings::Stage& stage>
@@ -16,6 +33,7 @@ public:
     }
 
     DriverTable driver;
+    const StageTables tables = tablesOf(driver, sources());
 };
 
 // Tables that the driver binds are only read, and in no group of the application.

@@ -177,11 +177,11 @@ public:
 
     /// A block of primitive state, and the word that leads to it.
     template <class Block>
-    void sendState(const Block& block, eZarnDataBufferPools pool = poolPrimitiveState) {
-        loader.sendState(block, pool);
+    Block* sendState(const Block& block, eZarnDataBufferPools pool = poolPrimitiveState) {
+        return loader.sendState(block, pool);
     }
-    ArgumentSources vertexSources() { return _vertexTable.sources(vertex); }
-    ArgumentSources fragmentSources() { return _fragmentTable.sources(fragment); }
+    const StageTables& vertexTables() { return _vertexTable.tables(vertex); }
+    const StageTables& fragmentTables() { return _fragmentTable.tables(fragment); }
     /// Tables of functions that are linked to the programs.
     void bindProgramTables(const RenderPipeline& pipeline);
     void useVisibilityResult(std::uint32_t slot);
@@ -197,8 +197,15 @@ private:
         ZarnFenworFamilyArgumentTable_tlqnext* table = nullptr;
         std::uint64_t generation = ~0ull;  ///< of what draws have sent
         CompleteSources complete;
+        std::optional<StageTables> withTable;
 
-        ArgumentSources sources(const StageBindings& bindings);
+        ArgumentSources sources();
+        /// Out of which programs get their arguments. Valid until the next call.
+        template <class Bindings>
+        const StageTables& tables(Bindings& bindings) {
+            return table ? withTable.emplace(tablesOf(bindings.driver, sources()))
+                         : bindings.tables;
+        }
         /// Marks everything when somebody has changed it.
         void noticeChanges(StageBindings& bindings);
         const SlotMask& compressedTextures(const StageBindings& bindings) const;

@@ -24,6 +24,13 @@ struct FragmentValue {
 
 constexpr TLQVertexAmplificationViewMapping unmappedViews[8] = {};
 
+/// Widths count sixteenths of a pixel, less one. Nothing has no width.
+std::uint64_t widthCode(float pixels, float most) {
+    constexpr float steps = 16;
+    const auto width = std::min(pixels * steps, most);
+    return width >= 1 ? std::uint64_t(width) - 1 : 0;
+}
+
 /// What is cleared must be stored, also when nothing is drawn.
 DepthStencilOperations clears(const FramebufferDriverConfig& config) {
     return DepthStencilOperations{}
@@ -302,15 +309,24 @@ void RenderState::setTriangleFillMode(std::uint64_t mode) {
     if (mode == std::exchange(_fillMode, mode)) return;
     _raster.front.set<FaceControl::FillMode>(mode);
     _raster.back.set<FaceControl::FillMode>(mode);
-    mark(DrawGroup::raster);
+    chooseWidth();
 }
 
 void RenderState::setLineWidth(float width) {
-    if (width != std::exchange(_lineWidth, width)) mark(DrawGroup::raster);
+    if (width != std::exchange(_lineWidth, width)) chooseWidth();
 }
 
 void RenderState::setPointSize(float size) {
-    if (size != std::exchange(_pointSize, size)) mark(DrawGroup::raster);
+    if (size != std::exchange(_pointSize, size)) chooseWidth();
+}
+
+void RenderState::chooseWidth() {
+    constexpr float widestLine = 256, largestPoint = 1023.5f;
+    const auto width = _fillMode == TLQTriangleFillModePoints ? widthCode(_pointSize, largestPoint)
+                                                              : widthCode(_lineWidth, widestLine);
+    _raster.front.set<FaceControl::LineWidth>(width);
+    _raster.back.set<FaceControl::LineWidth>(width);
+    mark(DrawGroup::raster);
 }
 
 void RenderState::setProvokingVertexMode(std::uint64_t mode) {

@@ -145,6 +145,8 @@ private:
     void bindFragmentProgram(const FragmentProgramVariant* program);
     void bindSampleMask();
     void faceTriangles();
+    /// Of lines, or of points in their place.
+    void chooseWidth();
     RasterStateWords pipelineRaster() const;
     void setPipelineRaster(const RasterStateWords& words);
     void setViewCount(std::uint32_t count, std::uint32_t mask);

@@ -19,13 +19,6 @@ constexpr std::uint64_t vertexPrograms =
     slots({DrawGroup::vertexProgram, 9, 10, 11, 12, 13, 14, 15});
 constexpr std::uint64_t fragmentPrograms = slots({DrawGroup::fragmentProgram, 39, 40, 41, 42, 43});
 
-/// Widths count sixteenths of a pixel, less one. Nothing has no width.
-std::uint64_t widthCode(float pixels, float most) {
-    constexpr float steps = 16;
-    const auto width = std::min(pixels * steps, most);
-    return width >= 1 ? std::uint64_t(width) - 1 : 0;
-}
-
 }  // namespace
 
 void RenderState::choosePrimitives(std::uint64_t type) {
@@ -156,35 +149,30 @@ void RenderState::emitPrograms(std::uint64_t groups) {
     auto& context = _context;
     const auto& vertex = *_pipeline->vertexProgram();
     if (groups & vertexPrograms) {
-        context.loader.emitVertexProgram(vertex, context.vertex.driver, context.vertexSources(),
+        context.loader.emitVertexProgram(vertex, context.vertexTables(),
+                                         context.vertex.driver.viewCount,
                                          _pipeline->isRasterizationEnabled, _provokingVertexMode);
     }
     if (has(groups, DrawGroup::vertexProgram)) {
         context.common.buffers.writeStream(poolRenderStream, vertex.outputLayout);
     }
-    if (groups & fragmentPrograms && _pipeline->fragment.variant) {
-        context.sendState(context.loader.emitFragmentProgram(
-            *_pipeline->fragment.variant, *_pipeline->varyingTable(), context.fragment.driver,
-            context.fragmentSources(), _provokingVertexMode));
+    const auto* const fragment = _pipeline->fragment.variant.get();
+    if (groups & fragmentPrograms && fragment) {
+        context.loader.emitFragmentProgram(*fragment, *_pipeline->varyingTable(),
+                                           context.fragmentTables(), _provokingVertexMode);
     }
 }
 
 void RenderState::emitRaster(bool forCommands) {
-    constexpr float widestLine = 256, largestPoint = 1023.5f;
-    const auto width = _fillMode == TLQTriangleFillModePoints ? widthCode(_pointSize, largestPoint)
-                                                              : widthCode(_lineWidth, widestLine);
-    _raster.front.set<FaceControl::LineWidth>(width);
-    _raster.back.set<FaceControl::LineWidth>(width);
-    auto draw = _raster;
-    draw.control.set<RasterControl::FromIndirectCommands>(forCommands);
-    auto pipeline = _pipelineRaster;
+    auto* const draw = _context.sendState(_raster);
+    auto* const pipeline = _context.sendState(_pipelineRaster);
+    if (forCommands) draw->control.set<RasterControl::FromIndirectCommands>();
     if (_mergesNoTriangles) {
-        draw.control.set<RasterControl::TriangleMergeDisable>();
-        pipeline.control.set<RasterControl::TriangleMergeDisable>();
+        draw->control.set<RasterControl::TriangleMergeDisable>();
+        pipeline->control.set<RasterControl::TriangleMergeDisable>();
     }
-    _context.sendState(draw);
-    _context.sendState(pipeline);
-    const bool neverPasses = draw.front.get<FaceControl::DepthCompare>() == TLQCompareFunctionNever;
+    const bool neverPasses =
+        _raster.front.get<FaceControl::DepthCompare>() == TLQCompareFunctionNever;
     if (!neverPasses) return;
     // What programs of commands do, only the GPU knows.
     const auto* const fragment = forCommands ? nullptr : _pipeline->fragment.variant.get();

@@ -28,30 +28,14 @@ ESLStateLoadEncoderGen1::SpecLM tileMemoryOf(const Framebuffer& framebuffer) {
     return memory;
 }
 
-template <class DriverTable>
-StageTables stageTables(DriverTable& driver, const ArgumentSources& user) {
-    const auto place = [&](std::uint32_t slot) {
-        return &driver.buffers[slot - StageBindings::firstDriverSlot];
-    };
-    StageTables tables{user,
-                       place(RenderSlot::readTextures),
-                       place(RenderSlot::writtenTextures),
-                       place(RenderSlot::samplers),
-                       place(RenderSlot::globals),
-                       &driver.values};
-    tables.sources.arrays[DriverArgumentOffset::driver] = {&driver, sizeof driver};
-    return tables;
-}
-
 std::uint64_t changedArguments(const StageDirtyBits& stage, const UserProgramVariant& program,
                                const ArgumentMask& changes) {
-    auto masks = program.loadState.masks;
+    if (!changes.any()) return 0;
     const auto& linked = program.arguments.globalMasks();
-    auto& bound = masks[0];
-    bound.buffers |= SlotMask{{linked.buffers, 0}};
-    bound.textures |= SlotMask{{linked.textures, linked.texturesHigh}};
-    bound.samplers |= SlotMask{{linked.samplers, 0}};
-    return changedArguments(stage, masks, changes);
+    const ArgumentMask boundByLinked{
+        {{linked.buffers, 0}}, {{linked.textures, linked.texturesHigh}}, {{linked.samplers, 0}}};
+    return changedArguments(stage, program.loadState.masks, changes) |
+           ((boundByLinked & changes).any() ? slots({stage.bound}) | stage.anyInput : 0);
 }
 
 }  // namespace
@@ -119,55 +103,52 @@ std::uint64_t RenderUSCStateLoader::write(const LoadableProgram& program, const 
     const auto& encoder = program.variant.loadState.encoder;
     const bool runsOnTiles = programType(encoder.variant()) != ProgramType::vertex;
     const auto written = writeProgram(
-        place, program, runsOnTiles ? encoder.fragmentHeader(tileMemory, 0) : encoder.header(),
-        tables);
+        place, program, runsOnTiles ? tileMemory : encoder.header().localMemory, tables);
     tracker.append(program.variant, written);
     return written.gpu;
 }
 
-void RenderUSCStateLoader::emitVertexProgram(const LoadableProgram& program, VertexToken token,
-                                             const StageTables& tables,
-                                             eZarnDataBufferPools stream) {
+RenderUSCStateLoader::VertexToken* RenderUSCStateLoader::emitVertexProgram(
+    const LoadableProgram& program, const VertexToken& token, const StageTables& tables,
+    eZarnDataBufferPools stream) {
     const auto place = placeProgram(_buffers, {poolRecords, poolPrograms}, program);
-    token.program.set<VertexStageProgram::Address>(write(program, place, tables));
-    _buffers.writeStream(stream, token);
+    const auto address = write(program, place, tables);
+    auto* const sent = _buffers.writeStream(stream, token);
+    sent->program.set<VertexStageProgram::Address>(address);
+    return sent;
 }
 
-FragmentStateWords RenderUSCStateLoader::emitFragmentProgram(const LoadableProgram& program,
-                                                             FragmentStateWords words,
-                                                             const StageTables& tables) {
+std::uint64_t RenderUSCStateLoader::emitFragmentProgram(const LoadableProgram& program,
+                                                        const StageTables& tables) {
     const auto arguments = _buffers.coreMode == 0 ? poolFragmentArguments : poolFragmentTables;
-    const auto place = placeProgram(_buffers, {arguments, poolFragmentPrograms}, program);
-    words.program.set<FragmentStageProgram::Address>(write(program, place, tables));
-    return words;
+    return write(program, placeProgram(_buffers, {arguments, poolFragmentPrograms}, program),
+                 tables);
 }
 
 void RenderUSCStateLoader::emitVertexProgram(const VertexProgramVariant& program,
-                                             VertexDriverArgumentTable& driver,
-                                             const ArgumentSources& user, bool rasterizes,
-                                             unsigned provokingVertexMode,
+                                             const StageTables& tables, std::uint32_t viewCount,
+                                             bool rasterizes, unsigned provokingVertexMode,
                                              eZarnDataBufferPools stream) {
-    auto token = program.token(rasterizes, provokingVertexMode);
-    token.amplification.set<VertexStageAmplification::ViewsMinusOne>(driver.viewCount - 1);
-    emitVertexProgram(program, token, stageTables(driver, user), stream);
+    emitVertexProgram(program, program.token(rasterizes, provokingVertexMode), tables, stream)
+        ->amplification.set<VertexStageAmplification::ViewsMinusOne>(viewCount - 1);
 }
 
-FragmentStateWords RenderUSCStateLoader::emitFragmentProgram(const PixelProgramVariant& program,
-                                                             const ProgramVaryingTable& inputs,
-                                                             FragmentDriverArgumentTable& driver,
-                                                             const ArgumentSources& user,
-                                                             unsigned provokingVertexMode) {
-    auto words = program.stateWords;
-    words.inputs.set<FragmentStageInputs::Address>(inputs.address(provokingVertexMode));
-    return emitFragmentProgram(program, words, stageTables(driver, user));
+void RenderUSCStateLoader::emitFragmentProgram(const PixelProgramVariant& program,
+                                               const ProgramVaryingTable& inputs,
+                                               const StageTables& tables,
+                                               unsigned provokingVertexMode) {
+    const auto address = emitFragmentProgram(program, tables);
+    auto* const sent = sendState(program.stateWords);
+    sent->program.set<FragmentStageProgram::Address>(address);
+    sent->inputs.set<FragmentStageInputs::Address>(inputs.address(provokingVertexMode));
 }
 
 FragmentStateWords RenderUSCStateLoader::emitTileProgram(const TileProgramVariant& program,
-                                                         TileDriverArgumentTable& driver,
-                                                         const ArgumentSources& user) {
+                                                         const StageTables& tables) {
     auto words = program.stateWords;
     words.inputs.set<FragmentStageInputs::Address>(program.varyingTable->address(0));
-    return emitFragmentProgram(program, words, stageTables(driver, user));
+    words.program.set<FragmentStageProgram::Address>(emitFragmentProgram(program, tables));
+    return words;
 }
 
 // ---- Programs of tiles
@@ -217,9 +198,7 @@ void RenderUSCStateLoader::emitEndOfTileArguments(const EndOfTile& end,
 FragmentStateWords RenderUSCStateLoader::emitSoftwareEndOfTile(const TileProgramVariant& program) {
     auto table = _framebuffer.endOfTileArguments();
     table.split = _framebuffer.endOfTile.software->state;
-    auto words = program.stateWords;
-    words.inputs.set<FragmentStageInputs::Address>(program.varyingTable->address(0));
-    return emitFragmentProgram(program, words, stageTables(table));
+    return emitTileProgram(program, stageTables(table));
 }
 
 void RenderUSCStateLoader::setupRenderCommand(const TilePrograms& programs, bool isFirst,

@@ -40,8 +40,8 @@ class RenderUSCStateLoader {
 public:
     RenderUSCStateLoader(ContextCommon& common, const Framebuffer& framebuffer);
 
-    // ---- Programs of draws. `driver` gets to know where the program's argument block lies; `user`
-    // ---- are the application's tables. `provokingVertexMode`: 0 to 2.
+    // ---- Programs of draws. The tables get to know where the program's argument block lies.
+    // ---- `provokingVertexMode`: 0 to 2.
 
     /// What these programs must get again because of what was set since the last draw; see
     /// dirty_arguments.h. Called for every draw.
@@ -51,22 +51,19 @@ public:
                                                          const ArgumentMask& fragmentChanges);
 
     /// Ends with the token that tells the control stream of the program.
-    void emitVertexProgram(const VertexProgramVariant& program, VertexDriverArgumentTable& driver,
-                           const ArgumentSources& user, bool rasterizes,
-                           unsigned provokingVertexMode,
+    void emitVertexProgram(const VertexProgramVariant& program, const StageTables& tables,
+                           std::uint32_t viewCount, bool rasterizes, unsigned provokingVertexMode,
                            eZarnDataBufferPools stream = poolRenderStream);
 
-    /// Answers a block of primitive state, for the caller to send. `inputs`: of the pipeline.
-    FragmentStateWords emitFragmentProgram(const PixelProgramVariant& program,
-                                           const ProgramVaryingTable& inputs,
-                                           FragmentDriverArgumentTable& driver,
-                                           const ArgumentSources& user,
-                                           unsigned provokingVertexMode);
+    /// Ends with the program's state words. `inputs`: of the pipeline.
+    void emitFragmentProgram(const PixelProgramVariant& program, const ProgramVaryingTable& inputs,
+                             const StageTables& tables, unsigned provokingVertexMode);
+    /// Answers the address that the state words lack; the caller sends them.
+    std::uint64_t emitFragmentProgram(const LoadableProgram& program, const StageTables& tables);
 
-    /// The same for a program that runs on tiles.
+    /// For a program that runs on tiles. Answers its state words, for the caller to send.
     FragmentStateWords emitTileProgram(const TileProgramVariant& program,
-                                       TileDriverArgumentTable& driver,
-                                       const ArgumentSources& user);
+                                       const StageTables& tables);
 
     // ---- Programs of the driver's own draws. They have no table but their own.
 
@@ -78,13 +75,11 @@ public:
     }
     template <class Table>
     FragmentStateWords emitDriverFragmentProgram(const LoadableProgram& program,
-                                                 const FragmentStateWords& words, Table& table) {
-        return emitFragmentProgram(program, words, ownTable(table));
+                                                 FragmentStateWords words, Table& table) {
+        words.program.set<FragmentStageProgram::Address>(
+            emitFragmentProgram(program, ownTable(table)));
+        return words;
     }
-
-    /// The same with the tables of a launch.
-    FragmentStateWords emitFragmentProgram(const LoadableProgram& program, FragmentStateWords words,
-                                           const StageTables& tables);
 
     // ---- Programs that begin and end tiles
 
@@ -118,13 +113,15 @@ public:
                           const BackgroundObjectProgramVariant& background,
                           const EndOfTileProgramVariant& endOfTile, SpillInfoGen2& spill);
 
-    /// Writes a block of primitive state and the word that leads to it.
+    /// Writes a block of primitive state and the word that leads to it. Answers the copy, as
+    /// `writeStream` does.
     template <class Block>
-    void sendState(const Block& block, eZarnDataBufferPools pool = poolPrimitiveState,
-                   eZarnDataBufferPools stream = poolRenderStream) {
+    Block* sendState(const Block& block, eZarnDataBufferPools pool = poolPrimitiveState,
+                     eZarnDataBufferPools stream = poolRenderStream) {
         const auto room = _buffers.allocate(pool, sizeof block, 4);
         std::memcpy(room.cpu, &block, sizeof block);
         _buffers.writeStream(stream, PrimitiveStateAddress::of(room.gpu, sizeof block));
+        return reinterpret_cast<Block*>(room.cpu);
     }
 
     /// The memory of a tile, as programs that run on it are told.
@@ -150,8 +147,9 @@ private:
         tables.sources.arrays.fill({&table, sizeof table});
         return tables;
     }
-    void emitVertexProgram(const LoadableProgram& program, VertexToken token,
-                           const StageTables& tables, eZarnDataBufferPools stream);
+    /// Answers the token in the stream.
+    VertexToken* emitVertexProgram(const LoadableProgram& program, const VertexToken& token,
+                                   const StageTables& tables, eZarnDataBufferPools stream);
 
     /// Answers the address of the state-load program.
     std::uint64_t write(const LoadableProgram& program, const ProgramPlace& place,

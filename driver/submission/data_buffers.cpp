@@ -169,14 +169,6 @@ void DataBufferAllocator::growRecordedLaunches(std::size_t bytes) {
 
 // ---- Room
 
-DataBufferSpan DataBufferAllocator::allocate(Number number, std::size_t bytes,
-                                             std::size_t alignment) {
-    const auto room = reserve(number, bytes + alignment - 1);
-    const auto gap = alignUp(room.gpu, alignment) - room.gpu;
-    advance(number, gap + bytes);
-    return {room.cpu + gap, room.gpu + gap};
-}
-
 std::uint8_t* DataBufferAllocator::getBasePointer(Number number) {
     if (!poolOf(number).cursor) initializeDataBuffer(number);
     return _storage.blocks[physical(number)].position;
@@ -210,28 +202,25 @@ void DataBufferAllocator::enlargeBlocks(Number number) {
     resources.setResourceArgs(args);
 }
 
-DataBufferSpan DataBufferAllocator::reserveStream(Number number, std::size_t bytes,
-                                                  StreamLink link) {
+void DataBufferAllocator::continueStream(Number number, std::size_t bytes, StreamLink link) {
     auto& pool = poolOf(number);
     if (!pool.cursor) initializeDataBuffer(number);
-    if (std::size_t(pool.limit - pool.cursor) < bytes) {
-        auto* end = pool.cursor;  // the reserves leave room behind it
-        if (number == poolSubstreamStream) enlargeBlocks(number);
-        const bool inSubstream = link.substream != StreamLink::noSubstream;
-        grow(number, bytes + (inSubstream ? sizeof(SubstreamSelect) : 0));
-        if (isRenderStream(number)) {
-            put(end, RenderJump::to(pool.gpuAddress()));
-        } else if (link.withPointer) {
-            put(putLink(end, pool.gpuAddress()), reinterpret_cast<std::uintptr_t>(pool.cursor));
-        } else if (inSubstream) {
-            // The link belongs to the common stream.
-            putLink(putSubstream(end, 0), pool.gpuAddress());
-            pool.cursor = putSubstream(pool.cursor, link.substream + 1);
-        } else {
-            putLink(end, pool.gpuAddress());
-        }
+    if (std::size_t(pool.limit - pool.cursor) >= bytes) return;
+    auto* end = pool.cursor;  // the reserves leave room behind it
+    if (number == poolSubstreamStream) enlargeBlocks(number);
+    const bool inSubstream = link.substream != StreamLink::noSubstream;
+    grow(number, bytes + (inSubstream ? sizeof(SubstreamSelect) : 0));
+    if (isRenderStream(number)) {
+        put(end, RenderJump::to(pool.gpuAddress()));
+    } else if (link.withPointer) {
+        put(putLink(end, pool.gpuAddress()), reinterpret_cast<std::uintptr_t>(pool.cursor));
+    } else if (inSubstream) {
+        // The link belongs to the common stream.
+        putLink(putSubstream(end, 0), pool.gpuAddress());
+        pool.cursor = putSubstream(pool.cursor, link.substream + 1);
+    } else {
+        putLink(end, pool.gpuAddress());
     }
-    return {pool.cursor, pool.gpuAddress()};
 }
 
 }  // namespace Zarn

@@ -18,6 +18,7 @@
 #include <memory>
 #include <vector>
 
+#include "driver/common/bits.h"
 #include "driver/hardware/data_buffer_pools.h"
 
 struct GantrelTellanCommandBufferStorage;
@@ -72,7 +73,12 @@ public:
     }
 
     /// Room that is in use at once. `alignment` is a power of two.
-    DataBufferSpan allocate(eZarnDataBufferPools number, std::size_t bytes, std::size_t alignment);
+    DataBufferSpan allocate(eZarnDataBufferPools number, std::size_t bytes, std::size_t alignment) {
+        const auto room = reserve(number, bytes + alignment - 1);
+        const auto gap = alignUp(room.gpu, alignment) - room.gpu;
+        advance(number, gap + bytes);
+        return {room.cpu + gap, room.gpu + gap};
+    }
 
     /// Where this command's part of the pool begins, for tables that commands address as a whole.
     /// They move when they grow.
@@ -88,19 +94,28 @@ public:
         bool withPointer = false;  ///< also for the CPU, which reads the stream later
         std::uint32_t substream = noSubstream;
     };
-    DataBufferSpan reserveStream(eZarnDataBufferPools number, std::size_t bytes, StreamLink link);
+    DataBufferSpan reserveStream(eZarnDataBufferPools number, std::size_t bytes, StreamLink link) {
+        const auto& pool = poolOf(number);
+        if (!pool.cursor || std::size_t(pool.limit - pool.cursor) < bytes) [[unlikely]]
+            continueStream(number, bytes, link);
+        return {pool.cursor, pool.gpuAddress()};
+    }
     DataBufferSpan reserveStream(eZarnDataBufferPools number, std::size_t bytes) {
         return reserveStream(number, bytes, {});
     }
 
+    /// Answers the copy, for whoever still has words to fill in: in place that costs less than in
+    /// an item that is copied right afterwards.
     template <class Item>
-    void writeStream(eZarnDataBufferPools number, const Item& item, StreamLink link) {
-        std::memcpy(reserveStream(number, sizeof item, link).cpu, &item, sizeof item);
+    Item* writeStream(eZarnDataBufferPools number, const Item& item, StreamLink link) {
+        auto* const place = reserveStream(number, sizeof item, link).cpu;
+        std::memcpy(place, &item, sizeof item);
         advance(number, sizeof item);
+        return reinterpret_cast<Item*>(place);
     }
     template <class Item>
-    void writeStream(eZarnDataBufferPools number, const Item& item) {
-        writeStream(number, item, {});
+    Item* writeStream(eZarnDataBufferPools number, const Item& item) {
+        return writeStream(number, item, {});
     }
 
     bool isLost() const { return _lost; }
@@ -125,6 +140,8 @@ private:
     Pool& poolOf(eZarnDataBufferPools number) { return _pools[physical(number)]; }
 
     [[gnu::noinline]] void grow(eZarnDataBufferPools number, std::size_t bytes);
+    /// Afterwards there is as much room, behind a link if it lies elsewhere.
+    void continueStream(eZarnDataBufferPools number, std::size_t bytes, StreamLink link);
     void initializeDataBuffer(eZarnDataBufferPools number);
     void takeBlock(eZarnDataBufferPools number);
     void enterBlock(eZarnDataBufferPools number);

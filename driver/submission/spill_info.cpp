@@ -159,6 +159,8 @@ std::uint32_t CalculateLocalMemoryForUSCMaxTG(std::uint32_t threadgroups) {
 }
 
 void SpillInfoGen2::checkPreemption(const Dispatch& dispatch) {
+    if (_lastChecked == dispatch) return;
+    _lastChecked = dispatch;
     savePreempted(dispatch, memoryOf(dispatch), threadgroupsOf(dispatch), simdGroupsOf(dispatch));
 }
 

@@ -6,6 +6,7 @@
 #include <array>
 #include <atomic>
 #include <cstdint>
+#include <optional>
 
 #include "driver/hardware/kernel_records.h"
 
@@ -67,6 +68,7 @@ public:
         std::uint32_t threads, totalThreads;  ///< of a threadgroup, of all; 0: unknown
         bool countThreadgroups = true;
         eZarnComputeDispatchType type{};
+        friend bool operator==(const Dispatch&, const Dispatch&) = default;
     };
     void checkPreemption(const Dispatch& dispatch);
     /// The same for dispatches whose local memory may grow to hold fewer threadgroups back. Answers
@@ -90,6 +92,7 @@ private:
     bool _changed = false;
     std::uint32_t _secondBytes = 0, _simdGroupLimit = 0;
     std::uint32_t _preemptionBytes = 0, _preemptionThreadgroups = 0;
+    std::optional<Dispatch> _lastChecked;  ///< many dispatches need the same
 };
 
 /// Local memory with which at most `threadgroups` fit on a core.

@@ -242,25 +242,6 @@ void ESLStateLoadEncoderGen1::setLocalMemory(std::uint32_t bytes) {
     setTotal(_header.localMemory, bytes);
 }
 
-ESLStateLoadEncoderGen1::Header ESLStateLoadEncoderGen1::fragmentHeader(
-    const SpecLM& tile, std::uint32_t registers) const {
-    auto header = _header;
-    header.localMemory = tile;
-    auto& temporaries = header.program.temporaries;
-    const auto own = temporaries.get<ProgramTemporaries::Granules>();
-    if (own != 0) {  // 32 already
-        temporaries.set<ProgramTemporaries::Granules>(std::max(own, granules(registers)));
-    }
-    return header;
-}
-
-ESLStateLoadEncoderGen1::Header ESLStateLoadEncoderGen1::computeHeader(
-    const ImageBlock& image, std::uint32_t threadgroupMemory) const {
-    auto header = _header;
-    header.localMemory.setComputeImageBlockData(image, threadgroupMemory);
-    return header;
-}
-
 // ---- Every use
 
 namespace {
@@ -276,30 +257,13 @@ void write(std::uint8_t* place, T value) {
     std::memcpy(place, &value, sizeof value);
 }
 
-/// Copies the program piece by piece.
-struct Copy {
-    const std::uint8_t* from;
-    std::uint8_t* to;
-
-    void bytes(std::size_t count) {
-        std::memcpy(to, from, count);
-        from += count;
-        to += count;
-    }
-    /// An instruction whose address gets something added.
-    void instruction(std::uint64_t address) {
-        write(to, read<std::uint64_t>(from) + stateLoadAddress(address));
-        from += sizeof(std::uint64_t);
-        to += sizeof(std::uint64_t);
-    }
-};
-
-void patchAddress(std::uint8_t* place, std::uint64_t value) {
+void patchAddress(std::uint8_t* place, const std::uint8_t* written, std::uint64_t value) {
     for (const auto half : {std::uint32_t(value), std::uint32_t(value >> 32)}) {
         write(place, AddressHalfLoad{}
-                         .set<AddressHalfLoad::Instruction>(read<std::uint64_t>(place))
+                         .set<AddressHalfLoad::Instruction>(read<std::uint64_t>(written))
                          .set<AddressHalfLoad::Half>(half));
         place += sizeof(AddressHalfLoad);
+        written += sizeof(AddressHalfLoad);
     }
 }
 
@@ -313,36 +277,43 @@ void patchConstant(std::uint8_t* place, const std::uint8_t* written, std::uint64
 
 }  // namespace
 
+/// Copies everything and then writes over what changes. It never reads the copy: a processor waits
+/// for bytes that it has only just written in other pieces.
 std::uint8_t* emitUscStateLoad(const ESLStateLoadEncoderGen1& encoder,
-                               const ESLStateLoadEncoderGen1::Header& header,
+                               const ESLStateLoadEncoderGen1::SpecLM& localMemory,
                                std::uint8_t* destination, const StateLoadSections& sections,
                                const std::uint32_t* patches, const StateLoadValues& values) {
     const auto* const program = encoder.program().data();
-    Copy copy{program, destination};
-    copy.bytes(sections.frontBytes);
+    const auto size = encoder.size();
+    std::memcpy(destination, program, size);
     for (std::uint32_t i = 0; i < sections.frontAddresses; ++i, patches += 2) {
-        patchAddress(destination + patches[1], values[patches[0]]);
+        patchAddress(destination + patches[1], program + patches[1], values[patches[0]]);
     }
     for (std::uint32_t i = 0; i < sections.frontConstants; ++i, patches += 2) {
         patchConstant(destination + patches[1], program + patches[1], values[patches[0]]);
     }
-    for (std::uint32_t i = 0; i < sections.relative; ++i) copy.instruction(sections.base);
-    for (std::uint32_t i = 0; i < sections.direct; ++i) copy.instruction(values[*patches++]);
+    std::size_t place = sections.frontBytes;
+    const auto addAddress = [&](std::uint64_t address) {
+        write(destination + place,
+              read<std::uint64_t>(program + place) + stateLoadAddress(address));
+        place += sizeof(std::uint64_t);
+    };
+    for (std::uint32_t i = 0; i < sections.relative; ++i) addAddress(sections.base);
+    for (std::uint32_t i = 0; i < sections.direct; ++i) addAddress(values[*patches++]);
     for (std::uint32_t i = 0; i < sections.indirect; ++i, patches += 2) {
         const auto* array = reinterpret_cast<const std::uint64_t*>(values[patches[0]]);
-        copy.instruction(array[patches[1]]);
+        addAddress(array[patches[1]]);
     }
-    auto* const back = copy.to;
-    const auto* const writtenBack = copy.from;
-    copy.bytes(sections.backBytes);
     for (std::uint32_t i = 0; i < sections.backConstants; ++i, patches += 2) {
-        patchConstant(back + patches[0], writtenBack + patches[0], values[patches[1]]);
+        const auto constant = place + patches[0];
+        patchConstant(destination + constant, program + constant, values[patches[1]]);
     }
-    copy.bytes(encoder.size() - std::size_t(copy.to - destination));
     if (encoder.headerForm == ESLStateLoadEncoderGen1::HeaderForm::withLocalMemory) {
-        write(destination + encoder.headerOffset(), header);
+        auto* const header = destination + encoder.headerOffset();
+        write(header, localMemory.shape);
+        write(header + sizeof localMemory.shape, localMemory.size);
     }
-    return copy.to;
+    return destination + size;
 }
 
 }  // namespace Zarn

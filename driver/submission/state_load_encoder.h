@@ -82,9 +82,6 @@ public:
     void setLocalMemory(std::uint32_t bytes);
 
     const Header& header() const { return _header; }
-    /// With the memory of a tile, and at least this many registers.
-    Header fragmentHeader(const SpecLM& tile, std::uint32_t registers) const;
-    Header computeHeader(const ImageBlock& image, std::uint32_t threadgroupMemory) const;
 
     std::span<const std::uint8_t> program() const { return _program; }
     std::size_t size() const { return _program.size(); }
@@ -123,9 +120,9 @@ struct StateLoadSections {
     std::uint32_t frontAddresses = 0, frontConstants = 0;  ///< to patch among the front bytes
     std::uint32_t relative = 0;                            ///< instructions that all add `base`
     std::uint64_t base = 0;
-    std::uint32_t direct = 0;    ///< one value each
-    std::uint32_t indirect = 0;  ///< an array's address and an index each
-    std::uint32_t backBytes = 0, backConstants = 0;
+    std::uint32_t direct = 0;         ///< one value each
+    std::uint32_t indirect = 0;       ///< an array's address and an index each
+    std::uint32_t backConstants = 0;  ///< to patch behind these
 };
 
 /// Values by number: the driver's own arguments, and, behind a mark, those of the program.
@@ -137,9 +134,10 @@ struct StateLoadValues {
     }
 };
 
-/// Answers the end of the copy, at a multiple of 8 bytes.
+/// `localMemory`: that this use of the program needs. Answers the end of the copy, at a multiple of
+/// 8 bytes.
 std::uint8_t* emitUscStateLoad(const ESLStateLoadEncoderGen1& encoder,
-                               const ESLStateLoadEncoderGen1::Header& header,
+                               const ESLStateLoadEncoderGen1::SpecLM& localMemory,
                                std::uint8_t* destination, const StateLoadSections& sections,
                                const std::uint32_t* patches, const StateLoadValues& values);
 

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "platform/gantrel/resource_record.h"
 #include "platform/runtime/settings.h"
 
 namespace {
@@ -35,17 +34,6 @@ void GantrelResourceList::clear() {
     if (!_entries.empty()) _slots.assign(fewestSlots, {});
     _entries.clear();
     _refused = false;
-}
-
-std::uint32_t GantrelResourceListAddResource(GantrelResourceList* list,
-                                             const GantrelResourceInfo& info, std::uint32_t usage) {
-    return list->add(info.resourceID, usage);
-}
-
-std::uint32_t GantrelResourceListAddResource(GantrelResourceList* list,
-                                             const GantrelResourceRecord& record,
-                                             std::uint32_t usage) {
-    return list->add(record.info.resourceID, usage);
 }
 
 bool GantrelResourceListMergeLists(GantrelResourceList* head, const GantrelResourceList* other) {

@@ -6,10 +6,8 @@
 #include <cstdint>
 #include <vector>
 
+#include "platform/gantrel/resource_record.h"
 #include "platform/gpu/kernel.h"
-
-struct GantrelResourceInfo;
-struct GantrelResourceRecord;
 
 class GantrelResourceList {
 public:
@@ -65,11 +63,16 @@ private:
     bool _refused = false;
 };
 
-std::uint32_t GantrelResourceListAddResource(GantrelResourceList* list,
-                                             const GantrelResourceInfo& info, std::uint32_t usage);
-std::uint32_t GantrelResourceListAddResource(GantrelResourceList* list,
-                                             const GantrelResourceRecord& record,
-                                             std::uint32_t usage);
+inline std::uint32_t GantrelResourceListAddResource(GantrelResourceList* list,
+                                                    const GantrelResourceInfo& info,
+                                                    std::uint32_t usage) {
+    return list->add(info.resourceID, usage);
+}
+inline std::uint32_t GantrelResourceListAddResource(GantrelResourceList* list,
+                                                    const GantrelResourceRecord& record,
+                                                    std::uint32_t usage) {
+    return list->add(record.info.resourceID, usage);
+}
 /// Adds all of `other` to `head` when the union fits; else leaves both alone and answers false.
 bool GantrelResourceListMergeLists(GantrelResourceList* head, const GantrelResourceList* other);
 /// Adds of `source` what fits.

@@ -73,7 +73,7 @@ TEST_F(RenderLoader, DrawsNameTheirVertexProgram) {
     vertex.driver.buffers[0] = 0x66778899;
     vertex.driver.viewCount = 2;
     const auto token = context.buffers.reserve(poolRenderStream, 24).gpu;
-    loader.emitVertexProgram(*program, vertex.driver, vertex.sources(), true, 1);
+    loader.emitVertexProgram(*program, vertex.tables, vertex.driver.viewCount, true, 1);
 
     const auto words = atAddress<std::array<std::uint32_t, 6>>(token);
     EXPECT_EQ(words, (std::array<std::uint32_t, 6>{0x4000002E, 0x1002, words[2], 0, 1, 1}));
@@ -101,7 +101,7 @@ TEST_F(RenderLoader, ArgumentsStandInOrder) {
     user.textures[0].image = {4, 5, 6};
     user.samplers[3].state = 7;
     vertex.driver.viewCount = 8;
-    loader.emitVertexProgram(*program, vertex.driver, vertex.sources(), true, 0);
+    loader.emitVertexProgram(*program, vertex.tables, vertex.driver.viewCount, true, 0);
     const auto block = vertex.driver.values - 8 - program->arguments.values;
     EXPECT_EQ(program->arguments.size, 88u);
     EXPECT_EQ((atAddress<std::array<std::uint64_t, 11>>(block)),
@@ -112,8 +112,9 @@ TEST_F(RenderLoader, ArgumentsStandInOrder) {
 TEST_F(RenderLoader, DrawsNameTheirFragmentProgram) {
     const auto program = fragmentProgram({.buffers = {0}, .writesColor = true});
     fragment.user.buffers[0] = 0x1122334455;
-    const auto words = loader.emitFragmentProgram(*program, *program->varyingTable, fragment.driver,
-                                                  fragment.sources(), 2);
+    const auto place = context.buffers.reserve(poolPrimitiveState, sizeof(FragmentStateWords)).gpu;
+    loader.emitFragmentProgram(*program, *program->varyingTable, fragment.tables, 2);
+    const auto words = atAddress<FragmentStateWords>(place);
     EXPECT_EQ(words.kinds.raw(), 0x800000u);
     EXPECT_EQ(words.needs.raw(), 0x1002u);
     EXPECT_EQ(words.inputs.raw(), program->varyingTable->address(2));
@@ -149,7 +150,7 @@ TEST_F(RenderLoader, StreamsGoOnInNewBlocks) {
     const auto program = vertexProgram({.buffers = {0}});
     const auto* const block = storage.blocks[poolRenderStream].resource;
     while (storage.blocks[poolRenderStream].resource == block) {
-        loader.emitVertexProgram(*program, vertex.driver, vertex.sources(), true, 0);
+        loader.emitVertexProgram(*program, vertex.tables, vertex.driver.viewCount, true, 0);
     }
     EXPECT_EQ(faults(), std::vector<std::string>{});
 }
@@ -289,7 +290,7 @@ TEST_F(RenderLoader, CommandsBehindPassesLeaveTilesAlone) {
 TEST_F(RenderLoader, ToolsSeeTheStateLoadPrograms) {
     const auto program = vertexProgram({.name = "place"});
     const auto emit = [&] {
-        loader.emitVertexProgram(*program, vertex.driver, vertex.sources(), true, 0);
+        loader.emitVertexProgram(*program, vertex.tables, vertex.driver.viewCount, true, 0);
     };
     TLQProgramAddressTables tables;
     TLQPipelineBinaries binaries;

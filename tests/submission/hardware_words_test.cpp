@@ -101,7 +101,7 @@ TEST(StateLoadEncoder, FillsInTheAddressesOfEachUse) {
     const std::uint64_t program[] = {reinterpret_cast<std::uintptr_t>(array)};
     const std::uint32_t patches[] = {1, StateLoadValues::ofProgram, 2};
     std::vector<std::uint8_t> copy(encoder.size());
-    auto* end = emitUscStateLoad(encoder, encoder.header(), copy.data(),
+    auto* end = emitUscStateLoad(encoder, encoder.header().localMemory, copy.data(),
                                  {.relative = 1, .base = 0x10000, .direct = 1, .indirect = 1},
                                  patches, {driver, program});
     EXPECT_EQ(end, copy.data() + copy.size());
