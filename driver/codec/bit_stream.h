@@ -8,7 +8,7 @@
 #include "driver/codec/lanes.h"
 
 namespace Zarn::HalvaneCompressionGen2 {
-namespace {  // compiled once for each instruction set, see lanes.h
+namespace {  // compiled once for each instruction set, see vectors.h
 
 constexpr std::uint64_t lowBits(unsigned count) {
     return count >= 64 ? ~0ull : (1ull << count) - 1;

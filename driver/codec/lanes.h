@@ -1,4 +1,4 @@
-/// Arithmetic on many channel values at once, in the compiler's own vectors.
+/// How the channels of many samples stand in registers, so that arithmetic works on all at once.
 ///
 /// A subblock coder works on as many subblocks side by side as a register holds samples. Row m
 /// holds position m of all of them, one lane for each (subblock, channel), the channels of a sample
@@ -14,30 +14,16 @@
 /// Pictures and bit streams have it the other way round: samples of one subblock follow each other.
 /// Both are read and written in pieces of 16 bytes, which `rowsOf` turns into rows and `piecesOf`
 /// back.
-///
-/// This header, and those that include it, are compiled once for each instruction set. All of it
-/// has internal linkage, for the linker must never merge two versions of a function.
 #pragma once
 
 #include <algorithm>
 #include <bit>
-#include <cstring>
-#include <utility>
 
 #include "driver/codec/pixel_format.h"
-
-/// For steps whose values stay in registers only when they are part of their caller.
-#define INLINE [[gnu::always_inline]] inline
+#include "driver/common/vectors.h"
 
 namespace Zarn::HalvaneCompressionGen2 {
-namespace {
-
-// Exactly one register: compilers take wider vectors apart element by element.
-#ifdef __AVX2__
-constexpr std::size_t kRegisterBytes = 32;
-#else
-constexpr std::size_t kRegisterBytes = 16;
-#endif
+namespace {  // compiled once for each instruction set, see vectors.h
 
 /// Whether a register's bytes can be put into any order in one step.
 #if defined(__SSSE3__) || defined(__aarch64__)
@@ -45,13 +31,6 @@ constexpr bool kShufflesBytes = true;
 #else
 constexpr bool kShufflesBytes = false;
 #endif
-
-template <class Element, std::size_t bytes>
-struct VectorOf {
-    typedef Element Type __attribute__((vector_size(bytes)));
-};
-template <class Element, std::size_t bytes>
-using Vector = typename VectorOf<Element, bytes>::Type;
 
 template <std::size_t bytes>
 struct WholeNumber;
@@ -108,20 +87,6 @@ struct Lanes {
     using Signed = Vector<typename WholeNumber<laneBytes>::Signed, kRegisterBytes>;
 };
 
-template <class V>
-constexpr std::size_t elements = sizeof(V) / sizeof(std::declval<V>()[0]);
-
-template <class V>
-inline V load(const void* from) {
-    V value;
-    std::memcpy(&value, from, sizeof value);
-    return value;
-}
-template <class V>
-inline void put(void* to, V value) {
-    std::memcpy(to, &value, sizeof value);
-}
-
 #ifdef __AVX2__
 constexpr bool kHasAvx2 = true;
 
@@ -144,24 +109,6 @@ V lookUp(const std::array<std::uint8_t, 16>& table, V index);
 template <class V>
 V shiftLeft(V value, V count);
 #endif
-
-/// Shuffles whose pattern repeats every 16 bytes, as registers like it. `order(i, n)` names the
-/// source of element i of n: 0 to n - 1 in `a`, from n on in `b`.
-template <auto order, class V, std::size_t... i>
-inline V shuffle(V a, V b, std::index_sequence<i...>) {
-    constexpr std::size_t all = sizeof...(i), n = 16 / (sizeof(V) / all);
-    return __builtin_shufflevector(
-        a, b, (i / n * n + order(i % n, n) % n + (order(i % n, n) < n ? 0 : all))...);
-}
-template <auto order, class V>
-inline V shuffle(V a, V b) {
-    return shuffle<order>(a, b, std::make_index_sequence<elements<V>>{});
-}
-
-constexpr auto kEvens = [](std::size_t i, std::size_t) { return 2 * i; };
-constexpr auto kOdds = [](std::size_t i, std::size_t) { return 2 * i + 1; };
-constexpr auto kLowHalves = [](std::size_t i, std::size_t n) { return i / 2 + i % 2 * n; };
-constexpr auto kHighHalves = [](std::size_t i, std::size_t n) { return (i + n) / 2 + i % 2 * n; };
 
 /// Number the elements of `n` vectors, in each 16 bytes of them, by vector and then by place. A
 /// turn makes the highest bit of every number the lowest: after enough of them, what told vectors

@@ -133,8 +133,7 @@ public:
     }
     INLINE static void takeCell(BitReader& stream, std::uint8_t* cell, const CellFields& fields) {
         for (unsigned i = 0; i < words; ++i) {
-            HalvaneCompressionGen2::put(cell + 8 * i,
-                                        fields[i].deposit(stream.read(fields[i].bits())));
+            Zarn::put(cell + 8 * i, fields[i].deposit(stream.read(fields[i].bits())));
         }
     }
 
@@ -220,9 +219,8 @@ private:
             const std::uint64_t low = BitReader(from, firstBit).ahead();
             const std::uint64_t high = BitReader(from, firstBit + cellsPerHalf * bits).ahead();
             for (unsigned i = 0; i < cellsPerHalf; ++i) {
-                HalvaneCompressionGen2::put(cell + i * stride, fields[0].deposit(low >> i * bits));
-                HalvaneCompressionGen2::put(cell + (cellsPerHalf + i) * stride,
-                                            fields[0].deposit(high >> i * bits));
+                Zarn::put(cell + i * stride, fields[0].deposit(low >> i * bits));
+                Zarn::put(cell + (cellsPerHalf + i) * stride, fields[0].deposit(high >> i * bits));
             }
             return;
         }

@@ -1,288 +1,184 @@
-// In all layouts the sixteen elements of an aligned 4 x 4 square lie side by side, in this order:
-//
-//      0  1  4  5
-//      2  3  6  7
-//      8  9 12 13
-//     10 11 14 15
-//
-// So a region is copied square by square, several at once where elements are small, in registers of
-// 16 bytes: on the application's side they are pieces of rows, on the texture's pieces of squares.
-//
-// What columns and rows add to an address is linear in the bits of the coordinate. A region is
-// therefore cut into blocks at multiples of their size, which differ only in where they start, and
-// one table serves them all. Blocks go row by row, so that both sides advance in pieces of a few
-// cache lines. Only the borders of a region go element by element.
-
 #include "driver/texture_access/element_copy.h"
 
 #include <algorithm>
 #include <array>
+#include <bit>
 #include <cstring>
-#include <utility>
+
+#include "driver/texture_access/square_copiers.h"
 
 namespace Zarn {
+
+const SquareCopiers* usedSquareCopiers = [] {
+#ifdef __x86_64__
+    if (__builtin_cpu_supports("avx2")) return &kAvx2SquareCopiers;
+#endif
+    return &kPortableSquareCopiers;
+}();
+
 namespace {
 
-/// Rows of a block have 256 bytes or more.
-template <std::size_t bytes>
-constexpr std::uint32_t blockWidth = bytes == 1   ? 256
-                                     : bytes == 2 ? 128
-                                                  : 64;
-constexpr std::uint32_t blockHeight = 32;
-
-using Shorts = std::uint16_t __attribute__((vector_size(16)));
-using Quads = std::uint32_t __attribute__((vector_size(16)));
-using Pairs = std::uint64_t __attribute__((vector_size(16)));
-
-template <class Register>
-Register load(const std::uint8_t* place) {
-    Register value;
-    std::memcpy(&value, place, sizeof value);
-    return value;
-}
-template <class Register>
-void store(std::uint8_t* place, Register value) {
-    std::memcpy(place, &value, sizeof value);
-}
-
-/// Exchanges the upper half of `a` with the lower half of `b`.
-void exchangeHalves(Pairs& a, Pairs& b) {
-    const Pairs low = __builtin_shufflevector(a, b, 0, 2);
-    b = __builtin_shufflevector(a, b, 1, 3);
-    a = low;
-}
-
-/// Exchanges the two middle pairs of elements: 0 1 2 3 4 5 6 7 becomes 0 1 4 5 2 3 6 7, and the
-/// other way round.
-Pairs exchangeMiddle(Pairs pairs) {
-    const auto lanes = Quads(pairs);
-    return Pairs(__builtin_shufflevector(lanes, lanes, 0, 2, 1, 3));
-}
-
-/// Interleaves pairs of one-byte elements: `a` gets those of the lower halves, `b` the others.
-void interleave(Pairs& a, Pairs& b) {
-    const auto first = Shorts(a), second = Shorts(b);
-    a = Pairs(__builtin_shufflevector(first, second, 0, 8, 1, 9, 2, 10, 3, 11));
-    b = Pairs(__builtin_shufflevector(first, second, 4, 12, 5, 13, 6, 14, 7, 15));
-}
-
-/// Squares side by side that fill registers on the application's side too.
-template <std::size_t bytes>
-constexpr std::uint32_t squaresAtOnce = bytes == 1   ? 4
-                                        : bytes == 2 ? 2
-                                                     : 1;
-
-/// Copies a square whose elements fill half a register or more: they only change places. `rows` is
-/// where the first of its four rows begins.
-template <std::size_t bytes, CopyDirection direction>
-void copyLargeSquare(std::uint8_t* square, std::uint8_t* rows, std::uint64_t pitch) {
-    constexpr std::size_t run = 2 * bytes;
-    for (std::size_t i = 0; i < 8; ++i) {
-        auto* piece = square + i * run;
-        auto* place = rows + (i / 4 * 2 + i % 2) * pitch + i / 2 % 2 * run;
-        for (std::size_t part = 0; part < run; part += 16) {
-            if constexpr (direction == CopyDirection::read) {
-                store(place + part, load<Pairs>(piece + part));
-            } else {
-                store(piece + part, load<Pairs>(place + part));
-            }
-        }
-    }
-}
-
-/// From four pieces of squares to four pieces of rows, or back.
-///
-/// Four squares of one-byte elements are 32 pairs of neighbours. The bits of a pair's number say
-/// which register it is in and where; interleaving two registers makes the bit that tells them
-/// apart the lowest of the place, and the highest of the place tells the registers apart.
-template <std::size_t bytes, CopyDirection direction>
-void reorder(std::array<Pairs, 4>& registers) {
-    constexpr bool reads = direction == CopyDirection::read;
-    auto& [a, b, c, d] = registers;
-    if constexpr (bytes == 1 && reads) {
-        interleave(a, c);
-        interleave(b, d);
-        for (int round = 0; round < 2; ++round) {
-            interleave(a, b);
-            interleave(c, d);
-        }
-    } else if constexpr (bytes == 1) {
-        interleave(a, b);
-        interleave(c, d);
-        exchangeHalves(a, c);
-        exchangeHalves(b, d);
-        std::swap(b, c);
-    } else {
-        const auto exchangeMiddles = [&] {
-            for (auto& value : registers) value = exchangeMiddle(value);
-        };
-        if constexpr (bytes == 2 && reads) exchangeMiddles();
-        exchangeHalves(a, b);
-        exchangeHalves(c, d);
-        if constexpr (bytes == 2 && !reads) exchangeMiddles();
-    }
-}
-
-/// Copies `squaresAtOnce` squares of small elements.
-template <std::size_t bytes, CopyDirection direction>
-void copySmallSquares(const std::array<std::uint8_t*, squaresAtOnce<bytes>>& squares,
-                      std::uint8_t* rows, std::uint64_t pitch) {
-    constexpr bool reads = direction == CopyDirection::read;
-    std::array<Pairs, 4> registers;
-    const auto pieceOf = [&](std::size_t i) {
-        return squares[i % squares.size()] + i / squares.size() * 16;
-    };
-    for (std::size_t i = 0; i < 4; ++i) {
-        registers[i] = load<Pairs>(reads ? pieceOf(i) : rows + i * pitch);
-    }
-    reorder<bytes, direction>(registers);
-    for (std::size_t i = 0; i < 4; ++i) {
-        store(reads ? rows + i * pitch : pieceOf(i), registers[i]);
-    }
-}
-
-/// A run of coordinates inside a block.
+/// Columns or rows.
 struct Run {
     std::uint32_t start, end;
 
-    /// The part in a block of a longer run.
-    static Run of(std::uint32_t block, std::uint32_t side, std::uint32_t start,
-                  std::uint32_t size) {
-        const auto first = std::max(block, start), last = std::min(block + side, start + size);
-        return {first - block, last - block};
-    }
-
-    /// The part of it that consists of whole units.
+    std::uint32_t size() const { return end - start; }
+    /// The part of it that consists of whole units, which begin at multiples of their size.
     Run whole(std::uint32_t unit) const {
         const auto first = roundUp(start, unit), last = end / unit * unit;
         return first < last ? Run{first, last} : Run{end, end};
     }
+    /// The part that lies in the unit which begins at `unit`, counted from there.
+    Run in(std::uint32_t unit, std::uint32_t size) const {
+        return {std::max(start, unit) - unit, std::min(end, unit + size) - unit};
+    }
 };
 
-/// What the lower bits of a coordinate add, the same in every block; as far as a run of coordinates
-/// needs it.
-template <std::uint32_t size>
-class BlockOffsets {
+/// How far it is from one unit to the next. Offsets are linear in the bits of a coordinate;
+/// counting on turns the lowest zero of a unit's number into a one, and the ones below it into
+/// zeros.
+class Steps {
 public:
-    /// Each bit adds something of its own, which `of` knows.
-    template <class Of>
-    BlockOffsets(std::uint32_t start, std::uint32_t count, Of of) {
-        const std::uint32_t end = std::min(start % size + count, size);
-        _offsets[0] = 0;
-        for (std::uint32_t bit = 1; bit < end; bit *= 2) {
-            const std::uint64_t more = of(bit);
-            for (std::uint32_t i = 0; i < bit; ++i) _offsets[bit + i] = _offsets[i] + more;
+    template <class OfBit>
+    Steps(std::uint32_t start, std::uint32_t size, std::uint32_t unit, OfBit ofBit) {
+        const auto first = start / unit, last = (start + size - 1) / unit;
+        const auto unitBits = unsigned(std::countr_zero(unit));
+        std::uint64_t below = 0;
+        for (unsigned bit = 0; first >> bit != (last + 1) >> bit; ++bit) {
+            const std::uint64_t more = ofBit(unitBits + bit);
+            steps[bit] = std::int64_t(more - below);
+            below += more;
         }
     }
-    std::uint64_t operator[](std::uint32_t i) const { return _offsets[i]; }
+    std::int64_t next(std::uint32_t unit) const { return steps[std::countr_one(unit)]; }
 
-private:
-    std::array<std::uint64_t, size> _offsets;
+    std::array<std::int64_t, 32> steps;
 };
 
-/// Copies parts of blocks, element by element or in squares of `bytes` each.
+template <CopyDirection direction>
+void move(std::uint8_t* texture, std::uint8_t* client, std::size_t bytes) {
+    if constexpr (direction == CopyDirection::read) {
+        std::memcpy(client, texture, bytes);
+    } else {
+        std::memcpy(texture, client, bytes);
+    }
+}
+
+/// A region of elements that lie in squares. Groups of whole squares go through the copiers of this
+/// processor, the borders square by square and element by element.
 template <std::size_t bytes, CopyDirection direction>
-class BlockCopy {
+class SquareCopy {
 public:
-    BlockCopy(const ElementLayout& layout, const ElementRegion& region, std::uint64_t pitch)
-        : _columns(region.x, region.width, [&](auto column) { return layout.ofColumn(column); }),
-          _rows(region.y, region.height, [&](auto row) { return layout.ofRow(row); }),
-          _elementBytes(layout.elementBytes),
-          _pitch(pitch) {}
-
-    /// `block` is where the block begins in the texture, `client` the part's first element.
-    /// The next block is `toNext` bytes further on.
-    void copy(std::uint8_t* block, std::uint8_t* client, Run columns, Run rows,
-              std::uint64_t toNext) const {
-        if constexpr (bytes == 0) {
-            copyElements(block, client, columns, rows, columns, rows);
-        } else {
-            const auto inner = columns.whole(4 * squaresAtOnce<bytes>), middle = rows.whole(4);
-            copyElements(block, client, columns, rows, columns, {rows.start, middle.start});
-            for (auto row = middle.start; row < middle.end; row += 4) {
-                auto* line = client + (row - rows.start) * _pitch;
-                copyBand(block + _rows[row], line - columns.start * bytes, inner, toNext);
-            }
-            copyElements(block, client, columns, rows, {columns.start, inner.start}, middle);
-            copyElements(block, client, columns, rows, {inner.end, columns.end}, middle);
-            copyElements(block, client, columns, rows, columns, {middle.end, rows.end});
+    SquareCopy(const ElementLayout& layout, std::uint8_t* level, const ElementRegion& region,
+               std::uint8_t* client, std::uint64_t pitch)
+        : _layout(layout),
+          _level(level),
+          _region(region),
+          _client(client),
+          _pitch(pitch),
+          _toColumn(region.x, region.width, groupWidth,
+                    [&](unsigned bit) { return layout.ofColumnBit(bit); }),
+          _toRow(region.y, region.height, 4, [&](unsigned bit) { return layout.ofRowBit(bit); }) {
+        _squares[0] = 0;
+        for (unsigned i = 1; i < squaresInGroup(bytes); ++i) {
+            _squares[i] =
+                _squares[i & (i - 1)] + layout.ofColumnBit(2 + unsigned(std::countr_zero(i)));
         }
+    }
+
+    void run() {
+        const Run columns{_region.x, _region.x + _region.width};
+        const Run rows{_region.y, _region.y + _region.height};
+        const Run groups = columns.whole(halfGroup), bands = rows.whole(4);
+        if (bands.size() == 0 || groups.size() == 0) return copyParts(columns, rows);
+
+        constexpr auto copier = std::size_t(std::countr_zero(bytes));
+        const auto copySquares = (*usedSquareCopiers)[std::size_t(direction)][copier];
+        const GroupRow row{2 * groups.start / groupWidth, 2 * groups.end / groupWidth,
+                           _toColumn.steps.data(), _squares, _pitch};
+        copyParts(columns, {rows.start, bands.start});
+        auto* band = _level + _layout.at(groups.start / groupWidth * groupWidth, bands.start);
+        for (auto y = bands.start; y < bands.end;) {
+            // Whole cache lines come and go at once.
+            const bool two = y % 8 == 0 && y + 4 < bands.end;
+            auto* const next = band + _toRow.next(y / 4);
+            copySquares(row, band, two ? next : nullptr, clientAt(groups.start, y));
+            const Run done{y, y + (two ? 8 : 4)};
+            copyParts({columns.start, groups.start}, done);
+            copyParts({groups.end, columns.end}, done);
+            band = two ? next + _toRow.next(y / 4 + 1) : next;
+            y = done.end;
+        }
+        copyParts(columns, {bands.end, rows.end});
     }
 
 private:
-    void copyBand(std::uint8_t* band, std::uint8_t* line, Run columns, std::uint64_t toNext) const {
-        constexpr auto count = squaresAtOnce<bytes>;
-        for (auto column = columns.start; column < columns.end; column += 4 * count) {
-            std::array<std::uint8_t*, count> squares;
-            for (std::uint32_t i = 0; i < count; ++i) {
-                squares[i] = band + _columns[column + 4 * i];
-            }
-            auto* rows = line + column * bytes;
-            if constexpr (bytes < 8) {
-                copySmallSquares<bytes, direction>(squares, rows, _pitch);
-            } else {
-                copyLargeSquare<bytes, direction>(squares[0], rows, _pitch);
-            }
-            prefetch(std::uintptr_t(squares[0]) + toNext, std::uintptr_t(line),
-                     column / (4 * count));
-        }
-    }
+    static constexpr std::uint32_t groupWidth = 4 * squaresInGroup(bytes);
+    static constexpr std::uint32_t halfGroup = std::max(groupWidth / 2, 4u);  // if it can be halved
 
-    /// Asks for memory that the next block needs: too little of a row lies in one piece for the
-    /// processor to see it coming. `square` is there, `step` counts the calls of a band.
-    void prefetch(std::uintptr_t square, std::uintptr_t line, std::uint32_t step) const {
-        constexpr std::uint32_t cacheLine = 64;
-        constexpr std::uint32_t lines = bytes < 8 ? 1 : bytes / 4;  // that a step takes up
-        constexpr bool reads = direction == CopyDirection::read;
-        for (std::uint32_t i = 0; i < lines; ++i) {
-            const auto part = step * lines + i;
-            const auto ahead = part % 4 * _pitch + part / 4 * cacheLine + blockWidth<bytes> * bytes;
-            __builtin_prefetch(reinterpret_cast<void*>(line + ahead), reads);
-            __builtin_prefetch(reinterpret_cast<void*>(square + i * cacheLine), !reads);
-        }
-    }
-
-    /// The elements of `part` and `band`, which lie inside `columns` and `rows`.
-    void copyElements(std::uint8_t* block, std::uint8_t* client, Run columns, Run rows, Run part,
-                      Run band) const {
-        const auto size = bytes ? bytes : _elementBytes;
-        for (auto row = band.start; row < band.end; ++row) {
-            auto* line = client + (row - rows.start) * _pitch;
-            for (auto column = part.start; column < part.end; ++column) {
-                auto* element = block + _rows[row] + _columns[column];
-                auto* place = line + (column - columns.start) * size;
-                if constexpr (direction == CopyDirection::read) {
-                    std::memcpy(place, element, size);
+    void copyParts(Run columns, Run rows) const {
+        if (columns.size() == 0 || rows.size() == 0) return;
+        auto* group = _level + _layout.ofColumn(columns.start / groupWidth * groupWidth);
+        for (auto x = columns.start / 4 * 4; x < columns.end;) {
+            auto* square =
+                group + _squares[x / 4 % squaresInGroup(bytes)] + _layout.ofRow(rows.start / 4 * 4);
+            const Run across = columns.in(x, 4);
+            for (auto y = rows.start / 4 * 4; y < rows.end; y += 4) {
+                const Run down = rows.in(y, 4);
+                auto* const client = clientAt(x + across.start, y + down.start);
+                if (across.size() == 4 && down.size() == 4) {
+                    copySquare(square, client);
                 } else {
-                    std::memcpy(element, place, size);
+                    copyPart(square, client, across, down);
                 }
+                square += _toRow.next(y / 4);
+            }
+            x += 4;
+            if (x % groupWidth == 0) group += _toColumn.next(x / groupWidth - 1);
+        }
+    }
+    void copySquare(std::uint8_t* square, std::uint8_t* client) const {
+        for (std::uint32_t i = 0; i < 8; ++i) {
+            move<direction>(square + i * 2 * bytes, client + pairInRows(i, _pitch, bytes),
+                            2 * bytes);
+        }
+    }
+    void copyPart(std::uint8_t* square, std::uint8_t* client, Run columns, Run rows) const {
+        constexpr std::uint8_t place[4][4] = {
+            {0, 1, 4, 5}, {2, 3, 6, 7}, {8, 9, 12, 13}, {10, 11, 14, 15}};
+        for (auto row = rows.start; row < rows.end; ++row, client += _pitch) {
+            for (auto column = columns.start; column < columns.end; ++column) {
+                move<direction>(square + place[row][column] * bytes,
+                                client + (column - columns.start) * bytes, bytes);
             }
         }
     }
 
-    const BlockOffsets<blockWidth<bytes>> _columns;
-    const BlockOffsets<blockHeight> _rows;
-    const std::size_t _elementBytes;
+    std::uint8_t* clientAt(std::uint32_t x, std::uint32_t y) const {
+        return _client + (y - _region.y) * _pitch + (x - _region.x) * bytes;
+    }
+
+    const ElementLayout& _layout;
+    std::uint8_t* const _level;
+    const ElementRegion& _region;
+    std::uint8_t* const _client;
     const std::uint64_t _pitch;
+    const Steps _toColumn, _toRow;  ///< of groups, and of squares
+    std::array<std::uint64_t, 8> _squares;
 };
 
-template <std::size_t bytes, CopyDirection direction>
-void copyBlocks(const ElementLayout& layout, std::uint8_t* level, const ElementRegion& region,
+/// Levels that are narrower or lower than squares, and elements that are larger than registers.
+template <CopyDirection direction>
+void copySingly(const ElementLayout& layout, std::uint8_t* level, const ElementRegion& region,
                 std::uint8_t* client, std::uint64_t pitch) {
-    constexpr auto width = blockWidth<bytes>;
-    const BlockCopy<bytes, direction> copy(layout, region, pitch);
-    const auto firstX = region.x / width * width;
-    const auto firstY = region.y / blockHeight * blockHeight;
-    for (auto y = firstY; y < region.y + region.height; y += blockHeight) {
-        const auto rows = Run::of(y, blockHeight, region.y, region.height);
-        auto* line = client + (y + rows.start - region.y) * pitch;
-        auto* block = level + layout.at(firstX, y);
-        for (auto x = firstX; x < region.x + region.width; x += width) {
-            const auto columns = Run::of(x, width, region.x, region.width);
-            const auto toNext = layout.ofColumn(x + width) - layout.ofColumn(x);
-            copy.copy(block, line + (x + columns.start - region.x) * layout.elementBytes, columns,
-                      rows, toNext);
-            block += toNext;
+    const Steps steps(region.x, region.width, 1,
+                      [&](unsigned bit) { return layout.ofColumnBit(bit); });
+    const auto bytes = layout.elementBytes;
+    for (std::uint32_t row = 0; row < region.height; ++row) {
+        auto* element = level + layout.at(region.x, region.y + row);
+        for (std::uint32_t column = 0; column < region.width; ++column) {
+            move<direction>(element, client + row * pitch + column * bytes, bytes);
+            element += steps.next(region.x + column);
         }
     }
 }
@@ -290,19 +186,22 @@ void copyBlocks(const ElementLayout& layout, std::uint8_t* level, const ElementR
 template <CopyDirection direction>
 void copy(const ElementLayout& layout, std::uint8_t* level, const ElementRegion& region,
           std::uint8_t* client, std::uint64_t pitch) {
+    const auto inSquares = [&]<std::size_t bytes>() {
+        SquareCopy<bytes, direction>(layout, level, region, client, pitch).run();
+    };
     switch (layout.hasSquares() ? layout.elementBytes : 0) {
         case 1:
-            return copyBlocks<1, direction>(layout, level, region, client, pitch);
+            return inSquares.template operator()<1>();
         case 2:
-            return copyBlocks<2, direction>(layout, level, region, client, pitch);
+            return inSquares.template operator()<2>();
         case 4:
-            return copyBlocks<4, direction>(layout, level, region, client, pitch);
+            return inSquares.template operator()<4>();
         case 8:
-            return copyBlocks<8, direction>(layout, level, region, client, pitch);
+            return inSquares.template operator()<8>();
         case 16:
-            return copyBlocks<16, direction>(layout, level, region, client, pitch);
+            return inSquares.template operator()<16>();
         default:
-            return copyBlocks<0, direction>(layout, level, region, client, pitch);
+            return copySingly<direction>(layout, level, region, client, pitch);
     }
 }
 

@@ -68,8 +68,20 @@ struct ElementLayout {
         return ofColumn(column) + ofRow(row);
     }
 
-    /// Whether aligned squares of 4 x 4 elements lie in one piece.
-    bool hasSquares() const { return order.firstBits() >= 2 && order.secondBits() >= 2; }
+    /// The same for a coordinate of which only this bit is set.
+    std::uint64_t ofColumnBit(unsigned bit) const {
+        if (bit >= tile.log2Width) return tileBytes << (bit - tile.log2Width);
+        if (bit >= block.log2Width) return blockBytes << (bit - block.log2Width);
+        return order.ofFirstBit(bit) * elementBytes;
+    }
+    std::uint64_t ofRowBit(unsigned bit) const {
+        if (bit >= tile.log2Height) return tileRowBytes << (bit - tile.log2Height);
+        if (bit >= block.log2Height) return blockRowBytes << (bit - block.log2Height);
+        return order.ofSecondBit(bit) * elementBytes;
+    }
+
+    /// Whether aligned squares of 4 x 4 elements lie in one piece, and two of them side by side.
+    bool hasSquares() const { return order.firstBits() >= 3 && order.secondBits() >= 2; }
 };
 
 /// A rectangle of elements.

@@ -3,7 +3,6 @@
 #pragma once
 
 #include <algorithm>
-#include <bit>
 #include <cstdint>
 
 namespace Zarn {
@@ -15,13 +14,15 @@ namespace Zarn {
 class MortonOrder {
 public:
     constexpr MortonOrder(unsigned firstBits, unsigned secondBits)
-        : _paired(std::min(firstBits, secondBits)),
+        : _firstBits(firstBits),
+          _secondBits(secondBits),
+          _paired(std::min(firstBits, secondBits)),
           _firstMask((kEvenBits & lowBits(2 * _paired)) |
                      (lowBits(firstBits - _paired) << _paired << _paired)),
           _secondMask(lowBits(firstBits + secondBits) & ~_firstMask) {}
 
-    constexpr unsigned firstBits() const { return unsigned(std::popcount(_firstMask)); }
-    constexpr unsigned secondBits() const { return unsigned(std::popcount(_secondMask)); }
+    constexpr unsigned firstBits() const { return _firstBits; }
+    constexpr unsigned secondBits() const { return _secondBits; }
 
     constexpr std::uint64_t index(std::uint32_t first, std::uint32_t second) const {
         return firstPart(first) + secondPart(second);
@@ -33,6 +34,14 @@ public:
     }
     constexpr std::uint64_t secondPart(std::uint32_t second) const {
         return (spread(second) << 1 | unpaired(second)) & _secondMask;
+    }
+
+    /// The same for a coordinate of which only this bit is set.
+    constexpr std::uint64_t ofFirstBit(unsigned bit) const {
+        return bit < _firstBits ? std::uint64_t{1} << (bit + std::min(bit, _paired)) : 0;
+    }
+    constexpr std::uint64_t ofSecondBit(unsigned bit) const {
+        return bit < _secondBits ? std::uint64_t{1} << (bit + std::min(bit + 1, _paired)) : 0;
     }
 
 private:
@@ -57,7 +66,7 @@ private:
         return value >> _paired << _paired << _paired;
     }
 
-    unsigned _paired;
+    unsigned _firstBits, _secondBits, _paired;
     std::uint64_t _firstMask, _secondMask;
 };
 

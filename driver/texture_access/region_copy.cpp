@@ -49,6 +49,10 @@ void touchPages(const ClientImage& client, std::uint64_t usedBytes, std::uint64_
     constexpr std::uint64_t page = 4096;
     const auto pitch = client.bytesPerRow ? client.bytesPerRow : usedBytes;
     const auto imagePitch = client.bytesPerImage ? client.bytesPerImage : pitch * rows;
+    if (pitch == usedBytes) {  // one long row
+        usedBytes *= rows;
+        rows = 1;
+    }
     for (std::uint64_t image = 0; image < images; ++image) {
         for (std::uint64_t row = 0; row < rows; ++row) {
             const volatile std::uint8_t* line = client.bytes + image * imagePitch + row * pitch;

@@ -10,6 +10,7 @@
 
 #include "driver/texture_access/interchange_memory.h"
 #include "driver/texture_access/sparse_layout.h"
+#include "driver/texture_access/square_copiers.h"
 
 namespace Zarn {
 namespace {
@@ -134,7 +135,9 @@ TEST_P(RegionCopy, EveryElementGoesToItsPlaceAndNoOtherByteChanges) {
     const auto& c = GetParam();
     const auto depth = std::max(c.depth >> c.level, 1u);
     std::mt19937 random(7);
+    const auto* const best = usedSquareCopiers;
     for (int round = 0; round < 40; ++round) {
+        usedSquareCopiers = round % 4 < 3 ? best : &kPortableSquareCopiers;
         for (auto& byte : memory) byte = std::uint8_t(byte * 5 + 1);
         const auto pick = [&](std::uint32_t size, std::uint32_t block, std::uint32_t& start,
                               std::uint32_t& length) {
@@ -179,6 +182,7 @@ TEST_P(RegionCopy, EveryElementGoesToItsPlaceAndNoOtherByteChanges) {
         copyRegion(texture, level, region, image, CopyDirection::write);
         ASSERT_TRUE(memory == written) << "round " << round;
     }
+    usedSquareCopiers = best;
 }
 
 INSTANTIATE_TEST_SUITE_P(Layouts, RegionCopy, testing::ValuesIn(cases), [](const auto& info) {

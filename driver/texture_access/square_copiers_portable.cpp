@@ -1,0 +1,5 @@
+#include "driver/texture_access/copy_squares.h"
+
+namespace Zarn {
+const SquareCopiers kPortableSquareCopiers = kSquareCopiers;
+}
