@@ -5,11 +5,11 @@
 #include <vector>
 
 #include "host/tour.h"
+#include "host/tree_reader.h"
 #include "platform/gantrel/acceleration_structure.h"
 #include "platform/gantrel/command_queue.h"
 #include "platform/runtime/bundle.h"
 #include "platform/runtime/settings.h"
-#include "tests/raytracing/tree_reader.h"
 
 namespace host {
 namespace {

@@ -7,11 +7,11 @@
 #include <random>
 
 #include "driver/device/fenwor_device.h"
+#include "host/tree_reader.h"
 #include "platform/gantrel/acceleration_structure.h"
 #include "platform/gantrel/command_queue.h"
 #include "platform/runtime/settings.h"
 #include "tests/device/new_device.h"
-#include "tests/raytracing/tree_reader.h"
 
 namespace Zarn {
 
