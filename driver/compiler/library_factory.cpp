@@ -1,9 +1,9 @@
 /// Code that pipelines link: whole libraries, and functions that are compiled by themselves.
+#include "driver/common/trace_event.h"
 #include "driver/compiler/shader_factory.h"
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
 #include "driver/programs/dynamic_library.h"
-#include "platform/runtime/log.h"
 
 namespace Zarn {
 namespace {
@@ -28,9 +28,7 @@ constexpr auto madeDynamicLibrary = TelemetryFeature(43);
 /// Kernel traces see when such a compile begins and when it ends.
 enum class LibraryEvent : std::uint32_t { begins = 0x200, ends = 0x201 };
 void trace(ZarnFenworFamilyDevice& device, LibraryEvent event, bool async) {
-    constexpr std::uint32_t driverEvents = 0x80;
-    GantrelDeviceTraceEvent(&device, driverEvents, std::uint32_t(event),
-                            device.globalTraceObjectID(), async);
+    traceDriverEvent(&device, std::uint32_t(event), device.globalTraceObjectID(), async);
 }
 
 }  // namespace

@@ -2,9 +2,9 @@
 
 #include <optional>
 
+#include "driver/common/trace_event.h"
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
-#include "platform/runtime/log.h"
 
 namespace Zarn {
 namespace {
@@ -17,7 +17,6 @@ struct StageRules {
     TelemetryFeature compile;
     std::optional<TelemetryFeature> spill;
 };
-constexpr std::uint32_t driverEvents = 0x80;
 
 // Reports have no name for these two.
 constexpr auto objectCompile = TelemetryFeature(44), meshCompile = TelemetryFeature(45);
@@ -165,8 +164,8 @@ void StageCompile<Key, Variant>::compile(std::function<void(Outcome)> done) {
                            : _program.reflections.getOrCreateCompileOptions(
                                  request.pipeline.options | basicReflection, _reflectionKey.hash);
     const auto data = makeRequest(compileOptions);
-    GantrelDeviceTraceEvent(device.get(), driverEvents, rules<Variant>.compileBegins,
-                            device->globalTraceObjectID(), request.pipeline.async);
+    traceDriverEvent(device.get(), rules<Variant>.compileBegins, device->globalTraceObjectID(),
+                     request.pipeline.async);
     const auto handler = [=, self = this->shared_from_this()](const auto& reply,
                                                               const auto& metadata) {
         auto outcome = self->takeReply(reply, metadata);
@@ -223,8 +222,8 @@ typename StageCompile<Key, Variant>::Outcome StageCompile<Key, Variant>::takeRep
     const auto& device = request.pipeline.device;
     statistics = fillCompilePerformanceStatisticsDictionary(metadata, request.function->name(),
                                                             request.pipeline.async);
-    GantrelDeviceTraceEvent(device.get(), driverEvents, rules<Variant>.compileEnds,
-                            metadata.compileTimes ? metadata.compileTimes->back() : 0);
+    traceDriverEvent(device.get(), rules<Variant>.compileEnds,
+                     metadata.compileTimes ? metadata.compileTimes->back() : 0);
     if (metadata.error == TLQCompilerErrorNoError) {
         auto outcome = build(reply, metadata.image);
         outcome.archiverId = metadata.archiverId;

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "driver/compute/argument_tables.h"
+#include "driver/programs/driver_arguments.h"
 #include "driver/programs/program_writer.h"
 #include "driver/programs/stage_bindings.h"
 
@@ -31,7 +32,13 @@ public:
 private:
     static constexpr Stage stage{
         ResourceGroupBindingType::computeBuffers, ResourceGroupBindingType::computeTextures, 1, 2,
-        SlotMask::of({37, 42, 43, 46, 47, 49, 50, 51, 56, 58, 59, 62, 63, 64, 65, 66})};
+        SlotMask::of({ComputeSlot::divisionTable, ComputeSlot::imageStates,
+                      ComputeSlot::pixelBackEndStates, ComputeSlot::imageExtras,
+                      ComputeSlot::samplerStates, ComputeSlot::passConstants,
+                      ComputeSlot::pipelines, ComputeSlot::functionTables, ComputeSlot::linkTable,
+                      ComputeSlot::constructorTable, ComputeSlot::accelerationStructures,
+                      ComputeSlot::thirdLinkTable, ComputeSlot::globals, ComputeSlot::tensorStates,
+                      65, 66})};
 };
 
 }  // namespace Zarn

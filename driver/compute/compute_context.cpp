@@ -5,6 +5,7 @@
 #include <tuple>
 
 #include "driver/common/bits.h"
+#include "driver/common/trace_event.h"
 #include "driver/compiler/compute_pipeline.h"
 #include "driver/compiler/driver_pipelines.h"
 #include "driver/compute/threadgroup_shape.h"
@@ -22,27 +23,6 @@
 
 namespace Zarn {
 namespace {
-
-/// Slots of the driver's buffers.
-enum Slot : std::uint32_t {
-    dispatchSlot = 35,
-    threadsSlot = 36,
-    divisionTableSlot = 37,
-    imageStatesSlot = 42,
-    pixelBackEndStatesSlot = 43,
-    imageExtrasSlot = 46,
-    samplerStatesSlot = 47,
-    passSlot = 49,
-    pipelinesSlot = 50,
-    functionTablesSlot = 51,
-    sliceSlot = 55,
-    linkTableSlot = 56,
-    constructorTableSlot = 58,
-    accelerationStructuresSlot = 59,
-    tensorsSlot = 64,
-    wholeDispatchSlot = 67,
-    toolsSlot = 68,
-};
 
 constexpr std::uint32_t usageRead = 1;
 
@@ -81,11 +61,9 @@ enum class Event : std::uint32_t {
 
 void trace(const ContextCommon& common, Event event, std::uint64_t encoder, std::uint64_t first = 0,
            std::uint64_t second = 0) {
-    constexpr std::uint32_t driverEvents = 0x80;
     if (!*platform::globalGPUCommPage) return;
-    GantrelDeviceTraceEvent(&common.device.runtimeDevice, driverEvents, std::uint32_t(event),
-                            common.commandBuffer.owner->globalTraceObjectID(), encoder, first,
-                            second);
+    traceDriverEvent(&common.device.runtimeDevice, std::uint32_t(event),
+                     common.commandBuffer.owner->globalTraceObjectID(), encoder, first, second);
 }
 
 void traceEnd(const ContextCommon& common, std::uint64_t encoder) {
@@ -260,22 +238,22 @@ void ComputeContext::resumeComputePass() {
 void ComputeContext::setPipeline(const ComputePipeline& pipeline) {
     _programIsResident = _programIsResident && _pipeline->variant == pipeline.variant;
     _pipeline = &pipeline;
-    const auto bindTable = [&](Slot slot, const HeapBuffer* table) {
+    const auto bindTable = [&](std::uint32_t slot, const HeapBuffer* table) {
         if (table)
             bindings.setAddress(slot, table->gpuAddress(), table->resource());
         else
             bindings.setAddress(slot, 0, nullptr);
     };
     if (pipeline.variant->usesLinkTables()) {
-        bindTable(linkTableSlot, pipeline.linked.state.got.get());
-        bindTable(constructorTableSlot, pipeline.linked.state.globalConstructors.get());
+        bindTable(ComputeSlot::linkTable, pipeline.linked.state.got.get());
+        bindTable(ComputeSlot::constructorTable, pipeline.linked.state.globalConstructors.get());
     }
     if (pipeline.variant->usesFastIntegerDivide()) bindDivisionTable();
 }
 
 void ComputeContext::bindDivisionTable() {
     const auto& table = common.device.driverPipelines->divisionTable();
-    bindings.setAddress(divisionTableSlot, table.gpuAddress(), table.resource());
+    bindings.setAddress(ComputeSlot::divisionTable, table.gpuAddress(), table.resource());
 }
 
 void ComputeContext::countBatches(std::uint32_t first, std::uint32_t last) {
@@ -328,7 +306,7 @@ void ComputeContext::dispatchThreadgroups(const ComputeSize& threadgroups,
         if (row != 0 && !prepareDispatch(threads)) return;
         slice.y = std::min(rows, threadgroups.y - row);
         bindRecord(
-            sliceSlot,
+            ComputeSlot::slice,
             DispatchSlice{{0, row, 0}, threadgroups, {0, row * threads.y, 0}, whole.grid, 1});
         dispatch(LaunchSize::ofThreadgroups(slice, threads));
     }
@@ -337,7 +315,7 @@ void ComputeContext::dispatchThreadgroups(const ComputeSize& threadgroups,
 /// Of a size that is not cut.
 void ComputeContext::dispatchWhole(const LaunchSize& size) {
     if (!prepareDispatch(size.threads)) return;
-    if (slicesDispatches()) bindRecord(sliceSlot, DispatchSlice{});
+    if (slicesDispatches()) bindRecord(ComputeSlot::slice, DispatchSlice{});
     if (size.resource) useResource(*size.resource, usageRead);
     const bool isKnown = size.form == LaunchForm::direct;
     if (!isKnown && choosesShapeOnGPU()) return dispatch(withChosenShape(size));
@@ -382,9 +360,9 @@ void ComputeContext::useBindings(const ArgumentUses& arguments) {
 void ComputeContext::dispatch(const LaunchSize& size) {
     const auto& variant = *_pipeline->variant;
     const auto places = describe(bindings.driver, size);
-    bindings.setAddress(dispatchSlot, places.dispatch,
+    bindings.setAddress(ComputeSlot::dispatch, places.dispatch,
                         size.resource ? size.resource : recordsResource());
-    bindings.setAddress(threadsSlot, places.threads, recordsResource());
+    bindings.setAddress(ComputeSlot::threads, places.threads, recordsResource());
     bindDeviceTables();
     if (variant.readsWholeDispatch()) bindWholeDispatch();
     if (!_programIsResident) common.useProgram(*_pipeline);
@@ -411,12 +389,12 @@ ComputeDriverArgumentTable ComputeContext::tableOf(const DriverLaunch& launch) {
         table.buffers[slot - ComputeDriverArgumentTable::firstSlot] = address;
     };
     const auto places = describe(table, launch.size);
-    bind(dispatchSlot, places.dispatch);
-    bind(threadsSlot, places.threads);
+    bind(ComputeSlot::dispatch, places.dispatch);
+    bind(ComputeSlot::threads, places.threads);
     if (launch.kernel.variant->usesFastIntegerDivide()) {
         const auto& divisors = common.device.driverPipelines->divisionTable();
         common.useDriverMemory(*divisors.resource());
-        bind(divisionTableSlot, divisors.gpuAddress());
+        bind(ComputeSlot::divisionTable, divisors.gpuAddress());
     }
     // Some programs have an argument of their own in that slot.
     for (const auto& [slot, address] : launch.driverBuffers) bind(slot, address);
@@ -463,7 +441,8 @@ DirectLaunch ComputeContext::wordsOf(const DriverLaunch& launch) {
 /// buffers that they get from here.
 InheritedState ComputeContext::inherit(IndirectBufferFlags commands) {
     constexpr SlotMask applicationBuffers{{(std::uint64_t(1) << 35) - 1, 0}};
-    constexpr SlotMask passBuffers{{~applicationBuffers.words[0], (1 << (toolsSlot + 1 - 64)) - 1}};
+    constexpr SlotMask passBuffers{
+        {~applicationBuffers.words[0], (1 << (ComputeSlot::tools + 1 - 64)) - 1}};
     constexpr std::uint32_t localMemory = 32768;
     const auto* const pipeline =
         commands.get<IndirectBufferFlags::InheritsPipeline>() ? _pipeline : nullptr;
@@ -472,7 +451,7 @@ InheritedState ComputeContext::inherit(IndirectBufferFlags commands) {
     bindDeviceTables();
     // Commands are not sliced, whatever was dispatched before.
     if (common.device.options.get<DeviceOptions::SplitDispatches>()) {
-        bindRecord(sliceSlot, DispatchSlice{});
+        bindRecord(ComputeSlot::slice, DispatchSlice{});
     }
 
     ArgumentUses uses;
@@ -511,10 +490,9 @@ namespace {
 /// Arguments in threadgroup memory lie behind what the program takes for itself.
 std::uint32_t layOutThreadgroupMemory(const ComputePipeline& pipeline,
                                       ComputeDriverArgumentTable& table) {
-    constexpr std::uint32_t isThreadgroupMemory = 1u << 31;
     auto total = pipeline.variant->threadgroupMemory;
     for (const auto argument : pipeline.variant->threadgroupArguments) {
-        table.threadgroupOffsets[argument] = total | isThreadgroupMemory;
+        table.threadgroupOffsets[argument] = total | inThreadgroupMemory;
         total += table.threadgroupLengths[argument];
     }
     // What functions that were linked to the program keep there.
@@ -588,28 +566,30 @@ std::uint32_t ComputeContext::savePreempted(const SpillInfoGen2::Dispatch& dispa
 void ComputeContext::bindDeviceTables() {
     const auto tables = _deviceTables.use(common, _body->samplerPool);
     if (!tables) return;
-    const std::pair<Slot, std::uint64_t> bound[] = {
-        {imageStatesSlot, tables->imageStates},
-        {pixelBackEndStatesSlot, tables->pixelBackEndStates},
-        {imageExtrasSlot, tables->imageExtras},
-        {samplerStatesSlot, tables->samplerStates},
-        {pipelinesSlot, tables->pipelines},
-        {functionTablesSlot, tables->functionTables},
-        {accelerationStructuresSlot, tables->accelerationStructures},
-        {tensorsSlot, tables->tensorStates},
+    const std::pair<std::uint32_t, std::uint64_t> bound[] = {
+        {ComputeSlot::imageStates, tables->imageStates},
+        {ComputeSlot::pixelBackEndStates, tables->pixelBackEndStates},
+        {ComputeSlot::imageExtras, tables->imageExtras},
+        {ComputeSlot::samplerStates, tables->samplerStates},
+        {ComputeSlot::pipelines, tables->pipelines},
+        {ComputeSlot::functionTables, tables->functionTables},
+        {ComputeSlot::accelerationStructures, tables->accelerationStructures},
+        {ComputeSlot::tensorStates, tables->tensorStates},
     };
     for (const auto& [slot, address] : bound) bindings.setAddress(slot, address, nullptr);
-    bindRecord(passSlot, PassConstants{.indirectCommandBuffers = tables->indirectCommandBuffers,
-                                       .pipelines = tables->pipelines,
-                                       .privateData = usePrivateData(common)});
-    if (bindings.address(stageInRegionSlot) == 0) bindRecord(stageInRegionSlot, noStageInRegion);
+    bindRecord(ComputeSlot::passConstants,
+               PassConstants{.indirectCommandBuffers = tables->indirectCommandBuffers,
+                             .pipelines = tables->pipelines,
+                             .privateData = usePrivateData(common)});
+    if (bindings.address(ComputeSlot::stageInRegion) == 0)
+        bindRecord(ComputeSlot::stageInRegion, noStageInRegion);
 }
 
 void ComputeContext::bindWholeDispatch() {
-    const std::uint64_t record[] = {bindings.address(toolsSlot), bindings.address(dispatchSlot),
-                                    bindings.address(threadsSlot),
-                                    bindings.address(stageInRegionSlot)};
-    bindRecord(wholeDispatchSlot, record);
+    const std::uint64_t record[] = {
+        bindings.address(ComputeSlot::tools), bindings.address(ComputeSlot::dispatch),
+        bindings.address(ComputeSlot::threads), bindings.address(ComputeSlot::stageInRegion)};
+    bindRecord(ComputeSlot::wholeDispatch, record);
 }
 
 void ComputeContext::performEnqueueKernel(const Work& work, const LaunchSize& size) {
@@ -626,15 +606,15 @@ void ComputeContext::enqueueSampledKernel(const Work& work, const LaunchSize& si
         common.commandBuffer.sharedPrograms.push_back(copy);
         common.useProgram(*copy);
         auto table = work.driver;
-        const auto bind = [&](Slot slot, std::uint64_t address) {
+        const auto bind = [&](std::uint32_t slot, std::uint64_t address) {
             table.buffers[slot - ComputeDriverArgumentTable::firstSlot] = address;
         };
         if (copy->variant->usesLinkTables()) {
             const auto linked = copy->linked.indirectWords();
-            bind(linkTableSlot, linked.words[0]);
-            bind(constructorTableSlot, linked.words[1]);
+            bind(ComputeSlot::linkTable, linked.words[0]);
+            bind(ComputeSlot::constructorTable, linked.words[1]);
         }
-        if (copy->tableCopies) bind(functionTablesSlot, copy->tableCopies->use(common));
+        if (copy->tableCopies) bind(ComputeSlot::functionTables, copy->tableCopies->use(common));
         enqueueKernel({*copy, table, tablesOf(table, work.tables.sources), work.compressedTextures,
                        work.stage},
                       size);

@@ -82,8 +82,6 @@ public:
 
     // ---- Its parts
 
-    /// Of the driver's buffers: the region of a dispatch whose threads are vertices.
-    static constexpr std::uint32_t stageInRegionSlot = 40;
     ContextCommon& common;
     const eZarnDataBufferPools stream;  ///< the control stream
     ComputeBindings bindings;

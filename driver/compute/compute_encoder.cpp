@@ -23,8 +23,6 @@ namespace synchronise = Zarn::synchronise;
 
 namespace {
 
-constexpr auto stageInRegionSlot = Zarn::ComputeContext::stageInRegionSlot;
-
 /// Entries in the list of a record, at most.
 constexpr std::uint64_t partsOfAResource = 4;
 
@@ -160,7 +158,7 @@ void ZarnFenworFamilyComputeContext::setStageInRegion(TLQRegion region) {
     const std::uint32_t record[] = {std::uint32_t(origin.x),    std::uint32_t(origin.y),
                                     std::uint32_t(origin.z),    std::uint32_t(size.width),
                                     std::uint32_t(size.height), std::uint32_t(size.depth)};
-    _impl->bindRecord(stageInRegionSlot, record);
+    _impl->bindRecord(Zarn::ComputeSlot::stageInRegion, record);
 }
 
 void ZarnFenworFamilyComputeContext::setStageInRegionWithIndirectBuffer(GantrelTellanBuffer* buffer,
@@ -168,7 +166,7 @@ void ZarnFenworFamilyComputeContext::setStageInRegionWithIndirectBuffer(GantrelT
     if (!isOpen() || !reaches(buffer, offset, 2 * sizeof(Zarn::ComputeSize))) return;
     keep(buffer);
     _impl->declareResource(*buffer, recordUsage(TLQResourceUsageRead));
-    _impl->bindings.setBuffer(stageInRegionSlot, buffer, offset);
+    _impl->bindings.setBuffer(Zarn::ComputeSlot::stageInRegion, buffer, offset);
 }
 
 // ---- Residency

@@ -16,7 +16,7 @@ namespace Zarn {
 
 /// Tools count buffer slots from the last one.
 constexpr std::optional<std::uint32_t> toolsSlot(std::int32_t index) {
-    constexpr std::int32_t last = 68;
+    constexpr std::int32_t last = ComputeSlot::last;
     if (index > 0 || index < -last) return {};
     return std::uint32_t(last + index);
 }

@@ -145,7 +145,8 @@ std::uint64_t ComputeIndirectExecutionContextGen4::passProgram(IndirectBufferFla
         program.addAttributeStrides(state.application);
     }
     if (flags.get<IndirectBufferFlags::InheritsPipeline>()) {
-        constexpr std::uint32_t slots[] = {56, 58, 62};
+        constexpr std::uint32_t slots[] = {ComputeSlot::linkTable, ComputeSlot::constructorTable,
+                                           ComputeSlot::thirdLinkTable};
         IndirectPipelineWords words;
         std::transform(std::begin(slots), std::end(slots), words.words,
                        [&](std::uint32_t slot) { return _context.bindings.address(slot); });

@@ -11,27 +11,15 @@
 #include "driver/programs/compute_variant.h"
 
 namespace Zarn {
-namespace {
-
-// Buffers through which programs find parts of their own argument block.
-enum SelfReference : std::uint32_t {
-    readTexturesSlot = 44,
-    writtenTexturesSlot = 45,
-    samplersSlot = 48,
-    globalsSlot = 63,
-};
-
-}  // namespace
-
 StageTables tablesOf(ComputeDriverArgumentTable& driver, const ArgumentSources& user) {
-    const auto place = [&](SelfReference slot) {
+    const auto place = [&](std::uint32_t slot) {
         return &driver.buffers[slot - ComputeDriverArgumentTable::firstSlot];
     };
     StageTables tables{user,
-                       place(readTexturesSlot),
-                       place(writtenTexturesSlot),
-                       place(samplersSlot),
-                       place(globalsSlot),
+                       place(ComputeSlot::readTextures),
+                       place(ComputeSlot::writtenTextures),
+                       place(ComputeSlot::samplers),
+                       place(ComputeSlot::globals),
                        &driver.values};
     tables.sources.arrays[DriverArgumentOffset::driver] = {&driver, sizeof driver};
     return tables;

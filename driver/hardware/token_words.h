@@ -74,6 +74,22 @@ struct PrimitiveBlockTail : Word<PrimitiveBlockTail, std::uint64_t> {
     using Fields = FieldList<First, VertexBytesMinusOne, Others>;
 };
 
+/// What every block begins with, in front of the optional words.
+struct PrimitiveBlockStart {
+    std::uint32_t programNeeds, program;  ///< `FragmentStageNeeds` and `FragmentStageProgram`
+    std::uint32_t first;
+    PrimitiveBlockKinds kinds;
+    std::uint32_t other;
+};
+static_assert(sizeof(PrimitiveBlockStart) == 20);
+/// Behind the optional words: layout and tail.
+inline constexpr std::size_t primitiveBlockEndBytes =
+    sizeof(PrimitiveBlockLayout) + sizeof(PrimitiveBlockTail);
+/// Then three bytes for each primitive name its corners, rounded up to whole words.
+constexpr std::size_t primitiveCornerBytes(std::size_t primitives) {
+    return (3 * primitives + 3) / 4 * 4;
+}
+
 /// Where such a block lies. Blocks that cross a page of 32 KiB name the second page too.
 struct PrimitiveBlockControl : Word<PrimitiveBlockControl, std::uint64_t> {
     static constexpr std::uint64_t onePage = 0x200E, twoPages = 0x230E;

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "driver/hardware/compute_words.h"
+#include "driver/programs/driver_arguments.h"
 #include "driver/programs/user_variant.h"
 
 namespace Zarn {
@@ -50,11 +51,13 @@ public:
     // ---- What the program uses
 
     /// Divides by a table of the device.
-    bool usesFastIntegerDivide() const { return usesBuffer(37); }
+    bool usesFastIntegerDivide() const { return usesBuffer(ComputeSlot::divisionTable); }
     /// Knows of dispatches that were cut into slices, so they need not be.
-    bool readsWholeDispatch() const { return usesBuffer(67); }
+    bool readsWholeDispatch() const { return usesBuffer(ComputeSlot::wholeDispatch); }
     /// Functions that are linked to it find their tables there.
-    bool usesLinkTables() const { return usesBuffer(56) || usesBuffer(58); }
+    bool usesLinkTables() const {
+        return usesBuffer(ComputeSlot::linkTable) || usesBuffer(ComputeSlot::constructorTable);
+    }
 
     struct ReflectionFlags {
         bool first = false, second = false, third = false, telemetry = false;

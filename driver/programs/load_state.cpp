@@ -6,6 +6,7 @@
 
 #include "driver/common/bits.h"
 #include "driver/device/device.h"
+#include "driver/programs/driver_arguments.h"
 
 namespace Zarn {
 
@@ -344,8 +345,9 @@ ProgramVariantESLState::ProgramVariantESLState(Device& device, const ArgumentTab
     StateLoadBuilder(*this, layout, program).build();
 
     // Linked functions find their tables in these two buffers.
-    const auto linkTables =
-        layout.variant == ProgramVariantType::userCompute ? slots({56, 58}) : slots({59, 60});
+    const auto linkTables = layout.variant == ProgramVariantType::userCompute
+                                ? slots({ComputeSlot::linkTable, ComputeSlot::constructorTable})
+                                : slots({RenderSlot::linkTable, RenderSlot::constructorTable});
     if (layout.isUser && masks[1].buffers.words[0] & linkTables) {
         linkedSamplers = {std::uint32_t(encoder.size()), std::uint8_t(program.remap.samplerExtent)};
         for (int i = 0; i < 4; ++i) encoder.add(stateLoadPadding);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "driver/common/trace_event.h"
 #include "driver/compiler/compute_pipeline.h"
 #include "driver/compiler/driver_pipelines.h"
 #include "driver/device/device.h"
@@ -101,10 +102,8 @@ void BuilderStream::runFromMemory(Kernel kernel, std::uint64_t size) {
 
 void BuilderStream::trace(Event event, std::uint64_t first, std::uint64_t second,
                           std::uint64_t third, std::uint64_t fourth) const {
-    constexpr std::uint32_t driverEvents = 0x80;
     if (!*platform::globalGPUCommPage) return;
-    GantrelDeviceTraceEvent(&device.runtimeDevice, driverEvents, std::uint32_t(event), first,
-                            second, third, fourth);
+    traceDriverEvent(&device.runtimeDevice, std::uint32_t(event), first, second, third, fourth);
 }
 
 void BuilderStream::dispatchWithIndirectThreadCountExtended(Kernel kernel, const CountSource& count,

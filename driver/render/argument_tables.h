@@ -7,41 +7,9 @@
 #include <cstdint>
 
 #include "driver/hardware/tile_program_arguments.h"
+#include "driver/programs/driver_arguments.h"
 
 namespace Zarn {
-
-/// Slots of the driver's buffers, the same for all stages of a render pass.
-struct RenderSlot {
-    enum : std::uint32_t {
-        tessellationFactors = 35,
-        depthRanges = 35,  ///< of fragment programs
-        patchIndices = 39,
-        controlPointIndices = 41,
-        firstVertex = 44,  ///< address of the number
-        baseInstance = 45,
-        baseInstanceValue = 46,
-        imageStates = 47,
-        pixelBackEndStates = 48,
-        readTextures = 49,  ///< in the program's own argument block, as the next one
-        writtenTextures = 50,
-        imageExtras = 51,
-        samplerStates = 52,
-        samplers = 53,  ///< in the program's own argument block
-        accelerationStructures = 54,
-        intersectionFunctionTables = 55,
-        passConstants = 56,
-        visibleFunctionTables = 57,
-        viewMappings = 58,
-        linkTable = 59,
-        constructorTable = 60,
-        globals = 61,  ///< in the program's own argument block
-        toolsIndirection = 62,
-        statelessMetadata = 63,
-        tensorStates = 66,
-        toolsDispatch = 67,
-        toolsDispatchOfKernels = 68,  ///< of object and mesh functions
-    };
-};
 
 /// Values that the driver tells vertex programs, by the flag under which they ask for them.
 struct VertexValue {
@@ -115,7 +83,7 @@ struct TileDriverArgumentTable {
     std::uint64_t values = 0;  ///< address of the program's copy of these words
     SpilledTileMemory spilledTiles;
     std::array<std::uint64_t, slotCount> buffers{}, secondAddresses{};
-    std::array<std::uint32_t, 35> threadgroupOffsets{1u << 31};
+    std::array<std::uint32_t, 35> threadgroupOffsets{inThreadgroupMemory};
     std::array<std::uint32_t, 257> gap32C{};
     Parameters parameters{};
 };

@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "driver/common/saturated.h"
+#include "driver/common/trace_event.h"
 #include "driver/render/attachment_access.h"
 #include "driver/render/framebuffer.h"
 #include "driver/render/warp_function.h"
@@ -216,12 +217,11 @@ std::uint64_t Framebuffer::getDepthRWBounceBufferSize() const {
 
 void Framebuffer::traceFramebufferEvents(GantrelTellanDevice* device, std::uint64_t first,
                                          std::uint64_t second) const {
-    constexpr std::uint32_t driverEvents = 0x80, packedTargets = 322, colors = 323,
-                            depthAndStencil = 324;
+    constexpr std::uint32_t packedTargets = 322, colors = 323, depthAndStencil = 324;
     if (!*platform::globalGPUCommPage) return;
     const auto& masks = storeActions.masks();
     const auto trace = [&](std::uint32_t code, std::uint64_t a, std::uint64_t b = 0) {
-        if (a | b) GantrelDeviceTraceEvent(device, driverEvents, code, first, second, a, b);
+        if (a | b) traceDriverEvent(device, code, first, second, a, b);
     };
     trace(colors, masks.load & colorAttachments, masks.store & colorAttachments);
     const auto does = [](AttachmentMask mask, std::size_t index) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "driver/common/bits.h"
+#include "driver/common/trace_event.h"
 #include "driver/compiler/render_pipeline.h"
 #include "driver/device/compiler_setup.h"
 #include "driver/device/device.h"
@@ -332,10 +333,9 @@ void RenderContext::takeTimes() {
 
 /// Tells kernel traces of something that happens to this pass.
 void RenderContext::trace(std::uint32_t code, std::uint64_t first, std::uint64_t second) const {
-    constexpr std::uint32_t driverEvents = 0x80;
     if (!*platform::globalGPUCommPage) return;
-    GantrelDeviceTraceEvent(&common.device.runtimeDevice, driverEvents, code,
-                            _commandBufferIdentifier, _encoderIdentifier, first, second);
+    traceDriverEvent(&common.device.runtimeDevice, code, _commandBufferIdentifier,
+                     _encoderIdentifier, first, second);
 }
 
 EncoderIdentification RenderContext::identification() const {

@@ -172,13 +172,12 @@ template <class Encoder>
 void RenderOperations<Encoder>::setThreadgroupMemoryLength(std::uint64_t, std::uint64_t offset,
                                                            std::uint64_t index) {
     if (!isOpen()) return;
-    constexpr std::uint32_t isThreadgroupMemory = 1u << 31;
     auto& tile = _impl->tile.driver.threadgroupOffsets;
-    if (index >= tile.size() || offset >= isThreadgroupMemory) {
+    if (index >= tile.size() || offset >= inThreadgroupMemory) {
         return this->fail(__func__, "There is no such threadgroup memory");
     }
     tile[index] = _impl->fragment.driver.threadgroupOffsets[index] =
-        std::uint32_t(offset) | isThreadgroupMemory;
+        std::uint32_t(offset) | inThreadgroupMemory;
 }
 
 // ---- State
@@ -200,7 +199,7 @@ void RenderOperations<Encoder>::setToolsDispatchBufferSPI(std::uint64_t address,
     }
     _impl->setToolsBuffer(std::uint32_t(index), address, stages);
     const auto setOfKernel = [&](ComputeBindings& bindings) {
-        const auto place = std::uint32_t(RenderSlot::toolsDispatchOfKernels + index);
+        const auto place = std::uint32_t(ComputeSlot::tools + index);
         if (place < bindings.bufferSlotCount()) return bindings.setAddress(place, address, nullptr);
         this->fail("setToolsDispatchBufferSPI", "There is no such slot");
     };

@@ -3,6 +3,7 @@
 #include <functional>
 #include <utility>
 
+#include "driver/common/trace_event.h"
 #include "driver/compiler/compile_program.h"
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
@@ -16,9 +17,8 @@ constexpr std::uint32_t firstCode = 512, untraced = 0;
 
 /// Some kinds of programs have no codes.
 void trace(Device& device, std::uint32_t code, std::uint64_t a, std::uint64_t b = 0) {
-    constexpr std::uint32_t driverEvents = 0x80;
     if (!*platform::globalGPUCommPage || code < firstCode) return;
-    GantrelDeviceTraceEvent(&device.runtimeDevice, driverEvents, code, a, b);
+    traceDriverEvent(&device.runtimeDevice, code, a, b);
 }
 
 /// A general program in somebody's hands.

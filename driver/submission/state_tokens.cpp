@@ -125,7 +125,8 @@ ISPPFEncoderGen2::PrimitiveBlock::Control ISPPFEncoderGen2::PrimitiveBlock::emit
         place = put(place, padding);
     }
     const auto start = gpuAddress + std::uint64_t(place - destination);
-    place = put(put(put(put(place, head), first), kinds), others[0]);
+    place = put(place, PrimitiveBlockStart{std::uint32_t(head), std::uint32_t(head >> 32), first,
+                                           kinds, others[0]});
 
     const bool third = kinds.get<Kinds::Third>(), fourth = kinds.get<Kinds::Fourth>();
     const bool present[] = {third, fourth, third && fourth,
@@ -139,7 +140,7 @@ ISPPFEncoderGen2::PrimitiveBlock::Control ISPPFEncoderGen2::PrimitiveBlock::emit
     }
     place = put(put(place, layout), tail);
 
-    const auto valueBytes = roundUp(3 * std::uint64_t(vertexCount), 4);
+    const auto valueBytes = primitiveCornerBytes(vertexCount);
     std::memset(place, 0, valueBytes);
     vertices = {std::uint32_t(layoutVertices / 4), destination, place, place + valueBytes};
 

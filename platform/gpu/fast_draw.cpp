@@ -17,8 +17,8 @@ std::optional<ProgramStart> readFastDraw(RecordCheck& check, const ZarnFastRende
     if (!stream) return std::nullopt;
     const auto primitives = read<FastRenderStream>(stream).primitives;
     const auto control = Control::fromRaw(primitives.get<FastRenderPrimitives::Control>());
-    // Four words that every block has, optional ones, its layout, its tail and the triangles.
-    const auto front = 20 + 4 * control.get<Control::OptionalWords>() + 12 + 8;
+    const auto front = sizeof(PrimitiveBlockStart) + 4 * control.get<Control::OptionalWords>() +
+                       primitiveBlockEndBytes + primitiveCornerBytes(rectangleTriangles.size() / 3);
     const auto address = primitives.get<FastRenderPrimitives::Address>();
     const auto* const block = check.memory(address, front + sizeof(Rectangle), "a primitive block");
     if (!block) return std::nullopt;
@@ -37,8 +37,10 @@ std::optional<ProgramStart> readFastDraw(RecordCheck& check, const ZarnFastRende
                                        tilesLeft, tilesTop));
         return std::nullopt;
     }
-    return ProgramStart{read<FragmentStageProgram>(block + 4).get<FragmentStageProgram::Address>(),
-                        read<FragmentStageNeeds>(block).get<FragmentStageNeeds::SamplerCode>()};
+    const auto start = read<PrimitiveBlockStart>(block);
+    return ProgramStart{
+        FragmentStageProgram::fromRaw(start.program).get<FragmentStageProgram::Address>(),
+        FragmentStageNeeds::fromRaw(start.programNeeds).get<FragmentStageNeeds::SamplerCode>()};
 }
 
 }  // namespace platform::gpu

@@ -5,6 +5,7 @@
 
 #include "driver/common/bits.h"
 #include "driver/common/signpost.h"
+#include "driver/common/trace_event.h"
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
 #include "driver/resources/resource_heap.h"
@@ -422,11 +423,11 @@ std::uint64_t ZarnFenworFamilyTexture::getGPUResidencySizeBytes() const {
 // ---- For tools
 
 void ZarnFenworFamilyTexture::emitTextureInfoTraceEvent() const {
-    constexpr std::uint32_t driverEvents = 0x80, textureInfo = 0x60;
+    constexpr std::uint32_t textureInfo = 0x60;
     if (*platform::globalGPUCommPage == 0) return;
     const auto [identifier, size, kind, memory] =
         _impl->assembleTextureInfoEmission(_res.globalID, _parentTexture != nullptr, false);
-    GantrelDeviceTraceEvent(device(), driverEvents, textureInfo, identifier, size, kind, memory);
+    Zarn::traceDriverEvent(device(), textureInfo, identifier, size, kind, memory);
 }
 
 void ZarnFenworFamilyTexture::emitTextureResourceInfoSignpost(const char* action) const {
