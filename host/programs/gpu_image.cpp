@@ -6,6 +6,7 @@
 
 #include "driver/common/bits.h"
 #include "driver/hardware/sparse_pages.h"
+#include "driver/texture_access/compressed_formats.h"
 #include "driver/texture_access/region_copy.h"
 #include "driver/texture_access/tile_shape.h"
 
@@ -300,6 +301,9 @@ void GpuImage::copy(CopyDirection direction, Area area, std::uint32_t slice, std
         }
     }
     if (columns == 0 || rows == 0) return;
+    if (_level < _texture.compressedLevelCount && !macroblockCoding(_texture)) {
+        _launch.fault(_address, "no program here knows such macroblocks");
+    }
     copyRegion(describe(slice), memoryOf(slice), {area.x, area.y, 0, columns, rows, 1},
                {texels, pitch, 0}, direction);
 }

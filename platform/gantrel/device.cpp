@@ -28,6 +28,10 @@ struct alignas(64) GantrelTellanDevice::ThreadShare {
     std::atomic<std::uint32_t> keepers{0};
 };
 
+bool TLQSupportsSampleCount(const GantrelTellanDevice* device, std::uint64_t count) {
+    return !device || device->supportsSampleCount(count);
+}
+
 // ---- Whoever keeps the device
 
 namespace {

@@ -26,10 +26,13 @@ struct Image {
 
 bool TLQRenderPassDescriptor::validate(GantrelTellanDevice* device, std::uint64_t* width,
                                        std::uint64_t* height) const {
-    constexpr std::uint64_t maxTileSize = 32, maxSampleCount = 8, maxSampleLength = 128;
+    constexpr std::uint64_t maxTileSize = 32, maxSampleLength = 128;
+    const auto isSupported = [&](std::uint64_t sampleCount) {
+        return sampleCount == 0 || TLQSupportsSampleCount(device, sampleCount);
+    };
     if (tileWidth > maxTileSize || tileHeight > maxTileSize ||
-        imageblockSampleLength > maxSampleLength || defaultRasterSampleCount > maxSampleCount ||
-        defaultColorSampleCount > maxSampleCount ||
+        imageblockSampleLength > maxSampleLength || !isSupported(defaultRasterSampleCount) ||
+        !isSupported(defaultColorSampleCount) ||
         threadgroupMemoryLength > device->maxThreadgroupMemoryLength()) {
         return false;
     }

@@ -105,7 +105,8 @@ std::optional<std::uint64_t> tensorSpan(const TLQTensorExtents& dimensions,
 
 }  // namespace
 
-bool TLQTextureDescriptor::validateWithDevice(GantrelTellanDevice*, Ref<TLQError>* error) const {
+bool TLQTextureDescriptor::validateWithDevice(GantrelTellanDevice* device,
+                                              Ref<TLQError>* error) const {
     Validation check(error);
     if (!check.require(textureType < std::size(textureTypeLimits), "unknown texture type")) {
         return false;
@@ -123,6 +124,8 @@ bool TLQTextureDescriptor::validateWithDevice(GantrelTellanDevice*, Ref<TLQError
                     .require(between(sampleCount, 1, limits.maxSampleCount) &&
                                  std::has_single_bit(sampleCount),
                              "the sample count does not go with this texture type")
+                    .require(TLQSupportsSampleCount(device, sampleCount),
+                             "the device does not support so many samples")
                     .require(between(mipmapLevelCount, 1, limits.mipmaps ? fullChain : 1),
                              "the texture has not that many mipmap levels")
                     .require(storageMode() <= TLQStorageModeMemoryless, "unknown storage mode")

@@ -21,6 +21,10 @@ class GantrelTellanDevice;
 class GantrelTellanTexture;
 class _TLQRasterizationRateMap;
 
+/// Whether textures, pipelines and passes of the device can have so many samples. Without a device,
+/// nobody says no.
+bool TLQSupportsSampleCount(const GantrelTellanDevice* device, std::uint64_t count);
+
 // ---- Textures and buffers
 
 class TLQTextureDescriptor final : public TLQDescriptor<TLQTextureDescriptor> {

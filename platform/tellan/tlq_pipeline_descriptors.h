@@ -226,10 +226,7 @@ public:
     TLQSize maxPipelineChildren;
 
     Ref<platform::Data> newSerializedVertexData() const;
-    bool validateWithDevice(GantrelTellanDevice*, Ref<TLQError>* error = nullptr) const {
-        return vertexFunction || meshFunction ||
-               TLQSetError(error, TLQLibraryErrorDomain, 1, "vertexFunction must not be nil");
-    }
+    bool validateWithDevice(GantrelTellanDevice* device, Ref<TLQError>* error = nullptr) const;
 
     template <class V>
     void visit(V&& v) const {
@@ -249,10 +246,7 @@ public:
     TLQSize maxThreadgroupsPerMeshGrid;                 ///< that it starts
     std::uint64_t maxTotalThreadgroupsPerMeshGrid = 0;  ///< 0: 1024
 
-    bool validateWithDevice(GantrelTellanDevice*, Ref<TLQError>* error = nullptr) const {
-        return meshFunction ||
-               TLQSetError(error, TLQLibraryErrorDomain, 1, "meshFunction must not be nil");
-    }
+    bool validateWithDevice(GantrelTellanDevice* device, Ref<TLQError>* error = nullptr) const;
 
     template <class V>
     void visit(V&& v) const {
@@ -275,10 +269,7 @@ public:
 
     Ref<platform::Data> newPipelineScript() const;
     Ref<platform::Data> newSerializedTileData() const { return serialized(); }
-    bool validateWithDevice(GantrelTellanDevice*, Ref<TLQError>* error = nullptr) const {
-        return tileFunction ||
-               TLQSetError(error, TLQLibraryErrorDomain, 1, "tileFunction must not be nil");
-    }
+    bool validateWithDevice(GantrelTellanDevice* device, Ref<TLQError>* error = nullptr) const;
 
     template <class V>
     void visit(V&& v) const {

@@ -200,7 +200,7 @@ Image RandomBlits::anyImage(const Format& format) {
             image.slices = 1 + below(3);
             [[fallthrough]];
         case TLQTextureType2DMultisample:
-            image.samples = oneOf({2, 4, 8});
+            image.samples = oneOf({2, 4});
             break;
         case TLQTextureType3D:
             image.depth = 1 + below(12);
@@ -340,6 +340,7 @@ void RandomBlits::transfer(Encoder& encoder, const Part& part, bool isUpload) {
     const auto unit = part.image->texelBytes(part.plane);
     auto row = part.rowBytes() + unit * below(4);
     if (below(2) && roundUp(row, 16) % unit == 0) row = roundUp(row, 16);
+    if (below(8) == 0) row += below(unit);  // whole bytes, but not whole texels
     const auto layer = row * part.size.height, bytes = layer * part.size.depth;
     if (bytes > memoryBytes) return;
     const auto offset = below((memoryBytes - bytes) / unit + 1) * unit;

@@ -390,6 +390,9 @@ TEST_F(RenderPipelines, RunOneFunctionForTiles) {
 
     EXPECT_FALSE(make({.name = "deep", .spillBytes = 65537}));
     EXPECT_EQ(failure(), "3: Tile function exceeds available stack space");
+    descriptor->rasterSampleCount = 8;
+    EXPECT_FALSE(make({.name = "sort"}));
+    EXPECT_EQ(failure(), "2: the device does not support so many samples");
     descriptor->tileFunction = nullptr;
     EXPECT_FALSE(device->newRenderPipelineStateWithTileDescriptor(descriptor.get(), &error));
     EXPECT_EQ(failure(), "2: tileFunction must not be nil");

@@ -210,7 +210,7 @@ void RandomPasses::makeImages() {
             }
         }
     };
-    for (const std::uint64_t samples : {1, 1, 2, 4, 8}) {
+    for (const std::uint64_t samples : {1, 1, 2, 4}) {
         for (const auto& format : colorFormats) {
             if (samples == 1 || below(2) == 0) add(format, samples);
         }
@@ -271,7 +271,7 @@ RandomPasses::Target RandomPasses::target(std::size_t index, Image& image) {
 
 void RandomPasses::chooseTargets() {
     _targets.clear();
-    const std::uint64_t counts[] = {1, 1, 1, 2, 4, 8};
+    const std::uint64_t counts[] = {1, 1, 1, 2, 4};
     _samples = counts[below(std::size(counts))];
     for (std::size_t index = 0; index < 5; ++index) {
         if (below(2) == 0) continue;

@@ -106,6 +106,16 @@ TEST_F(TexturesAtWork, MemoryFromElsewhere) {
     EXPECT_FALSE(none->newTextureViewWithPixelFormat(RGBA8));
 }
 
+TEST_F(TexturesAtWork, HaveNoMoreSamplesThanTheDeviceSupports) {
+    auto descriptor = describe(RGBA8, 64, 64);
+    descriptor->textureType = TLQTextureType2DMultisample;
+    for (const std::uint64_t samples : {2, 4, 8}) {
+        descriptor->sampleCount = samples;
+        EXPECT_EQ(bool(device->newTextureWithDescriptor(descriptor.get())),
+                  device->supportsSampleCount(samples));
+    }
+}
+
 TEST_F(TexturesAtWork, SurfacesKeepTheirLayout) {
     auto descriptor = describe(RGBA8, 64, 64);
     const auto plain = Panesh::make({.planes = {{.width = 64, .height = 64, .bytesPerRow = 256}}});

@@ -271,7 +271,7 @@ TEST_F(WhatFits, WritesArriveWhateverTheFormat) {
         {{.pixelFormat = 579}, 0},
         {{.pixelFormat = 603}, 0},
         {{.pixelFormat = 606}, 0},
-        {{.type = TLQTextureType2DMultisample, .samples = 8}, 0},
+        {{.type = TLQTextureType2DMultisample, .samples = 4}, 0},
         {{.levels = 7}, 2},  // not in the form that levels have
         {{.pixelFormat = 84}, 2},
     };
