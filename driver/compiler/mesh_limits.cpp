@@ -10,6 +10,9 @@ namespace {
 using Grid = std::array<std::uint64_t, 3>;
 
 constexpr std::uint64_t mostPayloadBytes = 16384, mostPrimitives = 512, mostVertices = 256;
+constexpr std::uint64_t mostOutputWords = 0xFFFF;  ///< that the record of a draw can count
+constexpr auto objectName = "maxTotalThreadsPerObjectThreadgroup",
+               meshName = "maxTotalThreadsPerMeshThreadgroup";
 constexpr Grid usualGrid{1024, 1, 1};
 
 constexpr Grid gridOf(const TLQSize& size) { return {size.width, size.height, size.depth}; }
@@ -53,11 +56,15 @@ MeshLimits::MeshLimits(const TLQMeshRenderPipelineDescriptor& descriptor)
     }
 }
 
+bool MeshLimits::validateDescription(std::uint64_t mostThreads, std::string& error) const {
+    return !exceeds("Payload size", payloadBytes, mostPayloadBytes, error) &&
+           !exceeds(objectName, objectThreads, mostThreads, error) &&
+           !exceeds(meshName, meshThreads, mostThreads, error);
+}
+
 bool MeshLimits::validateMeshState(const ObjectProgramVariant* object,
-                                   const MeshProgramVariant& mesh, std::uint64_t mostThreads,
-                                   std::string& error) {
-    constexpr auto objectName = "maxTotalThreadsPerObjectThreadgroup";
-    constexpr auto meshName = "maxTotalThreadsPerMeshThreadgroup";
+                                   const MeshProgramVariant& mesh, std::uint32_t views,
+                                   std::uint64_t mostThreads, std::string& error) {
     Grid declared{};
     if (object) std::ranges::copy(object->maximumChildren, declared.begin());
     if (isComplete(grid) && isComplete(declared) && grid != declared) {
@@ -69,6 +76,11 @@ bool MeshLimits::validateMeshState(const ObjectProgramVariant* object,
     return !exceeds("Payload size", payloadBytes, mostPayloadBytes, error) &&
            !exceeds("max_primitives", mesh.maximumPrimitives, mostPrimitives, error) &&
            !exceeds("max_vertices", mesh.maximumVertices, mostVertices, error) &&
+           !exceeds("Words of a mesh's vertex", mesh.vertexOutputs.all(views), mostOutputWords,
+                    error) &&
+           !exceeds("Words of a mesh's primitives",
+                    mesh.maximumPrimitives * mesh.primitiveOutputs.all(views), mostOutputWords,
+                    error) &&
            agreeOnThreads(objectName, object ? object->declaredThreads : 0, mostThreads,
                           objectThreads, error) &&
            agreeOnThreads(meshName, mesh.declaredThreads, mostThreads, meshThreads, error);

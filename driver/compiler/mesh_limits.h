@@ -24,10 +24,13 @@ struct MeshLimits {
     std::uint64_t objectThreads = 0, meshThreads = 0;  ///< most of a threadgroup
     std::uint64_t threadgroupsOfGrid = 1024;           ///< in all; nobody but applications asks
 
-    /// Takes in what the functions declare. `object` may be null. False, and why, when they do not
-    /// agree or ask for too much.
+    /// Before anything is compiled: compilers read these numbers with fewer bits. False, and why,
+    /// when the GPU cannot do so much.
+    bool validateDescription(std::uint64_t mostThreads, std::string& error) const;
+    /// Takes in what the functions declare. `object` may be null, `views` are those of vertex
+    /// amplification. False, and why, when they do not agree or ask for too much.
     bool validateMeshState(const ObjectProgramVariant* object, const MeshProgramVariant& mesh,
-                           std::uint64_t mostThreads, std::string& error);
+                           std::uint32_t views, std::uint64_t mostThreads, std::string& error);
 };
 
 }  // namespace Zarn

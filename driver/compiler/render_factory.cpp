@@ -63,8 +63,9 @@ std::unique_ptr<RenderPipeline> makePipeline(const RenderCompile& compile, std::
         settings.runsVerticesAsMeshes = !request.mesh.function;
         settings.meshLimits = request.meshLimits;
         const auto mostThreads = device.maxTotalComputeThreadsPerThreadgroup();
-        if (!settings.meshLimits.validateMeshState(stages.object.variant.get(), *mesh, mostThreads,
-                                                   error)) {
+        if (!settings.meshLimits.validateMeshState(stages.object.variant.get(), *mesh,
+                                                   settings.maxVertexAmplificationCount,
+                                                   mostThreads, error)) {
             return nullptr;
         }
     }
@@ -261,6 +262,13 @@ std::optional<RenderRequest> UserCommonShaderFactory::prepareRender(Descriptor* 
     if (!kept) return std::nullopt;
     auto request = requestOf(pipeline, *kept);
     const auto& settings = request.settings;
+    std::string reason;
+    if (settings.meshFunction &&
+        !request.meshLimits.validateDescription(
+            pipeline.device->maxTotalComputeThreadsPerThreadgroup(), reason)) {
+        error = pipelineError(reason);
+        return std::nullopt;
+    }
     const bool isReady =
         prepareStage(request.fragment, settings.fragmentFunction, settings.fragment, error) &&
         (settings.meshFunction

@@ -52,7 +52,9 @@ public:
     /// Numbers of each vertex or primitive: once, and once more for each view.
     struct Outputs {
         std::uint32_t common = 0, ofView = 0;
-        std::uint32_t all(std::uint32_t views) const { return common + views * ofView; }
+        std::uint64_t all(std::uint32_t views) const {
+            return common + std::uint64_t{views} * ofView;
+        }
     };
     Outputs vertexOutputs, primitiveOutputs;
 

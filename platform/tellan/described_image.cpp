@@ -78,16 +78,16 @@ void describeExtent(const std::array<std::uint32_t, 3>& extent, Table& table) {
     for (unsigned side = 0; side < extent.size(); ++side) table.set(side, extent[side]);
 }
 
-void describeObject(const FunctionDescription& function, ReplyImage& image) {
+void describeObject(const FunctionDescription& function, std::uint32_t threads, ReplyImage& image) {
     auto& object = image.metadata("__GPU_LD_MD").table(8);
     describeExtent(function.geometry.threads, object.table(0));
     describeExtent(function.geometry.maxChildren, object.table(1));
-    object.set(2, function.geometry.payloadBytes).set(4, function.maxThreads);
+    object.set(2, function.geometry.payloadBytes).set(4, threads);
 }
 
 /// The pass-through program that draws the output of a mesh function, and the limits of the mesh.
 /// While the function runs, what it writes lies in threadgroup memory.
-void describeMesh(const FunctionDescription& function, ReplyImage& image) {
+void describeMesh(const FunctionDescription& function, std::uint32_t threads, ReplyImage& image) {
     const auto& mesh = function.geometry;
     image.metadata("__GPU_METADATA", "__passthrough").table(0).set(0, 4u).list(2);
     image.symbol("corvic.main.aux.passthrough_vertex", image.addIdleCode());
@@ -99,7 +99,7 @@ void describeMesh(const FunctionDescription& function, ReplyImage& image) {
         .set(4, mesh.vertexWords)
         .set(6, mesh.maxVertices * mesh.vertexWords * 4)
         .set(8, mesh.primitiveWords)
-        .set(22, function.maxThreads)
+        .set(22, threads)
         .set(28, mesh.maxPrimitives * mesh.primitiveWords * 4);
 }
 
@@ -111,8 +111,9 @@ void describeTargetAccess(Table& link) {
 
 }  // namespace
 
-Ref<Data> describedProgramImage(const _TLQFunction& function) {
+Ref<Data> describedProgramImage(const _TLQFunction& function, std::uint32_t threadLimit) {
     const auto& description = function.description;
+    const auto threads = description.maxThreads ? description.maxThreads : threadLimit;
     ReplyImage image;
     image.standIn(function.standInNumber());
     image.symbol("corvic.main", ReplyImage::entryOffset);
@@ -129,12 +130,12 @@ Ref<Data> describedProgramImage(const _TLQFunction& function) {
         .set(38, hexText(function.bitCodeHash()));
     loading.table(2).set(2, std::uint64_t(description.writesColor ? 0xF : 0));
     if (description.writesColor) describeTargetAccess(loading.table(5));
-    loading.table(3).set(4, description.maxThreads);
+    loading.table(3).set(4, threads);
 
     image.metadata("__GPU_ARCH_LD_MD").table(0).set(0, 0u);
-    if (description.type == TLQFunctionTypeObject) describeObject(description, image);
+    if (description.type == TLQFunctionTypeObject) describeObject(description, threads, image);
     if (description.type == TLQFunctionTypeMesh || description.geometry.runsAsMesh) {
-        describeMesh(description, image);
+        describeMesh(description, threads, image);
     }
     if (description.more) description.more(image);
     return image.build();

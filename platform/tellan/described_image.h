@@ -9,8 +9,9 @@
 
 namespace platform {
 
-/// The program of a function that is a stage of a pipeline.
-Ref<Data> describedProgramImage(const _TLQFunction& function);
+/// The program of a function that is a stage of a pipeline. `threadLimit`: of a threadgroup, for
+/// functions that declare none; 0: the registers decide.
+Ref<Data> describedProgramImage(const _TLQFunction& function, std::uint32_t threadLimit = 0);
 /// Functions that other programs call, each under its own name.
 Ref<Data> describedLibraryImage(const std::vector<Ref<_TLQFunction>>& functions);
 

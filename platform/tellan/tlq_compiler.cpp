@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <utility>
 
+#include "driver/hardware/program_key_words.h"
 #include "platform/runtime/sha256.h"
 #include "platform/runtime/work_queue.h"
 #include "platform/tellan/described_image.h"
@@ -119,6 +120,29 @@ std::optional<TLQBinaryRequestReply> archivedAnswer(const Compile& compile) {
     return std::nullopt;
 }
 
+/// Threads of a threadgroup that the pipeline allows; 0: it does not say.
+std::uint32_t threadLimit(const CompileRequest& question) {
+    using Zarn::_CorvicStreamToken;
+    const auto limitIn = [&]<class State>(State state) {
+        constexpr std::size_t start =
+            2;  // behind the words that begin the key and its first record
+        const auto bytes = std::as_bytes(question.words.subspan(start));
+        if (bytes.size() < sizeof state) return 0u;
+        std::memcpy(static_cast<void*>(&state), bytes.data(), sizeof state);
+        return state.maximumThreads;
+    };
+    switch (_CorvicStreamToken(question.kind)) {
+        case _CorvicStreamToken::computeProgram:
+            return limitIn(Zarn::ComputeContextState());
+        case _CorvicStreamToken::objectProgram:
+            return limitIn(Zarn::_CorvicObjectContextStateOVX());
+        case _CorvicStreamToken::meshProgram:
+            return limitIn(Zarn::_CorvicMeshContextStateOVX());
+        default:
+            return 0;
+    }
+}
+
 TLQBinaryRequestReply compiledAnswer(const Compile& compile, const CompileRequest& question) {
     const auto* kinds = findKind(question.kind);
     if (!kinds) return compilerFailure(TLQCompilerErrorCompilation, "unknown program kind");
@@ -134,9 +158,10 @@ TLQBinaryRequestReply compiledAnswer(const Compile& compile, const CompileReques
     if (compile.functions.empty()) {
         return compilerFailure(TLQCompilerErrorCompilation, "this program needs a function");
     }
-    reply.image = kinds->form == ImageForm::library
-                      ? platform::describedLibraryImage(compile.functions)
-                      : platform::describedProgramImage(*compile.functions.front());
+    reply.image =
+        kinds->form == ImageForm::library
+            ? platform::describedLibraryImage(compile.functions)
+            : platform::describedProgramImage(*compile.functions.front(), threadLimit(question));
     if (compile.request) reply.reflectionBlock = compile.functions.front()->serialized();
     return reply;
 }

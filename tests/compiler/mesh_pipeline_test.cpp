@@ -138,6 +138,8 @@ TEST_F(MeshPipelines, AgreeOnTheirLimits) {
          "2: Payload size > 16384"},
         {{}, {.maxPrimitives = 513}, 0, 0, {}, "2: max_primitives > 512"},
         {{}, {.maxVertices = 300}, 0, 0, {}, "2: max_vertices > 256"},
+        {{}, {.vertexWords = 65536}, 0, 0, {}, "2: Words of a mesh's vertex > 65535"},
+        {{}, {.primitiveWords = 128}, 0, 0, {}, "2: Words of a mesh's primitives > 65535"},
         {{},
          {},
          64,
@@ -174,7 +176,17 @@ TEST_F(MeshPipelines, AgreeOnTheirLimits) {
                       ", " + text(limits.payloadBytes) + " bytes, " + text(limits.objectThreads) +
                       " and " + text(limits.meshThreads) + " threads",
                   result);
+        EXPECT_EQ(pipeline->maxTotalThreadsPerObjectThreadgroup(), limits.objectThreads);
+        EXPECT_EQ(pipeline->maxTotalThreadsPerMeshThreadgroup(), limits.meshThreads);
     }
+
+    // Archives get no function that no pipeline could have.
+    const auto descriptor = describe();
+    descriptor->payloadMemoryLength = 1ull << 32;
+    const auto archive = device->newBinaryArchiveWithDescriptor(
+        platform::make<TLQBinaryArchiveDescriptor>().get(), &error);
+    EXPECT_FALSE(
+        archive->addMeshRenderPipelineFunctionsWithDescriptor(descriptor.get(), 0, &error));
 }
 
 TEST_F(MeshPipelines, SayWhyThereIsNone) {
