@@ -51,7 +51,13 @@ void addResolve(const FramebufferDriverConfig& config, const StoreActions& actio
     const bool isStored = actions.masks().store & bit;
     auto& buffers = isStored ? plan.resolve : plan.pass;
     setStore<Aspect>(buffers, depthStencilSurface(image, Aspect::plane(*image.texture)));
-    buffers.control.template set<Control::DepthFilter>(config.depthFilter);
+    // The stencil may be that of the sample whose depth is chosen. Otherwise, depth that the same
+    // command stores with all its samples must have no filter.
+    constexpr std::uint32_t likeDepth = 2;
+    const bool keepsDepth = !isStored && actions.masks().store & attachmentBit(depthIndex);
+    if (isDepth || !keepsDepth || config.stencilFilter == likeDepth) {
+        buffers.control.template set<Control::DepthFilter>(config.depthFilter);
+    }
     if (!isDepth) buffers.control.template set<Control::StencilFilter>(config.stencilFilter);
     if (isStored) {
         plan.resolved.set<typename Aspect::Load>().template set<typename Aspect::Store>();

@@ -130,6 +130,7 @@ void RenderContext::takeRecord(const RenderContext& next) {
     common.batches += next.common.batches;
     _barriers += next._barriers;
     _hasDrawn |= next._hasDrawn;
+    _endsAreStale |= next._endsAreStale;
     _recordHasDrawn |= next._recordHasDrawn;
     if (next.common.buffers.isLost()) common.buffers.lose();
 }

@@ -34,7 +34,10 @@ bool ZarnFenworFamilyRenderContext::initWithCommandBuffer(
 
 void ZarnFenworFamilyRenderContext::changeFramebuffer(
     std::function<void(Zarn::Framebuffer&)> change) {
-    if (_pass) return _pass->changeLater(std::move(change));
+    if (_pass) {
+        return _pass->changeLater(
+            [change = std::move(change)](Zarn::RenderContext& last) { change(last.framebuffer); });
+    }
     RenderOperations::changeFramebuffer(std::move(change));
 }
 
@@ -261,7 +264,6 @@ void ZarnFenworFamilyRenderContext::setResolveTexture(const char* method, std::u
                                                       std::uint64_t level,
                                                       std::optional<bool> flipped) {
     if (!isOpen(method)) return;
-    if (_pass) return fail(method, "Encoders on several threads share the attachments");
     const auto& present = _impl->framebuffer.config.present;
     if (attachment >= Zarn::attachmentCount || !(present >> attachment & 1)) {
         return fail(method, "There is no such attachment");
@@ -281,11 +283,25 @@ void ZarnFenworFamilyRenderContext::setResolveTexture(const char* method, std::u
     }
     const auto* const impl = static_cast<ZarnFenworFamilyTexture*>(texture)->impl();
     const auto& image = _impl->framebuffer.config.attachments[attachment].image;
-    if (!_impl->addResolveTarget(attachment,
-                                 {texture, impl, std::uint32_t(slice), std::uint32_t(level),
-                                  std::uint32_t(depthPlane), flipped.value_or(image.flipped)})) {
-        fail(method, "The pass has no room for another texture, and cannot be split");
+    const auto original = image.texture->levelSize(image.texture->params.baseLevel + image.level);
+    if (attachment >= Zarn::colorAttachmentCount &&
+        (width != original.width || height != original.height)) {
+        return fail(method, "Depth and stencil are resolved to textures of their size");
     }
+    const Zarn::AttachmentImage target{texture,
+                                       impl,
+                                       std::uint32_t(slice),
+                                       std::uint32_t(level),
+                                       std::uint32_t(depthPlane),
+                                       flipped.value_or(image.flipped)};
+    const auto add = [=](Zarn::RenderContext& context) {
+        if (context.addResolveTarget(attachment, target)) return;
+        context.common.commandBuffer.fail(
+            "The pass has no room for another texture, and cannot be split");
+    };
+    if (!_pass) return add(*_impl);
+    _impl->common.keep(texture);
+    _pass->changeLater(add);
 }
 
 void ZarnFenworFamilyRenderContext::setCleared(std::size_t attachment) {

@@ -17,14 +17,14 @@ ThreadedRenderPass::ThreadedRenderPass(ZarnFenworFamilyDevice& device,
       framebuffer(device, {descriptor, device.impl()->options}, std::uint32_t(width),
                   std::uint32_t(height)) {}
 
-void ThreadedRenderPass::changeLater(std::function<void(Framebuffer&)> change) {
+void ThreadedRenderPass::changeLater(Change change) {
     std::lock_guard guard(_lock);
     _changes.push_back(std::move(change));
 }
 
-void ThreadedRenderPass::applyChanges() {
+void ThreadedRenderPass::applyChanges(RenderContext& last) {
     std::lock_guard guard(_lock);
-    for (const auto& change : std::exchange(_changes, {})) change(framebuffer);
+    for (const auto& change : std::exchange(_changes, {})) change(last);
 }
 
 }  // namespace Zarn
@@ -59,7 +59,7 @@ void ZarnFenworFamilyThreadedRenderPass::endEncoding() {
         TLQReportFailure(0, __func__, "An encoder of this parallel one was not ended");
         part.encoder->endEncoding();
     }
-    _impl->applyChanges();
+    if (!parts.empty()) _impl->applyChanges(parts.back().encoder->impl());
     join(parts);
     _impl = nullptr;
     GantrelTellanParallelRenderCommandEncoder::endEncoding();
@@ -129,21 +129,23 @@ void ZarnFenworFamilyThreadedRenderPass::setColorStoreAction(std::uint64_t actio
                                                              std::uint64_t index) {
     if (!isOpen()) return;
     if (index >= Zarn::colorAttachmentCount) return fail(__func__, "There is no such attachment");
-    _impl->changeLater([=](auto& pass) { pass.storeActions.set(index, action); });
+    _impl->changeLater([=](auto& last) { last.framebuffer.storeActions.set(index, action); });
 }
 
 void ZarnFenworFamilyThreadedRenderPass::setDepthStoreAction(std::uint64_t action) {
     if (!isOpen()) return;
     Zarn::countStoreAction(*static_cast<ZarnFenworFamilyDevice&>(*device()).impl(),
                            Zarn::depthIndex, action);
-    _impl->changeLater([=](auto& pass) { pass.storeActions.set(Zarn::depthIndex, action); });
+    _impl->changeLater(
+        [=](auto& last) { last.framebuffer.storeActions.set(Zarn::depthIndex, action); });
 }
 
 void ZarnFenworFamilyThreadedRenderPass::setStencilStoreAction(std::uint64_t action) {
     if (!isOpen()) return;
     Zarn::countStoreAction(*static_cast<ZarnFenworFamilyDevice&>(*device()).impl(),
                            Zarn::stencilIndex, action);
-    _impl->changeLater([=](auto& pass) { pass.storeActions.set(Zarn::stencilIndex, action); });
+    _impl->changeLater(
+        [=](auto& last) { last.framebuffer.storeActions.set(Zarn::stencilIndex, action); });
 }
 
 bool ZarnFenworFamilyThreadedRenderPass::isMemorylessRender() const {

@@ -22,12 +22,14 @@ public:
     const Ref<TLQRenderPassDescriptor> descriptor;  ///< as it was when the pass began
     Framebuffer framebuffer;  ///< threads read it, so nothing changes before all are done
 
-    void changeLater(std::function<void(Framebuffer&)> change);
-    void applyChanges();
+    /// Changes happen in the context that ends the pass.
+    using Change = std::function<void(RenderContext& last)>;
+    void changeLater(Change change);
+    void applyChanges(RenderContext& last);
 
 private:
     std::mutex _lock;
-    std::vector<std::function<void(Framebuffer&)>> _changes;
+    std::vector<Change> _changes;
 };
 
 }  // namespace Zarn

@@ -19,17 +19,16 @@ using platform::gpu::PassTiles;
 using Control = DepthStencilControl;
 using Value = PassTiles::DepthStencil;
 
+/// One unit is 0, as no distance is: then there is a single layer.
 std::uint64_t layerDistance(std::uint64_t word) {
     const auto stride = DepthStencilStride::fromRaw(word);
     const auto unit = stride.get<DepthStencilStride::InPages>() ? DepthStencilStride::page
                                                                 : DepthStencilStride::unit;
-    return word == 0 ? 0 : (stride.get<DepthStencilStride::Units>() + 1) * unit;
+    return (stride.get<DepthStencilStride::Units>() + 1) * unit;
 }
 std::uint64_t headerDistance(std::uint64_t word) {
     const auto stride = DepthStencilMetadataStride::fromRaw(word);
-    return word == 0
-               ? 0
-               : (stride.get<DepthStencilMetadataStride::Units>() + 1) * DepthStencilStride::unit;
+    return (stride.get<DepthStencilMetadataStride::Units>() + 1) * DepthStencilStride::unit;
 }
 
 /// One of the two planes, and how its texels lie in memory.

@@ -22,6 +22,25 @@ struct Image {
     }
 };
 
+Image imageOf(const TLQRenderPassAttachmentDescriptor& attachment) {
+    return {attachment.texture.get(), attachment.level, attachment.slice, attachment.depthPlane};
+}
+Image resolveOf(const TLQRenderPassAttachmentDescriptor& attachment) {
+    return {attachment.resolveTexture.get(), attachment.resolveLevel, attachment.resolveSlice,
+            attachment.resolveDepthPlane};
+}
+
+/// The GPU is told one size for depth and stencil, and for what they are resolved to.
+bool haveOneSize(const TLQRenderPassAttachmentDescriptor& depth,
+                 const TLQRenderPassAttachmentDescriptor& stencil) {
+    const auto first = imageOf(depth.texture ? depth : stencil);
+    const Image images[] = {imageOf(stencil), resolveOf(depth), resolveOf(stencil)};
+    return std::ranges::all_of(images, [&](const Image& image) {
+        return !image.texture ||
+               (image.width() == first.width() && image.height() == first.height());
+    });
+}
+
 }  // namespace
 
 bool TLQRenderPassDescriptor::validate(GantrelTellanDevice* device, std::uint64_t* width,
@@ -39,19 +58,18 @@ bool TLQRenderPassDescriptor::validate(GantrelTellanDevice* device, std::uint64_
     std::uint64_t commonWidth = ~0ull, commonHeight = ~0ull;
     const auto fits = [&](const TLQRenderPassAttachmentDescriptor& attachment) {
         if (!attachment.texture) return !attachment.resolveTexture;
-        const Image image{attachment.texture.get(), attachment.level, attachment.slice,
-                          attachment.depthPlane};
+        const auto image = imageOf(attachment);
         if (!image.exists()) return false;
         commonWidth = std::min(commonWidth, image.width());
         commonHeight = std::min(commonHeight, image.height());
         if (!attachment.resolveTexture) return true;
-        const Image resolve{attachment.resolveTexture.get(), attachment.resolveLevel,
-                            attachment.resolveSlice, attachment.resolveDepthPlane};
+        const auto resolve = resolveOf(attachment);
         return resolve.exists() && resolve.texture->sampleCount() == 1 &&
                resolve.width() >= image.width() && resolve.height() >= image.height();
     };
     if (!std::all_of(colorAttachments.begin(), colorAttachments.end(), fits) ||
-        !fits(depthAttachment) || !fits(stencilAttachment)) {
+        !fits(depthAttachment) || !fits(stencilAttachment) ||
+        !haveOneSize(depthAttachment, stencilAttachment)) {
         return false;
     }
     if (commonWidth != ~0ull) {

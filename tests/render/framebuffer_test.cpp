@@ -529,6 +529,21 @@ TEST_F(Passes, DepthIsResolvedAtOnceOrBehindThePass) {
     }
 }
 
+TEST_F(Passes, DepthKeepsItsSamplesWhenOnlyTheStencilIsResolved) {
+    for (auto* const attachment : {&pass.depthAttachment, &pass.stencilAttachment}) {
+        attachment->texture = newTexture(TLQPixelFormatDepth32Stencil8, 4);
+        attachment->resolveTexture = newTexture(TLQPixelFormatDepth32Stencil8);
+    }
+    pass.depthAttachment.storeAction = TLQStoreActionStore;
+    pass.stencilAttachment.storeAction = TLQStoreActionResolve;
+    auto framebuffer = newFramebuffer();
+    framebuffer.storeActions.finalize();
+    const auto control =
+        DepthStencilPlan(framebuffer.config, framebuffer.storeActions).pass.control;
+    EXPECT_EQ(control.get<DepthStencilControl::DepthFilter>(), 0u);
+    EXPECT_EQ(control.get<DepthStencilControl::StencilFilter>(), 1u);
+}
+
 // ---- Records
 
 /// Room for what a record points to.

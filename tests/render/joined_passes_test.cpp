@@ -58,8 +58,11 @@ protected:
         for (std::uint32_t i = 0; i < 1024; ++i) content[i] = i;
     }
     static constexpr std::uint64_t oneInteger = 53;  // of 32 bits, without a sign
-    Ref<GantrelTellanTexture> image(std::uint64_t options = 0, std::uint64_t format = oneInteger) {
+    Ref<GantrelTellanTexture> image(std::uint64_t options = 0, std::uint64_t format = oneInteger,
+                                    std::uint64_t samples = 1) {
         const auto descriptor = platform::make<TLQTextureDescriptor>();
+        if (samples > 1) descriptor->textureType = TLQTextureType2DMultisample;
+        descriptor->sampleCount = samples;
         descriptor->pixelFormat = format;
         descriptor->width = width;
         descriptor->height = height;
@@ -123,6 +126,34 @@ protected:
     const Ref<GantrelTellanCommandBuffer> buffer = queue->commandBuffer();
     const TLQReportCollector reports;
 };
+
+// ---- Attachments
+/// Whichever encoder says it, and whoever ends the pass.
+TEST_F(JoinedPasses, AreResolvedToLateTargets) {
+    auto& attachment = pass->colorAttachments[0];
+    attachment.texture = image(TLQResourceOptionsStorageModePrivate, oneInteger, 4);
+    attachment.storeAction = TLQStoreActionUnknown;
+    for (const bool splits : {false, true}) {
+        const auto commands = queue->commandBuffer();
+        const auto parallel = commands->parallelRenderCommandEncoderWithDescriptor(pass.get());
+        const auto first = parallel->renderCommandEncoder(),
+                   second = parallel->renderCommandEncoder();
+        first->setColorResolveTexture(target.get(), 0, 0, 0, 0);
+        draw(*first, 1);
+        if (splits) first->insertSplit();
+        draw(*second, 2);
+        first->endEncoding();
+        second->endEncoding();
+        parallel->setColorStoreAction(TLQStoreActionResolve, 0);
+        parallel->endEncoding();
+        commands->commit();
+        commands->waitUntilCompleted();
+        ASSERT_FALSE(commands->error()) << commands->error()->description;
+        EXPECT_EQ(content(), sumOf(1, 2));
+        target->replaceRegion({{}, {width, height, 1}}, 0, 0,
+                              std::vector<std::uint32_t>(width * height).data(), 4 * width, 0);
+    }
+}
 
 // ---- Many threads
 

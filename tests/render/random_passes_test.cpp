@@ -259,8 +259,12 @@ RandomPasses::Target RandomPasses::target(std::size_t index, Image& image) {
             ? anyImage(1, &image.format)
             : nullptr;
     _targets.pop_back();
-    if (resolve && !resolve->isMemoryless && resolve->width >= picture.width &&
-        resolve->height >= picture.height) {
+    const bool isLargeEnough =
+        resolve && resolve->width >= picture.width && resolve->height >= picture.height;
+    const bool hasOneSize =
+        resolve && resolve->width == picture.width && resolve->height == picture.height;
+    if (resolve && !resolve->isMemoryless &&
+        (index < colorAttachmentCount ? isLargeEnough : hasOneSize)) {
         target.resolve = resolve;
         target.resolveLayer = below(resolve->layers);
     } else {
@@ -490,7 +494,12 @@ void RandomPasses::runPass() {
         steps << " " << target.index << ": image " << target.image->format.pixelFormat << " of "
               << target.image->width << " x " << target.image->height << " level " << target.level
               << " layer " << target.layer << ", load " << attachment.loadAction << ", store "
-              << target.storeAction << (target.isOpen ? " later" : "") << '\n';
+              << target.storeAction << (target.isOpen ? " later" : "");
+        if (target.resolve) {
+            steps << ", resolved to " << target.resolve->width << " x " << target.resolve->height
+                  << " layer " << target.resolveLayer;
+        }
+        steps << '\n';
 
         std::uint8_t texel[16];
         const auto texelBytes = target.image->format.texelBytes;
