@@ -139,6 +139,23 @@ void BlitContext::copyRows(const BlitTexturePlace& place, TLQSize size, const Bl
         return;
     }
 
+    // Programs count the distance of rows in texels; what it does not hold whole goes row by row.
+    const auto rowHeight = texture.format.blockHeight;
+    if (buffer.bytesPerRow % texelBytes != 0 && size.height > rowHeight) {
+        for (std::uint64_t i = 0; i < size.depth; ++i) {
+            auto row = place;
+            row.origin.z += i;
+            auto memory = buffer.start + i * buffer.bytesPerImage;
+            for (std::uint64_t y = 0; y < size.height; y += rowHeight) {
+                row.origin.y = place.origin.y + y;
+                copyRows(row, {size.width, std::min<std::uint64_t>(rowHeight, size.height - y), 1},
+                         {memory, buffer.bytesPerRow}, toTexture);
+                memory = memory + buffer.bytesPerRow;
+            }
+        }
+        return;
+    }
+
     const auto format = formatOf(place, aliasForMemory(place));
     const auto view = viewOf(place, format);
     const auto [x, y] = elementsAt(place);
