@@ -15,7 +15,7 @@ class ProgramVariant;
 
 class StateLoaderProgramsTracker {
 public:
-    /// Only for encoders whose programs are captured.
+    /// Only while tools want to know.
     bool isEnabled = false;
 
     void append(const ProgramVariant& variant, const WrittenProgram& program) {

@@ -399,10 +399,8 @@ std::vector<TLQRegion> RenderContext::logicalRegions(const TLQRegion& asked,
 void RenderContext::dispatchThreadsPerTile(TileSize threads, const std::optional<TLQRegion>& region,
                                            std::optional<std::uint32_t> layer) {
     const SampledDraw sampled(*this);
-    const auto* const pipeline = state.pipeline();
-    const auto* const program = pipeline ? pipeline->tile.variant.get() : nullptr;
-    const auto count = std::uint64_t(threads.width) * threads.height;
-    if (!program || count == 0 || count > program->maximumThreads) return;
+    if (threads.width == 0 || threads.height == 0) return;
+    const auto& program = *state.pipeline()->tile.variant;
     const auto& geometry = framebuffer.geometry;
     const TileSize tileSize{geometry.tileWidth, geometry.tileHeight};
     const TLQRegion all{{}, {geometry.width, geometry.height, 1}};
@@ -418,10 +416,10 @@ void RenderContext::dispatchThreadsPerTile(TileSize threads, const std::optional
     parameters.threadsDown = threads.height;
     TileDispatch dispatch(tileSize, threads, regions, layer, isCorrected);
     if (dispatch.rectangles == 0) return;
-    const auto& arguments = program->arguments;
+    const auto& arguments = program.arguments;
     makeRoom(otherResources + arguments.mostResources());
     if (isCorrected) correctRegion(regions[0], layer, dispatch);
-    runOnTiles(*program, dispatch);
+    runOnTiles(program, dispatch);
 }
 
 void RenderContext::correctRegion(const TLQRegion& region, std::optional<std::uint32_t> layer,

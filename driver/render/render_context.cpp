@@ -267,6 +267,7 @@ void RenderContext::finishFastClear(const std::vector<ClearedImage>& images) {
         TelemetryCounter::FastClearRenderReplacementCount);
     common.barriers.workKindB |= std::uint32_t(WorkStage::fragment);
     _vertexSpill = SpillInfoGen2();
+    if (_sampled) _sampled->beginFastClears();
     drawFastClears(images, common, loader, _vertexSpill);
     for (auto* const fences : {&common.fences.waits, &common.fences.updates}) {
         (*fences)[0].merge((*fences)[1]);

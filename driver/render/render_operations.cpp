@@ -164,6 +164,13 @@ void RenderOperations<Encoder>::dispatchOnTiles(TLQSize threads,
     if (layer && *layer >= _impl->framebuffer.geometry.layerCount) {
         return this->fail(method, "There is no such layer");
     }
+    const auto* const pipeline = _impl->state.pipeline();
+    if (!pipeline || !pipeline->tile.variant) {
+        return this->fail(method, "There is no pipeline with a tile function");
+    }
+    if (!hasAtMost(pipeline->tile.variant->maximumThreads, {threads.width, threads.height, 1})) {
+        return this->fail(method, "The pipeline takes fewer threads in a threadgroup");
+    }
     _impl->dispatchThreadsPerTile({drawCount(threads.width), drawCount(threads.height)}, region,
                                   layer);
 }

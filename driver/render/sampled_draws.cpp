@@ -74,11 +74,13 @@ void SampledDraws::endDraw() {
     addStateLoads();
 }
 
+void SampledDraws::beginFastClears() { _context.loader.tracker.isEnabled = true; }
+
 void SampledDraws::endPass() {
     auto& tracker = _context.loader.tracker;
     for (const auto* program : tracker.programs(ProgramVariantType::blitFastClearVertex)) {
         _programs->listOfPass(ProgramInfoKind::fastClear, program->code.text);
-        _programs->addProgram(*program, "blit-vertex-fast-clear");
+        if (_programs->captures()) _programs->addProgram(*program, "blit-vertex-fast-clear");
     }
     addStateLoads();
 }

@@ -27,6 +27,8 @@ public:
     void beginDraw();
     /// Nothing happens without a draw that has begun: executed commands are none.
     void endDraw();
+    /// All that is left of the pass are fast clears. The list has their programs, too.
+    void beginFastClears();
     void endPass();
 
 private:

@@ -401,7 +401,7 @@ TEST_F(PlayedPasses, TileFunctionsWorkOnTheTile) {
         encoder.setRenderPipelineState(onTiles.get());
         encoder.setTileBuffer(numbers.get(), 4 * 7, 2);
         encoder.dispatchThreadsPerTile({encoder.tileWidth(), encoder.tileHeight(), 1});
-        encoder.dispatchThreadsPerTile({64, 64, 1});  // more than a threadgroup can have
+        encoder.dispatchThreadsPerTile({0, 8, 1});
         encoder.dispatchThreadsPerTile({8, 8, 1}, {{100, 0, 0}, {20, 20, 1}});  // behind the target
         encoder.setTileBufferOffset(4 * 9, 2);
         encoder.dispatchThreadsPerTile({8, 8, 1}, {{40, 0, 0}, {~0ull, 20, 1}});
@@ -413,6 +413,29 @@ TEST_F(PlayedPasses, TileFunctionsWorkOnTheTile) {
     std::vector<std::uint32_t> texels(5000);
     target->getBytes(texels.data(), 400, 0, {{}, {100, 50, 1}}, 0, 0);
     EXPECT_EQ(texels, std::vector<std::uint32_t>(5000, black + 4));
+}
+
+TEST_F(PlayedPasses, TilesNeedAFunctionThatTakesTheThreads) {
+    const auto descriptor = platform::make<TLQTileRenderPipelineDescriptor>();
+    descriptor->colorAttachments[0].pixelFormat = rgba8;
+    descriptor->tileFunction = function({.name = "work on tiles"}, TLQFunctionTypeKernel);
+    const auto onTiles = device->newRenderPipelineStateWithTileDescriptor(descriptor.get(), &error);
+    const auto shapes = pipeline({.name = "place"}, {.name = "shade"});
+    const auto target = image(rgba8, 64, 64);
+    for (auto* const bound : {shapes.get(), onTiles.get()}) {
+        const auto commands = device->newCommandQueue()->commandBuffer();
+        const auto encoder = commands->renderCommandEncoderWithDescriptor(passTo(target).get());
+        const TLQReportCollector reports;
+        encoder->setRenderPipelineState(bound);
+        encoder->dispatchThreadsPerTile({64, 64, 1});
+        encoder->endEncoding();
+        EXPECT_TRUE(commands->error());
+        EXPECT_EQ(
+            reports.reports().at(0),
+            bound == shapes.get()
+                ? "dispatchThreadsPerTile: There is no pipeline with a tile function"
+                : "dispatchThreadsPerTile: The pipeline takes fewer threads in a threadgroup");
+    }
 }
 
 TEST_F(PlayedPasses, TileFunctionsWorkInVersion4) {

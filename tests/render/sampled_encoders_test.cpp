@@ -145,6 +145,18 @@ TEST_F(SampledRenderPasses, TheListGoesRound) {
     EXPECT_EQ(ran.at(0).code - programs[2].start, ran.at(2).code - programs[4].start);
 }
 
+TEST_F(SampledRenderPasses, TheListHasFastClears) {
+    const auto list = device->newBufferWithLength(4096, 0);
+    const auto commands = commandBuffer(false);
+    commands->sampledRenderCommandEncoderWithDescriptor(pass().get(), list.get(), 7)->endEncoding();
+    run(*commands);
+    ProgramInfo programs[7];
+    std::memcpy(programs, list->contents(), sizeof programs);
+    EXPECT_EQ(std::ranges::count(programs, 0xFFFFFF66u,
+                                 [](const auto& program) { return program.word.raw(); }),
+              2);  // headers and texels
+}
+
 TEST_F(SampledRenderPasses, FunctionTablesFollowThePrograms) {
     constexpr std::uint32_t functionTables = 57;
     static std::uint64_t index;
