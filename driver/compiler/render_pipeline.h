@@ -181,7 +181,7 @@ public:
     std::uint64_t objectThreadExecutionWidth() const override { return 32; }
     std::uint64_t meshThreadExecutionWidth() const override { return 32; }
     std::uint64_t staticThreadgroupMemoryLength() const override { return 0; }
-    std::uint64_t maxTileStorageLength() const { return 0; }
+    std::uint64_t maxTileStorageLength() const override { return 0; }
     std::uint64_t imageblockSampleLength() const override;
     std::uint64_t imageblockMemoryLengthForDimensions(TLQSize dimensions) const override;
     /// What indirect commands hold for the pipeline.

@@ -119,6 +119,7 @@ public:
     virtual std::uint64_t objectThreadExecutionWidth() const { return notSupported(__func__); }
     virtual std::uint64_t meshThreadExecutionWidth() const { return notSupported(__func__); }
     virtual std::uint64_t staticThreadgroupMemoryLength() const { return notSupported(__func__); }
+    virtual std::uint64_t maxTileStorageLength() const { return notSupported(__func__); }
     virtual std::uint64_t imageblockSampleLength() const { return notSupported(__func__); }
     virtual std::uint64_t imageblockMemoryLengthForDimensions(TLQSize dimensions) const {
         return notSupported(__func__);

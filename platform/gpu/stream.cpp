@@ -118,6 +118,10 @@ std::uint64_t followStream(StreamKind kind, std::uint64_t start, const StreamVis
         item.size = size;
         visitor.item(item);
 
+        const bool isLink = flow == Flow::jump || flow == Flow::call;
+        if (isLink && visitor.plays && item.target() == Zarn::undecidedTarget) {
+            return fault(item.address, "nobody has decided where the link leads");
+        }
         address += size;
         switch (flow) {
             case Flow::next:

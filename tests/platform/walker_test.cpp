@@ -168,6 +168,26 @@ TEST_F(Walker, GivesUpOnCallsThatMultiply) {
     arena().free(memory);
 }
 
+TEST_F(Walker, PlaysNoCallThatNobodyHasDecided) {
+    const auto memory = arena().allocate(pageSize, Zone::general);
+    const struct {
+        ComputeJump call = ComputeJump::call(undecidedTarget);
+        ComputeEnd end;
+    } stream;
+    std::memcpy(memory.cpu, &stream, sizeof stream);
+    for (const bool plays : {false, true}) {
+        std::string fault;
+        const auto end =
+            followStream(StreamKind::compute, memory.gpuAddress,
+                         {.item = [](const StreamItem&) {},
+                          .fault = [&](auto, const std::string& text) { fault = text; },
+                          .plays = plays});
+        EXPECT_EQ(end == 0, plays);
+        EXPECT_EQ(fault, plays ? "nobody has decided where the link leads" : "");
+    }
+    arena().free(memory);
+}
+
 TEST_F(Walker, KnowsWhatEachRecordMayTouch) {
     ComputePass first(storage.get());
     first.record.end();

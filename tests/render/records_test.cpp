@@ -371,11 +371,22 @@ TEST_F(Records, SayWhatIsDifferent) {
          "contentsLoaded 1\nfragmentUsesMemory 1\ndrawState 1\n"},
     };
     for (const auto& [what, change, fragment, expected] : cases) {
-        auto lines = record(change, fragment);
-        std::erase_if(lines,
-                      [&](const auto& line) { return std::ranges::count(usual, line) != 0; });
+        const auto lines = record(change, fragment);
         std::string different;
-        for (const auto& line : lines) different += line + '\n';
+        for (const auto& line : lines) {
+            if (!std::ranges::count(usual, line)) different += line + '\n';
+        }
+        // What still has a line, however different, is not gone.
+        const auto named = [](const std::string& name) {
+            return [=](const std::string& line) { return line.starts_with(name); };
+        };
+        for (auto gone = usual.begin(); gone != usual.end(); ++gone) {
+            const auto name = gone->substr(0, gone->find(' ') + 1);
+            if (std::ranges::count_if(lines, named(name)) <
+                std::count_if(gone, usual.end(), named(name))) {
+                different += "no " + name + '\n';
+            }
+        }
         EXPECT_EQ(different, expected) << what;
     }
 }
