@@ -11,6 +11,7 @@
 #include "driver/blit/blit_format.h"
 #include "driver/blit/dependent_blits.h"
 #include "driver/hardware/fast_clear_arguments.h"
+#include "driver/hardware/indirect_blit_arguments.h"
 
 class GantrelTellanResource;
 
@@ -100,6 +101,10 @@ public:
     /// Clears whole macroblocks. `data` and `metadata`: of the level's slice.
     void clearMacroblocks(const FastClear& clear, const MacroblockArea& area,
                           const BlitMemory& data, const BlitMemory& metadata);
+
+    /// Copies or resets commands of indirect command buffers. Only copies have a source.
+    virtual void blitICBCommon(const BlitMemory& commands, const BlitMemory& source,
+                               const IndirectBlitArguments& record, std::uint32_t count) = 0;
 
     /// Between pieces of one copy that read what others of it have written.
     virtual void order() = 0;

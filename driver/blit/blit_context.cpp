@@ -17,9 +17,15 @@ TLQSize smaller(const TLQSize& a, const TLQSize& b) {
     return {std::min(a.width, b.width), std::min(a.height, b.height), std::min(a.depth, b.depth)};
 }
 
-BlitFormatAliasType aliasForMemory(const BlitTexturePlace& place) {
+/// Programs count the distance of rows in texels of the format. Those that are made up of several
+/// samples may not do.
+BlitFormat formatForRows(const BlitTexturePlace& place, std::uint64_t bytesPerRow) {
+    using enum BlitFormatAliasType;
     const bool isPacked = place.texture.pixelFormat() == TLQPixelFormatDepth24Stencil8;
-    return aliasOf(place, isPacked ? BlitFormatAliasType::layout : BlitFormatAliasType::size);
+    const auto alias = aliasOf(place, isPacked ? layout : size);
+    const auto format = formatOf(place, alias);
+    const bool fits = bytesPerRow % (place.texelBytes() / format.samples) == 0;
+    return fits || alias != size ? format : formatOf(place, layout);
 }
 
 // ---- Textures for the moment
@@ -38,19 +44,9 @@ std::optional<Texture> textureOver(const BlitBuffer& buffer, std::uint64_t offse
                                    const BlitRegion& region, const BlitFormat& format,
                                    std::uint64_t pixelFormat) {
     if (!canBeTexture(buffer, offset, region, pixelFormat)) return std::nullopt;
-    TextureParams params;
-    params.memoryOrder = ZarnHardwareTextureMemoryOrder::linear;
-    params.forceMemoryOrder = true;
-    params.pixelFormat = format.pixelFormat;
-    params.compression.set<ZarnTextureCompressionSettings::Off>();
-    params.width = region.width;
-    params.height = region.height;
-    params.bytesPerRow = buffer.bytesPerRow;
-    params.heapOrBufferBacked = true;
-    Texture texture(params);
-    if (!texture.isValid()) return std::nullopt;
-    texture.setAddresses(buffer.start.address + offset, nullptr);
-    return texture;
+    auto texture = linearTexture(buffer.start.address + offset, buffer.bytesPerRow,
+                                 format.pixelFormat, region.width, region.height);
+    return texture.isValid() ? std::optional(std::move(texture)) : std::nullopt;
 }
 
 }  // namespace
@@ -139,9 +135,10 @@ void BlitContext::copyRows(const BlitTexturePlace& place, TLQSize size, const Bl
         return;
     }
 
-    // Programs count the distance of rows in texels; what it does not hold whole goes row by row.
+    // What the distance of rows does not hold whole goes row by row.
+    const auto format = formatForRows(place, buffer.bytesPerRow);
     const auto rowHeight = texture.format.blockHeight;
-    if (buffer.bytesPerRow % texelBytes != 0 && size.height > rowHeight) {
+    if (buffer.bytesPerRow % (texelBytes / format.samples) != 0 && size.height > rowHeight) {
         for (std::uint64_t i = 0; i < size.depth; ++i) {
             auto row = place;
             row.origin.z += i;
@@ -156,7 +153,6 @@ void BlitContext::copyRows(const BlitTexturePlace& place, TLQSize size, const Bl
         return;
     }
 
-    const auto format = formatOf(place, aliasForMemory(place));
     const auto view = viewOf(place, format);
     const auto [x, y] = elementsAt(place);
     for (std::uint64_t i = 0; i < size.depth; ++i) {
@@ -194,7 +190,7 @@ void BlitContext::copyRows(const BlitTexturePlace& place, TLQSize size, const Bl
 }
 
 /// Only render passes read several samples, and they write textures: of the buffer's rows, with a
-/// pixel for each sample. Rows that cannot be one get their texels through memory whose rows can.
+/// pixel for each sample. Rows that cannot be one are written by vertices.
 void BlitContext::copySamplesToBuffer(const BlitBuffer& destination, const BlitImage& source,
                                       const BlitRegion& region, const BlitFormat& format,
                                       std::uint32_t texelBytes) {
@@ -206,26 +202,10 @@ void BlitContext::copySamplesToBuffer(const BlitBuffer& destination, const BlitI
                                .region = samples,
                                .samples = format.samples});
     }
-    constexpr std::uint32_t alignment = 16, mostTexels = 1024;
-    const auto width = std::min({region.width, mostTexels, BlitCommands::bounceBytes / texelBytes});
-    const auto rowBytes = roundUp(width * texelBytes, alignment);
-    const auto height = std::uint32_t(BlitCommands::bounceBytes / rowBytes);
-    const BlitBuffer bounce{_commands.bounceBuffer(), rowBytes};
-    for (std::uint32_t y = 0; y < region.height; y += height) {
-        for (std::uint32_t x = 0; x < region.width; x += width) {
-            const BlitRegion piece{.width = std::min(width, region.width - x),
-                                   .height = std::min(height, region.height - y),
-                                   .sourceX = region.sourceX + x,
-                                   .sourceY = region.sourceY + y};
-            copySamplesToBuffer(bounce, source, piece, format, texelBytes);
-            for (std::uint32_t row = 0; row < piece.height; ++row) {
-                const auto place = (y + row) * destination.bytesPerRow + x * texelBytes;
-                _commands.copyBuffer(destination.start + place, bounce.start + row * rowBytes,
-                                     piece.width * texelBytes);
-            }
-            _commands.order();
-        }
-    }
+    _commands.blit({.source = source,
+                    .region = region,
+                    .rows = {destination.start, format, texelBytes, destination.bytesPerRow},
+                    .samples = format.samples});
 }
 
 // ---- Between textures

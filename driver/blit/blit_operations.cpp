@@ -314,11 +314,11 @@ void BlitOperations<Encoder>::resetCommandsInBuffer(GantrelTellanIndirectCommand
                                                     TLQRange range) {
     if (!isOpen() || !hasCommands(commands, range) || range.length == 0) return;
     const auto& known = static_cast<ZarnFenworFamilyIndirectCommandBuffer&>(*commands);
-    kernels().blitICBCommon({commands, known.gpuAddress()}, {},
-                            {.first = std::uint32_t(range.location),
-                             .isCompute = known.computeCommands() != nullptr,
-                             .operation = IndirectBlitArguments::reset},
-                            std::uint32_t(range.length));
+    commandsFor(nullptr).commands.blitICBCommon({commands, known.gpuAddress()}, {},
+                                                {.first = std::uint32_t(range.location),
+                                                 .isCompute = known.computeCommands() != nullptr,
+                                                 .operation = IndirectBlitArguments::reset},
+                                                std::uint32_t(range.length));
 }
 
 template <class Encoder>
@@ -334,12 +334,13 @@ void BlitOperations<Encoder>::copyIndirectCommandBuffer(
     if (!to.takesCommandsOf(from)) {
         return this->fail(__func__, "The buffers were made for other commands");
     }
-    kernels().blitICBCommon({destination, to.gpuAddress()}, {source, from.gpuAddress()},
-                            {.first = std::uint32_t(destinationIndex),
-                             .sourceFirst = std::uint32_t(range.location),
-                             .isCompute = from.computeCommands() != nullptr,
-                             .operation = IndirectBlitArguments::copy},
-                            std::uint32_t(range.length));
+    commandsFor(nullptr).commands.blitICBCommon({destination, to.gpuAddress()},
+                                                {source, from.gpuAddress()},
+                                                {.first = std::uint32_t(destinationIndex),
+                                                 .sourceFirst = std::uint32_t(range.location),
+                                                 .isCompute = from.computeCommands() != nullptr,
+                                                 .operation = IndirectBlitArguments::copy},
+                                                std::uint32_t(range.length));
 }
 
 template class BlitOperations<BlitEncoder>;

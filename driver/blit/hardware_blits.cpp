@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "driver/blit/hardware_launch.h"
+#include "driver/blit/point_blits.h"
 #include "driver/blit/render_blits.h"
 #include "driver/compiler/compute_pipeline.h"
 #include "driver/compiler/driver_pipelines.h"
@@ -77,6 +78,9 @@ void BlitDispatchContext::endPreviousBlitCommand(const std::string& label, bool 
     if (_body) endComputePass();
     if (!_common.record.isOpen()) return;
     if (_common.commandBuffer.owner->skipRender()) _common.record.skip();
+    // Whoever waits for points waits for the whole command.
+    const bool hasPoints = _common.record.header().type == CommandType::render;
+    if (isLast && hasPoints) std::swap(_common.fences.updates[0], _common.fences.updates[1]);
     _common.record.endCommand(label, isLast);
 }
 
@@ -103,6 +107,13 @@ void BlitDispatchContext::commit(const std::string& label) {
 void BlitDispatchContext::takeSamples() {
     beginComputePassIfNeeded();
     endPreviousBlitCommand({}, false);
+}
+
+/// That of the beginning is taken once.
+CounterSample BlitDispatchContext::takeSample() {
+    const auto sample = takeCounterSample(_common, _samples);
+    _samples.startOfEncoderSampleIndex = TLQCounterDontSample;
+    return sample;
 }
 
 void BlitDispatchContext::countBatches(std::uint32_t first, std::uint32_t last) {
@@ -251,18 +262,37 @@ void BlitDispatchContext::launch(const BlitElement& destination, const BlitEleme
 
 // ---- Textures
 
-/// Several samples take a render pass.
+/// Several samples take a render pass, or at least its vertices.
 void BlitDispatchContext::blit(const Blit& blit) {
     if (blit.samples == 1) return BlitCommands::blit(blit);
     endPreviousBlitCommand({}, false);
+    if (!blit.destination) {
+        finish(blitTextureToBufferWithTA(_common, blit, _encoderIdentifier), blit.rows.start,
+               {blit.source.resource});
+        return;
+    }
     auto& body = renderBlit(_common, blit, _encoderIdentifier);
-    body.common.counterSample = takeCounterSample(_common, _samples);
-    _samples.startOfEncoderSampleIndex = TLQCounterDontSample;
+    body.common.counterSample = takeSample();
     constexpr std::uint32_t renderRead = 4, renderWrite = 8;
     use(*blit.destination.resource, renderRead | renderWrite);
     if (auto* const source = blit.source ? blit.source.resource : blit.rows.start.resource) {
         use(*source, renderRead);
     }
+    _common.barriers.workKindA |= std::uint32_t(_stage);
+}
+
+void BlitDispatchContext::blitICBCommon(const BlitMemory& commands, const BlitMemory& source,
+                                        const IndirectBlitArguments& record, std::uint32_t count) {
+    endPreviousBlitCommand({}, false);
+    finish(blitICBWithTA(_common, commands, source, record, count, _encoderIdentifier), commands,
+           source);
+}
+
+void BlitDispatchContext::finish(ZarnRenderCommandRec& points, const BlitMemory& destination,
+                                 const BlitMemory& source) {
+    points.tiling.counterSample = takeSample();
+    use(*destination.resource, usageRead | usageWrite);
+    if (source.resource) use(*source.resource, usageRead);
     _common.barriers.workKindA |= std::uint32_t(_stage);
 }
 

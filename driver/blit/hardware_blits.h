@@ -50,6 +50,8 @@ public:
     void bindTrackedProxyResource(std::uint32_t usage);
 
     void blit(const Blit& blit) override;
+    void blitICBCommon(const BlitMemory& commands, const BlitMemory& source,
+                       const IndirectBlitArguments& record, std::uint32_t count) override;
     /// Blits that depend on each other wait anyway.
     void order() override {}
 
@@ -66,6 +68,10 @@ private:
     void beginComputePass();
     void endComputePass();
     void openRecord();
+    CounterSample takeSample();
+    /// What a record of points needs beside them.
+    void finish(ZarnRenderCommandRec& points, const BlitMemory& destination,
+                const BlitMemory& source);
     void setupSparseStateForCompute(bool isSparse);
     void addToBatch(const SparseTextureCommand& command, const SparseTextureRequest& request);
     void dispatchCoalescedSparseTextureShaderBatch();

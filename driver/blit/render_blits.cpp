@@ -12,7 +12,6 @@
 #include "driver/programs/driver_variants.h"
 #include "driver/render/framebuffer.h"
 #include "driver/render/state_loader.h"
-#include "driver/render/tile_programs.h"
 #include "platform/gantrel/command_storage.h"
 
 namespace Zarn {
@@ -170,17 +169,9 @@ ZarnFastRenderCommandRec& renderBlit(ContextCommon& common, const Blit& blit,
     framebuffer.addGPUResources(*common.storage.resourceList, *common.commandBuffer.groupUsage,
                                 resourcesOfAttachments);
 
-    auto& programs = *common.device.tilePrograms;
-    const auto begin =
-        programs.find(framebuffer.background, framebuffer.resume, encoderIdentifier).whole;
-    const auto end =
-        programs.find(framebuffer.endOfTile.full, framebuffer.endOfTile.split, encoderIdentifier)
-            .whole;
-    auto& shared = common.commandBuffer.sharedPrograms;
-    shared.insert(shared.end(), {begin, end});
     RenderUSCStateLoader loader(common, framebuffer);
     SpillInfoGen2 spill;
-    loader.setupBlitCommand(body.common, *begin, *end, spill);
+    loader.setupBlitCommand(body.common, encoderIdentifier, spill);
     body.controlStream =
         emitRectangle(common.buffers, blit, emitProgram(common, blit, framebuffer, loader, spill));
     spill.encode(body.common.spill, common.device.compiler->utilityPrograms.utility);

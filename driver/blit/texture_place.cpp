@@ -117,4 +117,20 @@ Texture viewOf(const BlitTexturePlace& place, const BlitFormat& format,
     return createTextureViewForBlit(texture, view);
 }
 
+Texture linearTexture(std::uint64_t address, std::uint64_t bytesPerRow, std::uint64_t pixelFormat,
+                      std::uint32_t width, std::uint32_t height) {
+    TextureParams params;
+    params.memoryOrder = ZarnHardwareTextureMemoryOrder::linear;
+    params.forceMemoryOrder = true;
+    params.pixelFormat = pixelFormat;
+    params.compression.set<ZarnTextureCompressionSettings::Off>();
+    params.width = width;
+    params.height = height;
+    params.bytesPerRow = bytesPerRow;
+    params.heapOrBufferBacked = true;
+    Texture texture(params);
+    if (texture.isValid()) texture.setAddresses(address, nullptr);
+    return texture;
+}
+
 }  // namespace Zarn

@@ -51,4 +51,8 @@ Texture viewOf(const BlitTexturePlace& place, const BlitFormat& format);
 Texture viewOf(const BlitTexturePlace& place, const BlitFormat& format,
                ZarnTextureCompressionSettings compression);
 
+/// Rows of memory as a texture; not valid when the GPU cannot name them.
+Texture linearTexture(std::uint64_t address, std::uint64_t bytesPerRow, std::uint64_t pixelFormat,
+                      std::uint32_t width, std::uint32_t height);
+
 }  // namespace Zarn

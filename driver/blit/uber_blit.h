@@ -8,7 +8,6 @@
 #include "driver/blit/blit_commands.h"
 #include "driver/blit/dependent_blits.h"
 #include "driver/compute/argument_tables.h"
-#include "driver/hardware/indirect_blit_arguments.h"
 #include "driver/hardware/uber_blit_arguments.h"
 #include "driver/programs/argument_gathering.h"
 
@@ -34,9 +33,8 @@ public:
     /// There is no other way to copy tensors.
     void copyTensor(const BlitMemory& destination, const BlitMemory& source,
                     const TensorCopy& copy);
-    /// Nor to copy or reset commands of indirect command buffers. Without a source they are reset.
     void blitICBCommon(const BlitMemory& commands, const BlitMemory& source,
-                       const IndirectBlitArguments& record, std::uint32_t count);
+                       const IndirectBlitArguments& record, std::uint32_t count) override;
 
 private:
     void makeRoom() override;

@@ -8,6 +8,7 @@
 #include "driver/compute/compute_bindings.h"
 #include "driver/hardware/compute_words.h"
 #include "driver/hardware/kernel_calls.h"
+#include "driver/hardware/mesh_draws.h"
 #include "driver/programs/compute_variant.h"
 
 namespace Zarn {
@@ -43,10 +44,13 @@ DataBufferConfigurations dataBufferConfigs(const ZarnGPUCoreConfig& cores) {
     }
     pools[poolGeometryState] = {8192, 0, 0, usageGeometry};
     // Of blits that are drawn.
+    constexpr bool onDemand = true;
     for (const auto pool :
          {poolFragmentTables, poolFragmentPrograms, poolFragmentArguments, poolFastRenderStream}) {
-        pools[pool] = {8192, 0, 0, usageFragments};
+        pools[pool] = {8192, 0, 0, usageFragments, onDemand};
     }
+    pools[poolRenderStream] = {8192, streamReserve(cores.tilingSaveBlocks), 8, usage, onDemand};
+    pools[poolPrimitiveState] = {8192, 0, 0, usage, onDemand};
     return pools;
 }
 

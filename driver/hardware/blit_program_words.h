@@ -57,6 +57,9 @@ enum class BlitValue : std::uint8_t {
     scaleY = 90,
     scaleDepth = 91,
     size = 101,  ///< of the region
+    // Of indirect command buffers.
+    firstSourceCommand = 103,
+    firstCommand = 104,
 };
 
 /// The state word of programs that draw blits.
@@ -77,6 +80,19 @@ enum class BlitDrawValue : std::uint8_t {
     sampleBytes = 68,
     sourceOrigin = 69,
     sourceSlice = 70,
+};
+
+/// The state word of programs that run for the vertices of points, one for each texel or command.
+struct BlitVertexWord : Word<BlitVertexWord> {
+    enum Work : std::uint32_t { copyTexels = 2, copyCommands = 4, resetCommands = 5 };
+    struct Operation : Field<0, 3> {};
+    struct Format : Field<3, 5> {};          ///< see `BlitFormat`
+    struct TexelBytesLog2 : Field<8, 3> {};  ///< of all samples, rounded up
+    struct SampleCountLog2 : Field<23, 2> {};
+    struct SourceHasOffset : Flag<25> {};
+    struct OfDispatches : Flag<27> {};  ///< the commands are; else they draw
+    using Fields = FieldList<Operation, Format, TexelBytesLog2, SampleCountLog2, SourceHasOffset,
+                             OfDispatches>;
 };
 
 /// Where the programs have their textures.

@@ -156,7 +156,8 @@ ZARN_SIZE(WriteRange, 24);
 // --- Sideband blocks -------------------------------------------------------------------------
 
 /// Followed by the u16 fence indices of the four lists, padded to 8 bytes. Side 0 is the tiling
-/// half of a render pass and everything else's only side; side 1 is the rendering half.
+/// half of a render pass, side 1 its rendering half, which is all that fast-render commands have.
+/// Everything else has side 0 only.
 struct FenceBlock {
     std::uint32_t waits[2];
     std::uint32_t updates[2];

@@ -196,6 +196,7 @@ inline constexpr ArgumentStage tileArguments{233, 168};
 inline constexpr ArgumentStage computeArguments{272, 474};
 inline constexpr ArgumentStage blitComputeArguments{16};
 inline constexpr ArgumentStage blitFragmentArguments{8};
+inline constexpr ArgumentStage blitVertexArguments{6, 0, 8};
 /// The tables of tile_program_arguments.h. Textures are the images that the one of background
 /// objects begins with; its sampler is the only one.
 inline constexpr ArgumentStage backgroundObjectArguments{55,           0,    77, {8, 3, 0, 0},

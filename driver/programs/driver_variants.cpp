@@ -44,6 +44,16 @@ using Argument = DriverArgumentOffset;
 /// The number of a value is its place in the table, in words of 32 bits.
 constexpr ValueSource fastClearValues[] = {{22, Argument::program, 1, 0, 2}};
 constexpr ValueSource clearVisibilityValues[] = {{22, Argument::driver, 0, 0, 2}};
+/// Of `BlitVertexDriverTable`.
+constexpr ValueSource blitPointValues[] = {
+    {51, Argument::driver, 0, 0, 2},   // addresses
+    {52, Argument::driver, 0, 2, 2},   //
+    {69, Argument::driver, 0, 6, 1},   // texels
+    {67, Argument::driver, 0, 7, 1},   //
+    {71, Argument::driver, 0, 8, 1},   //
+    {103, Argument::driver, 0, 9, 1},  // commands
+    {104, Argument::driver, 0, 10, 1},
+};
 /// Of `TileDispatchVertexArgumentTable`.
 constexpr ValueSource tileDispatchValues[] = {
     {95, Argument::driver, 0, 0, 1},    // tile size
@@ -76,6 +86,8 @@ const DriverVertexProgramVariant::Kind DriverVertexProgramVariant::tileDispatch{
 const DriverVertexProgramVariant::Kind DriverVertexProgramVariant::fastClear{
     ArgumentTables::blitFastClearVertexLayout, ownTable<Fenwo::BlitFastClearVertexArgumentTable>,
     fastClearValues, false, false};
+const DriverVertexProgramVariant::Kind DriverVertexProgramVariant::blit{
+    ArgumentTables::blitVertexLayout, blitVertexArguments, blitPointValues, false, true};
 
 std::unique_ptr<const DriverVertexProgramVariant> DriverVertexProgramVariant::make(
     Device& device, const CorvicDeserializedReply& reply, const Kind& kind) {

@@ -40,7 +40,26 @@ struct BlitFastClearVertexArgumentTable {
     std::uint64_t values = 0;
 };
 
+/// Of points that blit.
+struct BlitVertexArgumentTable {
+    std::array<std::uint64_t, 6> gap00{};
+    std::uint64_t readTextures = 0, samplers = 0;  ///< in the argument block
+};
+static_assert(sizeof(BlitVertexArgumentTable) == 8 * 8);
+
 }  // namespace Fenwo
+
+/// What they tell their program, see `BlitValue`.
+struct BlitVertexDriverTable {
+    std::uint64_t sourceAddress = 0, destinationAddress = 0;
+    std::uint64_t values = 0;  ///< address of the program's copy of these words
+    TexelPair sourceOrigin = {};
+    std::uint32_t rowSamples = 0;
+    std::uint32_t sourceSlice = 0;
+    std::uint32_t firstSourceCommand = 0, firstCommand = 0;
+    std::uint32_t gap2C = 0;
+};
+static_assert(sizeof(BlitVertexDriverTable) == 48);
 
 /// What a blit that is drawn tells its program, see `BlitDrawValue`.
 struct BlitFragmentDriverTable {
@@ -90,7 +109,7 @@ public:
         bool rasterizes;
         bool hasVaryings;  ///< else nobody reads its outputs
     };
-    static const Kind passthrough, clearVisibility, tileDispatch, fastClear;
+    static const Kind passthrough, clearVisibility, tileDispatch, fastClear, blit;
 
     /// None when the image breaks its own structure.
     static std::unique_ptr<const DriverVertexProgramVariant> make(
@@ -148,6 +167,7 @@ private:
 
 namespace Fenwo {
 using BlitFragmentProgramVariant = Zarn::BlitFragmentProgramVariant;
+using BlitVertexProgramVariant = DriverVertexProgramVariant;
 using PassthroughVertexProgramVariant = DriverVertexProgramVariant;
 using ClearVisibilityVertexProgramVariant = DriverVertexProgramVariant;
 using DummyFeedbackFragmentProgramVariant = Zarn::DummyFeedbackFragmentProgramVariant;

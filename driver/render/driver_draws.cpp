@@ -28,16 +28,17 @@ constexpr std::uint64_t anyDepth = 3;
 void sendState(RenderUSCStateLoader& loader, const VertexOutputState& program,
                std::uint64_t depthQualifier, eZarnDataBufferPools stream = poolRenderStream) {
     constexpr std::uint64_t lines = 1;
-    sendStateWithoutPixels(
-        loader, lines, depthQualifier,
-        {.selects = program.outputSelects.ofVertices().raw(), .size = program.outputSize}, stream);
+    sendShadingWithoutPixels(loader, lines, depthQualifier, stream);
+    loader.sendState(OutputWords{.selects = program.outputSelects.ofVertices().raw(),
+                                 .size = program.outputSize},
+                     poolPrimitiveState, stream);
+    sendCuttingWithoutPixels(loader, stream);
 }
 
 }  // namespace
 
-void sendStateWithoutPixels(RenderUSCStateLoader& loader, std::uint64_t objectType,
-                            std::uint64_t depthQualifier, const OutputWords& outputs,
-                            eZarnDataBufferPools stream) {
+void sendShadingWithoutPixels(RenderUSCStateLoader& loader, std::uint64_t objectType,
+                              std::uint64_t depthQualifier, eZarnDataBufferPools stream) {
     RasterStateWords raster;
     raster.control.set<RasterControl::TagWriteDisable>();
     DrawRasterWords draw;
@@ -48,17 +49,30 @@ void sendStateWithoutPixels(RenderUSCStateLoader& loader, std::uint64_t objectTy
     for (auto* const face : {&draw.front, &draw.back}) {
         face->set<FaceControl::DepthQualifier>(anyDepth);
     }
+    loader.sendState(raster, poolPrimitiveState, stream);
+    loader.sendState(draw, poolPrimitiveState, stream);
+}
+
+void sendCuttingWithoutPixels(RenderUSCStateLoader& loader, eZarnDataBufferPools stream) {
     PrimitiveControlWords primitives;
     primitives.control.set<PrimitiveControl::RasterizerDiscard>();
+    loader.sendState(primitives, poolPrimitiveState, stream);
+    loader.sendState(DrawPrimitiveWords{}, poolPrimitiveState, stream);
+}
 
-    const auto send = [&](const auto& block) {
-        loader.sendState(block, poolPrimitiveState, stream);
-    };
-    send(raster);
-    send(draw);
-    send(outputs);
-    send(primitives);
-    send(DrawPrimitiveWords{});
+void usePointProgram(ContextCommon& common, const DriverVertexProgramVariant& program,
+                     SpillInfoGen2& spill) {
+    const auto& needs = program.loadState.needs();
+    spill.checkSpillParams({needs.spillBytes, 0, needs.temporaries});
+    common.useProgram(program);
+}
+
+void drawPoints(ContextCommon& common, std::uint32_t points, std::uint32_t instances) {
+    common.buffers.writeStream(poolRenderStream,
+                               PrimitiveDraw{.word = DrawWord::direct(TLQPrimitiveTypePoint),
+                                             .vertexCount = points,
+                                             .instanceCount = instances});
+    ++common.batches;
 }
 
 void bindPointProgram(RenderUSCStateLoader& loader, DataBufferAllocator& buffers,

@@ -19,7 +19,9 @@
 namespace Zarn {
 
 class DeviceUSCStateLoader;
+class DriverVertexProgramVariant;
 class RenderUSCStateLoader;
+class SpillInfoGen2;
 class VertexProgramVariant;
 class WarpFunction;
 
@@ -29,11 +31,21 @@ struct WholeViewport {
     std::array<std::uint8_t, 40> bytes;
 };
 
-/// State of draws that rasterize nothing. `objectType`: as the hardware counts points and lines.
-/// `outputs`: of the vertices.
-void sendStateWithoutPixels(RenderUSCStateLoader& loader, std::uint64_t objectType,
-                            std::uint64_t depthQualifier, const OutputWords& outputs,
-                            eZarnDataBufferPools stream = poolRenderStream);
+/// State of draws that rasterize nothing: how they are shaded, and how they are cut. Draws send a
+/// block of their own in between. `objectType`: as the hardware counts points and lines.
+void sendShadingWithoutPixels(RenderUSCStateLoader& loader, std::uint64_t objectType,
+                              std::uint64_t depthQualifier,
+                              eZarnDataBufferPools stream = poolRenderStream);
+void sendCuttingWithoutPixels(RenderUSCStateLoader& loader,
+                              eZarnDataBufferPools stream = poolRenderStream);
+
+/// Points whose vertices do all the work, in a record that renders nothing.
+constexpr std::uint64_t pointObjects = 4;
+/// Before the first draw with the program. `spill`: of the record's tiling half.
+void usePointProgram(ContextCommon& common, const DriverVertexProgramVariant& program,
+                     SpillInfoGen2& spill);
+/// With what was sent last.
+void drawPoints(ContextCommon& common, std::uint32_t points, std::uint32_t instances);
 
 /// Binds a program that runs once for each point. `arguments`: addresses of its buffers.
 void bindPointProgram(RenderUSCStateLoader& loader, DataBufferAllocator& buffers,

@@ -148,25 +148,20 @@ void drawFastClears(const std::vector<ClearedImage>& images, ContextCommon& comm
         });
         clears.push_back(prepare(cleared, common.buffers));
     }
-    constexpr std::uint64_t pointObjects = 4;
-    sendStateWithoutPixels(loader, pointObjects, 0, {});
+    sendShadingWithoutPixels(loader, pointObjects, 0);
+    loader.sendState(OutputWords{});
+    sendCuttingWithoutPixels(loader);
 
     const auto programOf = [&](FastClearWord word) -> const DriverVertexProgramVariant& {
         const auto& program = common.device.tilePrograms->findFastClear(word);
-        const auto& needs = program.loadState.needs();
-        spill.checkSpillParams({needs.spillBytes, 0, needs.temporaries});
-        common.useProgram(program);
+        usePointProgram(common, program, spill);
         return program;
     };
     const auto draw = [&](const DriverVertexProgramVariant& program, const Clear& clear,
                           std::uint64_t memory, std::uint32_t vertices) {
-        constexpr std::uint64_t points = 0;
         Fenwo::BlitFastClearVertexArgumentTable table{clear.arguments, memory};
         loader.emitDriverVertexProgram(program, program.token, table);
-        common.buffers.writeStream(poolRenderStream, PrimitiveDraw{.word = DrawWord::direct(points),
-                                                                   .vertexCount = vertices,
-                                                                   .instanceCount = 1});
-        ++common.batches;
+        drawPoints(common, vertices, 1);
     };
 
     // A vertex does the work of four threads of a kernel; texels that take three are done whole.

@@ -98,6 +98,13 @@ void fillRendering(const Framebuffer& framebuffer, const PieceFacts& facts,
 
 }  // namespace
 
+void reserveMemory(ContextCommon& common, ZarnRenderCommandRec& record) {
+    record.tiling.controlStream =
+        common.buffers.reserveStream(poolRenderStream, sizeof(RenderEnd)).gpu;
+    record.tiling.scratchBlock = common.buffers.allocate(poolArguments, 32, 32).gpu;
+    common.contextSwitcher.setupRenderCommand(record, common.buffers);
+}
+
 void fillRecord(const Framebuffer& framebuffer, const PieceFacts& facts,
                 DepthReadWriteWAState* depthCopy, DataBufferAllocator& buffers,
                 ZarnRenderCommandRec& record) {

@@ -35,6 +35,8 @@ struct PieceFacts {
     ZarnSpillDesc vertexSpill{}, fragmentSpill{};
 };
 
+/// In the beginning.
+void reserveMemory(ContextCommon& common, ZarnRenderCommandRec& record);
 /// `depthCopy` may be none.
 void fillRecord(const Framebuffer& framebuffer, const PieceFacts& facts,
                 DepthReadWriteWAState* depthCopy, DataBufferAllocator& buffers,

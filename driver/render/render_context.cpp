@@ -144,7 +144,7 @@ void RenderContext::beginRenderPass() {
     tile.forgetResidency();
     state.sendAll();
 
-    reserveMemory();
+    reserveMemory(common, *_body);
     loader.setupRenderCommand({*_backgroundObjects.whole, *_backgroundObjects.split,
                                *_endsOfTile.whole, *_endsOfTile.split},
                               piece().isFirst, _fragmentSpill);
@@ -178,13 +178,6 @@ void RenderContext::endDriverDraws() {
     indirect.patchVDMControlStreamAndReset();
     _visibilityClear.end();
     _patches.end();
-}
-
-void RenderContext::reserveMemory() {
-    auto& tiling = _body->tiling;
-    tiling.controlStream = common.buffers.reserveStream(poolRenderStream, sizeof(RenderEnd)).gpu;
-    tiling.scratchBlock = common.buffers.allocate(poolArguments, 32, 32).gpu;
-    common.contextSwitcher.setupRenderCommand(*_body, common.buffers);
 }
 
 void RenderContext::endRenderPass(const std::string& label) {

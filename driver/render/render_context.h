@@ -224,7 +224,6 @@ private:
     bool canSplit() const;
     template <class Programs>
     void share(const Programs& programs);
-    void reserveMemory();
     std::vector<TLQRegion> physicalRegions(const TLQRegion& asked,
                                            std::optional<std::uint32_t> layer) const;
     std::vector<TLQRegion> logicalRegions(const TLQRegion& asked,

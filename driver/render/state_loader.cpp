@@ -13,6 +13,7 @@
 #include "driver/programs/fragment_variant.h"
 #include "driver/programs/tile_variants.h"
 #include "driver/programs/vertex_variant.h"
+#include "driver/render/tile_programs.h"
 #include "platform/gantrel/command_storage.h"
 
 namespace Zarn {
@@ -260,14 +261,20 @@ void RenderUSCStateLoader::setupResolveCommand(Zarn3DCommandCommonRec& record,
 }
 
 void RenderUSCStateLoader::setupBlitCommand(Zarn3DCommandCommonRec& record,
-                                            const BackgroundObjectProgramVariant& background,
-                                            const EndOfTileProgramVariant& endOfTile,
-                                            SpillInfoGen2& spill) {
-    const auto begin = placeTileProgram(background, _framebuffer.background, spill);
-    const auto end = placeTileProgram(endOfTile, _framebuffer.endOfTile.full, spill);
-    record.background = background.words(begin.place.program.gpu, PassControlMaskType::whole,
-                                         _framebuffer.background);
-    std::ranges::fill(record.endOfTile, endOfTile.words(end.place.program.gpu));
+                                            std::uint64_t encoderIdentifier, SpillInfoGen2& spill) {
+    const auto& [background, resume] = std::tie(_framebuffer.background, _framebuffer.resume);
+    const auto& [full, split, software, late] = _framebuffer.endOfTile;
+    auto& programs = *_common.device.tilePrograms;
+    const auto first = programs.find(background, resume, encoderIdentifier).whole;
+    const auto last = programs.find(full, split, encoderIdentifier).whole;
+    auto& shared = _common.commandBuffer.sharedPrograms;
+    shared.insert(shared.end(), {first, last});
+
+    const auto begin = placeTileProgram(*first, background, spill);
+    const auto end = placeTileProgram(*last, full, spill);
+    record.background =
+        first->words(begin.place.program.gpu, PassControlMaskType::whole, background);
+    std::ranges::fill(record.endOfTile, last->words(end.place.program.gpu));
     record.tileMemory.set<TileMemory::Blocks>(
         divideUp(_framebuffer.storage.totalBytes, TileMemory::blockBytes));
     emitBackgroundObjectArguments(begin);

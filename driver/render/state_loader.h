@@ -81,6 +81,10 @@ public:
         return words;
     }
 
+    /// The same with tables of a launch. Answers the token in the stream.
+    VertexToken* emitVertexProgram(const LoadableProgram& program, const VertexToken& token,
+                                   const StageTables& tables, eZarnDataBufferPools stream);
+
     // ---- Programs that begin and end tiles
 
     /// Those of the framebuffer's keys, or general ones in their place. They must live until the
@@ -108,10 +112,9 @@ public:
     void setupResolveCommand(Zarn3DCommandCommonRec& record,
                              const BackgroundObjectProgramVariant& background,
                              const EndOfTileProgramVariant& endOfTile);
-    /// For a pass of a single draw without vertices. Its store actions are final.
-    void setupBlitCommand(Zarn3DCommandCommonRec& record,
-                          const BackgroundObjectProgramVariant& background,
-                          const EndOfTileProgramVariant& endOfTile, SpillInfoGen2& spill);
+    /// For a pass that is a blit; finds the programs itself. Its store actions are final.
+    void setupBlitCommand(Zarn3DCommandCommonRec& record, std::uint64_t encoderIdentifier,
+                          SpillInfoGen2& spill);
 
     /// Writes a block of primitive state and the word that leads to it. Answers the copy, as
     /// `writeStream` does.
@@ -147,9 +150,6 @@ private:
         tables.sources.arrays.fill({&table, sizeof table});
         return tables;
     }
-    /// Answers the token in the stream.
-    VertexToken* emitVertexProgram(const LoadableProgram& program, const VertexToken& token,
-                                   const StageTables& tables, eZarnDataBufferPools stream);
 
     /// Answers the address of the state-load program.
     std::uint64_t write(const LoadableProgram& program, const ProgramPlace& place,

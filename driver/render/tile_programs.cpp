@@ -48,8 +48,11 @@ std::unique_ptr<const Variant> build(Device& device, const CorvicDeserializedRep
         return Variant::make(device, answer.image, {.isEndOfTile = true});
     } else if constexpr (std::is_same_v<Variant, DriverVertexProgramVariant>) {
         constexpr bool drawsTiles = std::is_same_v<Key, TileDispatchVertexProgramKey>;
+        constexpr bool blits = std::is_same_v<Key, BlitVertexProgramKey>;
         return Variant::make(device, reply,
-                             drawsTiles ? Variant::tileDispatch : Variant::fastClear);
+                             drawsTiles ? Variant::tileDispatch
+                             : blits    ? Variant::blit
+                                        : Variant::fastClear);
     } else {
         return Variant::make(device, reply, key);
     }
@@ -154,7 +157,8 @@ TilePrograms::TilePrograms(Device& device)
       _endsOfTile{device, 546},
       _softwareEndsOfTile{device, 546},
       _dispatches{device, untraced},
-      _fastClears{device, untraced} {}
+      _fastClears{device, untraced},
+      _blits{device, untraced} {}
 TilePrograms::~TilePrograms() = default;
 
 TilePrograms::BackgroundObjects TilePrograms::find(const BackgroundObjectProgramKey& whole,
@@ -179,6 +183,10 @@ const DriverVertexProgramVariant& TilePrograms::findDispatch(TileDispatchWord co
 
 const DriverVertexProgramVariant& TilePrograms::findFastClear(FastClearWord program) {
     return *_fastClears.findOrWait(BlitVertexFastClearProgramKey(program.raw()));
+}
+
+const DriverVertexProgramVariant& TilePrograms::findBlit(BlitVertexWord program) {
+    return *_blits.findOrWait(BlitVertexProgramKey(program.raw()));
 }
 
 void TilePrograms::pruneBackgroundObjects() { _backgroundObjects.pruneGeneral(); }

@@ -9,6 +9,7 @@
 
 #include "driver/compiler/program_key.h"
 #include "driver/compiler/variant_cache.h"
+#include "driver/hardware/blit_program_words.h"
 #include "driver/hardware/fast_clear_arguments.h"
 #include "driver/programs/driver_variants.h"
 #include "driver/programs/fragment_variant.h"
@@ -44,6 +45,8 @@ public:
     const DriverVertexProgramVariant& findDispatch(TileDispatchWord configuration);
     /// Clear attachments without tiles; kept just as long.
     const DriverVertexProgramVariant& findFastClear(FastClearWord program);
+    /// Blits as points; kept just as long.
+    const DriverVertexProgramVariant& findBlit(BlitVertexWord program);
 
     // Forget the general programs, so that they go with their last user.
     void pruneBackgroundObjects();
@@ -71,6 +74,7 @@ private:
     Kind<EndOfTileProgramKey, TileProgramVariant> _softwareEndsOfTile;
     Kind<TileDispatchVertexProgramKey, DriverVertexProgramVariant> _dispatches;
     Kind<BlitVertexFastClearProgramKey, DriverVertexProgramVariant> _fastClears;
+    Kind<BlitVertexProgramKey, DriverVertexProgramVariant> _blits;
 };
 
 }  // namespace Zarn

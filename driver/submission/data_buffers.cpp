@@ -18,7 +18,7 @@ namespace {
 
 using Number = eZarnDataBufferPools;
 
-/// These get their first block when they are first needed.
+/// These always get their first block when they are first needed.
 bool isOnDemand(Number number) {
     switch (number) {
         case poolDepthBias:
@@ -88,8 +88,10 @@ void DataBufferAllocator::beginCommand() {
     _lost = false;
     for (std::uint32_t i = 0; i < _configurations.size(); ++i) {
         const auto number = Number(i);
-        if (_configurations[i].usage == 0) continue;
-        if (!isOnDemand(physical(number)) || poolOf(number).cursor) initializeDataBuffer(number);
+        const auto& wanted = _configurations[i];
+        if (wanted.usage == 0) continue;
+        const bool waits = wanted.onDemand || isOnDemand(physical(number));
+        if (!waits || poolOf(number).cursor) initializeDataBuffer(number);
     }
 }
 

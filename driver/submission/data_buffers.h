@@ -35,6 +35,7 @@ struct DataBufferConfiguration {
     std::uint32_t linkReserve = 0;     ///< kept free at the end of blocks: to link a stream on
     std::uint32_t tailReserve = 0;     ///< the same, to end it
     std::uint32_t usage = 0;           ///< of the memory, for the residency list; 0: not used
+    bool onDemand = false;             ///< gets its first block when it is first needed
 };
 /// By pool. What stands for pools 10, 11 and 31 holds in every core mode.
 using DataBufferConfigurations = std::array<DataBufferConfiguration, poolArgumentsMode1>;

@@ -32,7 +32,8 @@ private:
     std::uint32_t _count = 0;
 };
 
-/// Of a record. Side 0 is the tiling half of a render pass, and all of anything else.
+/// Of a record. Side 0 is the tiling half of a render pass, and all of anything else while encoders
+/// gather them; see `FenceBlock`.
 struct RecordFences {
     FenceList waits[2], updates[2];
 };

@@ -125,31 +125,18 @@ void textureOrBufferToBuffer(Launch& launch) {
 
 // ---- Hardware commands
 
-/// What their programs ask for, in this order.
-constexpr BlitValue hardwareValues[] = {BlitValue::sourceAddress,
-                                        BlitValue::destinationAddress,
-                                        BlitValue::rowTexels,
-                                        BlitValue::sourceOrigin,
-                                        BlitValue::sourceSlice,
-                                        BlitValue::destinationOrigin,
-                                        BlitValue::destinationSlice,
-                                        BlitValue::scaleX,
-                                        BlitValue::scaleY,
-                                        BlitValue::scaleDepth,
-                                        BlitValue::size};
 constexpr std::uint32_t wordsOf(BlitValue value) {
     return value == BlitValue::sourceAddress || value == BlitValue::destinationAddress ? 2 : 1;
 }
 
-class HardwareBlit {
+/// What programs ask for, in the order in which they do.
+class BlitValues {
 public:
-    explicit HardwareBlit(Launch& launch) : _launch(launch) {}
-    /// Between textures and memory, or one texel everywhere.
-    void run();
+    BlitValues(const Launch& launch, std::span<const BlitValue> asked)
+        : _launch(launch), _asked(asked) {}
 
-private:
     std::uint32_t word(BlitValue wanted, std::uint32_t place = 0) const {
-        for (const auto value : hardwareValues) {
+        for (const auto value : _asked) {
             if (value == wanted) break;
             place += wordsOf(value);
         }
@@ -166,39 +153,82 @@ private:
         return std::uint32_t(TexelPair::fromRaw(word(value)).get<TexelPair::Y>());
     }
 
-    Launch& _launch;
+    static void describe(std::span<const BlitValue> asked, platform::FunctionDescription& program) {
+        for (const auto value : asked) {
+            program.values.push_back({std::uint8_t(value), 0, wordsOf(value)});
+        }
+    }
+
+private:
+    const Launch& _launch;
+    const std::span<const BlitValue> _asked;
 };
 
-void HardwareBlit::run() {
-    using enum BlitValue;
-    const auto& readState = _launch.imageStates[0];
-    const auto& writtenState = _launch.imageStates[1];
-    std::optional<GpuImage> source, destination;
-    if (readState[1]) source.emplace(GpuImage::read(_launch, readState));
-    if (writtenState[1]) destination.emplace(GpuImage::written(_launch, writtenState));
-    if (!source && !destination) _launch.fault(0, "a blit of textures has none");
-    Texels texels(x(size), y(size), (destination ? *destination : *source).texelBytes());
-    const auto pitch = std::uint64_t{word(rowTexels)} * texels.texelBytes;
+constexpr BlitValue hardwareValues[] = {BlitValue::sourceAddress,
+                                        BlitValue::destinationAddress,
+                                        BlitValue::rowTexels,
+                                        BlitValue::sourceOrigin,
+                                        BlitValue::sourceSlice,
+                                        BlitValue::destinationOrigin,
+                                        BlitValue::destinationSlice,
+                                        BlitValue::scaleX,
+                                        BlitValue::scaleY,
+                                        BlitValue::scaleDepth,
+                                        BlitValue::size};
 
-    if (source && real(scaleX) != 0) {
-        readScaled(*source, std::uint32_t(float(word(destinationSlice)) * real(scaleDepth)),
-                   real(scaleX), real(scaleY), texels);
+/// Between textures and memory, or one texel everywhere.
+void blitTextures(Launch& launch) {
+    using enum BlitValue;
+    const BlitValues values(launch, hardwareValues);
+    const auto& readState = launch.imageStates[0];
+    const auto& writtenState = launch.imageStates[1];
+    std::optional<GpuImage> source, destination;
+    if (readState[1]) source.emplace(GpuImage::read(launch, readState));
+    if (writtenState[1]) destination.emplace(GpuImage::written(launch, writtenState));
+    if (!source && !destination) launch.fault(0, "a blit of textures has none");
+    Texels texels(values.x(size), values.y(size),
+                  (destination ? *destination : *source).texelBytes());
+    const auto pitch = std::uint64_t{values.word(rowTexels)} * texels.texelBytes;
+
+    if (source && values.real(scaleX) != 0) {
+        readScaled(*source,
+                   std::uint32_t(float(values.word(destinationSlice)) * values.real(scaleDepth)),
+                   values.real(scaleX), values.real(scaleY), texels);
     } else if (source) {
-        texels.readFrom(*source, x(sourceOrigin), y(sourceOrigin), word(sourceSlice));
+        texels.readFrom(*source, values.x(sourceOrigin), values.y(sourceOrigin),
+                        values.word(sourceSlice));
     } else if (pitch != 0) {
-        texels.move(CopyDirection::read, _launch, address(sourceAddress), pitch);
+        texels.move(CopyDirection::read, launch, values.address(sourceAddress), pitch);
     } else {
-        const auto texel = _launch.at<std::uint8_t>(address(sourceAddress));
+        const auto texel = launch.at<std::uint8_t>(values.address(sourceAddress));
         for (std::size_t i = 0; i < texels.bytes.size(); ++i) {
             texels.bytes[i] = texel[i % texels.texelBytes];
         }
     }
     if (destination) {
-        texels.writeTo(*destination, x(destinationOrigin), y(destinationOrigin),
-                       word(destinationSlice));
+        texels.writeTo(*destination, values.x(destinationOrigin), values.y(destinationOrigin),
+                       values.word(destinationSlice));
     } else {
-        texels.move(CopyDirection::write, _launch, address(destinationAddress), pitch);
+        texels.move(CopyDirection::write, launch, values.address(destinationAddress), pitch);
     }
+}
+
+// ---- Points
+
+constexpr BlitValue pointValues[] = {BlitValue::destinationAddress, BlitValue::rowTexels,
+                                     BlitValue::sourceOrigin, BlitValue::sourceSlice};
+
+/// Each writes all samples of its texel; rows are counted in samples.
+void copyTexelsOfPoints(Launch& launch) {
+    using enum BlitValue;
+    const BlitValues values(launch, pointValues);
+    const auto source = GpuImage::read(launch, launch.imageStates[0]);
+    Texels texels(std::uint32_t(launch.grid.width), std::uint32_t(launch.grid.height),
+                  source.texelBytes());
+    texels.readFrom(source, values.x(sourceOrigin), values.y(sourceOrigin),
+                    values.word(sourceSlice));
+    texels.move(CopyDirection::write, launch, values.address(destinationAddress),
+                std::uint64_t{values.word(rowTexels)} * source.format().texelBytes);
 }
 
 // ---- Blits that are drawn
@@ -369,16 +399,21 @@ void describeTextureBlits() {
     scaling.samplers = {0};
     kernel(UberBlit::scaledTextureToTexture, std::move(scaling));
 
-    platform::FunctionDescription hardware{
-        .name = "hardware blit",
-        .textures = {BlitTextureSlots::source},
-        .writtenTextures = {BlitTextureSlots::destination},
-        .samplers = {0},
-        .runs = [](Launch& launch) { HardwareBlit(launch).run(); }};
-    for (const auto value : hardwareValues) {
-        hardware.values.push_back({std::uint8_t(value), 0, wordsOf(value)});
-    }
+    platform::FunctionDescription hardware{.name = "hardware blit",
+                                           .textures = {BlitTextureSlots::source},
+                                           .writtenTextures = {BlitTextureSlots::destination},
+                                           .samplers = {0},
+                                           .runs = blitTextures};
+    BlitValues::describe(hardwareValues, hardware);
     describeDriverProgram(kindBlitCompute, std::nullopt, std::move(hardware));
+
+    constexpr std::uint32_t kindBlitVertex = 15;
+    platform::FunctionDescription points{.name = "texels of points",
+                                         .type = TLQFunctionTypeVertex,
+                                         .textures = {0},
+                                         .runs = copyTexelsOfPoints};
+    BlitValues::describe(pointValues, points);
+    describeDriverProgram(kindBlitVertex, std::nullopt, std::move(points));
 
     constexpr std::uint32_t kindBlitFragment = 14;
     platform::FunctionDescription draw{.name = "draw blit",

@@ -222,21 +222,31 @@ void resetDraw(const Command& command) {
 
 }  // namespace
 
-void blitIndirectCommands(Launch& launch) {
-    using Slots = IndirectBlitSlots;
-    const auto record = launch.buffer<IndirectBlitArguments>(Slots::record)[0];
-    const IndirectCommands commands(launch, launch.buffer<std::uint8_t>(Slots::commands).address());
+void copyOrResetCommands(const Launch& launch, const IndirectBlitArguments& record,
+                         std::uint64_t commandsAddress, std::uint64_t sourceAddress) {
+    const IndirectCommands commands(launch, commandsAddress);
     if (record.operation == IndirectBlitArguments::reset) {
         for (std::uint64_t i = 0; i < launch.threads(); ++i) {
             (record.isCompute ? resetDispatch : resetDraw)({commands, record.first + i});
         }
         return;
     }
-    const IndirectCommands source(launch, launch.buffer<std::uint8_t>(Slots::source).address());
+    const IndirectCommands source(launch, sourceAddress);
     for (std::uint64_t i = 0; i < launch.threads(); ++i) {
         (record.isCompute ? copyDispatch : copyDraw)({commands, record.first + i},
                                                      {source, record.sourceFirst + i});
     }
+}
+
+void blitIndirectCommands(Launch& launch) {
+    using Slots = IndirectBlitSlots;
+    const auto record = launch.buffer<IndirectBlitArguments>(Slots::record)[0];
+    const auto addressOf = [&](std::uint32_t slot) {
+        return launch.buffer<std::uint8_t>(slot).address();
+    };
+    const bool copies = record.operation == IndirectBlitArguments::copy;
+    copyOrResetCommands(launch, record, addressOf(Slots::commands),
+                        copies ? addressOf(Slots::source) : 0);
 }
 
 }  // namespace platform::gpu

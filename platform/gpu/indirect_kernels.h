@@ -4,6 +4,7 @@
 
 #include <cstdint>
 
+#include "driver/hardware/indirect_blit_arguments.h"
 #include "driver/hardware/indirect_command_buffer.h"
 #include "platform/gpu/stand_in.h"
 
@@ -21,7 +22,10 @@ void readIndirectRange(Launch& launch);
 /// Makes the commands of a range follow each other, and return behind the last one.
 void prepareIndirectDispatches(Launch& launch);
 
-/// Copies or resets commands of any kind.
+/// Copies or resets commands of any kind, one for each thread.
+void copyOrResetCommands(const Launch& launch, const Zarn::IndirectBlitArguments& record,
+                         std::uint64_t commandsAddress, std::uint64_t sourceAddress);
+/// The same for the kernel, which finds all of that in its buffers.
 void blitIndirectCommands(Launch& launch);
 
 /// The memory of an indirect command buffer.

@@ -54,6 +54,7 @@ public:
         addObjectPrograms();
         addIndirectDraws();
         addHardwareBlits();
+        addPointBlits();
         addSparseMappings();
         addTreeBuilders();
     }
@@ -192,6 +193,40 @@ private:
                       .runs = [=](gpu::Launch& launch) {
                           gpu::copyPackedElement(launch, bytes, sourceInPage);
                       }});
+        }
+    }
+
+    /// They copy and reset commands of indirect command buffers, one for each point.
+    void addPointBlits() {
+        using Word = Zarn::BlitVertexWord;
+        using Value = Zarn::BlitValue;
+        using Arguments = Zarn::IndirectBlitArguments;
+        for (const auto operation : {Arguments::copy, Arguments::reset}) {
+            for (const bool ofDispatches : {false, true}) {
+                const bool copies = operation == Arguments::copy;
+                const auto state =
+                    Word{}
+                        .set<Word::Operation>(copies ? Word::copyCommands : Word::resetCommands)
+                        .set<Word::OfDispatches>(ofDispatches)
+                        .raw();
+                const auto run = [=](gpu::Launch& launch) {
+                    const auto address = [&](std::size_t word) {
+                        return launch.value(word) | std::uint64_t{launch.value(word + 1)} << 32;
+                    };
+                    gpu::copyOrResetCommands(
+                        launch, {launch.value(5), launch.value(4), ofDispatches, operation},
+                        address(2), address(0));
+                };
+                constexpr std::uint32_t kindBlitVertex = 15;
+                describe(kindBlitVertex, state,
+                         {.name = "points " + std::to_string(state),
+                          .type = TLQFunctionTypeVertex,
+                          .values = {{std::uint8_t(Value::sourceAddress), 0, 2},
+                                     {std::uint8_t(Value::destinationAddress), 0, 2},
+                                     {std::uint8_t(Value::firstSourceCommand), 0, 1},
+                                     {std::uint8_t(Value::firstCommand), 0, 1}},
+                          .runs = run});
+            }
         }
     }
 

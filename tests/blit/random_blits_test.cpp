@@ -337,7 +337,7 @@ void RandomBlits::copyBuffers(Encoder& encoder) {
 /// Between the part and rows of memory.
 template <class Encoder>
 void RandomBlits::transfer(Encoder& encoder, const Part& part, bool isUpload) {
-    const auto unit = part.image->texelBytes(part.plane);
+    const auto unit = part.image->texelBytes(part.plane) / part.image->samples;
     auto row = part.rowBytes() + unit * below(4);
     if (below(2) && roundUp(row, 16) % unit == 0) row = roundUp(row, 16);
     if (below(8) == 0) row += below(unit);  // whole bytes, but not whole texels

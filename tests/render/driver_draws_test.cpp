@@ -8,51 +8,18 @@
 #include "driver/render/rasterization_rate_map.h"
 #include "driver/render/render_state.h"
 #include "tests/render/open_pass.h"
+#include "tests/support/render_stream.h"
 
 namespace Zarn {
 namespace {
 
-using Words = std::vector<std::uint32_t>;
-
-Words wordsAt(std::uint64_t address, std::size_t count) {
-    Words words(count);
-    std::memcpy(words.data(), platform::gpu::arena().cpu(address, 4 * count), 4 * count);
-    return words;
-}
-
 class DriverDraws : public OpenPass {
 protected:
-    struct Stream {
-        std::vector<Words> draws, states;  ///< in the order in which the GPU comes to them
-    };
     /// Ends the record.
-    Stream execute() {
-        auto address = body->tiling.controlStream;
+    RenderStream execute() {
+        const auto address = body->tiling.controlStream;
         EXPECT_TRUE(endRecord());
-        Stream stream;
-        for (;;) {
-            const auto first = atAddress<std::uint32_t>(address);
-            const auto size = renderItemBytes(first);
-            const auto item = wordsAt(address, size / 4);
-            address += size;
-            switch (RenderItemWord::fromRaw(first).item()) {
-                case RenderItem::end:
-                    return stream;
-                case RenderItem::link:
-                    address = streamAddress(item[0], item[1]);
-                    break;
-                case RenderItem::statePointer:
-                    stream.states.push_back(
-                        wordsAt(streamAddress(item[0], item[1]),
-                                StatePointer::fromRaw(first).get<StatePointer::Words>()));
-                    break;
-                case RenderItem::draw:
-                    stream.draws.push_back(item);
-                    break;
-                default:
-                    break;
-            }
-        }
+        return RenderStream::at(address);
     }
     /// Of a clear.
     static std::vector<std::uint16_t> entries(const Words& draw) {
