@@ -62,7 +62,8 @@ BENCHMARK(dispatchAlone) ONE_AND_EIGHT_THREADS;
 void dispatchWithABuffer(benchmark::State& state) {
     auto& work = sharedWork();
     work.encode(state, [&](auto& encoder, std::uint32_t i) {
-        encoder.setBuffer(work.data[i % 4].get(), 64 * (i % 16), i % 4);
+        const auto other = (i + i / 4) % 4;  // than the one that stands there
+        encoder.setBuffer(work.data[other].get(), 64 * (i % 16), i % 4);
     });
 }
 BENCHMARK(dispatchWithABuffer) ONE_AND_EIGHT_THREADS;

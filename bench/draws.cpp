@@ -18,7 +18,7 @@ struct Pass {
     Ref<ZarnFenworDevice> device = newDevice();
     Ref<GantrelTellanCommandQueue> queue = device->newCommandQueue();
     Ref<GantrelTellanBuffer> data[4];
-    Ref<_TLQRenderPipelineState> pipelines[2], meshes;
+    Ref<_TLQRenderPipelineState> pipelines[2], masked, meshes;
     Ref<TLQRenderPassDescriptor> targets = platform::make<TLQRenderPassDescriptor>();
 
     Pass() {
@@ -33,6 +33,9 @@ struct Pass {
             descriptor->colorAttachments[0].pixelFormat = rgba8;
             descriptor->supportIndirectCommandBuffers = true;
             pipeline = device->newRenderPipelineStateWithDescriptor(descriptor.get());
+            if (masked) continue;
+            descriptor->sampleMask = 1;
+            masked = device->newRenderPipelineStateWithDescriptor(descriptor.get());
         }
         const auto library =
             TLQLibrary::describe(device, {{.name = "grow", .type = TLQFunctionTypeObject},
@@ -113,10 +116,19 @@ BENCHMARK(drawAlone) ONE_AND_EIGHT_THREADS;
 void drawWithABuffer(benchmark::State& state) {
     auto& pass = sharedPass();
     pass.encode(state, [&](auto& encoder, std::uint32_t i) {
-        encoder.setVertexBuffer(pass.data[i % 4].get(), 64 * (i % 16), i % 4);
+        const auto other = (i + i / 4) % 4;  // than the one that stands there
+        encoder.setVertexBuffer(pass.data[other].get(), 64 * (i % 16), i % 4);
     });
 }
 BENCHMARK(drawWithABuffer) ONE_AND_EIGHT_THREADS;
+
+void drawWithAnOffset(benchmark::State& state) {
+    auto& pass = sharedPass();
+    pass.encode(state, [&](auto& encoder, std::uint32_t i) {
+        encoder.setVertexBuffer(pass.data[i % 4].get(), 64 * (i % 16), i % 4);
+    });
+}
+BENCHMARK(drawWithAnOffset) ONE_AND_EIGHT_THREADS;
 
 void drawWithAPipeline(benchmark::State& state) {
     auto& pass = sharedPass();
@@ -125,6 +137,15 @@ void drawWithAPipeline(benchmark::State& state) {
     });
 }
 BENCHMARK(drawWithAPipeline) ONE_AND_EIGHT_THREADS;
+
+/// Pipelines with the same functions that differ in other things.
+void drawWithTheSamePrograms(benchmark::State& state) {
+    auto& pass = sharedPass();
+    pass.encode(state, [&](auto& encoder, std::uint32_t i) {
+        encoder.setRenderPipelineState((i % 2 ? pass.pipelines[0] : pass.masked).get());
+    });
+}
+BENCHMARK(drawWithTheSamePrograms) ONE_AND_EIGHT_THREADS;
 
 /// Two dispatches and a call each.
 void drawMeshes(benchmark::State& state) {

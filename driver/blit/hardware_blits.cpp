@@ -76,6 +76,7 @@ void BlitDispatchContext::openRecord() {
 
 void BlitDispatchContext::endPreviousBlitCommand(const std::string& label, bool isLast) {
     if (_body) endComputePass();
+    _lastUses = {};
     if (!_common.record.isOpen()) return;
     if (_common.commandBuffer.owner->skipRender()) _common.record.skip();
     // Whoever waits for points waits for the whole command.
@@ -134,6 +135,9 @@ void BlitDispatchContext::bindTrackedProxyResource(std::uint32_t usage) {
 /// The kernel does not look after the order of records that use untracked resources. In version 4,
 /// dispatches reach theirs by address alone.
 void BlitDispatchContext::use(GantrelTellanResource& resource, std::uint32_t usage) {
+    const std::pair<const GantrelTellanResource*, std::uint32_t> asked(&resource, usage);
+    const auto last = std::exchange(_lastUses[(usage & usageWrite) != 0], asked);
+    if (last == asked && !_samples.sampleBuffer) return;  // samples can have come since
     _common.useResourceCommon(resource, usage, usage);
     const bool isTracked = _common.commandBuffer.commandBuffer &&
                            TLQResourceOptionsHazardTrackingMode(resource.resourceOptions()) !=

@@ -3,6 +3,7 @@
 /// way unless the host asks for the other.
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <string>
 #include <utility>
@@ -106,6 +107,9 @@ private:
     ZarnComputeCommandRec* _body = nullptr;  ///< of the open record
     SpillInfoGen2 _spill;
     bool _isEmpty = true;  ///< nothing in its stream yet
+    /// What it was last told to use for reading, and for writing: most blits are one of many
+    /// between the same two.
+    std::array<std::pair<const GantrelTellanResource*, std::uint32_t>, 2> _lastUses{};
 
     /// That this encoder has used, by what they do.
     std::vector<std::pair<std::uint32_t, const ComputePipeline*>> _programs;

@@ -2,6 +2,7 @@
 /// apart, it is taken back. Only for dispatches that may run side by side.
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <unordered_map>
 
@@ -14,12 +15,17 @@ public:
     static constexpr std::uint32_t writes = 2;
 
     void addResource(std::uint32_t identifier, std::uint32_t usage) {
+        const Use use{identifier, usage};
+        auto& last = _last[identifier % _last.size()];
+        if (last == use) return;
+        last = use;
         _current[identifier] |= usage;
     }
     /// The encoder before has ended; `barrier` stands between it and the next.
     void merge(Synchronise* barrier) {
         for (const auto& [resource, usage] : _current) _earlier[resource] |= usage;
         _current.clear();
+        _last = {};
         _barrier = barrier;
     }
     /// The encoder has ended.
@@ -37,6 +43,12 @@ public:
 
 private:
     std::unordered_map<std::uint32_t, std::uint32_t> _current, _earlier;
+    /// Dispatches use the same again and again.
+    struct Use {
+        std::uint32_t identifier = 0, usage = 0;
+        friend bool operator==(const Use&, const Use&) = default;
+    };
+    std::array<Use, 8> _last{};       ///< that were added to `_current`
     Synchronise* _barrier = nullptr;  ///< in the control stream
 };
 

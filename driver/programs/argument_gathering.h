@@ -25,6 +25,12 @@ namespace Zarn {
 struct ArgumentSources {
     using SectionType = DriverArgumentOffset::SectionType;
     struct Array {
+        Array() = default;
+        Array(const void* start, std::uint32_t bytes) : start(start), bytes(bytes) {}
+        // One member after the other: both at once would have to wait until each is written.
+        Array(const Array& other) : start(other.start), bytes(other.bytes) {}
+        Array& operator=(const Array&) = default;
+
         const void* start = nullptr;
         std::uint32_t bytes = 0;
     };

@@ -68,10 +68,17 @@ std::uint32_t StageBindings::boundsLength(std::uint64_t length, std::uint64_t of
     return std::uint32_t(inWords ? divideUp(length, 4) : length);
 }
 
+/// What the open record has learned of the slot stays true for the same resource.
+void StageBindings::hold(std::uint32_t slot, GantrelTellanResource* resource, std::uint64_t address,
+                         std::uint64_t secondAddress, std::uint64_t length) {
+    auto& buffer = _buffers[slot];
+    if (buffer.resource != resource) _bufferReports.missing.add(slot);
+    buffer = {resource, address, secondAddress, length};
+}
+
 void StageBindings::publish(std::uint32_t slot, std::uint64_t offset, std::uint32_t attributeStride,
                             std::uint32_t boundsLength) {
     const auto& buffer = _buffers[slot];
-    _bufferReports.missing.add(slot);
     const auto address = buffer.address + offset;
     const auto secondAddress = buffer.secondAddress ? buffer.secondAddress + offset : 0;
     changes.buffers.add(slot);
@@ -90,12 +97,12 @@ void StageBindings::publish(std::uint32_t slot, std::uint64_t offset, std::uint3
 void StageBindings::setBuffer(std::uint32_t slot, GantrelTellanBuffer* buffer, std::uint64_t offset,
                               std::uint32_t attributeStride) {
     if (!buffer) {
-        _buffers[slot] = {nullptr, nullBuffer, 0, 0};
+        hold(slot, nullptr, nullBuffer, 0, 0);
         return publish(slot, 0, attributeStride, 0);
     }
     const auto& words = buffer->_res;
     const auto length = buffer->length();
-    _buffers[slot] = {buffer, words.gpuAddress, words.cpuAddress, length};
+    hold(slot, buffer, words.gpuAddress, words.cpuAddress, length);
     publish(slot, offset, attributeStride, boundsLength(length, offset));
 }
 
@@ -108,13 +115,13 @@ void StageBindings::setBufferOffset(std::uint32_t slot, std::uint64_t offset,
 
 void StageBindings::setAddress(std::uint32_t slot, std::uint64_t address,
                                GantrelTellanResource* resource) {
-    _buffers[slot] = {resource, address, 0, 0};
+    hold(slot, resource, address, 0, 0);
     publish(slot, 0, 0, 0);
 }
 
 void StageBindings::setBytes(std::uint32_t slot, std::uint64_t address, std::uint64_t length,
                              std::uint32_t attributeStride, GantrelTellanResource* resource) {
-    _buffers[slot] = {resource, address, 0, length};
+    hold(slot, resource, address, 0, length);
     publish(slot, 0, attributeStride, boundsLength(length, 0));
 }
 

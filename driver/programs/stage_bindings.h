@@ -55,6 +55,11 @@ public:
     void setBuffer(std::uint32_t slot, GantrelTellanBuffer* buffer, std::uint64_t offset,
                    std::uint32_t attributeStride = 0);
     void setBufferOffset(std::uint32_t slot, std::uint64_t offset, std::uint32_t attributeStride);
+    /// Whether the buffer stands there already, with whatever offset.
+    bool hasBuffer(std::uint32_t slot, const GantrelTellanResource* buffer) const {
+        const auto& [resource, address, secondAddress, length] = _buffers[slot];
+        return resource && resource == buffer && length != 0;  // 0: just an address in it
+    }
     /// Memory of the encoder itself, or of the driver. The resource may be null.
     void setAddress(std::uint32_t slot, std::uint64_t address, GantrelTellanResource* resource);
     /// The same for bytes that the application handed over.
@@ -115,6 +120,8 @@ private:
         GantrelTellanResource* resource = nullptr;
         std::uint64_t address = 0, secondAddress = 0, length = 0;  ///< without any offset
     };
+    void hold(std::uint32_t slot, GantrelTellanResource* resource, std::uint64_t address,
+              std::uint64_t secondAddress, std::uint64_t length);
     /// Tells programs of what stands in the slot now.
     void publish(std::uint32_t slot, std::uint64_t offset, std::uint32_t attributeStride,
                  std::uint32_t boundsLength);

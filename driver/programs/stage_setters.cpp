@@ -42,8 +42,11 @@ bool StageSetters::hasSamplers(TLQRange range, const char* method) const {
 void StageSetters::setBuffer(GantrelTellanBuffer* buffer, std::uint64_t offset,
                              std::uint64_t attributeStride, std::uint64_t index) {
     if (!hasBuffers({index, 1})) return;
+    const auto slot = std::uint32_t(index), stride = std::uint32_t(attributeStride);
+    // Most are moved along a large buffer, which is kept already.
+    if (_bindings.hasBuffer(slot, buffer)) return _bindings.setBufferOffset(slot, offset, stride);
     _context.keep(buffer);
-    _bindings.setBuffer(std::uint32_t(index), buffer, offset, std::uint32_t(attributeStride));
+    _bindings.setBuffer(slot, buffer, offset, stride);
 }
 
 void StageSetters::setBuffers(GantrelTellanBuffer* const* buffers, const std::uint64_t* offsets,

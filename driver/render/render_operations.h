@@ -33,11 +33,11 @@ public:
 
     void drawPrimitives(std::uint64_t type, std::uint64_t vertexStart,
                         std::uint64_t vertexCount) override {
-        drawPrimitives(type, vertexStart, vertexCount, 1, 0);
+        RenderOperations::drawPrimitives(type, vertexStart, vertexCount, 1, 0);
     }
     void drawPrimitives(std::uint64_t type, std::uint64_t vertexStart, std::uint64_t vertexCount,
                         std::uint64_t instanceCount) override {
-        drawPrimitives(type, vertexStart, vertexCount, instanceCount, 0);
+        RenderOperations::drawPrimitives(type, vertexStart, vertexCount, instanceCount, 0);
     }
     void drawPrimitives(std::uint64_t type, std::uint64_t vertexStart, std::uint64_t vertexCount,
                         std::uint64_t instanceCount, std::uint64_t baseInstance) override {
