@@ -186,9 +186,9 @@ void encodePasses(benchmark::State& state, std::uint64_t loadAction, bool isDraw
 void passWithADraw(benchmark::State& state) { encodePasses(state, TLQLoadActionLoad, true); }
 void passThatClears(benchmark::State& state) { encodePasses(state, TLQLoadActionClear, false); }
 void passWithoutWork(benchmark::State& state) { encodePasses(state, TLQLoadActionLoad, false); }
-BENCHMARK(passWithADraw);
-BENCHMARK(passThatClears);
-BENCHMARK(passWithoutWork);
+BENCHMARK(passWithADraw) ONE_AND_EIGHT_THREADS;
+BENCHMARK(passThatClears) ONE_AND_EIGHT_THREADS;
+BENCHMARK(passWithoutWork) ONE_AND_EIGHT_THREADS;
 
 // ---- Draws of indirect command buffers
 

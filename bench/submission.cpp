@@ -96,8 +96,8 @@ void commitEmptyRecord(benchmark::State& state) {
 BENCHMARK(commitEmptyRecord)->Threads(1)->Threads(8)->UseRealTime();
 
 void commitEmptyRecordNext(benchmark::State& state) {
-    const UncheckedSubmissions unchecked;
-    const auto device = newDevice();
+    static const UncheckedSubmissions unchecked;
+    static const auto device = newDevice();
     const auto queue = device->newTLQ4CommandQueue();
     const auto allocator = device->newCommandAllocator();
     const auto buffer = device->newCommandBuffer();
@@ -119,7 +119,7 @@ void commitEmptyRecordNext(benchmark::State& state) {
     queue->signalEvent(done.get(), ++commits);
     done->waitUntilSignaledValue(commits, 60000);
 }
-BENCHMARK(commitEmptyRecordNext);
+BENCHMARK(commitEmptyRecordNext)->Threads(1)->Threads(8)->UseRealTime();
 
 void useResources(benchmark::State& state) {
     const auto device = newDevice();

@@ -1,7 +1,6 @@
 #include "driver/device/memory_decay.h"
 
 #include <algorithm>
-#include <limits>
 
 #include "driver/device/deferred_setup.h"
 #include "driver/device/device.h"
@@ -18,11 +17,8 @@ MemoryDecay::MemoryDecay(Device& device) : _device(device) {}
 
 MemoryDecay::~MemoryDecay() {
     if (!_queue) return;
-    {
-        std::lock_guard lock(_activityLock);
-        _timer->cancel();
-        _pressure->cancel();
-    }
+    _timer->cancel();
+    _pressure->cancel();
     backgroundObjects.stop();
     endOfTiles.stop();
     _queue->sync([] {});
@@ -31,7 +27,7 @@ MemoryDecay::~MemoryDecay() {
 void MemoryDecay::start() {
     constexpr std::uint64_t interval = 3'000'000'000;  // nanoseconds
     _queue = platform::WorkQueue::serial("memory decay", platform::Quality::utility);
-    _idleSince = platform::hostMicroseconds();
+    _startTime = platform::hostMicroseconds();
     _timer = platform::make<platform::Timer>(*_queue, [this] { decay(); });
     _timer->arm(0, interval, platform::never);
     _pressure = platform::make<platform::PressureSource>(
@@ -43,19 +39,12 @@ void MemoryDecay::start() {
     endOfTiles.start(*_queue);
 }
 
-void MemoryDecay::activityStarted() {
-    std::lock_guard lock(_activityLock);
-    if (_active == std::numeric_limits<std::int32_t>::max()) {
-        platform::fatal("[Zarn] Failed assertion previousValue < 2147483647\n");
-    }
-    ++_active;
-    _purged = false;
-}
+void MemoryDecay::activityStarted() { _activity[platform::threadShare()].started.fetch_add(1); }
 
 void MemoryDecay::activityCompleted() {
-    std::lock_guard lock(_activityLock);
-    if (_active < 0) platform::fatal("[Zarn] Failed assertion previousValue >= 0\n");
-    if (--_active == 0) _idleSince = platform::hostMicroseconds();
+    auto& activity = _activity[platform::threadShare()];
+    activity.lastCompletion.store(platform::hostMicroseconds(), std::memory_order_relaxed);
+    activity.completed.fetch_add(1);
 }
 
 void MemoryDecay::purgeDevice(float fraction) {
@@ -68,13 +57,19 @@ void MemoryDecay::purgeDevice(float fraction) {
 
 /// From 3 idle seconds on a growing part goes, after 13 everything, once.
 void MemoryDecay::decay() {
-    std::unique_lock lock(_activityLock, std::try_to_lock);
-    if (!lock || _active > 0 || _purged) return;
-    const auto idle = platform::hostMicroseconds() - _idleSince;
+    std::uint64_t started = 0, completed = 0, idleSince = _startTime;
+    for (const auto& activity : _activity) completed += activity.completed;
+    for (const auto& activity : _activity) {
+        started += activity.started;
+        idleSince = std::max<std::uint64_t>(idleSince, activity.lastCompletion);
+    }
+    if (started != completed || started == _startedAtPurge) return;
+    const auto idle = platform::hostMicroseconds() - idleSince;
     const float seconds = (float(idle) - 3'000'000) / 1'000'000;
     if (seconds <= 0) return;
-    _purged = seconds >= 10;
-    purgeDevice(_purged ? 1 : 1 / std::max(10 - seconds, 1.f));
+    const bool purged = seconds >= 10;
+    if (purged) _startedAtPurge = started;
+    purgeDevice(purged ? 1 : 1 / std::max(10 - seconds, 1.f));
 }
 
 void MemoryDecay::relieve(std::uint32_t pressure) {

@@ -2,10 +2,12 @@
 /// when the host runs short. Knows from the command buffers when the device is busy.
 #pragma once
 
+#include <array>
+#include <atomic>
 #include <cstdint>
-#include <mutex>
 
 #include "driver/programs/uber_variant_uses.h"
+#include "platform/runtime/thread_share.h"
 #include "platform/runtime/work_queue.h"
 
 namespace Zarn {
@@ -34,14 +36,17 @@ private:
     void decay();
     void relieve(std::uint32_t pressure);
 
-    Device& _device;
+    /// Command buffers since the device began, counted by threads side by side.
+    struct alignas(64) Activity {
+        std::atomic<std::uint64_t> started{0}, completed{0};
+        std::atomic<std::uint64_t> lastCompletion{0};  ///< microseconds of the host's clock
+    };
 
-    /// The decay holds it while it purges: a command buffer that starts meanwhile waits. Purges on
-    /// demand do not take it; what they trim has locks of its own.
-    std::mutex _activityLock;
-    std::int32_t _active = 0;
-    std::uint64_t _idleSince = 0;  ///< microseconds of the host's clock
-    bool _purged = false;          ///< everything, in this idle period
+    Device& _device;
+    std::array<Activity, platform::threadShareCount> _activity;
+    // Of the decay alone.
+    std::uint64_t _startTime = 0;
+    std::uint64_t _startedAtPurge = ~0ull;  ///< since then everything is purged
 
     Ref<platform::WorkQueue> _queue;
     Ref<platform::Timer> _timer;

@@ -21,7 +21,7 @@ void eachItem(const GantrelTellanCommandBufferStorage& storage, eZarnDataBufferP
               Change&& change) {
     constexpr std::uint8_t nothing[sizeof(Item)] = {};
     for (const auto& used : storage.usedBlocks) {
-        if (used.pool.get() != storage.pools[pool]) continue;
+        if (used.pool != pool) continue;
         auto* place = used.resource->_res.virtualAddress;
         const auto* const end = place + used.resource->resourceSize();
         for (; std::size_t(end - place) >= sizeof(Item); place += sizeof(Item)) {

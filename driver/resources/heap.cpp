@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <bit>
+#include <utility>
 
 #include "driver/common/bits.h"
 #include "driver/common/signpost.h"
@@ -102,11 +103,32 @@ struct Heap::Chunk {
     }
 };
 
+// ---- The chunks that records list
+
+ListedChunks::~ListedChunks() {
+    for (auto* row = _first.next.load(); row;) delete std::exchange(row, row->next.load());
+}
+
+void ListedChunks::replace(std::uint32_t old, std::uint32_t resource) {
+    std::lock_guard lock(_lock);
+    for (auto* row = &_first;; row = row->next) {
+        const auto entry = std::find(row->resources.begin(), row->resources.end(), old);
+        if (entry != row->resources.end()) {
+            *entry = resource;
+            break;
+        }
+        if (!row->next) row->next = new Row;
+    }
+    if (resource != 0 && ++_version == 0) ++_version;
+}
+
+// ---- The heap
+
 Heap::Heap(GantrelTellanDevice& device, const HeapConfiguration& configuration,
-           std::atomic<std::uint32_t>* version)
+           ListedChunks* listed)
     : _device(device),
       _configuration(configuration),
-      _version(version),
+      _listed(listed),
       _queue(platform::WorkQueue::serial(configuration.label)) {}
 
 Heap::~Heap() {
@@ -155,6 +177,7 @@ void Heap::shrink() {
                 continue;
             }
             emitZarnHeapResourceInfoSignpost("Destroy", *chunk.resource);
+            if (_listed) _listed->remove(chunk.resource->_res.info.resourceID);
             *link = std::move(chunk.next);
         }
     });
@@ -162,14 +185,10 @@ void Heap::shrink() {
 
 std::uint64_t Heap::chunkCount() const {
     std::uint64_t count = 0;
-    eachChunk([&](GantrelTellanResource&) { ++count; });
-    return count;
-}
-
-void Heap::eachChunk(const std::function<void(GantrelTellanResource&)>& visit) const {
     _queue->sync([&] {
-        for (auto* chunk = _first.get(); chunk; chunk = chunk->next.get()) visit(*chunk->resource);
+        for (auto* chunk = _first.get(); chunk; chunk = chunk->next.get()) ++count;
     });
+    return count;
 }
 
 Heap::Chunk& Heap::addChunk(std::uint64_t blockBytes) {
@@ -193,7 +212,7 @@ Heap::Chunk& Heap::addChunk(std::uint64_t blockBytes) {
         std::string(guard ? "ZarnHeap with guard" : "ZarnHeap without guard") +
         (large ? " (large)" : ""));
     emitZarnHeapResourceInfoSignpost("Create", *chunk->resource);
-    if (_version && ++*_version == 0) ++*_version;
+    if (_listed) _listed->add(chunk->resource->_res.info.resourceID);
 
     chunk->wholeBytes = chunk->freeBytes = chunk->resource->resourceSize() - guard;
     auto* whole = reinterpret_cast<Block*>(chunk->resource->virtualAddress());

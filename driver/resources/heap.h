@@ -3,10 +3,11 @@
 /// own serial queue.
 #pragma once
 
+#include <array>
 #include <atomic>
 #include <cstdint>
-#include <functional>
 #include <memory>
+#include <mutex>
 #include <utility>
 
 #include "platform/gantrel/resource.h"
@@ -19,6 +20,39 @@ struct HeapConfiguration {
     bool executable;           ///< the GPU runs what lies here
     std::uint32_t guardBytes;  ///< at the end of each chunk, never handed out
     std::uint32_t headerBytes;
+};
+
+/// Identifiers of the chunks that every record lists. Encoders read them without a lock.
+class ListedChunks {
+public:
+    ListedChunks() = default;
+    ~ListedChunks();
+
+    /// Moves with every new chunk; 0 before the first.
+    std::uint32_t version() const { return _version.load(std::memory_order_acquire); }
+    template <class Visitor>
+    void each(Visitor&& visit) const {
+        for (const auto* row = &_first; row; row = row->next.load(std::memory_order_acquire)) {
+            for (const auto& entry : row->resources) {
+                if (const auto resource = entry.load(std::memory_order_relaxed)) visit(resource);
+            }
+        }
+    }
+
+    void add(std::uint32_t resource) { replace(0, resource); }
+    void remove(std::uint32_t resource) { replace(resource, 0); }
+
+private:
+    struct Row {
+        std::array<std::atomic<std::uint32_t>, 14> resources{};  ///< 0: free
+        std::atomic<Row*> next{nullptr};
+    };
+
+    void replace(std::uint32_t old, std::uint32_t resource);
+
+    std::mutex _lock;  // of those who change it
+    Row _first;
+    std::atomic<std::uint32_t> _version{0};
 };
 
 class Heap {
@@ -36,9 +70,9 @@ public:
         explicit operator bool() const { return chunk != nullptr; }
     };
 
-    /// `version`, if any, moves whenever a chunk is made.
+    /// Its chunks appear in `listed`, if any.
     Heap(GantrelTellanDevice& device, const HeapConfiguration& configuration,
-         std::atomic<std::uint32_t>* version = nullptr);
+         ListedChunks* listed = nullptr);
     ~Heap();
 
     /// Never fails: without memory the process ends. `resource` answers the chunk's resource.
@@ -48,15 +82,13 @@ public:
     void shrink();
 
     std::uint64_t chunkCount() const;
-    /// The memory of all chunks.
-    void eachChunk(const std::function<void(GantrelTellanResource&)>& visit) const;
 
 private:
     Chunk& addChunk(std::uint64_t blockBytes);
 
     GantrelTellanDevice& _device;
     const HeapConfiguration _configuration;
-    std::atomic<std::uint32_t>* const _version;
+    ListedChunks* const _listed;
     const Ref<platform::WorkQueue> _queue;
     std::uint64_t _chunkBytes = 64 << 10;
     std::unique_ptr<Chunk> _first;
@@ -103,8 +135,7 @@ struct HeapSet {
 
     void shrink();
 
-    /// Encoders list the chunks of the last two heaps again when this has moved.
-    std::atomic<std::uint32_t> indirectChunks{0};
+    ListedChunks indirectChunks;  ///< of the last two heaps
 
     Heap generic, code, indirectGeneric, indirectCode;
 };

@@ -1,7 +1,9 @@
-/// Recycled implementation blocks. Command buffers and encoders need large ones, for as long as
-/// they live, and come and go with every pass; a few blocks of each kind wait for the next taker.
+/// Recycled implementation blocks. Encoders need large ones, for as long as they live, and come and
+/// go with every pass; a few blocks of each kind wait for the next taker.
 #pragma once
 
+#include <algorithm>
+#include <array>
 #include <atomic>
 #include <cassert>
 #include <cstddef>
@@ -11,6 +13,8 @@
 #include <new>
 #include <utility>
 #include <vector>
+
+#include "platform/runtime/thread_share.h"
 
 namespace Zarn {
 
@@ -24,12 +28,16 @@ public:
     using Block = std::unique_ptr<std::byte[], Free>;
 
     PooledAllocator(std::size_t blockSize, std::size_t mostKept)
-        : blockSize(blockSize), _mostKept(mostKept) {}
+        : blockSize(blockSize),
+          _mostKept(mostKept),
+          _placeCount(std::min(mostKept, platform::threadShareCount)) {}
+    ~PooledAllocator() { shrink(1); }
 
-    /// A zeroed block.
-    Block take();
+    /// A block whose first bytes are zero: all that is used of it.
+    Block take(std::size_t usedBytes);
+    Block take() { return take(blockSize); }
     void giveBack(Block block);
-    /// Frees that part of the kept blocks, the oldest first; all for a fraction below 0.
+    /// Frees that part of the kept blocks; all for a fraction below 0.
     void shrink(float fraction);
     std::size_t keptBlocks() const;
     /// Of all blocks, also of those in use.
@@ -38,9 +46,18 @@ public:
     const std::size_t blockSize;
 
 private:
-    const std::size_t _mostKept;
+    /// One block for each group of threads, as far as so many are kept: nobody waits for another's.
+    struct alignas(64) Place {
+        std::atomic<std::byte*> block{nullptr};
+    };
+    /// Calls `use` with each place, the calling thread's own first, until it answers true.
+    template <class Use>
+    bool anyPlace(Use&& use);
+
+    const std::size_t _mostKept, _placeCount;
+    std::array<Place, platform::threadShareCount> _places;
     mutable std::mutex _lock;
-    std::vector<Block> _kept;
+    std::vector<Block> _others;  ///< of a pool that keeps more
     std::atomic<std::size_t> _allocated{0};
 };
 
@@ -59,13 +76,12 @@ using Recycled = std::unique_ptr<T, GiveBack<T>>;
 template <class T, class... Arguments>
 Recycled<T> makeRecycled(PooledAllocator& blocks, Arguments&&... arguments) {
     assert(sizeof(T) <= blocks.blockSize);
-    auto* const place = blocks.take().release();
+    auto* const place = blocks.take(sizeof(T)).release();
     return {new (place) T{std::forward<Arguments>(arguments)...}, GiveBack<T>{&blocks}};
 }
 
 /// The recycled blocks of a device, by what they are for.
 struct RecycledBlocks {
-    PooledAllocator commandBuffers{576, 8};
     PooledAllocator encoderContexts{76080, 8};
     PooledAllocator structureBuilders{15904, 16};
     PooledAllocator framebuffers{6144, 8};

@@ -128,10 +128,9 @@ bool ZarnFenworFamilyCommandBuffer::initWithQueue(ZarnFenworFamilyCommandQueue* 
                                                   bool retainedReferences) {
     if (!GantrelTellanCommandBuffer::initWithQueue(queue, retainedReferences)) return false;
     auto& device = fenworDevice();
-    _impl = Zarn::makeRecycled<Zarn::CommandBuffer>(device.impl()->blocks->commandBuffers);
-    _impl->owner = _impl->commandBuffer = this;
-    _impl->priority = queue->currentPriority();
-    _impl->groupUsage = &_groupUsage;
+    _impl.owner = _impl.commandBuffer = this;
+    _impl.priority = queue->currentPriority();
+    _impl.groupUsage = &_groupUsage;
     useInternalResidencySet(device.impl()->pools->imageStates.residencySet());
     device.alertCommandBufferActivityStart();
     return true;
@@ -143,9 +142,9 @@ void ZarnFenworFamilyCommandBuffer::configWithCommandBufferDescriptor(
     if (const auto profile =
             platform::cast<ZarnFenworFamilyDeadlineProfile>(descriptor->deadlineProfile)) {
         _deadlineProfile = profile;
-        _impl->deadlineNamespaceID = profile->identifier();
+        _impl.deadlineNamespaceID = profile->identifier();
     }
-    _impl->finePreemptionDisabled = descriptor->disableFineGrainedComputePreemption;
+    _impl.finePreemptionDisabled = descriptor->disableFineGrainedComputePreemption;
     _captureProgramAddressTable = descriptor->captureProgramAddressTable;
     _cloneIntersectionFunctionTablesPerDispatch =
         descriptor->cloneIntersectionFunctionTablesPerDispatch;
@@ -157,7 +156,7 @@ void ZarnFenworFamilyCommandBuffer::inherit(const ZarnFenworFamilyCommandBuffer&
 }
 
 ZarnFenworFamilyCommandBuffer::~ZarnFenworFamilyCommandBuffer() {
-    if (!_impl) return;
+    if (!_impl.owner) return;
     endPreviousRender(nullptr);
     fenworDevice().alertCommandBufferActivityComplete();
 }
@@ -188,13 +187,13 @@ void ZarnFenworFamilyCommandBuffer::commit() {
     auto& imageStates = fenworDevice().impl()->pools->imageStates;
     useInternalResidencySet(imageStates.residencySet());  // which may be newer than this
     imageStates.flushMappings();
-    _impl->groupUsage = nullptr;
+    _impl.groupUsage = nullptr;
     GantrelTellanCommandBuffer::commit();
 }
 
 void ZarnFenworFamilyCommandBuffer::commitWithDeadline(std::uint64_t deadline) {
     _deadline = deadline;
-    _deadlineNamespaceID = _impl->deadlineNamespaceID;
+    _deadlineNamespaceID = _impl.deadlineNamespaceID;
     commit();
 }
 
@@ -208,13 +207,13 @@ void ZarnFenworFamilyCommandBuffer::fillCommandBufferArgs(
 /// Compute encoders size their memory by the priority that the queue had when they were made.
 void ZarnFenworFamilyCommandBuffer::checkPriority() const {
     const auto current = fenworQueue().currentPriority();
-    if (!_impl->hasComputeEncoder || _impl->priority == current) return;
+    if (!_impl.hasComputeEncoder || _impl.priority == current) return;
     char text[256];
     std::snprintf(text, sizeof text,
                   "Zarn: TLQComputeEncoder encoded with priority %u, but TLQCommandQueue is "
                   "currently set to priority %u, could result in suboptimal perf or higher than "
                   "expected memory footprint!\n",
-                  _impl->priority, current);
+                  _impl.priority, current);
     for (const auto level : {platform::LogLevel::error, platform::LogLevel::info}) {
         if (platform::logEnabled(level)) platform::systemLog(level, text);
     }
@@ -250,7 +249,7 @@ void ZarnFenworFamilyCommandBuffer::prepareDebugBuffer() {
 
 void ZarnFenworFamilyCommandBuffer::getDriverEncoderInfoData(
     const std::vector<Ref<TLQCommandBufferEncoderInfo>>& infos) {
-    const auto statuses = Zarn::encoderStatuses(debugBuffer(), _impl->progressMarkers);
+    const auto statuses = Zarn::encoderStatuses(debugBuffer(), _impl.progressMarkers);
     for (const auto& info : infos) {
         const auto status = statuses.find(info->uniqueID());
         info->setErrorState(status == statuses.end() ? errorStateUnknown
@@ -397,7 +396,7 @@ ZarnFenworFamilyCommandBuffer::computeCommandEncoderWithConfig(const char* metho
                                                                EncoderComputeServiceConfigA config,
                                                                const ProgramSampling* sampling) {
     if (!encoders().compute) return notSupported(method);
-    _impl->hasComputeEncoder = true;
+    _impl.hasComputeEncoder = true;
     config.dispatchType = allowedDispatchType(config.dispatchType);
     if (sampling) {
         if (!fenworDevice().impl()->shaderSampling->isEnabled()) {
@@ -490,9 +489,9 @@ void ZarnFenworFamilyCommandBuffer::setResourceGroups(TLQResourceGroup* const* g
 void ZarnFenworFamilyCommandBuffer::encodeCacheHintTag(std::uint64_t tag,
                                                        TLQResourceGroup* const* groups,
                                                        std::uint64_t count) {
-    if (!_impl->groupUsage) return;
+    if (!_impl.groupUsage) return;
     for (const auto* group : std::span(groups, count)) {
-        if (group) _impl->groupUsage->setResourceGroup(numberOf(*group), tag == keepingTag);
+        if (group) _impl.groupUsage->setResourceGroup(numberOf(*group), tag == keepingTag);
     }
 }
 
@@ -514,7 +513,7 @@ void ZarnFenworFamilyCommandBuffer::finalizeGroups(const char* method, std::uint
     commitEncoder();
     for (const auto* group : std::span(groups, count)) {
         if (!group) continue;
-        _impl->groupUsage->dropResourceGroup(numberOf(*group));
+        _impl.groupUsage->dropResourceGroup(numberOf(*group));
         if (tag != keepingTag) continue;
         const Zarn::DropGroupCommand command{
             {Zarn::KernelCommand::dropGroup, sizeof command}, numberOf(*group), {}};
@@ -524,7 +523,7 @@ void ZarnFenworFamilyCommandBuffer::finalizeGroups(const char* method, std::uint
 }
 
 void ZarnFenworFamilyCommandBuffer::encodeDashboardTagForResourceGroup(TLQResourceGroup* group) {
-    if (group && _impl->groupUsage) _impl->groupUsage->useResourceGroup(numberOf(*group), true);
+    if (group && _impl.groupUsage) _impl.groupUsage->useResourceGroup(numberOf(*group), true);
 }
 
 void ZarnFenworFamilyCommandBuffer::encodeDashboardFinalizeForResourceGroup(TLQResourceGroup* group,
@@ -540,7 +539,7 @@ void ZarnFenworFamilyCommandBuffer::encodeDashboardFinalizeForResourceGroup(
     if (!takesCommands(__func__)) return;
     commitEncoder();
     if (!group) return;
-    _impl->groupUsage->useResourceGroup(numberOf(*group), false);
+    _impl.groupUsage->useResourceGroup(numberOf(*group), false);
     Zarn::DashboardFinalizeCommand command{
         {Zarn::KernelCommand::dashboardFinalize, sizeof command}, {}, {}};
     for (std::size_t i = 0; i < std::size(command.values); ++i) {

@@ -8,7 +8,6 @@
 #include <unordered_map>
 #include <vector>
 
-#include "driver/resources/pooled_allocator.h"
 #include "driver/submission/command_buffer_state.h"
 #include "driver/submission/encoder_interface.h"
 #include "driver/submission/resource_group_usage.h"
@@ -34,7 +33,7 @@ public:
     void inherit(const ZarnFenworFamilyCommandBuffer& whole);
 
     ZarnFenworFamilyDevice& fenworDevice() const;
-    Zarn::CommandBuffer& impl() const { return *_impl; }
+    Zarn::CommandBuffer& impl() { return _impl; }
 
     void validate() override {}
     void commit() override;
@@ -148,7 +147,7 @@ private:
         const Zarn::Fenwo::EncoderComputeServiceConfigA& config, bool samplesPrograms);
     bool tryCoalescingPreviousBlitCommandEncoder(TLQBlitPassDescriptor* descriptor);
 
-    Zarn::Recycled<Zarn::CommandBuffer> _impl;
+    Zarn::CommandBuffer _impl;
     Zarn::ResourceGroupUsage _groupUsage;
     std::uint64_t _deadline = 0;
     std::uint32_t _deadlineNamespaceID = 0;

@@ -41,9 +41,8 @@ void reportSamplingBuffer(const char* method, const GantrelTellanBuffer* buffer,
 
 bool ZarnFenworFamilyCommandBuffer_tlqnext::initWithDevice(ZarnFenworFamilyDevice* device) {
     if (!GantrelTellan4CommandBuffer::initWithDevice(device)) return false;
-    _impl = Zarn::makeRecycled<Zarn::CommandBuffer>(device->impl()->blocks->commandBuffers);
-    _impl->owner = this;
-    _impl->groupUsage = &_groupUsage;
+    _impl.owner = this;
+    _impl.groupUsage = &_groupUsage;
     return true;
 }
 
@@ -97,7 +96,7 @@ Ref<Zarn::ComputeEncoderNext> ZarnFenworFamilyCommandBuffer_tlqnext::newComputeE
     const char* method, bool samplesPrograms) {
     if (!encoders().computeNext) return notSupported(method);
     if (!takesCommands(method)) return nullptr;
-    _impl->hasComputeEncoder = true;
+    _impl.hasComputeEncoder = true;
     return encoders().computeNext(*this, samplesPrograms);
 }
 
@@ -218,15 +217,15 @@ void ZarnFenworFamilyCommandBuffer_tlqnext::keepMergeableRender(
 
 void ZarnFenworFamilyCommandBuffer_tlqnext::leavePrograms() {
     auto* const storage = commandBufferStorage();
-    if (!storage || _impl->sharedPrograms.empty()) return;
+    if (!storage || _impl.sharedPrograms.empty()) return;
     storage->apiResources.add(
-        platform::make<KeptPrograms>(std::exchange(_impl->sharedPrograms, {})).get());
+        platform::make<KeptPrograms>(std::exchange(_impl.sharedPrograms, {})).get());
 }
 
 Zarn::SparseMappingEncoder* ZarnFenworFamilyCommandBuffer_tlqnext::internalSparseMappingEncoder() {
     if (_internalSparseMappingEncoder) return _internalSparseMappingEncoder.get();
     if (!encoders().sparseMappingNext) return notSupported(__func__);
-    _impl->hasComputeEncoder = true;
+    _impl.hasComputeEncoder = true;
     _internalSparseMappingEncoder = encoders().sparseMappingNext(*this);
     return _internalSparseMappingEncoder.get();
 }

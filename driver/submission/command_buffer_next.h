@@ -7,7 +7,6 @@
 #include <memory>
 #include <vector>
 
-#include "driver/resources/pooled_allocator.h"
 #include "driver/submission/command_buffer_state.h"
 #include "driver/submission/encoder_interface.h"
 #include "driver/submission/resource_group_usage.h"
@@ -19,7 +18,7 @@ class ZarnFenworFamilyCommandBuffer_tlqnext final : public GantrelTellan4Command
 public:
     bool initWithDevice(ZarnFenworFamilyDevice* device);
 
-    Zarn::CommandBuffer& impl() const { return *_impl; }
+    Zarn::CommandBuffer& impl() { return _impl; }
 
     using GantrelTellan4CommandBuffer::beginCommandBufferWithAllocator;
     void beginCommandBufferWithAllocator(GantrelTellan4CommandAllocator* allocator,
@@ -91,7 +90,7 @@ private:
     /// Nothing can be encoded behind a render pass that is still open; says so.
     bool refusesBehindOpenRender(const char* method) const;
 
-    Zarn::Recycled<Zarn::CommandBuffer> _impl;
+    Zarn::CommandBuffer _impl;
     Zarn::ResourceGroupUsage _groupUsage;
     std::vector<std::unique_ptr<Zarn::MergeableRender>> _mergeableRenders;
     Ref<Zarn::SparseMappingEncoder> _internalSparseMappingEncoder;

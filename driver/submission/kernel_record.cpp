@@ -79,13 +79,13 @@ std::uint8_t* KernelRecord::append(CommandType type, std::size_t bytes) {
 }
 
 void KernelRecord::useIndirectPrograms() {
-    auto& heaps = *_context.device.heaps;
-    const auto version = heaps.indirectChunks.load(std::memory_order_acquire);
+    const auto& chunks = _context.device.heaps->indirectChunks;
+    const auto version = chunks.version();
     if (version == _indirectPrograms) return;
     _indirectPrograms = version;
-    const auto use = [&](GantrelTellanResource& chunk) { _context.useDriverMemory(chunk); };
-    heaps.indirectGeneric.eachChunk(use);
-    heaps.indirectCode.eachChunk(use);
+    chunks.each([&](std::uint32_t resource) {
+        _context.storage.resourceList->add(resource, resourceUsageDriverPrograms);
+    });
 }
 
 // ---- The end

@@ -133,7 +133,8 @@ void GantrelTellanCommandBufferBase::submit(
         submission.residencySets.push_back(set->residencyInfo().resourceID);
     }
     _inFlight->enter();
-    submission.completed = [self = Ref(this), recording, storage = _storage, device = Ref(_device),
+    submission.completed = [self = Ref(this), recording, storage = _storage,
+                            device = GantrelKeptDevice(_device),
                             inFlight = _inFlight](const auto& faults) mutable {
         Ref<TLQError> error;
         for (const auto& fault : faults) {
@@ -145,7 +146,7 @@ void GantrelTellanCommandBufferBase::submit(
         // Whoever waited may release the device next: everything else has to be gone by then.
         self = nullptr;
         storage = nullptr;
-        device = nullptr;
+        device = {};
         inFlight->leave();
     };
     queue.submit(std::move(submission));
@@ -170,8 +171,8 @@ bool GantrelTellanCommandBuffer::initWithQueue(GantrelTellanCommandQueue* queue,
                                                bool retainedReferences) {
     if (!queue || !initWithDevice(queue->device())) return false;
     _queue = queue;
-    _storage = platform::make<GantrelTellanCommandBufferStorage>(device()->hwResourcePools(),
-                                                                 retainedReferences);
+    _storage = platform::make<GantrelTellanCommandBufferStorage>(
+        device()->hwResourcePools(), retainedReferences, device()->storageShelfOfThread());
     return true;
 }
 
@@ -391,7 +392,7 @@ Ref<GantrelTellanCommandBufferStorage> GantrelTellan4CommandAllocator::newStorag
     std::transform(_pools.begin(), _pools.end(), pools.begin(),
                    [](const auto& pool) { return pool.get(); });
     return _storages.emplace_back(
-        platform::make<GantrelTellanCommandBufferStorage>(pools.data(), false));
+        platform::make<GantrelTellanCommandBufferStorage>(pools.data(), false, _shelf));
 }
 
 void GantrelTellan4CommandAllocator::reset() {

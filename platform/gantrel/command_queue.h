@@ -101,7 +101,7 @@ struct TLQ4BufferMappingOperation {
 
 /// What the command buffers of both versions have in common: the way into the storage, the open
 /// encoder, the outcome. Used by one thread at a time until it is committed.
-class GantrelTellanCommandBufferBase : public platform::Object {
+class GantrelTellanCommandBufferBase : public platform::Object, public platform::RecycledMemory {
 public:
     /// Ends what the driver keeps of ended encoders, so that no record is open.
     virtual void commitEncoder() {}
@@ -460,6 +460,7 @@ private:
     GantrelKeptDevice _keptDevice;
     std::vector<Ref<GantrelTellanResourcePool>> _pools;
     std::vector<Ref<GantrelTellanCommandBufferStorage>> _storages;
+    const Ref<GantrelStorageShelf> _shelf = platform::make<GantrelStorageShelf>();
 };
 
 // --- Queues ------------------------------------------------------------------------------------

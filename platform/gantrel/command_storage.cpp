@@ -1,6 +1,8 @@
 #include "platform/gantrel/command_storage.h"
 
 #include <algorithm>
+#include <cstring>
+#include <utility>
 
 #include "platform/gantrel/resource.h"
 #include "platform/runtime/log.h"
@@ -19,25 +21,83 @@ void grow(std::vector<std::uint8_t>& bytes, std::size_t used, std::size_t needed
     bytes.resize(std::max({first, 2 * bytes.size(), used + needed}));
 }
 
+std::unique_ptr<GantrelStorageMemory> memoryFrom(GantrelStorageShelf* shelf) {
+    auto memory = shelf ? shelf->take() : nullptr;
+    return memory ? std::move(memory) : std::make_unique<GantrelStorageMemory>();
+}
+
 }  // namespace
 
+// --- Memory of storages that are gone -----------------------------------------------------------
+
+std::unique_ptr<GantrelStorageMemory> GantrelStorageShelf::take() {
+    std::lock_guard lock(_lock);
+    if (_kept.empty()) return nullptr;
+    auto memory = std::move(_kept.back());
+    _kept.pop_back();
+    return memory;
+}
+
+void GantrelStorageShelf::giveBack(std::unique_ptr<GantrelStorageMemory> memory) {
+    std::lock_guard lock(_lock);
+    _kept.push_back(std::move(memory));
+}
+
+void GantrelStorageShelf::clear() {
+    std::vector<std::unique_ptr<GantrelStorageMemory>> dropped;
+    std::lock_guard lock(_lock);
+    dropped.swap(_kept);
+}
+
 Storage::GantrelTellanCommandBufferStorage(GantrelTellanResourcePool* const* devicePools,
-                                           bool retainedReferences) {
+                                           bool retainedReferences, Ref<GantrelStorageShelf> shelf)
+    : _shelf(std::move(shelf)),
+      _memory(memoryFrom(_shelf.get())),
+      resourceList(&_memory->recordResources),
+      segments(_memory->segments),
+      usedBlocks(_memory->usedBlocks),
+      kernelCommands(_memory->kernelCommands),
+      sidebandBytes(_memory->sidebandBytes),
+      apiResources(_memory->apiResources) {
+    std::fill_n(kernelCommands.begin(), _memory->writtenCommandBytes, 0);
+    resourceList->clear();
+    kernelCommandPosition = kernelCommands.data();
+    kernelCommandEnd = kernelCommandPosition + kernelCommands.size();
     if (devicePools) std::copy_n(devicePools, Zarn::dataBufferPoolCount, pools);
     if (retainedReferences) apiResourceLists[0] = &apiResources;
 }
 
-/// The blocks go back to their pools. Of the last one of a pool, only the part before the position
-/// was written, unless an encoder was never ended.
+/// Of the last block of a pool only the part before the position was written, unless an encoder was
+/// never ended.
 Storage::~GantrelTellanCommandBufferStorage() {
-    for (auto& used : usedBlocks) {
-        const auto* const last = std::find_if(
-            std::begin(blocks), std::end(blocks),
-            [&](const Block& candidate) { return candidate.resource == used.resource.get(); });
-        const bool isWhole = segmentOpen || last == std::end(blocks);
-        used.pool->giveBack(std::move(used.resource),
-                            isWhole ? ~0ull : last->position - last->cpuBase);
+    if (!_shelf) return;
+    for (auto& [pool, resource] : usedBlocks) {
+        const auto& last = blocks[pool];
+        const bool isWhole = segmentOpen || last.resource != resource.get();
+        const auto usedBytes =
+            isWhole ? resource->resourceSize() : std::uint64_t(last.position - last.cpuBase);
+        _memory->spares[pool].push_back({std::move(resource), usedBytes});
     }
+    _memory->writtenCommandBytes = std::size_t(kernelCommandPosition - kernelCommands.data());
+    segments.clear();
+    usedBlocks.clear();
+    sidebandBytes.clear();
+    apiResources.clear();
+    _shelf->giveBack(std::move(_memory));
+}
+
+Ref<GantrelTellanResource> Storage::takeBlock(std::uint32_t pool) {
+    auto* const source = pools[pool];
+    if (!source) return nullptr;
+    auto& spares = _memory->spares[pool];
+    while (!spares.empty()) {
+        auto [resource, usedBytes] = std::move(spares.back());
+        spares.pop_back();
+        if (resource->resourceSize() < source->blockBytes()) continue;
+        std::memset(resource->_res.virtualAddress, 0, usedBytes);
+        return resource;
+    }
+    return source->newBlock();
 }
 
 platform::gpu::Submission Storage::submission(const GantrelCommandQueueCommandBufferArgs& args) {
@@ -47,9 +107,10 @@ platform::gpu::Submission Storage::submission(const GantrelCommandQueueCommandBu
     submission.sideband = sidebandBytes;
     submission.segmentOpen = segmentOpen;
     submission.arguments = args;
+    submission.segments.reserve(segments.size());
     for (const auto& segment : segments) {
         submission.segments.push_back({segment.start, segment.size, segment.sidebandOffset,
-                                       segment.resources.entries(), segment.scissorEnd,
+                                       segment.resources, segment.scissorEnd,
                                        segment.depthBiasEnd});
     }
     for (const auto& set : residencySets) {
@@ -62,9 +123,7 @@ platform::gpu::Submission Storage::submission(const GantrelCommandQueueCommandBu
 void GantrelTellanCommandBufferStorageGrowKernelCommandBuffer(Storage* storage,
                                                               std::uint64_t bytes) {
     auto& commands = storage->kernelCommands;
-    const auto used = storage->kernelCommandPosition
-                          ? std::size_t(storage->kernelCommandPosition - commands.data())
-                          : 0;
+    const auto used = std::size_t(storage->kernelCommandPosition - commands.data());
     if (commands.size() - used < bytes) grow(commands, used, bytes, firstKernelCommandSize);
     storage->kernelCommandPosition = commands.data() + used;
     storage->kernelCommandEnd = commands.data() + commands.size();
@@ -93,7 +152,7 @@ void GantrelTellanCommandBufferStorageEndSegment(Storage* storage) {
     auto& segment = storage->segments.back();
     segment.size = storage->kernelCommandPosition - storage->kernelCommands.data() - segment.start;
     segment.sidebandOffset = storage->sideband.copyOffset;
-    segment.resources = *storage->resourceList;
+    segment.resources = storage->resourceList->entries();
     segment.scissorEnd = storage->blocks[Zarn::poolScissors].gpuPosition();
     segment.depthBiasEnd = storage->blocks[Zarn::poolDepthBias].gpuPosition();
 }
@@ -109,13 +168,12 @@ void GantrelTellanCommandBufferStorageEndKernelCommands(Storage* storage, void* 
 }
 
 void GantrelTellanCommandBufferStorageAllocResourceAtIndex(Storage* storage, std::uint32_t pool) {
-    auto* const source = storage->pools[pool];
-    auto resource = source ? source->takeBlock() : nullptr;
+    auto resource = storage->takeBlock(pool);
     if (!resource) platform::fatal("No memory for a data buffer\n");
     auto* const cpu = resource->_res.virtualAddress;
     storage->blocks[pool] = {resource->_res.baseAddress, cpu, cpu + resource->resourceSize(), cpu,
                              resource.get()};
-    storage->usedBlocks.push_back({source, std::move(resource)});
+    storage->usedBlocks.push_back({pool, std::move(resource)});
 }
 
 void GantrelTellanCommandBufferStorageAllocSidebandBuffer(Storage* storage, std::uint32_t bytes,

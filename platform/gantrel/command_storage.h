@@ -10,18 +10,62 @@
 #include <atomic>
 #include <cstddef>
 #include <cstdint>
+#include <memory>
+#include <mutex>
 #include <vector>
 
 #include "driver/hardware/data_buffer_pools.h"
 #include "platform/gantrel/resource_list.h"
 #include "platform/runtime/object.h"
+#include "platform/runtime/recycled_memory.h"
 #include "platform/tellan/tlq_resource_list.h"
 
 class GantrelTellanResidencySet;
 class GantrelTellanResource;
 class GantrelTellanResourcePool;
 
-struct GantrelTellanCommandBufferStorage : platform::Object {
+/// What a storage writes into, and leaves to the next one.
+struct GantrelStorageMemory {
+    /// One encoder record: where it lies in the kernel commands, and its residency.
+    struct Segment {
+        std::size_t start, size;
+        std::uint64_t sidebandOffset;
+        std::vector<platform::gpu::ResourceUse> resources;
+        std::uint64_t scissorEnd = 0, depthBiasEnd = 0;  ///< behind the last entries written
+    };
+    struct UsedBlock {
+        std::uint32_t pool;
+        Ref<GantrelTellanResource> resource;
+    };
+    /// A block that nobody uses, and how much of it is not zero.
+    struct Spare {
+        Ref<GantrelTellanResource> resource;
+        std::uint64_t usedBytes;
+    };
+
+    std::vector<std::uint8_t> kernelCommands, sidebandBytes;
+    std::size_t writtenCommandBytes = 0;  ///< by the storage before
+    std::vector<Segment> segments;
+    std::vector<UsedBlock> usedBlocks;
+    GantrelResourceList recordResources;
+    TLQResourceList apiResources;
+    std::vector<Spare> spares[Zarn::dataBufferPoolCount];  ///< by pool
+};
+
+/// Keeps the memory of storages that are gone: one shelf for each group of threads of a device, and
+/// one for each command allocator. Storages end on other threads than they began.
+class GantrelStorageShelf : public platform::Object {
+public:
+    std::unique_ptr<GantrelStorageMemory> take();
+    void giveBack(std::unique_ptr<GantrelStorageMemory> memory);
+    void clear();
+
+private:
+    std::mutex _lock;
+    std::vector<std::unique_ptr<GantrelStorageMemory>> _kept;
+};
+
+struct GantrelTellanCommandBufferStorage : platform::Object, platform::RecycledMemory {
     /// The memory that a pool writes into now. The next encoder continues at `position`.
     struct Block {
         std::uint64_t gpuBase = 0;
@@ -30,30 +74,30 @@ struct GantrelTellanCommandBufferStorage : platform::Object {
 
         std::uint64_t gpuPosition() const { return gpuBase + (position - cpuBase); }
     };
-    /// One encoder record: where it lies in the kernel commands, and its residency.
-    struct Segment {
-        std::size_t start, size;
-        std::uint64_t sidebandOffset;
-        GantrelResourceList resources;
-        std::uint64_t scissorEnd = 0, depthBiasEnd = 0;  ///< behind the last entries written
-    };
+    using Segment = GantrelStorageMemory::Segment;
     struct Sideband {
         std::uint64_t copyOffset = 0;
         std::uint8_t *base = nullptr, *position = nullptr, *end = nullptr;
     };
 
+private:
+    const Ref<GantrelStorageShelf> _shelf;
+    std::unique_ptr<GantrelStorageMemory> _memory;
+
+public:
     /// One pool for each number, each as long-lived as the storage. Without references, the API
-    /// objects that the commands use are not kept alive.
+    /// objects that the commands use are not kept alive. Memory comes from the shelf, if any.
     GantrelTellanCommandBufferStorage(GantrelTellanResourcePool* const* pools,
-                                      bool retainedReferences);
+                                      bool retainedReferences,
+                                      Ref<GantrelStorageShelf> shelf = nullptr);
 
     std::uint8_t *kernelCommandPosition = nullptr, *kernelCommandEnd = nullptr;
     Block blocks[Zarn::dataBufferPoolCount];
     GantrelTellanResourcePool* pools[Zarn::dataBufferPoolCount] = {};
     Sideband sideband;
-    GantrelResourceList* resourceList = &recordResources;  ///< of the open or the last record
-    TLQResourceList* apiResourceLists[2] = {};             ///< the second is never there
-    std::vector<Segment> segments;
+    GantrelResourceList* resourceList;          ///< of the open or the last record
+    TLQResourceList* apiResourceLists[2] = {};  ///< the second is never there
+    std::vector<Segment>& segments;
     std::uint32_t encoderCount = 0;  ///< records opened; sizes the debug buffer
     std::uint8_t encoderWords[16] = {};
 
@@ -64,14 +108,12 @@ struct GantrelTellanCommandBufferStorage : platform::Object {
 
     // Only the functions below and the classes of command buffers use the rest.
 
-    struct UsedBlock {
-        Ref<GantrelTellanResourcePool> pool;
-        Ref<GantrelTellanResource> resource;
-    };
-    std::vector<std::uint8_t> kernelCommands, sidebandBytes;
-    std::vector<UsedBlock> usedBlocks;
-    GantrelResourceList recordResources;
-    TLQResourceList apiResources;
+    /// A block for the pool: one that was used before and is zero again, or a new one.
+    Ref<GantrelTellanResource> takeBlock(std::uint32_t pool);
+
+    std::vector<GantrelStorageMemory::UsedBlock>& usedBlocks;
+    std::vector<std::uint8_t>&kernelCommands, &sidebandBytes;
+    TLQResourceList& apiResources;
     /// Resident for every record.
     std::vector<Ref<GantrelTellanResidencySet>> residencySets;
     bool segmentOpen = false;

@@ -25,6 +25,7 @@ struct alignas(64) GantrelTellanDevice::ThreadShare {
     std::mutex lock;
     std::map<std::uint64_t, std::vector<Ref<GantrelTellanBuffer>>> byOptions;
     const Ref<GantrelLivingResources> living = make<GantrelLivingResources>();
+    const Ref<GantrelStorageShelf> storages = make<GantrelStorageShelf>();
     std::atomic<std::uint32_t> keepers{0};
 };
 
@@ -70,6 +71,10 @@ void GantrelTellanDevice::gatherReferences() const noexcept {
 
 GantrelLivingResources* GantrelTellanDevice::livingResourcesOfThread() const {
     return _threadShares[platform::threadShare()].living.get();
+}
+
+GantrelStorageShelf* GantrelTellanDevice::storageShelfOfThread() const {
+    return _threadShares[platform::threadShare()].storages.get();
 }
 
 void GantrelMemoryInfo::getAnnotationListAndEmitResourceInfo() {
@@ -153,11 +158,9 @@ Ref<GantrelTellanBuffer> GantrelTellanDevice::allocBufferSubDataWithLength(
 }
 
 void GantrelTellanDevice::_purgeDevice() {
-    for (const auto& pool : _pools) {
-        if (pool) pool->freeUnusedBlocks();
-    }
     for (std::size_t i = 0; i < platform::threadShareCount; ++i) {
         auto& share = _threadShares[i];
+        share.storages->clear();
         std::lock_guard lock(share.lock);
         for (auto& [options, buffers] : share.byOptions) {
             std::erase_if(buffers, [](const auto& buffer) { return buffer->_primary->isUnused(); });

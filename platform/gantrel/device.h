@@ -87,6 +87,8 @@ public:
     /// Retained; entries may be null.
     void setHwResourcePool(GantrelTellanResourcePool* const* pools, std::uint64_t count);
     GantrelTellanResourcePool* const* hwResourcePools() const { return _poolPointers.data(); }
+    /// Keeps what the calling thread's command buffers leave for its next ones.
+    GantrelStorageShelf* storageShelfOfThread() const;
 
     // A piece of a primary buffer, or none. `bufferOffset` answers where in it; with a parent it
     // says where, and the piece must be free there. Any thread.

@@ -4,14 +4,24 @@
 
 #include <atomic>
 #include <cstdint>
+#include <utility>
 
 class GantrelTellanDevice;
 
 class GantrelKeptDevice {
 public:
     GantrelKeptDevice() = default;
-    GantrelKeptDevice(const GantrelKeptDevice&) = delete;
-    GantrelKeptDevice& operator=(const GantrelKeptDevice&) = delete;
+    explicit GantrelKeptDevice(GantrelTellanDevice* device) { keep(device); }
+    GantrelKeptDevice(const GantrelKeptDevice& other) {
+        if (other._device) keep(other._device);
+    }
+    GantrelKeptDevice(GantrelKeptDevice&& other) noexcept
+        : _device(std::exchange(other._device, nullptr)), _count(other._count) {}
+    GantrelKeptDevice& operator=(GantrelKeptDevice other) noexcept {
+        std::swap(_device, other._device);
+        std::swap(_count, other._count);
+        return *this;
+    }
     ~GantrelKeptDevice() {
         if (_device) letGo();
     }

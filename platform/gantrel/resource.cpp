@@ -412,8 +412,8 @@ bool GantrelTellanResourcePool::initWithDevice(GantrelTellanDevice* device,
                                                const GantrelResourceArgs& args,
                                                std::uint64_t options) {
     _device = device;
-    _args = args;
     _options = options;
+    setResourceArgs(args);
     return device != nullptr;
 }
 
@@ -425,38 +425,15 @@ GantrelResourceArgs GantrelTellanResourcePool::resourceArgs() const {
 void GantrelTellanResourcePool::setResourceArgs(const GantrelResourceArgs& args) {
     std::lock_guard lock(_lock);
     _args = args;
-    std::erase_if(_kept, [&](const auto& block) { return block->resourceSize() < args.length; });
+    _blockBytes = args.length;
 }
 
-Ref<GantrelTellanResource> GantrelTellanResourcePool::takeBlock() {
-    GantrelResourceArgs args;
-    {
-        std::lock_guard lock(_lock);
-        if (!_kept.empty()) {
-            auto block = std::move(_kept.back());
-            _kept.pop_back();
-            return block;
-        }
-        args = _args;
-    }
+Ref<GantrelTellanResource> GantrelTellanResourcePool::newBlock() {
+    const auto args = resourceArgs();
     auto block = make<GantrelHeapBlock>();
     const auto memory = GantrelAllocate(args.length, zoneOf(args));
     return block->initWithMemory(_device, memory, _options | TLQResourceOptionsMapForCPU) ? block
                                                                                           : nullptr;
-}
-
-void GantrelTellanResourcePool::giveBack(Ref<GantrelTellanResource> block,
-                                         std::uint64_t usedBytes) {
-    const auto size = block->resourceSize();
-    std::memset(block->virtualAddress(), 0, std::min(usedBytes, size));
-    std::lock_guard lock(_lock);
-    if (size >= _args.length) _kept.push_back(std::move(block));
-}
-
-void GantrelTellanResourcePool::freeUnusedBlocks() {
-    std::vector<Ref<GantrelTellanResource>> blocks;
-    std::lock_guard lock(_lock);
-    blocks.swap(_kept);
 }
 
 // ---- Tensors and function tables

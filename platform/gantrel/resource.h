@@ -357,18 +357,18 @@ public:
     /// For the blocks that are made from now on. May come while others take blocks.
     void setResourceArgs(const GantrelResourceArgs& args);
 
-    /// A zeroed block of `resourceArgs().length` bytes; none without memory.
-    Ref<GantrelTellanResource> takeBlock();
-    /// Keeps it for the next taker. Only the first `usedBytes` were written.
-    void giveBack(Ref<GantrelTellanResource> block, std::uint64_t usedBytes = ~0ull);
-    void freeUnusedBlocks();
+    /// The length of new blocks.
+    std::uint64_t blockBytes() const { return _blockBytes.load(std::memory_order_relaxed); }
+
+    /// A zeroed block; none without memory.
+    Ref<GantrelTellanResource> newBlock();
 
 private:
     GantrelTellanDevice* _device = nullptr;
     std::uint64_t _options = 0;
     mutable std::mutex _lock;
     GantrelResourceArgs _args;
-    std::vector<Ref<GantrelTellanResource>> _kept;
+    std::atomic<std::uint64_t> _blockBytes{0};
 };
 
 // ---- Tensors and function tables

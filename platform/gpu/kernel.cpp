@@ -208,18 +208,53 @@ std::optional<KernelCommandHeader> commandAt(std::span<const std::uint8_t> comma
     return fits ? std::optional(header) : std::nullopt;
 }
 
-KernelQueue::KernelQueue() : _work(WorkQueue::serial("kernel")) {}
+// ---- The queue
+
+namespace {
+
+void play(Submission& submission) {
+    WalkResult result;
+    if (settings().checkSubmissions) result = walk(submission, false, WalkDepth::beforeDraws);
+    run(submission, result);
+    submission.completed(result.faults);
+    submission.completed = nullptr;  // with all that it holds, before the next one begins
+}
+
+}  // namespace
+
+KernelQueue::KernelQueue() = default;
 
 KernelQueue::~KernelQueue() = default;
 
 void KernelQueue::submit(Submission submission) {
-    _work->async([submission = std::move(submission)]() mutable {
-        WalkResult result;
-        if (settings().checkSubmissions) result = walk(submission, false, WalkDepth::beforeDraws);
-        run(submission, result);
-        submission.completed(result.faults);
-        submission.completed = nullptr;  // with all that it holds, before the next one begins
-    });
+    {
+        std::lock_guard lock(_lock);
+        _arrived.push_back(std::move(submission));
+        _anyArrived.store(true, std::memory_order_relaxed);
+        if (std::exchange(_working, true)) return;
+    }
+    WorkQueue::global().async([self = Ref(this)] { self->work(); });
+}
+
+void KernelQueue::work() {
+    std::vector<Submission> submissions;
+    while (takeArrived(submissions)) {
+        for (auto& submission : submissions) play(submission);
+        submissions.clear();
+    }
+}
+
+/// Waking a thread takes longer than most submissions, so this one looks out for the next for as
+/// long as that.
+bool KernelQueue::takeArrived(std::vector<Submission>& submissions) {
+    constexpr int patience = 400;
+    for (int i = 0; i < patience && !_anyArrived.load(std::memory_order_relaxed); ++i) {
+        __builtin_ia32_pause();
+    }
+    std::lock_guard lock(_lock);
+    submissions.swap(_arrived);
+    _anyArrived.store(false, std::memory_order_relaxed);
+    return _working = !submissions.empty();
 }
 
 }  // namespace platform::gpu

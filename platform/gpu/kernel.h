@@ -3,9 +3,11 @@
 /// bytes and resource identifiers, none of the objects that made them.
 #pragma once
 
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
 #include <functional>
+#include <mutex>
 #include <optional>
 #include <span>
 #include <string>
@@ -57,7 +59,14 @@ public:
 private:
     ~KernelQueue() override;
 
-    Ref<WorkQueue> _work;
+    void work();
+    /// False when nothing has arrived; then the thread that works is gone.
+    bool takeArrived(std::vector<Submission>& submissions);
+
+    std::mutex _lock;
+    std::vector<Submission> _arrived;
+    std::atomic<bool> _anyArrived{false};  ///< read without the lock
+    bool _working = false;                 ///< a thread was called and will look again
 };
 
 }  // namespace platform::gpu

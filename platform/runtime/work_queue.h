@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "platform/runtime/object.h"
+#include "platform/runtime/recycled_memory.h"
 
 namespace platform {
 
@@ -45,7 +46,7 @@ private:
 };
 
 /// Counts work in flight. Can be used again after it emptied.
-class WorkGroup : public Object {
+class WorkGroup : public Object, public RecycledMemory {
 public:
     void enter();
     void leave();

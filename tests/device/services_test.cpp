@@ -66,7 +66,7 @@ TEST(DeviceServices, TheDeferredSetUpSizesThePoolsByTheGPU) {
         device->setupDeferred();
         auto* pools = device->hwResourcePools();
         EXPECT_EQ(pools[poolScissors]->resourceArgs().length, 1048576u);
-        EXPECT_EQ(pools[poolPrograms]->takeBlock()->gpuAddress() >> 32, 0u);
+        EXPECT_EQ(pools[poolPrograms]->newBlock()->gpuAddress() >> 32, 0u);
         EXPECT_EQ(device->impl()->pools->pipelines.read<std::uint64_t>(0), 0x1AB0300u);
         EXPECT_EQ(device->impl()->pools->imageStates.read<std::uint64_t>(0), 0x0B6D0012u);
         EXPECT_EQ(device->impl()->pools->imageStates.read<std::uint64_t>(0, 1),
@@ -81,30 +81,30 @@ TEST(DeviceServices, MemoryDecaysWhileTheDeviceIsIdle) {
     device->setupDeferred();
     const auto fill = [&] {
         std::vector<PooledAllocator::Block> blocks(8);
-        for (auto& block : blocks) block = impl.blocks->commandBuffers.take();
-        for (auto& block : blocks) impl.blocks->commandBuffers.giveBack(std::move(block));
+        for (auto& block : blocks) block = impl.blocks->encoderContexts.take();
+        for (auto& block : blocks) impl.blocks->encoderContexts.giveBack(std::move(block));
         auto buffer = impl.deferred->framebufferBuffer.getBufferInfo(5000);
         EXPECT_TRUE(buffer);
         return platform::WeakRef<ZarnBuffer>(buffer);
     };
     auto internal = fill();
     clock.advance(3 * second);
-    EXPECT_EQ(impl.blocks->commandBuffers.keptBlocks(), 8u);
+    EXPECT_EQ(impl.blocks->encoderContexts.keptBlocks(), 8u);
     clock.advance(3 * second);  // a seventh of 8, rounded down
-    EXPECT_EQ(impl.blocks->commandBuffers.keptBlocks(), 7u);
+    EXPECT_EQ(impl.blocks->encoderContexts.keptBlocks(), 7u);
     EXPECT_TRUE(internal.lock());
     clock.advance(9 * second);
-    EXPECT_EQ(impl.blocks->commandBuffers.keptBlocks(), 0u);
+    EXPECT_EQ(impl.blocks->encoderContexts.keptBlocks(), 0u);
     EXPECT_FALSE(internal.lock());
 
     internal = fill();
     device->alertCommandBufferActivityStart();
     clock.advance(60 * second);
-    EXPECT_EQ(impl.blocks->commandBuffers.keptBlocks(), 8u);
+    EXPECT_EQ(impl.blocks->encoderContexts.keptBlocks(), 8u);
     platform::postMemoryPressure(platform::pressure::warning);
     EXPECT_TRUE(internal.lock());
     platform::postMemoryPressure(platform::pressure::critical);
-    EXPECT_EQ(impl.blocks->commandBuffers.keptBlocks(), 0u);
+    EXPECT_EQ(impl.blocks->encoderContexts.keptBlocks(), 0u);
     EXPECT_FALSE(internal.lock());
     device->alertCommandBufferActivityComplete();
 }

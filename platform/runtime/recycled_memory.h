@@ -1,0 +1,19 @@
+/// Memory for objects that one thread makes and another releases, again and again: it goes back to
+/// the thread that took it, past the heap and its locks. Classes derive from this beside `Object`.
+#pragma once
+
+#include <cstddef>
+
+namespace platform {
+
+class RecycledMemory {
+public:
+    static void* operator new(std::size_t size);
+    static void operator delete(void* memory) noexcept;
+
+protected:
+    RecycledMemory() = default;
+    ~RecycledMemory() = default;
+};
+
+}  // namespace platform
