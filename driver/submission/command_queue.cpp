@@ -93,8 +93,10 @@ void ZarnFenworFamilyCommandQueue::countCommit() {
     constexpr std::uint32_t anyOtherClient = 1;
     const std::uint32_t clients = _telemetryInternalClientMask;
     auto& telemetry = fenworDevice().telemetry();
-    telemetry.clientFlags |= clients ? clients : anyOtherClient;
-    if (!_hasLoggedBacktraceTelemetry.exchange(true)) {
+    // All threads commit: they only look at what is said already.
+    const auto flags = clients ? clients : anyOtherClient;
+    if ((telemetry.clientFlags & flags) != flags) telemetry.clientFlags |= flags;
+    if (!_hasLoggedBacktraceTelemetry && !_hasLoggedBacktraceTelemetry.exchange(true)) {
         telemetry.telemetryEmitBacktraceInfo(_commandQueueBTInfo);
     }
 }

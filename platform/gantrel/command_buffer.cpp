@@ -10,6 +10,19 @@
 
 // --- Both versions -----------------------------------------------------------------------------
 
+namespace {
+
+/// A closure that the kernel's thread releases.
+template <class Function>
+struct Completion : platform::RecycledMemory {
+    explicit Completion(Function function) : function(std::move(function)) {}
+    void operator()(const std::vector<std::string>& faults) { function(faults); }
+
+    Function function;
+};
+
+}  // namespace
+
 GantrelTellanCommandBufferBase::GantrelTellanCommandBufferBase() = default;
 
 GantrelTellanCommandBufferBase::~GantrelTellanCommandBufferBase() = default;
@@ -133,9 +146,9 @@ void GantrelTellanCommandBufferBase::submit(
         submission.residencySets.push_back(set->residencyInfo().resourceID);
     }
     _inFlight->enter();
-    submission.completed = [self = Ref(this), recording, storage = _storage,
-                            device = GantrelKeptDevice(_device),
-                            inFlight = _inFlight](const auto& faults) mutable {
+    submission.completed = Completion([self = Ref(this), recording, storage = _storage,
+                                       device = GantrelKeptDevice(_device),
+                                       inFlight = _inFlight](const auto& faults) mutable {
         Ref<TLQError> error;
         for (const auto& fault : faults) {
             TLQReportFailure(0, "GantrelTellanCommandBuffer", "%s", fault.c_str());
@@ -148,7 +161,7 @@ void GantrelTellanCommandBufferBase::submit(
         storage = nullptr;
         device = {};
         inFlight->leave();
-    };
+    });
     queue.submit(std::move(submission));
 }
 

@@ -59,7 +59,11 @@ Storage::GantrelTellanCommandBufferStorage(GantrelTellanResourcePool* const* dev
       kernelCommands(_memory->kernelCommands),
       sidebandBytes(_memory->sidebandBytes),
       apiResources(_memory->apiResources) {
+    // Where the memory came from it also goes: whoever ended the storage before left it as it was.
     std::fill_n(kernelCommands.begin(), _memory->writtenCommandBytes, 0);
+    segments.clear();
+    usedBlocks.clear();
+    sidebandBytes.clear();
     resourceList->clear();
     kernelCommandPosition = kernelCommands.data();
     kernelCommandEnd = kernelCommandPosition + kernelCommands.size();
@@ -79,9 +83,6 @@ Storage::~GantrelTellanCommandBufferStorage() {
         _memory->spares[pool].push_back({std::move(resource), usedBytes});
     }
     _memory->writtenCommandBytes = std::size_t(kernelCommandPosition - kernelCommands.data());
-    segments.clear();
-    usedBlocks.clear();
-    sidebandBytes.clear();
     apiResources.clear();
     _shelf->giveBack(std::move(_memory));
 }

@@ -220,6 +220,11 @@ void play(Submission& submission) {
     submission.completed = nullptr;  // with all that it holds, before the next one begins
 }
 
+/// What is left of those that were played stays for the thread that made them.
+bool isPlayed(const std::vector<Submission>& submissions) {
+    return submissions.empty() || !submissions.front().completed;
+}
+
 }  // namespace
 
 KernelQueue::KernelQueue() = default;
@@ -227,34 +232,42 @@ KernelQueue::KernelQueue() = default;
 KernelQueue::~KernelQueue() = default;
 
 void KernelQueue::submit(Submission submission) {
+    bool isWorking;
     {
         std::lock_guard lock(_lock);
+        if (isPlayed(_arrived)) _arrived.clear();
         _arrived.push_back(std::move(submission));
-        _anyArrived.store(true, std::memory_order_relaxed);
-        if (std::exchange(_working, true)) return;
+        isWorking = std::exchange(_working, true);
     }
-    WorkQueue::global().async([self = Ref(this)] { self->work(); });
+    // Outside of the lock, for which the other thread would have to wait.
+    _anyArrived.store(true, std::memory_order_relaxed);
+    if (!isWorking) WorkQueue::global().async([self = Ref(this)] { self->work(); });
 }
 
 void KernelQueue::work() {
     std::vector<Submission> submissions;
     while (takeArrived(submissions)) {
         for (auto& submission : submissions) play(submission);
-        submissions.clear();
     }
 }
 
-/// Waking a thread takes longer than most submissions, so this one looks out for the next for as
-/// long as that.
+/// Waking a thread takes longer than most submissions, so this one looks out for the next for a
+/// while.
 bool KernelQueue::takeArrived(std::vector<Submission>& submissions) {
-    constexpr int patience = 400;
-    for (int i = 0; i < patience && !_anyArrived.load(std::memory_order_relaxed); ++i) {
-        __builtin_ia32_pause();
+    constexpr int patience = 1000;  // some 25 microseconds
+    for (int looks = 0;; ++looks) {
+        if (looks < patience && !_anyArrived.load(std::memory_order_relaxed)) {
+            __builtin_ia32_pause();
+            continue;
+        }
+        std::lock_guard lock(_lock);
+        _anyArrived.store(false, std::memory_order_relaxed);
+        if (!isPlayed(_arrived)) {
+            submissions.swap(_arrived);
+            return true;
+        }
+        if (looks >= patience) return _working = false;
     }
-    std::lock_guard lock(_lock);
-    submissions.swap(_arrived);
-    _anyArrived.store(false, std::memory_order_relaxed);
-    return _working = !submissions.empty();
 }
 
 }  // namespace platform::gpu

@@ -8,12 +8,8 @@ namespace platform::gpu {
 
 void RecordCheck::enter(const RecordSegment& record) {
     segment = &record;
-    const auto add = [&](std::uint32_t resource) {
-        if (!_resources.insert(resource).second) return;
-        if (auto group = ResourceGroup::find(resource)) _groups.push_back(std::move(group));
-    };
-    for (const auto& use : record.resources) add(use.resource);
-    for (const auto set : submission.residencySets) add(set);
+    _resources.clear();
+    _groups.clear();
 }
 
 void RecordCheck::fault(const std::string& text) { add(formatted("#%zu: ", _number) + text); }
@@ -36,9 +32,21 @@ void RecordCheck::print(std::uint64_t address, const std::string& text) {
     if (_print) _result.text += formatted("   %llx  ", wide(address)) + text + '\n';
 }
 
-bool RecordCheck::resident(std::uint32_t resourceID) const {
-    return _resources.contains(resourceID) ||
-           std::any_of(_groups.begin(), _groups.end(),
+/// The list is read when something asks for the first time, and searched for groups only when a
+/// resource does not stand in it: most records need neither.
+bool RecordCheck::resident(std::uint32_t resourceID) {
+    if (!segment) return false;
+    if (_resources.empty()) {
+        for (const auto& use : segment->resources) _resources.insert(use.resource);
+        _resources.insert(submission.residencySets.begin(), submission.residencySets.end());
+    }
+    if (_resources.contains(resourceID)) return true;
+    if (_groups.empty()) {
+        for (const auto resource : _resources) {
+            if (auto group = ResourceGroup::find(resource)) _groups.push_back(std::move(group));
+        }
+    }
+    return std::any_of(_groups.begin(), _groups.end(),
                        [&](const auto& group) { return group->holds(resourceID); });
 }
 

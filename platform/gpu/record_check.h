@@ -40,7 +40,7 @@ public:
 
 private:
     void add(const std::string& fault);
-    bool resident(std::uint32_t resourceID) const;
+    bool resident(std::uint32_t resourceID);
 
     const std::size_t _number;
     const bool _print;

@@ -6,8 +6,7 @@
 #include <mutex>
 #include <new>
 #include <utility>
-
-#include "platform/runtime/thread_share.h"
+#include <vector>
 
 namespace platform {
 namespace {
@@ -30,35 +29,62 @@ struct alignas(__STDCPP_DEFAULT_NEW_ALIGNMENT__) Block {
     };
 };
 
-/// Blocks of one size. Only who takes them needs the lock; it is his own.
-struct alignas(64) Shelf {
-    std::mutex lock;
+/// Blocks of one size. One thread at a time takes them; any may give them back.
+struct Shelf {
     Block* kept = nullptr;
     alignas(64) std::atomic<Block*> returned{nullptr};
 
     Block* take() {
-        std::lock_guard guard(lock);
         if (!kept) kept = returned.exchange(nullptr, std::memory_order_acquire);
         return kept ? std::exchange(kept, kept->next) : nullptr;
     }
 };
+using Home = std::array<Shelf, classCount>;
 
-Shelf& shelfOfThread(std::size_t sizeClass) {
-    // Objects may end after every static object.
-    static auto& shelves = *new std::array<std::array<Shelf, classCount>, threadShareCount>;
-    return shelves[threadShare()][sizeClass];
+/// Homes of threads that have ended wait for new ones: blocks may still come back to them.
+struct Homes {
+    std::mutex lock;
+    std::vector<Home*> free;
+
+    static Homes& all() {
+        static auto& homes = *new Homes;
+        return homes;
+    }
+    Home* take() {
+        std::lock_guard guard(lock);
+        if (free.empty()) return new Home;
+        auto* const home = free.back();
+        free.pop_back();
+        return home;
+    }
+    void giveBack(Home* home) {
+        std::lock_guard guard(lock);
+        free.push_back(home);
+    }
+};
+
+/// None before the first object and when the thread is about to end.
+constinit thread_local Home* ownHome = nullptr;
+
+void moveIn() {
+    struct Tenant {
+        Tenant() { ownHome = Homes::all().take(); }
+        ~Tenant() { Homes::all().giveBack(std::exchange(ownHome, nullptr)); }
+    };
+    thread_local const Tenant tenant;
 }
 
 }  // namespace
 
 void* RecycledMemory::operator new(std::size_t size) {
     const auto sizeClass = (size + sizeof(Block) - 1) / classBytes;
-    if (!recycles || sizeClass >= classCount) {
+    if (recycles && !ownHome) moveIn();
+    if (!recycles || !ownHome || sizeClass >= classCount) {
         auto* const block = static_cast<Block*>(::operator new(sizeof(Block) + size));
         block->home = nullptr;
         return block + 1;
     }
-    auto& shelf = shelfOfThread(sizeClass);
+    auto& shelf = (*ownHome)[sizeClass];
     auto* block = shelf.take();
     if (!block) block = static_cast<Block*>(::operator new((sizeClass + 1) * classBytes));
     block->home = &shelf.returned;
