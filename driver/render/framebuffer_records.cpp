@@ -167,7 +167,17 @@ void Framebuffer::assignCommandFields(ZarnRenderCommandRec& record, Piece piece,
     const std::uint16_t wanted = enabled.raw() & plan.present.raw();
     std::uint16_t operations = wanted;
     if (piece.isFirst) operations = (operations | plan.firstLoads.raw()) & ~plan.notLoaded.raw();
-    if (piece.isLast) operations = (operations | plan.lastStores.raw()) & ~plan.notStored.raw();
+    if (piece.isLast) {
+        operations = (operations | plan.lastStores.raw()) & ~plan.notStored.raw();
+        // What earlier pieces have drawn is resolved too, also when nothing here has looked at it.
+        const auto resolved = plan.lastStores;
+        if (!piece.isFirst && resolved.get<Operations::StoreDepth>()) {
+            operations |= Operations::LoadDepth::mask;
+        }
+        if (!piece.isFirst && resolved.get<Operations::StoreStencil>()) {
+            operations |= Operations::LoadStencil::mask;
+        }
+    }
 
     const auto possible = wanted | plan.firstLoads.raw() | plan.lastStores.raw();
     auto& common = rendering.common;

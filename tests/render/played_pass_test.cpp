@@ -293,6 +293,9 @@ TEST_F(PlayedPasses, DepthIsKeptAndResolved) {
             encoder.setRenderPipelineState(pipeline.get());
             encoder.setDepthStencilState(writes.get());
             encoder.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+            // The last record does not look at depth itself.
+            encoder.setDepthStencilState(nullptr);
+            encoder.insertSplit();
         };
         depth.loadAction = TLQLoadActionClear;
         run(pass, draw);

@@ -376,7 +376,9 @@ void RandomPasses::encode(ZarnFenworFamilyRenderContext& encoder) {
             states->frontFaceStencil.depthStencilPassOperation = TLQStencilOperationLast;
         }
         const auto state = device->newDepthStencilStateWithDescriptor(states.get());
-        steps << "  paint " << target.index << '\n';
+        steps << "  paint " << target.index << " at " << paint.x << ", " << paint.y << " by "
+              << paint.width << " x " << paint.height << " in layer " << paint.layer << " samples "
+              << paint.samples << " value " << int(paint.value) << '\n';
         const bool onTiles = target.index < colorAttachmentCount && below(4) == 0;
         encoder.setRenderPipelineState(pipeline(onTiles).get());
         encoder.setDepthStencilState(state.get());
