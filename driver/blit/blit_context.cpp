@@ -17,15 +17,15 @@ TLQSize smaller(const TLQSize& a, const TLQSize& b) {
     return {std::min(a.width, b.width), std::min(a.height, b.height), std::min(a.depth, b.depth)};
 }
 
-/// Programs count the distance of rows in texels of the format. Those that are made up of several
-/// samples may not do.
+/// Programs count the distance of rows in texels of the format. One that stands for several samples
+/// may be too large for that.
 BlitFormat formatForRows(const BlitTexturePlace& place, std::uint64_t bytesPerRow) {
     using enum BlitFormatAliasType;
     const bool isPacked = place.texture.pixelFormat() == TLQPixelFormatDepth24Stencil8;
-    const auto alias = aliasOf(place, isPacked ? layout : size);
-    const auto format = formatOf(place, alias);
+    const auto format = formatOf(place, aliasOf(place, isPacked ? layout : size));
+    const bool joinsSamples = place.impl().params.sampleCount > format.samples;
     const bool fits = bytesPerRow % (place.texelBytes() / format.samples) == 0;
-    return fits || alias != size ? format : formatOf(place, layout);
+    return fits || !joinsSamples ? format : formatOf(place, layout);
 }
 
 // ---- Textures for the moment

@@ -33,8 +33,8 @@ TEST_P(Blits, SamplesGoIntoAnyRows) {
         const char* name;
         std::uint64_t width, height, x, y, offset, gap;
     } const cases[] = {
-        {"an offset", 9, 7, 0, 0, 8, 0}, {"distant rows", 9, 7, 0, 0, 0, 24},
-        {"a part", 9, 7, 3, 2, 24, 8},   {"a long row", 16384, 1, 1, 0, 0, 0},
+        {"an offset", 9, 7, 0, 0, 8, 0},     {"distant rows", 9, 7, 0, 0, 0, 24},
+        {"a part", 9, 7, 3, 2, 24, 8},       {"a long row", 16384, 1, 1, 0, 0, 0},
         {"many rows", 1, 16384, 0, 1, 0, 0},
     };
     for (const auto& [name, width, height, x, y, offset, gap] : cases) {
@@ -104,8 +104,7 @@ geometry 1 1 1 8 8 0 0 0 0 0 0 0 0 0 0 0 0 0 0 8 20 20 1
     const auto stream = RenderStream::at(body.tiling.controlStream);
     EXPECT_EQ(stream.draws, (std::vector<Words>{{0x61C40000, 5, 3, 0}}));
     constexpr std::uint32_t program = 2 | 12 << 3 | 5 << 8 | 2 << 23 | 1 << 25;
-    const auto& vertices =
-        device->impl()->tilePrograms->findBlit(BlitVertexWord::fromRaw(program));
+    const auto& vertices = device->impl()->tilePrograms->findBlit(BlitVertexWord::fromRaw(program));
     constexpr std::uint32_t half = 0x3F000000, minusHalf = 0xBF000000, smallest = 0x3C000000;
     const std::vector<Words> states = {
         {0x0200004A, 0x00200200, 0x47200000, 0x47200000, 0},
@@ -128,25 +127,27 @@ TEST_F(PointRecords, KeepFencesOfTheirHalves) {
             encoder.updateFence(fence.get());
             blit(encoder);
         });
-        const auto header = platform::gpu::read<ZarnStreamHardwareCommandRec>(
-            record + sizeof(KernelCommandHeader));
+        const auto header =
+            platform::gpu::read<ZarnStreamHardwareCommandRec>(record + sizeof(KernelCommandHeader));
         const auto& storage = *buffer->commandBufferStorage();
         const auto block =
             platform::gpu::read<FenceBlock>(storage.sideband.base + header.fenceBlockOffset);
         return Words{block.waits[0], block.waits[1], block.updates[0], block.updates[1]};
     };
-    EXPECT_EQ(fencesOf([&](auto& encoder) { encoder.fillBuffer(memory.get(), {0, 9}, 1); }),
+    EXPECT_EQ(fencesOf([&](auto& encoder) {
+                  encoder.fillBuffer(memory.get(), {0, 9}, 1);
+              }),
               (Words{1, 0, 1, 0}));
-    EXPECT_EQ(fencesOf([&](auto& encoder) {
-                  encoder.copyFromTexture(texture.get(), 0, 0, {}, {5, 3, 1}, memory.get(), 8, 160,
-                                          0, 0);
-              }),
-              (Words{1, 0, 0, 1}));
-    EXPECT_EQ(fencesOf([&](auto& encoder) {
-                  encoder.copyFromTexture(texture.get(), 0, 0, {}, {5, 3, 1}, memory.get(), 0, 160,
-                                          0, 0);
-              }),
-              (Words{0, 1, 0, 1}));
+    EXPECT_EQ(
+        fencesOf([&](auto& encoder) {
+            encoder.copyFromTexture(texture.get(), 0, 0, {}, {5, 3, 1}, memory.get(), 8, 160, 0, 0);
+        }),
+        (Words{1, 0, 0, 1}));
+    EXPECT_EQ(
+        fencesOf([&](auto& encoder) {
+            encoder.copyFromTexture(texture.get(), 0, 0, {}, {5, 3, 1}, memory.get(), 0, 160, 0, 0);
+        }),
+        (Words{0, 1, 0, 1}));
 }
 
 }  // namespace
