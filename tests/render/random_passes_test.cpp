@@ -530,12 +530,21 @@ void RandomPasses::runPass() {
         }
     }
     const auto buffer = _queue->commandBuffer();
-    const auto encoder = platform::cast<ZarnFenworFamilyRenderContext>(
-        buffer->renderCommandEncoderWithDescriptor(pass.get()));
-    if (!encoder) return;  // the tiles are too small for so many samples
-    encode(*encoder);
+    // Several encoders may share the pass. They count in the order in which they were made.
+    const auto parallel =
+        below(4) == 0 ? buffer->parallelRenderCommandEncoderWithDescriptor(pass.get()) : nullptr;
+    std::vector<Ref<ZarnFenworFamilyRenderContext>> encoders;
+    for (auto count = parallel ? 1 + below(3) : 1; count > 0; --count) {
+        encoders.push_back(platform::cast<ZarnFenworFamilyRenderContext>(
+            parallel ? parallel->renderCommandEncoder()
+                     : buffer->renderCommandEncoderWithDescriptor(pass.get())));
+        if (!encoders.back()) return;  // the tiles are too small for so many samples
+        if (parallel) steps << "  encoder " << encoders.size() << '\n';
+        encode(*encoders.back());
+    }
     for (const auto& target : _targets) {
         if (!target.isOpen) continue;
+        const auto& encoder = encoders[below(encoders.size())];
         if (target.isResolvedLate) {
             auto* const texture = target.resolve->texture.get();
             const auto slice = target.resolve->isVolume ? 0 : target.resolveLayer;
@@ -556,7 +565,8 @@ void RandomPasses::runPass() {
             encoder->setColorStoreAction(target.storeAction, target.index);
         }
     }
-    encoder->endEncoding();
+    for (const auto& encoder : encoders) encoder->endEncoding();
+    if (parallel) parallel->endEncoding();
     buffer->commit();
     buffer->waitUntilCompleted();
     ASSERT_FALSE(buffer->error()) << buffer->error()->description << '\n' << steps.str();
