@@ -34,14 +34,47 @@ void existingDepthState(benchmark::State& state) {
 BENCHMARK(existingSampler) SHARED_OR_OWN;
 BENCHMARK(existingDepthState) SHARED_OR_OWN;
 
-void smallTexture(benchmark::State& state) {
-    const auto descriptor = platform::make<TLQTextureDescriptor>();
+Ref<TLQTextureDescriptor> describeTexture(std::uint64_t side, std::uint64_t storageMode) {
+    auto descriptor = platform::make<TLQTextureDescriptor>();
     descriptor->pixelFormat = 70;
-    descriptor->width = descriptor->height = 16;
+    descriptor->width = descriptor->height = side;
+    descriptor->resourceOptions = TLQResourceOptionsWithStorageMode(0, storageMode);
+    return descriptor;
+}
+
+void smallTexture(benchmark::State& state) {
+    const auto descriptor =
+        describeTexture(std::uint64_t(state.range(0)), std::uint64_t(state.range(1)));
     for (auto _ : state) {
         benchmark::DoNotOptimize(device().newTextureWithDescriptor(descriptor.get()));
     }
 }
-BENCHMARK(smallTexture)->Threads(1)->Threads(8)->UseRealTime();
+
+/// All threads look at the same texture.
+void textureView(benchmark::State& state) {
+    static const auto texture =
+        device().newTextureWithDescriptor(describeTexture(64, TLQStorageModeShared).get());
+    for (auto _ : state) benchmark::DoNotOptimize(texture->newTextureViewWithPixelFormat(70));
+}
+
+/// All threads fill the same heap.
+void textureInHeap(benchmark::State& state) {
+    static const auto heap = [] {
+        const auto descriptor = platform::make<TLQHeapDescriptor>();
+        descriptor->size = 16 << 20;
+        return device().newHeapWithDescriptor(descriptor.get());
+    }();
+    const auto descriptor = describeTexture(64, heap->storageMode());
+    for (auto _ : state) {
+        benchmark::DoNotOptimize(heap->newTextureWithDescriptor(descriptor.get()));
+    }
+}
+
+#define ONE_AND_EIGHT ->Threads(1)->Threads(8)->UseRealTime()
+BENCHMARK(smallTexture)
+    ->ArgNames({"side", "storage"})
+    ->ArgsProduct({{16, 64}, {TLQStorageModeShared, TLQStorageModePrivate}}) ONE_AND_EIGHT;
+BENCHMARK(textureView) ONE_AND_EIGHT;
+BENCHMARK(textureInHeap) ONE_AND_EIGHT;
 
 }  // namespace

@@ -11,11 +11,10 @@
 #include <iterator>
 #include <map>
 #include <mutex>
-#include <shared_mutex>
-#include <unordered_map>
 #include <vector>
 
-#include "platform/gpu/free_ranges.h"
+#include "platform/gpu/allocation_records.h"
+#include "platform/gpu/shared_ranges.h"
 #include "platform/runtime/log.h"
 #include "platform/runtime/settings.h"
 
@@ -61,18 +60,6 @@ constexpr std::uint64_t belowWindow(std::uint64_t address) {
     return window.contains(address) ? address - Arena::windowOffset : address;
 }
 
-enum class Backing : std::uint8_t { memory, reservation, client };
-
-struct Record {
-    Allocation allocation;
-    Backing backing;
-
-    bool contains(std::uint64_t address, std::uint64_t size) const {
-        const auto offset = address - allocation.gpuAddress;
-        return offset <= allocation.size && size <= allocation.size - offset;
-    }
-};
-
 }  // namespace
 
 struct Arena::State {
@@ -90,6 +77,7 @@ struct Arena::State {
         if (skipped > 0) munmap(found, skipped);
         munmap(base + arenaSize, 4 * GiB - skipped);
 
+        records.emplace(base, generalZone.end);
         mapBacked(MAP_SHARED);
         for (const auto& zone : {lowZone, generalZone, reservedZone}) {
             freeIn(zone.start).give(zone.start, zone.size());
@@ -122,25 +110,17 @@ struct Arena::State {
         }
     }
 
-    FreeRanges& freeIn(std::uint64_t address) {
+    SharedRanges& freeIn(std::uint64_t address) {
         return lowZone.contains(address) ? low : generalZone.contains(address) ? general : reserved;
     }
 
-    Allocation add(const Allocation& allocation, Backing backing) {
-        records.emplace(allocation.gpuAddress, Record{allocation, backing});
-        addresses.emplace(allocation.resourceID, allocation.gpuAddress);
-        return allocation;
-    }
-
-    const Record* find(std::uint64_t address, std::uint64_t size) const {
-        const auto after = records.upper_bound(address);
-        if (after == records.begin()) return nullptr;
-        const auto& record = std::prev(after)->second;
-        return record.contains(address, size) ? &record : nullptr;
+    Allocation add(const AllocationRecord& record) {
+        records->add(record);
+        return record.allocation;
     }
 
     bool isReserved(std::uint64_t address, std::uint64_t size) const {
-        const auto* record = find(address, size);
+        const auto record = records->find(address, size);
         return record && record->backing == Backing::reservation && size > 0 &&
                address % pageSize == 0 && size % pageSize == 0;
     }
@@ -167,15 +147,21 @@ struct Arena::State {
     }
 
     /// Brings memory back to zero before it becomes free.
-    void clear(std::uint64_t address, std::uint64_t size) {
-        if (isChild) {
+    void clear(std::uint64_t address, std::uint64_t size, bool isUsedAgain) {
+        // What comes and goes has its pages, so there is no need to ask for them.
+        if (isChild || isUsedAgain) {
             std::memset(base + address, 0, size);
         } else if (size <= largestKept) {
             clearTouched(address, address + size);
-            kept += size;
         } else {
             giveBack(address, size);
         }
+    }
+    void giveFree(std::uint64_t address, std::uint64_t size) {
+        auto& free = freeIn(address);
+        const auto returned = free.give(address, size);
+        if (&free == &reserved || returned == 0 || returned > largestKept) return;
+        if ((kept += returned) > keptLimit) giveBackAllFree();
     }
     /// What nobody wrote to has no pages in the file, and writing zeros would make them.
     void clearTouched(std::uint64_t start, std::uint64_t end) {
@@ -187,10 +173,10 @@ struct Arena::State {
         }
     }
     void giveBackAllFree() {
-        for (const auto* free : {&low, &general}) {
-            for (const auto& [start, size] : free->all()) giveBack(start, size);
-        }
         kept = 0;
+        for (auto* free : {&low, &general}) {
+            free->visit([&](std::uint64_t start, std::uint64_t size) { giveBack(start, size); });
+        }
     }
     void giveBack(std::uint64_t address, std::uint64_t size) {
         if (fallocate(file, FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE, off_t(address),
@@ -202,13 +188,12 @@ struct Arena::State {
     std::uint8_t* base;
     int file;
     bool isChild = false;
-    std::atomic<std::uint32_t> lastResourceID = 0;
     std::atomic<std::uint64_t> kept = 0;  // bytes of free memory that were not given back
 
-    mutable std::shared_mutex mutex;  // guards what follows
-    FreeRanges low, general, reserved;
-    std::map<std::uint64_t, Record> records;                     // by GPU address
-    std::unordered_map<std::uint32_t, std::uint64_t> addresses;  // by resource identifier
+    SharedRanges low, general, reserved;
+    std::optional<AllocationRecords> records;
+
+    std::mutex mutex;                              // guards what reservations show
     std::map<std::uint64_t, std::uint64_t> shown;  // page of a reservation → page of its memory
 };
 
@@ -220,60 +205,60 @@ Allocation Arena::allocate(std::uint64_t size, Zone zone, std::uint64_t address)
     const auto& range = zone == Zone::low ? lowZone : generalZone;
     if (size == 0 || (address != 0 && !range.contains(address)) || address % pageSize != 0)
         return {};
-    std::lock_guard lock(_state->mutex);
     auto& free = _state->freeIn(range.start);
-    if (address == 0) {
-        address = free.take(size);
+    bool isUsedAgain = false;
+    if (address != 0) {
+        if (!free.takeAt(address, size)) return {};
+    } else {
+        address = free.takeAgain(size);
+        isUsedAgain = address != 0;
+        if (!isUsedAgain) address = free.take(size);
         if (address == 0) return {};
-    } else if (!free.takeAt(address, size)) {
-        return {};
     }
-    return _state->add({address, _state->base + address, size, newResourceID()}, Backing::memory);
+    return _state->add(
+        {{address, _state->base + address, size, newResourceID()}, Backing::memory, isUsedAgain});
 }
 
 Allocation Arena::adoptClient(void* pointer, std::uint64_t size) {
     const auto offset = reinterpret_cast<std::uintptr_t>(pointer) % pageSize;
     if (!pointer || size == 0 || size > arenaSize) return {};
-    std::lock_guard lock(_state->mutex);
     const auto start = _state->reserved.take(wholePages(offset + size));
     if (start == 0) return {};
-    return _state->add({start + offset, static_cast<std::uint8_t*>(pointer), size, newResourceID()},
-                       Backing::client);
+    return _state->add(
+        {{start + offset, static_cast<std::uint8_t*>(pointer), size, newResourceID()},
+         Backing::client});
 }
 
 Allocation Arena::reserve(std::uint64_t size) {
     size = wholePages(size);
     if (size == 0) return {};
-    std::lock_guard lock(_state->mutex);
     const auto start = _state->reserved.take(size);
     if (start == 0) return {};
     _state->mapNothing(start, size, PROT_READ | PROT_WRITE);
-    return _state->add({start, _state->base + start, size, newResourceID()}, Backing::reservation);
+    return _state->add(
+        {{start, _state->base + start, size, newResourceID()}, Backing::reservation});
 }
 
 void Arena::free(const Allocation& allocation) {
     if (!allocation) return;
-    const auto start = pageStart(allocation.gpuAddress);
-    std::unique_lock lock(_state->mutex);
-    const auto entry = _state->records.extract(allocation.gpuAddress);
-    if (entry.empty()) fatal("GPU memory was freed that nobody holds\n");
-    const auto& [held, backing] = entry.mapped();
-    _state->addresses.erase(held.resourceID);
+    const auto record = _state->records->remove(allocation);
+    if (!record) fatal("GPU memory was freed that nobody holds\n");
+    const auto& held = record->allocation;
+    const auto start = pageStart(held.gpuAddress);
     const auto size = wholePages(held.gpuAddress + held.size) - start;
-    _state->forgetPages(start, size);
-    lock.unlock();
 
-    if (backing == Backing::memory) _state->clear(start, size);
-    if (backing == Backing::reservation) _state->mapNothing(start, size, PROT_NONE);
-
-    lock.lock();
-    _state->freeIn(start).give(start, size);
-    if (_state->kept > keptLimit) _state->giveBackAllFree();
+    if (record->backing == Backing::memory) _state->clear(start, size, record->isUsedAgain);
+    if (record->backing == Backing::reservation) {
+        std::lock_guard lock(_state->mutex);
+        _state->forgetPages(start, size);
+        _state->mapNothing(start, size, PROT_NONE);
+    }
+    _state->giveFree(start, size);
 }
 
 bool Arena::map(std::uint64_t address, std::uint64_t source, std::uint64_t size) {
     std::lock_guard lock(_state->mutex);
-    const auto* from = _state->find(source, size);
+    const auto from = _state->records->find(source, size);
     if (!from || from->backing == Backing::client || source % pageSize != 0) return false;
     if (!_state->isReserved(address, size)) return false;
     if (from->backing == Backing::memory) {
@@ -300,24 +285,19 @@ bool Arena::unmap(std::uint64_t address, std::uint64_t size) {
 
 std::uint8_t* Arena::cpu(std::uint64_t gpuAddress, std::uint64_t size) const {
     gpuAddress = belowWindow(gpuAddress);
-    std::shared_lock lock(_state->mutex);
-    const auto* record = _state->find(gpuAddress, size);
+    const auto record = _state->records->find(gpuAddress, size);
     if (!record) return nullptr;
     return record->allocation.cpu + (gpuAddress - record->allocation.gpuAddress);
 }
 
 std::optional<Allocation> Arena::find(std::uint64_t gpuAddress) const {
-    std::shared_lock lock(_state->mutex);
-    const auto* record = _state->find(belowWindow(gpuAddress), 1);
+    const auto record = _state->records->find(belowWindow(gpuAddress), 1);
     return record ? std::optional(record->allocation) : std::nullopt;
 }
 
 std::optional<Allocation> Arena::findResource(std::uint32_t resourceID) const {
-    std::shared_lock lock(_state->mutex);
-    const auto entry = _state->addresses.find(resourceID);
-    return entry == _state->addresses.end()
-               ? std::nullopt
-               : std::optional(_state->records.at(entry->second).allocation);
+    const auto record = _state->records->findResource(resourceID);
+    return record ? std::optional(record->allocation) : std::nullopt;
 }
 
 void Arena::dropStrayWrites() {
@@ -325,9 +305,11 @@ void Arena::dropStrayWrites() {
 }
 
 std::uint32_t Arena::newResourceID() {
-    const auto id = ++_state->lastResourceID;
-    if (id == ~0u) fatal("No resource identifiers are left\n");
-    return id;
+    static std::atomic<std::uint64_t> nextRun = 1;
+    thread_local std::uint64_t next = 0;
+    if (next % resourceIDRun == 0) next = nextRun++ * resourceIDRun;
+    if (next >= ~0u - resourceIDRun) fatal("No resource identifiers are left\n");
+    return std::uint32_t(next++);
 }
 
 void Arena::leaveParent() {

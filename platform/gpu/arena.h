@@ -62,7 +62,7 @@ public:
     std::optional<Allocation> find(std::uint64_t gpuAddress) const;
     std::optional<Allocation> findResource(std::uint32_t resourceID) const;
 
-    /// Ascending, never 0 nor all ones, never used twice. Every allocation has one of its own.
+    /// Never 0 nor all ones, never used twice, ascending in a thread. Each allocation has its own.
     std::uint32_t newResourceID();
 
     /// In a process that was forked off: its writes must not reach the memory of its parent.

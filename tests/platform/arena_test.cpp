@@ -8,6 +8,7 @@
 #include <thread>
 #include <vector>
 
+#include "platform/gpu/shared_ranges.h"
 #include "platform/runtime/settings.h"
 
 namespace platform::gpu {
@@ -171,6 +172,10 @@ TEST(ArenaThreads, NobodyGetsMemoryThatIsHeld) {
                     }
                 } else {
                     std::swap(held[random() % held.size()], held.back());
+                    const auto& last = held.back();
+                    const auto end = last.gpuAddress + last.size - 1;
+                    EXPECT_EQ(arena.find(end)->resourceID, last.resourceID);
+                    EXPECT_EQ(arena.findResource(last.resourceID)->gpuAddress, last.gpuAddress);
                     for (auto at = 0ull; at < held.back().size; at += 4096) {
                         EXPECT_EQ(held.back().cpu[at], user);
                     }
@@ -181,6 +186,35 @@ TEST(ArenaThreads, NobodyGetsMemoryThatIsHeld) {
         });
     }
     for (auto& user : users) user.join();
+}
+
+TEST(SharedRangesThreads, HaveAllForWhoeverNeedsIt) {
+    constexpr std::uint64_t first = pageSize, count = 64;
+    SharedRanges ranges;
+    ranges.give(first, count * pageSize);
+    const auto takePages = [&](std::vector<std::uint64_t>& pages) {
+        while (const auto page = ranges.take(pageSize, pageSize)) pages.push_back(page);
+    };
+    // Threads keep a few pages of those that they give back; the next ones get these, too.
+    for (int round = 0; round < 20; ++round) {
+        std::vector<std::uint64_t> pages[4];
+        std::vector<std::thread> users;
+        for (auto& own : pages) users.emplace_back([&] { takePages(own); });
+        for (auto& user : users) user.join();
+        users.clear();
+        std::size_t taken = 0;
+        for (const auto& own : pages) taken += own.size();
+        EXPECT_EQ(taken, count);
+        for (auto& own : pages) {
+            users.emplace_back([&] {
+                for (const auto page : own) ranges.give(page, pageSize);
+            });
+        }
+        for (auto& user : users) user.join();
+    }
+    EXPECT_TRUE(ranges.takeAt(first + 5 * pageSize, 3 * pageSize));
+    ranges.give(first + 5 * pageSize, 3 * pageSize);
+    EXPECT_EQ(ranges.take(count * pageSize), first);
 }
 
 }  // namespace

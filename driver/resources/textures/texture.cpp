@@ -341,7 +341,7 @@ Texture::Texture(const Choices& choices)
         _compressionMetadata = std::make_unique<CompressionMetadataGen2>(*this);
     }
     if (sparseTier == SparseTier::residencyCompanion) createTier1SparseResidencyTexture();
-    for (const auto view : {View::gpu, View::backing}) {
+    const auto measure = [this](View view) {
         if (format.planeCount > 1 && params.metadataType == eZarnTextureMetadataType::ordinary) {
             _secondPlane[unsigned(view)] = getPlaneSize(view, 0, true);
         }
@@ -351,6 +351,16 @@ Texture::Texture(const Choices& choices)
         if (_compressionMetadata && format.planeCount > 1) {
             _compressionMetadata->planeStep[unsigned(view)] =
                 metadataOffset(view, 1) - metadataOffset(view, 0);
+        }
+    };
+    measure(View::gpu);
+    if (_blockTiled || isTextureBuffer()) {
+        measure(View::backing);
+    } else {
+        _secondPlane.fill(_secondPlane[0]);
+        _totalSize.fill(_totalSize[0]);
+        if (_compressionMetadata) {
+            _compressionMetadata->planeStep.fill(_compressionMetadata->planeStep[0]);
         }
     }
     _valid = true;

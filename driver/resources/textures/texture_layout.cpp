@@ -22,7 +22,7 @@ constexpr std::uint64_t hardwareRowUnit = 16;
 
 /// Of a slice in a texture that has several.
 std::uint64_t alignSlice(std::uint64_t bytes) {
-    return roundUp(bytes, bytes >= kTileBytes ? kTileBytes : smallestAlignment);
+    return alignUp(bytes, bytes >= kTileBytes ? kTileBytes : smallestAlignment);
 }
 
 const std::uint8_t* startOfPlane(const Panesh* surface, std::uint32_t slice, std::uint32_t plane) {
@@ -53,8 +53,9 @@ std::uint64_t Texture::elementBytes(std::uint32_t plane) const {
 }
 
 Texture::Blocks Texture::sizeInBlocks() const {
-    return {divideUp(std::max(params.width, 1u), format.blockWidth),
-            divideUp(std::max(params.height, 1u), format.blockHeight)};
+    const auto width = std::max(params.width, 1u), height = std::max(params.height, 1u);
+    if (!format.isBlockCompressed()) return {width, height};
+    return {divideUp(width, format.blockWidth), divideUp(height, format.blockHeight)};
 }
 
 /// As tiled textures count them: levels of blocks round up, levels of pixels down.
@@ -88,7 +89,7 @@ std::uint64_t Texture::sumLevelSizesTwiddled(Blocks size, std::uint32_t plane, s
         auto bytes = width * height * elementBytes(plane);
         if (isReduced(level)) bytes /= 2;
         sharesPages |= bytes < sparsePageBytes;
-        sum += roundUp(bytes, sharesPages ? smallestAlignment : sparsePageBytes);
+        sum += alignUp(bytes, sharesPages ? smallestAlignment : sparsePageBytes);
         width = std::max<std::uint64_t>(width / 2, 1);
         height = std::max<std::uint64_t>(height / 2, 1);
     }
@@ -106,8 +107,8 @@ std::uint64_t Texture::sumLevelSizesTiled(std::uint32_t plane, std::uint32_t end
         }
         // The GPU shrinks the area of level 0, and adds what an odd row or column needs. That can
         // be more tiles than the level covers.
-        const auto across = divideUp(size.width, tile->width());
-        const auto down = divideUp(size.height, tile->height());
+        const auto across = alignUp(size.width, tile->width()) >> tile->log2Width;
+        const auto down = alignUp(size.height, tile->height()) >> tile->log2Height;
         const auto odd = (std::uint64_t{1} << level) - 1;
         const bool oddColumn = across & odd, oddRow = down & odd;
         tiles += (across * down >> 2 * level) + (oddColumn ? down >> level : 0) +
