@@ -288,8 +288,11 @@ void BlitDispatchContext::blit(const Blit& blit) {
 void BlitDispatchContext::blitICBCommon(const BlitMemory& commands, const BlitMemory& source,
                                         const IndirectBlitArguments& record, std::uint32_t count) {
     endPreviousBlitCommand({}, false);
-    finish(blitICBWithTA(_common, commands, source, record, count, _encoderIdentifier), commands,
-           source);
+    auto& points =
+        record.operation == IndirectBlitArguments::copy
+            ? blitCopyICBWithTA(_common, commands, source, record, count, _encoderIdentifier)
+            : blitResetICBWithTA(_common, commands, record, count, _encoderIdentifier);
+    finish(points, commands, source);
 }
 
 void BlitDispatchContext::finish(ZarnRenderCommandRec& points, const BlitMemory& destination,

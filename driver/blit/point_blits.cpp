@@ -17,15 +17,17 @@ namespace Zarn {
 namespace {
 
 /// Every pass has a target. This one has a single pixel, which nobody draws.
-class UnseenTarget {
-public:
+struct UnseenTarget {
     explicit UnseenTarget(ContextCommon& common)
-        : _pixel(linearTexture(common.buffers.allocate(memory, pixelBytes, rowBytes).gpu, rowBytes,
-                               integers, 1, 1)),
+        : pixel(linearTexture(common.buffers.allocate(memory, pixelBytes, rowBytes).gpu, rowBytes,
+                              integers, 1, 1)),
           framebuffer(common.device.runtimeDevice, configure(*common.resourceOf(memory)), 1, 1,
                       true) {
         framebuffer.storeActions.finalize();
     }
+
+    const Texture pixel;
+    Framebuffer framebuffer;
 
 private:
     static constexpr auto memory = poolFragmentTables;
@@ -33,14 +35,9 @@ private:
     static constexpr std::uint64_t integers = 13;  ///< of 8 bits
 
     FramebufferDriverConfig configure(GantrelTellanResource& resource) const {
-        const AttachmentImage image{&resource, &_pixel};
+        const AttachmentImage image{&resource, &pixel};
         return {{&image, 1}, {}};
     }
-
-    const Texture _pixel;
-
-public:
-    Framebuffer framebuffer;
 };
 
 /// The only viewport covers that pixel.
@@ -140,22 +137,34 @@ ZarnRenderCommandRec& blitTextureToBufferWithTA(ContextCommon& common, const Bli
         encoderIdentifier);
 }
 
-ZarnRenderCommandRec& blitICBWithTA(ContextCommon& common, const BlitMemory& commands,
-                                    const BlitMemory& source, const IndirectBlitArguments& record,
-                                    std::uint32_t count, std::uint64_t encoderIdentifier) {
+ZarnRenderCommandRec& blitCopyICBWithTA(ContextCommon& common, const BlitMemory& commands,
+                                        const BlitMemory& source,
+                                        const IndirectBlitArguments& record, std::uint32_t count,
+                                        std::uint64_t encoderIdentifier) {
     using Word = BlitVertexWord;
-    const bool copies = record.operation == IndirectBlitArguments::copy;
-    return encode(
-        common,
-        {.program = Word{}
-                        .set<Word::Operation>(copies ? Word::copyCommands : Word::resetCommands)
-                        .set<Word::OfDispatches>(record.isCompute),
-         .driver = {.sourceAddress = source.address,
-                    .destinationAddress = commands.address,
-                    .firstSourceCommand = record.sourceFirst,
-                    .firstCommand = record.first},
-         .points = count},
-        encoderIdentifier);
+    return encode(common,
+                  {.program = Word{}
+                                  .set<Word::Operation>(Word::copyCommands)
+                                  .set<Word::OfDispatches>(record.isCompute),
+                   .driver = {.sourceAddress = source.address,
+                              .destinationAddress = commands.address,
+                              .firstSourceCommand = record.sourceFirst,
+                              .firstCommand = record.first},
+                   .points = count},
+                  encoderIdentifier);
+}
+
+ZarnRenderCommandRec& blitResetICBWithTA(ContextCommon& common, const BlitMemory& commands,
+                                         const IndirectBlitArguments& record, std::uint32_t count,
+                                         std::uint64_t encoderIdentifier) {
+    using Word = BlitVertexWord;
+    return encode(common,
+                  {.program = Word{}
+                                  .set<Word::Operation>(Word::resetCommands)
+                                  .set<Word::OfDispatches>(record.isCompute),
+                   .driver = {.destinationAddress = commands.address, .firstCommand = record.first},
+                   .points = count},
+                  encoderIdentifier);
 }
 
 }  // namespace Zarn

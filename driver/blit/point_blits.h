@@ -17,9 +17,13 @@ struct ZarnRenderCommandRec;
 /// From a texture to rows.
 ZarnRenderCommandRec& blitTextureToBufferWithTA(ContextCommon& common, const Blit& blit,
                                                 std::uint64_t encoderIdentifier);
-/// Without a source, the commands are reset.
-ZarnRenderCommandRec& blitICBWithTA(ContextCommon& common, const BlitMemory& commands,
-                                    const BlitMemory& source, const IndirectBlitArguments& record,
-                                    std::uint32_t count, std::uint64_t encoderIdentifier);
+// Of indirect command buffers.
+ZarnRenderCommandRec& blitCopyICBWithTA(ContextCommon& common, const BlitMemory& commands,
+                                        const BlitMemory& source,
+                                        const IndirectBlitArguments& record, std::uint32_t count,
+                                        std::uint64_t encoderIdentifier);
+ZarnRenderCommandRec& blitResetICBWithTA(ContextCommon& common, const BlitMemory& commands,
+                                         const IndirectBlitArguments& record, std::uint32_t count,
+                                         std::uint64_t encoderIdentifier);
 
 }  // namespace Zarn
