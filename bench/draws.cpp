@@ -18,7 +18,7 @@ struct Pass {
     Ref<ZarnFenworDevice> device = newDevice();
     Ref<GantrelTellanCommandQueue> queue = device->newCommandQueue();
     Ref<GantrelTellanBuffer> data[4];
-    Ref<_TLQRenderPipelineState> pipelines[2], masked, meshes;
+    Ref<_TLQRenderPipelineState> pipelines[2], again, meshes;
     Ref<TLQRenderPassDescriptor> targets = platform::make<TLQRenderPassDescriptor>();
 
     Pass() {
@@ -33,9 +33,7 @@ struct Pass {
             descriptor->colorAttachments[0].pixelFormat = rgba8;
             descriptor->supportIndirectCommandBuffers = true;
             pipeline = device->newRenderPipelineStateWithDescriptor(descriptor.get());
-            if (masked) continue;
-            descriptor->sampleMask = 1;
-            masked = device->newRenderPipelineStateWithDescriptor(descriptor.get());
+            if (!again) again = device->newRenderPipelineStateWithDescriptor(descriptor.get());
         }
         const auto library =
             TLQLibrary::describe(device, {{.name = "grow", .type = TLQFunctionTypeObject},
@@ -138,11 +136,11 @@ void drawWithAPipeline(benchmark::State& state) {
 }
 BENCHMARK(drawWithAPipeline) ONE_AND_EIGHT_THREADS;
 
-/// Pipelines with the same functions that differ in other things.
+/// Pipelines that were made of the same functions.
 void drawWithTheSamePrograms(benchmark::State& state) {
     auto& pass = sharedPass();
     pass.encode(state, [&](auto& encoder, std::uint32_t i) {
-        encoder.setRenderPipelineState((i % 2 ? pass.pipelines[0] : pass.masked).get());
+        encoder.setRenderPipelineState((i % 2 ? pass.pipelines[0] : pass.again).get());
     });
 }
 BENCHMARK(drawWithTheSamePrograms) ONE_AND_EIGHT_THREADS;
