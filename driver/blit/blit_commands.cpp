@@ -57,15 +57,16 @@ void BlitCommands::run(const BufferBlit& blit, std::uint32_t elementBytes) {
     if (ordersBuffers() && _tracker.checkDependentBlits({&access, 1})) barrier();
 
     // Elements as far as the destination is aligned to them, single bytes in front and behind.
+    // Both are powers of two.
     const auto cut = [&](std::uint64_t start, std::uint64_t end, std::uint32_t bytes) {
         for (; start < end; start += mostBytesOfLaunch) {
             const auto length = std::min(end - start, mostBytesOfLaunch);
-            launch(blit, start, std::uint32_t(length / bytes), bytes);
+            launch(blit, start, std::uint32_t(length >> std::countr_zero(bytes)), bytes);
         }
     };
     const auto first = blit.destination.address;
     const auto head = std::min(blit.size, alignUp(first, elementBytes) - first);
-    const auto tail = (blit.size - head) % elementBytes;
+    const auto tail = (blit.size - head) & (elementBytes - 1);
     cut(0, head, 1);
     cut(head, blit.size - tail, elementBytes);
     cut(blit.size - tail, blit.size, 1);

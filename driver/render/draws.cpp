@@ -68,14 +68,20 @@ void RenderContext::makeRoom(std::uint64_t resources) {
 }
 
 void RenderContext::makeProgramsResident() {
-    if (std::exchange(_residentPipeline, state.pipeline()) == state.pipeline()) return;
-    common.useProgram(*state.pipeline());
-    markPrograms(*state.pipeline(), *_body);
-    const auto* const pixels = state.pipeline()->pixelProgram();
-    _pixelsWriteMemory |= pixels && pixels->writesMemory;
-    _vertexSpill.checkSpillParams(state.pipeline()->vertexSpill);
-    _fragmentSpill.checkSpillParams(state.pipeline()->fragmentSpill);
-    if (const auto& tables = state.pipeline()->tableCopies) {
+    const auto* const pipeline = state.pipeline();
+    if (std::exchange(_residentPipeline, pipeline) == pipeline) return;
+    constexpr std::uintptr_t bytes = sizeof(RenderPipeline);  // so that neighbours get along
+    auto& known = _knownPipelines[reinterpret_cast<std::uintptr_t>(pipeline) / bytes %
+                                  _knownPipelines.size()];
+    if (std::exchange(known, pipeline) != pipeline) {
+        common.useProgram(*pipeline);
+        markPrograms(*pipeline, *_body);
+        const auto* const pixels = pipeline->pixelProgram();
+        _pixelsWriteMemory |= pixels && pixels->writesMemory;
+        _vertexSpill.checkSpillParams(pipeline->vertexSpill);
+        _fragmentSpill.checkSpillParams(pipeline->fragmentSpill);
+    }
+    if (const auto& tables = pipeline->tableCopies) {
         const auto address = tables->use(common);
         for (const auto slot :
              {RenderSlot::intersectionFunctionTables, RenderSlot::visibleFunctionTables}) {

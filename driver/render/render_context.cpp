@@ -135,6 +135,7 @@ void RenderContext::beginRenderPass() {
     _recordHasDrawn = _functionsWaitForQueue = _functionsWaitForVertices = false;
     _barriers = 0;
     _residentPipeline = nullptr;
+    _knownPipelines = {};
     _statelessMetadata.reset();
     _lastIndices = _lastNumbers = nullptr;
     tessellation.forgetRecord();

@@ -330,7 +330,9 @@ private:
     std::uint32_t _barriers = 0;
     // Of object and mesh functions that are still to come.
     bool _functionsWaitForQueue = false, _functionsWaitForVertices = false;
-    const RenderPipeline* _residentPipeline = nullptr;
+    const RenderPipeline* _residentPipeline = nullptr;  ///< of the last draw
+    /// Some of those whose programs it knows: draws often take turns between a few.
+    std::array<const RenderPipeline*, 8> _knownPipelines{};
     std::optional<StatelessPipelineMetadata> _statelessMetadata;  ///< that draws have sent
     const GantrelTellanResource *_lastIndices = nullptr, *_lastNumbers = nullptr;
     SpillInfoGen2 _vertexSpill, _fragmentSpill;
