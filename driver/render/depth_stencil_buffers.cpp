@@ -38,6 +38,18 @@ void setStore(Buffers& buffers, const DepthStencilSurface& surface) {
     buffers.control.set<typename Aspect::StoreMetadata>(surface.metadata != 0);
 }
 
+/// The stencil may be that of the sample whose depth is chosen. When one of them keeps its samples,
+/// a command behind the pass resolves it, and needs both.
+bool resolvesTogether(const FramebufferDriverConfig& config, const StoreActions& actions) {
+    constexpr std::uint32_t likeDepth = 2;
+    constexpr auto both = attachmentBit(depthIndex) | attachmentBit(stencilIndex);
+    const auto& masks = actions.masks();
+    return actions.isFinal() && config.stencilFilter == likeDepth &&
+           masks.resolve & attachmentBit(stencilIndex) && masks.store & both &&
+           config.attachments[stencilIndex].resolve.texture &&
+           config.attachments[depthIndex].image.texture && !(config.memoryless & both);
+}
+
 /// What a command resolves, it stores to the resolve target, by the pass's filter.
 template <class Aspect>
 void addResolve(const FramebufferDriverConfig& config, const StoreActions& actions,
@@ -48,14 +60,12 @@ void addResolve(const FramebufferDriverConfig& config, const StoreActions& actio
     const auto filter = isDepth ? config.depthFilter : config.stencilFilter;
     if (!actions.isFinal() || !image.texture || !(actions.masks().resolve & bit) || !filter) return;
 
-    const bool isStored = actions.masks().store & bit;
+    const bool isStored = actions.masks().store & bit || resolvesTogether(config, actions);
     auto& buffers = isStored ? plan.resolve : plan.pass;
     setStore<Aspect>(buffers, depthStencilSurface(image, Aspect::plane(*image.texture)));
-    // The stencil may be that of the sample whose depth is chosen. Otherwise, depth that the same
-    // command stores with all its samples must have no filter.
-    constexpr std::uint32_t likeDepth = 2;
+    // Depth that the same command stores with all its samples must have no filter.
     const bool keepsDepth = !isStored && actions.masks().store & attachmentBit(depthIndex);
-    if (isDepth || !keepsDepth || config.stencilFilter == likeDepth) {
+    if (isDepth || !keepsDepth) {
         buffers.control.template set<Control::DepthFilter>(config.depthFilter);
     }
     if (!isDepth) buffers.control.template set<Control::StencilFilter>(config.stencilFilter);
@@ -108,6 +118,10 @@ DepthStencilPlan::DepthStencilPlan(const FramebufferDriverConfig& config,
     resolve.control.set<Control::HasDepth>(depth.texture != nullptr);
     addAspect<DepthAspect>(config, actions, *this);
     addAspect<StencilAspect>(config, actions, *this);
+    if (resolvesTogether(config, actions)) {
+        notStored = {};
+        resolved.set<Operations::LoadDepth>();
+    }
 }
 
 void DepthStencilBuffers::writeTo(Zarn3DCommandCommonRec& record) const {

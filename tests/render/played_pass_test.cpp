@@ -329,6 +329,68 @@ TEST_F(PlayedPasses, DepthIsKeptAndResolved) {
     }
 }
 
+/// The stencil of the nearest sample, whatever is kept of the samples.
+TEST_F(PlayedPasses, StencilIsResolvedLikeDepth) {
+    const auto descriptor = platform::make<TLQTextureDescriptor>();
+    descriptor->pixelFormat = TLQPixelFormatDepth32Stencil8;
+    descriptor->width = descriptor->height = 32;
+    descriptor->usage = TLQTextureUsageRenderTarget;
+    descriptor->resourceOptions = TLQResourceOptionsStorageModePrivate;
+    const auto single = device->newTextureWithDescriptor(descriptor.get());
+    descriptor->textureType = TLQTextureType2DMultisample;
+    descriptor->sampleCount = 4;
+    const auto target = device->newTextureWithDescriptor(descriptor.get());
+    const auto shapes = platform::make<TLQRenderPipelineDescriptor>();
+    shapes->rasterSampleCount = 4;
+    shapes->vertexFunction = function({.name = "place"}, TLQFunctionTypeVertex);
+    shapes->fragmentFunction =
+        function({.name = "sink one sample",
+                  .runs =
+                      [](Launch& launch) {
+                          launch.tiles->depthStencilAt(5, 6, 0, 2) = {0.25f, 77};
+                      }},
+                 TLQFunctionTypeFragment);
+    const auto pipeline = device->newRenderPipelineStateWithDescriptor(shapes.get(), &error);
+    ASSERT_TRUE(pipeline) << failure();
+    const auto states = platform::make<TLQDepthStencilDescriptor>();
+    states->isDepthWriteEnabled = true;
+    states->frontFaceStencil.depthStencilPassOperation = TLQStencilOperationLast;
+    const auto writes = device->newDepthStencilStateWithDescriptor(states.get());
+    const std::pair<std::uint64_t, std::uint64_t> actions[] = {
+        {TLQStoreActionDontCare, TLQStoreActionResolve},
+        {TLQStoreActionStore, TLQStoreActionResolve},
+        {TLQStoreActionStore, TLQStoreActionStoreAndResolve},
+        {TLQStoreActionDontCare, TLQStoreActionStoreAndResolve}};
+    for (const auto& [ofDepth, ofStencil] : actions) {
+        const auto pass = platform::make<TLQRenderPassDescriptor>();
+        for (auto* const attachment : {&pass->depthAttachment, &pass->stencilAttachment}) {
+            attachment->texture = target;
+            attachment->loadAction = TLQLoadActionClear;
+            attachment->resolveFilter = 1;  // the nearest sample, and the same one
+        }
+        pass->depthAttachment.clearDepth = 0.5;
+        pass->depthAttachment.storeAction = ofDepth;
+        pass->stencilAttachment.storeAction = ofStencil;
+        pass->stencilAttachment.resolveTexture = single;
+        run(pass, [&](auto& encoder) {
+            encoder.setRenderPipelineState(pipeline.get());
+            encoder.setDepthStencilState(writes.get());
+            encoder.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+        });
+        const auto found = device->newBufferWithLength(32 * 32, 0);
+        const auto commands = queue->commandBuffer();
+        const auto copies = commands->blitCommandEncoder();
+        copies->copyFromTexture(single.get(), 0, 0, {}, {32, 32, 1}, found.get(), 0, 32, 0,
+                                TLQBlitOptionsStencil);
+        copies->endEncoding();
+        commands->commit();
+        commands->waitUntilCompleted();
+        const auto* const stencil = static_cast<const std::uint8_t*>(found->contents());
+        EXPECT_EQ(int(stencil[6 * 32 + 5]), 77) << ofDepth << " and " << ofStencil;
+        EXPECT_EQ(int(stencil[0]), 0);
+    }
+}
+
 /// The pixel back end stores 64 bytes a pixel at most, and averages no floats of 32 bits: the rest
 /// is done by a program.
 TEST_F(PlayedPasses, WhatTheBackEndCannotStoreIsStored) {

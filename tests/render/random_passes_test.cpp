@@ -9,12 +9,14 @@
 #include <cstdlib>
 #include <deque>
 #include <map>
+#include <optional>
 #include <random>
 #include <sstream>
 
 #include "driver/render/render_encoder.h"
 #include "platform/gantrel/blit_encoder.h"
 #include "platform/gpu/pass_tiles.h"
+#include "platform/gpu/read.h"
 #include "platform/gpu/stand_in.h"
 #include "platform/tellan/pack_color.h"
 #include "tests/compiler/pipeline_test.h"
@@ -128,6 +130,7 @@ protected:
     void runPass();
     void chooseTargets();
     void encode(ZarnFenworFamilyRenderContext& encoder);
+    std::optional<std::uint64_t> chosenSample(std::uint64_t layer, std::uint64_t texel);
     void finish(Target& target);
     void compare();
 
@@ -141,6 +144,8 @@ protected:
     std::mt19937 _random;
     std::vector<Image> _images;  ///< does not grow while a pass is open
     std::vector<Target> _targets;
+    std::uint64_t _depthFilter = 0;  ///< 0 the first sample, 1 the nearest, 2 the farthest
+    bool _stencilIsLikeDepth = false;
     std::uint64_t _samples = 1, _layers = 1, _width = 0, _height = 0;
     std::size_t _compared = 0;  ///< pictures
     const Ref<GantrelTellanCommandQueue> _queue = device->newCommandQueue();
@@ -430,6 +435,26 @@ void average(const Format& format, const std::uint8_t* samples, std::uint64_t co
     }
 }
 
+/// The sample whose depth is kept; none when nobody knows.
+std::optional<std::uint64_t> RandomPasses::chosenSample(std::uint64_t layer, std::uint64_t texel) {
+    const auto depth = std::ranges::find(_targets, depthIndex, &Target::index);
+    if (_depthFilter == 0 || depth == _targets.end()) return 0;
+    const auto& format = depth->image->format;
+    const auto& bytes = depth->contents[layer].bytes;
+    if (bytes.empty()) return std::nullopt;
+    const auto depthOf = [&](std::uint64_t sample) {
+        const auto* const place = &bytes[(texel * _samples + sample) * format.texelBytes];
+        return format.texelBytes == 2 ? float(platform::gpu::read<std::uint16_t>(place))
+                                      : platform::gpu::read<float>(place);
+    };
+    std::uint64_t chosen = 0;
+    for (std::uint64_t sample = 1; sample < _samples; ++sample) {
+        const auto difference = depthOf(sample) - depthOf(chosen);
+        if (_depthFilter == 1 ? difference < 0 : difference > 0) chosen = sample;
+    }
+    return chosen;
+}
+
 void RandomPasses::finish(Target& target) {
     const auto texelBytes = target.image->format.texelBytes;
     const bool stores = target.storeAction == TLQStoreActionStore ||
@@ -451,7 +476,19 @@ void RandomPasses::finish(Target& target) {
             texelBytes * _samples);
         if (!target.resolve) continue;
         Picture resolved{_width, _height, Bytes(picture.bytes.size() / _samples)};
+        const bool isChosen =
+            target.index == depthIndex || (target.index == stencilIndex && _stencilIsLikeDepth);
         for (std::uint64_t texel = 0; texel < resolved.bytes.size() / texelBytes; ++texel) {
+            if (isChosen) {
+                const auto sample = chosenSample(layer, texel);
+                if (!sample) {
+                    resolved.bytes.clear();
+                    break;
+                }
+                std::memcpy(&resolved.bytes[texel * texelBytes],
+                            &picture.bytes[(texel * _samples + *sample) * texelBytes], texelBytes);
+                continue;
+            }
             average(target.image->format, &picture.bytes[texel * texelBytes * _samples], _samples,
                     &resolved.bytes[texel * texelBytes]);
         }
@@ -466,8 +503,10 @@ void RandomPasses::runPass() {
     const auto pass = platform::make<TLQRenderPassDescriptor>();
     pass->renderTargetArrayLength = _layers;
     pass->noActionInference = below(4) == 0;
+    pass->depthAttachment.resolveFilter = _depthFilter = below(3);
+    pass->stencilAttachment.resolveFilter = _stencilIsLikeDepth = below(2) == 0;
     steps << "pass of " << _width << " x " << _height << ", " << _samples << " samples, " << _layers
-          << " layers\n";
+          << " layers, filter " << _depthFilter << (_stencilIsLikeDepth ? " for both" : "") << '\n';
     for (auto& target : _targets) {
         auto& attachment = target.index == depthIndex     ? pass->depthAttachment
                            : target.index == stencilIndex ? pass->stencilAttachment
