@@ -49,9 +49,10 @@ Ref<GantrelTellanBuffer> filled(Ref<GantrelTellanBuffer> buffer, const void* byt
 Ref<GantrelTellanBuffer> ZarnFenworFamilyDevice::newBufferWithLength(std::uint64_t length,
                                                                      std::uint64_t options) {
     countBuffer(_telemetry, options);
-    const auto buffer = make<ZarnFenworFamilyBuffer>();
-    return handOut(buffer, buffer->initWithDevice(this, length, 1, 0, options,
-                                                  _impl->host.suballocationDisabled, {}));
+    auto buffer = make<ZarnFenworFamilyBuffer>();
+    const bool initialized =
+        buffer->initWithDevice(this, length, 1, 0, options, _impl->host.suballocationDisabled, {});
+    return handOut(std::move(buffer), initialized);
 }
 
 Ref<GantrelTellanBuffer> ZarnFenworFamilyDevice::newBufferWithLength(

@@ -29,6 +29,8 @@ StencilWord stencilWord(DepthStencilStateWord state);
 /// What applications get.
 class ZarnFenworFamilyDepthStencilState final : public _TLQDepthStencilState {
 public:
+    ZarnFenworFamilyDepthStencilState() { countApart(); }
+
     bool initWithDevice(ZarnFenworFamilyDevice* device, const TLQDepthStencilDescriptor* descriptor,
                         const Zarn::DepthStencilStateDescriptorGen2& driverDescriptor);
 

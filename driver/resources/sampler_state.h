@@ -69,6 +69,8 @@ using ConstantSamplerList = std::vector<std::uint64_t*>;
 /// What applications get.
 class ZarnFenworFamilySampler final : public _TLQSamplerState {
 public:
+    ZarnFenworFamilySampler() { countApart(); }
+
     bool initWithDevice(ZarnFenworFamilyDevice* device,
                         const TLQSamplerDescriptor& samplerDescriptor,
                         const Zarn::SamplerDescriptor& driverDescriptor,

@@ -3,6 +3,7 @@
 #include <map>
 
 #include "platform/gantrel/argument_table.h"
+#include "platform/gantrel/primary_memory.h"
 #include "platform/runtime/bundle.h"
 #include "platform/runtime/thread_share.h"
 #include "platform/tellan/tlq_rasterization_rate_map.h"
@@ -23,51 +24,23 @@ std::uint64_t GantrelPackedTraceInfo(const GantrelResourceRecord& record) {
 /// with.
 struct alignas(64) GantrelTellanDevice::ThreadShare {
     std::mutex lock;
+    GantrelTellanBuffer* latest = nullptr;  ///< where there was room the last time
     std::map<std::uint64_t, std::vector<Ref<GantrelTellanBuffer>>> byOptions;
     const Ref<GantrelLivingResources> living = make<GantrelLivingResources>();
     const Ref<GantrelStorageShelf> storages = make<GantrelStorageShelf>();
-    std::atomic<std::uint32_t> keepers{0};
 };
 
 bool TLQSupportsSampleCount(const GantrelTellanDevice* device, std::uint64_t count) {
     return !device || device->supportsSampleCount(count);
 }
 
-// ---- Whoever keeps the device
-
-namespace {
-
-/// In a count of keepers: they are counted by the device itself.
-constexpr std::uint32_t gathered = 1u << 31;
-
-}  // namespace
-
 void GantrelKeptDevice::keep(GantrelTellanDevice* device) {
     _device = device;
-    _count = &device->keepersOfThread();
-    if (_count->fetch_add(1) & gathered) device->retain();
+    _share = platform::threadShare();
+    device->retain();
 }
 
-/// Nothing holds the device any more once the count went down.
-void GantrelKeptDevice::letGo() {
-    if (_count->fetch_sub(1) & gathered) _device->release();
-}
-
-std::atomic<std::uint32_t>& GantrelTellanDevice::keepersOfThread() const {
-    return _threadShares[platform::threadShare()].keepers;
-}
-
-void GantrelTellanDevice::gatherReferences() const noexcept {
-    if (_threadShares[platform::threadShareCount - 1].keepers & gathered) return;
-    // Some of them go while they are counted, and must not be taken for the last.
-    constexpr std::uint32_t manyMore = 1u << 30;
-    addReferences(manyMore);
-    std::uint32_t count = 0;
-    for (std::size_t i = 0; i < platform::threadShareCount; ++i) {
-        count += _threadShares[i].keepers.fetch_or(gathered);
-    }
-    addReferences(count - manyMore);
-}
+void GantrelKeptDevice::letGo() { _device->release(_share); }
 
 GantrelLivingResources* GantrelTellanDevice::livingResourcesOfThread() const {
     return _threadShares[platform::threadShare()].living.get();
@@ -86,9 +59,10 @@ void GantrelMemoryInfo::getAnnotationListAndEmitResourceInfo() {
 }
 
 GantrelTellanDevice::GantrelTellanDevice()
-    : Object(CountsApart{}),
-      _poolPointers(Zarn::dataBufferPoolCount),
-      _threadShares(new ThreadShare[platform::threadShareCount]) {}
+    : _poolPointers(Zarn::dataBufferPoolCount),
+      _threadShares(new ThreadShare[platform::threadShareCount]) {
+    countApart();
+}
 
 GantrelTellanDevice::~GantrelTellanDevice() = default;
 
@@ -103,7 +77,7 @@ bool GantrelTellanDevice::initWithAcceleratorPort(std::uint32_t port, std::uint1
 
 std::uint64_t GantrelTellanDevice::nextTraceObjectID() {
     // A thread takes them in runs, so that threads do not wait for each other at every resource.
-    constexpr std::uint64_t run = 64;
+    constexpr std::uint64_t run = 1024;
     static std::atomic<std::uint64_t> first{1};
     thread_local std::uint64_t next = 0, end = 0;
     if (next == end) end = (next = first.fetch_add(run)) + run;
@@ -118,6 +92,13 @@ void GantrelTellanDevice::setHwResourcePool(GantrelTellanResourcePool* const* po
 
 // ---- Small buffers
 
+namespace {
+
+/// Shares no cache line with what other threads allocate beside it.
+class alignas(64) PrimaryBuffer final : public GantrelTellanBuffer {};
+
+}  // namespace
+
 Ref<GantrelTellanBuffer> GantrelTellanDevice::allocBufferSubDataWithLength(
     std::uint64_t length, std::uint64_t options, std::uint64_t alignment, std::uint16_t& heapIndex,
     std::uint16_t& bufferIndex, std::uint64_t& bufferOffset) {
@@ -125,15 +106,23 @@ Ref<GantrelTellanBuffer> GantrelTellanDevice::allocBufferSubDataWithLength(
     if (length > GantrelPrimaryMemory::size) return nullptr;
     auto& share = _threadShares[platform::threadShare()];
     std::lock_guard lock(share.lock);
+    const auto takeFrom = [&](GantrelTellanBuffer* buffer) {
+        bufferOffset = buffer->_primary->take(length, alignment);
+        if (bufferOffset == GantrelPrimaryMemory::none) return false;
+        share.latest = buffer;
+        return true;
+    };
+    if (share.latest && share.latest->resourceOptions() == options && takeFrom(share.latest)) {
+        return share.latest;
+    }
     auto& buffers = share.byOptions[options];
     for (const auto& buffer : buffers) {
-        bufferOffset = buffer->_primary->take(length, alignment);
-        if (bufferOffset != GantrelPrimaryMemory::none) return buffer;
+        if (takeFrom(buffer.get())) return buffer;
     }
-    const auto buffer = make<GantrelTellanBuffer>();
+    const auto buffer = make<PrimaryBuffer>();
     if (!buffer->initAsPrimary(this, options)) return nullptr;
     buffers.push_back(buffer);
-    bufferOffset = buffer->_primary->take(length, alignment);
+    takeFrom(buffer.get());
     return buffer;
 }
 
@@ -162,6 +151,7 @@ void GantrelTellanDevice::_purgeDevice() {
         auto& share = _threadShares[i];
         share.storages->clear();
         std::lock_guard lock(share.lock);
+        share.latest = nullptr;
         for (auto& [options, buffers] : share.byOptions) {
             std::erase_if(buffers, [](const auto& buffer) { return buffer->_primary->isUnused(); });
         }

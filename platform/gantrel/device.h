@@ -431,9 +431,6 @@ private:
     /// What a thread needs to make a small buffer without meeting the others.
     struct ThreadShare;
     GantrelLivingResources* livingResourcesOfThread() const;
-    friend class GantrelKeptDevice;
-    std::atomic<std::uint32_t>& keepersOfThread() const;
-    void gatherReferences() const noexcept override;
 
     Ref<GantrelDeviceRef> _deviceRef;
     Ref<GantrelMemoryInfo> _memoryInfo;

@@ -1,9 +1,8 @@
-/// How the objects that applications hold keep their device alive. All threads make such objects on
-/// the same device, so it counts them in several places, one for each group of threads.
+/// How the objects that applications hold keep their device alive. It counts their references where
+/// they were made, also when they go on another thread: command buffers do that all the time.
 #pragma once
 
-#include <atomic>
-#include <cstdint>
+#include <cstddef>
 #include <utility>
 
 class GantrelTellanDevice;
@@ -16,10 +15,10 @@ public:
         if (other._device) keep(other._device);
     }
     GantrelKeptDevice(GantrelKeptDevice&& other) noexcept
-        : _device(std::exchange(other._device, nullptr)), _count(other._count) {}
+        : _device(std::exchange(other._device, nullptr)), _share(other._share) {}
     GantrelKeptDevice& operator=(GantrelKeptDevice other) noexcept {
         std::swap(_device, other._device);
-        std::swap(_count, other._count);
+        std::swap(_share, other._share);
         return *this;
     }
     ~GantrelKeptDevice() {
@@ -33,5 +32,5 @@ private:
     void letGo();
 
     GantrelTellanDevice* _device = nullptr;
-    std::atomic<std::uint32_t>* _count = nullptr;
+    std::size_t _share = 0;
 };

@@ -8,6 +8,7 @@
 
 #include "driver/hardware/kernel_records.h"
 #include "platform/gantrel/device.h"
+#include "platform/gantrel/primary_memory.h"
 
 using platform::make;
 
@@ -136,11 +137,14 @@ bool GantrelTellanBuffer::initAsPrimary(GantrelTellanDevice* device, std::uint64
     return true;
 }
 
+Ref<GantrelMemory> GantrelTellanBuffer::ownPiece(std::uint64_t offset, std::uint64_t length) {
+    return _primary->own(offset, length);
+}
+
 bool GantrelTellanBuffer::initWithPrimaryBuffer(GantrelTellanBuffer* primary, std::uint16_t,
                                                 std::uint16_t, std::uint64_t bufferOffset,
                                                 std::uint64_t length, const GantrelResourceArgs&,
                                                 std::uint64_t) {
-    _keeper = primary;
     return finish(primary->device(), primary->ownPiece(bufferOffset, length), length,
                   primary->resourceOptions());
 }
@@ -206,16 +210,6 @@ bool GantrelTellanBuffer::initWithHeap(GantrelTellanHeap* heap, GantrelTellanRes
     _res.heapPlacement = offset + 1;
     _length = length;
     return true;
-}
-
-std::uint64_t GantrelTellanBuffer::parentGPUAddress() const {
-    const auto* primary = dynamic_cast<GantrelTellanBuffer*>(_keeper.get());
-    return primary ? primary->gpuAddress() : 0;
-}
-
-std::uint64_t GantrelTellanBuffer::parentGPUSize() const {
-    const auto* primary = dynamic_cast<GantrelTellanBuffer*>(_keeper.get());
-    return primary ? primary->length() : 0;
 }
 
 Ref<GantrelTellanTexture> GantrelTellanBuffer::newTextureWithDescriptor(TLQTextureDescriptor*,

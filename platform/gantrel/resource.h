@@ -26,6 +26,7 @@
 
 class _TLQHeap;
 class GantrelTellanDevice;
+class GantrelPrimaryMemory;
 class GantrelTellanHeap;
 class GantrelTellanResource;
 class GantrelTellanTensor;
@@ -180,12 +181,10 @@ public:
     Panesh* panesh() const { return _panesh; }
     std::uint64_t placementSparsePageSize() const { return _sparsePageSize; }
     /// Of the primary buffer around this one; 0 for a buffer with memory of its own.
-    std::uint64_t parentGPUAddress() const;
-    std::uint64_t parentGPUSize() const;
+    std::uint64_t parentGPUAddress() const { return _memory ? _memory->primaryAddress : 0; }
+    std::uint64_t parentGPUSize() const { return parentGPUAddress() ? _memory->allocationSize : 0; }
     /// Of a primary buffer: the memory of a piece that the device took from it.
-    Ref<GantrelMemory> ownPiece(std::uint64_t offset, std::uint64_t length) {
-        return _primary->own(offset, length);
-    }
+    Ref<GantrelMemory> ownPiece(std::uint64_t offset, std::uint64_t length);
 
     virtual Ref<GantrelTellanTexture> newTextureWithDescriptor(TLQTextureDescriptor* descriptor,
                                                                std::uint64_t offset,
@@ -208,7 +207,7 @@ private:
     std::uint64_t _length = 0;
     std::uint64_t _sparsePageSize = TLQSparsePageSizeNone;
     Panesh* _panesh = nullptr;
-    Ref<GantrelPrimaryMemory> _primary;  ///< of a primary buffer: what it is cut from
+    TLQHeld<GantrelPrimaryMemory> _primary;  ///< of a primary buffer: what it is cut from
 };
 
 // ---- Heaps

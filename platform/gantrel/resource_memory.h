@@ -1,13 +1,10 @@
-/// Where the memory of a resource comes from, and where it goes back to: the arena, a piece of a
-/// shared primary buffer, an application's memory, a surface, a heap. Only the classes of
-/// resources use this.
+/// Where the memory of a resource comes from, and where it goes back to: the arena, an
+/// application's memory, a surface, a heap; `primary_memory.h` has pieces of a shared primary
+/// buffer. Only the classes of resources use this.
 #pragma once
 
-#include <array>
 #include <cstdint>
 #include <functional>
-#include <mutex>
-#include <vector>
 
 #include "platform/gpu/arena.h"
 #include "platform/panesh/panesh.h"
@@ -23,6 +20,7 @@ public:
     std::uint64_t size = 0;            ///< of this run
     std::uint64_t allocationSize = 0;  ///< of the allocation that it lies in
     std::uint32_t resourceID = 0;      ///< of that allocation
+    std::uint64_t primaryAddress = 0;  ///< of the primary buffer that it is cut from, or 0
 };
 
 using GantrelDeallocator = std::function<void(void* pointer, std::uint64_t length)>;
@@ -43,37 +41,3 @@ Ref<GantrelMemory> GantrelAdopt(void* pointer, std::uint64_t length,
 /// A shared surface, or `size` bytes of it from `offset` on.
 Ref<GantrelMemory> GantrelSurfaceMemory(Panesh* surface, std::uint64_t offset = 0,
                                         std::uint64_t size = ~0ull);
-
-/// A megabyte from which small buffers are cut, in units that every buffer's alignment fits. A
-/// piece is taken first and owned later, by the resource that is made of it.
-class GantrelPrimaryMemory final : public platform::Object {
-public:
-    static constexpr std::uint64_t size = 1 << 20, unit = 256;
-    static constexpr std::uint64_t none = ~0ull;
-
-    static Ref<GantrelPrimaryMemory> make();
-
-    /// Offset of a free piece, taken; or `none`.
-    std::uint64_t take(std::uint64_t length, std::uint64_t alignment);
-    /// Takes the piece at `offset`, if it is free.
-    bool takeAt(std::uint64_t offset, std::uint64_t length);
-    /// The zeroed memory of a piece that was taken; gives it back in the end.
-    Ref<GantrelMemory> own(std::uint64_t offset, std::uint64_t length);
-    bool isUnused() const;
-
-    const Ref<GantrelMemory> memory;
-
-private:
-    friend class GantrelPrimaryPiece;
-
-    explicit GantrelPrimaryMemory(Ref<GantrelMemory> memory) : memory(std::move(memory)) {}
-    void giveBack(std::uint64_t offset, std::uint64_t length);
-    /// The first unit of the run that is used, or that is free; its end when there is none.
-    std::uint64_t firstUnit(bool used, std::uint64_t first, std::uint64_t end) const;
-    void mark(std::uint64_t first, std::uint64_t end, bool used);
-
-    mutable std::mutex _lock;
-    std::array<std::uint64_t, size / unit / 64> _used{};
-    std::uint64_t _lowestFree = 0;  ///< no unit below it is free
-    std::uint64_t _unitsUsed = 0;
-};

@@ -37,7 +37,6 @@ bool GantrelTellanTexture::initWithPrimaryBuffer(GantrelTellanBuffer* primary, s
                                                  TLQTextureDescriptor* descriptor, std::uint64_t,
                                                  std::uint64_t, std::uint64_t,
                                                  const GantrelResourceArgs&) {
-    _keeper = primary;
     return describe(descriptor) &&
            adoptMemory(primary->device(), primary->ownPiece(bufferOffset, length),
                        primary->resourceOptions());

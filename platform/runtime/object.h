@@ -3,6 +3,7 @@
 #pragma once
 
 #include <atomic>
+#include <cstddef>
 #include <cstdint>
 #include <functional>
 #include <memory>
@@ -20,11 +21,18 @@ public:
     Object(const Object&) = delete;
     Object& operator=(const Object&) = delete;
 
-    void retain() const noexcept { _references.fetch_add(1, std::memory_order_relaxed); }
+    void retain() const noexcept {
+        if (_countsApart) return void(retainApart());
+        _references.fetch_add(1, std::memory_order_relaxed);
+    }
     void release() const noexcept {
-        if (_countsApart) return releaseCounted();
+        if (_countsApart) return releaseApart();
         if (_references.fetch_sub(1, std::memory_order_acq_rel) == 1) delete this;
     }
+
+    /// Of an object that counts apart: a reference that a thread of `share` has taken. On any
+    /// thread; it only saves moving the counts.
+    void release(std::size_t share) const noexcept;
 
     /// Takes a reference unless the last one is already gone.
     bool retainIfAlive() const noexcept;
@@ -35,20 +43,21 @@ protected:
     Object() = default;
     virtual ~Object();
 
-    /// For an object that all threads hold all the time: references may be counted elsewhere, as
-    /// long as there is one here.
-    struct CountsApart {};
-    explicit Object(CountsApart) : _countsApart(true) {}
-    /// The last reference here is about to go: adds those from elsewhere, which count here from now
-    /// on.
-    virtual void gatherReferences() const noexcept {}
-    void addReferences(std::uint32_t count) const noexcept { _references += count; }
+    /// For an object that all threads use all the time: from now on each group of threads counts
+    /// its references in a place of its own. Before another thread sees the object.
+    void countApart();
 
 private:
-    void releaseCounted() const noexcept;
+    bool retainHere() const noexcept;
+    bool retainApart() const noexcept;
+    void releaseApart() const noexcept;
+    void gatherCounts() const noexcept;
+    void spreadCounts() const noexcept;
+    void closeShares(WeakRecord& record) const noexcept;
+    WeakRecord& record() const noexcept { return **_weakRecord.load(std::memory_order_relaxed); }
 
     mutable std::atomic<std::uint32_t> _references{1};
-    const bool _countsApart = false;
+    bool _countsApart = false;
     mutable std::atomic<std::shared_ptr<WeakRecord>*> _weakRecord{nullptr};
 };
 

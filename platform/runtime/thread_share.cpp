@@ -34,8 +34,9 @@ std::size_t takeSeat() {
 }  // namespace
 
 std::size_t platform::threadShare() {
-    // Apart from the seat, since a thread may still ask when its objects are gone.
-    thread_local std::size_t share = threadShareCount;
+    // Apart from the seat, since a thread may still ask when its objects are gone. The model saves
+    // a call, which everybody would pay who counts a reference.
+    [[gnu::tls_model("initial-exec")]] thread_local std::size_t share = threadShareCount;
     if (share == threadShareCount) share = takeSeat();
     return share;
 }

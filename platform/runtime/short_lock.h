@@ -1,0 +1,21 @@
+/// A lock for a few instructions where others hardly ever come by: half the price of a mutex. Who
+/// does meet somebody lets him run.
+#pragma once
+
+#include <atomic>
+#include <thread>
+
+namespace platform {
+
+class ShortLock {
+public:
+    void lock() noexcept {
+        while (_held.exchange(true, std::memory_order_acquire)) std::this_thread::yield();
+    }
+    void unlock() noexcept { _held.store(false, std::memory_order_release); }
+
+private:
+    std::atomic<bool> _held{false};
+};
+
+}  // namespace platform
