@@ -26,7 +26,6 @@ struct alignas(64) GantrelTellanDevice::ThreadShare {
     std::mutex lock;
     GantrelTellanBuffer* latest = nullptr;  ///< where there was room the last time
     std::map<std::uint64_t, std::vector<Ref<GantrelTellanBuffer>>> byOptions;
-    const Ref<GantrelLivingResources> living = make<GantrelLivingResources>();
     const Ref<GantrelStorageShelf> storages = make<GantrelStorageShelf>();
 };
 
@@ -42,19 +41,13 @@ void GantrelKeptDevice::keep(GantrelTellanDevice* device) {
 
 void GantrelKeptDevice::letGo() { _device->release(_share); }
 
-GantrelLivingResources* GantrelTellanDevice::livingResourcesOfThread() const {
-    return _threadShares[platform::threadShare()].living.get();
-}
-
 GantrelStorageShelf* GantrelTellanDevice::storageShelfOfThread() const {
     return _threadShares[platform::threadShare()].storages.get();
 }
 
 void GantrelMemoryInfo::getAnnotationListAndEmitResourceInfo() {
     std::vector<Ref<GantrelTellanResource>> resources;
-    for (std::size_t i = 0; i < platform::threadShareCount; ++i) {
-        _device->_threadShares[i].living->appendTo(resources);
-    }
+    GantrelLivingResources::appendAllOf(_device, resources);
     for (const auto& resource : resources) resource->emitResourceInfoTraceEvent();
 }
 

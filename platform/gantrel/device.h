@@ -430,7 +430,6 @@ private:
 
     /// What a thread needs to make a small buffer without meeting the others.
     struct ThreadShare;
-    GantrelLivingResources* livingResourcesOfThread() const;
 
     Ref<GantrelDeviceRef> _deviceRef;
     Ref<GantrelMemoryInfo> _memoryInfo;

@@ -31,9 +31,7 @@ public:
     }
 
 private:
-    ~GantrelPrimaryPiece() override {
-        _primary->giveBack(gpuAddress - primaryAddress, size);
-    }
+    ~GantrelPrimaryPiece() override { _primary->giveBack(gpuAddress - primaryAddress, size); }
 
     const Ref<GantrelPrimaryMemory> _primary;
 };

@@ -1,6 +1,7 @@
 #include "platform/gantrel/resource.h"
 
 #include <algorithm>
+#include <array>
 #include <cstdlib>
 #include <cstring>
 #include <limits>
@@ -9,6 +10,7 @@
 #include "driver/hardware/kernel_records.h"
 #include "platform/gantrel/device.h"
 #include "platform/gantrel/primary_memory.h"
+#include "platform/runtime/thread_share.h"
 
 using platform::make;
 
@@ -29,6 +31,12 @@ platform::gpu::Zone zoneOf(const GantrelResourceArgs& args) {
 
 // ---- Resources
 
+constinit static std::array<GantrelLivingResources, platform::threadShareCount> livingResources;
+
+GantrelLivingResources& GantrelLivingResources::ofThread() {
+    return livingResources[platform::threadShare()];
+}
+
 void GantrelLivingResources::add(GantrelTellanResource* resource) {
     std::lock_guard lock(_lock);
     resource->_nextLiving = _first;
@@ -43,12 +51,15 @@ void GantrelLivingResources::remove(GantrelTellanResource* resource) {
     if (next) next->_previousLiving = previous;
 }
 
-void GantrelLivingResources::appendTo(std::vector<Ref<GantrelTellanResource>>& resources) const {
-    std::lock_guard lock(_lock);
-    for (auto* resource = _first; resource; resource = resource->_nextLiving) {
-        // One whose last release has begun waits for this lock in its destructor.
-        if (!resource->retainIfAlive()) continue;
-        resources.push_back(Ref<GantrelTellanResource>::adopt(resource));
+void GantrelLivingResources::appendAllOf(const GantrelTellanDevice* device,
+                                         std::vector<Ref<GantrelTellanResource>>& resources) {
+    for (auto& list : livingResources) {
+        std::lock_guard lock(list._lock);
+        for (auto* resource = list._first; resource; resource = resource->_nextLiving) {
+            // One whose last release has begun waits for this lock in its destructor.
+            if (resource->device() != device || !resource->retainIfAlive()) continue;
+            resources.push_back(Ref<GantrelTellanResource>::adopt(resource));
+        }
     }
 }
 
@@ -97,7 +108,7 @@ void GantrelTellanResource::fillRecord(GantrelTellanDevice* device, std::uint64_
     }
     if (!device || _living) return;
     _res.globalID = device->nextTraceObjectID() << 32 | _res.info.resourceID;
-    _living = device->livingResourcesOfThread();
+    _living = &GantrelLivingResources::ofThread();
     _living->add(this);
 }
 

@@ -21,6 +21,7 @@
 #include "platform/gpu/resource_group.h"
 #include "platform/panesh/panesh.h"
 #include "platform/runtime/object.h"
+#include "platform/runtime/short_lock.h"
 #include "platform/tellan/held.h"
 #include "platform/tellan/tlq_descriptors.h"
 
@@ -52,16 +53,19 @@ public:
     virtual void enumResources(const std::function<void(GantrelTellanResource&)>& /*visit*/) {}
 };
 
-/// Living resources of a device, for traces that start late. Threads that make resources side by
-/// side have lists of their own; a resource keeps its list, since it may outlive the device.
-class alignas(64) GantrelLivingResources final : public platform::Object {
+/// Living resources, for traces that start late. Threads that make resources side by side have
+/// lists of their own; the lists are there for good, since a resource may outlive its device.
+class alignas(64) GantrelLivingResources {
 public:
+    static GantrelLivingResources& ofThread();
+    static void appendAllOf(const GantrelTellanDevice* device,
+                            std::vector<Ref<GantrelTellanResource>>& resources);
+
     void add(GantrelTellanResource* resource);
     void remove(GantrelTellanResource* resource);
-    void appendTo(std::vector<Ref<GantrelTellanResource>>& resources) const;
 
 private:
-    mutable std::mutex _lock;
+    platform::ShortLock _lock;
     GantrelTellanResource* _first = nullptr;
 };
 
@@ -118,7 +122,7 @@ private:
     friend class GantrelLivingResources;
     void fillRecord(GantrelTellanDevice* device, std::uint64_t offset);
 
-    Ref<GantrelLivingResources> _living;
+    GantrelLivingResources* _living = nullptr;  ///< the list that it is in
     GantrelTellanResource *_previousLiving = nullptr, *_nextLiving = nullptr;
 
     GantrelKeptDevice _keptDevice;

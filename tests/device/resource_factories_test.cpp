@@ -152,10 +152,12 @@ TEST_F(Factories, GroupsShareOutTheirNumbers) {
 
 TEST(FactoriesThreads, BuffersComeAndGoOnManyThreads) {
     auto device = newDevice();
+    const WeakRef<ZarnFenworDevice> watch = device;
+    std::vector<Ref<GantrelTellanBuffer>> left[4];
     std::vector<std::thread> threads;
-    for (int t = 0; t < 4; ++t) {
-        threads.emplace_back([device, t] {
-            std::vector<Ref<GantrelTellanBuffer>> buffers(64);
+    for (std::size_t t = 0; t < std::size(left); ++t) {
+        threads.emplace_back([device, t, &buffers = left[t]] {
+            buffers.resize(64);
             for (std::size_t i = 0; i < 2000; ++i) {
                 auto& buffer = buffers[i * 7 % buffers.size()];
                 buffer = device->newBufferWithLength(8, 0);
@@ -167,6 +169,12 @@ TEST(FactoriesThreads, BuffersComeAndGoOnManyThreads) {
     }
     device = nullptr;
     for (auto& thread : threads) thread.join();
+    threads.clear();
+    for (auto& buffers : left) {  // none of them goes where it was made
+        EXPECT_TRUE(watch.lock());
+        buffers.clear();
+    }
+    EXPECT_FALSE(watch.lock());
 }
 
 }  // namespace
