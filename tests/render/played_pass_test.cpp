@@ -317,7 +317,7 @@ TEST_F(PlayedPasses, DepthIsKeptAndResolved) {
         commands->commit();
         commands->waitUntilCompleted();
         ASSERT_FALSE(commands->error()) << commands->error()->description;
-        const auto depthAt = [&](std::size_t texel) {
+        const auto depthAt = [&, format = format](std::size_t texel) {
             const auto* const texels = static_cast<const std::uint8_t*>(found->contents());
             return format == 250
                        ? float(platform::gpu::read<std::uint16_t>(texels + 2 * texel)) / 65535
