@@ -129,6 +129,7 @@ protected:
     virtual BlitMemory patternFor(const BlitMemory& destination,
                                   std::span<const std::uint8_t> pattern) = 0;
     virtual bool ordersBuffers() const { return true; }
+    virtual void run(const BufferBlit& blit, std::uint32_t elementBytes);
 
     // Threads that move an element each.
     virtual void launch(const BufferBlit& blit, std::uint64_t offset, std::uint32_t elements,
@@ -143,7 +144,6 @@ protected:
 
 private:
     void use(const BlitMemory& memory, std::uint32_t usage);
-    void run(const BufferBlit& blit, std::uint32_t elementBytes);
 
     BlitMemory _bounceBuffer;
 };

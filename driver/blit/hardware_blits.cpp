@@ -6,11 +6,13 @@
 #include "driver/blit/hardware_launch.h"
 #include "driver/blit/point_blits.h"
 #include "driver/blit/render_blits.h"
+#include "driver/common/trace_event.h"
 #include "driver/compiler/compute_pipeline.h"
 #include "driver/compiler/driver_pipelines.h"
 #include "driver/compiler/framebuffer_compiler_config.h"
 #include "driver/compute/compute_context.h"
 #include "driver/device/device.h"
+#include "driver/device/fenwor_device.h"
 #include "driver/programs/compute_variant.h"
 #include "driver/resources/textures/fast_clear.h"
 #include "platform/gantrel/command_queue.h"
@@ -42,6 +44,29 @@ BlitComputeProgramKey keyOf(Program program, const Texture& destination) {
     key.drawBuffers = target.buildDrawBufferState().state;
     return key;
 }
+
+/// Kernel traces tell where blits begin and end.
+class TracedBlit {
+public:
+    TracedBlit(const ContextCommon& common, std::uint64_t encoder)
+        : _common(common), _encoder(encoder) {
+        trace(begins);
+    }
+    ~TracedBlit() { trace(ends); }
+    TracedBlit(const TracedBlit&) = delete;
+
+private:
+    static constexpr std::uint32_t begins = 67, ends = 68;
+
+    void trace(std::uint32_t code) const {
+        if (!*platform::globalGPUCommPage) return;
+        traceDriverEvent(&_common.device.runtimeDevice, code,
+                         _common.commandBuffer.owner->globalTraceObjectID(), _encoder);
+    }
+
+    const ContextCommon& _common;
+    const std::uint64_t _encoder;
+};
 
 }  // namespace
 
@@ -220,6 +245,11 @@ BlitMemory BlitDispatchContext::patternFor(const BlitMemory& destination,
     return copyOf(element);
 }
 
+void BlitDispatchContext::run(const BufferBlit& blit, std::uint32_t elementBytes) {
+    const TracedBlit traced(_common, _encoderIdentifier);
+    BlitCommands::run(blit, elementBytes);
+}
+
 void BlitDispatchContext::launch(const BufferBlit& blit, std::uint64_t offset,
                                  std::uint32_t elements, std::uint32_t elementBytes) {
     const auto program =
@@ -268,6 +298,7 @@ void BlitDispatchContext::launch(const BlitElement& destination, const BlitEleme
 
 /// Several samples take a render pass, or at least its vertices.
 void BlitDispatchContext::blit(const Blit& blit) {
+    const TracedBlit traced(_common, _encoderIdentifier);
     if (blit.samples == 1) return BlitCommands::blit(blit);
     endPreviousBlitCommand({}, false);
     if (!blit.destination) {
@@ -287,6 +318,7 @@ void BlitDispatchContext::blit(const Blit& blit) {
 
 void BlitDispatchContext::blitICBCommon(const BlitMemory& commands, const BlitMemory& source,
                                         const IndirectBlitArguments& record, std::uint32_t count) {
+    const TracedBlit traced(_common, _encoderIdentifier);
     endPreviousBlitCommand({}, false);
     auto& points =
         record.operation == IndirectBlitArguments::copy

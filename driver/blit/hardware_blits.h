@@ -86,6 +86,7 @@ private:
     void barrier() override;
     BlitMemory patternFor(const BlitMemory& destination,
                           std::span<const std::uint8_t> pattern) override;
+    void run(const BufferBlit& blit, std::uint32_t elementBytes) override;
 
     void launch(const BufferBlit& blit, std::uint64_t offset, std::uint32_t elements,
                 std::uint32_t elementBytes) override;

@@ -7,6 +7,7 @@
 #include "driver/render/tile_programs.h"
 #include "platform/gantrel/command_storage.h"
 #include "platform/gpu/read.h"
+#include "platform/runtime/log.h"
 #include "tests/blit/blit_encoders.h"
 #include "tests/support/record_text.h"
 #include "tests/support/render_stream.h"
@@ -116,6 +117,19 @@ geometry 1 1 1 8 8 0 0 0 0 0 0 0 0 0 0 0 0 0 0 8 20 20 1
          0},
         {0x0C020000, vertices.outputSelects.raw() & 0x0F1C00FF, 0, vertices.outputSize.raw()}};
     EXPECT_EQ(stream.states, states);
+}
+
+TEST_F(PointRecords, AreTracedLikeAllBlits) {
+    std::vector<std::uint32_t> events;
+    platform::setTraceSink([&](const platform::TraceEvent& event) {
+        if (event.code == 67 || event.code == 68) events.push_back(event.code);
+    });
+    encode([&](auto& encoder) {
+        encoder.fillBuffer(memory.get(), {0, 9}, 1);
+        encoder.copyFromTexture(texture.get(), 0, 0, {}, {5, 3, 1}, memory.get(), 8, 160, 0, 0);
+    });
+    platform::setTraceSink(nullptr);
+    EXPECT_EQ(events, (Words{67, 68, 67, 68}));
 }
 
 /// Each kind of record has the halves in which it waits, and in which it is done.
