@@ -4,6 +4,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <new>
 #include <span>
 #include <vector>
 
@@ -28,6 +29,19 @@ GPUVirtualAddressRange metadataRange(const Texture& texture, const TexturePlace&
 
 /// Memory, as disjoint ranges in ascending order.
 class AddressSet {
+    /// Each blit writes into the set, and other threads would wait for what lies on the same line.
+    template <class T>
+    struct OwnCacheLines {
+        static constexpr std::size_t line = 64;
+        using value_type = T;
+        T* allocate(std::size_t count) {
+            const auto bytes = (count * sizeof(T) + line - 1) / line * line;
+            return static_cast<T*>(::operator new(bytes, std::align_val_t(line)));
+        }
+        void deallocate(T* place, std::size_t) { ::operator delete(place, std::align_val_t(line)); }
+        friend bool operator==(const OwnCacheLines&, const OwnCacheLines&) = default;
+    };
+
 public:
     void add(const GPUVirtualAddressRange& range);
     bool overlaps(const GPUVirtualAddressRange& range) const;
@@ -35,7 +49,7 @@ public:
     void clear() { _ranges.clear(); }
 
 private:
-    std::vector<GPUVirtualAddressRange> _ranges;
+    std::vector<GPUVirtualAddressRange, OwnCacheLines<GPUVirtualAddressRange>> _ranges;
 };
 
 namespace BlitUtil {
