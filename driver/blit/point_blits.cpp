@@ -112,6 +112,14 @@ ZarnRenderCommandRec& encode(ContextCommon& common, const PointWork& work,
     return body;
 }
 
+PointWork onCommands(BlitVertexWord::Work work, const IndirectBlitArguments& record,
+                     std::uint32_t count, const BlitVertexDriverTable& driver) {
+    using Word = BlitVertexWord;
+    return {.program = Word{}.set<Word::Operation>(work).set<Word::OfDispatches>(record.isCompute),
+            .driver = driver,
+            .points = count};
+}
+
 }  // namespace
 
 ZarnRenderCommandRec& blitTextureToBufferWithTA(ContextCommon& common, const Blit& blit,
@@ -141,30 +149,23 @@ ZarnRenderCommandRec& blitCopyICBWithTA(ContextCommon& common, const BlitMemory&
                                         const BlitMemory& source,
                                         const IndirectBlitArguments& record, std::uint32_t count,
                                         std::uint64_t encoderIdentifier) {
-    using Word = BlitVertexWord;
     return encode(common,
-                  {.program = Word{}
-                                  .set<Word::Operation>(Word::copyCommands)
-                                  .set<Word::OfDispatches>(record.isCompute),
-                   .driver = {.sourceAddress = source.address,
+                  onCommands(BlitVertexWord::copyCommands, record, count,
+                             {.sourceAddress = source.address,
                               .destinationAddress = commands.address,
                               .firstSourceCommand = record.sourceFirst,
-                              .firstCommand = record.first},
-                   .points = count},
+                              .firstCommand = record.first}),
                   encoderIdentifier);
 }
 
 ZarnRenderCommandRec& blitResetICBWithTA(ContextCommon& common, const BlitMemory& commands,
                                          const IndirectBlitArguments& record, std::uint32_t count,
                                          std::uint64_t encoderIdentifier) {
-    using Word = BlitVertexWord;
-    return encode(common,
-                  {.program = Word{}
-                                  .set<Word::Operation>(Word::resetCommands)
-                                  .set<Word::OfDispatches>(record.isCompute),
-                   .driver = {.destinationAddress = commands.address, .firstCommand = record.first},
-                   .points = count},
-                  encoderIdentifier);
+    return encode(
+        common,
+        onCommands(BlitVertexWord::resetCommands, record, count,
+                   {.destinationAddress = commands.address, .firstCommand = record.first}),
+        encoderIdentifier);
 }
 
 }  // namespace Zarn
