@@ -29,6 +29,7 @@ class RenderStageBindings final : public StageBindings {
 public:
     RenderStageBindings(ShaderBufferBounds bounds, const NullTextureWords& nullTexture)
         : StageBindings(stage, {driver.buffers, driver.secondAddresses}, bounds, nullTexture, 0) {
+        driver = {};
         reset();
     }
 

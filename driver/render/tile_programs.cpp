@@ -1,5 +1,6 @@
 #include "driver/render/tile_programs.h"
 
+#include <algorithm>
 #include <functional>
 #include <utility>
 
@@ -101,8 +102,22 @@ typename VariantCache<Key, Variant>::Compile TilePrograms::Kind<Key, Variant>::c
 // ---- Searching
 
 template <class Key, class Variant>
+std::shared_ptr<const Variant> TilePrograms::Kind<Key, Variant>::findExact(const Key& key) {
+    auto& share = shares[platform::threadShare()];
+    std::lock_guard lock(share.lock);
+    const auto known = std::find_if(share.programs.begin(), share.programs.end(),
+                                    [&](const auto& entry) { return entry.first == key; });
+    if (known != share.programs.end()) return known->second;
+    const auto program = cache.find(key);
+    if (!program) return nullptr;
+    // Counted apart from the one in the cache, which it holds.
+    const auto own = std::make_shared<const std::shared_ptr<const Variant>>(program);
+    return share.programs.emplace_back(key, std::shared_ptr<const Variant>(own, own->get())).second;
+}
+
+template <class Key, class Variant>
 std::shared_ptr<const Variant> TilePrograms::Kind<Key, Variant>::tryFind(const Key& key) {
-    if (auto program = cache.find(key)) return program;
+    if (auto program = findExact(key)) return program;
     return cache.findOrCompile(key, compile(key, !key.isPrecompiledToPipelineCache()));
 }
 
@@ -118,12 +133,18 @@ std::shared_ptr<const Variant> TilePrograms::Kind<Key, Variant>::findOrWait(cons
 }
 
 template <class Key, class Variant>
+std::shared_ptr<const Variant> TilePrograms::Kind<Key, Variant>::findExactOrWait(const Key& key) {
+    auto program = findExact(key);
+    return program ? program : findOrWait(key);
+}
+
+template <class Key, class Variant>
 TilePrograms::Pair<Variant> TilePrograms::Kind<Key, Variant>::findPair(const Key& whole,
                                                                        const Key& split,
                                                                        UberVariantUses& uses,
                                                                        std::uint64_t pass) {
     const auto find = [&](const Key& key) -> std::shared_ptr<const Variant> {
-        if (!key.isGeneral()) return findOrWait(key);
+        if (!key.isGeneral()) return findExactOrWait(key);
         std::lock_guard lock(uses.lock);
         const auto use = std::make_shared<GeneralUse<Variant>>(findOrWait(key), uses);
         return {use, use->program.get()};
@@ -174,19 +195,19 @@ TilePrograms::EndsOfTile TilePrograms::find(const EndOfTileProgramKey& whole,
 
 std::shared_ptr<const TileProgramVariant> TilePrograms::findSoftware(
     const EndOfTileProgramKey& key) {
-    return _softwareEndsOfTile.findOrWait(key);
+    return _softwareEndsOfTile.findExactOrWait(key);
 }
 
 const DriverVertexProgramVariant& TilePrograms::findDispatch(TileDispatchWord configuration) {
-    return *_dispatches.findOrWait(TileDispatchVertexProgramKey(configuration.raw()));
+    return *_dispatches.findExactOrWait(TileDispatchVertexProgramKey(configuration.raw()));
 }
 
 const DriverVertexProgramVariant& TilePrograms::findFastClear(FastClearWord program) {
-    return *_fastClears.findOrWait(BlitVertexFastClearProgramKey(program.raw()));
+    return *_fastClears.findExactOrWait(BlitVertexFastClearProgramKey(program.raw()));
 }
 
 const DriverVertexProgramVariant& TilePrograms::findBlit(BlitVertexWord program) {
-    return *_blits.findOrWait(BlitVertexProgramKey(program.raw()));
+    return *_blits.findExactOrWait(BlitVertexProgramKey(program.raw()));
 }
 
 void TilePrograms::pruneBackgroundObjects() { _backgroundObjects.pruneGeneral(); }

@@ -4,8 +4,12 @@
 /// which the shader library has. General programs go again soon after their last use.
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <memory>
+#include <mutex>
+#include <utility>
+#include <vector>
 
 #include "driver/compiler/program_key.h"
 #include "driver/compiler/variant_cache.h"
@@ -14,6 +18,7 @@
 #include "driver/programs/driver_variants.h"
 #include "driver/programs/fragment_variant.h"
 #include "driver/programs/tile_variants.h"
+#include "platform/runtime/thread_share.h"
 
 namespace Zarn {
 
@@ -57,15 +62,26 @@ private:
     struct Kind {
         Pair<Variant> findPair(const Key& whole, const Key& split, UberVariantUses& uses,
                                std::uint64_t pass);
+        /// What the cache has of a key that is not general: it stays there.
+        std::shared_ptr<const Variant> findExact(const Key& key);
         /// None while the program is being compiled, and when it does not compile.
         std::shared_ptr<const Variant> tryFind(const Key& key);
         std::shared_ptr<const Variant> findOrWait(const Key& key);
+        /// Of a key that is not general.
+        std::shared_ptr<const Variant> findExactOrWait(const Key& key);
         typename VariantCache<Key, Variant>::Compile compile(const Key& key, bool async);
         void pruneGeneral();
 
         Device& device;
         std::uint32_t traceCode;  ///< of a compile; that of a search is 4 higher
         VariantCache<Key, Variant> cache = {};
+        /// All passes of all threads ask, and count who uses a program: each group of threads does
+        /// so on its own.
+        struct alignas(64) Share {
+            std::mutex lock;
+            std::vector<std::pair<Key, std::shared_ptr<const Variant>>> programs;
+        };
+        std::array<Share, platform::threadShareCount> shares = {};
     };
 
     Device& _device;

@@ -15,7 +15,13 @@ bool PooledAllocator::anyPlace(Use&& use) {
     return false;
 }
 
-PooledAllocator::Block PooledAllocator::take(std::size_t usedBytes) {
+PooledAllocator::Block PooledAllocator::take() {
+    auto block = takeUncleared();
+    std::memset(block.get(), 0, blockSize);
+    return block;
+}
+
+PooledAllocator::Block PooledAllocator::takeUncleared() {
     Block block;
     const bool found = anyPlace([&](auto& kept) {
         if (kept.load(std::memory_order_relaxed)) block.reset(kept.exchange(nullptr));
@@ -32,7 +38,9 @@ PooledAllocator::Block PooledAllocator::take(std::size_t usedBytes) {
         ++_allocated;
         block.reset(static_cast<std::byte*>(::operator new[](blockSize, alignment)));
     }
-    std::memset(block.get(), 0, usedBytes);
+#ifndef NDEBUG
+    std::memset(block.get(), 0xA5, blockSize);  // shows who forgot to fill something
+#endif
     return block;
 }
 

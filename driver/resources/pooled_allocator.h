@@ -33,9 +33,10 @@ public:
           _placeCount(std::min(mostKept, platform::threadShareCount)) {}
     ~PooledAllocator() { shrink(1); }
 
-    /// A block whose first bytes are zero: all that is used of it.
-    Block take(std::size_t usedBytes);
-    Block take() { return take(blockSize); }
+    /// A zeroed block.
+    Block take();
+    /// For objects, whose constructors fill it.
+    Block takeUncleared();
     void giveBack(Block block);
     /// Frees that part of the kept blocks; all for a fraction below 0.
     void shrink(float fraction);
@@ -76,7 +77,7 @@ using Recycled = std::unique_ptr<T, GiveBack<T>>;
 template <class T, class... Arguments>
 Recycled<T> makeRecycled(PooledAllocator& blocks, Arguments&&... arguments) {
     assert(sizeof(T) <= blocks.blockSize);
-    auto* const place = blocks.take(sizeof(T)).release();
+    auto* const place = blocks.takeUncleared().release();
     return {new (place) T{std::forward<Arguments>(arguments)...}, GiveBack<T>{&blocks}};
 }
 
