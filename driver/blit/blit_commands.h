@@ -95,6 +95,12 @@ public:
     void fillBuffer(const BlitMemory& destination, std::uint64_t size,
                     std::span<const std::uint8_t> pattern);
     virtual void blit(const Blit& blit);
+    /// All levels of all slices that the view of a texture shows, so many of them. False where
+    /// every level has to be a blit.
+    virtual bool drawMipmaps(GantrelTellanResource& /*texture*/, const Texture& /*view*/,
+                             std::uint32_t /*levelCount*/) {
+        return false;
+    }
     /// For elements of which at least one is in a page.
     void copyPackedElement(const BlitElement& destination, const BlitElement& source,
                            std::uint32_t elementBytes);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "driver/blit/downsample.h"
 #include "driver/blit/hardware_launch.h"
 #include "driver/blit/point_blits.h"
 #include "driver/blit/render_blits.h"
@@ -306,13 +307,26 @@ void BlitDispatchContext::blit(const Blit& blit) {
                {blit.source.resource});
         return;
     }
-    auto& body = renderBlit(_common, blit, _encoderIdentifier);
+    finish(renderBlit(_common, blit, _encoderIdentifier), *blit.destination.resource,
+           blit.source ? blit.source.resource : blit.rows.start.resource);
+}
+
+bool BlitDispatchContext::drawMipmaps(GantrelTellanResource& texture, const Texture& view,
+                                      std::uint32_t levelCount) {
+    for (const auto& pass : mipmapPasses(view, levelCount)) {
+        endPreviousBlitCommand({}, false);
+        finish(renderMRCDownsample(_common, texture, view, pass, _encoderIdentifier), texture,
+               nullptr);
+    }
+    return true;
+}
+
+void BlitDispatchContext::finish(ZarnFastRenderCommandRec& body, GantrelTellanResource& destination,
+                                 GantrelTellanResource* source) {
     body.common.counterSample = takeSample();
     constexpr std::uint32_t renderRead = 4, renderWrite = 8;
-    use(*blit.destination.resource, renderRead | renderWrite);
-    if (auto* const source = blit.source ? blit.source.resource : blit.rows.start.resource) {
-        use(*source, renderRead);
-    }
+    use(destination, renderRead | renderWrite);
+    if (source) use(*source, renderRead);
     _common.barriers.workKindA |= std::uint32_t(_stage);
 }
 

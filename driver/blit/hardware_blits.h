@@ -51,6 +51,8 @@ public:
     void bindTrackedProxyResource(std::uint32_t usage);
 
     void blit(const Blit& blit) override;
+    bool drawMipmaps(GantrelTellanResource& texture, const Texture& view,
+                     std::uint32_t levelCount) override;
     void blitICBCommon(const BlitMemory& commands, const BlitMemory& source,
                        const IndirectBlitArguments& record, std::uint32_t count) override;
     /// Blits that depend on each other wait anyway.
@@ -70,7 +72,10 @@ private:
     void endComputePass();
     void openRecord();
     CounterSample takeSample();
-    /// What a record of points needs beside them.
+    /// What a record that draws needs beside that. There may be no source.
+    void finish(ZarnFastRenderCommandRec& body, GantrelTellanResource& destination,
+                GantrelTellanResource* source);
+    /// The same for one of points.
     void finish(ZarnRenderCommandRec& points, const BlitMemory& destination,
                 const BlitMemory& source);
     void setupSparseStateForCompute(bool isSparse);

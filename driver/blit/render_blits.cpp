@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "driver/blit/blit_launch.h"
+#include "driver/blit/fast_draw.h"
 #include "driver/compiler/driver_pipelines.h"
 #include "driver/device/compiler_setup.h"
 #include "driver/device/device.h"
@@ -34,53 +35,99 @@ std::uint32_t pixelsPerTexel(const Blit& blit) {
     return std::max(1u, blit.source->params.sampleCount / blit.destination->params.sampleCount);
 }
 
-struct Drawing {
-    FragmentStateWords program;
-    FragmentPassRules::Words pass;
+/// Over the region, with the places in the source that belong to its corners.
+struct BlitRectangle {
+    explicit BlitRectangle(const Blit& blit);
+    FastTriangles triangles() const {
+        return {.count = 2,
+                .corners = 4,
+                .inputBytes = sizeof(RectangleInputs),
+                .inputs = std::as_bytes(std::span(inputs)),
+                .order = std::as_bytes(std::span(rectangleTriangles)),
+                .places = std::as_bytes(std::span(corners))};
+    }
+
+    Rectangle corners;
+    std::array<RectangleInputs, 4> inputs;
 };
 
-Drawing emitProgram(ContextCommon& common, const Blit& blit, const Framebuffer& framebuffer,
-                    RenderUSCStateLoader& loader, SpillInfoGen2& spill) {
+BlitRectangle::BlitRectangle(const Blit& blit) {
+    const auto& region = blit.region;
+    const std::uint32_t left = region.destinationX, right = left + region.width;
+    const std::uint32_t top = region.destinationY, bottom = top + region.height;
+    const std::array<std::uint32_t, 2> places[] = {
+        {left, top}, {left, bottom}, {right, top}, {right, bottom}};
+    for (std::size_t i = 0; i < corners.size(); ++i) {
+        const auto [x, y] = places[i];
+        corners[i] = {RectangleCorner::place(x), RectangleCorner::place(y), {}};
+        float u = x == right, v = y == bottom, w = 0.5f;
+        if (blit.source) {
+            const auto size = blit.source->levelSize(blit.source->params.baseLevel);
+            const auto column = float(x - left) / float(pixelsPerTexel(blit));
+            u = (float(region.sourceX) + column) / float(size.width);
+            v = float(region.sourceY + (y - top)) / float(size.height);
+            w = (float(blit.source.slice) + 0.5f) / float(size.depth);
+        }
+        const float values[] = {1, u, v, w, 1};
+        std::ranges::transform(values, inputs[i].begin(), [](float value) {
+            return std::rotl(std::bit_cast<std::uint32_t>(value), 1);
+        });
+    }
+}
+
+FastDraw drawOf(const Blit& blit, const BlitRectangle& rectangle) {
     using Word = BlitFragmentWord;
     const auto& target = *blit.destination.texture;
     const auto operation = blit.source                     ? Word::texture
                            : blit.isFill()                 ? Word::texel
                            : target.params.sampleCount > 1 ? Word::wideBuffer
                                                            : Word::buffer;
-    BlitFragmentProgramKey key(
-        Word{}
-            .set<Word::Operation>(operation)
-            .set<Word::Samples>(target.params.sampleCount * pixelsPerTexel(blit))
-            .set<Word::SourceIsInterchange>(blit.source &&
-                                            blit.source->layout.order ==
-                                                ZarnHardwareTextureMemoryOrder::interchange)
-            .set<Word::Format>(blit.rows.format.commandCode)
-            .raw());
+    const std::uint32_t sampleBytes = target.format.bytesPerElement();
+    return {.program = Word{}
+                           .set<Word::Operation>(operation)
+                           .set<Word::Samples>(target.params.sampleCount * pixelsPerTexel(blit))
+                           .set<Word::SourceIsInterchange>(
+                               blit.source && blit.source->layout.order ==
+                                                  ZarnHardwareTextureMemoryOrder::interchange)
+                           .set<Word::Format>(blit.rows.format.commandCode),
+            .driver = {.sourceOrigin = TexelPair::of(blit.region.sourceX, blit.region.sourceY),
+                       .width = blit.region.width / pixelsPerTexel(blit),
+                       .height = blit.region.height,
+                       .rowSamples = std::uint32_t(blit.rows.rowBytes / sampleBytes),
+                       .sampleBytes = sampleBytes,
+                       .sourceSlice = blit.source.slice},
+            .buffer = blit.rows.start.address,
+            .bytes = blit.texel,
+            .texture = blit.source ? describeImage(blit.source) : TextureRecord{},
+            .sampler = blitSampler(false, true),
+            .triangles = rectangle.triangles()};
+}
+
+struct Drawing {
+    FragmentStateWords program;
+    FragmentPassRules::Words pass;
+};
+
+Drawing emitProgram(ContextCommon& common, const FastDraw& draw, const Framebuffer& framebuffer,
+                    RenderUSCStateLoader& loader, SpillInfoGen2& spill) {
+    BlitFragmentProgramKey key(draw.program.raw());
     key.drawBuffers = framebuffer.layout.state;
     const auto& program = common.device.driverPipelines->blitDraw(key);
     common.useProgram(program);
     const auto& needs = program.loadState.needs();
     spill.checkSpillParams({needs.spillBytes, 0, needs.temporaries});
 
-    const std::uint32_t sampleBytes = target.format.bytesPerElement();
-    BlitFragmentDriverTable driver{
-        .sourceOrigin = TexelPair::of(blit.region.sourceX, blit.region.sourceY),
-        .width = blit.region.width / pixelsPerTexel(blit),
-        .height = blit.region.height,
-        .rowSamples = std::uint32_t(blit.rows.rowBytes / sampleBytes),
-        .sampleBytes = sampleBytes,
-        .sourceSlice = blit.source.slice};
+    auto driver = draw.driver;
     Fenwo::BlitFragmentArgumentTable arguments;
-    std::array<TextureRecord, 1> textures{};
-    const std::array samplers{blitSampler(false, true)};
-    arguments.buffers[0] = blit.rows.start.address;
-    if (blit.isFill()) {
+    const std::array textures{draw.texture};
+    const std::array samplers{draw.sampler};
+    arguments.buffers[0] = draw.buffer;
+    if (!draw.bytes.empty()) {
         const auto room =
-            common.buffers.allocate(poolFragmentTables, blit.texel.size(), mostElementBytes);
-        std::copy(blit.texel.begin(), blit.texel.end(), room.cpu);
+            common.buffers.allocate(poolFragmentTables, draw.bytes.size(), mostElementBytes);
+        std::copy(draw.bytes.begin(), draw.bytes.end(), room.cpu);
         arguments.buffers[0] = room.gpu;
     }
-    if (blit.source) textures[0] = describeImage(blit.source);
     const auto array = [](const auto& table) {
         return ArgumentSources::Array{&table, std::uint32_t(sizeof table)};
     };
@@ -97,56 +144,34 @@ Drawing emitProgram(ContextCommon& common, const Blit& blit, const Framebuffer& 
 }
 
 /// Answers the address of the control stream.
-std::uint64_t emitRectangle(DataBufferAllocator& buffers, const Blit& blit,
-                            const Drawing& drawing) {
+std::uint64_t emitTriangles(DataBufferAllocator& buffers, const FastTriangles& triangles,
+                            const Drawing& drawing, bool isMultisampled) {
     using Kinds = PrimitiveBlockKinds;
-    constexpr std::uint32_t shadingBits = 0xE6600000, sampleMark = 0x4388, padding = 0x88888888;
+    constexpr std::uint32_t shadingBits = 0xE6600000, sampleMark = 0x4088, padding = 0x88888888;
     constexpr std::uint32_t blockBytes = 180, blockAlignment = 256;  // never in two pages
-    const auto& region = blit.region;
     ISPPFEncoderGen2::PrimitiveBlock block;
     block.head = drawing.program.needs.raw() | std::uint64_t(drawing.program.program.raw()) << 32;
     block.first = drawing.program.inputs.raw();
     block.kinds = Kinds::fromRaw(drawing.pass.control.raw() & shadingBits)
                       .set<Kinds::Choice>(2)
-                      .set<Kinds::Third>();
+                      .set<Kinds::Third>()
+                      .set<Kinds::CoversPass>(triangles.coverPass);
     block.others = {0x07200F00, 0x0E000000,
                     0x07200F00, 0x0E000000,
                     0,          std::uint32_t(drawing.pass.flush.get<TagFlush::Data>())};
-    block.layout.set<PrimitiveBlockLayout::Vertices>(sizeof(RectangleInputs))
+    block.layout.set<PrimitiveBlockLayout::Vertices>(triangles.inputBytes)
         .set<PrimitiveBlockLayout::PadWords>(1);
-    const std::uint64_t samples = sampleMark | (blit.destination->params.sampleCount > 1) << 16;
-    block.tail = PrimitiveBlockTail::fromRaw(samples << 32 | padding);
-    block.vertexCount = 2;  // triangles
+    const std::uint64_t samples = sampleMark | isMultisampled << 16;
+    block.tail = PrimitiveBlockTail::fromRaw(samples << 32 | padding)
+                     .set<PrimitiveBlockTail::VertexBytesMinusOne>(triangles.corners - 1);
+    block.vertexCount = triangles.count;
 
     const auto room = buffers.allocate(poolFastRenderStream, blockBytes, blockAlignment);
     ISPPFEncoderGen2::PrimitiveBlock::VertexEncoder vertices;
     const auto control = block.emit(room.cpu, room.gpu, vertices);
-
-    const std::uint32_t left = region.destinationX, right = left + region.width;
-    const std::uint32_t top = region.destinationY, bottom = top + region.height;
-    const std::array<std::uint32_t, 2> corners[] = {
-        {left, top}, {left, bottom}, {right, top}, {right, bottom}};
-    Rectangle rectangle;
-    std::array<RectangleInputs, 4> inputs;
-    for (std::size_t i = 0; i < rectangle.size(); ++i) {
-        const auto [x, y] = corners[i];
-        rectangle[i] = {RectangleCorner::place(x), RectangleCorner::place(y), {}};
-        float u = x == right, v = y == bottom, w = 0.5f;
-        if (blit.source) {
-            const auto size = blit.source->levelSize(blit.source->params.baseLevel);
-            const auto column = float(x - left) / float(pixelsPerTexel(blit));
-            u = (float(region.sourceX) + column) / float(size.width);
-            v = float(region.sourceY + (y - top)) / float(size.height);
-            w = (float(blit.source.slice) + 0.5f) / float(size.depth);
-        }
-        const float values[] = {1, u, v, w, 1};
-        std::ranges::transform(values, inputs[i].begin(), [](float value) {
-            return std::rotl(std::bit_cast<std::uint32_t>(value), 1);
-        });
-    }
-    std::memcpy(vertices.destination, inputs.data(), sizeof inputs);
-    std::ranges::copy(rectangleTriangles, vertices.start);
-    std::memcpy(vertices.end, rectangle.data(), sizeof rectangle);
+    std::memcpy(vertices.destination, triangles.inputs.data(), triangles.inputs.size());
+    std::memcpy(vertices.start, triangles.order.data(), triangles.order.size());
+    std::memcpy(vertices.end, triangles.places.data(), triangles.places.size());
 
     const auto stream = buffers.allocate(poolFastRenderStream, sizeof(FastRenderStream), 128);
     const FastRenderStream words{FastRenderPrimitives{}
@@ -159,9 +184,8 @@ std::uint64_t emitRectangle(DataBufferAllocator& buffers, const Blit& blit,
 
 }  // namespace
 
-ZarnFastRenderCommandRec& renderBlit(ContextCommon& common, const Blit& blit,
-                                     std::uint64_t encoderIdentifier) {
-    auto framebuffer = framebufferOf(common, blit);
+ZarnFastRenderCommandRec& renderOnce(ContextCommon& common, Framebuffer& framebuffer,
+                                     const FastDraw& draw, std::uint64_t encoderIdentifier) {
     framebuffer.storeActions.finalize();
     auto& body = common.record.newCommand<ZarnFastRenderCommandRec>(CommandType::fastRender);
     common.contextSwitcher.setupFastRenderCommand(body, common.buffers);
@@ -172,8 +196,9 @@ ZarnFastRenderCommandRec& renderBlit(ContextCommon& common, const Blit& blit,
     RenderUSCStateLoader loader(common, framebuffer);
     SpillInfoGen2 spill;
     loader.setupBlitCommand(body.common, encoderIdentifier, spill);
-    body.controlStream =
-        emitRectangle(common.buffers, blit, emitProgram(common, blit, framebuffer, loader, spill));
+    body.controlStream = emitTriangles(common.buffers, draw.triangles,
+                                       emitProgram(common, draw, framebuffer, loader, spill),
+                                       framebuffer.geometry.sampleCount > 1);
     spill.encode(body.common.spill, common.device.compiler->utilityPrograms.utility);
 
     constexpr std::uint64_t visibility = 0x100000;
@@ -184,13 +209,21 @@ ZarnFastRenderCommandRec& renderBlit(ContextCommon& common, const Blit& blit,
     body.identification.identifier[0] = std::uint32_t(encoderIdentifier);
     body.identification.identifier[1] = std::uint32_t(encoderIdentifier >> 32);
     body.geometry = framebuffer.geometry;
+    body.isBlit = 1;
+    ++common.batches;
+    return body;
+}
+
+ZarnFastRenderCommandRec& renderBlit(ContextCommon& common, const Blit& blit,
+                                     std::uint64_t encoderIdentifier) {
+    auto framebuffer = framebufferOf(common, blit);
+    auto& body =
+        renderOnce(common, framebuffer, drawOf(blit, BlitRectangle(blit)), encoderIdentifier);
     // Tiles hold the region alone: what another encoder writes beside it is not stored again.
     body.origin[0] = blit.region.destinationX;
     body.origin[1] = blit.region.destinationY;
     body.geometry.width = blit.region.width;
     body.geometry.height = blit.region.height;
-    body.isBlit = 1;
-    ++common.batches;
     return body;
 }
 

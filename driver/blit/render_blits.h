@@ -9,7 +9,9 @@
 namespace Zarn {
 
 class ContextCommon;
+class Framebuffer;
 struct Blit;
+struct FastDraw;
 struct ZarnFastRenderCommandRec;
 
 namespace BlitUtil {
@@ -21,9 +23,14 @@ inline bool takesRenderPass(const GantrelTellanTexture* texture) {
 
 }  // namespace BlitUtil
 
-/// Leaves the record open. In a buffer, or in a texture with fewer samples, the samples of a texel
-/// lie side by side. Whoever calls it binds the resources of both sides.
+// Both leave the record open. Whoever calls them binds the resources of both sides.
+
+/// In a buffer, or in a texture with fewer samples, the samples of a texel
+/// lie side by side.
 ZarnFastRenderCommandRec& renderBlit(ContextCommon& common, const Blit& blit,
                                      std::uint64_t encoderIdentifier);
+/// A pass that is just this draw.
+ZarnFastRenderCommandRec& renderOnce(ContextCommon& common, Framebuffer& framebuffer,
+                                     const FastDraw& draw, std::uint64_t encoderIdentifier);
 
 }  // namespace Zarn

@@ -93,8 +93,10 @@ Texture viewOf(const BlitTexturePlace& place, const BlitFormat& format) {
     return viewOf(place, format, place.impl().params.compression);
 }
 
-Texture viewOf(const BlitTexturePlace& place, const BlitFormat& format,
-               ZarnTextureCompressionSettings compression) {
+namespace {
+
+BlitView describeView(const BlitTexturePlace& place, const BlitFormat& format,
+                      ZarnTextureCompressionSettings compression) {
     const auto& texture = place.impl();
     BlitView view;
     view.textureType = isVolume(texture)    ? TLQTextureType3D
@@ -114,7 +116,22 @@ Texture viewOf(const BlitTexturePlace& place, const BlitFormat& format,
     view.surfacePlane = texture.params.surfacePlane;
     view.surfaceSlice = texture.params.surfaceSlice;
     view.secondSurface = texture.params.secondSurface;
-    return createTextureViewForBlit(texture, view);
+    return view;
+}
+
+}  // namespace
+
+Texture viewOf(const BlitTexturePlace& place, const BlitFormat& format,
+               ZarnTextureCompressionSettings compression) {
+    return createTextureViewForBlit(place.impl(), describeView(place, format, compression));
+}
+
+Texture viewOfAllLevels(ZarnFenworFamilyTexture& texture, const BlitFormat& format) {
+    const auto& impl = *texture.impl();
+    auto view = describeView({texture}, format, impl.params.compression);
+    if (impl.sliceCount() > 1) view.textureType = TLQTextureType2DArray;
+    view.wholeResource = true;
+    return createTextureViewForBlit(impl, view);
 }
 
 Texture linearTexture(std::uint64_t address, std::uint64_t bytesPerRow, std::uint64_t pixelFormat,

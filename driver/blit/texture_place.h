@@ -50,6 +50,8 @@ BlitFormat formatOf(const BlitTexturePlace& place, BlitFormatAliasType alias, bo
 Texture viewOf(const BlitTexturePlace& place, const BlitFormat& format);
 Texture viewOf(const BlitTexturePlace& place, const BlitFormat& format,
                ZarnTextureCompressionSettings compression);
+/// And all slices. Not of volumes.
+Texture viewOfAllLevels(ZarnFenworFamilyTexture& texture, const BlitFormat& format);
 
 /// Rows of memory as a texture; not valid when the GPU cannot name them.
 Texture linearTexture(std::uint64_t address, std::uint64_t bytesPerRow, std::uint64_t pixelFormat,

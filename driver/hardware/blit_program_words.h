@@ -64,12 +64,23 @@ enum class BlitValue : std::uint8_t {
 
 /// The state word of programs that draw blits.
 struct BlitFragmentWord : Word<BlitFragmentWord> {
-    enum Source : std::uint32_t { texture = 0, buffer = 1, texel = 2, wideBuffer = 4 };
+    enum Source : std::uint32_t {
+        texture = 0,
+        buffer = 1,
+        texel = 2,
+        wideBuffer = 4,
+        // Levels of a texture from the one before them, see `MipmapDrawValue`. The program makes
+        // them in its tile, and stores them itself.
+        mipmaps = 5,            ///< of any size
+        halvedMipmaps = 6,      ///< each has just half the size
+        mipmapsInTwoParts = 7,  ///< so have these; the tile has room for another texel
+    };
     struct Operation : Field<0, 4> {};
     struct Samples : Field<4, 4> {};
     struct SourceIsInterchange : Flag<8> {};
     struct Format : Field<13, 5> {};  ///< see `BlitFormat`
-    using Fields = FieldList<Operation, Samples, SourceIsInterchange, Format>;
+    struct IsArray : Flag<18> {};     ///< of mipmaps
+    using Fields = FieldList<Operation, Samples, SourceIsInterchange, Format, IsArray>;
 };
 
 /// What these can ask of a draw.
@@ -80,6 +91,15 @@ enum class BlitDrawValue : std::uint8_t {
     sampleBytes = 68,
     sourceOrigin = 69,
     sourceSlice = 70,
+};
+/// The same numbers, where mipmaps are drawn.
+enum class MipmapDrawValue : std::uint8_t {
+    level = 65,  ///< the first that is made; counts from the base level
+    width = 66,  ///< of that level
+    height = 67,
+    levelCount = 68,
+    baseLevel = 69,
+    sliceCount = 77,
 };
 
 /// The state word of programs that run for the vertices of points, one for each texel or command.

@@ -42,6 +42,15 @@ using Rectangle = std::array<RectangleCorner, 4>;
 /// Two triangles. The numbers of their corners are marked.
 constexpr std::array<std::uint8_t, 6> rectangleTriangles{0x40, 0x41, 0x42, 0x43, 0x42, 0x41};
 
+/// One that reaches twice as far as the pass, and so covers all of it: the upper left corner, one
+/// to its right, one below.
+struct CoveringTriangle {
+    std::array<RectangleCorner, 3> corners;
+    std::array<std::uint8_t, 2> gap1E{};
+};
+static_assert(sizeof(CoveringTriangle) == 32);
+constexpr std::array<std::uint8_t, 3> coveringTriangles{0x40, 0x41, 0x42};
+
 /// The inputs of the program at a corner: the place in the source between two ones. Every number is
 /// stored turned left by a bit.
 using RectangleInputs = std::array<std::uint32_t, 5>;

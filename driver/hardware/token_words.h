@@ -54,8 +54,11 @@ struct PrimitiveBlockKinds : Word<PrimitiveBlockKinds> {
     struct Fourth : Flag<19> {};
     struct Before : Field<0, 8> {};
     struct Between : Field<10, 6> {};
-    struct Behind : Field<20, 12> {};
-    using Fields = FieldList<Choice, First, Second, Third, Fourth, Before, Between, Behind>;
+    struct Behind : Field<20, 3> {};
+    struct CoversPass : Flag<23> {};  ///< a single triangle does
+    struct Last : Field<24, 8> {};
+    using Fields =
+        FieldList<Choice, First, Second, Third, Fourth, Before, Between, Behind, CoversPass, Last>;
 };
 
 struct PrimitiveBlockLayout : Word<PrimitiveBlockLayout> {

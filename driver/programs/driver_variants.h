@@ -71,6 +71,17 @@ struct BlitFragmentDriverTable {
     std::uint64_t values = 0;  ///< address of the program's copy of these words
 };
 static_assert(sizeof(BlitFragmentDriverTable) == 64);
+/// What mipmaps that are drawn have in its place, see `MipmapDrawValue`.
+struct MipmapDriverTable {
+    std::uint32_t baseLevel = 0, level = 0;
+    std::uint32_t width = 0, height = 0;
+    std::uint32_t levelCount = 0;
+    std::uint32_t gap14 = 0;
+    std::uint32_t sliceCount = 0;
+    std::array<std::uint32_t, 7> gap1C{};
+    std::uint64_t values = 0;
+};
+static_assert(sizeof(MipmapDriverTable) == sizeof(BlitFragmentDriverTable));
 namespace Fenwo {
 struct BlitFragmentArgumentTable {
     std::array<std::uint64_t, 7> gap00{};

@@ -59,10 +59,7 @@ struct Texels {
 };
 
 /// The nearest texel is enough to see where a level comes from.
-void readScaled(const GpuImage& image, std::uint32_t slice, float scaleX, float scaleY,
-                Texels& texels) {
-    Texels all(image.width(), image.height(), texels.texelBytes);
-    all.readFrom(image, 0, 0, slice);
+void scale(Texels& all, float scaleX, float scaleY, Texels& texels) {
     for (std::uint32_t y = 0; y < texels.height; ++y) {
         for (std::uint32_t x = 0; x < texels.width; ++x) {
             std::memcpy(texels.at(x, y),
@@ -70,6 +67,13 @@ void readScaled(const GpuImage& image, std::uint32_t slice, float scaleX, float 
                         texels.texelBytes);
         }
     }
+}
+
+void readScaled(const GpuImage& image, std::uint32_t slice, float scaleX, float scaleY,
+                Texels& texels) {
+    Texels all(image.width(), image.height(), texels.texelBytes);
+    all.readFrom(image, 0, 0, slice);
+    scale(all, scaleX, scaleY, texels);
 }
 
 // ---- Kernels
@@ -271,6 +275,43 @@ void drawBlit(Launch& launch) {
     }
 }
 
+// ---- Mipmaps that are drawn
+
+/// What their programs ask for, in this order.
+constexpr MipmapDrawValue mipmapValues[] = {
+    MipmapDrawValue::baseLevel, MipmapDrawValue::level,      MipmapDrawValue::width,
+    MipmapDrawValue::height,    MipmapDrawValue::levelCount, MipmapDrawValue::sliceCount};
+
+GpuImage readLevel(const Launch& launch, std::uint32_t level) {
+    auto state = launch.imageStates[0];
+    state[0] = ImageShape::fromRaw(state[0]).set<ImageShape::FirstLevel>(level).raw();
+    return GpuImage::read(launch, state);
+}
+GpuImage writtenLevel(const Launch& launch, std::uint32_t level) {
+    auto state = launch.imageStates[1];
+    state[1] = StoreMemory::fromRaw(state[1]).set<StoreMemory::Level>(level).raw();
+    return GpuImage::written(launch, state);
+}
+
+void drawMipmaps(Launch& launch) {
+    const auto first = launch.value(0) + launch.value(1);
+    const auto width = launch.value(2), height = launch.value(3);
+    const auto levelCount = launch.value(4), sliceCount = launch.value(5);
+    const auto source = readLevel(launch, first - 1);
+    for (std::uint32_t slice = 0; slice < sliceCount; ++slice) {
+        std::vector<Texels> levels{{source.width(), source.height(), source.texelBytes()}};
+        levels[0].readFrom(source, 0, 0, slice);
+        for (std::uint32_t i = 0; i < levelCount; ++i) {
+            auto& larger = levels.back();
+            Texels level(std::max(width >> i, 1u), std::max(height >> i, 1u), larger.texelBytes);
+            scale(larger, float(larger.width) / float(level.width),
+                  float(larger.height) / float(level.height), level);
+            level.writeTo(writtenLevel(launch, first + i), 0, 0, slice);
+            levels.push_back(std::move(level));
+        }
+    }
+}
+
 // ---- Whole macroblocks
 
 constexpr std::uint32_t subblocks = 8;  ///< of a macroblock, which has 256 samples
@@ -377,6 +418,31 @@ void clearTexels(Launch& launch, RunAs stage, std::uint32_t texelBytes) {
                    });
 }
 
+void describeMipmapDraws(std::uint32_t kind) {
+    using Program = BlitFragmentWord;
+    for (const auto operation :
+         {Program::mipmaps, Program::halvedMipmaps, Program::mipmapsInTwoParts}) {
+        for (const bool isArray : {false, true}) {
+            const auto state = Program{}
+                                   .set<Program::Operation>(operation)
+                                   .set<Program::Samples>(1)
+                                   .set<Program::IsArray>(isArray)
+                                   .raw();
+            platform::FunctionDescription draw{.name = "draw mipmaps " + std::to_string(state),
+                                               .type = TLQFunctionTypeFragment,
+                                               .textures = {0},
+                                               .writtenTextures = {0},
+                                               .samplers = {0},
+                                               .writesColor = true,
+                                               .runs = drawMipmaps};
+            for (const auto value : mipmapValues) {
+                draw.values.push_back({std::uint8_t(value), 0, 1});
+            }
+            platform::describeDriverProgram(kind, state, std::move(draw));
+        }
+    }
+}
+
 }  // namespace
 
 void describeTextureBlits() {
@@ -425,6 +491,7 @@ void describeTextureBlits() {
                                        .runs = drawBlit};
     for (const auto value : drawValues) draw.values.push_back({std::uint8_t(value), 0, 1});
     describeDriverProgram(kindBlitFragment, std::nullopt, std::move(draw));
+    describeMipmapDraws(kindBlitFragment);
 
     const auto clear = [](FastClearWord state, const std::function<void(Launch&, RunAs)>& run) {
         platform::FunctionDescription program{

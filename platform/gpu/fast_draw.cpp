@@ -10,6 +10,29 @@ namespace platform::gpu {
 
 using namespace Zarn;
 
+namespace {
+
+struct Area {
+    std::uint32_t left, top, right, bottom;
+    bool operator==(const Area&) const = default;
+};
+
+Area areaOf(const Rectangle& corners) {
+    const auto &first = corners.front(), &last = corners.back();
+    return {RectangleCorner::pixel(first.x), RectangleCorner::pixel(first.y),
+            RectangleCorner::pixel(last.x), RectangleCorner::pixel(last.y)};
+}
+
+/// The largest one inside, half as wide and as high.
+Area areaOf(const CoveringTriangle& triangle) {
+    const auto& [first, right, below] = triangle.corners;
+    const auto x = RectangleCorner::pixel(first.x), y = RectangleCorner::pixel(first.y);
+    return {x, y, x + (RectangleCorner::pixel(right.x) - x) / 2,
+            y + (RectangleCorner::pixel(below.y) - y) / 2};
+}
+
+}  // namespace
+
 std::optional<ProgramStart> readFastDraw(RecordCheck& check, const ZarnFastRenderCommandRec& body) {
     using Control = PrimitiveBlockControl;
     const auto* const stream =
@@ -17,24 +40,25 @@ std::optional<ProgramStart> readFastDraw(RecordCheck& check, const ZarnFastRende
     if (!stream) return std::nullopt;
     const auto primitives = read<FastRenderStream>(stream).primitives;
     const auto control = Control::fromRaw(primitives.get<FastRenderPrimitives::Control>());
+    const bool isTriangle = control.get<Control::VerticesMinusOne>() == 0;
     const auto front = sizeof(PrimitiveBlockStart) + 4 * control.get<Control::OptionalWords>() +
-                       primitiveBlockEndBytes + primitiveCornerBytes(rectangleTriangles.size() / 3);
+                       primitiveBlockEndBytes + primitiveCornerBytes(isTriangle ? 1 : 2);
+    const auto size = front + (isTriangle ? sizeof(CoveringTriangle) : sizeof(Rectangle));
     const auto address = primitives.get<FastRenderPrimitives::Address>();
-    const auto* const block = check.memory(address, front + sizeof(Rectangle), "a primitive block");
+    const auto* const block = check.memory(address, size, "a primitive block");
     if (!block) return std::nullopt;
 
-    const auto corners = read<Rectangle>(block + front);
-    const auto &first = corners.front(), &last = corners.back();
-    const auto left = RectangleCorner::pixel(first.x), top = RectangleCorner::pixel(first.y);
-    const auto right = RectangleCorner::pixel(last.x), bottom = RectangleCorner::pixel(last.y);
-    const auto& [tilesLeft, tilesTop] = body.origin;
+    const auto& [x, y] = body.origin;
     const auto& tiles = body.geometry;
-    if (left != tilesLeft || top != tilesTop || right != tilesLeft + tiles.width ||
-        bottom != tilesTop + tiles.height) {
-        check.fault(address, formatted("a rectangle from %u %u to %u %u in tiles of %u x %u at "
-                                       "%u %u",
-                                       left, top, right, bottom, tiles.width, tiles.height,
-                                       tilesLeft, tilesTop));
+    const Area wanted{x, y, x + tiles.width, y + tiles.height};
+    const auto drawn = isTriangle ? areaOf(read<CoveringTriangle>(block + front))
+                                  : areaOf(read<Rectangle>(block + front));
+    const bool covers = drawn.left == x && drawn.top == y && drawn.right >= wanted.right &&
+                        drawn.bottom >= wanted.bottom;
+    if (isTriangle ? !covers : drawn != wanted) {
+        check.fault(address, formatted("a %s from %u %u to %u %u in tiles of %u x %u at %u %u",
+                                       isTriangle ? "triangle" : "rectangle", drawn.left, drawn.top,
+                                       drawn.right, drawn.bottom, tiles.width, tiles.height, x, y));
         return std::nullopt;
     }
     const auto start = read<PrimitiveBlockStart>(block);

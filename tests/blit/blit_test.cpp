@@ -136,6 +136,42 @@ TEST_P(Blits, RegionsLandInTheirPlace) {
     }
 }
 
+/// Levels and slices that a view does not show stay as they are.
+TEST_P(Blits, MipmapsOfViewsBeginWithTheirFirstLevel) {
+    constexpr std::uint64_t side = 64, slices = 4, levels = 7;
+    auto descriptor = platform::make<TLQTextureDescriptor>();
+    descriptor->textureType = TLQTextureType2DArray;
+    descriptor->pixelFormat = 70;
+    descriptor->width = descriptor->height = side;
+    descriptor->arrayLength = slices;
+    descriptor->mipmapLevelCount = levels;
+    const auto texture = device->newTextureWithDescriptor(descriptor.get());
+    const auto view =
+        texture->newTextureViewWithPixelFormat(70, TLQTextureType2DArray, {1, 4}, {1, 2});
+    ASSERT_TRUE(view);
+    const auto numberOf = [](std::uint64_t slice, std::uint64_t level) {
+        return std::uint32_t(1 + 16 * slice + level);
+    };
+    run([&](auto& encoder) {
+        for (std::uint64_t slice = 0; slice < slices; ++slice) {
+            for (std::uint64_t level = 0; level < levels; ++level) {
+                const auto number = numberOf(slice, level);
+                encoder.fillTexture(texture.get(), level, slice,
+                                    {{}, {side >> level, side >> level, 1}}, &number, 4);
+            }
+        }
+        encoder.generateMipmapsForTexture(view.get());
+    });
+    for (std::uint64_t slice = 0; slice < slices; ++slice) {
+        for (std::uint64_t level = 0; level < levels; ++level) {
+            const bool isMade = 1 <= slice && slice < 3 && 2 <= level && level < 5;
+            std::uint32_t texel = 0;
+            texture->getBytes(&texel, 4, 0, {{}, {1, 1, 1}}, level, slice);
+            EXPECT_EQ(texel, numberOf(slice, isMade ? 1 : level)) << slice << ' ' << level;
+        }
+    }
+}
+
 /// Further than the GPU's words can say of a texture.
 TEST_P(Blits, RowsMayLieFarApart) {
     constexpr std::uint64_t stride = 2 << 20, row = 64;
@@ -276,6 +312,36 @@ TEST_F(BlitEncoders, CompressedLevelsAreRewrittenForTheirReaders) {
                       encoder.invalidateCompressedTexture(texture.get(), 5, 0);
                   }),
                   1u);
+    }
+}
+
+/// A pass goes on as long as a tile has all texels of the next level, and whole macroblocks.
+TEST_F(BlitEncoders, DrawManyMipmapsInAPass) {
+    const struct {
+        const char* name;
+        std::uint64_t width, height, compressionMode, passes;
+    } cases[] = {
+        {"compressed", 1024, 1024, TLQTextureCompressionModeDefault, 3},
+        {"not compressed", 1024, 1024, TLQTextureCompressionModeNever, 2},
+        {"odd", 150, 70, TLQTextureCompressionModeDefault, 3},
+        {"a single tile", 64, 64, TLQTextureCompressionModeDefault, 1},
+        {"a row", 1024, 1, TLQTextureCompressionModeNever, 2},
+    };
+    for (const auto& [name, width, height, compressionMode, passes] : cases) {
+        auto descriptor = platform::make<TLQTextureDescriptor>();
+        descriptor->textureType = TLQTextureTypeCube;
+        if (width != height) descriptor->textureType = TLQTextureType2DArray;
+        descriptor->pixelFormat = 70;
+        descriptor->width = width;
+        descriptor->height = height;
+        descriptor->mipmapLevelCount = std::uint64_t(std::bit_width(width));
+        descriptor->compressionMode = compressionMode;
+        const auto texture = device->newTextureWithDescriptor(descriptor.get());
+        const auto buffer = queue->commandBuffer();
+        const auto encoder = buffer->blitCommandEncoder();
+        encoder->generateMipmapsForTexture(texture.get());
+        encoder->endEncoding();
+        EXPECT_EQ(countOf("fast render", *buffer), passes) << name;
     }
 }
 

@@ -23,18 +23,18 @@ struct Format {
     bool isColour() const { return blockWidth == 1 && pixelFormat < 250; }
 };
 constexpr Format formats[] = {
-    {10, 1},           {12, 1},           {13, 1},        {14, 1},         {20, 2},
-    {22, 2},           {23, 2},           {24, 2},        {25, 2},         {30, 2},
-    {32, 2},           {33, 2},           {34, 2},        {40, 2},         {41, 2},
-    {42, 2},           {43, 2},           {53, 4},        {54, 4},         {55, 4},
-    {60, 4},           {62, 4},           {63, 4},        {64, 4},         {65, 4},
-    {70, 4},           {71, 4},           {72, 4},        {73, 4},         {74, 4},
-    {80, 4},           {90, 4},           {91, 4},        {92, 4},         {93, 4},
-    {94, 4},           {103, 8},          {104, 8},       {105, 8},        {110, 8},
-    {112, 8},          {113, 8},          {114, 8},       {115, 8},        {123, 16},
-    {124, 16},         {125, 16},         {130, 8, 4, 4}, {152, 16, 4, 4}, {204, 16, 4, 4},
-    {207, 16, 6, 5},   {218, 16, 12, 12}, {250, 2},       {252, 4},        {253, 1},
-    {260, 4, 1, 1, 1}, {255, 4, 1, 1, 1}};
+    {10, 1},        {12, 1},         {13, 1},         {14, 1},           {20, 2},
+    {22, 2},        {23, 2},         {24, 2},         {25, 2},           {30, 2},
+    {32, 2},        {33, 2},         {34, 2},         {40, 2},           {41, 2},
+    {42, 2},        {43, 2},         {53, 4},         {54, 4},           {55, 4},
+    {60, 4},        {62, 4},         {63, 4},         {64, 4},           {65, 4},
+    {70, 4},        {71, 4},         {72, 4},         {73, 4},           {74, 4},
+    {11, 1},        {31, 2},         {81, 4},         {80, 4},           {90, 4},
+    {91, 4},        {92, 4},         {93, 4},         {94, 4},           {103, 8},
+    {104, 8},       {105, 8},        {110, 8},        {112, 8},          {113, 8},
+    {114, 8},       {115, 8},        {123, 16},       {124, 16},         {125, 16},
+    {130, 8, 4, 4}, {152, 16, 4, 4}, {204, 16, 4, 4}, {207, 16, 6, 5},   {218, 16, 12, 12},
+    {250, 2},       {252, 4},        {253, 1},        {260, 4, 1, 1, 1}, {255, 4, 1, 1, 1}};
 
 enum class Place { device, privately, pages, surface };
 
@@ -117,6 +117,8 @@ protected:
         return values[below(count)];
     }
 
+    /// Levels of powers of two are compressed, and made, otherwise than odd ones.
+    std::uint64_t anySide() { return below(4) ? 1 + below(below(4) ? 40 : 150) : 1 << below(8); }
     Image anyImage(const Format& format);
     void makeImages();
     void mapPages(Image& image);
@@ -163,8 +165,8 @@ Image RandomBlits::anyImage(const Format& format) {
         .type = oneOf({TLQTextureType1D, TLQTextureType2D, TLQTextureType2D, TLQTextureType2DArray,
                        TLQTextureTypeCube, TLQTextureTypeCubeArray, TLQTextureType3D,
                        TLQTextureType2DMultisample, TLQTextureType2DMultisampleArray}),
-        .width = 1 + below(below(4) ? 40 : 150),
-        .height = 1 + below(below(4) ? 40 : 150),
+        .width = anySide(),
+        .height = anySide(),
         .depth = 1,
         .slices = 1,
         .levels = 1,
@@ -212,7 +214,8 @@ Image RandomBlits::anyImage(const Format& format) {
     const bool hasLevels =
         image.place != Place::surface && image.type != TLQTextureType1D && !isMultisampled();
     if (hasLevels && below(3)) {
-        image.levels = 1 + below(std::bit_width(longest));
+        const auto most = std::uint64_t(std::bit_width(longest));
+        image.levels = below(2) ? most : 1 + below(most);
     }
     return image;
 }
