@@ -76,7 +76,8 @@ GantrelTellanResource::~GantrelTellanResource() {
 bool GantrelTellanResource::adoptMemory(GantrelTellanDevice* device, Ref<GantrelMemory> memory,
                                         std::uint64_t options) {
     if (!memory) return false;
-    _memory = std::move(memory);
+    _ownMemory = std::move(memory);
+    _memory = _ownMemory.get();
     _options = options;
     fillRecord(device, 0);
     return true;
@@ -269,6 +270,7 @@ Ref<GantrelTellanTexture> _TLQHeap::newTextureWithDescriptor(TLQTextureDescripto
 bool GantrelTellanHeap::initWithDevice(GantrelTellanDevice* device, std::uint64_t size,
                                        std::uint64_t options, const GantrelResourceArgs& args,
                                        TLQHeapDescriptor* descriptor) {
+    countApart();  // every resource in it keeps it
     if (!initWithType(descriptor ? descriptor->type : TLQHeapTypeAutomatic, options)) return false;
     // Once the block is among the device's resources, another thread may ask the heap about it.
     _size = size;
@@ -294,9 +296,7 @@ public:
 private:
     ~GantrelHeapPiece() override {
         if (_owner->type() == TLQHeapTypePlacement) return;
-        std::lock_guard lock(_owner->_lock);
         _owner->_free.give(_owner->_resource->gpuAddress() + _offset, _length);
-        _owner->_used -= _length;
     }
 
     const Ref<GantrelTellanHeap> _owner;
@@ -307,13 +307,9 @@ Ref<GantrelTellanResource> GantrelTellanHeap::newSubResourceWithLength(std::uint
                                                                        std::uint64_t alignment,
                                                                        std::uint64_t,
                                                                        std::uint64_t& offset) {
-    {
-        std::lock_guard lock(_lock);
-        const auto address = _free.take(length, alignment);
-        if (address == 0) return nullptr;
-        offset = address - _resource->gpuAddress();
-        _used += length;
-    }
+    const auto address = _free.take(length, alignment);
+    if (address == 0) return nullptr;
+    offset = address - _resource->gpuAddress();
     auto piece = make<GantrelHeapPiece>(this, offset, length);
     return piece->init() ? piece : nullptr;
 }
@@ -330,12 +326,10 @@ Ref<GantrelTellanResource> GantrelTellanHeap::newSubResourceAtOffset(std::uint64
 }
 
 std::uint64_t GantrelTellanHeap::usedSize() const {
-    std::lock_guard lock(_lock);
-    return _type == TLQHeapTypePlacement ? _size : _used;
+    return _type == TLQHeapTypePlacement ? _size : _size - _free.total();
 }
 
 std::uint64_t GantrelTellanHeap::maxAvailableSizeWithAlignment(std::uint64_t alignment) const {
-    std::lock_guard lock(_lock);
     return _free.longest(alignment);
 }
 

@@ -17,8 +17,8 @@
 #include "platform/gantrel/resource_memory.h"
 #include "platform/gantrel/resource_record.h"
 #include "platform/gpu/event.h"
-#include "platform/gpu/free_ranges.h"
 #include "platform/gpu/resource_group.h"
+#include "platform/gpu/shared_ranges.h"
 #include "platform/panesh/panesh.h"
 #include "platform/runtime/object.h"
 #include "platform/runtime/short_lock.h"
@@ -110,10 +110,11 @@ protected:
     bool adoptMemory(GantrelTellanDevice* device, Ref<GantrelMemory> memory, std::uint64_t options);
     /// For a memoryless texture.
     void adoptNothing(GantrelTellanDevice* device, std::uint64_t options);
-    /// The same memory as another resource, `offset` bytes into it.
+    /// The same memory as another resource, `offset` bytes into it. Whoever shares it keeps that
+    /// resource, so nobody counts on the memory, which many threads may share.
     bool shareMemory(GantrelTellanResource* resource, std::uint64_t offset, std::uint64_t length);
 
-    Ref<GantrelMemory> _memory;
+    GantrelMemory* _memory = nullptr;
     std::uint64_t _options = 0;
     GantrelTellanHeap* _heap = nullptr;
     Ref<platform::Object> _keeper;  ///< what the memory belongs to: a surface, a heap, a parent
@@ -122,6 +123,7 @@ private:
     friend class GantrelLivingResources;
     void fillRecord(GantrelTellanDevice* device, std::uint64_t offset);
 
+    Ref<GantrelMemory> _ownMemory;
     GantrelLivingResources* _living = nullptr;  ///< the list that it is in
     GantrelTellanResource *_previousLiving = nullptr, *_nextLiving = nullptr;
 
@@ -293,9 +295,7 @@ public:
 private:
     friend class GantrelHeapPiece;
 
-    mutable std::mutex _lock;
-    platform::gpu::FreeRanges _free;  ///< by GPU address
-    std::uint64_t _used = 0;
+    mutable platform::gpu::SharedRanges _free;  ///< by GPU address
 };
 
 // ---- Residency sets

@@ -79,10 +79,10 @@ std::optional<AllocationRecord> AllocationRecords::notedAt(std::uint64_t address
     const auto note = PageNote::fromRaw(_notes[placeOfNote(page)].load(std::memory_order_acquire));
     if (note.raw() == 0) return std::nullopt;
     const auto start = (page - note.get<PageNote::Index>()) * pageSize;
-    return AllocationRecord{.allocation = {start, _base + start,
-                                           note.get<PageNote::Count>() * pageSize,
-                                           std::uint32_t(note.get<PageNote::ResourceID>())},
-                            .isUsedAgain = note.get<PageNote::IsUsedAgain>() != 0};
+    return AllocationRecord{
+        .allocation = {start, _base + start, note.get<PageNote::Count>() * pageSize,
+                       std::uint32_t(note.get<PageNote::ResourceID>())},
+        .isUsedAgain = note.get<PageNote::IsUsedAgain>() != 0};
 }
 
 std::optional<AllocationRecord> AllocationRecords::find(std::uint64_t address,

@@ -60,7 +60,8 @@ std::uint64_t SharedRanges::takeAgain(std::uint64_t size, std::uint64_t alignmen
     std::lock_guard lock(share.lock);
     for (auto i = share.count; i-- > 0;) {
         const auto range = share.spare[i];
-        if (range.size != size || range.start % alignment != 0) continue;
+        const bool isAligned = alignment == 0 || range.start % alignment == 0;
+        if (range.size != size || !isAligned) continue;
         std::copy(share.spare.begin() + i + 1, share.spare.begin() + share.count,
                   share.spare.begin() + i);
         --share.count;
@@ -80,6 +81,17 @@ std::uint64_t SharedRanges::take(std::uint64_t size, std::uint64_t alignment) {
 
 bool SharedRanges::takeAt(std::uint64_t start, std::uint64_t size) {
     return Everything(*this)->takeAt(start, size);
+}
+
+std::uint64_t SharedRanges::longest(std::uint64_t alignment) {
+    return Everything(*this)->longest(alignment);
+}
+
+std::uint64_t SharedRanges::total() {
+    const Everything everything(*this);
+    std::uint64_t total = 0;
+    for (const auto& range : everything->all()) total += range.second;
+    return total;
 }
 
 }  // namespace platform::gpu

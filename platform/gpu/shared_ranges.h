@@ -24,6 +24,8 @@ public:
     /// Only of what this thread gave back.
     std::uint64_t takeAgain(std::uint64_t size, std::uint64_t alignment = 1);
     bool takeAt(std::uint64_t start, std::uint64_t size);
+    std::uint64_t longest(std::uint64_t alignment);
+    std::uint64_t total();  ///< free bytes
 
     /// Calls `visitor` with the start and the size of each range that no thread has for itself.
     /// Nobody takes one meanwhile.
