@@ -74,6 +74,7 @@ private:
 };
 
 enum class Numbers { whole, halfFloats };
+enum class Storage { coded, raw };
 
 /// What a channel of `bits` bits holds for a value from 0 to 1.
 std::uint32_t channelOf(double value, unsigned bits, Numbers numbers) {
@@ -113,8 +114,8 @@ Bytes pictureIn(PixelFormat format, Numbers numbers) {
 
 /// A picture, and the room for it in compressed form.
 struct Texture {
-    Texture(PixelFormat format, Numbers numbers)
-        : codec(*codecOf(format)),
+    Texture(PixelFormat format, Numbers numbers, Storage storage)
+        : codec(*codecOf(format, storage)),
           stride(kSide * codec.bytesPerSample),
           side(codec.order == SubblockOrder::interchangeTiles ? 32 : 16),
           pixels(pictureIn(format, numbers)),
@@ -146,10 +147,12 @@ struct Texture {
 
 private:
     /// Some formats exist in shared surfaces alone.
-    static const Codec* codecOf(PixelFormat format) {
+    static const Codec* codecOf(PixelFormat format, Storage storage) {
         for (const auto order :
              {SubblockOrder::native, SubblockOrder::interchange, SubblockOrder::interchangeTiles}) {
-            if (const Codec* codec = codecFor(format, 1, 0, order, 0)) return codec;
+            if (const Codec* codec = codecFor(format, 1, storage == Storage::raw, order, 0)) {
+                return codec;
+            }
         }
         return nullptr;
     }
@@ -162,14 +165,14 @@ void report(benchmark::State& state, std::size_t pixels, std::size_t stored) {
     state.counters["stored"] = double(stored) / double(pixels);
 }
 
-void encode(benchmark::State& state, PixelFormat format, Numbers numbers) {
-    Texture texture(format, numbers);
+void encode(benchmark::State& state, PixelFormat format, Numbers numbers, Storage storage) {
+    Texture texture(format, numbers, storage);
     for (auto _ : state) texture.encode();
     report(state, texture.pixels.size(), texture.storedBytes());
 }
 
-void decode(benchmark::State& state, PixelFormat format, Numbers numbers) {
-    Texture texture(format, numbers);
+void decode(benchmark::State& state, PixelFormat format, Numbers numbers, Storage storage) {
+    Texture texture(format, numbers, storage);
     texture.encode();
     const Bytes original = texture.pixels;
     for (auto _ : state) texture.decode();
@@ -219,17 +222,23 @@ const bool registered = [] {
         "R8",    "R10in16", "R12in16", "R16",   "RG8",    "RG10in16",   "RG12in16",
         "P565",  "P4444",   "P5551",   "P1555", "RG16",   "F11F11F10",  "P1010102",
         "E9995", "RGBA8",   "R32",     "RG32",  "RGBA16", "RGBA10in16", "RGBA32"};
-    const auto add = [&](PixelFormat format, const char* what, auto... benchmark) {
+    const auto add = [&](PixelFormat format, const std::string& what, auto... benchmark) {
         const std::string name = std::string(names[std::size_t(format)]) + '/' + what;
         benchmark::RegisterBenchmark(name.c_str(), benchmark...);
     };
+    const auto addBoth = [&](PixelFormat format, const std::string& kind, Numbers numbers,
+                             Storage storage) {
+        add(format, "encode" + kind, encode, format, numbers, storage);
+        add(format, "decode" + kind, decode, format, numbers, storage);
+    };
     for (unsigned i = 0; i < std::size(names); ++i) {
-        add(PixelFormat(i), "encode", encode, PixelFormat(i), Numbers::whole);
-        add(PixelFormat(i), "decode", decode, PixelFormat(i), Numbers::whole);
+        addBoth(PixelFormat(i), "", Numbers::whole, Storage::coded);
     }
     for (const PixelFormat format : {R16, RG16, F11F11F10, RGBA16}) {
-        add(format, "encode half floats", encode, format, Numbers::halfFloats);
-        add(format, "decode half floats", decode, format, Numbers::halfFloats);
+        addBoth(format, " half floats", Numbers::halfFloats, Storage::coded);
+    }
+    for (const PixelFormat format : {R8, RGBA8, RGBA16, RGBA32}) {
+        addBoth(format, " raw", Numbers::whole, Storage::raw);
     }
     // Where little is saved, LZ4 mostly copies.
     for (const PixelFormat format : {RGBA8, RGBA16, RGBA32}) {

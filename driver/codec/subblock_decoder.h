@@ -25,6 +25,15 @@ public:
                                       std::size_t areaSize, bool magenta) {
         const std::uint8_t *payload = nullptr, *end = nullptr;
         while (count) {
+            enter(*subblocks, areaSize, payload, end);
+            const Payload next = payloadOf(traits, footprint, subblocks->header);
+            if (next.form == Form::stored && next.bytes <= std::size_t(end - payload)) {
+                Samples<F>::copyTo(subblocks->pixels, order, payload);
+                payload += next.bytes;
+                ++subblocks;
+                --count;
+                continue;
+            }
             SubblockDecoder group;
             group.find(subblocks, std::min(count, L::columns), footprint, areaSize, payload, end);
             if (group._codedCount) group.read();
@@ -38,6 +47,14 @@ public:
     }
 
 private:
+    /// The first subblock of a macroblock says where its payload area is.
+    static void enter(const SubblockToDecode& subblock, std::size_t areaSize,
+                      const std::uint8_t*& payload, const std::uint8_t*& end) {
+        if (!subblock.payload) return;
+        payload = subblock.payload;
+        end = payload + areaSize;
+    }
+
     /// Where a payload begins is known only when those before it are known to be sound: the group
     /// ends behind the first damaged subblock, which takes no bytes.
     void find(const SubblockToDecode* subblocks, unsigned count, unsigned footprint,
@@ -45,10 +62,7 @@ private:
         _subblocks = subblocks;
         while (_count < count) {
             const unsigned i = _count++;
-            if (subblocks[i].payload) {
-                payload = subblocks[i].payload;
-                end = payload + areaSize;
-            }
+            enter(subblocks[i], areaSize, payload, end);
             Payload next = payloadOf(traits, footprint, subblocks[i].header);
             // Nothing beyond the payload area is read.
             if (next.bytes > std::size_t(end - payload)) next = {Form::absent, 0};
