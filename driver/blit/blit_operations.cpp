@@ -74,13 +74,15 @@ std::optional<BlitBuffer> BlitOperations<Encoder>::rowsIn(
     const auto size = sizeInside(region.impl(), wanted);
     const auto elements = Zarn::regionOf(region.impl(), size);
     const auto rowBytes = std::uint64_t(elements.width) * region.texelBytes();
-    // A single row or image has no distance to the next.
-    if (elements.height == 1) bytesPerRow = std::max(bytesPerRow, rowBytes);
+    constexpr std::uint64_t mostRowBytes = ~0u;  // programs count them with 32 bits
+    // A single row or image has no distance to the next, whatever is said of it.
+    if (elements.height == 1 && (bytesPerRow < rowBytes || bytesPerRow > mostRowBytes)) {
+        bytesPerRow = rowBytes;
+    }
     if (bytesPerRow < rowBytes) {
         this->fail(method, "The rows overlap");
         return {};
     }
-    constexpr std::uint64_t mostRowBytes = ~0u;  // programs count them with 32 bits
     if (elements.height > 1 && bytesPerRow > mostRowBytes) {
         this->fail(method, "The rows lie too far apart");
         return {};

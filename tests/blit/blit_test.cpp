@@ -192,6 +192,30 @@ TEST_P(Blits, RowsMayLieFarApart) {
     }
 }
 
+/// Whatever the application says, a single row has no distance to the next.
+TEST_P(Blits, SingleRowsLieAnywhere) {
+    constexpr std::uint64_t width = 40, texelBytes = 8;
+    for (const std::uint64_t samples : {1, 4}) {
+        const auto descriptor = platform::make<TLQTextureDescriptor>();
+        if (samples > 1) descriptor->textureType = TLQTextureType2DMultisample;
+        descriptor->sampleCount = samples;
+        descriptor->pixelFormat = 103;
+        descriptor->width = width;
+        const auto texture = device->newTextureWithDescriptor(descriptor.get());
+        const auto row = width * texelBytes * samples;
+        const auto from = counting(8 + row), to = device->newBufferWithLength(row, 0);
+        constexpr std::uint64_t distance = std::uint64_t(1) << 40;
+        run([&](auto& encoder) {
+            encoder.copyFromBuffer(from.get(), 8, distance, 0, {width, 1, 1}, texture.get(), 0, 0,
+                                   {}, 0);
+            encoder.copyFromTexture(texture.get(), 0, 0, {}, {width, 1, 1}, to.get(), 0, distance,
+                                    0, 0);
+        });
+        const auto written = contentOf(from);
+        EXPECT_TRUE(contentOf(to) == Bytes(written.begin() + 8, written.end())) << samples;
+    }
+}
+
 /// Levels of a single block, which sparse textures keep in pages with others.
 TEST_P(Blits, PackedLevelsKeepWhatIsCopied) {
     constexpr std::uint64_t bc1 = 130, astc = 204;
