@@ -236,11 +236,8 @@ void ZarnFenworFamilyBlitContext::filterCounterRangeWithFirstBatch(std::uint32_t
                                                                    std::uint32_t last,
                                                                    std::uint32_t) {
     if (!isOpen()) return;
-    if (encodingLegacyBlit) {
-        _hardwareBlits->countBatches(first, last);
-    } else {
-        _context->countBatches(first, last);
-    }
+    _hardwareBlits->countBatches(first, last);
+    _context->countBatches(first, last);
 }
 
 // ---- Who makes it

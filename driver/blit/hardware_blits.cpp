@@ -121,6 +121,7 @@ void BlitDispatchContext::endComputePass() {
     _usesSparseTextures = _hasMapped = false;
     if (_isEmpty) barrier();
     finishComputeCommand(_common, *_body, poolComputeStream, _spill, _encoderIdentifier, _samples);
+    identify(_body->identification);
     _samples.startOfEncoderSampleIndex = TLQCounterDontSample;
     _body = nullptr;
     _tracker.clear();
@@ -143,10 +144,11 @@ CounterSample BlitDispatchContext::takeSample() {
     return sample;
 }
 
-void BlitDispatchContext::countBatches(std::uint32_t first, std::uint32_t last) {
-    beginComputePassIfNeeded();
-    _body->identification.firstBatch = first;
-    _body->identification.lastBatch = last;
+void BlitDispatchContext::identify(EncoderIdentification& record) const {
+    record.identifier[0] = std::uint32_t(_encoderIdentifier);
+    record.identifier[1] = std::uint32_t(_encoderIdentifier >> 32);
+    record.firstBatch = _countedBatches[0];
+    record.lastBatch = _countedBatches[1];
 }
 
 // ---- Resources
@@ -314,6 +316,7 @@ void BlitDispatchContext::blit(const Blit& blit) {
 bool BlitDispatchContext::drawMipmaps(GantrelTellanResource& texture, const Texture& view,
                                       std::uint32_t levelCount) {
     for (const auto& pass : mipmapPasses(view, levelCount)) {
+        const TracedBlit traced(_common, _encoderIdentifier);
         endPreviousBlitCommand({}, false);
         finish(renderMRCDownsample(_common, texture, view, pass, _encoderIdentifier), texture,
                nullptr);
@@ -323,6 +326,7 @@ bool BlitDispatchContext::drawMipmaps(GantrelTellanResource& texture, const Text
 
 void BlitDispatchContext::finish(ZarnFastRenderCommandRec& body, GantrelTellanResource& destination,
                                  GantrelTellanResource* source) {
+    identify(body.identification);
     body.common.counterSample = takeSample();
     constexpr std::uint32_t renderRead = 4, renderWrite = 8;
     use(destination, renderRead | renderWrite);
@@ -343,6 +347,7 @@ void BlitDispatchContext::blitICBCommon(const BlitMemory& commands, const BlitMe
 
 void BlitDispatchContext::finish(ZarnRenderCommandRec& points, const BlitMemory& destination,
                                  const BlitMemory& source) {
+    identify(points.rendering.identification);
     points.tiling.counterSample = takeSample();
     use(*destination.resource, usageRead | usageWrite);
     if (source.resource) use(*source.resource, usageRead);

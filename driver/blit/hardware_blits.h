@@ -45,8 +45,8 @@ public:
     void commit(const std::string& label);
     /// What the encoder has sampled so far can be read afterwards.
     void takeSamples();
-    /// Counters count only these command batches of the open record.
-    void countBatches(std::uint32_t first, std::uint32_t last);
+    /// Counters count only these command batches.
+    void countBatches(std::uint32_t first, std::uint32_t last) { _countedBatches = {first, last}; }
     /// Records that use this memory stay in order, whatever else they use.
     void bindTrackedProxyResource(std::uint32_t usage);
 
@@ -72,6 +72,7 @@ private:
     void endComputePass();
     void openRecord();
     CounterSample takeSample();
+    void identify(EncoderIdentification& record) const;
     /// What a record that draws needs beside that. There may be no source.
     void finish(ZarnFastRenderCommandRec& body, GantrelTellanResource& destination,
                 GantrelTellanResource* source);
@@ -109,6 +110,7 @@ private:
     TLQSampleBufferAttachment& _samples;
     const std::uint64_t _encoderIdentifier;
     const WorkStage _stage;
+    std::array<std::uint32_t, 2> _countedBatches{};  ///< first and last; 0 for all
 
     ZarnComputeCommandRec* _body = nullptr;  ///< of the open record
     SpillInfoGen2 _spill;

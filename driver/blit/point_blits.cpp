@@ -106,8 +106,6 @@ ZarnRenderCommandRec& encode(ContextCommon& common, const PointWork& work,
     constexpr auto none = CounterSample::none;
     rendering.common.skip = 1;
     rendering.common.counterSample = {none, none, none};
-    rendering.identification.identifier[0] = std::uint32_t(encoderIdentifier);
-    rendering.identification.identifier[1] = std::uint32_t(encoderIdentifier >> 32);
     rendering.geometry = target.framebuffer.geometry;
     return body;
 }

@@ -12,7 +12,8 @@ namespace Zarn {
 class ContextCommon;
 struct ZarnRenderCommandRec;
 
-// Each leaves its record open. Whoever calls it binds the resources of both sides.
+// Each leaves its record open. Whoever calls it identifies the record, and binds the resources of
+// both sides.
 
 /// From a texture to rows.
 ZarnRenderCommandRec& blitTextureToBufferWithTA(ContextCommon& common, const Blit& blit,

@@ -206,8 +206,6 @@ ZarnFastRenderCommandRec& renderOnce(ContextCommon& common, Framebuffer& framebu
     body.common.visibilityControl = visibility;
     body.common.stencilClear = StencilClear{}.set<StencilClear::Bit8>().raw();
     body.common.contentsLoaded = framebuffer.storeActions.storesLoaded();
-    body.identification.identifier[0] = std::uint32_t(encoderIdentifier);
-    body.identification.identifier[1] = std::uint32_t(encoderIdentifier >> 32);
     body.geometry = framebuffer.geometry;
     body.isBlit = 1;
     ++common.batches;

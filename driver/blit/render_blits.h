@@ -23,7 +23,8 @@ inline bool takesRenderPass(const GantrelTellanTexture* texture) {
 
 }  // namespace BlitUtil
 
-// Both leave the record open. Whoever calls them binds the resources of both sides.
+// Both leave the record open. Whoever calls them identifies the record, and binds the resources of
+// both sides.
 
 /// In a buffer, or in a texture with fewer samples, the samples of a texel
 /// lie side by side.

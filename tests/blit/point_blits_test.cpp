@@ -29,6 +29,14 @@ Ref<GantrelTellanTexture> multisampled(GantrelTellanDevice& device, std::uint64_
     return device.newTextureWithDescriptor(descriptor.get());
 }
 
+Ref<GantrelTellanTexture> mipmapped(GantrelTellanDevice& device) {
+    const auto descriptor = platform::make<TLQTextureDescriptor>();
+    descriptor->pixelFormat = 70;
+    descriptor->width = descriptor->height = 64;
+    descriptor->mipmapLevelCount = 7;
+    return device.newTextureWithDescriptor(descriptor.get());
+}
+
 TEST_P(Blits, SamplesGoIntoAnyRows) {
     struct {
         const char* name;
@@ -74,6 +82,7 @@ struct PointRecords : BlitEncoders {
     }
     const Ref<GantrelTellanCommandBuffer> buffer = queue->commandBuffer();
     const Ref<GantrelTellanTexture> texture = multisampled(*device, 40, 30);
+    const Ref<GantrelTellanTexture> withMipmaps = mipmapped(*device);
     const Ref<GantrelTellanBuffer> memory = device->newBufferWithLength(4096, 0);
 };
 
@@ -127,9 +136,38 @@ TEST_F(PointRecords, AreTracedLikeAllBlits) {
     encode([&](auto& encoder) {
         encoder.fillBuffer(memory.get(), {0, 9}, 1);
         encoder.copyFromTexture(texture.get(), 0, 0, {}, {5, 3, 1}, memory.get(), 8, 160, 0, 0);
+        encoder.generateMipmapsForTexture(withMipmaps.get());
     });
     platform::setTraceSink(nullptr);
-    EXPECT_EQ(events, (Words{67, 68, 67, 68}));
+    EXPECT_EQ(events, (Words{67, 68, 67, 68, 67, 68}));
+}
+
+/// Whatever kind of record the encoder needs next.
+TEST_F(PointRecords, CountTheBatchesOfTheirEncoder) {
+    using Range = std::pair<std::uint32_t, std::uint32_t>;
+    const auto rangeIn = [](const EncoderIdentification& record) {
+        return Range(record.firstBatch, record.lastBatch);
+    };
+    const auto encodeCounted = [&](const auto& blit) {
+        return encode([&](auto& encoder) {
+                   encoder.filterCounterRangeWithFirstBatch(3, 5, 0);
+                   encoder.fillBuffer(memory.get(), {0, 9}, 1);
+                   blit(encoder);
+               }) +
+               encoderRecordFront;
+    };
+    const auto* const compute = encodeCounted([](auto&) {});
+    EXPECT_EQ(rangeIn(platform::gpu::read<ZarnComputeCommandRec>(compute).identification),
+              Range(3, 5));
+    const auto* const points = encodeCounted([&](auto& encoder) {
+        encoder.copyFromTexture(texture.get(), 0, 0, {}, {5, 3, 1}, memory.get(), 8, 160, 0, 0);
+    });
+    EXPECT_EQ(rangeIn(platform::gpu::read<ZarnRenderCommandRec>(points).rendering.identification),
+              Range(3, 5));
+    const auto* const drawn =
+        encodeCounted([&](auto& encoder) { encoder.generateMipmapsForTexture(withMipmaps.get()); });
+    EXPECT_EQ(rangeIn(platform::gpu::read<ZarnFastRenderCommandRec>(drawn).identification),
+              Range(3, 5));
 }
 
 /// Each kind of record has the halves in which it waits, and in which it is done.
