@@ -79,7 +79,8 @@ std::uint32_t Mempool::allocateOne() {
         if (refill(share, false)) return takeSpare();
     }
     const Standstill standstill(*this);
-    if (refill(share, true)) return takeSpare();
+    // Another thread of the share may have given indices back before everybody stood still.
+    if (share.spareCount != 0 || refill(share, true)) return takeSpare();
     // A larger pool costs less than threads that write next to each other. Only where it cannot
     // grow do they get what others have to spare.
     if (growBeyond(std::uint64_t(_capacity) + 1, true) && refill(share, true)) return takeSpare();
