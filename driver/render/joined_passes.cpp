@@ -112,7 +112,9 @@ void RenderContext::takeRecord(const RenderContext& next) {
     // The table of samplers only grows.
     auto& samplerPool = _body->rendering.samplerPool;
     const auto& nextPool = next._body->rendering.samplerPool;
-    if (nextPool.generation >= samplerPool.generation) samplerPool = nextPool;
+    if (nextPool.address != 0 && nextPool.generation >= samplerPool.generation) {
+        samplerPool = nextPool;
+    }
     _vertexSpill.mergeFrom(next._vertexSpill);
     _fragmentSpill.mergeFrom(next._fragmentSpill);
     for (int half : {0, 1}) {

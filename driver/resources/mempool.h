@@ -231,6 +231,9 @@ struct IndexPools {
 
     /// Encoders look at the pools only when this has moved.
     std::atomic<std::uint32_t> descriptorGeneration{0};
+    /// Moves with every new sampler state: their array stays where it is, but the GPU has to know
+    /// how far it is filled.
+    std::atomic<std::uint32_t> samplerGeneration{0};
 
     Mempool imageStates;  ///< arrays: image state, pixel back-end state, extra word
     Mempool samplerStates;

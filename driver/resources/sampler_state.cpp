@@ -22,6 +22,7 @@ SamplerGen2::SamplerGen2(Device& device, const SamplerDescriptor& descriptor,
     }
     _slot = device.pools->samplerStates.allocate(1, resourceIndex);
     writeSlot();
+    if (_slot) ++device.pools->samplerGeneration;
 }
 
 SamplerGen2::~SamplerGen2() {

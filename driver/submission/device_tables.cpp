@@ -12,7 +12,16 @@ std::optional<DeviceTables::Addresses> DeviceTables::use(ContextCommon& context,
     context.record.useIndirectPrograms();
     auto& pools = *context.device.pools;
     const auto generation = pools.descriptorGeneration.load();
-    if (_generation == generation) return std::nullopt;
+    const auto samplerGeneration = pools.samplerGeneration.load();
+    const auto tellOfSamplers = [&] {
+        _samplerGeneration = samplerGeneration;
+        const auto highest = pools.samplerStates.highWaterMark();
+        samplers = {_samplers[0].gpuAddress, highest ? highest + 1 : 0, samplerGeneration};
+    };
+    if (_generation == generation) {
+        if (_samplerGeneration != samplerGeneration) tellOfSamplers();
+        return std::nullopt;
+    }
     _generation = generation;
     // Pools let go of arrays that they replace: each command buffer keeps those that it uses.
     const auto use = [&](Mempool& pool, auto& addresses) {
@@ -26,8 +35,7 @@ std::optional<DeviceTables::Addresses> DeviceTables::use(ContextCommon& context,
     use(pools.accelerationStructures, _accelerationStructures);
     use(pools.tensorStates, _tensors);
     use(pools.indirectCommandBuffers, _indirectCommandBuffers);
-    const auto highest = pools.samplerStates.highWaterMark();
-    samplers = {_samplers[0].gpuAddress, highest ? highest + 1 : 0, generation};
+    tellOfSamplers();
     return Addresses{.imageStates = _images[0].gpuAddress,
                      .pixelBackEndStates = _images[1].gpuAddress,
                      .imageExtras = _images[2].gpuAddress,

@@ -29,6 +29,7 @@ public:
 
 private:
     std::optional<std::uint32_t> _generation;  ///< of the arrays that the record knows
+    std::uint32_t _samplerGeneration = 0;      ///< of the samplers that it knows
     std::array<Mempool::ChunkInfo, 3> _images{}, _samplers{}, _pipelines{}, _functionTables{},
         _accelerationStructures{}, _tensors{}, _indirectCommandBuffers{};
 };

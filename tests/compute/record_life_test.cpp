@@ -111,6 +111,25 @@ TEST_F(RecordLife, ProgramsOfIndirectCommandBuffersAreAlwaysThere) {
     EXPECT_TRUE(record.holds(*later.resource()));
 }
 
+/// Programs name samplers by index, also those that are made while a pass is open.
+TEST_F(RecordLife, NewSamplersAreWithinReach) {
+    const auto encoder = this->encoder();
+    encoder->setComputePipelineState(kernel({.name = "blur"}).get());
+    encoder->dispatchThreads({1, 1, 1}, {1, 1, 1});
+    const auto descriptor = platform::make<TLQSamplerDescriptor>();
+    descriptor->supportArgumentBuffers = true;
+    const auto sampler = device->newSamplerStateWithDescriptor(descriptor.get());
+    encoder->dispatchThreads({1, 1, 1}, {1, 1, 1});
+    encoder->endEncoding();
+    buffer->commitEncoder();
+    const auto submission = buffer->commandBufferStorage()->submission({});
+    ZarnComputeCommandRec body;
+    std::memcpy(&body,
+                submission.commands.data() + submission.segments[0].start + encoderRecordFront,
+                sizeof body);
+    EXPECT_GT(body.samplerPool.count, sampler->resourceIndex());
+}
+
 /// The command buffer says so when work is lost, whatever kind of encoder it came from.
 TEST_F(RecordLife, WorkThatTheGPUCannotReachIsAnError) {
     const auto encoder = this->encoder();
