@@ -59,7 +59,7 @@ void ZarnTextureLayout::copyFromLinearBytes(const void* bytes, std::uint64_t off
                                             void* textureMemory, std::uint64_t slice,
                                             std::uint64_t level, TLQRegion region) {
     useMemory(textureMemory);
-    _impl->writeRegion(Zarn::regionOf(region), std::uint32_t(slice), std::uint32_t(level),
+    _impl->writeRegion(Zarn::regionOf(region), Zarn::narrow(slice), Zarn::narrow(level),
                        Zarn::clientImage(static_cast<const std::uint8_t*>(bytes) + offset,
                                          bytesPerRow, bytesPerImage));
 }
@@ -69,6 +69,6 @@ void ZarnTextureLayout::copyFromTextureMemory(const void* textureMemory, std::ui
                                               std::uint64_t offset, std::uint64_t bytesPerRow,
                                               std::uint64_t bytesPerImage) {
     useMemory(const_cast<void*>(textureMemory));
-    _impl->readRegion(Zarn::regionOf(region), std::uint32_t(slice), std::uint32_t(level),
+    _impl->readRegion(Zarn::regionOf(region), Zarn::narrow(slice), Zarn::narrow(level),
                       {static_cast<std::uint8_t*>(bytes) + offset, bytesPerRow, bytesPerImage});
 }
