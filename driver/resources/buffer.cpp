@@ -4,6 +4,7 @@
 
 #include "driver/common/bits.h"
 #include "driver/common/signpost.h"
+#include "driver/device/fenwor_device.h"
 #include "driver/resources/textures/fenwor_texture.h"
 #include "platform/gantrel/device.h"
 #include "platform/runtime/settings.h"
@@ -208,5 +209,8 @@ void ZarnBuffer::emitBufferResourceInfoSignpost(const char* action) {
 Ref<GantrelTellanTexture> ZarnFenworFamilyBuffer::newTextureWithDescriptor(
     TLQTextureDescriptor* descriptor, std::uint64_t offset, std::uint64_t bytesPerRow) {
     auto texture = platform::make<ZarnFenworFamilyTexture>();
-    return texture->initWithBuffer(this, descriptor, offset, bytesPerRow) ? texture : nullptr;
+    if (!texture->initWithBuffer(this, descriptor, offset, bytesPerRow)) return nullptr;
+    static_cast<ZarnFenworFamilyDevice*>(device())->telemetry().use(
+        Zarn::TelemetryFeature::BufferTexture);
+    return texture;
 }

@@ -47,13 +47,19 @@ TEST_F(Factories, ReportsCountWhatApplicationsMake) {
     device->newBufferWithLength(~0ull, TLQResourceOptionsStorageModeMemoryless);
     char byte;
     device->newBufferWithBytesNoCopy(&byte, 1, 0, {});
+    TLQTextureDescriptor rows;
+    rows.pixelFormat = 70;
+    rows.width = 4;
+    EXPECT_TRUE(device->newBufferWithLength(256, 0)->newTextureWithDescriptor(&rows, 0, 256));
     platform::Dictionary report;
+    device->telemetry().clientFlags |= 1;
     device->telemetry().collectAndReset(report);
     const auto count = [&](const char* key) { return platform::get<std::uint64_t>(report, key); };
-    EXPECT_EQ(count("TellanAllocatedBufferCount"), 2u);
+    EXPECT_EQ(count("BufferTexture"), 1u);
+    EXPECT_EQ(count("TellanAllocatedBufferCount"), 3u);
     EXPECT_EQ(count("ClientAllocatedBufferCount"), 1u);
     EXPECT_EQ(count("StorageModePrivateCount"), 1u);
-    EXPECT_EQ(count("StorageModeSharedCount"), 1u);
+    EXPECT_EQ(count("StorageModeSharedCount"), 2u);
 }
 
 template <std::uint64_t type>
