@@ -122,6 +122,7 @@ void ContextCommon::useResourceCommon(GantrelTellanResource& resource, std::uint
 
 void ContextCommon::useBoundResource(GantrelTellanResource& resource, ResourceGroupBindingType type,
                                      std::uint32_t slot, std::uint32_t usage) {
+    commandBuffer.groupUsage->setResource(&resource._res, type, slot);
     eachResource(resource, usage, [&](GantrelTellanResource& needed) {
         commandBuffer.groupUsage->bindResource(needed._res, type, slot, usage);
         GantrelResourceListAddResource(storage.resourceList, needed._res, usage);

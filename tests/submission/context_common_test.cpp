@@ -114,7 +114,7 @@ TEST_F(ContextCommonTest, WritesAndGroupsAreAppended) {
     groups.setResourceGroup(std::uint8_t(number), true);
     encode("active", [&] {
         context.useResourceCommon(*target, 2, 2);
-        context.useResourceCommon(*other, 2, 2);
+        context.useBoundResource(*other, ResourceGroupBindingType::computeBuffers, 3, 2);
     });
     EXPECT_EQ(record(1).groupListBytes, 2 + 2 * sizeof(WriteRange));
     const auto* tail = reinterpret_cast<const std::uint8_t*>(&record(1)) +
