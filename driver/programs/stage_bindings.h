@@ -55,10 +55,12 @@ public:
     void setBuffer(std::uint32_t slot, GantrelTellanBuffer* buffer, std::uint64_t offset,
                    std::uint32_t attributeStride = 0);
     void setBufferOffset(std::uint32_t slot, std::uint64_t offset, std::uint32_t attributeStride);
-    /// Whether the buffer stands there already, with whatever offset.
+    /// Whether the open record uses the buffer there already, with whatever offset. Before that it
+    /// need not live, and another can have come to its address.
     bool hasBuffer(std::uint32_t slot, const GantrelTellanResource* buffer) const {
         const auto& [resource, address, secondAddress, length] = _buffers[slot];
-        return resource && resource == buffer && length != 0;  // 0: just an address in it
+        return resource && resource == buffer && !_bufferReports.missing.has(slot) &&
+               length != 0;  // 0: just an address in it
     }
     /// Memory of the encoder itself, or of the driver. The resource may be null.
     void setAddress(std::uint32_t slot, std::uint64_t address, GantrelTellanResource* resource);

@@ -162,6 +162,24 @@ TEST_F(RenderEncoders, KeepMemoryThatTheySpillTo) {
     EXPECT_FALSE(first.expired());
 }
 
+/// Nobody has to keep what no draw has used, and another buffer can come to its address.
+TEST_F(RenderEncoders, KnowABufferFromTheOneThatWasThere) {
+    const auto commands = queue->commandBufferWithUnretainedReferences();
+    const auto encoder = platform::cast<ZarnFenworFamilyRenderContext>(
+        commands->renderCommandEncoderWithDescriptor(pass.get()));
+    auto first = device->newBufferWithLength(4096, 0);
+    const auto* const place = first.get();
+    encoder->setVertexBuffer(first.get(), 0, 0);
+    first = nullptr;
+    std::vector<Ref<GantrelTellanBuffer>> others;
+    do {
+        others.push_back(device->newBufferWithLength(8192, 0));
+    } while (others.back().get() != place && others.size() < 100);
+    encoder->setVertexBuffer(others.back().get(), 0, 0);
+    EXPECT_EQ(encoder->impl().vertex.user.lengths[0], 8192u);
+    encoder->endEncoding();
+}
+
 /// Whoever shares caches with the pass hears of its targets from each of its records.
 TEST_F(RenderEncoders, EveryRecordNamesTheTargetsAsWritten) {
     const auto encoder = this->encoder();
