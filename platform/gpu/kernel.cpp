@@ -1,6 +1,7 @@
 #include "platform/gpu/kernel.h"
 
 #include <cstring>
+#include <thread>
 
 #include "platform/gpu/arena.h"
 #include "platform/gpu/event.h"
@@ -220,6 +221,15 @@ void play(Submission& submission) {
     submission.completed = nullptr;  // with all that it holds, before the next one begins
 }
 
+/// Lets the processor do something else for a moment.
+void relax() {
+#ifdef __x86_64__
+    __builtin_ia32_pause();
+#else
+    std::this_thread::yield();
+#endif
+}
+
 /// What is left of those that were played stays for the thread that made them.
 bool isPlayed(const std::vector<Submission>& submissions) {
     return submissions.empty() || !submissions.front().completed;
@@ -257,7 +267,7 @@ bool KernelQueue::takeArrived(std::vector<Submission>& submissions) {
     constexpr int patience = 1000;  // some 25 microseconds
     for (int looks = 0;; ++looks) {
         if (looks < patience && !_anyArrived.load(std::memory_order_relaxed)) {
-            __builtin_ia32_pause();
+            relax();
             continue;
         }
         std::lock_guard lock(_lock);
