@@ -49,7 +49,9 @@ bool Zarn::initBufferMemory(GantrelTellanBuffer& buffer, GantrelTellanDevice* de
     const bool inParent = location.parentAddress != 0;
     if (inParent && !liesInParent(location, length)) return false;
 
-    if (inParent || (!pinnedGPULocation && length < platform::pageSize && !isSuballocDisabled)) {
+    const bool mayShare =
+        !isSuballocDisabled && length < platform::pageSize && alignment <= platform::pageSize;
+    if (inParent || (!pinnedGPULocation && mayShare)) {
         std::uint16_t heapIndex = 0, bufferIndex = 0;
         std::uint64_t offset = location.address - location.parentAddress;
         const auto primary = device->allocBufferSubDataWithLength(

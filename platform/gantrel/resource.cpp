@@ -162,13 +162,16 @@ bool GantrelTellanBuffer::initWithPrimaryBuffer(GantrelTellanBuffer* primary, st
 }
 
 bool GantrelTellanBuffer::initWithDevice(GantrelTellanDevice* device, void* pointer,
-                                         std::uint64_t length, std::uint64_t, std::uint64_t options,
-                                         std::uint64_t sysMemSize, std::uint64_t gpuAddress,
-                                         std::uint64_t, const GantrelResourceArgs& args,
+                                         std::uint64_t length, std::uint64_t alignment,
+                                         std::uint64_t options, std::uint64_t sysMemSize,
+                                         std::uint64_t gpuAddress, std::uint64_t,
+                                         const GantrelResourceArgs& args,
                                          GantrelDeallocator deallocator) {
     if (pointer && gpuAddress) return false;  // client memory goes where the arena has room
-    auto memory = pointer ? GantrelAdopt(pointer, length, std::move(deallocator))
-                          : GantrelAllocate(std::max(sysMemSize, length), zoneOf(args), gpuAddress);
+    const auto size = std::max(sysMemSize, length);
+    auto memory = pointer      ? GantrelAdopt(pointer, length, std::move(deallocator))
+                  : gpuAddress ? GantrelAllocate(size, zoneOf(args), gpuAddress)
+                               : GantrelAllocateAligned(size, zoneOf(args), alignment);
     return finish(device, std::move(memory), length, options);
 }
 

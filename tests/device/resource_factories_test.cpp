@@ -38,6 +38,12 @@ TEST_F(Factories, BuffersHoldWhatTheyAreMadeOf) {
     descriptor.length = 16;
     descriptor.contents = large.data();
     EXPECT_EQ(*static_cast<char*>(device->newBufferWithDescriptor(&descriptor)->contents()), 'x');
+    descriptor.alignment = 1 << 20;
+    for (int i = 0; i < 3; ++i) {
+        const auto aligned = device->newBufferWithDescriptor(&descriptor);
+        EXPECT_EQ(aligned->gpuAddress() % descriptor.alignment, 0u);
+        EXPECT_EQ(*static_cast<char*>(aligned->contents()), 'x');
+    }
     descriptor.length = ~0ull;
     EXPECT_FALSE(device->newBufferWithDescriptor(&descriptor));
 }
