@@ -244,6 +244,8 @@ TEST_F(TexturesAtWork, BlocksOfALevelAsPixels) {
     ASSERT_TRUE(view);
     EXPECT_EQ(view->width(), 7u);
     EXPECT_EQ(view->height(), 4u);
+    const auto shape = Zarn::ImageShape::fromRaw(implOf(*view).imageState()[0]);
+    EXPECT_EQ(shape.get<Zarn::ImageShape::LastColumn>(), 6u);
     std::vector<std::uint8_t> read(written.size());
     view->getBytes(read.data(), 7 * 16, 0, {{0, 0, 0}, {7, 4, 1}}, 0, 0);
     EXPECT_EQ(read, written);

@@ -111,9 +111,16 @@ Ref<GantrelTellanTexture> ZarnFenworFamilyTexture::newCompressedTextureViewWithP
     params.textureType = textureType;
     params.pixelFormat = pixelFormat;
     params.compression = Settings{}.set<Settings::Off>();
-    const auto addressed = _impl->sizeInElements(absolute);
-    params.width = addressed.width;
-    params.height = addressed.height;
+    auto size = _impl->sizeInElements(absolute);
+    const auto width = std::uint32_t(view->_width), height = std::uint32_t(view->_height);
+    // Programs learn the size of the level, unless they would look for its blocks elsewhere.
+    if (!_impl->isLevelTiled(absolute) &&
+        Zarn::nextPowerOfTwo(width) == Zarn::nextPowerOfTwo(size.width) &&
+        Zarn::nextPowerOfTwo(height) == Zarn::nextPowerOfTwo(size.height)) {
+        size = {width, height, 1};
+    }
+    params.width = size.width;
+    params.height = size.height;
     params.depth = params.mipmapLevelCount = params.sampleCount = params.arrayLength = 1;
     params.baseLevel = 0;
     params.viewLevelCount = 1;
