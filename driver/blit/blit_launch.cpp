@@ -103,12 +103,30 @@ TextureRecord describeImage(const BlitImage& image) {
     return describeTexture(0, state, store);
 }
 
+namespace {
+
+/// It compares nothing, which applications cannot say.
+SamplerRecord describe(const TLQSamplerDescriptor& descriptor) {
+    SamplerDescriptor sampler(descriptor);
+    sampler.filters.set<SamplerFilterWord::Compare>(0);
+    return {0, samplerStateFields(sampler).raw(), {}};
+}
+
+}  // namespace
+
 SamplerRecord blitSampler(bool isLinear, bool isNormalized) {
     TLQSamplerDescriptor descriptor;
     descriptor.minFilter = descriptor.magFilter =
         isLinear ? TLQSamplerFilterLinear : TLQSamplerFilterNearest;
     descriptor.normalizedCoordinates = isNormalized;
-    return {0, samplerStateFields(SamplerDescriptor(descriptor)).raw(), {}};
+    return describe(descriptor);
+}
+
+SamplerRecord mipmapSampler() {
+    TLQSamplerDescriptor descriptor;
+    descriptor.minFilter = descriptor.magFilter = TLQSamplerFilterLinear;
+    descriptor.mipFilter = TLQSamplerMipFilterLinear;
+    return describe(descriptor);
 }
 
 }  // namespace Zarn

@@ -64,5 +64,7 @@ TextureRecord describeImage(const BlitImage& image);
 /// Clamped to the edge.
 /// `isNormalized`: coordinates run from 0 to 1; else they count texels.
 SamplerRecord blitSampler(bool isLinear, bool isNormalized = false);
+/// Reads any level, where the others know the first one only.
+SamplerRecord mipmapSampler();
 
 }  // namespace Zarn

@@ -82,7 +82,7 @@ ZarnFastRenderCommandRec& renderMRCDownsample(ContextCommon& common, GantrelTell
                                        .set<Program::IsArray>(view.layout.isArray()),
                         .driver = std::bit_cast<BlitFragmentDriverTable>(driver),
                         .texture = describeTexture(0, view.imageState(), view.pixelBackEndState()),
-                        .sampler = blitSampler(true, true),
+                        .sampler = mipmapSampler(),
                         .triangles = {.count = 1,
                                       .corners = 3,
                                       .inputBytes = sizeof(ones[0]),
