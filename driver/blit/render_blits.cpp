@@ -204,7 +204,7 @@ ZarnFastRenderCommandRec& renderOnce(ContextCommon& common, Framebuffer& framebu
     constexpr std::uint64_t visibility = 0x100000;
     body.common.control = PixelControl{}.raw();
     body.common.visibilityControl = visibility;
-    body.common.stencilClear = StencilClear{}.set<StencilClear::Bit8>().raw();
+    body.common.stencilClear = framebuffer.stencilClearWord();
     body.common.contentsLoaded = framebuffer.storeActions.storesLoaded();
     body.geometry = framebuffer.geometry;
     body.isBlit = 1;

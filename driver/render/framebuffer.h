@@ -85,6 +85,8 @@ public:
 
     /// As the depth attachment stores it: a float, or an integer of 16 bits.
     std::uint32_t depthClearWord() const;
+    /// `startsPass`: then a pass that loads and clears nothing needs nothing to be there.
+    std::uint32_t stencilClearWord(bool startsPass = true) const;
 
     // ---- What records say of the attachments. A pass that was split has several: pieces.
 
@@ -122,7 +124,7 @@ public:
 
 private:
     bool contentsMatter() const;
-    void writeClears(Zarn3DCommandCommonRec& record, bool needsStencil) const;
+    void writeClears(Zarn3DCommandCommonRec& record, bool startsPass) const;
     void writeRateMap(ZarnRenderCommandRec& record, DataBufferAllocator& buffers) const;
     void spillTileMemory(Device& device);
     void describeLoads(const BackgroundObjectProgramKey& afterSplit);

@@ -99,8 +99,7 @@ void Framebuffer::assignRenderRegisters(ZarnRenderCommandRec& record, Piece piec
                                        words.stencilLoad.metadata};
     std::memcpy(record.rendering.depthStencilAddresses, addresses, sizeof addresses);
 
-    const bool startsWithNothing = !config.actions.load && !config.actions.clear;
-    writeClears(common, !(piece.isFirst && startsWithNothing && _skipsStencilClears));
+    writeClears(common, piece.isFirst);
     writeRateMap(record, buffers);
     common.layerMask = piece.isLast && config.layerCount > 1 && storeActions.hasResolveWork()
                            ? place(buffers, poolFragmentTables, maskOfLayers(config.layerCount))
@@ -114,15 +113,19 @@ std::uint32_t Framebuffer::depthClearWord() const {
                         : std::bit_cast<std::uint32_t>(value);
 }
 
-void Framebuffer::writeClears(Zarn3DCommandCommonRec& record, bool needsStencil) const {
+std::uint32_t Framebuffer::stencilClearWord(bool startsPass) const {
+    const bool startsWithNothing = startsPass && !config.actions.load && !config.actions.clear;
+    return StencilClear{}
+        .set<StencilClear::Value>(config.attachments[stencilIndex].clearWords[0])
+        .set<StencilClear::Bit8>()
+        .set<StencilClear::Bit9>(!startsWithNothing || !_skipsStencilClears)
+        .raw();
+}
+
+void Framebuffer::writeClears(Zarn3DCommandCommonRec& record, bool startsPass) const {
     record.depth16 = hasDepth16();
     record.depthClear = depthClearWord();
-    record.stencilClear =
-        StencilClear{}
-            .set<StencilClear::Value>(config.attachments[stencilIndex].clearWords[0])
-            .set<StencilClear::Bit8>()
-            .set<StencilClear::Bit9>(needsStencil)
-            .raw();
+    record.stencilClear = stencilClearWord(startsPass);
 }
 
 void Framebuffer::writeRateMap(ZarnRenderCommandRec& record, DataBufferAllocator& buffers) const {
@@ -204,7 +207,7 @@ void Framebuffer::assignResolveRenderRegisters(Zarn3DCommandCommonRec& record) c
     enable(plan.resolved, words.control);
     words.writeTo(record);
     if (plan.resolved.raw() & loads || contentsMatter()) record.drawState = drawsOnContents;
-    writeClears(record, true);
+    writeClears(record, false);
 }
 
 void Framebuffer::assignDepthCopyRenderRegisters(Zarn3DCommandCommonRec& record,
@@ -215,7 +218,7 @@ void Framebuffer::assignDepthCopyRenderRegisters(Zarn3DCommandCommonRec& record,
     words.control.set<Control::LoadDepth>().set<Control::StoreDepth>();
     words.writeTo(record);
     record.drawState = drawsOnContents;
-    writeClears(record, true);
+    writeClears(record, false);
 }
 
 std::uint64_t Framebuffer::getDepthRWBounceBufferSize() const {

@@ -3,9 +3,12 @@
 #include <algorithm>
 #include <bit>
 #include <cstring>
+#include <limits>
 #include <numeric>
 
+#include "driver/blit/blit_launch.h"
 #include "driver/blit/dependent_blits.h"
+#include "driver/resources/sampler.h"
 #include "driver/resources/textures/fenwor_texture.h"
 #include "platform/gantrel/command_storage.h"
 #include "platform/gpu/read.h"
@@ -339,6 +342,19 @@ TEST_F(BlitEncoders, CompressedLevelsAreRewrittenForTheirReaders) {
     }
 }
 
+/// Only drawn mipmaps read levels that are not the first of their view.
+TEST(BlitSamplers, FilterAndCompareNothing) {
+    const auto stateOf = [](std::uint16_t filters, std::uint32_t modes) {
+        SamplerDescriptor sampler;
+        sampler.filters = SamplerFilterWord::fromRaw(filters);
+        sampler.modes = SamplerModeWord::fromRaw(modes);
+        sampler.lodMaxClamp = std::numeric_limits<float>::max();
+        return samplerStateFields(sampler).raw();
+    };
+    EXPECT_EQ(blitSampler(true).state, stateOf(0x180, 0x50001));
+    EXPECT_EQ(mipmapSampler().state, stateOf(0x1E0, 0x54001));
+}
+
 /// A pass goes on as long as a tile has all texels of the next level, and whole macroblocks.
 TEST_F(BlitEncoders, DrawManyMipmapsInAPass) {
     const struct {
@@ -486,6 +502,7 @@ TEST_F(BlitEncoders, DrawJustWhatTheirTilesHold) {
     auto& storage = *buffer->commandBufferStorage();
     auto* const bytes = &storage.kernelCommands[storage.segments.at(0).start + encoderRecordFront];
     const auto body = platform::gpu::read<ZarnFastRenderCommandRec>(bytes);
+    EXPECT_EQ(body.common.stencilClear, 0x300u);  // there is something to load
     const auto faultOf = [&](std::uint32_t x, std::uint32_t width) {
         auto changed = body;
         changed.origin[0] = x;
