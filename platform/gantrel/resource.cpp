@@ -168,10 +168,9 @@ bool GantrelTellanBuffer::initWithDevice(GantrelTellanDevice* device, void* poin
                                          const GantrelResourceArgs& args,
                                          GantrelDeallocator deallocator) {
     if (pointer && gpuAddress) return false;  // client memory goes where the arena has room
-    const auto size = std::max(sysMemSize, length);
-    auto memory = pointer      ? GantrelAdopt(pointer, length, std::move(deallocator))
-                  : gpuAddress ? GantrelAllocate(size, zoneOf(args), gpuAddress)
-                               : GantrelAllocateAligned(size, zoneOf(args), alignment);
+    auto memory = pointer ? GantrelAdopt(pointer, length, std::move(deallocator))
+                          : GantrelAllocate(std::max(sysMemSize, length), zoneOf(args), gpuAddress,
+                                            alignment);
     return finish(device, std::move(memory), length, options);
 }
 

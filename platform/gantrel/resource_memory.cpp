@@ -37,38 +37,8 @@ Ref<GantrelMemory> memoryOf(const platform::gpu::Allocation& allocation,
 }  // namespace
 
 Ref<GantrelMemory> GantrelAllocate(std::uint64_t size, platform::gpu::Zone zone,
-                                   std::uint64_t address) {
-    return memoryOf(arena().allocate(size, zone, address));
-}
-
-namespace {
-
-/// A part of an allocation that is larger by the alignment.
-class AlignedMemory final : public GantrelMemory {
-public:
-    AlignedMemory(Ref<GantrelMemory> whole, std::uint64_t length, std::uint64_t alignment)
-        : _whole(std::move(whole)) {
-        const auto behind = _whole->gpuAddress % alignment;
-        const auto offset = behind ? alignment - behind : 0;
-        gpuAddress = _whole->gpuAddress + offset;
-        cpu = _whole->cpu + offset;
-        size = length;
-        allocationSize = _whole->allocationSize;
-        resourceID = _whole->resourceID;
-    }
-
-private:
-    const Ref<GantrelMemory> _whole;
-};
-
-}  // namespace
-
-Ref<GantrelMemory> GantrelAllocateAligned(std::uint64_t size, platform::gpu::Zone zone,
-                                          std::uint64_t alignment) {
-    if (alignment <= platform::pageSize) return GantrelAllocate(size, zone);
-    if (size > ~alignment) return nullptr;
-    auto whole = GantrelAllocate(size + alignment, zone);
-    return whole ? make<AlignedMemory>(std::move(whole), size, alignment) : nullptr;
+                                   std::uint64_t address, std::uint64_t alignment) {
+    return memoryOf(arena().allocate(size, zone, address, alignment));
 }
 
 Ref<GantrelMemory> GantrelReserve(std::uint64_t size) { return memoryOf(arena().reserve(size)); }

@@ -27,10 +27,7 @@ using GantrelDeallocator = std::function<void(void* pointer, std::uint64_t lengt
 
 /// Zeroed memory of its own, or none. `address` 0: anywhere in the zone.
 Ref<GantrelMemory> GantrelAllocate(std::uint64_t size, platform::gpu::Zone zone,
-                                   std::uint64_t address = 0);
-/// The same for those who want more than the start of a page.
-Ref<GantrelMemory> GantrelAllocateAligned(std::uint64_t size, platform::gpu::Zone zone,
-                                          std::uint64_t alignment);
+                                   std::uint64_t address = 0, std::uint64_t alignment = 1);
 /// Addresses whose pages are mapped later.
 Ref<GantrelMemory> GantrelReserve(std::uint64_t size);
 /// Whole pages of other allocations, one range after the other, seen at addresses of their own.

@@ -200,8 +200,10 @@ struct Arena::State {
 Arena::Arena() : _state(std::make_unique<State>()) {}
 Arena::~Arena() = default;
 
-Allocation Arena::allocate(std::uint64_t size, Zone zone, std::uint64_t address) {
+Allocation Arena::allocate(std::uint64_t size, Zone zone, std::uint64_t address,
+                           std::uint64_t alignment) {
     size = wholePages(size);
+    alignment = wholePages(alignment);  // no allocation begins inside a page
     const auto& range = zone == Zone::low ? lowZone : generalZone;
     if (size == 0 || (address != 0 && !range.contains(address)) || address % pageSize != 0)
         return {};
@@ -210,9 +212,9 @@ Allocation Arena::allocate(std::uint64_t size, Zone zone, std::uint64_t address)
     if (address != 0) {
         if (!free.takeAt(address, size)) return {};
     } else {
-        address = free.takeAgain(size);
+        address = free.takeAgain(size, alignment);
         isUsedAgain = address != 0;
-        if (!isUsedAgain) address = free.take(size);
+        if (!isUsedAgain) address = free.take(size, alignment);
         if (address == 0) return {};
     }
     return _state->add(

@@ -38,7 +38,8 @@ public:
     Arena& operator=(const Arena&) = delete;
 
     /// Zeroed memory. With an address, there or not at all.
-    Allocation allocate(std::uint64_t size, Zone zone, std::uint64_t address = 0);
+    Allocation allocate(std::uint64_t size, Zone zone, std::uint64_t address = 0,
+                        std::uint64_t alignment = 1);
     /// Gives memory of the application a GPU address. It keeps its own CPU address: the one
     /// exception to the constant distance.
     Allocation adoptClient(void* pointer, std::uint64_t size);
