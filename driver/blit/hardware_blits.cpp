@@ -165,7 +165,9 @@ void BlitDispatchContext::bindTrackedProxyResource(std::uint32_t usage) {
 void BlitDispatchContext::use(GantrelTellanResource& resource, std::uint32_t usage) {
     const std::pair<const GantrelTellanResource*, std::uint32_t> asked(&resource, usage);
     const auto last = std::exchange(_lastUses[(usage & usageWrite) != 0], asked);
-    if (last == asked && !_samples.sampleBuffer) return;  // samples can have come since
+    // Samples and groups can have come since.
+    const bool isPlain = !_samples.sampleBuffer && !_common.commandBuffer.groupUsage->hasGroups();
+    if (last == asked && isPlain) return;
     _common.useResourceCommon(resource, usage, usage);
     const bool isTracked = _common.commandBuffer.commandBuffer &&
                            TLQResourceOptionsHazardTrackingMode(resource.resourceOptions()) !=

@@ -474,6 +474,27 @@ TEST_F(BlitEncoders, UpdateFencesWhenTheLastRecordIsDone) {
     EXPECT_EQ(contentOf(chain.back()), contentOf(chain.front()));
 }
 
+/// Encoders can share a record, and groups be named between them.
+TEST_F(BlitEncoders, TellGroupsOfWhatTheyUsedBefore) {
+    const auto from = counting(256), to = counting(256);
+    GantrelTellanResource* const members[] = {to.get()};
+    const auto group = device->newResourceGroupFromResources(members, 1);
+    TLQResourceGroup* const groups[] = {group.get()};
+    const auto commands = queue->commandBuffer();
+    for (const std::uint64_t count : {0, 1}) {
+        commands->setResourceGroups(groups, count);
+        const auto encoder = commands->blitCommandEncoder();
+        encoder->copyFromBuffer(from.get(), 0, to.get(), 0, 256);
+        encoder->endEncoding();
+    }
+    commands->commitEncoder();
+    const auto& storage = *commands->commandBufferStorage();
+    ASSERT_EQ(storage.segments.size(), 1u);
+    const auto record = platform::gpu::read<ZarnStreamHardwareCommandRec>(
+        storage.kernelCommands.data() + sizeof(KernelCommandHeader));
+    EXPECT_EQ(record.groupListBytes, sizeof(std::uint16_t) + sizeof(WriteRange));
+}
+
 TEST_F(BlitEncoders, TakeARecordForFencesAlone) {
     const auto buffer = queue->commandBuffer();
     const auto encoder = buffer->blitCommandEncoder();
