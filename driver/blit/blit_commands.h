@@ -102,11 +102,11 @@ public:
         return false;
     }
     /// For elements of which at least one is in a page.
-    void copyPackedElement(const BlitElement& destination, const BlitElement& source,
-                           std::uint32_t elementBytes);
+    virtual void copyPackedElement(const BlitElement& destination, const BlitElement& source,
+                                   std::uint32_t elementBytes);
     /// Clears whole macroblocks. `data` and `metadata`: of the level's slice.
-    void clearMacroblocks(const FastClear& clear, const MacroblockArea& area,
-                          const BlitMemory& data, const BlitMemory& metadata);
+    virtual void clearMacroblocks(const FastClear& clear, const MacroblockArea& area,
+                                  const BlitMemory& data, const BlitMemory& metadata);
 
     /// Copies or resets commands of indirect command buffers. Only copies have a source.
     virtual void blitICBCommon(const BlitMemory& commands, const BlitMemory& source,

@@ -7,7 +7,6 @@
 #include "driver/blit/hardware_launch.h"
 #include "driver/blit/point_blits.h"
 #include "driver/blit/render_blits.h"
-#include "driver/common/trace_event.h"
 #include "driver/compiler/compute_pipeline.h"
 #include "driver/compiler/driver_pipelines.h"
 #include "driver/compiler/framebuffer_compiler_config.h"
@@ -45,29 +44,6 @@ BlitComputeProgramKey keyOf(Program program, const Texture& destination) {
     key.drawBuffers = target.buildDrawBufferState().state;
     return key;
 }
-
-/// Kernel traces tell where blits begin and end.
-class TracedBlit {
-public:
-    TracedBlit(const ContextCommon& common, std::uint64_t encoder)
-        : _common(common), _encoder(encoder) {
-        trace(begins);
-    }
-    ~TracedBlit() { trace(ends); }
-    TracedBlit(const TracedBlit&) = delete;
-
-private:
-    static constexpr std::uint32_t begins = 67, ends = 68;
-
-    void trace(std::uint32_t code) const {
-        if (!*platform::globalGPUCommPage) return;
-        traceDriverEvent(&_common.device.runtimeDevice, code,
-                         _common.commandBuffer.owner->globalTraceObjectID(), _encoder);
-    }
-
-    const ContextCommon& _common;
-    const std::uint64_t _encoder;
-};
 
 }  // namespace
 
@@ -273,6 +249,12 @@ void BlitDispatchContext::launch(const BufferBlit& blit, std::uint64_t offset,
     launch(pipeline, tables);
 }
 
+void BlitDispatchContext::copyPackedElement(const BlitElement& destination,
+                                            const BlitElement& source, std::uint32_t elementBytes) {
+    const TracedBlit traced(_common, _encoderIdentifier);
+    BlitCommands::copyPackedElement(destination, source, elementBytes);
+}
+
 /// The program knows one offset: between two pages, the element goes through other memory.
 void BlitDispatchContext::launch(const BlitElement& destination, const BlitElement& source,
                                  std::uint32_t elementBytes) {
@@ -410,6 +392,12 @@ void BlitDispatchContext::launch(const Blit& blit) {
     tables.setThreads({x.grid, y.grid, 1}, {x.group, y.group, 1});
     launch(_common.device.driverPipelines->hardwareBlit(keyOf(program, *destination.texture)),
            tables);
+}
+
+void BlitDispatchContext::clearMacroblocks(const FastClear& clear, const MacroblockArea& area,
+                                           const BlitMemory& data, const BlitMemory& metadata) {
+    const TracedBlit traced(_common, _encoderIdentifier);
+    BlitCommands::clearMacroblocks(clear, area, data, metadata);
 }
 
 void BlitDispatchContext::launch(FastClearWord program, const BlitMemory& arguments,

@@ -1,5 +1,5 @@
-/// What a launch of a hardware blit gets its arguments from. Only the two source files of
-/// `BlitDispatchContext` need this.
+/// What a launch of a hardware blit gets its arguments from, and what is told of it. Only the two
+/// source files of `BlitDispatchContext` need this.
 #pragma once
 
 #include <array>
@@ -7,6 +7,10 @@
 
 #include "driver/blit/blit_launch.h"
 #include "driver/blit/hardware_blits.h"
+#include "driver/common/trace_event.h"
+#include "driver/device/device.h"
+#include "driver/device/fenwor_device.h"
+#include "platform/gantrel/command_queue.h"
 
 namespace Zarn::Fenwo {
 
@@ -23,6 +27,29 @@ struct BlitDispatchContext::Tables {
     BlitComputeArgumentTable arguments{};
     std::array<TextureRecord, 2> textures{};  ///< see `BlitTextureSlots`
     std::array<SamplerRecord, 1> samplers{};
+};
+
+/// Kernel traces tell where blits begin and end.
+class TracedBlit {
+public:
+    TracedBlit(const ContextCommon& common, std::uint64_t encoder)
+        : _common(common), _encoder(encoder) {
+        trace(begins);
+    }
+    ~TracedBlit() { trace(ends); }
+    TracedBlit(const TracedBlit&) = delete;
+
+private:
+    static constexpr std::uint32_t begins = 67, ends = 68;
+
+    void trace(std::uint32_t code) const {
+        if (!*platform::globalGPUCommPage) return;
+        traceDriverEvent(&_common.device.runtimeDevice, code,
+                         _common.commandBuffer.owner->globalTraceObjectID(), _encoder);
+    }
+
+    const ContextCommon& _common;
+    const std::uint64_t _encoder;
 };
 
 }  // namespace Zarn::Fenwo

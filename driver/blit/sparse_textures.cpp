@@ -34,6 +34,7 @@ void BlitDispatchContext::setupSparseStateForCompute(bool isSparse) {
 }
 
 void BlitDispatchContext::sparseTexture(const SparseTextureCommand& command) {
+    const TracedBlit traced(_common, _encoderIdentifier);
     const auto& counters = command.counters.memory;
     const bool writes = command.kind != Kind::counters || command.counters.reset;
     const auto& target = command.destination;
@@ -199,6 +200,7 @@ void BlitDispatchContext::sparseTextureIndirect(ZarnFenworFamilyTexture& texture
                                                 std::uint64_t mode, const BlitMemory& arguments) {
     const auto& impl = *texture.impl();
     if (impl.sparseTier != SparseTier::pageTable) return;
+    const TracedBlit traced(_common, _encoderIdentifier);
     beginComputePassIfNeeded();
     waitForAll();
     use(texture, usageRead | usageWrite);

@@ -137,9 +137,11 @@ TEST_F(PointRecords, AreTracedLikeAllBlits) {
         encoder.fillBuffer(memory.get(), {0, 9}, 1);
         encoder.copyFromTexture(texture.get(), 0, 0, {}, {5, 3, 1}, memory.get(), 8, 160, 0, 0);
         encoder.generateMipmapsForTexture(withMipmaps.get());
+        const std::uint32_t texel = 0;  // clears whole macroblocks
+        encoder.fillTexture(withMipmaps.get(), 0, 0, {{}, {64, 64, 1}}, &texel, sizeof texel);
     });
     platform::setTraceSink(nullptr);
-    EXPECT_EQ(events, (Words{67, 68, 67, 68, 67, 68}));
+    EXPECT_EQ(events, (Words{67, 68, 67, 68, 67, 68, 67, 68}));
 }
 
 /// Whatever kind of record the encoder needs next.
