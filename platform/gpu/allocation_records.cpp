@@ -105,7 +105,9 @@ std::optional<AllocationRecord> AllocationRecords::findResource(std::uint32_t re
         if (entry == names.addresses.end()) return std::nullopt;
         address = entry->second;
     }
-    return find(address, 1);
+    // Freed meanwhile, its address may be another's.
+    const auto record = find(address, 1);
+    return record && record->allocation.resourceID == resourceID ? record : std::nullopt;
 }
 
 }  // namespace platform::gpu

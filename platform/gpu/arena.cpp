@@ -160,7 +160,8 @@ struct Arena::State {
     void giveFree(std::uint64_t address, std::uint64_t size) {
         auto& free = freeIn(address);
         const auto returned = free.give(address, size);
-        if (&free == &reserved || returned == 0 || returned > largestKept) return;
+        // What a child gave back to the system would be its parent's.
+        if (isChild || &free == &reserved || returned == 0 || returned > largestKept) return;
         if ((kept += returned) > keptLimit) giveBackAllFree();
     }
     /// What nobody wrote to has no pages in the file, and writing zeros would make them.

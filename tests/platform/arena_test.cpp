@@ -143,12 +143,14 @@ TEST_F(ArenaTest, ClientMemoryKeepsItsCpuAddress) {
 }
 
 TEST(Arena, AChildProcessCannotChangeItsParentsMemory) {
-    const auto memory = arena().allocate(pageSize, Zone::general);
+    const auto memory = arena().allocate(1 << 20, Zone::general);
     memory.cpu[0] = 1;
     EXPECT_DEATH(
         {
             memory.cpu[0] = 2;
             arena().free(memory);
+            // So much free memory goes back to the system, but not from here.
+            for (int i = 0; i < 100; ++i) arena().free(arena().allocate(1 << 20, Zone::general));
             std::abort();
         },
         "");
