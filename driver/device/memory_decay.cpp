@@ -53,6 +53,7 @@ void MemoryDecay::purgeDevice(float fraction) {
     if (fraction < nearlyAll) return;
     _device.heaps->shrink();
     if (_device.deferred) _device.deferred->dropInternalBuffers();
+    _device.runtimeDevice.GantrelTellanDevice::_purgeDevice();
 }
 
 /// From 3 idle seconds on a growing part goes, after 13 everything, once.
@@ -84,8 +85,7 @@ void ZarnFenworFamilyDevice::alertCommandBufferActivityComplete() {
     _impl->decay->activityCompleted();
 }
 void ZarnFenworFamilyDevice::_purgeDevice() {
-    if (_impl) _impl->decay->purgeDevice(1);
-    GantrelTellanDevice::_purgeDevice();
+    _impl ? _impl->decay->purgeDevice(1) : GantrelTellanDevice::_purgeDevice();
 }
 void ZarnFenworFamilyDevice::shrinkHeaps() {
     if (_impl) _impl->heaps->shrink();

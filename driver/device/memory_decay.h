@@ -25,8 +25,8 @@ public:
     void activityStarted();
     void activityCompleted();
 
-    /// Trims the recycled blocks by the fraction; from 0.99 on also empty heap chunks and the
-    /// internal buffers.
+    /// Trims the recycled blocks by the fraction; from 0.99 on also empty heap chunks, the internal
+    /// buffers and what finished command buffers and small buffers left for the next ones.
     void purgeDevice(float fraction);
 
     /// Of the programs that begin and end tiles.
