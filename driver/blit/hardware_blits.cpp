@@ -140,7 +140,8 @@ void BlitDispatchContext::bindTrackedProxyResource(std::uint32_t usage) {
 /// dispatches reach theirs by address alone.
 void BlitDispatchContext::use(GantrelTellanResource& resource, std::uint32_t usage) {
     const std::pair<const GantrelTellanResource*, std::uint32_t> asked(&resource, usage);
-    const auto last = std::exchange(_lastUses[(usage & usageWrite) != 0], asked);
+    const bool writes = (usage & resourceUsageShaderWrites) != 0;
+    const auto last = std::exchange(_lastUses[writes], asked);
     // Samples and groups can have come since.
     const bool isPlain = !_samples.sampleBuffer && !_common.commandBuffer.groupUsage->hasGroups();
     if (last == asked && isPlain) return;
@@ -148,7 +149,7 @@ void BlitDispatchContext::use(GantrelTellanResource& resource, std::uint32_t usa
     const bool isTracked = _common.commandBuffer.commandBuffer &&
                            TLQResourceOptionsHazardTrackingMode(resource.resourceOptions()) !=
                                TLQHazardTrackingModeUntracked;
-    if (!isTracked || (usage & usageWrite && _samples.sampleBuffer)) {
+    if (!isTracked || (writes && _samples.sampleBuffer)) {
         bindTrackedProxyResource(usage);
     }
 }

@@ -1,10 +1,12 @@
 /// Blits that are drawn as points: samples that go into rows which no texture can have.
+#include <algorithm>
 #include <cstring>
 
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
 #include "driver/hardware/kernel_records.h"
 #include "driver/render/tile_programs.h"
+#include "driver/submission/resource_group_usage.h"
 #include "platform/gantrel/command_storage.h"
 #include "platform/gpu/read.h"
 #include "platform/runtime/log.h"
@@ -170,6 +172,25 @@ TEST_F(PointRecords, CountTheBatchesOfTheirEncoder) {
         encodeCounted([&](auto& encoder) { encoder.generateMipmapsForTexture(withMipmaps.get()); });
     EXPECT_EQ(rangeIn(platform::gpu::read<ZarnFastRenderCommandRec>(drawn).identification),
               Range(3, 5));
+}
+
+/// The first one samples the beginning, the last one the end: none may overtake another.
+TEST_F(PointRecords, StayInOrderWhereTheyAreSampled) {
+    const auto samples = device->newCounterSampleBufferWithLength(32, "samples");
+    encode([&](auto& encoder) {
+        encoder.setTLQCounterSampleLocationWithBuffer(samples.get(), 0, 1);
+        encoder.fillBuffer(memory.get(), {0, 9}, 1);
+        encoder.generateMipmapsForTexture(withMipmaps.get());
+        encoder.copyFromTexture(texture.get(), 0, 0, {}, {5, 3, 1}, memory.get(), 8, 160, 0, 0);
+    });
+    const auto& storage = *buffer->commandBufferStorage();
+    const auto proxy = storage.blocks[poolProxyResource].resource->resourceID();
+    ASSERT_EQ(storage.segments.size(), 3u);
+    for (const auto& segment : storage.segments) {
+        EXPECT_TRUE(std::ranges::any_of(segment.resources, [&](const auto& use) {
+            return use.resource == proxy && use.usage & resourceUsageWrites;
+        }));
+    }
 }
 
 /// Each kind of record has the halves in which it waits, and in which it is done.
