@@ -218,6 +218,8 @@ Allocation Arena::allocate(std::uint64_t size, Zone zone, std::uint64_t address,
         if (!isUsedAgain) address = free.take(size, alignment);
         if (address == 0) return {};
     }
+    // Pages that a child has not written to show what its parent does with them.
+    if (_state->isChild) std::memset(_state->base + address, 0, size);
     return _state->add(
         {{address, _state->base + address, size, newResourceID()}, Backing::memory, isUsedAgain});
 }

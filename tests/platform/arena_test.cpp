@@ -1,6 +1,8 @@
 #include "platform/gpu/arena.h"
 
 #include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cstring>
@@ -156,6 +158,27 @@ TEST(Arena, AChildProcessCannotChangeItsParentsMemory) {
         "");
     EXPECT_EQ(memory.cpu[0], 1);
     arena().free(memory);
+}
+
+TEST(Arena, AChildProcessDoesNotSeeWhatItsParentWritesLater) {
+    arena();
+    int gate[2];
+    ASSERT_EQ(pipe(gate), 0);
+    const auto child = fork();
+    if (child == 0) {
+        char opened;
+        const bool isOpen = read(gate[0], &opened, 1) == 1;
+        const auto memory = arena().allocate(1 << 20, Zone::general);
+        _exit(isOpen ? memory.cpu[0] : 2);
+    }
+    const auto memory = arena().allocate(1 << 20, Zone::general);
+    memory.cpu[0] = 1;
+    EXPECT_EQ(write(gate[1], "", 1), 1);
+    int status = -1;
+    waitpid(child, &status, 0);
+    EXPECT_EQ(status, 0);
+    arena().free(memory);
+    for (const auto end : gate) close(end);
 }
 
 TEST(ArenaThreads, NobodyGetsMemoryThatIsHeld) {
