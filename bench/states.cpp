@@ -1,5 +1,6 @@
 /// Asking for states that exist already, as applications do for every material: all threads for the
-/// same one, or each for one of its own. And what a small texture costs.
+/// same one, or each for one of its own. And what small textures cost: with memory of their own, as
+/// views and in a heap.
 #include <benchmark/benchmark.h>
 
 #include "platform/tellan/tlq_descriptors.h"

@@ -124,9 +124,8 @@ std::optional<TLQBinaryRequestReply> archivedAnswer(const Compile& compile) {
 std::uint32_t threadLimit(const CompileRequest& question) {
     using Zarn::_CorvicStreamToken;
     const auto limitIn = [&]<class State>(State state) {
-        constexpr std::size_t start =
-            2;  // behind the words that begin the key and its first record
-        const auto bytes = std::as_bytes(question.words.subspan(start));
+        constexpr std::size_t front = 2;  // words that begin the key and its first record
+        const auto bytes = std::as_bytes(question.words.subspan(front));
         if (bytes.size() < sizeof state) return 0u;
         std::memcpy(static_cast<void*>(&state), bytes.data(), sizeof state);
         return state.maximumThreads;

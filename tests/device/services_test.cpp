@@ -9,6 +9,7 @@
 #include "driver/resources/heap.h"
 #include "driver/resources/mempool.h"
 #include "driver/resources/pooled_allocator.h"
+#include "platform/gpu/arena.h"
 #include "platform/runtime/clock.h"
 #include "platform/runtime/log.h"
 #include "tests/device/new_device.h"
@@ -88,14 +89,19 @@ TEST(DeviceServices, MemoryDecaysWhileTheDeviceIsIdle) {
         return platform::WeakRef<ZarnBuffer>(buffer);
     };
     auto internal = fill();
+    // No other buffer has these options: the memory around this one is free when it is gone.
+    const auto around = device->newBufferWithLength(8, TLQResourceOptionsCPUCacheModeWriteCombined)
+                            ->parentGPUAddress();
     clock.advance(3 * second);
     EXPECT_EQ(impl.blocks->encoderContexts.keptBlocks(), 8u);
     clock.advance(3 * second);  // a seventh of 8, rounded down
     EXPECT_EQ(impl.blocks->encoderContexts.keptBlocks(), 7u);
     EXPECT_TRUE(internal.lock());
+    EXPECT_TRUE(platform::gpu::arena().find(around));
     clock.advance(9 * second);
     EXPECT_EQ(impl.blocks->encoderContexts.keptBlocks(), 0u);
     EXPECT_FALSE(internal.lock());
+    EXPECT_FALSE(platform::gpu::arena().find(around));
 
     internal = fill();
     device->alertCommandBufferActivityStart();
@@ -107,6 +113,11 @@ TEST(DeviceServices, MemoryDecaysWhileTheDeviceIsIdle) {
     EXPECT_EQ(impl.blocks->encoderContexts.keptBlocks(), 0u);
     EXPECT_FALSE(internal.lock());
     device->alertCommandBufferActivityComplete();
+
+    internal = fill();
+    clock.advance(15 * second);  // idle again
+    EXPECT_EQ(impl.blocks->encoderContexts.keptBlocks(), 0u);
+    EXPECT_FALSE(internal.lock());
 }
 
 /// What the analytics service was sent by an application, by the name of the event.
