@@ -313,8 +313,8 @@ void BlitDispatchContext::finish(ZarnFastRenderCommandRec& body, GantrelTellanRe
                                  GantrelTellanResource* source) {
     identify(body.identification);
     body.common.counterSample = takeSample();
-    constexpr std::uint32_t renderRead = 4, renderWrite = 8;
-    use(destination, renderRead | renderWrite);
+    constexpr std::uint32_t renderRead = 4;
+    use(destination, resourceUsageRenderTarget);
     if (source) use(*source, renderRead);
     _common.barriers.workKindA |= std::uint32_t(_stage);
 }

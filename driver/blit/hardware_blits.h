@@ -1,6 +1,7 @@
 /// Blits as hardware commands: compute records with nothing in them but blit programs, which need
 /// less around a launch than kernels do (uber_blit.h). Blit encoders of the classic API work this
-/// way unless the host asks for the other.
+/// way unless the host asks for the other. What such programs cannot do, or not as fast, is drawn
+/// in records of its own.
 #pragma once
 
 #include <array>

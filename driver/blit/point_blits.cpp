@@ -123,7 +123,8 @@ PointWork onCommands(BlitVertexWord::Work work, const IndirectBlitArguments& rec
 ZarnRenderCommandRec& blitTextureToBufferWithTA(ContextCommon& common, const Blit& blit,
                                                 std::uint64_t encoderIdentifier) {
     using Word = BlitVertexWord;
-    const auto& [region, rows] = std::tie(blit.region, blit.rows);
+    const auto& region = blit.region;
+    const auto& rows = blit.rows;
     const auto samples = blit.source->params.sampleCount;
     return encode(
         common,

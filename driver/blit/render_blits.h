@@ -26,11 +26,10 @@ inline bool takesRenderPass(const GantrelTellanTexture* texture) {
 // Both leave the record open. Whoever calls them identifies the record, and binds the resources of
 // both sides.
 
-/// In a buffer, or in a texture with fewer samples, the samples of a texel
-/// lie side by side.
+/// In a buffer, or in a texture with fewer samples, the samples of a texel lie side by side.
 ZarnFastRenderCommandRec& renderBlit(ContextCommon& common, const Blit& blit,
                                      std::uint64_t encoderIdentifier);
-/// A pass that is just this draw.
+/// A pass that is just this draw: for such a blit, or for mipmaps.
 ZarnFastRenderCommandRec& renderOnce(ContextCommon& common, Framebuffer& framebuffer,
                                      const FastDraw& draw, std::uint64_t encoderIdentifier);
 

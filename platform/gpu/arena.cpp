@@ -146,10 +146,11 @@ struct Arena::State {
         return pages;
     }
 
-    /// Brings memory back to zero before it becomes free.
+    /// Brings memory back to zero before it becomes free. A child does that when it takes some.
     void clear(std::uint64_t address, std::uint64_t size, bool isUsedAgain) {
+        if (isChild) return;
         // What comes and goes has its pages, so there is no need to ask for them.
-        if (isChild || isUsedAgain) {
+        if (isUsedAgain) {
             std::memset(base + address, 0, size);
         } else if (size <= largestKept) {
             clearTouched(address, address + size);
