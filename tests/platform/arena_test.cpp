@@ -167,9 +167,13 @@ TEST(Arena, AChildProcessDoesNotSeeWhatItsParentWritesLater) {
     const auto child = fork();
     if (child == 0) {
         char opened;
-        const bool isOpen = read(gate[0], &opened, 1) == 1;
-        const auto memory = arena().allocate(1 << 20, Zone::general);
-        _exit(isOpen ? memory.cpu[0] : 2);
+        int found = read(gate[0], &opened, 1) == 1 ? 0 : 4;
+        for (int round = 0; round < 2; ++round) {  // the second one gets what it has written to
+            const auto memory = arena().allocate(1 << 20, Zone::general);
+            found += std::exchange(memory.cpu[0], 1);
+            arena().free(memory);
+        }
+        _exit(found);
     }
     const auto memory = arena().allocate(1 << 20, Zone::general);
     memory.cpu[0] = 1;
