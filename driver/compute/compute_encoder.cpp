@@ -1,6 +1,5 @@
 #include "driver/compute/compute_encoder.h"
 
-#include <cstring>
 #include <utility>
 
 #include "driver/compiler/compute_pipeline.h"

@@ -1,8 +1,6 @@
 #include "driver/compute/state_loader.h"
 
-#include <algorithm>
-#include <cstring>
-#include <span>
+#include <new>
 
 #include "driver/common/bits.h"
 #include "driver/compute/compute_bindings.h"

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <bit>
 #include <cstring>
-#include <functional>
 
 #include "driver/common/bits.h"
 #include "driver/device/device.h"

@@ -1,10 +1,8 @@
 #include "driver/render/indirect_execution.h"
 
-#include <algorithm>
 #include <array>
 #include <cstddef>
 #include <cstring>
-#include <optional>
 
 #include "driver/compiler/indirect_pipeline.h"
 #include "driver/compiler/render_pipeline.h"

@@ -1,6 +1,5 @@
 #include "driver/render/threaded_render_pass.h"
 
-#include <algorithm>
 #include <utility>
 
 #include "driver/device/device.h"

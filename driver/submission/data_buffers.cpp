@@ -1,7 +1,6 @@
 #include "driver/submission/data_buffers.h"
 
 #include <algorithm>
-#include <bit>
 #include <cstdlib>
 #include <cstring>
 #include <mutex>

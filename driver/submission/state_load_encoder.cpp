@@ -1,7 +1,6 @@
 #include "driver/submission/state_load_encoder.h"
 
 #include <algorithm>
-#include <array>
 #include <cstring>
 
 #include "driver/common/bits.h"

@@ -11,6 +11,7 @@
 /// same.
 #pragma once
 
+#include <algorithm>
 #include <bit>
 
 #include "driver/common/vectors.h"

@@ -5,7 +5,6 @@
 #include <cstdio>
 #include <cstring>
 #include <mutex>
-#include <vector>
 
 #include "driver/common/bits.h"
 #include "driver/texture_access/compressed_walk.h"

@@ -128,6 +128,7 @@ protected:
 };
 
 // ---- Attachments
+
 /// Whichever encoder says it, and whoever ends the pass.
 TEST_F(JoinedPasses, AreResolvedToLateTargets) {
     auto& attachment = pass->colorAttachments[0];

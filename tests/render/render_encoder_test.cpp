@@ -178,6 +178,7 @@ TEST_F(RenderEncoders, KnowABufferFromTheOneThatWasThere) {
     encoder->setVertexBuffer(others.back().get(), 0, 0);
     EXPECT_EQ(encoder->impl().vertex.user.lengths[0], 8192u);
     encoder->endEncoding();
+    if (others.back().get() != place) GTEST_SKIP() << "No buffer came to that address";
 }
 
 /// Whoever shares caches with the pass hears of its targets from each of its records.
