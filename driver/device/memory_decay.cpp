@@ -64,6 +64,8 @@ void MemoryDecay::decay() {
         started += activity.started;
         idleSince = std::max<std::uint64_t>(idleSince, activity.lastCompletion);
     }
+    // Starts were counted last, so they cannot be fewer.
+    if (completed > started) platform::fatal("[Zarn] Failed assertion previousValue >= 0\n");
     if (started != completed || started == _startedAtPurge) return;
     const auto idle = platform::hostMicroseconds() - idleSince;
     const float seconds = (float(idle) - 3'000'000) / 1'000'000;

@@ -1,6 +1,7 @@
 #include "driver/resources/buffer.h"
 
 #include <algorithm>
+#include <bit>
 
 #include "driver/common/bits.h"
 #include "driver/common/signpost.h"
@@ -44,7 +45,7 @@ bool Zarn::initBufferMemory(GantrelTellanBuffer& buffer, GantrelTellanDevice* de
                             const GantrelResourceArgs& resourceInArgs,
                             const ZarnPinnedGPULocation* pinnedGPULocation) {
     const auto rounded = roundUp(length, platform::pageSize);
-    if (rounded < length) return false;
+    if (rounded < length || (alignment != 0 && !std::has_single_bit(alignment))) return false;
     const auto location = pinnedGPULocation ? *pinnedGPULocation : ZarnPinnedGPULocation{};
     const bool inParent = location.parentAddress != 0;
     if (inParent && !liesInParent(location, length)) return false;

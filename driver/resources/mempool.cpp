@@ -21,6 +21,12 @@ constexpr MempoolLayout tensorStateLayout {16,   true,  {256}, 8};
 constexpr MempoolLayout objectLayout      {32,   true,  {8}};
 // clang-format on
 
+/// Every command buffer keeps it.
+class IndexArray final : public ZarnBuffer {
+public:
+    IndexArray() { countApart(); }
+};
+
 }  // namespace
 
 /// Everybody takes the locks in this order: those of the shares, one after the other, then the
@@ -259,7 +265,7 @@ Ref<platform::Object> Mempool::owner(std::uint32_t index) const {
 bool Mempool::addToResourceList(ChunkInfo* cache, TLQResourceList* resources, bool* sparse,
                                 GantrelResourceList* record) {
     constexpr std::uint32_t usageDriver = 128;
-    std::lock_guard lock(_lock);
+    std::lock_guard lock(ownShare().lock);
     if (sparse) *sparse = _sparse != nullptr;
     bool moved = false;
     for (unsigned i = 0; i < _arrays.size() && _layout.entryBytes[i]; ++i) {
@@ -344,7 +350,7 @@ bool Mempool::makeArrays(std::uint32_t capacity) {
     constexpr std::uint32_t indexPoolBuffer = 3;
     std::array<Ref<ZarnBuffer>, 3> arrays;
     for (unsigned i = 0; i < arrays.size() && _layout.entryBytes[i]; ++i) {
-        arrays[i] = platform::make<ZarnBuffer>();
+        arrays[i] = platform::make<IndexArray>();
         const auto bytes = std::uint64_t(capacity) * _layout.entryBytes[i];
         if (!arrays[i]->initUntrackedInternalBufferWithDevice(&_device, bytes, 0,
                                                               indexPoolBuffer)) {

@@ -44,6 +44,9 @@ TEST_F(Factories, BuffersHoldWhatTheyAreMadeOf) {
         EXPECT_EQ(aligned->gpuAddress() % descriptor.alignment, 0u);
         EXPECT_EQ(*static_cast<char*>(aligned->contents()), 'x');
     }
+    descriptor.alignment = 384;
+    EXPECT_FALSE(device->newBufferWithDescriptor(&descriptor));
+    descriptor.alignment = 0;
     descriptor.length = ~0ull;
     EXPECT_FALSE(device->newBufferWithDescriptor(&descriptor));
 }
