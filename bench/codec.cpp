@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "driver/codec/codec.h"
+#include "driver/codec/coders.h"
 
 namespace {
 
@@ -180,6 +181,14 @@ void decode(benchmark::State& state, PixelFormat format, Numbers numbers, Storag
     report(state, original.size(), texture.storedBytes());
 }
 
+/// The same as processors without vector instructions of 32 bytes do it.
+void portable(benchmark::State& state, decltype(encode)* way, PixelFormat format) {
+    const SubblockCoders* const best = usedCoders;
+    usedCoders = &kPortableCoders;
+    way(state, format, Numbers::whole, Storage::coded);
+    usedCoders = best;
+}
+
 struct Lz4 {
     explicit Lz4(PixelFormat format)
         : pixels(pictureIn(format, Numbers::whole)),
@@ -233,6 +242,10 @@ const bool registered = [] {
     };
     for (unsigned i = 0; i < std::size(names); ++i) {
         addBoth(PixelFormat(i), "", Numbers::whole, Storage::coded);
+    }
+    for (unsigned i = 0; i < std::size(names); ++i) {
+        add(PixelFormat(i), "encode portable", portable, encode, PixelFormat(i));
+        add(PixelFormat(i), "decode portable", portable, decode, PixelFormat(i));
     }
     for (const PixelFormat format : {R16, RG16, F11F11F10, RGBA16}) {
         addBoth(format, " half floats", Numbers::halfFloats, Storage::coded);
