@@ -157,6 +157,8 @@ std::optional<ProgramBindingsAndDMAList> ProgramBindingsAndDMAList::read(
                    program.u64(P::globalTexturesHigh), program.u64(P::globalSamplers),
                    program.u64(P::globalValues)};
     for (const auto slot : program.vector<std::uint32_t>(P::linkedBuffers)) {
+        // Others stand in argument buffers, or the driver does not supply them.
+        if (BindingWord::fromRaw(slot).slot() != slot) continue;
         if (!stage.hasBuffer(slot)) return std::nullopt;
         list.linkedBuffers.add(slot);
     }
