@@ -157,7 +157,7 @@ platform::Dictionary createPerformanceStatisticsDictionary(const CompileStatisti
     dictionary[std::string(TLQPipelinePerformanceKeyCompilationTime)] =
         double(statistics.compilationTime);
     dictionary["Constant calculation phase present"] = statistics.hasConstantPhase;
-    if (!statistics.remarks.empty()) dictionary["Remarks"] = statistics.remarks;
+    dictionary["Remarks"] = statistics.remarks;
     platform::Dictionary telemetry;
     for (const auto& [name, value] : statistics.telemetry) telemetry[name] = value;
     dictionary["Telemetry Statistics"] = std::move(telemetry);

@@ -90,6 +90,7 @@ TEST_F(ComputePipelines, ReflectTheirFunctionWhenAsked) {
     const auto expected = descriptor->computeFunction->serialized();
     EXPECT_TRUE(std::ranges::equal(reflection->data->span(), expected->span()));
     EXPECT_TRUE(reflection->performanceStatistics.contains("Constant calculation phase present"));
+    EXPECT_TRUE(reflection->performanceStatistics.contains("Remarks"));
 
     // More is wanted of a variant that is there already.
     std::atomic<int> compiles = 0;
