@@ -60,9 +60,6 @@ auto builderOf(ZarnFenworFamilyDevice& device, Request request) {
         if (variant && variant->reflection.telemetry) {
             device.telemetry().use(TelemetryFeature::SimdgroupMatrix);
         }
-        if (variant && variant->arguments.texturesWritten.any()) {
-            device.telemetry().use(TelemetryFeature::RenderImageWrite);
-        }
         return variant;
     };
 }

@@ -15,7 +15,7 @@ struct StageRules {
     const char *indirectRefusal, *stackRefusal;
     bool mayHaveSecondProgram;
     TelemetryFeature compile;
-    std::optional<TelemetryFeature> spill;
+    std::optional<TelemetryFeature> spill, imageWrite;
 };
 
 // Reports have no name for these two.
@@ -28,7 +28,8 @@ constexpr StageRules rulesOf(const ComputeProgramVariant*) {
             "Compute function exceeds available stack space",
             false,
             TelemetryFeature::ComputeCompile,
-            TelemetryFeature::ComputeSpill};
+            TelemetryFeature::ComputeSpill,
+            std::nullopt};
 }
 constexpr StageRules rulesOf(const VertexProgramVariant*) {
     return {0x80,
@@ -37,7 +38,8 @@ constexpr StageRules rulesOf(const VertexProgramVariant*) {
             "Vertex function exceeds available stack space",
             false,
             TelemetryFeature::VertexCompile,
-            TelemetryFeature::VertexSpill};
+            TelemetryFeature::VertexSpill,
+            TelemetryFeature::RenderImageWrite};
 }
 constexpr StageRules rulesOf(const FragmentProgramVariant*) {
     return {0xC0,
@@ -46,7 +48,8 @@ constexpr StageRules rulesOf(const FragmentProgramVariant*) {
             "Fragment function exceeds available stack space",
             true,
             TelemetryFeature::FragmentCompile,
-            TelemetryFeature::FragmentSpill};
+            TelemetryFeature::FragmentSpill,
+            TelemetryFeature::RenderImageWrite};
 }
 constexpr StageRules rulesOf(const TileProgramVariant*) {
     return {0x1C0,
@@ -55,6 +58,7 @@ constexpr StageRules rulesOf(const TileProgramVariant*) {
             "Tile function exceeds available stack space",
             true,
             TelemetryFeature::TileCompile,
+            std::nullopt,
             std::nullopt};
 }
 constexpr StageRules rulesOf(const ObjectProgramVariant*) {
@@ -64,7 +68,8 @@ constexpr StageRules rulesOf(const ObjectProgramVariant*) {
             "Object function exceeds available stack space",
             false,
             objectCompile,
-            std::nullopt};
+            std::nullopt,
+            TelemetryFeature::RenderImageWrite};
 }
 constexpr StageRules rulesOf(const MeshProgramVariant*) {
     return {0x2C0,
@@ -73,7 +78,8 @@ constexpr StageRules rulesOf(const MeshProgramVariant*) {
             "Mesh function exceeds available stack space",
             false,
             meshCompile,
-            std::nullopt};
+            std::nullopt,
+            TelemetryFeature::RenderImageWrite};
 }
 constexpr StageRules rulesOf(const VertexProgramVaryings*) {
     return rulesOf(static_cast<const MeshProgramVariant*>(nullptr));
@@ -105,11 +111,22 @@ const char* refusal(const Variant* variant, const char* indirectRefusal) {
 }
 const char* refusal(const VertexProgramVaryings*, const char*) { return nullptr; }
 
+/// What only one stage counts.
+void countOfStage(const UserProgramVariant&, ZarnATelemetry&) {}
+void countOfStage(const FragmentProgramVariant& variant, ZarnATelemetry& telemetry) {
+    constexpr int replacesDepth = 2;
+    if (variant.passRules.mode == replacesDepth) telemetry.use(TelemetryFeature::ShaderDepthWrite);
+}
+
 template <class Variant>
 void count(const Variant& variant, ZarnATelemetry& telemetry) {
     constexpr auto& stage = rules<Variant>;
     telemetry.use(stage.compile);
     if (variant.loadState.needs().spillBytes != 0 && stage.spill) telemetry.use(*stage.spill);
+    if (variant.arguments.texturesWritten.any() && stage.imageWrite) {
+        telemetry.use(*stage.imageWrite);
+    }
+    countOfStage(variant, telemetry);
 }
 void count(const VertexProgramVaryings&, ZarnATelemetry&) {}
 

@@ -247,6 +247,22 @@ TEST_F(RenderPipelines, ReflectTheirFunctionsWhenAsked) {
     EXPECT_EQ(reflection->performanceStatistics.size(), 2u);
 }
 
+TEST_F(RenderPipelines, ReportsTellWhatFragmentFunctionsWrite) {
+    const auto replacesDepth = [](ReplyImage& image) {
+        image.metadata("__GPU_METADATA").table(2).set(1, std::uint8_t(2));
+    };
+    const auto reportOf = [&](FunctionDescription fragment) {
+        EXPECT_TRUE(make(describe({.name = "place"}, std::move(fragment)))) << failure();
+        platform::Dictionary report;
+        device->telemetry().clientFlags |= 1;
+        device->telemetry().collectAndReset(report);
+        return std::pair(report.contains("ShaderDepthWrite"), report.contains("RenderImageWrite"));
+    };
+    EXPECT_EQ(reportOf({.name = "shade"}), std::pair(false, false));
+    EXPECT_EQ(reportOf({.name = "move", .more = replacesDepth}), std::pair(true, false));
+    EXPECT_EQ(reportOf({.name = "paint", .writtenTextures = {4}}), std::pair(false, true));
+}
+
 TEST_F(RenderPipelines, TellToolsWhatTheCompilerSaid) {
     const auto instrumentation = platform::make<TLQFunctionDescriptor>();
     const CompilerHook hook([&](const CompileRequest& request) -> Reply {
