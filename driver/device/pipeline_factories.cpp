@@ -219,7 +219,8 @@ void ZarnFenworFamilyDevice::compileVisibleFunction(_TLQFunction* function,
 void ZarnFenworFamilyDevice::compileVisibleFunction(_TLQFunction* function,
                                                     TLQFunctionDescriptor* descriptor,
                                                     std::function<void(Ref<TLQError>)> handler) {
-    _impl->shaderFactory->createDynamicLibraryForFunction(descriptor, function, bool(handler),
+    const bool async = bool(handler);  // asked here: among the arguments it may be moved away first
+    _impl->shaderFactory->createDynamicLibraryForFunction(descriptor, function, async,
                                                           std::move(handler));
 }
 

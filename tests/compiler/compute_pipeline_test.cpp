@@ -352,9 +352,13 @@ using ComputePipelinesThreads = ComputePipelines;
 TEST_F(ComputePipelinesThreads, FunctionsCompileInTheBackground) {
     const auto weigh = function({.name = "weigh", .type = TLQFunctionTypeVisible});
     std::promise<Ref<TLQError>> answer;
-    device->compileVisibleFunction(weigh.get(), nullptr,
-                                   [&](Ref<TLQError> failure) { answer.set_value(failure); });
+    std::thread::id place;
+    device->compileVisibleFunction(weigh.get(), nullptr, [&](Ref<TLQError> failure) {
+        place = std::this_thread::get_id();
+        answer.set_value(failure);
+    });
     EXPECT_FALSE(answer.get_future().get());
+    EXPECT_NE(place, std::this_thread::get_id());
     EXPECT_TRUE(platform::cast<ZarnFenworFamilyDynamicLibrary>(weigh->vendorPrivate()));
 
     std::promise<std::string> refusal;
