@@ -17,10 +17,11 @@ bool ZarnFenworFamilyBlitContext::initWithCommandBuffer(
     if (!BlitEncoder::initWithCommandBuffer(commandBuffer)) return false;
     _owner = commandBuffer;
     auto& device = *commandBuffer->fenworDevice().impl();
+    const bool serial = device.options.get<Zarn::DeviceOptions::SerialDispatches>();
     _context = Zarn::makeRecycled<Zarn::EncoderComputeContext>(
         device.blocks->encoderContexts, device, commandBuffer->impl(),
         ComputeContext::Configuration{.encoderIdentifier = globalTraceObjectID(),
-                                      .concurrent = true,
+                                      .concurrent = !serial,
                                       .onlyBlits = true,
                                       .samples = &samples});
     _kernels.emplace(*_context, Zarn::QSLBlitDispatchContext::BufferOrder::tracked);
