@@ -214,9 +214,10 @@ bool ZarnFenworFamilyDevice::mapShaderSampleBufferWithBuffer(GantrelTellanBuffer
     for (const auto& group : QVDCopyAllCounterSourceGroup()) {
         groups.push_back(platform::cast<QVDCounterSourceGroup>(group));
     }
-    if (_impl->shaderSampling->map(buffer, size, groups)) return true;
-    QVDReleaseAllCounterSourceGroup();
-    return false;
+    const bool done = _impl->shaderSampling->map(buffer, size, groups);
+    // A refused buffer leaves the one before it mapped, and its group sampling.
+    if (!isShaderSampleBufferMapped()) QVDReleaseAllCounterSourceGroup();
+    return done;
 }
 
 void ZarnFenworFamilyDevice::unmapShaderSampleBuffer() {
