@@ -413,8 +413,9 @@ platform::Dictionary GantrelTellanDevice::getConsistentPerfStateMappingTable() {
     return notSupported(__func__);
 }
 TLQCompiler* GantrelTellanDevice::compiler() { return notSupported(__func__); }
+/// Tools need nothing to read the argument buffers of this host.
 platform::Data* GantrelTellanDevice::indirectArgumentBufferDecodingData() {
-    return notSupported(__func__);
+    return platform::Data::none().get();
 }
 const TLQTargetDeviceInfo* GantrelTellanDevice::targetDeviceInfo() {
     return notSupported(__func__);
