@@ -103,10 +103,12 @@ void GantrelTellan4CommandQueue::allocateMappingCommandBuffer() {
 
 void GantrelTellan4CommandQueue::endTier1MappingCommands() { _tier1ResourceMapping = false; }
 
-/// An event command needs no command buffer: it travels alone.
+/// An event command needs no command buffer: it travels alone. Whoever waits for it may use what
+/// was mapped before.
 void GantrelTellan4CommandQueue::submitEvent(
     GantrelTellanEvent* event, std::uint32_t code,
     const GantrelKernelCommandSignalOrWaitEventArgs& args) {
+    submitMappings();
     const auto command = std::make_shared<Zarn::EventCommand>(
         Zarn::EventCommand{{Zarn::KernelCommand(code), sizeof(Zarn::EventCommand)}, args});
     platform::gpu::Submission submission;

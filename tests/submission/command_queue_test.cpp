@@ -158,6 +158,14 @@ TEST_F(CommandQueueNext, TheKernelMapsPagesOfTexturesAheadOfTheNextCommit) {
     EXPECT_EQ(pixel[0], 42);
     copy->getBytes(pixel, 4, 0, {{0, 0, 0}, {1, 1, 1}}, 0, 0);
     EXPECT_EQ(pixel[0], 42);
+
+    // An event says that what came before it is done, also without a commit.
+    const TLQ4TextureMappingOperation mapFirst{0, {{0, 0, 0}, {1, 1, 1}}, 0, 0, 4};
+    queue->updateTextureMappings(texture.get(), heap.get(), &mapFirst, 1);
+    queue->signalEvent(done.get(), ++commits);
+    ASSERT_TRUE(done->waitUntilSignaledValue(commits, 60000));
+    texture->getBytes(pixel, 4, 0, {{0, 0, 0}, {1, 1, 1}}, 0, 0);
+    EXPECT_EQ(pixel[0], 42);
     EXPECT_EQ(reports.reports(), Reports{});
 }
 
