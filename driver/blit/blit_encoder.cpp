@@ -26,11 +26,7 @@ bool ZarnFenworFamilyBlitContext::initWithCommandBuffer(
                                       .samples = &samples});
     _kernels.emplace(*_context, Zarn::QSLBlitDispatchContext::BufferOrder::tracked);
     _hardwareBlits.emplace(_context->common, samples, globalTraceObjectID());
-    if (descriptor) {
-        for (const auto& attachment : descriptor->sampleBufferAttachments) {
-            if (attachment.sampleBuffer) samples = attachment;
-        }
-    }
+    if (descriptor) samples = Zarn::samplesOfEncoder(descriptor->sampleBufferAttachments);
     return true;
 }
 

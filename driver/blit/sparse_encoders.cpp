@@ -30,11 +30,7 @@ bool ZarnFenworFamilyResourceStateContext::initWithCommandBuffer(
     if (!SparseOperations::initWithCommandBuffer(commandBuffer)) return false;
     _impl.emplace(Zarn::deviceOf(*commandBuffer), commandBuffer->impl(), globalTraceObjectID(),
                   Zarn::WorkStage::resourceState);
-    if (descriptor) {
-        for (const auto& attachment : descriptor->sampleBufferAttachments) {
-            if (attachment.sampleBuffer) _impl->samples = attachment;
-        }
-    }
+    if (descriptor) _impl->samples = Zarn::samplesOfEncoder(descriptor->sampleBufferAttachments);
     return true;
 }
 

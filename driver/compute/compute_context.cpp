@@ -120,8 +120,9 @@ CounterSample takeCounterSample(ContextCommon& common, const TLQSampleBufferAtta
     GantrelResourceListAddResource(common.storage.resourceList, buffer->buffer()->_res,
                                    resourceUsageTimestamps);
     TLQResourceListAddResource(common.storage.apiResourceLists[0], buffer);
-    return {buffer->buffer()->resourceID(), samples.startOfEncoderSampleIndex,
-            samples.endOfEncoderSampleIndex};
+    const auto start = samples.startOfEncoderSampleIndex, end = samples.endOfEncoderSampleIndex;
+    if (start == none && end == none) return {none, none, none};
+    return {buffer->buffer()->resourceID(), start, end};
 }
 
 void finishComputeCommand(ContextCommon& common, ZarnComputeCommandRec& body,

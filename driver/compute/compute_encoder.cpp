@@ -51,9 +51,7 @@ bool ZarnFenworFamilyComputeContext::initWithCommandBuffer(
             .sampled = _sampled.get(),
             .samples = &samples});
     if (config.passDescriptor) {
-        for (const auto& attachment : config.passDescriptor->sampleBufferAttachments) {
-            if (attachment.sampleBuffer) samples = attachment;
-        }
+        samples = Zarn::samplesOfEncoder(config.passDescriptor->sampleBufferAttachments);
     }
     _impl->beginComputePass();
     return true;

@@ -139,16 +139,6 @@ void ZarnTimestampCounterHeap::fillWithByte(std::uint8_t byte) {
 
 namespace Zarn {
 
-bool setCounterSampleLocation(TLQSampleBufferAttachment& samples, TLQCounterSampleBuffer* buffer,
-                              std::uint64_t startIndex, std::uint64_t endIndex) {
-    if (!buffer || std::min(startIndex, endIndex) >= buffer->sampleCount()) return false;
-    const auto index = [&](std::uint64_t wanted) {
-        return wanted < buffer->sampleCount() ? std::uint32_t(wanted) : TLQCounterDontSample;
-    };
-    samples = {Ref(buffer), index(startIndex), index(endIndex)};
-    return true;
-}
-
 void reportSampleInEncoder(const char* encoderClass) {
     constexpr std::uint32_t firstSDKThatIsTold = 0xA1000;
     if (platform::programSDKVersion() < firstSDKThatIsTold) return;
@@ -185,14 +175,6 @@ Ref<ZarnBuffer> sampleStorage(TLQCounterSampleBuffer* buffer) {
 
 }  // namespace
 
-void CounterSamplingContextGen1::addAttachments(const TLQSampleBufferAttachments& attachments) {
-    for (const auto& attachment : attachments) {
-        addAttachment(attachment.sampleBuffer.get(),
-                      {attachment.startOfEncoderSampleIndex, attachment.endOfEncoderSampleIndex,
-                       unused, unused});
-    }
-}
-
 bool CounterSamplingContextGen1::addAttachment(TLQCounterSampleBuffer* sampleBuffer,
                                                Indices attachmentIndices) {
     if (!sampleBuffer) return false;
@@ -204,6 +186,30 @@ bool CounterSamplingContextGen1::addAttachment(TLQCounterSampleBuffer* sampleBuf
     storage = std::move(buffer);
     indices = attachmentIndices;
     return true;
+}
+
+bool setCounterSampleLocation(TLQSampleBufferAttachment& samples, TLQCounterSampleBuffer* buffer,
+                              std::uint64_t startIndex, std::uint64_t endIndex) {
+    constexpr auto unused = CounterSamplingContextGen1::unused;
+    const auto narrow = [](std::uint64_t index) {
+        return std::uint32_t(std::min<std::uint64_t>(index, unused));
+    };
+    CounterSamplingContextGen1 valid;
+    if (!valid.addAttachment(buffer, {narrow(startIndex), narrow(endIndex), unused, unused})) {
+        return false;
+    }
+    samples = {Ref(buffer), valid.indices[0], valid.indices[1]};
+    return true;
+}
+
+TLQSampleBufferAttachment samplesOfEncoder(const TLQSampleBufferAttachments& attachments) {
+    TLQSampleBufferAttachment samples;
+    for (const auto& attachment : attachments) {
+        setCounterSampleLocation(samples, attachment.sampleBuffer.get(),
+                                 attachment.startOfEncoderSampleIndex,
+                                 attachment.endOfEncoderSampleIndex);
+    }
+    return samples;
 }
 
 }  // namespace Zarn

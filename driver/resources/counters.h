@@ -57,26 +57,23 @@ private:
 
 namespace Zarn {
 
-/// Has an encoder's record sampled at its beginning and end. False without a valid index.
+/// Has an encoder's record sampled at its beginning and end. False without a valid index, and for
+/// buffers of other drivers.
 bool setCounterSampleLocation(TLQSampleBufferAttachment& samples, TLQCounterSampleBuffer* buffer,
                               std::uint64_t startIndex, std::uint64_t endIndex);
+/// What a pass that draws nothing asks for. Of several attachments, the last that names a valid
+/// sample counts.
+TLQSampleBufferAttachment samplesOfEncoder(const TLQSampleBufferAttachments& attachments);
 /// The GPU takes no samples between the commands of an encoder. Newer programs are told.
 void reportSampleInEncoder(const char* encoderClass);
 
-/// Where an encoder writes its timestamps. Of several attachments of a pass, the last that names a
-/// valid sample counts.
+/// Where a render encoder writes its timestamps. Of several attachments of a pass, the last that
+/// names a valid sample counts.
 struct CounterSamplingContextGen1 {
-    /// Start and end of the encoder; for render passes start and end of the vertex work, then of
-    /// the fragment work.
+    /// Start and end of the vertex work, then of the fragment work.
     using Indices = std::array<std::uint32_t, 4>;
     static constexpr std::uint32_t unused = TLQCounterDontSample;
 
-    CounterSamplingContextGen1() = default;
-    explicit CounterSamplingContextGen1(const TLQSampleBufferAttachments& attachments) {
-        addAttachments(attachments);
-    }
-
-    void addAttachments(const TLQSampleBufferAttachments& attachments);
     /// False when it names no valid sample.
     bool addAttachment(TLQCounterSampleBuffer* sampleBuffer, Indices attachmentIndices);
 

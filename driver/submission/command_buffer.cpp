@@ -7,6 +7,7 @@
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
 #include "driver/device/shader_sampling.h"
+#include "driver/resources/counters.h"
 #include "driver/resources/mempool.h"
 #include "driver/resources/resource_group.h"
 #include "driver/submission/command_queue.h"
@@ -48,20 +49,10 @@ bool computeCoalescingDisabled(const GantrelTellanDevice& device) {
     return disabled || device.disableComputeEncoderCoalescing || device.disableEncoderCoalescing;
 }
 
-/// The samples that a pass asks for: the indices of its last attachment.
 template <class PassDescriptor>
 TLQSampleBufferAttachment samplesOf(const PassDescriptor* descriptor) {
-    TLQSampleBufferAttachment samples;
-    if (!descriptor) return samples;
-    for (const auto& attachment : descriptor->sampleBufferAttachments) {
-        if (!attachment.sampleBuffer) continue;
-        const auto buffer = samples.sampleBuffer;
-        samples = attachment;
-        const bool used = samples.startOfEncoderSampleIndex != TLQCounterDontSample ||
-                          samples.endOfEncoderSampleIndex != TLQCounterDontSample;
-        if (!used) samples.sampleBuffer = buffer;
-    }
-    return samples;
+    if (!descriptor) return {};
+    return Zarn::samplesOfEncoder(descriptor->sampleBufferAttachments);
 }
 
 /// A record is sampled when it starts and when it ends, into one buffer. So a request with a sample

@@ -94,23 +94,34 @@ TEST(Counters, APassSamplesWhereItsLastValidAttachmentSays) {
     const auto second = device->newCounterSampleBufferWithLength(32, "second");
     constexpr auto unused = TLQCounterDontSample;
     TLQSampleBufferAttachments attachments;
+    const auto expect = [&](const Ref<TLQCounterSampleBuffer>& buffer, std::uint32_t start,
+                            std::uint32_t end) {
+        const auto samples = samplesOfEncoder(attachments);
+        EXPECT_EQ(samples.sampleBuffer, buffer);
+        EXPECT_EQ(samples.startOfEncoderSampleIndex, start);
+        EXPECT_EQ(samples.endOfEncoderSampleIndex, end);
+    };
     attachments[0] = {first, 0, 4};  // there are four samples, 0 to 3
     attachments[1] = {second, unused, unused};
-    CounterSamplingContextGen1 context(attachments);
-    const auto storageOf = [](const Ref<TLQCounterSampleBuffer>& buffer) {
-        return platform::cast<ZarnTLQCounterSampleBuffer>(buffer)->buffer();
-    };
-    EXPECT_EQ(context.storage, storageOf(first));
-    EXPECT_EQ(context.indices, (CounterSamplingContextGen1::Indices{0, unused, unused, unused}));
-
+    expect(first, 0, unused);
     attachments[1].endOfEncoderSampleIndex = 3;
-    context.addAttachments(attachments);
-    EXPECT_EQ(context.storage, storageOf(second));
-    EXPECT_EQ(context.indices, (CounterSamplingContextGen1::Indices{unused, 3, unused, unused}));
+    expect(second, unused, 3);
 
     attachments[2] = {platform::make<TLQCounterSampleBuffer>(), 0, 0};  // not from this driver
     const TLQReportCollector ignored;
-    EXPECT_EQ(CounterSamplingContextGen1(attachments).storage, storageOf(second));
+    expect(second, unused, 3);
+}
+
+/// The kernel writes where the record says.
+TEST(Counters, NoEncoderSamplesBehindItsBuffer) {
+    const auto device = newDevice();
+    const auto samples = device->newCounterSampleBufferWithLength(32, "samples");
+    TLQSampleBufferAttachment location;
+    EXPECT_FALSE(setCounterSampleLocation(location, samples.get(), 4, 1ull << 32));
+    EXPECT_FALSE(location.sampleBuffer);
+    EXPECT_TRUE(setCounterSampleLocation(location, samples.get(), 4, 3));
+    EXPECT_EQ(location.startOfEncoderSampleIndex, TLQCounterDontSample);
+    EXPECT_EQ(location.endOfEncoderSampleIndex, 3u);
 }
 
 }  // namespace

@@ -58,7 +58,7 @@ TEST_F(ClassicCommandBuffer, SomeRequestsNeedAnEncoderOfTheirOwn) {
         std::function<void(TLQComputePassDescriptor&)> request;
         bool continues;
     };
-    const auto samples = platform::make<TLQCounterSampleBuffer>();
+    const auto samples = device->newCounterSampleBufferWithLength(40, "samples");
     const Case cases[] = {
         {"nothing special", {}, {}, true},
         {"a fence was updated", [](auto& first) { first.fenceUpdated = true; }, {}, false},
