@@ -68,6 +68,16 @@ void copyBits(std::uint8_t* to, std::uint64_t toBit, const std::uint8_t* from,
     }
 }
 
+/// Programs step from row to row in whole bytes, and everybody else has to find the same elements.
+TLQTensorExtents inWholeBytes(const TLQTensorExtents& strides, const TensorElement& element) {
+    if (element.bits >= 8 || 8 % element.bits != 0) return strides;
+    auto rounded = strides.tensorExtentsInternal();
+    for (std::uint64_t d = 1; d < rounded.rank; ++d) {
+        rounded.extent[d] = roundUp(rounded.extent[d], 8u / element.bits);
+    }
+    return TLQTensorExtents(rounded);
+}
+
 }  // namespace
 
 const TensorElement* tensorElement(std::uint8_t code) {
@@ -89,7 +99,9 @@ bool Tensor::init(const GantrelTellanBuffer& buffer, const TensorLayout& layout,
                   std::uint64_t resourceIndex) {
     _layout = layout;
     _element = tensorElement(layout.type);
-    if (!_element || !fits(buffer.length())) return false;
+    if (!_element) return false;
+    _layout.strides = inWholeBytes(layout.strides, *_element);
+    if (!fits(buffer.length())) return false;
     _slot = _pool.allocate(1, resourceIndex);
     if (!_slot) return false;
     if (buffer.virtualAddress()) _memory = buffer.virtualAddress() + byteOffset();

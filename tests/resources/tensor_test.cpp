@@ -148,6 +148,15 @@ TEST_F(Tensors, SlicesHoldTheirElementsAndNoOthers) {
                   {1, 4},
                   {0x21, 0x03, 0x54, 0x06},
                   {{1, 0x10}, {2, 0x32}, {5, 0x40}, {6, 0x65}}},
+             Case{"rows that end inside a byte",
+                  uint4,
+                  {5, 2},
+                  {1, 5},
+                  0,
+                  {{0, 0}, {2, 2}},
+                  {1, 2},
+                  {0x21, 0x43},
+                  {{0, 0x21}, {3, 0x43}}},
          }) {
         std::memset(bytes, 0, 256);
         const auto tensor = view(type, dimensions, strides, offset);
