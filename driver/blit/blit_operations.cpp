@@ -219,6 +219,10 @@ void BlitOperations<Encoder>::copyFromTensor(GantrelTellanTensor* source,
     const auto& to = static_cast<ZarnFenworFamilyTensor&>(*destination);
     const auto copy = planTensorCopy({to.impl(), destinationSlice}, {from.impl(), sourceSlice});
     if (!copy) return;
+    constexpr std::uint64_t mostThreads = ~0u;
+    if (copy->threads > mostThreads) {
+        return this->fail(__func__, "More elements than the GPU can count");
+    }
     kernels().copyTensor(memoryOf(*to.memory(), to.impl().byteOffset()),
                          memoryOf(*from.memory(), from.impl().byteOffset()), *copy);
 }
