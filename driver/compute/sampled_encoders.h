@@ -124,6 +124,8 @@ public:
             (GantrelTellanIndirectCommandBuffer * source, TLQRange range,
              GantrelTellanIndirectCommandBuffer* destination, std::uint64_t first),
             (source, range, destination, first))
+    COMMAND("driver-optimize-indirect-command-buffer", optimizeIndirectCommandBuffer,
+            (GantrelTellanIndirectCommandBuffer * commands, TLQRange range), (commands, range))
 };
 
 #undef COMMAND

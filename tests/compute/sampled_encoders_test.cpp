@@ -143,9 +143,11 @@ TEST_F(SampledDispatch, OfVersion4NameWhatTheDriverRuns) {
     encoder->setComputePipelineState(pipeline.get());
     encoder->dispatchThreads({64, 1, 1}, {32, 1, 1});
     encoder->fillBuffer(data.get(), {0, 4096}, 7);
+    encoder->optimizeIndirectCommandBuffer(nullptr, {});  // runs nothing, but is a command
     const auto table = encoder->endEncodingAndRetrieveProgramAddressTable();
     commands->endCommandBuffer();
 
+    EXPECT_EQ(table->perInvocationMappings.size(), 3u);
     std::vector<std::string> types;
     for (const auto& command : table->perInvocationMappings) {
         for (const auto& program : command) types.push_back(program->type);
