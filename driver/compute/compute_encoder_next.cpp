@@ -34,14 +34,13 @@ bool ZarnFenworFamilyComputeContext_tlqnext::initWithCommandBuffer(
 
 void ZarnFenworFamilyComputeContext_tlqnext::endEncoding() {
     if (!_impl) return ComputeEncoderNext::endEncoding();
-    auto& barriers = _impl->common.barriers;
-    const auto later = barriers.immediateFrontFacing;
-    barriers.fold();
+    const auto later = _impl->common.barriers.immediateFrontFacing;
     _impl->endEncoder();
     _impl->endComputePass(label(), {});
     _blits.reset();
     _hardwareBlits.reset();
     _impl.reset();
+    _table = nullptr;
     _used.clear();
     const Ref buffer(static_cast<ZarnFenworFamilyCommandBuffer_tlqnext*>(_commandBuffer.get()));
     ComputeEncoderNext::endEncoding();

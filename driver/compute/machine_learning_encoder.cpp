@@ -35,7 +35,9 @@ void ZarnFenworFamilyMLContext::endEncodingWithSignalEvent(GantrelTellanEvent* s
 void ZarnFenworFamilyMLContext::endMLPass(const MachineLearningCommandRec& work) {
     if (_impl) {
         *_work = work;
-        _impl->barriers.fold();
+        // No pass follows that could carry what later work must see at once.
+        auto& barriers = _impl->barriers;
+        barriers.immediateBackFacing.merge(barriers.immediateFrontFacing);
         _impl->record.endCommand(label());
         _impl.reset();
     }

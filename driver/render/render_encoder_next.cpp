@@ -30,9 +30,7 @@ bool ZarnFenworFamilyRenderContext_tlqnext::initWithCommandBuffer(
 
 void ZarnFenworFamilyRenderContext_tlqnext::endEncoding() {
     if (!_impl) return RenderOperations::endEncoding();
-    auto& barriers = _impl->common.barriers;
-    const auto later = barriers.immediateFrontFacing;
-    barriers.fold();
+    const auto later = _impl->common.barriers.immediateFrontFacing;
     const Ref buffer(static_cast<ZarnFenworFamilyCommandBuffer_tlqnext*>(_commandBuffer.get()));
     if (isMergeable()) {
         buffer->keepMergeableRender(suspendPass());

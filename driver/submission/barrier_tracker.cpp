@@ -61,6 +61,7 @@ void BarrierTracker::merge(const BarrierTracker& other) {
 }
 
 void BarrierTracker::encode(ZarnStreamHardwareCommandRec& record) {
+    fold();
     record.workKindA = workKindA;
     record.workKindB = workKindB;
     if (backFacing.any()) {

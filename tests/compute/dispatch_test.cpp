@@ -449,6 +449,25 @@ TEST_F(Dispatch, MachineLearningRunsBetweenTwoEvents) {
     EXPECT_TRUE(behind->waitUntilSignaledValue(1, 60000));
 }
 
+/// No pass follows that could carry what later work must see at once.
+TEST_F(Dispatch, MachineLearningCarriesItsBarriers) {
+    const auto allocator = device->newCommandAllocator();
+    const auto commands = device->newCommandBuffer();
+    commands->beginCommandBufferWithAllocator(allocator.get());
+    const auto encoder = commands->machineLearningCommandEncoder();
+    encoder->barrierAfterStages(TLQ4StagesMachineLearning, TLQ4StagesBlit,
+                                TLQ4BarrierOptionsImmediateVisibility);
+    encoder->endEncoding();
+    const auto& storage = *commands->commandBufferStorage();
+    ZarnStreamHardwareCommandRec record;
+    std::memcpy(
+        &record,
+        storage.kernelCommands.data() + storage.segments.at(0).start + sizeof(KernelCommandHeader),
+        sizeof record);
+    EXPECT_EQ(record.frontFacingAfterStages, std::uint32_t(WorkStage::machineLearning));
+    EXPECT_EQ(record.frontFacingBeforeStages, std::uint32_t(WorkStage::blit));
+}
+
 TEST(ThreadgroupShape, GrowsUntilTheCoreIsFull) {
     struct {
         ComputeSize threadgroup, grid;

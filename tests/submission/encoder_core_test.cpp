@@ -188,7 +188,6 @@ TEST(BarrierTracker, TranslatesStages) {
     EXPECT_FALSE(tracker.addBackFacingBarrier(2, dispatch, 2));
     tracker.addFrontFacingBarrier(dispatch, 1, 0);
     ZarnStreamHardwareCommandRec record{}, next{};
-    tracker.fold();
     tracker.encode(record);
     EXPECT_EQ(record.backFacingAfterStages, 24u);
     EXPECT_EQ(record.frontFacingBeforeStages, 9u);
