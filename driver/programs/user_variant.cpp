@@ -89,13 +89,13 @@ Ref<platform::Data> UserProgramVariant::binary() const {
 }
 
 std::vector<std::uint64_t> UserProgramVariant::constantSamplers() const {
-    constexpr unsigned identifier = 12;
     std::vector<std::uint64_t> samplers;
     CorvicDeserializedReply reply;
     if (!reply.deserialize(_image->span())) return samplers;
     const auto load = reply.metadata(SectionGroup::loadMetadata).table(0);
-    const auto list = load.vector<MetadataTable>(LoadField::constantSamplers);
-    for (std::size_t i = 0; i < list.size(); ++i) samplers.push_back(list[i].u64(identifier));
+    for (const auto mask : load.vector<std::uint64_t>(LoadField::samplerMasks)) {
+        samplers.push_back(mask);
+    }
     return samplers;
 }
 

@@ -274,7 +274,7 @@ TEST_F(RenderPipelines, TellToolsWhatTheCompilerSaid) {
         return reply;
     });
     const auto sampler = [](std::uint64_t identifier) {
-        return [=](ReplyImage& image) { loading(image, 0).append(3).set(12, identifier); };
+        return [=](ReplyImage& image) { loading(image, 0).set(4, std::vector{identifier}); };
     };
     const auto descriptor =
         describe({.name = "place", .more = sampler(7)}, {.name = "shade", .more = sampler(3)});
