@@ -1,11 +1,14 @@
 #include "driver/device/fenwor_device.h"
-#include "driver/programs/program_variant.h"
+
+#include <cstdio>
 
 #include "driver/common/log.h"
 #include "driver/device/compiler_setup.h"
 #include "driver/device/device.h"
+#include "driver/programs/program_variant.h"
 #include "driver/resources/heap.h"
 #include "platform/runtime/bundle.h"
+#include "platform/runtime/log.h"
 #include "platform/runtime/settings.h"
 
 ZarnFenworFamilyDevice::ZarnFenworFamilyDevice() = default;
@@ -69,8 +72,12 @@ const bool registered =
                                 return device;
                             }) &&
     platform::registerClass("ZarnPrincipalDevice", [](std::uint32_t) -> Ref<platform::Object> {
-        Zarn::logText(
-            "Attempting to load Tellan bundle via ZarnPrincipalDevice is not supported!\n");
+        const std::string text =
+            "Attempting to load Tellan bundle via ZarnPrincipalDevice is not supported!";
+        std::fputs((text + '\n').c_str(), stderr);
+        for (const auto level : {platform::LogLevel::error, platform::LogLevel::info}) {
+            platform::systemLog(level, "Zarn: " + text);
+        }
         return nullptr;
     });
 
