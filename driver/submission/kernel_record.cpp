@@ -126,8 +126,11 @@ void KernelRecord::endCommand(const std::string& label, bool isLast) {
         appendResourceGroups(groups);
     }
     groupUsage.reset();
+    // An encoder that goes on in another record says its label at its end.
+    const auto* const encoder = _context.commandBuffer.owner->_currentCommandEncoder;
+    const auto& name = !isLast && label.empty() && encoder ? encoder->label() : label;
     auto& text = header().label;
-    std::copy_n(label.c_str(), std::min(label.size(), sizeof text - 1), text);
+    std::copy_n(name.c_str(), std::min(name.size(), sizeof text - 1), text);
     _context.buffers.endCommand();
     const bool isComplete = !_context.buffers.isLost() && !storage.resourceList->refused();
     if (!isComplete && !header().skip) drop("The GPU cannot reach all resources");

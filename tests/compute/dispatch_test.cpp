@@ -19,6 +19,14 @@ void takesAnyShape(platform::ReplyImage& image) {
     image.metadata("__GPU_ARCH_LD_MD").table(0).set(1, true);
 }
 
+ZarnStreamHardwareCommandRec recordOf(const GantrelTellanCommandBufferStorage& storage,
+                                      std::size_t index) {
+    ZarnStreamHardwareCommandRec record;
+    const auto* const start = storage.kernelCommands.data() + storage.segments.at(index).start;
+    std::memcpy(&record, start + sizeof(KernelCommandHeader), sizeof record);
+    return record;
+}
+
 TEST_F(Dispatch, SerialOnesHaveABarrierEach) {
     const auto blur = kernel({.name = "blur", .buffers = {0, 1}, .values = {{.kind = 32}}});
     const auto data = device->newBufferWithLength(4096, 0);
@@ -35,6 +43,21 @@ TEST_F(Dispatch, SerialOnesHaveABarrierEach) {
               "launch grid 100x2x1 group 32x1x1\nbarrier\n"
               "launch grid 192x1x1 group 64x1x1\nbarrier\n"
               "end\n");
+}
+
+TEST_F(Dispatch, AllRecordsOfAnEncoderHaveItsLabel) {
+    const auto blur = kernel({.name = "blur"});
+    const auto encoder = this->encoder();
+    encoder->setLabel("two records");
+    encoder->setComputePipelineState(blur.get());
+    encoder->dispatchThreads({32, 1, 1}, {32, 1, 1});
+    encoder->insertSplit();
+    encoder->dispatchThreads({32, 1, 1}, {32, 1, 1});
+    encoder->endEncoding();
+    buffer->commitEncoder();
+    for (const std::size_t index : {0, 1}) {
+        EXPECT_STREQ(recordOf(*buffer->commandBufferStorage(), index).label, "two records");
+    }
 }
 
 /// The GPU has no stages for them.
@@ -458,12 +481,7 @@ TEST_F(Dispatch, MachineLearningCarriesItsBarriers) {
     encoder->barrierAfterStages(TLQ4StagesMachineLearning, TLQ4StagesBlit,
                                 TLQ4BarrierOptionsImmediateVisibility);
     encoder->endEncoding();
-    const auto& storage = *commands->commandBufferStorage();
-    ZarnStreamHardwareCommandRec record;
-    std::memcpy(
-        &record,
-        storage.kernelCommands.data() + storage.segments.at(0).start + sizeof(KernelCommandHeader),
-        sizeof record);
+    const auto record = recordOf(*commands->commandBufferStorage(), 0);
     EXPECT_EQ(record.frontFacingAfterStages, std::uint32_t(WorkStage::machineLearning));
     EXPECT_EQ(record.frontFacingBeforeStages, std::uint32_t(WorkStage::blit));
 }
