@@ -20,6 +20,9 @@ ComputePipeline::ComputePipeline(std::shared_ptr<const ComputeProgramVariant> pr
       stackBytes(variant->loadState.needs().spillBytes),
       spill(std::uint32_t(stackBytes), 0, registers),
       mostResources(variant->arguments.mostResources()) {
+    const auto& needs = variant->linkInfo().needs;
+    linked.state.readsTGSRs = needs.readsTGSRs;
+    linked.state.hasTextureStores = needs.hasTextureStores;
     _memory.add(*variant);
 }
 

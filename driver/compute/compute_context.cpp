@@ -659,7 +659,9 @@ void ComputeContext::enqueueKernel(const Work& work, const LaunchSize& size) {
     const bool writesCompressed =
         work.compressedTextures &&
         (*work.compressedTextures & variant.arguments.texturesWritten).any();
-    if (writesCompressed || pipeline.linked.state.hasTextureStores) flushCaches();
+    // Textures that it does not bind itself are told by the encoder.
+    const bool storesOthers = pipeline.linked.state.hasTextureStores && common.writesCompressed;
+    if (writesCompressed || storesOthers) flushCaches();
     writeLaunch(work, size, grantedMemory);
     finishWork(work.stage);
 }

@@ -79,6 +79,14 @@ Requirements visibleRequirements(const MetadataTable& metadata) {
             .hasTextureStores = visible.flag(V::textureStores)};
 }
 
+/// What a launch must know of the program itself, whoever it calls.
+Requirements programFlags(const MetadataTable& metadata) {
+    const auto own = ownRequirements(metadata);
+    return {.hasSideEffects = own.hasSideEffects,
+            .readsTGSRs = own.readsTGSRs,
+            .hasTextureStores = own.hasTextureStores};
+}
+
 bool fitsInCode(std::uint64_t place, std::uint64_t codeBytes) {
     constexpr auto before = AddressInstruction::immediateOffset;
     return place >= before && place - before + AddressInstruction::bytes <= codeBytes;
@@ -213,7 +221,10 @@ void LinkInfoReader::readThreadMemory() {
 }
 
 void LinkInfoReader::readFunctions() {
-    if (!_isDynamicLibrary) _published = _info.bindings = globalBindings(_program);
+    if (!_isDynamicLibrary) {
+        _published = _info.bindings = globalBindings(_program);
+        _info.needs = programFlags(_reply.metadata(SectionGroup::metadata));
+    }
     for (const auto& [name, place] : _reply.describedSymbols()) {
         const auto metadata = _reply.symbolMetadata(name);
         const auto function = metadata.table(ownNeeds);

@@ -274,6 +274,20 @@ TEST_F(Dispatch, SizesInMemoryGetThreadgroupsToo) {
                                                 96, 32, 100, 16, 800, 8}));
 }
 
+TEST_F(Dispatch, ProgramsThatLookAtTheirThreadgroupsKeepThem) {
+    const auto look = kernel({.name = "look", .more = [](platform::ReplyImage& image) {
+                                  takesAnyShape(image);
+                                  auto& program = image.metadata("__GPU_METADATA").table(0);
+                                  program.set(29, std::vector<std::uint32_t>{48});
+                              }});
+    const auto sizes = device->newBufferWithLength(64, 0);
+    const auto encoder = this->encoder(TLQDispatchTypeConcurrent);
+    encoder->setComputePipelineState(look.get());
+    encoder->dispatchThreadsWithIndirectBuffer(sizes.get(), 0);
+    encoder->endEncoding();
+    EXPECT_EQ(stream(), "launch grid at\nend\n");
+}
+
 TEST_F(Dispatch, ABatchOfSizesCanBeFull) {
     const auto blur = kernel({.name = "blur", .more = takesAnyShape});
     const auto sizes = device->newBufferWithLength(64, 0);
