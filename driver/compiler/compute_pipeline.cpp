@@ -20,9 +20,7 @@ ComputePipeline::ComputePipeline(std::shared_ptr<const ComputeProgramVariant> pr
       stackBytes(variant->loadState.needs().spillBytes),
       spill(std::uint32_t(stackBytes), 0, registers),
       mostResources(variant->arguments.mostResources()) {
-    const auto& needs = variant->linkInfo().needs;
-    linked.state.readsTGSRs = needs.readsTGSRs;
-    linked.state.hasTextureStores = needs.hasTextureStores;
+    linked.state = variant->runtimeState(1);
     _memory.add(*variant);
 }
 

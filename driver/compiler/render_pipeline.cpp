@@ -19,7 +19,7 @@ bool PipelineStage<Variant>::link(ProgramLinkage wanted, const TLQHeld<GantrelTe
     earlier.add(variant, linkage, linked);
     linkage = std::move(wanted);
     linked = {};
-    linked.state.hasTextureStores = variant->linkInfo().needs.hasTextureStores;
+    linked.state = variant->runtimeState(linkage.maxCallStackDepth);
     if (linkage.isNeededBy(*variant)) {
         variant = linkProgram(*variant, linkage, linked, error);
         if (!variant) return false;

@@ -103,8 +103,12 @@ ComputeProgramVariant::KernelParts::KernelParts(Device& owner, Ref<platform::Dat
 
 ComputeProgramVariant::KernelParts::operator bool() const {
     if (!ProgramParts::operator bool()) return false;
+    constexpr std::uint32_t coreMemory = 65536;
+    const auto& needs = program->tables.program;
     const auto& values = program->bindings.values;
     return program->tables.entryOffset >= sizeof(ContextSwitchBranches) &&
+           needs.u32(ProgramField::value36) <= coreMemory &&
+           needs.u32(ProgramField::value39) <= coreMemory &&
            std::none_of(values.begin(), values.end(), [](const auto& value) {
                return value.kind == kindThreadgroupMemory && value.slot >= mostThreadgroupArguments;
            });

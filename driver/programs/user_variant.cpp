@@ -121,6 +121,9 @@ DynamicLoader::RuntimeState UserProgramVariant::runtimeState(
     state.baseIPRBufferBytes = needs.interfaceRegisters;
     state.maxLMSpillSize = _memoryPerThread;
     state.maxSGPRLMSize = _memoryPerSIMDGroup;
+    state.hasSideEffects = _linkInfo->needs.hasSideEffects;
+    state.readsTGSRs = _linkInfo->needs.readsTGSRs;
+    state.hasTextureStores = _linkInfo->needs.hasTextureStores;
     state.globalBindingTableLayout.samplerStateRegistersCount = _samplerEnd;
     return state;
 }

@@ -30,15 +30,16 @@ protected:
 };
 
 TEST_F(ComputePipelines, TellWhatTheirFunctionNeeds) {
-    const auto descriptor = describe({.name = "blur",
-                                      .buffers = {0, 1},
-                                      .registers = 64,
-                                      .spillBytes = 512,
-                                      .threadgroupBytes = 100,
-                                      .more = [](ReplyImage& image) {
-                                          image.metadata("__GPU_METADATA").table(0).set(28, 100u);
-                                          image.metadata("__GPU_ARCH_LD_MD").table(0).set(0, 5u);
-                                      }});
+    const auto descriptor = describe(
+        {.name = "blur",
+         .buffers = {0, 1},
+         .registers = 64,
+         .spillBytes = 512,
+         .threadgroupBytes = 100,
+         .more = [](ReplyImage& image) {
+             image.metadata("__GPU_METADATA").table(0).set(28, 100u).set(36, 24u).set(39, 8u);
+             image.metadata("__GPU_ARCH_LD_MD").table(0).set(0, 5u);
+         }});
     descriptor->label = "blurs";
     const auto pipeline = make(descriptor);
     ASSERT_TRUE(pipeline) << failure();
@@ -50,6 +51,9 @@ TEST_F(ComputePipelines, TellWhatTheirFunctionNeeds) {
     EXPECT_EQ(pipeline->allocatedSize(), pipeline->impl().variant->allocatedBytes());
     EXPECT_TRUE(pipeline->impl().spill.spills());
     EXPECT_EQ(pipeline->impl().registers, 64u);
+    // In the memory of a core, for each thread and for each SIMD group.
+    EXPECT_EQ(pipeline->impl().linked.state.maxLMSpillSize, 24u);
+    EXPECT_EQ(pipeline->impl().linked.state.maxSGPRLMSize, 8u);
     EXPECT_FALSE(pipeline->impl().linked.state.got);
     EXPECT_FALSE(pipeline->functionHandleWithName("blur"));
 
