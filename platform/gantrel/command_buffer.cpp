@@ -417,9 +417,7 @@ void GantrelTellan4CommandAllocator::reset() {
 }
 
 std::uint64_t GantrelTellan4CommandAllocator::allocatedSize() {
-    std::uint64_t size = 0;
-    for (const auto& storage : _storages) {
-        for (const auto& block : storage->usedBlocks) size += block.resource->resourceSize();
-    }
+    auto size = _shelf->blockBytes();
+    for (const auto& storage : _storages) size += storage->blockBytes();
     return size;
 }

@@ -446,9 +446,10 @@ public:
     GantrelTellanDevice* device() const { return _device; }
     void keepDevice();
 
-    /// Frees the memory of everything that began here. A command buffer that the GPU still works on
-    /// is reported and keeps its memory.
+    /// Keeps the memory of everything that began here for the next command buffers. One that the
+    /// GPU still works on is reported and goes on using its memory.
     virtual void reset();
+    /// With what is kept for the next command buffers.
     virtual std::uint64_t allocatedSize();
     Ref<GantrelTellanCommandBufferStorage> newStorage();
 

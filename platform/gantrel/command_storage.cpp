@@ -30,6 +30,15 @@ std::unique_ptr<GantrelStorageMemory> memoryFrom(GantrelStorageShelf* shelf) {
 
 // --- Memory of storages that are gone -----------------------------------------------------------
 
+std::uint64_t GantrelStorageMemory::blockBytes() const {
+    std::uint64_t bytes = 0;
+    for (const auto& block : usedBlocks) bytes += block.resource->resourceSize();
+    for (const auto& ofPool : spares) {
+        for (const auto& spare : ofPool) bytes += spare.resource->resourceSize();
+    }
+    return bytes;
+}
+
 std::unique_ptr<GantrelStorageMemory> GantrelStorageShelf::take() {
     std::lock_guard lock(_lock);
     if (_kept.empty()) return nullptr;
@@ -49,6 +58,13 @@ void GantrelStorageShelf::clear() {
     dropped.swap(_kept);
 }
 
+std::uint64_t GantrelStorageShelf::blockBytes() const {
+    std::lock_guard lock(_lock);
+    std::uint64_t bytes = 0;
+    for (const auto& memory : _kept) bytes += memory->blockBytes();
+    return bytes;
+}
+
 Storage::GantrelTellanCommandBufferStorage(GantrelTellanResourcePool* const* devicePools,
                                            bool retainedReferences, Ref<GantrelStorageShelf> shelf)
     : _shelf(std::move(shelf)),
@@ -62,7 +78,6 @@ Storage::GantrelTellanCommandBufferStorage(GantrelTellanResourcePool* const* dev
     // Where the memory came from it also goes: whoever ended the storage before left it as it was.
     std::fill_n(kernelCommands.begin(), _memory->writtenCommandBytes, 0);
     segments.clear();
-    usedBlocks.clear();
     sidebandBytes.clear();
     resourceList->clear();
     kernelCommandPosition = kernelCommands.data();
@@ -82,6 +97,7 @@ Storage::~GantrelTellanCommandBufferStorage() {
             isWhole ? resource->resourceSize() : std::uint64_t(last.position - last.cpuBase);
         _memory->spares[pool].push_back({std::move(resource), usedBytes});
     }
+    usedBlocks.clear();
     _memory->writtenCommandBytes = std::size_t(kernelCommandPosition - kernelCommands.data());
     apiResources.clear();
     _shelf->giveBack(std::move(_memory));

@@ -50,6 +50,9 @@ struct GantrelStorageMemory {
     GantrelResourceList recordResources;
     TLQResourceList apiResources;
     std::vector<Spare> spares[Zarn::dataBufferPoolCount];  ///< by pool
+
+    /// Of all blocks, used or not.
+    std::uint64_t blockBytes() const;
 };
 
 /// Keeps the memory of storages that are gone: one shelf for each group of threads of a device, and
@@ -59,9 +62,10 @@ public:
     std::unique_ptr<GantrelStorageMemory> take();
     void giveBack(std::unique_ptr<GantrelStorageMemory> memory);
     void clear();
+    std::uint64_t blockBytes() const;
 
 private:
-    std::mutex _lock;
+    mutable std::mutex _lock;
     std::vector<std::unique_ptr<GantrelStorageMemory>> _kept;
 };
 
@@ -105,6 +109,7 @@ public:
     platform::gpu::Submission submission(const GantrelCommandQueueCommandBufferArgs& args);
     void finished() { --_submissions; }
     bool inFlight() const { return _submissions != 0; }
+    std::uint64_t blockBytes() const { return _memory->blockBytes(); }
 
     // Only the functions below and the classes of command buffers use the rest.
 

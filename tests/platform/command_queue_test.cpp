@@ -266,12 +266,14 @@ TEST_F(CommandQueue, AnAllocatorKeepsWhatTheGPUStillNeeds) {
     EXPECT_EQ(
         reports.reports(),
         std::vector<std::string>{"reset: 1 command buffers of this allocator are still executing"});
-    EXPECT_NE(allocator->allocatedSize(), 0u);
+    const auto usedSize = allocator->allocatedSize();
+    EXPECT_NE(usedSize, 0u);
 
     gate->signal(1);
     ASSERT_TRUE(done->waitUntilSignaledValue(1, 60000));
+    buffer->resetCommandBuffer();
     allocator->reset();
-    EXPECT_EQ(allocator->allocatedSize(), 0u);
+    EXPECT_EQ(allocator->allocatedSize(), usedSize);
     EXPECT_EQ(reports.reports().size(), 1u);
 }
 

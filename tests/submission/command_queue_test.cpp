@@ -102,10 +102,12 @@ TEST_F(CommandQueueNext, AnAllocatorThatIsResetUsesItsMemoryAgain) {
             streams.insert(buffer->commandBufferStorage()->blocks[poolComputeStream].gpuBase);
         }
         commitAndWait({first, second});
+        const auto usedSize = allocator->allocatedSize();
+        EXPECT_GT(usedSize, encoderMemory);
         first->resetCommandBuffer();
         second->resetCommandBuffer();
         allocator->reset();
-        EXPECT_EQ(allocator->allocatedSize(), encoderMemory);
+        EXPECT_EQ(allocator->allocatedSize(), usedSize);
     }
     EXPECT_EQ(streams.size(), 2u);
     EXPECT_EQ(reports.reports(), Reports{});
