@@ -156,6 +156,7 @@ void ComputeContext::beginComputePass() {
     _body->slotsValid = 1;
     _body->controlStream = common.buffers.reserveStream(stream, sizeof(ComputeEnd)).gpu;
 
+    _firstMarker = std::uint32_t(common.commandBuffer.progressMarkers.size());
     _dispatched = _cacheFlush = _programIsResident = _lacksRoom = false;
     _tracker.clear();
     substreams.beginPass();
@@ -789,8 +790,8 @@ void ComputeContext::beginNextEncoder(bool concurrent, std::uint64_t encoderIden
 void ComputeContext::markEndOfEncoder(std::uint64_t nextEncoder) {
     auto& markers = common.commandBuffer.progressMarkers;
     // The record reports under the name of its last encoder.
-    for (auto& marker : markers) {
-        if (marker.reportingEncoder == _encoderIdentifier) marker.reportingEncoder = nextEncoder;
+    for (auto& marker : std::span(markers).subspan(_firstMarker)) {
+        marker.reportingEncoder = nextEncoder;
     }
     const auto reached = common.buffers.allocate(poolProgressMarkers, 1, 1);
     *reached.cpu = 0;

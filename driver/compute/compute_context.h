@@ -248,6 +248,7 @@ private:
     TLQSampleBufferAttachment* const _samples;
     ZarnComputeCommandRec* const _guestBody;
     const WorkStage _stage;
+    std::uint32_t _firstMarker = 0;          ///< of the open record, in the command buffer's list
     ZarnComputeCommandRec* _body = nullptr;  ///< of the open record
     SpillInfoGen2 _spill;
     BoundArguments _table;  ///< without sources when the application binds here

@@ -130,6 +130,7 @@ enum PassEvent : std::uint32_t {
 void RenderContext::beginRenderPass() {
     trace(begins, framebuffer.isUnsplittable());
     _body = &common.record.newCommand<ZarnRenderCommandRec>(CommandType::render);
+    common.storage.segments.back().encoder = _encoderIdentifier;
     _vertexSpill = _fragmentSpill = SpillInfoGen2();
     common.barriers.workKindA |= std::uint32_t(WorkStage::fragment);  // tiles are stored anyway
     _recordHasDrawn = _functionsWaitForQueue = _functionsWaitForVertices = false;
@@ -392,6 +393,7 @@ bool RenderContext::hasReadContents(std::size_t attachment) const {
 
 void RenderContext::encodeFollowUp(const std::string& label, FollowUp work) {
     auto& body = common.record.newCommand<ZarnFastRenderCommandRec>(CommandType::fastRender);
+    common.storage.segments.back().encoder = _encoderIdentifier;
     if (_skips) common.record.skip();
     common.contextSwitcher.setupFastRenderCommand(body, common.buffers);
     const auto backgroundObjects =

@@ -133,7 +133,8 @@ void GantrelTellanCommandBufferBase::resetOutcome() {
 
 void GantrelTellanCommandBufferBase::submit(
     platform::gpu::KernelQueue& queue, const GantrelCommandQueueCommandBufferArgs& args,
-    bool everyRecordIsFirst, const std::vector<Ref<GantrelTellanResidencySet>>& residencySets) {
+    bool everyRecordIsFirst, const std::vector<Ref<GantrelTellanResidencySet>>& residencySets,
+    std::span<std::uint8_t> encoderStatuses) {
     std::uint64_t recording;
     {
         std::lock_guard guard(_outcomeLock);
@@ -142,6 +143,7 @@ void GantrelTellanCommandBufferBase::submit(
     }
     auto submission = _storage->submission(args);
     submission.everyRecordIsFirst = everyRecordIsFirst;
+    submission.encoderStatuses = encoderStatuses;
     for (const auto& set : residencySets) {
         submission.residencySets.push_back(set->residencyInfo().resourceID);
     }
@@ -237,7 +239,7 @@ void GantrelTellanCommandBuffer::commit() {
     GantrelCommandQueueCommandBufferArgs args{};
     fillCommandBufferArgs(args, _queue.get());
     constexpr bool everyRecordIsFirst = false;
-    submit(*_queue->_kernelQueue, args, everyRecordIsFirst, {});
+    submit(*_queue->_kernelQueue, args, everyRecordIsFirst, {}, _debugBuffer);
 }
 
 void GantrelTellanCommandBuffer::fillCommandBufferArgs(GantrelCommandQueueCommandBufferArgs&,

@@ -155,10 +155,12 @@ protected:
     /// Writes one event command between records.
     void writeEventCommand(std::uint32_t code,
                            const GantrelKernelCommandSignalOrWaitEventArgs& event);
-    /// Hands everything over. This object and its storage stay until the GPU is done.
+    /// Hands everything over. This object and its storage stay until the GPU is done, which leaves
+    /// word of encoders that did not end well.
     void submit(platform::gpu::KernelQueue& queue, const GantrelCommandQueueCommandBufferArgs& args,
                 bool everyRecordIsFirst,
-                const std::vector<Ref<GantrelTellanResidencySet>>& residencySets);
+                const std::vector<Ref<GantrelTellanResidencySet>>& residencySets,
+                std::span<std::uint8_t> encoderStatuses = {});
     /// Runs on the queue's thread; the status is final.
     virtual void completed() {}
     virtual void encoderEnded(const GantrelTellanCommandEncoder&) {}

@@ -127,8 +127,8 @@ platform::gpu::Submission Storage::submission(const GantrelCommandQueueCommandBu
     submission.segments.reserve(segments.size());
     for (const auto& segment : segments) {
         submission.segments.push_back({segment.start, segment.size, segment.sidebandOffset,
-                                       segment.resources, segment.scissorEnd,
-                                       segment.depthBiasEnd});
+                                       segment.resources, segment.scissorEnd, segment.depthBiasEnd,
+                                       segment.encoder});
     }
     for (const auto& set : residencySets) {
         submission.residencySets.push_back(set->residencyInfo().resourceID);

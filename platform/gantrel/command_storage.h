@@ -32,6 +32,7 @@ struct GantrelStorageMemory {
         std::uint64_t sidebandOffset;
         std::vector<platform::gpu::ResourceUse> resources;
         std::uint64_t scissorEnd = 0, depthBiasEnd = 0;  ///< behind the last entries written
+        std::uint64_t encoder = 0;  ///< of render passes, whose records do not name it
     };
     struct UsedBlock {
         std::uint32_t pool;

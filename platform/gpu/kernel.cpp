@@ -167,6 +167,47 @@ void runRecord(RecordCheck& check, const RecordSegment& segment, const std::uint
     writeCounterSamples(record.type, body, &CounterSample::end);
 }
 
+/// The encoder that a record reports under; 0 when it has none or is not to be executed.
+std::uint64_t encoderOf(const RecordSegment& segment, std::span<const std::uint8_t> bytes) {
+    if (bytes.size() < encoderRecordFront) return 0;
+    const auto record = read<ZarnStreamHardwareCommandRec>(&bytes[sizeof(KernelCommandHeader)]);
+    if (record.skip) return 0;
+    if (segment.encoder != 0) return segment.encoder;
+    const auto body = bytes.subspan(encoderRecordFront);
+    const auto identifierAt = [&](std::size_t place) {
+        const bool fits = place + sizeof(std::uint64_t) <= body.size();
+        return fits ? read<std::uint64_t>(&body[place]) : 0;
+    };
+    switch (record.type) {
+        case CommandType::compute:
+            return identifierAt(offsetof(ZarnComputeCommandRec, identification));
+        case CommandType::fastRender:
+            return identifierAt(offsetof(ZarnFastRenderCommandRec, identification));
+        case CommandType::render:
+        case CommandType::renderWithGeometryEmulation:
+            return identifierAt(offsetof(ZarnRenderCommandRec, rendering.identification));
+        case CommandType::machineLearning:
+            break;
+    }
+    return 0;
+}
+
+/// Appends to the debug buffer: a record has failed, or was not begun since something else had.
+void reportEncoder(std::span<std::uint8_t> statuses, std::uint64_t encoder, bool hasFailed) {
+    constexpr std::size_t front = 8;
+    constexpr std::uint64_t notBegun = 0, failed = 3;
+    if (encoder == 0 || statuses.size() < front) return;
+    auto count = read<std::uint32_t>(statuses.data());
+    const auto place = front + count * sizeof(EncoderStatus);
+    if (place + sizeof(EncoderStatus) > statuses.size()) return;
+    const auto status =
+        EncoderStatus{}.set<EncoderStatus::Identifier>(encoder).set<EncoderStatus::Status>(
+            hasFailed ? failed : notBegun);
+    std::memcpy(&statuses[place], &status, sizeof status);
+    ++count;
+    std::memcpy(statuses.data(), &count, sizeof count);
+}
+
 /// Works through the commands in order. After a fault nothing but events is trusted: other queues
 /// may wait for them.
 void run(const Submission& submission, WalkResult& result) {
@@ -189,7 +230,13 @@ void run(const Submission& submission, WalkResult& result) {
                 if (!faulty) mapSparseTiles(header->command, bytes);
                 break;
             case KernelCommand::encoder:
-                if (!faulty) runRecord(check, *segment++, bytes.data());
+                if (!faulty) runRecord(check, *segment, bytes.data());
+                if (segment == submission.segments.end()) break;  // a fault, and reported
+                if (!result.faults.empty()) {
+                    reportEncoder(submission.encoderStatuses, encoderOf(*segment, bytes),
+                                  result.faultyCommand == number);
+                }
+                ++segment;
                 break;
             case KernelCommand::dropGroup:
             case KernelCommand::dashboardFinalize:

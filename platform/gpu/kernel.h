@@ -30,6 +30,7 @@ struct RecordSegment {
     std::uint64_t sidebandOffset;  ///< added to the offsets that the record holds
     std::span<const ResourceUse> resources;
     std::uint64_t scissorEnd, depthBiasEnd;  ///< GPU addresses behind the last entries written
+    std::uint64_t encoder = 0;               ///< 0 when the record itself names it
 };
 
 /// What a command buffer hands over. The memory behind the spans lives until `completed` returned.
@@ -41,6 +42,8 @@ struct Submission {
     bool everyRecordIsFirst = false;           ///< as in version 4 of the API
     std::vector<std::uint32_t> residencySets;  ///< resident for every record
     GantrelCommandQueueCommandBufferArgs arguments;
+    /// The debug buffer, for word of the encoders that a fault has hit; may be empty.
+    std::span<std::uint8_t> encoderStatuses;
     /// Called once, on the queue's thread, with the faults found.
     std::function<void(const std::vector<std::string>& faults)> completed;
 };

@@ -21,6 +21,7 @@ void RecordCheck::fault(std::uint64_t address, const std::string& text) {
 /// One mistake of an encoder shows in every draw: nobody reads more than these.
 void RecordCheck::add(const std::string& fault) {
     constexpr std::size_t mostFaults = 50;
+    if (_result.faults.empty()) _result.faultyCommand = _number;
     if (_result.faults.size() < mostFaults) _result.faults.push_back(fault);
 }
 

@@ -14,6 +14,7 @@ namespace platform::gpu {
 struct WalkResult {
     /// "#COMMAND at GPUADDRESS: WHAT", without the address where there is none.
     std::vector<std::string> faults;
+    std::size_t faultyCommand = 0;  ///< that of the first fault
     /// A line for each command and each item of its streams; empty unless asked for.
     std::string text;
 };

@@ -328,6 +328,58 @@ TEST_F(Dispatch, TheCommandBufferLearnsWhichEncodersWereDone) {
     EXPECT_EQ(reached, "00 10 11 ");
 }
 
+TEST_F(Dispatch, AnEncoderThatIsSplitReportsUnderTwoNames) {
+    buffer->setErrorOptions(1);
+    const auto blur = kernel({.name = "blur"});
+    std::vector<std::uint64_t> identifiers;
+    for (const bool isSplit : {false, true, false}) {
+        const auto encoder = this->encoder();
+        identifiers.push_back(encoder->getDriverUniqueID());
+        encoder->setComputePipelineState(blur.get());
+        encoder->dispatchThreads({1, 1, 1}, {1, 1, 1});
+        if (isSplit) encoder->insertSplit();
+        encoder->endEncoding();
+    }
+    const auto& markers =
+        static_cast<ZarnFenworFamilyCommandBuffer&>(*buffer).impl().progressMarkers;
+    ASSERT_EQ(markers.size(), 2);
+    EXPECT_EQ(markers[0].reportingEncoder, identifiers[1]);  // in the record before the split
+    EXPECT_EQ(markers[1].reportingEncoder, identifiers[2]);
+}
+
+TEST_F(Dispatch, AFaultShowsInTheStatesOfTheEncoders) {
+    const TLQReportCollector reports;
+    buffer->setErrorOptions(1);
+    static_cast<ZarnFenworFamilyCommandBuffer&>(*buffer).setDisableDeferredEndEncoding(true);
+    const auto good = kernel({.name = "good", .runs = [](platform::gpu::Launch&) {}});
+    const auto bad = kernel({.name = "bad", .runs = [](platform::gpu::Launch& launch) {
+                                 constexpr std::uint64_t nobodys = 0x7000;
+                                 launch.at<std::uint32_t>(nobodys);
+                             }});
+    for (const auto& pipeline : {good, bad, good}) {
+        const auto encoder = this->encoder();
+        encoder->setComputePipelineState(pipeline.get());
+        encoder->dispatchThreads({1, 1, 1}, {1, 1, 1});
+        encoder->endEncoding();
+    }
+    const auto pass = platform::make<TLQRenderPassDescriptor>();
+    const auto target = platform::make<TLQTextureDescriptor>();
+    target->pixelFormat = 70;
+    target->width = target->height = 32;
+    target->usage = TLQTextureUsageRenderTarget;
+    pass->colorAttachments[0].texture = device->newTextureWithDescriptor(target.get());
+    pass->colorAttachments[0].loadAction = TLQLoadActionClear;
+    buffer->renderCommandEncoderWithDescriptor(pass.get())->endEncoding();
+    buffer->commit();
+    buffer->waitUntilCompleted();
+
+    constexpr std::uint64_t completed = 1, notBegun = 3, failed = 4;
+    std::vector<std::uint64_t> states;
+    for (const auto& info : buffer->encoderInfos()) states.push_back(info->errorState());
+    EXPECT_EQ(states, (std::vector{completed, failed, notBegun, notBegun}));
+    EXPECT_FALSE(reports.reports().empty());
+}
+
 TEST_F(Dispatch, Version4TakesItsResourcesFromATable) {
     const auto blur = kernel({.name = "blur", .buffers = {0, 5}, .textures = {1}});
     const auto allocator = device->newCommandAllocator();
