@@ -14,6 +14,48 @@ constexpr std::uint64_t lowBits(unsigned count) {
     return count >= 64 ? ~0ull : (1ull << count) - 1;
 }
 
+/// One field at the lowest bit of each sample in a word. In a stream they stand without gaps.
+template <unsigned sampleBits, unsigned samples>
+class SampleFields {
+public:
+    constexpr SampleFields() = default;
+    /// Each field has so many bits.
+    explicit constexpr SampleFields(unsigned bits) : _bits(bits) {
+        for (unsigned i = 0; i < kSteps; ++i, _bits *= 2) {
+            const unsigned block = sampleBits << i;
+            _even[i] = {~0ull / lowBits(2 * block) * lowBits(_bits), block - _bits};
+        }
+    }
+    constexpr unsigned bits() const { return _bits; }
+
+    /// Samples come together, then pairs of them, and so on.
+    std::uint64_t extract(std::uint64_t bits) const {
+        for (const Step& even : _even) {
+            const std::uint64_t stays = bits & even.mask;
+            bits = stays | (bits ^ stays) >> even.shift;
+        }
+        return bits;
+    }
+    /// Other bits above those of the fields stay above the last one.
+    std::uint64_t deposit(std::uint64_t bits) const {
+        for (unsigned i = kSteps; i-- > 0;) {
+            const std::uint64_t stays = bits & _even[i].mask;
+            bits = stays | (bits ^ stays) << _even[i].shift;
+        }
+        return bits;
+    }
+
+private:
+    static constexpr unsigned kSteps = std::countr_zero(samples);
+
+    struct Step {
+        std::uint64_t mask;
+        unsigned shift;
+    };
+    std::array<Step, kSteps> _even{};
+    unsigned _bits = 0;
+};
+
 /// One field in each lane of a word, given by a mask: that of a sample with `channels` lanes, or
 /// the same in so many samples. In a stream they stand without gaps.
 template <unsigned laneBits, unsigned channels, unsigned samples>
@@ -36,32 +78,25 @@ private:
         for (unsigned c = 0; c < channels; ++c) {
             const std::uint64_t lane = lowBits(laneBits) << c * laneBits;
             const std::uint64_t field = (mask & lane) >> c * laneBits;
-            const unsigned first = field ? unsigned(std::countr_zero(field)) : 0;
+            // Without a branch for empty fields, which nobody can foresee: they begin and end at 0.
+            const auto first = unsigned(std::countr_zero(field | 1ull << laneBits)) % laneBits;
+            const auto end = unsigned(std::bit_width(2 * field | 1)) - 1;
             _channel[c] = {mask & inEvery(sampleBits) * lane, c * laneBits + first - _bits};
-            _bits += unsigned(std::bit_width(field)) - first;
+            _bits += end - first;
         }
-        for (unsigned i = 0; i < kSteps; ++i, _bits *= 2) {
-            const unsigned block = sampleBits << i;
-            _even[i] = {inEvery(2 * block) * lowBits(_bits), block - _bits};
-        }
+        _samples = SampleFields<sampleBits, samples>(_bits);
+        _bits = _samples.bits();
     }
 
-    /// First the channels of each sample come together, then samples, pairs of them, and so on.
+    /// First the channels of each sample come together, then samples.
     std::uint64_t extract(std::uint64_t word) const {
         std::uint64_t bits = 0;
         for (const Part& channel : _channel) bits |= (word & channel.mask) >> channel.shift;
-        for (const Part& even : _even) {
-            const std::uint64_t stays = bits & even.mask;
-            bits = stays | (bits ^ stays) >> even.shift;
-        }
-        return bits;
+        return _samples.extract(bits);
     }
     /// There may be other bits above those of the fields.
     std::uint64_t deposit(std::uint64_t bits) const {
-        for (unsigned i = kSteps; i-- > 0;) {
-            const std::uint64_t stays = bits & _even[i].mask;
-            bits = stays | (bits ^ stays) << _even[i].shift;
-        }
+        bits = _samples.deposit(bits);
         std::uint64_t word = 0;
         for (const Part& channel : _channel) word |= bits << channel.shift & channel.mask;
         return word;
@@ -69,7 +104,6 @@ private:
 
 private:
     static constexpr unsigned sampleBits = laneBits * channels;
-    static constexpr unsigned kSteps = std::countr_zero(samples);
 
     /// The lowest of every `size` bits.
     static constexpr std::uint64_t inEvery(unsigned size) {
@@ -81,7 +115,7 @@ private:
         unsigned shift;
     };
     std::array<Part, channels> _channel{};
-    std::array<Part, kSteps> _even{};
+    SampleFields<sampleBits, samples> _samples;
 #endif
     unsigned _bits = 0;
 };

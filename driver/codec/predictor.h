@@ -121,6 +121,21 @@ struct ChannelMath {
         }
     }
 
+    /// `value` times `kUnit`.
+    static V inUnits(V value) {
+        if constexpr (kHasAvx2 || laneBits > 8) {
+            return value * kUnit;
+        } else if constexpr (traits.packedBits() == L::channels * traits.channel[0].bits) {
+            return value << (laneBits - traits.channel[0].bits);
+        } else {
+            // Old processors only multiply 16-bit numbers.
+            using Pairs = Vector<std::uint16_t, sizeof(V)>;
+            constexpr V evenLanes = perLane([](unsigned c) { return c % 2 ? 0 : ~0ull; });
+            const Pairs even = Pairs(kUnit & evenLanes), odd = Pairs(kUnit & ~evenLanes) >> 8;
+            return V((Pairs(value) * even & 0xFF) | (Pairs(value) & 0xFF00) * odd);
+        }
+    }
+
     static bool any(V value) {
         std::uint64_t word[sizeof(V) / 8], bits = 0;
         std::memcpy(word, &value, sizeof value);

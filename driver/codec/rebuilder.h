@@ -48,7 +48,7 @@ public:
             const V shift = sign + (A::isReduced(plan, r) != 0 ? V{} : offset);
             const V start = (plan.base & ~isTree) - shift * A::kUnit;
             const auto add = [&](unsigned m, V neighbor) {
-                const V value = (row[m] ^ sign) * A::kUnit + start + (neighbor & isTree);
+                const V value = A::inUnits(row[m] ^ sign) + start + (neighbor & isTree);
                 row[m] = usual ? cross.addUsual(value) : cross.addTo(value + A::planeAt(plan, m));
             };
             unsigned i = 8 * r;

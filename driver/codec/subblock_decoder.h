@@ -108,6 +108,7 @@ private:
 
     void writeCoded(const SampleOrder& order) {
         _samples.toRows();
+        Stream::unpack(_plan, _samples.row);
         P::rebuild(_plan, _samples.row);
         std::uint8_t* pixels[L::columns];
         for (unsigned i = 0; i < L::columns; ++i) {
@@ -184,7 +185,7 @@ private:
             position[i] = stream.position();
         }
         P::expect(_plan);
-        readResiduals(payload, position, Stream::masksOf(_plan));
+        readResiduals(payload, position, Stream::template masksOf<false>(_plan));
     }
 
     /// A function of its own, for it needs all registers.

@@ -65,8 +65,9 @@ private:
         } else {
             P::plan(row, partOf(count), _plan, _residuals.row);
         }
+        Stream::pack(_plan, _residuals.row);
         _residuals.fromRows();
-        _masks = Stream::masksOf(_plan);
+        _masks = Stream::template masksOf<true>(_plan);
     }
 
     typename P::Part partOf(unsigned count) const {

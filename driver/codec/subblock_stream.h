@@ -3,6 +3,7 @@
 #pragma once
 
 #include "driver/codec/predictor.h"
+#include "driver/codec/sample_packer.h"
 #include "driver/codec/samples.h"
 
 namespace Zarn::HalvaneCompressionGen2 {
@@ -32,6 +33,10 @@ public:
     using FieldsOf = std::array<LaneFields<traits.lane, L::channels / words, samples>, words>;
     using Fields = FieldsOf<1>;
     using CellFields = FieldsOf<Cells<F>::positions>;
+    /// Residuals of four short lanes are packed sample by sample before they get into a stream.
+    static constexpr bool packs = !kGathersBits && traits.lane == 8 && L::channels == 4;
+    using ResidualFields =
+        std::conditional_t<packs, std::array<SampleFields<32, Cells<F>::positions>, 1>, CellFields>;
     /// The places of the residuals in every cell of a region.
     using RegionMasks = std::array<typename Cells<F>::Uniform, 4>;
 
@@ -71,10 +76,32 @@ public:
     static constexpr Fields kSample = everyChannel(channelBits);
     static constexpr CellFields kCell = everyChannel<Cells<F>::positions>(channelBits);
 
+    /// The encoder's masks are those of channels in the highest bits of their lanes.
+    template <bool highest>
     static RegionMasks masksOf(const Plan<F>& plan) {
         using Mask = typename Cells<F>::Uniform;
-        return {Mask(plan.regionMask[0]), Mask(plan.regionMask[1]), Mask(plan.regionMask[2]),
-                Mask(plan.regionMask[3])};
+        const auto packed = [](const V& mask) {
+            if constexpr (packs) return SamplePacker<F, highest>(mask).pack(mask);
+            return mask;
+        };
+        return {Mask(packed(plan.regionMask[0])), Mask(packed(plan.regionMask[1])),
+                Mask(packed(plan.regionMask[2])), Mask(packed(plan.regionMask[3]))};
+    }
+    /// Residuals as they stand in lanes become what streams take, and back.
+    static void pack(const Plan<F>& plan, V* residual) {
+        if constexpr (packs) {
+            for (unsigned r = 0; r < 4; ++r) {
+                const SamplePacker<F, true> packer(plan.regionMask[r]);
+                for (unsigned m = 8 * r; m < 8 * r + 8; ++m) residual[m] = packer.pack(residual[m]);
+            }
+        }
+    }
+    static void unpack(const Plan<F>& plan, V* residual) {
+        if constexpr (packs) {
+            for (unsigned r = 0; r < 4; ++r) {
+                SamplePacker<F, false>(plan.regionMask[r]).unpack(residual + 8 * r, 8);
+            }
+        }
     }
 
     /// The lanes of the subblock in `column`.
@@ -105,8 +132,13 @@ public:
     static Fields fieldsOf(const V& mask, unsigned column) {
         return fieldsIn<1>([&](unsigned i) { return word(lanes(mask, column), i); });
     }
-    static CellFields fieldsOf(const typename Cells<F>::Uniform& masks, unsigned column) {
-        return fieldsIn<Cells<F>::positions>([&](unsigned i) { return masks.word(column, i); });
+    static ResidualFields fieldsOf(const typename Cells<F>::Uniform& masks, unsigned column) {
+        if constexpr (packs) {
+            const std::uint64_t sample = masks.word(column, 0) & lowBits(32);
+            return {typename ResidualFields::value_type(unsigned(std::countr_one(sample)))};
+        } else {
+            return fieldsIn<Cells<F>::positions>([&](unsigned i) { return masks.word(column, i); });
+        }
     }
 
     INLINE static void put(BitWriter& stream, const std::uint8_t* sample, const Fields& fields) {
@@ -131,7 +163,8 @@ public:
             stream.append(fields[i].extract(load<std::uint64_t>(cell + 8 * i)), fields[i].bits());
         }
     }
-    INLINE static void takeCell(BitReader& stream, std::uint8_t* cell, const CellFields& fields) {
+    template <class Fields>
+    INLINE static void takeCell(BitReader& stream, std::uint8_t* cell, const Fields& fields) {
         for (unsigned i = 0; i < words; ++i) {
             Zarn::put(cell + 8 * i, fields[i].deposit(stream.read(fields[i].bits())));
         }
@@ -150,7 +183,7 @@ public:
                                          unsigned column, const RegionMasks& masks) {
         // Eight positions of n bits take n bytes: every region begins at the same bit of a byte.
         // Position 0 has no residual; what its place takes are bits before the first one.
-        CellFields fields = fieldsOf(masks[0], column);
+        ResidualFields fields = fieldsOf(masks[0], column);
         const unsigned begin = stream.position() - bitsOfPosition(fields);
         const std::uint8_t* from = stream.from() + begin / 8;
         std::uint8_t* cell = residuals.at(0, column);
@@ -181,7 +214,7 @@ private:
 
     template <bool hasPosition0>
     INLINE static void putRegion(BitWriter& stream, const Cells<F>& residuals, unsigned column,
-                                 unsigned region, const CellFields& fields) {
+                                 unsigned region, const ResidualFields& fields) {
         auto* const first = residuals.at(region * cellsPerRegion, column);
         const unsigned bits = fields[0].bits();
         unsigned skipped = hasPosition0 ? bits / Cells<F>::positions : 0;
@@ -206,13 +239,13 @@ private:
             }
         }
     }
-    static unsigned bitsOfPosition(const CellFields& cell) {
+    static unsigned bitsOfPosition(const ResidualFields& cell) {
         unsigned bits = 0;
         for (const auto& word : cell) bits += word.bits();
         return bits / Cells<F>::positions;
     }
     INLINE static void takeRegion(const std::uint8_t* from, unsigned firstBit,
-                                  const CellFields& fields, std::uint8_t* cell) {
+                                  const ResidualFields& fields, std::uint8_t* cell) {
         constexpr std::size_t stride = Cells<F>::stride;
         const unsigned bits = fields[0].bits();
         if (fitsHalves(bits)) [[likely]] {

@@ -43,6 +43,21 @@ inline void put(void* to, V value) {
     std::memcpy(to, &value, sizeof value);
 }
 
+/// The upper halves of the products of 16-bit numbers.
+template <class V>
+inline V upperProduct(V a, V b) {
+#ifdef __SSE2__
+    if constexpr (sizeof(V) == 16) {
+        using Numbers = Vector<short, 16>;
+        return V(__builtin_ia32_pmulhuw128(Numbers(a), Numbers(b)));
+    }
+#endif
+    using Pairs = Vector<std::uint32_t, sizeof(V)>;
+    const Pairs low = (Pairs(a) & 0xFFFF) * (Pairs(b) & 0xFFFF);
+    const Pairs high = (Pairs(a) >> 16) * (Pairs(b) >> 16);
+    return V(low >> 16 | (high & 0xFFFF0000));
+}
+
 /// Shuffles whose pattern repeats every 16 bytes, as registers like it. `order(i, n)` names the
 /// source of element i of n: 0 to n - 1 in `a`, from n on in `b`.
 template <auto order, class V, std::size_t... i>
