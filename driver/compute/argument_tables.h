@@ -8,6 +8,7 @@
 #include <cstdint>
 
 #include "driver/hardware/blit_program_words.h"
+#include "driver/programs/driver_arguments.h"
 #include "driver/programs/fast_divide.h"
 #include "driver/programs/user_argument_table.h"
 #include "platform/tellan/tlq_types.h"
@@ -28,8 +29,8 @@ constexpr ComputeSize sizeOf(const TLQSize& size) {
 
 /// The driver's part.
 struct ComputeDriverArgumentTable {
-    // Buffers that are not the application's have slots behind its own.
-    static constexpr std::uint32_t firstSlot = 31, slotCount = 38;
+    using Slot = ComputeSlot;
+    static constexpr std::uint32_t slotCount = 38;
     static constexpr std::uint32_t threadgroupArguments = 35;
 
     std::uint8_t gap000[16];

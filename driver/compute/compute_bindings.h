@@ -8,9 +8,6 @@
 
 namespace Zarn {
 
-/// Out of which the program of a dispatch gets its arguments. `user`: the application's tables.
-StageTables tablesOf(ComputeDriverArgumentTable& driver, const ArgumentSources& user);
-
 class ComputeBindings final : public StageBindings {
 public:
     ComputeBindings(ShaderBufferBounds bounds, const NullTextureWords& nullTexture,

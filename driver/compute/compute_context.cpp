@@ -388,7 +388,7 @@ ComputeDriverArgumentTable ComputeContext::tableOf(const DriverLaunch& launch) {
     bindDeviceTables();
     auto table = bindings.driver;
     const auto bind = [&](std::uint32_t slot, std::uint64_t address) {
-        table.buffers[slot - ComputeDriverArgumentTable::firstSlot] = address;
+        table.buffers[slot - firstDriverSlot] = address;
     };
     const auto places = describe(table, launch.size);
     bind(ComputeSlot::dispatch, places.dispatch);
@@ -609,7 +609,7 @@ void ComputeContext::enqueueSampledKernel(const Work& work, const LaunchSize& si
         common.useProgram(*copy);
         auto table = work.driver;
         const auto bind = [&](std::uint32_t slot, std::uint64_t address) {
-            table.buffers[slot - ComputeDriverArgumentTable::firstSlot] = address;
+            table.buffers[slot - firstDriverSlot] = address;
         };
         if (copy->variant->usesLinkTables()) {
             const auto linked = copy->linked.indirectWords();

@@ -62,7 +62,7 @@ void ZarnFenworFamilyComputeContext_tlqnext::setToolsDispatchBufferSPI(std::uint
                                                                        std::int32_t index) {
     if (!isOpen()) return;
     const auto slot = Zarn::toolsSlot(index);
-    if (slot && *slot >= Zarn::StageBindings::firstDriverSlot) {
+    if (slot && *slot >= Zarn::firstDriverSlot) {
         _impl->bindings.setAddress(*slot, address, nullptr);
     } else if (slot && _table && *slot < _table->bufferBindingCount()) {
         _table->setAddress(address, *slot);

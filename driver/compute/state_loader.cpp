@@ -10,19 +10,6 @@
 #include "driver/programs/compute_variant.h"
 
 namespace Zarn {
-StageTables tablesOf(ComputeDriverArgumentTable& driver, const ArgumentSources& user) {
-    const auto place = [&](std::uint32_t slot) {
-        return &driver.buffers[slot - ComputeDriverArgumentTable::firstSlot];
-    };
-    StageTables tables{user,
-                       place(ComputeSlot::readTextures),
-                       place(ComputeSlot::writtenTextures),
-                       place(ComputeSlot::samplers),
-                       place(ComputeSlot::globals),
-                       &driver.values};
-    tables.sources.arrays[DriverArgumentOffset::driver] = {&driver, sizeof driver};
-    return tables;
-}
 
 DataBufferConfigurations dataBufferConfigs(const ZarnGPUCoreConfig& cores) {
     constexpr std::uint32_t usage = 1, usageFragments = 4, usageGeometry = 21, line = 128;

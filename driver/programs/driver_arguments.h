@@ -9,6 +9,9 @@ namespace Zarn {
 /// In places that programs are told: an offset in threadgroup memory, not an address.
 inline constexpr std::uint32_t inThreadgroupMemory = 1u << 31;
 
+/// Those before it are the application's.
+inline constexpr std::uint32_t firstDriverSlot = 31;
+
 /// Of kernels, object and mesh functions among them.
 struct ComputeSlot {
     enum : std::uint32_t {

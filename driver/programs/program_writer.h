@@ -6,6 +6,7 @@
 #include <cstdint>
 
 #include "driver/programs/argument_gathering.h"
+#include "driver/programs/driver_arguments.h"
 #include "driver/programs/program_variant.h"
 #include "driver/submission/data_buffers.h"
 
@@ -18,6 +19,21 @@ struct StageTables {
     /// is always there; the others are for programs that have such parts.
     std::uint64_t *readTextures, *writtenTextures, *samplers, *globals, *values;
 };
+
+/// `driver`: what the driver tells the stage, `user`: the application's tables.
+template <class DriverTable>
+StageTables tablesOf(DriverTable& driver, const ArgumentSources& user) {
+    using Slot = typename DriverTable::Slot;
+    const auto place = [&](std::uint32_t slot) { return &driver.buffers[slot - firstDriverSlot]; };
+    StageTables tables{user,
+                       place(Slot::readTextures),
+                       place(Slot::writtenTextures),
+                       place(Slot::samplers),
+                       place(Slot::globals),
+                       &driver.values};
+    tables.sources.arrays[DriverArgumentOffset::driver] = {&driver, sizeof driver};
+    return tables;
+}
 
 struct ProgramPools {
     eZarnDataBufferPools arguments, programs;

@@ -13,6 +13,7 @@
 #include "driver/device/options.h"
 #include "driver/programs/argument_gathering.h"
 #include "driver/programs/argument_masks.h"
+#include "driver/programs/driver_arguments.h"
 #include "driver/programs/user_argument_table.h"
 #include "driver/submission/resource_group_usage.h"
 
@@ -29,7 +30,7 @@ class ContextCommon;
 class StageBindings {
 public:
     /// Buffers that are not the application's have slots behind its own.
-    static constexpr std::uint32_t firstDriverSlot = 31, mostDriverSlots = 39;
+    static constexpr std::uint32_t mostDriverSlots = 39;
     static constexpr std::uint32_t bufferSlots = firstDriverSlot + mostDriverSlots;
 
     /// What differs between the stages.

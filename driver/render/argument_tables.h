@@ -23,6 +23,7 @@ struct VertexValue {
 };
 
 struct VertexDriverArgumentTable {
+    using Slot = RenderSlot;
     static constexpr std::uint32_t slotCount = 39;
 
     std::uint64_t allOnes = ~0ull;
@@ -43,6 +44,7 @@ static_assert(offsetof(VertexDriverArgumentTable, viewCount) == 184 * 4);
 static_assert(sizeof(VertexDriverArgumentTable) == 94 * 8);
 
 struct FragmentDriverArgumentTable {
+    using Slot = RenderSlot;
     static constexpr std::uint32_t slotCount = 39;
 
     std::uint64_t allOnes = ~0ull;
@@ -69,6 +71,7 @@ static_assert(offsetof(FragmentDriverArgumentTable, facing) == 904);
 static_assert(sizeof(FragmentDriverArgumentTable) == 243 * 8);
 
 struct TileDriverArgumentTable {
+    using Slot = RenderSlot;
     static constexpr std::uint32_t slotCount = 39;
 
     /// What tile functions ask of their pass, and of their own dispatch.

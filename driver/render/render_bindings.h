@@ -7,29 +7,12 @@
 
 namespace Zarn {
 
-/// Out of which programs of a draw get their arguments. `user`: the application's tables.
-template <class DriverTable>
-StageTables tablesOf(DriverTable& driver, const ArgumentSources& user) {
-    const auto place = [&](std::uint32_t slot) {
-        return &driver.buffers[slot - StageBindings::firstDriverSlot];
-    };
-    StageTables tables{user,
-                       place(RenderSlot::readTextures),
-                       place(RenderSlot::writtenTextures),
-                       place(RenderSlot::samplers),
-                       place(RenderSlot::globals),
-                       &driver.values};
-    tables.sources.arrays[DriverArgumentOffset::driver] = {&driver, sizeof driver};
-    return tables;
-}
-
 /// With the driver's table of the stage.
 template <class DriverTable, const StageBindings::Stage& stage>
 class RenderStageBindings final : public StageBindings {
 public:
     RenderStageBindings(ShaderBufferBounds bounds, const NullTextureWords& nullTexture)
         : StageBindings(stage, {driver.buffers, driver.secondAddresses}, bounds, nullTexture, 0) {
-        driver = {};
         reset();
     }
 
