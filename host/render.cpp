@@ -14,7 +14,7 @@
 namespace host {
 namespace {
 
-constexpr std::uint32_t width = 64, height = 16;
+constexpr std::uint32_t imageWidth = 64, imageHeight = 16;
 
 struct Disc {
     float x, y, radius;
@@ -24,8 +24,8 @@ struct Disc {
 /// Nothing is rasterized here: the function looks at all pixels.
 void shadeDisc(platform::gpu::Launch& launch) {
     const auto disc = launch.buffer<Disc>(0)[0];
-    for (std::uint32_t y = 0; y < height; ++y) {
-        for (std::uint32_t x = 0; x < width; ++x) {
+    for (std::uint32_t y = 0; y < imageHeight; ++y) {
+        for (std::uint32_t x = 0; x < imageWidth; ++x) {
             const auto right = (float(x) - disc.x) / 2, down = float(y) - disc.y;
             if (right * right + down * down > disc.radius * disc.radius) continue;
             std::memcpy(launch.tiles->at(x, y), &disc.color, sizeof disc.color);
@@ -34,11 +34,12 @@ void shadeDisc(platform::gpu::Launch& launch) {
 }
 
 void printPicture(GantrelTellanTexture& texture) {
-    std::vector<std::uint32_t> pixels(width * height);
-    texture.getBytes(pixels.data(), 4 * width, 0, {{}, {width, height, 1}}, 0, 0);
-    for (std::uint32_t y = 0; y < height; ++y) {
+    std::vector<std::uint32_t> pixels(imageWidth * imageHeight);
+    texture.getBytes(pixels.data(), 4 * imageWidth, 0, {{}, {imageWidth, imageHeight, 1}}, 0, 0);
+    for (std::uint32_t y = 0; y < imageHeight; ++y) {
         std::string row;
-        for (std::uint32_t x = 0; x < width; ++x) row += " .o#"[pixels[y * width + x] % 4];
+        for (std::uint32_t x = 0; x < imageWidth; ++x)
+            row += " .o#"[pixels[y * imageWidth + x] % 4];
         std::printf("   %s\n", row.c_str());
     }
 }
@@ -63,8 +64,8 @@ void showRendering(GantrelTellanDevice& device) {
 
     const auto image = platform::make<TLQTextureDescriptor>();
     image->pixelFormat = rgba8;
-    image->width = width;
-    image->height = height;
+    image->width = imageWidth;
+    image->height = imageHeight;
     image->usage = TLQTextureUsageRenderTarget;
     const auto target = device.newTextureWithDescriptor(image.get());
     const auto pass = platform::make<TLQRenderPassDescriptor>();

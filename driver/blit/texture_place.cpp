@@ -1,18 +1,12 @@
 #include "driver/blit/texture_place.h"
 
+#include "driver/blit/blit_launch.h"
 #include "driver/common/bits.h"
 #include "driver/resources/textures/compression_metadata.h"
 #include "driver/resources/textures/fenwor_texture.h"
 #include "driver/texture_access/sparse_layout.h"
 
 namespace Zarn {
-namespace {
-
-using Dimension = ZarnHardwareTextureDimension;
-
-bool isVolume(const Texture& texture) { return texture.layout.dimension == Dimension::d3; }
-
-}  // namespace
 
 const Texture& BlitTexturePlace::impl() const { return *texture.impl(); }
 
@@ -58,7 +52,7 @@ bool BlitTexturePlace::isLossy() const {
 
 TLQSize sizeInside(const Texture& texture, TLQSize size) {
     if (!isVolume(texture)) size.depth = 1;
-    if (texture.layout.dimension == Dimension::d1) size.height = 1;
+    if (texture.layout.dimension == ZarnHardwareTextureDimension::d1) size.height = 1;
     return size;
 }
 

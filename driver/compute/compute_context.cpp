@@ -24,8 +24,6 @@
 namespace Zarn {
 namespace {
 
-constexpr std::uint32_t usageRead = 1;
-
 /// Which part of the application's dispatch a launch is. All 0: the whole.
 struct DispatchSlice {
     ComputeSize firstThreadgroup, threadgroups;  ///< `threadgroups` and `grid`: of the whole
@@ -210,10 +208,9 @@ void ComputeContext::skipUnlessNeeded(bool measures) {
 /// nothing of that, so the memory of the stream does, even if the next record has other memory.
 void ComputeContext::suspendComputePass() {
     if (substreams.isRecording()) _suspendedRegion = substreams.continuation();
-    constexpr std::uint32_t usageWrite = 2;
     _suspendedStream = common.resourceOf(stream);
     GantrelResourceListAddResource(common.storage.resourceList, _suspendedStream->_res,
-                                   usageRead | usageWrite);
+                                   TLQResourceUsageRead | TLQResourceUsageWrite);
     traceEnd(common, _encoderIdentifier);
     endComputePass({}, _samples ? *_samples : TLQSampleBufferAttachment(), false);
     if (_samples && _dispatched) _samples->startOfEncoderSampleIndex = TLQCounterDontSample;
@@ -223,7 +220,8 @@ void ComputeContext::resumeComputePass() {
     trace(common, Event::passRestarts, _encoderIdentifier);
     trace(common, Event::encoderBegins, _encoderIdentifier);
     beginComputePass();
-    GantrelResourceListAddResource(common.storage.resourceList, _suspendedStream->_res, usageRead);
+    GantrelResourceListAddResource(common.storage.resourceList, _suspendedStream->_res,
+                                   TLQResourceUsageRead);
     if (const auto region = std::exchange(_suspendedRegion, std::nullopt)) {
         beginVirtualSubstreams();
         substreams.continueRegion(*region);
@@ -318,7 +316,7 @@ void ComputeContext::dispatchThreadgroups(const ComputeSize& threadgroups,
 void ComputeContext::dispatchWhole(const LaunchSize& size) {
     if (!prepareDispatch(size.threads)) return;
     if (slicesDispatches()) bindRecord(ComputeSlot::slice, DispatchSlice{});
-    if (size.resource) useResource(*size.resource, usageRead);
+    if (size.resource) useResource(*size.resource, TLQResourceUsageRead);
     const bool isKnown = size.form == LaunchForm::direct;
     if (!isKnown && choosesShapeOnGPU()) return dispatch(withChosenShape(size));
     dispatch(size);
@@ -819,11 +817,11 @@ void ComputeContext::declareResource(GantrelTellanResource& resource, std::uint3
 }
 
 void ComputeContext::declareHeap(_TLQAllocation& heap) {
-    _declared.useHeap(common, heap, usageRead);
+    _declared.useHeap(common, heap, TLQResourceUsageRead);
 }
 
 void ComputeContext::declareResidencySet(GantrelTellanResidencySet& set) {
-    _declared.useResidencySet(common, set, usageRead);
+    _declared.useResidencySet(common, set, TLQResourceUsageRead);
 }
 
 }  // namespace Zarn

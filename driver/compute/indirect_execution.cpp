@@ -15,7 +15,6 @@ namespace Zarn {
 namespace {
 
 constexpr auto commandsStream = poolComputePatchStream, rangeStream = poolComputeRangeStream;
-constexpr std::uint32_t usageRead = 1, usageWrite = 2;
 
 }  // namespace
 
@@ -62,8 +61,8 @@ void ComputeIndirectExecutionContextGen4::encode(ZarnFenworFamilyIndirectCommand
     if (inheritsPipeline) record.pipeline = pipeline;
     const auto inherited = _context.inherit(header.flags);
     record.localMemory = inherited.localMemory;
-    _context.useResource(commands, usageRead | usageWrite);
-    if (range.resource) _context.useResource(*range.resource, usageRead);
+    _context.useResource(commands, TLQResourceUsageRead | TLQResourceUsageWrite);
+    if (range.resource) _context.useResource(*range.resource, TLQResourceUsageRead);
 
     if (!_link) open();
     _prepared.push_back(&commands);

@@ -7,7 +7,7 @@
 #include "driver/indirect/command_values.h"
 #include "driver/submission/state_load_encoder.h"
 
-using Command = ZarnFenworFamilyIndirectComputeCommand;
+using ComputeCommand = ZarnFenworFamilyIndirectComputeCommand;
 using namespace Zarn;
 
 namespace {
@@ -29,35 +29,35 @@ TLQSize product(TLQSize a, TLQSize b) {
 
 // ---- Bindings
 
-std::uint32_t* Command::attributeStride(std::uint64_t index) const {
+std::uint32_t* ComputeCommand::attributeStride(std::uint64_t index) const {
     const bool has = header().flags.get<IndirectBufferFlags::AttributeStrides>();
     return has && index < header().bufferCount
                ? &at<std::uint32_t>(header().attributeStrides) + index
                : nullptr;
 }
 
-void Command::setKernelBuffer(GantrelTellanBuffer* buffer, std::uint64_t offset,
-                              std::uint64_t index) {
+void ComputeCommand::setKernelBuffer(GantrelTellanBuffer* buffer, std::uint64_t offset,
+                                     std::uint64_t index) {
     setKernelBuffer(buffer, offset, noAttributeStride, index);
 }
 
-void Command::setKernelBuffer(GantrelTellanBuffer* buffer, std::uint64_t offset,
-                              std::uint64_t stride, std::uint64_t index) {
+void ComputeCommand::setKernelBuffer(GantrelTellanBuffer* buffer, std::uint64_t offset,
+                                     std::uint64_t stride, std::uint64_t index) {
     if (index >= header().bufferCount) return;
     (&at<std::uint64_t>(header().buffers))[index] = addressOf(buffer, offset);
     if (auto* const place = attributeStride(index)) *place = std::uint32_t(stride);
 }
 
-std::uint64_t Command::getKernelBufferAddressAtIndex(std::uint64_t index) const {
+std::uint64_t ComputeCommand::getKernelBufferAddressAtIndex(std::uint64_t index) const {
     return index < header().bufferCount ? (&at<std::uint64_t>(header().buffers))[index] : 0;
 }
 
-std::int64_t Command::getKernelAttributeStrideAtIndex(std::uint64_t index) const {
+std::int64_t ComputeCommand::getKernelAttributeStrideAtIndex(std::uint64_t index) const {
     const auto* const stride = attributeStride(index);
     return stride && *stride != noAttributeStride ? std::int64_t(*stride) : -1;
 }
 
-void Command::setStageInRegion(TLQRegion region) {
+void ComputeCommand::setStageInRegion(TLQRegion region) {
     const auto& [origin, size] = region;
     const std::uint64_t values[] = {origin.x,   origin.y,    origin.z,
                                     size.width, size.height, size.depth};
@@ -66,12 +66,12 @@ void Command::setStageInRegion(TLQRegion region) {
                    [](std::uint64_t value) { return std::uint32_t(value); });
 }
 
-TLQRegion Command::getStageInRegion() const {
+TLQRegion ComputeCommand::getStageInRegion() const {
     const auto& values = at<IndirectDispatchArguments>(header().arguments).stageInRegion;
     return {{values[0], values[1], values[2]}, {values[3], values[4], values[5]}};
 }
 
-void Command::setToolsDispatchBufferSPI(std::uint64_t address, std::uint64_t index) {
+void ComputeCommand::setToolsDispatchBufferSPI(std::uint64_t address, std::uint64_t index) {
     constexpr auto slots = sizeof(IndirectDispatchArguments) / sizeof address;
     if (index >= slots) return;
     std::memcpy(_commands.memory.record(header().arguments, _index) + index * sizeof address,
@@ -80,32 +80,32 @@ void Command::setToolsDispatchBufferSPI(std::uint64_t address, std::uint64_t ind
 
 // ---- Threadgroup memory
 
-void Command::setThreadgroupMemoryLength(std::uint64_t length, std::uint64_t index) {
+void ComputeCommand::setThreadgroupMemoryLength(std::uint64_t length, std::uint64_t index) {
     if (index >= IndirectDispatchArguments::threadgroupBuffers) return;
     at<IndirectThreadgroupMemory>(header().threadgroupMemory).lengths[index] =
         std::uint32_t(length);
     recalculateThreadgroupOffsets();
 }
 
-std::uint64_t Command::getThreadgroupMemoryLengthAtIndex(std::uint64_t index) const {
+std::uint64_t ComputeCommand::getThreadgroupMemoryLengthAtIndex(std::uint64_t index) const {
     if (index >= IndirectDispatchArguments::threadgroupBuffers) return 0;
     return at<IndirectThreadgroupMemory>(header().threadgroupMemory).lengths[index];
 }
 
-void Command::setImageblockWidth(std::uint64_t width, std::uint64_t height) {
+void ComputeCommand::setImageblockWidth(std::uint64_t width, std::uint64_t height) {
     auto& block = at<IndirectDispatchSize>(header().sizes).imageBlock;
     block[0] = std::uint32_t(width);
     block[1] = std::uint32_t(height);
     if (!inheritsPipeline()) recalculateThreadgroupOffsets();
 }
 
-_TLQImageBlockArguments Command::getImageBlockSize() const {
+_TLQImageBlockArguments ComputeCommand::getImageBlockSize() const {
     const auto& block = at<IndirectDispatchSize>(header().sizes).imageBlock;
     return {block[0], block[1]};
 }
 
 /// The buffers lie behind the program's own memory, and the image behind them.
-void Command::recalculateThreadgroupOffsets() {
+void ComputeCommand::recalculateThreadgroupOffsets() {
     const auto& memory = at<IndirectThreadgroupMemory>(header().threadgroupMemory);
     auto& arguments = at<IndirectDispatchArguments>(header().arguments);
     auto total = memory.programBytes;
@@ -122,7 +122,7 @@ void Command::recalculateThreadgroupOffsets() {
 
 // ---- The pipeline
 
-void Command::setComputePipelineState(_TLQComputePipelineState* pipeline) {
+void ComputeCommand::setComputePipelineState(_TLQComputePipelineState* pipeline) {
     auto* const ours = dynamic_cast<ZarnFenworFamilyComputePipeline*>(pipeline);
     const auto* const indirect = ours ? ours->indirect() : nullptr;
     if (!indirect || inheritsPipeline()) return;
@@ -141,14 +141,14 @@ void Command::setComputePipelineState(_TLQComputePipelineState* pipeline) {
     at<IndirectPipelineWords>(header().pipelineWords) = record.words;
 }
 
-std::uint64_t Command::getPipelineStateUniqueIdentifier() const {
+std::uint64_t ComputeCommand::getPipelineStateUniqueIdentifier() const {
     return inheritsPipeline() ? 0 : at<std::uint64_t>(header().pipelines);
 }
 
 // ---- The dispatch
 
-void Command::dispatch(TLQSize grid, TLQSize gridInThreads, TLQSize threadsPerThreadgroup,
-                       bool threads) {
+void ComputeCommand::dispatch(TLQSize grid, TLQSize gridInThreads, TLQSize threadsPerThreadgroup,
+                              bool threads) {
     auto& launch = slot().launch;
     storeSize(launch.grid, gridInThreads);
     const std::uint64_t sides[] = {threadsPerThreadgroup.width, threadsPerThreadgroup.height,
@@ -163,16 +163,17 @@ void Command::dispatch(TLQSize grid, TLQSize gridInThreads, TLQSize threadsPerTh
     at<IndirectDispatchKind>(header().kinds).set<IndirectDispatchKind::Threads>(threads);
 }
 
-void Command::concurrentDispatchThreadgroups(TLQSize threadgroups, TLQSize threadsPerThreadgroup) {
+void ComputeCommand::concurrentDispatchThreadgroups(TLQSize threadgroups,
+                                                    TLQSize threadsPerThreadgroup) {
     dispatch(threadgroups, product(threadgroups, threadsPerThreadgroup), threadsPerThreadgroup,
              false);
 }
 
-void Command::concurrentDispatchThreads(TLQSize threads, TLQSize threadsPerThreadgroup) {
+void ComputeCommand::concurrentDispatchThreads(TLQSize threads, TLQSize threadsPerThreadgroup) {
     dispatch(threads, threads, threadsPerThreadgroup, true);
 }
 
-std::uint64_t Command::getCommandType() const {
+std::uint64_t ComputeCommand::getCommandType() const {
     const auto& launch = slot().launch;
     if (loadSize(launch.grid) == TLQSize{} && threadsPerThreadgroup(launch) == TLQSize{}) return 0;
     const auto kind = at<IndirectDispatchKind>(header().kinds);
@@ -180,27 +181,27 @@ std::uint64_t Command::getCommandType() const {
                                                      : TLQIndirectCommandTypeDispatchThreadgroups;
 }
 
-_TLQIndirectDispatchThreadgroupsArguments Command::dispatchThreadgroupsArguments() const {
+_TLQIndirectDispatchThreadgroupsArguments ComputeCommand::dispatchThreadgroupsArguments() const {
     const auto& launch = slot().launch;
     const auto group = threadsPerThreadgroup(launch);
     return {threadgroupsOf(loadSize(launch.grid), group), group};
 }
 
-_TLQIndirectDispatchThreadsArguments Command::dispatchThreadsArguments() const {
+_TLQIndirectDispatchThreadsArguments ComputeCommand::dispatchThreadsArguments() const {
     const auto& launch = slot().launch;
     return {loadSize(launch.grid), threadsPerThreadgroup(launch)};
 }
 
 // ---- Barriers
 
-void Command::setBarrier() { slot().barrier = barrier; }
-void Command::clearBarrier() { slot().barrier = {}; }
-bool Command::hasBarrier() const {
+void ComputeCommand::setBarrier() { slot().barrier = barrier; }
+void ComputeCommand::clearBarrier() { slot().barrier = {}; }
+bool ComputeCommand::hasBarrier() const {
     return slot().barrier.get<Synchronise::Fence>() ||
            slot().barrier.get<Synchronise::WaitForProgress>();
 }
 
-void Command::reset() {
+void ComputeCommand::reset() {
     std::memset(_commands.memory.record(header().buffers, _index), 0, header().buffers.stride);
     if (header().flags.get<IndirectBufferFlags::AttributeStrides>()) {
         std::memset(_commands.memory.record(header().attributeStrides, _index), 0,

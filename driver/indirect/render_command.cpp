@@ -9,7 +9,7 @@
 #include "driver/compiler/render_pipeline.h"
 #include "driver/indirect/command_values.h"
 
-using Command = ZarnFenworFamilyIndirectRenderCommand;
+using RenderCommand = ZarnFenworFamilyIndirectRenderCommand;
 using namespace Zarn;
 
 namespace {
@@ -42,53 +42,54 @@ std::uint64_t addressIn(const Draw& draw) {
 
 // ---- Buffers
 
-std::uint64_t* Command::buffer(Section table, std::uint32_t count, std::uint64_t index) const {
+std::uint64_t* RenderCommand::buffer(Section table, std::uint32_t count,
+                                     std::uint64_t index) const {
     return index < count && has(table) ? &at<std::uint64_t>(table) + index : nullptr;
 }
 
-#define BUFFER(Stage, table, count)                                                      \
-    void Command::set##Stage##Buffer(GantrelTellanBuffer* source, std::uint64_t offset,  \
-                                     std::uint64_t index) {                              \
-        if (auto* const place = buffer(header().table, header().count, index)) {         \
-            *place = addressOf(source, offset);                                          \
-        }                                                                                \
-    }                                                                                    \
-    std::uint64_t Command::get##Stage##BufferAddressAtIndex(std::uint64_t index) const { \
-        const auto* const place = buffer(header().table, header().count, index);         \
-        return place ? *place : 0;                                                       \
+#define BUFFER(Stage, table, count)                                                            \
+    void RenderCommand::set##Stage##Buffer(GantrelTellanBuffer* source, std::uint64_t offset,  \
+                                           std::uint64_t index) {                              \
+        if (auto* const place = buffer(header().table, header().count, index)) {               \
+            *place = addressOf(source, offset);                                                \
+        }                                                                                      \
+    }                                                                                          \
+    std::uint64_t RenderCommand::get##Stage##BufferAddressAtIndex(std::uint64_t index) const { \
+        const auto* const place = buffer(header().table, header().count, index);               \
+        return place ? *place : 0;                                                             \
     }
 BUFFER(Fragment, fragmentBuffers, fragmentBufferCount)
 BUFFER(Object, objectBuffers, objectBufferCount)
 BUFFER(Mesh, meshBuffers, meshBufferCount)
 #undef BUFFER
 
-std::uint32_t* Command::attributeStride(std::uint64_t index) const {
+std::uint32_t* RenderCommand::attributeStride(std::uint64_t index) const {
     return index < header().vertexBufferCount && has(header().attributeStrides)
                ? &at<std::uint32_t>(header().attributeStrides) + index
                : nullptr;
 }
 
-void Command::setVertexBuffer(GantrelTellanBuffer* source, std::uint64_t offset,
-                              std::uint64_t index) {
+void RenderCommand::setVertexBuffer(GantrelTellanBuffer* source, std::uint64_t offset,
+                                    std::uint64_t index) {
     setVertexBuffer(source, offset, noAttributeStride, index);
 }
-void Command::setVertexBuffer(GantrelTellanBuffer* source, std::uint64_t offset,
-                              std::uint64_t stride, std::uint64_t index) {
+void RenderCommand::setVertexBuffer(GantrelTellanBuffer* source, std::uint64_t offset,
+                                    std::uint64_t stride, std::uint64_t index) {
     if (auto* const place = buffer(header().vertexBuffers, header().vertexBufferCount, index)) {
         *place = addressOf(source, offset);
     }
     if (auto* const place = attributeStride(index)) *place = std::uint32_t(stride);
 }
-std::uint64_t Command::getVertexBufferAddressAtIndex(std::uint64_t index) const {
+std::uint64_t RenderCommand::getVertexBufferAddressAtIndex(std::uint64_t index) const {
     const auto* const place = buffer(header().vertexBuffers, header().vertexBufferCount, index);
     return place ? *place : 0;
 }
-std::int64_t Command::getVertexAttributeStrideAtIndex(std::uint64_t index) const {
+std::int64_t RenderCommand::getVertexAttributeStrideAtIndex(std::uint64_t index) const {
     const auto* const stride = attributeStride(index);
     return stride && *stride != noAttributeStride ? std::int64_t(*stride) : -1;
 }
 
-void Command::setObjectThreadgroupMemoryLength(std::uint64_t length, std::uint64_t index) {
+void RenderCommand::setObjectThreadgroupMemoryLength(std::uint64_t length, std::uint64_t index) {
     constexpr auto count = IndirectRenderHeader::objectThreadgroupBuffers;
     if (index >= count || !has(header().objectThreadgroupLengths)) return;
     auto* const lengths = &at<std::uint32_t>(header().objectThreadgroupLengths);
@@ -98,14 +99,14 @@ void Command::setObjectThreadgroupMemoryLength(std::uint64_t length, std::uint64
     for (std::uint32_t i = 0; i < count; ++i) offsets[i] = end += lengths[i];
 }
 
-std::uint64_t Command::getObjectThreadgroupMemoryLengthAtIndex(std::uint64_t index) const {
+std::uint64_t RenderCommand::getObjectThreadgroupMemoryLengthAtIndex(std::uint64_t index) const {
     const bool exists = index < IndirectRenderHeader::objectThreadgroupBuffers &&
                         has(header().objectThreadgroupLengths);
     return exists ? (&at<std::uint32_t>(header().objectThreadgroupLengths))[index + 1] : 0;
 }
 
-void Command::setToolsDispatchBufferSPI(std::uint64_t address, std::uint64_t index,
-                                        std::uint64_t stages) {
+void RenderCommand::setToolsDispatchBufferSPI(std::uint64_t address, std::uint64_t index,
+                                              std::uint64_t stages) {
     const std::pair<std::uint64_t, Section> records[] = {{1, header().vertexArguments},
                                                          {2, header().fragmentArguments},
                                                          {8, header().objectArguments},
@@ -144,7 +145,7 @@ void setShape(FaceControl& face, Shape shape) {
 }  // namespace
 
 /// Answers where the rest of the stream's launch words goes.
-std::uint32_t Command::beginStream(std::uint64_t primitiveType, bool launches) {
+std::uint32_t RenderCommand::beginStream(std::uint64_t primitiveType, bool launches) {
     const auto shape = shapeOf(primitiveType);
     if (!header().flags.get<IndirectBufferFlags::InheritsPipeline>()) {
         auto state = load<IndirectPipelineState>(record(header().states));
@@ -182,15 +183,15 @@ std::uint32_t Command::beginStream(std::uint64_t primitiveType, bool launches) {
 // ---- The pipeline
 
 /// Lets the command's program for a stage go on in that of the pipeline.
-void Command::startProgram(Section stateLoads, std::uint32_t branchOffset,
-                           const BranchInstruction& branch) {
+void RenderCommand::startProgram(Section stateLoads, std::uint32_t branchOffset,
+                                 const BranchInstruction& branch) {
     auto* const program = record(stateLoads);
     store(program + branchOffset, branch);
     const auto end = branchOffset + std::uint32_t(sizeof branch);
     fillMemory(program + end, IndirectStateLoad::size - end, stateLoadEnd);
 }
 
-void Command::setRenderPipelineState(_TLQRenderPipelineState* pipelineState) {
+void RenderCommand::setRenderPipelineState(_TLQRenderPipelineState* pipelineState) {
     const auto* const ours = dynamic_cast<ZarnFenworFamilyRenderPipeline*>(pipelineState);
     const auto* const indirect = ours ? ours->indirect() : nullptr;
     const bool inherits = header().flags.get<IndirectBufferFlags::InheritsPipeline>();
@@ -239,7 +240,7 @@ void Command::setRenderPipelineState(_TLQRenderPipelineState* pipelineState) {
 
 // ---- Draws
 
-void Command::setDrawBase(std::int64_t vertex, std::uint64_t instance) {
+void RenderCommand::setDrawBase(std::int64_t vertex, std::uint64_t instance) {
     const auto base = address(header().drawBases);
     at<IndirectDrawBase>(header().drawBases) = {vertex, instance};
     auto& arguments = at<IndirectStageArguments>(header().vertexArguments);
@@ -251,7 +252,7 @@ void Command::setDrawBase(std::int64_t vertex, std::uint64_t instance) {
 /// The launch words up to `end` stand already; what is free behind them, and behind the draw, does
 /// nothing.
 template <class Draw>
-void Command::finishStream(std::uint32_t end, const Draw& draw) {
+void RenderCommand::finishStream(std::uint32_t end, const Draw& draw) {
     auto* const stream = record(header().streams);
     fillMemory(stream + end, header().drawOffset - end, RenderBarrier{});
     store(stream + header().drawOffset, draw);
@@ -261,14 +262,14 @@ void Command::finishStream(std::uint32_t end, const Draw& draw) {
 
 /// Whether the buffer was made for such draws.
 template <class Draw>
-bool Command::hasRoomFor() const {
+bool RenderCommand::hasRoomFor() const {
     return has(header().vertexArguments) &&
            header().endOffset - header().drawOffset >= sizeof(Draw);
 }
 
-void Command::drawPrimitives(std::uint64_t type, std::uint64_t vertexStart,
-                             std::uint64_t vertexCount, std::uint64_t instanceCount,
-                             std::uint64_t baseInstance) {
+void RenderCommand::drawPrimitives(std::uint64_t type, std::uint64_t vertexStart,
+                                   std::uint64_t vertexCount, std::uint64_t instanceCount,
+                                   std::uint64_t baseInstance) {
     if (!hasRoomFor<PrimitiveDraw>() || type > TLQPrimitiveTypeTriangleStrip) return;
     const auto end = beginStream(type, true);
     setDrawBase(std::int64_t(vertexStart), baseInstance);
@@ -278,10 +279,11 @@ void Command::drawPrimitives(std::uint64_t type, std::uint64_t vertexStart,
                                     .firstVertex = std::uint32_t(vertexStart)});
 }
 
-void Command::drawIndexedPrimitives(std::uint64_t type, std::uint64_t indexCount,
-                                    std::uint64_t indexType, GantrelTellanBuffer* indexBuffer,
-                                    std::uint64_t indexBufferOffset, std::uint64_t instanceCount,
-                                    std::int64_t baseVertex, std::uint64_t baseInstance) {
+void RenderCommand::drawIndexedPrimitives(std::uint64_t type, std::uint64_t indexCount,
+                                          std::uint64_t indexType, GantrelTellanBuffer* indexBuffer,
+                                          std::uint64_t indexBufferOffset,
+                                          std::uint64_t instanceCount, std::int64_t baseVertex,
+                                          std::uint64_t baseInstance) {
     if (!hasRoomFor<IndexedDraw>() || type > TLQPrimitiveTypeTriangleStrip) return;
     auto end = beginStream(type, true);
     setDrawBase(baseVertex, baseInstance);
@@ -302,13 +304,13 @@ void Command::drawIndexedPrimitives(std::uint64_t type, std::uint64_t indexCount
                                   .lastWord = lastWord(indexBuffer)});
 }
 
-struct Command::Patches {
+struct RenderCommand::Patches {
     std::uint64_t controlPoints, start, count;
     std::uint64_t indices, controlPointIndices;  ///< addresses, or that there are none
     std::uint64_t instanceCount, baseInstance;
 };
 
-void Command::draw(const Patches& patches, const TLQTessellationFactors& factors) {
+void RenderCommand::draw(const Patches& patches, const TLQTessellationFactors& factors) {
     if (!hasRoomFor<PatchDraw>() || !has(header().patches)) return;
     auto end = beginStream(TLQPrimitiveTypeTriangle, true);
     setDrawBase(0, patches.baseInstance);
@@ -338,21 +340,22 @@ void Command::draw(const Patches& patches, const TLQTessellationFactors& factors
                        .lastWord = lastWord(factors.buffer)});
 }
 
-void Command::drawPatches(std::uint64_t controlPoints, std::uint64_t patchStart,
-                          std::uint64_t patchCount, GantrelTellanBuffer* patchIndexBuffer,
-                          std::uint64_t patchIndexBufferOffset, std::uint64_t instanceCount,
-                          std::uint64_t baseInstance, const TLQTessellationFactors& factors) {
+void RenderCommand::drawPatches(std::uint64_t controlPoints, std::uint64_t patchStart,
+                                std::uint64_t patchCount, GantrelTellanBuffer* patchIndexBuffer,
+                                std::uint64_t patchIndexBufferOffset, std::uint64_t instanceCount,
+                                std::uint64_t baseInstance, const TLQTessellationFactors& factors) {
     drawIndexedPatches(controlPoints, patchStart, patchCount, patchIndexBuffer,
                        patchIndexBufferOffset, nullptr, 0, instanceCount, baseInstance, factors);
 }
 
-void Command::drawIndexedPatches(std::uint64_t controlPoints, std::uint64_t patchStart,
-                                 std::uint64_t patchCount, GantrelTellanBuffer* patchIndexBuffer,
-                                 std::uint64_t patchIndexBufferOffset,
-                                 GantrelTellanBuffer* controlPointIndexBuffer,
-                                 std::uint64_t controlPointIndexBufferOffset,
-                                 std::uint64_t instanceCount, std::uint64_t baseInstance,
-                                 const TLQTessellationFactors& factors) {
+void RenderCommand::drawIndexedPatches(std::uint64_t controlPoints, std::uint64_t patchStart,
+                                       std::uint64_t patchCount,
+                                       GantrelTellanBuffer* patchIndexBuffer,
+                                       std::uint64_t patchIndexBufferOffset,
+                                       GantrelTellanBuffer* controlPointIndexBuffer,
+                                       std::uint64_t controlPointIndexBufferOffset,
+                                       std::uint64_t instanceCount, std::uint64_t baseInstance,
+                                       const TLQTessellationFactors& factors) {
     const auto indices = [](const GantrelTellanBuffer* buffer, std::uint64_t offset) {
         return buffer ? addressOf(buffer, offset) : IndirectStageArguments::noIndices;
     };
@@ -362,7 +365,7 @@ void Command::drawIndexedPatches(std::uint64_t controlPoints, std::uint64_t patc
          factors);
 }
 
-void Command::drawMesh(const IndirectMeshSize& size) {
+void RenderCommand::drawMesh(const IndirectMeshSize& size) {
     if (!has(header().meshSizes)) return;
     if (header().flags.get<IndirectBufferFlags::InheritsPipeline>()) {
         beginStream(TLQPrimitiveTypeTriangle, false);
@@ -377,8 +380,8 @@ void Command::drawMesh(const IndirectMeshSize& size) {
                header().endOffset - header().launchOffset, RenderBarrier{});
 }
 
-void Command::drawMeshThreadgroups(TLQSize threadgroups, TLQSize threadsPerObjectThreadgroup,
-                                   TLQSize threadsPerMeshThreadgroup) {
+void RenderCommand::drawMeshThreadgroups(TLQSize threadgroups, TLQSize threadsPerObjectThreadgroup,
+                                         TLQSize threadsPerMeshThreadgroup) {
     IndirectMeshSize size;
     storeSize(size.grid, threadgroups);
     storeSize(size.threadgroups, threadgroups);
@@ -387,7 +390,7 @@ void Command::drawMeshThreadgroups(TLQSize threadgroups, TLQSize threadsPerObjec
     drawMesh(size);
 }
 
-void Command::drawMeshThreads(TLQSize threads, TLQSize, TLQSize threadsPerMeshThreadgroup) {
+void RenderCommand::drawMeshThreads(TLQSize threads, TLQSize, TLQSize threadsPerMeshThreadgroup) {
     IndirectMeshSize size;
     storeSize(size.grid, threads);
     storeSize(size.threadgroups, threadgroupsOf(threads, threadsPerMeshThreadgroup));
@@ -397,7 +400,7 @@ void Command::drawMeshThreads(TLQSize threads, TLQSize, TLQSize threadsPerMeshTh
     drawMesh(size);
 }
 
-void Command::reset() {
+void RenderCommand::reset() {
     _commands.resetCommands(_index, 1);
     for (const auto& section :
          {header().objectBuffers, header().meshBuffers, header().attributeStrides}) {
@@ -408,11 +411,11 @@ void Command::reset() {
 // ---- What was encoded
 
 template <class Draw>
-Draw Command::drawWords() const {
+Draw RenderCommand::drawWords() const {
     return hasRoomFor<Draw>() ? load<Draw>(record(header().streams) + header().drawOffset) : Draw{};
 }
 
-std::uint64_t Command::getCommandType() const {
+std::uint64_t RenderCommand::getCommandType() const {
     if (!has(header().vertexArguments)) return 0;
     const auto word = load<DrawWord>(record(header().streams) + header().drawOffset);
     const auto item = RenderItem(word.get<DrawWord::Item>());
@@ -426,18 +429,18 @@ std::uint64_t Command::getCommandType() const {
                                                         : TLQIndirectCommandTypeDrawIndexedPatches;
 }
 
-std::uint64_t Command::getPipelineStateUniqueIdentifier() const {
+std::uint64_t RenderCommand::getPipelineStateUniqueIdentifier() const {
     return load<std::uint64_t>(record(header().pipelines));
 }
 
-_TLQIndirectDrawArguments Command::drawArguments() const {
+_TLQIndirectDrawArguments RenderCommand::drawArguments() const {
     if (!hasRoomFor<PrimitiveDraw>()) return {};
     const auto draw = drawWords<PrimitiveDraw>();
     return {draw.word.primitiveType(), draw.firstVertex, draw.vertexCount, draw.instanceCount,
             at<IndirectStageArguments>(header().vertexArguments).baseInstance};
 }
 
-_TLQIndirectDrawIndexedArguments Command::drawIndexedArguments() const {
+_TLQIndirectDrawIndexedArguments RenderCommand::drawIndexedArguments() const {
     if (!hasRoomFor<IndexedDraw>()) return {};
     const auto draw = drawWords<IndexedDraw>();
     return {.primitiveType = draw.word.primitiveType(),
@@ -449,11 +452,11 @@ _TLQIndirectDrawIndexedArguments Command::drawIndexedArguments() const {
             .baseVertex = draw.baseVertex};
 }
 
-_TLQIndirectDrawPatchesArguments Command::drawPatchesArguments() const {
+_TLQIndirectDrawPatchesArguments RenderCommand::drawPatchesArguments() const {
     return drawIndexedPatchesArguments();
 }
 
-_TLQIndirectDrawIndexedPatchesArguments Command::drawIndexedPatchesArguments() const {
+_TLQIndirectDrawIndexedPatchesArguments RenderCommand::drawIndexedPatchesArguments() const {
     if (!hasRoomFor<PatchDraw>()) return {};
     const auto draw = drawWords<PatchDraw>();
     const auto& arguments = at<IndirectStageArguments>(header().vertexArguments);
@@ -462,7 +465,7 @@ _TLQIndirectDrawIndexedPatchesArguments Command::drawIndexedPatchesArguments() c
             arguments.controlPointIndices};
 }
 
-_TLQIndirectTessellationFactorArguments Command::getTessellationFactorArguments() const {
+_TLQIndirectTessellationFactorArguments RenderCommand::getTessellationFactorArguments() const {
     if (!hasRoomFor<PatchDraw>() || !has(header().patches)) return {};
     const auto draw = drawWords<PatchDraw>();
     const auto patch = load<IndirectPatch>(record(header().patches));
@@ -470,13 +473,13 @@ _TLQIndirectTessellationFactorArguments Command::getTessellationFactorArguments(
             halfValue(std::uint16_t(patch.scale))};
 }
 
-_TLQIndirectDrawMeshArguments Command::drawMeshThreadgroupsArguments() const {
+_TLQIndirectDrawMeshArguments RenderCommand::drawMeshThreadgroupsArguments() const {
     if (!has(header().meshSizes)) return {};
     const auto& size = at<IndirectMeshSize>(header().meshSizes);
     return {loadSize(size.grid), loadSize(size.threadsPerObjectThreadgroup),
             loadSize(size.threadsPerMeshThreadgroup)};
 }
-_TLQIndirectDrawMeshArguments Command::drawMeshThreadsArguments() const {
+_TLQIndirectDrawMeshArguments RenderCommand::drawMeshThreadsArguments() const {
     return drawMeshThreadgroupsArguments();
 }
 

@@ -8,7 +8,6 @@
 namespace Zarn {
 namespace {
 
-constexpr std::uint32_t paramsSlot = 7;
 constexpr std::uint32_t buildOne = 69;    ///< and the next two, by how widely it counts
 constexpr std::uint32_t buildGroup = 72;  ///< the same
 constexpr std::uint32_t writeMetadata = 75, writeNodes = 76;

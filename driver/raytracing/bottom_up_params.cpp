@@ -14,14 +14,10 @@ namespace {
 
 using Scratch = ScratchEntries<PLOCScratchInfo>;
 
-std::uint64_t partitionCount(const BVHDescriptor& d) {
-    return divideUp<std::uint64_t>(d.primitiveCount, d.partitionSize);
-}
-
 /// Rounds of cutting partitions in two, with some to spare.
 std::uint8_t batchIterationCount(const BVHDescriptor& d) {
     constexpr std::uint64_t most = 32;
-    const auto partitions = partitionCount(d);
+    const auto partitions = d.partitionCount();
     if (partitions == 0) return 1;
     const std::uint64_t levels = 1 + ceilLog2(partitions);
     return std::uint8_t(std::min(divideUp<std::uint64_t>(3 * levels, 2), most));
@@ -166,7 +162,7 @@ void describePartitions(BVHSmallBuildParams& params, const BVHDescriptor& d,
                         const Scratch& scratch) {
     const bool sorts = d.flags.get<BVHFlags::Sort>(), bins = d.flags.get<BVHFlags::BinnedSAH>(),
                loads = d.flags.get<BVHFlags::LoadsBVH2>();
-    const auto partitions = partitionCount(d);
+    const auto partitions = d.partitionCount();
     params.flags.set<BVHBuildFlags::BinnedSAH>(bins && !sorts).set<BVHBuildFlags::LoadBVH2>(loads);
     params.nodes = scratch.counted(11);
     params.counters = scratch.counted(12, 4);

@@ -11,6 +11,9 @@
 
 namespace Zarn {
 
+/// Where most kernels of a build or refit find its parameters.
+constexpr std::uint32_t paramsSlot = 7;
+
 /// Memory that kernels are given.
 struct BuilderBuffer {
     std::uint64_t gpuAddress = 0;

@@ -139,6 +139,7 @@ struct BVHDescriptor {
     /// Primitives that the tree refers to, once for each part of a split one and for each step of a
     /// moving one; at least 1.
     std::uint64_t referenceCount() const;
+    std::uint64_t partitionCount() const;
     std::uint64_t topDownLeafNodeCapacity() const;
     std::uint64_t maxInnerNodeCount() const;
 

@@ -9,8 +9,6 @@
 namespace Zarn {
 namespace {
 
-constexpr std::uint64_t line = 64;
-
 /// Bytes in which a builder names one of `count` references: its primitive and its geometry.
 std::uint64_t referenceWidth(std::uint64_t count, std::uint64_t geometryCount) {
     return count < 2049 && geometryCount < 17 ? 2 : count < 8388609 && geometryCount < 257 ? 4 : 8;
@@ -57,10 +55,10 @@ constexpr auto privatePool = ScratchAllocator::privatePool;
 SharedBuilderBuffer ScratchAllocator::allocate(std::uint32_t pool, std::uint64_t size) {
     auto& cursors = _cursors[pool];
     const bool isOutside =
-        pool == privatePool || roundUp(cursors[0] + size, line) >= _destinationSize;
+        pool == privatePool || roundUp(cursors[0] + size, bvhLine) >= _destinationSize;
     auto& cursor = cursors[isOutside];
     const SharedBuilderBuffer buffer{pool, isOutside, cursor, size};
-    cursor = roundUp(cursor + size, line);
+    cursor = roundUp(cursor + size, bvhLine);
     return buffer;
 }
 
@@ -73,7 +71,7 @@ std::uint64_t ScratchAllocator::sharedSize() const {
 }
 
 std::uint64_t ScratchAllocator::scratchSize() const {
-    return sharedSize() + _cursors[privatePool][1] + line;
+    return sharedSize() + _cursors[privatePool][1] + bvhLine;
 }
 
 std::uint64_t ScratchAllocator::addressOf(const SharedBuilderBuffer& buffer) const {

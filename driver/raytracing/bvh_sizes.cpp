@@ -19,14 +19,10 @@ std::uint64_t nodesOverLeaves(std::uint64_t leaves) {
     return nodes;
 }
 
-std::uint64_t partitionCount(const BVHDescriptor& d) {
-    return divideUp<std::uint64_t>(d.primitiveCount, d.partitionSize);
-}
-
 std::uint64_t mediumInnerNodes(const BVHDescriptor& d) {
     constexpr std::uint64_t partitionsOfLeaf = 3;
     const std::uint64_t perNode = d.minPrimitivesPerInnerNode;
-    const auto partitions = partitionCount(d);
+    const auto partitions = d.partitionCount();
     const auto top = nodesOverLeaves(divideUp(partitions, partitionsOfLeaf));
     const auto nominal =
         nodesOverLeaves(divideUp<std::uint64_t>(d.partitionSize, perNode)) * partitions;
@@ -49,6 +45,10 @@ std::uint64_t topDownInnerNodes(const BVHDescriptor& d) {
 
 }  // namespace
 
+std::uint64_t BVHDescriptor::partitionCount() const {
+    return divideUp<std::uint64_t>(primitiveCount, partitionSize);
+}
+
 std::uint64_t BVHDescriptor::topDownLeafNodeCapacity() const {
     return divideUp(referenceCount(), minPrimitivesPerLeaf);
 }
@@ -65,8 +65,6 @@ std::uint64_t BVHDescriptor::maxInnerNodeCount() const {
 // ---- The structure
 
 namespace {
-
-constexpr std::uint64_t line = 64;
 
 /// Bytes of a leaf's record, without and with motion.
 struct LeafFormat {
@@ -96,8 +94,8 @@ namespace {
 
 /// Records do not straddle lines more often than they must, which leaves gaps.
 std::uint64_t gapOf(std::uint64_t stride) {
-    if (stride % line == 0) return 0;
-    return stride < line / 2 ? line - stride : std::bit_floor(stride % line);
+    if (stride % bvhLine == 0) return 0;
+    return stride < bvhLine / 2 ? bvhLine - stride : std::bit_floor(stride % bvhLine);
 }
 
 /// Leaves, and what the nodes above keep of them.
@@ -105,10 +103,11 @@ std::uint64_t bvhComputeSizeForLeaves(const BVHDescriptor& d, std::uint64_t node
     const auto leaves = d.referenceCount(), stride = leafStride(d);
     const bool isPacked = d.getPrimLeafEncodingMode() == PrimLeafEncodingMode::triangleBlocks;
     if (isPacked) {
-        const auto perNode = d.geometryCount >= 2 ? 4ull * d.maxPrimitivesPerInnerNode + 60 : line;
-        return (line + 8) * leaves + (perNode + 28) * nodes;
+        const auto perNode =
+            d.geometryCount >= 2 ? 4ull * d.maxPrimitivesPerInnerNode + 60 : bvhLine;
+        return (bvhLine + 8) * leaves + (perNode + 28) * nodes;
     }
-    if (d.isInstances() && d.riaGen >= 5) return stride * leaves + line * nodes;
+    if (d.isInstances() && d.riaGen >= 5) return stride * leaves + bvhLine * nodes;
     return stride * leaves + gapOf(stride) * std::min(leaves, nodes);
 }
 
@@ -116,13 +115,13 @@ std::uint64_t primitiveLeaves(const BVHDescriptor& d, std::uint64_t nodes) {
     const auto references = d.referenceCount();
     const bool isCoarse = d.leafClass() == BVHLeafClass::curves && !d.isRefittable() &&
                           !d.isMinimizeMemory() && !d.isMotion();
-    auto size = isCoarse ? (roundUp(leafStride(d), line) + line) * references
-                         : roundUp(bvhComputeSizeForLeaves(d, nodes), line);
+    auto size = isCoarse ? (roundUp(leafStride(d), bvhLine) + bvhLine) * references
+                         : roundUp(bvhComputeSizeForLeaves(d, nodes), bvhLine);
     if (!d.isMotion()) return size;
-    size += roundDown(32 * nodes - 32, line);
+    size += roundDown(32 * nodes - 32, bvhLine);
     if (d.isRefittable()) return size;
     const auto perGroup = std::max<std::uint64_t>(d.minPrimitivesPerInnerNode, 1);
-    return size + 2 * line * std::min(divideUp(references, perGroup), nodes);
+    return size + 2 * bvhLine * std::min(divideUp(references, perGroup), nodes);
 }
 
 /// Triangles once more, in blocks that the GPU tests at once.
@@ -133,19 +132,19 @@ std::uint64_t triangleBlocks(const BVHDescriptor& d, std::uint64_t nodes) {
     if (d.builderKind == BVHBuilderKind::topDown && !d.isWide()) {
         const auto blocks =
             std::min(divideUp<std::uint32_t>(d.maxPrimitivesPerLeaf, perBlock), mostBlocks);
-        return std::min(4 * line * divideUp(references, d.minPrimitivesPerInnerNode),
-                        blocks * line * d.topDownLeafNodeCapacity());
+        return std::min(4 * bvhLine * divideUp(references, d.minPrimitivesPerInnerNode),
+                        blocks * bvhLine * d.topDownLeafNodeCapacity());
     }
     const auto perNode = std::max(double(references) / double(nodes), 1.0);
     const auto blocks = std::min((perNode + perBlock - 1) / perBlock, double(mostBlocks));
-    return line * std::max<std::uint64_t>(std::uint64_t(std::ceil(blocks * double(nodes))), 1);
+    return bvhLine * std::max<std::uint64_t>(std::uint64_t(std::ceil(blocks * double(nodes))), 1);
 }
 
 /// The first generation starts pages with what their leaves have in common.
 std::uint64_t pageHeaders(std::uint64_t size, std::uint64_t stride) {
     constexpr std::uint64_t page = 16384;
     if (size <= page) return 0;
-    const auto header = stride < 16 ? 512 : roundUp(16 * stride + 256, line);
+    const auto header = stride < 16 ? 512 : roundUp(16 * stride + 256, bvhLine);
     return (size - header + page - 1) / (page - header) * header;
 }
 
@@ -155,10 +154,11 @@ std::uint64_t withCompactionMetadata(const BVHDescriptor& d, std::uint64_t size,
     constexpr std::uint64_t largeBody = 4194240;
     if (!d.requiresCompactionMetadata(d.getPrimLeafEncodingMode())) return size;
     if (d.builderKind == BVHBuilderKind::medium) {
-        return roundUp(roundUp(size, line) + 12 * nodes + 80 * (partitionCount(d) + 1), line);
+        return roundUp(roundUp(size, bvhLine) + 12 * nodes + 80 * (d.partitionCount() + 1),
+                       bvhLine);
     }
-    const auto perNode = body + line - 1 < largeBody ? 12 : 20;
-    return roundUp(roundUp(size, 4) + roundDown(83 + nodes * perNode, 8), line);
+    const auto perNode = body + bvhLine - 1 < largeBody ? 12 : 20;
+    return roundUp(roundUp(size, 4) + roundDown(83 + nodes * perNode, 8), bvhLine);
 }
 
 /// The order in which a refit visits the nodes.
@@ -168,9 +168,9 @@ std::uint64_t withRefitOrder(const BVHDescriptor& d, std::uint64_t size, std::ui
     constexpr std::uint64_t width = 2;
     switch (d.builderKind) {
         case BVHBuilderKind::small:
-            return roundUp(size, line) + roundDown(nodes * width + 143, line);
+            return roundUp(size, bvhLine) + roundDown(nodes * width + 143, bvhLine);
         case BVHBuilderKind::medium:
-            return roundUp(size, line) + nodes * width + 80 * (partitionCount(d) + 1);
+            return roundUp(size, bvhLine) + nodes * width + 80 * (d.partitionCount() + 1);
         case BVHBuilderKind::topDown:
             break;
     }
@@ -187,14 +187,14 @@ std::uint64_t motionTransformBytes(const BVHDescriptor& d) {
 std::uint64_t withTables(const BVHDescriptor& d, std::uint64_t size) {
     if (d.isInstances()) {
         const auto transforms = d.isMotion() ? motionTransformBytes(d) : d.instanceCount * 48ull;
-        return roundUp(size + transforms, line) + roundUp(80 + 16ull * d.instanceCount, line);
+        return roundUp(size + transforms, bvhLine) + roundUp(80 + 16ull * d.instanceCount, bvhLine);
     }
     if (d.leafClass() == BVHLeafClass::curves) {
         const std::uint64_t keyframes = std::max(d.motionKeyframeCount, 1u);
         size = roundUp(size, 16) + 16 * keyframes * d.controlPointCount;
     }
     if (d.primitiveDataSize) size = roundUp(size, 32) + d.primitiveDataSize;
-    return roundUp(size, line) + 2 * line + roundUp(8ull * d.geometryCount, line);
+    return roundUp(size, bvhLine) + 2 * bvhLine + roundUp(8ull * d.geometryCount, bvhLine);
 }
 
 }  // namespace
@@ -202,7 +202,7 @@ std::uint64_t withTables(const BVHDescriptor& d, std::uint64_t size) {
 BVHSize calcRiaBvhSize(const BVHDescriptor& d) {
     const bool isMedium = d.builderKind == BVHBuilderKind::medium;
     const auto nodes = d.maxInnerNodeCount();
-    auto size = 2 * line + line * nodes;
+    auto size = 2 * bvhLine + bvhLine * nodes;
     if (d.isInstances()) {
         size += bvhComputeSizeForLeaves(d, nodes);
     } else if (d.geometryCount != 0) {
@@ -212,8 +212,8 @@ BVHSize calcRiaBvhSize(const BVHDescriptor& d) {
     if (d.riaGen == 1 && !isMedium) size += pageHeaders(size, leafStride(d));
 
     const auto body = size;
-    const auto partitions = isMedium ? partitionCount(d) : 0;
-    if (isMedium) size = roundUp(size + line * partitions + 8 * (partitions + 1), line);
+    const auto partitions = isMedium ? d.partitionCount() : 0;
+    if (isMedium) size = roundUp(size + bvhLine * partitions + 8 * (partitions + 1), bvhLine);
     size = withCompactionMetadata(d, size, body, nodes);
     size = withRefitOrder(d, size, body, nodes);
     if (isMedium) size += 32 * (partitions + 1);

@@ -10,6 +10,9 @@
 
 namespace Zarn {
 
+/// Bytes of a cache line. Nodes and most arrays begin with one.
+constexpr std::uint64_t bvhLine = 64;
+
 struct BVHSize {
     std::uint64_t structure;
     std::uint64_t body;  ///< without what the builder appends to the nodes and leaves

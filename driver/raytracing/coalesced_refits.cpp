@@ -9,7 +9,6 @@
 namespace Zarn {
 namespace {
 
-constexpr std::uint32_t paramsSlot = 7, levelSlot = 8, sizeSlot = 9;
 constexpr std::uint32_t simdGroup = 32;
 
 /// Launches wait for the virtual substreams that prepare something for them.
@@ -91,6 +90,7 @@ void encodeCoalescedRefits(BuilderStream& stream, std::uint32_t kernel, const Tr
     constexpr std::uint32_t measure = 101;
     const auto size = stream.copyOf(BVHLaunchSize{{0, 0, 0}, {level.threads[0], 1, 1}}, true);
     std::memset(scratch.cpuAddress, 0, trees.count * sizeof(std::uint32_t));
+    constexpr std::uint32_t levelSlot = 8, sizeSlot = 9;
     auto params = paramsOf(trees);
     params.scratch = scratch.gpuAddress;
     params.scratchCount = std::uint16_t(trees.count);

@@ -112,11 +112,9 @@ Refit prepareRefit(BuilderStream& stream, const RefitRequest& request) {
 
 namespace {
 
-constexpr std::uint32_t paramsSlot = 7, levelSlot = 10;
-
 /// Level by level, the deepest first; the GPU knows how many nodes each has.
 void encodeTopDownRefit(BuilderStream& stream, const Refit& refit) {
-    constexpr std::uint32_t measureLevels = 132, refitWide = 116, refitNarrow = 118,
+    constexpr std::uint32_t levelSlot = 10, measureLevels = 132, refitWide = 116, refitNarrow = 118,
                             refitBlocks = 120;
     constexpr std::uint64_t levelTable = 120, firstLevel = 128;
     const bool forInstances = refit.descriptor.isInstances();

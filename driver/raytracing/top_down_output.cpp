@@ -13,7 +13,7 @@ namespace Zarn {
 // ---- Two-way trees become wide ones
 
 void encodeBuildSAHAwareBVH8(BuilderStream& stream, const TopDownBuild& build) {
-    constexpr std::uint32_t paramsSlot = 7, simdGroup = 32, wideBuildMaxIters = 16;
+    constexpr std::uint32_t simdGroup = 32, wideBuildMaxIters = 16;
     const auto& d = build.descriptor;
     WideBuildParams params;
     std::memcpy(&params, build.output.cpuAddress, sizeof params);

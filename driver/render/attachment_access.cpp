@@ -11,14 +11,10 @@ bool isCube(const Texture& texture) {
     return texture.layout.dimension == ZarnHardwareTextureDimension::cube;
 }
 
-std::uint32_t layoutLevel(const AttachmentImage& image) {
-    return image.texture->params.baseLevel + image.level;
-}
-
 /// The compression headers of a plane; none where the level has none.
 const Texture* metadataOf(const AttachmentImage& image, std::uint32_t plane) {
     const auto& texture = *image.texture;
-    if (layoutLevel(image) >= texture.compressedLevelCount()) return nullptr;
+    if (image.layoutLevel() >= texture.compressedLevelCount()) return nullptr;
     return &texture.compressionMetadata()->plane(plane).texture;
 }
 
@@ -29,8 +25,8 @@ ImageState loadState(const AttachmentImage& image) {
     auto [shapeWord, memoryWord, third] = texture.imageState();
     auto shape = ImageShape::fromRaw(shapeWord);
     auto memory = ImageMemory::fromRaw(memoryWord);
-    shape.set<ImageShape::FirstLevel>(layoutLevel(image))
-        .set<ImageShape::LastLevel>(layoutLevel(image));
+    shape.set<ImageShape::FirstLevel>(image.layoutLevel())
+        .set<ImageShape::LastLevel>(image.layoutLevel());
     if (isCube(texture)) {
         shape.set<ImageShape::Kind>(std::uint64_t(ImageKind::d2Array));
         memory.set<ImageMemory::Extent>(texture.sliceCount() - 1);
@@ -49,7 +45,7 @@ PixelBackEndState storeState(const AttachmentImage& image, const StoreOptions& o
             texture.compressionMetadata()->plane(0).texture.getGPUVirtualAddress(image.slice, 0,
                                                                                  image.depthPlane);
     }
-    fields.level = layoutLevel(image);
+    fields.level = image.layoutLevel();
     fields.firstLayer = image.slice;
     fields.firstDepthSlice = image.depthPlane;
     fields.hasAccessPattern = fields.hasAccessPattern && options.accessPattern;
@@ -111,7 +107,7 @@ std::uint64_t addressWord(std::uint64_t address) {
 DepthStencilSurface depthStencilSurface(const AttachmentImage& image, std::uint32_t plane) {
     const auto& texture = *image.texture;
     // Of a sparse texture the GPU finds the level by itself.
-    const auto level = texture.isSparse() ? 0 : layoutLevel(image);
+    const auto level = texture.isSparse() ? 0 : image.layoutLevel();
     DepthStencilSurface surface{};
     surface.address = addressWord(texture.getGPUVirtualAddress(image.slice, level, 0, plane));
     surface.stride = DepthStencilStride::of(layerDistance(texture, plane)).raw();

@@ -96,7 +96,7 @@ void addAspect(const FramebufferDriverConfig& config, const StoreActions& action
 }
 
 DepthStencilSize sizeOf(const AttachmentImage& image) {
-    const auto size = image.texture->levelSize(image.texture->params.baseLevel + image.level);
+    const auto size = image.texture->levelSize(image.layoutLevel());
     return DepthStencilSize{}
         .set<DepthStencilSize::LastColumn>(std::max(size.width, 1u) - 1)
         .set<DepthStencilSize::LastRow>(std::max(size.height, 1u) - 1);

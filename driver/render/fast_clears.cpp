@@ -19,16 +19,12 @@
 namespace Zarn {
 namespace {
 
-std::uint32_t layoutLevel(const AttachmentImage& image) {
-    return image.texture->params.baseLevel + image.level;
-}
-
 // ---- Whether it can be done
 
 /// Everything in the level is cleared, and it has headers that can say so.
 bool isClearedWhole(const ClearedImage& cleared, const RenderGeometry& pass) {
     const auto& texture = *cleared.image.texture;
-    const auto level = layoutLevel(cleared.image);
+    const auto level = cleared.image.layoutLevel();
     if (texture.isSparse() || level >= texture.compressedLevelCount()) return false;
     const auto size = texture.levelSize(level);
     return cleared.texelBytes != 0 && size.width <= pass.width && size.height <= pass.height &&
@@ -117,7 +113,7 @@ Clear prepare(const ClearedImage& cleared, DataBufferAllocator& buffers) {
     const auto& image = cleared.image;
     const auto& texture = *image.texture;
     const auto& headers = texture.compressionMetadata()->plane(cleared.plane).texture;
-    const auto level = layoutLevel(image);
+    const auto level = image.layoutLevel();
     const auto size = texture.levelSize(level);
     const auto block = texture.getMacroblockDimensions();
     const MacroblockArea all{.columns = std::max(divideUp(size.width, block.width), 1u),

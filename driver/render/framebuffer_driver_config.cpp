@@ -75,6 +75,8 @@ void setClearValue(std::size_t index, const TLQRenderPassAttachmentDescriptor& w
 
 }  // namespace
 
+std::uint32_t AttachmentImage::layoutLevel() const { return texture->params.baseLevel + level; }
+
 FramebufferDriverConfig::FramebufferDriverConfig(const TLQRenderPassDescriptor& descriptor,
                                                  DeviceOptions options)
     : layerCount(std::uint32_t(

@@ -51,6 +51,9 @@ struct AttachmentImage {
     const Texture* texture = nullptr;
     std::uint32_t slice = 0, level = 0, depthPlane = 0;
     bool flipped = false;  ///< upside down; only colours can be
+
+    /// Counted from the first that lies in the texture's memory.
+    std::uint32_t layoutLevel() const;
 };
 
 struct DriverAttachmentConfig {

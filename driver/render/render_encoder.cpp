@@ -283,7 +283,7 @@ void ZarnFenworFamilyRenderContext::setResolveTexture(const char* method, std::u
     }
     const auto* const impl = static_cast<ZarnFenworFamilyTexture*>(texture)->impl();
     const auto& image = _impl->framebuffer.config.attachments[attachment].image;
-    const auto original = image.texture->levelSize(image.texture->params.baseLevel + image.level);
+    const auto original = image.texture->levelSize(image.layoutLevel());
     if (attachment >= Zarn::colorAttachmentCount &&
         (width != original.width || height != original.height)) {
         return fail(method, "Depth and stencil are resolved to textures of their size");

@@ -13,13 +13,13 @@ using HalvaneCompressionGen2::SubblockOrder;
 using enum HalvaneCompressionGen2::PixelFormat;
 
 /// API pixel formats that share a stored form. The tables of them are in ascending order.
-struct FormatRange {
+struct StoredFormats {
     std::uint16_t first, last;
     PixelFormat stored;
     std::uint8_t footprint = 0;  ///< the only one that the format has outside interchange memory
 };
 
-constexpr FormatRange kNativeFormats[] = {
+constexpr StoredFormats kNativeFormats[] = {
     {1, 1, R8, 3},
     {10, 14, R8, 3},
     {20, 20, R16, 3},
@@ -64,7 +64,7 @@ constexpr FormatRange kNativeFormats[] = {
     {637, 641, RGBA10in16, 1},
 };
 
-constexpr FormatRange kInterchangeFormats[] = {
+constexpr StoredFormats kInterchangeFormats[] = {
     {1, 1, R8},           {10, 11, R8},         {13, 13, R8},
     {20, 20, R16},        {22, 25, R16},        {30, 34, RG8},
     {60, 60, RG16},       {62, 65, RG16},       {70, 74, RGBA8},
@@ -75,14 +75,14 @@ constexpr FormatRange kInterchangeFormats[] = {
     {644, 644, RG10in16}, {648, 648, RG12in16},
 };
 
-constexpr FormatRange kInterchangeTileFormats[] = {
+constexpr StoredFormats kInterchangeTileFormats[] = {
     {1, 1, R8},          {10, 14, R8},        {20, 20, R16},
     {22, 25, R16},       {576, 577, R10in16}, {603, 604, R12in16},
     {606, 606, R10in16}, {642, 643, R10in16}, {646, 647, R12in16},
 };
 
-const FormatRange* find(std::span<const FormatRange> formats, std::uint64_t pixelFormat) {
-    for (const FormatRange& range : formats) {
+const StoredFormats* find(std::span<const StoredFormats> formats, std::uint64_t pixelFormat) {
+    for (const StoredFormats& range : formats) {
         if (pixelFormat <= range.last) return pixelFormat >= range.first ? &range : nullptr;
     }
     return nullptr;

@@ -17,13 +17,6 @@ std::uint64_t addressAt(const Launch& launch, std::size_t value) {
     return launch.value(value) | std::uint64_t{launch.value(value + 1)} << 32;
 }
 
-/// Reaching for the last byte finds out whether all are there.
-std::uint8_t* bytesAt(const Launch& launch, std::size_t value, std::size_t size) {
-    const auto memory = launch.at<std::uint8_t>(addressAt(launch, value));
-    memory[size - 1];
-    return memory.data();
-}
-
 /// Null when the page is not there. `offset`: in the page whose entry lies at the address; without
 /// one the element itself does.
 std::uint8_t* elementAt(const Launch& launch, std::uint64_t address,
@@ -48,14 +41,15 @@ void copyElement(std::uint8_t* to, const std::uint8_t* from, std::uint32_t bytes
 
 void copyElements(Launch& launch, std::uint32_t elementBytes) {
     const auto size = launch.threads() * elementBytes;
-    std::memmove(bytesAt(launch, destination, size), bytesAt(launch, source, size), size);
+    std::memmove(launch.bytes(addressAt(launch, destination), size),
+                 launch.bytes(addressAt(launch, source), size), size);
 }
 
 void fillElements(Launch& launch, std::uint32_t elementBytes) {
     constexpr std::size_t patternBytes = 16;
-    const auto* pattern = bytesAt(launch, source, patternBytes);
+    const auto* pattern = launch.bytes(addressAt(launch, source), patternBytes);
     const auto size = launch.threads() * elementBytes;
-    auto* const to = bytesAt(launch, destination, size);
+    auto* const to = launch.bytes(addressAt(launch, destination), size);
     const auto first = launch.value(destination);
     for (std::size_t i = 0; i < size; ++i) to[i] = pattern[(first + i) % patternBytes];
 }

@@ -12,29 +12,22 @@ namespace {
 
 using namespace Zarn;
 
-/// Reaching for the last byte finds out whether all are there.
-std::uint8_t* bytesAt(const Launch& launch, std::uint64_t address, std::uint64_t size) {
-    const auto memory = launch.at<std::uint8_t>(address);
-    memory[size - 1];
-    return memory.data();
-}
-
 template <class T>
 T valueAt(const Launch& launch, std::uint64_t address) {
     T value;
-    std::memcpy(&value, bytesAt(launch, address, sizeof value), sizeof value);
+    std::memcpy(&value, launch.bytes(address, sizeof value), sizeof value);
     return value;
 }
 
 template <class T>
 void writeAt(const Launch& launch, std::uint64_t address, const T& value) {
-    std::memcpy(bytesAt(launch, address, sizeof value), &value, sizeof value);
+    std::memcpy(launch.bytes(address, sizeof value), &value, sizeof value);
 }
 
 /// Launches whose size lies there have nothing to do.
 void clearSizes(const Launch& launch, std::uint64_t address, std::uint64_t count) {
     if (count)
-        std::memset(bytesAt(launch, address, count * sizeof(BVHLaunchSize)), 0,
+        std::memset(launch.bytes(address, count * sizeof(BVHLaunchSize)), 0,
                     count * sizeof(BVHLaunchSize));
 }
 
@@ -167,9 +160,9 @@ constexpr std::uint32_t formatSlot = 6, destinationSlot = 5;
 void skipLevels(Launch& launch) {
     constexpr std::uint64_t counterBytes = 32, refitHeaderBytes = 272;
     const auto params = launch.buffer<HardwareFormatParams>(formatSlot)[0];
-    std::memset(bytesAt(launch, params.counters, counterBytes), 0, counterBytes);
+    std::memset(launch.bytes(params.counters, counterBytes), 0, counterBytes);
     if (params.refitHeader) {
-        std::memset(bytesAt(launch, params.refitHeader, refitHeaderBytes), 0, refitHeaderBytes);
+        std::memset(launch.bytes(params.refitHeader, refitHeaderBytes), 0, refitHeaderBytes);
     }
 }
 
@@ -291,8 +284,8 @@ void copyStructure(const Launch& launch, const CopyParams& copy) {
     if (used < sizeof(BVHHeader) || used > copy.source.count || used > copy.destination.count) {
         launch.fault(copy.source.address, "a structure does not fit where it is copied");
     }
-    std::memmove(bytesAt(launch, copy.destination.address, used),
-                 bytesAt(launch, copy.source.address, used), used);
+    std::memmove(launch.bytes(copy.destination.address, used),
+                 launch.bytes(copy.source.address, used), used);
     writeAt(launch, copy.destination.address + offsetof(BVHHeader, uniqueIdentifier),
             copy.identifier);
 }
@@ -322,7 +315,7 @@ void writeCompactedSizes(Launch& launch) {
     for (std::uint64_t i = 0; i < count; ++i) {
         const auto params = valueAt<CompactedSizeParams>(launch, records[i]);
         const auto size = valueAt<BVHHeader>(launch, params.structure.address).usedSize;
-        std::memcpy(bytesAt(launch, params.destination, params.width), &size, params.width);
+        std::memcpy(launch.bytes(params.destination, params.width), &size, params.width);
     }
 }
 
@@ -405,7 +398,7 @@ void loadSerialized(Launch& launch) {
           header.instancesEnd > header.usedSize || table % sizeof(BVHInstance) != 0))) {
         launch.fault(from, "these bytes are no structure that fits here");
     }
-    std::memmove(bytesAt(launch, to, header.usedSize), bytesAt(launch, from, header.usedSize),
+    std::memmove(launch.bytes(to, header.usedSize), launch.bytes(from, header.usedSize),
                  header.usedSize);
     writeAt(launch, to + offsetof(BVHHeader, uniqueIdentifier), params.identifier);
     launch.buffer<std::uint32_t>(instanceCountSlot)[0] = std::uint32_t(instancesOf(header));
@@ -451,8 +444,8 @@ void copyStrided(Launch& launch) {
     const auto count = wide(params.count);
     if (size == 0) return;
     for (std::uint64_t i = 0; i < count; ++i) {
-        std::memcpy(bytesAt(launch, to + i * word(params.destinationStride), size),
-                    bytesAt(launch, from + i * word(params.sourceStride), size), size);
+        std::memcpy(launch.bytes(to + i * word(params.destinationStride), size),
+                    launch.bytes(from + i * word(params.sourceStride), size), size);
     }
 }
 
@@ -489,9 +482,9 @@ void copyPrimitiveData(Launch& launch) {
         const auto last = geometry.primitiveCount - 1ull;
         room.check(geometry.dataOffset + last * geometry.dataStride + size);
         const auto* const from =
-            bytesAt(launch, geometry.data, last * geometry.sourceDataStride + size);
-        auto* const to = bytesAt(launch, tree + header.data + geometry.dataOffset,
-                                 last * geometry.dataStride + size);
+            launch.bytes(geometry.data, last * geometry.sourceDataStride + size);
+        auto* const to = launch.bytes(tree + header.data + geometry.dataOffset,
+                                      last * geometry.dataStride + size);
         for (std::uint64_t p = 0; p <= last; ++p) {
             std::memcpy(to + p * geometry.dataStride, from + p * geometry.sourceDataStride, size);
         }
@@ -524,8 +517,8 @@ void copyMotionTransforms(Launch& launch) {
     if (count != 0) DataRoom(launch, tree, offset).check(count * params.transformBytes);
     auto to = tree + offset;
     for (std::uint64_t i = 0; i < count; ++i, to += params.transformBytes) {
-        std::memcpy(bytesAt(launch, to, params.transformBytes),
-                    bytesAt(launch, params.transforms + i * params.stride, params.transformBytes),
+        std::memcpy(launch.bytes(to, params.transformBytes),
+                    launch.bytes(params.transforms + i * params.stride, params.transformBytes),
                     params.transformBytes);
     }
 }

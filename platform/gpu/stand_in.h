@@ -76,6 +76,12 @@ struct Launch {
         const auto memory = memoryFrom(address, alignof(T));
         return {*this, address, {reinterpret_cast<T*>(memory.data()), memory.size() / sizeof(T)}};
     }
+    /// So many in a row; a fault where the resource ends before.
+    std::uint8_t* bytes(std::uint64_t address, std::uint64_t size) const {
+        const auto memory = at<std::uint8_t>(address);
+        memory[size - 1];
+        return memory.data();
+    }
     [[noreturn]] void fault(std::uint64_t address, const std::string& text) const;
 
 private:

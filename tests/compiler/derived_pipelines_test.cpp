@@ -20,7 +20,7 @@ namespace {
 using platform::CompileRequest;
 using platform::CompilerHook;
 
-constexpr std::uint64_t rgba8 = 70, rgba16Float = 115;
+constexpr std::uint64_t rgba16Float = 115;
 
 class DerivedPipelines : public PipelineTest {
 protected:

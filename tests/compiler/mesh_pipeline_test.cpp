@@ -16,8 +16,6 @@ using platform::ReplyImage;
 
 namespace {
 
-constexpr std::uint64_t rgba8 = 70;
-
 class MeshPipelines : public PipelineTest {
 protected:
     using Pipeline = Ref<ZarnFenworFamilyRenderPipeline>;

@@ -11,6 +11,8 @@
 #include "platform/tellan/tlq_pipeline_descriptors.h"
 #include "tests/device/new_device.h"
 
+constexpr std::uint64_t rgba8 = 70;  ///< a pixel format
+
 class PipelineTest : public testing::Test {
 protected:
     using Reply = std::optional<TLQBinaryRequestReply>;

@@ -17,8 +17,6 @@ using platform::ReplyImage;
 
 namespace {
 
-constexpr std::uint64_t rgba8 = 70;
-
 ReplyImage::Table& loading(ReplyImage& image, unsigned table) {
     return image.metadata("__GPU_LD_MD").table(table);
 }

@@ -92,8 +92,6 @@ TEST_F(ComputeVariant, FetchesTexturesThroughArgumentBuffers) {
     EXPECT_EQ(state.masks[1].buffers.words[0], slots({0, 42, 43, 47}));
 }
 
-ReplyImage::Table& program(ReplyImage& image) { return image.metadata("__GPU_METADATA").table(0); }
-
 TEST_F(ComputeVariant, RefusesImagesThatContradictThemselves) {
     struct Damage {
         const char* what;

@@ -14,6 +14,11 @@ inline Ref<platform::Data> describedImage(platform::FunctionDescription descript
     return platform::describedProgramImage(*platform::make<_TLQFunction>(std::move(description)));
 }
 
+/// What the image says of its program.
+inline platform::ReplyImage::Table& program(platform::ReplyImage& image) {
+    return image.metadata("__GPU_METADATA").table(0);
+}
+
 /// What stands in a state-load program.
 template <class T>
 T at(const ESLStateLoadEncoderGen1& encoder, std::size_t offset) {

@@ -32,8 +32,6 @@ struct Registers {
 Registers registers;
 void keepRegisters(Launch& launch) { registers = {launch.uniforms, launch.imageStates}; }
 
-ReplyImage::Table& program(ReplyImage& image) { return image.metadata("__GPU_METADATA").table(0); }
-
 struct Load {
     std::uint8_t kind;
     std::uint32_t table, count, firstRegister, first;

@@ -207,8 +207,8 @@ std::unique_ptr<Variant> tileProgram(Device& device, std::uint8_t kind, std::uin
     return Variant::make(device, reply, general);
 }
 
-struct TilePrograms {
-    explicit TilePrograms(Device& device)
+struct TwoPrograms {
+    explicit TwoPrograms(Device& device)
         : background(tileProgram<BackgroundObjectProgramVariant, BackgroundObjectProgramKey>(
               device, 124, 10)),
           endOfTile(tileProgram<EndOfTileProgramVariant, EndOfTileProgramKey>(device, 129, 20)) {}
@@ -228,7 +228,7 @@ T argumentsOf(const TileProgramWords& words) {
 }
 
 TEST_F(RenderLoader, RecordsHaveTwoProgramsWhereSplitsMakeADifference) {
-    const TilePrograms programs(*device->impl());
+    const TwoPrograms programs(*device->impl());
     const struct {
         const char* what;
         std::uint64_t load, store;
@@ -265,7 +265,7 @@ TEST_F(RenderLoader, RecordsHaveTwoProgramsWhereSplitsMakeADifference) {
 
 /// Draws that are seen together write no units of their own.
 TEST_F(RenderLoader, BackgroundsCoverWhatFragmentProgramsMayWrite) {
-    const TilePrograms programs(*device->impl());
+    const TwoPrograms programs(*device->impl());
     for (const bool hasVisibilityGroup : {false, true}) {
         SpillInfoGen2 spill;
         loader.setupRenderCommand(programs.all(), true, spill);
@@ -276,7 +276,7 @@ TEST_F(RenderLoader, BackgroundsCoverWhatFragmentProgramsMayWrite) {
 }
 
 TEST_F(RenderLoader, CommandsBehindPassesLeaveTilesAlone) {
-    const TilePrograms programs(*device->impl());
+    const TwoPrograms programs(*device->impl());
     auto& common = body->rendering.common;
     loader.setupResolveCommand(common, *programs.background, *programs.endOfTile);
     const auto& end = common.endOfTile;

@@ -41,9 +41,6 @@ private:
 
 namespace {
 
-/// The GPU counts the stride of rows in it.
-constexpr std::uint64_t hardwareRowUnit = 16;
-
 struct FormatRange {
     std::uint64_t first, last;
 };
@@ -167,10 +164,12 @@ std::uint32_t chromaLocationOf(const Panesh* surface) {
 std::uint64_t rowBytes(const TextureParams& params, Order order, const TextureFormat& format) {
     auto bytes = params.bytesPerRow;
     if (bytes == 0 && order == Order::linear) {
-        bytes = roundUp(std::uint64_t(format.bytesPerElement()) * params.width, hardwareRowUnit);
+        bytes = roundUp(std::uint64_t(format.bytesPerElement()) * params.width,
+                        Texture::hardwareRowUnit);
     }
-    return params.textureType == TLQTextureTypeTextureBuffer ? roundUp(bytes, hardwareRowUnit)
-                                                             : bytes;
+    return params.textureType == TLQTextureTypeTextureBuffer
+               ? roundUp(bytes, Texture::hardwareRowUnit)
+               : bytes;
 }
 
 /// The pixels of a sparse page.
@@ -307,7 +306,7 @@ bool Texture::Choices::isSingleImage() const {
 }
 
 bool Texture::Choices::validateRows() const {
-    constexpr std::uint64_t largestStride = hardwareRowUnit << 16;
+    constexpr std::uint64_t largestStride = Texture::hardwareRowUnit << 16;
     if (!isSingleImage() || footprintOf(params.compression) != ZarnTextureFootprint::lossless) {
         return false;
     }
@@ -316,7 +315,7 @@ bool Texture::Choices::validateRows() const {
     const bool holdsRow = stride >= std::uint64_t(format->bytesPerElement()) * params.width;
     // That of a texture buffer is rounded up.
     return holdsRow && (params.textureType == TLQTextureTypeTextureBuffer ||
-                        (stride % hardwareRowUnit == 0 && stride <= largestStride));
+                        (stride % Texture::hardwareRowUnit == 0 && stride <= largestStride));
 }
 
 // ---- Construction

@@ -110,6 +110,7 @@ public:
 
     bool isSparse() const { return sparsePageBytes != 0; }
     static constexpr std::uint32_t bufferRowTexels = 16384;
+    static constexpr std::uint64_t hardwareRowUnit = 16;  ///< bytes; the GPU counts strides in it
     bool isTextureBuffer() const { return params.textureType == TLQTextureTypeTextureBuffer; }
     std::uint32_t faceCount() const {
         return layout.dimension == ZarnHardwareTextureDimension::cube ? 6 : 1;

@@ -29,9 +29,8 @@ std::uint64_t roomOf(const ShownPlane& shown) {
 }
 
 bool fitsRows(const ShownPlane& shown) {
-    constexpr std::uint64_t hardwareRowUnit = 16;
     const auto stride = PaneshGetBytesPerRowOfPlane(shown.surface, shown.plane);
-    return stride % hardwareRowUnit == 0 && shown.width * shown.elementBytes <= stride &&
+    return stride % Texture::hardwareRowUnit == 0 && shown.width * shown.elementBytes <= stride &&
            shown.height <= PaneshGetHeightOfPlane(shown.surface, shown.plane) &&
            shown.height * stride <= roomOf(shown);
 }

@@ -18,7 +18,6 @@ using Dimension = ZarnHardwareTextureDimension;
 namespace {
 
 constexpr std::uint64_t smallestAlignment = 128;  ///< of levels, and of compression metadata
-constexpr std::uint64_t hardwareRowUnit = 16;
 
 /// Of a slice in a texture that has several.
 std::uint64_t alignSlice(std::uint64_t bytes) {
@@ -151,11 +150,11 @@ std::uint64_t Texture::getStride(View view, Units units, std::uint32_t plane) co
         bytes = PaneshGetBytesPerRowOfPlane(params.surface, surfacePlane);
     } else if (format.hasAlphaPlane()) {
         bytes = roundUp(std::uint64_t(params.width) * format.planeBytesPerElement[plane],
-                        hardwareRowUnit);
+                        Texture::hardwareRowUnit);
     } else if (isTextureBuffer() && view == View::gpu) {
         bytes = std::min<std::uint64_t>(bytes, format.bytesPerElement() * bufferRowTexels);
     }
-    return units == Units::hardware ? bytes / hardwareRowUnit : bytes;
+    return units == Units::hardware ? bytes / Texture::hardwareRowUnit : bytes;
 }
 
 Texture::InterchangeTiles Texture::interchangeTiles(std::uint32_t plane) const {
@@ -265,7 +264,8 @@ std::uint64_t Texture::getBaseAlignment() const {
     }
     if (hasAlignedSlices(layout, getMipmapSize(View::gpu), 0)) return kTileBytes;
     const bool linear2DArray = layout.dimension == Dimension::d2 && layout.isArray();
-    return layout.order != Order::linear || linear2DArray ? smallestAlignment : hardwareRowUnit;
+    return layout.order != Order::linear || linear2DArray ? smallestAlignment
+                                                          : Texture::hardwareRowUnit;
 }
 
 // ---- Addresses
