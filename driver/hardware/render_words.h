@@ -101,6 +101,8 @@ inline constexpr auto betweenVertices = RenderBarrier{}.set<RenderBarrier::Effec
 /// The same for what must be visible at once: of earlier draws, and of earlier encoders.
 inline constexpr auto visibleVertices = RenderBarrier{}.set<RenderBarrier::Effects>(0x100097E);
 inline constexpr auto visibleEncoders = RenderBarrier{}.set<RenderBarrier::Effects>(0x100017E);
+/// Goes back behind the call that led here.
+inline constexpr auto callEnd = RenderBarrier{}.set<RenderBarrier::Return>();
 }  // namespace renderBarriers
 
 /// New values for the vertex stage; they follow in the order of the flags.

@@ -277,7 +277,7 @@ void IndirectRenderCommandBufferGen4::initialize(const IndirectCommandMemory& ne
     std::memcpy(memory.cpuAddress, &header, sizeof header);
     fillMemory(memory.record(header.streams, 0),
                std::uint64_t(header.streams.stride) * header.commandCount, RenderBarrier{});
-    const auto end = RenderBarrier{}.set<RenderBarrier::Return>();
+    const auto end = renderBarriers::callEnd;
     std::memcpy(memory.record(header.streams, header.commandCount), &end, sizeof end);
 
     const bool ownPipeline = !header.flags.get<IndirectBufferFlags::InheritsPipeline>();

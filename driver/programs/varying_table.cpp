@@ -68,9 +68,9 @@ struct VertexOutput {
 };
 
 /// What the varyings of a fragment program are in the vertex program.
-class VertexOutputs {
+class LinkedOutputs {
 public:
-    explicit VertexOutputs(const MetadataTable& link)
+    explicit LinkedOutputs(const MetadataTable& link)
         : _outputOfVarying(link.vector<std::uint32_t>(FragmentLinkField::outputOfVarying)),
           _outputs(link.vector<MetadataTable>(FragmentLinkField::outputs)) {}
 
@@ -106,7 +106,7 @@ struct ProgramVaryingTable::List {
     std::uint32_t firstSlot = 1;  ///< of varyings
 
     /// False when an input has no output.
-    bool read(const std::vector<FragmentInput>& inputs, const VertexOutputs& outputs);
+    bool read(const std::vector<FragmentInput>& inputs, const LinkedOutputs& outputs);
     /// The driver's own vertex programs write varying after varying. They have nothing else.
     void readFixedSlots(const std::vector<FragmentInput>& inputs);
 
@@ -138,7 +138,7 @@ void ProgramVaryingTable::List::addVarying(const FragmentInput& input, const Ver
 }
 
 bool ProgramVaryingTable::List::read(const std::vector<FragmentInput>& inputs,
-                                     const VertexOutputs& outputs) {
+                                     const LinkedOutputs& outputs) {
     std::uint32_t slots[std::size(builtinInputs)] = {};
     for (std::size_t i = 0; i < std::size(builtinInputs); ++i) {
         const auto& builtin = builtinInputs[i];
@@ -186,7 +186,7 @@ std::unique_ptr<ProgramVaryingTable> ProgramVaryingTable::make(Heap& heap,
     const auto& tables = program.tables;
     const MetadataTable fragments[] = {program.reply.metadata(SectionGroup::metadata2).table(0),
                                        tables.root.table(RenderTable::fragment)};
-    const VertexOutputs ofFunction(tables.loadRoot.table(RenderTable::fragmentLink));
+    const LinkedOutputs ofFunction(tables.loadRoot.table(RenderTable::fragmentLink));
     std::vector<List> lists;
     for (const auto& fragment : fragments) {
         List list;

@@ -12,7 +12,7 @@
 namespace Zarn {
 namespace {
 
-using Scratch = ScratchEntries<PLOCScratchInfo>;
+using PLOCScratch = ScratchEntries<PLOCScratchInfo>;
 
 /// Rounds of cutting partitions in two, with some to spare.
 std::uint8_t batchIterationCount(const BVHDescriptor& d) {
@@ -53,7 +53,7 @@ void describeInstances(BVHSmallBuildParams& params, const BuildInputs& inputs) {
 }
 
 void describePrimitives(BVHSmallBuildParams& params, BuilderStream& stream,
-                        const BuildInputs& inputs, const Scratch& scratch) {
+                        const BuildInputs& inputs, const PLOCScratch& scratch) {
     constexpr std::uint32_t pairs = 2, boxes = 4;
     const auto& d = inputs.descriptor;
     params.primitiveStructure = 1;
@@ -136,14 +136,14 @@ BuilderBuffer setBottomUpBVHBuildParams(BVHSmallBuildParams& params, BuilderStre
     return resources;
 }
 
-TrianglePairingAddresses pairingAddresses(const BuildInputs& inputs, const Scratch& scratch) {
+TrianglePairingAddresses pairingAddresses(const BuildInputs& inputs, const PLOCScratch& scratch) {
     if (!inputs.pairCounts.gpuAddress) return {};
     return {
         inputs.pairCounts.gpuAddress, scratch.address(22), scratch.address(24), scratch.address(25),
         scratch.address(26),          scratch.address(27), scratch.address(23), 0};
 }
 
-BVHPartitionRecord partitionOf(const BVHSmallBuildParams& params, const Scratch& scratch) {
+BVHPartitionRecord partitionOf(const BVHSmallBuildParams& params, const PLOCScratch& scratch) {
     BVHPartitionRecord record;
     record.primitiveCount = std::uint16_t(params.primitiveCount);
     record.unit = 16;
@@ -159,7 +159,7 @@ BVHPartitionRecord partitionOf(const BVHSmallBuildParams& params, const Scratch&
 
 /// Which arrays there are depends on how the partitions are found.
 void describePartitions(BVHSmallBuildParams& params, const BVHDescriptor& d,
-                        const Scratch& scratch) {
+                        const PLOCScratch& scratch) {
     const bool sorts = d.flags.get<BVHFlags::Sort>(), bins = d.flags.get<BVHFlags::BinnedSAH>(),
                loads = d.flags.get<BVHFlags::LoadsBVH2>();
     const auto partitions = d.partitionCount();
@@ -206,7 +206,7 @@ std::uint32_t indexWidthClass(const BVHDescriptor& d) {
 
 SmallBuild prepareSmallBuild(BuilderStream& stream, const BuildInputs& inputs,
                              const PLOCScratchInfo& layout) {
-    const Scratch scratch(inputs.scratch, layout);
+    const PLOCScratch scratch(inputs.scratch, layout);
     BVHSmallBuildParams params;
     const auto resources = setBottomUpBVHBuildParams(params, stream, inputs, layout);
     params.launchSizes = {scratch.address(21), 2};
@@ -217,7 +217,7 @@ SmallBuild prepareSmallBuild(BuilderStream& stream, const BuildInputs& inputs,
 
 MediumBuild prepareMediumBuild(BuilderStream& stream, const BuildInputs& inputs,
                                const PLOCScratchInfo& layout) {
-    const Scratch scratch(inputs.scratch, layout);
+    const PLOCScratch scratch(inputs.scratch, layout);
     BVHSmallBuildParams params;
     const auto resources = setBottomUpBVHBuildParams(params, stream, inputs, layout);
     params.launchSizes = {scratch.address(21), 14};

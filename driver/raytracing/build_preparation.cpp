@@ -8,7 +8,6 @@ namespace Zarn {
 namespace {
 
 constexpr std::uint32_t destinationSlot = 5, recordSlot = 12;
-constexpr std::uint32_t simdGroup = 32;
 
 BVHGeometryRecord readGeometry(const BuilderBuffer& resources, std::uint32_t number) {
     BVHGeometryRecord record;

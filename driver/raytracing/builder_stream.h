@@ -13,6 +13,7 @@ namespace Zarn {
 
 /// Where most kernels of a build or refit find its parameters.
 constexpr std::uint32_t paramsSlot = 7;
+constexpr std::uint32_t simdGroup = 32;  ///< threads
 
 /// Memory that kernels are given.
 struct BuilderBuffer {

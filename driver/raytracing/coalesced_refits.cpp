@@ -9,8 +9,6 @@
 namespace Zarn {
 namespace {
 
-constexpr std::uint32_t simdGroup = 32;
-
 /// Launches wait for the virtual substreams that prepare something for them.
 class WaitList {
 public:

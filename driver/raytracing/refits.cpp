@@ -168,7 +168,7 @@ void encodeTopDownRefit(BuilderStream& stream, const Refit& refit) {
 /// Trees that grew from their leaves know in which order to go.
 void encodePLOCRefit(BuilderStream& stream, const Refit& refit) {
     constexpr std::uint32_t measure = 96, refitNodes = 98, refitBlocks = 100;
-    constexpr std::uint32_t simdGroup = 32, mostThreads = 1024, partSlot = 11;
+    constexpr std::uint32_t mostThreads = 1024, partSlot = 11;
     const auto& d = refit.descriptor;
     const bool forInstances = d.isInstances(), isMedium = d.builderKind == BVHBuilderKind::medium;
     const auto threads = [&](std::uint64_t count) {

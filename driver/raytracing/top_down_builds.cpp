@@ -10,7 +10,6 @@ namespace Zarn {
 namespace {
 
 constexpr std::uint32_t bindingsSlot = 0, settingsSlot = 1, iterationSlot = 2, instanceSlot = 6;
-constexpr std::uint32_t simdGroup = 32;
 constexpr std::uint32_t singlePassThreadgroupSize = 512;
 
 using BuildFlag = GBVHBuildFlags;

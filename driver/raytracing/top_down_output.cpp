@@ -13,7 +13,7 @@ namespace Zarn {
 // ---- Two-way trees become wide ones
 
 void encodeBuildSAHAwareBVH8(BuilderStream& stream, const TopDownBuild& build) {
-    constexpr std::uint32_t simdGroup = 32, wideBuildMaxIters = 16;
+    constexpr std::uint32_t wideBuildMaxIters = 16;
     const auto& d = build.descriptor;
     WideBuildParams params;
     std::memcpy(&params, build.output.cpuAddress, sizeof params);
@@ -85,7 +85,7 @@ OutputKernels kernelsOf(const BVHDescriptor& d) {
 /// Of the kernel that writes the rest of the leaves.
 std::uint32_t leafMemory(const BuilderStream& stream, const BVHDescriptor& d,
                          const HardwareFormatParams& params, std::uint32_t leavesPerGroup) {
-    constexpr std::uint32_t tables[] = {800, 1440, 1120, 1440}, least = 224, simdGroup = 32;
+    constexpr std::uint32_t tables[] = {800, 1440, 1120, 1440}, least = 224;
     if (leavesPerGroup < 2) return 0;
     const std::uint32_t most = d.maxPrimitivesPerInnerNode;
     const auto slots = d.isMotion() && d.isInstances() ? roundUp(20 * most, 16) : 16 * most;

@@ -11,7 +11,7 @@
 namespace Zarn {
 namespace {
 
-using Scratch = ScratchEntries<TopDownScratchInfo>;
+using TopDownScratch = ScratchEntries<TopDownScratchInfo>;
 
 struct Counts {
     explicit Counts(const BVHDescriptor& d)
@@ -29,7 +29,7 @@ struct Counts {
     std::uint64_t batches = 0, batchEnds = 0;
 };
 
-GBVHBindings bindingsOf(const BVHDescriptor& d, const Scratch& scratch, const Counts& counts,
+GBVHBindings bindingsOf(const BVHDescriptor& d, const TopDownScratch& scratch, const Counts& counts,
                         std::uint64_t pairCounts, std::uint64_t geometries) {
     constexpr std::uint64_t leafBytes = 72, movingLeafBytes = 136;
     GBVHBindings b;
@@ -118,7 +118,7 @@ void describeMotion(Params& params, const BVHDescriptor& d) {
 // ---- The two ways to a structure
 
 BuilderBuffer hardwareFormatParams(BuilderStream& stream, const BuildInputs& inputs,
-                                   const Scratch& scratch, std::uint64_t geometries,
+                                   const TopDownScratch& scratch, std::uint64_t geometries,
                                    std::uint64_t prepared) {
     const auto& d = inputs.descriptor;
     const bool isIndirect = d.geometryKind == BVHGeometryKind::indirectInstances;
@@ -203,7 +203,7 @@ void describeWideInstances(WideBuildParams& p, BuilderStream& stream, const Buil
 }
 
 BuilderBuffer wideBuildParams(BuilderStream& stream, const BuildInputs& inputs,
-                              const Scratch& scratch, const Counts& counts,
+                              const TopDownScratch& scratch, const Counts& counts,
                               std::uint64_t geometries) {
     constexpr std::uint32_t wideBuildMaxDepth = 16, manyNodes = 4096, scoreThreshold = 1024;
     const auto& d = inputs.descriptor;
@@ -258,7 +258,7 @@ BuilderBuffer wideBuildParams(BuilderStream& stream, const BuildInputs& inputs,
     return stream.copyOf(p, true);
 }
 
-BuilderBuffer viewOf(const Scratch& scratch, std::size_t entry) {
+BuilderBuffer viewOf(const TopDownScratch& scratch, std::size_t entry) {
     const auto [address, bytes] = scratch.counted(entry);
     return {address, nullptr, bytes, nullptr};
 }
@@ -273,7 +273,7 @@ std::uint64_t temporalReferenceCount(const BVHDescriptor& d) {
 TopDownBuild prepareTopDownBuild(BuilderStream& stream, const BuildInputs& inputs,
                                  const TopDownScratchInfo& layout) {
     const auto& d = inputs.descriptor;
-    const Scratch scratch(inputs.scratch, layout);
+    const TopDownScratch scratch(inputs.scratch, layout);
     const Counts counts(d);
     const auto prepared = d.instanceCount ? scratch.address(40) : 0;
     const auto pairCounts = inputs.pairCounts.gpuAddress;

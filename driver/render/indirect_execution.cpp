@@ -77,7 +77,7 @@ std::uint64_t RenderIndirectExecutionContextGen4::prepare(std::uint64_t commands
 
     // Until it is read, nothing is in it.
     constexpr std::array<std::uint32_t, 4> noVertices{0, 1, 0, 0};
-    const std::array entry{RenderBarrier{}.set<RenderBarrier::Return>(), RenderBarrier{}};
+    const std::array entry{renderBarriers::callEnd, RenderBarrier{}};
     const auto numbers = store(common.buffers, poolArguments, noVertices).gpu;
     const auto called = store(common.buffers, poolArguments, entry).gpu;
     addRange({commands, range.address, numbers, called});

@@ -7,7 +7,6 @@ namespace Zarn {
 namespace {
 
 constexpr float lowestRate = 0.01f;
-constexpr float tileSize = rateMapTileSize;
 
 using Samples = std::span<const float>;
 
@@ -43,7 +42,7 @@ std::uint32_t lastTileSize(RateSampling sampling, float highestRate, std::uint32
     const auto most = std::min(rateMapTileSize, screenPixels);
     std::uint32_t best = most;
     for (auto size = needed; size < most; ++size) {
-        const float factor = tileSize * float(screenPixels) / float(size);
+        const float factor = tilePixels * float(screenPixels) / float(size);
         if (factor == std::trunc(factor)) best = size;
     }
     return best;
@@ -57,8 +56,8 @@ RateSpans greedySpans(RateSampling sampling, std::uint32_t screenExtent, Rate&& 
     float highest = lowestRate;
     for (std::uint32_t pixel = 0; pixel < screenExtent; ++pixel) {
         const float rate = rateAt(pixel), together = std::max(rate, highest);
-        if (float(pixel - start + 1) * together > tileSize) {
-            spans.factors[spans.count++] = float(pixel - start) / tileSize;
+        if (float(pixel - start + 1) * together > tilePixels) {
+            spans.factors[spans.count++] = float(pixel - start) / tilePixels;
             start = pixel;
             highest = rate;
         } else {
@@ -82,11 +81,11 @@ RateSpans spansOfTiles(std::uint32_t screenExtent, std::span<const Samples> laye
         for (const auto& samples : layers) {
             if (tile < samples.size()) rate = std::max(rate, samples[tile]);
         }
-        if (rate > lowestRate) size = std::ceil(tileSize / rate);
-        spans.factors[tile] = size / tileSize;
+        if (rate > lowestRate) size = std::ceil(tilePixels / rate);
+        spans.factors[tile] = size / tilePixels;
         sum += size;
     }
-    spans.factors[spans.count - 1] = (float(screenExtent) - sum + size) / tileSize;
+    spans.factors[spans.count - 1] = (float(screenExtent) - sum + size) / tilePixels;
     return spans;
 }
 

@@ -10,6 +10,9 @@
 
 namespace Zarn {
 
+/// The side of a tile in the arithmetic of rates, which works in fractions.
+constexpr float tilePixels = rateMapTileSize;
+
 /// What the samples of a map stand for.
 enum class RateSampling : std::uint8_t {
     interpolated,  ///< points that lie evenly across the screen, with lines between them

@@ -17,7 +17,6 @@ constexpr std::uint64_t tableAlignment = 256;
 /// Behind the tables, wherever these begin.
 constexpr std::uint64_t parametersOffset = sizeof(RateMapTables) + tableAlignment;
 constexpr double rateUnit = 1 << 24;
-constexpr float tileSize = rateMapTileSize;
 
 /// One axis of a layer in every form.
 struct AxisTables {
@@ -34,13 +33,13 @@ void describeScreenTiles(std::span<const float> starts, std::uint32_t screenTile
                          ScreenTiles& entries) {
     std::size_t index = 0;
     for (std::uint32_t tile = 0; tile <= screenTileCount; ++tile) {
-        const float position = float(tile) * tileSize;
+        const float position = float(tile) * tilePixels;
         auto next = index + 1;
         while (next < starts.size() && !(starts[next] > position)) ++next;
         index = next - 1;
         const auto halfPixelsTo = [&](std::size_t start) {
-            const float distance = start < starts.size() ? starts[start] - position : tileSize;
-            return distance < tileSize ? saturated<std::int32_t>(2.0 * distance + 0.5) : 0;
+            const float distance = start < starts.size() ? starts[start] - position : tilePixels;
+            return distance < tilePixels ? saturated<std::int32_t>(2.0 * distance + 0.5) : 0;
         };
         entries[tile] =
             GpuTileLutEntry{}
@@ -60,7 +59,7 @@ double buildTables(std::span<const float> factors, std::uint32_t screenTileCount
     for (std::size_t tile = 0; tile < factors.size(); ++tile) {
         const double rate = 1 / double(factors[tile]);
         lowestRate = std::min(lowestRate, rate);
-        const auto offset = float(double(tile) * tileSize - double(start) * rate);
+        const auto offset = float(double(tile) * tilePixels - double(start) * rate);
         auto& function = tables.gpuFunctions[tile];
         function.rate = saturated<std::uint32_t>(rate * rateUnit + 0.5 - 1.0);
         function.offset = RateMapOffset{}.set<RateMapOffset::Value>(
@@ -68,7 +67,7 @@ double buildTables(std::span<const float> factors, std::uint32_t screenTileCount
         tables.functions[tile] = {float(rateUnit / (double(function.rate) + 1)),
                                   function.offset.pixels()};
 
-        const float extent = factors[tile] * tileSize;
+        const float extent = factors[tile] * tilePixels;
         starts[tile] = halfStarts[2 * tile] = float(start);
         halfStarts[2 * tile + 1] = float(start) + extent * 0.5f;
         start += saturated<std::int32_t>(extent);
@@ -108,7 +107,7 @@ std::uint8_t boundOfRates(double lowestRate) {
 
 /// The tile of an axis in which a position lies, or the nearest one.
 std::uint32_t tileAt(float position, std::uint32_t count) {
-    const float tile = position * (1 / tileSize);
+    const float tile = position * (1 / tilePixels);
     if (!(tile > 0)) return 0;
     return tile < float(count) ? std::uint32_t(tile) : count - 1;
 }
@@ -117,7 +116,7 @@ float toPhysical(const RateMapParameters::Tiles& tiles, std::uint32_t count, flo
     using Place = RateMapScreenTile::Place;
     const auto tile = tileAt(position, count);
     const float reach = float(tiles[tile].place.get<Place::Reach>()) / 2;
-    const auto& entry = tiles[position - float(tile) * tileSize >= reach ? tile + 1 : tile];
+    const auto& entry = tiles[position - float(tile) * tilePixels >= reach ? tile + 1 : tile];
     const auto offset = RateMapOffset{}.set<RateMapOffset::Value>(entry.place.get<Place::Offset>());
     return position * entry.rate + offset.pixels();
 }

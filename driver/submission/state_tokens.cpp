@@ -12,7 +12,7 @@ namespace Zarn {
 namespace {
 
 template <class T>
-std::uint8_t* put(std::uint8_t* place, const T& value) {
+std::uint8_t* append(std::uint8_t* place, const T& value) {
     std::memcpy(place, &value, sizeof value);
     return place + sizeof value;
 }
@@ -122,11 +122,11 @@ ISPPFEncoderGen2::PrimitiveBlock::Control ISPPFEncoderGen2::PrimitiveBlock::emit
 
     auto* place = destination + front;
     for (std::uint64_t i = 0; i < layout.get<PrimitiveBlockLayout::PadWords>(); ++i) {
-        place = put(place, padding);
+        place = append(place, padding);
     }
     const auto start = gpuAddress + std::uint64_t(place - destination);
-    place = put(place, PrimitiveBlockStart{std::uint32_t(head), std::uint32_t(head >> 32), first,
-                                           kinds, others[0]});
+    place = append(place, PrimitiveBlockStart{std::uint32_t(head), std::uint32_t(head >> 32), first,
+                                              kinds, others[0]});
 
     const bool third = kinds.get<Kinds::Third>(), fourth = kinds.get<Kinds::Fourth>();
     const bool present[] = {third, fourth, third && fourth,
@@ -135,10 +135,10 @@ ISPPFEncoderGen2::PrimitiveBlock::Control ISPPFEncoderGen2::PrimitiveBlock::emit
     std::uint32_t optional = 0;
     for (std::size_t i = 0; i < std::size(present); ++i) {
         if (!present[i]) continue;
-        place = put(place, others[1 + i]);
+        place = append(place, others[1 + i]);
         ++optional;
     }
-    place = put(put(place, layout), tail);
+    place = append(append(place, layout), tail);
 
     const auto valueBytes = primitiveCornerBytes(vertexCount);
     std::memset(place, 0, valueBytes);

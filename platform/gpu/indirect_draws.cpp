@@ -9,8 +9,6 @@ namespace {
 
 using namespace Zarn;
 
-constexpr auto returns = RenderBarrier{}.set<RenderBarrier::Return>();
-
 }  // namespace
 
 void readDrawRanges(Launch& launch) {
@@ -22,7 +20,7 @@ void readDrawRanges(Launch& launch) {
         const auto range = readRange(launch, record.range, header.commandCount);
         launch.at<std::uint32_t>(record.preparation)[0] = range.length;
         if (range.length == 0) {
-            launch.at<RenderBarrier>(record.entry)[0] = returns;
+            launch.at<RenderBarrier>(record.entry)[0] = renderBarriers::callEnd;
             continue;
         }
         launch.at<RenderJump>(record.entry)[0] =
@@ -42,7 +40,8 @@ void prepareIndirectDraws(Launch& launch) {
     const IndirectSection ends{header.streams.offset + header.endOffset, header.streams.stride};
     for (std::uint64_t i = 0; i < launch.grid.width; ++i) {
         const bool isLast = i + 1 == launch.grid.width;
-        commands.at<RenderBarrier>(ends, first + i) = isLast ? returns : RenderBarrier{};
+        commands.at<RenderBarrier>(ends, first + i) =
+            isLast ? renderBarriers::callEnd : RenderBarrier{};
     }
 }
 

@@ -34,8 +34,6 @@ void eachDraw(const Launch& launch, Visit&& visit) {
 }
 
 constexpr std::uint64_t triangles = TLQPrimitiveTypeTriangle;
-constexpr auto returns = RenderBarrier{}.set<RenderBarrier::Return>();
-
 bool startsAny(const Launch& launch, const MeshDrawRecord& record) {
     const auto isAny = [](const auto& counts) { return counts[0] && counts[1] && counts[2]; };
     if (record.hasObjectStage) return isAny(record.meshThreadgroups);
@@ -67,7 +65,7 @@ void beginMeshWork(Launch& launch) {
     enterStage(launch, 2);
     eachDraw(launch, [](std::uint64_t, MeshDrawRecord& record) {
         record.draw = {.word = DrawWord::direct(triangles), .instanceCount = 1};
-        record.drawEnd = returns;
+        record.drawEnd = renderBarriers::callEnd;
     });
 }
 

@@ -13,7 +13,7 @@ namespace {
 using namespace std::chrono_literals;
 
 /// Without progress for this long, the threads count as blocked.
-constexpr auto patience = 1ms;
+constexpr auto longestStandstill = 1ms;
 /// How long a thread beyond the usual number waits for work before it ends.
 constexpr auto linger = 1s;
 
@@ -81,7 +81,7 @@ void ThreadPool::relieve() {
         _overloaded.wait(lock, [this] { return _waiting.size() > _idle; });
         const auto taken = _taken;
         lock.unlock();
-        std::this_thread::sleep_for(patience);
+        std::this_thread::sleep_for(longestStandstill);
         lock.lock();
         if (_taken != taken) continue;
         // Doubling ends a long chain of blocked closures soon, and a burst of slow ones gently.

@@ -14,21 +14,21 @@ namespace {
 
 using platform::gpu::Launch;
 
-struct Ran {
+struct SampledLaunch {
     std::string program;
     std::uint64_t code;
 };
-std::vector<Ran> ran;  // the closures outlive the test
+std::vector<SampledLaunch> launches;  // the closures outlive the test
 
 class SampledRenderPasses : public PipelineTest {
 protected:
     SampledRenderPasses() {
         device->mapShaderSampleBufferWithBuffer(nullptr, 0, 0);
-        ran.clear();
+        launches.clear();
     }
     static platform::FunctionDescription witness(const std::string& name) {
         return {.name = name, .writesColor = name == "fragment", .runs = [name](Launch& launch) {
-                    ran.push_back({name, launch.code});
+                    launches.push_back({name, launch.code});
                 }};
     }
     Ref<TLQRenderPipelineDescriptor> describe() {
@@ -76,10 +76,10 @@ protected:
         return "";
     }
     static void expectAll(const _TLQProgramAddressTable& table) {
-        ASSERT_EQ(ran.size(), 4u);
-        for (std::size_t i = 0; i < ran.size(); ++i) {
-            EXPECT_EQ(find(table, ran[i].code),
-                      ran[i].program + " of invocation " + std::to_string(i / 2));
+        ASSERT_EQ(launches.size(), 4u);
+        for (std::size_t i = 0; i < launches.size(); ++i) {
+            EXPECT_EQ(find(table, launches[i].code),
+                      launches[i].program + " of invocation " + std::to_string(i / 2));
         }
         for (const auto* kind : {"bgo", "eot", "bgo-sl", "eot-sl", "vertex-sl", "fragment-sl"}) {
             EXPECT_TRUE(table.internalMappings.contains(kind)) << kind;
@@ -142,7 +142,7 @@ TEST_F(SampledRenderPasses, TheListGoesRound) {
     const std::uint32_t words[] = {0x202, 0xFFFFFF65, 1, 2, 0x101, 0x102, 0x201, 0};
     for (std::size_t i = 0; i < std::size(words); ++i) EXPECT_EQ(programs[i].word.raw(), words[i]);
     EXPECT_NE(programs[2].start, programs[4].start);
-    EXPECT_EQ(ran.at(0).code - programs[2].start, ran.at(2).code - programs[4].start);
+    EXPECT_EQ(launches.at(0).code - programs[2].start, launches.at(2).code - programs[4].start);
 }
 
 TEST_F(SampledRenderPasses, TheListHasFastClears) {

@@ -118,31 +118,32 @@ patches arguments , 768 words of factors
 }
 
 /// What programs found, and where the GPU finds the factors.
-struct Found {
+struct FoundPatches {
     std::uint64_t factors, patchIndices, controlPointIndices;
     std::uint32_t first, baseInstance, patches, instances;
     std::uint32_t hasPatchIndices, controlPoints, factorsOfInstance;
-    friend bool operator==(const Found&, const Found&) = default;
+    friend bool operator==(const FoundPatches&, const FoundPatches&) = default;
 };
-std::vector<Found> found;
+std::vector<FoundPatches> foundPatches;
 
 TEST_F(TessellatedDraws, FindTheirFactorsAndIndices) {
-    found.clear();
-    const auto bend = pipeline(
-        {.kind = 1, .factorStep = 2},
-        {.buffers = {35, 39, 41, 44, 45},
-         .values = {{60, 3}, {60, 5}, {108}},
-         .runs = [](Launch& launch) {
-             const auto place = [&](std::uint32_t slot) {
-                 std::uint64_t address;
-                 std::memcpy(&address, &launch.uniforms[2 * slot], sizeof address);
-                 return address;
-             };
-             found.push_back({place(0), place(1), place(2), launch.buffer<std::uint32_t>(44)[0],
-                              launch.buffer<std::uint32_t>(45)[0], std::uint32_t(launch.grid.width),
-                              std::uint32_t(launch.grid.height), launch.value(0), launch.value(1),
-                              launch.value(2)});
-         }});
+    foundPatches.clear();
+    const auto bend =
+        pipeline({.kind = 1, .factorStep = 2},
+                 {.buffers = {35, 39, 41, 44, 45},
+                  .values = {{60, 3}, {60, 5}, {108}},
+                  .runs = [](Launch& launch) {
+                      const auto place = [&](std::uint32_t slot) {
+                          std::uint64_t address;
+                          std::memcpy(&address, &launch.uniforms[2 * slot], sizeof address);
+                          return address;
+                      };
+                      foundPatches.push_back(
+                          {place(0), place(1), place(2), launch.buffer<std::uint32_t>(44)[0],
+                           launch.buffer<std::uint32_t>(45)[0], std::uint32_t(launch.grid.width),
+                           std::uint32_t(launch.grid.height), launch.value(0), launch.value(1),
+                           launch.value(2)});
+                  }});
     const std::uint32_t numbers[] = {5, 6, 7, 8};
     std::memcpy(static_cast<char*>(data->contents()) + 1024, numbers, sizeof numbers);
     const auto encoder = buffer->renderCommandEncoderWithDescriptor(pass.get());
@@ -156,9 +157,9 @@ TEST_F(TessellatedDraws, FindTheirFactorsAndIndices) {
     buffer->waitUntilCompleted();
     ASSERT_FALSE(buffer->error()) << buffer->error()->description;
     const auto start = data->gpuAddress();
-    EXPECT_EQ(found,
-              (std::vector<Found>{{start + 256, start, 0, 0, 9, 3, 2, 0, 4, 4},
-                                  {start + 512, start + 64, start + 128, 7, 8, 5, 6, 1, 16, 2}}));
+    EXPECT_EQ(foundPatches, (std::vector<FoundPatches>{
+                                {start + 256, start, 0, 0, 9, 3, 2, 0, 4, 4},
+                                {start + 512, start + 64, start + 128, 7, 8, 5, 6, 1, 16, 2}}));
 }
 
 TEST_F(TessellatedDraws, NeedAFunctionForPatches) {

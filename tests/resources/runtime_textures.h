@@ -9,6 +9,9 @@
 #include "driver/resources/textures/fenwor_texture.h"
 #include "tests/device/new_device.h"
 
+// Pixel formats.
+constexpr std::uint64_t R8 = 10, RGBA8 = 70, ASTC4x4 = 204, depthStencil = 260;
+
 inline Ref<TLQTextureDescriptor> describe(std::uint64_t pixelFormat, std::uint64_t width,
                                           std::uint64_t height, std::uint64_t levels = 1) {
     auto descriptor = platform::make<TLQTextureDescriptor>();

@@ -9,8 +9,7 @@ namespace {
 
 using platform::make;
 
-constexpr std::uint64_t RGBA8 = 70, R8 = 10, RGBA16F = 115, RGBA32UI = 123, ASTC4x4 = 204,
-                        depthStencil = 260, stencilView = 261;
+constexpr std::uint64_t RGBA16F = 115, RGBA32UI = 123, stencilView = 261;
 
 struct TexturesAtWork : RuntimeTextures {
     /// The first bytes behind the address in the texture's entry of the image-state pool.

@@ -11,8 +11,7 @@ namespace {
 
 using platform::make;
 
-constexpr std::uint64_t R8 = 10, RGBA8 = 70, RG32 = 103, RGBA32 = 123, BC7 = 152, ASTC4x4 = 204,
-                        depthStencil = 260, stencil = 261, video420 = 500;
+constexpr std::uint64_t RG32 = 103, RGBA32 = 123, BC7 = 152, stencil = 261, video420 = 500;
 
 struct WhatFits : RuntimeTextures {};
 
