@@ -5,8 +5,6 @@
 
 #include <cstdint>
 #include <span>
-#include <unordered_map>
-#include <vector>
 
 #include "driver/submission/command_buffer_state.h"
 #include "driver/submission/encoder_interface.h"
@@ -15,15 +13,6 @@
 
 class ZarnFenworFamilyCommandQueue;
 class ZarnFenworFamilyDevice;
-
-namespace Zarn {
-
-/// How far each encoder came, by its identifier: the debug buffer as the kernel left it, corrected
-/// where several encoders shared a record.
-std::unordered_map<std::uint64_t, std::uint8_t> encoderStatuses(
-    std::span<const std::uint8_t> debugBuffer, const std::vector<ProgressMarker>& markers);
-
-}  // namespace Zarn
 
 class ZarnFenworFamilyCommandBuffer final : public GantrelTellanCommandBuffer {
 public:

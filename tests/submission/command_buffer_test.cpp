@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "driver/submission/command_queue.h"
+#include "driver/submission/encoder_status.h"
 #include "platform/gpu/walker.h"
 #include "platform/runtime/log.h"
 #include "tests/submission/fake_encoders.h"
