@@ -93,7 +93,8 @@ ZarnRenderCommandRec& encode(ContextCommon& common, const PointWork& work,
     RenderUSCStateLoader loader(common, target.framebuffer);
     SpillInfoGen2 vertexSpill, fragmentSpill;
     loader.setupBlitCommand(rendering.common, encoderIdentifier, fragmentSpill);
-    target.framebuffer.assignRenderRegisters(body, {}, nullptr, common.buffers);
+    const auto& pass = target.framebuffer;
+    pass.assignRenderRegisters(body, {}, {pass.config, pass.storeActions}, common.buffers);
     draw(common, loader, work, vertexSpill);
     common.buffers.writeStream(poolRenderStream, RenderEnd{});
 

@@ -90,13 +90,12 @@ float attachmentLayer(const AttachmentImage& image) {
 
 // ---- Depth and stencil
 
-namespace {
-
-/// Between the layers that a pass with several of them draws to; 0 without layers.
 std::uint64_t layerDistance(const Texture& texture, std::uint32_t plane) {
     if (!texture.layout.isArray() && !isCube(texture)) return 0;
     return texture.getGPULayerSize(plane) / texture.faceCount();
 }
+
+namespace {
 
 std::uint64_t addressWord(std::uint64_t address) {
     return DepthStencilAddress{}.set<DepthStencilAddress::Address>(address).raw();

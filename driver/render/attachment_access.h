@@ -30,6 +30,9 @@ AttachmentTransform attachmentTransform(const Texture& texture, bool flipped);
 /// The layer or depth plane that is drawn to.
 float attachmentLayer(const AttachmentImage& image);
 
+/// In bytes, between the layers that a pass with several of them draws to; 0 without layers.
+std::uint64_t layerDistance(const Texture& texture, std::uint32_t plane);
+
 /// One aspect of a depth-stencil texture. `plane` is that of its memory.
 DepthStencilSurface depthStencilSurface(const AttachmentImage& image, std::uint32_t plane);
 

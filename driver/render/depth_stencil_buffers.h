@@ -1,9 +1,10 @@
 /// The words that tell a render command where depth and stencil are, and which of them it loads and
-/// stores. A pass may resolve them too: at once, if the samples are not wanted, else in a command
-/// of its own behind the pass.
+/// stores. A pass may resolve them too: at once, if the samples are not wanted, else in commands of
+/// their own behind the pass.
 #pragma once
 
 #include <cstdint>
+#include <vector>
 
 #include "driver/hardware/depth_stencil_buffer_words.h"
 #include "driver/hardware/kernel_records.h"
@@ -26,20 +27,43 @@ struct DepthStencilBuffers {
     DepthStencilSize size;
     DepthStencilSurface depthLoad{}, depthStore{}, stencilLoad{}, stencilStore{};
 
+    void enable(DepthStencilOperations operations);
     void writeTo(Zarn3DCommandCommonRec& record) const;
 };
 
+/// While programs of a pass read the depth that it writes, the GPU works on a copy.
+struct DepthReadWriteWAState {
+    enum Mode : std::uint32_t {
+        none = 0,        ///< nobody reads it
+        storesCopy = 2,  ///< the open record makes the copy
+        usesCopy = 3,    ///< an earlier one has made it
+    };
+    const GantrelTellanResource* buffer = nullptr;
+    Mode mode = none;
+};
+/// How large the buffer must be.
+std::uint64_t depthCopyBytes(const FramebufferDriverConfig& config);
+
+/// Whoever closes a record makes its plan, once.
 struct DepthStencilPlan {
-    DepthStencilPlan(const FramebufferDriverConfig& config, const StoreActions& actions);
+    /// What the pass does behind the record. A record that is complete already knows of no copy.
+    enum class Behind : std::uint8_t { nothing, record, completeRecord };
+    DepthStencilPlan(const FramebufferDriverConfig& config, const StoreActions& actions,
+                     const DepthReadWriteWAState& copy = {}, Behind behind = Behind::nothing);
 
-    DepthStencilBuffers pass;     ///< for the commands that draw
-    DepthStencilBuffers resolve;  ///< for the one that resolves what they stored
-
+    DepthStencilBuffers pass;  ///< for the command that draws
     DepthStencilOperations present;
-    DepthStencilOperations resolved;  ///< by a command of its own; none: there is no such command
     // On top of what encoders ask for.
     DepthStencilOperations firstLoads, lastStores;
     DepthStencilOperations notLoaded, notStored;  ///< by the first and by the last command
+    bool isCopied = false, makesCopy = false;     ///< the copy of depth; this record makes it
+
+    /// A command behind it, which works on one layer.
+    struct FollowUp {
+        DepthStencilBuffers buffers;  ///< with what it does
+        bool resolves;                ///< else it puts the copy back
+    };
+    std::vector<FollowUp> followUps;
 };
 
 }  // namespace Zarn

@@ -268,8 +268,11 @@ constexpr std::uint32_t mostPatchesPerDraw = 2 * ClipRectContextGen3::mostSlots;
 }  // namespace
 
 RateMapPatchDraw::RateMapPatchDraw(RenderUSCStateLoader& loader, ContextCommon& common,
-                                   const WarpFunction* map)
-    : _loader(loader), _common(common), _map(map && map->isMutable() ? map : nullptr) {}
+                                   const WarpFunction* map, std::uint32_t& barriers)
+    : _loader(loader),
+      _common(common),
+      _map(map && map->isMutable() ? map : nullptr),
+      _barriers(barriers) {}
 
 void RateMapPatchDraw::begin() {
     if (!_map) return;
@@ -290,8 +293,10 @@ void RateMapPatchDraw::begin() {
         auto* const draw = writeDriverDraw(
             buffers, PrimitiveDraw{.word = DrawWord::direct(points), .instanceCount = 1});
         buffers.writeStream(poolRenderStream, untilCorrected);
+        ++_barriers;
         return draw + offsetof(PrimitiveDraw, vertexCount);
     });
+    ++_common.batches;
 }
 
 std::uint64_t RateMapPatchDraw::makeRoom() {

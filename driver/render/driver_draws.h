@@ -143,8 +143,10 @@ private:
 /// Corrects scissors, clip regions and regions of tiles by a mutable rate map.
 class RateMapPatchDraw {
 public:
-    /// Without such a map there is nothing to correct, and nothing is drawn.
-    RateMapPatchDraw(RenderUSCStateLoader& loader, ContextCommon& common, const WarpFunction* map);
+    /// Without such a map there is nothing to correct, and nothing is drawn. `barriers`: of the
+    /// record, which counts them.
+    RateMapPatchDraw(RenderUSCStateLoader& loader, ContextCommon& common, const WarpFunction* map,
+                     std::uint32_t& barriers);
     bool isNeeded() const { return _map; }
 
     void begin();
@@ -163,6 +165,7 @@ private:
     RenderUSCStateLoader& _loader;
     ContextCommon& _common;
     const WarpFunction* const _map;
+    std::uint32_t& _barriers;
     OpenDraw _draw;
     std::uint32_t _capacity = 0;
 };

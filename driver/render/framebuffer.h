@@ -36,14 +36,6 @@ enum ResourceMask : std::uint32_t {
     resourcesOfVisibility = 64,
 };
 
-/// While programs of a pass read the depth that it writes, the GPU works on a copy.
-struct DepthReadWriteWAState {
-    enum Mode : std::uint32_t { storesCopy = 2, usesCopy = 3 };
-
-    const GantrelTellanResource* buffer = nullptr;
-    std::uint32_t mode = 0;
-};
-
 /// False for a pass that takes more memory than the smallest tile has. Nobody can encode it.
 bool hasTileSize(const TLQRenderPassDescriptor& descriptor, DeviceOptions options);
 
@@ -93,20 +85,20 @@ public:
     struct Piece {
         bool isFirst = true, isLast = true;
     };
-    /// `depthCopy` may be none. Addresses in the record hold for as long as `buffers` do.
+    /// What the record's draws need and do.
+    struct Drawn {
+        DepthStencilOperations operations;
+        bool pixelsWriteMemory = false;  ///< some program of the pass does, beside its targets
+    };
+    /// Addresses in the record hold for as long as `buffers` do.
     void assignRenderRegisters(ZarnRenderCommandRec& record, Piece piece,
-                               DepthReadWriteWAState* depthCopy,
+                               const DepthStencilPlan& depthStencil,
                                DataBufferAllocator& buffers) const;
-    /// `enabled`: operations that draws need. `keepsContents`: for other reasons than those here.
     void assignCommandFields(ZarnRenderCommandRec& record, Piece piece,
-                             DepthStencilOperations enabled, bool keepsContents) const;
-    /// Of the command behind the pass that resolves depth and stencil.
-    void assignResolveRenderRegisters(Zarn3DCommandCommonRec& record) const;
-    /// Of one that copies depth to a buffer.
-    void assignDepthCopyRenderRegisters(Zarn3DCommandCommonRec& record,
-                                        const GantrelTellanResource& buffer) const;
-    /// Bytes that the depth attachment's level takes, with its compression headers.
-    std::uint64_t getDepthRWBounceBufferSize() const;
+                             const DepthStencilPlan& depthStencil, Drawn drawn) const;
+    /// Of a command behind the pass.
+    void assignFollowUpRegisters(Zarn3DCommandCommonRec& record,
+                                 const DepthStencilBuffers& buffers) const;
 
     /// Tells kernel traces what the pass loads and stores. `first` and `second` are the encoder's.
     void traceFramebufferEvents(GantrelTellanDevice* device, std::uint64_t first,

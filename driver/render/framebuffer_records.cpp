@@ -7,7 +7,6 @@
 #include "driver/render/attachment_access.h"
 #include "driver/render/framebuffer.h"
 #include "driver/render/warp_function.h"
-#include "driver/resources/textures/compression_metadata.h"
 #include "driver/submission/data_buffers.h"
 #include "driver/submission/resource_group_usage.h"
 #include "platform/gantrel/resource_list.h"
@@ -38,34 +37,6 @@ LayerMask maskOfLayers(std::uint32_t layerCount) {
     return mask;
 }
 
-/// Of the depth attachment's level, without compression headers.
-std::uint64_t depthBytes(const AttachmentImage& image) {
-    using Order = ZarnHardwareTextureMemoryOrder;
-    const auto& texture = *image.texture;
-    const auto order = texture.layout.order;
-    if (order == Order::linear || order == Order::interchange) {
-        return texture.getPlaneSize(View::gpu, 0, false);
-    }
-    const auto level = texture.params.baseLevel + image.level;
-    const auto end = level + 1 < texture.levelCount ? texture.getLevelOffset(View::gpu, level + 1)
-                                                    : texture.getMipmapSize(View::gpu);
-    return end - texture.getLevelOffset(View::gpu, level);
-}
-
-/// Lets a surface lie in a buffer, its compression headers behind it.
-void moveTo(const GantrelTellanResource& buffer, const AttachmentImage& image,
-            DepthStencilSurface& surface) {
-    surface.address = buffer.gpuAddress();
-    if (surface.metadata) surface.metadata = buffer.gpuAddress() + depthBytes(image);
-}
-
-void enable(Operations operations, Control& control) {
-    control.set<Control::LoadDepth>(operations.get<Operations::LoadDepth>())
-        .set<Control::StoreDepth>(operations.get<Operations::StoreDepth>())
-        .set<Control::LoadStencil>(operations.get<Operations::LoadStencil>())
-        .set<Control::StoreStencil>(operations.get<Operations::StoreStencil>());
-}
-
 constexpr std::uint16_t depthOperations =
     Operations::LoadDepth::mask | Operations::StoreDepth::mask;
 constexpr std::uint16_t stencilOperations =
@@ -79,22 +50,12 @@ constexpr std::uint32_t drawsOnContents = 2;
 // ---- Records
 
 void Framebuffer::assignRenderRegisters(ZarnRenderCommandRec& record, Piece piece,
-                                        DepthReadWriteWAState* depthCopy,
+                                        const DepthStencilPlan& depthStencil,
                                         DataBufferAllocator& buffers) const {
     auto& common = record.rendering.common;
-    const auto& depth = config.attachments[depthIndex].image;
-    auto words = DepthStencilPlan(config, storeActions).pass;
-    const bool copiesDepth =
-        depthCopy && depthCopy->mode >= DepthReadWriteWAState::storesCopy && depth.texture;
-    if (copiesDepth) {
-        moveTo(*depthCopy->buffer, depth, words.depthStore);
-        if (depthCopy->mode == DepthReadWriteWAState::usesCopy) {
-            moveTo(*depthCopy->buffer, depth, words.depthLoad);
-        }
-        depthCopy->mode = DepthReadWriteWAState::usesCopy;
-    }
+    const auto& words = depthStencil.pass;
     words.writeTo(common);
-    const auto& current = copiesDepth ? words.depthStore : words.depthLoad;
+    const auto& current = depthStencil.isCopied ? words.depthStore : words.depthLoad;
     const std::uint64_t addresses[] = {current.address, current.metadata, words.stencilLoad.address,
                                        words.stencilLoad.metadata};
     std::memcpy(record.rendering.depthStencilAddresses, addresses, sizeof addresses);
@@ -156,18 +117,17 @@ bool Framebuffer::contentsMatter() const {
            (masks.deferred & config.resolvePresent);
 }
 
-void Framebuffer::assignCommandFields(ZarnRenderCommandRec& record, Piece piece, Operations enabled,
-                                      bool keepsContents) const {
+void Framebuffer::assignCommandFields(ZarnRenderCommandRec& record, Piece piece,
+                                      const DepthStencilPlan& plan, Drawn drawn) const {
     auto& rendering = record.rendering;
     const bool clears = config.actions.clear != 0, hasResolveWork = storeActions.hasResolveWork();
     rendering.clears = piece.isFirst && clears;
-    rendering.resolveWork = hasResolveWork;
-    rendering.endControl[0] = keepsContents || (piece.isFirst && piece.isLast ? contentsMatter()
-                                                : piece.isFirst               ? clears
-                                                                : piece.isLast && hasResolveWork);
+    rendering.resolveWork = piece.isLast && hasResolveWork;
+    rendering.endControl[0] = plan.makesCopy || (piece.isFirst && piece.isLast ? contentsMatter()
+                                                 : piece.isFirst               ? clears
+                                                                 : rendering.resolveWork != 0);
 
-    const DepthStencilPlan plan(config, storeActions);
-    const std::uint16_t wanted = enabled.raw() & plan.present.raw();
+    const std::uint16_t wanted = drawn.operations.raw() & plan.present.raw();
     std::uint16_t operations = wanted;
     if (piece.isFirst) operations = (operations | plan.firstLoads.raw()) & ~plan.notLoaded.raw();
     if (piece.isLast) {
@@ -191,41 +151,21 @@ void Framebuffer::assignCommandFields(ZarnRenderCommandRec& record, Piece piece,
     if (!(possible & stencilOperations)) {
         common.stencilLoad.address = common.stencilLoad.metadata = addresses[2] = addresses[3] = 0;
     }
-    auto control = Control::fromRaw(common.depthStencilControl);
-    if (piece.isLast && isDepthOnly()) control.set<Control::HasDepth>();
-    enable(Operations::fromRaw(operations), control);
-    common.depthStencilControl = control.raw();
+    auto words = plan.pass;
+    words.control.set<Control::HasDepth>(piece.isLast && isDepthOnly() && !drawn.pixelsWriteMemory);
+    words.enable(Operations::fromRaw(operations));
+    common.depthStencilControl = words.control.raw();
     if (operations & loads || (operations & stores && contentsMatter())) {
         common.drawState = drawsOnContents;
     }
     common.partOfPass = !(piece.isFirst && piece.isLast);
 }
 
-void Framebuffer::assignResolveRenderRegisters(Zarn3DCommandCommonRec& record) const {
-    const DepthStencilPlan plan(config, storeActions);
-    auto words = plan.resolve;
-    enable(plan.resolved, words.control);
-    words.writeTo(record);
-    if (plan.resolved.raw() & loads || contentsMatter()) record.drawState = drawsOnContents;
-    writeClears(record, false);
-}
-
-void Framebuffer::assignDepthCopyRenderRegisters(Zarn3DCommandCommonRec& record,
-                                                 const GantrelTellanResource& buffer) const {
-    const auto& depth = config.attachments[depthIndex].image;
-    auto words = DepthStencilPlan(config, storeActions).pass;
-    moveTo(buffer, depth, words.depthLoad);
-    words.control.set<Control::LoadDepth>().set<Control::StoreDepth>();
-    words.writeTo(record);
+void Framebuffer::assignFollowUpRegisters(Zarn3DCommandCommonRec& record,
+                                          const DepthStencilBuffers& buffers) const {
+    buffers.writeTo(record);
     record.drawState = drawsOnContents;
     writeClears(record, false);
-}
-
-std::uint64_t Framebuffer::getDepthRWBounceBufferSize() const {
-    const auto& depth = config.attachments[depthIndex].image;
-    if (!depth.texture) return 0;
-    const auto* metadata = depth.texture->compressionMetadata();
-    return depthBytes(depth) + (metadata ? metadata->plane(0).texture.totalSize(View::gpu) : 0);
 }
 
 void Framebuffer::traceFramebufferEvents(GantrelTellanDevice* device, std::uint64_t first,

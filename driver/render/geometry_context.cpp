@@ -232,53 +232,12 @@ std::uint64_t GeometryContext::run(const RenderPipeline& pipeline, const MeshDra
 
 GeometryContext& RenderContext::geometry() {
     if (_geometry) return *_geometry;
-    if (_recordHasDrawn) makeRoom(otherResources);
+    makeRoom(otherResources);
     _geometry = makeRecycled<GeometryContext>(common.device.blocks->geometryPipelines, common,
                                               _encoderIdentifier);
     _geometry->beginRecord();
-    if (_sampled) _sampled->watch(*_geometry);
+    if (sampled) sampled->watch(*_geometry);
     return *_geometry;
-}
-
-void RenderContext::drawMeshes(const MeshDraw& draw, const DrawInMemory* numbers) {
-    const SampledDraw sampled(*this);
-    const auto isEmpty = [](const ComputeSize& size) { return size.count() == 0; };
-    _hasDrawn = true;
-    if ((!numbers && isEmpty(draw.grid)) || isEmpty(draw.meshThreads) ||
-        (state.pipeline()->objectKernel && isEmpty(draw.objectThreads))) {
-        return;
-    }
-    constexpr std::uint64_t primitives[] = {TLQPrimitiveTypePoint, TLQPrimitiveTypeLine,
-                                            TLQPrimitiveTypeTriangle, TLQPrimitiveTypeTriangle};
-    auto& functions = geometry();
-    if (std::exchange(_functionsWaitForVertices, false)) splitAtBarrier();
-    enterDraw(primitives[state.pipeline()->mesh.variant->topology]);
-    const auto& pipeline = *state.pipeline();  // tools put others in its place
-    common.device.runtimeDevice.telemetry().use(
-        pipeline.objectKernel ? TelemetryFeature::ObjectDispatch : TelemetryFeature::MeshDispatch);
-    state.setIndexed(false);
-    for (auto* const stage : {&functions.object, &functions.mesh}) {
-        stage->bindings.driver.viewCount = vertex.driver.viewCount;
-    }
-    const auto call = functions.run(pipeline, draw, numbers);
-    if (functions.object.lacksRoom() || functions.mesh.lacksRoom()) {
-        common.record.drop("There is no room for a mesh draw");
-    }
-
-    vertex.driver.meshDraw = call - offsetof(MeshDrawRecord, call);
-    vertex.changes.flags.add(VertexValue::meshDraw);
-    if (vertex.driver.meshState != functions.stateAddress())
-        vertex.changes.flags.add(VertexValue::meshState);
-    vertex.driver.meshState = functions.stateAddress();
-
-    sendDrawState();
-    auto link = RenderJump::to(call);
-    link.link.set<RenderLink::Call>();
-    common.buffers.writeStream(poolRenderStream, link);
-    common.barriers.workKindA |= std::uint32_t(WorkStage::mesh);
-    if (pipeline.objectKernel) common.barriers.workKindA |= std::uint32_t(WorkStage::object);
-    if (pipeline.fragment.variant) common.barriers.workKindB |= std::uint32_t(WorkStage::fragment);
-    _recordHasDrawn = true;
 }
 
 }  // namespace Zarn

@@ -54,7 +54,7 @@ std::uint8_t* RenderIndirectExecutionContextGen4::draw(eZarnDataBufferPools stre
                                                        const Draw& words) {
     auto& common = _context.common;
     bindPointProgram(_context.loader, common.buffers, *program.vertex.variant, arguments, stream);
-    _context._vertexSpill.checkSpillParams(program.vertexSpill);
+    _context.open.vertexSpill.checkSpillParams(program.vertexSpill);
     ++common.batches;
     return writeDriverDraw(common.buffers, words, stream);
 }
@@ -115,7 +115,7 @@ void RenderIndirectExecutionContextGen4::patchVDMControlStreamAndReset() {
     const auto end = [&](eZarnDataBufferPools stream, RenderBarrier barrier, std::uint64_t next) {
         _context.common.buffers.writeStream(stream, barrier);
         _context.common.buffers.writeStream(stream, RenderJump::to(next));
-        ++_context._barriers;
+        ++_context.open.barriers;
     };
     const auto first = RenderJump::to(_ranges ? _ranges : _patches);
     std::memcpy(_link, &first, sizeof first);
@@ -131,15 +131,6 @@ void RenderIndirectExecutionContextGen4::patchVDMControlStreamAndReset() {
 // ---- What commands take from their pass
 
 namespace {
-
-/// Whatever is bound, commands may read.
-constexpr ArgumentUses anyBuffers = [] {
-    ArgumentUses uses;
-    for (std::uint32_t slot = 0; slot < StageBindings::bufferSlots; ++slot) {
-        uses.usedBuffers.add(slot);
-    }
-    return uses;
-}();
 
 /// Why the pass cannot run such commands; none when it can.
 const char* faultOf(const IndirectRenderHeader& header, const RenderPipeline* pipeline) {
@@ -164,8 +155,7 @@ void RenderIndirectExecutionContextGen4::execute(ZarnFenworFamilyIndirectCommand
         return common.commandBuffer.owner->fail("executeCommandsInBuffer", fault);
     }
     if (!buffer.isExecutable() || !header.kinds.get<IndirectRenderKinds::Draws>()) return;
-    _context.makeRoom(RenderContext::otherResources + 2 * StageBindings::bufferSlots);
-    _context.restoreState(_context._patches.makeRoom());
+    _context.draws.makeRoom(RenderContext::otherResources + 2 * StageBindings::bufferSlots);
     begin(commands);
     use(buffer, range);
     state.choosePrimitives(TLQPrimitiveTypeTriangle);
@@ -178,7 +168,7 @@ void RenderIndirectExecutionContextGen4::execute(ZarnFenworFamilyIndirectCommand
         poolRenderStream,
         RenderJump{RenderLink{}.set<RenderLink::Call>().set<AddressHighBits>(entry),
                    std::uint32_t(entry)});
-    _context.countDraw();
+    _context.draws.count();
 }
 
 /// Only the GPU knows what commands use that bring their pipelines along.
@@ -191,28 +181,16 @@ void RenderIndirectExecutionContextGen4::use(ZarnFenworFamilyIndirectCommandBuff
     common.useResourceCommon(*buffer.buffer(), commandUsage, commandUsage);
     if (range.resource) common.useResourceCommon(*range.resource, rangeUsage, rangeUsage);
 
-    if (_context._sampled) {  // the draw before may have had tables of functions of its own
-        _context._deviceTables.forget();
-        _context._residentPipeline = nullptr;
-    }
-    _context.bindDeviceTables();
-    _context.bindDepthRanges();
-    _context.bindStatelessMetadata(true, true);
-    const bool application = flags.get<IndirectBufferFlags::InheritsBuffers>();
-    _context.vertex.use(common, anyBuffers, application && !_context._vertexTable.table);
-    _context.fragment.use(common, anyBuffers, application && !_context._fragmentTable.table);
-    if (flags.get<IndirectBufferFlags::InheritsPipeline>()) {
-        _context.makeProgramsResident();
-        return _context.useBindings();
-    }
+    const bool inheritsPipeline = flags.get<IndirectBufferFlags::InheritsPipeline>();
+    _context.draws.useBindingsForCommands(flags.get<IndirectBufferFlags::InheritsBuffers>(),
+                                          inheritsPipeline);
+    if (inheritsPipeline) return;
     const auto& needs = *common.device.indirectNeeds;
-    _context._vertexSpill.mergeFrom(needs.vertex);
-    _context._fragmentSpill.mergeFrom(needs.fragment);
-    _context._pixelsWriteMemory |= needs.pixelsWriteMemory;
-    auto& [tiling, rendering] = *_context._body;
-    tiling.vertexWritesMemory = 1;
-    tiling.vertexStores |= common.writesCompressed;
-    rendering.common.fragmentStores |= common.writesCompressed;
+    _context.open.vertexSpill.mergeFrom(needs.vertex);
+    _context.open.fragmentSpill.mergeFrom(needs.fragment);
+    if (needs.pixelsWriteMemory) _context.noticePixelWrites();
+    markUnknownVertices(*_context.open.body);
+    markStores(common.writesCompressed, common.writesCompressed, *_context.open.body);
 }
 
 IndirectDrawExecution RenderIndirectExecutionContextGen4::describe(
@@ -257,10 +235,10 @@ void RenderIndirectExecutionContextGen4::startPrograms(IndirectBufferFlags flags
     pixels.addStage(fragment);
     pixels.setTileMemory(_context.loader.tileMemory);
     if (flags.get<IndirectBufferFlags::InheritsBuffers>()) {
-        const auto& sources = _context.vertexTables().sources;
+        const auto& sources = _context.draws.vertexTables().sources;
         vertices.addBuffers(sources, vertex);
         vertices.addAttributeStrides(sources);
-        pixels.addBuffers(_context.fragmentTables().sources, fragment);
+        pixels.addBuffers(_context.draws.fragmentTables().sources, fragment);
     }
     const auto views = VertexStageAmplification{}.set<VertexStageAmplification::ViewsMinusOne>(
         vertex.viewCount - 1);

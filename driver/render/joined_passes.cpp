@@ -67,9 +67,10 @@ bool RenderContext::take(RenderContext& next) {
     }
     next.keepVisibilityResults(*this);
     next.endDriverDraws();
-    _streamEnd->common.buffers.writeStream(poolRenderStream,
-                                           RenderJump::to(next._body->tiling.controlStream));
-    _streamEnd = &next;
+    auto& last = open.streamEnd ? *open.streamEnd : *this;
+    last.common.buffers.writeStream(poolRenderStream,
+                                    RenderJump::to(next.open.body->tiling.controlStream));
+    open.streamEnd = &next;
     takeTables(next);
     takeRecord(next);
     state.merge(next.state);
@@ -107,16 +108,17 @@ void RenderContext::takeTables(RenderContext& next) {
 }
 
 void RenderContext::takeRecord(const RenderContext& next) {
-    takeMarks(*next._body, *_body);
+    takeMarks(*next.open.body, *open.body);
     _pixelsWriteMemory |= next._pixelsWriteMemory;
     // The table of samplers only grows.
-    auto& samplerPool = _body->rendering.samplerPool;
-    const auto& nextPool = next._body->rendering.samplerPool;
-    if (nextPool.address != 0 && nextPool.generation >= samplerPool.generation) {
-        samplerPool = nextPool;
+    const auto& samplers = next.open.samplers;
+    if (samplers.address != 0 && samplers.generation >= open.samplers.generation) {
+        open.samplers = samplers;
     }
-    _vertexSpill.mergeFrom(next._vertexSpill);
-    _fragmentSpill.mergeFrom(next._fragmentSpill);
+    open.vertexSpill.mergeFrom(next.open.vertexSpill);
+    open.fragmentSpill.mergeFrom(next.open.fragmentSpill);
+    open.barriers += next.open.barriers;
+    open.hasDrawn |= next.open.hasDrawn;
     for (int half : {0, 1}) {
         common.fences.waits[half].merge(next.common.fences.waits[half]);
         common.fences.updates[half].merge(next.common.fences.updates[half]);
@@ -130,10 +132,8 @@ void RenderContext::takeRecord(const RenderContext& next) {
     common.barriers.merge(next.common.barriers);
     common.commandBuffer.groupUsage->merge(*next.common.commandBuffer.groupUsage);
     common.batches += next.common.batches;
-    _barriers += next._barriers;
     _hasDrawn |= next._hasDrawn;
     _endsAreStale |= next._endsAreStale;
-    _recordHasDrawn |= next._recordHasDrawn;
     if (next.common.buffers.isLost()) common.buffers.lose();
 }
 
@@ -152,23 +152,20 @@ void RenderContext::takeDepthCopy(const RenderContext& other) {
 
 void RenderContext::goOnBehind(RenderContext& last) {
     keepVisibilityResults(last);
-    if (last._depthBuffer && _continues) {
-        common.commandBuffer.fail("Encoders of a render pass read and write its depth apart");
-    }
-    takeDepthCopy(last);
+    if (!_continues) takeDepthCopy(last);
     // Only the last record of a pass updates fences.
     for (int half : {0, 1}) common.fences.updates[half].merge(last.common.fences.updates[half]);
 }
 
-void RenderContext::endJoinedPass(const std::string& label, bool isLast) {
-    if (_streamEnd != this) {
+void RenderContext::endJoinedPass(const std::string& label, const RenderContext* next) {
+    using Behind = DepthStencilPlan::Behind;
+    if (auto* const last = std::exchange(open.streamEnd, nullptr)) {
         // The end of the pass is written here again.
         const auto place = common.buffers.reserveStream(poolRenderStream, sizeof(RenderEnd));
-        _streamEnd->common.buffers.writeStream(poolRenderStream, RenderJump::to(place.gpu));
-        _streamEnd = this;
+        last->common.buffers.writeStream(poolRenderStream, RenderJump::to(place.gpu));
     }
-    if (!isLast && !canSplit()) common.commandBuffer.fail("The render pass cannot be split");
-    _suspends = !isLast;
+    if (next && !canSplit()) common.commandBuffer.fail("The render pass cannot be split");
+    _behind = !next ? Behind::nothing : next->_continues ? Behind::completeRecord : Behind::record;
     endRenderPass(label);
 }
 
@@ -182,7 +179,8 @@ std::vector<std::span<const PassPart>> joinPass(std::span<const PassPart> parts)
                head.take(*parts[count].context)) {
             ++count;
         }
-        head.endJoinedPass(parts.front().label, count == parts.size());
+        head.endJoinedPass(parts.front().label,
+                           count < parts.size() ? parts[count].context : nullptr);
         records.push_back(parts.first(count));
         parts = parts.subspan(count);
     }

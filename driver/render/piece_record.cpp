@@ -64,23 +64,6 @@ void fillPixels(const Framebuffer& framebuffer, const PieceFacts& facts,
     common.counterSample = facts.fragmentSamples;
 }
 
-void fillAttachments(const Framebuffer& framebuffer, const PieceFacts& facts,
-                     DepthReadWriteWAState* depthCopy, DataBufferAllocator& buffers,
-                     ZarnRenderCommandRec& record) {
-    const auto usesCopy = [&] {
-        return depthCopy && depthCopy->mode == DepthReadWriteWAState::usesCopy;
-    };
-    const bool usedCopy = usesCopy();
-    framebuffer.assignRenderRegisters(record, facts.piece, depthCopy, buffers);
-    framebuffer.assignCommandFields(record, facts.piece, facts.operations, usesCopy() != usedCopy);
-    auto& rendering = record.rendering;
-    if (!facts.piece.isLast) rendering.resolveWork = 0;
-    if (facts.pixelsWriteMemory) {
-        auto& control = rendering.common.depthStencilControl;
-        control = DepthStencilControl::fromRaw(control).set<DepthStencilControl::HasDepth>(0).raw();
-    }
-}
-
 void fillRendering(const Framebuffer& framebuffer, const PieceFacts& facts,
                    Zarn3DCommandRec& rendering) {
     const auto& results = framebuffer.config.visibilityResults;
@@ -90,6 +73,7 @@ void fillRendering(const Framebuffer& framebuffer, const PieceFacts& facts,
     rendering.unsplittable = framebuffer.isUnsplittable() || facts.hasVisibilityGroup;
     rendering.kickControl = kickClustered;
     rendering.identification = facts.identification;
+    rendering.samplerPool = facts.samplers;
     constexpr std::uint8_t linear = 2;
     if (facts.onlyLinearTextures) rendering.endControl[1] = rendering.endControl[2] = linear;
     rendering.geometry = framebuffer.geometry;
@@ -106,14 +90,14 @@ void reserveMemory(ContextCommon& common, ZarnRenderCommandRec& record) {
 }
 
 void fillRecord(const Framebuffer& framebuffer, const PieceFacts& facts,
-                DepthReadWriteWAState* depthCopy, DataBufferAllocator& buffers,
-                ZarnRenderCommandRec& record) {
+                DataBufferAllocator& buffers, ZarnRenderCommandRec& record) {
     auto& [tiling, rendering] = record;
     fillTiling(framebuffer, facts, tiling);
     fillPixels(framebuffer, facts, rendering.common);
     if (!facts.isFastClear) {
         fillTiles(framebuffer, facts, rendering.common);
-        fillAttachments(framebuffer, facts, depthCopy, buffers, record);
+        framebuffer.assignRenderRegisters(record, facts.piece, facts.depthStencil, buffers);
+        framebuffer.assignCommandFields(record, facts.piece, facts.depthStencil, facts.drawn);
     }
     fillRendering(framebuffer, facts, rendering);
 }
@@ -135,6 +119,13 @@ void markPrograms(const RenderPipeline& pipeline, ZarnRenderCommandRec& record) 
     pixels.contentsLoaded |= arguments.usedBuffers.any() || arguments.usedTextures.any();
     if (pixels.drawState == 0 && fragment->writesMemory) pixels.drawState = writesMemory;
 }
+
+void markStores(bool ofVertices, bool ofFragments, ZarnRenderCommandRec& record) {
+    record.tiling.vertexStores |= ofVertices;
+    record.rendering.common.fragmentStores |= ofFragments;
+}
+
+void markUnknownVertices(ZarnRenderCommandRec& record) { record.tiling.vertexWritesMemory = 1; }
 
 void markUnseenPixels(ZarnRenderCommandRec& record) {
     auto& control = record.rendering.common.control;

@@ -15,6 +15,7 @@ class RenderPipeline;
 /// What a record says beside the attachments.
 struct PieceFacts {
     Framebuffer::Piece piece;
+    const DepthStencilPlan& depthStencil;
     /// Draws of the driver cleared the attachments: there is nothing to render.
     bool isFastClear = false;
     bool skips = false;  ///< nothing is done at all
@@ -22,14 +23,13 @@ struct PieceFacts {
     TileWords tiles;
     std::uint64_t scissors = 0, depthBiases = 0;  ///< addresses of the tables
 
-    // What its draws want.
-    DepthStencilOperations operations;
+    Framebuffer::Drawn drawn;
     std::uint32_t barriers = 0;
     bool hasWholeArea = true;  ///< scissors are not corrected on the GPU
     bool testsVisibility = false, hasVisibilityGroup = false;
     bool onlyLinearTextures = false;  ///< are read by fragment functions
-    bool pixelsWriteMemory = false;   ///< some program of the pass does, beside its targets
 
+    SamplerPool samplers{};
     EncoderIdentification identification;
     CounterSample vertexSamples, fragmentSamples;
     ZarnSpillDesc vertexSpill{}, fragmentSpill{};
@@ -37,15 +37,17 @@ struct PieceFacts {
 
 /// In the beginning.
 void reserveMemory(ContextCommon& common, ZarnRenderCommandRec& record);
-/// `depthCopy` may be none.
 void fillRecord(const Framebuffer& framebuffer, const PieceFacts& facts,
-                DepthReadWriteWAState* depthCopy, DataBufferAllocator& buffers,
-                ZarnRenderCommandRec& record);
+                DataBufferAllocator& buffers, ZarnRenderCommandRec& record);
 
 // ---- Marks of draws
 
 /// The pipeline is used in the piece.
 void markPrograms(const RenderPipeline& pipeline, ZarnRenderCommandRec& record);
+/// The piece writes compressed textures, or may.
+void markStores(bool ofVertices, bool ofFragments, ZarnRenderCommandRec& record);
+/// Commands may run any vertex program of the device.
+void markUnknownVertices(ZarnRenderCommandRec& record);
 /// Fragment functions run for pixels that no depth test lets through, since they write to memory.
 void markUnseenPixels(ZarnRenderCommandRec& record);
 /// The draws of one record become part of another.

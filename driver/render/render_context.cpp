@@ -10,7 +10,6 @@
 #include "driver/device/fenwor_device.h"
 #include "driver/render/geometry_context.h"
 #include "driver/render/tile_dispatch.h"
-#include "driver/resources/textures/texture.h"
 #include "driver/submission/pool_configurations.h"
 #include "platform/gantrel/command_queue.h"
 #include "platform/gantrel/command_storage.h"
@@ -50,20 +49,21 @@ RenderContext::RenderContext(Device& device, const Configuration& configuration)
       loader(common, framebuffer),
       scissors(common.buffers),
       depthBiases(common.buffers),
+      patches(loader, common, framebuffer.config.rateMap, open.barriers),
       samples(samplesOf(configuration.descriptor)),
       _commandBufferIdentifier(configuration.commandBufferIdentifier),
       _encoderIdentifier(configuration.encoderIdentifier),
       _subEncoderIndex(configuration.subEncoderIndex),
       _resumes(configuration.resumes),
-      _suspends(configuration.suspends),
-      _isShared(_resumes || _suspends),
+      _isShared(configuration.resumes || configuration.suspends),
       _skips(configuration.skip),
       _clearsVisibility(configuration.descriptor.clearVisibilityResults &&
                         framebuffer.config.visibilityResults),
       _backgroundObjects(device.tilePrograms->find(framebuffer.background, framebuffer.resume,
                                                    _encoderIdentifier)),
       _visibilityClear(loader, common),
-      _patches(loader, common, framebuffer.config.rateMap) {
+      _behind(configuration.suspends ? DepthStencilPlan::Behind::record
+                                     : DepthStencilPlan::Behind::nothing) {
     const auto& positions = framebuffer.geometry.samplePositions;
     std::transform(std::begin(positions), std::end(positions),
                    fragment.driver.samplePositions.begin(), inPixels);
@@ -81,8 +81,8 @@ RenderContext::RenderContext(Device& device, const Configuration& configuration)
         _stall.emplace(loader, common, framebuffer.geometry);
     }
     if (configuration.sampled) {
-        _sampled.emplace(*this, configuration.sampled);
-        _sampled->beginPass(*_backgroundObjects.whole, *_endsOfTile.whole);
+        sampled.emplace(*this, configuration.sampled);
+        sampled->beginPass(*_backgroundObjects.whole, *_endsOfTile.whole);
     }
     device.runtimeDevice.telemetry().use(TelemetryFeature::Render);
 }
@@ -107,7 +107,8 @@ void RenderContext::findEndsOfTile() {
 // ---- The pass
 
 Framebuffer::Piece RenderContext::piece() const {
-    return {.isFirst = !_continues && !_resumes, .isLast = !_isSplitting && !_suspends};
+    return {.isFirst = !_continues && !_resumes,
+            .isLast = !_isSplitting && _behind == DepthStencilPlan::Behind::nothing};
 }
 
 bool RenderContext::canSplit() const {
@@ -129,27 +130,18 @@ enum PassEvent : std::uint32_t {
 
 void RenderContext::beginRenderPass() {
     trace(begins, framebuffer.isUnsplittable());
-    _body = &common.record.newCommand<ZarnRenderCommandRec>(CommandType::render);
+    open = {.body = &common.record.newCommand<ZarnRenderCommandRec>(CommandType::render)};
     common.storage.segments.back().encoder = _encoderIdentifier;
-    _vertexSpill = _fragmentSpill = SpillInfoGen2();
     common.barriers.workKindA |= std::uint32_t(WorkStage::fragment);  // tiles are stored anyway
-    _recordHasDrawn = _functionsWaitForQueue = _functionsWaitForVertices = false;
-    _barriers = 0;
-    _residentPipeline = nullptr;
-    _knownPipelines = {};
-    _statelessMetadata.reset();
-    _lastIndices = _lastNumbers = nullptr;
-    tessellation.forgetRecord();
-    _deviceTables.forget();
     vertex.forgetResidency();
     fragment.forgetResidency();
     tile.forgetResidency();
     state.sendAll();
 
-    reserveMemory(common, *_body);
+    reserveMemory(common, *open.body);
     loader.setupRenderCommand({*_backgroundObjects.whole, *_backgroundObjects.split,
                                *_endsOfTile.whole, *_endsOfTile.split},
-                              piece().isFirst, _fragmentSpill);
+                              piece().isFirst, open.fragmentSpill);
     framebuffer.updateResourceGroupUsage(*common.commandBuffer.groupUsage);
     const bool usesVisibility = _clearsVisibility || state.testsVisibility();
     framebuffer.addGPUResources(
@@ -169,17 +161,13 @@ void RenderContext::beginDriverDraws() {
         _visibilityClear.begin(framebuffer.config.visibilityResults->gpuAddress());
         ++common.batches;
     }
-    if (_patches.isNeeded()) {
-        _patches.begin();
-        ++common.batches;
-        ++_barriers;
-    }
+    patches.begin();
 }
 
 void RenderContext::endDriverDraws() {
     indirect.patchVDMControlStreamAndReset();
     _visibilityClear.end();
-    _patches.end();
+    patches.end();
 }
 
 void RenderContext::endRenderPass(const std::string& label) {
@@ -187,43 +175,35 @@ void RenderContext::endRenderPass(const std::string& label) {
     if (isLast) framebuffer.storeActions.finalize();
     if (isLast && std::exchange(_endsAreStale, false)) {
         findEndsOfTile();
-        loader.replaceEndOfTile(*_endsOfTile.whole, _fragmentSpill);
-        if (_sampled) _sampled->addEndOfTile(*_endsOfTile.whole);
+        loader.replaceEndOfTile(*_endsOfTile.whole, open.fragmentSpill);
+        if (sampled) sampled->addEndOfTile(*_endsOfTile.whole);
     }
     const bool isEmpty = isLast && piece().isFirst && !_hasDrawn && !_skips && !_isShared;
     const auto clears = isEmpty ? clearsWithoutRendering(framebuffer) : std::vector<ClearedImage>();
-    if (clears.empty()) {
-        if (isLast) storeInSoftware();
-        finishPass();
-    } else {
-        finishFastClear(clears);
-    }
+    if (isLast && clears.empty()) storeInSoftware();  // perhaps in a new record
+    const DepthStencilPlan depthStencil(framebuffer.config, framebuffer.storeActions, _depthCopy,
+                                        _isSplitting ? DepthStencilPlan::Behind::record : _behind);
+    clears.empty() ? finishPass(depthStencil) : finishFastClear(clears, depthStencil);
     const bool keepsDepth =
         !isLast || framebuffer.storeActions.action(depthIndex) != TLQStoreActionDontCare;
     if (_stall && _samplesDepth && keepsDepth) _stall->run();
     common.buffers.writeStream(poolRenderStream, RenderEnd{});
-    if (_geometry) _geometry->endRecord(_functionsWaitForQueue, _isSplitting);
+    if (_geometry) _geometry->endRecord(open.functionsWaitForQueue, _isSplitting);
 
+    const auto& behind = depthStencil.followUps;
+    const std::size_t count = clears.empty() ? behind.size() : 0;
     // The last of the commands updates the fences.
-    const DepthStencilPlan plan(framebuffer.config, framebuffer.storeActions);
-    const bool resolvesLater = isLast && clears.empty() && plan.resolved.raw() != 0;
-    const bool copiesDepth = isLast && _depthCopy.mode == DepthReadWriteWAState::usesCopy &&
-                             framebuffer.storeActions.action(depthIndex) != TLQStoreActionDontCare;
     FenceList updates;
-    if (resolvesLater || copiesDepth) std::swap(updates, common.fences.updates[1]);
+    if (count != 0) std::swap(updates, common.fences.updates[1]);
     const auto& resources = *common.storage.resourceList;
     trace(ends, resources.entries().size(), resources.capacity());
     common.record.endCommand(label, isLast);
-    _body = nullptr;
-    if (copiesDepth) {
-        if (!resolvesLater) std::swap(updates, common.fences.updates[0]);
-        encodeFollowUp(label, FollowUp::depthCopy);
+    open = OpenRecord();
+    for (std::size_t i = 0; i < count; ++i) {
+        if (i + 1 == count) std::swap(updates, common.fences.updates[0]);
+        encodeFollowUp(label, behind[i]);
     }
-    if (resolvesLater) {
-        std::swap(updates, common.fences.updates[0]);
-        encodeFollowUp(label, FollowUp::resolve);
-    }
-    if (_sampled) _sampled->endPass();
+    if (sampled) sampled->endPass();
 }
 
 /// What the pixel back end cannot store is the work of a last draw over all tiles.
@@ -237,41 +217,42 @@ void RenderContext::storeInSoftware() {
     makeRoom(otherResources);
     common.useProgram(program);
     common.commandBuffer.sharedPrograms.push_back(_softwareEndOfTile);
-    if (_sampled) _sampled->addEndOfTile(program);
+    if (sampled) sampled->addEndOfTile(program);
     const auto& needs = program.loadState.needs();
-    _fragmentSpill.checkSpillParams({needs.spillBytes, 0, needs.temporaries});
+    open.fragmentSpill.checkSpillParams({needs.spillBytes, 0, needs.temporaries});
 
     const TileSize tile{framebuffer.geometry.tileWidth, framebuffer.geometry.tileHeight};
     const TLQRegion all[] = {{{}, {framebuffer.geometry.width, framebuffer.geometry.height, 1}}};
     drawOnTiles({tile, tile, all}, loader.emitSoftwareEndOfTile(program), framebuffer, common,
-                loader, scissors, _vertexSpill);
+                loader, scissors, open.vertexSpill);
 }
 
-void RenderContext::finishPass() {
+void RenderContext::finishPass(const DepthStencilPlan& depthStencil) {
     framebuffer.traceFramebufferEvents(&common.device.runtimeDevice, _commandBufferIdentifier,
                                        _encoderIdentifier);
     loader.emitDriverProgramArguments();
-    finishRecord(false);
+    finishRecord(depthStencil, false);
     state.endRecord();
 }
 
 /// Vertices do all of it: the rendering half has nothing to do, nor anybody who waits for it.
-void RenderContext::finishFastClear(const std::vector<ClearedImage>& images) {
+void RenderContext::finishFastClear(const std::vector<ClearedImage>& images,
+                                    const DepthStencilPlan& depthStencil) {
     trace(becomesFastClear);
     common.device.runtimeDevice.telemetry().count(
         TelemetryCounter::FastClearRenderReplacementCount);
     common.barriers.workKindB |= std::uint32_t(WorkStage::fragment);
-    _vertexSpill = SpillInfoGen2();
-    if (_sampled) _sampled->beginFastClears();
-    drawFastClears(images, common, loader, _vertexSpill);
+    open.vertexSpill = SpillInfoGen2();
+    if (sampled) sampled->beginFastClears();
+    drawFastClears(images, common, loader, open.vertexSpill);
     for (auto* const fences : {&common.fences.waits, &common.fences.updates}) {
         (*fences)[0].merge((*fences)[1]);
         (*fences)[1].clear();
     }
-    finishRecord(true);
+    finishRecord(depthStencil, true);
 }
 
-void RenderContext::finishRecord(bool isFastClear) {
+void RenderContext::finishRecord(const DepthStencilPlan& depthStencil, bool isFastClear) {
     endDriverDraws();
     const auto spill = [&](SpillInfoGen2& needs) {
         ZarnSpillDesc descriptor{};
@@ -280,25 +261,27 @@ void RenderContext::finishRecord(bool isFastClear) {
     };
     const bool hasGroup = state.hasVisibilityGroup();
     const PieceFacts facts{.piece = piece(),
+                           .depthStencil = depthStencil,
                            .isFastClear = isFastClear,
                            .skips = _skips,
                            .tiles = loader.tileWords(hasGroup),
                            .scissors = scissors.address(),
                            .depthBiases = depthBiases.address(),
-                           .operations = state.depthStencilOperations(),
-                           .barriers = _barriers,
+                           .drawn = {state.depthStencilOperations(), _pixelsWriteMemory},
+                           .barriers = open.barriers,
                            .hasWholeArea = !state.clips().needsPatches(),
                            .testsVisibility = state.testsVisibility(),
                            .hasVisibilityGroup = hasGroup,
                            .onlyLinearTextures = fragment.hadOnlyLinearTextures(),
-                           .pixelsWriteMemory = _pixelsWriteMemory,
+                           .samplers = open.samplers,
                            .identification = identification(),
                            .vertexSamples = sampleCounters(0),
                            .fragmentSamples = sampleCounters(1),
-                           .vertexSpill = spill(_vertexSpill),
-                           .fragmentSpill = spill(_fragmentSpill)};
-    fillRecord(framebuffer, facts, &_depthCopy, common.buffers, *_body);
-    if (_body->rendering.common.contentsLoaded) trace(loadsContents);
+                           .vertexSpill = spill(open.vertexSpill),
+                           .fragmentSpill = spill(open.fragmentSpill)};
+    fillRecord(framebuffer, facts, common.buffers, *open.body);
+    if (depthStencil.isCopied) _depthCopy.mode = DepthReadWriteWAState::usesCopy;
+    if (open.body->rendering.common.contentsLoaded) trace(loadsContents);
     takeTimes();
 }
 
@@ -338,7 +321,7 @@ EncoderIdentification RenderContext::identification() const {
     EncoderIdentification record{{_subEncoderIndex, std::uint32_t(_encoderIdentifier >> 32)},
                                  _countedBatches[0],
                                  _countedBatches[1]};
-    if (_sampled) _sampled->identify(record);
+    if (sampled) sampled->identify(record);
     return record;
 }
 
@@ -391,7 +374,8 @@ bool RenderContext::hasReadContents(std::size_t attachment) const {
 
 // ---- Commands behind the pass
 
-void RenderContext::encodeFollowUp(const std::string& label, FollowUp work) {
+void RenderContext::encodeFollowUp(const std::string& label,
+                                   const DepthStencilPlan::FollowUp& work) {
     auto& body = common.record.newCommand<ZarnFastRenderCommandRec>(CommandType::fastRender);
     common.storage.segments.back().encoder = _encoderIdentifier;
     if (_skips) common.record.skip();
@@ -402,18 +386,14 @@ void RenderContext::encodeFollowUp(const std::string& label, FollowUp work) {
         common.device.tilePrograms->find(EndOfTileProgramKey(), {}, _encoderIdentifier);
     share(backgroundObjects);
     share(endsOfTile);
-    if (_sampled) _sampled->beginPass(*backgroundObjects.whole, *endsOfTile.whole);
+    if (sampled) sampled->beginPass(*backgroundObjects.whole, *endsOfTile.whole);
     loader.setupResolveCommand(body.common, *backgroundObjects.whole, *endsOfTile.whole);
     body.geometry = framebuffer.geometry;
     body.geometry.layerCount = 1;
     body.identification = identification();
     body.common.counterSample = sampleCounters(1);
-    if (work == FollowUp::resolve) {
-        framebuffer.assignResolveRenderRegisters(body.common);
-    } else {
-        framebuffer.assignDepthCopyRenderRegisters(body.common, *_depthBuffer);
-        useDepthBuffer();
-    }
+    framebuffer.assignFollowUpRegisters(body.common, work.buffers);
+    if (!work.resolves) useDepthBuffer();
     framebuffer.addGPUResources(*common.storage.resourceList, *common.commandBuffer.groupUsage,
                                 resourcesOfAttachments);
     common.record.endCommand(label);
@@ -421,31 +401,54 @@ void RenderContext::encodeFollowUp(const std::string& label, FollowUp work) {
 
 // ---- Memory
 
-void RenderContext::bindDeviceTables() {
-    const auto tables = _deviceTables.use(common, _body->rendering.samplerPool);
-    if (!tables) return;
-    PassConstants constants{.indirectCommandBuffers = tables->indirectCommandBuffers,
-                            .pipelines = tables->pipelines,
-                            .samplePositions = fragment.driver.samplePositions,
-                            .privateData = usePrivateData(common)};
-    const auto room = common.buffers.allocate(poolRecords, sizeof constants, 16);
-    std::memcpy(room.cpu, &constants, sizeof constants);
-    const std::pair<std::uint32_t, std::uint64_t> bound[] = {
-        {RenderSlot::imageStates, tables->imageStates},
-        {RenderSlot::pixelBackEndStates, tables->pixelBackEndStates},
-        {RenderSlot::imageExtras, tables->imageExtras},
-        {RenderSlot::samplerStates, tables->samplerStates},
-        {RenderSlot::accelerationStructures, tables->accelerationStructures},
-        {RenderSlot::intersectionFunctionTables, tables->functionTables},
-        {RenderSlot::visibleFunctionTables, tables->functionTables},
-        {RenderSlot::tensorStates, tables->tensorStates},
-        {RenderSlot::passConstants, room.gpu},
+/// What comes before the first draw, no new record can take.
+void RenderContext::makeRoom(std::uint64_t resources) {
+    const bool isFull = common.storage.resourceList->room() < resources || scissors.isFull() ||
+                        depthBiases.isFull();
+    if (isFull && open.hasDrawn) restartRenderPass();
+    restoreState(patches.makeRoom());
+}
+
+void RenderContext::usePrograms(const RenderPipeline& pipeline) {
+    common.useProgram(pipeline);
+    markPrograms(pipeline, *open.body);
+    const auto* const pixels = pipeline.pixelProgram();
+    if (pixels && pixels->writesMemory) noticePixelWrites();
+    open.vertexSpill.checkSpillParams(pipeline.vertexSpill);
+    open.fragmentSpill.checkSpillParams(pipeline.fragmentSpill);
+}
+
+void RenderContext::useDepthBuffer() {
+    if (!_depthBuffer) return;
+    common.storage.apiResources.add(_depthBuffer.get());  // the device may replace it
+    common.useResourceCommon(*_depthBuffer, resourceUsageRenderTarget, 0);
+}
+
+namespace {
+
+/// Everything in a heap has the heap's number, so only the addresses tell.
+bool overlap(const GantrelResourceWords& a, const GantrelResourceWords& b) {
+    const auto end = [](const GantrelResourceWords& resource) {
+        return resource.gpuAddress + resource.lengthWord.get<GantrelResourceLength::Length>();
     };
-    for (const auto& [slot, address] : bound) {
-        vertex.setAddress(slot, address, nullptr);
-        fragment.setAddress(slot, address, nullptr);
-        tile.setAddress(slot, address, nullptr);
-    }
+    return a.info.resourceID == b.info.resourceID && a.gpuAddress < end(b) && b.gpuAddress < end(a);
+}
+
+}  // namespace
+
+void RenderContext::noticeRead(const GantrelTellanResource& resource) {
+    const auto* const depth = framebuffer.config.attachments[depthIndex].image.resource;
+    _samplesDepth |= depth && overlap(depth->_res, resource._res);
+}
+
+void RenderContext::copySampledDepth() {
+    if (!_samplesDepth || _depthBuffer) return;
+    if (!state.depthStencilOperations().get<DepthStencilOperations::StoreDepth>()) return;
+    _depthBuffer =
+        common.device.deferred->depthBounceBuffer.getBufferInfo(depthCopyBytes(framebuffer.config));
+    if (!_depthBuffer) return;
+    _depthCopy = {_depthBuffer.get(), DepthReadWriteWAState::storesCopy};
+    useDepthBuffer();
 }
 
 void RenderContext::restoreState(std::uint64_t groups) {
@@ -491,13 +494,13 @@ void RenderContext::memoryBarrier(std::uint64_t afterStages, std::uint64_t befor
         orderStage(afterStages, beforeStages, visibleAtOnce);
     }
     if (splits) return splitAtBarrier();
-    _functionsWaitForVertices |= _recordHasDrawn && afterStages & TLQRenderStagesVertex &&
-                                 beforeStages & (TLQRenderStagesObject | TLQRenderStagesMesh);
+    open.functionsWaitForVertices |= open.hasDrawn && afterStages & TLQRenderStagesVertex &&
+                                     beforeStages & (TLQRenderStagesObject | TLQRenderStagesMesh);
 }
 
 void RenderContext::splitAtBarrier() {
     // Without a draw before it, there is nothing to wait for.
-    if (restartRenderPass(splitByBarrier) || !_recordHasDrawn) return;
+    if (restartRenderPass(splitByBarrier) || !open.hasDrawn) return;
     common.commandBuffer.owner->fail("memoryBarrier", "The render pass cannot be split");
 }
 
@@ -521,13 +524,14 @@ void RenderContext::orderStage(std::uint64_t afterStages, std::uint64_t beforeSt
 
 void RenderContext::waitForQueue(std::uint64_t beforeStages) {
     synchronise(renderBarriers::visibleEncoders);
-    _functionsWaitForQueue |= (beforeStages & (TLQRenderStagesObject | TLQRenderStagesMesh)) != 0;
+    open.functionsWaitForQueue |=
+        (beforeStages & (TLQRenderStagesObject | TLQRenderStagesMesh)) != 0;
 }
 
 void RenderContext::synchronise(RenderBarrier word) {
     indirect.patchVDMControlStreamAndReset();
     common.buffers.writeStream(poolRenderStream, word);
-    ++_barriers;
+    ++open.barriers;
 }
 
 void RenderContext::updateFence(GantrelTellanFence& fence, std::uint64_t afterStages) {
@@ -545,6 +549,10 @@ void RenderContext::waitForFence(GantrelTellanFence& fence, std::uint64_t before
 void RenderContext::addTimestamp(std::uint64_t afterStages, const ZarnTimestampEntry& entry) {
     auto& times = _hasDrawn ? _endTimes : _startTimes;
     eachHalf(afterStages, [&](int half) { times[half].push_back(entry); });
+}
+
+void RenderContext::countBatches(std::uint32_t first, std::uint32_t last) {
+    _countedBatches = {first, last};
 }
 
 }  // namespace Zarn

@@ -74,8 +74,8 @@ Zarn::IndexBuffer indicesIn(GantrelTellanBuffer& buffer, std::uint64_t offset, s
 void ZarnFenworFamilyRenderContext::drawPrimitivesIndirectBuffer(
     std::uint64_t type, GantrelTellanBuffer* indirectBuffer, std::uint64_t indirectBufferOffset) {
     if (!isOpen() || !reaches(indirectBuffer, indirectBufferOffset, drawBytes)) return;
-    _impl->drawPrimitives(type,
-                          {indirectBuffer->gpuAddress() + indirectBufferOffset, indirectBuffer});
+    _impl->draws.drawPrimitives(
+        type, {indirectBuffer->gpuAddress() + indirectBufferOffset, indirectBuffer});
 }
 
 void ZarnFenworFamilyRenderContext::drawIndexedPrimitives(
@@ -83,9 +83,9 @@ void ZarnFenworFamilyRenderContext::drawIndexedPrimitives(
     GantrelTellanBuffer* indexBuffer, std::uint64_t indexBufferOffset, std::uint64_t instanceCount,
     std::int64_t baseVertex, std::uint64_t baseInstance) {
     if (!isOpen() || !reaches(indexBuffer, 0, 0)) return;
-    _impl->drawIndexedPrimitives(type, indicesIn(*indexBuffer, indexBufferOffset, indexType),
-                                 Zarn::drawCount(indexCount), Zarn::drawCount(instanceCount),
-                                 std::int32_t(baseVertex), Zarn::drawCount(baseInstance));
+    _impl->draws.drawIndexedPrimitives(type, indicesIn(*indexBuffer, indexBufferOffset, indexType),
+                                       Zarn::drawCount(indexCount), Zarn::drawCount(instanceCount),
+                                       std::int32_t(baseVertex), Zarn::drawCount(baseInstance));
 }
 
 void ZarnFenworFamilyRenderContext::drawIndexedPrimitivesIndirectBuffer(
@@ -96,7 +96,7 @@ void ZarnFenworFamilyRenderContext::drawIndexedPrimitivesIndirectBuffer(
         !reaches(indirectBuffer, indirectBufferOffset, indexedDrawBytes)) {
         return;
     }
-    _impl->drawIndexedPrimitives(
+    _impl->draws.drawIndexedPrimitives(
         type, indicesIn(*indexBuffer, indexBufferOffset, indexType),
         {indirectBuffer->gpuAddress() + indirectBufferOffset, indirectBuffer});
 }
@@ -107,11 +107,11 @@ void ZarnFenworFamilyRenderContext::drawIndexedPatches(
     GantrelTellanBuffer* controlPointIndexBuffer, std::uint64_t controlPointIndexBufferOffset,
     std::uint64_t instanceCount, std::uint64_t baseInstance) {
     if (!isOpen()) return;
-    _impl->drawPatches({Zarn::drawCount(controlPoints),
-                        {patchIndexBuffer, patchIndexBufferOffset},
-                        {controlPointIndexBuffer, controlPointIndexBufferOffset}},
-                       Zarn::drawCount(patchStart), Zarn::drawCount(patchCount),
-                       Zarn::drawCount(instanceCount), Zarn::drawCount(baseInstance));
+    _impl->draws.drawPatches({Zarn::drawCount(controlPoints),
+                              {patchIndexBuffer, patchIndexBufferOffset},
+                              {controlPointIndexBuffer, controlPointIndexBufferOffset}},
+                             Zarn::drawCount(patchStart), Zarn::drawCount(patchCount),
+                             Zarn::drawCount(instanceCount), Zarn::drawCount(baseInstance));
 }
 
 void ZarnFenworFamilyRenderContext::drawIndexedPatches(std::uint64_t controlPoints,
@@ -122,10 +122,10 @@ void ZarnFenworFamilyRenderContext::drawIndexedPatches(std::uint64_t controlPoin
                                                        GantrelTellanBuffer* indirectBuffer,
                                                        std::uint64_t indirectBufferOffset) {
     if (!isOpen() || !reaches(indirectBuffer, indirectBufferOffset, drawBytes)) return;
-    _impl->drawPatches({Zarn::drawCount(controlPoints),
-                        {patchIndexBuffer, patchIndexBufferOffset},
-                        {controlPointIndexBuffer, controlPointIndexBufferOffset}},
-                       {indirectBuffer->gpuAddress() + indirectBufferOffset, indirectBuffer});
+    _impl->draws.drawPatches({Zarn::drawCount(controlPoints),
+                              {patchIndexBuffer, patchIndexBufferOffset},
+                              {controlPointIndexBuffer, controlPointIndexBufferOffset}},
+                             {indirectBuffer->gpuAddress() + indirectBufferOffset, indirectBuffer});
 }
 
 void ZarnFenworFamilyRenderContext::executeCommandsInBuffer(

@@ -59,10 +59,10 @@ public:
         if (instanceStride >= tooLong || (buffer && offset >= buffer->length())) {
             return fail(__func__, "There are no such factors");
         }
-        _impl->setTessellationFactors({buffer, offset}, std::uint32_t(instanceStride));
+        _impl->draws.setTessellationFactors({buffer, offset}, std::uint32_t(instanceStride));
     }
     void setTessellationFactorScale(float scale) override {
-        if (isOpen()) _impl->tessellation.factorScale = scale;
+        if (isOpen()) _impl->draws.setTessellationFactorScale(scale);
     }
     void drawPatches(std::uint64_t controlPoints, std::uint64_t patchStart,
                      std::uint64_t patchCount, GantrelTellanBuffer* patchIndexBuffer,

@@ -62,7 +62,8 @@ void ZarnFenworFamilyRenderContext_tlqnext::setArgumentTable(_TLQ4ArgumentTable*
     for (std::size_t stage = 0; stage < _tables.size(); ++stage) {
         if (stages >> stage & 1) _tables[stage] = table;
     }
-    _impl->setArgumentTable(static_cast<ZarnFenworFamilyArgumentTable_tlqnext*>(table), stages);
+    _impl->draws.setArgumentTable(static_cast<ZarnFenworFamilyArgumentTable_tlqnext*>(table),
+                                  stages);
 }
 
 void ZarnFenworFamilyRenderContext_tlqnext::executeCommandsInBuffer(

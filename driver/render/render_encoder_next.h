@@ -31,7 +31,7 @@ public:
     void executeCommandsInBuffer(GantrelTellanIndirectCommandBuffer* commands,
                                  std::uint64_t indirectBuffer) override;
     void drawPrimitivesIndirectBuffer(std::uint64_t type, std::uint64_t indirectBuffer) override {
-        if (isOpen()) _impl->drawPrimitives(type, Zarn::DrawInMemory{indirectBuffer});
+        if (isOpen()) _impl->draws.drawPrimitives(type, Zarn::DrawInMemory{indirectBuffer});
     }
     void drawIndexedPrimitives(std::uint64_t type, std::uint64_t indexCount,
                                std::uint64_t indexType, std::uint64_t indexBuffer,
@@ -50,17 +50,19 @@ public:
                                std::uint64_t indexBufferLength, std::uint64_t instanceCount,
                                std::int64_t baseVertex, std::uint64_t baseInstance) override {
         if (!isOpen()) return;
-        _impl->drawIndexedPrimitives(type, indicesAt(indexBuffer, indexBufferLength, indexType),
-                                     Zarn::drawCount(indexCount), Zarn::drawCount(instanceCount),
-                                     std::int32_t(baseVertex), Zarn::drawCount(baseInstance));
+        _impl->draws.drawIndexedPrimitives(
+            type, indicesAt(indexBuffer, indexBufferLength, indexType), Zarn::drawCount(indexCount),
+            Zarn::drawCount(instanceCount), std::int32_t(baseVertex),
+            Zarn::drawCount(baseInstance));
     }
     void drawIndexedPrimitivesIndirectBuffer(std::uint64_t type, std::uint64_t indexType,
                                              std::uint64_t indexBuffer,
                                              std::uint64_t indexBufferLength,
                                              std::uint64_t indirectBuffer) override {
         if (!isOpen()) return;
-        _impl->drawIndexedPrimitives(type, indicesAt(indexBuffer, indexBufferLength, indexType),
-                                     Zarn::DrawInMemory{indirectBuffer});
+        _impl->draws.drawIndexedPrimitives(type,
+                                           indicesAt(indexBuffer, indexBufferLength, indexType),
+                                           Zarn::DrawInMemory{indirectBuffer});
     }
 
     void drawMeshThreadgroupsWithIndirectBuffer(std::uint64_t indirectBuffer,

@@ -104,7 +104,7 @@ void RenderOperations<Encoder>::drawMeshes(TLQSize grid, bool countsThreads, TLQ
     if (!isCountable(grid, countsThreads ? TLQSize{1, 1, 1} : first)) {
         return this->fail(method, "More threads than the GPU can count");
     }
-    _impl->drawMeshes(
+    _impl->draws.drawMeshes(
         {countsThreads, Zarn::sizeOf(grid), Zarn::sizeOf(objectThreads), Zarn::sizeOf(meshThreads)},
         nullptr);
 }
@@ -113,8 +113,8 @@ template <class Encoder>
 void RenderOperations<Encoder>::drawMeshes(const DrawInMemory& numbers, TLQSize objectThreads,
                                            TLQSize meshThreads, const char* method) {
     if (!takesThreads(objectThreads, meshThreads, method)) return;
-    _impl->drawMeshes({false, {}, Zarn::sizeOf(objectThreads), Zarn::sizeOf(meshThreads)},
-                      &numbers);
+    _impl->draws.drawMeshes({false, {}, Zarn::sizeOf(objectThreads), Zarn::sizeOf(meshThreads)},
+                            &numbers);
 }
 
 template <class Encoder>
@@ -171,8 +171,8 @@ void RenderOperations<Encoder>::dispatchOnTiles(TLQSize threads,
     if (!hasAtMost(pipeline->tile.variant->maximumThreads, {threads.width, threads.height, 1})) {
         return this->fail(method, "The pipeline takes fewer threads in a threadgroup");
     }
-    _impl->dispatchThreadsPerTile({drawCount(threads.width), drawCount(threads.height)}, region,
-                                  layer);
+    _impl->draws.dispatchThreadsPerTile({drawCount(threads.width), drawCount(threads.height)},
+                                        region, layer);
 }
 
 template <class Encoder>
@@ -204,7 +204,7 @@ void RenderOperations<Encoder>::setToolsDispatchBufferSPI(std::uint64_t address,
     if (index >= _impl->vertex.bufferSlotCount() - RenderSlot::toolsDispatch) {
         return this->fail(__func__, "There is no such slot");
     }
-    _impl->setToolsBuffer(std::uint32_t(index), address, stages);
+    _impl->draws.setToolsBuffer(std::uint32_t(index), address, stages);
     const auto setOfKernel = [&](ComputeBindings& bindings) {
         const auto place = std::uint32_t(ComputeSlot::tools + index);
         if (place < bindings.bufferSlotCount()) return bindings.setAddress(place, address, nullptr);

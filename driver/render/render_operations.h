@@ -42,8 +42,8 @@ public:
     void drawPrimitives(std::uint64_t type, std::uint64_t vertexStart, std::uint64_t vertexCount,
                         std::uint64_t instanceCount, std::uint64_t baseInstance) override {
         if (!isOpen()) return;
-        _impl->drawPrimitives(type, drawCount(vertexStart), drawCount(vertexCount),
-                              drawCount(instanceCount), drawCount(baseInstance));
+        _impl->draws.drawPrimitives(type, drawCount(vertexStart), drawCount(vertexCount),
+                                    drawCount(instanceCount), drawCount(baseInstance));
     }
 
     void drawMeshThreadgroups(TLQSize threadgroups, TLQSize threadsPerObjectThreadgroup,

@@ -110,7 +110,7 @@ void RenderState::setPipeline(const RenderPipeline& pipeline) {
     }
     bindSampleMask();
     _hasVisibilityGroup |= pipeline.hasVisibilityGroup();
-    _context.bindProgramTables(pipeline);
+    _context.draws.bindProgramTables(pipeline);
 }
 
 /// A program that does not know its targets reads and writes what this pass has there.

@@ -171,7 +171,6 @@ private:
     RasterStateWords _pipelineRaster;
     DrawPrimitiveWords _primitives;
     OutputWords _outputs;
-    TableIndexWords _tableIndices;
     ClipRectContextGen3 _clips;
 
     // What it is made of.

@@ -92,7 +92,7 @@ void RenderState::emitFixedFunction(std::uint64_t groups, bool forCommands) {
         context.sendState(_primitives);
     }
     if (has(groups, DrawGroup::tableIndices)) {
-        context.sendState(_tableIndices, poolScissorIndices);
+        context.sendState(_context.open.tableIndices, poolScissorIndices);
     }
 }
 
@@ -111,7 +111,7 @@ void RenderState::chooseScissors(std::uint64_t& groups) {
     if (changed || (has(groups, DrawGroup::clipRegions) && !_clips.needsPatches())) {
         _usesScissorEntries = !_clips.canUseScissorConfigReg();
         if (_usesScissorEntries) {
-            _tableIndices.indices.set<TableIndices::Scissor>(addScissors());
+            _context.open.tableIndices.indices.set<TableIndices::Scissor>(addScissors());
             groups |= DrawGroup::bit(DrawGroup::tableIndices);
         }
     }
@@ -125,7 +125,7 @@ std::uint32_t RenderState::addScissors() {
         _clips.setScissorBits(slot, entry);
         const auto address = _context.scissors.add(entry);
         if (_clips.needsPatches()) {
-            _context.addPatch(_clips.patch(RateMapPatch::scissor, slot, address));
+            _context.patches.add(_clips.patch(RateMapPatch::scissor, slot, address));
         }
     }
     return first;
@@ -138,7 +138,7 @@ void RenderState::addDepthBias(std::uint64_t& groups) {
         constexpr float step = 1.5259022e-5f;  // 1 / 65535
         entry.constant = entry.constant * step + std::copysign(step, entry.constant);
     }
-    _tableIndices.indices.set<TableIndices::DepthBias>(_context.depthBiases.count());
+    _context.open.tableIndices.indices.set<TableIndices::DepthBias>(_context.depthBiases.count());
     _context.depthBiases.add(entry);
     groups |= DrawGroup::bit(DrawGroup::tableIndices);
 }
@@ -149,7 +149,7 @@ void RenderState::emitPrograms(std::uint64_t groups) {
     auto& context = _context;
     const auto& vertex = *_pipeline->vertexProgram();
     if (groups & vertexPrograms) {
-        context.loader.emitVertexProgram(vertex, context.vertexTables(),
+        context.loader.emitVertexProgram(vertex, context.draws.vertexTables(),
                                          context.vertex.driver.viewCount,
                                          _pipeline->isRasterizationEnabled, _provokingVertexMode);
     }
@@ -159,7 +159,7 @@ void RenderState::emitPrograms(std::uint64_t groups) {
     const auto* const fragment = _pipeline->fragment.variant.get();
     if (groups & fragmentPrograms && fragment) {
         context.loader.emitFragmentProgram(*fragment, *_pipeline->varyingTable(),
-                                           context.fragmentTables(), _provokingVertexMode);
+                                           context.draws.fragmentTables(), _provokingVertexMode);
     }
 }
 
@@ -176,7 +176,7 @@ void RenderState::emitRaster(bool forCommands) {
     if (!neverPasses) return;
     // What programs of commands do, only the GPU knows.
     const auto* const fragment = forCommands ? nullptr : _pipeline->fragment.variant.get();
-    if (forCommands || (fragment && fragment->writesMemory)) _context.shadeUnseenPixels();
+    if (forCommands || (fragment && fragment->writesMemory)) markUnseenPixels(*_context.open.body);
 }
 
 void RenderState::emitViewports() {
@@ -191,7 +191,7 @@ void RenderState::emitViewports() {
     if (!_clips.needsPatches()) return;
     for (std::uint32_t slot = 0; slot < _clips.slotCount(); ++slot) {
         const auto region = room.gpu + sizeof(ViewportHeader) + slot * regionBytes;
-        _context.addPatch(_clips.patch(RateMapPatch::clipRegion, slot, region));
+        _context.patches.add(_clips.patch(RateMapPatch::clipRegion, slot, region));
     }
 }
 

@@ -55,73 +55,71 @@ TessellatorUpdate updateFor(const Tessellation& state, const RenderPipeline& pip
 
 }  // namespace
 
-void RenderContext::setTessellationFactors(const BufferPlace& factors,
-                                           std::uint32_t instanceStride) {
-    if (factors == tessellation.factors && instanceStride == tessellation.instanceStride) return;
-    tessellation.factors = factors;
-    tessellation.instanceStride = instanceStride;
-    common.keep(factors.buffer);
-    vertex.setBuffer(RenderSlot::tessellationFactors, factors.buffer, factors.offset);
+void Draws::setTessellationFactors(const BufferPlace& factors, std::uint32_t instanceStride) {
+    if (factors == _tessellation.factors && instanceStride == _tessellation.instanceStride) return;
+    _tessellation.factors = factors;
+    _tessellation.instanceStride = instanceStride;
+    _common.keep(factors.buffer);
+    _pass.vertex.setBuffer(RenderSlot::tessellationFactors, factors.buffer, factors.offset);
 }
 
-bool RenderContext::beginPatches(const Patches& patches) {
-    if (!beginDraw(TLQPrimitiveTypeTriangle)) return false;
-    const auto& pipeline = *state.pipeline();
+bool Draws::beginPatches(const Patches& patches) {
+    if (!begin(TLQPrimitiveTypeTriangle)) return false;
+    const auto& pipeline = *_state.pipeline();
     if (pipeline.vertex.variant->postTessellation.mode == 0) {
-        common.commandBuffer.owner->fail("drawPatches", "The pipeline draws no patches");
+        _common.commandBuffer.owner->fail("drawPatches", "The pipeline draws no patches");
         return false;
     }
-    common.device.runtimeDevice.telemetry().use(TelemetryFeature::Tessellation);
-    useDrawResource(tessellation.factors.buffer, vertexStage.readUsage,
-                    tessellation.residentFactors);
+    _common.device.runtimeDevice.telemetry().use(TelemetryFeature::Tessellation);
+    useResource(_tessellation.factors.buffer, vertexStage.readUsage, _pass.open.lastFactors);
 
     const auto bind = [&](std::uint32_t slot, const BufferPlace& place) {
-        common.keep(place.buffer);
-        vertex.setBuffer(slot, place.buffer, place.offset);
+        _common.keep(place.buffer);
+        _pass.vertex.setBuffer(slot, place.buffer, place.offset);
     };
     bind(RenderSlot::controlPointIndices, patches.controlPointIndices);
     // Programs read there in any case.
-    const BufferPlace anything{tessellation.factors.buffer, 0};
+    const BufferPlace anything{_tessellation.factors.buffer, 0};
     bind(RenderSlot::patchIndices, patches.indices.buffer ? patches.indices : anything);
 
     const auto tell = [&](std::uint32_t& value, std::uint32_t now, std::uint32_t group) {
-        if (value != now) vertex.changes.flags.add(group);
+        if (value != now) _pass.vertex.changes.flags.add(group);
         value = now;
     };
-    auto& values = vertex.driver;
+    auto& values = _pass.vertex.driver;
     tell(values.fixedFunction[values.hasPatchIndices], patches.indices.buffer != nullptr,
          VertexValue::patches);
     tell(values.fixedFunction[values.controlPoints], patches.controlPoints, VertexValue::patches);
-    tell(values.instanceFactors, factorsOfInstance(tessellation, pipeline, values.instanceFactors),
+    tell(values.instanceFactors, factorsOfInstance(_tessellation, pipeline, values.instanceFactors),
          VertexValue::instanceFactors);
     return true;
 }
 
 template <class Draw>
-void RenderContext::finishPatches(Draw draw) {
-    const auto& factors = tessellation.factors;
+void Draws::finishPatches(Draw draw) {
+    const auto& factors = _tessellation.factors;
     draw.word.template set<AddressHighBits>(addressOf(factors));
     draw.addressLow = std::uint32_t(addressOf(factors));
-    draw.stride.template set<FactorStride::Bytes>(tessellation.instanceStride);
+    draw.stride.template set<FactorStride::Bytes>(_tessellation.instanceStride);
     draw.lastWord = lastWordBehind(factors);
 
-    sendDrawState();
-    const auto* const program = state.pipeline()->vertex.variant.get();
-    const auto update = updateFor(tessellation, *state.pipeline());
-    if (program != tessellation.program || update != tessellation.sent) {
-        common.buffers.writeStream(poolRenderStream, update);
-        tessellation.program = program;
-        tessellation.sent = update;
+    sendState();
+    const auto* const program = _state.pipeline()->vertex.variant.get();
+    auto& record = _pass.open;
+    const auto update = updateFor(_tessellation, *_state.pipeline());
+    if (program != record.patchProgram || update != record.tessellator) {
+        _common.buffers.writeStream(poolRenderStream, update);
+        record.patchProgram = program;
+        record.tessellator = update;
     }
-    common.buffers.writeStream(poolRenderStream, draw);
-    countDraw();
+    _common.buffers.writeStream(poolRenderStream, draw);
+    count();
 }
 
-void RenderContext::drawPatches(const Patches& patches, std::uint32_t firstPatch,
-                                std::uint32_t patchCount, std::uint32_t instanceCount,
-                                std::uint32_t baseInstance) {
+void Draws::drawPatches(const Patches& patches, std::uint32_t firstPatch, std::uint32_t patchCount,
+                        std::uint32_t instanceCount, std::uint32_t baseInstance) {
     if (!beginPatches(patches)) return;
-    bindDrawParameters(0, baseInstance);
+    bindParameters(0, baseInstance);
     finishPatches(PatchDraw{.word = {},
                             .patchCount = patchCount,
                             .instanceCount = instanceCount,
@@ -130,10 +128,10 @@ void RenderContext::drawPatches(const Patches& patches, std::uint32_t firstPatch
                             .stride = {}});
 }
 
-void RenderContext::drawPatches(const Patches& patches, const DrawInMemory& numbers) {
+void Draws::drawPatches(const Patches& patches, const DrawInMemory& numbers) {
     if (!beginPatches(patches)) return;
     useNumbers(numbers);
-    bindDrawParameters(numbers, false);
+    bindParameters(numbers, false);
     finishPatches(
         PatchDrawFromMemory{.numbersHigh = AddressHigh{}.set<AddressHighBits>(numbers.address),
                             .numbersLow = std::uint32_t(numbers.address) / 4 * 4});

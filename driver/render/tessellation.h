@@ -4,14 +4,9 @@
 
 #include <cstdint>
 
-#include "driver/hardware/tessellator_words.h"
-
 class GantrelTellanBuffer;
-class GantrelTellanResource;
 
 namespace Zarn {
-
-class VertexProgramVariant;
 
 /// Nowhere without a buffer.
 struct BufferPlace {
@@ -25,18 +20,11 @@ struct Patches {
     BufferPlace indices, controlPointIndices;  ///< of those that are drawn; none: all in a row
 };
 
-/// Of a render encoder.
+/// What the application has set.
 struct Tessellation {
-    // What the application has set.
     BufferPlace factors;
     std::uint32_t instanceStride = 0;  ///< of the factors, in bytes
     float factorScale = 0;
-
-    // What the open record knows of it.
-    const VertexProgramVariant* program = nullptr;  ///< for which the tessellator was set
-    TessellatorUpdate sent;
-    const GantrelTellanResource* residentFactors = nullptr;
-    void forgetRecord() { program = nullptr, residentFactors = nullptr; }
 };
 
 }  // namespace Zarn

@@ -77,21 +77,21 @@ protected:
 TEST_F(Draws, SendWhatChanged) {
     const auto shapes = pipeline(), others = pipeline();
     auto& state = context.state;
-    context.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);  // nothing to draw it with
+    context.draws.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);  // nothing to draw it with
     state.setPipeline(shapes->impl());
-    context.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
-    context.drawPrimitives(TLQPrimitiveTypeTriangle, 3, 6, 2);
-    context.drawPrimitives(TLQPrimitiveTypeLine, 0, 2);
+    context.draws.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+    context.draws.drawPrimitives(TLQPrimitiveTypeTriangle, 3, 6, 2);
+    context.draws.drawPrimitives(TLQPrimitiveTypeLine, 0, 2);
     state.setPipeline(shapes->impl());
     state.setCullMode(1);
-    context.drawPrimitives(TLQPrimitiveTypeLine, 0, 2);
+    context.draws.drawPrimitives(TLQPrimitiveTypeLine, 0, 2);
     state.setBlendColor({1, 0, 0, 1});  // which the program does not read
     state.setLineWidth(1);
-    context.drawPrimitives(TLQPrimitiveTypeLine, 0, 2);
+    context.draws.drawPrimitives(TLQPrimitiveTypeLine, 0, 2);
     state.setDepthBias(0, 1, 0);
-    context.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+    context.draws.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
     state.setPipeline(others->impl());
-    context.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+    context.draws.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
     EXPECT_EQ(stream(), R"(record program 5 5 4 7 5 10 3 2 2 draw 6: 3 x 1
 draw 6: 6 x 2
 7 5 3 2 draw 1: 2 x 1
@@ -109,7 +109,7 @@ TEST_F(Draws, ClipByTilesOrByScissors) {
     const TLQScissorRect tiles[] = {{0, 0, 64, 32}}, pixels[] = {{0, 0, 50, 32}};
     const auto drawWith = [&](std::span<const TLQScissorRect> scissors) {
         state.setScissorRects(scissors);
-        context.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+        context.draws.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
         return context.scissors.count();
     };
     EXPECT_EQ(drawWith(tiles), 1u);  // the one that clips nothing
@@ -124,10 +124,10 @@ TEST_F(Draws, FindTheirNumbers) {
     context.state.setPipeline(shapes->impl());
     const auto buffer = device->newBufferWithLength(64, 0);
     const IndexBuffer indices{buffer->gpuAddress() + 8, 56, TLQIndexTypeUInt16, buffer.get()};
-    context.drawIndexedPrimitives(TLQPrimitiveTypeTriangleStrip, indices, 5, 1, -2, 7);
-    context.drawPrimitives(TLQPrimitiveTypePoint, {buffer->gpuAddress(), buffer.get()});
-    context.drawIndexedPrimitives(TLQPrimitiveTypeTriangle, indices,
-                                  {buffer->gpuAddress(), buffer.get()});
+    context.draws.drawIndexedPrimitives(TLQPrimitiveTypeTriangleStrip, indices, 5, 1, -2, 7);
+    context.draws.drawPrimitives(TLQPrimitiveTypePoint, {buffer->gpuAddress(), buffer.get()});
+    context.draws.drawIndexedPrimitives(TLQPrimitiveTypeTriangle, indices,
+                                        {buffer->gpuAddress(), buffer.get()});
     EXPECT_EQ(context.vertex.address(RenderSlot::firstVertex), buffer->gpuAddress() + 12);
     EXPECT_EQ(stream(), R"(record program 5 5 4 7 5 10 3 2 2 StateUpdate{RestartIndex 1}
 DrawWord{Primitive 9, Restart 1, IndexCode 1, Bounded 1, Indexed 1, Direct 7} 5 x 1
@@ -142,11 +142,11 @@ TEST_F(Draws, GoOnInAnotherRecord) {
     std::vector<std::uint64_t> reasons;
     context.splitHandlers.push_back([&](std::uint64_t reason) { reasons.push_back(reason); });
     context.state.setPipeline(shapes->impl());
-    context.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+    context.draws.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
     context.memoryBarrier(TLQRenderStagesVertex, TLQRenderStagesFragment);
     context.memoryBarrier(TLQRenderStagesVertex, TLQRenderStagesVertex);
     context.memoryBarrier(TLQRenderStagesFragment, TLQRenderStagesVertex);
-    context.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+    context.draws.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
     EXPECT_EQ(reasons, std::vector{RenderContext::splitByBarrier});
     EXPECT_EQ(stream(), R"(record program 5 5 4 7 5 10 3 2 2 draw 6: 3 x 1
 RenderBarrier{Effects 16779616}
@@ -203,7 +203,7 @@ TEST_F(Draws, TellSharedProgramsWhatIsNew) {
 
     for (const auto& pipeline : {discards, keeps, shapes, moved}) {
         context.state.setPipeline(pipeline->impl());
-        context.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+        context.draws.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
     }
     EXPECT_EQ(stream(), R"(record program 5 4 7 5 10 3 2 2 draw 6: 3 x 1
 program 5 3 2 draw 6: 3 x 1
@@ -217,11 +217,11 @@ TEST_F(Draws, TurnDepthBiasOffInAnotherRecord) {
     const auto shapes = pipeline();
     context.state.setPipeline(shapes->impl());
     context.state.setDepthBias(1, 0, 0);
-    context.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
-    context.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+    context.draws.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+    context.draws.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
     ASSERT_TRUE(context.restartRenderPass());
     context.state.setDepthBias(0, 0, 0);
-    context.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+    context.draws.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
     stream();  // where the walker looks at all entries
 }
 
@@ -246,7 +246,7 @@ TEST_F(Draws, ComeBehindThoseOfTheDriver) {
     other.beginRenderPass();
     other.state.setPipeline(program->impl());
     other.state.setVisibilityResultMode(TLQVisibilityResultModeCounting, 8);
-    other.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+    other.draws.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
     EXPECT_EQ(other.common.batches, 3u);
     EXPECT_EQ(stream(other),
               R"(record 5 7 4 3 2 program DrawWord{IndexCode 2, Direct 7} 8 x 1

@@ -138,7 +138,8 @@ TEST_F(DriverDraws, RateMapsCorrectWhatWasWritten) {
     descriptor.mutability = 1;
     const auto map = platform::cast<ZarnFenworFamilyRasterizationRateMap>(
         device->newRasterizationRateMapWithDescriptor(&descriptor));
-    RateMapPatchDraw patches(loader, context, map->getImpl());
+    std::uint32_t barriers = 0;
+    RateMapPatchDraw patches(loader, context, map->getImpl(), barriers);
 
     const auto list = context.buffers.reserve(poolRateMapPatches, 0).gpu;
     patches.begin();
@@ -152,6 +153,7 @@ TEST_F(DriverDraws, RateMapsCorrectWhatWasWritten) {
         count += 32;
     }
     patches.end();
+    EXPECT_EQ(barriers, 2u);
     EXPECT_EQ(wordsAt(list + 56, 9), (Words{0, 1, 0x1000, 0, 1, 2, 3, 4, 1}));
     const auto stream = execute();
     ASSERT_EQ(stream.draws.size(), 1u);

@@ -514,18 +514,19 @@ TEST_F(Passes, DepthIsResolvedAtOnceOrBehindThePass) {
         auto framebuffer = newFramebuffer();
         const DepthStencilPlan before(framebuffer.config, framebuffer.storeActions);
         EXPECT_EQ(before.pass.depthStore.address, samples);
-        EXPECT_EQ(before.resolved.raw(), 0);
+        EXPECT_TRUE(before.followUps.empty());
 
         framebuffer.storeActions.finalize();
         const DepthStencilPlan plan(framebuffer.config, framebuffer.storeActions);
         EXPECT_EQ(plan.pass.depthStore.address, isStored ? samples : target);
-        EXPECT_EQ(plan.resolve.depthStore.address, isStored ? target : samples);
-        EXPECT_EQ(plan.resolved.raw(), isStored ? 3 : 0);
         EXPECT_EQ(plan.lastStores.raw(), isStored ? 0 : 2);
-        EXPECT_EQ(
-            (isStored ? plan.resolve : plan.pass).control.get<DepthStencilControl::DepthFilter>(),
-            2u);
         EXPECT_EQ(plan.pass.size.raw(), 99u | 59u << 15);
+        ASSERT_EQ(plan.followUps.size(), isStored ? 1u : 0u);
+        const auto& resolve = isStored ? plan.followUps[0].buffers : plan.pass;
+        EXPECT_EQ(resolve.depthStore.address, target);
+        EXPECT_EQ(resolve.control.get<DepthStencilControl::DepthFilter>(), 2u);
+        EXPECT_EQ(resolve.control.get<DepthStencilControl::LoadDepth>(), isStored);
+        EXPECT_EQ(resolve.control.get<DepthStencilControl::StoreDepth>(), isStored);
     }
 }
 
@@ -586,8 +587,9 @@ TEST_F(Passes, RecordsSayWhereDepthIsAndWhichLayersThereAre) {
     const auto& common = record.rendering.common;
     const auto assign = [&](Framebuffer::Piece piece, DepthStencilOperations enabled) {
         record = {};
-        framebuffer.assignRenderRegisters(record, piece, nullptr, room.buffers);
-        framebuffer.assignCommandFields(record, piece, enabled, false);
+        const DepthStencilPlan plan(framebuffer.config, framebuffer.storeActions);
+        framebuffer.assignRenderRegisters(record, piece, plan, room.buffers);
+        framebuffer.assignCommandFields(record, piece, plan, {enabled});
         return Control::fromRaw(common.depthStencilControl);
     };
     const auto all = DepthStencilOperations::fromRaw(15);
@@ -624,7 +626,8 @@ TEST_F(Passes, RecordsFindTheTablesOfARateMap) {
 
     PassRoom room;
     ZarnRenderCommandRec record{};
-    framebuffer.assignRenderRegisters(record, {}, nullptr, room.buffers);
+    framebuffer.assignRenderRegisters(record, {}, {framebuffer.config, framebuffer.storeActions},
+                                      room.buffers);
     EXPECT_EQ(record.tiling.rateMapWords[0], tables.widthFunctions);
     EXPECT_EQ(record.tiling.rateMapTables[1], tables.heightTiles);
     EXPECT_EQ(record.tiling.rateMapByte, 4u);

@@ -1,0 +1,50 @@
+/// Everything that belongs to the open record of a render pass. It is replaced whole when a record
+/// begins, so that nothing outlives the record that it was said of.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+
+#include "driver/hardware/builtin_state.h"
+#include "driver/hardware/draw_state_words.h"
+#include "driver/hardware/kernel_records.h"
+#include "driver/hardware/tessellator_words.h"
+#include "driver/submission/device_tables.h"
+#include "driver/submission/spill_info.h"
+
+class GantrelTellanResource;
+
+namespace Zarn {
+
+class RenderContext;
+class RenderPipeline;
+class VertexProgramVariant;
+
+struct OpenRecord {
+    ZarnRenderCommandRec* body = nullptr;  ///< none: no record is open
+    /// Who wrote the last part of its control stream; none: the context that it belongs to.
+    RenderContext* streamEnd = nullptr;
+    bool hasDrawn = false;
+    std::uint32_t barriers = 0;  ///< words in the control stream
+    // Of object and mesh functions that are still to come.
+    bool functionsWaitForQueue = false, functionsWaitForVertices = false;
+    SamplerPool samplers{};
+    SpillInfoGen2 vertexSpill{}, fragmentSpill{};
+
+    // What draws have sent.
+    TableIndexWords tableIndices{};  ///< of their scissors and depth biases
+    std::optional<StatelessPipelineMetadata> statelessMetadata{};
+    const VertexProgramVariant* patchProgram = nullptr;  ///< for which the tessellator was set
+    TessellatorUpdate tessellator{};
+
+    // What they have made resident.
+    DeviceTables deviceTables{};
+    const RenderPipeline* residentPipeline = nullptr;  ///< of the last draw
+    /// Some of those whose programs it knows: draws often take turns between a few.
+    std::array<const RenderPipeline*, 8> knownPipelines{};
+    const GantrelTellanResource *lastIndices = nullptr, *lastNumbers = nullptr,
+                                *lastFactors = nullptr;
+};
+
+}  // namespace Zarn
