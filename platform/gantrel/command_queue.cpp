@@ -103,17 +103,33 @@ void GantrelTellan4CommandQueue::allocateMappingCommandBuffer() {
 
 void GantrelTellan4CommandQueue::endTier1MappingCommands() { _tier1ResourceMapping = false; }
 
-/// An event command needs no command buffer: it travels alone. Whoever waits for it may use what
-/// was mapped before.
+namespace {
+
+template <class Record>
+void append(std::vector<std::uint8_t>& bytes, const Record& record) {
+    const auto* const start = reinterpret_cast<const std::uint8_t*>(&record);
+    bytes.insert(bytes.end(), start, start + sizeof record);
+}
+
+}  // namespace
+
+/// Whoever waits for an event may use what was mapped before it.
 void GantrelTellan4CommandQueue::submitEvent(
     GantrelTellanEvent* event, std::uint32_t code,
     const GantrelKernelCommandSignalOrWaitEventArgs& args) {
+    std::vector<std::uint8_t> command;
+    append(command,
+           Zarn::EventCommand{{Zarn::KernelCommand(code), sizeof(Zarn::EventCommand)}, args});
+    submitAlone(std::move(command), {Ref<platform::Object>(event)});
+}
+
+void GantrelTellan4CommandQueue::submitAlone(std::vector<std::uint8_t> bytes,
+                                             std::vector<Ref<platform::Object>> users) {
     submitMappings();
-    const auto command = std::make_shared<Zarn::EventCommand>(
-        Zarn::EventCommand{{Zarn::KernelCommand(code), sizeof(Zarn::EventCommand)}, args});
+    const auto command = std::make_shared<std::vector<std::uint8_t>>(std::move(bytes));
     platform::gpu::Submission submission;
-    submission.commands = {reinterpret_cast<const std::uint8_t*>(command.get()), sizeof *command};
-    submission.completed = [command, event = Ref(event)](const auto& faults) {
+    submission.commands = *command;
+    submission.completed = [command, users = std::move(users)](const auto& faults) {
         for (const auto& fault : faults) {
             TLQReportFailure(0, "GantrelTellan4CommandQueue", "%s", fault.c_str());
         }
@@ -154,13 +170,9 @@ void GantrelTellan4CommandQueue::addInternalResidencySet(GantrelTellanResidencyS
 
 namespace {
 
-/// Where a run of sparse pages begins; 0, which nothing can be mapped to, unless it lies in the
-/// resource.
-std::uint64_t addressOfPages(const GantrelTellanResource& resource, std::uint64_t pageSize,
-                             std::uint64_t first, std::uint64_t count) {
-    const auto pages = resource.allocatedSize() / pageSize;
-    return platform::isWithin(first, count, pages) ? resource._res.baseAddress + first * pageSize
-                                                   : 0;
+bool hasPages(const GantrelTellanResource& resource, std::uint64_t pageSize, std::uint64_t first,
+              std::uint64_t count) {
+    return platform::isWithin(first, count, resource.allocatedSize() / pageSize);
 }
 
 }  // namespace
@@ -172,16 +184,27 @@ void GantrelTellan4CommandQueue::updateBufferMappings(GantrelTellanBuffer* buffe
     if (!buffer) return TLQReportFailure(0, __func__, "There is no buffer");
     const auto page =
         _device->sparseTileSizeInBytesForSparsePageSize(buffer->placementSparsePageSize());
-    auto& arena = platform::gpu::arena();
+    std::vector<Zarn::SparseMappingEntry> entries;
     for (const auto& [mode, first, length, heapFirst] : std::span(operations, count)) {
-        if (length == 0) continue;
-        const auto place = addressOfPages(*buffer, page, first, length);
-        const bool done =
-            mode == TLQSparseMappingModeUnmap
-                ? arena.unmap(place, length * page)
-                : heap &&
-                      arena.map(place, addressOfPages(*heap->_resource, page, heapFirst, length),
-                                length * page);
-        if (!done) TLQReportFailure(0, __func__, "Pages outside the buffer or the heap");
+        const bool maps = mode == TLQSparseMappingModeMap;
+        if (!hasPages(*buffer, page, first, length) ||
+            (maps && !(heap && hasPages(*heap->_resource, page, heapFirst, length)))) {
+            TLQReportFailure(0, __func__, "Pages outside the buffer or the heap");
+        } else if (length != 0) {
+            const auto tiles = [&](std::uint64_t pages) {
+                return std::uint32_t(pages * (page / platform::pageSize));
+            };
+            entries.push_back({maps, {}, tiles(maps ? heapFirst : 0), tiles(length), tiles(first)});
+        }
     }
+    if (entries.empty()) return;
+    using Command = Zarn::SparseMappingCommand;
+    std::vector<std::uint8_t> command;
+    append(command, Command{{Zarn::KernelCommand::updateSparseMapping,
+                             std::uint32_t(sizeof(Command) + entries.size() * sizeof entries[0])},
+                            heap ? heap->_resource->_res.info.resourceID : 0,
+                            buffer->_res.info.resourceID,
+                            std::uint32_t(entries.size())});
+    for (const auto& entry : entries) append(command, entry);
+    submitAlone(std::move(command), {buffer->memory(), heap ? heap->_resource->memory() : nullptr});
 }

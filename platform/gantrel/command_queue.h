@@ -562,7 +562,7 @@ public:
     void addResidencySet(GantrelTellanResidencySet* residencySet);
     void removeResidencySet(GantrelTellanResidencySet* residencySet);
     void addInternalResidencySet(GantrelTellanResidencySet* residencySet);
-    /// In sparse pages of the buffer; done when the call returns.
+    /// In sparse pages of the buffer, after everything that was committed before.
     void updateBufferMappings(GantrelTellanBuffer* buffer, GantrelTellanHeap* heap,
                               const TLQ4BufferMappingOperation* operations, std::uint64_t count);
 
@@ -585,6 +585,8 @@ protected:
 private:
     void submit(GantrelTellan4CommandBuffer& buffer);
     void submitMappings();
+    /// A command that needs no command buffer. `users` live until it is done.
+    void submitAlone(std::vector<std::uint8_t> command, std::vector<Ref<platform::Object>> users);
     void submitEvent(GantrelTellanEvent* event, std::uint32_t code,
                      const GantrelKernelCommandSignalOrWaitEventArgs& args);
 

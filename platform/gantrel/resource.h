@@ -84,6 +84,8 @@ public:
     /// Null without a CPU mapping.
     std::uint8_t* virtualAddress() const { return _res.virtualAddress; }
     std::uint64_t resourceSize() const { return _memory ? _memory->size : 0; }
+    /// For what needs the memory longer than the resource, or than its device.
+    Ref<GantrelMemory> memory() const { return Ref<GantrelMemory>(_memory); }
     std::uint64_t allocatedSize() const { return resourceSize(); }
     const std::string& label() const { return _res.label; }
     void setLabel(const std::string& label) { _res.label = label; }

@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cstring>
+#include <fstream>
 #include <iterator>
 #include <map>
 #include <mutex>
@@ -47,6 +48,16 @@ constexpr std::uint64_t emptyFunctionAddress = 0x1166BB00;
 constexpr std::uint64_t largestKept = 1 << 20;
 /// When so much was kept, all free memory goes back to the system.
 constexpr std::uint64_t keptLimit = 64 << 20;
+
+/// A stretch of memory of which is noted whether it was ever shown by a reservation.
+constexpr std::uint64_t noteBytes = 1 << 20;
+
+/// A quarter of the mappings that the system lets a process have is for everything else.
+std::uint64_t mostShownPieces() {
+    std::uint64_t mappings = 65530;
+    std::ifstream("/proc/sys/vm/max_map_count") >> mappings;
+    return mappings / 4 * 3;
+}
 
 constexpr std::uint64_t pageStart(std::uint64_t address) { return address & ~(pageSize - 1); }
 
@@ -104,10 +115,14 @@ struct Arena::State {
     }
     void place(std::uint64_t address, std::uint64_t size, int protection, int flags, int from,
                std::uint64_t offset) {
-        if (mmap(base + address, size, protection, flags | MAP_FIXED | MAP_NORESERVE, from,
-                 off_t(offset)) == MAP_FAILED) {
+        if (!mayPlace(address, size, protection, flags, from, offset)) {
             fatal("GPU memory could not be mapped\n");
         }
+    }
+    bool mayPlace(std::uint64_t address, std::uint64_t size, int protection, int flags, int from,
+                  std::uint64_t offset) {
+        return mmap(base + address, size, protection, flags | MAP_FIXED | MAP_NORESERVE, from,
+                    off_t(offset)) != MAP_FAILED;
     }
 
     SharedRanges& freeIn(std::uint64_t address) {
@@ -125,25 +140,60 @@ struct Arena::State {
                address % pageSize == 0 && size % pageSize == 0;
     }
 
-    void showPages(std::uint64_t address, std::uint64_t source, std::uint64_t size) {
-        mapFile(address, source, size, MAP_SHARED);
-        for (std::uint64_t at = 0; at < size; at += pageSize) shown[address + at] = source + at;
+    // ---- Pages of reservations, with the lock held
+
+    bool canShow(const PageRun& run) const {
+        const auto from = records->find(run.source, run.size);
+        return from && from->backing != Backing::client && run.source % pageSize == 0 &&
+               isReserved(run.address, run.size);
+    }
+    /// False, and nothing changes, when the rest of the process would run out of mappings.
+    bool showPages(const PageRun& run) {
+        constexpr std::uint64_t mostNew = 4;  // where others begin and end anew
+        if (run.source == 0) return hidePages(run.address, run.size), true;
+        if (shown.pieces() + mostNew > mostPieces ||
+            !mayPlace(run.address, run.size, PROT_READ | PROT_WRITE, MAP_SHARED, file,
+                      run.source)) {
+            return false;
+        }
+        shown.set(run);
+        note(run.source, run.size);
+        return true;
+    }
+    void note(std::uint64_t address, std::uint64_t size) {
+        const auto last = (address + size - 1) / noteBytes;
+        for (auto i = address / noteBytes; i <= last; ++i) wasShown[i] = true;
     }
     void hidePages(std::uint64_t address, std::uint64_t size) {
         mapNothing(address, size, PROT_READ | PROT_WRITE);
-        forgetPages(address, size);
+        shown.erase(address, size);
     }
-    void forgetPages(std::uint64_t address, std::uint64_t size) {
-        shown.erase(shown.lower_bound(address), shown.lower_bound(address + size));
-    }
-    /// What the pages of a reservation show; 0 for those without memory.
-    std::vector<std::uint64_t> pagesOf(std::uint64_t address, std::uint64_t size) const {
-        std::vector<std::uint64_t> pages;
-        for (const auto end = address + size; address < end; address += pageSize) {
-            const auto page = shown.find(address);
-            pages.push_back(page == shown.end() ? 0 : page->second);
+    /// What a run shows in the end, in the runs of the file.
+    std::vector<PageRun> memoryOf(const PageRun& run) const {
+        const bool isShared = reservedZone.contains(run.source);
+        auto parts = (isShared ? shown : moved).in(run.source, run.size);
+        for (auto& part : parts) {
+            if (part.source == 0 && !isShared) part.source = part.address;
+            part.address += run.address - run.source;
         }
-        return pages;
+        return parts;
+    }
+    /// Gives the memory of the runs their order in `target`.
+    void move(std::span<const PageRun> runs, const Allocation& target) {
+        auto next = target.gpuAddress;
+        for (const auto& [address, source, size] : runs) {
+            eachTouched(source, source + size, [&](std::uint64_t start, std::uint64_t bytes) {
+                std::memcpy(base + next + (start - source), base + start, bytes);
+            });
+            moved.set({source, next, size});
+            note(source, size);
+            next += size;
+        }
+    }
+    bool wasEverShown(std::uint64_t address, std::uint64_t size) const {
+        const auto first = wasShown.begin() + std::ptrdiff_t(address / noteBytes);
+        const auto last = wasShown.begin() + std::ptrdiff_t((address + size - 1) / noteBytes);
+        return std::find(first, last + 1, true) != last + 1;
     }
 
     /// Brings memory back to zero before it becomes free. A child does that when it takes some.
@@ -167,11 +217,17 @@ struct Arena::State {
     }
     /// What nobody wrote to has no pages in the file, and writing zeros would make them.
     void clearTouched(std::uint64_t start, std::uint64_t end) {
+        eachTouched(start, end, [&](std::uint64_t data, std::uint64_t size) {
+            std::memset(base + data, 0, size);
+        });
+    }
+    template <class Visitor>
+    void eachTouched(std::uint64_t start, std::uint64_t end, const Visitor& visit) const {
         while (start < end) {
             const auto data = lseek(file, off_t(start), SEEK_DATA);
             if (data < 0 || std::uint64_t(data) >= end) return;
             start = std::min(end, std::uint64_t(lseek(file, data, SEEK_HOLE)));
-            std::memset(base + data, 0, start - std::uint64_t(data));
+            visit(std::uint64_t(data), start - std::uint64_t(data));
         }
     }
     void giveBackAllFree() {
@@ -195,8 +251,14 @@ struct Arena::State {
     SharedRanges low, general, reserved;
     std::optional<AllocationRecords> records;
 
-    std::mutex mutex;                              // guards what reservations show
-    std::map<std::uint64_t, std::uint64_t> shown;  // page of a reservation → page of its memory
+    std::mutex mutex;  // guards what reservations show
+    const std::uint64_t mostPieces = mostShownPieces();
+    PageRuns shown;
+    PageRuns moved;  // memory with an order of its own, and where that is
+    std::multimap<std::uint64_t, Allocation> orders;  // by the address of the owner's memory
+    /// Whether something in a stretch of memory was ever shown: most memory that is freed was not.
+    std::vector<std::atomic<bool>> wasShown =
+        std::vector<std::atomic<bool>>(generalZone.end / noteBytes);
 };
 
 Arena::Arena() : _state(std::make_unique<State>()) {}
@@ -253,33 +315,82 @@ void Arena::free(const Allocation& allocation) {
     const auto start = pageStart(held.gpuAddress);
     const auto size = wholePages(held.gpuAddress + held.size) - start;
 
-    if (record->backing == Backing::memory) _state->clear(start, size, record->isUsedAgain);
+    if (record->backing == Backing::memory) {
+        if (_state->wasEverShown(start, size)) hide(held);
+        _state->clear(start, size, record->isUsedAgain);
+    }
     if (record->backing == Backing::reservation) {
         std::lock_guard lock(_state->mutex);
-        _state->forgetPages(start, size);
+        _state->shown.erase(start, size);
         _state->mapNothing(start, size, PROT_NONE);
     }
     _state->giveFree(start, size);
 }
 
 bool Arena::map(std::uint64_t address, std::uint64_t source, std::uint64_t size) {
+    const PageRun run{address, source, size};
+    return map({&run, 1});
+}
+
+bool Arena::map(std::span<const PageRun> runs) {
     std::lock_guard lock(_state->mutex);
-    const auto from = _state->records->find(source, size);
-    if (!from || from->backing == Backing::client || source % pageSize != 0) return false;
-    if (!_state->isReserved(address, size)) return false;
-    if (from->backing == Backing::memory) {
-        _state->showPages(address, source, size);
-        return true;
-    }
-    for (const auto page : _state->pagesOf(source, size)) {
-        if (page != 0) {
-            _state->showPages(address, page, pageSize);
-        } else {
-            _state->hidePages(address, pageSize);
+    const auto canShow = [&](const PageRun& run) { return _state->canShow(run); };
+    if (!std::all_of(runs.begin(), runs.end(), canShow)) return false;
+    giveOrder(runs);
+    PageRun piece{};  // as long as neighbours show neighbours
+    for (const auto& run : runs) {
+        for (const auto& part : _state->memoryOf(run)) {
+            const bool follows =
+                piece.address + piece.size == part.address &&
+                (piece.source ? piece.source + piece.size == part.source : part.source == 0);
+            if (piece.size != 0 && follows) {
+                piece.size += part.size;
+                continue;
+            }
+            if (piece.size != 0 && !_state->showPages(piece)) return false;
+            piece = part;
         }
-        address += pageSize;
     }
-    return true;
+    return piece.size == 0 || _state->showPages(piece);
+}
+
+/// Whoever maps so much at once maps a large texture, whose tiles lie in rows, to pages that have
+/// squares of them: a piece for every two tiles.
+void Arena::giveOrder(std::span<const PageRun> runs) {
+    constexpr std::size_t fewRuns = 4096;
+    if (runs.size() <= fewRuns) return;
+    std::uint64_t start = ~0ull, end = 0, size = 0;
+    for (const auto& run : runs) {
+        start = std::min(start, run.source);
+        end = std::max(end, run.source + run.size);
+        size += run.size;
+    }
+    const auto owner = _state->records->find(start, end - start);
+    if (!owner || owner->backing != Backing::memory ||
+        !_state->shown.showing(start, end - start).empty() ||
+        _state->moved.in(start, end - start).size() != 1) {
+        return;
+    }
+    const auto target = allocate(size, Zone::general);
+    if (!target) return;
+    _state->orders.emplace(owner->allocation.gpuAddress, target);
+    _state->move(runs, target);
+}
+
+/// What showed this memory must not show its next owner's.
+void Arena::hide(const Allocation& memory) {
+    std::vector<Allocation> orders;
+    {
+        std::lock_guard lock(_state->mutex);
+        for (const auto& run : _state->shown.showing(memory.gpuAddress, memory.size)) {
+            _state->hidePages(run.address, run.size);
+        }
+        const auto [first, last] = _state->orders.equal_range(memory.gpuAddress);
+        for (auto order = first; order != last; ++order) orders.push_back(order->second);
+        _state->orders.erase(first, last);
+        _state->moved.erase(memory.gpuAddress, memory.size);
+    }
+    for (const auto& order : orders) free(order);
 }
 
 bool Arena::unmap(std::uint64_t address, std::uint64_t size) {

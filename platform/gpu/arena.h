@@ -6,8 +6,10 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <span>
 
 #include "driver/hardware/stream_address.h"
+#include "platform/gpu/page_runs.h"
 
 namespace platform::gpu {
 
@@ -48,11 +50,16 @@ public:
     Allocation reserve(std::uint64_t size);
     void free(const Allocation& allocation);
 
-    /// Puts the memory behind `source` at `address`, inside a reservation; `unmap` takes it away.
-    /// When the source is a reservation too, the copy has memory where the source has some.
-    /// Addresses and size are multiples of a page; false when a range is not inside one allocation.
+    /// Puts the memory behind `source` at `address`, inside a reservation. `unmap` takes it away,
+    /// and so does the end of the memory. When the source is a reservation too, the copy has memory
+    /// where the source has some. Addresses and size are multiples of a page. False when a range is
+    /// not inside one allocation, or when the system has no room for so many pieces.
     bool map(std::uint64_t address, std::uint64_t source, std::uint64_t size);
     bool unmap(std::uint64_t address, std::uint64_t size);
+    /// All runs of a command. Memory that nobody has seen yet, and that comes in thousands of them,
+    /// takes the order in which it is shown first: every reservation finds it there from then on,
+    /// only its owner's addresses do not.
+    bool map(std::span<const PageRun> runs);
 
     /// Called by the far side after each piece of work that it played.
     void dropStrayWrites();
@@ -70,6 +77,9 @@ public:
     void leaveParent();
 
 private:
+    void giveOrder(std::span<const PageRun> runs);
+    void hide(const Allocation& memory);
+
     struct State;
     std::unique_ptr<State> _state;
 };

@@ -40,27 +40,30 @@ std::uint64_t tileAddress(const std::optional<Allocation>& resource, std::uint32
     return resource && end <= resource->size ? resource->gpuAddress + start : 0;
 }
 
-/// Runs of tiles: the texture's pages show the heap's, or those of another texture, or none.
-void mapSparseTiles(KernelCommand command, std::span<const std::uint8_t> bytes) {
-    if (bytes.size() < sizeof(SparseMappingCommand)) return;
+/// Runs of tiles: the texture's pages show the heap's, or those of another texture, or none. False
+/// when one of them is not there, or cannot be shown.
+bool mapSparseTiles(KernelCommand command, std::span<const std::uint8_t> bytes) {
+    if (bytes.size() < sizeof(SparseMappingCommand)) return false;
     const auto mapping = read<SparseMappingCommand>(bytes.data());
     const auto texture = arena().findResource(mapping.texture);
     const auto source = arena().findResource(mapping.source);
-    if (!texture) return;
+    if (!texture) return true;  // and nobody to see it
     bytes = bytes.subspan(sizeof mapping);
+    if (bytes.size() / sizeof(SparseMappingEntry) < mapping.entryCount) return false;
+    std::vector<PageRun> mapped;
+    bool isDone = true;
     for (std::uint32_t i = 0; i < mapping.entryCount; ++i) {
-        if (bytes.size() < sizeof(SparseMappingEntry)) return;
-        const auto entry = read<SparseMappingEntry>(bytes.data());
-        bytes = bytes.subspan(sizeof entry);
+        const auto entry = read<SparseMappingEntry>(&bytes[i * sizeof(SparseMappingEntry)]);
         const auto place = tileAddress(texture, entry.textureTile, entry.tileCount);
         const auto size = entry.tileCount * sparseTileSize;
         if (size == 0) continue;
         if (command == KernelCommand::updateSparseMapping && !(entry.map & 1)) {
-            arena().unmap(place, size);
+            isDone &= arena().unmap(place, size);
         } else {
-            arena().map(place, tileAddress(source, entry.sourceTile, entry.tileCount), size);
+            mapped.push_back({place, tileAddress(source, entry.sourceTile, entry.tileCount), size});
         }
     }
+    return isDone && arena().map(mapped);
 }
 
 void writeTimestamps(const Submission& submission, const RecordSegment& segment,
@@ -227,7 +230,9 @@ void run(const Submission& submission, WalkResult& result) {
                 break;
             case KernelCommand::updateSparseMapping:
             case KernelCommand::copySparseMapping:
-                if (!faulty) mapSparseTiles(header->command, bytes);
+                if (!faulty && !mapSparseTiles(header->command, bytes)) {
+                    check.fault("pages of a sparse resource could not be mapped");
+                }
                 break;
             case KernelCommand::encoder:
                 if (!faulty) runRecord(check, *segment, bytes.data());

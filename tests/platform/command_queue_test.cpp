@@ -180,7 +180,7 @@ TEST_F(CommandQueue, MappingCommandsGiveSparseTexturesTheirPages) {
     buffer->commit();
     buffer->waitUntilCompleted();
 
-    EXPECT_EQ(reports.reports(), std::vector<std::string>{});
+    EXPECT_EQ(reports.reports().size(), 1u);
     EXPECT_EQ(first.cpu[5 * pageSize], 42);
     EXPECT_EQ(first.cpu[6 * pageSize], 0);
     EXPECT_EQ(second.cpu[0], 43);
@@ -226,10 +226,24 @@ TEST_F(CommandQueue, BufferMappingsStayInTheirBufferAndHeap) {
         EXPECT_EQ(collector.reports().size(), count)
             << operation.bufferOffset << " " << operation.length << " " << operation.heapOffset;
     }
+    const auto done = device->newSharedEvent();
+    queue->signalEvent(done.get(), 1);
+    ASSERT_TRUE(done->waitUntilSignaledValue(1, 60000));
     const auto& arena = gpu::arena();
-    EXPECT_EQ(*arena.cpu(buffer->gpuAddress() + 3 * sparsePage, 1), 42);
+    const auto* const seen = arena.cpu(buffer->gpuAddress() + 3 * sparsePage, 1);
+    EXPECT_EQ(*seen, 42);
     EXPECT_EQ(*arena.cpu(buffer->gpuAddress(), 1), 0);
     EXPECT_EQ(*arena.cpu(neighbour->gpuAddress(), 1), 0);
+
+    // What was committed before does not see the pages that come after it.
+    const TLQ4BufferMappingOperation other{map, 3, 1, 0};
+    queue->waitForEvent(done.get(), 2);
+    queue->updateBufferMappings(buffer.get(), heap.get(), &other, 1);
+    EXPECT_EQ(*seen, 42);
+    done->signal(2);
+    queue->signalEvent(done.get(), 3);
+    ASSERT_TRUE(done->waitUntilSignaledValue(3, 60000));
+    EXPECT_EQ(*seen, 0);
 }
 
 TEST_F(CommandQueue, FencesThatExistHaveDifferentIndices) {

@@ -111,6 +111,7 @@ struct SparseEntries : Heaps {
     }
     void expectAllAtTheirAddresses() {
         pool.addToResourceList(bound, nullptr);
+        pool.flushMappings();
         for (const auto& range : ranges) {
             for (auto i = range.index(); i < range.index() + range.count(); ++i) {
                 ASSERT_EQ(seenByGPU<Words>(bound[0], i), state(i));
@@ -133,6 +134,7 @@ TEST_F(SparseEntries, OlderEntriesAreRightAtTheirLastAddress) {
     bool sparse = false;
     EXPECT_TRUE(pool.addToResourceList(bound, nullptr, &sparse));
     EXPECT_TRUE(sparse);
+    pool.flushMappings();
     EXPECT_EQ(bound[1].gpuAddress - bound[0].gpuAddress, 134217728ull * 24);
     EXPECT_EQ(seenByGPU<Words>(bound[0], 0), nullState);
     expectAllAtTheirAddresses();
@@ -172,6 +174,7 @@ TEST_F(SparseEntries, ASecondDeviceHasEntriesOfItsOwn) {
         otherPool.write(1, Words{7, 7, 7});
         Mempool::ChunkInfo otherBound[3];
         otherPool.addToResourceList(otherBound, nullptr);
+        otherPool.flushMappings();
         EXPECT_EQ(seenByGPU<Words>(otherBound[0], 1), (Words{7, 7, 7}));
         first.expectAllAtTheirAddresses();
     }
