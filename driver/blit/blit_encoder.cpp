@@ -163,9 +163,10 @@ void ZarnFenworFamilyBlitContext::optimizeContentsForTexture(GantrelTellanTextur
 void ZarnFenworFamilyBlitContext::getTextureAccessCounters(
     GantrelTellanTexture* texture, const TLQRegion& region, std::uint64_t level,
     std::uint64_t slice, bool reset, GantrelTellanBuffer* counters, std::uint64_t offset) {
-    if (!isOpen()) return;
-    Zarn::countSparsePages(mappings(), {texture, slice, level, region.origin}, region.size, reset,
-                           counters, offset);
+    map({.kind = Zarn::eZarnSparseTextureDispatchType::counters,
+         .pages = {texture, slice, level, region.origin},
+         .size = region.size,
+         .counters = {counters, offset, reset}});
 }
 
 void ZarnFenworFamilyBlitContext::resetTextureAccessCounters(GantrelTellanTexture* texture,

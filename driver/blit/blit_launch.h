@@ -23,10 +23,6 @@ constexpr std::uint64_t mostBytesOfLaunch = std::uint64_t(1) << 31;
 
 // ---- Textures
 
-inline bool isVolume(const Texture& texture) {
-    return texture.layout.dimension == ZarnHardwareTextureDimension::d3;
-}
-
 /// What a blit reads and writes. Its textures are not sparse.
 class BlitAccesses {
 public:

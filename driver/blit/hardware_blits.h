@@ -65,10 +65,11 @@ public:
 
     // ---- Pages of sparse textures (sparse_textures.cpp)
 
-    void sparseTexture(const SparseTextureCommand& command);
+    // Null, or why it is not possible.
+    const char* sparseTexture(const SparseTextureCommand& command);
     /// The region stands in the buffer.
-    void sparseTextureIndirect(ZarnFenworFamilyTexture& texture, std::uint64_t mode,
-                               const BlitMemory& arguments);
+    const char* sparseTextureIndirect(GantrelTellanTexture* texture, std::uint64_t mode,
+                                      GantrelTellanBuffer* buffer, std::uint64_t offset);
 
 private:
     struct Tables;
@@ -87,7 +88,7 @@ private:
     void setupSparseStateForCompute(bool isSparse);
     void addToBatch(const SparseTextureCommand& command, const SparseTextureRequest& request);
     void dispatchCoalescedSparseTextureShaderBatch();
-    void moveHeaders(const SparseTextureCommand& command);
+    void copyHeaders(const SparseHeaderCopy& copy);
     void mapToHeap(const SparseTextureRequest& request);
     void launchMapping(SparseProgram program, Tables& tables, std::uint32_t extraMemory = 0);
     void makeRoom() override { beginComputePassIfNeeded(); }

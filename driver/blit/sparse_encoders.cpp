@@ -43,9 +43,10 @@ void ZarnFenworFamilyResourceStateContext::endEncoding() {
 void ZarnFenworFamilyResourceStateContext::updateTextureMapping(
     GantrelTellanTexture* texture, std::uint64_t mode, const TLQRegion& region, std::uint64_t level,
     std::uint64_t slice, GantrelTellanHeap* heap, std::uint64_t rangeOffset) {
-    if (!isOpen()) return;
-    Zarn::updateSparsePages(_impl->blits, {texture, slice, level, region.origin}, region.size, mode,
-                            heap, rangeOffset);
+    map({.kind = Zarn::sparseDispatchOf(mode),
+         .pages = {texture, slice, level, region.origin},
+         .size = region.size,
+         .heap = {{heap, rangeOffset}}});
 }
 
 void ZarnFenworFamilyResourceStateContext::updateFence(GantrelTellanFence* fence) {
@@ -76,8 +77,10 @@ void ZarnFenworFamilySparseMappingContext_tlqnext::updateTextureMappings(
     const TLQ4TextureMappingOperation* operations, std::uint64_t count) {
     for (std::uint64_t i = 0; i < count; ++i) {
         const auto& [mode, region, level, slice, heapOffset] = operations[i];
-        Zarn::updateSparsePages(_impl->blits, {texture, slice, level, region.origin}, region.size,
-                                mode, heap, heapOffset);
+        map({.kind = Zarn::sparseDispatchOf(mode),
+             .pages = {texture, slice, level, region.origin},
+             .size = region.size,
+             .heap = {{heap, heapOffset}}});
     }
 }
 
@@ -86,11 +89,20 @@ void ZarnFenworFamilySparseMappingContext_tlqnext::copyTextureMappingsFromTextur
     const TLQ4TextureMappingCopy* operations, std::uint64_t count) {
     for (std::uint64_t i = 0; i < count; ++i) {
         const auto& copy = operations[i];
-        Zarn::shareSparsePages(
-            _impl->blits, {source, copy.sourceSlice, copy.sourceLevel, copy.source.origin},
-            copy.source.size,
-            {destination, copy.destinationSlice, copy.destinationLevel, copy.destinationOrigin});
+        map({.kind = Zarn::eZarnSparseTextureDispatchType::move,
+             .pages = {source, copy.sourceSlice, copy.sourceLevel, copy.source.origin},
+             .size = copy.source.size,
+             .destination = {destination, copy.destinationSlice, copy.destinationLevel,
+                             copy.destinationOrigin},
+             .heap = Zarn::SparseTextureCommand::HeapPages()});
     }
+}
+
+/// Nobody looks at the status of the queue's own command buffer.
+void ZarnFenworFamilySparseMappingContext_tlqnext::map(const Zarn::SparseTextureCommand& command,
+                                                       const char* method) {
+    const auto* const fault = _impl->blits.sparseTexture(command);
+    if (fault) TLQReportFailure(0, method, "%s", fault);
 }
 
 void ZarnFenworFamilySparseMappingContext_tlqnext::commitRecord() {

@@ -71,5 +71,7 @@ public:
     void destroyImpl() override;
 
 private:
+    void map(const Zarn::SparseTextureCommand& command, const char* method = __builtin_FUNCTION());
+
     std::optional<Zarn::MappingContext> _impl;
 };

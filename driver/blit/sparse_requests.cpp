@@ -4,50 +4,55 @@
 #include <tuple>
 #include <utility>
 
-#include "driver/blit/blit_launch.h"
+#include "driver/resources/textures/compression_metadata.h"
+#include "driver/resources/textures/fenwor_texture.h"
 #include "driver/texture_access/sparse_layout.h"
+#include "platform/gantrel/command_queue.h"
+#include "platform/runtime/within.h"
 
 namespace Zarn {
 namespace {
 
 using Kind = eZarnSparseTextureDispatchType;
 
-struct Range {
-    std::uint64_t begin, end;
-    std::uint64_t size() const { return end - begin; }
-};
+const Texture& implOf(const SparsePages& pages) {
+    return *static_cast<const ZarnFenworFamilyTexture&>(*pages.texture).impl();
+}
 
-Range clamped(std::uint64_t begin, std::uint64_t size, std::uint64_t limit) {
-    begin = std::min(begin, limit);
-    return {begin, begin + std::min(size, limit - begin)};
+const char* faultOf(const SparsePages& pages) {
+    if (!pages.texture) return "There is no texture";
+    const auto& texture = implOf(pages);
+    const bool isThere = pages.level < texture.levelCount - texture.params.baseLevel &&
+                         (texture.isVolume() || pages.slice < texture.sliceCount());
+    return isThere ? nullptr : "The texture has no such level or slice";
 }
 
 /// A place in a texture with a page table, and what requests need to know of it.
 class SparsePlace {
 public:
-    explicit SparsePlace(const BlitTexturePlace& place)
-        : level(place.layoutLevel()),
-          isVolume(Zarn::isVolume(place.impl())),
-          texture(place.impl().describe()),
+    explicit SparsePlace(const SparsePages& pages)
+        : impl(implOf(pages)),
+          level(impl.params.baseLevel + std::uint32_t(pages.level)),
+          texture(impl.describe()),
           size(sparseSizeOf(texture)),
-          origin(place.origin),
-          _impl(place.impl()),
-          _slice(place.slice) {}
+          origin(pages.origin),
+          _slice(std::uint32_t(pages.slice)) {}
 
-    bool isThere() const {
-        return texture.hasPageTable && level <= texture.firstMipInTailAlt &&
-               level < texture.levelCount && (isVolume || _slice < _impl.sliceCount());
-    }
     bool isTail() const { return level == texture.firstMipInTailAlt; }
+    bool isBehindTail() const { return level > texture.firstMipInTailAlt; }
     /// The last level that has pages of its own in the table.
     std::uint32_t lastLevel() const {
         return std::min(texture.firstMipInTail, texture.levelCount - 1);
     }
 
     /// Depth slices of a volume stand in the table like other slices.
-    Range slices(std::uint32_t level, std::uint64_t z, std::uint64_t depth) const {
-        if (!isVolume) return {_slice, _slice + 1ull};
-        return clamped(z, depth, _impl.levelSize(level).depth);
+    SparseRange slices(std::uint32_t level, std::uint64_t z, std::uint64_t depth) const {
+        if (!impl.isVolume()) return {_slice, _slice + 1ull};
+        return SparseRange::inside(impl.levelSize(level).depth, z, depth);
+    }
+    TexturePlace image(std::uint32_t level, std::uint64_t slice) const {
+        const auto number = std::uint32_t(slice);
+        return impl.isVolume() ? TexturePlace{0, level, number} : TexturePlace{number, level};
     }
 
     ZarnSparseTextureConstInputs pages(std::uint32_t level, std::uint64_t slice,
@@ -66,31 +71,35 @@ public:
         return request;
     }
 
+    /// Pages that are counted for a level of the tail. Volumes have fewer slices with each level.
+    std::uint64_t pagesInTail(std::uint32_t level, std::uint64_t slice) const {
+        const bool isThere = !impl.isVolume() || slice < impl.levelSize(level).depth;
+        return isThere ? pagesCountedInTail(size, level) : 0;
+    }
     /// Of the run that the origin begins, counted through the tail.
-    Range runInTail(std::uint64_t width) const {
+    SparseRange runInTail(std::uint64_t slice, std::uint64_t width) const {
         std::uint64_t pages = 0;
-        for (auto i = level; i <= lastLevel(); ++i) pages += pagesCountedInTail(size, i);
-        return clamped(origin.x, width, pages);
+        for (auto i = level; i <= lastLevel(); ++i) pages += pagesInTail(i, slice);
+        return SparseRange::inside(pages, origin.x, width);
     }
 
+    const Texture& impl;
     const std::uint32_t level;  ///< of the layout
-    const bool isVolume;
     const TextureDescription texture;
     const SparseTextureSize size;
     const TLQOrigin origin;
 
 private:
-    const Texture& _impl;
     const std::uint32_t _slice;
 };
 
 /// Of a row or a column of pages. False when nothing is left.
-bool cutRun(ZarnSparseTextureConstInputs& request, const Range& pages) {
+bool cutRun(ZarnSparseTextureConstInputs& request, const SparseRange& pages) {
     const bool isColumn = request.rows > 1;
     auto& first = isColumn ? request.firstRow : request.firstColumn;
     auto& count = isColumn ? request.rows : request.columns;
     // The level can have fewer pages than are counted for it.
-    const auto there = clamped(pages.begin, pages.size(), count);
+    const auto there = SparseRange::inside(count, pages.begin, pages.size());
     first = std::uint32_t(there.begin);
     count = std::uint32_t(there.size());
     return count != 0;
@@ -99,14 +108,16 @@ bool cutRun(ZarnSparseTextureConstInputs& request, const Range& pages) {
 class Planner {
 public:
     explicit Planner(const SparseTextureCommand& command)
-        : _command(command), _source(command.place) {
-        if (command.destination) _destination.emplace(*command.destination);
+        : _command(command), _source(command.pages) {
+        if (command.kind == Kind::move) _destination.emplace(command.destination);
     }
 
-    std::vector<SparseTextureRequest> run();
+    SparseTexturePlan run();
 
 private:
-    bool isPossible() const;
+    const char* fault() const;
+    const char* faultOfMove() const;
+    bool hasRoom() const;
     void add(std::uint32_t level, std::uint64_t depthSlice, std::uint64_t slice,
              bool continuesTail = false);
     void addLevel(std::uint32_t level);
@@ -114,28 +125,54 @@ private:
     void mapRunInTail(std::uint64_t slice);
     void copyRunInTail(std::uint64_t depthSlice, std::uint64_t slice);
     void push(const SparseTextureRequest& request);
+    void addHeaders(const SparseTextureRequest& pages, TexturePlace from, TexturePlace into);
     SparsePageEntry heapPage(std::uint64_t number) const;
 
     const SparseTextureCommand& _command;
     const SparsePlace _source;
     std::optional<SparsePlace> _destination;
-    std::uint64_t _heapPages = 0;  ///< that the requests so far have used
-    bool _fits = true;
-    std::vector<SparseTextureRequest> _requests;
+    std::uint64_t _heapPages = 0;     ///< that the requests so far have used
+    std::uint64_t _counterBytes = 0;  ///< that they write
+    SparseTexturePlan _plan;
 };
 
-bool Planner::isPossible() const {
-    if (!_source.isThere()) return false;
-    if (_command.kind == Kind::move) {
-        return _destination && _destination->isThere() &&
-               _destination->isTail() == _source.isTail() &&
-               _destination->texture.sparsePageBytes == _source.texture.sparsePageBytes;
+const char* Planner::faultOfMove() const {
+    if (_destination->isTail() != _source.isTail()) {
+        return "Only one of the levels shares its pages";
     }
-    return _command.heap || _command.kind == Kind::counters || _source.texture.freePageRing != 0;
+    const auto &from = _source.texture, &into = _destination->texture;
+    if (from.sparsePageBytes != into.sparsePageBytes) return "The pages differ in size";
+    return from.freePageRing == into.freePageRing ? nullptr : "The pages come from different heaps";
 }
 
-std::vector<SparseTextureRequest> Planner::run() {
-    if (!isPossible()) return {};
+const char* Planner::fault() const {
+    const auto& [kind, pages, size, destination, counters, heap] = _command;
+    if (kind == Kind::move) {
+        if (const auto* const fault = faultOfMove()) return fault;
+    }
+    if (kind == Kind::counters) {
+        if (!counters.buffer && !counters.reset) return "There is no buffer";
+        return nullptr;
+    }
+    const bool hasHeap = _source.texture.freePageRing != 0;
+    // What another texture or the application has too must not become free with this texture.
+    if (heap && hasHeap) return "The texture has its pages from a heap of its own";
+    if (heap) return kind == Kind::map && !heap->heap ? "There is no heap" : nullptr;
+    return hasHeap || kind == Kind::move ? nullptr : "The texture has no heap for its pages";
+}
+
+/// Whether heap and buffer have what the requests use of them.
+bool Planner::hasRoom() const {
+    const auto& [buffer, offset, reset] = _command.counters;
+    if (buffer && !platform::isWithin(offset, _counterBytes, buffer->length())) return false;
+    return !_command.heap || _command.kind != Kind::map ||
+           platform::isWithin(_command.heap->first, _heapPages,
+                              _command.heap->heap->size() / _source.texture.sparsePageBytes);
+}
+
+SparseTexturePlan Planner::run() {
+    if (const auto* const fault = this->fault()) return {fault};
+    if (_source.isBehindTail()) return {};
     if (!_source.isTail()) {
         addLevel(_source.level);
     } else if (!_command.heap) {
@@ -150,16 +187,19 @@ std::vector<SparseTextureRequest> Planner::run() {
             }
         }
     }
-    if (_command.kind == Kind::map && _command.heap) {
-        _fits &= _heapPages <= _command.heap->bytes / _source.texture.sparsePageBytes;
+    if (!hasRoom()) {
+        return {_command.heap ? "The heap has no such pages" : "The buffer ends before"};
     }
-    return _fits ? std::move(_requests) : std::vector<SparseTextureRequest>();
+    return std::move(_plan);
 }
 
 void Planner::addLevel(std::uint32_t level) {
     const auto slices = _source.slices(level, _source.origin.z, _command.size.depth);
-    for (auto slice = slices.begin; slice < slices.end; ++slice) {
-        add(level, slice - slices.begin, slice);
+    // Inside a volume, no slice is replaced before it has moved.
+    const bool isBehind = _destination && _destination->origin.z > _source.origin.z;
+    for (std::uint64_t i = 0; i < slices.size(); ++i) {
+        const auto slice = isBehind ? slices.size() - 1 - i : i;
+        add(level, slice, slices.begin + slice);
     }
 }
 
@@ -186,12 +226,14 @@ void Planner::add(std::uint32_t level, std::uint64_t depthSlice, std::uint64_t s
         destination = _destination->pages(into, slices.end - 1, _command.size);
         source.columns = destination.columns = std::min(source.columns, destination.columns);
         source.rows = destination.rows = std::min(source.rows, destination.rows);
+        addHeaders(request, _source.image(level, slice), _destination->image(into, slices.end - 1));
     }
     const auto pages = std::uint64_t(source.columns) * source.rows;
-    if (_command.kind == Kind::counters && _command.counters.memory.resource) {
-        const auto end = (depthSlice + 1) * pages * sizeof(std::uint32_t);
-        source.counters = _command.counters.memory.address + end - pages * sizeof(std::uint32_t);
-        _fits &= end <= _command.counters.bytes;
+    const auto& counters = _command.counters;
+    if (_command.kind == Kind::counters && counters.buffer) {
+        const auto bytes = pages * sizeof(std::uint32_t), start = depthSlice * bytes;
+        source.counters = counters.buffer->gpuAddress() + counters.offset + start;
+        _counterBytes = std::max(_counterBytes, start + bytes);
     }
     source.firstPage = heapPage(_heapPages);
     _heapPages += pages;
@@ -199,11 +241,11 @@ void Planner::add(std::uint32_t level, std::uint64_t depthSlice, std::uint64_t s
 }
 
 void Planner::mapRunInTail(std::uint64_t slice) {
-    const auto run = _source.runInTail(_command.size.width);
+    const auto run = _source.runInTail(slice, _command.size.width);
     std::uint64_t start = 0;  // of the level, in pages of the tail
     for (auto level = _source.level; level <= _source.lastLevel(); ++level) {
-        const auto end = start + pagesCountedInTail(_source.size, level);
-        const Range here{std::max(start, run.begin), std::min(end, run.end)};
+        const auto end = start + _source.pagesInTail(level, slice);
+        const SparseRange here{std::max(start, run.begin), std::min(end, run.end)};
         if (here.begin < here.end) {
             SparseTextureRequest request{_source.pages(level, slice, _command.size)};
             request.source.firstPage = heapPage(_heapPages + here.begin - run.begin);
@@ -216,15 +258,15 @@ void Planner::mapRunInTail(std::uint64_t slice) {
 
 /// The pages of the whole tail follow each other in the table.
 void Planner::copyRunInTail(std::uint64_t depthSlice, std::uint64_t slice) {
-    const auto from = _source.runInTail(_command.size.width);
-    const auto into = _destination->runInTail(from.size());
     const auto slices =
         _destination->slices(_destination->level, _destination->origin.z, depthSlice + 1);
     if (slices.size() <= depthSlice) return;
+    const auto from = _source.runInTail(slice, _command.size.width);
+    const auto into = _destination->runInTail(slices.end - 1, from.size());
     SparseTextureRequest request{
         _source.pages(_source.level, slice, _command.size),
         _destination->pages(_destination->level, slices.end - 1, _command.size)};
-    const auto cut = [&](ZarnSparseTextureConstInputs& record, const Range& run) {
+    const auto cut = [&](ZarnSparseTextureConstInputs& record, const SparseRange& run) {
         record.countsThroughTail = 1;
         record.firstColumn = std::uint32_t(run.begin);
         record.columns = std::uint32_t(into.size());
@@ -234,12 +276,24 @@ void Planner::copyRunInTail(std::uint64_t depthSlice, std::uint64_t slice) {
     cut(request.source, from);
     cut(request.destination, into);
     push(request);
+
+    // A part of the tail may end anywhere in a level.
+    const bool isWhole = from.begin == 0 && into.begin == 0 &&
+                         into.size() == _source.runInTail(slice, ~0ull).size() &&
+                         into.size() == _destination->runInTail(slices.end - 1, ~0ull).size();
+    if (!isWhole) return;
+    for (auto level = _source.level; level <= _source.lastLevel(); ++level) {
+        const auto other = _destination->level + (level - _source.level);
+        addHeaders({_source.pages(level, slice, {}), _destination->pages(other, slice, {})},
+                   _source.image(level, slice), _destination->image(other, slices.end - 1));
+    }
 }
 
 SparsePageEntry Planner::heapPage(std::uint64_t number) const {
     if (!_command.heap || _command.kind != Kind::map) return {};
-    return SparsePageEntry::mappedTo(_command.heap->address +
-                                     number * _source.texture.sparsePageBytes);
+    const auto& [heap, first] = *_command.heap;
+    return SparsePageEntry::mappedTo(heap->_resource->gpuAddress() +
+                                     (first + number) * _source.texture.sparsePageBytes);
 }
 
 /// Of a copy inside one level and slice.
@@ -265,7 +319,7 @@ SparseOverlap overlapOf(const SparseTextureRequest& request) {
 /// What every request says besides its pages.
 void Planner::push(const SparseTextureRequest& planned) {
     if (planned.source.columns == 0 || planned.source.rows == 0) return;
-    auto& [source, destination] = _requests.emplace_back(planned);
+    auto& [source, destination] = _plan.requests.emplace_back(planned);
     source.maps = destination.maps = _command.kind != Kind::unmap;
     source.resetsCounters = _command.counters.reset;
     if (_command.kind == Kind::move) {
@@ -281,9 +335,114 @@ void Planner::push(const SparseTextureRequest& planned) {
     }
 }
 
+/// Of the pages, and of all further levels that the last pages of the tail hold.
+void Planner::addHeaders(const SparseTextureRequest& pages, TexturePlace from, TexturePlace into) {
+    const auto texels = [](const SparsePlace& place, const TexturePlace& image,
+                           const ZarnSparseTextureConstInputs& pages) {
+        return SparseTexels{place.impl,
+                            image,
+                            std::uint64_t{pages.firstColumn} << pages.log2PageWidth,
+                            std::uint64_t{pages.firstRow} << pages.log2PageHeight,
+                            std::uint64_t{pages.columns} << pages.log2PageWidth,
+                            std::uint64_t{pages.rows} << pages.log2PageHeight};
+    };
+    const auto end = from.level == _source.lastLevel() ? _source.impl.levelCount : from.level + 1;
+    for (; from.level < end; ++from.level, ++into.level) {
+        addHeaderCopies(_plan.headers, texels(_source, from, pages.source),
+                        texels(*_destination, into, pages.destination));
+    }
+}
+
+// ---- Textures whose pages the kernel maps
+
+/// One side of pages that are shared, in texels.
+class KernelPages {
+public:
+    KernelPages(const SparsePages& pages, const TLQSize& size)
+        : texture(implOf(pages)),
+          level(texture.params.baseLevel + std::uint32_t(pages.level)),
+          _pages(pages),
+          _size(size) {}
+
+    bool isTail() const { return level == texture.levelsBeforeTail(); }
+    bool isBehindTail() const { return level > texture.levelsBeforeTail(); }
+    bool isWholeTail() const {
+        const auto page = texture.params.sparsePageBytes;
+        return _pages.origin.x == 0 && _size.width >= texture.tailSize(true, false) / page;
+    }
+    std::uint64_t firstLayer() const { return isTail() ? 0 : _pages.origin.z; }
+    std::uint64_t layers(std::uint32_t level) const {
+        if (!texture.isVolume()) return 1;
+        const auto depth = texture.levelSize(level).depth;
+        return isTail() ? depth : SparseRange::inside(depth, _pages.origin.z, _size.depth).size();
+    }
+    SparseTexels texels(std::uint32_t level, std::uint64_t layer) const {
+        const auto z = std::uint32_t(firstLayer() + layer);
+        const auto place = texture.isVolume() ? TexturePlace{0, level, z}
+                                              : TexturePlace{std::uint32_t(_pages.slice), level};
+        if (isTail()) return {texture, place};
+        // A page is a square of tiles, or twice as wide as high.
+        const auto tile = texture.sparseTile();
+        const auto log2Tiles = floorLog2(texture.params.sparsePageBytes / texture.sparsePageBytes);
+        const auto side = [](std::uint64_t pages, std::uint32_t tile, unsigned log2Tiles) {
+            constexpr std::uint64_t most = 1 << 20;  // more than any level has
+            return std::min(pages, most) * tile << log2Tiles;
+        };
+        const auto down = log2Tiles / 2, across = log2Tiles - down;
+        return {texture,
+                place,
+                side(_pages.origin.x, tile.width, across),
+                side(_pages.origin.y, tile.height, down),
+                side(_size.width, tile.width, across),
+                side(_size.height, tile.height, down)};
+    }
+
+    const Texture& texture;
+    const std::uint32_t level;  ///< of the layout
+
+private:
+    const SparsePages& _pages;
+    const TLQSize& _size;
+};
+
+std::vector<SparseHeaderCopy> headersOfShared(const SparseTextureCommand& command) {
+    const KernelPages from(command.pages, command.size), into(command.destination, command.size);
+    std::vector<SparseHeaderCopy> copies;
+    if (from.isTail() != into.isTail() || from.isBehindTail() || into.isBehindTail()) return copies;
+    // A part of the tail may end anywhere in a level.
+    if (from.isTail() && !(from.isWholeTail() && into.isWholeTail())) return copies;
+    const auto levels = from.isTail() ? from.texture.levelCount - from.level : 1;
+    const bool isBehind = from.firstLayer() < into.firstLayer();
+    for (std::uint32_t i = 0; i < levels; ++i) {
+        const auto layers = std::min(from.layers(from.level + i), into.layers(into.level + i));
+        for (std::uint64_t layer = 0; layer < layers; ++layer) {
+            const auto z = isBehind ? layers - 1 - layer : layer;
+            addHeaderCopies(copies, from.texels(from.level + i, z), into.texels(into.level + i, z));
+        }
+    }
+    return copies;
+}
+
 }  // namespace
 
-std::vector<SparseTextureRequest> sparseTextureRequests(const SparseTextureCommand& command) {
+Kind sparseDispatchOf(std::uint64_t mode) {
+    if (mode > TLQSparseMappingModeUnmap) return Kind::none;
+    return mode == TLQSparseMappingModeMap ? Kind::map : Kind::unmap;
+}
+
+SparseTexturePlan planSparseTexture(const SparseTextureCommand& command) {
+    const auto& [kind, pages, size, destination, counters, heap] = command;
+    if (kind == Kind::none) return {"There is no such mode"};
+    if (const auto* const fault = faultOf(pages)) return {fault};
+    if (kind == Kind::move) {
+        if (const auto* const fault = faultOf(destination)) return {fault};
+        const auto &from = implOf(pages), &into = implOf(destination);
+        if (from.sparseTier != into.sparseTier) return {"The pages of the textures differ"};
+        if (heap && from.isSparse() && !from.hasPageTable()) {
+            return {.headers = headersOfShared(command)};
+        }
+    }
+    if (!implOf(pages).hasPageTable()) return {"The texture has no page table"};
     return Planner(command).run();
 }
 

@@ -7,9 +7,7 @@
 #include "driver/compiler/driver_pipelines.h"
 #include "driver/device/device.h"
 #include "driver/hardware/compute_words.h"
-#include "driver/resources/textures/compression_metadata.h"
 #include "driver/resources/textures/fenwor_texture.h"
-#include "platform/gantrel/command_queue.h"
 
 namespace Zarn::Fenwo {
 namespace {
@@ -33,18 +31,19 @@ void BlitDispatchContext::setupSparseStateForCompute(bool isSparse) {
     _usesSparseTextures |= isSparse;
 }
 
-void BlitDispatchContext::sparseTexture(const SparseTextureCommand& command) {
+const char* BlitDispatchContext::sparseTexture(const SparseTextureCommand& command) {
     const TracedBlit traced(_common, _encoderIdentifier);
-    const auto& counters = command.counters.memory;
-    const bool writes = command.kind != Kind::counters || command.counters.reset;
-    const auto& target = command.destination;
-    const auto requests = sparseTextureRequests(command);
-    for (const auto& request : requests) {
+    const auto plan = planSparseTexture(command);
+    if (plan.fault) return plan.fault;
+    const auto& counters = command.counters;
+    const bool writes = command.kind != Kind::counters || counters.reset;
+    auto* const target = command.destination.texture;
+    for (const auto& request : plan.requests) {
         openRecord();
         waitForAll();
-        use(command.place.texture, writes ? usageRead | usageWrite : usageRead);
-        if (target) use(target->texture, usageRead | usageWrite);
-        if (counters.resource) use(*counters.resource, usageRead | usageWrite);
+        use(*command.pages.texture, writes ? usageRead | usageWrite : usageRead);
+        if (target) use(*target, usageRead | usageWrite);
+        if (counters.buffer) use(*counters.buffer, usageRead | usageWrite);
         _usesSparseTextures = true;
         if (command.heap) {
             mapToHeap(request);
@@ -52,75 +51,22 @@ void BlitDispatchContext::sparseTexture(const SparseTextureCommand& command) {
             addToBatch(command, request);
         }
     }
-    if (target && !command.heap && !requests.empty()) moveHeaders(command);
-}
-
-namespace {
-
-/// A region of pages, in macroblocks of the level.
-struct HeaderRegion {
-    HeaderRegion(const BlitTexturePlace& place, std::uint32_t level, const TLQSize& pages,
-                 bool isTail) {
-        const auto& texture = place.impl();
-        const auto block = texture.getMacroblockDimensions();
-        const auto size = texture.levelSize(level);
-        whole = {divideUp(size.width, block.width), divideUp(size.height, block.height)};
-        end = whole;
-        if (isTail) return;
-        const auto [width, height, depth] = texture.sparseTile;
-        start = {std::uint32_t(divideUp(place.origin.x * width, block.width)),
-                 std::uint32_t(divideUp(place.origin.y * height, block.height))};
-        const auto right = (place.origin.x + pages.width) * width;
-        const auto bottom = (place.origin.y + pages.height) * height;
-        if (right < size.width) end.columns = std::uint32_t(right / block.width);
-        if (bottom < size.height) end.rows = std::uint32_t(bottom / block.height);
-    }
-    std::uint32_t columns() const { return end.columns - std::min(start.columns, end.columns); }
-    std::uint32_t rows() const { return end.rows - std::min(start.rows, end.rows); }
-
-    HeaderCopyArguments::Pair whole, start, end;
-};
-
-TexturePlace headersAt(const BlitTexturePlace& place, std::uint32_t level, std::uint32_t slice) {
-    return {place.slice, level, std::uint32_t(place.origin.z) + slice, place.plane};
-}
-
-}  // namespace
-
-/// Headers of compressed macroblocks are no part of the pages.
-void BlitDispatchContext::moveHeaders(const SparseTextureCommand& command) {
-    const auto& [from, to] = std::tie(command.place, *command.destination);
-    const auto &source = from.impl(), &destination = to.impl();
-    const auto compressed =
-        std::min(source.compressedLevelCount(), destination.compressedLevelCount());
-    const bool isTail = from.layoutLevel() == source.firstMipInTail(true);
-    const auto last = isTail ? source.levelCount : from.layoutLevel() + 1;
-    for (auto level = from.layoutLevel(); level < std::min(last, compressed); ++level) {
-        const auto into = to.layoutLevel() + (level - from.layoutLevel());
-        if (into >= compressed) break;
-        const HeaderRegion read(from, level, command.size, isTail);
-        const HeaderRegion written(to, into, command.size, isTail);
-        const auto columns = std::min(read.columns(), written.columns());
-        const auto rows = std::min(read.rows(), written.rows());
-        if (columns == 0 || rows == 0) continue;
-        const HeaderCopyArguments arguments{.sourceLevel = read.whole,
-                                            .destinationLevel = written.whole,
-                                            .source = read.start,
-                                            .destination = written.start,
-                                            .isLargeInterchange = source.isLargeMacroblock()};
+    for (const auto& copy : plan.headers) {
         openRecord();
-        use(from.texture, usageRead);
-        use(to.texture, usageRead | usageWrite);
-        Tables tables;
-        tables.arguments.buffers[0] = copyOf(bytesOf(arguments)).address;
-        tables.setThreads({columns, rows, 1}, {groupSide, 1, 1});
-        const auto depth = isVolume(source) ? std::uint32_t(command.size.depth) : 1;
-        for (std::uint32_t i = 0; i < depth; ++i) {
-            tables.arguments.buffers[1] = metadataRange(destination, headersAt(to, into, i)).start;
-            tables.arguments.buffers[2] = metadataRange(source, headersAt(from, level, i)).start;
-            launch(_common.device.driverPipelines->copyHeaders(), tables);
-        }
+        use(*command.pages.texture, usageRead);
+        use(*target, usageRead | usageWrite);
+        copyHeaders(copy);
     }
+    return nullptr;
+}
+
+void BlitDispatchContext::copyHeaders(const SparseHeaderCopy& copy) {
+    Tables tables;
+    tables.arguments.buffers[0] = copyOf(bytesOf(copy.arguments)).address;
+    tables.arguments.buffers[1] = copy.destination.start;
+    tables.arguments.buffers[2] = copy.source.start;
+    tables.setThreads({copy.columns, copy.rows, 1}, {groupSide, 1, 1});
+    launch(_common.device.driverPipelines->copyHeaders(), tables);
     barrier();
 }
 
@@ -196,15 +142,23 @@ void BlitDispatchContext::mapToHeap(const SparseTextureRequest& request) {
     _hasMapped = true;
 }
 
-void BlitDispatchContext::sparseTextureIndirect(ZarnFenworFamilyTexture& texture,
-                                                std::uint64_t mode, const BlitMemory& arguments) {
-    const auto& impl = *texture.impl();
-    if (impl.sparseTier != SparseTier::pageTable) return;
+const char* BlitDispatchContext::sparseTextureIndirect(GantrelTellanTexture* texture,
+                                                       std::uint64_t mode,
+                                                       GantrelTellanBuffer* buffer,
+                                                       std::uint64_t offset) {
+    // Which pages are meant, the program finds out: any level will do here.
+    if (const auto* const fault =
+            planSparseTexture({.kind = sparseDispatchOf(mode), .pages = {texture}, .size = {}})
+                .fault) {
+        return fault;
+    }
+    if (!buffer || offset >= buffer->length()) return "The buffer ends before";
+    const auto& impl = *static_cast<ZarnFenworFamilyTexture&>(*texture).impl();
     const TracedBlit traced(_common, _encoderIdentifier);
     beginComputePassIfNeeded();
     waitForAll();
-    use(texture, usageRead | usageWrite);
-    use(*arguments.resource, usageRead);
+    use(*texture, usageRead | usageWrite);
+    use(*buffer, usageRead);
 
     const auto description = impl.describe();
     SparseTextureRecord record{};
@@ -221,7 +175,7 @@ void BlitDispatchContext::sparseTextureIndirect(ZarnFenworFamilyTexture& texture
     record.tailBytes = std::uint32_t(description.tailSize);
     record.mode = std::uint32_t(mode);
     record.powerOfTwoLevels = description.powerOfTwoLevels;
-    record.isVolume = isVolume(impl);
+    record.isVolume = impl.isVolume();
     record.one = 1;
     record.freePages = description.freePageRing;
     record.pageTable = description.gpuAddress;
@@ -232,10 +186,11 @@ void BlitDispatchContext::sparseTextureIndirect(ZarnFenworFamilyTexture& texture
     tables.arguments.buffers[Slots::scratch] =
         copyOf(bytesOf(ZarnSparseTextureConstInputs{})).address;
     tables.arguments.buffers[Slots::texture] = copyOf(bytesOf(record)).address;
-    tables.arguments.buffers[Slots::arguments] = arguments.address;
+    tables.arguments.buffers[Slots::arguments] = buffer->gpuAddress() + offset;
     tables.setThreads(threads, threads);
     launchMapping(SparseProgram::fromBuffer, tables, workBytes);
     _usesSparseTextures = _hasMapped = true;
+    return nullptr;
 }
 
 }  // namespace Zarn::Fenwo

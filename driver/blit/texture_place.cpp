@@ -31,10 +31,10 @@ BlitMemory BlitTexturePlace::memory(std::uint64_t depthSlice) const {
 }
 
 BlitElement BlitTexturePlace::element(std::uint64_t depthSlice) const {
-    if (!impl().isSparse()) return {memory(depthSlice)};
+    if (!impl().hasPageTable()) return {memory(depthSlice)};
     const auto size = sparseSizeOf(impl().describe());
     const auto inTail = get_level_offset_within_tail(size, layoutLevel());
-    const auto tableSlice = isVolume(impl()) ? origin.z + depthSlice : slice;
+    const auto tableSlice = impl().isVolume() ? origin.z + depthSlice : slice;
     const auto entry = sparseLevel(size, std::uint32_t(tableSlice), layoutLevel()).firstEntry +
                        inTail / size.pageBytes;
     return {
@@ -51,7 +51,7 @@ bool BlitTexturePlace::isLossy() const {
 // ---- Sizes
 
 TLQSize sizeInside(const Texture& texture, TLQSize size) {
-    if (!isVolume(texture)) size.depth = 1;
+    if (!texture.isVolume()) size.depth = 1;
     if (texture.layout.dimension == ZarnHardwareTextureDimension::d1) size.height = 1;
     return size;
 }
@@ -93,7 +93,7 @@ BlitView describeView(const BlitTexturePlace& place, const BlitFormat& format,
                       ZarnTextureCompressionSettings compression) {
     const auto& texture = place.impl();
     BlitView view;
-    view.textureType = isVolume(texture)    ? TLQTextureType3D
+    view.textureType = texture.isVolume()   ? TLQTextureType3D
                        : format.samples > 1 ? TLQTextureType2DMultisample
                                             : TLQTextureType2D;
     view.pixelFormat = format.pixelFormat;

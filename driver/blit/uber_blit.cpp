@@ -48,7 +48,7 @@ BlitMemory QSLBlitDispatchContext::copyOf(std::span<const std::uint8_t> bytes) {
 }
 
 void QSLBlitDispatchContext::bindTexture(std::uint32_t slot, const BlitImage& image) {
-    const auto place = slot + isVolume(*image.texture);
+    const auto place = slot + image.texture->isVolume();
     _textures[place] = describeImage(image);
     if (image->compressedLevelCount() != 0) _compressedTextures.add(place);
 }
@@ -140,14 +140,14 @@ void QSLBlitDispatchContext::launch(const Blit& blit) {
                                 .groupWidth = x.blocksOfGroup,
                                 .groupHeight = y.blocksOfGroup,
                                 .slice = destination.slice,
-                                .destinationIsVolume = isVolume(*destination.texture),
+                                .destinationIsVolume = destination.texture->isVolume(),
                                 .isScaled = isScaled};
     auto kind = isScaled ? UberBlit::scaledTextureToTexture : UberBlit::textureToTexture;
     if (source) {
         record.sourceX = region.sourceX;
         record.sourceY = region.sourceY;
         record.sourceSlice = isScaled ? destination.slice : source.slice;
-        record.sourceIsVolume = isVolume(*source.texture);
+        record.sourceIsVolume = source.texture->isVolume();
         bindTexture(Slots::sourceTexture, source);
     } else {
         record.texelBytes = rows.texelBytes;
@@ -181,7 +181,7 @@ void QSLBlitDispatchContext::launchToBuffer(const Blit& blit) {
                                         .texelBytes = rows.texelBytes,
                                         .rowBytes = std::uint32_t(rows.rowBytes),
                                         .format = rows.format.kernelCode,
-                                        .sourceIsVolume = isVolume(*source.texture)});
+                                        .sourceIsVolume = source.texture->isVolume()});
     launch(UberBlit::toBuffer, {region.width, region.height, 1},
            {std::min(region.width, groupSide), std::min(region.height, groupSide), 1});
     _compressedTextures = {};

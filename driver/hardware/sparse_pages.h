@@ -4,9 +4,9 @@
 #pragma once
 
 #include <array>
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
-#include <utility>
 
 #include "driver/hardware/word.h"
 
@@ -35,9 +35,10 @@ struct SparsePageEntry : Word<SparsePageEntry> {
 };
 
 /// The free pages of a sparse heap. The heap fills the ring once; whoever maps pages of a sparse
-/// texture takes them here, on the GPU as on the CPU.
+/// texture takes them here, on the GPU as on the CPU, and at the same time. Each gets a place
+/// first, and then waits until whoever had it before is done with it.
 struct FreePageRing {
-    static constexpr std::uint32_t taken = 0x3FB6EB0;
+    static constexpr std::uint32_t taken = 0x3FB6EB0;  ///< stands in every place without a page
 
     std::uint32_t head, tail, capacity;
     std::uint32_t pages[];  ///< GPU addresses in units of `SparsePageEntry`
@@ -46,15 +47,25 @@ struct FreePageRing {
 
     /// A free page, or none. A ring that cannot be right has none.
     bool take(std::uint32_t& page) {
-        if (head >= capacity || tail >= capacity || head == tail) return false;
-        page = std::exchange(pages[head], taken);
-        head = (head + 1) % capacity;
+        const std::atomic_ref first(head), end(tail);
+        auto place = first.load();
+        do {
+            if (place >= capacity || end >= capacity || place == end) return false;
+        } while (!first.compare_exchange_weak(place, (place + 1) % capacity));
+        const std::atomic_ref content(pages[place]);
+        do {
+            page = content.exchange(taken);
+        } while (page == taken);
         return true;
     }
     void giveBack(std::uint32_t page) {
-        if (tail >= capacity || freePages() + 1 >= capacity) return;
-        pages[tail] = page;
-        tail = (tail + 1) % capacity;
+        const std::atomic_ref end(tail);
+        auto place = end.load();
+        do {
+            if (place >= capacity || freePages() + 1 >= capacity) return;
+        } while (!end.compare_exchange_weak(place, (place + 1) % capacity));
+        const std::atomic_ref content(pages[place]);
+        for (auto free = taken; !content.compare_exchange_weak(free, page);) free = taken;
     }
 };
 

@@ -105,8 +105,7 @@ std::uint64_t addressWord(std::uint64_t address) {
 
 DepthStencilSurface depthStencilSurface(const AttachmentImage& image, std::uint32_t plane) {
     const auto& texture = *image.texture;
-    // Of a sparse texture the GPU finds the level by itself.
-    const auto level = texture.isSparse() ? 0 : image.layoutLevel();
+    const auto level = image.layoutLevel();
     DepthStencilSurface surface{};
     surface.address = addressWord(texture.getGPUVirtualAddress(image.slice, level, 0, plane));
     surface.stride = DepthStencilStride::of(layerDistance(texture, plane)).raw();

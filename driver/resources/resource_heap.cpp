@@ -204,6 +204,7 @@ bool ZarnFenworFamilySparseHeap::makeQueue(std::uint64_t options) {
         ring.pages[i] =
             std::uint32_t((start + i * _sparsePageSize) / Zarn::SparsePageEntry::pageUnit);
     }
+    std::fill(ring.pages + pages, ring.pages + capacity, FreePageRing::taken);
     ring.capacity = capacity;
     ring.tail = pages;
     return true;
@@ -213,6 +214,20 @@ Ref<GantrelTellanTexture> ZarnFenworFamilySparseHeap::newTextureWithDescriptor(
     TLQTextureDescriptor* descriptor) {
     auto texture = make<ZarnFenworFamilyTexture>();
     return texture->initWithSparseHeap(this, descriptor) ? texture : nullptr;
+}
+
+/// Other memory that an application gave to pages is not the heap's.
+void ZarnFenworFamilySparseHeap::takeBack(std::span<const std::uint32_t> pageTable) {
+    using Zarn::SparsePageEntry;
+    auto& ring = *static_cast<Zarn::FreePageRing*>(_sparse_queue_buffer->contents());
+    const auto start = _sparse_pages_buffer->gpuAddress();
+    for (std::uint64_t i = 0; SparsePageEntry::place(i) < pageTable.size(); ++i) {
+        const auto entry = SparsePageEntry::fromRaw(pageTable[SparsePageEntry::place(i)]);
+        const auto page = entry.get<SparsePageEntry::Page>();
+        if (entry.get<SparsePageEntry::Mapped>() && page - start < _alignmentPadding + _size) {
+            ring.giveBack(std::uint32_t(page / SparsePageEntry::pageUnit));
+        }
+    }
 }
 
 std::uint64_t ZarnFenworFamilySparseHeap::usedSize() const {

@@ -202,17 +202,19 @@ void ZarnFenworFamilyCommandQueue_tlqnext::updateTextureMappings(
     std::lock_guard guard(_mappingLock);
     _lastCommittedCommandBuffer = nullptr;
     _lastCommittedCommandBufferGeneration = 0;
-    if (impl.sparseTier == Zarn::SparseTier::pageTable) {
+    if (impl.hasPageTable()) {
         if (auto* const encoder = mappingEncoder()) {
             encoder->updateTextureMappings(texture, heap, operations, count);
         }
-    } else if (impl.sparseTier == Zarn::SparseTier::residencyCompanion) {
+    } else if (impl.isSparse()) {
         const auto source = heap ? heap->_resource->_res.info.resourceID : 0;
         for (std::uint64_t i = 0; i < count; ++i) {
-            writeMapping(Zarn::KernelCommand::updateSparseMapping, source,
-                         texture->_res.info.resourceID,
-                         Zarn::updateSparseMapping(impl, operations[i]));
+            writeMapping(
+                Zarn::KernelCommand::updateSparseMapping, source, texture->_res.info.resourceID,
+                Zarn::updateSparseMapping(impl, operations[i], heap ? heap->size() : 0), __func__);
         }
+    } else {
+        TLQReportFailure(0, __func__, "The texture is not sparse");
     }
 }
 
@@ -222,20 +224,30 @@ void ZarnFenworFamilyCommandQueue_tlqnext::copyTextureMappingsFromTexture(
     if (!source || !destination) return TLQReportFailure(0, __func__, "There is no texture");
     const auto& from = *static_cast<ZarnFenworFamilyTexture*>(source)->impl();
     const auto& into = *static_cast<ZarnFenworFamilyTexture*>(destination)->impl();
-    if (from.sparseTier != into.sparseTier) return;
+    if (!from.isSparse() || from.sparseTier != into.sparseTier ||
+        from.params.sparsePageBytes != into.params.sparsePageBytes) {
+        return TLQReportFailure(0, __func__, "The pages of the textures differ");
+    }
     std::lock_guard guard(_mappingLock);
     _lastCommittedCommandBuffer = nullptr;
     _lastCommittedCommandBufferGeneration = 0;
-    if (from.sparseTier == Zarn::SparseTier::pageTable) {
+    if (from.hasPageTable()) {
         if (auto* const encoder = mappingEncoder()) {
             encoder->copyTextureMappingsFromTexture(source, destination, operations, count);
         }
-    } else if (from.sparseTier == Zarn::SparseTier::residencyCompanion &&
-               from.params.sparsePageBytes == into.params.sparsePageBytes) {
+    } else {
+        const auto texture = destination->_res.info.resourceID;
         for (std::uint64_t i = 0; i < count; ++i) {
+            const auto copy = Zarn::copySparseMapping(from, into, operations[i]);
             writeMapping(Zarn::KernelCommand::copySparseMapping, source->_res.info.resourceID,
-                         destination->_res.info.resourceID,
-                         Zarn::copySparseMapping(from, into, operations[i]));
+                         texture, copy.copied, __func__);
+            writeMapping(Zarn::KernelCommand::updateSparseMapping, 0, texture, copy.unmapped,
+                         __func__);
+        }
+        // The GPU takes the headers of compressed macroblocks along, which are not in the pages.
+        const bool isCompressed = from.compressedLevelCount() && into.compressedLevelCount();
+        if (auto* const encoder = isCompressed ? mappingEncoder() : nullptr) {
+            encoder->copyTextureMappingsFromTexture(source, destination, operations, count);
         }
     }
 }
@@ -253,7 +265,9 @@ Zarn::SparseMappingEncoder* ZarnFenworFamilyCommandQueue_tlqnext::mappingEncoder
 
 void ZarnFenworFamilyCommandQueue_tlqnext::writeMapping(Zarn::KernelCommand command,
                                                         std::uint32_t source, std::uint32_t texture,
-                                                        const Zarn::SparseMapping& mapping) {
+                                                        const Zarn::SparseMapping& mapping,
+                                                        const char* method) {
+    if (mapping.fault) return TLQReportFailure(0, method, "%s", mapping.fault);
     if (mapping.room == 0) return;
     const auto& entries = mapping.entries;
     const auto size =

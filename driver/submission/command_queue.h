@@ -92,7 +92,7 @@ private:
     ZarnFenworFamilyCommandBuffer_tlqnext& mappingCommandBuffer();
     Zarn::SparseMappingEncoder* mappingEncoder();
     void writeMapping(Zarn::KernelCommand command, std::uint32_t source, std::uint32_t texture,
-                      const Zarn::SparseMapping& mapping);
+                      const Zarn::SparseMapping& mapping, const char* method);
 
     /// False, and an error for all of them, when a pass has no end.
     bool mergeRenderPasses(std::vector<GantrelTellan4CommandBuffer*>& buffers);

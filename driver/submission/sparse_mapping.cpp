@@ -5,127 +5,111 @@
 
 #include "driver/common/bits.h"
 #include "driver/texture_access/morton.h"
+#include "driver/texture_access/sparse_layout.h"
+#include "platform/runtime/within.h"
 
 namespace Zarn {
 namespace {
 
 using Dimension = ZarnHardwareTextureDimension;
 
-struct Range {
-    std::uint64_t begin, end;
-    std::uint64_t size() const { return end - begin; }
-};
-
-Range clamped(std::uint64_t begin, std::uint64_t size, std::uint64_t limit) {
-    begin = std::min(begin, limit);
-    return {begin, begin + std::min(size, limit - begin)};
-}
-
 /// From one slice to the next.
 std::uint64_t sliceTiles(const Texture& texture) {
     const auto& layout = texture.layout;
-    const bool hasSlices = layout.isArray() || layout.dimension == Dimension::cube ||
-                           layout.dimension == Dimension::d3;
-    if (!hasSlices) return 0;
     const bool hasRows = layout.isArray() && layout.order == ZarnHardwareTextureMemoryOrder::linear;
     return divideUp(hasRows ? texture.getGPULayerSize() : texture.getMipmapSize(View::gpu),
                     texture.sparsePageBytes);
 }
 
-std::uint64_t sliceCount(const Texture& texture) {
-    return (texture.layout.isArray() ? texture.params.arrayLength : 1) * texture.faceCount();
-}
-
-/// A level as a grid of tiles, and of pages on top of it.
+/// A level as a grid of tiles, and of pages on top of it. The tail is a single row.
 struct TileGrid {
     bool isTail;
     std::uint64_t pageWidth, pageHeight;  ///< of a page, in tiles
     std::uint64_t width, height;          ///< in tiles
-    std::uint64_t pagesAcross, pagesDown;
     std::uint64_t firstTile, sliceTiles;
-    Range slices;  ///< that the operation names
+    std::uint64_t rowTiles;  ///< of a row that follow each other; then the next slice has some
+    SparseRange slices;      ///< that the operation names
 
-    std::uint64_t tile(std::uint64_t slice, std::uint64_t row, std::uint64_t column) const {
-        return firstTile + slice * sliceTiles + row * width + column;
+    std::uint64_t pagesAcross() const { return divideUp(width, pageWidth); }
+    std::uint64_t pagesDown() const { return divideUp(height, pageHeight); }
+    std::uint64_t pageTiles() const { return pageWidth * pageHeight; }
+    bool has(std::uint64_t column, std::uint64_t row) const {
+        return column < width && row < height;
     }
-    /// The tile rows of a row of pages.
-    Range rowsOf(std::uint64_t pageRow) const {
-        return {std::min(pageRow * pageHeight, height),
-                std::min((pageRow + 1) * pageHeight, height)};
-    }
-    /// The tile columns of columns of pages.
-    Range columnsOf(Range pages) const {
-        return {std::min(pages.begin * pageWidth, width), std::min(pages.end * pageWidth, width)};
+    std::uint64_t tile(std::uint64_t slice, std::uint64_t column, std::uint64_t row) const {
+        return firstTile + (slice + column / rowTiles) * sliceTiles + row * width +
+               column % rowTiles;
     }
 };
 
-/// None when the texture has no such level or slice. In a volume, `depth` slices are meant from `z`
-/// on; the tail of a volume has all of them.
-std::optional<TileGrid> tileGrid(const Texture& texture, std::uint64_t level, std::uint64_t slice,
-                                 std::uint64_t z, std::uint64_t depth) {
-    const auto tail = texture.levelsBeforeTail();
-    if (texture.sparsePageBytes == 0 || level >= texture.levelCount || level > tail) return {};
+struct GridOrFault {
+    const char* fault = nullptr;
+    std::optional<TileGrid> grid = {};  ///< none behind the first level of the tail, which maps all
+};
+
+/// In a volume, `depth` slices are meant from `z` on; its tail has those of all slices.
+GridOrFault tileGrid(const Texture& texture, std::uint64_t level, std::uint64_t slice,
+                     std::uint64_t z, std::uint64_t depth) {
+    if (level >= texture.levelCount - texture.params.baseLevel ||
+        (!texture.isVolume() && slice >= texture.sliceCount())) {
+        return {"The texture has no such level or slice"};
+    }
     const auto layoutLevel = texture.params.baseLevel + std::uint32_t(level);
-    const auto size =
-        texture.isTextureBuffer() ? texture.gpuSize() : texture.levelSize(layoutLevel);
-    const std::uint64_t pageBytes = texture.params.sparsePageBytes;
-    const auto pageTiles = pageBytes / texture.sparsePageBytes;
+    const auto firstInTail = texture.levelsBeforeTail();
+    if (layoutLevel > firstInTail) return {};
 
     TileGrid grid{};
-    grid.isTail = level == tail;
-    if (texture.layout.dimension == Dimension::d3) {
-        if (grid.isTail) z = 0, depth = size.depth;
-        grid.slices = clamped(z, depth, texture.params.depth);
-    } else {
-        if (slice >= sliceCount(texture)) return {};
-        grid.slices = {slice, slice + 1};
-    }
-    const bool pagesAreRows = grid.isTail || texture.layout.dimension == Dimension::d1;
-    grid.pageHeight = pagesAreRows ? 1 : std::uint64_t{1} << floorLog2(pageTiles) / 2;
-    grid.pageWidth = pageTiles / grid.pageHeight;
-    if (grid.isTail) {
-        grid.width = texture.tailSize(true, true) / texture.sparsePageBytes;
-        grid.height = 1;
-        grid.pagesAcross = divideUp(texture.tailSize(true, false), pageBytes);
-    } else {
-        grid.width = divideUp(size.width, texture.sparseTile.width);
-        grid.height = divideUp(size.height, texture.sparseTile.height);
-        grid.pagesAcross = divideUp(grid.width, grid.pageWidth);
-    }
-    grid.pagesDown = divideUp(grid.height, grid.pageHeight);
-    grid.firstTile =
-        divideUp(texture.getLevelOffset(View::gpu, layoutLevel), texture.sparsePageBytes);
+    grid.isTail = layoutLevel == firstInTail;
     grid.sliceTiles = sliceTiles(texture);
-    return grid;
-}
-
-SparseMappingEntry run(bool map, std::uint64_t source, std::uint64_t count, std::uint64_t tile) {
-    return {map, {}, std::uint32_t(source), std::uint32_t(count), std::uint32_t(tile)};
-}
-
-/// One row of pages. In the heap the pages follow each other, each with its tiles in Morton order,
-/// so that at most two tiles of a row are neighbours there.
-void mapPageRow(std::vector<SparseMappingEntry>& entries, const TileGrid& grid, bool map,
-                std::uint64_t firstPage, std::uint64_t slice, std::uint64_t pageRow,
-                Range columns) {
-    const auto pageTiles = grid.pageWidth * grid.pageHeight;
-    const auto firstHeapTile = firstPage * pageTiles;
-    const auto rows = grid.rowsOf(pageRow);
-    if (grid.pageHeight == 1) {
-        if (rows.size() == 0) return;
-        entries.push_back(
-            run(map, firstHeapTile, columns.size(), grid.tile(slice, rows.begin, columns.begin)));
-        return;
+    grid.slices = {slice, slice + 1};
+    const auto pageTiles = texture.params.sparsePageBytes / texture.sparsePageBytes;
+    if (grid.isTail) {
+        const auto tail = texture.mipTail();
+        if (texture.isVolume()) grid.slices = {0, 1};
+        grid.pageWidth = pageTiles;
+        grid.pageHeight = grid.height = 1;
+        grid.width = tail.pages * tail.slices;
+        grid.firstTile = tail.firstPage;
+        grid.rowTiles = tail.pages;
+    } else {
+        const auto size = texture.levelSize(layoutLevel), tile = texture.sparseTile();
+        if (texture.isVolume()) grid.slices = SparseRange::inside(size.depth, z, depth);
+        grid.pageHeight = std::uint64_t{1} << floorLog2(pageTiles) / 2;
+        grid.pageWidth = pageTiles / grid.pageHeight;
+        grid.width = grid.rowTiles = divideUp(size.width, tile.width);
+        grid.height = divideUp(size.height, tile.height);
+        grid.firstTile = texture.getLevelOffset(View::gpu, layoutLevel) / texture.sparsePageBytes;
     }
+    return {nullptr, grid};
+}
+
+/// Tiles that follow each other on both sides become one run.
+void add(std::vector<SparseMappingEntry>& entries, bool map, std::uint64_t source,
+         std::uint64_t tile) {
+    if (!entries.empty()) {
+        auto& last = entries.back();
+        const bool follows =
+            last.textureTile + last.tileCount == tile && last.sourceTile + last.tileCount == source;
+        if (follows) {
+            ++last.tileCount;
+            return;
+        }
+    }
+    entries.push_back({map, {}, std::uint32_t(source), 1, std::uint32_t(tile)});
+}
+
+/// Calls `visit` with the tiles of a region of pages, row after row: with the place of each in the
+/// region, and with its place in its page.
+template <class Visitor>
+void eachTile(const TileGrid& grid, std::uint64_t columns, std::uint64_t rows,
+              const Visitor& visit) {
+    // In the heap a page has its tiles in Morton order.
     const MortonOrder order(ceilLog2(grid.pageWidth), ceilLog2(grid.pageHeight));
-    for (auto row = rows.begin; row < rows.end; ++row) {
-        for (auto column = columns.begin; column < columns.end; column += 2) {
-            const auto distance = column - columns.begin;
-            const auto heapTile = firstHeapTile + distance / grid.pageWidth * pageTiles +
-                                  order.index(std::uint32_t(distance % grid.pageWidth),
-                                              std::uint32_t(row - rows.begin));
-            entries.push_back(run(map, heapTile, std::min<std::uint64_t>(columns.end - column, 2),
-                                  grid.tile(slice, row, column)));
+    for (std::uint64_t row = 0; row < rows * grid.pageHeight; ++row) {
+        for (std::uint64_t column = 0; column < columns * grid.pageWidth; ++column) {
+            const auto inPage = order.index(std::uint32_t(column % grid.pageWidth),
+                                            std::uint32_t(row % grid.pageHeight));
+            visit(column, row, inPage);
         }
     }
 }
@@ -133,64 +117,85 @@ void mapPageRow(std::vector<SparseMappingEntry>& entries, const TileGrid& grid, 
 }  // namespace
 
 SparseMapping updateSparseMapping(const Texture& texture,
-                                  const TLQ4TextureMappingOperation& operation) {
+                                  const TLQ4TextureMappingOperation& operation,
+                                  std::uint64_t heapBytes) {
     const auto& [origin, size] = operation.region;
-    if (operation.mode > TLQSparseMappingModeUnmap) return {};
-    const auto grid = tileGrid(texture, operation.level, operation.slice, origin.z, size.depth);
-    if (!grid) return {};
-    const auto rows = clamped(origin.y, size.height, grid->pagesDown);
-    const auto columns = clamped(origin.x, size.width, grid->pagesAcross);
-
-    SparseMapping mapping;
-    mapping.room =
-        grid->slices.size() * grid->pageWidth * grid->pageHeight * rows.size() * columns.size();
-    if (mapping.room == 0) return mapping;
+    if (operation.mode > TLQSparseMappingModeUnmap) return {"There is no such mode"};
+    const auto [fault, found] =
+        tileGrid(texture, operation.level, operation.slice, origin.z, size.depth);
+    if (!found) return {fault};
+    const auto& grid = *found;
+    const auto rows = SparseRange::inside(grid.pagesDown(), origin.y, size.height);
+    const auto columns = SparseRange::inside(grid.pagesAcross(), origin.x, size.width);
+    const auto pages = grid.slices.size() * rows.size() * columns.size();
     const bool map = operation.mode == TLQSparseMappingModeMap;
-    std::uint64_t page = std::uint32_t(operation.heapOffset);
-    for (auto slice = grid->slices.begin; slice < grid->slices.end; ++slice) {
-        for (auto row = rows.begin; row < rows.end; ++row) {
-            mapPageRow(mapping.entries, *grid, map, page, slice, row, grid->columnsOf(columns));
-            page += columns.size();
-        }
+    if (map && !platform::isWithin(operation.heapOffset, pages,
+                                   heapBytes / texture.params.sparsePageBytes)) {
+        return {"The heap has no such pages"};
+    }
+
+    SparseMapping mapping{.room = pages * grid.pageTiles()};
+    auto page = operation.heapOffset;
+    for (auto slice = grid.slices.begin; slice < grid.slices.end; ++slice) {
+        eachTile(grid, columns.size(), rows.size(), [&](auto column, auto row, auto inPage) {
+            const auto x = columns.begin * grid.pageWidth + column;
+            const auto y = rows.begin * grid.pageHeight + row;
+            if (!grid.has(x, y)) return;
+            const auto inRegion = row / grid.pageHeight * columns.size() + column / grid.pageWidth;
+            const auto tile = grid.tile(slice, x, y);
+            add(mapping.entries, map, map ? (page + inRegion) * grid.pageTiles() + inPage : tile,
+                tile);
+        });
+        page += rows.size() * columns.size();
     }
     return mapping;
 }
 
-SparseMapping copySparseMapping(const Texture& source, const Texture& destination,
-                                const TLQ4TextureMappingCopy& operation) {
+SparseMappingCopy copySparseMapping(const Texture& source, const Texture& destination,
+                                    const TLQ4TextureMappingCopy& operation) {
     const auto& [origin, size] = operation.source;
     const auto& to = operation.destinationOrigin;
-    const auto from =
+    const auto [faultFrom, from] =
         tileGrid(source, operation.sourceLevel, operation.sourceSlice, origin.z, size.depth);
-    const auto into = tileGrid(destination, operation.destinationLevel, operation.destinationSlice,
-                               to.z, size.depth);
-    if (!from || !into || from->isTail != into->isTail) return {};
-    const auto rows = clamped(origin.y, size.height, from->pagesDown);
-    const auto rowsInto = clamped(to.y, size.height, into->pagesDown);
-    const auto pages = clamped(origin.x, size.width, from->pagesAcross);
-    if (pages.size() == 0) return {};
-    const auto columns = from->columnsOf(pages);
-    const auto columnsInto = into->columnsOf(clamped(to.x, size.width, into->pagesAcross));
-    const auto length = std::min(columns.size(), columnsInto.size());
+    const auto [faultInto, into] = tileGrid(destination, operation.destinationLevel,
+                                            operation.destinationSlice, to.z, size.depth);
+    if (!from || !into) return {{faultFrom ? faultFrom : faultInto}, {}};
+    if (from->isTail != into->isTail) return {{"Only one of the levels shares its pages"}, {}};
+    const auto count = [&](std::uint64_t pages, std::uint64_t start, std::uint64_t pagesInto,
+                           std::uint64_t startInto, std::uint64_t wanted) {
+        return std::min(SparseRange::inside(pages, start, wanted).size(),
+                        SparseRange::inside(pagesInto, startInto, wanted).size());
+    };
+    const auto columns =
+        count(from->pagesAcross(), origin.x, into->pagesAcross(), to.x, size.width);
+    const auto rows = count(from->pagesDown(), origin.y, into->pagesDown(), to.y, size.height);
+    const auto slices = std::min(from->slices.size(), into->slices.size());
 
-    SparseMapping mapping;
-    mapping.room = from->slices.size() * from->pageHeight * rows.size();
-    const auto sliceCount = std::min(from->slices.size(), into->slices.size());
-    const auto rowCount = std::min(rows.size(), rowsInto.size());
-    for (std::uint64_t slice = 0; slice < sliceCount; ++slice) {
-        for (std::uint64_t row = 0; row < rowCount; ++row) {
-            const auto tiles = from->rowsOf(rows.begin + row);
-            const auto tilesInto = into->rowsOf(rowsInto.begin + row);
-            for (std::uint64_t i = 0; i < std::min(tiles.size(), tilesInto.size()); ++i) {
-                mapping.entries.push_back(run(
-                    false, from->tile(from->slices.begin + slice, tiles.begin + i, columns.begin),
-                    length,
-                    into->tile(into->slices.begin + slice, tilesInto.begin + i,
-                               columnsInto.begin)));
+    SparseMappingCopy copy;
+    for (std::uint64_t slice = 0; slice < slices; ++slice) {
+        eachTile(*from, columns, rows, [&](auto column, auto row, auto) {
+            const auto x = origin.x * from->pageWidth + column,
+                       y = origin.y * from->pageHeight + row;
+            const auto xInto = to.x * into->pageWidth + column,
+                       yInto = to.y * into->pageHeight + row;
+            if (!into->has(xInto, yInto)) return;
+            const auto tile = into->tile(into->slices.begin + slice, xInto, yInto);
+            if (from->has(x, y)) {
+                add(copy.copied.entries, false, from->tile(from->slices.begin + slice, x, y), tile);
+            } else {
+                add(copy.unmapped.entries, false, tile, tile);
             }
-        }
+        });
     }
-    return mapping;
+    // Inside a texture, no tile is replaced before it was copied.
+    auto& copied = copy.copied.entries;
+    if (source.gpuAddress() == destination.gpuAddress() && !copied.empty() &&
+        copied.front().sourceTile < copied.front().textureTile) {
+        std::reverse(copied.begin(), copied.end());
+    }
+    copy.copied.room = std::max(slices * rows * from->pageHeight, copied.size());
+    copy.unmapped.room = copy.unmapped.entries.size();
+    return copy;
 }
 
 }  // namespace Zarn

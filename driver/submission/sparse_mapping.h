@@ -1,6 +1,6 @@
 /// Sparse textures whose pages the kernel maps: turns regions of pages, as applications name them,
 /// into runs of the GPU's 16 KiB tiles. An application's page is 1, 4 or 16 tiles: a square of
-/// them, or a row in one-dimensional textures and in the levels that share their pages, the tail.
+/// them, or a row in the levels that share their pages, the tail.
 #pragma once
 
 #include <cstdint>
@@ -13,16 +13,26 @@
 namespace Zarn {
 
 struct SparseMapping {
-    /// Entries that the kernel's command has room for; at least as many as there are.
+    const char* fault = nullptr;  ///< why nothing is mapped
+    /// Entries that the kernel's command has room for; at least as many as there are. None: the
+    /// texture has nothing there.
     std::uint64_t room = 0;
-    std::vector<SparseMappingEntry> entries;
+    std::vector<SparseMappingEntry> entries = {};
 };
 
-/// No room: the texture has nothing there. Regions are cut off at the texture's edges.
+/// Regions are cut off at the texture's edges.
 SparseMapping updateSparseMapping(const Texture& texture,
-                                  const TLQ4TextureMappingOperation& operation);
+                                  const TLQ4TextureMappingOperation& operation,
+                                  std::uint64_t heapBytes);
+
+struct SparseMappingCopy {
+    SparseMapping copied;
+    /// What pages of the destination have beyond those of the source, at whose edges pages are cut
+    /// off. It is unmapped, so that it does not go on showing what the pages had.
+    SparseMapping unmapped;
+};
 /// The destination gets the memory of the source. Both have pages of the same size.
-SparseMapping copySparseMapping(const Texture& source, const Texture& destination,
-                                const TLQ4TextureMappingCopy& operation);
+SparseMappingCopy copySparseMapping(const Texture& source, const Texture& destination,
+                                    const TLQ4TextureMappingCopy& operation);
 
 }  // namespace Zarn

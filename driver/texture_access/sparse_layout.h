@@ -2,6 +2,7 @@
 /// entry for each page; the smallest levels share the pages of the mip tail.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 
 #include "driver/hardware/sparse_pages.h"
@@ -10,6 +11,19 @@
 namespace Zarn {
 
 struct TextureDescription;
+
+/// Of pages, rows, columns or slices.
+struct SparseRange {
+    std::uint64_t begin, end;
+    std::uint64_t size() const { return end - begin; }
+
+    /// What there is of a range that an application names.
+    static constexpr SparseRange inside(std::uint64_t limit, std::uint64_t begin,
+                                        std::uint64_t size) {
+        begin = std::min(begin, limit);
+        return {begin, begin + std::min(size, limit - begin)};
+    }
+};
 
 /// The texture as its page table sees it.
 struct SparseTextureSize {

@@ -41,6 +41,15 @@ bool haveOneSize(const TLQRenderPassAttachmentDescriptor& depth,
     });
 }
 
+/// The GPU finds depth and stencil by their address alone. What lies there must be the image.
+bool hasPageTable(const TLQRenderPassAttachmentDescriptor& attachment) {
+    constexpr std::uint64_t pageTable = 2;
+    const auto has = [](const GantrelTellanTexture* texture) {
+        return texture && texture->isSparse() && texture->sparseTextureTier() == pageTable;
+    };
+    return has(attachment.texture.get()) || has(attachment.resolveTexture.get());
+}
+
 }  // namespace
 
 bool TLQRenderPassDescriptor::validate(GantrelTellanDevice* device, std::uint64_t* width,
@@ -69,7 +78,8 @@ bool TLQRenderPassDescriptor::validate(GantrelTellanDevice* device, std::uint64_
     };
     if (!std::all_of(colorAttachments.begin(), colorAttachments.end(), fits) ||
         !fits(depthAttachment) || !fits(stencilAttachment) ||
-        !haveOneSize(depthAttachment, stencilAttachment)) {
+        !haveOneSize(depthAttachment, stencilAttachment) || hasPageTable(depthAttachment) ||
+        hasPageTable(stencilAttachment)) {
         return false;
     }
     if (commonWidth != ~0ull) {

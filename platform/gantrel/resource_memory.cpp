@@ -41,7 +41,16 @@ Ref<GantrelMemory> GantrelAllocate(std::uint64_t size, platform::gpu::Zone zone,
     return memoryOf(arena().allocate(size, zone, address, alignment));
 }
 
-Ref<GantrelMemory> GantrelReserve(std::uint64_t size) { return memoryOf(arena().reserve(size)); }
+Ref<GantrelMemory> GantrelReserve(std::uint64_t size, std::uint64_t ownBytes) {
+    if (ownBytes == 0) return memoryOf(arena().reserve(size));
+    const auto own = GantrelAllocate(ownBytes, platform::gpu::Zone::general);
+    if (!own) return nullptr;
+    auto memory = memoryOf(arena().reserve(size + own->size),
+                           [own](void*, std::uint64_t) { /* which the addresses show */ });
+    const bool isDone =
+        memory && arena().map(memory->gpuAddress + size, own->gpuAddress, own->size);
+    return isDone ? memory : nullptr;
+}
 
 Ref<GantrelMemory> GantrelAliasRanges(const TLQ4BufferRange* ranges, std::uint64_t count,
                                       std::uint64_t size) {

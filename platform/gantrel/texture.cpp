@@ -60,10 +60,14 @@ bool GantrelTellanTexture::initWithDevice(GantrelTellanDevice* device,
 bool GantrelTellanTexture::initWithDevicePlacementSparseBytes(
     GantrelTellanDevice* device, TLQTextureDescriptor* descriptor,
     std::uint64_t placementSparseBytes, std::uint64_t, std::uint64_t placementSparseMetaDataBytes,
-    std::uint64_t, const GantrelResourceArgs& args) {
-    const auto size = placementSparseBytes + placementSparseMetaDataBytes;
+    std::uint64_t placementSparseResidencyBytes, const GantrelResourceArgs& args) {
+    const auto inPages = [](std::uint64_t bytes) {
+        return (bytes + platform::pageSize - 1) / platform::pageSize * platform::pageSize;
+    };
+    const auto behindPages = inPages(placementSparseMetaDataBytes) + placementSparseResidencyBytes;
     if (!describe(descriptor) ||
-        !adoptMemory(device, GantrelReserve(size), descriptor->resourceOptions)) {
+        !adoptMemory(device, GantrelReserve(inPages(placementSparseBytes), behindPages),
+                     descriptor->resourceOptions)) {
         return false;
     }
     if (args.metadataBytes) _res.placementMetadata = _memory->cpu + placementSparseBytes;

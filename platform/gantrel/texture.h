@@ -19,7 +19,8 @@ public:
                         std::uint64_t sysMemSize, std::uint64_t sysMemRowBytes,
                         std::uint64_t vidMemSize, std::uint64_t vidMemRowBytes,
                         const GantrelResourceArgs& args);
-    /// Addresses whose pages are mapped later.
+    /// Addresses whose pages are mapped later. Metadata and residency begin at pages of their own,
+    /// and have their memory.
     bool initWithDevicePlacementSparseBytes(GantrelTellanDevice* device,
                                             TLQTextureDescriptor* descriptor,
                                             std::uint64_t placementSparseBytes,

@@ -258,6 +258,7 @@ void RandomBlits::makeImages() {
             descriptor->resourceOptions = TLQResourceOptionsStorageModePrivate;
         }
         if (image.place == Place::pages) {
+            if (!image.format.isColour()) descriptor->usage = TLQTextureUsageShaderRead;
             descriptor->compressionMode = TLQTextureCompressionModeNever;
             image.texture = heap->newTextureWithDescriptor(descriptor.get());
         } else if (image.place == Place::surface) {

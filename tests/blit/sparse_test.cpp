@@ -11,6 +11,7 @@
 #include "driver/resources/textures/fenwor_texture.h"
 #include "driver/texture_access/sparse_layout.h"
 #include "platform/gantrel/command_queue.h"
+#include "platform/gpu/arena.h"
 #include "platform/gpu/stand_in.h"
 #include "platform/gpu/walker.h"
 #include "platform/tellan/driver_kernels.h"
@@ -69,14 +70,15 @@ ZarnFenworFamilyTexture& known(const Ref<GantrelTellanTexture>& texture) {
 // ---- Requests
 
 /// "ENTRY COLUMN,ROW COLUMNSxROWS>PAGE" of each request, PAGE counting from the heap's start.
-std::string text(const std::vector<SparseTextureRequest>& requests, std::uint64_t heap) {
+std::string text(const SparseTexturePlan& plan, std::uint64_t heap) {
+    if (plan.fault) return plan.fault;
     std::string text;
     const auto add = [&](const ZarnSparseTextureConstInputs& record) {
         text += std::to_string(record.firstEntry) + " " + std::to_string(record.firstColumn) + "," +
                 std::to_string(record.firstRow) + " " + std::to_string(record.columns) + "x" +
                 std::to_string(record.rows);
     };
-    for (const auto& [source, destination] : requests) {
+    for (const auto& [source, destination] : plan.requests) {
         if (!text.empty()) text += "  ";
         add(source);
         const auto page = source.firstPage.get<SparsePageEntry::Page>();
@@ -92,7 +94,7 @@ std::string text(const std::vector<SparseTextureRequest>& requests, std::uint64_
 }
 
 TEST_F(SparsePagesTest, CommandsBecomeRequestsForEachLevelAndSlice) {
-    constexpr std::uint64_t heap = 1 << 20, heapPages = 100;
+    const auto heap = platform::cast<GantrelTellanHeap>(newHeap(100, TLQHeapTypePlacement));
     const Shape plain{10 * side, 6 * side, 10}, volume{2 * side, 2 * side, 8, 4},
         array{4 * side, 4 * side, 1, 1, 3}, low{2048, 16, 12}, odd{1025, 32, 11};
     struct Case {
@@ -116,9 +118,22 @@ TEST_F(SparsePagesTest, CommandsBecomeRequestsForEachLevelAndSlice) {
          "0 9,5 1x1>0"},
         {"outside", plain, Kind::map, 0, 0, {{10, 0, 0}, {1, 1, 1}}, ""},
         {"level 1", plain, Kind::map, 1, 0, {{0, 0, 0}, {9, 9, 1}}, "128 0,0 5x3>0"},
-        {"no such level", plain, Kind::map, 9, 0, {{0, 0, 0}, {1, 1, 1}}, ""},
+        {"behind the first level of the tail", plain, Kind::map, 9, 0, {{0, 0, 0}, {1, 1, 1}}, ""},
+        {"no such level",
+         plain,
+         Kind::map,
+         10,
+         0,
+         {{0, 0, 0}, {1, 1, 1}},
+         "The texture has no such level or slice"},
         {"a slice", array, Kind::map, 0, 2, {{0, 0, 0}, {1, 1, 1}}, "512 0,0 1x1>0"},
-        {"no such slice", array, Kind::map, 0, 3, {{0, 0, 0}, {1, 1, 1}}, ""},
+        {"no such slice",
+         array,
+         Kind::map,
+         0,
+         3,
+         {{0, 0, 0}, {1, 1, 1}},
+         "The texture has no such level or slice"},
         {"a volume",
          volume,
          Kind::map,
@@ -127,7 +142,14 @@ TEST_F(SparsePagesTest, CommandsBecomeRequestsForEachLevelAndSlice) {
          {{0, 0, 2}, {2, 1, 9}},
          "512 0,0 2x1>3  768 0,0 2x1>5",
          3},
-        {"not enough pages in the heap", plain, Kind::map, 0, 0, {{0, 0, 0}, {3, 2, 1}}, "", 95},
+        {"not enough pages in the heap",
+         plain,
+         Kind::map,
+         0,
+         0,
+         {{0, 0, 0}, {3, 2, 1}},
+         "The heap has no such pages",
+         95},
         {"just enough", plain, Kind::map, 0, 0, {{0, 0, 0}, {3, 2, 1}}, "0 0,0 3x2>94", 94},
         {"a run through the tail",
          low,
@@ -194,13 +216,11 @@ TEST_F(SparsePagesTest, CommandsBecomeRequestsForEachLevelAndSlice) {
         const auto texture = newTexture(shape);
         ASSERT_TRUE(texture);
         SparseTextureCommand command{.kind = kind,
-                                     .place = {known(texture), slice, level, region.origin},
-                                     .size = region.size};
-        command.heap = {heap + firstPage * pageBytes, (heapPages - firstPage) * pageBytes};
-        if (kind == Kind::move) {
-            command.destination.emplace(BlitTexturePlace{known(texture), slice, level, into});
-        }
-        EXPECT_EQ(text(sparseTextureRequests(command), heap), expected);
+                                     .pages = {texture.get(), slice, level, region.origin},
+                                     .size = region.size,
+                                     .heap = {{heap.get(), firstPage}}};
+        if (kind == Kind::move) command.destination = {texture.get(), slice, level, into};
+        EXPECT_EQ(text(planSparseTexture(command), heap->_resource->gpuAddress()), expected);
     }
 }
 
@@ -291,7 +311,7 @@ TEST_F(SparsePagesTest, QueuesMapGivenPagesOfAHeap) {
     }
     const auto queue = device->newTLQ4CommandQueue();
     const auto done = device->newSharedEvent();
-    std::uint64_t commits = 0;
+    std::uint64_t commits = 0, refused = 0;
     std::minstd_rand random(5);
     const auto below = [&](std::uint64_t limit) { return random() / 7 % limit; };
 
@@ -326,7 +346,10 @@ TEST_F(SparsePagesTest, QueuesMapGivenPagesOfAHeap) {
                 const TLQ4TextureMappingOperation operation{maps ? 0u : 1u, region, level, layer,
                                                             page};
                 queue->updateTextureMappings(textures[texture].get(), heap.get(), &operation, 1);
-                if (maps && page + width * height > heapPages) continue;
+                if (maps && page + width * height > heapPages) {
+                    ++refused;
+                    continue;
+                }
                 for (std::uint64_t i = 0; i < width * height; ++i) {
                     model[{texture, level, slice, region.origin.x + i % width,
                            region.origin.y + i / width}] = maps ? std::uint32_t(page + i) : ~0u;
@@ -352,7 +375,7 @@ TEST_F(SparsePagesTest, QueuesMapGivenPagesOfAHeap) {
         queue->commit(nullptr, 0);
         queue->signalEvent(done.get(), ++commits);
         ASSERT_TRUE(done->waitUntilSignaledValue(commits, 60000));
-        ASSERT_EQ(reports.reports(), std::vector<std::string>{});
+        ASSERT_EQ(reports.reports().size(), refused);
         std::size_t mapped = 0;
         for (std::uint64_t texture = 0; texture < 2; ++texture) {
             for (std::uint64_t level = 0; level < levels; ++level) {
@@ -374,6 +397,60 @@ TEST_F(SparsePagesTest, QueuesMapGivenPagesOfAHeap) {
         }
         EXPECT_GT(mapped, 10u);
     }
+}
+
+/// With pages of four tiles, each row of a page is a run of its own: a hundred thousand of them.
+TEST_F(SparsePagesTest, LargeTexturesAreMappedWhole) {
+    constexpr std::uint64_t size = 16384, pages = size * size * 4 / 65536;
+    const auto queue = device->newTLQ4CommandQueue();
+    const auto done = device->newSharedEvent();
+    auto descriptor = make<TLQTextureDescriptor>();
+    descriptor->pixelFormat = RGBA8;
+    descriptor->width = descriptor->height = size;
+    descriptor->usage = TLQTextureUsageShaderWrite;
+    descriptor->sparseTier1 = true;
+    descriptor->placementSparsePageSize = TLQSparsePageSize64;
+    std::vector<Ref<GantrelTellanTexture>> textures;
+    std::vector<Ref<_TLQHeap>> heaps;
+    for (std::uint32_t i = 0; i < 3; ++i) {
+        textures.push_back(device->newTextureWithDescriptor(descriptor.get()));
+        heaps.push_back(newHeap(4 * pages, TLQHeapTypePlacement));
+        ASSERT_TRUE(textures[i] && heaps[i]);
+        const TLQ4TextureMappingOperation whole{0, {{}, {size, size, 1}}, 0, 0, 0};
+        queue->updateTextureMappings(textures[i].get(),
+                                     static_cast<GantrelTellanHeap*>(heaps[i].get()), &whole, 1);
+        queue->signalEvent(done.get(), i + 1);
+        ASSERT_TRUE(done->waitUntilSignaledValue(i + 1, 60000));
+    }
+    EXPECT_EQ(reports.reports(), std::vector<std::string>{});
+    const auto texelAt = [&](std::uint32_t i, std::uint64_t x, std::uint64_t y) {
+        return TLQRegion{{(x * 1237 + i) % size, (y * 3571 + i) % size, 0}, {1, 1, 1}};
+    };
+    for (const bool writes : {true, false}) {
+        for (std::uint32_t i = 0; i < 3; ++i) {
+            for (std::uint32_t j = 0; j < 100; ++j) {
+                auto texel = i * 100 + j;
+                const auto region = texelAt(i, j, j);
+                if (writes) {
+                    textures[i]->replaceRegion(region, 0, 0, &texel, 4, 4);
+                } else {
+                    textures[i]->getBytes(&texel, 4, 4, region, 0, 0);
+                    EXPECT_EQ(texel, i * 100 + j);
+                }
+            }
+        }
+        platform::gpu::arena().dropStrayWrites();
+    }
+    // A page is the same wherever it is shown.
+    const TLQ4TextureMappingOperation first{0, {{}, {1, 1, 1}}, 0, 0, 129};
+    std::uint32_t texel = 77;
+    textures[0]->replaceRegion({{130, 130, 0}, {1, 1, 1}}, 0, 0, &texel, 4, 4);
+    queue->updateTextureMappings(textures[1].get(), static_cast<GantrelTellanHeap*>(heaps[0].get()),
+                                 &first, 1);
+    queue->signalEvent(done.get(), 4);
+    ASSERT_TRUE(done->waitUntilSignaledValue(4, 60000));
+    textures[1]->getBytes(&texel, 4, 4, {{2, 2, 0}, {1, 1, 1}}, 0, 0);
+    EXPECT_EQ(texel, 77u);
 }
 
 /// A level of 9 pages that the tail counts as 16, and so on: what is said to lie behind the ninth
@@ -509,11 +586,71 @@ TEST_F(SparseEncoders, CountHowOftenPagesAreUsed) {
         });
     };
     count({{1, 0, 0}, {2, 2, 1}}, true, 4);
-    count({{}, {4, 2, 1}}, false, 0);  // more than the buffer has room for
     EXPECT_EQ(std::vector(counted, counted + 6),
               (std::vector<std::uint32_t>{0, 101, 104, 103, 106, 0}));
     count({{0, 0, 0}, {3, 1, 1}}, false, 0);
     EXPECT_EQ(std::vector(counted, counted + 3), (std::vector<std::uint32_t>{100, 0, 0}));
+}
+
+TEST_F(SparseEncoders, FailWhereThereIsNothingToMap) {
+    const auto texture = newTexture({4 * side, 4 * side}, heap.get()), given = newTexture({8, 8});
+    auto ordinary = make<TLQTextureDescriptor>();
+    ordinary->pixelFormat = RGBA8;
+    const auto plain = device->newTextureWithDescriptor(ordinary.get());
+    const auto counters = device->newBufferWithLength(8, 0);
+    const auto placement = platform::cast<GantrelTellanHeap>(newHeap(8, TLQHeapTypePlacement));
+    const auto map = [](GantrelTellanTexture* texture, std::uint64_t level, std::uint64_t slice,
+                        std::uint64_t mode = TLQSparseMappingModeMap) {
+        return [=](auto& encoder) {
+            encoder.updateTextureMapping(texture, mode, {{}, {1, 1, 1}}, level, slice);
+        };
+    };
+    const auto mapTo = [&](GantrelTellanHeap* heap, std::uint64_t first) {
+        return [=, &given](auto& encoder) {
+            encoder.updateTextureMapping(given.get(), TLQSparseMappingModeMap, {{}, {1, 1, 1}}, 0,
+                                         0, heap, first);
+        };
+    };
+    const std::pair<std::function<void(GantrelTellanResourceStateCommandEncoder&)>, const char*>
+        cases[] = {{map(nullptr, 0, 0), "There is no texture"},
+                   {map(plain.get(), 0, 0), "The texture has no page table"},
+                   {map(texture.get(), 1, 0), "The texture has no such level or slice"},
+                   {map(texture.get(), 0, 1), "The texture has no such level or slice"},
+                   {map(texture.get(), 0, 0, 2), "There is no such mode"},
+                   {map(given.get(), 0, 0), "The texture has no heap for its pages"},
+                   {mapTo(nullptr, 0), "There is no heap"},
+                   {mapTo(placement.get(), 8), "The heap has no such pages"},
+                   {mapTo(placement.get(), ~0ull), "The heap has no such pages"}};
+    for (const auto& [encode, reason] : cases) {
+        const auto buffer = queue->commandBuffer();
+        const auto encoder = buffer->resourceStateCommandEncoder();
+        encode(*encoder);
+        encoder->endEncoding();
+        buffer->commit();
+        buffer->waitUntilCompleted();
+        ASSERT_TRUE(buffer->error()) << reason;
+        EXPECT_NE(buffer->error()->description.find(reason), std::string::npos)
+            << buffer->error()->description;
+    }
+    const auto buffer = queue->commandBuffer();
+    const auto encoder = buffer->blitCommandEncoder();
+    encoder->getTextureAccessCounters(texture.get(), {{}, {2, 2, 1}}, 0, 0, false, counters.get(),
+                                      0);
+    encoder->endEncoding();
+    ASSERT_TRUE(buffer->error());
+}
+
+/// Its pages are free again, so that others can have them.
+TEST_F(SparseEncoders, GiveBackThePagesOfReleasedTextures) {
+    for (int i = 0; i < 5; ++i) {
+        const auto texture = newTexture({5 * side, 5 * side}, heap.get());
+        runMappings([&](auto& encoder) {
+            encoder.updateTextureMapping(texture.get(), TLQSparseMappingModeMap, {{}, {5, 5, 1}}, 0,
+                                         0);
+        });
+        EXPECT_EQ(heap->usedSize(), 25 * pageBytes);
+    }
+    EXPECT_EQ(heap->usedSize(), 0u);
 }
 
 /// What stands in the buffer is for the program to read; here, one number of a page.

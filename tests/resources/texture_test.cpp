@@ -83,6 +83,31 @@ TEST(Texture, Choices) {
          true,
          Order::tiled,
          SparseTier::residencyCompanion},
+        {"depth target with a page table",
+         {.memoryOrder = Order::twiddled,
+          .pixelFormat = 252,
+          .usage = target,
+          .width = 512,
+          .height = 512,
+          .sparsePageBytes = 16384},
+         false},
+        {"stencil plane with a page table",
+         {.memoryOrder = Order::twiddled,
+          .pixelFormat = 260,
+          .usage = read,
+          .width = 512,
+          .height = 512,
+          .sparsePageBytes = 16384},
+         false},
+        {"sparse blocks that programs write",
+         {.memoryOrder = Order::twiddled,
+          .pixelFormat = BC1,
+          .usage = TLQTextureUsageShaderWrite,
+          .width = 512,
+          .height = 512,
+          .sparsePageBytes = 16384,
+          .tier1Sparse = true},
+         false},
         {"sparse",
          {.memoryOrder = Order::twiddled,
           .pixelFormat = RGBA8,
@@ -221,7 +246,7 @@ TEST(Texture, Sizes) {
     array.width = array.height = 256;
     const Texture sparse(array);
     EXPECT_EQ(sparse.totalSize(View::gpu), 3 * 2048u);
-    EXPECT_EQ(sparse.sparseTile, (Texture::Size{64, 64, 1}));
+    EXPECT_EQ(sparse.sparseTile(), (Texture::Size{64, 64, 1}));
 
     const Texture buffer(
         {.textureType = TLQTextureTypeTextureBuffer, .pixelFormat = RGBA8, .width = 40001});
@@ -250,14 +275,13 @@ TEST(Texture, SparseTiles) {
                         .height = 1024,
                         .sparsePageBytes = page,
                         .tier1Sparse = tier1})
-            .sparseTile;
+            .sparseTile();
     };
     EXPECT_EQ(tile(RGBA8, 16384, false), (Texture::Size{64, 64, 1}));
     EXPECT_EQ(tile(RGBA16F, 16384, false), (Texture::Size{64, 32, 1}));
     EXPECT_EQ(tile(RGBA16F, 262144, false), (Texture::Size{256, 128, 1}));
     EXPECT_EQ(tile(RGBA16F, 262144, true), (Texture::Size{64, 32, 1}));
     EXPECT_EQ(tile(BC1, 16384, false), (Texture::Size{256, 128, 1}));
-    EXPECT_EQ(tile(BC1, 16384, true), (Texture::Size{256, 128, 1}));
 }
 
 TEST(Texture, MipTails) {

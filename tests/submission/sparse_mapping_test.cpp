@@ -19,8 +19,11 @@ TextureParams sparseParams(std::uint32_t pageBytes) {
             .tier1Sparse = true};
 }
 
+constexpr std::uint64_t heapBytes = 64 << 20;
+
 /// "MODE SOURCE+COUNT→TILE" of each entry, MODE being + or -.
 std::string text(const SparseMapping& mapping) {
+    if (mapping.fault) return mapping.fault;
     std::string text = std::to_string(mapping.room) + ":";
     for (const auto& entry : mapping.entries) {
         text += std::string(entry.map ? " +" : " -") + std::to_string(entry.sourceTile) + "+" +
@@ -42,6 +45,10 @@ TEST(SparseMapping, UpdatesBecomeRunsOfTiles) {
     auto volume = sparseParams(16384);
     volume.textureType = TLQTextureType3D;
     volume.depth = 4;
+    auto flat = sparseParams(65536);
+    flat.textureType = TLQTextureType3D;
+    flat.width = flat.height = 32;
+    flat.depth = 3;
     auto single = sparseParams(16384);
     single.mipmapLevelCount = 1;
     const Case cases[] = {
@@ -64,14 +71,32 @@ TEST(SparseMapping, UpdatesBecomeRunsOfTiles) {
          sparseParams(16384),
          {0, {{9, 5, 0}, {~0ull, ~0ull, ~0ull}}, 0, 0, 0},
          "1: +0+1→59"},
-        {"no such mode", sparseParams(16384), {2, {{0, 0, 0}, {1, 1, 1}}, 0, 0, 0}, "0:"},
-        {"no such slice", array, {0, {{0, 0, 0}, {1, 1, 1}}, 0, 3, 0}, "0:"},
+        {"no such mode",
+         sparseParams(16384),
+         {2, {{0, 0, 0}, {1, 1, 1}}, 0, 0, 0},
+         "There is no such mode"},
+        {"not enough pages",
+         sparseParams(16384),
+         {0, {{0, 0, 0}, {2, 2, 1}}, 0, 0, 4093},
+         "The heap has no such pages"},
+        {"a page far behind the heap",
+         sparseParams(16384),
+         {0, {{0, 0, 0}, {1, 1, 1}}, 0, 0, 1ull << 32},
+         "The heap has no such pages"},
+        {"no such slice",
+         array,
+         {0, {{0, 0, 0}, {1, 1, 1}}, 0, 3, 0},
+         "The texture has no such level or slice"},
         {"slices of a volume", volume, {0, {{0, 0, 1}, {2, 1, 2}}, 0, 0, 3}, "4: +3+2→85 +5+2→170"},
-        {"the tail", sparseParams(16384), {0, {{0, 0, 0}, {9, 9, 1}}, 4, 0, 2}, "1: +2+1→84"},
+        {"the tail", sparseParams(16384), {0, {{0, 0, 0}, {9, 9, 1}}, 3, 0, 2}, "3: +2+3→82"},
+        {"the tail of a volume, all slices in a row",
+         flat,
+         {0, {{0, 0, 0}, {9, 9, 1}}, 0, 0, 1},
+         "4: +4+3→0"},
         {"the tail in larger pages",
          sparseParams(65536),
          {0, {{0, 0, 0}, {9, 9, 1}}, 3, 0, 2},
-         "8: +8+3→82"},
+         "4: +8+3→82"},
         {"behind the first level of the tail",
          sparseParams(65536),
          {0, {{0, 0, 0}, {1, 1, 1}}, 4, 0, 0},
@@ -82,7 +107,7 @@ TEST(SparseMapping, UpdatesBecomeRunsOfTiles) {
         SCOPED_TRACE(name);
         const Texture texture(params);
         ASSERT_TRUE(texture.isValid());
-        EXPECT_EQ(text(updateSparseMapping(texture, operation)), expected);
+        EXPECT_EQ(text(updateSparseMapping(texture, operation, heapBytes)), expected);
     }
 }
 
@@ -94,7 +119,7 @@ TEST(SparseMapping, CopiesShareTiles) {
         const char* expected;
     };
     const Case cases[] = {
-        {"two rows", 16384, {{{1, 0, 0}, {3, 2, 1}}, 0, 0, {4, 3, 0}, 0, 0}, "2: -1+3→34 -11+3→44"},
+        {"two rows", 16384, {{{1, 0, 0}, {3, 2, 1}}, 0, 0, {4, 3, 0}, 0, 0}, "2: -11+3→44 -1+3→34"},
         {"cut off at the destination's edge",
          16384,
          {{{0, 0, 0}, {3, 1, 1}}, 0, 0, {9, 5, 0}, 0, 0},
@@ -102,14 +127,14 @@ TEST(SparseMapping, CopiesShareTiles) {
         {"pages of four tiles",
          65536,
          {{{0, 0, 0}, {2, 1, 1}}, 0, 0, {1, 1, 0}, 0, 0},
-         "2: -0+4→22 -10+4→32"},
+         "2: -10+4→32 -0+4→22"},
         {"from a level into the tail", 16384, {{{0, 0, 0}, {1, 1, 1}}, 0, 0, {}, 4, 0}, "0:"},
         {"from tail to tail", 65536, {{{0, 0, 0}, {2, 1, 1}}, 3, 0, {}, 3, 0}, "1: -82+3→82"},
     };
     for (const auto& [name, pageBytes, operation, expected] : cases) {
         SCOPED_TRACE(name);
         const Texture texture(sparseParams(pageBytes));
-        EXPECT_EQ(text(copySparseMapping(texture, texture, operation)), expected);
+        EXPECT_EQ(text(copySparseMapping(texture, texture, operation).copied), expected);
     }
 }
 

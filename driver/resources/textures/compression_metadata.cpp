@@ -181,14 +181,6 @@ Texture::Size baseSizeInBlocks(const Texture& parent, std::uint32_t level) {
             parent.params.depth};
 }
 
-std::uint64_t usageOfView(const Texture& parent, const BlitView& wanted) {
-    const bool flatView = wanted.textureType == TLQTextureType2D &&
-                          (parent.layout.dimension == Dimension::d1 || parent.isTextureBuffer());
-    const bool written = parent.sparseTier == SparseTier::residencyCompanion &&
-                         (parent.format.isDepthOrStencil() || flatView);
-    return written ? wanted.usage | TLQTextureUsageShaderWrite : wanted.usage;
-}
-
 std::uint64_t depthSliceDistance(const Texture& texture) {
     return texture.getGPUVirtualAddress(0, 0, 1) - texture.getGPUVirtualAddress(0, 0, 0);
 }
@@ -210,7 +202,7 @@ Texture createTextureViewForBlit(const Texture& parent, const BlitView& wanted) 
     params.width = size.width;
     params.height = size.height;
     params.pixelFormat = wanted.pixelFormat;
-    params.usage = usageOfView(parent, wanted);
+    params.usage = wanted.usage;
     params.compression =
         parent.compressedLevelCount() > 0
             ? wanted.compression
@@ -244,8 +236,8 @@ Texture createTextureViewForBlit(const Texture& parent, const BlitView& wanted) 
     if (parent.layout.dimension == Dimension::d3 && view.layout.dimension == Dimension::d3) {
         view.setExtraDepthSliceBytes(depthSliceDistance(parent) - depthSliceDistance(view));
     }
-    // Pages are found from the texture's start, whatever the level.
-    const auto start = parent.isSparse() ? 0 : level;
+    // A page table is found from the texture's start, whatever the level.
+    const auto start = parent.hasPageTable() ? 0 : level;
     view.setAddresses(parent.getGPUVirtualAddress(wanted.slice, start, 0, wanted.plane) -
                           view.getLevelOffset(View::gpu, start),
                       nullptr);

@@ -383,6 +383,11 @@ void ZarnFenworFamilyTexture::fillRecord() {
 
 ZarnFenworFamilyTexture::~ZarnFenworFamilyTexture() {
     if (_impl && _impl->gpuAddress() != 0) emitTextureResourceInfoSignpost("Destroy");
+    if (_sparseHeap && !_parentTexture) {
+        const auto bytes = _impl->getPlaneSize(View::backing, 0, false);
+        _sparseHeap->takeBack({reinterpret_cast<const std::uint32_t*>(_impl->cpuAddress()),
+                               bytes / sizeof(std::uint32_t)});
+    }
 }
 
 GantrelTellanResource* ZarnFenworFamilyTexture::backingResource() {

@@ -99,9 +99,8 @@ Ref<GantrelTellanTexture> ZarnFenworFamilyTexture::newCompressedTextureViewWithP
         return nullptr;
     }
     const auto absolute = std::uint32_t(level) + _impl->params.baseLevel;
-    // Sparse textures are found through the table of their pages, which begins with the first
-    // level.
-    if (isMemoryless() || (isSparse() && absolute != 0)) return nullptr;
+    // A page table begins with the first level.
+    if (isMemoryless() || (_impl->hasPageTable() && absolute != 0)) return nullptr;
     const auto pixels = _impl->levelSize(absolute);
     view->_width = Zarn::divideUp(pixels.width, format.blockWidth);
     view->_height = Zarn::divideUp(pixels.height, format.blockHeight);

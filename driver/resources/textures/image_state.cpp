@@ -110,7 +110,7 @@ std::uint64_t channelCode(const TextureFormat& format, std::uint8_t swizzle) {
 }
 
 std::uint64_t sparsePageCode(const Texture& texture) {
-    if (texture.sparseTier != SparseTier::pageTable) return 0;
+    if (!texture.hasPageTable()) return 0;
     switch (texture.sparsePageBytes) {
         case 262144:
             return 7;
@@ -180,7 +180,7 @@ ImageState Texture::encodeImageReadState() const {
                       .set<ImageMemory::Extent>(extentOf(*this))
                       .set<ImageMemory::AlignedLayers>(
                           hasAlignedSlices(layout, getMipmapSize(View::gpu), sparsePageBytes));
-    if (sparseTier == SparseTier::pageTable) {
+    if (hasPageTable()) {
         memory.set<ImageMemory::UnmappedReadsOne>(sparseDefaultValue);
     }
 

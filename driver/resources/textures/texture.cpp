@@ -172,22 +172,6 @@ std::uint64_t rowBytes(const TextureParams& params, Order order, const TextureFo
                : bytes;
 }
 
-/// The pixels of a sparse page.
-Texture::Size sparseTileOf(const TextureParams& params, SparseTier tier, std::uint32_t pageBytes,
-                           const TextureFormat& format) {
-    const std::uint64_t element = std::uint64_t(format.bytesPerElement()) * params.sampleCount;
-    if (pageBytes == 0 || element == 0) return {};
-    auto tile = tileOfElements(ceilLog2(pageBytes / element));
-    if (tier == SparseTier::residencyCompanion) {
-        const bool reduced = footprintOf(params.compression) != ZarnTextureFootprint::lossless;
-        const auto fixed = tileSize(reduced ? element * 4 : element * 8);
-        if (!fixed) return {};
-        tile = *fixed;
-    }
-    return {std::uint32_t(format.blockWidth) << tile.log2Width,
-            std::uint32_t(format.blockHeight) << tile.log2Height, 1};
-}
-
 }  // namespace
 
 // ---- Choices
@@ -249,21 +233,29 @@ Order Texture::Choices::memoryOrder() const {
     return isEligibleForInterchange() ? Order::interchange : requested;
 }
 
+/// None where the texture could not do what it is for. Views find pages as their parents do.
 void Texture::Choices::chooseSparseTier() {
     constexpr std::uint32_t tier1PageBytes = 16384;
+    const bool isView = params.storedFormat != 0;
     const bool written = params.usage & TLQTextureUsageShaderWrite;
+    // Whoever does not say what a texture is for may draw to it. A second plane has no page table.
+    constexpr auto target = TLQTextureUsageRenderTarget;
     const bool depthTarget =
-        format->isDepthOrStencil() && (params.usage & TLQTextureUsageRenderTarget);
+        format->isDepthOrStencil() &&
+        (params.usage == 0 || (params.usage & target) || format->planeCount > 1);
     const bool hasRows =
         layout.order == Order::linear &&
         (params.heapOrBufferBacked || params.textureType == TLQTextureTypeTextureBuffer);
     if (params.tier1Sparse &&
-        (depthTarget || hasRows || layout.dimension == Dimension::d1 || written)) {
+        (isView || depthTarget || hasRows || layout.dimension == Dimension::d1 || written)) {
+        if (!isView && written && format->isBlockCompressed()) return;  // nobody writes blocks
         sparseTier = SparseTier::residencyCompanion;
         sparsePageBytes = tier1PageBytes;
-        if (depthTarget || !hasRows) layout.order = Order::tiled;
+        if (!isView && (depthTarget || !hasRows)) layout.order = Order::tiled;
     } else if (layout.order == Order::twiddled && params.textureType >= TLQTextureType2D) {
-        sparseTier = SparseTier::pageTable;
+        // Commands name the address of a depth or stencil image, and cannot say that a page table
+        // is there.
+        if (isView || !depthTarget) sparseTier = SparseTier::pageTable;
     }
 }
 
@@ -331,8 +323,7 @@ Texture::Texture(const Choices& choices)
       format(*choices.format),
       colorSpaceConversion(colorSpaceOf(params, layout, format)),
       chromaLocation(layout.isVideo() ? chromaLocationOf(params.surface) : 0),
-      bytesPerRow(rowBytes(params, layout.order, format)),
-      sparseTile(sparseTileOf(params, sparseTier, sparsePageBytes, format)) {
+      bytesPerRow(rowBytes(params, layout.order, format)) {
     if (!format.isSupported()) return;
     if (params.allowBlockTiling && params.sparsePageBytes == 0) _blockTiled = initSparseNPOT();
     if (!takeSlots()) return;
@@ -380,7 +371,7 @@ bool Texture::takeSlots() {
 /// Its texels tell which pages of the texture are mapped.
 void Texture::createTier1SparseResidencyTexture() {
     const bool hasRows = bytesPerRow != 0;
-    const auto size = gpuSize();
+    const auto size = gpuSize(), tile = sparseTile();
     const auto pages = [](std::uint32_t length, std::uint32_t tile) {
         return tile == 0 ? 1 : divideUp(length, tile);
     };
@@ -394,8 +385,8 @@ void Texture::createTier1SparseResidencyTexture() {
     companion.storageMode = TLQStorageModePrivate;
     companion.cpuCacheMode = params.cpuCacheMode;
     companion.compression.set<Compression::Off>();
-    companion.width = pages(size.width, sparseTile.width);
-    companion.height = pages(size.height, sparseTile.height);
+    companion.width = pages(size.width, tile.width);
+    companion.height = pages(size.height, tile.height);
     companion.depth = size.depth;
     if (levelCount > 1) {
         const auto largest = std::max({companion.width, companion.height, companion.depth});
@@ -409,9 +400,8 @@ void Texture::createTier1SparseResidencyTexture() {
     const auto scale = [](std::uint32_t length, std::uint32_t pages, std::uint32_t tile) {
         return tile == 0 ? 1.0f : float(length) / float(std::uint64_t(pages) * tile);
     };
-    _residencyCompanion->_residencyScale = {
-        scale(size.width, companion.width, sparseTile.width),
-        scale(size.height, companion.height, sparseTile.height)};
+    _residencyCompanion->_residencyScale = {scale(size.width, companion.width, tile.width),
+                                            scale(size.height, companion.height, tile.height)};
 }
 
 TextureParams Texture::viewParams() const {
@@ -420,7 +410,7 @@ TextureParams Texture::viewParams() const {
     view.memoryOrder = layout.order;
     view.colorSpaceConversion = colorSpaceConversion;
     view.bytesPerRow = bytesPerRow;
-    view.sparsePageBytes = sparsePageBytes;
+    view.tier1Sparse = sparseTier == SparseTier::residencyCompanion;
     view.allowBlockTiling = _blockTiled;
     if (view.storedFormat == 0) view.storedFormat = params.pixelFormat;
     view.resourceIndex = 0;

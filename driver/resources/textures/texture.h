@@ -23,6 +23,7 @@ namespace Zarn {
 class Device;
 class CompressionMetadataGen2;  // compression_metadata.h
 struct MacroblockSize;          // compression_metadata.h
+struct SparseTextureSize;       // sparse_layout.h
 
 /// What a texture is made from. Views start from their parent's, see `Texture::viewParams`.
 struct TextureParams {
@@ -106,11 +107,16 @@ public:
     const std::uint32_t colorSpaceConversion;
     const std::uint32_t chromaLocation;  ///< 1 to 6 where the surface says so, else 0
     const std::uint64_t bytesPerRow;     ///< of linear textures
-    const Size sparseTile;               ///< pixels of a page
 
+    /// Whether the texture's memory comes in pages. Only some of these have a page table, and lie
+    /// in memory like no other texture.
     bool isSparse() const { return sparsePageBytes != 0; }
+    /// The texture's own memory holds where its pages are, not its contents.
+    bool hasPageTable() const { return sparseTier == SparseTier::pageTable; }
+    Size sparseTile() const;  ///< pixels of a page as the GPU knows them; 0 x 0: no level has any
     static constexpr std::uint32_t bufferRowTexels = 16384;
     static constexpr std::uint64_t hardwareRowUnit = 16;  ///< bytes; the GPU counts strides in it
+    bool isVolume() const { return layout.dimension == ZarnHardwareTextureDimension::d3; }
     bool isTextureBuffer() const { return params.textureType == TLQTextureTypeTextureBuffer; }
     std::uint32_t faceCount() const {
         return layout.dimension == ZarnHardwareTextureDimension::cube ? 6 : 1;
@@ -147,12 +153,19 @@ public:
     /// Whether the level is stored in 16 KiB tiles.
     bool isLevelTiled(std::uint32_t level) const;
 
-    /// The first level of those that share pages, and the size of all of them. `pageTiles`: by the
-    /// shape of pages instead of their size.
+    /// Levels that consist of pages; all of them where there is no tail. The others share pages.
+    std::uint32_t levelsBeforeTail() const;
+    /// The first level of the tail, and the size of the whole tail. `pageTiles`: by the shape of
+    /// pages instead of their size.
     std::uint32_t firstMipInTail(bool pageTiles) const;
     std::uint64_t tailSize(bool pageTiles, bool effectivePage) const;
-    /// Levels that fill pages as applications know them; all of them where there is no tail.
-    std::uint32_t levelsBeforeTail() const;
+    /// The tail of a texture without a page table: a run of pages in each slice. Those of a volume
+    /// are mapped together.
+    struct MipTail {
+        std::uint64_t firstPage, pages;  ///< in a slice
+        std::uint64_t slices;
+    };
+    MipTail mipTail() const;
 
     bool isBlockTiled() const { return _blockTiled; }
     const zarnsTwiddledBlockInfo& blockInfo(std::uint32_t plane = 0) const {
@@ -264,6 +277,7 @@ private:
     /// The level's size in blocks when level 0 is rounded up to powers of two and then halved.
     TileShape paddedLevel(std::uint32_t level) const;
     std::uint32_t firstLevelBelowPage() const;
+    SparseTextureSize sparseSize() const;  ///< as its page table sees it
 
     std::uint64_t pageTableBytes(View view, std::uint32_t plane) const;
     std::uint64_t layerSize(View view, std::uint32_t plane) const;

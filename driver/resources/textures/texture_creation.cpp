@@ -199,8 +199,9 @@ GantrelResourceArgs newTextureData(const Texture& texture) {
         .set<Flags::Array1D>(layout.dimension == ZarnHardwareTextureDimension::d1 &&
                              layout.isArray());
     if (texture.residencyCompanion()) {
-        flags.set<Flags::Log2SparseWidth>(ceilLog2(texture.sparseTile.width))
-            .set<Flags::Log2SparseHeight>(ceilLog2(texture.sparseTile.height))
+        const auto tile = texture.sparseTile();
+        flags.set<Flags::Log2SparseWidth>(ceilLog2(tile.width))
+            .set<Flags::Log2SparseHeight>(ceilLog2(tile.height))
             .set<Flags::SparseRows>(texture.bytesPerRow != 0);
     }
     GantrelResourceArgs args;

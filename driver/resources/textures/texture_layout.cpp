@@ -130,6 +130,8 @@ std::uint64_t Texture::getMipmapSize(View view, std::uint32_t plane) const {
     if (_blockTiled && view == View::backing) return size;
     const bool volume = layout.dimension == Dimension::d3 || layout.dimension == Dimension::cube;
     if (!layout.isArray() && !(volume && layout.kind == 0)) return size;
+    // Every slice has pages of its own.
+    if (sparseTier == SparseTier::residencyCompanion) return roundUp(size, sparsePageBytes);
     return params.metadataType == eZarnTextureMetadataType::compressionMetadata
                ? roundUp(size, smallestAlignment)
                : alignSlice(size);
@@ -217,9 +219,9 @@ std::uint64_t Texture::linearPlaneSize(View view, std::uint32_t plane) const {
 }
 
 std::uint64_t Texture::dataSize(View view, std::uint32_t plane) const {
-    const bool volume = layout.dimension == Dimension::d3;
+    const bool volume = isVolume();
     const std::uint64_t layers = layout.isArray() ? params.arrayLength : 1;
-    if (sparseTier == SparseTier::pageTable) {
+    if (hasPageTable()) {
         return (volume ? params.depth : layers * faceCount()) * pageTableBytes(View::gpu, 0);
     }
     if (layout.isArray() || layout.dimension == Dimension::cube) {
@@ -235,6 +237,11 @@ std::uint64_t Texture::dataSize(View view, std::uint32_t plane) const {
 
 std::uint64_t Texture::getPlaneSize(View view, std::uint32_t plane, bool withMetadata) const {
     auto size = dataSize(view, plane);
+    const bool isFollowed = _compressionMetadata || plane + 1 < format.planeCount;
+    // What follows the pages of a sparse texture has memory of its own, in whole pages.
+    if (sparseTier == SparseTier::residencyCompanion && isFollowed) {
+        size = roundUp(size, sparsePageBytes);
+    }
     if (_compressionMetadata) {
         size = roundUp(size, smallestAlignment);
         if (!withMetadata) return size;
@@ -285,7 +292,7 @@ std::uint64_t Texture::offsetOf(View view, std::uint32_t slice, std::uint32_t le
     }
     auto offset = (plane ? secondPlaneOffset(view) : 0) + getLevelOffset(view, level, plane);
     if (slice == 0) return offset;
-    if (sparseTier == SparseTier::pageTable) return offset + slice * pageTableBytes(view, plane);
+    if (hasPageTable()) return offset + slice * pageTableBytes(view, plane);
     const auto layer = slice / faceCount(), face = slice % faceCount();
     if (layer) offset += layer * layerSize(view, plane);
     if (face) offset += face * roundUp(getMipmapSize(view, plane), sparsePageBytes);
@@ -295,10 +302,10 @@ std::uint64_t Texture::offsetOf(View view, std::uint32_t slice, std::uint32_t le
 std::uint64_t Texture::getGPUVirtualAddress(std::uint32_t slice, std::uint32_t level,
                                             std::uint32_t depthSlice, std::uint32_t plane) const {
     auto address = _gpuAddress + offsetOf(View::gpu, slice, level, plane);
-    if (layout.dimension == Dimension::d3 && depthSlice != 0 && !followsSurface()) {
-        address += depthSlice * (sparseTier == SparseTier::pageTable
-                                     ? pageTableBytes(View::gpu, plane)
-                                     : getMipmapSize(View::gpu, plane) + _extraDepthSliceBytes);
+    if (isVolume() && depthSlice != 0 && !followsSurface()) {
+        address +=
+            depthSlice * (hasPageTable() ? pageTableBytes(View::gpu, plane)
+                                         : getMipmapSize(View::gpu, plane) + _extraDepthSliceBytes);
     }
     return address;
 }

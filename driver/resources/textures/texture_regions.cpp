@@ -36,7 +36,7 @@ TextureDescription Texture::describe() const {
     description.blockTiled = _blockTiled;
     description.blockInfo = _blockInfo[0];
 
-    if (sparseTier == SparseTier::pageTable) {
+    if (hasPageTable()) {
         description.hasPageTable = true;
         description.sparsePageBytes = sparsePageBytes;
         description.firstMipInTail = firstMipInTail(false);

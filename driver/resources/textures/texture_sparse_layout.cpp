@@ -4,6 +4,7 @@
 
 #include "driver/common/bits.h"
 #include "driver/resources/textures/texture.h"
+#include "driver/texture_access/sparse_layout.h"
 #include "platform/runtime/settings.h"
 
 namespace Zarn {
@@ -134,38 +135,65 @@ std::uint32_t Texture::firstLevelBelowPage() const {
     return 1;
 }
 
+SparseTextureSize Texture::sparseSize() const {
+    return {sparsePageBytes,   params.width,          params.height,
+            format.blockWidth, format.blockHeight,    std::uint32_t(elementBytes(0)),
+            levelCount,        firstLevelBelowPage(), format.isASTC()};
+}
+
+Texture::Size Texture::sparseTile() const {
+    const auto element = elementBytes(0);
+    if (!isSparse() || element == 0) return {};
+    const auto tile = hasPageTable() ? tileOfElements(ceilLog2(sparsePageBytes / element))
+                                     : tileSize(element * (isReduced(0) ? 4 : 8));
+    if (!tile) return {};
+    return {format.blockWidth * tile->width(), format.blockHeight * tile->height(), 1};
+}
+
+/// A level that is smaller than a page in one direction would share it, or have pages of a shape
+/// that applications do not know.
+std::uint32_t Texture::levelsBeforeTail() const {
+    if (!isSparse()) return levelCount;
+    const auto consistsOfPages = [&](std::uint32_t level) {
+        if (!hasPageTable()) return isLevelTiled(level);
+        const auto page = tileOfElements(ceilLog2(sparsePageBytes / elementBytes(0)));
+        const auto size = sparseLevel(sparseSize(), 0, level).level;
+        return size.log2Width >= page.log2Width && size.log2Height >= page.log2Height;
+    };
+    std::uint32_t level = 0;
+    while (level < levelCount && consistsOfPages(level)) ++level;
+    return level;
+}
+
 std::uint32_t Texture::firstMipInTail(bool pageTiles) const {
     if (!pageTiles) return firstLevelBelowPage();
     const auto level = levelsBeforeTail();
     return level < levelCount ? level : 1;
 }
 
-std::uint32_t Texture::levelsBeforeTail() const {
-    const auto element = std::max<std::uint64_t>(elementBytes(0), 1);
-    const auto page = tileOfElements(ceilLog2(params.sparsePageBytes / element));
-    for (std::uint32_t level = 0; level < levelCount; ++level) {
-        const auto size = paddedLevel(level);
-        if (size.log2Width < page.log2Width || size.log2Height < page.log2Height) return level;
-    }
-    return levelCount;
+Texture::MipTail Texture::mipTail() const {
+    const auto first = levelsBeforeTail();
+    const bool hasRows = layout.order == ZarnHardwareTextureMemoryOrder::linear;
+    const auto start = getLevelOffset(View::gpu, first) / sparsePageBytes;
+    const auto end =
+        divideUp(hasRows ? dataSize(View::gpu, 0) : getMipmapSize(View::gpu), sparsePageBytes);
+    return {start, first < levelCount ? end - start : 0, isVolume() ? levelSize(first).depth : 1u};
 }
 
 std::uint64_t Texture::tailSize(bool pageTiles, bool effectivePage) const {
-    const std::uint64_t page =
-        effectivePage || !pageTiles ? sparsePageBytes : params.sparsePageBytes;
-    const auto shared = firstLevelBelowPage();
-    const auto bytes = [&](std::uint32_t level) {
-        return bytesOf(paddedLevel(level), elementBytes(0));
-    };
-    std::uint64_t slice = 0;
-    for (auto level = shared; level < levelCount; ++level) {
-        slice += roundUp(bytes(level), smallLevelAlignment);
+    if (!isSparse()) return 0;
+    if (!hasPageTable()) {
+        const auto tail = mipTail();
+        return roundUp(tail.pages * tail.slices * sparsePageBytes,
+                       effectivePage || !pageTiles ? sparsePageBytes : params.sparsePageBytes);
     }
-    auto sum = roundUp(slice, page) * levelSize(shared).depth;
-    for (auto level = firstMipInTail(pageTiles); level < shared; ++level) {
-        sum += roundUp(bytes(level), page) * levelSize(level).depth;
+    const auto size = sparseSize();
+    std::uint64_t pages = 0;
+    for (auto level = firstMipInTail(pageTiles);
+         level <= std::min(size.firstMipInTail, levelCount - 1); ++level) {
+        pages += pagesCountedInTail(size, level) * levelSize(level).depth;
     }
-    return roundUp(sum, page);
+    return pages * sparsePageBytes;
 }
 
 }  // namespace Zarn

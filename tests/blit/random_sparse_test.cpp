@@ -1,0 +1,743 @@
+/// Random sparse textures of all kinds. Their pages are mapped, unmapped, moved and shared, written
+/// by copies and by render passes to every level, and compared with plain arrays. Memory beside
+/// theirs must stay as it was.
+///
+/// `SEED` chooses other textures than the usual ones, `ROUNDS` how many pairs of them there are.
+#include <algorithm>
+#include <cstring>
+#include <map>
+#include <memory>
+#include <random>
+#include <sstream>
+
+#include "driver/common/bits.h"
+#include "tests/blit/blit_encoders.h"
+#include "tests/support/setting.h"
+
+namespace Zarn {
+namespace {
+
+using platform::make;
+
+/// Who finds the pages of a texture, and who gives them.
+enum class PageOwner { givenToKernel, givenToTable, ofHeap };
+
+enum class Aspect { colour, depth, stencil };
+
+struct TexelFormat {
+    std::uint64_t pixelFormat, texelBytes;
+    Aspect aspect = Aspect::colour;
+    std::uint64_t block = 1;
+};
+constexpr TexelFormat texelFormats[] = {{13, 1},
+                                        {23, 2},
+                                        {73, 4},
+                                        {53, 4},
+                                        {113, 8},
+                                        {123, 16},
+                                        {250, 2, Aspect::depth},
+                                        {252, 4, Aspect::depth},
+                                        {253, 1, Aspect::stencil},
+                                        {260, 4, Aspect::depth},
+                                        {130, 8, Aspect::colour, 4},
+                                        {204, 16, Aspect::colour, 4}};
+
+/// What is known of some texels.
+struct TileContent {
+    explicit TileContent(std::uint64_t bytes = 0) : texels(bytes), isKnown(bytes) {}
+    Bytes texels, isKnown;
+};
+using SharedContent = std::shared_ptr<TileContent>;
+
+/// A tile is what the GPU maps at once; a page of an application has one or more. In the tail, a
+/// whole level.
+struct Tile {
+    SharedContent content;   ///< none: not mapped
+    bool isUnclear = false;  ///< maybe mapped, to whatever
+    /// The heap's page, and the place in it.
+    std::uint64_t page = 0, inPage = 0;
+};
+
+struct SparseShape {
+    TexelFormat format;
+    std::uint64_t type, width, height, depth, slices, levels;
+    PageOwner pages;
+    std::uint64_t pageSize;
+    bool isCompressed;
+
+    bool isVolume() const { return type == TLQTextureType3D; }
+    static std::uint64_t side(std::uint64_t length, std::uint64_t level) {
+        return std::max<std::uint64_t>(length >> level, 1);
+    }
+    /// Elements of the format.
+    std::uint64_t widthOf(std::uint64_t level) const {
+        return divideUp(side(width, level), format.block);
+    }
+    std::uint64_t heightOf(std::uint64_t level) const {
+        return divideUp(side(height, level), format.block);
+    }
+    std::uint64_t layersOf(std::uint64_t level) const {
+        return isVolume() ? side(depth, level) : slices;
+    }
+    std::uint64_t bytes() const { return width * height * depth * slices * format.texelBytes; }
+    friend std::ostream& operator<<(std::ostream& out, const SparseShape& shape) {
+        return out << "format " << shape.format.pixelFormat << " type " << shape.type << ", "
+                   << shape.width << " x " << shape.height << " x " << shape.depth << ", "
+                   << shape.slices << " slices, " << shape.levels << " levels, pages "
+                   << int(shape.pages) << " of " << shape.pageSize
+                   << (shape.isCompressed ? ", compressed" : "");
+    }
+};
+
+/// Layers are slices, or depth slices of a volume.
+struct Layer {
+    std::uint64_t level, layer;
+};
+
+struct SparseImage {
+    Ref<GantrelTellanTexture> texture;
+    std::vector<std::vector<Tile>> levels;  ///< by level, then by layer, row and column
+    std::uint64_t firstTailPage = 0;        ///< in the heap, for the first slice
+};
+
+/// In pages of an application.
+struct PageArea {
+    std::uint64_t x, y, width, height;
+};
+
+class RandomSparseTextures : public BlitEncoders {
+protected:
+    std::uint64_t below(std::uint64_t end) { return end == 0 ? 0 : _random() % end; }
+    template <class T, std::size_t count>
+    T oneOf(const T (&values)[count]) {
+        return values[below(count)];
+    }
+
+    SparseShape anyShape();
+    bool makeTextures();
+    void step();
+    void compare();
+    void compareNeighbours();
+
+    std::mt19937 _random;
+    std::ostringstream steps;
+    SparseShape shape;
+
+private:
+    // ---- The grid of a level
+
+    std::uint64_t tilesAcross(std::uint64_t level) const {
+        return divideUp(shape.widthOf(level), _tileWidth);
+    }
+    std::uint64_t tilesDown(std::uint64_t level) const {
+        return divideUp(shape.heightOf(level), _tileHeight);
+    }
+    std::uint64_t pagesAcross(std::uint64_t level) const {
+        return divideUp(tilesAcross(level), _tilesOfPage);
+    }
+    std::uint64_t pagesDown(std::uint64_t level) const {
+        return divideUp(tilesDown(level), _tilesOfPage);
+    }
+    bool isTail(std::uint64_t level) const { return level >= _tail; }
+    Tile& tileAt(SparseImage& image, const Layer& place, std::uint64_t x, std::uint64_t y) const {
+        auto& tiles = image.levels[place.level];
+        if (isTail(place.level)) return tiles[place.layer];
+        return tiles[(place.layer * tilesDown(place.level) + y) * tilesAcross(place.level) + x];
+    }
+    std::uint64_t tileBytes() const { return _tileWidth * _tileHeight * shape.format.texelBytes; }
+    template <class Visitor>
+    void eachTile(const Layer& place, const PageArea& area, const Visitor& visit) const {
+        for (auto y = area.y * _tilesOfPage; y < (area.y + area.height) * _tilesOfPage; ++y) {
+            for (auto x = area.x * _tilesOfPage; x < (area.x + area.width) * _tilesOfPage; ++x) {
+                if (x < tilesAcross(place.level) && y < tilesDown(place.level)) visit(x, y);
+            }
+        }
+    }
+
+    Layer anyPlace(bool withTail) {
+        const auto level = below(withTail ? shape.levels : std::min(_tail, shape.levels));
+        return {level, below(shape.layersOf(level))};
+    }
+    PageArea anyArea(std::uint64_t level) {
+        const auto width = pagesAcross(level), height = pagesDown(level);
+        if (below(3) == 0) return {0, 0, width, height};
+        const auto x = below(width), y = below(height);
+        return {x, y, 1 + below(width - x), 1 + below(height - y)};
+    }
+    TLQRegion regionOf(const Layer& place, const PageArea& area) const {
+        return {{area.x, area.y, shape.isVolume() ? place.layer : 0}, {area.width, area.height, 1}};
+    }
+    std::uint64_t sliceOf(const Layer& place) const { return shape.isVolume() ? 0 : place.layer; }
+
+    // ---- Steps
+
+    void mapLevel(SparseImage& image, const Layer& place, const PageArea& area, bool maps);
+    void mapTail(SparseImage& image, std::uint64_t slice, bool maps);
+    void share(SparseImage& from, SparseImage& into);
+    void move(SparseImage& from, SparseImage& into);
+    void upload(SparseImage& image, const Layer& place);
+    void draw(SparseImage& image, const Layer& place);
+    void write(SparseImage& image, const Layer& place, std::uint64_t x, std::uint64_t y,
+               const std::uint8_t* texel);
+
+    bool isFree(std::uint64_t page, std::uint64_t count) const;
+    template <class Encode>
+    void runMappings(Encode&& encode);
+    void waitForQueue();
+    /// Only version 4 knows pages that an application gives.
+    template <class Encode>
+    void runBlits(Encode&& encode) {
+        shape.pages == PageOwner::ofHeap ? run(encode) : runNext(encode);
+    }
+
+    static constexpr std::uint64_t levelPages = 24;
+    Ref<_TLQHeap> _heap;
+    Ref<GantrelTellanResidencySet> _resident;
+    std::uint64_t _pageBytes = 0;
+    std::uint64_t _tileWidth = 0, _tileHeight = 0;  ///< elements
+    std::uint64_t _tilesOfPage = 0;                 ///< in each direction
+    std::uint64_t _tail = 0, _tailPages = 0;
+    std::array<SparseImage, 2> _images;
+    std::map<std::pair<std::uint64_t, std::uint64_t>, SharedContent>
+        _contents;                       ///< of pages of the heap
+    std::vector<std::uint64_t> _guards;  ///< pages of nobody
+    std::vector<Ref<GantrelTellanBuffer>> _neighbours;
+    const Ref<GantrelTellanEvent> _mapped = device->newSharedEvent();
+    std::uint64_t _waits = 0;
+};
+
+// ---- What there is
+
+SparseShape RandomSparseTextures::anyShape() {
+    const auto anySide = [&] {
+        return below(4) ? 1 + below(below(3) ? 300 : 900) : 1 << below(10);
+    };
+    SparseShape any{
+        .format = texelFormats[below(std::size(texelFormats))],
+        .type = oneOf({TLQTextureType2D, TLQTextureType2D, TLQTextureType2DArray,
+                       TLQTextureTypeCube, TLQTextureTypeCubeArray, TLQTextureType3D}),
+        .width = anySide(),
+        .height = anySide(),
+        .depth = 1,
+        .slices = 1,
+        .levels = 1,
+        .pages = oneOf({PageOwner::givenToKernel, PageOwner::givenToTable, PageOwner::ofHeap}),
+        .pageSize = oneOf({TLQSparsePageSize16, TLQSparsePageSize64, TLQSparsePageSize256}),
+        .isCompressed = false};
+    const bool isPlain = any.format.aspect == Aspect::colour && any.format.block == 1;
+    if (any.format.aspect != Aspect::colour) any.pages = PageOwner::givenToKernel;
+    if (any.format.block != 1 && any.pages == PageOwner::givenToKernel)
+        any.pages = PageOwner::ofHeap;
+    if (!isPlain && any.type == TLQTextureType3D) any.type = TLQTextureType2DArray;
+    any.isCompressed = any.format.block == 1 && any.pages == PageOwner::givenToKernel && below(2);
+    if (any.type == TLQTextureType2DArray) any.slices = 1 + below(3);
+    if (any.type == TLQTextureTypeCube || any.type == TLQTextureTypeCubeArray) {
+        any.height = any.width = 1 + any.width / 2;
+        any.slices = any.type == TLQTextureTypeCube ? 6 : 12;
+    }
+    if (any.type == TLQTextureType3D) {
+        any.depth = 1 + below(12);
+        if (below(2)) any.width = any.height = 64 + below(200);
+    }
+    const auto most = std::uint64_t(std::bit_width(std::max({any.width, any.height, any.depth})));
+    if (below(5)) any.levels = below(2) ? most : 1 + below(most);
+    return any;
+}
+
+bool RandomSparseTextures::makeTextures() {
+    _contents.clear();
+    if (_neighbours.size() > 40) _neighbours.clear();
+    const auto descriptor = make<TLQTextureDescriptor>();
+    descriptor->textureType = shape.type;
+    descriptor->pixelFormat = shape.format.pixelFormat;
+    descriptor->width = shape.width;
+    descriptor->height = shape.height;
+    descriptor->depth = shape.depth;
+    descriptor->mipmapLevelCount = shape.levels;
+    const bool isCube = shape.type == TLQTextureTypeCube || shape.type == TLQTextureTypeCubeArray;
+    descriptor->arrayLength = isCube ? shape.slices / 6 : shape.slices;
+    descriptor->usage = shape.format.block == 1
+                            ? TLQTextureUsageShaderRead | TLQTextureUsageRenderTarget
+                            : TLQTextureUsageShaderRead;
+    if (shape.pages == PageOwner::givenToKernel) {
+        descriptor->sparseTier1 = true;
+        if (shape.format.aspect == Aspect::colour) {
+            descriptor->usage |= TLQTextureUsageShaderWrite | TLQTextureUsageCompressedShaderWrite;
+        }
+    }
+    descriptor->compressionMode =
+        shape.isCompressed ? TLQTextureCompressionModeDefault : TLQTextureCompressionModeNever;
+    descriptor->resourceOptions = TLQResourceOptionsStorageModePrivate;
+
+    const auto heap = make<TLQHeapDescriptor>();
+    heap->sparsePageSize = heap->maxCompatiblePlacementSparsePageSize = shape.pageSize;
+    _pageBytes = device->sparseTileSizeInBytesForSparsePageSize(shape.pageSize);
+    if (shape.pages == PageOwner::ofHeap) {
+        heap->type = TLQHeapTypeSparse;
+        heap->size = 256 << 20;
+        _heap = device->newHeapWithDescriptor(heap.get());
+    } else {
+        descriptor->placementSparsePageSize = shape.pageSize;
+    }
+    for (auto& image : _images) {
+        image = {};
+        image.texture = shape.pages == PageOwner::ofHeap
+                            ? _heap->newTextureWithDescriptor(descriptor.get())
+                            : device->newTextureWithDescriptor(descriptor.get());
+        if (!image.texture) return false;
+        const auto bytes = 16 + below(2000);
+        _neighbours.push_back(device->newBufferWithLength(bytes, 0));
+        std::memset(_neighbours.back()->contents(), 0xA5, bytes);
+    }
+    const auto& texture = *_images[0].texture;
+    const auto isKernels = shape.pages == PageOwner::givenToKernel;
+    const auto tile = device->sparseTileSizeWithTextureType(
+        shape.type, shape.format.pixelFormat, 1, isKernels ? TLQSparsePageSize16 : shape.pageSize);
+    _tileWidth = tile.width / shape.format.block;
+    _tileHeight = tile.height / shape.format.block;
+    _tilesOfPage = isKernels ? 1ull << floorLog2(_pageBytes / platform::pageSize) / 2 : 1;
+    _tail = texture.firstMipmapInTail();
+    _tailPages = texture.tailSizeInBytes() / _pageBytes;
+    for (auto& image : _images) {
+        for (std::uint64_t level = 0; level < shape.levels; ++level) {
+            const auto tiles = isTail(level) ? 1 : tilesAcross(level) * tilesDown(level);
+            image.levels.emplace_back(shape.layersOf(level) * tiles);
+        }
+    }
+    if (shape.pages == PageOwner::ofHeap) return true;
+
+    // Behind each tail lies a page that nobody has.
+    auto pages = levelPages;
+    _guards = {pages++};
+    const auto tails = shape.isVolume() ? 1 : shape.slices;
+    for (auto& image : _images) {
+        image.firstTailPage = pages;
+        for (std::uint64_t i = 0; i < tails; ++i) {
+            pages += _tailPages;
+            _guards.push_back(pages++);
+        }
+    }
+    heap->type = TLQHeapTypePlacement;
+    heap->size = pages * _pageBytes;
+    _heap = device->newHeapWithDescriptor(heap.get());
+    if (_resident) queueNext->removeResidencySet(_resident.get());
+    _resident = device->newResidencySetWithDescriptor(nullptr);
+    _resident->addAllocation(_heap.get());
+    _resident->commit();
+    queueNext->addResidencySet(_resident.get());
+    auto* const memory = static_cast<GantrelTellanHeap&>(*_heap)._resource->virtualAddress();
+    for (const auto page : _guards) std::memset(memory + page * _pageBytes, 0x5A, _pageBytes);
+    return true;
+}
+
+// ---- Mappings
+
+void RandomSparseTextures::waitForQueue() {
+    queueNext->commit(nullptr, 0);
+    queueNext->signalEvent(_mapped.get(), ++_waits);
+    ASSERT_TRUE(_mapped->waitUntilSignaledValue(_waits, 60000));
+}
+
+template <class Encode>
+void RandomSparseTextures::runMappings(Encode&& encode) {
+    const auto buffer = queue->commandBuffer();
+    const auto encoder = buffer->resourceStateCommandEncoder();
+    encode(*encoder);
+    encoder->endEncoding();
+    buffer->commit();
+    buffer->waitUntilCompleted();
+    ASSERT_FALSE(buffer->error()) << buffer->error()->description;
+}
+
+bool RandomSparseTextures::isFree(std::uint64_t page, std::uint64_t count) const {
+    for (const auto& image : _images) {
+        for (std::uint64_t level = 0; level < std::min(_tail, shape.levels); ++level) {
+            for (const auto& tile : image.levels[level]) {
+                if (tile.content && tile.page >= page && tile.page < page + count) return false;
+            }
+        }
+    }
+    return true;
+}
+
+void RandomSparseTextures::mapLevel(SparseImage& image, const Layer& place, const PageArea& area,
+                                    bool maps) {
+    const auto count = area.width * area.height;
+    const bool isGiven = shape.pages != PageOwner::ofHeap;
+    const auto page = below(levelPages - std::min(count, levelPages) + 1);
+    if (maps && isGiven && count > levelPages) return;
+    // What is compressed only makes sense where it was written.
+    if (maps && shape.isCompressed && !isFree(page, count)) return;
+    steps << (maps ? "map " : "unmap ") << &image - _images.data() << " level " << place.level
+          << " layer " << place.layer << " at " << area.x << ' ' << area.y << ": " << area.width
+          << " x " << area.height << " to " << page << '\n';
+    const auto region = regionOf(place, area);
+    const auto mode = maps ? TLQSparseMappingModeMap : TLQSparseMappingModeUnmap;
+    if (isGiven) {
+        const TLQ4TextureMappingOperation operation{mode, region, place.level, sliceOf(place),
+                                                    page};
+        queueNext->updateTextureMappings(
+            image.texture.get(), static_cast<GantrelTellanHeap*>(_heap.get()), &operation, 1);
+        waitForQueue();
+    } else {
+        runMappings([&](auto& encoder) {
+            encoder.updateTextureMapping(image.texture.get(), mode, region, place.level,
+                                         sliceOf(place));
+        });
+    }
+    eachTile(place, area, [&](std::uint64_t x, std::uint64_t y) {
+        auto& tile = tileAt(image, place, x, y);
+        if (!maps) {
+            tile = {};
+        } else if (!isGiven) {
+            if (!tile.content) tile = {std::make_shared<TileContent>(tileBytes())};
+        } else {
+            const auto column = x / _tilesOfPage - area.x, row = y / _tilesOfPage - area.y;
+            const auto inPage = y % _tilesOfPage * _tilesOfPage + x % _tilesOfPage;
+            const auto heapPage = page + row * area.width + column;
+            auto& content = _contents[{heapPage, inPage}];
+            if (!content || shape.isCompressed)
+                content = std::make_shared<TileContent>(tileBytes());
+            tile = {content, false, heapPage, inPage};
+        }
+    });
+}
+
+void RandomSparseTextures::mapTail(SparseImage& image, std::uint64_t slice, bool maps) {
+    if (_tail >= shape.levels) return;
+    const auto page = image.firstTailPage + slice * (_tailPages + 1);
+    for (auto& other : _images) {
+        // Whoever shares these pages would read them with headers of its own.
+        for (std::uint64_t i = 0; maps && shape.isCompressed && i < other.levels[_tail].size();
+             ++i) {
+            const auto& tile = other.levels[_tail][i];
+            if (tile.content && tile.page == page) mapTail(other, shape.isVolume() ? 0 : i, false);
+        }
+    }
+    steps << (maps ? "map" : "unmap") << " tail of " << &image - _images.data() << " slice "
+          << slice << '\n';
+    const auto mode = maps ? TLQSparseMappingModeMap : TLQSparseMappingModeUnmap;
+    const TLQRegion region{{}, {_tailPages, 1, shape.isVolume() ? shape.layersOf(_tail) : 1}};
+    if (shape.pages != PageOwner::ofHeap) {
+        const TLQ4TextureMappingOperation operation{mode, region, _tail, slice, page};
+        queueNext->updateTextureMappings(
+            image.texture.get(), static_cast<GantrelTellanHeap*>(_heap.get()), &operation, 1);
+        waitForQueue();
+    } else {
+        runMappings([&](auto& encoder) {
+            encoder.updateTextureMapping(image.texture.get(), mode, region, _tail, slice);
+        });
+    }
+    for (auto level = _tail; level < shape.levels; ++level) {
+        const auto bytes = shape.widthOf(level) * shape.heightOf(level) * shape.format.texelBytes;
+        for (std::uint64_t layer = 0; layer < shape.layersOf(level); ++layer) {
+            if (!shape.isVolume() && layer != slice) continue;
+            auto& tile = image.levels[level][layer];
+            if (!maps) {
+                tile = {};
+                continue;
+            }
+            if (shape.pages == PageOwner::ofHeap && tile.content) continue;
+            // Everything is where it was when the same pages come back.
+            auto& content = _contents[{page << 8 | level, layer}];
+            if (!content || shape.isCompressed || shape.pages == PageOwner::ofHeap) {
+                content = std::make_shared<TileContent>(bytes);
+            }
+            tile = {content, false, page};
+        }
+    }
+}
+
+/// Both have the pages then.
+void RandomSparseTextures::share(SparseImage& from, SparseImage& into) {
+    if (shape.pages == PageOwner::ofHeap) return;
+    if (_tail < shape.levels && below(3) == 0) {
+        const auto source = below(shape.isVolume() ? 1 : shape.slices);
+        const auto destination = below(shape.isVolume() ? 1 : shape.slices);
+        if (shape.isCompressed && &from == &into) return;
+        steps << "share tail of " << &from - _images.data() << " slice " << source << " with "
+              << &into - _images.data() << " slice " << destination << '\n';
+        const TLQRegion region{{}, {_tailPages, 1, shape.isVolume() ? shape.layersOf(_tail) : 1}};
+        const TLQ4TextureMappingCopy copy{region, _tail, source, {}, _tail, destination};
+        queueNext->copyTextureMappingsFromTexture(from.texture.get(), into.texture.get(), &copy, 1);
+        waitForQueue();
+        for (auto level = _tail; level < shape.levels; ++level) {
+            for (std::uint64_t layer = 0; layer < shape.layersOf(level); ++layer) {
+                if (shape.isVolume()) {
+                    into.levels[level][layer] = from.levels[level][layer];
+                } else if (layer == destination) {
+                    into.levels[level][layer] = from.levels[level][source];
+                }
+            }
+        }
+        // Both have headers of their own: what one of them writes, the other cannot read.
+        if (shape.isCompressed) mapTail(from, source, false);
+        return;
+    }
+    if (_tail == 0) return;
+    const auto source = anyPlace(false), destination = anyPlace(false);
+    const auto area = anyArea(source.level);
+    const auto x = below(pagesAcross(destination.level)), y = below(pagesDown(destination.level));
+    if (shape.isCompressed && &from == &into) return;
+    steps << "share " << &from - _images.data() << " level " << source.level << " layer "
+          << source.layer << " at " << area.x << ' ' << area.y << ": " << area.width << " x "
+          << area.height << " with " << &into - _images.data() << " level " << destination.level
+          << " layer " << destination.layer << " at " << x << ' ' << y << '\n';
+    const TLQ4TextureMappingCopy copy{
+        regionOf(source, area), source.level,
+        sliceOf(source),        {x, y, shape.isVolume() ? destination.layer : 0},
+        destination.level,      sliceOf(destination)};
+    queueNext->copyTextureMappingsFromTexture(from.texture.get(), into.texture.get(), &copy, 1);
+    waitForQueue();
+    const auto before = from.levels;
+    const PageArea target{x, y, std::min(area.width, pagesAcross(destination.level) - x),
+                          std::min(area.height, pagesDown(destination.level) - y)};
+    eachTile(destination, target, [&](std::uint64_t column, std::uint64_t row) {
+        const auto fromX = column - x * _tilesOfPage + area.x * _tilesOfPage;
+        const auto fromY = row - y * _tilesOfPage + area.y * _tilesOfPage;
+        const auto across = tilesAcross(source.level), down = tilesDown(source.level);
+        // At the edge of a level, pages are cut off.
+        tileAt(into, destination, column, row) =
+            fromX < across && fromY < down
+                ? before[source.level][(source.layer * down + fromY) * across + fromX]
+                : Tile{};
+    });
+    if (shape.isCompressed) mapLevel(from, source, area, false);
+}
+
+void RandomSparseTextures::move(SparseImage& from, SparseImage& into) {
+    if (shape.pages != PageOwner::ofHeap || _tail == 0) return;
+    const auto source = anyPlace(false), destination = anyPlace(false);
+    const auto area = anyArea(source.level);
+    const auto x = below(pagesAcross(destination.level)), y = below(pagesDown(destination.level));
+    steps << "move " << &from - _images.data() << " level " << source.level << " layer "
+          << source.layer << " at " << area.x << ' ' << area.y << ": " << area.width << " x "
+          << area.height << " to " << &into - _images.data() << " level " << destination.level
+          << " layer " << destination.layer << " at " << x << ' ' << y << '\n';
+    const auto region = regionOf(source, area);
+    runMappings([&](auto& encoder) {
+        encoder.moveTextureMappingsFromTexture(from.texture.get(), sliceOf(source), source.level,
+                                               region.origin, region.size, into.texture.get(),
+                                               sliceOf(destination), destination.level,
+                                               {x, y, shape.isVolume() ? destination.layer : 0});
+    });
+    const PageArea target{x, y, std::min(area.width, pagesAcross(destination.level) - x),
+                          std::min(area.height, pagesDown(destination.level) - y)};
+    const auto before = from.levels[source.level];
+    eachTile(source, {area.x, area.y, target.width, target.height}, [&](auto column, auto row) {
+        tileAt(from, source, column, row) = {{}, true};
+    });
+    eachTile(destination, target, [&](std::uint64_t column, std::uint64_t row) {
+        const auto fromX = column - x + area.x, fromY = row - y + area.y;
+        tileAt(into, destination, column, row) =
+            before[(source.layer * tilesDown(source.level) + fromY) * tilesAcross(source.level) +
+                   fromX];
+    });
+}
+
+// ---- Contents
+
+void RandomSparseTextures::write(SparseImage& image, const Layer& place, std::uint64_t x,
+                                 std::uint64_t y, const std::uint8_t* texel) {
+    auto& tile = tileAt(image, place, x / _tileWidth, y / _tileHeight);
+    if (!tile.content) return;
+    const auto bytes = shape.format.texelBytes;
+    const auto at = isTail(place.level) ? (y * shape.widthOf(place.level) + x) * bytes
+                                        : (y % _tileHeight * _tileWidth + x % _tileWidth) * bytes;
+    std::memcpy(&tile.content->texels[at], texel, bytes);
+    std::memset(&tile.content->isKnown[at], 1, bytes);
+}
+
+void RandomSparseTextures::upload(SparseImage& image, const Layer& place) {
+    const auto width = shape.widthOf(place.level), height = shape.heightOf(place.level);
+    const bool isWhole = below(2);
+    const auto x = isWhole ? 0 : below(width), y = isWhole ? 0 : below(height);
+    const auto columns = isWhole ? width : 1 + below(width - x);
+    const auto rows = isWhole ? height : 1 + below(height - y);
+    const auto bytes = shape.format.texelBytes, block = shape.format.block;
+    steps << "upload " << &image - _images.data() << " level " << place.level << " layer "
+          << place.layer << " at " << x << ' ' << y << ": " << columns << " x " << rows << '\n';
+    const auto memory = device->newBufferWithLength(columns * rows * bytes, 0);
+    auto* const texels = static_cast<std::uint8_t*>(memory->contents());
+    // Depth is a number that survives being one.
+    for (std::uint64_t i = 0; i < columns * rows * bytes; ++i) {
+        texels[i] = shape.format.aspect == Aspect::depth ? std::uint8_t(_random() & 0x3F)
+                                                         : std::uint8_t(_random());
+    }
+    const TLQSize size{
+        std::min(columns * block, SparseShape::side(shape.width, place.level) - x * block),
+        std::min(rows * block, SparseShape::side(shape.height, place.level) - y * block), 1};
+    runBlits([&](auto& encoder) {
+        encoder.copyFromBuffer(memory.get(), 0, columns * bytes, columns * rows * bytes, size,
+                               image.texture.get(), sliceOf(place), place.level,
+                               {x * block, y * block, shape.isVolume() ? place.layer : 0}, 0);
+    });
+    for (std::uint64_t row = 0; row < rows; ++row) {
+        for (std::uint64_t column = 0; column < columns; ++column) {
+            write(image, place, x + column, y + row, texels + (row * columns + column) * bytes);
+        }
+    }
+}
+
+/// A pass that clears the image and stores it.
+void RandomSparseTextures::draw(SparseImage& image, const Layer& place) {
+    if (shape.format.block != 1) return;
+    steps << "draw " << &image - _images.data() << " level " << place.level << " layer "
+          << place.layer << '\n';
+    const auto pass = make<TLQRenderPassDescriptor>();
+    const auto aspect = shape.format.aspect;
+    auto& target = aspect == Aspect::colour  ? pass->colorAttachments[0]
+                   : aspect == Aspect::depth ? pass->depthAttachment
+                                             : pass->stencilAttachment;
+    target.texture = image.texture;
+    target.level = place.level;
+    target.slice = sliceOf(place);
+    target.depthPlane = shape.isVolume() ? place.layer : 0;
+    target.loadAction = TLQLoadActionClear;
+    target.storeAction = TLQStoreActionStore;
+    const auto value = std::uint32_t(1 + below(100));
+    target.clearColor = {double(value), double(value), double(value), double(value)};
+    target.clearStencil = value;
+    target.clearDepth = value % 2 ? 1 : 0;
+    if (shape.pages == PageOwner::ofHeap) {
+        const auto buffer = queue->commandBuffer();
+        buffer->renderCommandEncoderWithDescriptor(pass.get())->endEncoding();
+        buffer->commit();
+        buffer->waitUntilCompleted();
+        ASSERT_FALSE(buffer->error()) << buffer->error()->description;
+    } else {
+        const auto allocator = device->newCommandAllocator();
+        const auto commands = device->newCommandBuffer();
+        commands->beginCommandBufferWithAllocator(allocator.get());
+        commands->renderCommandEncoderWithDescriptor(pass.get())->endEncoding();
+        commands->endCommandBuffer();
+        GantrelTellan4CommandBuffer* const buffers[] = {commands.get()};
+        queueNext->commit(buffers, 1);
+        waitForQueue();
+    }
+
+    std::uint8_t texel[16]{};
+    const auto bytes = shape.format.texelBytes;
+    if (aspect == Aspect::depth) {
+        const float one = 1;
+        if (value % 2) bytes == 4 ? std::memcpy(texel, &one, 4) : std::memset(texel, 0xFF, 2);
+    } else {
+        // 73 has four channels of a byte, 113 of two, 123 of four; the others have one.
+        const auto format = shape.format.pixelFormat;
+        const auto channels = format == 73 || format == 113 || format == 123 ? 4 : 1;
+        for (int i = 0; i < channels; ++i) texel[i * bytes / channels] = std::uint8_t(value);
+    }
+    for (std::uint64_t y = 0; y < shape.heightOf(place.level); ++y) {
+        for (std::uint64_t x = 0; x < shape.widthOf(place.level); ++x) {
+            write(image, place, x, y, texel);
+        }
+    }
+}
+
+void RandomSparseTextures::step() {
+    auto &image = _images[below(2)], &other = _images[below(2)];
+    switch (below(8)) {
+        case 0:
+        case 1:
+            if (_tail == 0) return;
+            if (const auto place = anyPlace(false); true) {
+                mapLevel(image, place, anyArea(place.level), below(4) != 0);
+            }
+            return;
+        case 2:
+            return mapTail(image, below(shape.isVolume() ? 1 : shape.slices), below(4) != 0);
+        case 3:
+            return share(image, other);
+        case 4:
+            return move(image, other);
+        case 5:
+            return draw(image, anyPlace(true));
+        default:
+            return upload(image, anyPlace(true));
+    }
+}
+
+// ---- All together
+
+void RandomSparseTextures::compare() {
+    const auto bytes = shape.format.texelBytes;
+    for (auto& image : _images) {
+        for (std::uint64_t level = 0; level < shape.levels; ++level) {
+            const auto width = shape.widthOf(level), height = shape.heightOf(level);
+            const auto layers = shape.layersOf(level), layer = width * height * bytes;
+            const auto memory = device->newBufferWithLength(layers * layer, 0);
+            std::memset(memory->contents(), 0xEE, layers * layer);
+            runBlits([&](auto& encoder) {
+                for (std::uint64_t i = 0; i < layers; ++i) {
+                    encoder.copyFromTexture(image.texture.get(), shape.isVolume() ? 0 : i, level,
+                                            {0, 0, shape.isVolume() ? i : 0},
+                                            {SparseShape::side(shape.width, level),
+                                             SparseShape::side(shape.height, level), 1},
+                                            memory.get(), i * layer, width * bytes, layer, 0);
+                }
+            });
+            const auto* const found = static_cast<const std::uint8_t*>(memory->contents());
+            for (std::uint64_t i = 0; i < layers * width * height; ++i) {
+                const auto x = i % width, y = i / width % height;
+                const Layer place{level, i / width / height};
+                const auto& tile = tileAt(image, place, x / _tileWidth, y / _tileHeight);
+                const auto at = isTail(level)
+                                    ? (y * width + x) * bytes
+                                    : (y % _tileHeight * _tileWidth + x % _tileWidth) * bytes;
+                static const Bytes zeroes(16);
+                const auto* const expected =
+                    tile.content && tile.content->isKnown[at] ? &tile.content->texels[at]
+                    : !tile.content && !tile.isUnclear && !shape.isCompressed &&
+                            shape.pages == PageOwner::givenToKernel
+                        ? zeroes.data()
+                        : nullptr;
+                ASSERT_TRUE(!expected || std::memcmp(expected, found + i * bytes, bytes) == 0)
+                    << "texture " << &image - _images.data() << " level " << level << " layer "
+                    << place.layer << " at " << x << ' ' << y << ": "
+                    << testing::PrintToString(Bytes(found + i * bytes, found + (i + 1) * bytes))
+                    << " instead of " << testing::PrintToString(Bytes(expected, expected + bytes));
+            }
+        }
+    }
+}
+
+void RandomSparseTextures::compareNeighbours() {
+    for (const auto& buffer : _neighbours) {
+        const auto* const bytes = static_cast<const std::uint8_t*>(buffer->contents());
+        ASSERT_TRUE(std::all_of(bytes, bytes + buffer->length(),
+                                [](std::uint8_t byte) { return byte == 0xA5; }));
+    }
+    if (shape.pages == PageOwner::ofHeap) return;
+    const auto* const memory = static_cast<GantrelTellanHeap&>(*_heap)._resource->virtualAddress();
+    for (const auto page : _guards) {
+        const auto* const start = memory + page * _pageBytes;
+        ASSERT_TRUE(
+            std::all_of(start, start + _pageBytes, [](std::uint8_t byte) { return byte == 0x5A; }))
+            << "page " << page << " of the heap";
+    }
+}
+
+TEST_F(RandomSparseTextures, KeepWhatIsWrittenToThem) {
+    const auto rounds = setting("ROUNDS", 60), seed = setting("SEED", 1);
+    for (std::uint32_t round = 0; round < rounds; ++round) {
+        _random.seed(seed * 100000 + round);
+        steps.str({});
+        do {
+            shape = anyShape();
+        } while (shape.bytes() > 4 << 20);
+        std::ostringstream text;
+        text << shape;
+        SCOPED_TRACE("round " + std::to_string(round) + ": " + text.str());
+        ASSERT_TRUE(makeTextures());
+        for (int i = 0; i < 4; ++i) {
+            for (int j = 0; j < 6 && !HasFatalFailure(); ++j) step();
+            if (!HasFatalFailure()) compare();
+            if (!HasFatalFailure()) compareNeighbours();
+            ASSERT_FALSE(HasFatalFailure()) << steps.str();
+        }
+        ASSERT_EQ(reports.reports(), std::vector<std::string>{}) << steps.str();
+    }
+}
+
+}  // namespace
+}  // namespace Zarn
