@@ -66,6 +66,7 @@ Ref<GantrelTellanAccelerationStructure> ZarnFenworFamilyDevice::newAccelerationS
 Ref<GantrelTellanAccelerationStructure>
 ZarnFenworFamilyDevice::newAccelerationStructureWithSizeDescriptor(
     std::uint64_t size, TLQAccelerationStructureDescriptor* descriptor) {
+    if (!descriptor) return newAccelerationStructureWithSize(size, 0);
     const auto make = buildBVHForRIA() ? newStructure<Hardware> : newStructure<Emulated>;
     return make(this, size, descriptor->forceResourceIndex ? descriptor->resourceIndex : 0,
                 descriptor->storageMode);

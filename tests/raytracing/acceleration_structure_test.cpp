@@ -52,6 +52,8 @@ TEST_F(AccelerationStructures, HaveAnIndexForAsLongAsTheyLive) {
     EXPECT_FALSE(device->newAccelerationStructureWithSize(1000, 1ull << 32));
     EXPECT_FALSE(device->newAccelerationStructureWithSize(~0ull));
 
+    EXPECT_EQ(device->newAccelerationStructureWithSizeDescriptor(100, nullptr)->size(), 100u);
+
     TLQAccelerationStructureDescriptor descriptor(TLQAccelerationStructureTypePrimitive);
     descriptor.resourceIndex = 77;
     descriptor.storageMode = TLQStorageModeShared;
