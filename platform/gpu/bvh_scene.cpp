@@ -18,20 +18,22 @@ void write(std::uint8_t* leaf, const T& record) {
     std::memcpy(leaf, &record, sizeof record);
 }
 
+/// Sums may be infinite where no coordinate is.
+bool isFinite(const float* point) {
+    return std::isfinite(point[0]) && std::isfinite(point[1]) && std::isfinite(point[2]);
+}
+
 /// What has no place is never hit.
 BVHBox orNothing(const BVHBox& box) {
-    const auto isFinite = [](const float(&point)[3]) {
-        return std::isfinite(point[0]) && std::isfinite(point[1]) && std::isfinite(point[2]);
-    };
     return isFinite(box.lower) && isFinite(box.upper) ? box : BVHBox{};
 }
 
 /// NaN does not enlarge a box, so it is looked for apart.
 BVHBox boxOf(std::span<const Point> points) {
     BVHBox box;
-    for (const auto& [x, y, z] : points) {
-        if (!std::isfinite(x + y + z)) return {};
-        box.add({x, y, z});
+    for (const auto& point : points) {
+        if (!isFinite(point.data())) return {};
+        box.add({point[0], point[1], point[2]});
     }
     return orNothing(box);
 }
