@@ -92,10 +92,10 @@ struct BVHHeader {
     std::uint32_t unused96[4];
     std::uint64_t contents;                      ///< a `BVHContents`
     std::uint64_t instancesEnd, instancesStart;  ///< of the table of instances
-    std::uint64_t data;  ///< of the application, for primitives; of instances: how they move
+    /// Of the application, for primitives; of instances: how they move, matrices by columns.
+    std::uint64_t data;
     std::uint64_t uniqueIdentifier;
     std::uint64_t controlPoints;
-    std::uint8_t unused160[32];
 };
 static_assert(offsetof(BVHHeader, version) == 64);
 static_assert(offsetof(BVHHeader, usedSize) == 72);
@@ -105,7 +105,7 @@ static_assert(offsetof(BVHHeader, instancesStart) == 128);
 static_assert(offsetof(BVHHeader, data) == 136);
 static_assert(offsetof(BVHHeader, uniqueIdentifier) == 144);
 static_assert(offsetof(BVHHeader, controlPoints) == 152);
-static_assert(sizeof(BVHHeader) == 192);
+static_assert(sizeof(BVHHeader) == 160);
 
 /// The first children are nodes, the others leaves.
 struct BVHNode {

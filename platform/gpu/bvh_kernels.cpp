@@ -1,3 +1,6 @@
+/// **The rule for chains.** Scratch memory of a build lies partly in the new structure, and the
+/// kernels for sums and copies really run. So a tree is written by the last kernel of its chain
+/// that may use scratch memory, never earlier.
 #include "platform/gpu/bvh_kernels.h"
 
 #include <algorithm>
@@ -154,7 +157,7 @@ void buildWide(Launch& launch) {
     clearSizes(launch, params.launchSizes.address, params.launchSizes.count);
 }
 
-constexpr std::uint32_t formatSlot = 6, destinationSlot = 5;
+constexpr std::uint32_t formatSlot = 6, destinationSlot = 5, levelsSlot = 8;
 
 /// Nobody counts nodes or leaves, and there is no order for refits.
 void skipLevels(Launch& launch) {
@@ -175,7 +178,8 @@ std::uint64_t movingType(std::uint8_t instanceLeaf) {
 
 void buildHardwareFormat(Launch& launch) {
     constexpr std::uint64_t refitHeaderBytes = 272, matrixBytes = 48, componentBytes = 64;
-    if (launch.buffer<std::uint32_t>(paramsSlot)[0] != 0) return;  // the first level does it all
+    const auto level = launch.buffer<std::uint32_t>(paramsSlot)[0];
+    if (level + 1 != launch.buffer<std::uint32_t>(levelsSlot)[0]) return;
     const auto params =
         valueAt<HardwareFormatParams>(launch, launch.buffer<std::uint8_t>(formatSlot).address());
     BVHStructurePlan plan{
@@ -236,26 +240,29 @@ void refit(const Launch& launch, const RefitParams& params) {
     const auto header = valueAt<BVHHeader>(launch, target);
     if (params.isPrimitives) {
         if (!params.refitsVertexData) return;
+        // Where nothing moves, a tree has one keyframe, whatever the application tells of.
         const auto table = header.instancesEnd - header.contents - sizeof(BVHContents);
         refitStructure(
             launch,
             *primitiveScene(launch, {params.geometries, std::uint32_t(table / sizeof(BVHGeometry)),
                                      kindWithoutMotion(std::uint32_t(header.leafKind)),
-                                     params.keyframes, false, !params.updatesOpacity}),
+                                     std::min(params.keyframes, header.keyframes), false,
+                                     !params.updatesOpacity}),
             target);
         return;
     }
     if (!header.version.get<BVHVersion::Instances>()) return;
     const auto type = typeOfCode(params.leafCode);
     const bool components = params.leafCode != bvhInstanceLeafCodes[type];
+    const bool isMoving = header.leafKind == BVHLeafKind::motionInstances;
     refitStructure(
         launch,
-        *instanceScene(
-            launch,
-            {params.instanceDescriptors, params.instanceDescriptorStride, type, header.leafCount, 0,
-             childAddresses(launch, 0), params.instanceMaskBits, bool(params.rowMajorTransforms),
-             generationOf(header.version), target + header.data, components ? 64u : 48u, components,
-             type < TLQInstanceDescriptorTypeIndirect}),
+        *instanceScene(launch,
+                       {params.instanceDescriptors, params.instanceDescriptorStride, type,
+                        header.leafCount, 0, childAddresses(launch, 0), params.instanceMaskBits,
+                        params.rowMajorTransforms && !isMoving, generationOf(header.version),
+                        target + header.data, components ? 64u : 48u, components,
+                        type < TLQInstanceDescriptorTypeIndirect}),
         target);
 }
 
@@ -508,6 +515,12 @@ void copyControlPoints(Launch& launch) {
     }
 }
 
+TLQPackedMatrix columnsOf(const TLQPackedMatrix& rows) {
+    TLQPackedMatrix columns;
+    for (std::size_t i = 0; i < rows.size(); ++i) columns[i % 4 * 3 + i / 4] = rows[i];
+    return columns;
+}
+
 void copyMotionTransforms(Launch& launch) {
     const auto params = launch.buffer<MotionTransformParams>(16)[0];
     const auto count =
@@ -517,9 +530,13 @@ void copyMotionTransforms(Launch& launch) {
     if (count != 0) DataRoom(launch, tree, offset).check(count * params.transformBytes);
     auto to = tree + offset;
     for (std::uint64_t i = 0; i < count; ++i, to += params.transformBytes) {
-        std::memcpy(launch.bytes(to, params.transformBytes),
-                    launch.bytes(params.transforms + i * params.stride, params.transformBytes),
-                    params.transformBytes);
+        const auto from = params.transforms + i * params.stride;
+        if (params.isMatrix && params.rowMajor) {
+            writeAt(launch, to, columnsOf(valueAt<TLQPackedMatrix>(launch, from)));
+        } else {
+            std::memcpy(launch.bytes(to, params.transformBytes),
+                        launch.bytes(from, params.transformBytes), params.transformBytes);
+        }
     }
 }
 
@@ -570,8 +587,12 @@ std::vector<BVHKernel> workingKernels() {
         {60, {paramsSlot, structuresSlot}, buildWide},
         {23, {formatSlot}, skipLevels},
         {111, {formatSlot}, skipLevels},
-        {27, {destinationSlot, formatSlot, paramsSlot, structuresSlot}, buildHardwareFormat},
-        {114, {destinationSlot, formatSlot, paramsSlot, structuresSlot}, buildHardwareFormat},
+        {27,
+         {destinationSlot, formatSlot, paramsSlot, levelsSlot, structuresSlot},
+         buildHardwareFormat},
+        {114,
+         {destinationSlot, formatSlot, paramsSlot, levelsSlot, structuresSlot},
+         buildHardwareFormat},
 
         {96, {paramsSlot, structuresSlot}, refitOne},
         {116, {paramsSlot, 10, structuresSlot}, refitLevel},

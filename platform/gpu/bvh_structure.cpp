@@ -49,7 +49,7 @@ BVHHeader layOut(const BVHScene& scene, const BVHStructurePlan& plan, const BVHT
         end += std::uint64_t(plan.controlPointCount) * sizeof(BVHControlPoint);
     }
     if (const auto data = plan.dataBytes + plan.motionTransformBytes) {
-        header.data = end = roundUp(end, 32);
+        header.data = end = roundUp(end, plan.dataBytes ? 32 : 16);
         end += data;
     }
     header.contents = end = roundUp(end, 8);

@@ -1,0 +1,249 @@
+/// Trees over random scenes, built by the driver or by the host, for both versions of the API; then
+/// refitted, copied, compacted and written to files. Rays hit what they hit without a tree. `SEED`
+/// and `ROUNDS` in the environment ask for others.
+#include "tests/raytracing/random_scene.h"
+
+#include "tests/raytracing/built_scene.h"
+#include "tests/support/setting.h"
+
+namespace Zarn {
+namespace {
+
+using Children = std::vector<GantrelTellanAccelerationStructure*>;
+
+/// Encoders of either version, by what they have in common.
+class StructureEncoder {
+public:
+    using Descriptor = TLQAccelerationStructureDescriptor;
+
+    virtual ~StructureEncoder() = default;
+    virtual void build(const Structure& to, Descriptor& descriptor, GantrelTellanBuffer& room) = 0;
+    virtual void refit(const Structure& from, Descriptor& descriptor, const Structure& to) = 0;
+    virtual void copy(const Structure& from, const Structure& to) = 0;
+    virtual void compact(const Structure& from, const Structure& to) = 0;
+    virtual void writeCompactedSize(const Structure& of, GantrelTellanBuffer& to) = 0;
+    /// `children`: those of instances.
+    virtual void serialize(const Structure& from, const Children* children,
+                           GantrelTellanBuffer& to) = 0;
+    virtual void deserialize(const Structure& to, const Children* children,
+                             GantrelTellanBuffer& from) = 0;
+};
+
+class ClassicEncoder final : public StructureEncoder {
+public:
+    explicit ClassicEncoder(_TLQAccelerationStructureCommandEncoder& encoder) : _encoder(encoder) {}
+
+    void build(const Structure& to, Descriptor& descriptor, GantrelTellanBuffer& room) override {
+        _encoder.buildAccelerationStructure(to.get(), &descriptor, &room, 0);
+    }
+    void refit(const Structure& from, Descriptor& descriptor, const Structure& to) override {
+        _encoder.refitAccelerationStructure(from.get(), &descriptor, to.get(), nullptr, 0);
+    }
+    void copy(const Structure& from, const Structure& to) override {
+        _encoder.copyAccelerationStructure(from.get(), to.get());
+    }
+    void compact(const Structure& from, const Structure& to) override {
+        _encoder.copyAndCompactAccelerationStructure(from.get(), to.get());
+    }
+    void writeCompactedSize(const Structure& of, GantrelTellanBuffer& to) override {
+        _encoder.writeCompactedAccelerationStructureSize(of.get(), &to, 0, TLQDataTypeULong);
+    }
+    void serialize(const Structure& from, const Children* children,
+                   GantrelTellanBuffer& to) override {
+        if (children) {
+            _encoder.serializeInstanceAccelerationStructure(from.get(), *children, &to, 0);
+        } else {
+            _encoder.serializePrimitiveAccelerationStructure(from.get(), &to, 0);
+        }
+    }
+    void deserialize(const Structure& to, const Children* children,
+                     GantrelTellanBuffer& from) override {
+        if (children) {
+            _encoder.deserializeInstanceAccelerationStructure(to.get(), *children, &from, 0);
+        } else {
+            _encoder.deserializePrimitiveAccelerationStructure(to.get(), &from, 0);
+        }
+    }
+
+private:
+    _TLQAccelerationStructureCommandEncoder& _encoder;
+};
+
+// ---- One scene after the other
+
+class RandomScenes : public testing::Test {
+protected:
+    struct Maker {
+        Ref<ZarnFenworDevice> device;
+        Ref<GantrelTellanCommandQueue> queue;
+        bool isDriver;
+    };
+    /// The host builds where the driver doesn't.
+    Maker& maker(std::uint32_t generation) {
+        auto& maker = _makers[generation];
+        if (!maker.device) {
+            maker.device = generation ? deviceThatBuildsFor(generation) : newDevice();
+            maker.queue = maker.device->newCommandQueue();
+            maker.isDriver = generation != 0;
+        }
+        return maker;
+    }
+
+    void playScene(std::uint32_t seed);
+    std::uint64_t hits() const { return _hits; }
+
+private:
+    /// What becomes of a structure, step by step.
+    class Life;
+
+    Maker _makers[std::size(kBvhVersions)];
+    std::uint64_t _hits = 0;
+};
+
+class RandomScenes::Life {
+public:
+    Life(Maker& maker, Random& random, bool isNext)
+        : buffers(*maker.device, isNext), _maker(maker), _random(random) {}
+
+    Structure build(RandomScene& scene) {
+        const auto sizes =
+            _maker.device->accelerationStructureSizesWithDescriptor(&scene.descriptor());
+        const auto structure =
+            _maker.device->newAccelerationStructureWithSize(sizes.accelerationStructureSize);
+        const auto room = buffers.newBuffer(sizes.buildScratchBufferSize);
+        run([&](StructureEncoder& encoder) {
+            encoder.build(structure, scene.descriptor(), *room);
+        });
+        return structure;
+    }
+
+    /// Another one, or the same, that is hit like the scene afterwards.
+    Structure change(const Structure& structure, RandomScene& scene, const Children* children) {
+        const auto size = structure->size();
+        const auto other = _maker.device->newAccelerationStructureWithSize(size);
+        switch (_random.below(5)) {
+            case 0:
+                run([&](StructureEncoder& encoder) { encoder.copy(structure, other); });
+                return other;
+            case 1: {
+                const auto compact =
+                    _maker.device->newAccelerationStructureWithSize(compactedSize(structure));
+                run([&](StructureEncoder& encoder) { encoder.compact(structure, compact); });
+                return compact;
+            }
+            case 2: {
+                const auto file = buffers.newBuffer(size + sizeof(SerializedHeader));
+                run([&](StructureEncoder& encoder) {
+                    encoder.serialize(structure, children, *file);
+                    encoder.deserialize(other, children, *file);
+                });
+                return other;
+            }
+            default: {
+                if (!(scene.descriptor().usage & TLQAccelerationStructureUsageRefit))
+                    return structure;
+                const auto target = _random.oneOf(2) ? other : structure;
+                scene.move(_random);
+                run([&](StructureEncoder& encoder) {
+                    encoder.refit(structure, scene.descriptor(), target);
+                });
+                return target;
+            }
+        }
+    }
+
+    SceneBuffers buffers;
+
+private:
+    std::uint64_t compactedSize(const Structure& structure) {
+        const auto size = buffers.newBuffer(sizeof(std::uint64_t));
+        run([&](StructureEncoder& encoder) { encoder.writeCompactedSize(structure, *size); });
+        return *static_cast<const std::uint64_t*>(size->contents());
+    }
+
+    template <class Encode>
+    void run(Encode encode) {
+        const auto buffer = _maker.queue->commandBuffer();
+        const auto encoder = buffer->accelerationStructureCommandEncoder();
+        ASSERT_TRUE(encoder);
+        // Addresses tell nobody what has to be resident.
+        for (const auto& used : buffers.all) {
+            if (buffers.isNext) encoder->useResource(used.get(), 3);
+        }
+        ClassicEncoder commands(*encoder);
+        encode(commands);
+        encoder->endEncoding();
+        buffer->commit();
+        buffer->waitUntilCompleted();
+        if (buffer->error()) ADD_FAILURE() << buffer->error()->description;
+    }
+
+    Maker& _maker;
+    Random& _random;
+};
+
+void RandomScenes::playScene(std::uint32_t seed) {
+    Random random(seed);
+    auto& maker = this->maker(1 + random.below(5));
+    Life life(maker, random, random.oneOf(2));
+    const auto most = random.oneOf(10) ? 30000u : 3000u;
+    const float magnitude = random.oneOf(10) ? 0x1p123f : 1;
+
+    std::vector<std::unique_ptr<RandomScene>> scenes;
+    std::vector<Structure> structures;
+    const auto add = [&](std::unique_ptr<RandomScene> scene) {
+        structures.push_back(life.build(*scene));
+        scenes.push_back(std::move(scene));
+    };
+    const bool hasInstances = magnitude == 1 && random.oneOf(3);
+    const auto children = hasInstances ? 1 + random.below(3) : 0;
+    for (std::uint32_t i = 0; i < children; ++i) {
+        add(std::make_unique<PrimitiveScene>(life.buffers, random, PrimitiveScene::Limits{30}));
+    }
+    Children listed;
+    std::vector<SceneChild> known;
+    for (std::uint32_t i = 0; i < children; ++i) {
+        listed.push_back(structures[i].get());
+        known.push_back({scenes[i].get(), structures[i]});
+    }
+    if (hasInstances) {
+        add(std::make_unique<InstanceScene>(life.buffers, random, known, most));
+    } else {
+        add(std::make_unique<PrimitiveScene>(life.buffers, random,
+                                             PrimitiveScene::Limits{most, magnitude}));
+    }
+
+    for (auto steps = random.below(4); steps > 0 && !HasFailure(); --steps) {
+        structures.back() =
+            life.change(structures.back(), *scenes.back(), hasInstances ? &listed : nullptr);
+    }
+    if (HasFailure()) return;
+    const TreeReader reader(structures.back()->memory(), [&](std::uint32_t index) {
+        for (const auto& structure : structures) {
+            if (structure->resourceIndex() == index) {
+                return TreeReader::Child{structure->memory(), structure->gpuAddress()};
+            }
+        }
+        throw std::domain_error("an instance of nothing");
+    });
+    for (auto ray : someRays(40)) {
+        for (auto& coordinate : ray.origin) coordinate *= magnitude;
+        for (auto& coordinate : ray.direction) coordinate *= magnitude;
+        ray.time = random.below(8) / 7.0;
+        const auto expected = scenes.back()->nearest(ray);
+        ASSERT_EQ(reader.nearest(ray).order(), expected.order());
+        _hits += expected.distance != std::numeric_limits<double>::infinity();
+    }
+}
+
+TEST_F(RandomScenes, AreHitAsWithoutATree) {
+    const auto seed = setting("SEED", 1), rounds = setting("ROUNDS", 60);
+    for (auto round = seed; round < seed + rounds; ++round) {
+        playScene(round);
+        ASSERT_FALSE(HasFailure()) << "SEED=" << round;
+    }
+    EXPECT_GT(hits(), rounds * 4ull);
+}
+
+}  // namespace
+}  // namespace Zarn
