@@ -15,10 +15,8 @@ SmallBuild prepareSmallBuild(BuilderStream& stream, const BuildInputs& inputs,
 MediumBuild prepareMediumBuild(BuilderStream& stream, const BuildInputs& inputs,
                                const PLOCScratchInfo& layout);
 
-/// How widely a build counts: 0 to 2.
-std::uint32_t indexWidthClass(const BVHDescriptor& descriptor);
-
-/// `group`: all builds count as widely; 4 for builds that run one by one anyway.
+/// `group`: how widely all builds count, see `referenceClass`; 4 for builds that run one by one
+/// anyway.
 void encodeBuildSmallBVHs(BuilderStream& stream, std::span<const SmallBuild> builds,
                           std::uint32_t group);
 void encodeBuildMediumBVH(BuilderStream& stream, const MediumBuild& build);

@@ -104,15 +104,15 @@ BuilderBuffer setBottomUpBVHBuildParams(BVHSmallBuildParams& params, BuilderStre
     params.primitiveDataSize = d.primitiveDataSize;
     params.primitiveCount = d.primitiveCount;
     params.maxInnerNodeCount = std::uint32_t(d.maxInnerNodeCount());
-    params.leafSize = std::uint16_t(leafStride(d));
+    params.leafSize = std::uint16_t(leafBytes(d));
     params.searchRadius = searchRadius(d);
     params.scratchLayoutCode = std::uint8_t(layout.layout);
     params.batchIterationCount = batchIterationCount(d);
     params.builderKind = std::uint8_t(d.builderKind);
     params.earlyOutStage = earlyOutStage;
     params.primLeafEncodingMode = std::uint8_t(mode);
-    params.indexWidthClass = indexWidthClass(d);
-    params.indexWidthBytes = 2u << params.indexWidthClass;
+    params.indexWidthClass = d.referenceClass(d.primitiveCount);
+    params.indexWidthBytes = std::uint32_t(d.referenceWidth(d.primitiveCount));
     params.resourceBufferAddress = resources.gpuAddress;
     params.flags = buildFlags(d);
     params.vertexDeduplication = d.isVertDeduplicationOnPositionEnabled();
@@ -197,12 +197,6 @@ void describePartitions(BVHSmallBuildParams& params, const BVHDescriptor& d,
 }
 
 }  // namespace
-
-std::uint32_t indexWidthClass(const BVHDescriptor& d) {
-    return d.primitiveCount <= 2048 && d.geometryCount <= 16       ? 0
-           : d.primitiveCount <= 8388608 && d.geometryCount <= 256 ? 1
-                                                                   : 2;
-}
 
 SmallBuild prepareSmallBuild(BuilderStream& stream, const BuildInputs& inputs,
                              const PLOCScratchInfo& layout) {

@@ -70,14 +70,13 @@ const char* addBuild(BuilderStream& stream, DeferredBatches& batches, const Buil
     stream.trace(BuilderStream::Event::build, std::uint64_t(d.builderKind), d.primitiveCount,
                  !d.isInstances(), d.isRefittable() | d.isFastBuild() << 1 | isExtended << 2);
     auto& batch =
-        batches.getBatchForCommand({BVHCommandType::build,
-                                    nullptr,
+        batches.getBatchForCommand({nullptr,
                                     destination,
                                     {scratch->gpuAddress(), scratchOffset, allocator.scratchSize()},
                                     d.isInstances()});
     switch (d.builderKind) {
         case BVHBuilderKind::small:
-            batch.smallBuilds[indexWidthClass(d)].push_back(
+            batch.smallBuilds[d.referenceClass(d.primitiveCount)].push_back(
                 prepareSmallBuild(stream, inputs, bottomUp));
             break;
         case BVHBuilderKind::medium:

@@ -17,7 +17,6 @@ using Kind = BVHGeometryKind;
 constexpr std::uint32_t smallBuildLimit = 16384;  ///< primitives, or geometries
 constexpr std::uint32_t mediumBuildLimit = 0x8000000;
 constexpr std::uint32_t mediumBuildFastTraceDefaultLimit = 524288;
-constexpr std::uint32_t batchingThreshold = 2048;
 constexpr std::uint32_t compactionFragmentThreshold = 262144;
 
 /// By the logarithm of the primitive count.
@@ -275,7 +274,7 @@ void BVHDescriptor::limitTopDownNodes(std::uint16_t mostPerInnerNode) {
         minPrimitivesPerLeaf = maxPrimitivesPerLeaf / 2;
         minPrimitivesPerInnerNode = 8;
         maxPrimitivesPerInnerNode = mostPerInnerNode;
-    } else if (isInstances() && primitiveCount >= batchingThreshold) {
+    } else if (isInstances() && primitiveCount >= fewestBatched) {
         minPrimitivesPerInnerNode = 1;
         maxPrimitivesPerInnerNode = 8;
     }
@@ -350,6 +349,12 @@ const SAHLeafCost& BVHDescriptor::getSAHLeafCost() const {
         {1.0f, 1.0f, 1.0f, 2.0f}, {1.0f, 1.0f, 1.0f, 2.0f},
     };
     return costs[std::size_t(leafClass())];
+}
+
+std::uint32_t BVHDescriptor::referenceClass(std::uint64_t references) const {
+    return references <= 2048 && geometryCount <= 16       ? 0
+           : references <= 8388608 && geometryCount <= 256 ? 1
+                                                           : 2;
 }
 
 std::uint64_t BVHDescriptor::referenceCount() const {

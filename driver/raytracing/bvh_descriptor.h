@@ -139,7 +139,16 @@ struct BVHDescriptor {
     /// Primitives that the tree refers to, once for each part of a split one and for each step of a
     /// moving one; at least 1.
     std::uint64_t referenceCount() const;
+    /// How widely kernels count that many references, each to a primitive of a geometry: in 2, 4 or
+    /// 8 bytes.
+    std::uint32_t referenceClass(std::uint64_t references) const;
+    std::uint64_t referenceWidth(std::uint64_t references) const {
+        return 2ull << referenceClass(references);
+    }
     std::uint64_t partitionCount() const;
+    /// Top-down builds cut many references in batches.
+    static constexpr std::uint32_t fewestBatched = 2048;
+    std::uint32_t batchSize() const { return isInstances() ? 256 : 512; }
     std::uint64_t topDownLeafNodeCapacity() const;
     std::uint64_t maxInnerNodeCount() const;
 

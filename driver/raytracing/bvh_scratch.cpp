@@ -9,11 +9,6 @@
 namespace Zarn {
 namespace {
 
-/// Bytes in which a builder names one of `count` references: its primitive and its geometry.
-std::uint64_t referenceWidth(std::uint64_t count, std::uint64_t geometryCount) {
-    return count < 2049 && geometryCount < 17 ? 2 : count < 8388609 && geometryCount < 257 ? 4 : 8;
-}
-
 bool pairsTriangles(const BVHDescriptor& d) {
     return d.geometryKind == BVHGeometryKind::triangles && d.geometryCount != 0 &&
            d.hasTrianglePairs();
@@ -86,7 +81,7 @@ PLOCScratchInfo allocatePLOCScratch(const BVHDescriptor& d, ScratchAllocator& al
     PLOCScratchInfo info;
     Layout<PLOCScratchInfo> layout{allocator, info};
     const std::uint64_t count = d.primitiveCount, nodes = d.maxInnerNodeCount();
-    const auto references = count * referenceWidth(count, d.geometryCount);
+    const auto references = count * d.referenceWidth(count);
     if (pairsTriangles(d)) layout.addPairing(d, 22, 25);
     layout.add(4, privatePool, references);
     if (d.builderKind == BVHBuilderKind::small) {
@@ -99,9 +94,9 @@ PLOCScratchInfo allocatePLOCScratch(const BVHDescriptor& d, ScratchAllocator& al
 
     const bool sorts = d.flags.get<BVHFlags::Sort>(), bins = d.flags.get<BVHFlags::BinnedSAH>(),
                loads = d.flags.get<BVHFlags::LoadsBVH2>();
-    const auto partitions = divideUp<std::uint64_t>(count, d.partitionSize);
+    const auto partitions = d.partitionCount();
     layout.add(3, 1, references);
-    layout.add(5, privatePool, partitions * referenceWidth(count, d.geometryCount));
+    layout.add(5, privatePool, partitions * d.referenceWidth(count));
     if (sorts) {
         layout.add({6, 7}, 1, 4 * count);
         layout.add(8, 1, roundDown((count + 2047) / 2, 1024) + 1024);
@@ -149,9 +144,7 @@ std::uint64_t prefixSumBytes(std::uint64_t nodes) {
 struct TopDownLayout : Layout<TopDownScratchInfo> {
     TopDownLayout(const BVHDescriptor& d, ScratchAllocator& allocator, TopDownScratchInfo& info)
         : Layout{allocator, info}, d(d) {
-        constexpr std::uint64_t batchingThreshold = 2048, instanceBatch = 256, primitiveBatch = 512;
-        if (references < batchingThreshold) return;
-        batches = divideUp(references, d.isInstances() ? instanceBatch : primitiveBatch);
+        if (references >= d.fewestBatched) batches = divideUp(references, d.batchSize());
     }
 
     const BVHDescriptor& d;
@@ -163,7 +156,7 @@ struct TopDownLayout : Layout<TopDownScratchInfo> {
 
     // A wide build has arrays that are no longer in use when others are needed.
     const std::uint64_t leafBytes = (isMotion ? 136 : 72) * leaves;
-    const std::uint64_t sortedBytes = references * referenceWidth(references, d.geometryCount);
+    const std::uint64_t sortedBytes = references * d.referenceWidth(references);
     const bool sharesSorted = isWide && sortedBytes >= 4 * references;
     const bool sharesBins = isWide && 24 * innerNodes >= 1732 * batches;
 
@@ -172,7 +165,7 @@ struct TopDownLayout : Layout<TopDownScratchInfo> {
         add(23, 1, leafBytes);
         add(27, pool, 16);
         add(28, pool, (isMotion ? 64 : 32) * nodes);
-        add(29, pool, references * referenceWidth(d.primitiveCount, d.geometryCount));
+        add(29, pool, references * d.referenceWidth(d.primitiveCount));
         if (isMotion) add(30, pool, 60 * references);
         add(31, pool, 4 * references);
         if (!isWide) {
@@ -237,11 +230,9 @@ struct TopDownLayout : Layout<TopDownScratchInfo> {
 
     void addEncoding(std::uint64_t bodySize) {
         const auto unit = d.riaGen < 5 ? 8 : 4;
-        info.innerNodeCount = innerNodes;
-        info.bodyIndexWidth = indexWidth(divideUp(bodySize, unit));
         add({35, 36, 37}, 2, 4 * innerNodes);
         add({38, 39}, 2, prefixSumBytes(innerNodes));
-        add(44, privatePool, nodes * info.bodyIndexWidth);
+        add(44, privatePool, nodes * indexWidth(divideUp(bodySize, unit)));
         add({45, 46}, privatePool, 4 * nodes);
         add(49, privatePool, 32);
         if (!d.isRefittable()) return;

@@ -66,31 +66,48 @@ std::uint64_t BVHDescriptor::maxInnerNodeCount() const {
 
 namespace {
 
-/// Bytes of a leaf's record, without and with motion.
+/// Bytes, without and with motion.
 struct LeafFormat {
-    std::uint64_t bytes[2], bytesBefore5[2];
-    std::uint64_t withData[2], withDataBefore5[2];  ///< with data of the application in them
-    std::uint32_t perBlock[2];                      ///< records that a block of triangles takes
+    std::uint32_t bytes[2];
+    std::uint32_t withData[2], withDataBefore5[2];  ///< with data of the application in them
+    std::uint32_t perBlock[2];                      ///< leaves that a block of triangles takes
 };
 constexpr LeafFormat leafFormats[] = {
-    {{128, 48}, {128, 48}, {}, {}, {}},                    // instances
-    {{48, 88}, {48, 96}, {52, 92}, {64, 96}, {4, 3}},      // triangles
-    {{64, 116}, {64, 128}, {76, 124}, {96, 128}, {4, 2}},  // pairs of triangles
-    {{36, 64}, {48, 64}, {40, 68}, {48, 96}, {}},          // boxes
-    {{20, 32}, {32, 32}, {24, 36}, {32, 48}, {}},          // curves
+    {{128, 44}, {}, {}, {}},                    // instances
+    {{44, 84}, {52, 92}, {64, 96}, {4, 3}},     // triangles
+    {{60, 112}, {76, 124}, {96, 128}, {4, 2}},  // pairs of triangles
+    {{32, 60}, {40, 68}, {48, 96}, {}},         // boxes
+    {{16, 28}, {24, 36}, {32, 48}, {}},         // curves
 };
+constexpr std::uint32_t behindLeaf = 4;  ///< bytes that every leaf has reserved
+
+/// Older generations have leaves of a few sizes only.
+std::uint32_t leafBytesBefore5(std::uint32_t bytes) {
+    constexpr std::uint32_t sizes[] = {32, 48, 64, 96};
+    for (const auto size : sizes) {
+        if (bytes + behindLeaf <= size) return size;
+    }
+    return 128;
+}
 
 }  // namespace
 
-std::uint64_t leafStride(const BVHDescriptor& d) {
-    const auto& format = leafFormats[std::size_t(d.leafClass())];
-    const bool isNew = d.riaGen >= 5;
-    const auto& bytes = d.primitiveDataSize ? (isNew ? format.withData : format.withDataBefore5)
-                                            : (isNew ? format.bytes : format.bytesBefore5);
-    return bytes[d.isMotion()];
+std::uint32_t leafBytes(const BVHDescriptor& d, BVHLeafClass leafClass) {
+    constexpr std::uint32_t packedBytes = 64;
+    const auto& format = leafFormats[std::size_t(leafClass)];
+    const bool isMoving = d.isMotion(), isNew = d.riaGen >= 5;
+    if (d.primitiveDataSize) return (isNew ? format.withData : format.withDataBefore5)[isMoving];
+    if (d.getPrimLeafEncodingMode() == PrimLeafEncodingMode::triangleBlocks) return packedBytes;
+    return isNew ? format.bytes[isMoving] : leafBytesBefore5(format.bytes[isMoving]);
 }
 
 namespace {
+
+/// With what lies behind it.
+std::uint64_t leafStride(const BVHDescriptor& d) {
+    const bool isWhole = d.riaGen < 5 || d.primitiveDataSize || (d.isInstances() && !d.isMotion());
+    return leafBytes(d) + (isWhole ? 0 : behindLeaf);
+}
 
 /// Records do not straddle lines more often than they must, which leaves gaps.
 std::uint64_t gapOf(std::uint64_t stride) {

@@ -18,8 +18,11 @@ struct BVHSize {
     std::uint64_t body;  ///< without what the builder appends to the nodes and leaves
 };
 BVHSize calcRiaBvhSize(const BVHDescriptor& descriptor);
-/// Bytes of a leaf's record.
-std::uint64_t leafStride(const BVHDescriptor& descriptor);
+/// Bytes of a leaf, as kernels are told. Some generations have 4 more reserved behind it.
+std::uint32_t leafBytes(const BVHDescriptor& descriptor, BVHLeafClass leafClass);
+inline std::uint32_t leafBytes(const BVHDescriptor& descriptor) {
+    return leafBytes(descriptor, descriptor.leafClass());
+}
 
 /// Bytes of a node's offset, which counts lines of 64 bytes.
 constexpr std::uint64_t nodeOffsetWidth(std::uint64_t bodySize) {
@@ -75,8 +78,6 @@ PLOCScratchInfo allocatePLOCScratch(const BVHDescriptor& descriptor, ScratchAllo
 
 struct TopDownScratchInfo {
     std::array<SharedBuilderBuffer, 62> entries;
-    std::uint64_t innerNodeCount = 0;
-    std::uint64_t bodyIndexWidth = 0;  ///< bytes of a place in the body
     std::uint64_t nodeOffsetWidth = 0;
 };
 TopDownScratchInfo allocateTopDownScratch(const BVHDescriptor& descriptor,

@@ -15,14 +15,6 @@
 
 namespace Zarn {
 
-enum class BVHCommandType : std::uint8_t {
-    build,
-    refit,
-    writeCompactedSize,
-    copy,
-    copyAndCompact,
-};
-
 /// Bytes of a buffer.
 struct BufferRange {
     std::uint64_t buffer = 0;  ///< its address
@@ -39,7 +31,6 @@ public:
     /// Also when the new range ends just where an old one begins.
     bool overlaps(const BufferRange& range) const;
     void insert(const BufferRange& range);
-    void clear() { _intervals.clear(); }
 
 private:
     struct Interval {
@@ -66,7 +57,6 @@ struct DeferredBatch {
 };
 
 struct DeferredCommand {
-    BVHCommandType type;
     const GantrelTellanAccelerationStructure* source = nullptr;
     const GantrelTellanAccelerationStructure* destination = nullptr;
     BufferRange range = {};  ///< what it writes beside the destination
@@ -80,7 +70,6 @@ public:
     DeferredBatch& getBatchForCommand(const DeferredCommand& command);
 
     std::deque<DeferredBatch> take() { return std::exchange(_batches, {}); }
-    bool empty() const { return _batches.empty(); }
 
 private:
     std::deque<DeferredBatch> _batches;

@@ -14,7 +14,6 @@
 using Encoder = ZarnFenworFamilyRayTracingGPUBuilder;
 using Zarn::BuilderBuffer;
 using Zarn::BuilderStream;
-using Zarn::BVHCommandType;
 using Zarn::DeferredBatch;
 
 namespace {
@@ -203,8 +202,8 @@ void Encoder::refitAccelerationStructure(Structure* structure,
     auto* const target = destination ? destination : structure;
     if (!use(memoryOf(structure), memoryOf(target), __func__)) return;
     auto refit = prepareRefit(*_stream, {structure, descriptor, target, options});
-    auto& batch = _batches.getBatchForCommand(
-        {BVHCommandType::refit, structure, target, {}, refit.descriptor.isInstances()});
+    auto& batch =
+        _batches.getBatchForCommand({structure, target, {}, refit.descriptor.isInstances()});
     batch.refits.push_back(std::move(refit));
 }
 
@@ -221,23 +220,23 @@ bool Encoder::use(GantrelTellanBuffer* read, GantrelTellanBuffer* written, const
     return true;
 }
 
-void Encoder::addCopy(Structure* source, Structure* destination, BVHCommandType type,
+void Encoder::addCopy(Structure* source, Structure* destination, bool compacts,
                       const char* method) {
     if (!use(memoryOf(source), memoryOf(destination), method)) return;
     if (!Zarn::isCopyable({source, destination})) {
         return fail(method, "An acceleration structure is too large to be copied");
     }
-    auto& batch = _batches.getBatchForCommand({type, source, destination});
-    auto& copies = type == BVHCommandType::copy ? batch.copies : batch.compactingCopies;
+    auto& batch = _batches.getBatchForCommand({source, destination});
+    auto& copies = compacts ? batch.compactingCopies : batch.copies;
     copies.push_back({source, destination});
 }
 
 void Encoder::copyAccelerationStructure(Structure* source, Structure* destination) {
-    addCopy(source, destination, BVHCommandType::copy, __func__);
+    addCopy(source, destination, false, __func__);
 }
 
 void Encoder::copyAndCompactAccelerationStructure(Structure* source, Structure* destination) {
-    addCopy(source, destination, BVHCommandType::copyAndCompact, __func__);
+    addCopy(source, destination, true, __func__);
 }
 
 void Encoder::writeCompactedAccelerationStructureSize(Structure* structure,
@@ -252,10 +251,8 @@ void Encoder::writeCompactedAccelerationStructureSize(Structure* structure,
                                                       std::uint64_t sizeDataType) {
     if (!use(memoryOf(structure), buffer, __func__)) return;
     const std::uint32_t bytes = sizeDataType == TLQDataTypeULong ? 8 : 4;
-    auto& batch = _batches.getBatchForCommand({BVHCommandType::writeCompactedSize,
-                                               structure,
-                                               nullptr,
-                                               {buffer->gpuAddress(), offset, bytes}});
+    auto& batch =
+        _batches.getBatchForCommand({structure, nullptr, {buffer->gpuAddress(), offset, bytes}});
     batch.compactedSizes.push_back(
         newCompactedSizeParams(*_stream, *structure, buffer->gpuAddress() + offset, bytes));
 }

@@ -114,8 +114,7 @@ private:
         if (_commandBuffer) flush();
         return use(read, written, method);
     }
-    void addCopy(Structure* source, Structure* destination, Zarn::BVHCommandType type,
-                 const char* method);
+    void addCopy(Structure* source, Structure* destination, bool compacts, const char* method);
     void serialize(Structure* structure, const Structures* children, GantrelTellanBuffer* buffer,
                    std::uint64_t offset, const char* method);
     void deserialize(Structure* structure, const Structures* children, GantrelTellanBuffer* buffer,

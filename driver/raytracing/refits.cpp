@@ -63,7 +63,11 @@ RefitParams paramsOf(BuilderStream& stream, const BVHDescriptor& d, const Refit&
         params.endBorderMode = d.motionEndBorderMode;
     }
     params.hasGeometries = params.isPrimitives = hasGeometries;
-    params.leafBytes = params.secondLeafBytes = std::uint32_t(leafStride(d));
+    params.leafBytes = params.secondLeafBytes = leafBytes(d);
+    if (d.isTriangles()) {
+        params.leafBytes = leafBytes(d, BVHLeafClass::triangles);
+        params.secondLeafBytes = leafBytes(d, BVHLeafClass::trianglePairs);
+    }
     params.qtbEnabled = d.isQTBEnabled();
     params.refitsVertexData = refit.refitsVertexData;
     params.refitsPrimitiveData = refit.refitsPrimitiveData;

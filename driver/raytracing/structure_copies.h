@@ -15,7 +15,7 @@ namespace Zarn {
 bool isCopyable(const DeferredBatch::Copy& copy);
 void encodeCopies(BuilderStream& stream, std::span<const DeferredBatch::Copy> copies);
 void encodeCopyAndCompact(BuilderStream& stream, const DeferredBatch::Copy& copy);
-/// Answers the address of the record. `dataType` says how wide the size is.
+/// Answers the address of the record. `bytes`: of the size.
 std::uint64_t newCompactedSizeParams(BuilderStream& stream,
                                      const GantrelTellanAccelerationStructure& structure,
                                      std::uint64_t destination, std::uint32_t bytes);

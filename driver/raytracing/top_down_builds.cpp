@@ -26,7 +26,6 @@ bool exceedsInnerLimit(const BVHDescriptor& d) {
 }
 
 GBVHSettings settingsOf(const BVHDescriptor& d) {
-    constexpr std::uint32_t fewestBatched = 2048;
     const bool isLimited = exceedsInnerLimit(d);
     const auto& cost = d.getSAHLeafCost();
     GBVHSettings s;
@@ -48,7 +47,7 @@ GBVHSettings settingsOf(const BVHDescriptor& d) {
     s.buildFlags = BuildFlag{}
                        .set<BuildFlag::LimitsInnerNodes>(isLimited)
                        .set<BuildFlag::MotionSegments>(hasMotionSegments(d))
-                       .set<BuildFlag::Batched>(d.primitiveCount >= fewestBatched)
+                       .set<BuildFlag::Batched>(d.primitiveCount >= d.fewestBatched)
                        .set<BuildFlag::Motion>(d.isMotion())
                        .set<BuildFlag::MotionPrimitives>(d.flags.get<BVHFlags::MotionPrimitives>())
                        .set<BuildFlag::MovingInstances>(d.instanceShift && hasMotionSegments(d));
@@ -63,9 +62,7 @@ GBVHSettings settingsOf(const BVHDescriptor& d) {
     s.motionEndTime = d.motionEndTime;
     s.maxNodes = s.maxLeafNodes + s.maxInnerNodes;
     s.nodeIndexBytes = s.maxNodes < 1 << 16 ? 2 : s.maxNodes < 1 << 24 ? 3 : 4;
-    s.sizeClass = d.geometryCount < 17 && d.primitiveCount < 2049       ? 0
-                  : d.geometryCount < 257 && d.primitiveCount < 8388609 ? 1
-                                                                        : 2;
+    s.sizeClass = d.referenceClass(d.primitiveCount);
     s.splitMinPrimitives =
         isLimited ? std::max<std::uint16_t>(2 * d.minPrimitivesPerLeaf, d.minPrimitivesPerInnerNode)
                   : d.minPrimitivesPerLeaf;
@@ -74,7 +71,7 @@ GBVHSettings settingsOf(const BVHDescriptor& d) {
     s.instanceShift = d.instanceShift;
     s.minLeafPrimitives = d.minPrimitivesPerLeaf;
     s.maxLeafPrimitives = d.maxPrimitivesPerLeaf;
-    s.batchSize = d.isInstances() ? 256 : 512;
+    s.batchSize = d.batchSize();
     s.singlePassThreadgroupSize = singlePassThreadgroupSize;
     return s;
 }

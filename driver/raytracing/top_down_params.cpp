@@ -20,9 +20,8 @@ struct Counts {
           leaves(d.topDownLeafNodeCapacity()),
           inner(d.isWide() ? divideUp<std::uint64_t>(references, d.minPrimitivesPerLeaf) - 1
                            : d.maxInnerNodeCount()) {
-        constexpr std::uint32_t fewestBatched = 2048, instances = 256, primitives = 512;
-        if (d.primitiveCount < fewestBatched) return;
-        batches = divideUp<std::uint64_t>(moving, d.isInstances() ? instances : primitives);
+        if (d.primitiveCount < d.fewestBatched) return;
+        batches = divideUp<std::uint64_t>(moving, d.batchSize());
         batchEnds = std::max<std::uint64_t>(2, 2 * batches);
     }
     std::uint64_t references, moving, leaves, inner;
@@ -136,7 +135,7 @@ BuilderBuffer hardwareFormatParams(BuilderStream& stream, const BuildInputs& inp
     p.geometries = geometries;
     describeMotion(p, d);
     p.one148 = p.one15C = 1;
-    p.leafBytes = std::uint32_t(leafStride(d));
+    p.leafBytes = leafBytes(d);
     p.leafKind = std::uint32_t(leafKind(d));
     p.isPrimitives = !d.isInstances() && d.geometryCount != 0;
     p.primitiveDataSize = d.primitiveDataSize;
@@ -231,7 +230,7 @@ BuilderBuffer wideBuildParams(BuilderStream& stream, const BuildInputs& inputs,
     p.version = versionWord(d, d.hasTrianglePairs() && !d.isInstances(), d.isMotion());
     describeMotion(p, d);
     p.geometryCount = d.geometryCount;
-    p.leafBytes = std::uint32_t(leafStride(d));
+    p.leafBytes = leafBytes(d);
     p.leafKind = std::uint32_t(leafKind(d));
     p.buildsInManyGroups = nodes >= manyNodes;
     p.allNodes = std::uint32_t(counts.leaves + counts.inner);

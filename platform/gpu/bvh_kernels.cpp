@@ -1,11 +1,12 @@
-/// **The rule for chains.** Scratch memory of a build lies partly in the new structure, and the
-/// kernels for sums and copies really run. So a tree is written by the last kernel of its chain
-/// that may use scratch memory, never earlier.
+/// **The rule for chains.** Most kernels do nothing here, but those for sums and copies really run,
+/// and the scratch memory of a build lies partly in the new structure. So a tree is written behind
+/// the last sum of its chain.
 #include "platform/gpu/bvh_kernels.h"
 
 #include <algorithm>
-#include <cstring>
-
+#include "platform/gpu/bvh_copies.h"
+#include "platform/gpu/bvh_data.h"
+#include "platform/gpu/bvh_memory.h"
 #include "platform/gpu/bvh_scene.h"
 #include "platform/gpu/bvh_structure.h"
 #include "platform/tellan/tlq_ray_tracing.h"
@@ -14,18 +15,6 @@ namespace platform::gpu {
 namespace {
 
 using namespace Zarn;
-
-template <class T>
-T valueAt(const Launch& launch, std::uint64_t address) {
-    T value;
-    std::memcpy(&value, launch.bytes(address, sizeof value), sizeof value);
-    return value;
-}
-
-template <class T>
-void writeAt(const Launch& launch, std::uint64_t address, const T& value) {
-    std::memcpy(launch.bytes(address, sizeof value), &value, sizeof value);
-}
 
 /// Launches whose size lies there have nothing to do.
 void clearSizes(const Launch& launch, std::uint64_t address, std::uint64_t count) {
@@ -64,6 +53,16 @@ std::uint64_t childAddresses(const Launch& launch, std::uint64_t list) {
     return list ? list : launch.buffer<std::uint64_t>(structuresSlot).address();
 }
 
+/// `leafBytes`: what the driver tells its kernels. It reserves some more behind each leaf.
+void build(const Launch& launch, const BVHScene& scene, const BVHStructurePlan& plan,
+           std::uint32_t leafBytes) {
+    constexpr std::uint32_t behindLeaf = 4;
+    if (scene.leafBytes() > leafBytes + behindLeaf) {
+        launch.fault(plan.destination.address, "the leaves of a tree lie too close together");
+    }
+    buildStructure(launch, scene, plan);
+}
+
 /// By the number that records have for the layouts of instances that rest.
 constexpr std::uint64_t restingTypes[] = {TLQInstanceDescriptorTypeDefault,
                                           TLQInstanceDescriptorTypeIndirect,
@@ -71,7 +70,7 @@ constexpr std::uint64_t restingTypes[] = {TLQInstanceDescriptorTypeDefault,
 
 void buildFromLeaves(const Launch& launch, std::uint64_t address) {
     const auto params = valueAt<BVHSmallBuildParams>(launch, address);
-    BVHStructurePlan plan{params.destination, params.structureId, params.version, params.leafSize};
+    BVHStructurePlan plan{params.destination, params.structureId, params.version};
     std::unique_ptr<BVHScene> scene;
     if (params.primitiveStructure) {
         constexpr std::uint32_t pairs = 2, boxes = 4;
@@ -93,7 +92,7 @@ void buildFromLeaves(const Launch& launch, std::uint64_t address) {
              bool(params.flags.get<BVHBuildFlags::RowMajorTransforms>()),
              generationOf(params.version)});
     }
-    buildStructure(launch, *scene, plan);
+    build(launch, *scene, plan, params.leafSize);
     clearSizes(launch, params.launchSizes.address, params.launchSizes.count);
 }
 
@@ -134,7 +133,7 @@ void planMotion(BVHStructurePlan& plan, const Params& params) {
 void buildWide(Launch& launch) {
     constexpr std::uint32_t workOfInstance = 2;
     const auto params = launch.buffer<WideBuildParams>(paramsSlot)[0];
-    BVHStructurePlan plan{params.destination, params.structureId, params.version, params.leafBytes};
+    BVHStructurePlan plan{params.destination, params.structureId, params.version};
     std::unique_ptr<BVHScene> scene;
     if (!params.version.template get<BVHVersion::Instances>()) {
         plan.geometries = params.geometries;
@@ -153,7 +152,7 @@ void buildWide(Launch& launch) {
                      params.instanceMaskBits, bool(params.rowMajorTransforms),
                      generationOf(params.version)});
     }
-    buildStructure(launch, *scene, plan);
+    build(launch, *scene, plan, params.leafBytes);
     clearSizes(launch, params.launchSizes.address, params.launchSizes.count);
 }
 
@@ -185,8 +184,7 @@ void buildHardwareFormat(Launch& launch) {
     BVHStructurePlan plan{
         {launch.buffer<std::uint8_t>(destinationSlot).address(), params.destinationBytes},
         params.structureId,
-        params.version,
-        params.leafBytes};
+        params.version};
     if (params.refittable) plan.refitBytes = refitHeaderBytes;
     planMotion(plan, params);
     if (params.version.template get<BVHVersion::Instances>()) {
@@ -199,26 +197,25 @@ void buildHardwareFormat(Launch& launch) {
         plan.motionTransformBytes =
             std::uint64_t(params.transformCount) *
             (params.motionTransformType == 1 ? componentBytes : matrixBytes);
-        buildStructure(
-            launch,
-            *instanceScene(launch, {params.instanceDescriptors, params.instanceDescriptorStride,
-                                    movingType(params.instanceLeaf), count, params.childIndices,
-                                    childAddresses(launch, params.childAddresses),
-                                    params.instanceMaskBits, bool(params.rowMajorTransforms),
-                                    generationOf(params.version), params.motionTransforms,
-                                    params.motionTransformStride, params.motionTransformType}),
-            plan);
+        build(launch,
+              *instanceScene(launch, {params.instanceDescriptors, params.instanceDescriptorStride,
+                                      movingType(params.instanceLeaf), count, params.childIndices,
+                                      childAddresses(launch, params.childAddresses),
+                                      params.instanceMaskBits, bool(params.rowMajorTransforms),
+                                      generationOf(params.version), params.motionTransforms,
+                                      params.motionTransformStride, params.motionTransformType}),
+              plan, params.leafBytes);
         return;
     }
     plan.geometries = params.geometries;
     plan.geometryCount = params.geometryCount;
     plan.dataBytes = params.primitiveDataSize;
     plan.controlPointCount = std::uint32_t(params.controlPointBytes / sizeof(BVHControlPoint));
-    buildStructure(launch,
-                   *primitiveScene(launch, {params.geometries, params.geometryCount,
-                                            kindWithoutMotion(params.leafKind), params.keyframes,
-                                            isPaired(params.leafKind)}),
-                   plan);
+    build(launch,
+          *primitiveScene(
+              launch, {params.geometries, params.geometryCount, kindWithoutMotion(params.leafKind),
+                       params.keyframes, isPaired(params.leafKind)}),
+          plan, params.leafBytes);
 }
 
 // ---- Refits
@@ -237,33 +234,21 @@ std::uint64_t typeOfCode(std::uint16_t code) {
 
 void refit(const Launch& launch, const RefitParams& params) {
     const auto target = params.target.address;
-    const auto header = valueAt<BVHHeader>(launch, target);
     if (params.isPrimitives) {
         if (!params.refitsVertexData) return;
-        // Where nothing moves, a tree has one keyframe, whatever the application tells of.
-        const auto table = header.instancesEnd - header.contents - sizeof(BVHContents);
-        refitStructure(
-            launch,
-            *primitiveScene(launch, {params.geometries, std::uint32_t(table / sizeof(BVHGeometry)),
-                                     kindWithoutMotion(std::uint32_t(header.leafKind)),
-                                     std::min(params.keyframes, header.keyframes), false,
-                                     !params.updatesOpacity}),
-            target);
-        return;
+        PrimitiveInputs inputs{params.geometries};
+        inputs.keyframes = params.keyframes;
+        inputs.keepsHits = !params.updatesOpacity;
+        return refitPrimitives(launch, inputs, target);
     }
-    if (!header.version.get<BVHVersion::Instances>()) return;
     const auto type = typeOfCode(params.leafCode);
-    const bool components = params.leafCode != bvhInstanceLeafCodes[type];
-    const bool isMoving = header.leafKind == BVHLeafKind::motionInstances;
-    refitStructure(
-        launch,
-        *instanceScene(launch,
-                       {params.instanceDescriptors, params.instanceDescriptorStride, type,
-                        header.leafCount, 0, childAddresses(launch, 0), params.instanceMaskBits,
-                        params.rowMajorTransforms && !isMoving, generationOf(header.version),
-                        target + header.data, components ? 64u : 48u, components,
-                        type < TLQInstanceDescriptorTypeIndirect}),
-        target);
+    InstanceInputs inputs{params.instanceDescriptors, params.instanceDescriptorStride, type};
+    inputs.childAddresses = childAddresses(launch, 0);
+    inputs.maskBits = params.instanceMaskBits;
+    inputs.rowMajor = params.rowMajorTransforms;
+    inputs.motionTransformType = params.leafCode != bvhInstanceLeafCodes[type];
+    inputs.keepsChildren = type < TLQInstanceDescriptorTypeIndirect;
+    refitInstances(launch, inputs, target);
 }
 
 void refitOne(Launch& launch) { refit(launch, launch.buffer<RefitParams>(paramsSlot)[0]); }
@@ -284,18 +269,6 @@ void refitLevelOfAll(Launch& launch) {
 // ---- Copies
 
 constexpr std::uint32_t copySlot = 12;
-
-/// Only the used bytes, and only as many as there is room for.
-void copyStructure(const Launch& launch, const CopyParams& copy) {
-    const auto used = valueAt<BVHHeader>(launch, copy.source.address).usedSize;
-    if (used < sizeof(BVHHeader) || used > copy.source.count || used > copy.destination.count) {
-        launch.fault(copy.source.address, "a structure does not fit where it is copied");
-    }
-    std::memmove(launch.bytes(copy.destination.address, used),
-                 launch.bytes(copy.source.address, used), used);
-    writeAt(launch, copy.destination.address + offsetof(BVHHeader, uniqueIdentifier),
-            copy.identifier);
-}
 
 void copyOne(Launch& launch) { copyStructure(launch, launch.buffer<CopyParams>(copySlot)[0]); }
 
@@ -330,36 +303,20 @@ void writeCompactedSizes(Launch& launch) {
 
 constexpr std::uint32_t serializeSlot = 21;
 
-std::uint64_t instancesOf(const BVHHeader& header) {
-    return header.version.get<BVHVersion::Instances>()
-               ? (header.instancesEnd - header.instancesStart) / sizeof(BVHInstance)
-               : 0;
-}
-
 void countInstances(Launch& launch) {
     auto& params = launch.buffer<SerializeParams>(serializeSlot)[0];
     params.instanceCount = std::uint32_t(instancesOf(valueAt<BVHHeader>(launch, params.structure)));
 }
 
 void writeSerializedHeader(Launch& launch) {
-    const auto params = launch.buffer<SerializeParams>(serializeSlot)[0];
-    const auto tree = valueAt<BVHHeader>(launch, params.structure);
-    writeAt(launch, params.destination,
-            SerializedHeader{params.chip, tree.version, tree.usedSize + sizeof(SerializedHeader),
-                             tree.usedSize});
+    writeSerializedHeader(launch, launch.buffer<SerializeParams>(serializeSlot)[0]);
 }
 
-/// In a file, children are known by their place in the list.
 void nameChildrenByPlace(Launch& launch) {
     const auto params = launch.buffer<SerializeParams>(serializeSlot)[0];
-    const auto tree = params.destination + sizeof(SerializedHeader);
-    const auto table = tree + valueAt<BVHHeader>(launch, tree).instancesStart;
     const auto places = launch.at<std::uint32_t>(params.places);
-    for (std::uint32_t i = 0; i < params.instanceCount; ++i) {
-        auto entry = valueAt<BVHInstance>(launch, table + i * sizeof(BVHInstance));
-        entry.child = places[entry.child];
-        writeAt(launch, table + i * sizeof entry, entry);
-    }
+    nameChildrenByPlace(launch, params.destination + sizeof(SerializedHeader),
+                        [&](std::uint32_t index) { return places[index]; });
 }
 
 void writeSerializedSize(Launch& launch) {
@@ -387,52 +344,19 @@ void writeTraversalDepth(Launch& launch) {
 
 constexpr std::uint32_t deserializeSlot = 15, instanceCountSlot = 19;
 
-/// The bytes come from a file, and nobody has looked at them.
 void loadSerialized(Launch& launch) {
-    const auto params = launch.buffer<DeserializeParams>(deserializeSlot)[0];
-    const auto from = launch.buffer<std::uint8_t>(copySlot).address(),
-               to = launch.buffer<std::uint8_t>(destinationSlot).address();
-    const auto header = valueAt<BVHHeader>(launch, from);
-    const auto version = BVHVersion::fromRaw(params.version);
-    const auto table = header.instancesEnd - header.instancesStart;
-    const bool hasInstances = header.version.get<BVHVersion::Instances>();
-    if (header.usedSize < sizeof header || header.usedSize > params.serializedBytes ||
-        header.usedSize > params.structureBytes ||
-        header.version.get<BVHVersion::Format>() != version.get<BVHVersion::Format>() ||
-        hasInstances != bool(version.get<BVHVersion::Instances>()) ||
-        (hasInstances &&
-         (header.instancesStart < sizeof header || header.instancesStart > header.instancesEnd ||
-          header.instancesEnd > header.usedSize || table % sizeof(BVHInstance) != 0))) {
-        launch.fault(from, "these bytes are no structure that fits here");
-    }
-    std::memmove(launch.bytes(to, header.usedSize), launch.bytes(from, header.usedSize),
-                 header.usedSize);
-    writeAt(launch, to + offsetof(BVHHeader, uniqueIdentifier), params.identifier);
-    launch.buffer<std::uint32_t>(instanceCountSlot)[0] = std::uint32_t(instancesOf(header));
+    launch.buffer<std::uint32_t>(instanceCountSlot)[0] =
+        loadSerialized(launch, launch.buffer<std::uint8_t>(copySlot).address(),
+                       launch.buffer<std::uint8_t>(destinationSlot).address(),
+                       launch.buffer<DeserializeParams>(deserializeSlot)[0]);
 }
 
 void connectChildren(Launch& launch) {
     constexpr std::uint32_t indicesSlot = 17, addressesSlot = 18;
-    const auto params = launch.buffer<DeserializeParams>(deserializeSlot)[0];
-    const auto tree = launch.buffer<std::uint8_t>(destinationSlot).address();
-    const auto header = valueAt<BVHHeader>(launch, tree);
-    const bool isMoving = header.version.get<BVHVersion::Motion>();
-    const auto fields = BVHInstanceRecord::of(generationOf(header.version), isMoving);
-    const auto recordBytes = fields.address + sizeof(std::uint64_t);
-    for (auto at = header.instancesStart; at < header.instancesEnd; at += sizeof(BVHInstance)) {
-        auto entry = valueAt<BVHInstance>(launch, tree + at);
-        if (entry.child >= params.childCount || header.usedSize < recordBytes ||
-            entry.record < sizeof header || entry.record > header.usedSize - recordBytes) {
-            launch.fault(tree + at, "a serialized structure names a child that nobody gave");
-        }
-        const auto place = entry.child;
-        entry.child = launch.buffer<std::uint32_t>(indicesSlot)[place];
-        writeAt(launch, tree + at, entry);
-        writeAt(launch, tree + entry.record + fields.index, entry.child);
-        if (isMoving) continue;
-        writeAt(launch, tree + entry.record + fields.address,
-                launch.buffer<std::uint64_t>(addressesSlot)[place]);
-    }
+    connectChildren(launch, launch.buffer<std::uint8_t>(destinationSlot).address(),
+                    {launch.buffer<std::uint32_t>(indicesSlot).address(),
+                     launch.buffer<std::uint64_t>(addressesSlot).address(),
+                     launch.buffer<DeserializeParams>(deserializeSlot)[0].childCount});
 }
 
 // ---- Data of the application
@@ -456,88 +380,26 @@ void copyStrided(Launch& launch) {
     }
 }
 
-/// The descriptor of a refit may tell of more data than the structure was built with. They lie in
-/// front of its contents. What a loaded structure says of itself may be wrong.
-class DataRoom {
-public:
-    DataRoom(const Launch& launch, std::uint64_t tree, std::uint64_t offset)
-        : _launch(launch), _tree(tree) {
-        const auto header = valueAt<BVHHeader>(launch, tree);
-        const auto end = std::min(header.contents, header.usedSize);
-        if (offset >= sizeof header && offset < end) _size = end - offset;
-    }
-    void check(std::uint64_t end) const {
-        if (end > _size) _launch.fault(_tree, "a structure has no room for the data of its refit");
-    }
-
-private:
-    const Launch& _launch;
-    const std::uint64_t _tree;
-    std::uint64_t _size = 0;
-};
-
 void copyPrimitiveData(Launch& launch) {
-    const auto tree = launch.buffer<std::uint8_t>(destinationSlot).address();
-    const auto header = valueAt<BVHHeader>(launch, tree);
-    const DataRoom room(launch, tree, header.data);
-    const auto geometries = launch.buffer<BVHGeometryRecord>(copySlot);
-    const auto count = launch.grid.width / launch.threadsPerThreadgroup.width;
-    for (std::uint64_t i = 0; i < count; ++i) {
-        const auto& geometry = geometries[i];
-        const std::uint64_t size = geometry.dataElementSize;
-        if (geometry.primitiveCount == 0 || size == 0 || geometry.data == 0) continue;
-        const auto last = geometry.primitiveCount - 1ull;
-        room.check(geometry.dataOffset + last * geometry.dataStride + size);
-        const auto* const from =
-            launch.bytes(geometry.data, last * geometry.sourceDataStride + size);
-        auto* const to = launch.bytes(tree + header.data + geometry.dataOffset,
-                                      last * geometry.dataStride + size);
-        for (std::uint64_t p = 0; p <= last; ++p) {
-            std::memcpy(to + p * geometry.dataStride, from + p * geometry.sourceDataStride, size);
-        }
-    }
+    copyPrimitiveData(launch, launch.buffer<std::uint8_t>(destinationSlot).address(),
+                      launch.buffer<BVHGeometryRecord>(copySlot).address(),
+                      launch.grid.width / launch.threadsPerThreadgroup.width);
 }
 
-/// Positions and radii of all curves, one keyframe after the other.
+constexpr std::uint32_t offsetSlot = 11;
+
 void copyControlPoints(Launch& launch) {
-    const auto params = launch.buffer<ControlPointParams>(copySlot)[0];
-    const auto tree = launch.buffer<std::uint8_t>(destinationSlot).address();
-    const auto offset = launch.buffer<std::uint64_t>(11)[0];
-    const auto points = tree + offset;
-    const DataRoom room(launch, tree, offset);
-    for (std::uint32_t i = 0; i < params.geometryCount; ++i) {
-        const auto geometry = launch.at<BVHGeometryRecord>(params.geometries)[i];
-        eachControlPoint(launch, geometry, params.keyframeCount,
-                         [&](std::uint64_t number, const BVHControlPoint& point) {
-                             room.check((number + 1) * sizeof point);
-                             writeAt(launch, points + number * sizeof point, point);
-                         });
-    }
-}
-
-TLQPackedMatrix columnsOf(const TLQPackedMatrix& rows) {
-    TLQPackedMatrix columns;
-    for (std::size_t i = 0; i < rows.size(); ++i) columns[i % 4 * 3 + i / 4] = rows[i];
-    return columns;
+    copyControlPoints(launch, launch.buffer<std::uint8_t>(destinationSlot).address(),
+                      launch.buffer<std::uint64_t>(offsetSlot)[0],
+                      launch.buffer<ControlPointParams>(copySlot)[0]);
 }
 
 void copyMotionTransforms(Launch& launch) {
-    const auto params = launch.buffer<MotionTransformParams>(16)[0];
-    const auto count =
-        std::min<std::uint64_t>(valueAt<std::uint32_t>(launch, params.count), launch.grid.width);
-    const auto tree = launch.buffer<std::uint8_t>(destinationSlot).address();
-    const auto offset = launch.buffer<std::uint64_t>(11)[0];
-    if (count != 0) DataRoom(launch, tree, offset).check(count * params.transformBytes);
-    auto to = tree + offset;
-    for (std::uint64_t i = 0; i < count; ++i, to += params.transformBytes) {
-        const auto from = params.transforms + i * params.stride;
-        if (params.isMatrix && params.rowMajor) {
-            writeAt(launch, to, columnsOf(valueAt<TLQPackedMatrix>(launch, from)));
-        } else {
-            std::memcpy(launch.bytes(to, params.transformBytes),
-                        launch.bytes(from, params.transformBytes), params.transformBytes);
-        }
-    }
+    constexpr std::uint32_t transformsSlot = 16;
+    copyMotionTransforms(launch, launch.buffer<std::uint8_t>(destinationSlot).address(),
+                         launch.buffer<std::uint64_t>(offsetSlot)[0],
+                         launch.buffer<MotionTransformParams>(transformsSlot)[0],
+                         launch.grid.width);
 }
 
 // ---- Sums of all words up to each, in blocks
@@ -616,8 +478,8 @@ std::vector<BVHKernel> workingKernels() {
 
         {126, {copySlot}, copyStrided},
         {128, {destinationSlot, copySlot}, copyPrimitiveData},
-        {127, {destinationSlot, 11, copySlot}, copyControlPoints},
-        {56, {destinationSlot, 11, 16}, copyMotionTransforms},
+        {127, {destinationSlot, offsetSlot, copySlot}, copyControlPoints},
+        {56, {destinationSlot, offsetSlot, 16}, copyMotionTransforms},
         {179, {9, 11}, sumWords},
         {180, {9, 10, 11}, sumWordsOfBlocks},
         {181, {9, 10, 11}, addBlockSums},

@@ -247,9 +247,14 @@ BVHBox writeCurve(const Geometry& geometry, std::uint32_t segment, std::uint32_t
     return orNothing(box);
 }
 
+/// Without or with motion.
 Shape shapeOf(BVHLeafKind kind) {
-    if (kind == BVHLeafKind::boxes) return {sizeof(BVHBox), writeBox};
-    if (kind == BVHLeafKind::curves) return {sizeof(BVHCurve), writeCurve};
+    if (kind == BVHLeafKind::boxes || kind == BVHLeafKind::motionBoxes) {
+        return {sizeof(BVHBox), writeBox};
+    }
+    if (kind == BVHLeafKind::curves || kind == BVHLeafKind::motionCurves) {
+        return {sizeof(BVHCurve), writeCurve};
+    }
     return {sizeof(std::array<Point, 3>), writeTriangle};
 }
 
@@ -261,8 +266,7 @@ public:
           _keepsHits(inputs.keepsHits),
           _shape(shapeOf(inputs.kind)) {
         _kind = BVHLeafKind(std::uint32_t(inputs.kind) + _isMoving);
-        _leafBytes = std::uint32_t(sizeof(BVHPrimitive) + _shape.bytes);
-        if (_isMoving) _leafBytes += std::uint32_t(_shape.bytes + sizeof(BVHMotionStep));
+        _leafBytes = leafBytesOf(_kind, 0);
         std::uint64_t count = 0;
         for (std::uint32_t i = 0; i < inputs.geometryCount; ++i) {
             auto record = launch.at<BVHGeometryRecord>(inputs.geometries)[i];
@@ -327,6 +331,18 @@ private:
 };
 
 }  // namespace
+
+std::uint32_t leafBytesOf(BVHLeafKind kind, std::uint32_t generation) {
+    if (kind == BVHLeafKind::motionInstances) return sizeof(BVHMotionInstanceLeaf);
+    if (kind == BVHLeafKind::instances) {
+        return std::uint32_t(BVHInstanceRecord::of(generation, false).address +
+                             sizeof(std::uint64_t));
+    }
+    const auto shape = shapeOf(kind).bytes;
+    const bool isMoving = std::uint32_t(kind) & 1;
+    return std::uint32_t(sizeof(BVHPrimitive) + shape +
+                         (isMoving ? shape + sizeof(BVHMotionStep) : 0));
+}
 
 std::unique_ptr<BVHScene> primitiveScene(const Launch& launch, const PrimitiveInputs& inputs) {
     return std::make_unique<PrimitiveScene>(launch, inputs);
@@ -412,9 +428,7 @@ public:
         }
         _count = inputs.count;
         _kind = isMoving() ? BVHLeafKind::motionInstances : BVHLeafKind::instances;
-        const auto address = BVHInstanceRecord::of(inputs.generation, false).address;
-        _leafBytes = std::uint32_t(isMoving() ? sizeof(BVHMotionInstanceLeaf)
-                                              : address + sizeof(std::uint64_t));
+        _leafBytes = leafBytesOf(_kind, inputs.generation);
     }
 
     BVHBox writeLeaf(std::uint32_t number, std::uint8_t* leaf) const override {

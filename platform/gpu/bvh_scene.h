@@ -15,13 +15,15 @@
 
 namespace platform::gpu {
 
+/// What `writeLeaf` fills.
+std::uint32_t leafBytesOf(Zarn::BVHLeafKind kind, std::uint32_t generation);
+
 class BVHScene {
 public:
     virtual ~BVHScene() = default;
 
     std::uint32_t count() const { return _count; }
     Zarn::BVHLeafKind kind() const { return _kind; }
-    /// What `writeLeaf` fills, at most.
     std::uint32_t leafBytes() const { return _leafBytes; }
     /// Fills the record of a leaf and answers its box, which is empty for what cannot be hit.
     virtual Zarn::BVHBox writeLeaf(std::uint32_t number, std::uint8_t* leaf) const = 0;
@@ -61,10 +63,10 @@ private:
 };
 
 struct PrimitiveInputs {
-    std::uint64_t geometries;  ///< address of their records
-    std::uint32_t geometryCount;
-    Zarn::BVHLeafKind kind;  ///< without motion
-    std::uint32_t keyframes;
+    std::uint64_t geometries = 0;  ///< address of their records
+    std::uint32_t geometryCount = 0;
+    Zarn::BVHLeafKind kind{};  ///< without motion
+    std::uint32_t keyframes = 1;
     /// The indices were arranged in pairs of triangles; leaves want them as they were before.
     bool paired = false;
     /// Leaves know already which function tests them, and whether they are opaque.
@@ -78,13 +80,13 @@ void eachControlPoint(
     const std::function<void(std::uint64_t place, const Zarn::BVHControlPoint& point)>& visit);
 
 struct InstanceInputs {
-    std::uint64_t descriptors, stride, type;
-    std::uint32_t count;
+    std::uint64_t descriptors = 0, stride = 0, type = 0;
+    std::uint32_t count = 0;
     /// Tables, by the name that descriptors have for a child. Without indices that is its index.
-    std::uint64_t childIndices, childAddresses;
-    std::uint32_t maskBits;
-    bool rowMajor;
-    std::uint32_t generation;
+    std::uint64_t childIndices = 0, childAddresses = 0;
+    std::uint32_t maskBits = ~0u;
+    bool rowMajor = false;
+    std::uint32_t generation = 0;
     std::uint64_t motionTransforms = 0, motionTransformStride = 0, motionTransformType = 0;
     bool keepsChildren = false;  ///< leaves know theirs already
 };

@@ -7,6 +7,7 @@
 #include "platform/gpu/bvh_scene.h"
 #include "platform/gpu/bvh_tree.h"
 #include "platform/runtime/within.h"
+#include "platform/tellan/tlq_ray_tracing.h"
 
 namespace platform::gpu {
 namespace {
@@ -26,13 +27,13 @@ std::uint8_t* bytesOf(const Launch& launch, std::uint64_t address, std::uint64_t
 bool hasInstances(const BVHHeader& header) { return header.leafKind >= BVHLeafKind::instances; }
 
 /// Where everything lies.
-BVHHeader layOut(const BVHScene& scene, const BVHStructurePlan& plan, const BVHTopology& tree) {
+BVHHeader layOut(const BVHStructurePlan& plan, BVHLeafKind kind, std::uint64_t nodes,
+                 std::uint32_t leaves) {
     BVHHeader header{};
-    header.nodeCount = std::uint32_t(tree.nodes.size());
-    header.leafCount = std::uint32_t(tree.leaves.size());
-    header.leafBytes = plan.leafBytes;
-    header.leafKind = scene.kind();
-    header.depth = tree.depth;
+    header.nodeCount = std::uint32_t(nodes);
+    header.leafCount = leaves;
+    header.leafBytes = leafBytesOf(kind, generationOf(plan.version));
+    header.leafKind = kind;
     header.keyframes = plan.keyframes;
     header.version = plan.version;
     header.startTime = plan.startTime;
@@ -41,9 +42,9 @@ BVHHeader layOut(const BVHScene& scene, const BVHStructurePlan& plan, const BVHT
     header.endBorderMode = plan.endBorderMode;
     header.uniqueIdentifier = plan.identifier;
 
-    auto end = sizeof header + tree.nodes.size() * sizeof(BVHNode);
+    auto end = sizeof header + nodes * sizeof(BVHNode);
     header.leaves = end;
-    end += std::uint64_t(plan.leafBytes) * header.leafCount;
+    end += std::uint64_t(header.leafBytes) * leaves;
     if (plan.controlPointCount) {
         header.controlPoints = end = roundUp(end, 16);
         end += std::uint64_t(plan.controlPointCount) * sizeof(BVHControlPoint);
@@ -56,7 +57,7 @@ BVHHeader layOut(const BVHScene& scene, const BVHStructurePlan& plan, const BVHT
     end += sizeof(BVHContents);
     if (hasInstances(header)) {
         header.instancesStart = end;
-        end += std::uint64_t(header.leafCount) * sizeof(BVHInstance);
+        end += std::uint64_t(leaves) * sizeof(BVHInstance);
     } else {
         end += std::uint64_t(plan.geometryCount) * sizeof(BVHGeometry);
     }
@@ -128,15 +129,40 @@ bool isSound(const BVHHeader& header, std::span<const BVHNode> nodes) {
     return true;
 }
 
+void refitStructure(const Launch& launch, const BVHScene& scene, std::uint64_t address) {
+    const auto header = launch.at<BVHHeader>(address)[0];
+    auto* const structure = bytesOf(launch, address, std::max(header.usedSize, sizeof header));
+    const std::span nodes(reinterpret_cast<const BVHNode*>(structure + sizeof header),
+                          header.nodeCount);
+    if (header.leafKind != scene.kind() || header.leafCount != scene.count() ||
+        !hasRoom(header, scene.leafBytes()) || !isSound(header, nodes)) {
+        launch.fault(address, "what is refitted is no tree over these primitives");
+    }
+    std::vector<BVHBox> boxes(header.leafCount);
+    for (std::size_t i = 0; i < boxes.size(); ++i) {
+        auto* const leaf = structure + header.leaves + i * header.leafBytes;
+        const auto number = scene.numberOf(leaf);
+        if (number >= scene.count()) launch.fault(address, "a leaf stands for nothing");
+        boxes[i] = scene.writeLeaf(number, leaf);
+    }
+    writeNodes(structure, boxes);
+    writeInstances(scene, header, structure);
+}
+
 }  // namespace
+
+std::uint64_t structureBytes(const BVHStructurePlan& plan, BVHLeafKind kind, std::uint32_t leaves) {
+    return layOut(plan, kind, mostNodes(leaves), leaves).usedSize;
+}
 
 void buildStructure(const Launch& launch, const BVHScene& scene, const BVHStructurePlan& plan) {
     std::vector<BVHBox> boxes(scene.count());
-    std::vector<std::uint8_t> leaf(std::max<std::size_t>(plan.leafBytes, 128));
+    std::vector<std::uint8_t> leaf(scene.leafBytes());
     for (std::uint32_t i = 0; i < scene.count(); ++i) boxes[i] = scene.writeLeaf(i, leaf.data());
 
     const auto tree = growTree(boxes);
-    const auto header = layOut(scene, plan, tree);
+    auto header = layOut(plan, scene.kind(), tree.nodes.size(), std::uint32_t(tree.leaves.size()));
+    header.depth = tree.depth;
     if (header.usedSize > plan.destination.count) {
         launch.fault(plan.destination.address, "a tree does not fit into its structure");
     }
@@ -156,24 +182,27 @@ void buildStructure(const Launch& launch, const BVHScene& scene, const BVHStruct
     writeInstances(scene, header, structure);
 }
 
-void refitStructure(const Launch& launch, const BVHScene& scene, std::uint64_t address) {
+void refitPrimitives(const Launch& launch, PrimitiveInputs inputs, std::uint64_t address) {
+    constexpr std::uint32_t motion = 1;
     const auto header = launch.at<BVHHeader>(address)[0];
-    auto* const structure = bytesOf(launch, address, std::max(header.usedSize, sizeof header));
-    const std::span nodes(reinterpret_cast<const BVHNode*>(structure + sizeof header),
-                          header.nodeCount);
-    if (header.leafKind != scene.kind() || header.leafCount != scene.count() ||
-        !hasRoom(header, scene.leafBytes()) || !isSound(header, nodes)) {
-        launch.fault(address, "what is refitted is no tree over these primitives");
+    const auto table = header.instancesEnd - header.contents - sizeof(BVHContents);
+    inputs.geometryCount = std::uint32_t(table / sizeof(BVHGeometry));
+    inputs.kind = BVHLeafKind(std::uint32_t(header.leafKind) & ~motion);
+    // Where nothing moves there is one keyframe, whatever the application tells of.
+    inputs.keyframes = std::min(inputs.keyframes, header.keyframes);
+    refitStructure(launch, *primitiveScene(launch, inputs), address);
+}
+
+void refitInstances(const Launch& launch, InstanceInputs inputs, std::uint64_t address) {
+    const auto header = launch.at<BVHHeader>(address)[0];
+    inputs.count = header.leafCount;
+    inputs.generation = generationOf(header.version);
+    if (header.leafKind == BVHLeafKind::motionInstances) {
+        inputs.motionTransforms = address + header.data;
+        inputs.motionTransformStride = sizeof(TLQPackedMatrix);
+        inputs.rowMajor = false;
     }
-    std::vector<BVHBox> boxes(header.leafCount);
-    for (std::size_t i = 0; i < boxes.size(); ++i) {
-        auto* const leaf = structure + header.leaves + i * header.leafBytes;
-        const auto number = scene.numberOf(leaf);
-        if (number >= scene.count()) launch.fault(address, "a leaf stands for nothing");
-        boxes[i] = scene.writeLeaf(number, leaf);
-    }
-    writeNodes(structure, boxes);
-    writeInstances(scene, header, structure);
+    refitStructure(launch, *instanceScene(launch, inputs), address);
 }
 
 }  // namespace platform::gpu

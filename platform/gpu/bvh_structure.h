@@ -8,13 +8,14 @@
 namespace platform::gpu {
 
 class BVHScene;
+struct InstanceInputs;
 struct Launch;
+struct PrimitiveInputs;
 
 struct BVHStructurePlan {
     Zarn::Counted destination;
     std::uint64_t identifier;
     Zarn::BVHVersion version;
-    std::uint32_t leafBytes;
 
     // Of primitives; the records of their geometries end up in the table.
     std::uint64_t geometries = 0;
@@ -28,9 +29,15 @@ struct BVHStructurePlan {
     std::uint64_t motionTransformBytes = 0;  ///< of instances
     std::uint64_t refitBytes = 0;            ///< behind everything else
 };
+/// At most, with so many leaves.
+std::uint64_t structureBytes(const BVHStructurePlan& plan, Zarn::BVHLeafKind kind,
+                             std::uint32_t leaves);
 void buildStructure(const Launch& launch, const BVHScene& scene, const BVHStructurePlan& plan);
 
-/// Takes new places from the scene. The tree stays as it is, but for its boxes.
-void refitStructure(const Launch& launch, const BVHScene& scene, std::uint64_t address);
+// Refits take new places from the scene. The tree stays as it is, but for its boxes. What there is
+// and how it lies the structure knows itself, also how its instances move.
+
+void refitPrimitives(const Launch& launch, PrimitiveInputs inputs, std::uint64_t address);
+void refitInstances(const Launch& launch, InstanceInputs inputs, std::uint64_t address);
 
 }  // namespace platform::gpu

@@ -161,6 +161,14 @@ BVHTopology growTree(std::span<const BVHBox> boxes) {
     return tree;
 }
 
+/// Groups of 64 have a node, and one for each 8 boxes. Above them every node has 8 children, or as
+/// few as 2 groups: a tree with U groups has at most (4U - 1) / 7 of these.
+std::uint64_t mostNodes(std::uint64_t boxes) {
+    if (boxes <= width) return boxes != 0;
+    const auto groups = (boxes + width * width - 1) / (width * width);
+    return (boxes + width - 1) / width + groups + (4 * groups - 1) / 7;
+}
+
 // ---- Boxes
 
 namespace {

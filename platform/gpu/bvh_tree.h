@@ -20,6 +20,9 @@ struct BVHTopology {
 /// must be, so that a tree never outgrows what drivers reserve for it.
 BVHTopology growTree(std::span<const Zarn::BVHBox> boxes);
 
+/// Of a tree over so many boxes.
+std::uint64_t mostNodes(std::uint64_t boxes);
+
 /// Writes the boxes of all nodes and answers that of the root. `leafBoxes`: in the order of the
 /// leaves.
 Zarn::BVHBox encloseTree(std::span<Zarn::BVHNode> nodes, std::span<const Zarn::BVHBox> leafBoxes);

@@ -181,6 +181,40 @@ TEST(BVHSizes, FollowFromTheDescriptor) {
     }
 }
 
+TEST(BVHSizes, TellKernelsTheirLeaves) {
+    const auto withData = [](Geometry geometry) {
+        geometry.geometry->primitiveDataElementSize = 4;
+        return geometry;
+    };
+    // `second`: of two triangles that share a leaf, for refits
+    const struct {
+        const char* what;
+        Geometry geometry;
+        std::uint64_t keyframes;
+        std::uint32_t before5, secondBefore5, later, second;
+    } cases[] = {
+        {"triangles", triangles(1), 1, 48, 64, 64, 64},
+        {"moving triangles", movingTriangles(1, 2), 2, 96, 128, 84, 112},
+        {"boxes", boxes(1), 1, 48, 48, 32, 32},
+        {"curves", curves(1, 4), 1, 32, 32, 16, 16},
+        {"moving curves", movingCurves(1, 4, 2), 2, 32, 32, 28, 28},
+        {"instances", instances(1), 1, 128, 128, 128, 128},
+        {"moving instances", movingInstances(1, 2), 1, 48, 48, 44, 44},
+        {"triangles with data", withData(triangles(1)), 1, 64, 96, 52, 76},
+        {"boxes with data", withData(boxes(1)), 1, 48, 48, 40, 40},
+    };
+    for (const auto& c : cases) {
+        const auto descriptor = describe({c.geometry}, 0, c.keyframes);
+        for (const std::uint32_t generation : {3, 5}) {
+            const BVHDescriptor d(generation, *descriptor, true);
+            const auto first = d.isTriangles() ? BVHLeafClass::triangles : d.leafClass();
+            const auto second = d.isTriangles() ? BVHLeafClass::trianglePairs : d.leafClass();
+            EXPECT_EQ(leafBytes(d, first), generation < 5 ? c.before5 : c.later) << c.what;
+            EXPECT_EQ(leafBytes(d, second), generation < 5 ? c.secondBefore5 : c.second) << c.what;
+        }
+    }
+}
+
 // ---- Scratch memory
 
 std::vector<std::size_t> used(const auto& info) {
@@ -209,7 +243,6 @@ TEST(BVHScratch, HasOnlyWhatTheBuilderNeeds) {
     EXPECT_EQ(info.entries[42], (SharedBuilderBuffer{4, 1, 832, 16}));
     EXPECT_EQ(info.entries[43], (SharedBuilderBuffer{4, 1, 896, 448}));
     EXPECT_EQ(info.entries[54], info.entries[3]);
-    EXPECT_EQ(info.innerNodeCount + info.bodyIndexWidth, 0u);
     EXPECT_EQ(info.nodeOffsetWidth, 1u);
     EXPECT_EQ(large.sharedSize(), 0u);
 }
@@ -219,9 +252,8 @@ TEST(BVHScratch, SumsOverManyNodesNeedRoom) {
         const BVHDescriptor d(5, *describe({curves(count, count)}), false);
         ScratchAllocator allocator(1 << 20);
         const auto info = allocateTopDownScratch(d, allocator, 1 << 20);
-        EXPECT_EQ(info.innerNodeCount, d.maxInnerNodeCount());
         EXPECT_EQ(info.entries[47], SharedBuilderBuffer{});
-        return std::pair(info.innerNodeCount, info.entries[38].size);
+        return std::pair(d.maxInnerNodeCount(), info.entries[38].size);
     };
     EXPECT_EQ(sums(7168), (std::pair<std::uint64_t, std::uint64_t>{4096, 0}));
     EXPECT_EQ(sums(8750), (std::pair<std::uint64_t, std::uint64_t>{5000, 16384}));

@@ -51,12 +51,13 @@ TEST(DeferredBatches, WhatMeetsKeepsItsOrder) {
         DeferredBatches batches;
         std::vector<Command> commands;
         for (std::uint64_t number = 0; number < 20; ++number) {
-            const auto type = BVHCommandType(random() % 5);
+            enum { build, writeCompactedSize, copy, others = 5 };
+            const auto type = random() % others;
             const auto pick = [&] { return structures[random() % structures.size()].get(); };
-            DeferredCommand command{type};
-            if (type != BVHCommandType::build) command.source = pick();
-            if (type != BVHCommandType::writeCompactedSize) command.destination = pick();
-            if (type == BVHCommandType::build || type == BVHCommandType::writeCompactedSize) {
+            DeferredCommand command;
+            if (type != build) command.source = pick();
+            if (type != writeCompactedSize) command.destination = pick();
+            if (type == build || type == writeCompactedSize) {
                 const std::uint64_t offset = random() % 900;
                 command.range = {buffers[random() % buffers.size()]->gpuAddress(), offset,
                                  1 + random() % 100};
