@@ -160,16 +160,19 @@ bool CorvicDeserializedReply::place(const SectionHeader& header, std::uint8_t nu
     }
     if (*group == SectionGroup::dataCommon) _offsets[number] = std::uint32_t(header.address);
 
-    auto* section = &_sections[std::size_t(*group)];
-    if (*group == SectionGroup::metadata && *section) {
-        if (sectionName == "__helpers") {  // only its symbols are of interest
+    auto& section = _sections[std::size_t(*group)];
+    if (*group == SectionGroup::metadata) {
+        // Helpers stand in for the program's own metadata only as long as there are none.
+        const bool isOfHelpers = sectionName == "__helpers";
+        if (isOfHelpers && section) {  // only its symbols are of interest
             _groups.emplace(number, *group);
             return true;
         }
-        return makeSection(header, number, _secondMetadata);
+        if (!isOfHelpers && _hasOwnMetadata) return makeSection(header, number, _secondMetadata);
+        _hasOwnMetadata |= !isOfHelpers;
     }
     _groups.emplace(number, *group);
-    return makeSection(header, number, *section);
+    return makeSection(header, number, section);
 }
 
 bool CorvicDeserializedReply::makeSection(const SectionHeader& header, std::uint8_t number,

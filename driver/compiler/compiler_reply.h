@@ -53,6 +53,7 @@ public:
     const Section& section(SectionGroup group) const { return _sections[std::size_t(group)]; }
     /// A second program's metadata, beside that of the first.
     const Section& secondMetadata() const { return _secondMetadata; }
+    bool _hasOwnMetadata = false;  ///< of the program, not of helpers
     MetadataTable metadata(SectionGroup group) const {
         return MetadataTable::root(section(group).bytes);
     }

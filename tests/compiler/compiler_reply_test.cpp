@@ -42,6 +42,26 @@ TEST(CompilerReply, FindsSectionsSymbolsAndMetadata) {
               SectionGroup::loadMetadata);
 }
 
+/// Whatever stands before or behind it.
+TEST(CompilerReply, MetadataOfHelpersIsNotThatOfTheProgram) {
+    for (const bool areHelpersFirst : {false, true}) {
+        ReplyImage image;
+        image.code(std::vector<std::uint8_t>(200));
+        image.symbol("corvic.main", ReplyImage::entryOffset);
+        const auto addHelpers = [&] {
+            image.metadata("__GPU_METADATA", "__helpers").table(0).set(0, 16u);
+        };
+        if (areHelpersFirst) addHelpers();
+        image.metadata("__GPU_METADATA").table(0).set(0, 77u);
+        if (!areHelpersFirst) addHelpers();
+        const auto built = image.build();
+        CorvicDeserializedReply reply;
+        ASSERT_TRUE(reply.deserialize(bytesOf(built)));
+        EXPECT_EQ(reply.metadata(SectionGroup::metadata).table(0).u32(0), 77u);
+        EXPECT_FALSE(reply.secondMetadata());
+    }
+}
+
 TEST(CompilerReply, RefusesOrSurvivesDamage) {
     const auto image = sample();
     const auto whole = bytesOf(image);
