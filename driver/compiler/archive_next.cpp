@@ -22,16 +22,20 @@ Ref<_TLQComputePipelineState>
 ZarnFenworFamilyArchive_tlqnext::newComputePipelineStateWithDescriptor(
     TLQ4ComputePipelineDescriptor* descriptor,
     TLQ4PipelineStageDynamicLinkingDescriptor* dynamicLinkingDescriptor, Ref<TLQError>* error) {
-    return Zarn::createComputePipeline({_device, {_binaryArchive}}, descriptor,
-                                       dynamicLinkingDescriptor, TLQPipelineOptionArchiveOnly)
+    return Zarn::createComputePipeline({.device = _device,
+                                        .binaryArchives = {_binaryArchive},
+                                        .lookupArchive = _binaryArchive},
+                                       descriptor, dynamicLinkingDescriptor)
         .now(error);
 }
 
 Ref<_TLQRenderPipelineState> ZarnFenworFamilyArchive_tlqnext::newRenderPipelineStateWithDescriptor(
     TLQ4PipelineDescriptor* descriptor,
     TLQ4RenderPipelineDynamicLinkingDescriptor* dynamicLinkingDescriptor, Ref<TLQError>* error) {
-    return Zarn::createRenderPipeline({_device, {_binaryArchive}}, descriptor,
-                                      dynamicLinkingDescriptor, TLQPipelineOptionArchiveOnly)
+    return Zarn::createRenderPipeline({.device = _device,
+                                       .binaryArchives = {_binaryArchive},
+                                       .lookupArchive = _binaryArchive},
+                                      descriptor, dynamicLinkingDescriptor)
         .now(error);
 }
 

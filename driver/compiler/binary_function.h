@@ -23,7 +23,7 @@ public:
         return programOfType(TLQFunctionTypeIntersection);
     }
     Ref<platform::Object> debugInstrumentationData() const override {
-        return _function->debugInstrumentationData;
+        return _function->driverData().debugInstrumentationData;
     }
 
 private:

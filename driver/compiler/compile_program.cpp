@@ -5,6 +5,7 @@
 #include "driver/compiler/key_digest.h"
 #include "driver/device/telemetry.h"
 #include "platform/runtime/clock.h"
+#include "platform/runtime/log.h"
 #include "platform/runtime/settings.h"
 
 namespace Zarn {
@@ -12,7 +13,6 @@ namespace {
 
 void deliver(const TLQBinaryRequestReply& answer, std::uint64_t ticks,
              const CompileHandler& handler) {
-    const auto base = platform::timebase();
     CompileFunctionReplyMetadata metadata{answer.error,
                                           answer.message,
                                           answer.image,
@@ -21,7 +21,7 @@ void deliver(const TLQBinaryRequestReply& answer, std::uint64_t ticks,
                                           answer.reflectionBlock,
                                           answer.debugInstrumentationData,
                                           answer.archiverId,
-                                          ticks * base.numerator / base.denominator};
+                                          platform::nanoseconds(ticks)};
     CorvicDeserializedReply reply;
     if (metadata.error == TLQCompilerErrorNoError) {
         if (!answer.image) {
@@ -34,7 +34,7 @@ void deliver(const TLQBinaryRequestReply& answer, std::uint64_t ticks,
         }
     }
     if (metadata.error != TLQCompilerErrorNoError && metadata.message.empty()) {
-        metadata.message = "Internal error during function compilation";
+        metadata.message = internalCompileError;
     }
     handler(reply, metadata);
 }
@@ -55,18 +55,30 @@ const char* errorName(std::uint64_t error) {
 }  // namespace
 
 std::string compileErrorText(const ProgramKey& key, const CompileFunctionReplyMetadata& answer) {
-    return answer.message + " (" + errorName(answer.error) + "). program " +
-           std::to_string(std::uint32_t(key.program()));
+    auto text = answer.message + " (" + errorName(answer.error) + "). ";
+    const auto words = key.serialize();
+    for (const auto byte : words->span()) {
+        constexpr char digits[] = "0123456789abcdef";
+        text += {digits[byte >> 4], digits[byte & 15]};
+    }
+    return text;
+}
+
+void endWithoutProgram(const ProgramKey& key, const CompileFunctionReplyMetadata& answer) {
+    const auto text = compileErrorText(key, answer);
+    platform::systemLog(platform::LogLevel::error, text);
+    platform::fatal(text + '\n');
+}
+
+void Compiler::countArchives(const TLQCompileFunctionRequestData& request) const {
+    if (!telemetry) return;
+    if (!request.binaryArchives.empty()) telemetry->use(TelemetryFeature::BinaryArchiveRead);
+    if (request.destinationBinaryArchive) telemetry->use(TelemetryFeature::BinaryArchiveWrite);
 }
 
 void Compiler::compileProgram(const ProgramKey& key, TLQCompileFunctionRequestData* request,
                               platform::Object* compilerTask, const CompileHandler& handler) const {
-    if (telemetry) {
-        if (!request->binaryArchives.empty()) telemetry->use(TelemetryFeature::BinaryArchiveRead);
-        if (request->destinationBinaryArchive) {
-            telemetry->use(TelemetryFeature::BinaryArchiveWrite);
-        }
-    }
+    countArchives(*request);
     request->driverKeyData = key.serialize();
     if (request->yirScript) {
         request->vendorPluginFunctionId = vendorPluginFunctionId(key, request->yirScript->span());
@@ -82,6 +94,30 @@ void Compiler::compileProgram(const ProgramKey& key, TLQCompileFunctionRequestDa
     service->compileRequest(request->driverKeyData, request->binaryArchives, false,
                             request->pipelineCache.get(), request->sync,
                             [=](const auto& answer) { deliver(answer, 0, handler); });
+}
+
+void Compiler::lookupFunction(const ProgramKey& key, TLQCompileFunctionRequestData* request,
+                              const _TLQBinaryArchive& archive,
+                              const CompileHandler& handler) const {
+    request->driverKeyData = key.serialize();
+    const auto script =
+        request->yirScript ? request->yirScript->span() : std::span<const std::uint8_t>();
+    const auto found = archive.newArchiveReplyForPipelineFunctionWithDescriptor(
+        request, request->function->functionType(), vendorPluginFunctionId(key, script));
+    CompileFunctionReplyMetadata metadata{.reflection = found.reflectionBlock};
+    CorvicDeserializedReply reply;
+    if (found.isError) {
+        metadata.error = TLQCompilerErrorArchiveLookup;
+        metadata.message = found.errorMessage;
+    } else if (found.type != request->function->functionType() || !found.binary ||
+               !reply.deserialize(found.binary->span())) {
+        reply = {};
+        metadata.error = TLQCompilerErrorArchiveLookup;
+        metadata.message = "Internal error during archive lookup";
+    } else {
+        metadata.image = found.binary;
+    }
+    handler(reply, metadata);
 }
 
 void Compiler::compileProgram(const ProgramKey& key, bool async, const CompileHandler& handler,

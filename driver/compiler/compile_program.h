@@ -17,6 +17,8 @@ class ZarnATelemetry;
 
 namespace Zarn {
 
+inline constexpr const char* internalCompileError = "Internal error during function compilation";
+
 /// What comes with a compiled program, or in its place.
 struct CompileFunctionReplyMetadata {
     std::uint64_t error = TLQCompilerErrorNoError;
@@ -33,6 +35,9 @@ struct CompileFunctionReplyMetadata {
 
 /// What the log is told of a program of the driver that did not compile.
 std::string compileErrorText(const ProgramKey& key, const CompileFunctionReplyMetadata& answer);
+/// For one without which there is no driver.
+[[noreturn]] void endWithoutProgram(const ProgramKey& key,
+                                    const CompileFunctionReplyMetadata& answer);
 
 /// The reply is empty after an error, and gone when the handler returns.
 using CompileHandler =
@@ -42,9 +47,15 @@ struct Compiler {
     /// Answers once: before it returns when the request is synchronous, else from another thread.
     void compileProgram(const ProgramKey& key, TLQCompileFunctionRequestData* request,
                         platform::Object* compilerTask, const CompileHandler& handler) const;
+    /// The same, but the archive is asked, and nobody compiles. Answers before it returns.
+    void lookupFunction(const ProgramKey& key, TLQCompileFunctionRequestData* request,
+                        const _TLQBinaryArchive& archive, const CompileHandler& handler) const;
     /// For programs of the driver.
     void compileProgram(const ProgramKey& key, bool async, const CompileHandler& handler,
                         std::vector<Ref<_TLQBinaryArchive>> binaryArchives = {}) const;
+
+    /// Telemetry knows who uses archives.
+    void countArchives(const TLQCompileFunctionRequestData& request) const;
 
     /// Newer interfaces of the service: always for version 4, for others when the host says so.
     static bool shouldUseYIRNTInterfaces(bool isVersion4);
@@ -54,5 +65,18 @@ struct Compiler {
     ZarnATelemetry* telemetry = nullptr;
     UtilityPrograms utilityPrograms;  ///< the first that it compiles
 };
+
+/// What `make(reply, image)` makes of a program of the driver. Ends the process when that is
+/// nothing.
+template <class Make>
+auto compileOrEnd(const Compiler& compiler, const ProgramKey& key, Make&& make) {
+    decltype(make(CorvicDeserializedReply(), Ref<platform::Data>())) made;
+    compiler.compileProgram(key, false, [&](const auto& reply, const auto& answer) {
+        if (answer.error != TLQCompilerErrorNoError) endWithoutProgram(key, answer);
+        made = make(reply, answer.image);
+        if (!made) endWithoutProgram(key, {TLQCompilerErrorCompilation, internalCompileError});
+    });
+    return made;
+}
 
 }  // namespace Zarn

@@ -95,7 +95,8 @@ Ref<_TLQ4CompilerTask> ZarnFenworFamilyCompiler::newRenderPipelineStateWithDescr
         .inBackground(std::move(handler));
 }
 
-/// The pipeline knows what it has left open.
+/// The pipeline knows what it has left open. This is done before the call returns, for callers with
+/// a handler too.
 Creation<_TLQRenderPipelineState> ZarnFenworFamilyCompiler::specialization(
     TLQ4PipelineDescriptor* descriptor, _TLQRenderPipelineState* pipeline) const {
     return Creation<_TLQRenderPipelineState>(

@@ -12,18 +12,18 @@ using ComputeRequest = FunctionRequest<TLQComputePipelineDescriptor>;
 std::shared_ptr<ComputeCompile> newCompile(const ComputeRequest& request) {
     const auto& descriptor = *request.descriptor;
     auto& device = *request.pipeline.device;
-    const auto data = descriptor.newSerializedComputeData();
-    auto key = UserProgramKeyFactory(*device.impl(), request.pipeline.options)
-                   .CreateComputeProgramKey(descriptor, {data, !request.libraries.empty()});
-    auto build = [&device,
-                  program = programRequest(*request.function, descriptor)](const auto& image) {
+    const auto& stage = request.stage;
+    auto key =
+        UserProgramKeyFactory(*device.impl(), request.pipeline.options)
+            .CreateComputeProgramKey(descriptor, {stage.descriptorData, !stage.libraries.empty()});
+    auto build = [&device, program = programRequest(stage, descriptor)](const auto& image) {
         auto variant = ComputeProgramVariant::make(*device.impl(), image, program);
         if (variant && variant->reflection.telemetry) {
             device.telemetry().use(TelemetryFeature::SimdgroupMatrix);
         }
         return variant;
     };
-    return std::make_shared<ComputeCompile>(request.stage(data), request.program->compute,
+    return std::make_shared<ComputeCompile>(request.stageRequest(), stage.program->compute,
                                             std::move(key), std::move(build));
 }
 
@@ -46,7 +46,7 @@ Ref<ZarnFenworFamilyComputePipeline> newPipeline(
     const ComputeRequest& request, const std::shared_ptr<const ComputeProgramVariant>& variant,
     std::string& error) {
     const auto& descriptor = *request.descriptor;
-    auto linkage = ProgramLinkage::make(request.libraries, descriptor, descriptor.relocations);
+    const auto& linkage = request.stage.linkage;
     if (!linkage) return nullptr;
     std::unique_ptr<ComputePipeline> implementation;
     if (linkage->isNeededBy(*variant)) {
@@ -69,14 +69,14 @@ Ref<ZarnFenworFamilyComputePipeline> newPipeline(
 Ref<TLQComputePipelineReflection> newReflection(const ComputeRequest& request,
                                                 const ComputeCompile& compile,
                                                 ZarnFenworFamilyComputePipeline& pipeline) {
-    pipeline.reports = compile.reports(request.libraries);
+    pipeline.reports = compile.reports(request.stage.libraries);
     const auto& data = pipeline.reports.reflectionData;
     if (!data) return nullptr;
     const auto& implementation = pipeline.impl();
     const auto& variant = *implementation.variant;
     auto reflection = platform::make<TLQComputePipelineReflection>();
     reflection->data = data;
-    reflection->dynamicLibraries = request.libraries;
+    reflection->dynamicLibraries = request.stage.libraries;
     reflection->serializedStageInputDescriptor = compile.request.descriptorData;
     reflection->device = request.pipeline.device;
     reflection->options = request.pipeline.options | basicReflection;
@@ -93,7 +93,7 @@ Ref<TLQComputePipelineReflection> newReflection(const ComputeRequest& request,
     return reflection;
 }
 
-void finish(const ComputeRequest& request, const ComputeCompile& compile,
+void finish(const ComputeRequest& request, ComputeCompile& compile,
             const std::shared_ptr<const ComputeProgramVariant>& variant,
             const TLQReflectedComputePipelineHandler& handler) {
     std::string error;

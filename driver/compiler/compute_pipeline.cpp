@@ -74,7 +74,7 @@ std::unique_ptr<ComputePipeline> ComputePipeline::clone() const {
 std::unique_ptr<ComputePipeline> ComputePipeline::extend(
     const std::vector<Ref<_TLQFunction>>& binaryFunctions, std::string& error) const {
     auto wanted = linkage;
-    if (!wanted.addBinaryFunctions(binaryFunctions)) return nullptr;
+    if (!wanted.addBinaryFunctions(variant->device.runtimeDevice, binaryFunctions)) return nullptr;
     auto extended = link(*variant, wanted, error);
     if (!extended) return nullptr;
     extended->comeFrom(*this);
@@ -189,7 +189,7 @@ Ref<_TLQFunctionHandle> ZarnFenworFamilyComputePipeline::functionHandleWithName(
 Ref<GantrelTellanVisibleFunctionTable>
 ZarnFenworFamilyComputePipeline::newVisibleFunctionTableWithDescriptor(
     TLQVisibleFunctionTableDescriptor* descriptor) {
-    return Zarn::newVisibleFunctionTable(*this, _impl->functionTables, *descriptor, 0);
+    return Zarn::newVisibleFunctionTable(*this, _impl->functionTables, descriptor, 0);
 }
 
 Ref<GantrelTellanIntersectionFunctionTable>

@@ -6,6 +6,8 @@
 #include "driver/compiler/binary_function.h"
 #include "driver/compiler/descriptor_conversion.h"
 #include "driver/compiler/render_pipeline.h"
+#include "driver/device/device.h"
+#include "driver/device/fenwor_device.h"
 
 using Zarn::PipelineStage;
 using Zarn::Tellan4To3ConversionUtility;
@@ -96,7 +98,8 @@ bool addFunctions(PipelineStage<Variant>& stage, const std::vector<Ref<_TLQFunct
                   const TLQHeld<GantrelTellanDevice>& device, std::string& error) {
     if (functions.empty() || !stage.variant) return true;
     auto linkage = stage.linkage;
-    return linkage.addBinaryFunctions(functions) && stage.link(std::move(linkage), device, error) &&
+    return linkage.addBinaryFunctions(stage.variant->device.runtimeDevice, functions) &&
+           stage.link(std::move(linkage), device, error) &&
            std::ranges::all_of(functions, [&](const auto& function) {
                return bool(stage.functions.find(function.get()));
            });

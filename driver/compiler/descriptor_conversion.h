@@ -20,7 +20,8 @@ public:
     const Ref<ZarnFenworFamilyDevice> device;
     const BinaryArchives binaryArchives = {};
     const Ref<_TLQBinaryArchive> destinationArchive = {};
-    const bool failOnMiss = false;  ///< of the archives
+    const bool failOnMiss = false;                    ///< of the archives
+    const Ref<_TLQBinaryArchive> lookupArchive = {};  ///< that has the pipeline, or nobody
 
     /// Why a function could not be made; of several reasons the first. What was converted is of no
     /// use then.
@@ -49,7 +50,7 @@ public:
     Ref<TLQFunctionDescriptor> createTLQFunctionDescriptor(
         const TLQ4BinaryFunctionDescriptor& descriptor) const;
     CompileClient client(platform::Object* compilerTask) const {
-        return {destinationArchive, compilerTask, true};
+        return {destinationArchive, compilerTask, true, lookupArchive};
     }
 
     /// Answers the options of the request. Those for the compiler go into the settings.

@@ -1,7 +1,5 @@
 #include "driver/compiler/driver_pipelines.h"
 
-#include <algorithm>
-
 #include "driver/compiler/compile_program.h"
 #include "driver/compiler/compute_pipeline.h"
 #include "driver/device/device.h"
@@ -9,7 +7,6 @@
 #include "driver/programs/driver_variants.h"
 #include "driver/programs/fast_divide.h"
 #include "driver/programs/geometry_variants.h"
-#include "platform/runtime/log.h"
 
 namespace Zarn {
 
@@ -27,29 +24,27 @@ const ComputePipeline& DriverPipelines::find(Family<Count>& family, std::uint32_
     auto& place = family.pipelines.at(number);
     if (const auto* pipeline = place.load(std::memory_order_acquire)) return *pipeline;
     std::lock_guard lock(family.compiling);
-    if (!place) place = compile(key, use);
+    if (!place) place = compile(key, use).release();
     return *place;
 }
 
-namespace {
-
-[[noreturn]] void failToCompile(std::string message) {
-    if (message.empty()) message = "Internal error during function compilation";
-    platform::fatal((message + "\n").c_str());
+std::unique_ptr<const ComputePipeline> DriverPipelines::compile(const ProgramKey& key, Use use) {
+    return std::make_unique<const ComputePipeline>(
+        compileOrEnd(*_device.compiler, key, [&](const auto&, const auto& image) {
+            return ComputeProgramVariant::make(_device, image,
+                                               {.forHardwareBlits = use == Use::hardwareBlit});
+        }));
 }
 
-}  // namespace
-
-const ComputePipeline* DriverPipelines::compile(const ProgramKey& key, Use use) {
-    std::shared_ptr<const ComputeProgramVariant> variant;
-    std::string message;
-    _device.compiler->compileProgram(key, false, [&](const auto&, const auto& answer) {
-        variant = ComputeProgramVariant::make(_device, answer.image,
-                                              {.forHardwareBlits = use == Use::hardwareBlit});
-        message = answer.message;
-    });
-    if (!variant) failToCompile(std::move(message));
-    return new ComputePipeline(std::move(variant));
+template <class Key, class Program, class Compile>
+const Program& DriverPipelines::find(VariantCache<Key, Program>& programs, const Key& key,
+                                     Compile&& compile) {
+    if (const auto known = programs.find(key)) return *known;  // and stays there
+    const Program* found = nullptr;
+    programs.request(
+        key, false, [&](const auto& done) { done({compile()}); },
+        [&](const auto& outcome) { found = outcome.variant.get(); });
+    return *found;
 }
 
 const ComputePipeline& DriverPipelines::uberBlit(UberBlit kind) {
@@ -74,28 +69,15 @@ const ComputePipeline& DriverPipelines::copyHeaders() {
 }
 
 const ComputePipeline& DriverPipelines::hardwareBlit(const BlitComputeProgramKey& key) {
-    std::lock_guard lock(_blitsCompiling);
-    const auto known = std::find_if(_hardwareBlits.begin(), _hardwareBlits.end(),
-                                    [&](const auto& blit) { return blit.first == key; });
-    if (known != _hardwareBlits.end()) return *known->second;
-    return *_hardwareBlits.emplace_back(key, compile(key, Use::hardwareBlit)).second;
+    return find(_hardwareBlits, key, [&] { return compile(key, Use::hardwareBlit); });
 }
 
 const BlitFragmentProgramVariant& DriverPipelines::blitDraw(const BlitFragmentProgramKey& key) {
-    std::lock_guard lock(_blitsCompiling);
-    const auto known = std::find_if(_blitDraws.begin(), _blitDraws.end(),
-                                    [&](const auto& blit) { return blit.first == key; });
-    if (known != _blitDraws.end()) return *known->second;
-    std::unique_ptr<const BlitFragmentProgramVariant> variant;
-    std::string message;
-    _device.compiler->compileProgram(key, false, [&](const auto& reply, const auto& answer) {
-        if (answer.error == TLQCompilerErrorNoError) {
-            variant = BlitFragmentProgramVariant::make(_device, reply, key.drawBuffers);
-        }
-        message = answer.message;
+    return find(_blitDraws, key, [&] {
+        return compileOrEnd(*_device.compiler, key, [&](const auto& reply, const auto&) {
+            return BlitFragmentProgramVariant::make(_device, reply, key.drawBuffers);
+        });
     });
-    if (!variant) failToCompile(std::move(message));
-    return *_blitDraws.emplace_back(key, std::move(variant)).second;
 }
 
 const ComputePipeline& DriverPipelines::sparseTextures(SparseProgram program) {
@@ -168,7 +150,7 @@ DriverPipelines::ObjectOutcome DriverPipelines::find(Objects<Key>& objects, cons
                 variant = ObjectProgramVariant::make(
                     _device, answer.image, {.label = label, .forIndirectCommandBuffers = true});
             }
-            if (!variant) return refuse("Internal error during function compilation");
+            if (!variant) return refuse(internalCompileError);
             if (variant->loadState.needs().spillBytes > variant->stackLimit()) {
                 return refuse("Object function exceeds available stack space");
             }

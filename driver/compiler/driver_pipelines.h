@@ -8,10 +8,8 @@
 #include <atomic>
 #include <cstddef>
 #include <cstdint>
-#include <deque>
 #include <memory>
 #include <mutex>
-#include <utility>
 
 #include "driver/compiler/program_key.h"
 #include "driver/compiler/variant_cache.h"
@@ -80,7 +78,10 @@ private:
     template <std::size_t Count>
     const ComputePipeline& find(Family<Count>& family, std::uint32_t number, const ProgramKey& key,
                                 Use use = Use::dispatch);
-    const ComputePipeline* compile(const ProgramKey& key, Use use);
+    std::unique_ptr<const ComputePipeline> compile(const ProgramKey& key, Use use);
+    /// Of programs that have too many keys for a place each.
+    template <class Key, class Program, class Compile>
+    const Program& find(VariantCache<Key, Program>& programs, const Key& key, Compile&& compile);
 
     Device& _device;
     Family<7> _uberBlits;
@@ -102,11 +103,8 @@ private:
     Objects<PassthroughObjectProgramKey> _passthroughObjects;
     Objects<TessellationObjectProgramKey> _tessellationObjects;
 
-    std::mutex _blitsCompiling;
-    std::deque<std::pair<BlitComputeProgramKey, std::unique_ptr<const ComputePipeline>>>
-        _hardwareBlits;
-    std::deque<std::pair<BlitFragmentProgramKey, std::unique_ptr<const BlitFragmentProgramVariant>>>
-        _blitDraws;
+    VariantCache<BlitComputeProgramKey, ComputePipeline> _hardwareBlits;
+    VariantCache<BlitFragmentProgramKey, BlitFragmentProgramVariant> _blitDraws;
 };
 
 }  // namespace Zarn

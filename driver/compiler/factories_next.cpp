@@ -12,12 +12,11 @@ namespace {
 template <class Pipeline, class Descriptor, class... Arguments>
 Creation<Pipeline> createPipeline(Tellan4To3ConversionUtility conversion,
                                   const Ref<Descriptor>& classic,
-                                  const TLQ4PipelineDescriptor* descriptor, std::uint64_t options,
+                                  const TLQ4PipelineDescriptor* descriptor,
                                   void (UserCommonShaderFactory::*create)(Descriptor*,
                                                                           Arguments...)) {
-    if (classic) {
-        options |= conversion.convertPipelineOptions(descriptor->options.get(), *classic);
-    }
+    const auto options =
+        classic ? conversion.convertPipelineOptions(descriptor->options.get(), *classic) : 0;
     return Creation<Pipeline>([=](auto* task, auto done) {
         if (conversion.error) return done(nullptr, conversion.error);
         const auto& device = conversion.device;
@@ -36,31 +35,29 @@ Creation<Pipeline> createPipeline(Tellan4To3ConversionUtility conversion,
 
 Creation<_TLQComputePipelineState> createComputePipeline(
     Tellan4To3ConversionUtility conversion, const TLQ4ComputePipelineDescriptor* descriptor,
-    const TLQ4PipelineStageDynamicLinkingDescriptor* dynamicLinkingDescriptor,
-    std::uint64_t options) {
+    const TLQ4PipelineStageDynamicLinkingDescriptor* dynamicLinkingDescriptor) {
     const auto classic =
         conversion.createTLQComputePipelineDescriptor(descriptor, dynamicLinkingDescriptor);
     return createPipeline<_TLQComputePipelineState>(
-        std::move(conversion), classic, descriptor, options,
+        std::move(conversion), classic, descriptor,
         &UserCommonShaderFactory::createComputePipeline);
 }
 
 Creation<_TLQRenderPipelineState> createRenderPipeline(
     Tellan4To3ConversionUtility conversion, const TLQ4PipelineDescriptor* descriptor,
-    const TLQ4RenderPipelineDynamicLinkingDescriptor* dynamicLinkingDescriptor,
-    std::uint64_t options) {
+    const TLQ4RenderPipelineDynamicLinkingDescriptor* dynamicLinkingDescriptor) {
     if (const auto* tile = dynamic_cast<const TLQ4TileRenderPipelineDescriptor*>(descriptor)) {
         const auto classic =
             conversion.createTLQTileRenderPipelineDescriptor(*tile, dynamicLinkingDescriptor);
         return createPipeline<_TLQRenderPipelineState>(
-            std::move(conversion), classic, descriptor, options,
+            std::move(conversion), classic, descriptor,
             &UserCommonShaderFactory::createTileRenderPipeline);
     }
     if (const auto* mesh = dynamic_cast<const TLQ4MeshRenderPipelineDescriptor*>(descriptor)) {
         const auto classic =
             conversion.createTLQMeshRenderPipelineDescriptor(*mesh, dynamicLinkingDescriptor);
         return createPipeline<_TLQRenderPipelineState>(
-            std::move(conversion), classic, descriptor, options,
+            std::move(conversion), classic, descriptor,
             &UserCommonShaderFactory::createRenderPipeline<TLQMeshRenderPipelineDescriptor>);
     }
     Ref<TLQRenderPipelineDescriptor> classic;
@@ -70,7 +67,7 @@ Creation<_TLQRenderPipelineState> createRenderPipeline(
         conversion.error = pipelineError("Provided descriptor was of incorrect type");
     }
     return createPipeline<_TLQRenderPipelineState>(
-        std::move(conversion), classic, descriptor, options,
+        std::move(conversion), classic, descriptor,
         &UserCommonShaderFactory::createRenderPipeline<TLQRenderPipelineDescriptor>);
 }
 

@@ -13,23 +13,35 @@ namespace Zarn {
 template <class Descriptor>
 struct FunctionRequest {
     PipelineRequest pipeline;
-    Ref<Descriptor> descriptor;
-    Ref<_TLQFunction> function;
-    std::vector<Ref<_TLQDynamicLibrary>> libraries;
-    Ref<ZarnFenworFamilyComputeOrFragmentOrTileProgram> program;  ///< of the function
+    Ref<Descriptor> descriptor;  ///< nobody else has it
+    StageOfRequest<ZarnFenworFamilyComputeOrFragmentOrTileProgram> stage = {};
 
-    /// For the compiler. `descriptorData`: the descriptor, as the runtime has it.
-    StageRequest stage(Ref<platform::Data> descriptorData) const {
+    /// For the compiler.
+    StageRequest stageRequest() const {
         return {.pipeline = pipeline,
-                .function = function,
-                .program = program,
+                .function = stage.function,
+                .program = stage.program,
                 .descriptor = descriptor,
                 .settings = *descriptor,
                 .linked = *descriptor,
-                .descriptorData = std::move(descriptorData),
+                .descriptorData = stage.descriptorData,
                 .pipelineScript = descriptor->newPipelineScript()};
     }
 };
+
+// What the runtime tells the compiler, and what the application binds to symbols of the program.
+inline Ref<platform::Data> serializedData(const TLQComputePipelineDescriptor& descriptor) {
+    return descriptor.newSerializedComputeData();
+}
+inline Ref<platform::Data> serializedData(const TLQTileRenderPipelineDescriptor& descriptor) {
+    return descriptor.newSerializedTileData();
+}
+inline const TLQRelocations& relocationsOf(const TLQComputePipelineDescriptor& descriptor) {
+    return descriptor.relocations;
+}
+inline const TLQRelocations& relocationsOf(const TLQTileRenderPipelineDescriptor& descriptor) {
+    return descriptor.tileFunction->relocations;
+}
 
 /// In what the kinds differ.
 template <class Descriptor, class Compile, class Handler>
@@ -40,7 +52,7 @@ struct FunctionPipelineKind {
     Ref<_TLQFunction> Descriptor::*function;
     std::shared_ptr<Compile> (*newCompile)(const Request&);
     /// Makes the pipeline and hands it over.
-    void (*finish)(const Request&, const Compile&, const Variant&, const Handler&);
+    void (*finish)(const Request&, Compile&, const Variant&, const Handler&);
 };
 
 template <class Descriptor>
@@ -49,12 +61,13 @@ std::optional<FunctionRequest<Descriptor>> UserCommonShaderFactory::prepare(
     Ref<TLQError>& error) {
     const auto kept = checked(descriptor, pipeline, error);
     if (!kept) return std::nullopt;
+    FunctionRequest<Descriptor> request{pipeline, kept};
+    request.stage.descriptorData = serializedData(*kept);
     const auto& function = (*kept).*member;
-    auto libraries = loadDynamicLibraries(function.get(), *kept, error);
-    if (error) return std::nullopt;
-    return FunctionRequest<Descriptor>{
-        pipeline, kept, function, std::move(libraries),
-        programOf<ZarnFenworFamilyComputeOrFragmentOrTileProgram>(*function)};
+    if (!prepareStage(request.stage, function, *kept, relocationsOf(*kept), error)) {
+        return std::nullopt;
+    }
+    return request;
 }
 
 template <class Descriptor, class Compile, class Handler>
@@ -82,7 +95,7 @@ bool UserCommonShaderFactory::addToArchive(
             if (!outcome.variant) failure = compileError(outcome.status, outcome.message);
         });
     }
-    if (error) *error = failure;
+    keepIn(error)(failure);
     return !failure;
 }
 

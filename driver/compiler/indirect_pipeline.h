@@ -23,7 +23,7 @@ IndirectRenderPipelineRecord indirectRecord(const RenderPipeline& pipeline);
 
 class IndirectPipeline {
 public:
-    /// The application may name the index. None when it is not free.
+    /// The application may name the index: everybody who names one gets it. None without one.
     template <class Record>
     static std::unique_ptr<const IndirectPipeline> make(Device& device, const Record& record,
                                                         std::uint64_t resourceIndex) {

@@ -22,9 +22,6 @@ Ref<platform::Object> instrumentationOf(const TLQBinaryRequestReply& reply) {
     return instrumentation;
 }
 
-/// Telemetry tells of it, though its reports have no name for it.
-constexpr auto madeDynamicLibrary = TelemetryFeature(43);
-
 /// Kernel traces see when such a compile begins and when it ends.
 enum class LibraryEvent : std::uint32_t { begins = 0x200, ends = 0x201 };
 void trace(ZarnFenworFamilyDevice& device, LibraryEvent event, bool async) {
@@ -38,9 +35,8 @@ void UserCommonShaderFactory::createDynamicLibrary(TLQLibrary* library,
                                                    std::uint64_t options, bool async,
                                                    DynamicLibraryHandler handler,
                                                    const CompileClient& client) {
-    const auto receive = [device = Ref<ZarnFenworFamilyDevice>(&_device),
-                          library = Ref<TLQLibrary>(library), async,
-                          handler = std::move(handler)](const TLQBinaryRequestReply& reply) {
+    const auto receive = [device = Ref<ZarnFenworFamilyDevice>(&_device), library = library->copy(),
+                          async, handler = std::move(handler)](const TLQBinaryRequestReply& reply) {
         trace(*device, LibraryEvent::ends, async);
         if (const auto failure = errorOf(reply)) return handler(nullptr, failure);
         const auto result = platform::make<ZarnFenworFamilyDynamicLibrary>();
@@ -48,7 +44,7 @@ void UserCommonShaderFactory::createDynamicLibrary(TLQLibrary* library,
             return handler(nullptr,
                            compileError(TLQCompilerErrorCompilation, internalCompileError));
         }
-        device->telemetry().use(madeDynamicLibrary);
+        device->telemetry().use(TelemetryFeature::DynamicLibraryCompile);
         result->debugInstrumentationData = instrumentationOf(reply);
         handler(result, nullptr);
     };
@@ -68,7 +64,7 @@ void UserCommonShaderFactory::createDynamicLibrary(TLQLibrary* library,
 
 void UserCommonShaderFactory::compileVisibleFunction(
     TLQFunctionDescriptor* descriptor, _TLQFunction* function, const CompileClient& client,
-    bool async, std::function<void(const Ref<platform::Data>&, const Ref<TLQError>&)> done) {
+    bool async, std::function<void(const TLQBinaryRequestReply&, const Ref<TLQError>&)> done) {
     const auto request =
         TLQCompileFunctionRequestData::newVisibleRequestWithFunction(function, descriptor);
     request->sync = !async;
@@ -77,16 +73,14 @@ void UserCommonShaderFactory::compileVisibleFunction(
     request->vendorPluginFunctionId = TLQIdentifier{};
     request->driverKeyData =
         UserProgramKeyFactory::CreateDynamicLibraryKey(*_device.impl(), nullptr).serialize();
+    _device.impl()->compiler->countArchives(*request);
     trace(_device, LibraryEvent::begins, async);
     _device.compiler()->compileFunctionRequest(
         request.get(), client.compilerTask.get(),
-        [device = Ref<ZarnFenworFamilyDevice>(&_device), function = Ref<_TLQFunction>(function),
-         async, done = std::move(done)](const TLQBinaryRequestReply& reply) {
+        [device = Ref<ZarnFenworFamilyDevice>(&_device), async,
+         done = std::move(done)](const TLQBinaryRequestReply& reply) {
             trace(*device, LibraryEvent::ends, async);
-            if (auto instrumentation = instrumentationOf(reply)) {
-                function->debugInstrumentationData = std::move(instrumentation);
-            }
-            done(reply.image, errorOf(reply));
+            done(reply, errorOf(reply));
         });
 }
 
@@ -95,15 +89,18 @@ void UserCommonShaderFactory::createDynamicLibraryForFunction(
     std::function<void(Ref<TLQError>)> handler, const CompileClient& client) {
     compileVisibleFunction(
         descriptor, function, client, async,
-        [=, this, function = Ref<_TLQFunction>(function)](const auto& image, auto error) {
+        [=, this, function = Ref<_TLQFunction>(function)](const auto& reply, auto error) {
+            // Other threads may compile the same function: what belongs together comes at once.
+            _TLQFunction::DriverData made{.debugInstrumentationData = instrumentationOf(reply)};
             if (!error) {
                 auto library = platform::make<ZarnFenworFamilyDynamicLibrary>();
-                if (library->initWithBinaryData(image, function->name(), &_device, &error)) {
-                    _device.telemetry().use(madeDynamicLibrary);
-                    function->precompiledOutput = platform::Data::none();
-                    function->setVendorPrivate(std::move(library));
+                if (library->initWithBinaryData(reply.image, function->name(), &_device, &error)) {
+                    _device.telemetry().use(TelemetryFeature::DynamicLibraryCompile);
+                    made.precompiledOutput = platform::Data::none();
+                    made.vendorPrivate = std::move(library);
                 }
             }
+            function->setDriverData(std::move(made));
             if (handler) handler(error);
         });
 }
@@ -112,10 +109,12 @@ void UserCommonShaderFactory::addVisibleFunctionToArchive(TLQFunctionDescriptor*
                                                           _TLQFunction* function,
                                                           _TLQBinaryArchive* archive,
                                                           Ref<TLQError>* error) {
-    compileVisibleFunction(descriptor, function, {.destinationArchive = archive}, false,
-                           [=](const auto&, const auto& failure) {
-                               if (error) *error = failure;
-                           });
+    compileVisibleFunction(
+        descriptor, function, {.destinationArchive = archive}, false,
+        [=](const auto& reply, const auto& failure) {
+            function->setDriverData({.debugInstrumentationData = instrumentationOf(reply)});
+            keepIn(error)(failure);
+        });
 }
 
 }  // namespace Zarn

@@ -9,33 +9,68 @@
 #include "driver/programs/fragment_variant.h"
 
 namespace Zarn {
+namespace {
+
+/// The same values in objects of their own.
+TLQRelocations copyOf(const TLQRelocations& relocations) {
+    TLQRelocations copies;
+    for (const auto& relocation : relocations) {
+        if (const auto buffer = platform::cast<TLQBufferRelocation>(relocation)) {
+            const auto copy = platform::make<TLQBufferRelocation>();
+            copy->symbolName = buffer->symbolName;
+            copy->buffer = buffer->buffer;
+            copy->offset = buffer->offset;
+            copies.push_back(copy);
+        } else if (const auto constant = platform::cast<TLQConstantRelocation>(relocation)) {
+            const auto copy = platform::make<TLQConstantRelocation>();
+            copy->symbolName = constant->symbolName;
+            copy->data = constant->data;
+            copies.push_back(copy);
+        }
+    }
+    return copies;
+}
+
+/// What the function was compiled to, in the memory of the device: the one that has compiled it
+/// last may be another. None when nobody has.
+Ref<ZarnFenworFamilyDynamicLibrary> libraryOf(const Ref<_TLQFunction>& function,
+                                              ZarnFenworFamilyDevice& device) {
+    if (!function) return nullptr;
+    const auto latest = platform::cast<ZarnFenworFamilyDynamicLibrary>(function->vendorPrivate());
+    if (!latest || latest->device() == &device) return latest;
+    const auto library = platform::make<ZarnFenworFamilyDynamicLibrary>();
+    const bool isReady =
+        library->initWithBinaryData(latest->binaryData(), function->name(), &device);
+    return isReady ? library : nullptr;
+}
+
+}  // namespace
 
 std::optional<ProgramLinkage> ProgramLinkage::make(
-    const std::vector<Ref<_TLQDynamicLibrary>>& libraries, const TLQPipelineStage& stage,
-    const TLQRelocations& relocations) {
+    ZarnFenworFamilyDevice& device, const std::vector<Ref<_TLQDynamicLibrary>>& libraries,
+    const TLQPipelineStage& stage, const TLQRelocations& relocations) {
     ProgramLinkage linkage{
-        .relocations = relocations,
+        .relocations = copyOf(relocations),
         .maxCallStackDepth = std::uint32_t(std::min<std::uint64_t>(stage.maxCallStackDepth, ~0u))};
     for (const auto& library : libraries) {
         auto ours = platform::cast<ZarnFenworFamilyDynamicLibrary>(library);
         if (!ours) return std::nullopt;
-        linkage.libraries.push_back({std::move(ours), library->relocations});
+        linkage.libraries.push_back({std::move(ours), copyOf(library->relocations)});
     }
     if (const auto& linked = stage.linkedFunctions) {
         linkage.functions = linked->functions;
         linkage.hasPrivateFunctions = !linked->privateFunctions.empty();
-        if (!linkage.addBinaryFunctions(linked->binaryFunctions)) return std::nullopt;
+        if (!linkage.addBinaryFunctions(device, linked->binaryFunctions)) return std::nullopt;
     }
     return linkage;
 }
 
-bool ProgramLinkage::addBinaryFunctions(const std::vector<Ref<_TLQFunction>>& binaryFunctions) {
+bool ProgramLinkage::addBinaryFunctions(ZarnFenworFamilyDevice& device,
+                                        const std::vector<Ref<_TLQFunction>>& binaryFunctions) {
     for (const auto& function : binaryFunctions) {
-        const auto library =
-            function ? platform::cast<ZarnFenworFamilyDynamicLibrary>(function->vendorPrivate())
-                     : nullptr;
+        const auto library = libraryOf(function, device);
         if (!library) return false;
-        libraries.push_back({library, function->relocations, function});
+        libraries.push_back({library, copyOf(function->relocations), function});
     }
     return true;
 }
@@ -204,14 +239,14 @@ ZarnFenworFamilyVisibleFunctionTable::HandleMap FunctionHandles::inPlaceOf(
 
 Ref<ZarnFenworFamilyVisibleFunctionTable> newVisibleFunctionTable(
     _TLQPipelineState& pipeline, std::shared_ptr<FunctionTableSet> tables,
-    const TLQVisibleFunctionTableDescriptor& descriptor, std::uint64_t stage) {
+    const TLQVisibleFunctionTableDescriptor* descriptor, std::uint64_t stage) {
     const auto type = functionTableType(stage);
-    if (!type) return nullptr;
+    if (!type || !descriptor) return nullptr;
     auto* const device = static_cast<ZarnFenworFamilyDevice*>(pipeline.device());
     auto table = platform::make<ZarnFenworFamilyVisibleFunctionTable>();
     const bool isReady = table->initWithDevice(
-        device, descriptor.functionCount, 0, device->impl()->host.suballocationDisabled,
-        descriptor.resourceIndex, {&pipeline, std::move(tables)}, *type);
+        device, descriptor->functionCount, 0, device->impl()->host.suballocationDisabled,
+        descriptor->resourceIndex, {&pipeline, std::move(tables)}, *type);
     return isReady ? table : nullptr;
 }
 

@@ -25,13 +25,16 @@ struct FramebufferLinkage;
 struct SpecializableRenderPipelineState;
 
 struct ProgramLinkage {
-    /// `libraries`: those that were loaded for the stage. None when something of it was not
-    /// compiled for that.
-    static std::optional<ProgramLinkage> make(const std::vector<Ref<_TLQDynamicLibrary>>& libraries,
+    /// As everything is now: pipelines link later, and again when others are made of them, while
+    /// the application changes its objects. `libraries`: those that were loaded for the stage. None
+    /// when something of it was not compiled for that.
+    static std::optional<ProgramLinkage> make(ZarnFenworFamilyDevice& device,
+                                              const std::vector<Ref<_TLQDynamicLibrary>>& libraries,
                                               const TLQPipelineStage& stage,
                                               const TLQRelocations& relocations);
     /// False for a function that was not compiled by itself.
-    bool addBinaryFunctions(const std::vector<Ref<_TLQFunction>>& binaryFunctions);
+    bool addBinaryFunctions(ZarnFenworFamilyDevice& device,
+                            const std::vector<Ref<_TLQFunction>>& binaryFunctions);
 
     /// For fragment programs, which may have been compiled without knowing their render targets.
     /// What is open counts as it does by default. False, and why, when something cannot be
@@ -156,10 +159,10 @@ private:
 };
 
 /// Tables of such functions, for a pipeline and one of its stages: 0 for compute, else as the API
-/// names them. None for several stages at once, or without memory.
+/// names them. None without a descriptor, for several stages at once, or without memory.
 Ref<ZarnFenworFamilyVisibleFunctionTable> newVisibleFunctionTable(
     _TLQPipelineState& pipeline, std::shared_ptr<FunctionTableSet> tables,
-    const TLQVisibleFunctionTableDescriptor& descriptor, std::uint64_t stage);
+    const TLQVisibleFunctionTableDescriptor* descriptor, std::uint64_t stage);
 Ref<GantrelTellanIntersectionFunctionTable> newIntersectionFunctionTable(
     const Ref<GantrelTellanVisibleFunctionTable>& functions);
 

@@ -35,8 +35,8 @@ UserProgramKeyFactory::FragmentOverrides nextOverrides(const Device::CompilerOve
     static std::atomic<std::uint64_t> requests{0};
     const auto request = requests++;
     return {stateless.limit(device.statelessPipelines, request),
-            lateBound.limit(device.renderTargetSwitch, request),
-            strategy.limit(device.renderTargetMode, request)};
+            lateBound.limit(device.lateBoundTargets, request),
+            strategy.limit(device.primitiveNumbering, request)};
 }
 
 // ---- What the functions tell each other's compilers
@@ -94,20 +94,14 @@ void RenderCompile::run(Compile& compile,
 
 template <class FunctionProgram>
 StageRequest RenderCompile::stageRequest(const StageOfRequest<FunctionProgram>& stage,
-                                         const TLQPipelineStage& linked, Ref<platform::Data> data,
-                                         bool isAnalysis) const {
-    auto pipeline = request.pipeline;
-    if (isAnalysis) {
-        pipeline.options = 0;
-        pipeline.client.destinationArchive = nullptr;
-    }
-    return {.pipeline = std::move(pipeline),
+                                         const TLQPipelineStage& linked, bool isAnalysis) const {
+    return {.pipeline = request.pipeline,
             .function = stage.function,
             .program = stage.program,
             .descriptor = request.descriptor,
             .settings = request.settings,
             .linked = linked,
-            .descriptorData = std::move(data),
+            .descriptorData = stage.descriptorData,
             .pipelineScript = request.settings.newPipelineScript(),
             .archiverId = _archiverId,
             .isAnalysis = isAnalysis};
@@ -122,17 +116,16 @@ void RenderCompile::compileFragments(StageVaryings geometryVaryings) {
         SpecializableRenderPipelineState(settings), overrides.statelessPipeline,
         overrides.lateBoundTargets);
     const auto drawBuffers = targets.buildDrawBufferState().state;
-    const auto data = settings.newSerializedFragmentData();
-    auto key = _keys.CreateFragmentProgramKey(settings, drawBuffers,
-                                              {data, !request.fragment.libraries.empty()},
+    auto key = _keys.CreateFragmentProgramKey(settings, drawBuffers, keyStage(request.fragment),
                                               std::move(geometryVaryings), overrides);
-    FragmentProgramVariant::Request variant{
-        .program = programRequest(*request.fragment.function, settings),
-        .drawBuffers = drawBuffers,
-        .leavesBlendingOpen = key.leavesBlendingOpen()};
+    auto stage = stageRequest(request.fragment, settings.fragment);
+    stage.needsOlderInterfaces = settings.openGLModeEnabled;
+    FragmentProgramVariant::Request variant{.program = programRequest(request.fragment, settings),
+                                            .drawBuffers = drawBuffers,
+                                            .leavesBlendingOpen = key.leavesBlendingOpen()};
     fragment.compile = std::make_shared<FragmentCompile>(
-        stageRequest(request.fragment, settings.fragment, data), request.fragment.program->fragment,
-        std::move(key), [&device = _device, variant = std::move(variant)](const auto& image) {
+        std::move(stage), request.fragment.program->fragment, std::move(key),
+        [&device = _device, variant = std::move(variant)](const auto& image) {
             return FragmentProgramVariant::make(device, image, variant);
         });
     run(*fragment.compile, [self = shared_from_this()](const auto& outcome) {
@@ -151,15 +144,13 @@ void RenderCompile::compileGeometry() {
 std::shared_ptr<VertexCompile> RenderCompile::newVertexCompile(VertexProgramKey key,
                                                                bool isAnalysis) const {
     const auto& descriptor = *request.vertexSettings;
-    const auto& function = *request.vertex.function;
-    auto stage = stageRequest(request.vertex, descriptor.vertex,
-                              descriptor.newSerializedVertexData(), isAnalysis);
+    auto stage = stageRequest(request.vertex, descriptor.vertex, isAnalysis);
     if (!isAnalysis) {
         stage.emulate =
-            builderOf<MeshProgramVariant>(*request.pipeline.device, meshRequest(function));
+            builderOf<MeshProgramVariant>(*request.pipeline.device, meshRequest(request.vertex));
     }
     VertexProgramVariant::Request variant{
-        .program = programRequest(function, descriptor),
+        .program = programRequest(request.vertex, descriptor),
         .passesPrimitiveIdentifier = wantsPrimitiveIdentifier(fragment.variant)};
     return std::make_shared<VertexCompile>(
         std::move(stage), request.vertex.program->vertex, std::move(key),
@@ -177,10 +168,9 @@ void RenderCompile::analyseVertices() {
 }
 
 void RenderCompile::compileVertices() {
-    const auto& descriptor = *request.vertexSettings;
-    auto key = _keys.CreateVertexProgramKey(
-        descriptor, {descriptor.newSerializedVertexData(), !request.vertex.libraries.empty()},
-        varyingsOf(fragment.variant), wantsPrimitiveIdentifier(fragment.variant));
+    auto key = _keys.CreateVertexProgramKey(*request.vertexSettings, keyStage(request.vertex),
+                                            varyingsOf(fragment.variant),
+                                            wantsPrimitiveIdentifier(fragment.variant));
     vertex.compile = newVertexCompile(std::move(key), false);
     run(*vertex.compile, [self = shared_from_this()](const auto& outcome) {
         self->vertex.variant = outcome.variant;
@@ -202,17 +192,17 @@ void RenderCompile::tessellate() {
 
 // ---- Meshes and what starts them
 
-MeshProgramVariant::Request RenderCompile::meshRequest(const _TLQFunction& function) const {
-    return {.program = programRequest(function, request.settings),
+template <class FunctionProgram>
+MeshProgramVariant::Request RenderCompile::meshRequest(
+    const StageOfRequest<FunctionProgram>& stage) const {
+    return {.program = programRequest(stage, request.settings),
             .passesPrimitiveIdentifier = wantsPrimitiveIdentifier(fragment.variant)};
 }
 
 void RenderCompile::analyseMeshes() {
-    const auto data = request.settings.newSerializedMeshData();
     const auto analysis = std::make_shared<MeshAnalysis>(
-        stageRequest(request.mesh, request.settings.mesh, data, true),
-        request.mesh.program->analysis,
-        _keys.CreateMeshAnalysisKey(request.settings, request.payloadBytes, {data}),
+        stageRequest(request.mesh, request.settings.mesh, true), request.mesh.program->analysis,
+        _keys.CreateMeshAnalysisKey(request.settings, request.payloadBytes, keyStage(request.mesh)),
         [](const auto& image) {
             CorvicDeserializedReply reply;
             return reply.deserialize(image->span()) ? std::make_unique<VertexProgramVaryings>(reply)
@@ -225,14 +215,12 @@ void RenderCompile::analyseMeshes() {
 
 void RenderCompile::compileMeshes() {
     const auto& settings = request.settings;
-    const auto data = settings.newSerializedMeshData();
     mesh.compile = std::make_shared<MeshCompile>(
-        stageRequest(request.mesh, settings.mesh, data), request.mesh.program->mesh,
-        _keys.CreateMeshProgramKey(
-            settings, request.payloadBytes, {data, !request.mesh.libraries.empty()},
-            varyingsOf(fragment.variant), wantsPrimitiveIdentifier(fragment.variant)),
-        builderOf<MeshProgramVariant>(*request.pipeline.device,
-                                      meshRequest(*request.mesh.function)));
+        stageRequest(request.mesh, settings.mesh), request.mesh.program->mesh,
+        _keys.CreateMeshProgramKey(settings, request.payloadBytes, keyStage(request.mesh),
+                                   varyingsOf(fragment.variant),
+                                   wantsPrimitiveIdentifier(fragment.variant)),
+        builderOf<MeshProgramVariant>(*request.pipeline.device, meshRequest(request.mesh)));
     run(*mesh.compile, [self = shared_from_this()](const auto& outcome) {
         self->mesh.variant = outcome.variant;
         self->_archiverId = outcome.archiverId;
@@ -242,14 +230,12 @@ void RenderCompile::compileMeshes() {
 
 void RenderCompile::compileObjects() {
     const auto& settings = request.settings;
-    const auto data = settings.newSerializedObjectData();
     object.compile = std::make_shared<ObjectCompile>(
-        stageRequest(request.object, settings.object, data), request.object.program->object,
-        _keys.CreateObjectProgramKey(settings, request.payloadBytes,
-                                     {data, !request.object.libraries.empty()},
+        stageRequest(request.object, settings.object), request.object.program->object,
+        _keys.CreateObjectProgramKey(settings, request.payloadBytes, keyStage(request.object),
                                      mesh.variant->firstObjectFlag, mesh.variant->secondObjectFlag),
         builderOf<ObjectProgramVariant>(*request.pipeline.device,
-                                        programRequest(*request.object.function, settings)));
+                                        programRequest(request.object, settings)));
     run(*object.compile, [self = shared_from_this()](const auto& outcome) {
         self->object.variant = outcome.variant;
         self->_done(*self, nullptr);

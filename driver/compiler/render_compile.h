@@ -11,17 +11,9 @@
 
 namespace Zarn {
 
-/// A function of the pipeline; there may be none.
-template <class FunctionProgram>
-struct StageOfRequest {
-    Ref<_TLQFunction> function = {};
-    std::vector<Ref<_TLQDynamicLibrary>> libraries = {};
-    Ref<FunctionProgram> program = {};
-};
-
 struct RenderRequest {
     PipelineRequest pipeline;
-    Ref<platform::Object> descriptor;  ///< that the next two belong to
+    Ref<platform::Object> descriptor;  ///< nobody else has it; the next two belong to it
     const TLQRenderPipelineSettings& settings;
     const TLQRenderPipelineDescriptor* vertexSettings;  ///< none when only meshes are described
     std::uint64_t payloadBytes;                         ///< as the compilers are told
@@ -68,9 +60,13 @@ private:
 
     template <class FunctionProgram>
     StageRequest stageRequest(const StageOfRequest<FunctionProgram>& stage,
-                              const TLQPipelineStage& linked, Ref<platform::Data> data,
-                              bool isAnalysis = false) const;
-    MeshProgramVariant::Request meshRequest(const _TLQFunction& function) const;
+                              const TLQPipelineStage& linked, bool isAnalysis = false) const;
+    template <class FunctionProgram>
+    static UserProgramKeyFactory::Stage keyStage(const StageOfRequest<FunctionProgram>& stage) {
+        return {stage.descriptorData, !stage.libraries.empty()};
+    }
+    template <class FunctionProgram>
+    MeshProgramVariant::Request meshRequest(const StageOfRequest<FunctionProgram>& stage) const;
     std::shared_ptr<VertexCompile> newVertexCompile(VertexProgramKey key, bool isAnalysis) const;
 
     /// Goes on with the program, or ends with an error.

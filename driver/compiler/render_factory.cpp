@@ -14,34 +14,28 @@ namespace {
 
 template <class Variant, class FunctionProgram>
 bool link(PipelineStage<Variant>& stage, const StageOfRequest<FunctionProgram>& request,
-          const TLQPipelineStage& settings, const TLQHeld<GantrelTellanDevice>& device,
-          std::string& error) {
+          const TLQHeld<GantrelTellanDevice>& device, std::string& error) {
     if (!request.function) return true;  // the driver's own programs call nobody
-    auto linkage = ProgramLinkage::make(request.libraries, settings, request.function->relocations);
-    return linkage && stage.link(*std::move(linkage), device, error);
+    return request.linkage && stage.link(*request.linkage, device, error);
 }
 
 /// A program that was compiled without knowing its render targets is linked to functions for them.
 bool linkFragments(PipelineStage<FragmentProgramVariant>& stage, const RenderRequest& request,
                    const SpecializableRenderPipelineState& targets, std::string& error) {
     if (!stage.variant) return true;
-    const auto& [function, libraries, program] = request.fragment;
-    auto linkage =
-        ProgramLinkage::make(libraries, request.settings.fragment, function->relocations);
+    auto linkage = request.fragment.linkage;
     return linkage && linkage->chooseTargets(*stage.variant, targets, error) &&
            stage.link(*std::move(linkage), request.pipeline.device, error);
 }
 
 bool link(RenderPipelineStages& stages, const RenderRequest& request, std::string& error) {
     const auto& device = request.pipeline.device;
-    const auto& settings = request.settings;
     if (request.mesh.function) {
-        return link(stages.object, request.object, settings.object, device, error) &&
-               link(stages.mesh, request.mesh, settings.mesh, device, error);
+        return link(stages.object, request.object, device, error) &&
+               link(stages.mesh, request.mesh, device, error);
     }
-    const auto& ofVertices = request.vertexSettings->vertex;
-    return stages.vertex.variant ? link(stages.vertex, request.vertex, ofVertices, device, error)
-                                 : link(stages.mesh, request.vertex, ofVertices, device, error);
+    return stages.vertex.variant ? link(stages.vertex, request.vertex, device, error)
+                                 : link(stages.mesh, request.vertex, device, error);
 }
 
 /// None when functions and description do not fit together; `error` may say why.
@@ -49,7 +43,7 @@ std::unique_ptr<RenderPipeline> makePipeline(const RenderCompile& compile, std::
     const auto& request = compile.request;
     const auto& device = *request.pipeline.device;
     RenderPipelineSettings settings(request.settings);
-    if (device.impl()->compilerOverrides.renderTargetSwitch == 1) {
+    if (device.impl()->compilerOverrides.lateBoundTargets == 1) {
         settings.targets.mapping = TLQColorAttachmentMappingStateBoundLate;
     }
     RenderPipelineStages stages{.vertex = {compile.vertex.variant},
@@ -121,9 +115,24 @@ std::uint64_t reflectionFlags(const RenderPipeline& pipeline) {
     return flags;
 }
 
+/// Nanoseconds from the request to the pipeline, when the host measures and somebody has waited.
+std::optional<std::uint64_t> totalTime(const RenderCompile& compile) {
+    const auto& pipeline = compile.request.pipeline;
+    const bool isMeasured = pipeline.options & TLQPipelineOptionCompileTimeStatistics &&
+                            std::ranges::any_of(toldPrograms(compile), [](const auto& program) {
+                                return !program.compileTimes.empty();
+                            });
+    return isMeasured && !pipeline.async ? std::optional(pipeline.elapsed()) : std::nullopt;
+}
+void addTotal(platform::Dictionary& statistics, std::optional<std::uint64_t> total) {
+    if (total) statistics[std::string(TLQCompileTimeStatisticsKeyPipelineTotal)] = *total;
+}
+
 /// What compilers counted and measured.
-platform::Dictionary performanceStatistics(const RenderCompile& compile) {
+platform::Dictionary performanceStatistics(const RenderCompile& compile,
+                                           std::optional<std::uint64_t> total) {
     platform::Dictionary statistics;
+    addTotal(statistics, total);
     for (const auto& [stage, program, compileTimes] : toldPrograms(compile)) {
         statistics[std::string(stage)] =
             createPerformanceStatisticsDictionary(program.statistics, compileTimes);
@@ -145,7 +154,8 @@ std::vector<std::uint64_t> constantSamplers(const RenderCompile& compile) {
 /// None without data of the compiler, or when nobody asked for any. The pipeline keeps the data of
 /// each stage.
 Ref<TLQRenderPipelineReflection> newReflection(const RenderCompile& compile,
-                                               ZarnFenworFamilyRenderPipeline& pipeline) {
+                                               ZarnFenworFamilyRenderPipeline& pipeline,
+                                               std::optional<std::uint64_t> total) {
     const auto& request = compile.request;
     const auto& impl = pipeline.impl();
     const auto options = request.pipeline.options;
@@ -180,12 +190,12 @@ Ref<TLQRenderPipelineReflection> newReflection(const RenderCompile& compile,
         reflection->constantSamplers = constantSamplers(compile);
     }
     if (options & TLQPipelineOptionPerformanceStatistics) {
-        reflection->performanceStatistics = performanceStatistics(compile);
+        reflection->performanceStatistics = performanceStatistics(compile, total);
     }
     return reflection;
 }
 
-void tellCompileTimes(const RenderCompile& compile) {
+void tellCompileTimes(const RenderCompile& compile, std::optional<std::uint64_t> total) {
     const auto& pipeline = compile.request.pipeline;
     if (!(pipeline.options & TLQPipelineOptionCompileTimeStatistics)) return;
     platform::Dictionary statistics;
@@ -196,10 +206,7 @@ void tellCompileTimes(const RenderCompile& compile) {
         statistics[std::string(stage)] = std::move(times);
     }
     if (statistics.empty()) return;
-    if (!pipeline.async) {
-        statistics[std::string(TLQCompileTimeStatisticsKeyPipelineTotal)] =
-            platform::hostTicks() - pipeline.start;
-    }
+    addTotal(statistics, total);
     _TLQAddCompilePipelinePerformanceStatistics(statistics,
                                                 TLQCompileTimeStatisticsKeyPipelinesRender);
 }
@@ -216,8 +223,9 @@ void finish(const RenderCompile& compile, const TLQReflectedRenderPipelineHandle
         return handler(nullptr, nullptr, pipelineError(error));
     }
     pipeline->emitLabel();
-    tellCompileTimes(compile);
-    pipeline->reflection = newReflection(compile, *pipeline);
+    const auto total = totalTime(compile);
+    tellCompileTimes(compile, total);
+    pipeline->reflection = newReflection(compile, *pipeline, total);
     handler(pipeline, pipeline->reflection, nullptr);
 }
 
@@ -242,18 +250,6 @@ RenderRequest requestOf(const PipelineRequest& pipeline,
 
 }  // namespace
 
-template <class FunctionProgram>
-bool UserCommonShaderFactory::prepareStage(StageOfRequest<FunctionProgram>& stage,
-                                           const Ref<_TLQFunction>& function,
-                                           const TLQPipelineStage& settings, Ref<TLQError>& error) {
-    if (!function) return true;
-    stage.libraries = loadDynamicLibraries(function.get(), settings, error);
-    if (error) return false;
-    stage.function = function;
-    stage.program = programOf<FunctionProgram>(*function);
-    return true;
-}
-
 template <class Descriptor>
 std::optional<RenderRequest> UserCommonShaderFactory::prepareRender(Descriptor* descriptor,
                                                                     const PipelineRequest& pipeline,
@@ -269,15 +265,24 @@ std::optional<RenderRequest> UserCommonShaderFactory::prepareRender(Descriptor* 
         error = pipelineError(reason);
         return std::nullopt;
     }
-    const bool isReady =
-        prepareStage(request.fragment, settings.fragmentFunction, settings.fragment, error) &&
-        (settings.meshFunction
-             ? prepareStage(request.mesh, settings.meshFunction, settings.mesh, error) &&
-                   prepareStage(request.object, settings.objectFunction, settings.object, error)
-             : prepareStage(request.vertex, request.vertexSettings->vertexFunction,
-                            request.vertexSettings->vertex, error));
-    if (!isReady) return std::nullopt;
-    return request;
+    const auto prepare = [&](auto& stage, const Ref<_TLQFunction>& function,
+                             const TLQPipelineStage& linked, Ref<platform::Data> data) {
+        stage.descriptorData = std::move(data);
+        return !function || prepareStage(stage, function, linked, function->relocations, error);
+    };
+    if (!prepare(request.fragment, settings.fragmentFunction, settings.fragment,
+                 settings.newSerializedFragmentData())) {
+        return std::nullopt;
+    }
+    const auto* const vertices = request.vertexSettings;
+    const bool isReady = settings.meshFunction
+                             ? prepare(request.mesh, settings.meshFunction, settings.mesh,
+                                       settings.newSerializedMeshData()) &&
+                                   prepare(request.object, settings.objectFunction, settings.object,
+                                           settings.newSerializedObjectData())
+                             : prepare(request.vertex, vertices->vertexFunction, vertices->vertex,
+                                       vertices->newSerializedVertexData());
+    return isReady ? std::optional(std::move(request)) : std::nullopt;
 }
 
 template <class Descriptor>
@@ -308,7 +313,7 @@ bool UserCommonShaderFactory::addRenderPipelineFunctionsToArchive(Descriptor* de
             failure = compileFailure;
         })->start();
     }
-    if (error) *error = failure;
+    keepIn(error)(failure);
     return !failure;
 }
 

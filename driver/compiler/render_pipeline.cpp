@@ -420,7 +420,7 @@ Ref<GantrelTellanVisibleFunctionTable>
 ZarnFenworFamilyRenderPipeline::newVisibleFunctionTableWithDescriptor(
     TLQVisibleFunctionTableDescriptor* descriptor, std::uint64_t stage) {
     if (stage == 0) return nullptr;
-    return Zarn::newVisibleFunctionTable(*this, _impl->functionTables, *descriptor, stage);
+    return Zarn::newVisibleFunctionTable(*this, _impl->functionTables, descriptor, stage);
 }
 
 Ref<GantrelTellanIntersectionFunctionTable>

@@ -27,15 +27,34 @@ Ref<FunctionProgram> UserCommonShaderFactory::programOf(_TLQFunction& function) 
     auto program = platform::cast<FunctionProgram>(function.vendorPrivate());
     if (!program || program->device != &_device) {
         program = platform::make<FunctionProgram>(_device);
-        function.setVendorPrivate(program);
+        function.setDriverData({.vendorPrivate = program});
     }
     return program;
 }
-template Ref<ZarnFenworFamilyComputeOrFragmentOrTileProgram> UserCommonShaderFactory::programOf(
-    _TLQFunction&);
-template Ref<ZarnFenworFamilyVertexProgram> UserCommonShaderFactory::programOf(_TLQFunction&);
-template Ref<ZarnFenworFamilyObjectProgram> UserCommonShaderFactory::programOf(_TLQFunction&);
-template Ref<ZarnFenworFamilyMeshProgram> UserCommonShaderFactory::programOf(_TLQFunction&);
+
+template <class FunctionProgram>
+bool UserCommonShaderFactory::prepareStage(StageOfRequest<FunctionProgram>& stage,
+                                           const Ref<_TLQFunction>& function,
+                                           const TLQPipelineStage& settings,
+                                           const TLQRelocations& relocations,
+                                           Ref<TLQError>& error) {
+    stage.libraries = loadDynamicLibraries(function.get(), settings, error);
+    if (error) return false;
+    stage.function = function;
+    stage.label = function->label;
+    stage.linkage = ProgramLinkage::make(_device, stage.libraries, settings, relocations);
+    stage.program = programOf<FunctionProgram>(*function);
+    return true;
+}
+#define INSTANTIATE(FunctionProgram)                                                         \
+    template bool UserCommonShaderFactory::prepareStage(                                     \
+        StageOfRequest<FunctionProgram>&, const Ref<_TLQFunction>&, const TLQPipelineStage&, \
+        const TLQRelocations&, Ref<TLQError>&);
+INSTANTIATE(ZarnFenworFamilyComputeOrFragmentOrTileProgram)
+INSTANTIATE(ZarnFenworFamilyVertexProgram)
+INSTANTIATE(ZarnFenworFamilyObjectProgram)
+INSTANTIATE(ZarnFenworFamilyMeshProgram)
+#undef INSTANTIATE
 
 std::vector<Ref<_TLQDynamicLibrary>> UserCommonShaderFactory::loadDynamicLibraries(
     _TLQFunction* function, const TLQPipelineStage& stage, Ref<TLQError>& error) {

@@ -82,14 +82,23 @@ template <class Descriptor, class Compile, class Handler>
 struct FunctionPipelineKind;  // function_pipeline.h
 struct RenderRequest;         // render_compile.h
 template <class FunctionProgram>
-struct StageOfRequest;  // render_compile.h
+struct StageOfRequest;  // stage_compile.h
 
 /// Where a request comes from, and who else gets what the compiler makes.
 struct CompileClient {
     Ref<_TLQBinaryArchive> destinationArchive = {};
     Ref<platform::Object> compilerTask = {};  ///< of version 4, when nobody waits
     bool isVersion4 = false;
+    Ref<_TLQBinaryArchive> lookupArchive = {};  ///< is asked in place of the compiler
 };
+
+/// The handler of somebody who waits: every answer goes to its place, also when there is none, so
+/// that nobody takes what an earlier call left there for the answer to this one. Null: not wanted.
+template <class... Answers>
+auto keepIn(Ref<Answers>*... places) {
+    return
+        [=](const Ref<Answers>&... answers) { ((places ? void(*places = answers) : void()), ...); };
+}
 
 class UserCommonShaderFactory {
 public:
@@ -153,10 +162,12 @@ private:
     std::optional<RenderRequest> prepareRender(Descriptor* descriptor,
                                                const PipelineRequest& pipeline,
                                                Ref<TLQError>& error);
-    /// False, and an error, when a library of the stage cannot be loaded.
+    /// Reads all that the application can change about the function. False, and an error, when a
+    /// library of the stage cannot be loaded.
     template <class FunctionProgram>
     bool prepareStage(StageOfRequest<FunctionProgram>& stage, const Ref<_TLQFunction>& function,
-                      const TLQPipelineStage& settings, Ref<TLQError>& error);
+                      const TLQPipelineStage& settings, const TLQRelocations& relocations,
+                      Ref<TLQError>& error);
 
     // For pipelines of a single function (function_pipeline.h).
     template <class Descriptor>
@@ -182,15 +193,13 @@ private:
                                                               Ref<TLQError>& error);
     void compileVisibleFunction(
         TLQFunctionDescriptor* descriptor, _TLQFunction* function, const CompileClient& client,
-        bool async, std::function<void(const Ref<platform::Data>&, const Ref<TLQError>&)> done);
+        bool async, std::function<void(const TLQBinaryRequestReply&, const Ref<TLQError>&)> done);
 
     ZarnFenworFamilyDevice& _device;
     std::mutex _programLock;  ///< while a function gets its program
 };
 
 // ---- For all stages
-
-inline constexpr const char* internalCompileError = "Internal error during function compilation";
 
 /// For a compile that gave nothing; `status` is the compiler's.
 Ref<TLQError> compileError(std::uint64_t status, const std::string& message);

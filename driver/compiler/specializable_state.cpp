@@ -82,6 +82,15 @@ SpecializableRenderPipelineState::SpecializableRenderPipelineState() {
     }
 }
 
+SpecializableRenderPipelineState::SpecializableRenderPipelineState(
+    const TLQRenderPipelineSettings& settings)
+    : SpecializableRenderPipelineState() {
+    specialize(settings);
+    rasterSampleCount = std::uint8_t(settings.rasterSampleCount);
+    colorSampleCount = std::uint8_t(settings.colorSampleCount ? settings.colorSampleCount
+                                                              : settings.rasterSampleCount);
+}
+
 void SpecializableRenderPipelineState::specialize(const TLQRenderPipelineSettings& settings) {
     for (std::size_t i = 0; i < colorAttachments.size(); ++i) {
         Zarn::specialize(colorAttachments[i], settings.colorAttachments[i]);
@@ -93,9 +102,6 @@ void SpecializableRenderPipelineState::specialize(const TLQRenderPipelineSetting
                       : std::uint64_t{TLQColorAttachmentMappingStateBoundLate};
     }
     if (settings.isLogicOperationEnabled) logicOperation = settings.logicOperation;
-    rasterSampleCount = std::uint8_t(settings.rasterSampleCount);
-    colorSampleCount = std::uint8_t(settings.colorSampleCount ? settings.colorSampleCount
-                                                              : settings.rasterSampleCount);
 }
 
 bool SpecializableRenderPipelineState::hasAnyUnspecialized() const {

@@ -13,12 +13,10 @@ namespace Zarn {
 struct SpecializableRenderPipelineState {
     /// Everything is open.
     SpecializableRenderPipelineState();
-    explicit SpecializableRenderPipelineState(const TLQRenderPipelineSettings& settings)
-        : SpecializableRenderPipelineState() {
-        specialize(settings);
-    }
+    explicit SpecializableRenderPipelineState(const TLQRenderPipelineSettings& settings);
 
-    /// Sample counts, and a logic operation that is enabled, count whatever was known.
+    /// Fills in what is open. A logic operation that is enabled counts whatever was known; sample
+    /// counts are never open.
     void specialize(const TLQRenderPipelineSettings& settings);
     bool hasAnyUnspecialized() const;
     /// What is still open does not exist, or does what it does by default.

@@ -18,9 +18,6 @@ struct StageRules {
     std::optional<TelemetryFeature> spill, imageWrite;
 };
 
-// Reports have no name for these two.
-constexpr auto objectCompile = TelemetryFeature(44), meshCompile = TelemetryFeature(45);
-
 constexpr StageRules rulesOf(const ComputeProgramVariant*) {
     return {0x100,
             0x101,
@@ -67,7 +64,7 @@ constexpr StageRules rulesOf(const ObjectProgramVariant*) {
             "Object shader cannot be used with indirect command buffers",
             "Object function exceeds available stack space",
             false,
-            objectCompile,
+            TelemetryFeature::ObjectCompile,
             std::nullopt,
             TelemetryFeature::RenderImageWrite};
 }
@@ -77,7 +74,7 @@ constexpr StageRules rulesOf(const MeshProgramVariant*) {
             "Mesh shader cannot be used with indirect command buffers",
             "Mesh function exceeds available stack space",
             false,
-            meshCompile,
+            TelemetryFeature::MeshCompile,
             std::nullopt,
             TelemetryFeature::RenderImageWrite};
 }
@@ -130,6 +127,17 @@ void count(const Variant& variant, ZarnATelemetry& telemetry) {
 }
 void count(const VertexProgramVaryings&, ZarnATelemetry&) {}
 
+/// Programs that were compiled with other options are no match.
+template <class Key>
+Key withOptions(Key key, const ReflectionKey& options) {
+    key.compilerOptions = options.hash;
+    return key;
+}
+
+// What must come from an archive. Nobody but its own request then learns that it is not there.
+constexpr std::uint64_t archiveOptions =
+    TLQPipelineOptionFailOnBinaryArchiveMiss | TLQPipelineOptionArchiveOnly;
+
 }  // namespace
 
 template <class Key, class Variant>
@@ -137,9 +145,9 @@ StageCompile<Key, Variant>::StageCompile(StageRequest asked, Program<Key, Varian
                                          Key key, Build build)
     : request(std::move(asked)),
       _program(program),
-      _key(std::move(key)),
       _reflectionKey(
           ReflectionKey::initGPUCompilerSPIOptionsHash(request.settings.gpuCompilerSPIOptions)),
+      _key(withOptions(std::move(key), _reflectionKey)),
       _build(std::move(build)) {}
 
 template <class Key, class Variant>
@@ -155,9 +163,11 @@ void StageCompile<Key, Variant>::createProgramVariant(typename Variants::Complet
             std::move(finish));
     }
     compile([self, finish = std::move(finish)](Outcome outcome) {
-        if (outcome.variant && self->_key.isCacheable()) {
-            outcome.variant =
-                self->_program.variants.consolidate(self->_key, std::move(outcome.variant));
+        if (outcome && self->_key.isCacheable()) {
+            // The archive knows the next stage by what came of this very compile.
+            const auto archiverId = outcome.archiverId;
+            outcome = self->_program.variants.consolidate(self->_key, std::move(outcome));
+            outcome.archiverId = archiverId;
         }
         finish(outcome);
     });
@@ -167,9 +177,8 @@ void StageCompile<Key, Variant>::createProgramVariant(typename Variants::Complet
 /// with linked functions are never the same.
 template <class Key, class Variant>
 bool StageCompile<Key, Variant>::compilesAlone() const {
-    constexpr auto archiveOptions =
-        TLQPipelineOptionFailOnBinaryArchiveMiss | TLQPipelineOptionArchiveOnly;
-    return request.pipeline.client.destinationArchive ||
+    const auto& client = request.pipeline.client;
+    return client.destinationArchive || client.lookupArchive ||
            request.pipeline.options & archiveOptions || !_key.isCacheable();
 }
 
@@ -192,8 +201,13 @@ void StageCompile<Key, Variant>::compile(std::function<void(Outcome)> done) {
         }
         done(std::move(outcome));
     };
-    device->impl()->compiler->compileProgram(_key, data.get(),
-                                             request.pipeline.client.compilerTask.get(), handler);
+    const auto& compiler = *device->impl()->compiler;
+    const auto& client = request.pipeline.client;
+    if (client.lookupArchive) {
+        compiler.lookupFunction(_key, data.get(), *client.lookupArchive, handler);
+    } else {
+        compiler.compileProgram(_key, data.get(), client.compilerTask.get(), handler);
+    }
 }
 
 template <class Key, class Variant>
@@ -203,6 +217,7 @@ Ref<TLQCompileFunctionRequestData> StageCompile<Key, Variant>::makeRequest(
     auto data = platform::make<TLQCompileFunctionRequestData>();
     data->sync = !request.pipeline.async;
     data->useYIRNTInterfaces =
+        !request.needsOlderInterfaces &&
         Compiler::shouldUseYIRNTInterfaces(request.pipeline.client.isVersion4);
     data->function = request.function;
     data->frameworkData = request.descriptorData;
@@ -211,20 +226,21 @@ Ref<TLQCompileFunctionRequestData> StageCompile<Key, Variant>::makeRequest(
     }
     data->timeoutInSeconds = settings.compilerTimeoutInSeconds;
     data->gpuCompilerSPIOptions = settings.gpuCompilerSPIOptions;
-    // What a mesh function hands on can depend on the functions that it calls.
-    constexpr bool isOfMesh = std::is_same_v<Variant, VertexProgramVaryings>;
-    if (request.isAnalysis && !isOfMesh) return data;
-
-    if (!request.isAnalysis) {
+    data->binaryArchives = settings.binaryArchives;
+    data->destinationBinaryArchive = request.pipeline.client.destinationArchive;
+    data->yirScript = request.pipelineScript;
+    if (request.isAnalysis) {
+        data->pipelineOptions = request.pipeline.options & archiveOptions;
+        // What a mesh function hands on can depend on the functions that it calls.
+        constexpr bool isOfMesh = std::is_same_v<Variant, VertexProgramVaryings>;
+        if (!isOfMesh) return data;
+    } else {
         data->pipelineOptions = request.pipeline.options | basicReflection;
         if (!(compileOptions & TLQPipelineOptionReflection)) {
             data->pipelineOptions |= TLQPipelineOptionNoReflection;
         }
-        data->destinationBinaryArchive = request.pipeline.client.destinationArchive;
         data->archiverId = request.archiverId;
     }
-    data->binaryArchives = settings.binaryArchives;
-    data->yirScript = request.pipelineScript;
     if (const auto& linked = request.linked.linkedFunctions) {
         data->visibleFunctions = linked->functions;
         data->visibleFunctionGroups = linked->groups;
@@ -316,19 +332,18 @@ TLQStageReports StageCompile<Key, Variant>::reports(
 }
 
 template <class Key, class Variant>
-void StageCompile<Key, Variant>::tellCompileTimes(const CompileStatistics& program) const {
+void StageCompile<Key, Variant>::tellCompileTimes(const CompileStatistics& program) {
     if (statistics.empty() ||
         !(request.pipeline.options & TLQPipelineOptionCompileTimeStatistics)) {
         return;
     }
-    auto times = statistics;
     const auto key = [](std::string_view text) { return std::string(text); };
-    if (!platform::get<bool>(times, key(TLQCompileTimeStatisticsKeyCachedFunction))) {
-        times[key(TLQCompileTimeStatisticsKeyPipelineTotal)] =
-            platform::hostTicks() - request.pipeline.start;
+    if (!platform::get<bool>(statistics, key(TLQCompileTimeStatisticsKeyCachedFunction))) {
+        statistics[key(TLQCompileTimeStatisticsKeyPipelineTotal)] = request.pipeline.elapsed();
     }
-    addProgramCounts(times, program);
-    _TLQAddCompilePipelinePerformanceStatistics(times, TLQCompileTimeStatisticsKeyPipelinesCompute);
+    addProgramCounts(statistics, program);
+    _TLQAddCompilePipelinePerformanceStatistics(statistics,
+                                                TLQCompileTimeStatisticsKeyPipelinesCompute);
 }
 
 template class StageCompile<ComputeProgramKey, ComputeProgramVariant>;

@@ -6,8 +6,11 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <optional>
+#include <string>
 #include <vector>
 
+#include "driver/compiler/program_linkage.h"
 #include "driver/compiler/shader_factory.h"
 #include "driver/device/fenwor_device.h"
 #include "platform/runtime/clock.h"
@@ -21,10 +24,12 @@ struct PipelineRequest {
     bool async = false;
     CompileClient client = {};
     std::uint64_t start = platform::hostTicks();
+
+    /// Since then, in nanoseconds.
+    std::uint64_t elapsed() const { return platform::nanoseconds(platform::hostTicks() - start); }
 };
 
-/// The description, if it can be used; else `error` says why not. Who waits for nothing may change
-/// it, so it is copied then.
+/// A copy of the description, if it can be used; else `error` says why not.
 template <class Descriptor>
 Ref<Descriptor> checked(Descriptor* descriptor, const PipelineRequest& pipeline,
                         Ref<TLQError>& error) {
@@ -34,18 +39,31 @@ Ref<Descriptor> checked(Descriptor* descriptor, const PipelineRequest& pipeline,
     } else if (!descriptor->validateWithDevice(pipeline.device.get(), &reason)) {
         error = pipelineError(reason ? reason->description : "");
     } else {
-        return pipeline.async ? descriptor->copy() : Ref<Descriptor>(descriptor);
+        return descriptor->copy();
     }
     return nullptr;
 }
 
+/// A function of the pipeline with all that is compiled and linked with it, as it was when the
+/// application asked. There may be none.
+template <class FunctionProgram>
+struct StageOfRequest {
+    Ref<_TLQFunction> function = {};
+    std::string label = {};
+    std::vector<Ref<_TLQDynamicLibrary>> libraries = {};
+    std::optional<ProgramLinkage> linkage = {};  ///< none: something was not compiled for it
+    Ref<FunctionProgram> program = {};
+    Ref<platform::Data> descriptorData = {};  ///< what the runtime tells the compiler
+};
+
 /// What a variant of the function has to know of its pipeline.
-template <class Descriptor>
-ProgramRequest programRequest(const _TLQFunction& function, const Descriptor& descriptor) {
-    return {.label = function.label,
+template <class FunctionProgram, class Descriptor>
+ProgramRequest programRequest(const StageOfRequest<FunctionProgram>& stage,
+                              const Descriptor& descriptor) {
+    return {.label = stage.label,
             .customBorderColors = descriptor.needsCustomBorderColorSamplers,
             .forIndirectCommandBuffers = descriptor.supportIndirectCommandBuffers,
-            .layouts = argumentLayouts(function)};
+            .layouts = argumentLayouts(*stage.function)};
 }
 
 /// One function of its pipeline, held until the last closure has run.
@@ -59,6 +77,7 @@ struct StageRequest {
     Ref<platform::Data> descriptorData = {}, pipelineScript = {};
     Ref<platform::Object> archiverId = {};  ///< from the compile of the stage before
     bool isAnalysis = false;  ///< the program only tells about itself; applications never see it
+    bool needsOlderInterfaces = false;  ///< of the compiler's service
     /// For vertex functions: makes the program of one that has to run as a mesh function.
     std::function<std::unique_ptr<MeshProgramVariant>(const Ref<platform::Data>& image)> emulate =
         {};
@@ -84,7 +103,7 @@ public:
     TLQStageReports reports(std::vector<Ref<_TLQDynamicLibrary>> libraries) const;
     /// Tells the host how long the pipeline took, if it wants to know. For pipelines of a single
     /// function; all of them count as compute pipelines.
-    void tellCompileTimes(const CompileStatistics& program) const;
+    void tellCompileTimes(const CompileStatistics& program);
 
     const StageRequest request;
     platform::Dictionary statistics;  ///< empty when somebody else compiled the variant
@@ -100,8 +119,8 @@ private:
     void completeReflection(const Outcome& outcome, const typename Variants::Completion& done);
 
     Program<Key, Variant>& _program;
-    const Key _key;
     const ReflectionKey _reflectionKey;
+    const Key _key;
     const Build _build;
 };
 

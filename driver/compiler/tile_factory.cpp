@@ -15,20 +15,20 @@ std::shared_ptr<TileCompile> newCompile(const TileRequest& request) {
     auto& device = *request.pipeline.device;
     const auto drawBuffers =
         FramebufferCompilerConfig::initialize(descriptor).buildDrawBufferState().state;
-    auto key =
-        UserProgramKeyFactory(*device.impl(), request.pipeline.options)
-            .CreateTileProgramKey(descriptor, drawBuffers, {nullptr, !request.libraries.empty()});
+    auto key = UserProgramKeyFactory(*device.impl(), request.pipeline.options)
+                   .CreateTileProgramKey(descriptor, drawBuffers,
+                                         {nullptr, !request.stage.libraries.empty()});
     const TileProgramVariant::Request variant{
-        .program = {.label = request.function->label,
-                    .layouts = argumentLayouts(*request.function)},
+        .program = {.label = request.stage.label,
+                    .layouts = argumentLayouts(*request.stage.function)},
         .maxTotalThreadsPerThreadgroup = std::uint32_t(descriptor.maxTotalThreadsPerThreadgroup)};
     auto build = [&device, variant](const auto& image) {
         auto result = TileProgramVariant::make(*device.impl(), image, variant);
         if (result && result->telemetry) device.telemetry().use(TelemetryFeature::SimdgroupMatrix);
         return result;
     };
-    return std::make_shared<TileCompile>(request.stage(descriptor.newSerializedTileData()),
-                                         request.program->tile, std::move(key), std::move(build));
+    return std::make_shared<TileCompile>(request.stageRequest(), request.stage.program->tile,
+                                         std::move(key), std::move(build));
 }
 
 /// None without data of the compiler, or when nobody asked for any.
@@ -38,7 +38,7 @@ Ref<TLQRenderPipelineReflection> newReflection(const TileRequest& request,
     const auto options = request.pipeline.options;
     if (options == 0) return nullptr;
     const auto& stage = pipeline.impl().tile;
-    const auto used = stage.linked.used.newFilteredLinkedDynamicLibraries(request.libraries);
+    const auto used = stage.linked.used.newFilteredLinkedDynamicLibraries(request.stage.libraries);
     pipeline.tileReports = compile.reports(used);
     const auto& data = pipeline.tileReports.reflectionData;
     if (!data) return nullptr;
@@ -56,13 +56,12 @@ Ref<TLQRenderPipelineReflection> newReflection(const TileRequest& request,
     return reflection;
 }
 
-void finish(const TileRequest& request, const TileCompile& compile,
+void finish(const TileRequest& request, TileCompile& compile,
             const std::shared_ptr<const TileProgramVariant>& variant,
             const TLQReflectedRenderPipelineHandler& handler) {
     std::string error;
     PipelineStage<TileProgramVariant> stage{variant};
-    const auto linkage =
-        ProgramLinkage::make(request.libraries, *request.descriptor, request.function->relocations);
+    const auto& linkage = request.stage.linkage;
     if (!linkage || !stage.link(*linkage, request.pipeline.device, error)) {
         if (error.empty()) error = "Internal error during tile pipeline creation";
         return handler(nullptr, nullptr, pipelineError(error));

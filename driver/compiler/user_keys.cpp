@@ -6,6 +6,7 @@ namespace Zarn {
 
 bool UserProgramKey::canShare(const UserProgramKey& other) const {
     return isCacheable() && other.isCacheable() && pipelineOptions == other.pipelineOptions &&
+           compilerOptions == other.compilerOptions &&
            supportsIndirectCommandBuffers == other.supportsIndirectCommandBuffers &&
            descriptorData == other.descriptorData;
 }

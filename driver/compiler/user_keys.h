@@ -21,6 +21,7 @@ class UserProgramKey : public ProgramKey {
 public:
     std::vector<std::uint8_t> descriptorData;  ///< the pipeline's descriptor, as the runtime has it
     std::uint64_t pipelineOptions = 0;         ///< those that make a difference to the program
+    platform::Sha256::Digest compilerOptions{};  ///< a digest of the application's own
     bool supportsIndirectCommandBuffers = false;
     /// With libraries or functions that its pipeline names.
     bool isLinked = false;

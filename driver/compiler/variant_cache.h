@@ -85,18 +85,17 @@ public:
         _entries.erase(kept, _entries.end());
     }
 
-    /// Takes in a variant that was compiled for one request alone, unless the cache has one of that
-    /// key. Answers the one to use.
-    std::shared_ptr<const Variant> consolidate(const Key& key,
-                                               std::shared_ptr<const Variant> variant) {
+    /// Takes in the program that was compiled for one request alone, unless the cache has one of
+    /// that key. Answers the one to use.
+    Outcome consolidate(const Key& key, Outcome outcome) {
         std::lock_guard lock(_lock);
         auto& entry = entryOf(key);
-        if (entry && !entry->isFilled) return variant;
-        if (!entry || !entry->outcome.variant) {
+        if (entry && !entry->isFilled) return outcome;
+        if (!entry || !entry->outcome) {
             entry = std::make_shared<Entry>();
-            entry->fill({variant});
+            entry->fill(std::move(outcome));
         }
-        return entry->outcome.variant;
+        return entry->outcome;
     }
 
 private:

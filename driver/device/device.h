@@ -83,7 +83,8 @@ public:
     /// Ways of compiling that only the environment asks for.
     struct CompilerOverrides {
         std::uint32_t statelessPipelines;  ///< 0 off, 1 call, 2 partial call
-        std::uint32_t renderTargetSwitch, renderTargetMode;
+        std::uint32_t lateBoundTargets;    ///< 1: only passes know where targets lie
+        std::uint32_t primitiveNumbering;  ///< the way in which primitives get their identifiers
     };
     const CompilerOverrides compilerOverrides;
 

@@ -11,39 +11,29 @@
 #include "driver/device/fenwor_device.h"
 #include "driver/programs/dynamic_library.h"
 
+using Zarn::keepIn;
 using Zarn::TelemetryFeature;
 
 namespace {
-
-/// Hands over what a factory answers at once.
-template <class Pipeline, class Reflection>
-auto keepIn(Ref<Pipeline>& result, Ref<Reflection>* reflection, Ref<TLQError>* error) {
-    return [&result, reflection, error](const Ref<Pipeline>& pipeline,
-                                        const Ref<Reflection>& itsReflection,
-                                        const Ref<TLQError>& failure) {
-        result = pipeline;
-        if (reflection && pipeline) *reflection = itsReflection;
-        if (error && failure) *error = failure;
-    };
-}
 
 /// For callers who do not want the reflection.
 template <class Handler>
 auto withoutReflection(Handler handler) {
     return [handler = std::move(handler)](const auto& pipeline, const auto&, const auto& error) {
-        handler(pipeline, error);
+        if (handler) handler(pipeline, error);
     };
 }
 
 }  // namespace
 
-/// For a pipeline that is made in the background.
+/// For a pipeline that is made in the background. Without a handler, nobody wants more of it than
+/// its programs.
 template <class Handler>
 auto ZarnFenworFamilyDevice::storingFirst(Handler handler) {
     return [device = Ref<ZarnFenworFamilyDevice>(this), handler = std::move(handler)](
                const auto& pipeline, const auto& reflection, const auto& error) {
         device->_storePipelineState(pipeline.get());
-        handler(pipeline, reflection, error);
+        if (handler) handler(pipeline, reflection, error);
     };
 }
 
@@ -59,7 +49,7 @@ Ref<_TLQComputePipelineState> ZarnFenworFamilyDevice::newComputePipelineStateWit
     Ref<TLQComputePipelineReflection>* reflection, Ref<TLQError>* error) {
     Ref<_TLQComputePipelineState> result;
     _impl->shaderFactory->createComputePipeline(descriptor, options, false,
-                                                keepIn(result, reflection, error));
+                                                keepIn(&result, reflection, error));
     _storePipelineState(result.get());
     return result;
 }
@@ -95,7 +85,7 @@ Ref<_TLQRenderPipelineState> ZarnFenworFamilyDevice::newShadingPipeline(
     countPipeline(_telemetry, descriptor);
     Ref<_TLQRenderPipelineState> result;
     _impl->shaderFactory->createRenderPipeline(descriptor, options, false,
-                                               keepIn(result, reflection, error));
+                                               keepIn(&result, reflection, error));
     _storePipelineState(result.get());
     return result;
 }
@@ -164,7 +154,7 @@ Ref<_TLQRenderPipelineState> ZarnFenworFamilyDevice::newRenderPipelineStateWithT
     Ref<TLQRenderPipelineReflection>* reflection, Ref<TLQError>* error) {
     Ref<_TLQRenderPipelineState> result;
     _impl->shaderFactory->createTileRenderPipeline(descriptor, options, false,
-                                                   keepIn(result, reflection, error));
+                                                   keepIn(&result, reflection, error));
     _storePipelineState(result.get());
     return result;
 }
@@ -209,11 +199,8 @@ void ZarnFenworFamilyDevice::emitPipelineLabels() {
 void ZarnFenworFamilyDevice::compileVisibleFunction(_TLQFunction* function,
                                                     TLQFunctionDescriptor* descriptor,
                                                     Ref<TLQError>* error) {
-    if (error) *error = nullptr;
     _impl->shaderFactory->createDynamicLibraryForFunction(descriptor, function, false,
-                                                          [&](const auto& failure) {
-                                                              if (error) *error = failure;
-                                                          });
+                                                          keepIn(error));
 }
 
 void ZarnFenworFamilyDevice::compileVisibleFunction(_TLQFunction* function,
@@ -228,7 +215,6 @@ void ZarnFenworFamilyDevice::compileVisibleFunction(_TLQFunction* function,
                                                     TLQFunctionDescriptor* descriptor,
                                                     _TLQBinaryArchive* destinationBinaryArchive,
                                                     Ref<TLQError>* error) {
-    if (error) *error = nullptr;
     _impl->shaderFactory->addVisibleFunctionToArchive(descriptor, function,
                                                       destinationBinaryArchive, error);
 }
@@ -251,10 +237,7 @@ Ref<_TLQDynamicLibrary> ZarnFenworFamilyDevice::createDynamicLibrary(
     Ref<TLQError>* error) {
     Ref<_TLQDynamicLibrary> result;
     _impl->shaderFactory->createDynamicLibrary(library, computeDescriptor, options, false,
-                                               [&](const auto& made, const auto& failure) {
-                                                   result = made;
-                                                   if (error) *error = failure;
-                                               });
+                                               keepIn(&result, error));
     return result;
 }
 

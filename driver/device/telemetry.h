@@ -20,6 +20,10 @@ namespace Zarn {
 enum class TelemetryFeature : std::uint8_t {
 #define FEATURE(bit, name) name = bit,
 #include "driver/device/telemetry_keys.def"
+    // Counted, though reports have no names for them.
+    DynamicLibraryCompile = 43,
+    ObjectCompile = 44,
+    MeshCompile = 45,
 };
 
 enum class TelemetryCounter : std::uint8_t {

@@ -7,7 +7,6 @@
 #include "driver/device/device.h"
 #include "driver/hardware/fragment_sync_words.h"
 #include "driver/submission/indirect_needs.h"
-#include "platform/runtime/log.h"
 
 namespace Zarn {
 namespace {
@@ -34,52 +33,33 @@ Ref<platform::Data> fragmentSyncCode() {
     return platform::Data::copy(code.data(), code.size());
 }
 
-[[noreturn]] void reportFatalCompileError(const ProgramKey& key,
-                                          const CompileFunctionReplyMetadata& answer) {
-    const auto text = compileErrorText(key, answer);
-    platform::systemLog(platform::LogLevel::error, text);
-    platform::fatal(text + '\n');
-}
-
-/// What `make(reply, image)` makes of the program.
-template <class Make>
-auto compile(const Device& device, _CorvicStreamToken program, Make&& make) {
-    const ProgramKey key(program);
-    decltype(make(CorvicDeserializedReply(), Ref<platform::Data>())) made;
-    device.compiler->compileProgram(key, false, [&](const auto& reply, const auto& answer) {
-        if (answer.error != TLQCompilerErrorNoError) reportFatalCompileError(key, answer);
-        made = make(reply, answer.image);
-        if (!made)
-            reportFatalCompileError(
-                key, {TLQCompilerErrorCompilation, "Internal error during function compilation"});
-    });
-    return made;
-}
-
 }  // namespace
 
 void DeviceUSCStateLoader::setup() {
     using Token = _CorvicStreamToken;
     const auto vertexProgram = [&](Token token, const DriverVertexProgramVariant::Kind& kind) {
-        return compile(_device, token, [&](const auto& reply, const auto&) {
-            return DriverVertexProgramVariant::make(_device, reply, kind);
-        });
+        return compileOrEnd(*_device.compiler, ProgramKey(token),
+                            [&](const auto& reply, const auto&) {
+                                return DriverVertexProgramVariant::make(_device, reply, kind);
+                            });
     };
     passthroughVertex =
         vertexProgram(Token::passthroughVertex, DriverVertexProgramVariant::passthrough);
     dummyFeedbackFragment =
-        compile(_device, Token::dummyFeedbackFragment, [&](const auto& reply, const auto&) {
-            return DummyFeedbackFragmentProgramVariant::make(_device, reply);
-        });
+        compileOrEnd(*_device.compiler, ProgramKey(Token::dummyFeedbackFragment),
+                     [&](const auto& reply, const auto&) {
+                         return DummyFeedbackFragmentProgramVariant::make(_device, reply);
+                     });
     clearVisibilityVertex =
         vertexProgram(Token::clearVisibilityVertex, DriverVertexProgramVariant::clearVisibility);
     _device.driverPipelines->threadgroupRequests();
 
     const auto vertexPipeline = [&](Token token) {
         PipelineStage<VertexProgramVariant> vertices;
-        vertices.variant = compile(_device, token, [&](const auto&, const auto& image) {
-            return VertexProgramVariant::make(_device, image, {});
-        });
+        vertices.variant =
+            compileOrEnd(*_device.compiler, ProgramKey(token), [&](const auto&, const auto& image) {
+                return VertexProgramVariant::make(_device, image, {});
+            });
         RenderPipelineSettings settings;
         settings.isRasterizationEnabled = false;
         return std::make_unique<const RenderPipeline>(
@@ -92,7 +72,7 @@ void DeviceUSCStateLoader::setup() {
     _device.indirectNeeds->vertex.add(drawPreparation->vertexSpill);
 
     constexpr std::uint32_t translator = 2, overlapTranslator = 7;
-    const auto mode = _device.compilerOverrides.renderTargetMode;
+    const auto mode = _device.compilerOverrides.primitiveNumbering;
     if (mode == translator || mode == overlapTranslator) {
         constexpr std::uint32_t programIdentifier = 0x0BADF00D;
         fragmentSync = DynamicLibrary::makeOfCode(_device, fragmentSyncCode(),

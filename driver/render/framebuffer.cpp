@@ -193,7 +193,7 @@ Framebuffer::Framebuffer(ZarnFenworFamilyDevice& device, const FramebufferDriver
                           config.compilerConfig.colorSampleCount, config.threadgroupMemoryLength)),
       storeStates(storeStatesOf(config, layout)),
       background(backgroundObjectKey(config, layout.state,
-                                     device.impl()->compilerOverrides.renderTargetMode)),
+                                     device.impl()->compilerOverrides.primitiveNumbering)),
       resume(resumeKey(background)),
       endOfTile(endOfTilePrograms(config, layout, storeStates)),
       storeActions(config, endOfTile.lateToSoftware, layout.spillBytesPerSample != 0,

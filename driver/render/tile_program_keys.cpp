@@ -32,7 +32,7 @@ bool isLayered(const Texture& texture) {
 
 BackgroundObjectProgramKey backgroundObjectKey(const FramebufferDriverConfig& config,
                                                const _CorvicDrawBufferState& drawBuffers,
-                                               std::uint32_t renderTargetMode) {
+                                               std::uint32_t primitiveNumbering) {
     using Word = BackgroundObjectWord;
     constexpr std::uint8_t modeCodes[] = {0, 0, 0, 0, 4, 5, 6, 6};
     BackgroundObjectProgramKey key;
@@ -49,7 +49,7 @@ BackgroundObjectProgramKey backgroundObjectKey(const FramebufferDriverConfig& co
         .set<Word::Clears>(config.actions.clear)
         .set<Word::Loads>(config.actions.load)
         .set<Word::RenderTargetMode>(
-            renderTargetMode < std::size(modeCodes) ? modeCodes[renderTargetMode] : 0);
+            primitiveNumbering < std::size(modeCodes) ? modeCodes[primitiveNumbering] : 0);
     return key;
 }
 

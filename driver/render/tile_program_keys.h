@@ -24,10 +24,10 @@ constexpr StoreSlotMask slotPair(std::size_t attachment) {
 }
 using StoreStates = std::array<PixelBackEndState, storeSlotCount>;
 
-/// `renderTargetMode`: of the compiler.
+/// `primitiveNumbering`: as the device tells the compiler.
 BackgroundObjectProgramKey backgroundObjectKey(const FramebufferDriverConfig& config,
                                                const _CorvicDrawBufferState& drawBuffers,
-                                               std::uint32_t renderTargetMode = 0);
+                                               std::uint32_t primitiveNumbering = 0);
 /// Loads everything that `pass` has in its tiles: for a pass that goes on after a split.
 BackgroundObjectProgramKey resumeKey(const BackgroundObjectProgramKey& pass);
 

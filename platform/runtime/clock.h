@@ -16,6 +16,10 @@ struct Timebase {
     std::uint32_t denominator;
 };
 Timebase timebase();
+inline std::uint64_t nanoseconds(std::uint64_t ticks) {
+    const auto base = timebase();
+    return ticks * base.numerator / base.denominator;
+}
 
 /// While one lives, time stands still and only `advance` moves it. Timers that fall due fire inside
 /// `advance`, in order of their times, and their handlers have returned when it does. One at a

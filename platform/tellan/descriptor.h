@@ -29,6 +29,21 @@ struct TLQLabel : std::string {
     TLQLabel(std::string text) : std::string(std::move(text)) {}
 };
 
+/// A part of a descriptor that is an object of its own, which the application may go on changing:
+/// every copy of the descriptor has a copy of it.
+template <class T>
+class TLQPart : public Ref<T> {
+public:
+    TLQPart() = default;
+    TLQPart(Ref<T> object) : Ref<T>(std::move(object)) {}
+    TLQPart(const TLQPart& other) : Ref<T>(other ? other->copy() : nullptr) {}
+    TLQPart(TLQPart&&) = default;
+    TLQPart& operator=(TLQPart other) {
+        Ref<T>::operator=(std::move(other));
+        return *this;
+    }
+};
+
 namespace platform::members {
 
 struct AnyVisitor {
@@ -50,6 +65,8 @@ template <class T>
 constexpr bool isRef = false;
 template <class T>
 constexpr bool isRef<Ref<T>> = true;
+template <class T>
+constexpr bool isRef<TLQPart<T>> = true;
 template <class T>
 constexpr bool isClosure = false;
 template <class T>

@@ -68,27 +68,6 @@ TLQIdentifier identifierOf(const Ref<Data>& key) {
     return sha.finish();
 }
 
-/// The driver's identifier leaves out what it expects others to tell apart: functions, those that
-/// are linked to them, and settings that only the whole key has.
-std::optional<TLQIdentifier> identifierOf(const TLQCompileFunctionRequestData& request) {
-    const auto& ofVariant = request.vendorPluginFunctionId;
-    if (!ofVariant || !request.function) return ofVariant;
-    platform::Sha256 sha;
-    sha.update(ofVariant->data(), sizeof(TLQIdentifier));
-    const auto add = [&](const std::string& role, const std::vector<Ref<_TLQFunction>>& functions) {
-        for (const auto& function : functions) {
-            sha.update(function->bitCodeHash().data(), sizeof(TLQIdentifier));
-            sha.update(role.c_str(), role.size() + 1);
-        }
-    };
-    add("function", {request.function});
-    add("visible", request.visibleFunctions);
-    add("private", request.privateVisibleFunctions);
-    for (const auto& [name, group] : request.visibleFunctionGroups) add("group " + name, group);
-    if (const auto& key = request.driverKeyData) sha.update(key->bytes(), key->size());
-    return sha.finish();
-}
-
 // ---- Answers
 
 /// Everything that a compile depends on, whichever way it was asked for.
@@ -109,6 +88,7 @@ std::uint64_t functionTypeOf(const Compile& compile) {
 std::optional<TLQBinaryRequestReply> archivedAnswer(const Compile& compile) {
     if (!compile.identifier) return std::nullopt;
     for (const auto& archive : compile.archives) {
+        if (!archive) continue;
         const auto found = archive->newArchiveReplyForPipelineFunctionWithDescriptor(
             nullptr, functionTypeOf(compile), *compile.identifier);
         if (found.isError) continue;
@@ -224,6 +204,31 @@ Ref<TLQCompileFunctionRequestData> TLQCompileFunctionRequestData::newVisibleRequ
     return request;
 }
 
+TLQIdentifier TLQCompileFunctionRequestData::archiveIdentifier(
+    const TLQIdentifier& ofVariant) const {
+    if (!function) return ofVariant;
+    platform::Sha256 sha;
+    sha.update(ofVariant.data(), sizeof ofVariant);
+    const auto add = [&](const std::string& role, const std::vector<Ref<_TLQFunction>>& functions) {
+        for (const auto& each : functions) {
+            sha.update(each->bitCodeHash().data(), sizeof(TLQIdentifier));
+            sha.update(role.c_str(), role.size() + 1);
+        }
+    };
+    add("function", {function});
+    add("visible", visibleFunctions);
+    add("private", privateVisibleFunctions);
+    for (const auto& [name, group] : visibleFunctionGroups) add("group " + name, group);
+    for (const auto& data : {driverKeyData, frameworkData}) {
+        const std::uint64_t size = data ? data->size() : 0;
+        sha.update(&size, sizeof size);
+        if (data) sha.update(data->bytes(), data->size());
+    }
+    const auto options = platform::valueHash(gpuCompilerSPIOptions);
+    sha.update(&options, sizeof options);
+    return sha.finish();
+}
+
 bool TLQCompiler::initWithTargetData(Ref<Data> data, const TLQIdentifier&, const std::string&,
                                      GantrelTellanDevice*, std::uint32_t, std::uint32_t) {
     return data && data->size() > 0;
@@ -239,7 +244,9 @@ void TLQCompiler::compileFunctionRequest(TLQCompileFunctionRequestData* request,
         compile.name = request->function->name();
     }
     compile.archives = request->binaryArchives;
-    compile.identifier = identifierOf(*request);
+    if (const auto& ofVariant = request->vendorPluginFunctionId) {
+        compile.identifier = request->archiveIdentifier(*ofVariant);
+    }
     compile.failOnArchiveMiss =
         request->pipelineOptions &
         (TLQPipelineOptionFailOnBinaryArchiveMiss | TLQPipelineOptionArchiveOnly);

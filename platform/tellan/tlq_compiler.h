@@ -62,6 +62,10 @@ public:
 
     static Ref<TLQCompileFunctionRequestData> newVisibleRequestWithFunction(
         _TLQFunction* function, TLQFunctionDescriptor* descriptor);
+
+    /// Under which archives know what comes of the request. `ofVariant`: the driver's identifier,
+    /// which leaves out what it expects others to tell apart.
+    TLQIdentifier archiveIdentifier(const TLQIdentifier& ofVariant) const;
 };
 
 struct TLQCompileLibraryRequest {

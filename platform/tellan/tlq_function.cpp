@@ -10,6 +10,7 @@
 
 #include "platform/gpu/stand_in.h"
 #include "platform/runtime/sha256.h"
+#include "platform/tellan/tlq_pipeline_descriptors.h"
 
 using platform::Data;
 using platform::FunctionDescription;
@@ -56,14 +57,27 @@ Ref<Data> _TLQFunction::serialized() const {
     return Data::copy(content.data(), content.size());
 }
 
-Ref<platform::Object> _TLQFunction::vendorPrivate() const {
+_TLQFunction::DriverData _TLQFunction::driverData() const {
     std::lock_guard lock(_mutex);
-    return _vendorPrivate;
+    return _driverData;
 }
 
-void _TLQFunction::setVendorPrivate(Ref<platform::Object> object) {
+void _TLQFunction::setDriverData(DriverData data) {
+    using D = DriverData;
     std::lock_guard lock(_mutex);
-    std::swap(_vendorPrivate, object);  // the old one is released without the lock
+    for (const auto member :
+         {&D::vendorPrivate, &D::precompiledOutput, &D::debugInstrumentationData}) {
+        if (data.*member) std::swap(_driverData.*member, data.*member);  // released unlocked
+    }
+}
+
+Ref<TLQLinkedFunctions> TLQLinkedFunctions::copy() const {
+    auto copy = platform::make<TLQLinkedFunctions>();
+    copy->functions = functions;
+    copy->binaryFunctions = binaryFunctions;
+    copy->privateFunctions = privateFunctions;
+    copy->groups = groups;
+    return copy;
 }
 
 // ---- Libraries
@@ -80,6 +94,16 @@ Ref<TLQLibrary> TLQLibrary::describe(TLQHeld<GantrelTellanDevice> device,
     }
     library->_libraryUUID = digest(hashes.data(), hashes.size());
     return library;
+}
+
+Ref<TLQLibrary> TLQLibrary::copy() const {
+    auto copy = Ref<TLQLibrary>::adopt(new TLQLibrary);
+    copy->_device = _device;
+    copy->_functions = _functions;
+    copy->_libraryUUID = _libraryUUID;
+    copy->label = label;
+    copy->installName = installName;
+    return copy;
 }
 
 Ref<_TLQFunction> TLQLibrary::newFunctionWithName(const std::string& name) const {
@@ -214,9 +238,12 @@ bool _TLQBinaryArchive::initWithDevice(TLQHeld<GantrelTellanDevice> device,
 }
 
 TLQArchiveReply _TLQBinaryArchive::newArchiveReplyForPipelineFunctionWithDescriptor(
-    platform::Object*, std::uint64_t functionType, const TLQIdentifier& functionID) const {
+    platform::Object* functionDescriptor, std::uint64_t functionType,
+    const TLQIdentifier& functionID) const {
+    const auto* const asked = dynamic_cast<TLQCompileFunctionRequestData*>(functionDescriptor);
+    const auto identifier = asked ? asked->archiveIdentifier(functionID) : functionID;
     std::lock_guard lock(_mutex);
-    const auto entry = _entries.find(functionID);
+    const auto entry = _entries.find(identifier);
     if (entry == _entries.end() || entry->second.type != functionType) {
         return {.isError = true, .errorMessage = "the archive does not hold this function"};
     }
@@ -261,9 +288,30 @@ bool _TLQBinaryArchive::serializeToURL(const std::string& url, Ref<TLQError>* er
     return writeFile(url, content, error);
 }
 
-void _TLQBinaryArchive::storePipelineDescriptor(Ref<platform::Object> descriptor) {
+namespace {
+
+template <class... Kinds>
+Ref<platform::Object> copyWithoutArchives(const platform::Object* descriptor) {
+    Ref<platform::Object> result;
+    const auto take = [&]<class Kind>(const Kind* known) {
+        if (!known) return;
+        const auto copy = known->copy();
+        copy->binaryArchives.clear();
+        result = copy;
+    };
+    (take(dynamic_cast<const Kinds*>(descriptor)), ...);
+    return result;
+}
+
+}  // namespace
+
+void _TLQBinaryArchive::storePipelineDescriptor(const platform::Object* descriptor) {
+    auto copy =
+        copyWithoutArchives<TLQComputePipelineDescriptor, TLQRenderPipelineDescriptor,
+                            TLQMeshRenderPipelineDescriptor, TLQTileRenderPipelineDescriptor>(
+            descriptor);
     std::lock_guard lock(_mutex);
-    _pipelineDescriptors.push_back(std::move(descriptor));
+    _pipelineDescriptors.push_back(std::move(copy));
 }
 
 std::vector<Ref<platform::Object>> _TLQBinaryArchive::pipelineDescriptors() const {

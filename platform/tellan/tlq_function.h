@@ -151,17 +151,22 @@ public:
 
     std::string label;
     TLQRelocations relocations;
-    Ref<platform::Object> debugInstrumentationData;
-    Ref<platform::Object> precompiledOutput;
 
-    /// One object that the driver keeps with the function.
-    Ref<platform::Object> vendorPrivate() const;
-    void setVendorPrivate(Ref<platform::Object> object);
+    /// What the driver keeps with the function. Any thread.
+    struct DriverData {
+        Ref<platform::Object> vendorPrivate = {};  ///< one object for whatever it needs
+        // Of a function that was compiled by itself.
+        Ref<platform::Object> precompiledOutput = {}, debugInstrumentationData = {};
+    };
+    DriverData driverData() const;
+    Ref<platform::Object> vendorPrivate() const { return driverData().vendorPrivate; }
+    /// All at once; what is empty stays as it was.
+    void setDriverData(DriverData data);
 
 private:
     const TLQIdentifier _bitCodeHash;
     mutable std::mutex _mutex;
-    Ref<platform::Object> _vendorPrivate;
+    DriverData _driverData;
 };
 
 class TLQFunctionDescriptor final : public platform::Object {
@@ -192,6 +197,8 @@ class TLQLinkedFunctions final : public platform::Object {
 public:
     std::vector<Ref<_TLQFunction>> functions, binaryFunctions, privateFunctions;
     std::map<std::string, std::vector<Ref<_TLQFunction>>> groups;
+
+    Ref<TLQLinkedFunctions> copy() const;
 };
 
 // ---- Libraries
@@ -200,6 +207,9 @@ class TLQLibrary final : public platform::Object {
 public:
     static Ref<TLQLibrary> describe(TLQHeld<GantrelTellanDevice> device,
                                     std::vector<platform::FunctionDescription> descriptions);
+
+    /// The same library under the names that it has now.
+    Ref<TLQLibrary> copy() const;
 
     GantrelTellanDevice* device() const { return _device.get(); }
     const std::vector<Ref<_TLQFunction>>& functions() const { return _functions; }
@@ -276,6 +286,8 @@ public:
                         Ref<TLQError>* error = nullptr);
 
     GantrelTellanDevice* device() const { return _device.get(); }
+    /// `functionDescriptor`: what the compiler would be asked for the function. Without one, the
+    /// identifier has to say everything.
     TLQArchiveReply newArchiveReplyForPipelineFunctionWithDescriptor(
         platform::Object* functionDescriptor, std::uint64_t functionType,
         const TLQIdentifier& functionID) const;
@@ -284,8 +296,9 @@ public:
 
     bool serializeToURL(const std::string& url, Ref<TLQError>* error = nullptr) const;
 
-    /// What was asked of the archive, whatever came of it; null too.
-    void storePipelineDescriptor(Ref<platform::Object> descriptor);
+    /// What was asked of the archive, whatever came of it; null too. It keeps a copy that names no
+    /// archives, since this one may be among them.
+    void storePipelineDescriptor(const platform::Object* descriptor);
     std::vector<Ref<platform::Object>> pipelineDescriptors() const;
 
     /// False, and an error, when the functions could not be compiled into the archive.

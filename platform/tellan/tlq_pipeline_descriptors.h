@@ -20,6 +20,8 @@ public:
     Ref<_TLQPipelineCache> pipelineCache;
     bool disableRunTimeCompilation = false;
 
+    Ref<TLQPipelineLibrary> copy() const;
+
     template <class V>
     void visit(V&& v) const {
         v(disableRunTimeCompilation);
@@ -40,7 +42,7 @@ struct TLQPipelineSettings {
     TLQLabel label;
     std::vector<Ref<_TLQBinaryArchive>> binaryArchives;
     platform::Dictionary gpuCompilerSPIOptions, driverCompilerOptions;
-    Ref<TLQPipelineLibrary> pipelineLibrary;
+    TLQPart<TLQPipelineLibrary> pipelineLibrary;
     std::uint64_t compilerTimeoutInSeconds = 0;
     std::uint64_t resourceIndex = 0;
     bool forceResourceIndex = false;
@@ -66,7 +68,7 @@ inline std::vector<TLQIdentifier> TLQIdentifiers(const std::vector<Ref<_TLQFunct
 /// What the function of a stage is linked with, and what it may rely on. Functions count by their
 /// identity, libraries by their code.
 struct TLQPipelineStage {
-    Ref<TLQLinkedFunctions> linkedFunctions;
+    TLQPart<TLQLinkedFunctions> linkedFunctions;
     std::vector<Ref<_TLQDynamicLibrary>> preloadedLibraries;
     std::array<TLQPipelineBufferDescriptor, 31> buffers;
     bool supportAddingBinaryFunctions = false;
@@ -107,11 +109,9 @@ public:
     TLQRelocations relocations;  ///< resolved when the program is linked; no part of its code
 
     Ref<platform::Data> newPipelineScript() const;
-    Ref<platform::Data> newSerializedComputeData() const { return serialized(); }
-    bool validateWithDevice(GantrelTellanDevice*, Ref<TLQError>* error = nullptr) const {
-        return computeFunction ||
-               TLQSetError(error, TLQLibraryErrorDomain, 1, "computeFunction must not be nil");
-    }
+    /// What the compiler is told of the pipeline.
+    Ref<platform::Data> newSerializedComputeData() const;
+    bool validateWithDevice(GantrelTellanDevice* device, Ref<TLQError>* error = nullptr) const;
 
     template <class V>
     void visit(V&& v) const {
@@ -268,7 +268,7 @@ public:
     bool threadgroupSizeMatchesTileSize = false;
 
     Ref<platform::Data> newPipelineScript() const;
-    Ref<platform::Data> newSerializedTileData() const { return serialized(); }
+    Ref<platform::Data> newSerializedTileData() const;
     bool validateWithDevice(GantrelTellanDevice* device, Ref<TLQError>* error = nullptr) const;
 
     template <class V>

@@ -5,8 +5,10 @@
 #include <future>
 #include <thread>
 
+#include "driver/compiler/driver_pipelines.h"
 #include "driver/compiler/key_digest.h"
 #include "driver/compiler/user_keys.h"
+#include "tests/device/new_device.h"
 
 namespace Zarn {
 namespace {
@@ -91,6 +93,18 @@ TEST_F(CompileProgram, ProgramsOfTheDriver) {
         ++answers;
     });
     EXPECT_EQ(answers, 1);
+}
+
+/// The last words tell which program it was, by its whole key.
+TEST_F(CompileProgram, NoProcessGoesOnWithoutAProgramOfTheDriver) {
+    const auto device = newDevice();
+    const CompilerHook hook(
+        [](const CompileRequest&) { return platform::compilerFailure(3, "too slow"); });
+    auto& pipelines = *device->impl()->driverPipelines;
+    EXPECT_DEATH(pipelines.progressMarker(),
+                 "^too slow \\(TLQCompilerErrorTimeout\\)\\. 29010000[0-9a-f]*60000000\n");
+    EXPECT_DEATH(pipelines.hardwareBlit(BlitComputeProgramKey()), "Timeout\\)\\. 10010000");
+    EXPECT_DEATH(pipelines.blitDraw(BlitFragmentProgramKey()), "Timeout\\)\\. 0e010000");
 }
 
 using CompileProgramThreads = CompileProgram;

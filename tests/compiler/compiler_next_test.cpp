@@ -127,7 +127,10 @@ protected:
                  {.name = "place", .type = TLQFunctionTypeVertex},
                  {.name = "shade", .type = TLQFunctionTypeFragment, .writesColor = true},
                  {.name = "tint", .type = TLQFunctionTypeFragment, .writesColor = true},
-                 {.name = "blur", .type = TLQFunctionTypeKernel}});
+                 {.name = "cull", .type = TLQFunctionTypeObject},
+                 {.name = "grow", .type = TLQFunctionTypeMesh},
+                 {.name = "blur"},
+                 {.name = "idle"}});
     const Ref<_TLQ4Compiler> compiler = device->newCompilerWithDescriptor(nullptr);
     Ref<TLQError> error;
 };
@@ -292,6 +295,26 @@ TEST_F(CompilersNext, FindInArchivesWhatOthersCompiled) {
     const auto drawn =
         harvester->newRenderPipelineStateWithDescriptor(describeShapes().get(), nullptr);
     ASSERT_TRUE(drawn && draws(drawn.get()));  // with programs of the driver, which stay
+    const auto meshes = platform::make<TLQ4MeshRenderPipelineDescriptor>();
+    meshes->objectFunctionDescriptor = named("cull");
+    meshes->meshFunctionDescriptor = named("grow");
+    meshes->fragmentFunctionDescriptor = named("shade");
+    const auto tiles = platform::make<TLQ4TileRenderPipelineDescriptor>();
+    tiles->tileFunctionDescriptor = named("blur");
+    for (TLQ4PipelineDescriptor* other :
+         {(TLQ4PipelineDescriptor*)meshes.get(), (TLQ4PipelineDescriptor*)tiles.get()}) {
+        ASSERT_TRUE(harvester->newRenderPipelineStateWithDescriptor(other, nullptr, &error));
+    }
+    {
+        const CompilerHook damages([](const CompileRequest&) {
+            TLQBinaryRequestReply reply;
+            reply.image = platform::Data::copy("damaged", 7);
+            return reply;
+        });
+        EXPECT_FALSE(harvester->newComputePipelineStateWithDescriptor(describe(named("blur")).get(),
+                                                                      nullptr, &error));
+        EXPECT_EQ(failure(), "3: Internal error during function compilation");
+    }
     const auto path = testing::TempDir() + "programs" + std::to_string(getpid());
     ASSERT_TRUE(settings->destinationBinaryArchive->serializeToURL(path));
 
@@ -311,13 +334,18 @@ TEST_F(CompilersNext, FindInArchivesWhatOthersCompiled) {
         archive->newRenderPipelineStateWithDescriptor(describeShapes().get(), &error);
     ASSERT_TRUE(shapes) << failure();
     EXPECT_TRUE(draws(shapes.get()));
+    EXPECT_TRUE(archive->newRenderPipelineStateWithDescriptor(meshes.get(), &error)) << failure();
+    EXPECT_TRUE(archive->newRenderPipelineStateWithDescriptor(tiles.get(), &error)) << failure();
 
     EXPECT_FALSE(
         archive->newRenderPipelineStateWithDescriptor(describeShapes("tint").get(), &error));
-    EXPECT_EQ(failure(), "5: no archive holds this program");
+    EXPECT_EQ(failure(), "5: the archive does not hold this function");
     EXPECT_FALSE(
-        archive->newComputePipelineStateWithDescriptor(describe(named("sort")).get(), &error));
-    EXPECT_EQ(failure(), "5: no archive holds this program");
+        archive->newComputePipelineStateWithDescriptor(describe(named("idle")).get(), &error));
+    EXPECT_EQ(failure(), "5: the archive does not hold this function");
+    EXPECT_FALSE(
+        archive->newComputePipelineStateWithDescriptor(describe(named("blur")).get(), &error));
+    EXPECT_EQ(failure(), "5: Internal error during archive lookup");
     EXPECT_FALSE(archive->newBinaryFunctionWithDescriptor(binary("sort").get(), &error));
     EXPECT_EQ(failure(), "5: no archive holds this program");
     EXPECT_FALSE(archive->newBinaryFunctionWithDescriptor(binary("gone").get(), &error));

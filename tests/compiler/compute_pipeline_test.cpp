@@ -282,7 +282,7 @@ TEST_F(ComputePipelines, ComeOutOfArchives) {
     EXPECT_EQ(failure(), "5: no archive holds this program");
     // Functions that are compiled by themselves tell each other apart, too.
     const auto fromArchives = platform::make<TLQFunctionDescriptor>();
-    fromArchives->binaryArchives = {archive};
+    fromArchives->binaryArchives = {nullptr, archive};
     for (const auto& visible : {weigh, sort}) {
         device->compileVisibleFunction(visible.get(), fromArchives.get(), &error);
         const auto library =

@@ -165,6 +165,29 @@ TEST_F(DerivedPipelines, LinkFunctionsForTheirTargets) {
     EXPECT_EQ(specialize(first, targets(rgba16Float)), first);  // nothing is open any more
 }
 
+TEST_F(DerivedPipelines, KeepTheirSamples) {
+    const auto descriptor = describe();
+    descriptor->rasterSampleCount = 4;
+    const auto open = make(descriptor);
+    ASSERT_TRUE(open) << failure();
+    std::vector<std::uint64_t> samples;  // that the functions for the targets are compiled for
+    const CompilerHook hook([&](const CompileRequest& request) -> Reply {
+        constexpr std::size_t recordStart = 2;
+        std::array<std::uint32_t, sizeof(FramebufferFunction) / 4> words;
+        std::copy_n(request.words.begin() + recordStart, words.size(), words.begin());
+        samples.push_back(std::bit_cast<FramebufferFunction>(words)
+                              .common.get<DrawBuffersInCommon::SampleCountLog2>());
+        return std::nullopt;
+    });
+    const auto shown = platform::cast<TLQ4RenderPipelineDescriptor>(
+        open->newRenderPipelineDescriptorForSpecialization());
+    shown->colorAttachments[0].pixelFormat = rgba8;
+    const auto known = specialize(open, shown);
+    ASSERT_TRUE(known) << failure();
+    EXPECT_EQ(samples, std::vector<std::uint64_t>{2});
+    EXPECT_EQ(known->impl().targets.rasterSampleCount, 4u);
+}
+
 TEST_F(DerivedPipelines, TellWhatIsOpen) {
     const auto descriptor = describe(rgba8);
     auto& attachment = descriptor->colorAttachments[0];

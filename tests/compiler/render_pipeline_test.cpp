@@ -3,12 +3,15 @@
 #include <atomic>
 #include <cstring>
 #include <future>
+#include <map>
 #include <set>
 #include <thread>
 
 #include "platform/runtime/log.h"
+#include "platform/runtime/settings.h"
 #include "platform/tellan/described_image.h"
 #include "tests/compiler/pipeline_test.h"
+#include "tests/support/fresh_process.h"
 
 using platform::CompileRequest;
 using platform::CompilerHook;
@@ -243,6 +246,51 @@ TEST_F(RenderPipelines, ReflectTheirFunctionsWhenAsked) {
                                    descriptor->fragmentFunction->serialized()->span()));
     EXPECT_EQ(reflection->flags, 1u << 3);
     EXPECT_EQ(reflection->performanceStatistics.size(), 2u);
+
+    // Whoever measures compiles learns of the whole pipeline, too.
+    const auto measured = describe({.name = "place"}, {.name = "shade"});
+    ASSERT_TRUE(device->newRenderPipelineStateWithDescriptor(
+        measured.get(),
+        TLQPipelineOptionPerformanceStatistics | TLQPipelineOptionCompileTimeStatistics,
+        &reflection));
+    EXPECT_TRUE(reflection->performanceStatistics.contains(
+        std::string(TLQCompileTimeStatisticsKeyPipelineTotal)));
+}
+
+/// The compiler may treat the application's code in another way.
+TEST_F(RenderPipelines, ShareProgramsOnlyOfTheSameOptions) {
+    int compiles = 0;
+    const CompilerHook hook([&](const CompileRequest&) -> Reply {
+        ++compiles;
+        return std::nullopt;
+    });
+    const auto descriptor = describe({.name = "place"}, {.name = "shade"});
+    for (const int expected : {2, 2, 4}) {
+        if (expected == 4) descriptor->gpuCompilerSPIOptions["enable-bounds-checking"];
+        ASSERT_TRUE(make(descriptor)) << failure();
+        EXPECT_EQ(compiles, expected);
+    }
+}
+
+TEST_IN_FRESH_PROCESS(RenderPipelinesWithNewerInterfaces, AskForOpenGLInTheOlderWay) {
+    platform::settings().featureFlags["enable_yirnt_interfaces_for_tellan3"] = true;
+    const auto device = newDevice();
+    const auto library =
+        TLQLibrary::describe(device, {{.name = "place", .type = TLQFunctionTypeVertex},
+                                      {.name = "shade", .type = TLQFunctionTypeFragment}});
+    std::map<std::string, bool> asked;
+    const CompilerHook hook([&](const CompileRequest& request) {
+        if (request.request) asked[request.name] = request.request->useYIRNTInterfaces;
+        return std::nullopt;
+    });
+    const auto descriptor = platform::make<TLQRenderPipelineDescriptor>();
+    for (const bool isOpenGL : {false, true}) {
+        descriptor->vertexFunction = library->newFunctionWithName("place");
+        descriptor->fragmentFunction = library->newFunctionWithName("shade");
+        descriptor->openGLModeEnabled = isOpenGL;
+        ASSERT_TRUE(device->newRenderPipelineStateWithDescriptor(descriptor.get()));
+        EXPECT_EQ(asked, (std::map<std::string, bool>{{"place", true}, {"shade", !isOpenGL}}));
+    }
 }
 
 TEST_F(RenderPipelines, ReportsTellWhatFragmentFunctionsWrite) {

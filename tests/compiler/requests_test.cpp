@@ -1,0 +1,625 @@
+/// What an application hands over with a request is read before the call returns, and what came of
+/// a request is found again. For pipelines of all kinds.
+#include <unistd.h>
+
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <functional>
+#include <future>
+#include <random>
+#include <sstream>
+#include <thread>
+
+#include "driver/compiler/compute_pipeline.h"
+#include "driver/compiler/render_pipeline.h"
+#include "driver/programs/compute_variant.h"
+#include "platform/gantrel/compiler.h"
+#include "platform/tellan/described_image.h"
+#include "tests/compiler/pipeline_test.h"
+
+using platform::CompileRequest;
+using platform::CompilerHook;
+using platform::FunctionDescription;
+using platform::ReplyImage;
+using Zarn::SectionGroup;
+
+namespace {
+
+constexpr std::uint64_t rgba8 = 70, rgba16Float = 115;
+
+/// A constant that pipelines bind.
+void declareNumber(ReplyImage& image) {
+    const ReplyImage::SectionName constants{"__TEXT", "__const"};
+    image.symbol("number", 0, false, constants);
+    image.section(constants, std::vector<std::uint8_t>(8));
+}
+
+std::uint64_t numberIn(const Zarn::DynamicLoader::ModuleInfo& module) {
+    std::uint64_t number = 0;
+    const auto& constants = module.sections[SectionGroup::textConst];
+    if (constants.size >= sizeof number) {
+        std::memcpy(&number, constants.cpuAddress, sizeof number);
+    }
+    return number;
+}
+
+// ---- What there is to see of a pipeline
+
+void describe(std::ostream& text, const Zarn::UserProgramVariant& program,
+              const Zarn::LinkedCode& linked) {
+    text << ' ' << program.about.name << " \"" << program.about.label << "\" "
+         << numberIn(program.moduleInfo()) << " stack " << linked.stackBytes() << " calls";
+    for (const auto& library : linked.libraries) {
+        text << ' ' << library->library->name() << ' ' << numberIn(library->moduleInfo());
+    }
+}
+
+std::string describe(const Ref<_TLQComputePipelineState>& pipeline) {
+    const auto ours = platform::cast<ZarnFenworFamilyComputePipeline>(pipeline);
+    if (!ours) return "none";
+    std::ostringstream text;
+    text << ours->label() << ' ' << ours->maxTotalThreadsPerThreadgroup();
+    describe(text, *ours->impl().variant, ours->impl().linked);
+    return text.str();
+}
+
+std::string describe(const Ref<_TLQRenderPipelineState>& pipeline) {
+    const auto ours = platform::cast<ZarnFenworFamilyRenderPipeline>(pipeline);
+    if (!ours) return "none";
+    const auto& impl = ours->impl();
+    std::ostringstream text;
+    text << ours->label() << ' ' << impl.targets.colorAttachments[0].pixelFormat << ' '
+         << impl.sampleCount << ' ' << impl.targets.rasterSampleCount << ' '
+         << impl.hasAnyUnspecialized();
+    impl.eachStage([&](const char* name, const auto& stage) {
+        text << ' ' << name;
+        describe(text, *stage.variant, stage.linked);
+    });
+    return text.str();
+}
+
+// ---- An application that uses its objects again and again
+
+class Application {
+public:
+    Application(const Ref<ZarnFenworDevice>& device, std::uint32_t seed)
+        : _device(device), _compiler(device->newCompilerWithDescriptor(nullptr)), _random(seed) {
+        compute->computeFunction = _functions->newFunctionWithName("sum");
+        tile->tileFunction = _functions->newFunctionWithName("sum");
+        render->vertexFunction = _functions->newFunctionWithName("place");
+        render->fragmentFunction = _functions->newFunctionWithName("shade");
+        mesh->meshFunction = _functions->newFunctionWithName("grow");
+        mesh->objectFunction = _functions->newFunctionWithName("cull");
+        mesh->fragmentFunction = render->fragmentFunction;
+        for (const char* name : {"weigh", "sort"}) {
+            _called.push_back(_functions->newFunctionWithName(name));
+            device->compileVisibleFunction(_called.back().get(), nullptr);
+        }
+        const auto next = platform::make<TLQ4LibraryFunctionDescriptor>();
+        next->library = _functions;
+        next->name = "sum";
+        computeNext->computeFunctionDescriptor = next;
+        _binary =
+            _compiler->newBinaryFunctionWithDescriptor(binaryDescriptor("weigh").get(), nullptr);
+        _linkingNext->binaryLinkedFunctions = {_binary};
+        _linked->binaryFunctions = _called;
+        const auto open = render->copy();
+        open->colorAttachments[0].pixelFormat = TLQPixelFormatUnspecialized;
+        open->rasterSampleCount = 4;
+        _open = device->newRenderPipelineStateWithDescriptor(open.get(), &error);
+    }
+
+    /// Other values in every object that requests name.
+    void change() {
+        const auto number = _random();
+        const std::uint64_t value = number % 10000;
+        _number->data = platform::Data::copy(&value, sizeof value);
+        _number->symbolName = number & 1 << 16 ? "number" : "other";
+        const TLQRelocations relocations =
+            number & 1 << 17 ? TLQRelocations{_number} : TLQRelocations{};
+        const auto label = "label " + std::to_string(value);
+        for (const auto& function :
+             {_called[0], _called[1], render->vertexFunction, render->fragmentFunction,
+              mesh->meshFunction, mesh->objectFunction, tile->tileFunction,
+              compute->computeFunction}) {
+            function->relocations = relocations;
+            function->label = label;
+        }
+        _binary->setRelocations(relocations);
+        _linked->binaryFunctions = {_called[number >> 18 & 1]};
+        if (number & 1 << 19) _linked->binaryFunctions.push_back(_called[~number >> 18 & 1]);
+        _library->disableRunTimeCompilation = number & 1 << 20;
+        const auto set = [&](auto& descriptor) {
+            descriptor.label = label;
+            descriptor.pipelineLibrary = _library;
+        };
+        const auto link = [&](TLQPipelineStage& stage) {
+            stage.linkedFunctions = _linked;
+            stage.maxCallStackDepth = 1 + (number >> 21 & 3);
+        };
+        set(*compute), set(*tile), set(*render), set(*mesh);
+        link(*compute), link(*tile), link(render->vertex), link(render->fragment);
+        link(mesh->object), link(mesh->mesh), link(mesh->fragment);
+        compute->relocations = relocations;
+        const auto format = number & 1 << 23 ? rgba8 : rgba16Float;
+        for (auto* settings : {static_cast<TLQRenderPipelineSettings*>(render.get()),
+                               static_cast<TLQRenderPipelineSettings*>(mesh.get())}) {
+            settings->colorAttachments[0].pixelFormat = format;
+            settings->rasterSampleCount = number & 1 << 24 ? 4 : 1;
+        }
+        targets->colorAttachments[0].pixelFormat = format;
+        tile->colorAttachments[0].pixelFormat = format;
+        computeNext->label = label;
+        _linkingNext->maxCallStackDepth = 1 + (number >> 21 & 3);
+    }
+
+    static constexpr int kinds = 6;
+    /// What a pipeline of the kind looks like when somebody waits for it.
+    std::string now(int kind) {
+        switch (kind) {
+            case 0:
+                return describe(_device->newComputePipelineStateWithDescriptor(compute.get()));
+            case 1:
+                return describe(_device->newRenderPipelineStateWithDescriptor(render.get()));
+            case 2:
+                return describe(_device->newRenderPipelineStateWithMeshDescriptor(mesh.get()));
+            case 3:
+                return describe(_device->newRenderPipelineStateWithTileDescriptor(tile.get()));
+            case 4:
+                return describe(_compiler->newRenderPipelineStateBySpecializationWithDescriptor(
+                    targets.get(), _open.get()));
+            default:
+                return describe(_compiler->newComputePipelineStateWithDescriptor(
+                    computeNext.get(), _linkingNext.get(), nullptr, &error));
+        }
+    }
+    /// The same of one that is made in the background.
+    std::future<std::string> later(int kind) {
+        const auto answer = std::make_shared<std::promise<std::string>>();
+        const auto tell = [answer](const auto& pipeline, const auto&) {
+            answer->set_value(describe(pipeline));
+        };
+        switch (kind) {
+            case 0:
+                _device->newComputePipelineStateWithDescriptor(compute.get(), tell);
+                break;
+            case 1:
+                _device->newRenderPipelineStateWithDescriptor(render.get(), tell);
+                break;
+            case 2:
+                _device->newRenderPipelineStateWithMeshDescriptor(mesh.get(), tell);
+                break;
+            case 3:
+                _device->newRenderPipelineStateWithTileDescriptor(tile.get(), tell);
+                break;
+            case 4:
+                _compiler->newRenderPipelineStateBySpecializationWithDescriptor(targets.get(),
+                                                                                _open.get(), tell);
+                break;
+            default:
+                _compiler->newComputePipelineStateWithDescriptor(computeNext.get(),
+                                                                 _linkingNext.get(), nullptr, tell);
+        }
+        return answer->get_future();
+    }
+
+    const Ref<TLQComputePipelineDescriptor> compute =
+        platform::make<TLQComputePipelineDescriptor>();
+    const Ref<TLQTileRenderPipelineDescriptor> tile =
+        platform::make<TLQTileRenderPipelineDescriptor>();
+    const Ref<TLQRenderPipelineDescriptor> render = platform::make<TLQRenderPipelineDescriptor>();
+    const Ref<TLQMeshRenderPipelineDescriptor> mesh =
+        platform::make<TLQMeshRenderPipelineDescriptor>();
+    const Ref<TLQ4RenderPipelineDescriptor> targets =
+        platform::make<TLQ4RenderPipelineDescriptor>();
+    const Ref<TLQ4ComputePipelineDescriptor> computeNext =
+        platform::make<TLQ4ComputePipelineDescriptor>();
+    Ref<TLQError> error;
+
+private:
+    Ref<TLQ4BinaryFunctionDescriptor> binaryDescriptor(const char* name) const {
+        const auto function = platform::make<TLQ4LibraryFunctionDescriptor>();
+        function->library = _functions;
+        function->name = name;
+        auto descriptor = platform::make<TLQ4BinaryFunctionDescriptor>();
+        descriptor->functionDescriptor = function;
+        return descriptor;
+    }
+
+    const Ref<ZarnFenworDevice> _device;
+    const Ref<_TLQ4Compiler> _compiler;
+    std::minstd_rand _random;
+    const Ref<TLQLibrary> _functions = TLQLibrary::describe(
+        _device,
+        {{.name = "sum", .spillBytes = 8, .more = declareNumber},
+         {.name = "place", .type = TLQFunctionTypeVertex, .more = declareNumber},
+         {.name = "shade",
+          .type = TLQFunctionTypeFragment,
+          .writesColor = true,
+          .more = declareNumber},
+         {.name = "grow", .type = TLQFunctionTypeMesh, .more = declareNumber},
+         {.name = "cull", .type = TLQFunctionTypeObject, .more = declareNumber},
+         {.name = "weigh", .type = TLQFunctionTypeVisible, .spillBytes = 40, .more = declareNumber},
+         {.name = "sort", .type = TLQFunctionTypeVisible, .more = declareNumber}});
+    std::vector<Ref<_TLQFunction>> _called;
+    Ref<_TLQ4BinaryFunction> _binary;
+    Ref<_TLQRenderPipelineState> _open;
+    const Ref<TLQConstantRelocation> _number = platform::make<TLQConstantRelocation>();
+    const Ref<TLQLinkedFunctions> _linked = platform::make<TLQLinkedFunctions>();
+    const Ref<TLQPipelineLibrary> _library = platform::make<TLQPipelineLibrary>();
+    const Ref<TLQ4PipelineStageDynamicLinkingDescriptor> _linkingNext =
+        platform::make<TLQ4PipelineStageDynamicLinkingDescriptor>();
+};
+
+TEST(PipelineRequestsThreads, AreCompleteWhenTheyArrive) {
+    constexpr std::uint32_t applications = 12;
+    constexpr int rounds = 40;
+    const Ref<ZarnFenworDevice> devices[] = {newDevice(), newDevice()};
+    std::vector<std::jthread> threads;
+    for (std::uint32_t i = 0; i < applications; ++i) {
+        threads.emplace_back([&device = devices[i % 2], i] {
+            Application application(device, i + 1);
+            std::vector<std::pair<std::string, std::future<std::string>>> answers;
+            for (int round = 0; round < rounds; ++round) {
+                const int kind = round % Application::kinds;
+                application.change();
+                auto expected = application.now(kind);
+                EXPECT_NE(expected, "none") << kind;
+                answers.emplace_back(std::move(expected), application.later(kind));
+                application.change();
+            }
+            for (auto& [expected, answer] : answers) EXPECT_EQ(answer.get(), expected);
+        });
+    }
+}
+
+// ---- Archives
+
+/// Makes a pipeline of each kind, or puts what it needs into an archive.
+class Archived {
+public:
+    explicit Archived(const Ref<ZarnFenworDevice>& device) : _device(device) {
+        compute->computeFunction = function("sum");
+        render->vertexFunction = function("place");
+        render->fragmentFunction = function("shade");
+        bent->vertexFunction = function("bend");
+        bent->fragmentFunction = function("shade");
+        mesh->objectFunction = function("cull");
+        mesh->meshFunction = function("grow");
+        mesh->fragmentFunction = function("shade");
+        tile->tileFunction = function("sum");
+        for (auto* linked : {&compute->linkedFunctions, &render->vertex.linkedFunctions,
+                             &mesh->mesh.linkedFunctions}) {
+            *linked = platform::make<TLQLinkedFunctions>();
+            (*linked)->privateFunctions = {function("weigh")};
+        }
+    }
+
+    void addTo(_TLQBinaryArchive& archive) {
+        EXPECT_TRUE(archive.addComputePipelineFunctionsWithDescriptor(compute.get()));
+        EXPECT_TRUE(archive.addRenderPipelineFunctionsWithDescriptor(render.get()));
+        EXPECT_TRUE(archive.addRenderPipelineFunctionsWithDescriptor(bent.get()));
+        EXPECT_TRUE(archive.addMeshRenderPipelineFunctionsWithDescriptor(mesh.get(), 0));
+        EXPECT_TRUE(archive.addTileRenderPipelineFunctionsWithDescriptor(tile.get(), 0));
+        const auto sort = function("sort");
+        Ref<TLQError> error;
+        _device->compileVisibleFunction(sort.get(), nullptr, &archive, &error);
+        EXPECT_FALSE(error);
+    }
+    /// The kinds that the device cannot make of what the archive has.
+    std::vector<std::string> missingIn(const Ref<_TLQBinaryArchive>& archive) {
+        for (auto* settings : {static_cast<TLQPipelineSettings*>(compute.get()),
+                               static_cast<TLQPipelineSettings*>(render.get()),
+                               static_cast<TLQPipelineSettings*>(bent.get()),
+                               static_cast<TLQPipelineSettings*>(mesh.get()),
+                               static_cast<TLQPipelineSettings*>(tile.get())}) {
+            settings->binaryArchives = {archive};
+        }
+        constexpr std::uint64_t options = TLQPipelineOptionFailOnBinaryArchiveMiss;
+        std::vector<std::string> missing;
+        const auto check = [&](const char* kind, const auto& pipeline) {
+            if (!pipeline) missing.push_back(std::string(kind) + ": " + error->description);
+        };
+        auto& device = *_device;
+        check("compute", device.newComputePipelineStateWithDescriptor(compute.get(), options,
+                                                                      nullptr, &error));
+        check("render",
+              device.newRenderPipelineStateWithDescriptor(render.get(), options, nullptr, &error));
+        check("bent",
+              device.newRenderPipelineStateWithDescriptor(bent.get(), options, nullptr, &error));
+        check("mesh", device.newRenderPipelineStateWithMeshDescriptor(mesh.get(), options, nullptr,
+                                                                      &error));
+        check("tile", device.newRenderPipelineStateWithTileDescriptor(tile.get(), options, nullptr,
+                                                                      &error));
+        const auto sort = function("sort");
+        const auto lookup = platform::make<TLQFunctionDescriptor>();
+        lookup->binaryArchives = {archive};
+        device.compileVisibleFunction(sort.get(), lookup.get(), &error);
+        check("function", sort->vendorPrivate());
+        return missing;
+    }
+
+    const Ref<TLQComputePipelineDescriptor> compute =
+        platform::make<TLQComputePipelineDescriptor>();
+    const Ref<TLQTileRenderPipelineDescriptor> tile =
+        platform::make<TLQTileRenderPipelineDescriptor>();
+    const Ref<TLQRenderPipelineDescriptor> render = platform::make<TLQRenderPipelineDescriptor>(),
+                                           bent = platform::make<TLQRenderPipelineDescriptor>();
+    const Ref<TLQMeshRenderPipelineDescriptor> mesh =
+        platform::make<TLQMeshRenderPipelineDescriptor>();
+    Ref<TLQError> error;
+
+private:
+    Ref<_TLQFunction> function(const char* name) const {
+        return _functions->newFunctionWithName(name);
+    }
+
+    const Ref<ZarnFenworDevice> _device;
+    const Ref<TLQLibrary> _functions = TLQLibrary::describe(
+        _device, {{.name = "sum"},
+                  {.name = "place", .type = TLQFunctionTypeVertex},
+                  {.name = "bend", .type = TLQFunctionTypeVertex, .geometry = {.runsAsMesh = true}},
+                  {.name = "shade", .type = TLQFunctionTypeFragment, .writesColor = true},
+                  {.name = "cull", .type = TLQFunctionTypeObject},
+                  {.name = "grow", .type = TLQFunctionTypeMesh},
+                  {.name = "weigh", .type = TLQFunctionTypeVisible},
+                  {.name = "sort", .type = TLQFunctionTypeVisible}});
+};
+
+/// Also where vertex functions are compiled twice, to learn first what they put out.
+TEST(Archives, HoldAllThatPipelinesNeed) {
+    for (const bool analysesVertices : {false, true}) {
+        if (analysesVertices) setenv("ZARN_FLAT_VARYING_ANALYSIS", "1", 1);
+        const auto first = newDevice(), second = newDevice();
+        unsetenv("ZARN_FLAT_VARYING_ANALYSIS");
+        const auto path = testing::TempDir() + "archive" + std::to_string(getpid());
+        const auto filled = first->newBinaryArchiveWithDescriptor(nullptr);
+        Archived(first).addTo(*filled);
+        ASSERT_TRUE(filled->serializeToURL(path));
+
+        const auto stored = platform::make<TLQBinaryArchiveDescriptor>();
+        stored->url = path;
+        const auto archive = second->newBinaryArchiveWithDescriptor(stored.get());
+        std::remove(path.c_str());
+        ASSERT_TRUE(archive);
+        const CompilerHook nobody([](const CompileRequest& request) {
+            return request.name.empty() ? std::nullopt
+                                        : std::optional(platform::compilerFailure(
+                                              TLQCompilerErrorCompilation, "there is no compiler"));
+        });
+        EXPECT_EQ(Archived(second).missingIn(archive), std::vector<std::string>{});
+    }
+}
+
+/// Code that relies on something only goes to pipelines that promise it.
+TEST(Archives, TellPipelinesApartByAllThatCompilersKnow) {
+    const auto device = newDevice();
+    const struct {
+        const char* what;
+        void (*change)(TLQComputePipelineDescriptor&);
+    } cases[] = {
+        {"whole SIMD groups",
+         [](auto& kernel) { kernel.threadGroupSizeIsMultipleOfThreadExecutionWidth = true; }},
+        {"64 threads",
+         [](auto& kernel) {
+             kernel.requiredThreadsPerThreadgroup = {64, 1, 1};
+         }},
+        {"checks", [](auto& kernel) { kernel.gpuCompilerSPIOptions["enable-bounds-checking"]; }},
+    };
+    const auto make = [&](const Archived& kinds, const Ref<_TLQBinaryArchive>& archive) {
+        kinds.compute->binaryArchives = {archive};
+        return device->newComputePipelineStateWithDescriptor(
+            kinds.compute.get(), TLQPipelineOptionFailOnBinaryArchiveMiss, nullptr, nullptr);
+    };
+    for (const auto& [what, change] : cases) {
+        const auto archive = device->newBinaryArchiveWithDescriptor(nullptr);
+        const Archived promising(device), other(device);
+        change(*promising.compute);
+        ASSERT_TRUE(archive->addComputePipelineFunctionsWithDescriptor(promising.compute.get()));
+        EXPECT_TRUE(make(promising, archive)) << what;
+        EXPECT_FALSE(make(other, archive)) << what;
+    }
+    // What pipelines link, and where they are found, is no part of the code.
+    const auto archive = device->newBinaryArchiveWithDescriptor(nullptr);
+    const Archived kinds(device);
+    kinds.compute->supportAddingBinaryFunctions = true;
+    ASSERT_TRUE(archive->addComputePipelineFunctionsWithDescriptor(kinds.compute.get()));
+    const auto called = TLQLibrary::describe(device, {{.name = "called", .type = 5}});
+    const auto function = called->newFunctionWithName("called");
+    device->compileVisibleFunction(function.get(), nullptr);
+    kinds.compute->linkedFunctions->binaryFunctions = {function};
+    kinds.compute->maxCallStackDepth = 3;
+    kinds.compute->resourceIndex = 7;
+    EXPECT_TRUE(make(kinds, archive));
+}
+
+TEST(Archives, GoWithTheirDevice) {
+    auto device = newDevice();
+    const WeakRef<ZarnFenworDevice> watched(device);
+    {
+        Archived kinds(device);
+        const auto archive = device->newBinaryArchiveWithDescriptor(nullptr);
+        kinds.addTo(*archive);
+        EXPECT_EQ(kinds.missingIn(archive), std::vector<std::string>{});  // and name it now
+    }
+    device = nullptr;
+    EXPECT_TRUE(watched.expired());
+}
+
+TEST(Archives, KeepWhatToolsNeedOfAProgram) {
+    const auto device = newDevice();
+    const auto instrumentation = platform::make<TLQFunctionDescriptor>();
+    const CompilerHook instruments(
+        [&](const CompileRequest& request) -> std::optional<TLQBinaryRequestReply> {
+            if (request.name != "sum") return std::nullopt;
+            TLQBinaryRequestReply reply;
+            reply.image = platform::describedProgramImage(*request.request->function);
+            reply.debugInstrumentationData = instrumentation;
+            return reply;
+        });
+    const Archived kinds(device);
+    kinds.compute->linkedFunctions = {};
+    const auto archive = device->newBinaryArchiveWithDescriptor(nullptr);
+    constexpr std::uint64_t options = TLQPipelineOptionShaderValidation;
+    ASSERT_TRUE(archive->addComputePipelineFunctionsWithDescriptor(kinds.compute.get(), options));
+    const auto pipeline = platform::cast<ZarnFenworFamilyComputePipeline>(
+        device->newComputePipelineStateWithDescriptor(kinds.compute.get(), options, nullptr,
+                                                      nullptr));
+    ASSERT_TRUE(pipeline && pipeline->reports.debugInstrumentationData);
+    EXPECT_EQ(pipeline->reports.debugInstrumentationData->data, instrumentation);
+}
+
+// ---- Answers
+
+/// Nobody takes an earlier error for that of a call that went well.
+TEST(Answers, ReplaceWhatWasThere) {
+    const auto device = newDevice();
+    const auto compiler = device->newCompilerWithDescriptor(nullptr);
+    const Archived kinds(device);
+    const auto library = TLQLibrary::describe(device, {{.name = "weigh", .type = 5}});
+    const auto open = platform::make<TLQ4RenderPipelineDescriptor>();
+    const std::pair<const char*, std::function<bool(Ref<TLQError>*)>> calls[] = {
+        {"compute",
+         [&](auto* error) {
+             return bool(device->newComputePipelineStateWithDescriptor(kinds.compute.get(), error));
+         }},
+        {"render",
+         [&](auto* error) {
+             return bool(device->newRenderPipelineStateWithDescriptor(kinds.render.get(), error));
+         }},
+        {"mesh",
+         [&](auto* error) {
+             return bool(device->newRenderPipelineStateWithMeshDescriptor(kinds.mesh.get(), error));
+         }},
+        {"tile",
+         [&](auto* error) {
+             return bool(device->newRenderPipelineStateWithTileDescriptor(kinds.tile.get(), error));
+         }},
+        {"library",
+         [&](auto* error) { return bool(device->newDynamicLibrary(library.get(), error)); }},
+        {"library of version 4",
+         [&](auto* error) { return bool(compiler->newDynamicLibrary(library.get(), error)); }},
+        {"specialization",
+         [&](auto* error) {
+             const auto pipeline = device->newRenderPipelineStateWithDescriptor(kinds.render.get());
+             return bool(compiler->newRenderPipelineStateBySpecializationWithDescriptor(
+                 open.get(), pipeline.get(), error));
+         }},
+    };
+    for (const auto& [what, call] : calls) {
+        auto error = platform::make<TLQError>("Quenroth", 1, "of an earlier call");
+        EXPECT_TRUE(call(&error)) << what;
+        EXPECT_FALSE(error) << what;
+    }
+}
+
+TEST(Answers, TellNilAndWrongFunctionsApart) {
+    const auto device = newDevice(), other = newDevice();
+    const auto library = TLQLibrary::describe(other, {{.name = "weigh", .type = 5}});
+    const auto foreign = other->newDynamicLibrary(library.get(), nullptr);
+    ASSERT_TRUE(foreign);
+    const struct {
+        void (*change)(TLQComputePipelineDescriptor&, const Archived&,
+                       const Ref<_TLQDynamicLibrary>&);
+        const char* reason;
+    } cases[] = {
+        {[](auto& kernel, auto&, auto&) { kernel.linkedFunctions->functions = {nullptr}; },
+         "linkedFunctions must not hold nil"},
+        {[](auto& kernel, auto&, auto&) { kernel.linkedFunctions->binaryFunctions = {nullptr}; },
+         "linkedFunctions must not hold nil"},
+        {[](auto& kernel, auto&, auto&) { kernel.linkedFunctions->groups["all"] = {nullptr}; },
+         "linkedFunctions must not hold nil"},
+        {[](auto& kernel, auto&, auto&) { kernel.preloadedLibraries = {nullptr}; },
+         "preloadedLibraries must not hold nil"},
+        {[](auto& kernel, auto&, auto& library) { kernel.preloadedLibraries = {library}; },
+         "preloadedLibraries belong to another device"},
+        {[](auto& kernel, auto&, auto&) { kernel.binaryArchives = {nullptr}; },
+         "binaryArchives must not hold nil"},
+        {[](auto& kernel, auto& kinds, auto&) {
+             kernel.computeFunction = kinds.render->vertexFunction;
+         },
+         "computeFunction has the wrong type"},
+    };
+    for (const auto& [change, reason] : cases) {
+        const Archived kinds(device);
+        change(*kinds.compute, kinds, foreign);
+        Ref<TLQError> error;
+        EXPECT_FALSE(device->newComputePipelineStateWithDescriptor(kinds.compute.get(), &error));
+        ASSERT_TRUE(error) << reason;
+        EXPECT_EQ(error->description, reason);
+    }
+    const Archived kinds(device);
+    const auto kernel = device->newComputePipelineStateWithDescriptor(kinds.compute.get());
+    EXPECT_FALSE(kernel->newVisibleFunctionTableWithDescriptor(nullptr));
+    EXPECT_FALSE(kernel->newIntersectionFunctionTableWithDescriptor(nullptr));
+    const auto shapes = device->newRenderPipelineStateWithDescriptor(kinds.render.get());
+    EXPECT_FALSE(shapes->newVisibleFunctionTableWithDescriptor(nullptr, TLQRenderStagesVertex));
+    // Nobody wants these, but they are made.
+    device->newComputePipelineStateWithDescriptor(kinds.compute.get(), TLQComputePipelineHandler());
+    device->newRenderPipelineStateWithDescriptor(kinds.render.get(), TLQRenderPipelineHandler());
+    device->newRenderPipelineStateWithTileDescriptor(nullptr, 0,
+                                                     TLQReflectedRenderPipelineHandler());
+    device->newCompilerWithDescriptor(nullptr)
+        ->newDynamicLibrary(nullptr, TLQDynamicLibraryHandler())
+        ->waitUntilCompleted();
+}
+
+// ---- Functions by themselves
+
+/// Each device links code of its own, whoever compiled the function last.
+TEST(FunctionsByThemselves, WorkOnEveryDevice) {
+    const Ref<ZarnFenworDevice> devices[] = {newDevice(), newDevice()};
+    const auto library = TLQLibrary::describe(nullptr, {{.name = "weigh", .type = 5}});
+    const auto weigh = library->newFunctionWithName("weigh");
+    for (const auto& device : devices) device->compileVisibleFunction(weigh.get(), nullptr);
+    for (const auto& device : devices) {
+        const Archived kinds(device);
+        kinds.compute->linkedFunctions->binaryFunctions = {weigh};
+        const auto pipeline = platform::cast<ZarnFenworFamilyComputePipeline>(
+            device->newComputePipelineStateWithDescriptor(kinds.compute.get()));
+        ASSERT_TRUE(pipeline && pipeline->functionHandleWithFunction(weigh.get()));
+        pipeline->impl().linked.libraries.at(0)->enumResources(
+            [&](auto& memory) { EXPECT_EQ(memory.device(), device.get()); });
+    }
+}
+
+TEST(FunctionsByThemselves, AreSeenToUseArchives) {
+    const auto device = newDevice();
+    const auto library = TLQLibrary::describe(device, {{.name = "weigh", .type = 5}});
+    const auto archive = device->newBinaryArchiveWithDescriptor(nullptr);
+    device->compileVisibleFunction(library->newFunctionWithName("weigh").get(), nullptr,
+                                   archive.get(), nullptr);
+    platform::Dictionary report;
+    device->telemetry().clientFlags |= 1;
+    device->telemetry().collectAndReset(report);
+    EXPECT_TRUE(report.contains("BinaryArchiveWrite"));
+}
+
+TEST(FunctionsByThemselvesThreads, GetAllOfOneCompile) {
+    const auto device = newDevice();
+    const auto library = TLQLibrary::describe(device, {{.name = "weigh", .type = 5}});
+    const auto weigh = library->newFunctionWithName("weigh");
+    const CompilerHook instruments(
+        [&](const CompileRequest&) -> std::optional<TLQBinaryRequestReply> {
+            TLQBinaryRequestReply reply;
+            reply.image = platform::describedLibraryImage({weigh});
+            reply.debugInstrumentationData = platform::make<TLQFunctionDescriptor>();
+            return reply;
+        });
+    {
+        std::vector<std::jthread> threads;
+        for (int i = 0; i < 8; ++i) {
+            threads.emplace_back([&] {
+                for (int round = 0; round < 50; ++round) {
+                    device->compileVisibleFunction(weigh.get(), nullptr);
+                    const auto data = weigh->driverData();
+                    EXPECT_TRUE(data.vendorPrivate && data.precompiledOutput &&
+                                data.debugInstrumentationData);
+                }
+            });
+        }
+    }
+}
+
+}  // namespace
