@@ -54,9 +54,9 @@ public:
 
     ZarnFenworFamilyBuffer* sparsePagesResource() const { return _sparse_pages_buffer.get(); }
     ZarnFenworFamilyBuffer* sparseQueueResource() const { return _sparse_queue_buffer.get(); }
-    /// Where the ring of free pages lies for the GPU.
     /// The pages of a texture that comes to its end.
     void takeBack(std::span<const std::uint32_t> pageTable);
+    /// Where the ring of free pages lies for the GPU.
     std::uint64_t sparsePageQueueAddress() const { return _sparse_queue_buffer->gpuAddress(); }
     std::uint32_t sparsePageSize() const { return _sparsePageSize; }
 

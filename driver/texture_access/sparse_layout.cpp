@@ -28,12 +28,6 @@ std::uint32_t elementsOfLevel(std::uint32_t size, std::uint32_t block, std::uint
     return divideUp(size >> level, block);
 }
 
-TileShape levelSize(const SparseTextureSize& texture, std::uint32_t level) {
-    if (texture.powerOfTwoLevels) return halvedSize(texture, level);
-    return {ceilLog2(elementsOfLevel(texture.baseWidth, texture.blockWidth, level)),
-            ceilLog2(elementsOfLevel(texture.baseHeight, texture.blockHeight, level))};
-}
-
 std::uint64_t bytesInTail(const SparseTextureSize& texture, TileShape level) {
     return roundUp(std::uint64_t(texture.bytesPerElement) << (level.log2Width + level.log2Height),
                    tailAlignment);
@@ -77,6 +71,12 @@ SparseTextureSize sparseSizeOf(const TextureDescription& texture) {
             texture.powerOfTwoLevels};
 }
 
+TileShape sparseLevelSize(const SparseTextureSize& texture, std::uint32_t level) {
+    if (texture.powerOfTwoLevels) return halvedSize(texture, level);
+    return {ceilLog2(elementsOfLevel(texture.baseWidth, texture.blockWidth, level)),
+            ceilLog2(elementsOfLevel(texture.baseHeight, texture.blockHeight, level))};
+}
+
 std::uint64_t SparseLevel::entryOf(std::uint32_t column, std::uint32_t row) const {
     return firstEntry + indexIn(*this, column, row);
 }
@@ -88,7 +88,7 @@ SparseLevel sparseLevel(const SparseTextureSize& texture, std::uint32_t slice,
     const auto pagesOfSlice =
         roundUp(pagesBefore(texture, texture.levelCount < 2 ? 1 : tail + 1), SparsePageEntry::run);
     result.firstEntry = pagesOfSlice * slice + pagesBefore(texture, counted);
-    result.level = levelSize(texture, counted);
+    result.level = sparseLevelSize(texture, counted);
     result.tile =
         reshapeTile(tileOfElements(pageBits(texture)), result.level.width(), result.level.height());
     if (texture.powerOfTwoLevels) {

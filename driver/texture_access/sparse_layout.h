@@ -35,6 +35,8 @@ struct SparseTextureSize {
     bool powerOfTwoLevels;  ///< a level has half the rounded size of the one before
 };
 SparseTextureSize sparseSizeOf(const TextureDescription& texture);
+/// In elements, rounded up to powers of two.
+TileShape sparseLevelSize(const SparseTextureSize& texture, std::uint32_t level);
 
 /// Where a level's pages stand in the table of a slice. In the tail, that of the first level there.
 struct SparseLevel {

@@ -224,6 +224,51 @@ TEST_F(SparsePagesTest, CommandsBecomeRequestsForEachLevelAndSlice) {
     }
 }
 
+/// "LEVEL.SLICE COLUMNSxROWS" of each, in macroblocks.
+std::string headersOf(const SparseTextureCommand& command) {
+    const auto plan = planSparseTexture(command);
+    if (plan.fault) return plan.fault;
+    const auto& texture = *static_cast<ZarnFenworFamilyTexture&>(*command.pages.texture).impl();
+    std::string text;
+    for (const auto& copy : plan.headers) {
+        for (std::uint32_t i = 0; i < texture.levelCount * texture.params.depth; ++i) {
+            const auto level = i / texture.params.depth, z = i % texture.params.depth;
+            if (metadataRange(texture, {0, level, z}).start != copy.source.start) continue;
+            text += std::to_string(level) + "." + std::to_string(z) + " " +
+                    std::to_string(copy.columns) + "x" + std::to_string(copy.rows) + "  ";
+        }
+    }
+    return text;
+}
+
+/// Whatever an application says of sizes: only pages that move take headers along.
+TEST_F(SparsePagesTest, HeadersMoveWithTheirPages) {
+    auto descriptor = make<TLQTextureDescriptor>();
+    descriptor->textureType = TLQTextureType3D;
+    descriptor->pixelFormat = RGBA8;
+    descriptor->width = descriptor->height = 2 * side;
+    descriptor->depth = 4;
+    descriptor->mipmapLevelCount = 8;
+    descriptor->usage = TLQTextureUsageShaderRead;
+    const auto heap = newHeap(40, TLQHeapTypeSparse);
+    const auto a = heap->newTextureWithDescriptor(descriptor.get());
+    const auto b = heap->newTextureWithDescriptor(descriptor.get());
+    ASSERT_TRUE(a && known(a).impl()->compressedLevelCount() == 4);
+    ASSERT_EQ(a->firstMipmapInTail(), 2u);
+    const auto move = [&](std::uint64_t level, const TLQOrigin& origin, const TLQSize& size,
+                          const TLQOrigin& into) {
+        return headersOf({.kind = Kind::move,
+                          .pages = {a.get(), 0, level, origin},
+                          .size = size,
+                          .destination = {b.get(), 0, level, into}});
+    };
+    EXPECT_EQ(move(0, {1, 0, 2}, {1, 2, 1}, {}), "0.2 4x8  ");
+    EXPECT_EQ(move(0, {1, 0, 2}, {~0ull, 1ull << 63, ~0ull}, {}), "0.2 4x8  0.3 4x8  ");
+    EXPECT_EQ(move(0, {}, {2, 2, 100}, {1, 1, 3}), "0.0 4x4  ");
+    EXPECT_EQ(move(2, {}, {1, 1, 1}, {}), "2.0 2x2  3.0 1x1  ");
+    EXPECT_EQ(move(1, {}, {1, 1, 9}, {}), "1.0 4x4  1.1 4x4  ");
+}
+
 // ---- Batches
 
 ZarnSparseTextureConstInputs pagesAt(std::uint32_t entry, std::uint32_t columns = 1,
@@ -396,6 +441,37 @@ TEST_F(SparsePagesTest, QueuesMapGivenPagesOfAHeap) {
             }
         }
         EXPECT_GT(mapped, 10u);
+    }
+}
+
+/// What goes with a texture has memory from the start, and in the texture's own range.
+TEST_F(SparsePagesTest, MetadataNeedNoPages) {
+    for (const std::uint64_t format : {RGBA8, std::uint64_t{252}, std::uint64_t{260}}) {
+        auto descriptor = make<TLQTextureDescriptor>();
+        descriptor->pixelFormat = format;
+        descriptor->width = 300;
+        descriptor->height = 200;
+        descriptor->mipmapLevelCount = 9;
+        descriptor->usage = TLQTextureUsageRenderTarget | TLQTextureUsageShaderWrite |
+                            TLQTextureUsageCompressedShaderWrite;
+        descriptor->sparseTier1 = true;
+        descriptor->placementSparsePageSize = TLQSparsePageSize16;
+        const auto texture = device->newTextureWithDescriptor(descriptor.get());
+        ASSERT_TRUE(texture);
+        const auto& impl = *known(texture).impl();
+        ASSERT_NE(impl.compressedLevelCount(), 0u);
+        const auto& companion = *impl.residencyCompanion();
+        const auto& headers = impl.compressionMetadata()->plane(0).texture;
+        const auto end = companion.gpuAddress() + companion.totalSize(View::gpu);
+        EXPECT_LE(end, texture->gpuAddress() + texture->resourceSize());
+        const auto& arena = platform::gpu::arena();
+        auto* const header = arena.cpu(headers.gpuAddress(), 1);
+        auto* const last = arena.cpu(end - 1, 1);
+        ASSERT_TRUE(header && last);
+        *header = *last = 9;
+        platform::gpu::arena().dropStrayWrites();
+        EXPECT_EQ(*header, 9);
+        EXPECT_EQ(*last, 9);
     }
 }
 

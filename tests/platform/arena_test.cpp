@@ -134,6 +134,52 @@ TEST_F(ArenaTest, AReservationCanShareThePagesOfAnother) {
     EXPECT_FALSE(arena.findResource(second.resourceID));
 }
 
+/// Who frees memory does not know who still shows it.
+TEST_F(ArenaTest, PagesDoNotShowTheNextOwnersMemory) {
+    const auto texture = arena.reserve(2 * pageSize);
+    const auto heap = arena.allocate(pageSize, Zone::general);
+    ASSERT_TRUE(arena.map(texture.gpuAddress, heap.gpuAddress, pageSize));
+    arena.free(heap);
+    const auto next = arena.allocate(pageSize, Zone::general, heap.gpuAddress);
+    ASSERT_TRUE(next);
+    next.cpu[0] = 1;
+    EXPECT_EQ(texture.cpu[0], 0);
+    texture.cpu[0] = 2;
+    EXPECT_EQ(next.cpu[0], 1);
+}
+
+/// One mapping for each page would be more than a process may have.
+TEST_F(ArenaTest, ScatteredPagesTakeFewMappingsWhenTheyComeAtOnce) {
+    constexpr std::uint64_t pages = 100000;
+    const auto texture = arena.reserve(pages * pageSize), other = arena.reserve(pageSize);
+    const auto heap = arena.allocate(pages * pageSize, Zone::general);
+    heap.cpu[(pages - 1) * pageSize] = 7;  // which the first page will show
+    std::vector<PageRun> runs;
+    for (std::uint64_t i = 0; i < pages; ++i) {
+        runs.push_back({texture.gpuAddress + i * pageSize,
+                        heap.gpuAddress + (pages - 1 - i) * pageSize, pageSize});
+    }
+    ASSERT_TRUE(arena.map(runs));
+    EXPECT_EQ(texture.cpu[0], 7);
+    texture.cpu[5 * pageSize] = 8;
+    ASSERT_TRUE(arena.map(other.gpuAddress, heap.gpuAddress + (pages - 6) * pageSize, pageSize));
+    EXPECT_EQ(other.cpu[0], 8);
+    arena.free(heap);
+    EXPECT_EQ(texture.cpu[0], 0);
+
+    // One after the other, there comes an end. It is no failure of the process.
+    const auto large = arena.allocate(pages * pageSize, Zone::general);
+    std::uint64_t i = 0;
+    while (i < pages && arena.map(texture.gpuAddress + i * pageSize,
+                                  large.gpuAddress + (pages - 1 - i) * pageSize, pageSize)) {
+        ++i;
+    }
+    EXPECT_GT(i, 10000u);
+    EXPECT_LT(i, pages);
+    EXPECT_TRUE(arena.unmap(texture.gpuAddress, texture.size));
+    EXPECT_TRUE(arena.map(texture.gpuAddress, large.gpuAddress, large.size));
+}
+
 TEST_F(ArenaTest, ClientMemoryKeepsItsCpuAddress) {
     std::vector<std::uint8_t> memory(3 * pageSize);
     const auto client = arena.adoptClient(memory.data(), memory.size());

@@ -157,7 +157,7 @@ std::uint32_t Texture::levelsBeforeTail() const {
     const auto consistsOfPages = [&](std::uint32_t level) {
         if (!hasPageTable()) return isLevelTiled(level);
         const auto page = tileOfElements(ceilLog2(sparsePageBytes / elementBytes(0)));
-        const auto size = sparseLevel(sparseSize(), 0, level).level;
+        const auto size = sparseLevelSize(sparseSize(), level);
         return size.log2Width >= page.log2Width && size.log2Height >= page.log2Height;
     };
     std::uint32_t level = 0;
