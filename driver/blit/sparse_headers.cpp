@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <tuple>
 
+#include "driver/blit/sparse_requests.h"
 #include "driver/common/bits.h"
 #include "driver/resources/textures/compression_metadata.h"
 #include "driver/texture_access/sparse_layout.h"
@@ -77,6 +78,80 @@ void addHeaderCopies(std::vector<SparseHeaderCopy>& copies, const SparseTexels& 
                              .isLargeInterchange = from.isLargeMacroblock()},
                .columns = std::uint32_t(std::min(read.columns.size(), written.columns.size())),
                .rows = std::uint32_t(std::min(read.rows.size(), written.rows.size()))});
+}
+
+// ---- Textures whose pages the kernel maps
+
+namespace {
+
+/// One side of pages that are shared, in texels.
+class KernelPages {
+public:
+    KernelPages(const SparsePages& pages, const TLQSize& size)
+        : texture(pages.impl()),
+          level(texture.params.baseLevel + std::uint32_t(pages.level)),
+          _pages(pages),
+          _size(size) {}
+
+    bool isTail() const { return level == texture.levelsBeforeTail(); }
+    bool isBehindTail() const { return level > texture.levelsBeforeTail(); }
+    bool isWholeTail() const {
+        const auto page = texture.params.sparsePageBytes;
+        return _pages.origin.x == 0 && _size.width >= texture.tailSize(true, false) / page;
+    }
+    std::uint64_t firstLayer() const { return isTail() ? 0 : _pages.origin.z; }
+    std::uint64_t layers(std::uint32_t level) const {
+        if (!texture.isVolume()) return 1;
+        const auto depth = texture.levelSize(level).depth;
+        return isTail() ? depth : SparseRange::inside(depth, _pages.origin.z, _size.depth).size();
+    }
+    SparseTexels texels(std::uint32_t level, std::uint64_t layer) const {
+        const auto z = std::uint32_t(firstLayer() + layer);
+        const auto place = texture.isVolume() ? TexturePlace{0, level, z}
+                                              : TexturePlace{std::uint32_t(_pages.slice), level};
+        if (isTail()) return {texture, place};
+        // A page is a square of tiles, or twice as wide as high.
+        const auto tile = texture.sparseTile();
+        const auto log2Tiles = floorLog2(texture.params.sparsePageBytes / texture.sparsePageBytes);
+        const auto side = [](std::uint64_t pages, std::uint32_t tile, unsigned log2Tiles) {
+            constexpr std::uint64_t most = 1 << 20;  // more than any level has
+            return std::min(pages, most) * tile << log2Tiles;
+        };
+        const auto down = log2Tiles / 2, across = log2Tiles - down;
+        return {texture,
+                place,
+                side(_pages.origin.x, tile.width, across),
+                side(_pages.origin.y, tile.height, down),
+                side(_size.width, tile.width, across),
+                side(_size.height, tile.height, down)};
+    }
+
+    const Texture& texture;
+    const std::uint32_t level;  ///< of the layout
+
+private:
+    const SparsePages& _pages;
+    const TLQSize& _size;
+};
+
+}  // namespace
+
+std::vector<SparseHeaderCopy> headersOfKernelPages(const SparseTextureCommand& command) {
+    const KernelPages from(command.pages, command.size), into(command.destination, command.size);
+    std::vector<SparseHeaderCopy> copies;
+    if (from.isTail() != into.isTail() || from.isBehindTail() || into.isBehindTail()) return copies;
+    // A part of the tail may end anywhere in a level.
+    if (from.isTail() && !(from.isWholeTail() && into.isWholeTail())) return copies;
+    const auto levels = from.isTail() ? from.texture.levelCount - from.level : 1;
+    const bool isBehind = from.firstLayer() < into.firstLayer();
+    for (std::uint32_t i = 0; i < levels; ++i) {
+        const auto layers = std::min(from.layers(from.level + i), into.layers(into.level + i));
+        for (std::uint64_t layer = 0; layer < layers; ++layer) {
+            const auto z = isBehind ? layers - 1 - layer : layer;
+            addHeaderCopies(copies, from.texels(from.level + i, z), into.texels(into.level + i, z));
+        }
+    }
+    return copies;
 }
 
 }  // namespace Zarn

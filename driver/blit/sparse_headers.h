@@ -11,6 +11,7 @@
 namespace Zarn {
 
 class Texture;
+struct SparseTextureCommand;  // sparse_requests.h
 
 struct SparseHeaderCopy {
     GPUVirtualAddressRange source, destination;  ///< of the levels
@@ -28,5 +29,7 @@ struct SparseTexels {
 /// Adds the copies that take the headers there, one after the other.
 void addHeaderCopies(std::vector<SparseHeaderCopy>& copies, const SparseTexels& source,
                      const SparseTexels& destination);
+/// All that is left to do for the GPU where the kernel lets textures share pages.
+std::vector<SparseHeaderCopy> headersOfKernelPages(const SparseTextureCommand& command);
 
 }  // namespace Zarn

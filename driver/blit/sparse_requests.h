@@ -26,6 +26,8 @@ struct SparsePages {
     GantrelTellanTexture* texture = nullptr;
     std::uint64_t slice = 0, level = 0;
     TLQOrigin origin = {};
+
+    const Texture& impl() const;
 };
 
 /// Origins and sizes count pages. In the first level of those that share pages, the tail, all of
