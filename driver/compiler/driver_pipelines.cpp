@@ -10,22 +10,17 @@
 
 namespace Zarn {
 
-template <std::size_t Count>
-DriverPipelines::Family<Count>::~Family() {
-    for (const auto& pipeline : pipelines) delete pipeline.load();
-}
-
 DriverPipelines::DriverPipelines(Device& device) : _device(device) {}
 DriverPipelines::~DriverPipelines() = default;
 
 template <std::size_t Count>
 const ComputePipeline& DriverPipelines::find(Family<Count>& family, std::uint32_t number,
                                              const ProgramKey& key, Use use) {
-    auto& place = family.pipelines.at(number);
-    if (const auto* pipeline = place.load(std::memory_order_acquire)) return *pipeline;
-    std::lock_guard lock(family.compiling);
-    if (!place) place = compile(key, use).release();
-    return *place;
+    auto& place = family.places.at(number);
+    if (const auto* const known = place.load(std::memory_order_acquire)) return *known;
+    const auto& pipeline = find(family.pipelines, number, [&] { return compile(key, use); });
+    place.store(&pipeline, std::memory_order_release);
+    return pipeline;
 }
 
 std::unique_ptr<const ComputePipeline> DriverPipelines::compile(const ProgramKey& key, Use use) {

@@ -70,16 +70,15 @@ public:
 private:
     template <std::size_t Count>
     struct Family {
-        ~Family();
-        std::mutex compiling;
-        std::array<std::atomic<const ComputePipeline*>, Count> pipelines{};
+        VariantCache<std::uint32_t, ComputePipeline> pipelines;
+        std::array<std::atomic<const ComputePipeline*>, Count> places{};  ///< in there, by number
     };
     enum class Use : std::uint8_t { dispatch, hardwareBlit };
     template <std::size_t Count>
     const ComputePipeline& find(Family<Count>& family, std::uint32_t number, const ProgramKey& key,
                                 Use use = Use::dispatch);
     std::unique_ptr<const ComputePipeline> compile(const ProgramKey& key, Use use);
-    /// Of programs that have too many keys for a place each.
+    /// For each key the first who asks compiles.
     template <class Key, class Program, class Compile>
     const Program& find(VariantCache<Key, Program>& programs, const Key& key, Compile&& compile);
 

@@ -29,7 +29,8 @@ struct PipelineRequest {
     std::uint64_t elapsed() const { return platform::nanoseconds(platform::hostTicks() - start); }
 };
 
-/// A copy of the description, if it can be used; else `error` says why not.
+/// A copy of the description, which nobody changes any more, if it can be used; else `error` says
+/// why not.
 template <class Descriptor>
 Ref<Descriptor> checked(Descriptor* descriptor, const PipelineRequest& pipeline,
                         Ref<TLQError>& error) {

@@ -277,6 +277,7 @@ Ref<_TLQ4Compiler> ZarnFenworFamilyDevice::newCompilerWithDescriptor(
 
 Ref<_TLQ4Archive> ZarnFenworFamilyDevice::newArchiveWithURL(const std::string& url,
                                                             Ref<TLQError>* error) {
+    if (error) *error = nullptr;
     auto archive = platform::make<ZarnFenworFamilyArchive_tlqnext>();
     return archive->initWithDevice(this) && archive->loadFromURL(url, error) ? archive : nullptr;
 }

@@ -318,9 +318,10 @@ TEST_F(CompilersNext, FindInArchivesWhatOthersCompiled) {
     const auto path = testing::TempDir() + "programs" + std::to_string(getpid());
     ASSERT_TRUE(settings->destinationBinaryArchive->serializeToURL(path));
 
+    EXPECT_FALSE(device->newArchiveWithURL("", &error));
     const auto archive = device->newArchiveWithURL(path, &error);
     std::remove(path.c_str());
-    ASSERT_TRUE(archive) << failure();
+    ASSERT_TRUE(archive && !error) << failure();
     const CompilerHook nobody([](const CompileRequest&) -> Reply {
         return platform::compilerFailure(TLQCompilerErrorCompilation, "not from an archive");
     });

@@ -64,6 +64,10 @@ std::string describe(const Ref<_TLQComputePipelineState>& pipeline) {
     return text.str();
 }
 
+std::string describe(const Ref<_TLQDynamicLibrary>& library) {
+    return library ? library->installName + ' ' + library->label : "none";
+}
+
 std::string describe(const Ref<_TLQRenderPipelineState>& pipeline) {
     const auto ours = platform::cast<ZarnFenworFamilyRenderPipeline>(pipeline);
     if (!ours) return "none";
@@ -89,6 +93,8 @@ public:
         tile->tileFunction = _functions->newFunctionWithName("sum");
         render->vertexFunction = _functions->newFunctionWithName("place");
         render->fragmentFunction = _functions->newFunctionWithName("shade");
+        bent->vertexFunction = _functions->newFunctionWithName("bend");
+        bent->fragmentFunction = render->fragmentFunction;
         mesh->meshFunction = _functions->newFunctionWithName("grow");
         mesh->objectFunction = _functions->newFunctionWithName("cull");
         mesh->fragmentFunction = render->fragmentFunction;
@@ -121,12 +127,13 @@ public:
         const auto label = "label " + std::to_string(value);
         for (const auto& function :
              {_called[0], _called[1], render->vertexFunction, render->fragmentFunction,
-              mesh->meshFunction, mesh->objectFunction, tile->tileFunction,
+              bent->vertexFunction, mesh->meshFunction, mesh->objectFunction, tile->tileFunction,
               compute->computeFunction}) {
             function->relocations = relocations;
             function->label = label;
         }
         _binary->setRelocations(relocations);
+        _functions->installName = _functions->label = label;
         _linked->binaryFunctions = {_called[number >> 18 & 1]};
         if (number & 1 << 19) _linked->binaryFunctions.push_back(_called[~number >> 18 & 1]);
         _library->disableRunTimeCompilation = number & 1 << 20;
@@ -138,12 +145,14 @@ public:
             stage.linkedFunctions = _linked;
             stage.maxCallStackDepth = 1 + (number >> 21 & 3);
         };
-        set(*compute), set(*tile), set(*render), set(*mesh);
-        link(*compute), link(*tile), link(render->vertex), link(render->fragment);
+        set(*compute), set(*tile), set(*render), set(*bent), set(*mesh);
+        link(*compute), link(*tile), link(render->vertex), link(render->fragment),
+            link(bent->vertex), link(bent->fragment);
         link(mesh->object), link(mesh->mesh), link(mesh->fragment);
         compute->relocations = relocations;
         const auto format = number & 1 << 23 ? rgba8 : rgba16Float;
         for (auto* settings : {static_cast<TLQRenderPipelineSettings*>(render.get()),
+                               static_cast<TLQRenderPipelineSettings*>(bent.get()),
                                static_cast<TLQRenderPipelineSettings*>(mesh.get())}) {
             settings->colorAttachments[0].pixelFormat = format;
             settings->rasterSampleCount = number & 1 << 24 ? 4 : 1;
@@ -154,8 +163,8 @@ public:
         _linkingNext->maxCallStackDepth = 1 + (number >> 21 & 3);
     }
 
-    static constexpr int kinds = 6;
-    /// What a pipeline of the kind looks like when somebody waits for it.
+    static constexpr int kinds = 8;
+    /// What a pipeline of the kind, or a library, looks like when somebody waits for it.
     std::string now(int kind) {
         switch (kind) {
             case 0:
@@ -169,6 +178,10 @@ public:
             case 4:
                 return describe(_compiler->newRenderPipelineStateBySpecializationWithDescriptor(
                     targets.get(), _open.get()));
+            case 5:
+                return describe(_device->newRenderPipelineStateWithDescriptor(bent.get()));
+            case 6:
+                return describe(_compiler->newDynamicLibrary(_functions.get()));
             default:
                 return describe(_compiler->newComputePipelineStateWithDescriptor(
                     computeNext.get(), _linkingNext.get(), nullptr, &error));
@@ -197,6 +210,12 @@ public:
                 _compiler->newRenderPipelineStateBySpecializationWithDescriptor(targets.get(),
                                                                                 _open.get(), tell);
                 break;
+            case 5:
+                _device->newRenderPipelineStateWithDescriptor(bent.get(), tell);
+                break;
+            case 6:
+                _compiler->newDynamicLibrary(_functions.get(), tell);
+                break;
             default:
                 _compiler->newComputePipelineStateWithDescriptor(computeNext.get(),
                                                                  _linkingNext.get(), nullptr, tell);
@@ -209,6 +228,8 @@ public:
     const Ref<TLQTileRenderPipelineDescriptor> tile =
         platform::make<TLQTileRenderPipelineDescriptor>();
     const Ref<TLQRenderPipelineDescriptor> render = platform::make<TLQRenderPipelineDescriptor>();
+    /// Its vertex function can only run as a mesh function.
+    const Ref<TLQRenderPipelineDescriptor> bent = platform::make<TLQRenderPipelineDescriptor>();
     const Ref<TLQMeshRenderPipelineDescriptor> mesh =
         platform::make<TLQMeshRenderPipelineDescriptor>();
     const Ref<TLQ4RenderPipelineDescriptor> targets =
@@ -234,6 +255,10 @@ private:
         _device,
         {{.name = "sum", .spillBytes = 8, .more = declareNumber},
          {.name = "place", .type = TLQFunctionTypeVertex, .more = declareNumber},
+         {.name = "bend",
+          .type = TLQFunctionTypeVertex,
+          .geometry = {.runsAsMesh = true},
+          .more = declareNumber},
          {.name = "shade",
           .type = TLQFunctionTypeFragment,
           .writesColor = true,
