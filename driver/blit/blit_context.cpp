@@ -288,6 +288,29 @@ void BlitContext::copySingleElement(BlitTexturePlace destination, BlitTexturePla
     }
 }
 
+void BlitContext::copyThroughMemory(const BlitTexturePlace& destination,
+                                    const BlitTexturePlace& source, const TLQSize& size) {
+    constexpr std::uint64_t mostColumns = 64, rowAlignment = 16;
+    const auto columns = std::min(size.width, mostColumns);
+    const auto rowBytes = roundUp(columns * source.texelBytes(), rowAlignment);
+    const auto rows = BlitCommands::bounceBytes / rowBytes;
+    const BlitBuffer memory{_commands.bounceBuffer(), rowBytes, rowBytes * rows};
+    for (std::uint64_t z = 0; z < size.depth; ++z) {
+        for (std::uint64_t y = 0; y < size.height; y += rows) {
+            for (std::uint64_t x = 0; x < size.width; x += columns) {
+                const auto at = [&](BlitTexturePlace place) {
+                    place.origin = {place.origin.x + x, place.origin.y + y, place.origin.z + z};
+                    return place;
+                };
+                const TLQSize piece{std::min(columns, size.width - x),
+                                    std::min(rows, size.height - y), 1};
+                copyTextureToBuffer(memory, at(source), piece);
+                copyBufferToTexture(at(destination), piece, memory);
+            }
+        }
+    }
+}
+
 void BlitContext::copyPlane(const BlitTexturePlace& destination, const BlitTexturePlace& source,
                             TLQSize size) {
     const auto &to = destination.impl(), &from = source.impl();
@@ -308,7 +331,14 @@ void BlitContext::copyPlane(const BlitTexturePlace& destination, const BlitTextu
         !blitTextureViewAllowed(to, destination.level)) {
         return copySingleElement(destination, source, size);
     }
-    const auto format = formatOf(destination, aliasForCopy(destination, source));
+    // Both sides are shown in one format, which must be that of the compressed data.
+    const auto alias = aliasForCopy(destination, source);
+    const auto toFormat = formatOf(destination, alias), fromFormat = formatOf(source, alias);
+    const bool areCompressed = destination.isCompressed() && source.isCompressed();
+    if (areCompressed && toFormat.pixelFormat != fromFormat.pixelFormat) {
+        return copyThroughMemory(destination, source, size);
+    }
+    const auto& format = source.isCompressed() ? fromFormat : toFormat;
     auto region = regionOf(to, size);
     const auto toElements = elementsAt(destination), fromElements = elementsAt(source);
     region.destinationX = toElements.x;

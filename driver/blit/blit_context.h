@@ -64,11 +64,14 @@ private:
                              std::uint32_t texelBytes);
     void copyPlane(const BlitTexturePlace& destination, const BlitTexturePlace& source,
                    TLQSize size);
+    /// Between compressed levels whose formats are stored differently.
+    void copyThroughMemory(const BlitTexturePlace& destination, const BlitTexturePlace& source,
+                           const TLQSize& size);
     void copySingleElement(BlitTexturePlace destination, BlitTexturePlace source, TLQSize size);
     void copyElement(const BlitElement& destination, const BlitElement& source,
                      std::uint64_t elementBytes);
-    /// Gives all macroblocks of the place's level the same header.
-    void fillMetadata(const BlitTexturePlace& place, std::uint32_t header);
+    /// Gives all macroblocks of the place's level headers of this byte.
+    void fillMetadata(const BlitTexturePlace& place, std::uint8_t header);
 
     BlitCommands& _commands;
 };

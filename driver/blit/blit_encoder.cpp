@@ -215,19 +215,17 @@ void ZarnFenworFamilyBlitContext::resolveCounters(TLQCounterSampleBuffer* buffer
                       "*** Cannot resolve TLQCounter data: out of bounds access");
         return;
     }
+    const auto size = buffer->sampleSize();
+    if (!reaches(destination, offset, range.length * size)) return;
+    auto& blits = mappings();
     // What this very record samples is only there behind it.
     if (samples.sampleBuffer.get() == buffer &&
         samples.startOfEncoderSampleIndex - range.location < range.length) {
-        if (encodingLegacyBlit) {
-            _hardwareBlits->takeSamples();
-        } else {
-            _context->restartComputePass();
-        }
-        samples.startOfEncoderSampleIndex = TLQCounterDontSample;
+        blits.takeSamples();
     }
     auto* const source = static_cast<ZarnTLQCounterSampleBuffer*>(buffer)->buffer();
-    const auto size = buffer->sampleSize();
-    copyFromBuffer(source, range.location * size, destination, offset, range.length * size);
+    blits.copySamples({destination, destination->gpuAddress() + offset},
+                      {source, source->gpuAddress() + range.location * size}, range.length * size);
 }
 
 void ZarnFenworFamilyBlitContext::filterCounterRangeWithFirstBatch(std::uint32_t first,

@@ -70,7 +70,7 @@ template <class Encoder>
 std::optional<BlitBuffer> BlitOperations<Encoder>::rowsIn(
     GantrelTellanBuffer* buffer, std::uint64_t offset, std::uint64_t bytesPerRow,
     std::uint64_t bytesPerImage, const BlitTexturePlace& region, const TLQSize& wanted,
-    const char* method) const {
+    bool isWritten, const char* method) const {
     const auto size = sizeInside(region.impl(), wanted);
     const auto elements = Zarn::regionOf(region.impl(), size);
     const auto rowBytes = std::uint64_t(elements.width) * region.texelBytes();
@@ -94,6 +94,14 @@ std::optional<BlitBuffer> BlitOperations<Encoder>::rowsIn(
         __builtin_add_overflow(bytes, images, &bytes) ||
         __builtin_add_overflow(bytes, rowBytes, &bytes);
     if (!this->reaches(buffer, offset, isTooLong ? ~std::uint64_t(0) : bytes, method)) return {};
+    // Several slices may be filled from one image. Written ones lie behind each other, or the rows
+    // of all between two of one.
+    const bool areApart = bytesPerImage >= bytesPerRow * (elements.height - 1) + rowBytes ||
+                          (bytesPerImage >= rowBytes && bytesPerRow >= images + rowBytes);
+    if (isWritten && size.depth > 1 && !areApart) {
+        this->fail(method, "The images overlap");
+        return {};
+    }
     return BlitBuffer{memoryOf(*buffer, offset), bytesPerRow, bytesPerImage};
 }
 
@@ -139,7 +147,7 @@ void BlitOperations<Encoder>::copyFromBuffer(GantrelTellanBuffer* source,
     if (!isOpen()) return;
     const auto to = regionOf(destination, slice, level, origin, size, options);
     if (!to) return;
-    const auto from = rowsIn(source, sourceOffset, bytesPerRow, bytesPerImage, *to, size);
+    const auto from = rowsIn(source, sourceOffset, bytesPerRow, bytesPerImage, *to, size, false);
     if (from) BlitContext(commandsFor(destination)).copyBufferToTexture(*to, size, *from);
 }
 
@@ -153,7 +161,8 @@ void BlitOperations<Encoder>::copyFromTexture(GantrelTellanTexture* source, std:
     if (!isOpen()) return;
     const auto from = regionOf(source, slice, level, origin, size, options);
     if (!from) return;
-    const auto to = rowsIn(destination, destinationOffset, bytesPerRow, bytesPerImage, *from, size);
+    const auto to =
+        rowsIn(destination, destinationOffset, bytesPerRow, bytesPerImage, *from, size, true);
     if (to) BlitContext(commandsFor(source)).copyTextureToBuffer(*to, *from, size);
 }
 
@@ -339,6 +348,12 @@ void BlitOperations<Encoder>::copyIndirectCommandBuffer(
     const auto& to = static_cast<ZarnFenworFamilyIndirectCommandBuffer&>(*destination);
     if (!to.takesCommandsOf(from)) {
         return this->fail(__func__, "The buffers were made for other commands");
+    }
+    // A thread copies each command, and nobody knows which comes first.
+    const auto distance =
+        std::max(range.location, destinationIndex) - std::min(range.location, destinationIndex);
+    if (source == destination && distance != 0 && distance < range.length) {
+        return this->fail(__func__, "The commands overlap");
     }
     commandsFor(nullptr).commands.blitICBCommon({destination, to.gpuAddress()},
                                                 {source, from.gpuAddress()},

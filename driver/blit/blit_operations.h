@@ -105,6 +105,7 @@ private:
     std::optional<BlitBuffer> rowsIn(GantrelTellanBuffer* buffer, std::uint64_t offset,
                                      std::uint64_t bytesPerRow, std::uint64_t bytesPerImage,
                                      const BlitTexturePlace& region, const TLQSize& size,
+                                     bool isWritten,
                                      const char* method = __builtin_FUNCTION()) const;
     /// Whether texels can go from one to the other.
     bool matches(const BlitTexturePlace& destination, const BlitTexturePlace& source,

@@ -1,7 +1,6 @@
 // What blit encoders do with textures whose levels are stored compressed: for readers that know the
 // compression, for those that do not, and for contents that nobody needs.
-#include <array>
-#include <cstring>
+#include <vector>
 
 #include "driver/blit/blit_context.h"
 #include "driver/resources/textures/compression_metadata.h"
@@ -18,26 +17,24 @@ bool isLossless(const Texture& texture, std::uint32_t level) {
 
 }  // namespace
 
-void BlitContext::fillMetadata(const BlitTexturePlace& place, std::uint32_t header) {
-    constexpr std::uint64_t format = 123;  // 16 bytes
+void BlitContext::fillMetadata(const BlitTexturePlace& place, std::uint8_t header) {
     const auto& texture = place.impl();
-    const auto level = texture.params.baseLevel + place.level;
+    const auto level = place.layoutLevel();
     const auto& metadata = *texture.compressionMetadata();
-    std::array<std::uint8_t, 16> pattern;
-    for (std::size_t i = 0; i < pattern.size(); i += sizeof header) {
-        std::memcpy(&pattern[i], &header, sizeof header);
-    }
     auto view = metadata.getTextureViewForBlit(level, place.plane);
     const auto size = view.levelSize(view.params.baseLevel);
-    const auto blitFormat =
-        BlitUtil::getTextureViewFormat({16, 1, format}, BlitFormatAliasType::size);
+    // Programs copy the bytes as they stand in the view.
+    const std::vector<std::uint8_t> headers(view.format.bytesPerElement(), header);
+    const auto format = BlitUtil::getTextureViewFormat(
+        {view.format.bytesPerElement(), 1, view.params.pixelFormat}, BlitFormatAliasType::layout);
     for (std::uint32_t i = 0; i < texture.levelSize(level).depth; ++i) {
-        const auto& headers = metadata.plane(place.plane).texture;
-        view.setAddresses(headers.getGPUVirtualAddress(place.slice, level, i), nullptr);
+        view.setAddresses(
+            metadata.plane(place.plane).texture.getGPUVirtualAddress(place.slice, level, i),
+            nullptr);
         _commands.blit({.destination = {&place.texture, &view},
                         .region = {size.width, size.height},
-                        .rows = {.format = blitFormat},
-                        .texel = pattern});
+                        .rows = {.format = format},
+                        .texel = headers});
     }
 }
 
@@ -59,8 +56,9 @@ void BlitContext::optimizeContentsForUncompressedAccess(const BlitTexturePlace& 
                             .region = {size.width, size.height},
                             .samples = format.samples});
         }
-        fillMetadata(place,
-                     texture.compressionMetadata()->getMetadataUncompressedValue(place.plane));
+        const auto headers =
+            texture.compressionMetadata()->getMetadataUncompressedValue(place.plane);
+        fillMetadata(place, std::uint8_t(headers));
     }
 }
 

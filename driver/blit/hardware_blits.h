@@ -51,6 +51,8 @@ public:
     /// Records that use this memory stay in order, whatever else they use.
     void bindTrackedProxyResource(std::uint32_t usage);
 
+    /// Out of a sample buffer, behind all records that sample into it.
+    void copySamples(const BlitMemory& destination, const BlitMemory& source, std::uint64_t size);
     void blit(const Blit& blit) override;
     bool drawMipmaps(GantrelTellanResource& texture, const Texture& view,
                      std::uint32_t levelCount) override;
@@ -121,6 +123,7 @@ private:
     ZarnComputeCommandRec* _body = nullptr;  ///< of the open record
     SpillInfoGen2 _spill;
     bool _isEmpty = true;  ///< nothing in its stream yet
+    bool _copiesSamples = false;
     /// What it was last told to use for reading, and for writing: most blits are one of many
     /// between the same two.
     std::array<std::pair<const GantrelTellanResource*, std::uint32_t>, 2> _lastUses{};

@@ -43,9 +43,12 @@ BlitElement BlitTexturePlace::element(std::uint64_t depthSlice) const {
         std::uint32_t(inTail % size.pageBytes)};
 }
 
+bool BlitTexturePlace::isCompressed() const {
+    return layoutLevel() < impl().compressedLevelCount();
+}
+
 bool BlitTexturePlace::isLossy() const {
-    return layoutLevel() < impl().compressedLevelCount() &&
-           impl().footprint(plane) != ZarnTextureFootprint::lossless;
+    return isCompressed() && impl().footprint(plane) != ZarnTextureFootprint::lossless;
 }
 
 // ---- Sizes

@@ -29,6 +29,8 @@ struct BlitTexturePlace {
     /// `depthSlice` counts from the origin's.
     BlitMemory memory(std::uint64_t depthSlice = 0) const;
     BlitElement element(std::uint64_t depthSlice = 0) const;
+    /// The level is.
+    bool isCompressed() const;
     /// Compressed in a way that does not keep everything.
     bool isLossy() const;
 };

@@ -10,6 +10,7 @@
 #include "driver/submission/command_allocator.h"
 #include "platform/gantrel/command_storage.h"
 #include "platform/gantrel/resource.h"
+#include "platform/runtime/within.h"
 
 namespace {
 
@@ -174,6 +175,10 @@ void ZarnFenworFamilyCommandBuffer_tlqnext::resolveCounterHeap(TLQCounterHeap* h
                                                                GantrelTellanFence* waitFence,
                                                                GantrelTellanFence* updateFence) {
     if (refusesBehindOpenRender(__func__)) return;
+    // As bytes, a range that is too large could be another one.
+    if (heap && !platform::isWithin(range.location, range.length, heap->count())) {
+        return fail(__func__, "The heap has no such samples");
+    }
     const auto encoder = newComputeEncoder(__func__);
     if (!encoder) return;
     encoder->setLabel("TimestampCounterResolve");

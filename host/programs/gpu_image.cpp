@@ -129,6 +129,20 @@ GpuImage GpuImage::read(const platform::gpu::Launch& launch, const ImageState& s
              .linearLayerBytes = LinearLayers::fromRaw(state[2]).get<LinearLayers::Distance>()}};
 }
 
+namespace {
+
+/// Passes write packed integers as two words of 16 bits, with channels that such words do not have.
+const ImageFormat* writtenFormat(const StoreShape& shape) {
+    constexpr std::uint64_t twoWordsOf16Bits = 35, packed = 38, blue = 2;
+    const auto code = shape.get<StoreShape::Format>();
+    if (code == twoWordsOf16Bits && shape.get<StoreShape::Third>() == blue) {
+        return findFormat(packed, ComponentType::uint);
+    }
+    return findFormat(code, ComponentType(shape.get<StoreShape::ComponentType>()));
+}
+
+}  // namespace
+
 GpuImage GpuImage::written(const platform::gpu::Launch& launch, const PixelBackEndState& state) {
     const auto shape = StoreShape::fromRaw(state[0]);
     const auto memory = StoreMemory::fromRaw(state[1]);
@@ -137,8 +151,7 @@ GpuImage GpuImage::written(const platform::gpu::Launch& launch, const PixelBackE
         launch,
         {.kind = kind,
          .order = Order(shape.get<StoreShape::MemoryOrder>()),
-         .format = findFormat(shape.get<StoreShape::Format>(),
-                              ComponentType(shape.get<StoreShape::ComponentType>())),
+         .format = writtenFormat(shape),
          .width = std::uint32_t(shape.get<StoreShape::LastColumn>()) + 1,
          .height = std::uint32_t(shape.get<StoreShape::LastRow>()) + 1,
          .samples = sampleCount(shape.get<StoreShape::Samples>(), kind),
@@ -212,6 +225,7 @@ GpuImage::GpuImage(const platform::gpu::Launch& launch, const Words& words)
     }
     if (!_metadata) return;
 
+    _texture.compression.set<ZarnTextureCompressionSettings::FullCompressor>();
     const auto headers = headersOf(_texture);
     const auto levels =
         words.isMipmapped ? floorLog2(std::max(headers.width, headers.height)) + 1 : 1;

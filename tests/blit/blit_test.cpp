@@ -11,8 +11,10 @@
 #include "driver/resources/sampler.h"
 #include "driver/resources/textures/fenwor_texture.h"
 #include "platform/gantrel/command_storage.h"
+#include "platform/gpu/arena.h"
 #include "platform/gpu/read.h"
 #include "platform/gpu/walker.h"
+#include "platform/panesh/panesh.h"
 #include "platform/runtime/settings.h"
 #include "tests/blit/blit_encoders.h"
 
@@ -339,6 +341,115 @@ TEST_F(BlitEncoders, CompressedLevelsAreRewrittenForTheirReaders) {
                       encoder.invalidateCompressedTexture(texture.get(), 5, 0);
                   }),
                   1u);
+    }
+}
+
+/// Surfaces have macroblocks of four times as many header bytes.
+TEST_P(Blits, InvalidateAllHeadersOfALevel) {
+    if (GetParam() == Way::version4) GTEST_SKIP() << "has no such call";
+    constexpr std::uint64_t side = 100, tile = 32;
+    const auto surface = Panesh::make({.planes = {{.width = side,
+                                                   .height = side,
+                                                   .addressFormat = PaneshAddressFormatInterchange,
+                                                   .compressionType = 2,
+                                                   .compressedTileWidth = tile,
+                                                   .compressedTileHeight = tile,
+                                                   .bytesPerTile = tile * tile}}});
+    ASSERT_TRUE(surface);
+    const auto descriptor = platform::make<TLQTextureDescriptor>();
+    descriptor->pixelFormat = 10;
+    descriptor->width = descriptor->height = side;
+    const auto texture = device->newTextureWithDescriptor(descriptor.get(), surface.get(), 0);
+    ASSERT_TRUE(texture);
+    const auto& impl = *platform::cast<ZarnFenworFamilyTexture>(texture)->impl();
+    ASSERT_TRUE(impl.isLargeMacroblock());
+    const auto range = metadataRange(impl, {});
+    auto* const headers = platform::gpu::arena().cpu(range.start, range.length);
+    ASSERT_TRUE(headers);
+    ASSERT_EQ(range.length, 4 * 4 * 32u);
+    std::memset(headers, 0x7F, range.length);
+    BlitEncoders::run([&](auto& encoder) { encoder.invalidateCompressedTexture(texture.get()); });
+    EXPECT_EQ(Bytes(headers, headers + range.length), Bytes(range.length));
+}
+
+/// Records of other encoders may run in any order that their resources allow.
+TEST_P(Blits, ResolveSamplesThatHaveBeenTaken) {
+    if (GetParam() == Way::version4) GTEST_SKIP() << "has heaps of counters instead";
+    const auto memory = device->newBufferWithLength(64, 0);
+    for (int i = 0; i < 20; ++i) {
+        const auto descriptor = platform::make<TLQCounterSampleBufferDescriptor>();
+        descriptor->counterSet = device->counterSets().front();
+        descriptor->sampleCount = 2;
+        const auto samples = device->newCounterSampleBufferWithDescriptor(descriptor.get());
+        ASSERT_TRUE(samples);
+        const auto commands = queue->commandBuffer();
+        const auto pass = platform::make<TLQBlitPassDescriptor>();
+        pass->sampleBufferAttachments[0] = {samples, 0, 1};
+        const auto sampled = commands->blitCommandEncoderWithDescriptor(pass.get());
+        sampled->fillBuffer(memory.get(), {32, 32}, 1);
+        sampled->endEncoding();
+        const auto encoder = commands->blitCommandEncoder();
+        encoder->resolveCounters(samples.get(), {0, 2}, memory.get(), 0);
+        encoder->endEncoding();
+        commands->commit();
+        commands->waitUntilCompleted();
+        ASSERT_FALSE(commands->error()) << commands->error()->description;
+        const auto* const times = static_cast<const std::uint64_t*>(memory->contents());
+        EXPECT_NE(times[0], 0u) << i;
+        EXPECT_LE(times[0], times[1]) << i;
+    }
+}
+
+/// Threads write side by side, and nobody knows which comes last.
+TEST_F(BlitEncoders, RefuseWhatOverwritesItself) {
+    const auto works = [&](auto&& encode) {
+        const auto buffer = queue->commandBuffer();
+        const auto encoder = buffer->blitCommandEncoder();
+        encode(*encoder);
+        encoder->endEncoding();
+        buffer->commit();
+        buffer->waitUntilCompleted();
+        return !buffer->error();
+    };
+    constexpr std::uint64_t side = 4, row = 4 * side, image = row * side;
+    const auto descriptor = platform::make<TLQTextureDescriptor>();
+    descriptor->textureType = TLQTextureType3D;
+    descriptor->pixelFormat = 70;
+    descriptor->width = descriptor->height = descriptor->depth = side;
+    const auto volume = device->newTextureWithDescriptor(descriptor.get());
+    const auto memory = device->newBufferWithLength(side * image, 0);
+    const TLQSize size{side, side, side};
+    struct {
+        std::uint64_t bytesPerRow, bytesPerImage;
+        bool works;
+    } const images[] = {{row, image, true},
+                        {row, 0, false},
+                        {row, image - 1, false},
+                        {side * row, row, true},  // row by row of all of them
+                        {side * row, row - 4, false}};
+    for (const auto& [bytesPerRow, bytesPerImage, isWritten] : images) {
+        SCOPED_TRACE(bytesPerImage);
+        EXPECT_EQ(works([&](auto& encoder) {
+                      encoder.copyFromTexture(volume.get(), 0, 0, {}, size, memory.get(), 0,
+                                              bytesPerRow, bytesPerImage);
+                  }),
+                  isWritten);
+        EXPECT_TRUE(works([&](auto& encoder) {
+            encoder.copyFromBuffer(memory.get(), 0, bytesPerRow, bytesPerImage, size, volume.get(),
+                                   0, 0, {});
+        }));
+    }
+
+    const auto draws = platform::make<TLQIndirectCommandBufferDescriptor>();
+    draws->commandTypes = TLQIndirectCommandTypeDraw;
+    const auto commands = device->newIndirectCommandBufferWithDescriptor(draws.get(), 8, 0);
+    for (const auto& [destination, isCopied] : {std::pair(1, false), {3, false}, {4, true}}) {
+        EXPECT_EQ(works([&](auto& encoder) {
+                      encoder.copyIndirectCommandBuffer(commands.get(), {0, 4}, commands.get(),
+                                                        std::uint64_t(destination));
+                  }),
+                  isCopied)
+            << destination;
     }
 }
 

@@ -120,6 +120,7 @@ protected:
     /// Levels of powers of two are compressed, and made, otherwise than odd ones.
     std::uint64_t anySide() { return below(4) ? 1 + below(below(4) ? 40 : 150) : 1 << below(8); }
     Image anyImage(const Format& format);
+    const Format& anyFormatLike(const Format& format);
     void makeImages();
     void mapPages(Image& image);
     Part anyPart(Image& image);
@@ -146,6 +147,8 @@ protected:
     void fill(Encoder& encoder, Part part);
     template <class Encoder>
     void makeMipmaps(Encoder& encoder, Image& image);
+    template <class Encoder>
+    void optimize(Encoder& encoder, Image& image);
 
     void compare();
 
@@ -220,9 +223,21 @@ Image RandomBlits::anyImage(const Format& format) {
     return image;
 }
 
+/// Another one whose texels can be copied to the format's and back.
+const Format& RandomBlits::anyFormatLike(const Format& format) {
+    for (;;) {
+        const auto& other = formats[below(std::size(formats))];
+        const bool isAlike = format.isColour() && other.isColour() && other.bytes == format.bytes;
+        if (isAlike || other.pixelFormat == format.pixelFormat) return other;
+    }
+}
+
 /// Two of each kind, so that some can be copied into others.
 void RandomBlits::makeImages() {
     _images.clear();
+    // Some formats are only there for those who ask for them.
+    ::setenv("ZARN_SUPPORT_D24_S8", "1", true);
+    platform::settings().activePlatform = 2;
     const auto pages = platform::make<TLQHeapDescriptor>();
     pages->size = 16 << 20;
     pages->type = TLQHeapTypeSparse;
@@ -232,9 +247,11 @@ void RandomBlits::makeImages() {
         auto image = anyImage(formats[below(std::size(formats))]);
         if (_images.size() % 2) {
             const auto& first = _images.back();
-            image = anyImage(first.format);
+            const auto& format = anyFormatLike(first.format);
+            image = anyImage(format);
             if (below(2) || image.samples != first.samples) {
                 image = first;
+                image.format = format;
                 image.expected.clear();
             }
         }
@@ -461,6 +478,23 @@ void RandomBlits::makeMipmaps(Encoder& encoder, Image& image) {
     }
 }
 
+/// Nothing changes but the way in which the texture is stored.
+template <class Encoder>
+void RandomBlits::optimize(Encoder& encoder, Image& image) {
+    auto* const texture = image.texture.get();
+    const bool forCPU = below(2), isWhole = below(2);
+    const auto slice = below(image.slices), level = below(image.levels);
+    steps << "optimize " << &image - _images.data() << " for the " << (forCPU ? "CPU" : "GPU");
+    if (isWhole) {
+        steps << '\n';
+        return forCPU ? encoder.optimizeContentsForCPUAccess(texture)
+                      : encoder.optimizeContentsForGPUAccess(texture);
+    }
+    steps << ", slice " << slice << " level " << level << '\n';
+    forCPU ? encoder.optimizeContentsForCPUAccess(texture, slice, level)
+           : encoder.optimizeContentsForGPUAccess(texture, slice, level);
+}
+
 template <class Encoder>
 void RandomBlits::step(Encoder& encoder) {
     auto& image = _images[below(_images.size())];
@@ -469,7 +503,7 @@ void RandomBlits::step(Encoder& encoder) {
                                    : std::size_t(&image - _images.data())];
     const bool areEqual =
         image.width == other.width && image.height == other.height && image.depth == other.depth;
-    switch (below(9)) {
+    switch (below(10)) {
         case 0:
             return copyBuffers(encoder);
         case 1:
@@ -486,6 +520,8 @@ void RandomBlits::step(Encoder& encoder) {
         case 7:
             if (image.format.isColour()) fill(encoder, anyPart(image));
             return;
+        case 8:
+            return optimize(encoder, image);
         default:
             if (image.format.isColour()) makeMipmaps(encoder, image);
     }

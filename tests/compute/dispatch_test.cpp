@@ -420,9 +420,12 @@ TEST_F(Dispatch, CounterHeapsAreResolvedWithinTheirBounds) {
         std::uint64_t offset;
         bool works;
     } const cases[] = {
-        {heap.get(), target.get(), {2, 2}, 0, true},  {nullptr, target.get(), {0, 1}, 0, false},
-        {heap.get(), nullptr, {0, 1}, 0, false},      {heap.get(), target.get(), {3, 2}, 0, false},
+        {heap.get(), target.get(), {2, 2}, 0, true},
+        {nullptr, target.get(), {0, 1}, 0, false},
+        {heap.get(), nullptr, {0, 1}, 0, false},
+        {heap.get(), target.get(), {3, 2}, 0, false},
         {heap.get(), target.get(), {0, 2}, 8, false},
+        {heap.get(), target.get(), {1ull << 61, 2}, 0, false},
     };
     for (const auto& [heap, target, range, offset, works] : cases) {
         const auto commands = device->newCommandBuffer();

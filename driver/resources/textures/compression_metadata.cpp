@@ -160,6 +160,13 @@ Texture CompressionMetadataGen2::getTextureViewForBlit(std::uint32_t level,
     params.width = macroblocks(_width, macroblock.width);
     params.height = macroblocks(_height, macroblock.height);
     params.depth = headers.levelSize(level + params.baseLevel).depth;
+    // Programs cannot write four samples, but 2 x 2 texels that lie like them.
+    if (params.sampleCount == 4) {
+        params.textureType = TLQTextureType2D;
+        params.sampleCount = 1;
+        params.width *= 2;
+        params.height *= 2;
+    }
     params.mipmapLevelCount = params.viewLevelCount = params.arrayLength = 1;
     params.baseLevel = 0;
     return Texture(params);
