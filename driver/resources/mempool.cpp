@@ -29,25 +29,6 @@ public:
 
 }  // namespace
 
-/// Everybody takes the locks in this order: those of the shares, one after the other, then the
-/// pool's.
-class Mempool::Standstill {
-public:
-    explicit Standstill(const Mempool& pool) : _pool(pool) {
-        for (auto& share : _pool._shares) share.lock.lock();
-        _pool._lock.lock();
-    }
-    ~Standstill() {
-        _pool._lock.unlock();
-        for (auto& share : _pool._shares) share.lock.unlock();
-    }
-    Standstill(const Standstill&) = delete;
-    Standstill& operator=(const Standstill&) = delete;
-
-private:
-    const Mempool& _pool;
-};
-
 RangeAllocation::~RangeAllocation() {
     if (_index != 0) _pool->giveBack(_index, _count, _named);
 }
@@ -58,9 +39,9 @@ Mempool::Mempool(ZarnFenworFamilyDevice& device, const MempoolLayout& layout,
 
 Mempool::~Mempool() = default;
 
-void Mempool::prepare() {
-    const Standstill standstill(*this);
-    growTo(_layout.initialCount, true);
+bool Mempool::prepare() {
+    std::lock_guard standstill(_shares);
+    return growTo(_layout.initialCount, true);
 }
 
 // ---- Indices
@@ -73,7 +54,7 @@ RangeAllocation Mempool::allocate(std::uint32_t count, std::uint64_t named) {
 }
 
 std::uint32_t Mempool::allocateOne() {
-    auto& share = ownShare();
+    auto& share = _shares.ofThread();
     const auto takeSpare = [&] {
         ++share.allocations;
         return share.spare[--share.spareCount];
@@ -81,10 +62,10 @@ std::uint32_t Mempool::allocateOne() {
     {
         std::lock_guard lock(share.lock);
         if (share.spareCount != 0) return takeSpare();
-        std::lock_guard poolLock(_lock);
+        std::lock_guard poolLock(_shares.common);
         if (refill(share, false)) return takeSpare();
     }
-    const Standstill standstill(*this);
+    std::lock_guard standstill(_shares);
     // Another thread of the share may have given indices back before everybody stood still.
     if (share.spareCount != 0 || refill(share, true)) return takeSpare();
     // A larger pool costs less than threads that write next to each other. Only where it cannot
@@ -95,7 +76,7 @@ std::uint32_t Mempool::allocateOne() {
 }
 
 std::uint32_t Mempool::allocateRun(std::uint32_t count, std::uint64_t named) {
-    const Standstill standstill(*this);
+    std::lock_guard standstill(_shares);
     gatherSpares();
     auto index = named != 0 ? takeNamed(named, count) : _free.pop(count);
     if (index == 0 && named == 0 && growBeyond(std::uint64_t(_capacity) + count, true)) {
@@ -107,7 +88,7 @@ std::uint32_t Mempool::allocateRun(std::uint32_t count, std::uint64_t named) {
         named != 0 ? removeName(index, last) : _named.release(index, last, _free);
         return 0;
     }
-    ++ownShare().allocations;
+    ++_shares.ofThread().allocations;
     return index;
 }
 
@@ -136,21 +117,21 @@ void Mempool::noteUse(std::uint32_t lastIndex) {
 void Mempool::giveBack(std::uint32_t index, std::uint32_t count, bool named) {
     const auto last = index + count - 1;
     if (named) {
-        const Standstill standstill(*this);
+        std::lock_guard standstill(_shares);
         gatherSpares();
         return removeName(index, last);
     }
-    auto& share = ownShare();
+    auto& share = _shares.ofThread();
     std::lock_guard lock(share.lock);
     if (count == 1 && !_hasNames) {
         if (share.spareCount == share.spare.size()) {
-            std::lock_guard poolLock(_lock);
+            std::lock_guard poolLock(_shares.common);
             returnOldest(share, share.spareCount / 2);
         }
         share.spare[share.spareCount++] = index;
         return;
     }
-    std::lock_guard poolLock(_lock);
+    std::lock_guard poolLock(_shares.common);
     _named.release(index, last, _free);
 }
 
@@ -173,7 +154,7 @@ void Mempool::gatherSpares() {
 // ---- Entries that never move
 
 bool Mempool::enterSparseMode() {
-    const Standstill standstill(*this);
+    std::lock_guard standstill(_shares);
     if (_sparse) return true;
     auto heap =
         std::make_unique<SparseHeap>(_device, _layout.entryBytes, _layout.maximumSparseEntries);
@@ -206,7 +187,7 @@ GantrelTellanResidencySet* Mempool::residencySet() const {
 }
 
 void Mempool::reserve(const std::uint64_t* indices, std::uint64_t count) {
-    const Standstill standstill(*this);
+    std::lock_guard standstill(_shares);
     if (_highWaterMark != 0) {
         logLine({"zarna_mempool_template", 792, "reserve"},
                 "reserve() must be called before any allocation takes place");
@@ -230,7 +211,7 @@ void Mempool::reserve(const std::uint64_t* indices, std::uint64_t count) {
 // ---- What the CPU keeps beside entries
 
 std::uint64_t Mempool::shadow(std::uint32_t index) const {
-    std::lock_guard lock(_lock);
+    std::lock_guard lock(_shares.common);
     std::uint64_t value = 0;
     if (index < _capacity && _layout.shadowBytes) {
         std::memcpy(&value, &_shadow[std::size_t(index) * _layout.shadowBytes], sizeof value);
@@ -239,21 +220,21 @@ std::uint64_t Mempool::shadow(std::uint32_t index) const {
 }
 
 void Mempool::setShadow(std::uint32_t index, std::uint64_t value) {
-    std::lock_guard lock(_lock);
+    std::lock_guard lock(_shares.common);
     if (index < _capacity && _layout.shadowBytes) {
         std::memcpy(&_shadow[std::size_t(index) * _layout.shadowBytes], &value, sizeof value);
     }
 }
 
 void Mempool::clearShadow(std::uint32_t index, std::uint64_t value) {
-    std::lock_guard lock(_lock);
+    std::lock_guard lock(_shares.common);
     if (index >= _capacity || !_layout.shadowBytes) return;
     auto* place = &_shadow[std::size_t(index) * _layout.shadowBytes];
     if (std::memcmp(place, &value, sizeof value) == 0) std::memset(place, 0, sizeof value);
 }
 
 Ref<platform::Object> Mempool::owner(std::uint32_t index) const {
-    std::lock_guard lock(_lock);
+    std::lock_guard lock(_shares.common);
     if (index >= _capacity || !_layout.shadowBytes) return nullptr;
     platform::Object* owner;
     std::memcpy(&owner, &_shadow[std::size_t(index) * _layout.shadowBytes], sizeof owner);
@@ -265,7 +246,7 @@ Ref<platform::Object> Mempool::owner(std::uint32_t index) const {
 bool Mempool::addToResourceList(ChunkInfo* cache, TLQResourceList* resources, bool* sparse,
                                 GantrelResourceList* record) {
     constexpr std::uint32_t usageDriver = 128;
-    std::lock_guard lock(ownShare().lock);
+    std::lock_guard lock(_shares.ofThread().lock);
     if (sparse) *sparse = _sparse != nullptr;
     bool moved = false;
     for (unsigned i = 0; i < _arrays.size() && _layout.entryBytes[i]; ++i) {
@@ -289,12 +270,12 @@ Mempool::ChunkInfo Mempool::chunkOf(unsigned array) const {
 }
 
 std::uint32_t Mempool::capacity() const {
-    std::lock_guard lock(_lock);
+    std::lock_guard lock(_shares.common);
     return _capacity;
 }
 
 std::uint32_t Mempool::allocationCount() const {
-    const Standstill standstill(*this);
+    std::lock_guard standstill(_shares);
     std::uint32_t count = 0;
     for (const auto& share : _shares) count += share.allocations;
     return count;
@@ -380,13 +361,14 @@ IndexPools::IndexPools(ZarnFenworFamilyDevice& device)
       indirectCommandBuffers(device, objectLayout, descriptorGeneration),
       functionTables(device, objectLayout, descriptorGeneration) {}
 
-void IndexPools::prepare() {
+bool IndexPools::prepare() {
     for (auto* pool : {&imageStates, &samplerStates, &accelerationStructures, &tensorStates,
                        &pipelines, &indirectCommandBuffers, &functionTables}) {
-        pool->prepare();
+        if (!pool->prepare()) return false;
     }
     pipelines.write(0, std::uint64_t(0x1AB0300));
     indirectCommandBuffers.write(0, std::uint64_t(0x1AB0400));
+    return true;
 }
 
 }  // namespace Zarn

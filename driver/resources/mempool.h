@@ -79,8 +79,8 @@ public:
             std::atomic<std::uint32_t>& descriptorGeneration);
     ~Mempool();
 
-    /// Makes the first array.
-    void prepare();
+    /// Makes the first array; false without memory.
+    bool prepare();
     /// `count` consecutive indices, or those from `named` on, which an application may choose;
     /// nobody else gets them then, unless he names them too. Index 0 when the pool does not have
     /// them.
@@ -99,19 +99,19 @@ public:
     /// Writes one entry of an array. Nothing happens for an index without an entry.
     template <class Entry>
     void write(std::uint32_t index, const Entry& entry, unsigned array = 0) {
-        std::lock_guard lock(ownShare().lock);
+        std::lock_guard lock(_shares.ofThread().lock);
         writeWords(index, entry, array);
     }
     /// Writes an entry of each array, from the first on.
     template <class... Entries>
     void writeAll(std::uint32_t index, const Entries&... entries) {
-        std::lock_guard lock(ownShare().lock);
+        std::lock_guard lock(_shares.ofThread().lock);
         unsigned array = 0;
         (writeWords(index, entries, array++), ...);
     }
     template <class Entry>
     Entry read(std::uint32_t index, unsigned array = 0) const {
-        std::lock_guard lock(ownShare().lock);
+        std::lock_guard lock(_shares.ofThread().lock);
         Entry entry{};
         auto* const place = words(index, array);
         for (std::size_t i = 0; place && i < sizeof entry / sizeof *place; ++i) {
@@ -157,16 +157,13 @@ private:
         /// Free, the next one last. Never more, so that few indices lie idle.
         std::array<std::uint32_t, 16> spare;
     };
-    /// Holds all locks: what follows may move entries, and concerns all free indices.
-    class Standstill;
 
-    Share& ownShare() const { return _shares[platform::threadShare()]; }
     std::uint32_t allocateOne();
     std::uint32_t allocateRun(std::uint32_t count, std::uint64_t named);
     void noteUse(std::uint32_t lastIndex);
     void giveBack(std::uint32_t index, std::uint32_t count, bool named);
 
-    // With `_lock` held, and the share's.
+    // With the common lock held, and the share's.
     bool refill(Share& share, bool mayMapPages);
     void returnOldest(Share& share, std::uint32_t count);
 
@@ -190,7 +187,7 @@ private:
         }
     }
 
-    // At a standstill.
+    // With all locks held: these may move entries, and concern all free indices.
     void gatherSpares();
     void removeName(std::uint32_t first, std::uint32_t last);
     bool growTo(std::uint64_t capacity, bool pushFree);
@@ -205,9 +202,9 @@ private:
     const MempoolLayout _layout;
     std::atomic<std::uint32_t>& _descriptorGeneration;
 
-    mutable std::array<Share, platform::threadShareCount> _shares;
+    mutable platform::ThreadShares<Share> _shares;
 
-    // Written at a standstill, read with any lock.
+    // Written with all locks, read with any.
     std::array<Ref<ZarnBuffer>, 3> _arrays;
     std::unique_ptr<SparseHeap> _sparse;  ///< in sparse mode; then there are no arrays
     std::uint32_t _capacity = 0;
@@ -216,7 +213,7 @@ private:
     std::atomic<SparseHeap*> _mappings{nullptr};  ///< `_sparse` for commits, which take no lock
     std::atomic<std::uint32_t> _highWaterMark{0};
 
-    mutable std::mutex _lock;  ///< of what follows; taken after that of a share
+    // Behind the common lock.
     std::vector<std::uint8_t> _shadow;
     FreeIntervalList _free;
     NamedIntervals _named;
@@ -226,8 +223,9 @@ private:
 struct IndexPools {
     explicit IndexPools(ZarnFenworFamilyDevice& device);
 
-    /// Makes the first arrays, and the null entries of the pools of whole objects.
-    void prepare();
+    /// Makes the first arrays, and the null entries of the pools of whole objects; false without
+    /// memory.
+    bool prepare();
 
     /// Encoders look at the pools only when this has moved.
     std::atomic<std::uint32_t> descriptorGeneration{0};

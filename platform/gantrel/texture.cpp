@@ -130,6 +130,7 @@ bool GantrelTellanTexture::viewOf(GantrelTellanTexture* texture, std::uint64_t p
     };
     if (!inside(levels, texture->_mipmapLevelCount) || !inside(slices, allSlices)) return false;
 
+    texture->countApart();  // threads make views side by side, and each keeps it
     _parentTexture = texture;
     _parentLevel = levels.location;
     _parentSlice = slices.location;

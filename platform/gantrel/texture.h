@@ -9,6 +9,8 @@
 
 class GantrelTellanTexture : public GantrelTellanResource {
 public:
+    GantrelTellanTexture() { mayCountApart(); }
+
     bool initWithPrimaryBuffer(GantrelTellanBuffer* primary, std::uint16_t heapIndex,
                                std::uint16_t bufferIndex, std::uint64_t bufferOffset,
                                std::uint64_t length, TLQTextureDescriptor* descriptor,

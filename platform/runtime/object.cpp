@@ -27,8 +27,10 @@ constexpr std::uint32_t manyMore = 1u << 30;
 
 /// What a group of threads counts of an object that all threads use.
 struct alignas(64) CountShare {
-    std::atomic<std::uint32_t> references{0};
+    std::atomic<std::uint32_t> references{closed};
 };
+
+}  // namespace
 
 struct CountShares {
     std::atomic<std::uint32_t>& ofThread() { return each[threadShare()].references; }
@@ -37,17 +39,15 @@ struct CountShares {
     std::array<CountShare, threadShareCount> each;
 };
 
-}  // namespace
-
 /// Outlives the object that it names, for as long as somebody watches it. Threads that ask for the
 /// object never wait for each other; its end waits for them.
 class WeakRecord {
 public:
-    explicit WeakRecord(const Object* object, std::unique_ptr<CountShares> shares = nullptr)
-        : shares(std::move(shares)), _object(object) {}
+    explicit WeakRecord(const Object* object) : _object(object) {}
+    ~WeakRecord() { delete shares.load(); }
 
     bool retain() noexcept {
-        if (shares && retainShared()) return true;
+        if (retainShared()) return true;
         ++_readers;
         const auto* object = _object.load();
         const bool retained = object && object->retainIfAlive();
@@ -60,12 +60,14 @@ public:
         while (_readers != 0) std::this_thread::yield();
     }
 
-    const std::unique_ptr<CountShares> shares;  ///< only of an object that counts apart
+    std::atomic<CountShares*> shares{nullptr};  ///< only of an object that counts apart
 
 private:
     /// A share that is open belongs to a living object, so there is no need to look at that.
     bool retainShared() noexcept {
-        auto& share = shares->ofThread();
+        auto* const counted = shares.load(std::memory_order_acquire);
+        if (!counted) return false;
+        auto& share = counted->ofThread();
         return share.load(std::memory_order_relaxed) < closed &&
                share.fetch_add(1, std::memory_order_relaxed) < closed;
     }
@@ -108,16 +110,24 @@ bool isGone(WeakRecord& record) noexcept { return record.isGone(); }
 
 // ---- Counting apart
 
+CountShares* Object::countShares() const noexcept {
+    const auto* const record = _weakRecord.load(std::memory_order_acquire);
+    return record ? (*record)->shares.load(std::memory_order_acquire) : nullptr;
+}
+
 void Object::countApart() {
-    auto record = std::make_shared<WeakRecord>(this, std::make_unique<CountShares>());
-    _weakRecord = new std::shared_ptr<WeakRecord>(std::move(record));
-    _references += spread;
-    _countsApart = true;
+    if (!_countsApart) mayCountApart();
+    if (countShares()) return;
+    auto shares = std::make_unique<CountShares>();
+    CountShares* present = nullptr;
+    if (weakRecord()->shares.compare_exchange_strong(present, shares.get())) shares.release();
 }
 
 /// False when the last reference is gone already. That cannot happen while a share is open.
 bool Object::retainApart() const noexcept {
-    auto& share = record().shares->ofThread();
+    auto* const shares = countShares();
+    if (!shares) return retainHere();
+    auto& share = shares->ofThread();
     const auto before = share.fetch_add(1, std::memory_order_relaxed);
     if (before < closed) return true;
     if (!retainHere()) return false;
@@ -128,12 +138,14 @@ bool Object::retainApart() const noexcept {
 void Object::releaseApart() const noexcept { release(threadShare()); }
 
 void Object::release(std::size_t shareOfTaker) const noexcept {
-    auto& share = record().shares->each[shareOfTaker].references;
-    auto counted = share.load(std::memory_order_relaxed);
-    while (counted != 0 && counted < closed) {
-        if (share.compare_exchange_weak(counted, counted - 1, std::memory_order_release,
-                                        std::memory_order_relaxed)) {
-            return;
+    if (auto* const shares = countShares()) {
+        auto& share = shares->each[shareOfTaker].references;
+        auto counted = share.load(std::memory_order_relaxed);
+        while (counted != 0 && counted < closed) {
+            if (share.compare_exchange_weak(counted, counted - 1, std::memory_order_release,
+                                            std::memory_order_relaxed)) {
+                return;
+            }
         }
     }
     auto references = _references.load(std::memory_order_relaxed);
@@ -148,29 +160,29 @@ void Object::release(std::size_t shareOfTaker) const noexcept {
 }
 
 void Object::gatherCounts() const noexcept {
-    auto& record = this->record();
-    std::lock_guard lock(record.shares->moving);
+    auto& shares = *record().shares;
+    std::lock_guard lock(shares.moving);
     if (!(_references & spread)) return;
     _references += manyMore;
-    closeShares(record);
+    closeShares(shares);
 }
 
 void Object::spreadCounts() const noexcept {
-    auto& record = this->record();
-    std::unique_lock lock(record.shares->moving, std::try_to_lock);
+    auto& shares = *record().shares;
+    std::unique_lock lock(shares.moving, std::try_to_lock);
     if (!lock || (_references & spread)) return;
     _references += manyMore + spread;
-    for (auto& share : record.shares->each) share.references = 0;
+    for (auto& share : shares.each) share.references = 0;
     auto references = _references.load();
     while (references > manyMore + spread) {
         if (_references.compare_exchange_weak(references, references - manyMore)) return;
     }
-    closeShares(record);  // others took all from here and count in the shares
+    closeShares(shares);  // others took all from here and count in the shares
 }
 
-void Object::closeShares(WeakRecord& record) const noexcept {
+void Object::closeShares(CountShares& shares) const noexcept {
     std::uint32_t count = 0;
-    for (auto& share : record.shares->each) count += share.references.exchange(closed);
+    for (auto& share : shares.each) count += share.references.exchange(closed);
     _references += count - manyMore - spread;
 }
 

@@ -12,6 +12,7 @@
 
 namespace platform {
 
+struct CountShares;
 class WeakRecord;
 
 /// The count starts at 1 and belongs to whoever made the object. `release` of the last reference
@@ -44,8 +45,11 @@ protected:
     virtual ~Object();
 
     /// For an object that all threads use all the time: from now on each group of threads counts
-    /// its references in a place of its own. Before another thread sees the object.
+    /// its references in a place of its own. Before another thread sees the object, or any time
+    /// after `mayCountApart`.
     void countApart();
+    /// In the constructor of an object that all threads may come to use.
+    void mayCountApart() { _countsApart = true; }
 
 private:
     bool retainHere() const noexcept;
@@ -53,8 +57,9 @@ private:
     void releaseApart() const noexcept;
     void gatherCounts() const noexcept;
     void spreadCounts() const noexcept;
-    void closeShares(WeakRecord& record) const noexcept;
-    WeakRecord& record() const noexcept { return **_weakRecord.load(std::memory_order_relaxed); }
+    void closeShares(CountShares& shares) const noexcept;
+    WeakRecord& record() const noexcept { return **_weakRecord.load(std::memory_order_acquire); }
+    CountShares* countShares() const noexcept;
 
     mutable std::atomic<std::uint32_t> _references{1};
     bool _countsApart = false;

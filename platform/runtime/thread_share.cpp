@@ -1,29 +1,33 @@
 #include "platform/runtime/thread_share.h"
 
-#include <algorithm>
 #include <array>
-#include <mutex>
+#include <atomic>
+#include <cstdint>
 
 namespace {
 
-std::mutex lock;
-std::array<std::size_t, platform::threadShareCount> users;
+std::array<std::atomic<std::uint32_t>, platform::threadShareCount> users;
 
 /// A thread that ends makes room for the next one.
 class Seat {
 public:
-    Seat() {
-        std::lock_guard guard(lock);
-        const auto emptiest = std::min_element(users.begin(), users.end());
-        ++*emptiest;
-        share = std::size_t(emptiest - users.begin());
-    }
-    ~Seat() {
-        std::lock_guard guard(lock);
-        --users[share];
-    }
+    ~Seat() { --users[share]; }
 
-    std::size_t share;
+    const std::size_t share = takeEmptiest();
+
+private:
+    /// Without a lock, which a forked process could find taken for ever.
+    static std::size_t takeEmptiest() {
+        while (true) {
+            std::size_t emptiest = 0;
+            std::uint32_t fewest = users[0];
+            for (std::size_t i = 1; i < users.size(); ++i) {
+                const std::uint32_t count = users[i];
+                if (count < fewest) emptiest = i, fewest = count;
+            }
+            if (users[emptiest].compare_exchange_strong(fewest, fewest + 1)) return emptiest;
+        }
+    }
 };
 
 std::size_t takeSeat() {

@@ -35,12 +35,14 @@ TEST(Object, LivesAsLongAsItsLastReference) {
 }
 
 struct CountedApart : Counted {
-    explicit CountedApart(int& alive) : Counted(alive) { countApart(); }
+    explicit CountedApart(int& alive) : Counted(alive) { mayCountApart(); }
+    using Object::countApart;
 };
 
 TEST(Object, CountedApartItEndsWithItsLastReferenceToo) {
     int alive = 0;
     auto first = make<CountedApart>(alive);
+    first->countApart();
     const WeakRef<CountedApart> watch(first);
     std::vector<Ref<CountedApart>> more;
     std::thread([&] { more.assign(1000, first); }).join();
@@ -55,7 +57,8 @@ TEST(Object, CountedApartItEndsWithItsLastReferenceToo) {
     EXPECT_FALSE(watch.lock());
 }
 
-/// Every other thread takes references and the rest let them go, so that counts move all the time.
+/// Every other thread takes references and the rest let them go, so that counts move all the time,
+/// also when they begin to be apart.
 TEST(ObjectThreads, CountedApartItLivesWhileAnyThreadHoldsIt) {
     constexpr unsigned threadCount = 6, steps = 1000;
     struct Place {
@@ -76,6 +79,7 @@ TEST(ObjectThreads, CountedApartItLivesWhileAnyThreadHoldsIt) {
                     Ref<CountedApart> another;
                     if (i % 2) another = step % 3 ? held : watch.lock();
                     EXPECT_EQ(held->_alive, 1);
+                    if (step == 100 * i) held->countApart();
                     auto& place = places[(i / 2 + step) % places.size()];
                     std::lock_guard lock(place.lock);
                     std::swap(place.object, another);
