@@ -1,5 +1,7 @@
 #include "platform/gantrel/resource.h"
 
+#include <pthread.h>
+
 #include <algorithm>
 #include <array>
 #include <cstdlib>
@@ -32,6 +34,17 @@ platform::gpu::Zone zoneOf(const GantrelResourceArgs& args) {
 // ---- Resources
 
 constinit static std::array<GantrelLivingResources, platform::threadShareCount> livingResources;
+
+[[maybe_unused]] static const int forkHandlers = [] {
+    constexpr auto goOn = [] {
+        for (auto& list : livingResources) list.unlock();
+    };
+    return pthread_atfork(
+        [] {
+            for (auto& list : livingResources) list.lock();
+        },
+        goOn, goOn);
+}();
 
 GantrelLivingResources& GantrelLivingResources::ofThread() {
     return livingResources[platform::threadShare()];

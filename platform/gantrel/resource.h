@@ -64,6 +64,10 @@ public:
     void add(GantrelTellanResource* resource);
     void remove(GantrelTellanResource* resource);
 
+    // While a process is forked off, nobody changes a list.
+    void lock() { _lock.lock(); }
+    void unlock() { _lock.unlock(); }
+
 private:
     platform::ShortLock _lock;
     GantrelTellanResource* _first = nullptr;

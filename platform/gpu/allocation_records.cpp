@@ -30,10 +30,43 @@ constexpr std::uint64_t placeOfNote(std::uint64_t page) {
 
 }  // namespace
 
-AllocationRecords::AllocationRecords(std::uint8_t* base, std::uint64_t end)
+AllocationRecords::AllocationRecords(std::uint8_t* base, std::uint64_t end, std::uint64_t runsTaken)
     : _base(base),
       _end(end),
-      _notes(static_cast<Notes*>(std::calloc(end / pageSize, sizeof(Notes)))) {}
+      _notes(static_cast<Notes*>(std::calloc(end / pageSize, sizeof(Notes)))),
+      _runsTaken(runsTaken) {}
+
+/// The first and the last run stay out of it: 0 and all ones name nothing.
+std::uint32_t AllocationRecords::takeResourceID(std::uint64_t gpuAddress) {
+    auto& next = _readers.ofThread().nextResourceID;
+    while (true) {
+        auto resourceID = next.fetch_add(1, std::memory_order_relaxed);
+        if (resourceID % resourceIDRun == 0) {
+            const auto run = 1 + _runsTaken++ % (resourceIDRuns - 2);
+            resourceID = std::uint32_t(run * resourceIDRun);
+            next.store(resourceID + 1, std::memory_order_relaxed);
+        }
+        auto& names = namesOf(resourceID);
+        std::lock_guard lock(names.lock);
+        if (names.addresses.emplace(resourceID, gpuAddress).second) return resourceID;
+    }
+}
+
+bool AllocationRecords::giveBackResourceID(std::uint32_t resourceID) {
+    auto& names = namesOf(resourceID);
+    std::lock_guard lock(names.lock);
+    return names.addresses.erase(resourceID) != 0;
+}
+
+void AllocationRecords::lock() {
+    _readers.lock();
+    for (auto& names : _names) names.lock.lock();
+}
+
+void AllocationRecords::unlock() {
+    for (auto& names : _names) names.lock.unlock();
+    _readers.unlock();
+}
 
 void AllocationRecords::add(const AllocationRecord& record) {
     const auto& allocation = record.allocation;
@@ -48,20 +81,13 @@ void AllocationRecords::add(const AllocationRecord& record) {
                                                  std::memory_order_release);
         }
     } else {
-        std::lock_guard lock(_lock);
+        std::lock_guard everybody(_readers);
         _records.emplace(allocation.gpuAddress, record);
     }
-    auto& names = namesOf(allocation.resourceID);
-    std::lock_guard lock(names.lock);
-    names.addresses.emplace(allocation.resourceID, allocation.gpuAddress);
 }
 
 std::optional<AllocationRecord> AllocationRecords::remove(const Allocation& allocation) {
-    {
-        auto& names = namesOf(allocation.resourceID);
-        std::lock_guard lock(names.lock);
-        if (names.addresses.erase(allocation.resourceID) == 0) return std::nullopt;
-    }
+    if (!giveBackResourceID(allocation.resourceID)) return std::nullopt;
     if (const auto record = notedAt(allocation.gpuAddress)) {
         const auto first = allocation.gpuAddress / pageSize;
         for (std::uint64_t i = 0; i < record->allocation.size / pageSize; ++i) {
@@ -69,7 +95,7 @@ std::optional<AllocationRecord> AllocationRecords::remove(const Allocation& allo
         }
         return record;
     }
-    std::lock_guard lock(_lock);
+    std::lock_guard everybody(_readers);
     return _records.extract(allocation.gpuAddress).mapped();
 }
 
@@ -89,7 +115,7 @@ std::optional<AllocationRecord> AllocationRecords::find(std::uint64_t address,
                                                         std::uint64_t size) const {
     auto record = notedAt(address);
     if (!record) {
-        std::shared_lock lock(_lock);
+        std::lock_guard lock(_readers.ofThread().lock);
         const auto after = _records.upper_bound(address);
         if (after != _records.begin()) record = std::prev(after)->second;
     }

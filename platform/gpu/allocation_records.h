@@ -10,16 +10,17 @@
 #include <memory>
 #include <mutex>
 #include <optional>
-#include <shared_mutex>
 #include <unordered_map>
 
 #include "platform/gpu/arena.h"
+#include "platform/runtime/thread_share.h"
 
 namespace platform::gpu {
 
 /// Threads take resource identifiers in runs, so that each is nearly always alone with the names of
-/// its allocations.
+/// its allocations. Behind the last run comes the first one again.
 constexpr std::uint32_t resourceIDRun = 64;
+constexpr std::uint64_t resourceIDRuns = (1ull << 32) / resourceIDRun;
 
 enum class Backing : std::uint8_t { memory, reservation, client };
 
@@ -37,8 +38,14 @@ struct AllocationRecord {
 
 class AllocationRecords {
 public:
-    /// Memory at GPU addresses below `end` lies as far behind `base`.
-    AllocationRecords(std::uint8_t* base, std::uint64_t end);
+    /// Memory at GPU addresses below `end` lies as far behind `base`. `runsTaken`: of resource
+    /// identifiers.
+    AllocationRecords(std::uint8_t* base, std::uint64_t end, std::uint64_t runsTaken = 0);
+
+    /// An identifier for what will be at the address; it must go back by itself, or with the
+    /// record.
+    std::uint32_t takeResourceID(std::uint64_t gpuAddress = 0);
+    bool giveBackResourceID(std::uint32_t resourceID);
 
     void add(const AllocationRecord& record);
     /// None when nobody holds it.
@@ -47,6 +54,10 @@ public:
     /// None unless the range lies inside one allocation.
     std::optional<AllocationRecord> find(std::uint64_t address, std::uint64_t size) const;
     std::optional<AllocationRecord> findResource(std::uint32_t resourceID) const;
+
+    // In between, nobody finds, adds or removes anything.
+    void lock();
+    void unlock();
 
 private:
     std::optional<AllocationRecord> notedAt(std::uint64_t address) const;
@@ -69,9 +80,15 @@ private:
     /// Of small allocations of memory: all about them, beside each of their pages. 0 for others.
     const std::unique_ptr<Notes[], Free> _notes;
 
-    mutable std::shared_mutex _lock;
-    std::map<std::uint64_t, AllocationRecord> _records;  ///< the others, by GPU address
+    struct alignas(64) Reader {
+        std::mutex lock;
+        std::atomic<std::uint32_t> nextResourceID{0};
+    };
+    mutable ThreadShares<Reader> _readers;
+    /// The others, by GPU address. Changed with all locks, read with any.
+    std::map<std::uint64_t, AllocationRecord> _records;
 
+    std::atomic<std::uint64_t> _runsTaken;
     mutable std::array<Names, 32> _names;
 };
 

@@ -12,6 +12,7 @@
 #include <iterator>
 #include <map>
 #include <mutex>
+#include <utility>
 #include <vector>
 
 #include "platform/gpu/allocation_records.h"
@@ -43,10 +44,10 @@ constexpr std::uint64_t arenaSize = reservedZone.end;
 constexpr std::uint64_t memorylessTextureAddress = 0xEEEE0000;
 constexpr std::uint64_t emptyFunctionAddress = 0x1166BB00;
 
-/// Freed ranges up to this size are cleared and keep their memory, which costs less than giving it
-/// back and faulting it in anew.
-constexpr std::uint64_t largestKept = 1 << 20;
-/// When so much was kept, all free memory goes back to the system.
+/// Freed ranges that wait for somebody are cleared and keep their memory, which costs less than
+/// giving it back and faulting it in anew.
+constexpr auto largestKept = SharedRanges::largestSpare;
+/// When so much of what waited was kept on, all free memory goes back to the system.
 constexpr std::uint64_t keptLimit = 64 << 20;
 
 /// A stretch of memory of which is noted whether it was ever shown by a reservation.
@@ -152,8 +153,8 @@ struct Arena::State {
         constexpr std::uint64_t mostNew = 4;  // where others begin and end anew
         if (run.source == 0) return hidePages(run.address, run.size), true;
         if (shown.pieces() + mostNew > mostPieces ||
-            !mayPlace(run.address, run.size, PROT_READ | PROT_WRITE, MAP_SHARED, file,
-                      run.source)) {
+            !mayPlace(run.address, run.size, PROT_READ | PROT_WRITE,
+                      isChild ? MAP_PRIVATE : MAP_SHARED, file, run.source)) {
             return false;
         }
         shown.set(run);
@@ -212,7 +213,7 @@ struct Arena::State {
         auto& free = freeIn(address);
         const auto returned = free.give(address, size);
         // What a child gave back to the system would be its parent's.
-        if (isChild || &free == &reserved || returned == 0 || returned > largestKept) return;
+        if (isChild || &free == &reserved || returned == 0 || size > largestKept) return;
         if ((kept += returned) > keptLimit) giveBackAllFree();
     }
     /// What nobody wrote to has no pages in the file, and writing zeros would make them.
@@ -240,6 +241,28 @@ struct Arena::State {
         if (fallocate(file, FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE, off_t(address),
                       off_t(size)) != 0) {
             std::memset(base + address, 0, size);
+        }
+    }
+
+    /// So that no other thread holds a lock while a process is forked off, which would find it
+    /// taken for ever.
+    void stopEverybody() {
+        mutex.lock();
+        records->lock();
+        for (auto* free : {&low, &general, &reserved}) free->lock();
+    }
+    void goOn() {
+        for (auto* free : {&low, &general, &reserved}) free->unlock();
+        records->unlock();
+        mutex.unlock();
+    }
+    /// From now on writes do not reach the memory of the parent. The child of a child has nothing
+    /// to leave.
+    void leaveParent() {
+        if (std::exchange(isChild, true)) return;
+        mapBacked(MAP_PRIVATE);
+        for (const auto& run : shown.showing(0, generalZone.end)) {
+            mapFile(run.address, run.source, run.size, MAP_PRIVATE);
         }
     }
 
@@ -284,7 +307,9 @@ Allocation Arena::allocate(std::uint64_t size, Zone zone, std::uint64_t address,
     // Pages that a child has not written to show what its parent does with them.
     if (_state->isChild) std::memset(_state->base + address, 0, size);
     return _state->add(
-        {{address, _state->base + address, size, newResourceID()}, Backing::memory, isUsedAgain});
+        {{address, _state->base + address, size, _state->records->takeResourceID(address)},
+         Backing::memory,
+         isUsedAgain});
 }
 
 Allocation Arena::adoptClient(void* pointer, std::uint64_t size) {
@@ -292,9 +317,9 @@ Allocation Arena::adoptClient(void* pointer, std::uint64_t size) {
     if (!pointer || size == 0 || size > arenaSize) return {};
     const auto start = _state->reserved.take(wholePages(offset + size));
     if (start == 0) return {};
-    return _state->add(
-        {{start + offset, static_cast<std::uint8_t*>(pointer), size, newResourceID()},
-         Backing::client});
+    return _state->add({{start + offset, static_cast<std::uint8_t*>(pointer), size,
+                         _state->records->takeResourceID(start + offset)},
+                        Backing::client});
 }
 
 Allocation Arena::reserve(std::uint64_t size) {
@@ -303,8 +328,8 @@ Allocation Arena::reserve(std::uint64_t size) {
     const auto start = _state->reserved.take(size);
     if (start == 0) return {};
     _state->mapNothing(start, size, PROT_READ | PROT_WRITE);
-    return _state->add(
-        {{start, _state->base + start, size, newResourceID()}, Backing::reservation});
+    return _state->add({{start, _state->base + start, size, _state->records->takeResourceID(start)},
+                        Backing::reservation});
 }
 
 void Arena::free(const Allocation& allocation) {
@@ -421,22 +446,28 @@ void Arena::dropStrayWrites() {
     madvise(_state->base + reservedZone.start, reservedZone.size(), MADV_DONTNEED);
 }
 
-std::uint32_t Arena::newResourceID() {
-    static std::atomic<std::uint64_t> nextRun = 1;
-    thread_local std::uint64_t next = 0;
-    if (next % resourceIDRun == 0) next = nextRun++ * resourceIDRun;
-    if (next >= ~0u - resourceIDRun) fatal("No resource identifiers are left\n");
-    return std::uint32_t(next++);
+void Arena::giveBackFreeMemory() {
+    if (_state->isChild) return;
+    for (auto* free : {&_state->low, &_state->general}) free->joinAll();
+    _state->giveBackAllFree();
 }
 
-void Arena::leaveParent() {
-    _state->isChild = true;
-    _state->mapBacked(MAP_PRIVATE);
+std::uint32_t Arena::takeResourceID() { return _state->records->takeResourceID(); }
+void Arena::giveBackResourceID(std::uint32_t resourceID) {
+    _state->records->giveBackResourceID(resourceID);
+}
+
+void Arena::prepareFork() { _state->stopEverybody(); }
+void Arena::finishFork(bool isChild) {
+    _state->goOn();
+    if (isChild) _state->leaveParent();
 }
 
 Arena& arena() {
     static auto& arena = [&]() -> Arena& {
-        pthread_atfork(nullptr, nullptr, [] { platform::gpu::arena().leaveParent(); });
+        pthread_atfork([] { platform::gpu::arena().prepareFork(); },
+                       [] { platform::gpu::arena().finishFork(false); },
+                       [] { platform::gpu::arena().finishFork(true); });
         return *new Arena;  // memory is freed until the very end of the process
     }();
     return arena;

@@ -70,11 +70,18 @@ public:
     std::optional<Allocation> find(std::uint64_t gpuAddress) const;
     std::optional<Allocation> findResource(std::uint32_t resourceID) const;
 
-    /// Never 0 nor all ones, never used twice, ascending in a thread. Each allocation has its own.
-    std::uint32_t newResourceID();
+    /// Never 0 nor all ones, and nobody else's until it goes back. Ascending in a thread until they
+    /// begin anew. Each allocation has its own.
+    std::uint32_t takeResourceID();
+    void giveBackResourceID(std::uint32_t resourceID);
 
-    /// In a process that was forked off: its writes must not reach the memory of its parent.
-    void leaveParent();
+    /// Free memory otherwise waits for those who come next.
+    void giveBackFreeMemory();
+
+    // Before a process is forked off, and behind that on both sides: the child finds the arena as
+    // it is, and what it writes does not reach the memory of its parent.
+    void prepareFork();
+    void finishFork(bool isChild);
 
 private:
     void giveOrder(std::span<const PageRun> runs);

@@ -13,11 +13,14 @@ Registry<ResourceGroup>& groups() {
 
 }  // namespace
 
-ResourceGroup::ResourceGroup() : _resourceID(arena().newResourceID()) {
+ResourceGroup::ResourceGroup() : _resourceID(arena().takeResourceID()) {
     groups().add(_resourceID, this);
 }
 
-ResourceGroup::~ResourceGroup() { groups().remove(_resourceID); }
+ResourceGroup::~ResourceGroup() {
+    groups().remove(_resourceID);
+    arena().giveBackResourceID(_resourceID);
+}
 
 Ref<ResourceGroup> ResourceGroup::find(std::uint32_t resourceID) {
     return groups().find(resourceID);

@@ -4,42 +4,42 @@
 
 namespace platform::gpu {
 
-/// All free ranges, joined with their neighbours. While it lives, no thread takes or gives one.
-class SharedRanges::Everything {
-public:
-    explicit Everything(SharedRanges& ranges) : _ranges(ranges) {
-        for (auto& share : _ranges._shares) share.lock.lock();
-        _ranges._lock.lock();
-        for (auto& share : _ranges._shares) _ranges.returnOldest(share, share.count);
-    }
-    ~Everything() {
-        _ranges._lock.unlock();
-        for (auto& share : _ranges._shares) share.lock.unlock();
-    }
-    Everything(const Everything&) = delete;
-    Everything& operator=(const Everything&) = delete;
-
-    FreeRanges* operator->() const { return &_ranges._gaps; }
-
-private:
-    SharedRanges& _ranges;
-};
+// ---- Back
 
 std::uint64_t SharedRanges::give(std::uint64_t start, std::uint64_t size) {
-    if (size > largestSpare) {
-        std::lock_guard lock(_lock);
-        _gaps.give(start, size);
-        return size;
+    if (size > largestOfThread) {
+        std::lock_guard lock(_shares.common);
+        return giveLarge({start, size});
     }
-    auto& share = _shares[threadShare()];
+    auto& share = _shares.ofThread();
     std::lock_guard lock(share.lock);
     std::uint64_t returned = 0;
     if (share.count == share.spare.size()) {
-        std::lock_guard gapsLock(_lock);
+        std::lock_guard gapsLock(_shares.common);
         returned = returnOldest(share, share.count / 2);
     }
     share.spare[share.count++] = {start, size};
     return returned;
+}
+
+std::uint64_t SharedRanges::giveLarge(const Range& range) {
+    if (range.size > largestSpare) {
+        _gaps.give(range.start, range.size);
+        return range.size;
+    }
+    _large.push_back(range);
+    _largeBytes += range.size;
+    std::uint64_t returned = 0;
+    while (_largeBytes > mostLargeBytes) returned += returnOldestLarge();
+    return returned;
+}
+
+std::uint64_t SharedRanges::returnOldestLarge() {
+    const auto [start, size] = _large.front();
+    _large.erase(_large.begin());
+    _largeBytes -= size;
+    _gaps.give(start, size);
+    return size;
 }
 
 std::uint64_t SharedRanges::returnOldest(Share& share, std::size_t count) {
@@ -54,14 +54,26 @@ std::uint64_t SharedRanges::returnOldest(Share& share, std::size_t count) {
     return returned;
 }
 
+FreeRanges& SharedRanges::joined() {
+    for (auto& share : _shares) returnOldest(share, share.count);
+    while (!_large.empty()) returnOldestLarge();
+    return _gaps;
+}
+
+void SharedRanges::joinAll() {
+    std::lock_guard everybody(_shares);
+    joined();
+}
+
+// ---- Out
+
 std::uint64_t SharedRanges::takeAgain(std::uint64_t size, std::uint64_t alignment) {
-    if (size > largestSpare) return 0;
-    auto& share = _shares[threadShare()];
+    if (size > largestOfThread) return 0;
+    auto& share = _shares.ofThread();
     std::lock_guard lock(share.lock);
     for (auto i = share.count; i-- > 0;) {
         const auto range = share.spare[i];
-        const bool isAligned = alignment == 0 || range.start % alignment == 0;
-        if (range.size != size || !isAligned) continue;
+        if (!range.suits(size, alignment)) continue;
         std::copy(share.spare.begin() + i + 1, share.spare.begin() + share.count,
                   share.spare.begin() + i);
         --share.count;
@@ -70,27 +82,42 @@ std::uint64_t SharedRanges::takeAgain(std::uint64_t size, std::uint64_t alignmen
     return 0;
 }
 
+std::uint64_t SharedRanges::takeLarge(std::uint64_t size, std::uint64_t alignment) {
+    const auto range = std::find_if(_large.rbegin(), _large.rend(), [&](const Range& waiting) {
+        return waiting.suits(size, alignment);
+    });
+    if (range == _large.rend()) return 0;
+    const auto start = range->start;
+    _large.erase(std::next(range).base());
+    _largeBytes -= size;
+    return start;
+}
+
 std::uint64_t SharedRanges::take(std::uint64_t size, std::uint64_t alignment) {
     if (const auto start = takeAgain(size, alignment)) return start;
     {
-        std::lock_guard lock(_lock);
+        std::lock_guard lock(_shares.common);
+        if (const auto start = takeLarge(size, alignment)) return start;
         if (const auto start = _gaps.take(size, alignment)) return start;
     }
-    return Everything(*this)->take(size, alignment);
+    std::lock_guard everybody(_shares);
+    return joined().take(size, alignment);
 }
 
 bool SharedRanges::takeAt(std::uint64_t start, std::uint64_t size) {
-    return Everything(*this)->takeAt(start, size);
+    std::lock_guard everybody(_shares);
+    return joined().takeAt(start, size);
 }
 
 std::uint64_t SharedRanges::longest(std::uint64_t alignment) {
-    return Everything(*this)->longest(alignment);
+    std::lock_guard everybody(_shares);
+    return joined().longest(alignment);
 }
 
 std::uint64_t SharedRanges::total() {
-    const Everything everything(*this);
+    std::lock_guard everybody(_shares);
     std::uint64_t total = 0;
-    for (const auto& range : everything->all()) total += range.second;
+    for (const auto& range : joined().all()) total += range.second;
     return total;
 }
 

@@ -6,6 +6,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <mutex>
+#include <vector>
 
 #include "platform/gpu/free_ranges.h"
 #include "platform/runtime/thread_share.h"
@@ -14,45 +15,66 @@ namespace platform::gpu {
 
 class SharedRanges {
 public:
-    /// Makes a range free that was not. Small ones stay with their thread for a while. The answer:
-    /// how many bytes others may have from now on.
+    /// Ranges up to this size wait for somebody who needs just that.
+    static constexpr std::uint64_t largestSpare = 64 << 20;
+
+    /// Makes a range free that was not. The answer: how many bytes have joined their neighbours.
     std::uint64_t give(std::uint64_t start, std::uint64_t size);
 
-    /// Like `FreeRanges`, but first of what this thread gave back. There is none only if no thread
-    /// has one to spare either.
+    /// Like `FreeRanges`, but first of what was given back in one piece, and of that first of what
+    /// this thread gave back. There is none only if no thread has one to spare either.
     std::uint64_t take(std::uint64_t size, std::uint64_t alignment = 1);
-    /// Only of what this thread gave back.
+    /// Only small ranges that this thread gave back.
     std::uint64_t takeAgain(std::uint64_t size, std::uint64_t alignment = 1);
     bool takeAt(std::uint64_t start, std::uint64_t size);
     std::uint64_t longest(std::uint64_t alignment);
     std::uint64_t total();  ///< free bytes
 
-    /// Calls `visitor` with the start and the size of each range that no thread has for itself.
-    /// Nobody takes one meanwhile.
+    /// No range waits for anybody any more.
+    void joinAll();
+    /// Calls `visitor` with the start and the size of each range that waits for nobody. Nobody
+    /// takes one meanwhile.
     template <class Visitor>
     void visit(const Visitor& visitor) {
-        std::lock_guard lock(_lock);
+        std::lock_guard lock(_shares.common);
         for (const auto& [start, size] : _gaps.all()) visitor(start, size);
     }
 
+    // In between, no thread takes or gives anything.
+    void lock() { _shares.lock(); }
+    void unlock() { _shares.unlock(); }
+
 private:
-    static constexpr std::uint64_t largestSpare = 256 << 10;
+    static constexpr std::uint64_t largestOfThread = 256 << 10;
+    /// Of all large ranges that wait, together.
+    static constexpr std::uint64_t mostLargeBytes = 128 << 20;
     struct Range {
         std::uint64_t start, size;
+
+        bool suits(std::uint64_t wanted, std::uint64_t alignment) const {
+            return size == wanted && (alignment == 0 || start % alignment == 0);
+        }
     };
     struct alignas(64) Share {
         std::mutex lock;
         std::size_t count = 0;
         std::array<Range, 8> spare;  ///< the latest last
     };
-    class Everything;
 
-    /// With the locks of both held; the bytes that went back.
+    // With the common lock held.
+    std::uint64_t giveLarge(const Range& range);
+    std::uint64_t takeLarge(std::uint64_t size, std::uint64_t alignment);
+    /// With the share's lock, too; the bytes that went back.
     std::uint64_t returnOldest(Share& share, std::size_t count);
+    std::uint64_t returnOldestLarge();
+    /// With all locks held: all free ranges, joined with their neighbours.
+    FreeRanges& joined();
 
-    std::array<Share, threadShareCount> _shares;
-    std::mutex _lock;  ///< taken after that of a share
+    ThreadShares<Share> _shares;
+    // Behind the common lock.
     FreeRanges _gaps;
+    std::vector<Range> _large;  ///< the latest last
+    std::uint64_t _largeBytes = 0;
 };
 
 }  // namespace platform::gpu

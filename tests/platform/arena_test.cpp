@@ -7,11 +7,14 @@
 #include <algorithm>
 #include <cstring>
 #include <random>
+#include <set>
 #include <thread>
 #include <vector>
 
+#include "platform/gpu/allocation_records.h"
 #include "platform/gpu/shared_ranges.h"
 #include "platform/runtime/settings.h"
+#include "tests/support/setting.h"
 
 namespace platform::gpu {
 namespace {
@@ -27,7 +30,7 @@ struct ArenaTest : testing::Test {
 };
 
 TEST_F(ArenaTest, NewMemoryIsZeroWhateverWasThere) {
-    for (const auto size : {pageSize, 5 * pageSize, 3 * MiB}) {
+    for (const auto size : {pageSize, 5 * pageSize, 3 * MiB, 100 * MiB}) {
         const auto first = arena.allocate(size, Zone::general);
         std::memset(first.cpu, 0xAB, first.size);
         arena.free(first);
@@ -229,6 +232,77 @@ TEST(Arena, AChildProcessDoesNotSeeWhatItsParentWritesLater) {
     EXPECT_EQ(status, 0);
     arena().free(memory);
     for (const auto end : gate) close(end);
+}
+
+/// Ends with the number of the first thing that was wrong; when it hangs, by a signal.
+int statusOf(pid_t child) {
+    int status = -1;
+    waitpid(child, &status, 0);
+    return status;
+}
+
+/// What a child can do with memory that was there, and with memory of its own.
+int useMemory(const Allocation& memory, const Allocation& heap, const Allocation& view) {
+    alarm(60);
+    if (memory.cpu[5] != 42 || view.cpu[0] != 7) return 1;
+    memory.cpu[5] = 43;
+    view.cpu[0] = 8;
+    for (const auto zone : {Zone::low, Zone::general}) {
+        for (const auto size : {pageSize, 3 * MiB}) {
+            const auto own = arena().allocate(size, zone);
+            if (!own || !isZero(own)) return 2;
+            own.cpu[0] = 1;
+            arena().free(own);
+        }
+    }
+    const auto pages = arena().reserve(pageSize);
+    if (!arena().map(pages.gpuAddress, heap.gpuAddress, pageSize)) return 3;
+    arena().free(pages);
+    const auto grandchild = fork();
+    if (grandchild == 0) _exit(memory.cpu[5] == 43 && view.cpu[0] == 8 ? 0 : 4);
+    return statusOf(grandchild);
+}
+
+/// `FORKS` in the environment: so many of each thread.
+TEST(Arena, ChildrenOfABusyProcessWorkAndEnd) {
+    const auto forks = Zarn::setting("FORKS", 4);
+    std::vector<std::thread> users;
+    for (unsigned user = 0; user < 8; ++user) {
+        users.emplace_back([=] {
+            std::minstd_rand random(user + 1);
+            const auto memory = arena().allocate(pageSize, Zone::general);
+            const auto heap = arena().allocate(pageSize, Zone::general);
+            const auto view = arena().reserve(pageSize);
+            EXPECT_TRUE(arena().map(view.gpuAddress, heap.gpuAddress, pageSize));
+            memory.cpu[5] = 42;
+            heap.cpu[0] = 7;
+            for (std::uint32_t i = 0; i < forks; ++i) {
+                for (int round = 0; round < 300; ++round) {
+                    const auto size = random() % 40 == 0 ? 2 * MiB : (random() % 30 + 1) * pageSize;
+                    arena().free(arena().allocate(size, random() % 2 ? Zone::low : Zone::general));
+                }
+                const auto child = fork();
+                if (child == 0) _exit(useMemory(memory, heap, view));
+                EXPECT_EQ(statusOf(child), 0);
+                EXPECT_EQ(memory.cpu[5], 42);
+                EXPECT_EQ(heap.cpu[0], 7);
+            }
+            for (const auto& held : {memory, view, heap}) arena().free(held);
+        });
+    }
+    for (auto& user : users) user.join();
+}
+
+TEST(AllocationRecords, BehindTheLastIdentifierComesTheFirst) {
+    AllocationRecords records(nullptr, 0, resourceIDRuns - 5);
+    std::set<std::uint32_t> held;
+    for (std::uint32_t i = 0; i < 10 * resourceIDRun; ++i) {
+        const auto resourceID = records.takeResourceID();
+        EXPECT_NE(resourceID, 0u);
+        EXPECT_NE(resourceID, ~0u);
+        EXPECT_TRUE(held.insert(resourceID).second);
+    }
+    EXPECT_LT(*held.begin(), 2 * resourceIDRun);
 }
 
 TEST(ArenaThreads, NobodyGetsMemoryThatIsHeld) {
