@@ -5,6 +5,7 @@
 #include "platform/gantrel/argument_table.h"
 #include "platform/gantrel/primary_memory.h"
 #include "platform/runtime/bundle.h"
+#include "platform/runtime/recycled_memory.h"
 #include "platform/runtime/thread_share.h"
 #include "platform/tellan/tlq_rasterization_rate_map.h"
 
@@ -149,6 +150,8 @@ void GantrelTellanDevice::_purgeDevice() {
             std::erase_if(buffers, [](const auto& buffer) { return buffer->_primary->isUnused(); });
         }
     }
+    platform::gpu::arena().giveBackFreeMemory();
+    platform::returnFreeMemory();
 }
 
 std::uint64_t GantrelTellanDevice::sparseTileSizeInBytesForSparsePageSize(

@@ -1,5 +1,7 @@
 #include "platform/runtime/recycled_memory.h"
 
+#include <malloc.h>
+
 #include <array>
 #include <atomic>
 #include <cstdint>
@@ -101,5 +103,7 @@ void RecycledMemory::operator delete(void* memory) noexcept {
                                         std::memory_order_relaxed)) {
     }
 }
+
+void returnFreeMemory() { malloc_trim(0); }
 
 }  // namespace platform

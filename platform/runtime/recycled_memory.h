@@ -16,4 +16,7 @@ protected:
     ~RecycledMemory() = default;
 };
 
+/// Gives free memory of the process back to the system, as far as nobody recycles it.
+void returnFreeMemory();
+
 }  // namespace platform
