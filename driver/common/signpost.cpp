@@ -2,6 +2,7 @@
 
 #include <array>
 #include <atomic>
+#include <vector>
 
 #include "platform/runtime/log.h"
 #include "platform/runtime/work_queue.h"
@@ -39,7 +40,12 @@ private:
         const auto state = platform::notify::state(token);
         if (!state.ok) return;
         enabled = state.value != 0;
-        for (const auto& callback : callbacks) callback(enabled);
+        // Whose last reference this is takes its callback out of the list: not before the end.
+        std::vector<Ref<platform::Object>> owners;
+        for (const auto& callback : callbacks) {
+            owners.push_back(callback.owner.lock());
+            if (owners.back()) callback.call(enabled);
+        }
     }
 };
 

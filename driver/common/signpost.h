@@ -9,6 +9,8 @@
 #include <string>
 #include <string_view>
 
+#include "platform/runtime/object.h"
+
 namespace Zarn {
 
 enum class SignpostCategory : std::uint8_t {
@@ -56,10 +58,15 @@ private:
     bool _tight = false;
 };
 
-/// Called with the new state at every switch, on the signpost queue.
-using SignpostCallback = std::function<void(bool enabled)>;
+/// What is called with the new state at every switch, on the signpost queue. Its owner lives as
+/// long as the call, and some calls longer.
+struct SignpostCallback {
+    WeakRef<platform::Object> owner;
+    std::function<void(bool enabled)> call;
+};
 
-/// Keeps a callback registered. After its destruction the callback does not run any more.
+/// Keeps a callback registered; a member of its owner. After its destruction the callback does not
+/// run any more.
 class SignpostRegistration {
 public:
     explicit SignpostRegistration(SignpostCallback callback);

@@ -27,12 +27,13 @@ bool ZarnFenworFamilyDevice::initWithAcceleratorPort(std::uint32_t port, std::ui
     }
     _telemetry.setup(familyName(), deviceRef());
     _segmentByteThreshold = platform::physicalMemorySize();
-    _signposts.emplace([this](bool enabled) {
+    const auto tellAgain = [this](bool enabled) {
         if (!enabled) return;
         memoryInfo()->getAnnotationListAndEmitResourceInfo();
         _impl->compiledVariants->replay(_impl->host.internalInstall);
         emitPipelineLabels();
-    });
+    };
+    _signposts.emplace(Zarn::SignpostCallback{this, tellAgain});
     return true;
 }
 

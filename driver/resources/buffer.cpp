@@ -168,18 +168,16 @@ bool ZarnBuffer::initWithHeapAtOffset(GantrelTellanHeap* heap, std::uint64_t len
 
 bool ZarnBuffer::place(GantrelTellanHeap* heap, const Ref<GantrelTellanResource>& piece,
                        std::uint64_t offset, std::uint64_t length, std::uint64_t pointerTag) {
-    if (!piece ||
-        !finish(GantrelTellanBuffer::initWithHeap(heap, piece.get(), offset, length, pointerTag))) {
-        return false;
-    }
-    bufferResourceInfo.set<ZarnBufferResourceInfo::Heap>(_res.heapPlacement != 0);
-    return true;
+    bufferResourceInfo.set<ZarnBufferResourceInfo::Heap>();
+    return piece &&
+           finish(GantrelTellanBuffer::initWithHeap(heap, piece.get(), offset, length, pointerTag));
 }
 
 bool ZarnBuffer::finish(bool initialized) {
     if (!initialized) return false;
     Zarn::fillBufferWords(*this, GantrelResourceKindBuffer);
     emitBufferResourceInfoSignpost("Create");
+    announce();
     return true;
 }
 
@@ -199,7 +197,7 @@ void ZarnBuffer::emitBufferResourceInfoSignpost(const char* action) {
     Zarn::SignpostEvent(category,
                         internal ? "Zarn Internal Buffer Resource" : "Tellan Buffer Resource", 8)
         .field("GlobalID", _res.globalID)
-        .field("Label", _res.label)
+        .field("Label", copyOfLabel())
         .field("Size", length())
         .field("BufInfoPacked1", GantrelPackedTraceInfo(_res))
         .field("BufInfoPacked2", bufferResourceInfo.raw())

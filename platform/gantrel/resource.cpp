@@ -120,13 +120,27 @@ void GantrelTellanResource::fillRecord(GantrelTellanDevice* device, std::uint64_
         _res.info.allocation.set<GantrelAllocationLength::Length>(_memory->allocationSize);
         _res.info.resourceID = _memory->resourceID;
     }
-    if (!device || _living) return;
-    _res.globalID = device->nextTraceObjectID() << 32 | _res.info.resourceID;
+    if (device) _res.globalID = device->nextTraceObjectID() << 32 | _res.info.resourceID;
+}
+
+void GantrelTellanResource::announce() {
     _living = &GantrelLivingResources::ofThread();
     _living->add(this);
 }
 
 _TLQHeap* GantrelTellanResource::heap() const { return _heap; }
+
+static constinit platform::ShortLock labelLock;
+
+void GantrelTellanResource::setLabel(const std::string& label) {
+    std::lock_guard lock(labelLock);
+    _res.label = label;
+}
+
+std::string GantrelTellanResource::copyOfLabel() const {
+    std::lock_guard lock(labelLock);
+    return _res.label;
+}
 
 void GantrelTellanResource::keepDevice() { _keptDevice.keep(_res.device); }
 
@@ -287,7 +301,6 @@ bool GantrelTellanHeap::initWithDevice(GantrelTellanDevice* device, std::uint64_
                                        TLQHeapDescriptor* descriptor) {
     countApart();  // every resource in it keeps it
     if (!initWithType(descriptor ? descriptor->type : TLQHeapTypeAutomatic, options)) return false;
-    // Once the block is among the device's resources, another thread may ask the heap about it.
     _size = size;
     _resource = make<GantrelHeapBlock>();
     _resource->setAttachedResourceInfoTraceEmitter(this);
@@ -298,6 +311,7 @@ bool GantrelTellanHeap::initWithDevice(GantrelTellanDevice* device, std::uint64_
         return false;
     }
     _free.give(_resource->gpuAddress(), size);
+    _resource->announce();
     return true;
 }
 

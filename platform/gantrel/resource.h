@@ -92,7 +92,9 @@ public:
     Ref<GantrelMemory> memory() const { return Ref<GantrelMemory>(_memory); }
     std::uint64_t allocatedSize() const { return resourceSize(); }
     const std::string& label() const { return _res.label; }
-    void setLabel(const std::string& label) { _res.label = label; }
+    void setLabel(const std::string& label);
+    /// For tools, which ask while an application may name it anew.
+    std::string copyOfLabel() const;
     GantrelTellanDevice* device() const { return _res.device; }
     virtual _TLQHeap* heap() const;
     std::uint64_t resourceOptions() const { return _options; }
@@ -100,6 +102,9 @@ public:
 
     /// For objects that an application holds.
     void keepDevice();
+    /// The last step of the creation of whatever tools are told about: from now on any thread may
+    /// ask for it.
+    void announce();
     /// Answers the old state. Nothing is purged on this host.
     std::uint64_t setPurgeableState(std::uint64_t state);
 
@@ -145,8 +150,7 @@ public:
         return adoptMemory(device, std::move(memory), options);
     }
 
-    /// Told about in this block's place. Before the block has its memory: from then on any thread
-    /// may ask.
+    /// Told about in this block's place.
     void setAttachedResourceInfoTraceEmitter(GantrelTellanHeap* emitter);
     void emitResourceInfoTraceEvent() override;
 

@@ -366,6 +366,7 @@ bool ZarnFenworFamilyTexture::finalizeTextureCreation() {
     fillRecord();
     emitTextureInfoTraceEvent();
     emitTextureResourceInfoSignpost("Create");
+    announce();
     return true;
 }
 
@@ -442,7 +443,7 @@ void ZarnFenworFamilyTexture::emitTextureResourceInfoSignpost(const char* action
         _impl->assembleTextureInfoEmission(_res.globalID, _parentTexture != nullptr, false);
     Zarn::SignpostEvent(category, "Tellan Texture Resource", 7)
         .field("GlobalID", identifier)
-        .field("Label", _res.label)
+        .field("Label", copyOfLabel())
         .field("Dimension", size)
         .field("TexInfoPacked1", kind)
         .field("TexInfoPacked2", memory)

@@ -133,5 +133,6 @@ Ref<GantrelTellanTexture> ZarnFenworFamilyTexture::newCompressedTextureViewWithP
     if (_sparseHeap) view->setSparseHeap(_sparseHeap.get());
     view->_impl->setAddresses(address, _impl->getCPUPtr(std::uint32_t(slice), absolute));
     view->fillRecord();
+    view->announce();
     return view;
 }
