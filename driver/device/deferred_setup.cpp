@@ -11,7 +11,6 @@
 #include "driver/programs/device_usc_state_loader.h"
 #include "driver/resources/mempool.h"
 #include "driver/submission/data_buffers.h"
-#include "platform/runtime/log.h"
 #include "platform/runtime/settings.h"
 
 namespace Zarn {
@@ -174,30 +173,33 @@ void DeviceInternalBuffer::drop() {
 DeferredState::DeferredState(ZarnFenworFamilyDevice& device)
     : framebufferBuffer(device), depthBounceBuffer(device), _device(device) {}
 
-void DeferredState::setup() {
-    std::call_once(_once, [this] {
-        const auto pools = setupHWResourcePools(_device);
-        std::vector<GantrelTellanResourcePool*> pointers;
-        for (const auto& pool : pools) pointers.push_back(pool.get());
-        _device.setHwResourcePool(pointers.data(), pointers.size());
+bool DeferredState::setup() {
+    if (_isDone) return true;
+    std::lock_guard lock(_lock);
+    if (_isDone) return true;
+    auto& device = *_device.impl();
+    if (!device.pools->prepare() || !makeDefaultResource()) return false;
 
-        auto& device = *_device.impl();
-        device.pools->prepare();
-        device.uscStateLoader->setup();
-        makeDefaultResource();
-        device.pools->imageStates.write(0, nullTexture.image, 0);
-        device.pools->imageStates.write(0, nullTexture.pixelBackEnd, 1);
-        device.decay->start();
-    });
+    const auto pools = setupHWResourcePools(_device);
+    std::vector<GantrelTellanResourcePool*> pointers;
+    for (const auto& pool : pools) pointers.push_back(pool.get());
+    _device.setHwResourcePool(pointers.data(), pointers.size());
+    device.uscStateLoader->setup();
+    device.pools->imageStates.write(0, nullTexture.image, 0);
+    device.pools->imageStates.write(0, nullTexture.pixelBackEnd, 1);
+    device.decay->start();
+    _isDone = true;
+    return true;
 }
 
-void DeferredState::makeDefaultResource() {
+bool DeferredState::makeDefaultResource() {
     defaultResource = platform::make<ZarnBuffer>();
     if (!defaultResource->initUntrackedInternalBufferWithDevice(
             &_device, 128, TLQResourceOptionsStorageModePrivate, 1)) {
-        platform::fatal("[Zarn] Failed assertion defaultResource\n");
+        return false;
     }
     nullTexture = nullTextureAt(defaultResource->gpuAddress());
+    return true;
 }
 
 void DeferredState::dropInternalBuffers() {
@@ -207,4 +209,4 @@ void DeferredState::dropInternalBuffers() {
 
 }  // namespace Zarn
 
-void ZarnFenworFamilyDevice::setupDeferred() { _impl->deferred->setup(); }
+bool ZarnFenworFamilyDevice::setupDeferred() { return _impl->deferred->setup(); }

@@ -4,6 +4,7 @@
 #pragma once
 
 #include <array>
+#include <atomic>
 #include <cstdint>
 #include <functional>
 #include <mutex>
@@ -52,8 +53,9 @@ struct NullTextureWords {
 struct DeferredState {
     explicit DeferredState(ZarnFenworFamilyDevice& device);
 
-    /// Does its work once; whoever comes meanwhile waits.
-    void setup();
+    /// Does its work once; whoever comes meanwhile waits. False without memory: the next one tries
+    /// again.
+    bool setup();
     void dropInternalBuffers();
 
     Ref<ZarnBuffer> defaultResource;  ///< stands in for whatever is not bound
@@ -61,10 +63,11 @@ struct DeferredState {
     DeviceInternalBuffer framebufferBuffer, depthBounceBuffer;
 
 private:
-    void makeDefaultResource();
+    bool makeDefaultResource();
 
     ZarnFenworFamilyDevice& _device;
-    std::once_flag _once;
+    std::mutex _lock;
+    std::atomic<bool> _isDone{false};
 };
 
 }  // namespace Zarn

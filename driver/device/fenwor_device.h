@@ -38,8 +38,9 @@ public:
     // ---- compiler_setup.cpp, deferred_setup.cpp, memory_decay.cpp
 
     TLQCompiler* compiler() override;
-    /// Called by every factory whose objects need the GPU.
-    void setupDeferred();
+    /// Called by every factory whose objects need the GPU. Without memory for it, there are no
+    /// queues, command buffers and allocators.
+    bool setupDeferred();
     void alertCommandBufferActivityStart();
     void alertCommandBufferActivityComplete();
     void _purgeDevice() override;

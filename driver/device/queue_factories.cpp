@@ -27,7 +27,7 @@ Ref<GantrelTellanCommandQueue> ZarnFenworFamilyDevice::newCommandQueue() {
 Ref<GantrelTellanCommandQueue> ZarnFenworFamilyDevice::newCommandQueueWithDescriptor(
     TLQCommandQueueDescriptor* descriptor) {
     Zarn::traceQueueLifetime(*this, "CommandQueue is allocated!");
-    setupDeferred();
+    if (!setupDeferred()) return nullptr;
     const auto queue = platform::make<ZarnFenworFamilyCommandQueue>();
     return handOut(queue, queue->initWithDevice(this, descriptor));
 }
@@ -44,20 +44,20 @@ Ref<GantrelTellan4CommandQueue> ZarnFenworFamilyDevice::newTLQ4CommandQueue() {
 
 Ref<GantrelTellan4CommandQueue> ZarnFenworFamilyDevice::newTLQ4CommandQueueWithDescriptor(
     TLQCommandQueueDescriptor* descriptor, Ref<TLQError>*) {
-    setupDeferred();
+    if (!setupDeferred()) return nullptr;
     const auto queue = platform::make<ZarnFenworFamilyCommandQueue_tlqnext>();
     return handOut(queue, queue->initWithDevice(this, descriptor));
 }
 
 Ref<GantrelTellan4CommandBuffer> ZarnFenworFamilyDevice::newCommandBuffer() {
-    setupDeferred();
+    if (!setupDeferred()) return nullptr;
     const auto buffer = platform::make<ZarnFenworFamilyCommandBuffer_tlqnext>();
     return handOut(buffer, buffer->initWithDevice(this));
 }
 
 Ref<_TLQ4ArgumentTable> ZarnFenworFamilyDevice::newArgumentTableWithDescriptor(
     TLQ4ArgumentTableDescriptor* descriptor, Ref<TLQError>*) {
-    setupDeferred();
+    if (!setupDeferred()) return nullptr;
     auto table = platform::make<ZarnFenworFamilyArgumentTable_tlqnext>();
     return table->initWithDescriptor(descriptor, this) ? Ref<_TLQ4ArgumentTable>(table) : nullptr;
 }
@@ -68,12 +68,13 @@ Ref<GantrelTellan4CommandAllocator> ZarnFenworFamilyDevice::newCommandAllocator(
 
 Ref<GantrelTellan4CommandAllocator> ZarnFenworFamilyDevice::newCommandAllocatorWithDescriptor(
     TLQ4CommandAllocatorDescriptor* descriptor, Ref<TLQError>*) {
-    setupDeferred();
+    if (!setupDeferred()) return nullptr;
     const auto allocator = platform::make<ZarnFenworFamilyCommandAllocator_tlqnext>();
     return handOut(allocator, allocator->initWithDevice(this, descriptor));
 }
 
 Ref<GantrelTellan4CommandAllocator> ZarnFenworFamilyDevice::newDevicePoolAliasedCommandAllocator() {
+    if (!setupDeferred()) return nullptr;
     const auto allocator = platform::make<ZarnFenworFamilyCommandAllocator_tlqnext>();
     return handOut(allocator, allocator->initWithDeviceAndAliasToDevicePools(this));
 }

@@ -132,7 +132,7 @@ void DataBufferAllocator::enterBlock(Number number) {
                       block.gpuBase - reinterpret_cast<std::uintptr_t>(block.cpuBase)};
     const auto index =
         GantrelResourceListAddResource(_storage.resourceList, block.resource->_res, wanted.usage);
-    _lost |= index == GantrelResourceList::noIndex;
+    _lost |= index == GantrelResourceList::noIndex || block.resource->resourceID() == 0;
 }
 
 void DataBufferAllocator::grow(Number number, std::size_t bytes) {

@@ -6,8 +6,8 @@
 ///     …write…
 ///     buffers.advance(poolRecords, used);
 ///
-/// Getting room never fails. When the GPU could not be given access to a new block, `isLost` says
-/// so, and the record must not run.
+/// Getting room never fails. When the GPU has no memory for a new block, or could not be given
+/// access to it, `isLost` says so, and the record must not run.
 #pragma once
 
 #include <array>

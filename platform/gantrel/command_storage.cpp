@@ -91,6 +91,7 @@ Storage::GantrelTellanCommandBufferStorage(GantrelTellanResourcePool* const* dev
 Storage::~GantrelTellanCommandBufferStorage() {
     if (!_shelf) return;
     for (auto& [pool, resource] : usedBlocks) {
+        if (resource->resourceID() == 0) continue;  // the next one may find memory
         const auto& last = blocks[pool];
         const bool isWhole = segmentOpen || last.resource != resource.get();
         const auto usedBytes =
@@ -186,7 +187,7 @@ void GantrelTellanCommandBufferStorageEndKernelCommands(Storage* storage, void* 
 
 void GantrelTellanCommandBufferStorageAllocResourceAtIndex(Storage* storage, std::uint32_t pool) {
     auto resource = storage->takeBlock(pool);
-    if (!resource) platform::fatal("No memory for a data buffer\n");
+    if (!resource) platform::fatal("No pool for a data buffer\n");
     auto* const cpu = resource->_res.virtualAddress;
     storage->blocks[pool] = {resource->_res.baseAddress, cpu, cpu + resource->resourceSize(), cpu,
                              resource.get()};

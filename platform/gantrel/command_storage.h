@@ -4,7 +4,8 @@
 /// here**.
 ///
 /// Memory that is handed out is zero, and lives until the GPU is done and the command buffer is
-/// gone. No operation can fail: without memory the process ends.
+/// gone. No operation can fail: when the GPU has no memory left, a pool goes on in a block that the
+/// GPU does not reach, and the record is lost.
 #pragma once
 
 #include <atomic>

@@ -458,10 +458,11 @@ void GantrelTellanResourcePool::setResourceArgs(const GantrelResourceArgs& args)
 
 Ref<GantrelTellanResource> GantrelTellanResourcePool::newBlock() {
     const auto args = resourceArgs();
+    auto memory = GantrelAllocate(args.length, zoneOf(args));
+    if (!memory) memory = GantrelScratchMemory(args.length);
     auto block = make<GantrelHeapBlock>();
-    const auto memory = GantrelAllocate(args.length, zoneOf(args));
-    return block->initWithMemory(_device, memory, _options | TLQResourceOptionsMapForCPU) ? block
-                                                                                          : nullptr;
+    block->initWithMemory(_device, std::move(memory), _options | TLQResourceOptionsMapForCPU);
+    return block;
 }
 
 // ---- Tensors and function tables

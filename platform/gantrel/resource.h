@@ -373,7 +373,8 @@ public:
     /// The length of new blocks.
     std::uint64_t blockBytes() const { return _blockBytes.load(std::memory_order_relaxed); }
 
-    /// A zeroed block; none without memory.
+    /// A zeroed block. When the GPU has no memory left, only the CPU can use it, and it has no
+    /// resource identifier.
     Ref<GantrelTellanResource> newBlock();
 
 private:

@@ -1,6 +1,7 @@
 #include "platform/gantrel/resource_memory.h"
 
 #include <algorithm>
+#include <memory>
 
 using platform::make;
 using platform::gpu::arena;
@@ -40,6 +41,24 @@ Ref<GantrelMemory> GantrelAllocate(std::uint64_t size, platform::gpu::Zone zone,
                                    std::uint64_t address, std::uint64_t alignment) {
     return memoryOf(arena().allocate(size, zone, address, alignment));
 }
+
+namespace {
+
+class ScratchMemory final : public GantrelMemory {
+public:
+    explicit ScratchMemory(std::uint64_t length) : _bytes(new std::uint8_t[length]()) {
+        gpuAddress = platform::pageSize;
+        cpu = _bytes.get();
+        size = allocationSize = length;
+    }
+
+private:
+    const std::unique_ptr<std::uint8_t[]> _bytes;
+};
+
+}  // namespace
+
+Ref<GantrelMemory> GantrelScratchMemory(std::uint64_t size) { return make<ScratchMemory>(size); }
 
 Ref<GantrelMemory> GantrelReserve(std::uint64_t size, std::uint64_t ownBytes) {
     if (ownBytes == 0) return memoryOf(arena().reserve(size));

@@ -28,6 +28,10 @@ using GantrelDeallocator = std::function<void(void* pointer, std::uint64_t lengt
 /// Zeroed memory of its own, or none. `address` 0: anywhere in the zone.
 Ref<GantrelMemory> GantrelAllocate(std::uint64_t size, platform::gpu::Zone zone,
                                    std::uint64_t address = 0, std::uint64_t alignment = 1);
+/// For commands that are lost, since the GPU has no memory left: zeroed memory that only the CPU
+/// knows. It has no resource identifier; its GPU address is good for nothing but to be written
+/// down.
+Ref<GantrelMemory> GantrelScratchMemory(std::uint64_t size);
 /// Addresses whose pages are mapped later. Behind them, `ownBytes` have memory from the start.
 Ref<GantrelMemory> GantrelReserve(std::uint64_t size, std::uint64_t ownBytes = 0);
 /// Whole pages of other allocations, one range after the other, seen at addresses of their own.

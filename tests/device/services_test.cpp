@@ -1,9 +1,12 @@
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <filesystem>
 #include <map>
+#include <thread>
 #include <utility>
 
+#include "driver/common/signpost.h"
 #include "driver/device/compiler_setup.h"
 #include "driver/device/deferred_setup.h"
 #include "driver/resources/heap.h"
@@ -73,6 +76,52 @@ TEST(DeviceServices, TheDeferredSetUpSizesThePoolsByTheGPU) {
         EXPECT_EQ(device->impl()->pools->imageStates.read<std::uint64_t>(0, 1),
                   0x2000000000000014u);
     }
+}
+
+TEST(DeviceServices, AnAllocatorCanBeTheFirstThingThatADeviceMakes) {
+    const auto device = newDevice();
+    const auto allocator = device->newDevicePoolAliasedCommandAllocator();
+    const auto buffer = device->newCommandBuffer();
+    buffer->beginCommandBufferWithAllocator(allocator.get());
+    buffer->computeCommandEncoder()->endEncoding();
+    buffer->endCommandBuffer();
+    EXPECT_FALSE(buffer->error());
+}
+
+/// Tools switch signposts on at any moment: while a view is made, and while a device goes away.
+TEST(DeviceServicesThreads, ToolsFindOnlyWhatIsComplete) {
+    std::atomic<std::uint64_t> told{0};
+    platform::setSignpostSink([&](const platform::Signpost&) { ++told; });
+    std::atomic<bool> done{false};
+    std::thread tool([&] {
+        while (!done) {
+            for (const std::uint64_t state : {1, 0}) {
+                platform::notify::post(signpostNotification, state);
+            }
+        }
+    });
+    std::vector<std::thread> applications;
+    for (int i = 0; i < 3; ++i) {
+        applications.emplace_back([] {
+            for (int round = 0; round < 20; ++round) {
+                const auto device = newDevice();
+                TLQTextureDescriptor descriptor;
+                descriptor.width = descriptor.height = 16;
+                descriptor.pixelFormat = 70;
+                auto texture = device->newTextureWithDescriptor(&descriptor);
+                for (int view = 0; view < 50; ++view) {
+                    EXPECT_TRUE(texture->newTextureViewWithPixelFormat(71));
+                    texture->setLabel(std::string(20 + view, 'x'));
+                    EXPECT_TRUE(device->newBufferWithLength(100, 0));
+                }
+            }
+        });
+    }
+    for (auto& application : applications) application.join();
+    done = true;
+    tool.join();
+    platform::setSignpostSink(nullptr);
+    EXPECT_GT(told, 0u);
 }
 
 TEST(DeviceServices, MemoryDecaysWhileTheDeviceIsIdle) {
