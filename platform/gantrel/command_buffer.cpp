@@ -322,9 +322,14 @@ void GantrelTellanCommandBuffer::addCompletedHandler(
     _completedHandlers.push_back(std::move(handler));
 }
 
+/// Whose handlers this thread runs.
+static thread_local const GantrelTellanCommandBuffer* completing = nullptr;
+
 void GantrelTellanCommandBuffer::completed() {
     if (!_encoderInfos.empty()) getDriverEncoderInfoData(_encoderInfos);
+    completing = this;
     for (const auto& handler : _completedHandlers) handler(this);
+    completing = nullptr;
     _completedHandlers.clear();
     _storage->apiResources.clear();
 }
@@ -333,7 +338,7 @@ void GantrelTellanCommandBuffer::waitUntilCompleted() {
     if (status() == TLQCommandBufferStatusEncoding) {
         return TLQReportFailure(0, __func__, "This command buffer was never committed");
     }
-    _inFlight->wait();
+    if (completing != this) _inFlight->wait();  // which ends behind the handlers
 }
 
 // --- Version 4 ---------------------------------------------------------------------------------

@@ -52,6 +52,17 @@ TEST_F(ClassicCommandBuffer, EncodersOfAKindShareARecordUntilSomethingElseComes)
     EXPECT_EQ(reports.reports(), Reports{});
 }
 
+TEST_F(ClassicCommandBuffer, HandlersMayWaitForWhatIsDone) {
+    auto status = TLQCommandBufferStatusEncoding;
+    buffer->addCompletedHandler([&](auto* completed) {
+        completed->waitUntilCompleted();
+        status = completed->status();
+    });
+    buffer->commit();
+    buffer->waitUntilCompleted();
+    EXPECT_EQ(status, TLQCommandBufferStatusCompleted);
+}
+
 TEST_F(ClassicCommandBuffer, SomeRequestsNeedAnEncoderOfTheirOwn) {
     struct Case {
         const char* name;
