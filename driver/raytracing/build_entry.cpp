@@ -18,6 +18,14 @@ bool isUniform(const TLQAccelerationStructureDescriptor& descriptor) {
     });
 }
 
+bool hasRoomForKeyframes(const GantrelTellanAccelerationStructure& structure,
+                         const TLQAccelerationStructureDescriptor& descriptor) {
+    const auto* const primitives =
+        dynamic_cast<const TLQPrimitiveAccelerationStructureDescriptor*>(&descriptor);
+    return !primitives ||
+           primitives->motionKeyframeCount <= structure.size() / sizeof(BVHKeyframeSlot);
+}
+
 namespace {
 
 /// Only the classic interface can list moving instances whose children it names itself.

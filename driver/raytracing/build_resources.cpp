@@ -13,8 +13,8 @@ class GeometryWriter {
 public:
     GeometryWriter(BuilderStream& stream, const BVHDescriptor& descriptor, bool isClassic)
         : _stream(stream),
-          _keyframes(std::max(descriptor.motionKeyframeCount, 1u)),
-          _hasSlots(isClassic && descriptor.motionKeyframeCount > 1),
+          _keyframes(isEmpty(descriptor) ? 1 : std::max(descriptor.motionKeyframeCount, 1u)),
+          _hasSlots(isClassic && _keyframes > 1),
           _isMoving(isClassic ? descriptor.motionKeyframeCount >= 2
                               : bool(descriptor.flags.get<BVHFlags::MotionKeyframes>())) {
         const std::uint64_t lists = descriptor.leafClass() == BVHLeafClass::curves ? 2 : 1;
@@ -30,6 +30,10 @@ public:
     BuilderBuffer buffer;
 
 private:
+    /// Nobody looks for the keyframes of nothing, and there may be billions.
+    static bool isEmpty(const BVHDescriptor& descriptor) {
+        return descriptor.primitiveCount == 0 && descriptor.controlPointCount == 0;
+    }
     std::uint64_t addressOf(const TLQDataReference& data) {
         if (!data) return 0;
         _stream.use(data.buffer.get(), BuilderStream::reads);

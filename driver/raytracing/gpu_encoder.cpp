@@ -201,6 +201,9 @@ void Encoder::refitAccelerationStructure(Structure* structure,
     if (!Zarn::isUniform(*descriptor)) return fail(__func__, Zarn::mixedGeometries);
     auto* const target = destination ? destination : structure;
     if (!use(memoryOf(structure), memoryOf(target), __func__)) return;
+    if (!Zarn::hasRoomForKeyframes(*target, *descriptor)) {
+        return fail(__func__, "The acceleration structure has fewer keyframes");
+    }
     auto refit = prepareRefit(*_stream, {structure, descriptor, target, options});
     auto& batch =
         _batches.getBatchForCommand({structure, target, {}, refit.descriptor.isInstances()});

@@ -126,6 +126,25 @@ TEST_P(Motion, CurvesThatRestShareAMovingStructure) {
     expectHits(build(*descriptor), resting);
 }
 
+/// Whatever number of keyframes an application names, there is only memory for those of something.
+TEST_P(Motion, NothingHasNoKeyframes) {
+    constexpr std::uint64_t billions = ~0u;
+    const auto triangles =
+        platform::make<TLQAccelerationStructureMotionTriangleGeometryDescriptor>();
+    triangles->vertexBuffers = buffersOf(someShapes<Corners>(1));
+    TLQReportCollector reports;
+    const auto empty = build(*describe(triangles, billions));
+    EXPECT_EQ(TreeReader(empty->memory()).header().leafCount, 0u);
+
+    triangles->triangleCount = count;
+    const auto commands = queue->commandBuffer();
+    const auto encoder = commands->accelerationStructureCommandEncoder();
+    encoder->refitAccelerationStructure(empty.get(), describe(triangles, billions).get(), nullptr,
+                                        nullptr, 0);
+    encoder->endEncoding();
+    EXPECT_TRUE(commands->error());
+}
+
 TEST_P(Motion, RaysFindMovingTrianglesAndBoxesAlsoAfterARefit) {
     auto corners = someShapes<Corners>(4);
     const auto triangles =
