@@ -31,12 +31,11 @@ bool ZarnFenworFamilyBlitContext::initWithCommandBuffer(
 }
 
 void ZarnFenworFamilyBlitContext::endEncoding() {
-    if (_context) {
-        if (_owner->disableDeferredEndEncoding()) {
-            deferredEndEncoding();
-        } else {
-            _owner->setPreviousBlitCommandEncoder(this);
-        }
+    if (!isOpen()) return;
+    if (_owner->disableDeferredEndEncoding()) {
+        deferredEndEncoding();
+    } else {
+        _owner->setPreviousBlitCommandEncoder(this);
     }
     BlitEncoder::endEncoding();
 }

@@ -35,7 +35,8 @@ bool ZarnFenworFamilyResourceStateContext::initWithCommandBuffer(
 }
 
 void ZarnFenworFamilyResourceStateContext::endEncoding() {
-    if (_impl) _impl->blits.commit(label());
+    if (!isOpen()) return;
+    _impl->blits.commit(label());
     _impl.reset();
     SparseOperations::endEncoding();
 }

@@ -117,7 +117,7 @@ CounterSample takeCounterSample(ContextCommon& common, const TLQSampleBufferAtta
     if (!buffer) return {none, none, none};
     GantrelResourceListAddResource(common.storage.resourceList, buffer->buffer()->_res,
                                    resourceUsageTimestamps);
-    TLQResourceListAddResource(common.storage.apiResourceLists[0], buffer);
+    common.keep(buffer);
     const auto start = samples.startOfEncoderSampleIndex, end = samples.endOfEncoderSampleIndex;
     if (start == none && end == none) return {none, none, none};
     return {buffer->buffer()->resourceID(), start, end};
@@ -734,16 +734,17 @@ void ComputeContext::synchronise(Synchronise word) {
 }
 
 void ComputeContext::updateFence(GantrelTellanFence& fence) {
-    TLQResourceListAddResource(common.storage.apiResourceLists[0], &fence);
+    common.keep(&fence);
     common.fences.updates[0].insertFence(fence._fenceIndex);
 }
 
 void ComputeContext::waitForFence(GantrelTellanFence& fence) {
-    TLQResourceListAddResource(common.storage.apiResourceLists[0], &fence);
+    common.keep(&fence);
     common.fences.waits[0].insertFence(fence._fenceIndex);
 }
 
 void ComputeContext::addTimestamp(TimestampPlace place, const ZarnTimestampEntry& entry) {
+    common.keep(entry.sampleBuffer);
     _timestamps[std::size_t(place)].push_back(entry);
     if (place == TimestampPlace::commandBuffer) _body->commandBufferTimestamp = 1;
 }

@@ -58,7 +58,7 @@ bool ZarnFenworFamilyComputeContext::initWithCommandBuffer(
 }
 
 void ZarnFenworFamilyComputeContext::endEncoding() {
-    if (!_commandBuffer) return ComputeEncoder::endEncoding();
+    if (!isOpen()) return;
     if (const auto finish = std::exchange(beforeEnd, nullptr)) finish();
     _impl->endEncoder();
     // A record that uses much already does not take more.
@@ -76,7 +76,6 @@ void ZarnFenworFamilyComputeContext::deferredEndEncoding() {
     if (!_impl) return;
     _impl->endComputePass(label(), samples);
     _impl.reset();
-    _used.clear();
 }
 
 bool ZarnFenworFamilyComputeContext::canContinue() const {

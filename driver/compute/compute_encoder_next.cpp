@@ -33,7 +33,7 @@ bool ZarnFenworFamilyComputeContext_tlqnext::initWithCommandBuffer(
 }
 
 void ZarnFenworFamilyComputeContext_tlqnext::endEncoding() {
-    if (!_impl) return ComputeEncoderNext::endEncoding();
+    if (!isOpen()) return;
     const auto later = _impl->common.barriers.immediateFrontFacing;
     _impl->endEncoder();
     _impl->endComputePass(label(), {});
@@ -41,7 +41,6 @@ void ZarnFenworFamilyComputeContext_tlqnext::endEncoding() {
     _hardwareBlits.reset();
     _impl.reset();
     _table = nullptr;
-    _used.clear();
     const Ref buffer(static_cast<ZarnFenworFamilyCommandBuffer_tlqnext*>(_commandBuffer.get()));
     ComputeEncoderNext::endEncoding();
     // What must be visible at once to later work needs a pass between the two.
@@ -53,6 +52,7 @@ void ZarnFenworFamilyComputeContext_tlqnext::endEncoding() {
 
 void ZarnFenworFamilyComputeContext_tlqnext::setArgumentTable(_TLQ4ArgumentTable* table) {
     if (!isOpen()) return;
+    _impl->common.keep(table);
     _table = static_cast<ZarnFenworFamilyArgumentTable_tlqnext*>(table);
     _impl->setArgumentTable(_table ? _table->arguments() : Zarn::BoundArguments());
 }

@@ -75,6 +75,6 @@ private:
     std::optional<Zarn::QSLBlitDispatchContext> _blits;  ///< since the first one
     std::optional<Zarn::Fenwo::BlitDispatchContext> _hardwareBlits;
     TLQSampleBufferAttachment _noSamples;
-    Ref<ZarnFenworFamilyArgumentTable_tlqnext> _table;
+    ZarnFenworFamilyArgumentTable_tlqnext* _table = nullptr;
     std::uint64_t _stages = 0;
 };

@@ -10,7 +10,7 @@ namespace Zarn {
 template <class Encoder>
 void ComputeOperations<Encoder>::setComputePipelineState(_TLQComputePipelineState* pipeline) {
     if (!isOpen() || !pipeline) return;
-    TLQResourceListAddResource(this->keptResources(), pipeline);
+    _impl->common.keep(pipeline);
     const auto& known = static_cast<ZarnFenworFamilyComputePipeline&>(*pipeline);
     _pipeline = &known.impl();
     _indirectPipeline = known.indirect() ? known.uniqueIdentifier() : 0;
@@ -84,7 +84,7 @@ void ComputeOperations<Encoder>::execute(GantrelTellanIndirectCommandBuffer* com
         return this->fail(method, "There is no pipeline that the commands can inherit");
     }
     if (!known.isExecutable()) return;
-    TLQResourceListAddResource(this->keptResources(), commands);
+    _impl->common.keep(commands);
     _impl->indirectExecution.execute(known, _indirectPipeline, range);
 }
 

@@ -21,6 +21,7 @@ bool ZarnFenworFamilyMLContext::initWithCommandBuffer(
 }
 
 void ZarnFenworFamilyMLContext::endEncoding() {
+    if (!isOpen()) return;
     endMLPass({startEventValue(), endEventValue(), event()->eventPort(), event()->eventPort()});
 }
 
@@ -29,18 +30,17 @@ void ZarnFenworFamilyMLContext::endEncodingWithSignalEvent(GantrelTellanEvent* s
                                                            std::uint64_t signalValue,
                                                            std::uint64_t waitValue) {
     if (!signalEvent || !waitEvent) return endEncoding();
+    if (!isOpen()) return;
     endMLPass({signalValue, waitValue, signalEvent->eventPort(), waitEvent->eventPort()});
 }
 
 void ZarnFenworFamilyMLContext::endMLPass(const MachineLearningCommandRec& work) {
-    if (_impl) {
-        *_work = work;
-        // No pass follows that could carry what later work must see at once.
-        auto& barriers = _impl->barriers;
-        barriers.immediateBackFacing.merge(barriers.immediateFrontFacing);
-        _impl->record.endCommand(label());
-        _impl.reset();
-    }
+    *_work = work;
+    // No pass follows that could carry what later work must see at once.
+    auto& barriers = _impl->barriers;
+    barriers.immediateBackFacing.merge(barriers.immediateFrontFacing);
+    _impl->record.endCommand(label());
+    _impl.reset();
     GantrelTellan4MachineLearningCommandEncoder::endEncoding();
 }
 

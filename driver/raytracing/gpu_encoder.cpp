@@ -57,11 +57,6 @@ Encoder::~ZarnFenworFamilyRayTracingGPUBuilder() {
     _commandBuffer = nullptr;
 }
 
-bool Encoder::canEncode(const char* method) const {
-    if (!_commandBuffer) TLQReportFailure(0, method, "endEncoding has already been called");
-    return bool(_commandBuffer);
-}
-
 void Encoder::finish() {
     flush();
     if (_stream->hasFailed()) {
@@ -74,7 +69,7 @@ void Encoder::finish() {
 }
 
 void Encoder::endEncoding() {
-    if (canEncode(__func__)) _encoder->endEncoding();
+    if (isOpen()) _encoder->endEncoding();
 }
 
 // ---- Batches
@@ -176,7 +171,7 @@ void Encoder::buildAccelerationStructure(Structure* structure,
                                          TLQAccelerationStructureDescriptor* descriptor,
                                          GantrelTellanBuffer* scratchBuffer,
                                          std::uint64_t scratchBufferOffset) {
-    if (!canEncode(__func__)) return;
+    if (!isOpen()) return;
     const auto* const reason = Zarn::addBuild(
         *_stream, _batches, {structure, descriptor, scratchBuffer, scratchBufferOffset});
     if (reason) fail(__func__, reason);
@@ -196,7 +191,7 @@ void Encoder::refitAccelerationStructure(Structure* structure,
                                          TLQAccelerationStructureDescriptor* descriptor,
                                          Structure* destination, GantrelTellanBuffer*,
                                          std::uint64_t, std::uint64_t options) {
-    if (!canEncode(__func__)) return;
+    if (!isOpen()) return;
     if (!descriptor) return fail(__func__, "Something that is needed is missing");
     if (!Zarn::isUniform(*descriptor)) return fail(__func__, Zarn::mixedGeometries);
     auto* const target = destination ? destination : structure;
@@ -213,7 +208,7 @@ void Encoder::refitAccelerationStructure(Structure* structure,
 // ---- Copies
 
 bool Encoder::use(GantrelTellanBuffer* read, GantrelTellanBuffer* written, const char* method) {
-    if (!canEncode(method)) return false;
+    if (!isOpen(method)) return false;
     if (!read || !written) {
         fail(method, "Something that is needed is missing");
         return false;
@@ -354,7 +349,7 @@ void Encoder::deserializeInstanceAccelerationStructure(Structure* structure,
 
 bool Encoder::writeGenericBVHStructureSizesOfAccelerationStructure(Structure* structure,
                                                                    TLQGenericBVHSizes* into) {
-    if (!canEncode(__func__) || !structure || !into || !Zarn::isGenericVersion(into->version)) {
+    if (!isOpen() || !structure || !into || !Zarn::isGenericVersion(into->version)) {
         return false;
     }
     const auto sizes = _device->newBufferWithLength(sizeof into->sizes, 0);
@@ -369,7 +364,7 @@ bool Encoder::writeGenericBVHStructureSizesOfAccelerationStructure(Structure* st
 
 bool Encoder::writeGenericBVHStructureOfAccelerationStructure(Structure* structure,
                                                               TLQGenericBVHBuffers* into) {
-    if (!canEncode(__func__) || !structure || !into || !Zarn::isGenericVersion(into->version)) {
+    if (!isOpen() || !structure || !into || !Zarn::isGenericVersion(into->version)) {
         return false;
     }
     if (!useNow(structure->buffer(), structure->buffer(), __func__)) return false;
@@ -380,30 +375,30 @@ bool Encoder::writeGenericBVHStructureOfAccelerationStructure(Structure* structu
 // ---- For the compute encoder
 
 void Encoder::useResource(GantrelTellanResource* resource, std::uint64_t usage) {
-    if (canEncode(__func__)) _encoder->useResource(resource, usage);
+    if (isOpen()) _encoder->useResource(resource, usage);
 }
 void Encoder::useResources(GantrelTellanResource* const* resources, std::uint64_t count,
                            std::uint64_t usage) {
-    if (canEncode(__func__)) _encoder->useResources(resources, count, usage);
+    if (isOpen()) _encoder->useResources(resources, count, usage);
 }
 void Encoder::useHeap(GantrelTellanHeap* heap) {
-    if (canEncode(__func__)) _encoder->useHeap(heap);
+    if (isOpen()) _encoder->useHeap(heap);
 }
 void Encoder::useHeaps(GantrelTellanHeap* const* heaps, std::uint64_t count) {
-    if (canEncode(__func__)) _encoder->useHeaps(heaps, count);
+    if (isOpen()) _encoder->useHeaps(heaps, count);
 }
 void Encoder::updateFence(GantrelTellanFence* fence) {
-    if (canEncode(__func__)) _encoder->updateFence(fence);
+    if (isOpen()) _encoder->updateFence(fence);
 }
 void Encoder::waitForFence(GantrelTellanFence* fence) {
-    if (canEncode(__func__)) _encoder->waitForFence(fence);
+    if (isOpen()) _encoder->waitForFence(fence);
 }
 void Encoder::barrierAfterQueueStages(std::uint64_t after, std::uint64_t before) {
-    if (canEncode(__func__)) _encoder->barrierAfterQueueStages(after, before);
+    if (isOpen()) _encoder->barrierAfterQueueStages(after, before);
 }
 void Encoder::sampleCountersInBuffer(TLQCounterSampleBuffer* buffer, std::uint64_t sampleIndex,
                                      bool barrier) {
-    if (canEncode(__func__)) _encoder->sampleCountersInBuffer(buffer, sampleIndex, barrier);
+    if (isOpen()) _encoder->sampleCountersInBuffer(buffer, sampleIndex, barrier);
 }
 
 // ---- Who makes them

@@ -101,8 +101,6 @@ public:
 private:
     /// Encodes what waits; nothing follows. Also when the command buffer ends its encoder.
     void finish();
-    /// False, and a report, after the end.
-    bool canEncode(const char* method) const;
     void flush();
     void encodeBatch(Zarn::DeferredBatch& batch);
     /// Between two batches everything waits for everything.

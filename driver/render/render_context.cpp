@@ -535,18 +535,19 @@ void RenderContext::synchronise(RenderBarrier word) {
 }
 
 void RenderContext::updateFence(GantrelTellanFence& fence, std::uint64_t afterStages) {
-    TLQResourceListAddResource(common.storage.apiResourceLists[0], &fence);
+    common.keep(&fence);
     eachHalf(afterStages,
              [&](int half) { common.fences.updates[half].insertFence(fence._fenceIndex); });
 }
 
 void RenderContext::waitForFence(GantrelTellanFence& fence, std::uint64_t beforeStages) {
-    TLQResourceListAddResource(common.storage.apiResourceLists[0], &fence);
+    common.keep(&fence);
     eachHalf(beforeStages,
              [&](int half) { common.fences.waits[half].insertFence(fence._fenceIndex); });
 }
 
 void RenderContext::addTimestamp(std::uint64_t afterStages, const ZarnTimestampEntry& entry) {
+    common.keep(entry.sampleBuffer);
     auto& times = _hasDrawn ? _endTimes : _startTimes;
     eachHalf(afterStages, [&](int half) { times[half].push_back(entry); });
 }

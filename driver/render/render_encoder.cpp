@@ -42,7 +42,8 @@ void ZarnFenworFamilyRenderContext::changeFramebuffer(
 }
 
 void ZarnFenworFamilyRenderContext::endEncoding() {
-    if (!_commandBuffer || _pass) return RenderEncoder::endEncoding();
+    if (!isOpen()) return;
+    if (_pass) return RenderEncoder::endEncoding();
     if (_owner->disableDeferredEndEncoding() || _owner->captureProgramAddressTable()) {
         deferredEndEncoding(nullptr);
     } else {

@@ -29,7 +29,7 @@ bool ZarnFenworFamilyRenderContext_tlqnext::initWithCommandBuffer(
 }
 
 void ZarnFenworFamilyRenderContext_tlqnext::endEncoding() {
-    if (!_impl) return RenderOperations::endEncoding();
+    if (!isOpen()) return;
     const auto later = _impl->common.barriers.immediateFrontFacing;
     const Ref buffer(static_cast<ZarnFenworFamilyCommandBuffer_tlqnext*>(_commandBuffer.get()));
     if (isMergeable()) {
@@ -49,7 +49,6 @@ std::unique_ptr<Zarn::SuspendedPass> ZarnFenworFamilyRenderContext_tlqnext::susp
     pass->memory = std::move(_memory);
     pass->framebuffer = std::move(_framebuffer);
     pass->context = std::move(_impl);
-    pass->used = std::exchange(_used, {});
     pass->label = label();
     pass->resumes = _options & TLQ4RenderEncoderOptionsResuming;
     pass->suspends = _options & TLQ4RenderEncoderOptionsSuspending;
@@ -59,9 +58,7 @@ std::unique_ptr<Zarn::SuspendedPass> ZarnFenworFamilyRenderContext_tlqnext::susp
 void ZarnFenworFamilyRenderContext_tlqnext::setArgumentTable(_TLQ4ArgumentTable* table,
                                                              std::uint64_t stages) {
     if (!isOpen()) return;
-    for (std::size_t stage = 0; stage < _tables.size(); ++stage) {
-        if (stages >> stage & 1) _tables[stage] = table;
-    }
+    _impl->common.keep(table);
     _impl->draws.setArgumentTable(static_cast<ZarnFenworFamilyArgumentTable_tlqnext*>(table),
                                   stages);
 }

@@ -101,6 +101,4 @@ private:
 
     std::uint64_t _options = 0;
     Ref<Zarn::SharedPassMemory> _memory;  ///< of a pass that others share
-    /// By stage.
-    std::array<Ref<_TLQ4ArgumentTable>, 5> _tables;
 };

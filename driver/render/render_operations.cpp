@@ -44,7 +44,6 @@ void RenderOperations<Encoder>::beginPass(CommandBuffer& commandBuffer,
     const auto& base = *this->_commandBuffer;
     // Whoever wants everything literally does not want to be watched either.
     if (descriptor.noActionInference) device.runtimeDevice.telemetry().disableTelemetry();
-    framebuffer.addAPIResources(this->keptResources());
     _impl = makeRecycled<RenderContext>(
         device.blocks->encoderContexts, device,
         RenderContext::Configuration{.commandBuffer = commandBuffer,
@@ -59,7 +58,8 @@ void RenderOperations<Encoder>::beginPass(CommandBuffer& commandBuffer,
                                      .skip = base.skipRender(),
                                      .coreMode = base.protectionOptions(),
                                      .sampled = _sampled});
-    TLQResourceListAddResource(this->keptResources(), descriptor.rasterizationRateMap.get());
+    framebuffer.addAPIResources(_impl->common.keptResources());
+    _impl->common.keep(descriptor.rasterizationRateMap.get());
     _impl->beginRenderPass();
 }
 
@@ -74,7 +74,6 @@ void RenderOperations<Encoder>::releasePass() {
     _batchCount = _impl->common.batches;
     _impl.reset();
     _framebuffer.reset();
-    this->_used.clear();
 }
 
 // ---- Meshes
@@ -192,7 +191,7 @@ void RenderOperations<Encoder>::setThreadgroupMemoryLength(std::uint64_t, std::u
 template <class Encoder>
 void RenderOperations<Encoder>::setRenderPipelineState(_TLQRenderPipelineState* pipeline) {
     if (!isOpen() || !pipeline) return;
-    TLQResourceListAddResource(this->keptResources(), pipeline);
+    _impl->common.keep(pipeline);
     _impl->state.setPipeline(static_cast<ZarnFenworFamilyRenderPipeline*>(pipeline)->impl());
 }
 

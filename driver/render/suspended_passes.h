@@ -33,7 +33,6 @@ struct SuspendedPass final : MergeableRender {
     Ref<SharedPassMemory> memory;
     Recycled<Framebuffer> framebuffer;
     Recycled<RenderContext> context;
-    TLQResourceList used;
     std::string label;
     bool resumes, suspends;
 };

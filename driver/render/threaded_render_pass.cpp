@@ -46,7 +46,7 @@ bool ZarnFenworFamilyThreadedRenderPass::initWithCommandBuffer(
 }
 
 void ZarnFenworFamilyThreadedRenderPass::endEncoding() {
-    if (!_impl) return GantrelTellanParallelRenderCommandEncoder::endEncoding();
+    if (!isOpen()) return;
     auto parts = takeParts();
     if (parts.empty()) {
         // The pass still loads and stores.

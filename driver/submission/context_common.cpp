@@ -114,7 +114,7 @@ void ContextCommon::eachResource(GantrelTellanResource& resource, std::uint32_t 
 void ContextCommon::useResourceCommon(GantrelTellanResource& resource, std::uint32_t usage,
                                       std::uint32_t groupUsage) {
     eachResource(resource, groupUsage, [&](GantrelTellanResource& needed) {
-        TLQResourceListAddResource(storage.apiResourceLists[0], &needed);
+        keep(&needed);
         commandBuffer.groupUsage->setAndBindResource(needed._res, groupUsage);
         GantrelResourceListAddResource(storage.resourceList, needed._res, usage);
     });
@@ -135,7 +135,7 @@ void ContextCommon::useDriverMemory(GantrelTellanResource& resource) {
 }
 
 void ContextCommon::useHeap(_TLQAllocation& heap, std::uint32_t usage) {
-    TLQResourceListAddResource(storage.apiResourceLists[0], &heap);
+    keep(&heap);
     heap.enumResources([&](GantrelTellanResource& resource) {
         GantrelResourceListAddResource(storage.resourceList, resource._res, usage);
     });
@@ -148,7 +148,6 @@ void ContextCommon::encodeTimestampLists(const TimestampList* const (&lists)[4])
         if (!lists[i]) continue;
         block.counts[i] = std::uint32_t(lists[i]->size());
         for (const auto& entry : *lists[i]) {
-            TLQResourceListAddResource(storage.apiResourceLists[0], entry.sampleBuffer);
             GantrelResourceListAddResource(storage.resourceList, entry.resource->_res,
                                            resourceUsageTimestamps);
             samples.push_back({entry.resource->resourceID(), entry.index});

@@ -60,10 +60,13 @@ public:
     DataBufferSpan allocateDataBuffer(eZarnDataBufferPools pool, std::uint64_t size);
     GantrelTellanResource* resourceOf(eZarnDataBufferPools pool) const;  ///< holds it
 
-    /// What the GPU uses must live until it is done.
-    void keep(platform::Object* object) {
-        TLQResourceListAddResource(storage.apiResourceLists[0], object);
+    /// Whatever an open record still reads is kept here, by whoever names it: until the GPU is
+    /// done, or, where the command buffer keeps no references, as long as there is this context.
+    TLQResourceList* keptResources() {
+        auto* const kept = storage.apiResourceLists[0];
+        return kept ? kept : &_used;
     }
+    void keep(platform::Object* object) { TLQResourceListAddResource(keptResources(), object); }
 
     // ---- Resources. `usage` is what the residency list says, `groupUsage` what counts for groups.
 
@@ -108,6 +111,7 @@ private:
     template <class Visitor>
     void eachResource(GantrelTellanResource& resource, std::uint32_t usage, Visitor&& add);
 
+    TLQResourceList _used;
     std::uint32_t _toldBatches = 0;
 };
 

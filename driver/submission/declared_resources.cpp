@@ -25,6 +25,7 @@ void DeclaredResources::useHeap(ContextCommon& context, _TLQAllocation& heap, st
 
 void DeclaredResources::useResidencySet(ContextCommon& context, GantrelTellanResidencySet& set,
                                         std::uint32_t usage) {
+    context.keep(&set);
     makeResident(context, set, usage);
     _residencySets.push_back({&set, usage});
 }

@@ -1,5 +1,5 @@
 /// What an application says its encoder uses, beside what it binds. Every record of the encoder
-/// must know of it, so a new record is told again.
+/// must know of it, so a new record is told again; the context keeps it until then.
 #pragma once
 
 #include <cstdint>

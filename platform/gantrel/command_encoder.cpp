@@ -1,5 +1,8 @@
 #include "platform/gantrel/command_encoder.h"
 
+#include <string_view>
+#include <utility>
+
 #include "platform/gantrel/command_queue.h"
 #include "platform/gantrel/device.h"
 #include "platform/gantrel/resource.h"
@@ -27,9 +30,7 @@ bool GantrelTellanCommandEncoder::initWithCommandBuffer(
 }
 
 void GantrelTellanCommandEncoder::endEncoding() {
-    if (!_commandBuffer) {
-        return TLQReportFailure(0, __func__, "endEncoding has already been called");
-    }
+    if (!isOpen()) return;
     _commandBuffer->encoderEnded(*this);
     _commandBuffer->setCurrentCommandEncoder(nullptr);
     _commandBuffer = nullptr;
@@ -41,8 +42,11 @@ GantrelTellanCommandEncoder::endEncodingAndRetrieveProgramAddressTable() {
 }
 
 bool GantrelTellanCommandEncoder::refuseAfterEnd(const char* method) const {
-    if (!_refused) TLQReportFailure(0, method, "This encoder has ended");
-    _refused = true;
+    if (std::string_view(method) == "endEncoding") {
+        TLQReportFailure(0, method, "endEncoding has already been called");
+    } else if (!std::exchange(_refused, true)) {
+        TLQReportFailure(0, method, "This encoder has ended");
+    }
     return false;
 }
 
@@ -61,11 +65,6 @@ platform::Nothing GantrelTellanCommandEncoder::notSupported(const char* method) 
     if (!_commandBuffer) return platform::notSupported(method);
     fail(method, "not supported");
     return {};
-}
-
-TLQResourceList* GantrelTellanCommandEncoder::keptResources() {
-    auto* const kept = _commandBuffer->commandBufferStorage()->apiResourceLists[0];
-    return kept ? kept : &_used;
 }
 
 bool GantrelTellanCommandEncoder::skipRender() const {

@@ -7,7 +7,6 @@
 
 #include "platform/runtime/object.h"
 #include "platform/tellan/tlq_error.h"
-#include "platform/tellan/tlq_resource_list.h"
 
 class GantrelTellan4CommandAllocator;
 class GantrelTellanBuffer;
@@ -27,8 +26,8 @@ public:
     virtual void endEncoding();
     /// Of sampled encoders, for tools.
     virtual Ref<_TLQProgramAddressTable> endEncodingAndRetrieveProgramAddressTable();
-    /// Every public call asks this first. One that comes after the end does nothing; the first of
-    /// them is reported.
+    /// Every public call asks this first, `endEncoding`, too. One that comes after the end does
+    /// nothing; the first of them is reported, and every other end.
     bool isOpen(const char* method = __builtin_FUNCTION()) const {
         return _commandBuffer || refuseAfterEnd(method);
     }
@@ -59,13 +58,8 @@ protected:
     /// In place of the function of that name: an open encoder fails.
     platform::Nothing notSupported(const char* method) const;
 
-    /// For what the encoder itself goes on using. Where the command buffer keeps no references, the
-    /// encoder does, until its record is closed and it clears `_used`.
-    TLQResourceList* keptResources();
-
     GantrelTellanDevice* _device = nullptr;
     Ref<GantrelTellanCommandBufferBase> _commandBuffer;
-    TLQResourceList _used;
 
 private:
     bool refuseAfterEnd(const char* method) const;

@@ -484,7 +484,7 @@ TEST_P(BuiltScenes, ForgottenEncodersBuildTheirTrees) {
     encoder->writeSerializedAccelerationStructureSize(structure.get(), scratch.get(), 0);
     encoder->useResource(scratch.get(), 1);
     encoder->endEncoding();
-    EXPECT_EQ(reports.reports().size(), before + 4);
+    EXPECT_EQ(reports.reports().size(), before + 2);  // the first late call, and the late end
 }
 
 TEST_P(BuiltScenes, NobodyKnowsTheLayoutsOfExportedTrees) {

@@ -28,7 +28,7 @@ Ref<GantrelTellanTexture> newTexture(GantrelTellanDevice& device, std::uint64_t 
 
 }  // namespace
 
-Objects::Objects() {
+Objects::Objects(Ref<ZarnFenworDevice> device_) : device(std::move(device_)) {
     for (const std::uint64_t size : {16384, 100, 70000}) {
         buffers.push_back(device->newBufferWithLength(size, 0));
     }

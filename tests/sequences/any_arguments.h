@@ -3,6 +3,7 @@
 #pragma once
 
 #include <array>
+#include <memory>
 #include <random>
 #include <vector>
 
@@ -18,9 +19,9 @@ namespace Zarn {
 
 /// The objects of a device. Threads may share them.
 struct Objects {
-    Objects();
+    explicit Objects(Ref<ZarnFenworDevice> device = newDevice());
 
-    const Ref<ZarnFenworDevice> device = newDevice();
+    const Ref<ZarnFenworDevice> device;
     const Ref<GantrelTellanCommandQueue> queue = device->newCommandQueue();
     const Ref<GantrelTellan4CommandQueue> queueNext = device->newTLQ4CommandQueue();
     std::vector<Ref<GantrelTellanBuffer>> buffers;
@@ -53,18 +54,18 @@ public:
     std::uint64_t little() { return once(8) ? number() : below(9); }
     float real() { return float(number()) - 2; }
 
-    GantrelTellanBuffer* buffer() { return any(objects.buffers); }
-    GantrelTellanTexture* texture() { return any(objects.textures); }
-    _TLQSamplerState* sampler() { return any(objects.samplers); }
-    _TLQComputePipelineState* kernel() { return any(objects.kernels); }
-    _TLQRenderPipelineState* shape() { return any(objects.shapes); }
-    GantrelTellanIndirectCommandBuffer* commands() { return any(objects.commands); }
+    GantrelTellanBuffer* buffer() { return any(&Objects::buffers); }
+    GantrelTellanTexture* texture() { return any(&Objects::textures); }
+    _TLQSamplerState* sampler() { return any(&Objects::samplers); }
+    _TLQComputePipelineState* kernel() { return any(&Objects::kernels); }
+    _TLQRenderPipelineState* shape() { return any(&Objects::shapes); }
+    GantrelTellanIndirectCommandBuffer* commands() { return any(&Objects::commands); }
     GantrelTellanResource* resource() {
         return once(2) ? static_cast<GantrelTellanResource*>(buffer()) : texture();
     }
     template <class T>
-    T* perhaps(const Ref<T>& object) {
-        return once(8) ? nullptr : object.get();
+    T* perhaps(Ref<T> Objects::*object) {
+        return once(8) ? nullptr : (someObjects().*object).get();
     }
     std::uint64_t address() { return objects.buffers[0]->gpuAddress() + 4 * below(4096); }
 
@@ -94,14 +95,25 @@ public:
     const void* bytes() const { return _bytes.data(); }
     std::uint64_t byteCount() { return once(8) ? below(_bytes.size()) : below(300); }
 
+    /// Half of what calls get is of this thread alone. Between two calls it releases all that and
+    /// makes it anew, also while encoders still use it.
+    bool ownsSome = false;
+    void beginCall() {
+        if (ownsSome && (!_own || once(100))) _own = std::make_unique<Objects>(objects.device);
+    }
+    Objects& someObjects() { return _own && once(2) ? *_own : objects; }
+
     Objects& objects;
 
 private:
     template <class T>
-    T* any(const std::vector<Ref<T>>& objects) {
+    T* any(std::vector<Ref<T>> Objects::*list) {
+        const auto& objects = someObjects().*list;
         const auto index = below(objects.size() + 1);
         return index == objects.size() ? nullptr : objects[index].get();
     }
+
+    std::unique_ptr<Objects> _own;
 
     std::mt19937_64 _random;
     std::array<std::uint64_t, most> _numbers;

@@ -7,10 +7,13 @@
 
 #include <cstdlib>
 #include <cstring>
+#include <functional>
 #include <thread>
 
 #include "host/programs/texture_programs.h"
 #include "platform/gantrel/command_storage.h"
+#include "platform/gpu/arena.h"
+#include "platform/runtime/settings.h"
 #include "tests/sequences/any_arguments.h"
 #include "tests/support/setting.h"
 
@@ -40,7 +43,7 @@ void addCopies(Calls<E>& calls) {
         CALL(copyFromTexture(a.texture(), a.little(), a.little(), a.texture(), a.little(),
                              a.little(), a.number(), a.number())),
         CALL(copyFromTexture(a.texture(), a.texture())),
-        CALL(copyFromTensor(a.perhaps(a.objects.tensor), a.slice(), a.perhaps(a.objects.tensor),
+        CALL(copyFromTensor(a.perhaps(&Objects::tensor), a.slice(), a.perhaps(&Objects::tensor),
                             a.slice())),
         CALL(fillBuffer(a.buffer(), {a.number(), a.number()}, 1)),
         CALL(fillBufferPattern4(a.buffer(), {a.number(), a.number()}, 1)),
@@ -65,8 +68,8 @@ void addMappings(Calls<E>& calls) {
         CALL(moveTextureMappingsFromTexture(a.texture(), a.little(), a.little(), a.origin(),
                                             a.size(), a.texture(), a.little(), a.little(),
                                             a.origin())),
-        CALL(updateFence(a.perhaps(a.objects.fence))),
-        CALL(waitForFence(a.perhaps(a.objects.fence))),
+        CALL(updateFence(a.perhaps(&Objects::fence))),
+        CALL(waitForFence(a.perhaps(&Objects::fence))),
         CALL(barrierAfterQueueStages(a.number(), a.number())),
     };
     calls.insert(calls.end(), mappings.begin(), mappings.end());
@@ -85,9 +88,9 @@ Calls<GantrelTellanBlitCommandEncoder> blitCalls() {
                                         a.little())),
         CALL(synchronizeResource(a.resource())),
         CALL(synchronizeTexture(a.texture(), a.number(), a.number())),
-        CALL(setTLQCounterSampleLocationWithBuffer(a.perhaps(a.objects.samples), a.number(),
+        CALL(setTLQCounterSampleLocationWithBuffer(a.perhaps(&Objects::samples), a.number(),
                                                    a.number())),
-        CALL(resolveCounters(a.perhaps(a.objects.samples), a.range(), a.buffer(), a.number())),
+        CALL(resolveCounters(a.perhaps(&Objects::samples), a.range(), a.buffer(), a.number())),
         CALL(filterCounterRangeWithFirstBatch(1, 2, 3)),
         CALL(commandBatchIdOffset()),
     };
@@ -99,7 +102,7 @@ Calls<GantrelTellanBlitCommandEncoder> blitCalls() {
 Calls<GantrelTellanResourceStateCommandEncoder> resourceStateCalls() {
     using E = GantrelTellanResourceStateCommandEncoder;
     Calls<E> calls{CALL(updateTextureMapping(a.texture(), a.little(), a.region(), a.little(),
-                                             a.little(), a.perhaps(a.objects.heap), a.number()))};
+                                             a.little(), a.perhaps(&Objects::heap), a.number()))};
     addMappings(calls);
     return calls;
 }
@@ -141,17 +144,17 @@ Calls<GantrelTellanComputeCommandEncoder> computeCalls() {
         CALL(enableNullBufferBinds(true)),
         CALL(useResource(a.resource(), a.number())),
         CALL(useResources(ALL(resource), a.below(a.most), a.number())),
-        CALL(useHeap(a.perhaps(a.objects.heap))),
-        CALL(useResidencySet(a.perhaps(a.objects.residencySet))),
-        CALL(updateFence(a.perhaps(a.objects.fence))),
-        CALL(waitForFence(a.perhaps(a.objects.fence))),
+        CALL(useHeap(a.perhaps(&Objects::heap))),
+        CALL(useResidencySet(a.perhaps(&Objects::residencySet))),
+        CALL(updateFence(a.perhaps(&Objects::fence))),
+        CALL(waitForFence(a.perhaps(&Objects::fence))),
         CALL(memoryBarrierWithScope(a.number())),
         CALL(memoryBarrierWithResources(ALL(resource), a.below(a.most))),
         CALL(barrierAfterQueueStages(a.number(), a.number())),
         CALL(dispatchWaitFlush()),
         CALL(insertCompressedTextureReinterpretationFlush()),
         CALL(insertSplit()),
-        CALL(setTLQCounterSampleLocationWithBuffer(a.perhaps(a.objects.samples), a.number(),
+        CALL(setTLQCounterSampleLocationWithBuffer(a.perhaps(&Objects::samples), a.number(),
                                                    a.number())),
         CALL(filterCounterRangeWithFirstBatch(1, 2, 3)),
         CALL(setSubstream(std::uint32_t(a.number()))),
@@ -192,7 +195,7 @@ void addRenderCommands(Calls<E>& calls) {
         CALL(setDepthTestMinBound(a.real(), a.real())),
         CALL(setTriangleFillMode(a.number())),
         CALL(setLineWidth(a.real())),
-        CALL(setDepthStencilState(a.perhaps(a.objects.depthStencil))),
+        CALL(setDepthStencilState(a.perhaps(&Objects::depthStencil))),
         CALL(setStencilReferenceValue(std::uint32_t(a.number()))),
         CALL(setBlendColorRed(a.real(), a.real(), a.real(), a.real())),
         CALL(setVisibilityResultMode(a.below(4), a.number())),
@@ -211,8 +214,8 @@ void addRenderCommands(Calls<E>& calls) {
         CALL(filterCounterRangeWithFirstBatch(1, 2, 3)),
         CALL(commandBatchIdRangeMin(nullptr, nullptr)),
         CALL(commandBatchIdOffset()),
-        CALL(updateFence(a.perhaps(a.objects.fence), a.number())),
-        CALL(waitForFence(a.perhaps(a.objects.fence), a.number())),
+        CALL(updateFence(a.perhaps(&Objects::fence), a.number())),
+        CALL(waitForFence(a.perhaps(&Objects::fence), a.number())),
     };
     calls.insert(calls.end(), common.begin(), common.end());
 }
@@ -251,15 +254,15 @@ Calls<GantrelTellanRenderCommandEncoder> renderCalls() {
         CALL(useResource(a.resource(), a.number())),
         CALL(useResource(a.resource(), a.number(), a.number())),
         CALL(useResources(ALL(resource), a.below(a.most), a.number(), a.number())),
-        CALL(useHeap(a.perhaps(a.objects.heap), a.number())),
-        CALL(useResidencySet(a.perhaps(a.objects.residencySet))),
+        CALL(useHeap(a.perhaps(&Objects::heap), a.number())),
+        CALL(useResidencySet(a.perhaps(&Objects::residencySet))),
         CALL(textureBarrier()),
         CALL(memoryBarrierWithScope(a.number(), a.number(), a.number())),
         CALL(memoryBarrierWithResources(ALL(resource), a.below(a.most), a.number(), a.number())),
         CALL(barrierAfterQueueStages(a.number(), a.number())),
         CALL(insertSplit()),
         CALL(setColorResolveTexture(a.texture(), a.number(), a.number(), a.number(), a.number())),
-        CALL(setTLQCounterSampleLocationWithBuffer(a.perhaps(a.objects.samples), a.number(),
+        CALL(setTLQCounterSampleLocationWithBuffer(a.perhaps(&Objects::samples), a.number(),
                                                    a.number(), a.number(), a.number())),
     };
     addRenderCommands(calls);
@@ -286,7 +289,7 @@ Calls<GantrelTellanParallelRenderCommandEncoder> parallelCalls() {
         CALL(isMemorylessRender()),
         CALL(filterCounterRangeWithFirstBatch(1, 2, 3)),
         CALL(barrierAfterQueueStages(a.number(), a.number())),
-        CALL(setTLQCounterSampleLocationWithBuffer(a.perhaps(a.objects.samples), a.number(),
+        CALL(setTLQCounterSampleLocationWithBuffer(a.perhaps(&Objects::samples), a.number(),
                                                    a.number())),
     };
 }
@@ -294,7 +297,7 @@ Calls<GantrelTellanParallelRenderCommandEncoder> parallelCalls() {
 Calls<GantrelTellan4RenderCommandEncoder> renderNextCalls() {
     using E = GantrelTellan4RenderCommandEncoder;
     Calls<E> calls{
-        CALL(setArgumentTable(a.perhaps(a.objects.table), a.number())),
+        CALL(setArgumentTable(a.perhaps(&Objects::table), a.number())),
         CALL(drawPrimitivesIndirectBuffer(a.below(6), a.address())),
         CALL(executeCommandsInBuffer(a.commands(), a.address())),
         CALL(drawIndexedPrimitives(a.below(6), a.number(), a.below(3), a.address(), a.number())),
@@ -304,7 +307,7 @@ Calls<GantrelTellan4RenderCommandEncoder> renderNextCalls() {
         CALL(barrierAfterQueueStages(a.number(), a.number(), a.below(4))),
         CALL(barrierAfterStages(a.number(), a.number(), a.below(4))),
         CALL(barrierAfterEncoderStages(a.number(), a.number(), a.below(4))),
-        CALL(writeTimestampWithGranularity(a.below(3), a.number(), a.perhaps(a.objects.counters),
+        CALL(writeTimestampWithGranularity(a.below(3), a.number(), a.perhaps(&Objects::counters),
                                            a.number())),
         CALL(isMergeable()),
     };
@@ -316,7 +319,7 @@ Calls<GantrelTellan4ComputeCommandEncoder> computeNextCalls() {
     using E = GantrelTellan4ComputeCommandEncoder;
     Calls<E> calls{
         CALL(setComputePipelineState(a.kernel())),
-        CALL(setArgumentTable(a.perhaps(a.objects.table))),
+        CALL(setArgumentTable(a.perhaps(&Objects::table))),
         CALL(setThreadgroupMemoryLength(a.number(), a.number())),
         CALL(setImageblockWidth(a.number(), a.number())),
         CALL(setToolsDispatchBufferSPI(a.address(), std::int32_t(-a.number()))),
@@ -333,7 +336,7 @@ Calls<GantrelTellan4ComputeCommandEncoder> computeNextCalls() {
         CALL(barrierAfterStages(a.number(), a.number(), a.below(4))),
         CALL(barrierAfterEncoderStages(a.number(), a.number(), a.below(4))),
         CALL(stages()),
-        CALL(writeTimestampWithGranularity(a.below(3), a.perhaps(a.objects.counters), a.number())),
+        CALL(writeTimestampWithGranularity(a.below(3), a.perhaps(&Objects::counters), a.number())),
         CALL(filterCounterRangeWithFirstBatch(1, 2, 3)),
         CALL(buildAccelerationStructure(nullptr, nullptr, {a.address(), a.number()})),
         CALL(copyAccelerationStructure(nullptr, nullptr)),
@@ -348,8 +351,8 @@ Calls<GantrelTellan4MachineLearningCommandEncoder> machineLearningCalls() {
         CALL(barrierAfterQueueStages(a.number(), a.number(), a.below(4))),
         CALL(barrierAfterStages(a.number(), a.number(), a.below(4))),
         CALL(barrierAfterEncoderStages(a.number(), a.number(), a.below(4))),
-        CALL(updateFence(a.perhaps(a.objects.fence), a.number())),
-        CALL(waitForFence(a.perhaps(a.objects.fence), a.number())),
+        CALL(updateFence(a.perhaps(&Objects::fence), a.number())),
+        CALL(waitForFence(a.perhaps(&Objects::fence), a.number())),
     };
 }
 
@@ -362,12 +365,13 @@ Calls<GantrelTellan4MachineLearningCommandEncoder> machineLearningCalls() {
 Ref<TLQRenderPassDescriptor> anyPass(AnyArguments& a) {
     const auto pass = platform::make<TLQRenderPassDescriptor>();
     auto& target = pass->colorAttachments[a.below(2)];
-    target.texture = a.objects.textures[a.once(4) ? a.below(a.objects.textures.size()) : 0];
+    const auto& objects = a.someObjects();
+    target.texture = objects.textures[a.once(4) ? a.below(objects.textures.size()) : 0];
     target.level = a.once(8) ? a.number() : a.below(3);
     target.slice = a.once(8) ? a.number() : 0;
     target.loadAction = a.below(3);
     target.storeAction = a.below(6);
-    if (a.once(2)) pass->visibilityResultBuffer = a.objects.buffers[1];
+    if (a.once(2)) pass->visibilityResultBuffer = objects.buffers[1];
     return pass;
 }
 
@@ -462,9 +466,31 @@ TEST_F(IllegalCalls, MayForgetToEnd) {
     EXPECT_FALSE(commands->error()) << commands->error()->description;
 }
 
+TEST_F(IllegalCalls, MayComeWhenTheCommandBufferIsGone) {
+    Objects objects;
+    AnyArguments a(objects, 3);
+    std::vector<std::function<void()>> later;
+    const auto endAndKeep = [&](const auto& encoder, const auto& calls) {
+        if (!encoder) return;
+        encoder->endEncoding();
+        later.push_back([&a, encoder, calls] {
+            encoder->endEncoding();
+            for (const auto call : calls) call(*encoder, a);
+        });
+    };
+    for (int i = 0; i < 20; ++i) {
+        withAnyEncoder(*objects.queue->commandBuffer(), a, endAndKeep);
+        const auto next = objects.device->newCommandBuffer();
+        next->beginCommandBufferWithAllocator(objects.device->newCommandAllocator().get());
+        withAnyEncoder(*next, a, endAndKeep);
+    }
+    for (const auto& call : later) call();
+}
+
 // ---- All together
 
-/// Encoders are sometimes used after their end, sometimes forgotten.
+/// Encoders are sometimes used after their end, sometimes forgotten, and objects released that they
+/// still use.
 template <class CommandBuffer>
 void encodeAnything(CommandBuffer& commands, AnyArguments& a) {
     for (auto encoders = 1 + a.below(4); encoders > 0; --encoders) {
@@ -472,6 +498,7 @@ void encodeAnything(CommandBuffer& commands, AnyArguments& a) {
             if (!encoder) return;
             const auto callSome = [&, &calls = calls] {
                 for (auto count = a.below(40); count > 0; --count) {
+                    a.beginCall();
                     calls[a.below(calls.size())](*encoder, a);
                 }
             };
@@ -488,7 +515,7 @@ void playRound(Objects& objects, AnyArguments& a) {
         const auto commands = a.once(2) ? objects.queue->commandBuffer()
                                         : objects.queue->commandBufferWithUnretainedReferences();
         encodeAnything(*commands, a);
-        if (a.once(4)) commands->encodeSignalEvent(a.perhaps(objects.event), 1);
+        if (a.once(4)) commands->encodeSignalEvent(a.perhaps(&Objects::event), 1);
         if (a.once(16)) return;
         commands->commit();
         if (a.once(8)) commands->commit();
@@ -511,13 +538,63 @@ void playRound(Objects& objects, AnyArguments& a) {
     }
 }
 
+/// All that is left of it.
+class AllMemory {
+public:
+    AllMemory() {
+        for (const auto zone : {platform::gpu::Zone::low, platform::gpu::Zone::general}) {
+            for (auto size = 1ull << 35; size >= platform::pageSize; size /= 2) {
+                while (const auto memory = platform::gpu::arena().allocate(size, zone)) {
+                    _memory.push_back(memory);
+                }
+            }
+        }
+    }
+    ~AllMemory() {
+        for (const auto& memory : _memory) platform::gpu::arena().free(memory);
+    }
+
+private:
+    std::vector<platform::gpu::Allocation> _memory;
+};
+
+TEST_F(IllegalCalls, WithoutMemoryLoseOnlyTheirCommandBuffer) {
+    Objects objects;
+    const auto copy = [&] {
+        const auto commands = objects.queue->commandBuffer();
+        const auto encoder = commands->blitCommandEncoder();
+        encoder->fillBuffer(objects.buffers[2].get(), {0, 70000}, 1);
+        encoder->endEncoding();
+        commands->commit();
+        commands->waitUntilCompleted();
+        return commands->error() == nullptr;
+    };
+    const auto play = [&] {
+        AnyArguments a(objects, setting("SEED", 1));
+        for (auto rounds = setting("ROUNDS", 60); rounds > 0; --rounds) playRound(objects, a);
+    };
+    const auto late = newDevice();
+    EXPECT_TRUE(copy());
+    play();  // so that all programs are there
+    objects.device->_purgeDevice();
+    {
+        const AllMemory none;
+        EXPECT_FALSE(copy());
+        EXPECT_FALSE(late->newCommandQueue());
+        play();
+    }
+    EXPECT_TRUE(copy());
+    EXPECT_TRUE(late->newCommandQueue());
+}
+
 TEST_F(IllegalCalls, HarmNobody) {
-    const auto seed = setting("SEED", 1), rounds = setting("ROUNDS", 150);
+    const auto seed = setting("SEED", 1), rounds = setting("ROUNDS", 60);
     Objects devices[2];
     std::vector<std::thread> threads;
-    for (std::uint32_t number = 0; number < 4; ++number) {
+    for (std::uint32_t number = 0; number < 8; ++number) {
         threads.emplace_back([&, number] {
             AnyArguments a(devices[number % 2], seed * 1000ull + number);
+            a.ownsSome = true;
             for (std::uint32_t round = 0; round < rounds; ++round) playRound(a.objects, a);
         });
     }
