@@ -88,8 +88,12 @@ void GantrelTellan4CommandQueue::submit(GantrelTellan4CommandBuffer& buffer) {
 
 void GantrelTellan4CommandQueue::submitMappings() {
     std::lock_guard guard(_mappingLock);
+    submitMappingCommandBuffer();
+}
+
+void GantrelTellan4CommandQueue::submitMappingCommandBuffer() {
     if (!_mappingCommandBuffer) return;
-    endTier1MappingCommands();
+    _tier1ResourceMapping = false;
     _mappingCommandBuffer->commitEncoder();
     _mappingCommandBuffer->endCommandBuffer();
     submit(*_mappingCommandBuffer);
@@ -101,7 +105,9 @@ void GantrelTellan4CommandQueue::allocateMappingCommandBuffer() {
     _mappingCommandBuffer->beginCommandBufferWithAllocator(_device->newCommandAllocator().get());
 }
 
-void GantrelTellan4CommandQueue::endTier1MappingCommands() { _tier1ResourceMapping = false; }
+void GantrelTellan4CommandQueue::endTier1MappingCommands() {
+    if (_tier1ResourceMapping) submitMappingCommandBuffer();
+}
 
 namespace {
 

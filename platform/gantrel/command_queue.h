@@ -568,7 +568,8 @@ public:
 
     /// Makes `_mappingCommandBuffer`, already begun.
     void allocateMappingCommandBuffer();
-    /// Ends the small commands of a run of tier-1 mappings.
+    /// Ends a run of tier-1 mappings. Their small commands do not end where records may begin, so
+    /// what follows goes into another command buffer.
     void endTier1MappingCommands();
 
     // For the driver's mapping methods, which hold the lock for their whole work. The mapping
@@ -585,6 +586,7 @@ protected:
 private:
     void submit(GantrelTellan4CommandBuffer& buffer);
     void submitMappings();
+    void submitMappingCommandBuffer();  ///< with the mapping lock held
     /// A command that needs no command buffer. `users` live until it is done.
     void submitAlone(std::vector<std::uint8_t> command, std::vector<Ref<platform::Object>> users);
     void submitEvent(GantrelTellanEvent* event, std::uint32_t code,

@@ -105,6 +105,17 @@ struct PageArea {
     std::uint64_t x, y, width, height;
 };
 
+/// As the API wants them.
+struct PagesAt {
+    std::uint64_t slice, level;
+    TLQOrigin origin;
+
+    friend std::ostream& operator<<(std::ostream& out, const PagesAt& pages) {
+        return out << " slice " << pages.slice << " level " << pages.level << " at "
+                   << pages.origin.x << ' ' << pages.origin.y << ' ' << pages.origin.z;
+    }
+};
+
 class RandomSparseTextures : public BlitEncoders {
 protected:
     std::uint64_t below(std::uint64_t end) { return end == 0 ? 0 : _random() % end; }
@@ -173,8 +184,10 @@ private:
 
     void mapLevel(SparseImage& image, const Layer& place, const PageArea& area, bool maps);
     void mapTail(SparseImage& image, std::uint64_t slice, bool maps);
-    void share(SparseImage& from, SparseImage& into);
-    void move(SparseImage& from, SparseImage& into);
+    void transfer(SparseImage& from, const PagesAt& source, const TLQSize& size, SparseImage& into,
+                  const PagesAt& destination);
+    void transferTail(SparseImage& from, SparseImage& into);
+    void transferPages(SparseImage& from, SparseImage& into);
     void upload(SparseImage& image, const Layer& place);
     void draw(SparseImage& image, const Layer& place);
     void write(SparseImage& image, const Layer& place, std::uint64_t x, std::uint64_t y,
@@ -448,91 +461,81 @@ void RandomSparseTextures::mapTail(SparseImage& image, std::uint64_t slice, bool
     }
 }
 
-/// Both have the pages then.
-void RandomSparseTextures::share(SparseImage& from, SparseImage& into) {
-    if (shape.pages == PageOwner::ofHeap) return;
-    if (_tail < shape.levels && below(3) == 0) {
-        const auto source = below(shape.isVolume() ? 1 : shape.slices);
-        const auto destination = below(shape.isVolume() ? 1 : shape.slices);
-        if (shape.isCompressed && &from == &into) return;
-        steps << "share tail of " << &from - _images.data() << " slice " << source << " with "
-              << &into - _images.data() << " slice " << destination << '\n';
-        const TLQRegion region{{}, {_tailPages, 1, shape.isVolume() ? shape.layersOf(_tail) : 1}};
-        const TLQ4TextureMappingCopy copy{region, _tail, source, {}, _tail, destination};
-        queueNext->copyTextureMappingsFromTexture(from.texture.get(), into.texture.get(), &copy, 1);
-        waitForQueue();
-        for (auto level = _tail; level < shape.levels; ++level) {
-            for (std::uint64_t layer = 0; layer < shape.layersOf(level); ++layer) {
-                if (shape.isVolume()) {
-                    into.levels[level][layer] = from.levels[level][layer];
-                } else if (layer == destination) {
-                    into.levels[level][layer] = from.levels[level][source];
-                }
-            }
-        }
-        // Both have headers of their own: what one of them writes, the other cannot read.
-        if (shape.isCompressed) mapTail(from, source, false);
-        return;
+/// Pages of a heap move, others are shared.
+void RandomSparseTextures::transfer(SparseImage& from, const PagesAt& source, const TLQSize& size,
+                                    SparseImage& into, const PagesAt& destination) {
+    const bool moves = shape.pages == PageOwner::ofHeap;
+    steps << (moves ? "move " : "share ") << &from - _images.data() << source << ", " << size.width
+          << " x " << size.height << " x " << size.depth << " to " << &into - _images.data()
+          << destination << '\n';
+    if (moves) {
+        return runMappings([&](auto& encoder) {
+            encoder.moveTextureMappingsFromTexture(
+                from.texture.get(), source.slice, source.level, source.origin, size,
+                into.texture.get(), destination.slice, destination.level, destination.origin);
+        });
     }
-    if (_tail == 0) return;
-    const auto source = anyPlace(false), destination = anyPlace(false);
-    const auto area = anyArea(source.level);
-    const auto x = below(pagesAcross(destination.level)), y = below(pagesDown(destination.level));
-    if (shape.isCompressed && &from == &into) return;
-    steps << "share " << &from - _images.data() << " level " << source.level << " layer "
-          << source.layer << " at " << area.x << ' ' << area.y << ": " << area.width << " x "
-          << area.height << " with " << &into - _images.data() << " level " << destination.level
-          << " layer " << destination.layer << " at " << x << ' ' << y << '\n';
-    const TLQ4TextureMappingCopy copy{
-        regionOf(source, area), source.level,
-        sliceOf(source),        {x, y, shape.isVolume() ? destination.layer : 0},
-        destination.level,      sliceOf(destination)};
+    const TLQ4TextureMappingCopy copy{{source.origin, size}, source.level,      source.slice,
+                                      destination.origin,    destination.level, destination.slice};
     queueNext->copyTextureMappingsFromTexture(from.texture.get(), into.texture.get(), &copy, 1);
     waitForQueue();
-    const auto before = from.levels;
-    const PageArea target{x, y, std::min(area.width, pagesAcross(destination.level) - x),
-                          std::min(area.height, pagesDown(destination.level) - y)};
-    eachTile(destination, target, [&](std::uint64_t column, std::uint64_t row) {
-        const auto fromX = column - x * _tilesOfPage + area.x * _tilesOfPage;
-        const auto fromY = row - y * _tilesOfPage + area.y * _tilesOfPage;
-        const auto across = tilesAcross(source.level), down = tilesDown(source.level);
-        // At the edge of a level, pages are cut off.
-        tileAt(into, destination, column, row) =
-            fromX < across && fromY < down
-                ? before[source.level][(source.layer * down + fromY) * across + fromX]
-                : Tile{};
-    });
-    if (shape.isCompressed) mapLevel(from, source, area, false);
 }
 
-void RandomSparseTextures::move(SparseImage& from, SparseImage& into) {
-    if (shape.pages != PageOwner::ofHeap || _tail == 0) return;
+void RandomSparseTextures::transferTail(SparseImage& from, SparseImage& into) {
+    const auto source = below(shape.isVolume() ? 1 : shape.slices);
+    const auto destination = below(shape.isVolume() ? 1 : shape.slices);
+    const bool moves = shape.pages == PageOwner::ofHeap;
+    if (&from == &into && (shape.isCompressed || source == destination)) return;
+    const TLQSize size{_tailPages, 1, shape.isVolume() && !moves ? shape.layersOf(_tail) : 1};
+    transfer(from, {source, _tail, {}}, size, into, {destination, _tail, {}});
+    for (auto level = _tail; level < shape.levels; ++level) {
+        for (std::uint64_t layer = 0; layer < shape.layersOf(level); ++layer) {
+            if (!shape.isVolume() && layer != destination) continue;
+            auto& tile = from.levels[level][shape.isVolume() ? layer : source];
+            into.levels[level][layer] = tile;
+            if (moves) tile = {{}, true};
+        }
+    }
+    // Both have headers of their own: what one of them writes, the other cannot read.
+    if (shape.isCompressed) mapTail(from, source, false);
+}
+
+void RandomSparseTextures::transferPages(SparseImage& from, SparseImage& into) {
     const auto source = anyPlace(false), destination = anyPlace(false);
     const auto area = anyArea(source.level);
     const auto x = below(pagesAcross(destination.level)), y = below(pagesDown(destination.level));
-    steps << "move " << &from - _images.data() << " level " << source.level << " layer "
-          << source.layer << " at " << area.x << ' ' << area.y << ": " << area.width << " x "
-          << area.height << " to " << &into - _images.data() << " level " << destination.level
-          << " layer " << destination.layer << " at " << x << ' ' << y << '\n';
-    const auto region = regionOf(source, area);
-    runMappings([&](auto& encoder) {
-        encoder.moveTextureMappingsFromTexture(from.texture.get(), sliceOf(source), source.level,
-                                               region.origin, region.size, into.texture.get(),
-                                               sliceOf(destination), destination.level,
-                                               {x, y, shape.isVolume() ? destination.layer : 0});
-    });
+    if (&from == &into && shape.isCompressed) return;
+    auto region = regionOf(source, area);
+    if (shape.isVolume()) region.size.depth = 1 + below(4);
+    transfer(from, {sliceOf(source), source.level, region.origin}, region.size, into,
+             {sliceOf(destination),
+              destination.level,
+              {x, y, shape.isVolume() ? destination.layer : 0}});
+
+    const auto before = from.levels[source.level];
+    const auto across = tilesAcross(source.level), down = tilesDown(source.level);
     const PageArea target{x, y, std::min(area.width, pagesAcross(destination.level) - x),
                           std::min(area.height, pagesDown(destination.level) - y)};
-    const auto before = from.levels[source.level];
-    eachTile(source, {area.x, area.y, target.width, target.height}, [&](auto column, auto row) {
-        tileAt(from, source, column, row) = {{}, true};
-    });
-    eachTile(destination, target, [&](std::uint64_t column, std::uint64_t row) {
-        const auto fromX = column - x + area.x, fromY = row - y + area.y;
-        tileAt(into, destination, column, row) =
-            before[(source.layer * tilesDown(source.level) + fromY) * tilesAcross(source.level) +
-                   fromX];
-    });
+    const auto layers = std::min({region.size.depth, shape.layersOf(source.level) - source.layer,
+                                  shape.layersOf(destination.level) - destination.layer});
+    for (std::uint64_t layer = 0; layer < layers; ++layer) {
+        const Layer place{source.level, source.layer + layer};
+        eachTile(place, {area.x, area.y, target.width, target.height}, [&](auto column, auto row) {
+            if (shape.pages == PageOwner::ofHeap) tileAt(from, place, column, row) = {{}, true};
+        });
+    }
+    for (std::uint64_t layer = 0; layer < layers; ++layer) {
+        const Layer place{destination.level, destination.layer + layer};
+        eachTile(place, target, [&](std::uint64_t column, std::uint64_t row) {
+            const auto fromX = column + (area.x - x) * _tilesOfPage;
+            const auto fromY = row + (area.y - y) * _tilesOfPage;
+            const auto first = (source.layer + layer) * down;
+            // At the edge of a level, pages are cut off.
+            tileAt(into, place, column, row) =
+                fromX < across && fromY < down ? before[(first + fromY) * across + fromX] : Tile{};
+        });
+        if (shape.isCompressed) mapLevel(from, {source.level, source.layer + layer}, area, false);
+    }
 }
 
 // ---- Contents
@@ -647,9 +650,11 @@ void RandomSparseTextures::step() {
         case 2:
             return mapTail(image, below(shape.isVolume() ? 1 : shape.slices), below(4) != 0);
         case 3:
-            return share(image, other);
+            if (_tail < shape.levels) transferTail(image, other);
+            return;
         case 4:
-            return move(image, other);
+            if (_tail > 0) transferPages(image, other);
+            return;
         case 5:
             return draw(image, anyPlace(true));
         default:
