@@ -7,10 +7,9 @@
 
 namespace Zarn {
 
-/// Without a buffer, the offset alone.
-inline std::uint64_t addressOf(const GantrelTellanBuffer* buffer, std::uint64_t offset) {
-    return (buffer ? buffer->_res.gpuAddress : 0) + offset;
-}
+/// In place of a pipeline's identifier, for one that indirect commands cannot use. Until there is
+/// another, the command does nothing: the GPU would go on with the programs of the one before.
+constexpr std::uint64_t refusedPipeline = 1;
 
 inline void storeSize(std::uint32_t (&sides)[3], TLQSize size) {
     sides[0] = std::uint32_t(size.width);

@@ -5,6 +5,7 @@
 
 #include "driver/compiler/compute_pipeline.h"
 #include "driver/indirect/command_values.h"
+#include "driver/resources/buffer_place.h"
 #include "driver/submission/state_load_encoder.h"
 
 using ComputeCommand = ZarnFenworFamilyIndirectComputeCommand;
@@ -44,7 +45,7 @@ void ComputeCommand::setKernelBuffer(GantrelTellanBuffer* buffer, std::uint64_t 
 void ComputeCommand::setKernelBuffer(GantrelTellanBuffer* buffer, std::uint64_t offset,
                                      std::uint64_t stride, std::uint64_t index) {
     if (index >= header().bufferCount) return;
-    (&at<std::uint64_t>(header().buffers))[index] = addressOf(buffer, offset);
+    (&at<std::uint64_t>(header().buffers))[index] = BufferPlace{buffer, offset}.address();
     if (auto* const place = attributeStride(index)) *place = std::uint32_t(stride);
 }
 
@@ -123,9 +124,14 @@ void ComputeCommand::recalculateThreadgroupOffsets() {
 // ---- The pipeline
 
 void ComputeCommand::setComputePipelineState(_TLQComputePipelineState* pipeline) {
+    if (inheritsPipeline()) return;
     auto* const ours = dynamic_cast<ZarnFenworFamilyComputePipeline*>(pipeline);
     const auto* const indirect = ours ? ours->indirect() : nullptr;
-    if (!indirect || inheritsPipeline()) return;
+    if (!indirect) {
+        dispatch({}, {}, {}, false);
+        at<std::uint64_t>(header().pipelines) = refusedPipeline;
+        return TLQReportFailure(0, __func__, "Indirect commands cannot run the pipeline");
+    }
     const auto& record = indirect->record<IndirectPipelineRecord>();
     auto& launch = slot().launch;
     launch.header = record.launch.header;
@@ -141,14 +147,19 @@ void ComputeCommand::setComputePipelineState(_TLQComputePipelineState* pipeline)
     at<IndirectPipelineWords>(header().pipelineWords) = record.words;
 }
 
+bool ComputeCommand::hasRefusedPipeline() const {
+    return !inheritsPipeline() && at<std::uint64_t>(header().pipelines) == refusedPipeline;
+}
+
 std::uint64_t ComputeCommand::getPipelineStateUniqueIdentifier() const {
-    return inheritsPipeline() ? 0 : at<std::uint64_t>(header().pipelines);
+    return inheritsPipeline() || hasRefusedPipeline() ? 0 : at<std::uint64_t>(header().pipelines);
 }
 
 // ---- The dispatch
 
 void ComputeCommand::dispatch(TLQSize grid, TLQSize gridInThreads, TLQSize threadsPerThreadgroup,
                               bool threads) {
+    if (hasRefusedPipeline()) return;
     auto& launch = slot().launch;
     storeSize(launch.grid, gridInThreads);
     const std::uint64_t sides[] = {threadsPerThreadgroup.width, threadsPerThreadgroup.height,

@@ -12,7 +12,8 @@ public:
                                            std::uint32_t index)
         : _buffer(&buffer), _commands(*buffer.computeCommands()), _index(index) {}
 
-    /// Has no effect where the pipeline is inherited, or was made without support for this.
+    /// Has no effect where the pipeline is inherited. With one that was made without support for
+    /// this, the command does nothing.
     void setComputePipelineState(_TLQComputePipelineState* pipeline) override;
     // An index that the buffer was not made for has no effect.
     void setKernelBuffer(GantrelTellanBuffer* buffer, std::uint64_t offset,
@@ -53,6 +54,7 @@ private:
     bool inheritsPipeline() const {
         return header().flags.get<Zarn::IndirectBufferFlags::InheritsPipeline>();
     }
+    bool hasRefusedPipeline() const;
     std::uint32_t* attributeStride(std::uint64_t index) const;
     void dispatch(TLQSize grid, TLQSize gridInThreads, TLQSize threadsPerThreadgroup, bool threads);
     void recalculateThreadgroupOffsets();

@@ -14,11 +14,6 @@ using namespace Zarn;
 
 namespace {
 
-/// The GPU reads nothing behind the last word of a buffer.
-std::uint32_t lastWord(const GantrelTellanBuffer* buffer) {
-    return std::uint32_t(divideUp(buffer ? buffer->length() : 0, 4) - 1);
-}
-
 /// Of a stream, behind what starts the vertex program of a pipeline.
 constexpr std::uint32_t tessellatorBytes = 12;
 
@@ -51,7 +46,7 @@ std::uint64_t* RenderCommand::buffer(Section table, std::uint32_t count,
     void RenderCommand::set##Stage##Buffer(GantrelTellanBuffer* source, std::uint64_t offset,  \
                                            std::uint64_t index) {                              \
         if (auto* const place = buffer(header().table, header().count, index)) {               \
-            *place = addressOf(source, offset);                                                \
+            *place = BufferPlace{source, offset}.address();                                    \
         }                                                                                      \
     }                                                                                          \
     std::uint64_t RenderCommand::get##Stage##BufferAddressAtIndex(std::uint64_t index) const { \
@@ -76,7 +71,7 @@ void RenderCommand::setVertexBuffer(GantrelTellanBuffer* source, std::uint64_t o
 void RenderCommand::setVertexBuffer(GantrelTellanBuffer* source, std::uint64_t offset,
                                     std::uint64_t stride, std::uint64_t index) {
     if (auto* const place = buffer(header().vertexBuffers, header().vertexBufferCount, index)) {
-        *place = addressOf(source, offset);
+        *place = BufferPlace{source, offset}.address();
     }
     if (auto* const place = attributeStride(index)) *place = std::uint32_t(stride);
 }
@@ -192,11 +187,15 @@ void RenderCommand::startProgram(Section stateLoads, std::uint32_t branchOffset,
 }
 
 void RenderCommand::setRenderPipelineState(_TLQRenderPipelineState* pipelineState) {
+    const bool inherits = header().flags.get<IndirectBufferFlags::InheritsPipeline>();
+    if (inherits || !has(header().vertexArguments)) return;
     const auto* const ours = dynamic_cast<ZarnFenworFamilyRenderPipeline*>(pipelineState);
     const auto* const indirect = ours ? ours->indirect() : nullptr;
-    const bool inherits = header().flags.get<IndirectBufferFlags::InheritsPipeline>();
-    if (!indirect || inherits || !has(header().vertexArguments)) return;
-    if (!ours->impl().vertex.variant) return;  // no such command draws meshes
+    if (!indirect || !ours->impl().vertex.variant) {
+        fillMemory(record(header().streams), header().streams.stride, RenderBarrier{});
+        store(record(header().pipelines), refusedPipeline);
+        return TLQReportFailure(0, __func__, "Indirect commands cannot draw with the pipeline");
+    }
     const auto& pipeline = indirect->record<IndirectRenderPipelineRecord>();
 
     auto state = load<IndirectPipelineState>(record(header().states));
@@ -267,10 +266,21 @@ bool RenderCommand::hasRoomFor() const {
            header().endOffset - header().drawOffset >= sizeof(Draw);
 }
 
+bool RenderCommand::hasRefusedPipeline() const {
+    return has(header().pipelines) &&
+           load<std::uint64_t>(record(header().pipelines)) == refusedPipeline;
+}
+
+/// Whether the command can become such a draw.
+template <class Draw>
+bool RenderCommand::takes() const {
+    return hasRoomFor<Draw>() && !hasRefusedPipeline();
+}
+
 void RenderCommand::drawPrimitives(std::uint64_t type, std::uint64_t vertexStart,
                                    std::uint64_t vertexCount, std::uint64_t instanceCount,
                                    std::uint64_t baseInstance) {
-    if (!hasRoomFor<PrimitiveDraw>() || type > TLQPrimitiveTypeTriangleStrip) return;
+    if (!takes<PrimitiveDraw>() || type > TLQPrimitiveTypeTriangleStrip) return;
     const auto end = beginStream(type, true);
     setDrawBase(std::int64_t(vertexStart), baseInstance);
     finishStream(end, PrimitiveDraw{.word = DrawWord::direct(type),
@@ -284,7 +294,11 @@ void RenderCommand::drawIndexedPrimitives(std::uint64_t type, std::uint64_t inde
                                           std::uint64_t indexBufferOffset,
                                           std::uint64_t instanceCount, std::int64_t baseVertex,
                                           std::uint64_t baseInstance) {
-    if (!hasRoomFor<IndexedDraw>() || type > TLQPrimitiveTypeTriangleStrip) return;
+    if (!takes<IndexedDraw>() || type > TLQPrimitiveTypeTriangleStrip) return;
+    const MemoryToEnd indices(BufferPlace{indexBuffer, indexBufferOffset});
+    if (const auto* const reason = reasonAgainstIndices(indices, indexType, indexCount)) {
+        return TLQReportFailure(0, __func__, reason);
+    }
     auto end = beginStream(type, true);
     setDrawBase(baseVertex, baseInstance);
     const std::uint32_t restart = indexType == TLQIndexTypeUInt16 ? 0xFFFF : 0xFFFFFFFF;
@@ -293,32 +307,29 @@ void RenderCommand::drawIndexedPrimitives(std::uint64_t type, std::uint64_t inde
     end += sizeof(VertexStateSetting);
 
     const bool isStrip = type == TLQPrimitiveTypeLineStrip || type == TLQPrimitiveTypeTriangleStrip;
-    const auto address = addressOf(indexBuffer, indexBufferOffset);
     finishStream(end, IndexedDraw{.word = DrawWord::directIndexed(type, indexType)
                                               .set<DrawWord::Restart>(isStrip)
-                                              .set<AddressHighBits>(address),
-                                  .addressLow = std::uint32_t(address),
+                                              .set<AddressHighBits>(indices.address),
+                                  .addressLow = std::uint32_t(indices.address),
                                   .indexCount = std::uint32_t(indexCount),
                                   .instanceCount = std::uint32_t(instanceCount),
                                   .baseVertex = std::int32_t(baseVertex),
-                                  .lastWord = lastWord(indexBuffer)});
+                                  .lastWord = indices.lastWord()});
 }
 
-struct RenderCommand::Patches {
-    std::uint64_t controlPoints, start, count;
-    std::uint64_t indices, controlPointIndices;  ///< addresses, or that there are none
-    std::uint64_t instanceCount, baseInstance;
-};
-
-void RenderCommand::draw(const Patches& patches, const TLQTessellationFactors& factors) {
-    if (!hasRoomFor<PatchDraw>() || !has(header().patches)) return;
+void RenderCommand::draw(const Patches& patches, PatchDraw draw,
+                         const TLQTessellationFactors& factors) {
+    if (!takes<PatchDraw>() || !has(header().patches)) return;
     auto end = beginStream(TLQPrimitiveTypeTriangle, true);
-    setDrawBase(0, patches.baseInstance);
+    setDrawBase(0, draw.baseInstance);
+    const auto indicesAt = [](const BufferPlace& place) {
+        return place.buffer ? place.address() : IndirectStageArguments::noIndices;
+    };
     auto& arguments = at<IndirectStageArguments>(header().vertexArguments);
-    arguments.patchIndices = patches.indices;
-    arguments.controlPointIndices = patches.controlPointIndices;
-    arguments.hasPatchIndices = patches.indices != IndirectStageArguments::noIndices;
-    arguments.controlPoints = std::uint32_t(patches.controlPoints);
+    arguments.patchIndices = indicesAt(patches.indices);
+    arguments.controlPointIndices = indicesAt(patches.controlPointIndices);
+    arguments.hasPatchIndices = patches.indices.buffer != nullptr;
+    arguments.controlPoints = patches.controlPoints;
 
     const std::uint32_t scale = halfBits(factors.scale);
     store(record(header().patches) + offsetof(IndirectPatch, scale), scale);
@@ -328,16 +339,12 @@ void RenderCommand::draw(const Patches& patches, const TLQTessellationFactors& f
           VertexStateSetting{StateUpdate{}.set<StateUpdate::TessellationScale>(), scale});
     end += sizeof(VertexStateSetting);
 
-    const auto address = addressOf(factors.buffer, factors.offset);
-    finishStream(
-        end, PatchDraw{.word = PatchWord{}.set<AddressHighBits>(address),
-                       .addressLow = std::uint32_t(address),
-                       .patchCount = std::uint32_t(patches.count),
-                       .instanceCount = std::uint32_t(patches.instanceCount),
-                       .firstPatch = std::uint32_t(patches.start),
-                       .baseInstance = std::uint32_t(patches.baseInstance),
-                       .stride = FactorStride{}.set<FactorStride::Bytes>(factors.instanceStride),
-                       .lastWord = lastWord(factors.buffer)});
+    const MemoryToEnd memory(BufferPlace{factors.buffer, factors.offset});
+    draw.word.set<AddressHighBits>(memory.address);
+    draw.addressLow = std::uint32_t(memory.address);
+    draw.stride.set<FactorStride::Bytes>(factors.instanceStride);
+    draw.lastWord = memory.lastWord();
+    finishStream(end, draw);
 }
 
 void RenderCommand::drawPatches(std::uint64_t controlPoints, std::uint64_t patchStart,
@@ -356,12 +363,15 @@ void RenderCommand::drawIndexedPatches(std::uint64_t controlPoints, std::uint64_
                                        std::uint64_t controlPointIndexBufferOffset,
                                        std::uint64_t instanceCount, std::uint64_t baseInstance,
                                        const TLQTessellationFactors& factors) {
-    const auto indices = [](const GantrelTellanBuffer* buffer, std::uint64_t offset) {
-        return buffer ? addressOf(buffer, offset) : IndirectStageArguments::noIndices;
-    };
-    draw({controlPoints, patchStart, patchCount, indices(patchIndexBuffer, patchIndexBufferOffset),
-          indices(controlPointIndexBuffer, controlPointIndexBufferOffset), instanceCount,
-          baseInstance},
+    draw({std::uint32_t(controlPoints),
+          {patchIndexBuffer, patchIndexBufferOffset},
+          {controlPointIndexBuffer, controlPointIndexBufferOffset}},
+         {.word = {},
+          .patchCount = std::uint32_t(patchCount),
+          .instanceCount = std::uint32_t(instanceCount),
+          .firstPatch = std::uint32_t(patchStart),
+          .baseInstance = std::uint32_t(baseInstance),
+          .stride = {}},
          factors);
 }
 
@@ -430,7 +440,7 @@ std::uint64_t RenderCommand::getCommandType() const {
 }
 
 std::uint64_t RenderCommand::getPipelineStateUniqueIdentifier() const {
-    return load<std::uint64_t>(record(header().pipelines));
+    return hasRefusedPipeline() ? 0 : load<std::uint64_t>(record(header().pipelines));
 }
 
 _TLQIndirectDrawArguments RenderCommand::drawArguments() const {

@@ -5,6 +5,7 @@
 #include <cstdint>
 
 #include "driver/indirect/command_buffer.h"
+#include "driver/resources/buffer_place.h"
 
 class ZarnFenworFamilyIndirectRenderCommand final : public GantrelTellanIndirectRenderCommand {
 public:
@@ -12,7 +13,8 @@ public:
                                           std::uint32_t index)
         : _buffer(&buffer), _commands(*buffer.renderCommands()), _index(index) {}
 
-    /// Has no effect where the pipeline is inherited, or was made without support for this.
+    /// Has no effect where the pipeline is inherited. With one that was made without support for
+    /// this, the command draws nothing.
     void setRenderPipelineState(_TLQRenderPipelineState* pipeline) override;
 
     // An index that the buffer was not made for has no effect; neither has a kind of draw.
@@ -68,7 +70,6 @@ public:
     _TLQIndirectDrawMeshArguments drawMeshThreadsArguments() const override;
 
 private:
-    struct Patches;
     using Section = Zarn::IndirectSection;
 
     const Zarn::IndirectRenderHeader& header() const { return _commands.header; }
@@ -88,11 +89,15 @@ private:
                       const Zarn::BranchInstruction& branch);
     template <class Draw>
     bool hasRoomFor() const;
+    bool hasRefusedPipeline() const;
+    template <class Draw>
+    bool takes() const;
     std::uint32_t beginStream(std::uint64_t primitiveType, bool launches);
     template <class Draw>
     void finishStream(std::uint32_t end, const Draw& draw);
     void setDrawBase(std::int64_t vertex, std::uint64_t instance);
-    void draw(const Patches& patches, const TLQTessellationFactors& factors);
+    void draw(const Zarn::Patches& patches, Zarn::PatchDraw draw,
+              const TLQTessellationFactors& factors);
     void drawMesh(const Zarn::IndirectMeshSize& size);
     template <class Draw>
     Draw drawWords() const;

@@ -146,18 +146,9 @@ void Draws::drawPrimitives(std::uint64_t type, const DrawInMemory& numbers) {
                                    std::uint32_t(numbers.address) / 4 * 4});
 }
 
-namespace {
-
-/// Counted from the word in which the first index lies.
-std::uint32_t lastWordOf(const IndexBuffer& indices) {
-    return indices.bytes ? std::uint32_t(divideUp(indices.bytes, 4) - 1) : ~0u;
-}
-
-}  // namespace
-
 DrawWord Draws::indexedWord(DrawWord word, std::uint64_t type, const IndexBuffer& indices) const {
     return word.set<DrawWord::Restart>(_state.restartsPrimitives(type))
-        .set<AddressHighBits>(indices.address);
+        .set<AddressHighBits>(indices.memory.address);
 }
 
 void Draws::drawIndexedPrimitives(std::uint64_t type, const IndexBuffer& indices,
@@ -172,8 +163,8 @@ void Draws::drawIndexedPrimitives(std::uint64_t type, const IndexBuffer& indices
         IndexedDraw draw;
     } const words{{.index = _state.restartIndex(indices.type)},
                   {indexedWord(DrawWord::directIndexed(type, indices.type), type, indices),
-                   std::uint32_t(indices.address), indexCount, instanceCount, baseVertex,
-                   lastWordOf(indices)}};
+                   std::uint32_t(indices.memory.address), indexCount, instanceCount, baseVertex,
+                   indices.memory.lastWord()}};
     finish(words);
 }
 
@@ -191,8 +182,8 @@ void Draws::drawIndexedPrimitives(std::uint64_t type, const IndexBuffer& indices
     } const words{
         {.index = _state.restartIndex(indices.type)},
         {indexedWord(DrawWord::indexedFromMemory(type, indices.type), type, indices),
-         std::uint32_t(indices.address), AddressHigh{}.set<AddressHighBits>(numbers.address),
-         std::uint32_t(numbers.address) / 4 * 4, lastWordOf(indices)}};
+         std::uint32_t(indices.memory.address), AddressHigh{}.set<AddressHighBits>(numbers.address),
+         std::uint32_t(numbers.address) / 4 * 4, indices.memory.lastWord()}};
     finish(words);
 }
 

@@ -31,8 +31,7 @@ struct TileDispatch;
 
 /// Where a draw finds its indices.
 struct IndexBuffer {
-    std::uint64_t address = 0;
-    std::uint64_t bytes = 0;                    ///< from the address, rounded down to 4, to the end
+    MemoryToEnd memory;
     std::uint64_t type = 0;                     ///< the API's
     GantrelTellanResource* resource = nullptr;  ///< none when it is resident anyway
 };

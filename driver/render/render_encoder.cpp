@@ -66,8 +66,7 @@ namespace {
 constexpr std::uint64_t drawBytes = 16, indexedDrawBytes = 20, threadgroupCountBytes = 12;
 
 Zarn::IndexBuffer indicesIn(GantrelTellanBuffer& buffer, std::uint64_t offset, std::uint64_t type) {
-    const auto start = offset / 4 * 4, length = buffer.length();
-    return {buffer.gpuAddress() + offset, length > start ? length - start : 0, type, &buffer};
+    return {Zarn::MemoryToEnd(Zarn::BufferPlace{&buffer, offset}), type, &buffer};
 }
 
 }  // namespace
@@ -84,9 +83,11 @@ void ZarnFenworFamilyRenderContext::drawIndexedPrimitives(
     GantrelTellanBuffer* indexBuffer, std::uint64_t indexBufferOffset, std::uint64_t instanceCount,
     std::int64_t baseVertex, std::uint64_t baseInstance) {
     if (!isOpen() || !reaches(indexBuffer, 0, 0)) return;
-    _impl->draws.drawIndexedPrimitives(type, indicesIn(*indexBuffer, indexBufferOffset, indexType),
-                                       Zarn::drawCount(indexCount), Zarn::drawCount(instanceCount),
-                                       std::int32_t(baseVertex), Zarn::drawCount(baseInstance));
+    const auto indices = indicesIn(*indexBuffer, indexBufferOffset, indexType);
+    if (!takesIndices(indices, indexCount)) return;
+    _impl->draws.drawIndexedPrimitives(type, indices, Zarn::drawCount(indexCount),
+                                       Zarn::drawCount(instanceCount), std::int32_t(baseVertex),
+                                       Zarn::drawCount(baseInstance));
 }
 
 void ZarnFenworFamilyRenderContext::drawIndexedPrimitivesIndirectBuffer(
@@ -97,9 +98,10 @@ void ZarnFenworFamilyRenderContext::drawIndexedPrimitivesIndirectBuffer(
         !reaches(indirectBuffer, indirectBufferOffset, indexedDrawBytes)) {
         return;
     }
+    const auto indices = indicesIn(*indexBuffer, indexBufferOffset, indexType);
+    if (!takesIndices(indices)) return;
     _impl->draws.drawIndexedPrimitives(
-        type, indicesIn(*indexBuffer, indexBufferOffset, indexType),
-        {indirectBuffer->gpuAddress() + indirectBufferOffset, indirectBuffer});
+        type, indices, {indirectBuffer->gpuAddress() + indirectBufferOffset, indirectBuffer});
 }
 
 void ZarnFenworFamilyRenderContext::drawIndexedPatches(

@@ -49,20 +49,19 @@ public:
                                std::uint64_t indexType, std::uint64_t indexBuffer,
                                std::uint64_t indexBufferLength, std::uint64_t instanceCount,
                                std::int64_t baseVertex, std::uint64_t baseInstance) override {
-        if (!isOpen()) return;
-        _impl->draws.drawIndexedPrimitives(
-            type, indicesAt(indexBuffer, indexBufferLength, indexType), Zarn::drawCount(indexCount),
-            Zarn::drawCount(instanceCount), std::int32_t(baseVertex),
-            Zarn::drawCount(baseInstance));
+        const Zarn::IndexBuffer indices{{indexBuffer, indexBufferLength}, indexType};
+        if (!isOpen() || !takesIndices(indices, indexCount)) return;
+        _impl->draws.drawIndexedPrimitives(type, indices, Zarn::drawCount(indexCount),
+                                           Zarn::drawCount(instanceCount), std::int32_t(baseVertex),
+                                           Zarn::drawCount(baseInstance));
     }
     void drawIndexedPrimitivesIndirectBuffer(std::uint64_t type, std::uint64_t indexType,
                                              std::uint64_t indexBuffer,
                                              std::uint64_t indexBufferLength,
                                              std::uint64_t indirectBuffer) override {
-        if (!isOpen()) return;
-        _impl->draws.drawIndexedPrimitives(type,
-                                           indicesAt(indexBuffer, indexBufferLength, indexType),
-                                           Zarn::DrawInMemory{indirectBuffer});
+        const Zarn::IndexBuffer indices{{indexBuffer, indexBufferLength}, indexType};
+        if (!isOpen() || !takesIndices(indices)) return;
+        _impl->draws.drawIndexedPrimitives(type, indices, Zarn::DrawInMemory{indirectBuffer});
     }
 
     void drawMeshThreadgroupsWithIndirectBuffer(std::uint64_t indirectBuffer,
@@ -92,12 +91,6 @@ private:
 
     /// What others need to go on with the pass.
     std::unique_ptr<Zarn::SuspendedPass> suspendPass();
-
-    /// The GPU counts from the word in which the first index lies.
-    static Zarn::IndexBuffer indicesAt(std::uint64_t address, std::uint64_t length,
-                                       std::uint64_t type) {
-        return {address, length + address % 4, type};
-    }
 
     std::uint64_t _options = 0;
     Ref<Zarn::SharedPassMemory> _memory;  ///< of a pass that others share

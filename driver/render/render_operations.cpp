@@ -1,7 +1,9 @@
 #include "driver/render/render_operations.h"
 
 #include <bit>
+#include <limits>
 
+#include "driver/common/bits.h"
 #include "driver/common/log.h"
 #include "driver/compiler/render_pipeline.h"
 #include "driver/device/device.h"
@@ -76,6 +78,14 @@ void RenderOperations<Encoder>::releasePass() {
     _framebuffer.reset();
 }
 
+template <class Encoder>
+bool RenderOperations<Encoder>::takesIndices(const IndexBuffer& indices, std::uint64_t count,
+                                             const char* method) const {
+    const auto* const reason = reasonAgainstIndices(indices.memory, indices.type, count);
+    if (reason) this->fail(method, reason);
+    return !reason;
+}
+
 // ---- Meshes
 
 template <class Encoder>
@@ -95,12 +105,30 @@ bool RenderOperations<Encoder>::takesThreads(const TLQSize& objectThreads,
     return false;
 }
 
+namespace {
+
+/// The GPU numbers all threadgroups of a draw with 32 bits. `threads`: of each, where `grid` counts
+/// them.
+bool areNumberable(const TLQSize& grid, const TLQSize& threads) {
+    const auto side = [](std::uint64_t length, std::uint64_t ofEach) {
+        return ofEach == 0 ? 0 : divideUp(length, ofEach);
+    };
+    std::uint64_t count = side(grid.width, threads.width);
+    return !__builtin_mul_overflow(count, side(grid.height, threads.height), &count) &&
+           !__builtin_mul_overflow(count, side(grid.depth, threads.depth), &count) &&
+           count <= std::numeric_limits<std::uint32_t>::max();
+}
+
+}  // namespace
+
 template <class Encoder>
 void RenderOperations<Encoder>::drawMeshes(TLQSize grid, bool countsThreads, TLQSize objectThreads,
                                            TLQSize meshThreads, const char* method) {
     if (!isOpen(method) || !takesThreads(objectThreads, meshThreads, method)) return;
     const auto& first = _impl->state.pipeline()->objectKernel ? objectThreads : meshThreads;
-    if (!isCountable(grid, countsThreads ? TLQSize{1, 1, 1} : first)) {
+    constexpr TLQSize one{1, 1, 1};
+    if (!isCountable(grid, countsThreads ? one : first) ||
+        !areNumberable(grid, countsThreads ? first : one)) {
         return this->fail(method, "More threads than the GPU can count");
     }
     _impl->draws.drawMeshes(
@@ -169,6 +197,10 @@ void RenderOperations<Encoder>::dispatchOnTiles(TLQSize threads,
     }
     if (!hasAtMost(pipeline->tile.variant->maximumThreads, {threads.width, threads.height, 1})) {
         return this->fail(method, "The pipeline takes fewer threads in a threadgroup");
+    }
+    const auto& tile = _impl->framebuffer.geometry;
+    if (threads.width > tile.tileWidth || threads.height > tile.tileHeight) {
+        return this->fail(method, "The threads reach into the next tile");
     }
     _impl->draws.dispatchThreadsPerTile({drawCount(threads.width), drawCount(threads.height)},
                                         region, layer);

@@ -192,6 +192,9 @@ protected:
     }
 
     /// None, and the encoder fails, unless these are draws.
+    /// Whether a draw can read so many, or as many as memory says.
+    bool takesIndices(const IndexBuffer& indices, std::uint64_t count = ~0ull,
+                      const char* method = __builtin_FUNCTION()) const;
     ZarnFenworFamilyIndirectCommandBuffer* drawsIn(
         GantrelTellanIndirectCommandBuffer* commands) const;
 

@@ -13,16 +13,6 @@
 namespace Zarn {
 namespace {
 
-std::uint64_t addressOf(const BufferPlace& place) {
-    return place.buffer ? place.buffer->gpuAddress() + place.offset : 0;
-}
-
-/// Counted from the word in which the place lies.
-std::uint32_t lastWordBehind(const BufferPlace& place) {
-    const auto start = place.offset / 4 * 4, length = place.buffer ? place.buffer->length() : 0;
-    return length > start ? std::uint32_t(divideUp(length - start, 4) - 1) : ~0u;
-}
-
 /// Whoever has factors for each instance finds those of its own behind so many others.
 std::uint32_t factorsOfInstance(const Tessellation& state, const RenderPipeline& pipeline,
                                 std::uint32_t before) {
@@ -70,6 +60,10 @@ bool Draws::beginPatches(const Patches& patches) {
         _common.commandBuffer.owner->fail("drawPatches", "The pipeline draws no patches");
         return false;
     }
+    if (MemoryToEnd(_tessellation.factors).bytes == 0) {
+        _common.commandBuffer.owner->fail("drawPatches", "There are no tessellation factors");
+        return false;
+    }
     _common.device.runtimeDevice.telemetry().use(TelemetryFeature::Tessellation);
     useResource(_tessellation.factors.buffer, vertexStage.readUsage, _pass.open.lastFactors);
 
@@ -97,11 +91,11 @@ bool Draws::beginPatches(const Patches& patches) {
 
 template <class Draw>
 void Draws::finishPatches(Draw draw) {
-    const auto& factors = _tessellation.factors;
-    draw.word.template set<AddressHighBits>(addressOf(factors));
-    draw.addressLow = std::uint32_t(addressOf(factors));
+    const MemoryToEnd factors(_tessellation.factors);
+    draw.word.template set<AddressHighBits>(factors.address);
+    draw.addressLow = std::uint32_t(factors.address);
     draw.stride.template set<FactorStride::Bytes>(_tessellation.instanceStride);
-    draw.lastWord = lastWordBehind(factors);
+    draw.lastWord = factors.lastWord();
 
     sendState();
     const auto* const program = _state.pipeline()->vertex.variant.get();

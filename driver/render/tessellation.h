@@ -4,21 +4,9 @@
 
 #include <cstdint>
 
-class GantrelTellanBuffer;
+#include "driver/resources/buffer_place.h"
 
 namespace Zarn {
-
-/// Nowhere without a buffer.
-struct BufferPlace {
-    GantrelTellanBuffer* buffer = nullptr;
-    std::uint64_t offset = 0;
-    friend bool operator==(const BufferPlace&, const BufferPlace&) = default;
-};
-
-struct Patches {
-    std::uint32_t controlPoints = 0;
-    BufferPlace indices, controlPointIndices;  ///< of those that are drawn; none: all in a row
-};
 
 /// What the application has set.
 struct Tessellation {

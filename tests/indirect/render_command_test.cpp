@@ -63,7 +63,7 @@ TEST_F(IndirectRenderCommands, DrawWithThePipelineOfTheirPass) {
     EXPECT_EQ(words(buffer, header.streams, 15),
               (Words{0x200 | high(state), low(state), 0x300 | high(state), low(state + 8),
                      0x40000040, vertex, 0x40000001, 0xFFFF, 0x61F20600 | high(indices),
-                     low(indices), 6, 3, 0xFFFFFFFE, 62, nothing}));
+                     low(indices), 6, 3, 0xFFFFFFFE, 61, nothing}));
     EXPECT_EQ(words(buffer, header.states, 5), (Words{0x00100000, fragment, 0x48, 0, 0}));
     EXPECT_EQ(words(buffer, header.drawBases, 4), (Words{0xFFFFFFFE, 0xFFFFFFFF, 9, 0}));
     const auto indexed = command->drawIndexedArguments();
@@ -80,6 +80,15 @@ TEST_F(IndirectRenderCommands, DrawWithThePipelineOfTheirPass) {
     EXPECT_EQ(command->getCommandType(), 1u);
     EXPECT_EQ(command->drawArguments().vertexStart, 5u);
     command->drawPatches(3, 0, 1, nullptr, 0, 1, 0, {});  // the buffer has no room for these
+    {
+        const TLQReportCollector reports;
+        for (const auto& [type, offset] :
+             {std::pair(TLQIndexTypeUInt16, 250), {TLQIndexType(5), 0}}) {
+            command->drawIndexedPrimitives(TLQPrimitiveTypeTriangle, 6, type, data.get(),
+                                           std::uint64_t(offset), 1, 0, 0);
+        }
+        EXPECT_EQ(reports.reports().size(), 2u);
+    }
     EXPECT_EQ(command->getCommandType(), 1u);
 
     command->setVertexBuffer(data.get(), 8, 1);
@@ -111,8 +120,16 @@ TEST_F(IndirectRenderCommands, TakeOverPipelines) {
     const auto& commands = *buffer->renderCommands();
     const auto& header = commands.header;
     const auto command = buffer->indirectRenderCommandAtIndex(1);
-    command->setRenderPipelineState(direct.get());
-    EXPECT_EQ(command->getPipelineStateUniqueIdentifier(), 0u);
+    {
+        const TLQReportCollector reports;
+        command->drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3, 1, 0);
+        command->setRenderPipelineState(direct.get());
+        EXPECT_EQ(reports.reports().size(), 1u);
+        EXPECT_EQ(command->getPipelineStateUniqueIdentifier(), 0u);
+        // The GPU would draw with the programs of the command before.
+        command->drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3, 1, 0);
+        EXPECT_EQ(words(buffer, header.streams, 14), Words(14, nothing));
+    }
     command->setRenderPipelineState(pipeline.get());
     EXPECT_EQ(command->getPipelineStateUniqueIdentifier(), pipeline->uniqueIdentifier());
     command->drawPrimitives(TLQPrimitiveTypeLine, 0, 2, 1, 0);
@@ -192,7 +209,7 @@ TEST_F(IndirectRenderCommands, DrawPatches) {
                          {.buffer = data.get(), .offset = 16, .instanceStride = 8});
     EXPECT_EQ(words(buffer, header.streams, 11, 48),
               (Words{0x40000080, 0x3C00, 0xB2F00C00 | high(factors), low(factors), 20, 2, 7, 1, 2,
-                     62, nothing}));
+                     58, nothing}));
     EXPECT_EQ(words(buffer, header.states, 4, 0x14),
               (Words{0, 0xFF7FFFFF, 0x07200000, 0x07200000}));
     EXPECT_EQ(command->getCommandType(), 4u);

@@ -123,7 +123,7 @@ TEST_F(Draws, FindTheirNumbers) {
     const auto shapes = pipeline({.buffers = {44, 45}});
     context.state.setPipeline(shapes->impl());
     const auto buffer = device->newBufferWithLength(64, 0);
-    const IndexBuffer indices{buffer->gpuAddress() + 8, 56, TLQIndexTypeUInt16, buffer.get()};
+    const IndexBuffer indices{{buffer->gpuAddress() + 8, 56}, TLQIndexTypeUInt16, buffer.get()};
     context.draws.drawIndexedPrimitives(TLQPrimitiveTypeTriangleStrip, indices, 5, 1, -2, 7);
     context.draws.drawPrimitives(TLQPrimitiveTypePoint, {buffer->gpuAddress(), buffer.get()});
     context.draws.drawIndexedPrimitives(TLQPrimitiveTypeTriangle, indices,

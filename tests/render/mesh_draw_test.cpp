@@ -364,6 +364,11 @@ TEST_F(MeshDraws, NeedFunctionsThatTakeThem) {
               "drawMeshThreadgroups: More threads than the GPU can count");
     EXPECT_EQ(fails([&](auto& encoder) {
                   encoder.setRenderPipelineState(pipeline(false).get());
+                  encoder.drawMeshThreads({1 << 16, 1 << 17, 1}, {}, {2, 1, 1});
+              }),
+              "drawMeshThreads: More threads than the GPU can count");
+    EXPECT_EQ(fails([&](auto& encoder) {
+                  encoder.setRenderPipelineState(pipeline(false).get());
                   encoder.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
               }),
               "draw: The pipeline has no vertex function");

@@ -487,19 +487,24 @@ TEST_F(PlayedPasses, TilesNeedAFunctionThatTakesTheThreads) {
     const auto onTiles = device->newRenderPipelineStateWithTileDescriptor(descriptor.get(), &error);
     const auto shapes = pipeline({.name = "place"}, {.name = "shade"});
     const auto target = image(rgba8, 64, 64);
-    for (auto* const bound : {shapes.get(), onTiles.get()}) {
+    const struct {
+        _TLQRenderPipelineState* bound;
+        TLQSize threads;
+        std::string reason;
+    } cases[] = {
+        {shapes.get(), {8, 8, 1}, "There is no pipeline with a tile function"},
+        {onTiles.get(), {64, 64, 1}, "The pipeline takes fewer threads in a threadgroup"},
+        {onTiles.get(), {64, 8, 1}, "The threads reach into the next tile"},
+    };
+    for (const auto& [bound, threads, reason] : cases) {
         const auto commands = device->newCommandQueue()->commandBuffer();
         const auto encoder = commands->renderCommandEncoderWithDescriptor(passTo(target).get());
         const TLQReportCollector reports;
         encoder->setRenderPipelineState(bound);
-        encoder->dispatchThreadsPerTile({64, 64, 1});
+        encoder->dispatchThreadsPerTile(threads);
         encoder->endEncoding();
         EXPECT_TRUE(commands->error());
-        EXPECT_EQ(
-            reports.reports().at(0),
-            bound == shapes.get()
-                ? "dispatchThreadsPerTile: There is no pipeline with a tile function"
-                : "dispatchThreadsPerTile: The pipeline takes fewer threads in a threadgroup");
+        EXPECT_EQ(reports.reports().at(0), "dispatchThreadsPerTile: " + reason);
     }
 }
 

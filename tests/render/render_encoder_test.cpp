@@ -228,6 +228,33 @@ TEST_F(RenderEncoders, KeepPassesWholeThatNothingCanStore) {
     }
 }
 
+/// Nothing behind the buffer is read, and an empty draw reads nothing.
+TEST_F(RenderEncoders, FindIndicesInsideTheirBuffer) {
+    const auto indices = device->newBufferWithLength(4096, 0);
+    const auto shapes = pipeline();
+    constexpr std::uint64_t noSuchType = 5;
+    const struct {
+        std::uint64_t count, type, offset;
+        bool works;
+    } cases[] = {{6, TLQIndexTypeUInt16, 4000, true},
+                 {6, TLQIndexTypeUInt16, 4096, false},
+                 {0, TLQIndexTypeUInt16, 4096, true},
+                 {6, TLQIndexTypeUInt32, 1ull << 40, false},
+                 {6, noSuchType, 0, false}};
+    for (const auto& [count, type, offset, works] : cases) {
+        const auto commands = queue->commandBuffer();
+        const auto encoder = commands->renderCommandEncoderWithDescriptor(pass.get());
+        const TLQReportCollector reports;
+        encoder->setRenderPipelineState(shapes.get());
+        encoder->drawIndexedPrimitives(TLQPrimitiveTypeTriangle, count, type, indices.get(), offset,
+                                       1, 0, 0);
+        encoder->endEncoding();
+        EXPECT_EQ(!commands->error(), works) << offset;
+    }
+    const MemoryToEnd memory(BufferPlace{indices.get(), 4001});
+    EXPECT_EQ(memory.lastWord(), 23u);  // from the word in which they begin
+}
+
 /// Until something else begins, it is not known what the pass has to store.
 TEST_F(RenderEncoders, KeepTheirPassOpenForTheNextOne) {
     const auto shapes = pipeline();

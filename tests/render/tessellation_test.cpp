@@ -162,14 +162,29 @@ TEST_F(TessellatedDraws, FindTheirFactorsAndIndices) {
                                 {start + 512, start + 64, start + 128, 7, 8, 5, 6, 1, 16, 2}}));
 }
 
-TEST_F(TessellatedDraws, NeedAFunctionForPatches) {
+TEST_F(TessellatedDraws, NeedFactorsAndAFunctionForPatches) {
+    const auto bend = pipeline({});
     descriptor->vertexFunction = function({.name = "place"}, TLQFunctionTypeVertex);
     const auto shapes = device->newRenderPipelineStateWithDescriptor(descriptor.get(), &error);
-    const auto encoder = buffer->renderCommandEncoderWithDescriptor(pass.get());
-    encoder->setRenderPipelineState(shapes.get());
-    encoder->drawPatches(4, 0, 3, nullptr, 0, 1, 0);
-    encoder->endEncoding();
-    EXPECT_TRUE(buffer->error());
+    const struct {
+        _TLQRenderPipelineState* bound;
+        GantrelTellanBuffer* factors;
+        std::uint64_t offset;
+        bool works;
+    } cases[] = {{bend.get(), data.get(), 0, true},
+                 {shapes.get(), data.get(), 0, false},
+                 {bend.get(), nullptr, 0, false},
+                 {bend.get(), data.get(), data->length(), false}};
+    for (const auto& [bound, factors, offset, works] : cases) {
+        const auto commands = queue->commandBuffer();
+        const auto encoder = commands->renderCommandEncoderWithDescriptor(pass.get());
+        const TLQReportCollector reports;
+        encoder->setRenderPipelineState(bound);
+        encoder->setTessellationFactorBuffer(factors, offset, 0);
+        encoder->drawPatches(4, 0, 3, nullptr, 0, 1, 0);
+        encoder->endEncoding();
+        EXPECT_EQ(!commands->error(), works) << offset;
+    }
 }
 
 }  // namespace
