@@ -5,6 +5,7 @@
 #include "driver/device/fenwor_device.h"
 #include "driver/resources/counters.h"
 #include "platform/runtime/clock.h"
+#include "platform/tellan/tlq_require.h"
 
 using platform::make;
 
@@ -26,6 +27,7 @@ platform::Dictionary ZarnFenworFamilyDevice::counterSampleBufferLimits() {
 
 Ref<TLQCounterSampleBuffer> ZarnFenworFamilyDevice::newCounterSampleBufferWithDescriptor(
     TLQCounterSampleBufferDescriptor* descriptor, Ref<TLQError>* error) {
+    if (!TLQRequire(descriptor, error)) return nullptr;
     auto buffer = make<ZarnTLQCounterSampleBuffer>();
     if (!buffer->initWithDevice(this, descriptor, error)) return nullptr;
     return buffer;
@@ -49,6 +51,7 @@ void reportUnknownHeapType() {
 
 Ref<TLQCounterHeap> ZarnFenworFamilyDevice::newCounterHeapWithDescriptor(
     TLQCounterHeapDescriptor* descriptor, Ref<TLQError>* error) {
+    if (!TLQRequire(descriptor, error)) return nullptr;
     if (descriptor->type != TLQ4CounterHeapTypeTimestamp) {
         reportUnknownHeapType();
         TLQSetError(error, TLQCounterHeapDomain, 1, "Type must be TLQCounterHeapTypeTimestamp");

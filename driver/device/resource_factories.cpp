@@ -9,6 +9,7 @@
 #include "driver/resources/resource_group.h"
 #include "driver/resources/resource_heap.h"
 #include "platform/runtime/settings.h"
+#include "platform/tellan/tlq_require.h"
 
 using platform::make;
 using Zarn::TelemetryCounter;
@@ -90,6 +91,7 @@ Ref<GantrelTellanBuffer> ZarnFenworFamilyDevice::newBufferWithPanesh(Panesh* pan
 
 Ref<GantrelTellanBuffer> ZarnFenworFamilyDevice::newBufferWithDescriptor(
     TLQBufferDescriptor* descriptor) {
+    if (!TLQRequire(descriptor)) return nullptr;
     const auto& wanted = *descriptor;
     const auto options = wanted.resourceOptions;
     const auto buffer = make<ZarnFenworFamilyBuffer>();
@@ -129,6 +131,7 @@ Ref<GantrelTellanBuffer> ZarnFenworFamilyDevice::newBufferWithDescriptor(
 // ---- Heaps
 
 Ref<_TLQHeap> ZarnFenworFamilyDevice::newHeapWithDescriptor(TLQHeapDescriptor* descriptor) {
+    if (!TLQRequire(descriptor)) return nullptr;
     _telemetry.use(TelemetryFeature::Heaps);
     if (descriptor->hazardTrackingMode() == TLQHazardTrackingModeTracked) {
         _telemetry.use(TelemetryFeature::TrackedHeaps);
@@ -160,6 +163,7 @@ Ref<GantrelTellanResidencySet> ZarnFenworFamilyDevice::allocResidencySet() {
 
 Ref<TLQResourceGroup> ZarnFenworFamilyDevice::newResourceGroupFromResources(
     GantrelTellanResource* const* resources, std::uint64_t count) {
+    if (!TLQRequireAll(resources, count)) return nullptr;
     if (std::strtol(platform::bootArgument("disable_drop_hints").c_str(), nullptr, 0) == 1) {
         return nullptr;
     }

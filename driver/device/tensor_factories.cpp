@@ -5,6 +5,7 @@
 #include "driver/device/fenwor_device.h"
 #include "driver/resources/buffer.h"
 #include "driver/resources/tensor.h"
+#include "platform/tellan/tlq_require.h"
 
 using platform::make;
 
@@ -60,6 +61,7 @@ Ref<GantrelTellanTensor> handOut(Ref<ZarnFenworFamilyTensor> tensor, bool initia
 
 Ref<GantrelTellanTensor> ZarnFenworFamilyDevice::newTensorWithDescriptor(
     TLQTensorDescriptor* descriptor, Ref<TLQError>* error) {
+    if (!TLQRequire(descriptor, error)) return nullptr;
     setupDeferred();
     if (!descriptor->validateWithDevice(this, error)) return nullptr;
     const auto type = Zarn::tensorTypeCode(descriptor->dataType);
@@ -79,6 +81,7 @@ Ref<GantrelTellanTensor> ZarnFenworFamilyDevice::newTensorWithDescriptor(
 Ref<GantrelTellanTensor> ZarnFenworFamilyDevice::newTensorWithBuffer(
     GantrelTellanBuffer* buffer, TLQTensorDescriptor* descriptor, std::uint64_t offset,
     const TLQTensorExtents& strides, Ref<TLQError>* error) {
+    if (!TLQRequire(descriptor, error) || !TLQRequire(buffer, error)) return nullptr;
     setupDeferred();
     if (!descriptor->validateWithBuffer(buffer, offset, error)) return nullptr;
     const auto type = Zarn::tensorTypeCode(descriptor->dataType);
@@ -93,11 +96,13 @@ Ref<GantrelTellanTensor> ZarnFenworFamilyDevice::newTensorWithBuffer(
 
 Ref<GantrelTellanTensor> ZarnFenworFamilyBuffer::newTensorWithDescriptor(
     TLQTensorDescriptor* descriptor, std::uint64_t offset, Ref<TLQError>* error) {
+    if (!TLQRequire(descriptor, error)) return nullptr;
     return device()->newTensorWithBuffer(this, descriptor, offset, descriptor->strides, error);
 }
 
 TLQSizeAndAlign ZarnFenworFamilyDevice::tensorSizeAndAlignWithDescriptor(
     TLQTensorDescriptor* descriptor) {
+    if (!TLQRequire(descriptor)) return {};
     const auto* element = Zarn::tensorElement(Zarn::tensorTypeCode(descriptor->dataType));
     if (!element) return {};
     const auto strides = stridesOr(descriptor->strides, *descriptor, *element);

@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "driver/common/bits.h"
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
@@ -6,6 +8,7 @@
 #include "driver/resources/textures/texture_layout_object.h"
 #include "driver/resources/textures/texture_view_pool.h"
 #include "driver/texture_access/tile_shape.h"
+#include "platform/tellan/tlq_require.h"
 
 using platform::make;
 
@@ -18,6 +21,7 @@ constexpr const char* compressionModeKey = "kZarnCompressionMode";
 
 Ref<GantrelTellanTexture> ZarnFenworFamilyDevice::newTextureWithDescriptor(
     TLQTextureDescriptor* descriptor) {
+    if (!TLQRequire(descriptor)) return nullptr;
     setupDeferred();
     auto texture = make<ZarnFenworFamilyTexture>();
     const auto page = descriptor->placementSparsePageSize;
@@ -36,6 +40,7 @@ Ref<GantrelTellanTexture> ZarnFenworFamilyDevice::newTextureWithDescriptor(
 
 Ref<GantrelTellanTexture> ZarnFenworFamilyDevice::newTextureWithDescriptor(
     TLQTextureDescriptor* descriptor, Panesh* panesh, std::uint64_t plane, std::uint64_t slice) {
+    if (!TLQRequire(descriptor) || !TLQRequire(panesh)) return nullptr;
     setupDeferred();
     auto texture = make<ZarnFenworFamilyTexture>();
     const auto properties = PaneshCopyValue(panesh, kPaneshCreationProperties);
@@ -63,12 +68,14 @@ Ref<GantrelTellanTexture> ZarnFenworFamilyDevice::newTextureWithBytesNoCopy(
 
 Ref<GantrelTellanTextureLayout> ZarnFenworFamilyDevice::newTextureLayoutWithDescriptor(
     TLQTextureDescriptor* descriptor, bool isHeapOrBufferBacked) {
+    if (!TLQRequire(descriptor)) return nullptr;
     const auto layout = make<ZarnTextureLayout>();
     return layout->initWithDevice(this, descriptor, isHeapOrBufferBacked) ? layout : nullptr;
 }
 
 platform::Dictionary ZarnFenworFamilyDevice::copyPaneshSharedTextureProperties(
     TLQTextureDescriptor* descriptor) {
+    if (!TLQRequire(descriptor)) return {};
     platform::Dictionary properties;
     const auto layout = make<ZarnTextureLayout>();
     const bool isPossible = layout->initWithDevice(this, descriptor, false, true);
@@ -79,6 +86,7 @@ platform::Dictionary ZarnFenworFamilyDevice::copyPaneshSharedTextureProperties(
 
 Ref<_TLQTextureViewPool> ZarnFenworFamilyDevice::newTextureViewPoolWithDescriptor(
     TLQTextureViewPoolDescriptor* descriptor, Ref<TLQError>* error) {
+    if (!TLQRequire(descriptor, error)) return nullptr;
     setupDeferred();
     auto pool = make<ZarnFenworFamilyTextureViewPool>();
     return pool->initWithDevice(this, descriptor, error) ? pool : nullptr;
@@ -88,6 +96,7 @@ Ref<_TLQTextureViewPool> ZarnFenworFamilyDevice::newTextureViewPoolWithDescripto
 
 TLQSizeAndAlign ZarnFenworFamilyDevice::heapTextureSizeAndAlignWithDescriptor(
     TLQTextureDescriptor* descriptor) {
+    if (!TLQRequire(descriptor)) return {};
     if (!descriptor->validateWithDevice(this)) return {0, 0};
     auto params = Zarn::textureParams(*_impl, *descriptor);
     params.device = nullptr;  // it only lives to be measured
@@ -95,7 +104,10 @@ TLQSizeAndAlign ZarnFenworFamilyDevice::heapTextureSizeAndAlignWithDescriptor(
     params.heapOrBufferBacked = true;
     const Zarn::Texture texture(params);
     if (!texture.isValid()) return {0, 0};
-    return {texture.totalSize(Zarn::View::gpu), texture.getBaseAlignment()};
+    // The one row of a texture buffer can be longer than all those that the GPU makes of it.
+    const auto size =
+        std::max(texture.totalSize(Zarn::View::gpu), texture.totalSize(Zarn::View::backing));
+    return {size, texture.getBaseAlignment()};
 }
 
 TLQSize ZarnFenworFamilyDevice::tileSizeWithSparsePageSize(std::uint64_t sparsePageSize,

@@ -11,6 +11,7 @@
 #include "driver/render/suspended_passes.h"
 #include "driver/render/threaded_render_pass.h"
 #include "driver/resources/textures/fenwor_texture.h"
+#include "platform/tellan/tlq_require.h"
 
 // ---- Its life
 
@@ -394,9 +395,11 @@ bool ZarnFenworFamilyRenderContext::setTLQCounterSampleLocationWithBuffer(
 namespace Zarn {
 
 void addRenderEncoders(EncoderFactories& factories) {
+    static constexpr char method[] = "renderCommandEncoderWithDescriptor";
     factories.render = [](ZarnFenworFamilyCommandBuffer& commandBuffer,
                           const RenderEncoderRequest& request,
                           const ProgramSampling* sampling) -> Ref<RenderEncoder> {
+        if (!TLQRequire(request.descriptor, nullptr, method)) return nullptr;
         if (sampling) {
             auto encoder = platform::make<ZarnFenworFamilySampledRenderContext>();
             const bool isReady = encoder->initWithCommandBuffer(&commandBuffer, request, *sampling);
@@ -409,12 +412,14 @@ void addRenderEncoders(EncoderFactories& factories) {
     factories.parallelRender =
         [](ZarnFenworFamilyCommandBuffer& commandBuffer,
            TLQRenderPassDescriptor* descriptor) -> Ref<GantrelTellanParallelRenderCommandEncoder> {
+        if (!TLQRequire(descriptor, nullptr, method)) return nullptr;
         auto encoder = platform::make<ZarnFenworFamilyThreadedRenderPass>();
         return encoder->initWithCommandBuffer(&commandBuffer, descriptor) ? encoder : nullptr;
     };
     factories.renderNext = [](ZarnFenworFamilyCommandBuffer_tlqnext& commandBuffer,
                               TLQRenderPassDescriptor* descriptor, std::uint64_t options,
                               bool samplesPrograms) -> Ref<RenderEncoderNext> {
+        if (!TLQRequire(descriptor, nullptr, method)) return nullptr;
         if (samplesPrograms) {
             auto encoder = platform::make<ZarnFenworFamilySampledRenderContext_tlqnext>();
             return encoder->initWithCommandBuffer(&commandBuffer, descriptor) ? encoder : nullptr;

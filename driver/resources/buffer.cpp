@@ -10,6 +10,7 @@
 #include "platform/gantrel/device.h"
 #include "platform/runtime/settings.h"
 #include "platform/runtime/within.h"
+#include "platform/tellan/tlq_require.h"
 
 namespace {
 
@@ -209,6 +210,7 @@ void ZarnBuffer::emitBufferResourceInfoSignpost(const char* action) {
 
 Ref<GantrelTellanTexture> ZarnFenworFamilyBuffer::newTextureWithDescriptor(
     TLQTextureDescriptor* descriptor, std::uint64_t offset, std::uint64_t bytesPerRow) {
+    if (!TLQRequire(descriptor)) return nullptr;
     auto texture = platform::make<ZarnFenworFamilyTexture>();
     if (!texture->initWithBuffer(this, descriptor, offset, bytesPerRow)) return nullptr;
     static_cast<ZarnFenworFamilyDevice*>(device())->telemetry().use(

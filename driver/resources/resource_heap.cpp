@@ -10,6 +10,7 @@
 #include "driver/resources/acceleration_structure.h"
 #include "driver/resources/textures/fenwor_texture.h"
 #include "platform/runtime/settings.h"
+#include "platform/tellan/tlq_require.h"
 
 using platform::make;
 
@@ -77,6 +78,7 @@ Ref<GantrelTellanBuffer> ZarnFenworFamilyHeap::newBufferWithLength(std::uint64_t
 
 Ref<GantrelTellanBuffer> ZarnFenworFamilyHeap::newBufferWithDescriptor(
     TLQBufferDescriptor* descriptor) {
+    if (!TLQRequire(descriptor)) return nullptr;
     auto buffer = make<ZarnFenworFamilyBuffer>();
     return buffer->initWithHeap(this, descriptor->length, descriptor->alignment,
                                 descriptor->pointerTag, resourceOptions())
@@ -86,6 +88,7 @@ Ref<GantrelTellanBuffer> ZarnFenworFamilyHeap::newBufferWithDescriptor(
 
 Ref<GantrelTellanBuffer> ZarnFenworFamilyHeap::newBufferWithDescriptor(
     TLQBufferDescriptor* descriptor, std::uint64_t offset) {
+    if (!TLQRequire(descriptor)) return nullptr;
     auto buffer = make<ZarnFenworFamilyBuffer>();
     return buffer->initWithHeapAtOffset(this, descriptor->length, descriptor->alignment,
                                         descriptor->pointerTag, resourceOptions(), offset)
@@ -95,12 +98,14 @@ Ref<GantrelTellanBuffer> ZarnFenworFamilyHeap::newBufferWithDescriptor(
 
 Ref<GantrelTellanTexture> ZarnFenworFamilyHeap::newTextureWithDescriptor(
     TLQTextureDescriptor* descriptor) {
+    if (!TLQRequire(descriptor)) return nullptr;
     auto texture = make<ZarnFenworFamilyTexture>();
     return texture->initWithHeap(this, descriptor) ? texture : nullptr;
 }
 
 Ref<GantrelTellanTexture> ZarnFenworFamilyHeap::newTextureWithDescriptor(
     TLQTextureDescriptor* descriptor, std::uint64_t offset) {
+    if (!TLQRequire(descriptor)) return nullptr;
     auto texture = make<ZarnFenworFamilyTexture>();
     return texture->initWithHeapAtOffset(this, descriptor, offset) ? texture : nullptr;
 }
@@ -212,6 +217,7 @@ bool ZarnFenworFamilySparseHeap::makeQueue(std::uint64_t options) {
 
 Ref<GantrelTellanTexture> ZarnFenworFamilySparseHeap::newTextureWithDescriptor(
     TLQTextureDescriptor* descriptor) {
+    if (!TLQRequire(descriptor)) return nullptr;
     auto texture = make<ZarnFenworFamilyTexture>();
     return texture->initWithSparseHeap(this, descriptor) ? texture : nullptr;
 }

@@ -37,7 +37,8 @@ SamplerDescriptor::SamplerDescriptor(const TLQSamplerDescriptor& descriptor)
     : lodMinClamp(descriptor.lodMinClamp),
       lodMaxClamp(descriptor.lodMaxClamp),
       lodBias(descriptor.lodBias),
-      label(descriptor.label) {
+      label(descriptor.label),
+      resourceIndex(descriptor.resourceIndex) {
     setFilters(*this, {descriptor.minFilter, descriptor.magFilter, descriptor.mipFilter});
     if (descriptor.compareFunction < std::size(compareCodes)) {
         filters.set<Filters::Compare>(compareCodes[descriptor.compareFunction]);
@@ -81,7 +82,7 @@ bool operator<(const SamplerDescriptor& a, const SamplerDescriptor& b) {
         return std::tuple(sampler.filters.raw(), sampler.modes.raw(), bits(sampler.lodMinClamp),
                           bits(sampler.lodMaxClamp), bits(sampler.lodBias),
                           sampler.customBorderColor, sampler.borderPixelFormat,
-                          std::string_view(sampler.label));
+                          std::string_view(sampler.label), sampler.resourceIndex);
     };
     return key(a) < key(b);
 }

@@ -28,6 +28,7 @@ struct SamplerDescriptor {
     std::array<std::uint32_t, 4> customBorderColor{};  ///< bits of numbers of the format's type
     std::uint64_t borderPixelFormat = 0;               ///< both 0 without a custom border colour
     std::string label;
+    std::uint64_t resourceIndex = 0;  ///< that the application wants; 0: any
 
     friend bool operator<(const SamplerDescriptor& a, const SamplerDescriptor& b);
 };

@@ -15,6 +15,7 @@
 #include "driver/submission/encoder_interface.h"
 #include "driver/submission/kernel_command.h"
 #include "driver/submission/sparse_mapping.h"
+#include "platform/tellan/tlq_require.h"
 
 // --- What the kernel is told -------------------------------------------------------------------
 
@@ -153,6 +154,7 @@ bool ZarnFenworFamilyCommandQueue_tlqnext::initWithDevice(ZarnFenworFamilyDevice
 
 void ZarnFenworFamilyCommandQueue_tlqnext::commit(GantrelTellan4CommandBuffer* const* buffers,
                                                   std::uint64_t count, platform::Object* options) {
+    if (!TLQRequireAll(buffers, count)) return;
     std::vector<GantrelTellan4CommandBuffer*> remaining(buffers, buffers + count);
     for (auto* buffer : remaining) {
         if (buffer->_currentCommandEncoder) buffer->endCommandBuffer();

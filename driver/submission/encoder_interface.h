@@ -110,8 +110,6 @@ using RenderEncoderNext = GantrelTellan4RenderCommandEncoder;
 
 class ComputeEncoderNext : public GantrelTellan4ComputeCommandEncoder {
 public:
-    virtual void waitForFence(GantrelTellanFence* fence, std::uint64_t beforeStages) = 0;
-    virtual void updateFence(GantrelTellanFence* fence, std::uint64_t afterStages) = 0;
     virtual void encodeSyncCompute(std::uint32_t backFacingAfter, std::uint32_t backFacingBefore,
                                    std::uint32_t frontFacingAfter,
                                    std::uint32_t frontFacingBefore) = 0;

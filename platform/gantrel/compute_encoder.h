@@ -313,6 +313,12 @@ public:
                                            std::uint64_t options) {
         notSupported(__func__);
     }
+    virtual void updateFence(GantrelTellanFence* fence, std::uint64_t afterStages) {
+        notSupported(__func__);
+    }
+    virtual void waitForFence(GantrelTellanFence* fence, std::uint64_t beforeStages) {
+        notSupported(__func__);
+    }
     /// What the encoder has done so far.
     virtual std::uint64_t stages() { return notSupported(__func__); }
 

@@ -34,6 +34,15 @@ bool TLQSupportsSampleCount(const GantrelTellanDevice* device, std::uint64_t cou
     return !device || device->supportsSampleCount(count);
 }
 
+bool TLQSupportsPixelFormat(const GantrelTellanDevice* device, std::uint64_t pixelFormat) {
+    constexpr std::uint64_t bgr10a2 = 94;
+    if (!device) return true;
+    if (pixelFormat == TLQPixelFormatDepth24Stencil8) {
+        return device->isDepth24Stencil8PixelFormatSupported();
+    }
+    return pixelFormat != bgr10a2 || device->supportsBGR10A2();
+}
+
 void GantrelKeptDevice::keep(GantrelTellanDevice* device) {
     _device = device;
     _share = platform::threadShare();
@@ -297,6 +306,14 @@ TLQSizeAndAlign GantrelTellanDevice::tensorSizeAndAlignWithDescriptor(TLQTensorD
 Ref<GantrelTellanTensor> GantrelTellanDevice::tlqTensorFromGpuResourceID(std::uint64_t) {
     return notSupported(__func__);
 }
+Ref<_TLQFunctionHandle> GantrelTellanDevice::functionHandleWithBinaryFunction(
+    _TLQ4BinaryFunction*) {
+    return nullptr;
+}
+Ref<GantrelTellanVisibleFunctionTable> GantrelTellanDevice::newVisibleFunctionTableWithDescriptor(
+    TLQVisibleFunctionTableDescriptor*) {
+    return nullptr;
+}
 Ref<_TLQFunctionHandle> GantrelTellanDevice::functionHandleWithFunction(_TLQFunction*,
                                                                         std::uint64_t) {
     return notSupported(__func__);
@@ -347,6 +364,15 @@ Ref<GantrelTellan4CommandAllocator> GantrelTellanDevice::newDevicePoolAliasedCom
 Ref<GantrelTellanIndirectCommandBuffer> GantrelTellanDevice::newIndirectCommandBufferWithDescriptor(
     TLQIndirectCommandBufferDescriptor*, std::uint64_t, std::uint64_t) {
     return notSupported(__func__);
+}
+Ref<GantrelTellanIndirectCommandBuffer>
+GantrelTellanDevice::newIndirectCommandBufferWithDescriptorMaxCount(
+    TLQIndirectCommandBufferDescriptor*, std::uint64_t, std::uint64_t) {
+    return nullptr;
+}
+Ref<platform::Object> GantrelTellanDevice::newIndirectComputeCommandEncoderWithBuffer(
+    GantrelTellanIndirectCommandBuffer*) {
+    return nullptr;
 }
 Ref<_TLQIndirectRenderCommandEncoder>
 GantrelTellanDevice::newIndirectRenderCommandEncoderWithBuffer(

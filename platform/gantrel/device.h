@@ -30,6 +30,7 @@ class TLQRenderPipelineDescriptor;
 class TLQTileRenderPipelineDescriptor;
 class _TLQ4Archive;
 class _TLQ4ArgumentTable;
+class _TLQ4BinaryFunction;
 class _TLQ4Compiler;
 class _TLQRasterizationRateMap;
 
@@ -278,6 +279,10 @@ public:
     /// None when functions have handles in pipelines only.
     virtual Ref<_TLQFunctionHandle> functionHandleWithFunction(_TLQFunction* function,
                                                                std::uint64_t resourceIndex = 0);
+    Ref<_TLQFunctionHandle> functionHandleWithBinaryFunction(_TLQ4BinaryFunction* function);
+    /// None: pipelines make the tables of their functions.
+    Ref<GantrelTellanVisibleFunctionTable> newVisibleFunctionTableWithDescriptor(
+        TLQVisibleFunctionTableDescriptor* descriptor);
     virtual std::uint64_t resourcePatchingTypeForResourceType(std::uint64_t type);
     virtual void reserveResourceIndicesForResourceType(std::uint64_t type,
                                                        const std::uint64_t* indices,
@@ -305,6 +310,13 @@ public:
         TLQIndirectCommandBufferDescriptor* descriptor, std::uint64_t maxCommandCount,
         std::uint64_t options);
     virtual Ref<_TLQIndirectRenderCommandEncoder> newIndirectRenderCommandEncoderWithBuffer(
+        GantrelTellanIndirectCommandBuffer* buffer);
+    /// None: version 4 has no indirect command buffers of its own.
+    Ref<GantrelTellanIndirectCommandBuffer> newIndirectCommandBufferWithDescriptorMaxCount(
+        TLQIndirectCommandBufferDescriptor* descriptor, std::uint64_t maxCount,
+        std::uint64_t options);
+    /// None: dispatches have no encoder but their commands.
+    Ref<platform::Object> newIndirectComputeCommandEncoderWithBuffer(
         GantrelTellanIndirectCommandBuffer* buffer);
     virtual Ref<_TLQIndirectArgumentBufferLayout> newIndirectArgumentBufferLayoutWithStructType(
         TLQStructType* type);
@@ -411,6 +423,8 @@ public:
 
     virtual TLQCompiler* compiler();
     virtual platform::Data* indirectArgumentBufferDecodingData();
+    /// Has no effect: tools decode argument buffers without it.
+    void setIndirectArgumentBufferDecodingData(platform::Data* /*data*/) {}
     virtual const TLQTargetDeviceInfo* targetDeviceInfo();
     virtual Ref<TLQTargetDeviceArchitecture> targetDeviceArchitecture();
     virtual Ref<TLQArchitecture> architecture();

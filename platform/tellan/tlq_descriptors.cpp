@@ -115,6 +115,8 @@ bool TLQTextureDescriptor::validateWithDevice(GantrelTellanDevice* device,
     const bool cube = textureType == TLQTextureTypeCube || textureType == TLQTextureTypeCubeArray;
     const auto fullChain = std::bit_width(std::max({width, height, depth}));
     return bool(check.require(isPixelFormat(pixelFormat), "unknown pixel format")
+                    .require(TLQSupportsPixelFormat(device, pixelFormat),
+                             "the device does not support the pixel format")
                     .require(between(width, 1, limits.maxWidth), "the width is out of range")
                     .require(between(height, 1, limits.maxHeight), "the height is out of range")
                     .require(between(depth, 1, limits.maxDepth), "the depth is out of range")

@@ -24,6 +24,8 @@ class _TLQRasterizationRateMap;
 /// Whether textures, pipelines and passes of the device can have so many samples. Without a device,
 /// nobody says no.
 bool TLQSupportsSampleCount(const GantrelTellanDevice* device, std::uint64_t count);
+/// The same of formats that only some devices have.
+bool TLQSupportsPixelFormat(const GantrelTellanDevice* device, std::uint64_t pixelFormat);
 
 // ---- Textures and buffers
 

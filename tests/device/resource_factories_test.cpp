@@ -1,8 +1,12 @@
 #include <gtest/gtest.h>
 
+#include <cstdlib>
 #include <thread>
+#include <utility>
 
 #include "driver/resources/resource_group.h"
+#include "platform/gantrel/command_queue.h"
+#include "platform/panesh/panesh.h"
 #include "platform/runtime/settings.h"
 #include "tests/device/new_device.h"
 
@@ -49,6 +53,98 @@ TEST_F(Factories, BuffersHoldWhatTheyAreMadeOf) {
     descriptor.alignment = 0;
     descriptor.length = ~0ull;
     EXPECT_FALSE(device->newBufferWithDescriptor(&descriptor));
+}
+
+TEST_F(Factories, MakeNothingWithoutADescriptor) {
+    TLQHeapDescriptor ofHeap;
+    ofHeap.size = 1 << 20;
+    const auto heap = device->newHeapWithDescriptor(&ofHeap);
+    const auto buffer = device->newBufferWithLength(4096, 0);
+    TLQTextureDescriptor ofTexture;
+    ofTexture.pixelFormat = 70;
+    ofTexture.width = 4;
+    const auto texture = device->newTextureWithDescriptor(&ofTexture);
+    const auto surface = Panesh::make({.planes = {{.width = 4, .height = 4, .bytesPerRow = 64}}});
+    const auto queue = device->newCommandQueue();
+    const auto commands = queue->commandBuffer();
+    const auto allocator = device->newCommandAllocator();
+    const auto commandsNext = device->newCommandBuffer();
+    commandsNext->beginCommandBufferWithAllocator(allocator.get());
+    ASSERT_TRUE(heap && texture && surface);
+
+    const TLQReportCollector reports;
+    std::size_t refused = 0;
+    const auto refuses = [&](const auto& made) {
+        EXPECT_FALSE(made) << refused;
+        EXPECT_EQ(reports.reports().size(), ++refused);
+    };
+    Ref<TLQError> error;
+    refuses(device->newBufferWithDescriptor(nullptr));
+    refuses(device->newHeapWithDescriptor(nullptr));
+    refuses(device->newTextureWithDescriptor(nullptr));
+    refuses(device->newTextureWithDescriptor(nullptr, surface.get(), 0));
+    refuses(device->newTextureWithDescriptor(&ofTexture, nullptr, 0));
+    refuses(device->newTextureLayoutWithDescriptor(nullptr, false));
+    refuses(device->newTextureViewPoolWithDescriptor(nullptr));
+    refuses(device->newTensorWithDescriptor(nullptr));
+    refuses(device->newTensorWithBuffer(buffer.get(), nullptr, 0, {}));
+    refuses(device->newCounterHeapWithDescriptor(nullptr, &error));
+    refuses(device->newCounterSampleBufferWithDescriptor(nullptr));
+    refuses(device->heapTextureSizeAndAlignWithDescriptor(nullptr).size);
+    refuses(device->tensorSizeAndAlignWithDescriptor(nullptr).size);
+    refuses(heap->newBufferWithDescriptor(nullptr));
+    refuses(heap->newTextureWithDescriptor(nullptr));
+    refuses(buffer->newTextureWithDescriptor(nullptr, 0, 16));
+    refuses(buffer->newTensorWithDescriptor(nullptr, 0));
+    refuses(texture->newTextureViewWithDescriptor(nullptr));
+    refuses(commands->renderCommandEncoderWithDescriptor(nullptr));
+    refuses(commands->parallelRenderCommandEncoderWithDescriptor(nullptr));
+    refuses(commandsNext->renderCommandEncoderWithDescriptor(nullptr));
+    GantrelTellanResource* const resources[] = {buffer.get(), nullptr};
+    refuses(device->newResourceGroupFromResources(resources, 2));
+    GantrelTellan4CommandBuffer* const noBuffers[] = {nullptr};
+    device->newTLQ4CommandQueue()->commit(noBuffers, 1);
+    refuses(false);
+    ASSERT_TRUE(error);
+    EXPECT_EQ(error->description, "An argument is missing");
+}
+
+/// The application still owns the memory of what was refused.
+TEST(TexturesOverMemory, GiveItBackOnce) {
+    platform::settings().capabilities["InternalBuild"] = true;
+    const auto device = newDevice();
+    alignas(64) static char memory[4096];
+    TLQTextureDescriptor descriptor;
+    descriptor.pixelFormat = 70;
+    descriptor.width = descriptor.height = 8;
+    int freed = 0;
+    const auto over = [&](char* start, std::uint64_t length) {
+        return device->newTextureWithBytesNoCopy(start, length, &descriptor,
+                                                 [&](void*, std::uint64_t) { ++freed; });
+    };
+    EXPECT_FALSE(over(memory + 1, 2048));
+    EXPECT_FALSE(over(memory, 16));
+    EXPECT_EQ(freed, 0);
+    EXPECT_TRUE(over(memory, 2048));
+    EXPECT_EQ(freed, 1);
+}
+
+TEST_F(Factories, RefuseFormatsThatTheDeviceDoesNotHave) {
+    TLQTextureDescriptor descriptor;
+    descriptor.width = 4;
+    const auto isMade = [&](std::uint64_t format) {
+        descriptor.pixelFormat = format;
+        return bool(device->newTextureWithDescriptor(&descriptor));
+    };
+    constexpr std::uint64_t bgr10a2 = 94;
+    EXPECT_FALSE(isMade(TLQPixelFormatDepth24Stencil8));
+    EXPECT_FALSE(isMade(bgr10a2));
+    ::setenv("ZARN_SUPPORT_D24_S8", "1", true);
+    EXPECT_TRUE(isMade(TLQPixelFormatDepth24Stencil8));
+    ::unsetenv("ZARN_SUPPORT_D24_S8");
+    const auto platform = std::exchange(platform::settings().activePlatform, 2u);
+    EXPECT_TRUE(isMade(bgr10a2));
+    platform::settings().activePlatform = platform;
 }
 
 TEST_F(Factories, ReportsCountWhatApplicationsMake) {

@@ -105,6 +105,21 @@ TEST_F(TexturesAtWork, MemoryFromElsewhere) {
     EXPECT_FALSE(none->newTextureViewWithPixelFormat(RGBA8));
 }
 
+/// Where the heap has just the room that the device asks for.
+TEST_F(TexturesAtWork, FitWhereTheirSizeSays) {
+    for (const std::uint64_t format : {70, 250, 252, 253, 260}) {
+        const auto descriptor = describe(format, 40000, 1);
+        descriptor->textureType = TLQTextureTypeTextureBuffer;
+        const auto need = device->heapTextureSizeAndAlignWithDescriptor(descriptor.get());
+        const auto heapDescriptor = make<TLQHeapDescriptor>();
+        heapDescriptor->type = TLQHeapTypePlacement;
+        heapDescriptor->size = need.size;
+        const auto heap = device->newHeapWithDescriptor(heapDescriptor.get());
+        ASSERT_TRUE(heap) << format;
+        EXPECT_TRUE(heap->newTextureWithDescriptor(descriptor.get(), 0)) << format;
+    }
+}
+
 TEST_F(TexturesAtWork, HaveNoMoreSamplesThanTheDeviceSupports) {
     auto descriptor = describe(RGBA8, 64, 64);
     descriptor->textureType = TLQTextureType2DMultisample;

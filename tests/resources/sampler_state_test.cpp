@@ -46,6 +46,20 @@ TEST(Samplers, ADeviceMakesOneOfAKind) {
               0x7c000000000u);
 }
 
+TEST(Samplers, HaveTheIndexThatTheApplicationNames) {
+    const auto device = newDevice();
+    const auto descriptor = descriptorWithLabel("", true);
+    std::vector<Ref<_TLQSamplerState>> samplers;
+    for (const std::uint64_t index : {0, 50, 60}) {
+        descriptor->resourceIndex = index;
+        samplers.push_back(device->newSamplerStateWithDescriptor(descriptor.get()));
+        EXPECT_EQ(samplers.back(), device->newSamplerStateWithDescriptor(descriptor.get()));
+        if (index != 0) {
+            EXPECT_EQ(samplers.back()->resourceIndex(), index);
+        }
+    }
+}
+
 TEST(Samplers, WithoutAFreeSlotThereIsNoneAndTheNullSamplerStays) {
     const auto device = newDevice();
     auto& pool = device->impl()->pools->samplerStates;

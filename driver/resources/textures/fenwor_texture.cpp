@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <memory>
 
 #include "driver/common/bits.h"
 #include "driver/common/signpost.h"
@@ -336,14 +337,22 @@ bool ZarnFenworFamilyTexture::initWithPanesh(GantrelTellanDevice* device,
 bool ZarnFenworFamilyTexture::initWithBytes(GantrelTellanDevice* device, void* bytes,
                                             std::uint64_t length, TLQTextureDescriptor* descriptor,
                                             GantrelDeallocator deallocator) {
-    return initImpl(device, descriptor, {.allowBlockTiling = true}) &&
-           GantrelTellanTexture::initWithDevice(
-               device, descriptor, bytes, getCPUSizeBytes(), length, getBytesPerRow(),
-               Zarn::newTextureData(*_impl), std::move(deallocator)) &&
-           Zarn::bindTexture(*_impl, {.cpu = static_cast<std::uint8_t*>(bytes),
-                                      .gpu = _res.baseAddress,
-                                      .size = length}) &&
-           finalizeTextureCreation() && validateBufferTextureWithSize(length);
+    // The memory of a refused texture stays the application's.
+    const auto isTaken = std::make_shared<bool>(false);
+    auto release = [isTaken, deallocator = std::move(deallocator)](void* memory,
+                                                                   std::uint64_t size) {
+        if (*isTaken && deallocator) deallocator(memory, size);
+    };
+    *isTaken =
+        initImpl(device, descriptor, {.allowBlockTiling = true}) &&
+        GantrelTellanTexture::initWithDevice(device, descriptor, bytes, getCPUSizeBytes(), length,
+                                             getBytesPerRow(), Zarn::newTextureData(*_impl),
+                                             std::move(release)) &&
+        Zarn::bindTexture(
+            *_impl,
+            {.cpu = static_cast<std::uint8_t*>(bytes), .gpu = _res.baseAddress, .size = length}) &&
+        finalizeTextureCreation() && validateBufferTextureWithSize(length);
+    return *isTaken;
 }
 
 void ZarnFenworFamilyTexture::initializeMetadata() {

@@ -2,6 +2,7 @@
 #include "driver/device/fenwor_device.h"
 #include "driver/resources/resource_heap.h"
 #include "driver/resources/textures/fenwor_texture.h"
+#include "platform/tellan/tlq_require.h"
 
 using Settings = Zarn::ZarnTextureCompressionSettings;
 using Zarn::TelemetryFeature;
@@ -83,6 +84,7 @@ Ref<GantrelTellanTexture> ZarnFenworFamilyTexture::newTextureViewWithPixelFormat
 
 Ref<GantrelTellanTexture> ZarnFenworFamilyTexture::newTextureViewWithDescriptor(
     TLQTextureViewDescriptor* descriptor) {
+    if (!TLQRequire(descriptor)) return nullptr;
     return newView(
         {descriptor->pixelFormat, descriptor->textureType, descriptor->levels, descriptor->slices},
         descriptor->swizzle, descriptor->resourceIndex, descriptor->writeAccessPattern);
