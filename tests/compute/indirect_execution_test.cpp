@@ -438,6 +438,30 @@ TEST_F(IndirectExecution, BlitsCopyAndResetCommands) {
     EXPECT_TRUE(commandBuffer->error());
 }
 
+TEST_F(IndirectExecution, CommandsWithoutAUsablePipelineDoNothing) {
+    const auto data = device->newBufferWithLength(256, 0), one = device->newBufferWithLength(4, 0);
+    *static_cast<std::uint32_t*>(one->contents()) = 1;
+    const auto direct = kernel({.name = "direct", .buffers = {0}});
+    const auto buffer = commands(3, false, false);
+    for (std::uint64_t i = 0; i < 3; ++i) {
+        const TLQReportCollector reports;
+        const auto command = buffer->indirectComputeCommandAtIndex(i);
+        command->setComputePipelineState(i == 1 ? direct.get() : pipelines[0].get());
+        command->setKernelBuffer(data.get(), 4 * i, 0);
+        command->setKernelBuffer(one.get(), 0, 1);
+        command->concurrentDispatchThreads({1, 1, 1}, {1, 1, 1});
+        EXPECT_EQ(reports.reports().size(), i == 1);
+    }
+    const auto encoder = this->encoder(TLQDispatchTypeConcurrent);
+    encoder->useResource(data.get(), TLQResourceUsageWrite);
+    encoder->useResource(one.get(), TLQResourceUsageRead);
+    encoder->executeCommandsInBuffer(buffer.get(), {0, 3});
+    encoder->endEncoding();
+    run();
+    const auto* const found = static_cast<const std::uint32_t*>(data->contents());
+    EXPECT_EQ(std::vector(found, found + 3), (std::vector<std::uint32_t>{1, 0, 1}));
+}
+
 /// The GPU finds out which commands run, in the same pass.
 TEST_F(IndirectExecution, RangesCanBeWrittenByThePass) {
     const auto data = device->newBufferWithLength(256, 0),

@@ -232,6 +232,16 @@ TEST_F(IndirectCommandBuffers, TakeOverPipelines) {
 
     const auto command = buffer->indirectComputeCommandAtIndex(0);
     const auto& header = buffer->computeCommands()->header;
+    {
+        kernel->supportIndirectCommandBuffers = false;
+        const auto direct = device->newComputePipelineStateWithDescriptor(kernel.get());
+        const TLQReportCollector reports;
+        command->concurrentDispatchThreads({64, 1, 1}, {32, 1, 1});
+        command->setComputePipelineState(direct.get());
+        command->concurrentDispatchThreads({64, 1, 1}, {32, 1, 1});
+        EXPECT_EQ(command->getCommandType(), 0u);
+        EXPECT_EQ(reports.reports().size(), 1u);
+    }
     command->setComputePipelineState(pipeline.get());
     EXPECT_EQ(command->getPipelineStateUniqueIdentifier(), pipeline->uniqueIdentifier());
     EXPECT_EQ(words(buffer, 104 + 4, 1),
