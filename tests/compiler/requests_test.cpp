@@ -279,7 +279,7 @@ private:
 
 TEST(PipelineRequestsThreads, AreCompleteWhenTheyArrive) {
     constexpr std::uint32_t applications = 12;
-    constexpr int rounds = 40;
+    constexpr int rounds = 8 * Application::kinds;
     const Ref<ZarnFenworDevice> devices[] = {newDevice(), newDevice()};
     std::vector<std::jthread> threads;
     for (std::uint32_t i = 0; i < applications; ++i) {
@@ -289,10 +289,14 @@ TEST(PipelineRequestsThreads, AreCompleteWhenTheyArrive) {
             for (int round = 0; round < rounds; ++round) {
                 const int kind = round % Application::kinds;
                 application.change();
+                // The first of them has to compile, the other finds the programs.
+                const bool isFirst = round / Application::kinds % 2 == 0;
+                auto answer = isFirst ? application.later(kind) : std::future<std::string>();
                 auto expected = application.now(kind);
                 EXPECT_NE(expected, "none") << kind;
-                answers.emplace_back(std::move(expected), application.later(kind));
+                if (!isFirst) answer = application.later(kind);
                 application.change();
+                answers.emplace_back(std::move(expected), std::move(answer));
             }
             for (auto& [expected, answer] : answers) EXPECT_EQ(answer.get(), expected);
         });
