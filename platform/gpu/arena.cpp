@@ -383,7 +383,8 @@ bool Arena::map(std::span<const PageRun> runs) {
 /// squares of them: a piece for every two tiles.
 void Arena::giveOrder(std::span<const PageRun> runs) {
     constexpr std::size_t fewRuns = 4096;
-    if (runs.size() <= fewRuns) return;
+    // What a child has written is not in the file, where this looks for it.
+    if (runs.size() <= fewRuns || _state->isChild) return;
     std::uint64_t start = ~0ull, end = 0, size = 0;
     for (const auto& run : runs) {
         start = std::min(start, run.source);

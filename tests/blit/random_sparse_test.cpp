@@ -135,6 +135,11 @@ protected:
     SparseShape shape;
 
 private:
+    Ref<TLQTextureDescriptor> descriptorOfShape() const;
+    void makeHeap(std::uint64_t type, std::uint64_t size);
+    void measure(const GantrelTellanTexture& texture);
+    void makePages();
+
     // ---- The grid of a level
 
     std::uint64_t tilesAcross(std::uint64_t level) const {
@@ -242,6 +247,7 @@ SparseShape RandomSparseTextures::anyShape() {
     if (any.format.block != 1 && any.pages == PageOwner::givenToKernel)
         any.pages = PageOwner::ofHeap;
     if (!isPlain && any.type == TLQTextureType3D) any.type = TLQTextureType2DArray;
+    // Programs of this host do not reach compressed macroblocks through a page table.
     any.isCompressed = any.format.block == 1 && any.pages == PageOwner::givenToKernel && below(2);
     if (any.type == TLQTextureType2DArray) any.slices = 1 + below(3);
     if (any.type == TLQTextureTypeCube || any.type == TLQTextureTypeCubeArray) {
@@ -257,9 +263,7 @@ SparseShape RandomSparseTextures::anyShape() {
     return any;
 }
 
-bool RandomSparseTextures::makeTextures() {
-    _contents.clear();
-    if (_neighbours.size() > 40) _neighbours.clear();
+Ref<TLQTextureDescriptor> RandomSparseTextures::descriptorOfShape() const {
     const auto descriptor = make<TLQTextureDescriptor>();
     descriptor->textureType = shape.type;
     descriptor->pixelFormat = shape.format.pixelFormat;
@@ -281,17 +285,23 @@ bool RandomSparseTextures::makeTextures() {
     descriptor->compressionMode =
         shape.isCompressed ? TLQTextureCompressionModeDefault : TLQTextureCompressionModeNever;
     descriptor->resourceOptions = TLQResourceOptionsStorageModePrivate;
+    if (shape.pages != PageOwner::ofHeap) descriptor->placementSparsePageSize = shape.pageSize;
+    return descriptor;
+}
 
-    const auto heap = make<TLQHeapDescriptor>();
-    heap->sparsePageSize = heap->maxCompatiblePlacementSparsePageSize = shape.pageSize;
-    _pageBytes = device->sparseTileSizeInBytesForSparsePageSize(shape.pageSize);
-    if (shape.pages == PageOwner::ofHeap) {
-        heap->type = TLQHeapTypeSparse;
-        heap->size = 256 << 20;
-        _heap = device->newHeapWithDescriptor(heap.get());
-    } else {
-        descriptor->placementSparsePageSize = shape.pageSize;
-    }
+void RandomSparseTextures::makeHeap(std::uint64_t type, std::uint64_t size) {
+    const auto descriptor = make<TLQHeapDescriptor>();
+    descriptor->type = type;
+    descriptor->size = size;
+    descriptor->sparsePageSize = descriptor->maxCompatiblePlacementSparsePageSize = shape.pageSize;
+    _heap = device->newHeapWithDescriptor(descriptor.get());
+}
+
+bool RandomSparseTextures::makeTextures() {
+    _contents.clear();
+    if (_neighbours.size() > 40) _neighbours.clear();
+    const auto descriptor = descriptorOfShape();
+    if (shape.pages == PageOwner::ofHeap) makeHeap(TLQHeapTypeSparse, 256 << 20);
     for (auto& image : _images) {
         image = {};
         image.texture = shape.pages == PageOwner::ofHeap
@@ -302,7 +312,19 @@ bool RandomSparseTextures::makeTextures() {
         _neighbours.push_back(device->newBufferWithLength(bytes, 0));
         std::memset(_neighbours.back()->contents(), 0xA5, bytes);
     }
-    const auto& texture = *_images[0].texture;
+    measure(*_images[0].texture);
+    for (auto& image : _images) {
+        for (std::uint64_t level = 0; level < shape.levels; ++level) {
+            const auto tiles = isTail(level) ? 1 : tilesAcross(level) * tilesDown(level);
+            image.levels.emplace_back(shape.layersOf(level) * tiles);
+        }
+    }
+    if (shape.pages != PageOwner::ofHeap) makePages();
+    return true;
+}
+
+void RandomSparseTextures::measure(const GantrelTellanTexture& texture) {
+    _pageBytes = device->sparseTileSizeInBytesForSparsePageSize(shape.pageSize);
     const auto isKernels = shape.pages == PageOwner::givenToKernel;
     const auto tile = device->sparseTileSizeWithTextureType(
         shape.type, shape.format.pixelFormat, 1, isKernels ? TLQSparsePageSize16 : shape.pageSize);
@@ -311,15 +333,10 @@ bool RandomSparseTextures::makeTextures() {
     _tilesOfPage = isKernels ? 1ull << floorLog2(_pageBytes / platform::pageSize) / 2 : 1;
     _tail = texture.firstMipmapInTail();
     _tailPages = texture.tailSizeInBytes() / _pageBytes;
-    for (auto& image : _images) {
-        for (std::uint64_t level = 0; level < shape.levels; ++level) {
-            const auto tiles = isTail(level) ? 1 : tilesAcross(level) * tilesDown(level);
-            image.levels.emplace_back(shape.layersOf(level) * tiles);
-        }
-    }
-    if (shape.pages == PageOwner::ofHeap) return true;
+}
 
-    // Behind each tail lies a page that nobody has.
+/// First those for levels, then those of each tail, and behind each of these one of nobody.
+void RandomSparseTextures::makePages() {
     auto pages = levelPages;
     _guards = {pages++};
     const auto tails = shape.isVolume() ? 1 : shape.slices;
@@ -330,9 +347,7 @@ bool RandomSparseTextures::makeTextures() {
             _guards.push_back(pages++);
         }
     }
-    heap->type = TLQHeapTypePlacement;
-    heap->size = pages * _pageBytes;
-    _heap = device->newHeapWithDescriptor(heap.get());
+    makeHeap(TLQHeapTypePlacement, pages * _pageBytes);
     if (_resident) queueNext->removeResidencySet(_resident.get());
     _resident = device->newResidencySetWithDescriptor(nullptr);
     _resident->addAllocation(_heap.get());
@@ -340,7 +355,6 @@ bool RandomSparseTextures::makeTextures() {
     queueNext->addResidencySet(_resident.get());
     auto* const memory = static_cast<GantrelTellanHeap&>(*_heap)._resource->virtualAddress();
     for (const auto page : _guards) std::memset(memory + page * _pageBytes, 0x5A, _pageBytes);
-    return true;
 }
 
 // ---- Mappings

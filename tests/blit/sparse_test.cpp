@@ -464,14 +464,16 @@ TEST_F(SparsePagesTest, MetadataNeedNoPages) {
         const auto& headers = impl.compressionMetadata()->plane(0).texture;
         const auto end = companion.gpuAddress() + companion.totalSize(View::gpu);
         EXPECT_LE(end, texture->gpuAddress() + texture->resourceSize());
-        const auto& arena = platform::gpu::arena();
-        auto* const header = arena.cpu(headers.gpuAddress(), 1);
-        auto* const last = arena.cpu(end - 1, 1);
-        ASSERT_TRUE(header && last);
-        *header = *last = 9;
-        platform::gpu::arena().dropStrayWrites();
-        EXPECT_EQ(*header, 9);
-        EXPECT_EQ(*last, 9);
+        // Of a second plane too, which no application can map.
+        const auto stencil =
+            impl.format.hasStencilPlane() ? impl.getGPUVirtualAddress(0, 0, 0, 1) : end - 1;
+        for (const auto address : {headers.gpuAddress(), stencil, end - 1}) {
+            auto* const byte = platform::gpu::arena().cpu(address, 1);
+            ASSERT_TRUE(byte);
+            *byte = 9;
+            platform::gpu::arena().dropStrayWrites();
+            EXPECT_EQ(*byte, 9);
+        }
     }
 }
 
