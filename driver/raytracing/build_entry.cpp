@@ -1,55 +1,16 @@
 #include "driver/raytracing/build_entry.h"
 
-#include <algorithm>
-
 #include "driver/common/bits.h"
 #include "driver/raytracing/bottom_up_builds.h"
 #include "driver/raytracing/top_down_builds.h"
+#include "platform/gpu/bvh_geometry.h"
 
 namespace Zarn {
-
-bool isUniform(const TLQAccelerationStructureDescriptor& descriptor) {
-    const auto* const primitives =
-        dynamic_cast<const TLQPrimitiveAccelerationStructureDescriptor*>(&descriptor);
-    if (!primitives) return true;
-    const auto& geometries = primitives->geometryDescriptors;
-    return std::all_of(geometries.begin(), geometries.end(), [&](const auto& geometry) {
-        return geometry->type == geometries.front()->type;
-    });
-}
-
-bool hasRoomForKeyframes(const GantrelTellanAccelerationStructure& structure,
-                         const TLQAccelerationStructureDescriptor& descriptor) {
-    const auto* const primitives =
-        dynamic_cast<const TLQPrimitiveAccelerationStructureDescriptor*>(&descriptor);
-    return !primitives ||
-           primitives->motionKeyframeCount <= structure.size() / sizeof(BVHKeyframeSlot);
-}
-
-namespace {
-
-/// Only the classic interface can list moving instances whose children it names itself.
-bool knowsItsInstances(const TLQAccelerationStructureDescriptor& descriptor) {
-    const auto* const instances =
-        dynamic_cast<const TLQInstanceAccelerationStructureDescriptor*>(&descriptor);
-    if (!instances) return true;
-    const bool isClassic = instances->type < instances->version4Types;
-    const bool isIndirect =
-        dynamic_cast<const TLQIndirectInstanceAccelerationStructureDescriptor*>(instances);
-    return instances->instanceDescriptorType <= TLQInstanceDescriptorTypeIndirectMotion &&
-           (instances->instanceDescriptorType != TLQInstanceDescriptorTypeMotion ||
-            (isClassic && !isIndirect));
-}
-
-}  // namespace
 
 const char* addBuild(BuilderStream& stream, DeferredBatches& batches, const BuildRequest& request) {
     const auto& [destination, descriptor, scratch, scratchOffset] = request;
     if (!destination || !descriptor || !scratch) return "Something that is needed is missing";
-    if (!isUniform(*descriptor)) return mixedGeometries;
-    if (!knowsItsInstances(*descriptor)) {
-        return "This acceleration structure cannot have instances of such a type";
-    }
+    if (const auto* const reason = platform::gpu::whyNoTree(*descriptor)) return reason;
     const BVHDescriptor d(stream.generation, *descriptor, false);
     const auto size = calcRiaBvhSize(d);
     if (destination->size() < size.structure) return "The acceleration structure is too small";

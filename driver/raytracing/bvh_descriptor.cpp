@@ -8,10 +8,12 @@
 #include "driver/common/bits.h"
 #include "driver/device/options.h"
 #include "platform/gantrel/acceleration_structure.h"
+#include "platform/gpu/bvh_geometry.h"
 
 namespace Zarn {
 namespace {
 
+using platform::gpu::counted;
 using Kind = BVHGeometryKind;
 
 constexpr std::uint32_t smallBuildLimit = 16384;  ///< primitives, or geometries
@@ -27,12 +29,6 @@ constexpr std::uint32_t kBvhPartitionSizes[] = {
 void addTo(std::uint32_t& sum, std::uint64_t count) {
     const auto room = std::numeric_limits<std::uint32_t>::max() - sum;
     sum += std::uint32_t(std::min<std::uint64_t>(count, room));
-}
-
-std::uint32_t counted(std::uint64_t count) {
-    std::uint32_t sum = 0;
-    addTo(sum, count);
-    return sum;
 }
 
 /// Corners may be taken for one when only their positions are the same.
@@ -93,13 +89,6 @@ std::uint64_t indexBytes(const TLQAccelerationStructureTriangleGeometryDescripto
     const auto largest = 3 * std::max<std::uint64_t>(count, 1) - 1;
     const auto width = triangles.indexBuffer ? (triangles.indexType ? 4 : 2) : indexWidth(largest);
     return roundUp(count * width * indicesOfTriangle, 32);
-}
-
-std::uint64_t primitiveDataBytes(const TLQAccelerationStructureGeometryDescriptor& geometry) {
-    constexpr std::uint64_t largestAlignment = 32;
-    const std::uint64_t element = counted(geometry.primitiveDataElementSize);
-    const auto alignment = std::min(nextPowerOfTwo(element), largestAlignment);
-    return roundUp(roundUp(element, alignment) * counted(geometry.primitiveCount()), 32);
 }
 
 }  // namespace
@@ -215,7 +204,7 @@ void BVHDescriptor::readGeometry(const TLQAccelerationStructureGeometryDescripto
     addTo(primitiveCount, count);
     maxGeometryPrimitiveCount = std::max(maxGeometryPrimitiveCount, count);
     if (geometry.primitiveDataElementSize != 0) {
-        primitiveDataSize += primitiveDataBytes(geometry);
+        primitiveDataSize += platform::gpu::primitiveDataBytes(geometry);
         maxPrimitiveDataElementSize =
             std::max(maxPrimitiveDataElementSize, geometry.primitiveDataElementSize);
     }

@@ -10,6 +10,7 @@
 #include "driver/raytracing/structure_copies.h"
 #include "driver/raytracing/structure_export.h"
 #include "driver/raytracing/top_down_builds.h"
+#include "platform/gpu/bvh_geometry.h"
 
 using Encoder = ZarnFenworFamilyRayTracingGPUBuilder;
 using Zarn::BuilderBuffer;
@@ -193,10 +194,11 @@ void Encoder::refitAccelerationStructure(Structure* structure,
                                          std::uint64_t, std::uint64_t options) {
     if (!isOpen()) return;
     if (!descriptor) return fail(__func__, "Something that is needed is missing");
-    if (!Zarn::isUniform(*descriptor)) return fail(__func__, Zarn::mixedGeometries);
+    const auto* const reason = platform::gpu::whyNoTree(*descriptor);
+    if (reason) return fail(__func__, reason);
     auto* const target = destination ? destination : structure;
     if (!use(memoryOf(structure), memoryOf(target), __func__)) return;
-    if (!Zarn::hasRoomForKeyframes(*target, *descriptor)) {
+    if (!platform::gpu::hasRoomForKeyframes(target->size(), *descriptor)) {
         return fail(__func__, "The acceleration structure has fewer keyframes");
     }
     auto refit = prepareRefit(*_stream, {structure, descriptor, target, options});
