@@ -89,6 +89,25 @@ void ZarnFenworFamilyComputeContext_tlqnext::executeCommandsInBuffer(
     execute(commands, {.address = rangeAddress});
 }
 
+// ---- Acceleration structures
+
+void ZarnFenworFamilyComputeContext_tlqnext::launchStructureProgram(
+    _TLQComputePipelineState& program, GantrelTellanBuffer& argument) {
+    constexpr std::uint64_t resources = 32;
+    constexpr std::uint32_t usageRead = 1;
+    const auto address = argument.gpuAddress();
+    const Zarn::SlotMask noTextures;
+    _impl->makeRoom(resources);
+    _impl->declareResource(argument, usageRead);
+    _impl->launch(
+        {.kernel = static_cast<ZarnFenworFamilyComputePipeline&>(program).impl(),
+         .size = Zarn::LaunchSize::ofThreads({1, 1, 1}, {1, 1, 1}),
+         .arguments = {{{Zarn::ArgumentSources::Array{}, {&address, sizeof address}}}, &noTextures},
+         .stage = WorkStage::accelerationStructure,
+         .barrier = true});
+    if (_blits) _blits->forgetBlits();
+}
+
 // ---- Order
 
 void ZarnFenworFamilyComputeContext_tlqnext::barrierAfterQueueStages(std::uint64_t after,
@@ -105,7 +124,7 @@ void ZarnFenworFamilyComputeContext_tlqnext::barrierAfterStages(std::uint64_t af
     if (isOpen()) _impl->common.barriers.addFrontFacingBarrier(after, beforeQueue, options);
 }
 
-/// Acceleration structures are built elsewhere, so there is nothing to wait for.
+/// Work on acceleration structures has barriers of its own, so there is nothing to wait for.
 void ZarnFenworFamilyComputeContext_tlqnext::barrierAfterEncoderStages(std::uint64_t after,
                                                                        std::uint64_t,
                                                                        std::uint64_t options) {

@@ -66,6 +66,8 @@ public:
                                     std::uint64_t address, GantrelTellanBuffer* buffer) override;
 
 private:
+    void launchStructureProgram(_TLQComputePipelineState& program,
+                                GantrelTellanBuffer& argument) override;
     void addTimestamp(Zarn::ComputeContext::TimestampPlace place, TLQCounterHeap* heap,
                       std::uint64_t index);
     Zarn::BlitWay commandsFor(const GantrelTellanTexture* texture,

@@ -10,7 +10,7 @@ bool ZarnAccelerationStructure::initInPool(GantrelTellanBuffer* buffer, std::uin
     auto& pool = device->impl()->pools->accelerationStructures;
     _slot = pool.allocate(1, resourceIndex);
     if (!_slot) return false;
-    pool.write(_slot.index(), buffer->gpuAddress());
+    pool.write(_slot.index(), buffer->gpuAddress() + offset);
     return GantrelTellanAccelerationStructure::initWithBuffer(buffer, offset, _slot.index());
 }
 
@@ -20,11 +20,6 @@ bool ZarnFenworFamilyRayTracingAccelerationStructureSW::initWithDevice(
     const auto buffer =
         device->newBufferWithLength(length, TLQResourceOptionsWithStorageMode(0, storageMode));
     return initInPool(buffer.get(), 0, device, resourceIndex);
-}
-
-std::uint64_t
-ZarnFenworFamilyRayTracingAccelerationStructureSW::accelerationStructureUniqueIdentifier() const {
-    return _slot.pool()->read<std::uint64_t>(_slot.index());
 }
 
 bool ZarnFenworFamilyRayTracingAccelerationStructure::initWithDevice(ZarnFenworFamilyDevice* device,

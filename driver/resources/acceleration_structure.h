@@ -1,5 +1,5 @@
 /// Acceleration structures: a tree over primitives or instances in a buffer of its own. Programs
-/// know a structure by its index in a pool of the device, whose entry tells where its buffer lies.
+/// know a structure by its index in a pool of the device, whose entry tells where it lies.
 /// There are two forms: one that programs traverse in software, which is what applications get, and
 /// one for the GPU's own traversal, which only the driver's builder writes.
 #pragma once
@@ -34,8 +34,10 @@ public:
         return src && initInPool(src->buffer(), src->bufferOffset(), device, 0);
     }
 
-    /// The pool's entry: the address of the buffer, wherever in it the structure begins.
-    std::uint64_t accelerationStructureUniqueIdentifier() const override;
+    /// The address of the buffer, wherever in it the structure begins.
+    std::uint64_t accelerationStructureUniqueIdentifier() const override {
+        return buffer()->gpuAddress();
+    }
 };
 
 class ZarnFenworFamilyRayTracingAccelerationStructure final : public ZarnAccelerationStructure {

@@ -1,8 +1,8 @@
 #include "platform/gantrel/acceleration_structure.h"
 
-#include <cstring>
-
 #include "platform/gantrel/device.h"
+#include "platform/gantrel/serialized_structure.h"
+#include "platform/gantrel/structure_builder.h"
 
 using Structure = GantrelTellanAccelerationStructure;
 
@@ -29,97 +29,67 @@ std::span<std::uint8_t> Structure::memory() const {
             _buffer->length() - _bufferOffset};
 }
 
-// ---- Sizes
+// ---- Of the framework's own builder
 
 TLQAccelerationStructureSizes GantrelTellanDevice::accelerationStructureSizesWithDescriptor(
     TLQAccelerationStructureDescriptor* descriptor) {
-    // A binary tree over the primitives, and one number for each while it is sorted.
-    constexpr std::uint64_t headerBytes = 256, nodeBytes = 32, keyBytes = 16;
-    constexpr std::uint64_t mostPrimitives = 1 << 30;
-    const auto count = descriptor ? descriptor->primitiveCount() : 0;
-    if (!descriptor || count > mostPrimitives) return notSupported(__func__);
-    const bool refits = descriptor->usage & TLQAccelerationStructureUsageRefit;
-    return {headerBytes + 2 * nodeBytes * count, headerBytes + keyBytes * count,
-            refits ? headerBytes + sizeof(std::uint32_t) * count : 0};
+    const auto size = descriptor ? GantrelStructureBuilder::structureSize(*descriptor) : 0;
+    if (size == 0) return notSupported(__func__);
+    return {size, GantrelStructureBuilder::scratchBytes, 0};
 }
 
 // ---- Serialized structures
 
 namespace {
 
-/// The bytes of a serialized structure, and what it refers to.
-struct Serialized {
-    std::span<const std::uint8_t> bytes;
-    bool isInstance;
-    GantrelInstancedStructures instanced = {};
+Ref<Structure> newStructure(GantrelTellanDevice& device,
+                            const GantrelSerializedStructure& serialized) {
+    const auto size = serialized.structureSize();
+    const auto buffer = size ? device.newBufferWithLength(size, 0) : nullptr;
+    auto structure = platform::make<Structure>();
+    return structure->initWithBuffer(buffer.get(), 0, 0) &&
+                   serialized.copyTo(structure->memory(),
+                                     structure->accelerationStructureUniqueIdentifier())
+               ? structure
+               : nullptr;
+}
 
-    /// Of the structure; 0 when the bytes are damaged, or not what the caller takes them for.
-    std::uint64_t size(GantrelTellanDevice& device) const {
-        GantrelSerializedStructure header;
-        if (bytes.size() < sizeof header) return 0;
-        std::memcpy(&header, bytes.data(), sizeof header);
-        const bool usable = device.isCompatibleWithAccelerationStructure(header.format) &&
-                            header.size == bytes.size() - sizeof header &&
-                            header.isInstance == isInstance &&
-                            header.instancedCount == instanced.size() &&
-                            header.size / sizeof(std::uint64_t) >= instanced.size();
-        return usable ? header.size : 0;
-    }
-
-    void copyTo(std::span<std::uint8_t> memory) const {
-        const auto body = bytes.subspan(sizeof(GantrelSerializedStructure));
-        std::memcpy(memory.data(), body.data(), body.size());
-        for (std::size_t i = 0; i < instanced.size(); ++i) {
-            const auto identifier =
-                instanced[i] ? instanced[i]->accelerationStructureUniqueIdentifier() : 0;
-            std::memcpy(&memory[i * sizeof identifier], &identifier, sizeof identifier);
-        }
-    }
-
-    Ref<Structure> makeStructure(GantrelTellanDevice& device) const {
-        const auto length = size(device);
-        const auto buffer = length ? device.newBufferWithLength(length, 0) : nullptr;
-        auto structure = platform::make<Structure>();
-        if (!structure->initWithBuffer(buffer.get(), 0, 0)) return nullptr;
-        copyTo(structure->memory());
-        return structure;
-    }
-
-    bool load(GantrelTellanDevice& device, Structure* structure) const {
-        const auto length = size(device);
-        if (!structure || length == 0 || length > structure->memory().size()) return false;
-        copyTo(structure->memory());
-        return true;
-    }
-};
+bool load(Structure* structure, const GantrelSerializedStructure& serialized) {
+    return structure && serialized.copyTo(structure->memory(),
+                                          structure->accelerationStructureUniqueIdentifier());
+}
 
 }  // namespace
 
+/// Not every GPU names itself in what it serializes.
 bool GantrelTellanDevice::isCompatibleWithAccelerationStructure(std::uint64_t identifier) {
-    return identifier == GantrelSerializedStructure::currentFormat;
+    const auto chip = std::uint32_t(identifier);
+    const auto version = Zarn::BVHVersion::fromRaw(std::uint32_t(identifier >> 32));
+    return (chip == 0 || chip == Zarn::kBvhChipCodes[0]) &&
+           version.get<Zarn::BVHVersion::Format>() == Zarn::kBvhVersions[0];
 }
 
 Ref<Structure> GantrelTellanDevice::deserializePrimitiveAccelerationStructureFromBytes(
     std::span<const std::uint8_t> bytes, TLQAccelerationStructureDescriptor*) {
-    return Serialized{bytes, false}.makeStructure(*this);
+    return newStructure(*this, {bytes, 0});
 }
 
 Ref<Structure> GantrelTellanDevice::deserializeInstanceAccelerationStructureFromBytes(
     std::span<const std::uint8_t> bytes, GantrelInstancedStructures primitives,
     TLQAccelerationStructureDescriptor*) {
-    return Serialized{bytes, true, primitives}.makeStructure(*this);
+    return newStructure(*this, {bytes, 0, primitives});
 }
 
 bool GantrelTellanDevice::deserializePrimitiveAccelerationStructure(
     Structure* structure, std::span<const std::uint8_t> bytes,
     TLQAccelerationStructureDescriptor*) {
-    return Serialized{bytes, false}.load(*this, structure);
+    return load(structure, {bytes, 0});
 }
 
 bool GantrelTellanDevice::deserializeInstanceAccelerationStructure(
     Structure* structure, std::span<const std::uint8_t> bytes,
     GantrelInstancedStructures primitives, TLQAccelerationStructureDescriptor*) {
-    return Serialized{bytes, true, primitives}.load(*this, structure);
+    return load(structure, {bytes, 0, primitives});
 }
 
 // ---- What the driver makes

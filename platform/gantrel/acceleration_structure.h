@@ -1,6 +1,6 @@
-/// Acceleration structures as the framework knows them: memory with a tree in it, and the encoder
-/// that builds and copies them. There is no tree builder on this host, so nothing fills a structure
-/// but its serialized form.
+/// Acceleration structures as the framework knows them: memory with a tree in it, and what the
+/// encoders have in common that build and copy them: the driver's, and the framework's own, see
+/// `structure_encoder.h`.
 #pragma once
 
 #include <cstdint>
@@ -41,17 +41,6 @@ private:
 
 /// Structures that an instance structure refers to, in the order in which it names them.
 using GantrelInstancedStructures = std::span<GantrelTellanAccelerationStructure* const>;
-
-/// In front of the bytes of a serialized structure. One of instances begins with the identifiers of
-/// those that it refers to, 64 bits each, which are only known when it is loaded.
-struct GantrelSerializedStructure {
-    static constexpr std::uint64_t currentFormat = 0x5452454500000001;
-
-    std::uint64_t format = currentFormat;
-    std::uint64_t size = 0;  ///< of the bytes that follow
-    std::uint32_t isInstance = 0, instancedCount = 0;
-};
-static_assert(sizeof(GantrelSerializedStructure) == 24);
 
 // The parameters of a default body are there for its reader.
 #pragma GCC diagnostic push

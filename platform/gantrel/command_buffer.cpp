@@ -5,6 +5,7 @@
 #include "platform/gantrel/command_queue.h"
 #include "platform/gantrel/device.h"
 #include "platform/gantrel/resource.h"
+#include "platform/gantrel/structure_encoder.h"
 #include "platform/gpu/event.h"
 #include "platform/tellan/tlq_descriptors.h"
 
@@ -294,17 +295,16 @@ void GantrelTellanCommandBuffer::encodeSignalEvent(GantrelTellanEvent* event, st
 
 Ref<_TLQAccelerationStructureCommandEncoder>
 GantrelTellanCommandBuffer::accelerationStructureCommandEncoder() {
-    if (!takesCommands(__func__)) return nullptr;
-    commitEncoder();
-    auto encoder = platform::make<_TLQAccelerationStructureCommandEncoder>();
-    encoder->initWithCommandBuffer(this);
-    return encoder;
+    return GantrelTellanCommandBuffer::accelerationStructureCommandEncoderWithDescriptor(nullptr);
 }
 
 Ref<_TLQAccelerationStructureCommandEncoder>
 GantrelTellanCommandBuffer::accelerationStructureCommandEncoderWithDescriptor(
-    TLQAccelerationStructurePassDescriptor*) {
-    return GantrelTellanCommandBuffer::accelerationStructureCommandEncoder();
+    TLQAccelerationStructurePassDescriptor* descriptor) {
+    if (!takesCommands(__func__)) return nullptr;
+    commitEncoder();
+    auto encoder = platform::make<GantrelStructureEncoder>();
+    return encoder->initWithCommandBuffer(this, descriptor) ? encoder : nullptr;
 }
 
 void GantrelTellanCommandBuffer::encoderEnded(const GantrelTellanCommandEncoder& encoder) {

@@ -83,6 +83,12 @@ bool GantrelTellan4CommandEncoder::initWithCommandAllocator(
     return true;
 }
 
+GantrelTellan4CommandBuffer* GantrelTellan4ComputeCommandEncoder::openCommandBuffer(
+    const char* method) const {
+    return isOpen(method) ? static_cast<GantrelTellan4CommandBuffer*>(_commandBuffer.get())
+                          : nullptr;
+}
+
 void GantrelTellan4CommandEncoder::setCommandBuffer(GantrelTellanCommandBufferBase* commandBuffer) {
     initWithCommandBuffer(commandBuffer);
 }

@@ -21,6 +21,7 @@
 #include "platform/gantrel/command_storage.h"
 #include "platform/gantrel/compute_encoder.h"
 #include "platform/gantrel/render_encoder.h"
+#include "platform/gantrel/structure_program.h"
 #include "platform/gpu/kernel.h"
 #include "platform/runtime/object.h"
 #include "platform/tellan/held.h"
@@ -454,6 +455,7 @@ public:
     /// With what is kept for the next command buffers.
     virtual std::uint64_t allocatedSize();
     Ref<GantrelTellanCommandBufferStorage> newStorage();
+    GantrelStructureProgram structureProgram;
 
 protected:
     ~GantrelTellan4CommandAllocator() override;
@@ -512,6 +514,8 @@ public:
     }
     virtual int requestCounters(platform::Object* /*counters*/) { return notSupported(__func__); }
     virtual void setStatEnabled(bool /*enabled*/) { notSupported(__func__); }
+
+    GantrelStructureProgram structureProgram;
 
 private:
     friend class GantrelTellanCommandBuffer;

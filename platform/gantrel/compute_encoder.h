@@ -341,6 +341,11 @@ protected:
     platform::Nothing notSupported(const char* method) const override {
         return GantrelTellanCommandEncoder::notSupported(method);
     }
+    GantrelTellan4CommandBuffer* openCommandBuffer(const char* method) const override;
+    void launchStructureProgram(_TLQComputePipelineState& program,
+                                GantrelTellanBuffer& argument) override {
+        notSupported(__func__);
+    }
 };
 
 /// Runs networks on an engine of the host's own, which this host does not have. The GPU tells it

@@ -1,6 +1,5 @@
-/// What the version-4 encoder for compute work says of acceleration structures. The runtime builds
-/// them itself, with programs of its own, since the device asks it to; an application that asks the
-/// encoder is told "not supported".
+/// Acceleration structures of version 4, whose encoder for compute work also builds them. The
+/// framework does it itself, with a program of its own; the driver only launches that.
 #pragma once
 
 #include <vector>
@@ -8,97 +7,72 @@
 #include "platform/tellan/tlq_error.h"
 #include "platform/tellan/tlq_types.h"
 
+class GantrelTellan4CommandBuffer;
 class GantrelTellanAccelerationStructure;
+class GantrelTellanBuffer;
 class TLQAccelerationStructureDescriptor;
 class TLQGenericBVHBuffers;
 class TLQGenericBVHSizes;
-
-// The parameters of a default body are there for its reader.
-#pragma GCC diagnostic push
-#pragma GCC diagnostic ignored "-Wunused-parameter"
+class _TLQComputePipelineState;
 
 class GantrelTellan4StructureCommands {
 public:
     using Structure = GantrelTellanAccelerationStructure;
     using Structures = std::vector<Structure*>;
 
-    virtual void buildAccelerationStructure(Structure* structure,
-                                            TLQAccelerationStructureDescriptor* descriptor,
-                                            TLQ4BufferRange scratchBuffer) {
-        notSupported(__func__);
-    }
-    virtual void refitAccelerationStructure(Structure* structure,
-                                            TLQAccelerationStructureDescriptor* descriptor,
-                                            Structure* destination, TLQ4BufferRange scratchBuffer,
-                                            std::uint64_t options = ~0ull) {
-        notSupported(__func__);
-    }
-    virtual void copyAccelerationStructure(Structure* source, Structure* destination) {
-        notSupported(__func__);
-    }
-    virtual void copyAndCompactAccelerationStructure(Structure* source, Structure* destination) {
-        notSupported(__func__);
-    }
-    virtual void writeCompactedAccelerationStructureSize(Structure* structure,
-                                                         TLQ4BufferRange buffer) {
-        notSupported(__func__);
-    }
+    void buildAccelerationStructure(Structure* structure,
+                                    TLQAccelerationStructureDescriptor* descriptor,
+                                    TLQ4BufferRange scratchBuffer);
+    void refitAccelerationStructure(Structure* structure,
+                                    TLQAccelerationStructureDescriptor* descriptor,
+                                    Structure* destination, TLQ4BufferRange scratchBuffer,
+                                    std::uint64_t options = ~0ull);
+    void copyAccelerationStructure(Structure* source, Structure* destination);
+    void copyAndCompactAccelerationStructure(Structure* source, Structure* destination);
+
+    // Sizes have 64 bits, or 32 where there is no more room.
+
+    void writeCompactedAccelerationStructureSize(Structure* structure, TLQ4BufferRange buffer);
 
     // ---- Serialized structures
 
-    virtual void serializePrimitiveAccelerationStructure(Structure* structure,
-                                                         TLQ4BufferRange buffer) {
-        notSupported(__func__);
-    }
-    virtual void serializeInstanceAccelerationStructure(
+    void serializePrimitiveAccelerationStructure(Structure* structure, TLQ4BufferRange buffer);
+    void serializeInstanceAccelerationStructure(Structure* structure,
+                                                const Structures& referencedAccelerationStructures,
+                                                TLQ4BufferRange buffer);
+    void deserializePrimitiveAccelerationStructure(Structure* structure, TLQ4BufferRange buffer);
+    void deserializeInstanceAccelerationStructure(
         Structure* structure, const Structures& referencedAccelerationStructures,
-        TLQ4BufferRange buffer) {
-        notSupported(__func__);
-    }
-    virtual void deserializePrimitiveAccelerationStructure(Structure* structure,
-                                                           TLQ4BufferRange buffer) {
-        notSupported(__func__);
-    }
-    virtual void deserializeInstanceAccelerationStructure(
-        Structure* structure, const Structures& referencedAccelerationStructures,
-        TLQ4BufferRange buffer) {
-        notSupported(__func__);
-    }
-    virtual void writeSerializedAccelerationStructureSize(Structure* structure,
-                                                          TLQ4BufferRange buffer) {
-        notSupported(__func__);
-    }
-    virtual void writeDeserializedAccelerationStructureSize(TLQ4BufferRange serialized,
-                                                            TLQ4BufferRange buffer) {
-        notSupported(__func__);
-    }
-    virtual void writeAccelerationStructureSerializationData(Structure* structure,
-                                                             TLQ4BufferRange buffer) {
-        notSupported(__func__);
-    }
+        TLQ4BufferRange buffer);
+    void writeSerializedAccelerationStructureSize(Structure* structure, TLQ4BufferRange buffer);
+    void writeDeserializedAccelerationStructureSize(TLQ4BufferRange serialized,
+                                                    TLQ4BufferRange buffer);
+    void writeAccelerationStructureSerializationData(Structure* structure, TLQ4BufferRange buffer);
 
-    // ---- For tools
+    // ---- For tools. This host knows no generic layout for trees.
 
-    virtual void writeAccelerationStructureTraversalDepth(Structure* structure,
-                                                          TLQ4BufferRange buffer) {
+    void writeAccelerationStructureTraversalDepth(Structure* structure, TLQ4BufferRange buffer);
+    void writeGenericBVHStructureSizesOfAccelerationStructure(Structure*, TLQ4BufferRange) {
         notSupported(__func__);
     }
-    virtual void writeGenericBVHStructureSizesOfAccelerationStructure(Structure* structure,
-                                                                      TLQ4BufferRange buffer) {
-        notSupported(__func__);
-    }
-    virtual bool writeGenericBVHStructureSizesOfAccelerationStructure(Structure* structure,
-                                                                      TLQGenericBVHSizes* into) {
+    bool writeGenericBVHStructureSizesOfAccelerationStructure(Structure*, TLQGenericBVHSizes*) {
         return notSupported(__func__);
     }
-    virtual bool writeGenericBVHStructureOfAccelerationStructure(Structure* structure,
-                                                                 TLQGenericBVHBuffers* into) {
+    bool writeGenericBVHStructureOfAccelerationStructure(Structure*, TLQGenericBVHBuffers*) {
         return notSupported(__func__);
     }
 
 protected:
-    virtual platform::Nothing notSupported(const char* method) const = 0;
     ~GantrelTellan4StructureCommands() = default;
-};
 
-#pragma GCC diagnostic pop
+    virtual platform::Nothing notSupported(const char* method) const = 0;
+    /// None, and a report, after the encoder's end.
+    virtual GantrelTellan4CommandBuffer* openCommandBuffer(const char* method) const = 0;
+    /// Runs one thread of the program, in the stage for acceleration structures; later work waits.
+    /// What the application has set stays. `argument`: of slot 0; its memory becomes resident.
+    virtual void launchStructureProgram(_TLQComputePipelineState& program,
+                                        GantrelTellanBuffer& argument) = 0;
+
+private:
+    class Builder;
+};

@@ -69,8 +69,8 @@ TEST_F(AccelerationStructures, AreNamedAfterTheirBuffer) {
     const auto buffer = device->newBufferWithLength(1000, 0);
     const auto structure = device->newAccelerationStructureWithBuffer(buffer.get(), 64);
     EXPECT_EQ(structure->accelerationStructureUniqueIdentifier(), buffer->gpuAddress());
-    EXPECT_EQ(entry(structure->resourceIndex()), buffer->gpuAddress());
     EXPECT_EQ(structure->gpuAddress(), buffer->gpuAddress() + 64);
+    EXPECT_EQ(entry(structure->resourceIndex()), structure->gpuAddress());
     EXPECT_EQ(structure->size(), 936u);
     EXPECT_FALSE(device->newAccelerationStructureWithBuffer(buffer.get(), 1001));
     EXPECT_FALSE(device->newAccelerationStructureWithBuffer(nullptr, 0));
@@ -113,14 +113,11 @@ TEST_F(AccelerationStructures, GrowWithWhatTheyHold) {
         return device->accelerationStructureSizesWithDescriptor(&descriptor);
     };
     auto before = sizes();
-    EXPECT_EQ(before.refitScratchBufferSize, 0u);
-    descriptor.usage = TLQAccelerationStructureUsageRefit;
+    EXPECT_NE(before.buildScratchBufferSize, 0u);  // applications make a buffer of it
     for (auto* count : {&triangles->triangleCount, &boxes->boundingBoxCount}) {
         *count = 1000;
         const auto after = sizes();
         EXPECT_GT(after.accelerationStructureSize, before.accelerationStructureSize);
-        EXPECT_GT(after.buildScratchBufferSize, before.buildScratchBufferSize);
-        EXPECT_GT(after.refitScratchBufferSize, before.refitScratchBufferSize);
         before = after;
     }
     // More than fits anywhere gets no size, least of all a small one.
@@ -128,62 +125,6 @@ TEST_F(AccelerationStructures, GrowWithWhatTheyHold) {
     triangles->triangleCount = ~0ull;
     EXPECT_EQ(sizes().accelerationStructureSize, 0u);
     EXPECT_EQ(reports.reports().size(), 1u);
-}
-
-// ---- Serialized structures
-
-std::vector<std::uint8_t> serialized(bool isInstance, std::uint32_t instancedCount,
-                                     const std::string& body) {
-    const GantrelSerializedStructure header{
-        .size = body.size(), .isInstance = isInstance, .instancedCount = instancedCount};
-    std::vector<std::uint8_t> bytes(sizeof header + body.size());
-    std::memcpy(bytes.data(), &header, sizeof header);
-    std::memcpy(&bytes[sizeof header], body.data(), body.size());
-    return bytes;
-}
-
-TEST_F(AccelerationStructures, ComeFromSerializedBytes) {
-    const auto bytes = serialized(false, 0, "a tree over triangles");
-    const auto child = device->deserializePrimitiveAccelerationStructureFromBytes(bytes, nullptr);
-    ASSERT_TRUE(child);
-    EXPECT_EQ(std::memcmp(child->buffer()->contents(), "a tree over triangles", 21), 0);
-
-    GantrelTellanAccelerationStructure* const children[] = {child.get(), child.get()};
-    const auto instances = serialized(true, 2, "----------------a tree over instances");
-    const auto parent =
-        device->deserializeInstanceAccelerationStructureFromBytes(instances, children, nullptr);
-    ASSERT_TRUE(parent);
-    EXPECT_EQ(entry(parent->resourceIndex()), parent->buffer()->gpuAddress());
-    const auto* words = static_cast<const std::uint64_t*>(parent->buffer()->contents());
-    EXPECT_EQ(words[1], child->accelerationStructureUniqueIdentifier());
-    EXPECT_EQ(std::memcmp(words + 2, "a tree over instances", 21), 0);
-
-    const auto target = device->newAccelerationStructureWithSize(100000),
-               small = device->newAccelerationStructureWithSize(20);
-    EXPECT_TRUE(device->deserializePrimitiveAccelerationStructure(target.get(), bytes, nullptr));
-    EXPECT_EQ(std::memcmp(target->memory().data(), "a tree over triangles", 21), 0);
-    EXPECT_FALSE(device->deserializePrimitiveAccelerationStructure(small.get(), bytes, nullptr));
-    EXPECT_FALSE(device->deserializeInstanceAccelerationStructure(target.get(), instances,
-                                                                  {children, 1}, nullptr));
-}
-
-TEST_F(AccelerationStructures, DamagedBytesAreRefused) {
-    const auto whole = serialized(false, 0, "a tree over triangles");
-    const auto load = [&](const std::vector<std::uint8_t>& bytes) {
-        return device->deserializePrimitiveAccelerationStructureFromBytes(bytes, nullptr);
-    };
-    for (std::size_t length = 0; length < whole.size(); ++length) {
-        EXPECT_FALSE(load({whole.begin(), whole.begin() + std::ptrdiff_t(length)})) << length;
-    }
-    for (std::size_t i = 0; i < sizeof(GantrelSerializedStructure); ++i) {
-        auto damaged = whole;
-        damaged[i] ^= 1;
-        EXPECT_FALSE(load(damaged)) << i;
-    }
-    // As many children as nobody could give, and bytes that lack the words for them.
-    const std::vector<GantrelTellanAccelerationStructure*> children(3);
-    EXPECT_FALSE(device->deserializeInstanceAccelerationStructureFromBytes(
-        serialized(true, 3, "too short"), children, nullptr));
 }
 
 // ---- The GPU's own form
@@ -211,20 +152,32 @@ TEST(HardwareAccelerationStructures, AreMadeOnlyWhereTheDeviceBuildsThem) {
 
 // ---- What programs see
 
+/// The host has built the tree, somewhere in a buffer, and a program follows rays through it.
 TEST_F(Dispatch, ProgramsFindAccelerationStructuresByIndex) {
     constexpr std::uint32_t bound = 3, empty = 4, structures = 59;
-    std::vector<std::uint64_t> seen;
-    const auto trace =
-        kernel({.name = "trace",
-                .buffers = {bound, empty, structures},
-                .runs = [&](platform::gpu::Launch& launch) {
-                    const auto index = launch.uniforms[0];
-                    const auto address = launch.buffer<std::uint64_t>(structures)[index];
-                    seen = {index, launch.uniforms[2], launch.at<std::uint32_t>(address)[0]};
-                }});
-    const auto memory = device->newBufferWithLength(20000, 0);
-    *static_cast<std::uint32_t*>(memory->contents()) = 1234;
-    const auto structure = device->newAccelerationStructureWithBuffer(memory.get(), 0);
+    constexpr std::uint64_t offset = 256;
+    Shapes shapes(device, 1);
+    shapes.addTriangles(300, true);
+    const auto sizes = device->accelerationStructureSizesWithDescriptor(shapes.descriptor.get());
+    const auto memory = device->newBufferWithLength(offset + sizes.accelerationStructureSize, 0),
+               scratch = device->newBufferWithLength(sizes.buildScratchBufferSize, 0);
+    const auto structure = device->newAccelerationStructureWithBuffer(memory.get(), offset);
+    const auto builder = buffer->accelerationStructureCommandEncoder();
+    builder->buildAccelerationStructure(structure.get(), shapes.descriptor.get(), scratch.get(), 0);
+    builder->endEncoding();
+
+    const auto rays = someRays(500);
+    std::vector<Hit> hits;
+    std::vector<std::uint32_t> indices;
+    const auto trace = kernel({.name = "trace",
+                               .buffers = {bound, empty, structures},
+                               .runs = [&](platform::gpu::Launch& launch) {
+                                   indices = {launch.uniforms[0], launch.uniforms[2]};
+                                   const auto address =
+                                       launch.buffer<std::uint64_t>(structures)[indices[0]];
+                                   const TreeReader reader(launch.at<std::uint8_t>(address));
+                                   for (const auto& ray : rays) hits.push_back(reader.nearest(ray));
+                               }});
     const auto encoder = this->encoder();
     encoder->enableNullBufferBinds(true);
     encoder->setComputePipelineState(trace.get());
@@ -233,7 +186,11 @@ TEST_F(Dispatch, ProgramsFindAccelerationStructuresByIndex) {
     encoder->dispatchThreads({1, 1, 1}, {1, 1, 1});
     encoder->endEncoding();
     run();
-    EXPECT_EQ(seen, (std::vector<std::uint64_t>{structure->resourceIndex(), 0, 1234}));
+    EXPECT_EQ(indices, (std::vector<std::uint32_t>{structure->resourceIndex(), 0}));
+    ASSERT_EQ(hits.size(), rays.size());
+    for (std::size_t i = 0; i < rays.size(); ++i) {
+        EXPECT_EQ(hits[i].order(), shapes.nearest(rays[i]).order());
+    }
 }
 
 // ---- Threads

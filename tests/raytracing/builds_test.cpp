@@ -3,7 +3,8 @@
 namespace Zarn {
 namespace {
 
-INSTANTIATE_TEST_SUITE_P(ForGenerations, BuiltScenes, testing::Values(1, 2, 3, 4, 5));
+/// 0: the driver builds none, so the host does.
+INSTANTIATE_TEST_SUITE_P(ForGenerations, BuiltScenes, testing::Values(0, 1, 2, 3, 4, 5));
 
 // ---- One road for each builder
 
@@ -160,7 +161,7 @@ protected:
     std::vector<Structure> children;
     std::vector<Placement> placements;
 };
-INSTANTIATE_TEST_SUITE_P(ForGenerations, BuiltInstances, testing::Values(1, 2, 4, 5));
+INSTANTIATE_TEST_SUITE_P(ForGenerations, BuiltInstances, testing::Values(0, 1, 2, 4, 5));
 
 TEST_P(BuiltInstances, RaysFindWhatWasPlaced) {
     expectInstanceHits(build(*describe(300)));
@@ -506,7 +507,7 @@ TEST_P(BuiltScenes, NobodyKnowsTheLayoutsOfExportedTrees) {
         };
         EXPECT_FALSE(encode(255));
         EXPECT_FALSE(encode(262));
-        EXPECT_TRUE(encode(256));
+        EXPECT_EQ(encode(256), GetParam() != 0);
         encoder->endEncoding();
         buffer->commit();
         buffer->waitUntilCompleted();

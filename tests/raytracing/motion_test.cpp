@@ -102,7 +102,7 @@ protected:
         return curves;
     }
 };
-INSTANTIATE_TEST_SUITE_P(ForGenerations, Motion, testing::Values(1, 3, 5));
+INSTANTIATE_TEST_SUITE_P(ForGenerations, Motion, testing::Values(0, 1, 3, 5));
 
 TEST_P(Motion, RaysFindCurves) {
     const auto resting = someShapes<ControlPoints>(1), moving = someShapes<ControlPoints>(3);

@@ -69,6 +69,50 @@ private:
     _TLQAccelerationStructureCommandEncoder& _encoder;
 };
 
+class NextEncoder final : public StructureEncoder {
+public:
+    explicit NextEncoder(GantrelTellan4ComputeCommandEncoder& encoder) : _encoder(encoder) {}
+
+    void build(const Structure& to, Descriptor& descriptor, GantrelTellanBuffer& room) override {
+        _encoder.buildAccelerationStructure(to.get(), &descriptor, whole(room));
+    }
+    void refit(const Structure& from, Descriptor& descriptor, const Structure& to) override {
+        _encoder.refitAccelerationStructure(from.get(), &descriptor, to.get(), {});
+    }
+    void copy(const Structure& from, const Structure& to) override {
+        _encoder.copyAccelerationStructure(from.get(), to.get());
+    }
+    void compact(const Structure& from, const Structure& to) override {
+        _encoder.copyAndCompactAccelerationStructure(from.get(), to.get());
+    }
+    void writeCompactedSize(const Structure& of, GantrelTellanBuffer& to) override {
+        _encoder.writeCompactedAccelerationStructureSize(of.get(), whole(to));
+    }
+    void serialize(const Structure& from, const Children* children,
+                   GantrelTellanBuffer& to) override {
+        if (children) {
+            _encoder.serializeInstanceAccelerationStructure(from.get(), *children, whole(to));
+        } else {
+            _encoder.serializePrimitiveAccelerationStructure(from.get(), whole(to));
+        }
+    }
+    void deserialize(const Structure& to, const Children* children,
+                     GantrelTellanBuffer& from) override {
+        if (children) {
+            _encoder.deserializeInstanceAccelerationStructure(to.get(), *children, whole(from));
+        } else {
+            _encoder.deserializePrimitiveAccelerationStructure(to.get(), whole(from));
+        }
+    }
+
+private:
+    static TLQ4BufferRange whole(const GantrelTellanBuffer& buffer) {
+        return {buffer.gpuAddress(), buffer.length()};
+    }
+
+    GantrelTellan4ComputeCommandEncoder& _encoder;
+};
+
 // ---- One scene after the other
 
 class RandomScenes : public testing::Test {
@@ -76,7 +120,7 @@ protected:
     struct Maker {
         Ref<ZarnFenworDevice> device;
         Ref<GantrelTellanCommandQueue> queue;
-        bool isDriver;
+        Ref<GantrelTellan4CommandQueue> queueNext;
     };
     /// The host builds where the driver doesn't.
     Maker& maker(std::uint32_t generation) {
@@ -84,7 +128,7 @@ protected:
         if (!maker.device) {
             maker.device = generation ? deviceThatBuildsFor(generation) : newDevice();
             maker.queue = maker.device->newCommandQueue();
-            maker.isDriver = generation != 0;
+            maker.queueNext = maker.device->newTLQ4CommandQueue();
         }
         return maker;
     }
@@ -102,14 +146,17 @@ private:
 
 class RandomScenes::Life {
 public:
-    Life(Maker& maker, Random& random, bool isNext)
-        : buffers(*maker.device, isNext), _maker(maker), _random(random) {}
+    /// `encodesNext`: with the encoder of version 4, which is always the host's.
+    Life(Maker& maker, Random& random, bool isNext, bool encodesNext)
+        : buffers(*maker.device, isNext),
+          _maker(maker),
+          _random(random),
+          _encodesNext(encodesNext) {}
 
     Structure build(RandomScene& scene) {
         const auto sizes =
             _maker.device->accelerationStructureSizesWithDescriptor(&scene.descriptor());
-        const auto structure =
-            _maker.device->newAccelerationStructureWithSize(sizes.accelerationStructureSize);
+        const auto structure = newStructure(sizes.accelerationStructureSize);
         const auto room = buffers.newBuffer(sizes.buildScratchBufferSize);
         run([&](StructureEncoder& encoder) {
             encoder.build(structure, scene.descriptor(), *room);
@@ -120,23 +167,24 @@ public:
     /// Another one, or the same, that is hit like the scene afterwards.
     Structure change(const Structure& structure, RandomScene& scene, const Children* children) {
         const auto size = structure->size();
-        const auto other = _maker.device->newAccelerationStructureWithSize(size);
+        const auto other = newStructure(size);
         switch (_random.below(5)) {
             case 0:
                 run([&](StructureEncoder& encoder) { encoder.copy(structure, other); });
                 return other;
             case 1: {
-                const auto compact =
-                    _maker.device->newAccelerationStructureWithSize(compactedSize(structure));
+                const auto compact = newStructure(compactedSize(structure));
                 run([&](StructureEncoder& encoder) { encoder.compact(structure, compact); });
                 return compact;
             }
             case 2: {
                 const auto file = buffers.newBuffer(size + sizeof(SerializedHeader));
+                const bool loadsOnCPU = _random.oneOf(2);
                 run([&](StructureEncoder& encoder) {
                     encoder.serialize(structure, children, *file);
-                    encoder.deserialize(other, children, *file);
+                    if (!loadsOnCPU) encoder.deserialize(other, children, *file);
                 });
+                if (loadsOnCPU) return load(*file, children);
                 return other;
             }
             default: {
@@ -161,8 +209,43 @@ private:
         return *static_cast<const std::uint64_t*>(size->contents());
     }
 
+    /// In any place of a buffer, where the device allows that.
+    Structure newStructure(std::uint64_t size) {
+        constexpr std::uint64_t offset = 512;
+        Structure structure;
+        if (_maker.device->buildBVHForRIA() || _random.oneOf(2)) {
+            structure = _maker.device->newAccelerationStructureWithSize(size);
+        } else {
+            const auto buffer = _maker.device->newBufferWithLength(offset + size, 0);
+            structure = _maker.device->newAccelerationStructureWithBuffer(buffer.get(), offset);
+        }
+        _structures.push_back(structure->buffer());
+        return structure;
+    }
+
+    /// Bytes behind those that the file says it has are no part of it.
+    Structure load(const GantrelTellanBuffer& file, const Children* children) {
+        const auto* const bytes = static_cast<const std::uint8_t*>(file.contents());
+        SerializedHeader header;
+        std::memcpy(&header, bytes, sizeof header);
+        const std::span all(bytes, header.serializedSize);
+        auto structure =
+            children
+                ? _maker.device->deserializeInstanceAccelerationStructureFromBytes(all, *children,
+                                                                                   nullptr)
+                : _maker.device->deserializePrimitiveAccelerationStructureFromBytes(all, nullptr);
+        EXPECT_TRUE(structure);
+        if (structure) _structures.push_back(structure->buffer());
+        return structure;
+    }
+
     template <class Encode>
     void run(Encode encode) {
+        _encodesNext ? runNext(encode) : runClassic(encode);
+    }
+
+    template <class Encode>
+    void runClassic(Encode encode) {
         const auto buffer = _maker.queue->commandBuffer();
         const auto encoder = buffer->accelerationStructureCommandEncoder();
         ASSERT_TRUE(encoder);
@@ -178,14 +261,41 @@ private:
         if (buffer->error()) ADD_FAILURE() << buffer->error()->description;
     }
 
+    template <class Encode>
+    void runNext(Encode encode) {
+        const auto allocator = _maker.device->newCommandAllocator();
+        const auto buffer = _maker.device->newCommandBuffer();
+        const auto resident = _maker.device->newResidencySetWithDescriptor(nullptr);
+        for (const auto& used : buffers.all) resident->addAllocation(used.get());
+        for (const auto& used : _structures) resident->addAllocation(used.get());
+        resident->commit();
+        buffer->beginCommandBufferWithAllocator(allocator.get());
+        buffer->useResidencySet(resident.get());
+        const auto encoder = buffer->computeCommandEncoder();
+        NextEncoder commands(*encoder);
+        encode(commands);
+        encoder->endEncoding();
+        buffer->endCommandBuffer();
+        GantrelTellan4CommandBuffer* const committed[] = {buffer.get()};
+        const auto done = _maker.device->newSharedEvent();
+        _maker.queueNext->commit(committed, 1);
+        _maker.queueNext->signalEvent(done.get(), 1);
+        ASSERT_TRUE(done->waitUntilSignaledValue(1, 60000));
+        if (buffer->error()) ADD_FAILURE() << buffer->error()->description;
+    }
+
     Maker& _maker;
     Random& _random;
+    const bool _encodesNext;
+    std::vector<Ref<GantrelTellanBuffer>> _structures;
 };
 
 void RandomScenes::playScene(std::uint32_t seed) {
     Random random(seed);
-    auto& maker = this->maker(1 + random.below(5));
-    Life life(maker, random, random.oneOf(2));
+    const auto generation = random.oneOf(2) ? 0 : 1 + random.below(5);
+    auto& maker = this->maker(generation);
+    const bool isNext = random.oneOf(2);
+    Life life(maker, random, isNext, isNext && generation == 0 && !random.oneOf(4));
     const auto most = random.oneOf(10) ? 30000u : 3000u;
     const float magnitude = random.oneOf(10) ? 0x1p123f : 1;
 

@@ -69,7 +69,8 @@ TEST_F(SerializedStructures, HoldTheUsedBytesOfATree) {
     };
     builder->copyAndCompactAccelerationStructure(source.get(), copy.get());
     expectCopy(copy);
-    const SerializedStructure serialized{{reinterpret_cast<const std::uint8_t*>(words), 1024}, 3};
+    const std::span bytes(reinterpret_cast<const std::uint8_t*>(words), 1024);
+    const SerializedStructure serialized{bytes, 3};
     const auto loaded = serialized.newStructure(device.get());
     ASSERT_TRUE(loaded);
     EXPECT_EQ(loaded->size(), 1000u);

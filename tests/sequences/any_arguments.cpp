@@ -44,6 +44,25 @@ Objects::Objects(Ref<ZarnFenworDevice> device_) : device(std::move(device_)) {
                          newTexture(*device, TLQTextureType2DMultisample, rgba8, 1, 4)}) {
         if (texture) textures.push_back(std::move(texture));
     }
+    const auto triangles = platform::make<TLQAccelerationStructureTriangleGeometryDescriptor>();
+    triangles->triangleCount = 20;
+    const auto few = platform::make<TLQPrimitiveAccelerationStructureDescriptor>(),
+               moving = platform::make<TLQPrimitiveAccelerationStructureDescriptor>();
+    few->geometryDescriptors = moving->geometryDescriptors = {triangles};
+    moving->motionKeyframeCount = 3;
+    const auto instances = platform::make<TLQInstanceAccelerationStructureDescriptor>();
+    instances->instanceCount = 3;
+    instances->instanceDescriptorBuffer.buffer = buffers[0];
+    instances->instanceDescriptorStride = sizeof(TLQInstanceDescriptor);
+    trees = {few, moving, instances};
+    for (const auto& tree : trees) {
+        const auto size = device->accelerationStructureSizesWithDescriptor(tree.get());
+        structures.push_back(
+            device->newAccelerationStructureWithSize(size.accelerationStructureSize));
+        instances->instancedAccelerationStructures.push_back(structures.back());
+    }
+    triangles->vertexBuffers.emplace_back().buffer = buffers[0];
+
     for (const bool inArgumentBuffers : {false, true}) {
         const auto descriptor = platform::make<TLQSamplerDescriptor>();
         descriptor->supportArgumentBuffers = inArgumentBuffers;

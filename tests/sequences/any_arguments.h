@@ -30,6 +30,8 @@ struct Objects {
     std::vector<Ref<_TLQComputePipelineState>> kernels;
     std::vector<Ref<_TLQRenderPipelineState>> shapes;
     std::vector<Ref<GantrelTellanIndirectCommandBuffer>> commands;
+    std::vector<Ref<GantrelTellanAccelerationStructure>> structures;
+    std::vector<Ref<TLQAccelerationStructureDescriptor>> trees;  ///< some without their data
     Ref<_TLQDepthStencilState> depthStencil;
     Ref<GantrelTellanFence> fence = device->newFence();
     Ref<GantrelTellanEvent> event = device->newSharedEvent();
@@ -60,6 +62,8 @@ public:
     _TLQComputePipelineState* kernel() { return any(&Objects::kernels); }
     _TLQRenderPipelineState* shape() { return any(&Objects::shapes); }
     GantrelTellanIndirectCommandBuffer* commands() { return any(&Objects::commands); }
+    GantrelTellanAccelerationStructure* structure() { return any(&Objects::structures); }
+    TLQAccelerationStructureDescriptor* tree() { return any(&Objects::trees); }
     GantrelTellanResource* resource() {
         return once(2) ? static_cast<GantrelTellanResource*>(buffer()) : texture();
     }
@@ -68,6 +72,8 @@ public:
         return once(8) ? nullptr : (someObjects().*object).get();
     }
     std::uint64_t address() { return objects.buffers[0]->gpuAddress() + 4 * below(4096); }
+
+    TLQ4BufferRange memory() { return {address(), number()}; }
 
     TLQSize size() { return {little(), little(), little()}; }
     TLQSize threads() { return {1 + below(8), 1 + below(4), once(8) ? number() : 1}; }

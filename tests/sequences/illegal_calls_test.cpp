@@ -338,11 +338,36 @@ Calls<GantrelTellan4ComputeCommandEncoder> computeNextCalls() {
         CALL(stages()),
         CALL(writeTimestampWithGranularity(a.below(3), a.perhaps(&Objects::counters), a.number())),
         CALL(filterCounterRangeWithFirstBatch(1, 2, 3)),
-        CALL(buildAccelerationStructure(nullptr, nullptr, {a.address(), a.number()})),
-        CALL(copyAccelerationStructure(nullptr, nullptr)),
+        CALL(buildAccelerationStructure(a.structure(), a.tree(), a.memory())),
+        CALL(refitAccelerationStructure(a.structure(), a.tree(), a.structure(), a.memory())),
+        CALL(copyAccelerationStructure(a.structure(), a.structure())),
+        CALL(writeCompactedAccelerationStructureSize(a.structure(), a.memory())),
+        CALL(serializePrimitiveAccelerationStructure(a.structure(), a.memory())),
+        CALL(deserializePrimitiveAccelerationStructure(a.structure(), a.memory())),
+        CALL(deserializeInstanceAccelerationStructure(a.structure(), {a.structure()}, a.memory())),
     };
     addCopies(calls);
     return calls;
+}
+
+Calls<_TLQAccelerationStructureCommandEncoder> structureCalls() {
+    using E = _TLQAccelerationStructureCommandEncoder;
+    return {
+        CALL(buildAccelerationStructure(a.structure(), a.tree(), a.buffer(), a.number())),
+        CALL(refitAccelerationStructure(a.structure(), a.tree(), a.structure(), a.buffer(),
+                                        a.number(), a.below(4))),
+        CALL(copyAccelerationStructure(a.structure(), a.structure())),
+        CALL(copyAndCompactAccelerationStructure(a.structure(), a.structure())),
+        CALL(writeCompactedAccelerationStructureSize(a.structure(), a.buffer(), a.number())),
+        CALL(writeSerializedAccelerationStructureSize(a.structure(), a.buffer(), a.number())),
+        CALL(writeDeserializedAccelerationStructureSize(a.buffer(), a.number(), a.buffer(),
+                                                        a.number())),
+        CALL(serializePrimitiveAccelerationStructure(a.structure(), a.buffer(), a.number())),
+        CALL(deserializePrimitiveAccelerationStructure(a.structure(), a.buffer(), a.number())),
+        CALL(useResource(a.resource(), a.number())),
+        CALL(updateFence(a.perhaps(&Objects::fence))),
+        CALL(waitForFence(a.perhaps(&Objects::fence))),
+    };
 }
 
 Calls<GantrelTellan4MachineLearningCommandEncoder> machineLearningCalls() {
@@ -378,9 +403,11 @@ Ref<TLQRenderPassDescriptor> anyPass(AnyArguments& a) {
 /// Opens an encoder of some kind and hands it to `use`, with all that it can be asked for.
 template <class Use>
 void withAnyEncoder(GantrelTellanCommandBuffer& commands, AnyArguments& a, Use&& use) {
-    switch (a.below(5)) {
+    switch (a.below(6)) {
         case 0:
             return use(commands.blitCommandEncoder(), blitCalls());
+        case 5:
+            return use(commands.accelerationStructureCommandEncoder(), structureCalls());
         case 1:
             return use(commands.resourceStateCommandEncoder(), resourceStateCalls());
         case 2:

@@ -1,5 +1,5 @@
-/// Loads damaged acceleration structures in both forms that there are: the framework's, and that of
-/// trees for the GPU's own traversal. What is accepted stays inside the structure's memory.
+/// Loads damaged acceleration structures, those that programs traverse and those for the GPU's own
+/// traversal. What is accepted stays inside the structure's memory.
 #include <array>
 #include <cstdlib>
 
@@ -40,15 +40,6 @@ Bytes newTree(std::uint32_t generation, bool hasInstances, bool motion) {
     return bytes;
 }
 
-Bytes newStructure(bool hasInstances) {
-    Bytes bytes(sizeof(GantrelSerializedStructure) + treeBytes);
-    put(bytes, 0,
-        GantrelSerializedStructure{.size = treeBytes,
-                                   .isInstance = hasInstances,
-                                   .instancedCount = hasInstances ? 2u : 0u});
-    return bytes;
-}
-
 /// The same memory as a structure of either form, with buffers around it that stay empty.
 struct Target {
     const Ref<ZarnFenworDevice> device = newDevice();
@@ -78,9 +69,8 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* bytes, std::size_t siz
     static const Target& target = *new Target;
     FuzzInput input(bytes, size);
     const bool isEmulated = input.below(4) == 0, hasInstances = input.below(2) == 0;
-    const auto generation = 3 + input.below(3);
-    auto serialized = isEmulated ? newStructure(hasInstances)
-                                 : newTree(generation, hasInstances, input.below(2) == 0);
+    const auto generation = isEmulated ? 0 : 3 + input.below(3);
+    auto serialized = newTree(generation, hasInstances, input.below(2) == 0);
     if (input.below(8) == 0) serialized.resize(input.any<std::uint16_t>() % serialized.size());
     input.damage(serialized);
     // In memory of its own size, whose ends the address sanitizer guards.
