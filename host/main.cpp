@@ -26,6 +26,6 @@ int main(int argc, char** argv) {
     host::showSampling(*device);
     host::showCompression();
     host::showLayouts();
-    host::showRayTracing(bundle);
+    host::showRayTracing(*device);
     return 0;
 }

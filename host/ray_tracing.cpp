@@ -8,8 +8,6 @@
 #include "host/tree_reader.h"
 #include "platform/gantrel/acceleration_structure.h"
 #include "platform/gantrel/command_queue.h"
-#include "platform/runtime/bundle.h"
-#include "platform/runtime/settings.h"
 
 namespace host {
 namespace {
@@ -77,23 +75,11 @@ Picture draw(const GantrelTellanAccelerationStructure& structure,
     return picture;
 }
 
-/// The host wants the driver to build trees.
-Ref<GantrelTellanDevice> deviceThatBuilds(const std::string& bundle) {
-    constexpr std::int64_t latest = 5;
-    auto& generation = platform::settings().preferences[{"Tellan", "riaBvhGenOverride"}];
-    generation = platform::Value(latest);
-    auto device = TLQCreateDevice(bundle);
-    generation = {};
-    return device;
-}
-
 }  // namespace
 
-void showRayTracing(const std::string& bundle) {
-    const auto device = deviceThatBuilds(bundle);
-    if (!device) return;
+void showRayTracing(GantrelTellanDevice& device) {
     auto triangles = ring(0);
-    const auto vertices = device->newBufferWithLength(triangles.size() * sizeof(Corners), 0);
+    const auto vertices = device.newBufferWithLength(triangles.size() * sizeof(Corners), 0);
     const auto store = [&] {
         std::memcpy(vertices->contents(), triangles.data(), triangles.size() * sizeof(Corners));
     };
@@ -105,12 +91,11 @@ void showRayTracing(const std::string& bundle) {
     descriptor.geometryDescriptors = {geometry};
     descriptor.usage = TLQAccelerationStructureUsageRefit;
 
-    const auto sizes = device->accelerationStructureSizesWithDescriptor(&descriptor);
-    const auto structure =
-        device->newAccelerationStructureWithSize(sizes.accelerationStructureSize);
-    const auto scratch = device->newBufferWithLength(sizes.buildScratchBufferSize, 0),
-               compactedSize = device->newBufferWithLength(sizeof(std::uint32_t), 0);
-    const auto queue = device->newCommandQueue();
+    const auto sizes = device.accelerationStructureSizesWithDescriptor(&descriptor);
+    const auto structure = device.newAccelerationStructureWithSize(sizes.accelerationStructureSize);
+    const auto scratch = device.newBufferWithLength(sizes.buildScratchBufferSize, 0),
+               compactedSize = device.newBufferWithLength(sizeof(std::uint32_t), 0);
+    const auto queue = device.newCommandQueue();
     const auto run = [&](auto encode) {
         const auto buffer = queue->commandBuffer();
         const auto encoder = buffer->accelerationStructureCommandEncoder();
@@ -129,7 +114,7 @@ void showRayTracing(const std::string& bundle) {
     triangles = ring(0.35);
     store();
     const auto size = *static_cast<const std::uint32_t*>(compactedSize->contents());
-    const auto compact = device->newAccelerationStructureWithSize(size);
+    const auto compact = device.newAccelerationStructureWithSize(size);
     run([&](_TLQAccelerationStructureCommandEncoder& encoder) {
         encoder.refitAccelerationStructure(structure.get(), &descriptor, nullptr, nullptr, 0);
         encoder.copyAndCompactAccelerationStructure(structure.get(), compact.get());

@@ -33,7 +33,7 @@ void showSampling(GantrelTellanDevice& device);
 void showCompression();
 /// Region copies, on their own.
 void showLayouts();
-/// Rays and what they hit, on a device of its own.
-void showRayTracing(const std::string& bundle);
+/// Rays and what they hit.
+void showRayTracing(GantrelTellanDevice& device);
 
 }  // namespace host
