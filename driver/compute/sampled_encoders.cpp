@@ -24,7 +24,7 @@ void ZarnFenworFamilySampledComputeContext::reInitWithCommandBuffer(
 Ref<_TLQProgramAddressTable>
 ZarnFenworFamilySampledComputeContext::endEncodingAndRetrieveProgramAddressTable() {
     endEncoding();
-    return _sampled->takeTable();
+    return _sampled->table();
 }
 
 bool ZarnFenworFamilySampledComputeContext_tlqnext::initWithCommandBuffer(
@@ -37,7 +37,7 @@ bool ZarnFenworFamilySampledComputeContext_tlqnext::initWithCommandBuffer(
 Ref<_TLQProgramAddressTable>
 ZarnFenworFamilySampledComputeContext_tlqnext::endEncodingAndRetrieveProgramAddressTable() {
     endEncoding();
-    return _sampled->takeTable();
+    return _sampled->table();
 }
 
 namespace Zarn {

@@ -88,10 +88,8 @@ void SampledPrograms::addStateLoads(StateLoaderProgramsTracker& tracker, const s
     tracker.appendProgramAddressTables(_device, mappings(), _table->internalMappings, name);
 }
 
-Ref<_TLQProgramAddressTable> SampledPrograms::takeTable() {
-    _binaries.clear();
-    auto next = platform::make<_TLQProgramAddressTable>();
-    return _table ? std::exchange(_table, std::move(next)) : next;
+Ref<_TLQProgramAddressTable> SampledPrograms::table() const {
+    return _table ? _table : platform::make<_TLQProgramAddressTable>();
 }
 
 }  // namespace Zarn

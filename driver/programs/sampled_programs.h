@@ -53,8 +53,9 @@ public:
     void addProgram(const ProgramVariant& program, const std::string& name);
     /// What the tracker has seen since the last call. `name`: see there.
     void addStateLoads(StateLoaderProgramsTracker& tracker, const std::string& name = {});
-    /// What there is by now. The next one begins empty.
-    Ref<_TLQProgramAddressTable> takeTable();
+    /// What there is by now. The encoder goes on filling it until its pass ends, which may be later
+    /// than the encoder.
+    Ref<_TLQProgramAddressTable> table() const;
 
 private:
     void list(ProgramInfoKind kind, const HeapBuffer& code, std::uint32_t invocation);

@@ -15,7 +15,7 @@ bool ZarnFenworFamilySampledRenderContext::initWithCommandBuffer(
 Ref<_TLQProgramAddressTable>
 ZarnFenworFamilySampledRenderContext::endEncodingAndRetrieveProgramAddressTable() {
     endEncoding();
-    return _sampled->takeTable();
+    return _sampled->table();
 }
 
 bool ZarnFenworFamilySampledRenderContext_tlqnext::initWithCommandBuffer(
@@ -28,5 +28,5 @@ bool ZarnFenworFamilySampledRenderContext_tlqnext::initWithCommandBuffer(
 Ref<_TLQProgramAddressTable>
 ZarnFenworFamilySampledRenderContext_tlqnext::endEncodingAndRetrieveProgramAddressTable() {
     endEncoding();
-    return _sampled->takeTable();
+    return _sampled->table();
 }

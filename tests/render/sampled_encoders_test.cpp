@@ -103,6 +103,21 @@ TEST_F(SampledRenderPasses, AddressesLeadToTheProgramsThatRan) {
     EXPECT_EQ(table->perInvocationMappings[1][0]->binaryUniqueId, binary->uniqueIdentifier);
 }
 
+/// The pass of a parallel encoder ends later than the encoders that give their tables away.
+TEST_F(SampledRenderPasses, TheSameInAParallelPass) {
+    const auto pipeline = make(describe());
+    const auto commands = commandBuffer(true);
+    const auto parallel = commands->parallelRenderCommandEncoderWithDescriptor(pass().get());
+    const auto encoder = parallel->sampledRenderCommandEncoderWithProgramInfoBuffer(nullptr, 0);
+    encoder->setRenderPipelineState(pipeline.get());
+    encoder->drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+    encoder->drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+    const auto table = encoder->endEncodingAndRetrieveProgramAddressTable();
+    parallel->endEncoding();
+    run(*commands);
+    expectAll(*table);
+}
+
 TEST_F(SampledRenderPasses, TheSameInVersion4) {
     const auto pipeline = make(describe());
     const auto allocator = device->newCommandAllocator();
