@@ -55,7 +55,12 @@ const char* obstacle(const RenderPipeline* pipeline, std::uint64_t type) {
 
 }  // namespace
 
+void Draws::beginCommand() {
+    if (!_pass.sampled) _common.beginUserCommand();
+}
+
 bool Draws::begin(std::uint64_t type) {
+    beginCommand();
     if (const auto* const reason = obstacle(_state.pipeline(), type)) {
         _common.commandBuffer.owner->fail("draw", reason);
         return false;

@@ -83,6 +83,9 @@ public:
     const StageTables& vertexTables();
     const StageTables& fragmentTables();
 
+    /// Tools ask for the draws of the last command. Sampled draws do not count.
+    void beginCommand();
+
     // ---- For commands of indirect command buffers
 
     /// Makes everything resident that they may take from the pass. `inheritsBuffers`: also what the

@@ -58,6 +58,7 @@ std::vector<TLQRegion> Draws::logicalRegions(const TLQRegion& asked,
 
 void Draws::dispatchThreadsPerTile(TileSize threads, const std::optional<TLQRegion>& region,
                                    std::optional<std::uint32_t> layer) {
+    beginCommand();
     const Sampled sampled(*this);
     if (threads.width == 0 || threads.height == 0) return;
     const auto& program = *_state.pipeline()->tile.variant;
@@ -121,7 +122,7 @@ void Draws::runOnTiles(const TileProgramVariant& program, const TileDispatch& di
                *_pass.open.body);
 
     drawOnTiles(dispatch, _pass.loader.emitTileProgram(program, _tileTable.tables(_pass.tile)),
-                _pass.framebuffer, _common, _pass.loader, _pass.scissors, _pass.open.vertexSpill);
+                _pass);
     _state.sendAgain(DrawGroup::fixedFunction);
     _common.barriers.workKindA |= std::uint32_t(WorkStage::tile);
     _common.barriers.workKindB |= std::uint32_t(WorkStage::tile);

@@ -205,6 +205,7 @@ void VisibilityClear::begin(std::uint64_t results) {
                                .lastWord = std::uint32_t(divideUp(listBytes, wordBytes) - 1)};
         return writeDriverDraw(buffers, draw) + offsetof(IndexedDraw, indexCount);
     });
+    ++_common.batches;
 }
 
 void VisibilityClear::addEntry(std::uint32_t slot) {

@@ -153,11 +153,17 @@ public:
     /// Before each draw. Answers which groups of state it must send again: some when there was a
     /// new draw.
     [[nodiscard]] std::uint64_t makeRoom();
+    /// Answers the copy that the GPU reads.
     template <class Patch = RateMapPatch>
-    void add(const Patch& patch) {
+    Patch* add(const Patch& patch) {
         static_assert(sizeof patch == sizeof(RateMapPatch));
-        _common.buffers.writeStream(poolRateMapPatches, patch);
         _draw.countOneMore();
+        return _common.buffers.writeStream(poolRateMapPatches, patch);
+    }
+    /// For an entry of the scissor table at `address`. The table may become part of another.
+    void addScissor(const RateMapPatch& patch) { _scissors.push_back(add(patch)); }
+    void moveScissors(std::uint64_t distance) {
+        for (auto* const patch : _scissors) patch->address += distance;
     }
     void end() { _draw.end(); }
 
@@ -168,6 +174,7 @@ private:
     std::uint32_t& _barriers;
     OpenDraw _draw;
     std::uint32_t _capacity = 0;
+    std::vector<RateMapPatch*> _scissors;
 };
 
 }  // namespace Zarn

@@ -12,6 +12,7 @@
 #include "driver/render/attachment_access.h"
 #include "driver/resources/sampler.h"
 #include "driver/resources/textures/texture.h"
+#include "platform/tellan/tlq_error.h"
 
 namespace Zarn {
 namespace {
@@ -86,6 +87,17 @@ bool certainlyFits(const TLQRenderPassDescriptor& descriptor) {
     return chooseTileSize(bytes, std::uint32_t(samples),
                           std::uint32_t(descriptor.threadgroupMemoryLength))
                .width != 0;
+}
+
+bool hasTileSize(const TLQRenderPassDescriptor& descriptor, DeviceOptions options) {
+    const bool isChosen = descriptor.tileWidth != 0 && descriptor.tileHeight != 0;
+    if (!isChosen && certainlyFits(descriptor)) return true;
+    const FramebufferDriverConfig config(descriptor, options);
+    const auto bytes = layoutOf(config).bytesPerSample;
+    const auto samples = config.compilerConfig.rasterSampleCount;
+    const auto shared = config.threadgroupMemoryLength;
+    return isChosen ? fitsTile(descriptor.tileWidth, descriptor.tileHeight, bytes, samples, shared)
+                    : chooseTileSize(bytes, samples, shared).width != 0;
 }
 
 RenderGeometry geometryOf(const FramebufferDriverConfig& config, const TileMemoryLayout& layout,
@@ -174,13 +186,14 @@ void countUse(ZarnATelemetry& telemetry, const FramebufferDriverConfig& config) 
 
 }  // namespace
 
-bool hasTileSize(const TLQRenderPassDescriptor& descriptor, DeviceOptions options) {
-    if (certainlyFits(descriptor)) return true;
-    const FramebufferDriverConfig config(descriptor, options);
-    return (config.tileWidth && config.tileHeight) ||
-           chooseTileSize(layoutOf(config).bytesPerSample, config.compilerConfig.rasterSampleCount,
-                          config.threadgroupMemoryLength)
-                   .width != 0;
+PassSize checkPass(const TLQRenderPassDescriptor& descriptor, ZarnFenworFamilyDevice& device) {
+    std::uint64_t width = 0, height = 0;
+    if (!descriptor.validate(&device, &width, &height)) return {};
+    if (!hasTileSize(descriptor, device.impl()->options)) {
+        TLQReportFailure(0, "TLQRenderPassDescriptor", "The GPU has no such tiles");
+        return {};
+    }
+    return {std::uint32_t(width), std::uint32_t(height)};
 }
 
 Framebuffer::Framebuffer(ZarnFenworFamilyDevice& device, const FramebufferDriverConfig& config,

@@ -36,8 +36,13 @@ enum ResourceMask : std::uint32_t {
     resourcesOfVisibility = 64,
 };
 
-/// False for a pass that takes more memory than the smallest tile has. Nobody can encode it.
-bool hasTileSize(const TLQRenderPassDescriptor& descriptor, DeviceOptions options);
+/// The size of a pass; nothing, and the developer is told why, when nobody can encode it.
+/// Everything that begins passes for applications asks here first.
+struct PassSize {
+    std::uint32_t width = 0, height = 0;
+    explicit operator bool() const { return width != 0; }
+};
+PassSize checkPass(const TLQRenderPassDescriptor& descriptor, ZarnFenworFamilyDevice& device);
 
 class Framebuffer {
 public:

@@ -95,7 +95,8 @@ FramebufferDriverConfig::FramebufferDriverConfig(const TLQRenderPassDescriptor& 
                              : i == stencilIndex ? descriptor.stencilAttachment
                                                  : descriptor.colorAttachments[i];
         if (!wanted.texture) continue;
-        const bool alsoStores = storesResolved && wanted.storeAction == TLQStoreActionResolve;
+        const bool alsoStores = storesResolved && wanted.storeAction == TLQStoreActionResolve &&
+                                !wanted.texture->isMemoryless();
         addAttachment(
             i, imageOf(wanted.texture.get(), wanted.slice, wanted.level, wanted.depthPlane),
             wanted.loadAction, alsoStores ? TLQStoreActionStoreAndResolve : wanted.storeAction);

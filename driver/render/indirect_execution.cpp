@@ -151,6 +151,7 @@ void RenderIndirectExecutionContextGen4::execute(ZarnFenworFamilyIndirectCommand
     const auto commands = buffer.renderCommands()->memory.gpuAddress;
     auto& state = _context.state;
     auto& common = _context.common;
+    common.beginUserCommand();
     if (const auto* const fault = faultOf(header, state.pipeline())) {
         return common.commandBuffer.owner->fail("executeCommandsInBuffer", fault);
     }

@@ -15,25 +15,6 @@ namespace Zarn {
 
 namespace {
 
-/// Nothing but such items lies in the pool, and behind them zeros: the storage has one context.
-template <class Item, class Change>
-void eachItem(const GantrelTellanCommandBufferStorage& storage, eZarnDataBufferPools pool,
-              Change&& change) {
-    constexpr std::uint8_t nothing[sizeof(Item)] = {};
-    for (const auto& used : storage.usedBlocks) {
-        if (used.pool != pool) continue;
-        auto* place = used.resource->_res.virtualAddress;
-        const auto* const end = place + used.resource->resourceSize();
-        for (; std::size_t(end - place) >= sizeof(Item); place += sizeof(Item)) {
-            if (std::memcmp(place, nothing, sizeof nothing) == 0) break;
-            Item item;
-            std::memcpy(&item, place, sizeof item);
-            change(item);
-            std::memcpy(place, &item, sizeof item);
-        }
-    }
-}
-
 void append(TimestampList& list, const TimestampList& others) {
     for (const auto& other : others) {
         const bool isKnown = std::ranges::any_of(list, [&](const ZarnTimestampEntry& entry) {
@@ -92,19 +73,13 @@ void RenderContext::takeTables(RenderContext& next) {
     // Without any, draws name entry 0 all the same.
     const auto firstDepthBias =
         next.depthBiases.count() != 0 ? depthBiases.append(next.depthBiases) : 0;
-    eachItem<TableIndexWords>(next.common.storage, poolScissorIndices, [&](auto& words) {
-        auto& indices = words.indices;
-        indices
-            .template set<TableIndices::Scissor>(indices.template get<TableIndices::Scissor>() +
-                                                 firstScissor)
-            .template set<TableIndices::DepthBias>(indices.template get<TableIndices::DepthBias>() +
-                                                   firstDepthBias);
-    });
-    if (!state.clips().needsPatches()) return;
-    const auto now = scissors.address() + firstScissor * sizeof(IPFEncoderGen4::ScissorBits);
-    eachItem<RateMapPatch>(next.common.storage, poolRateMapPatches, [&](RateMapPatch& patch) {
-        if (patch.kind == RateMapPatch::scissor) patch.address += now - before;
-    });
+    for (auto* const words : next.open.sentTableIndices) {
+        auto& indices = words->indices;
+        indices.set<TableIndices::Scissor>(indices.get<TableIndices::Scissor>() + firstScissor)
+            .set<TableIndices::DepthBias>(indices.get<TableIndices::DepthBias>() + firstDepthBias);
+    }
+    next.patches.moveScissors(scissors.address() +
+                              firstScissor * sizeof(IPFEncoderGen4::ScissorBits) - before);
 }
 
 void RenderContext::takeRecord(const RenderContext& next) {

@@ -5,6 +5,7 @@
 #include <array>
 #include <cstdint>
 #include <optional>
+#include <vector>
 
 #include "driver/hardware/builtin_state.h"
 #include "driver/hardware/draw_state_words.h"
@@ -34,6 +35,8 @@ struct OpenRecord {
 
     // What draws have sent.
     TableIndexWords tableIndices{};  ///< of their scissors and depth biases
+    /// All of them, for a pass that several contexts share: its tables may become one.
+    std::vector<TableIndexWords*> sentTableIndices{};
     std::optional<StatelessPipelineMetadata> statelessMetadata{};
     const VertexProgramVariant* patchProgram = nullptr;  ///< for which the tessellator was set
     TessellatorUpdate tessellator{};

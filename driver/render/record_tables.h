@@ -23,6 +23,7 @@ public:
     /// corrects them; else the table moves when it outgrows its memory.
     void begin(bool staysInPlace = false) {
         _count = 0;
+        _hasLostEntries = false;
         _buffers.getBasePointer(pool);
         if (staysInPlace) _buffers.growTable(pool, mostEntries * sizeof(Entry));
     }
@@ -30,11 +31,13 @@ public:
     /// Whether the next draw may find no room.
     bool isFull() const { return _count + mostPerDraw > mostEntries; }
     std::uint32_t count() const { return _count; }  ///< also the index of the next entry
+    bool hasLostEntries() const { return _hasLostEntries; }
 
     /// Answers the entry's address. In a pass that could not go on in a new record, entries that
     /// find no room cost it the record.
     std::uint64_t add(const Entry& entry) {
         if (_count == mostEntries) {
+            _hasLostEntries = true;
             _buffers.lose();
             return address();
         }
@@ -58,6 +61,7 @@ public:
         }
         _buffers.advance(pool, bytes);
         _count += other._count;
+        _hasLostEntries |= other._hasLostEntries;
         return first;
     }
 
@@ -67,6 +71,7 @@ public:
 private:
     DataBufferAllocator& _buffers;
     std::uint32_t _count = 0;
+    bool _hasLostEntries = false;
 };
 
 using ScissorTable = RecordTable<IPFEncoderGen4::ScissorBits, poolScissors, 16>;

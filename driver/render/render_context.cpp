@@ -159,7 +159,6 @@ void RenderContext::beginDriverDraws() {
     if (_stall) _stall->begin();
     if (_clearsVisibility) {
         _visibilityClear.begin(framebuffer.config.visibilityResults->gpuAddress());
-        ++common.batches;
     }
     patches.begin();
 }
@@ -192,16 +191,16 @@ void RenderContext::endRenderPass(const std::string& label) {
 
     const auto& behind = depthStencil.followUps;
     const std::size_t count = clears.empty() ? behind.size() : 0;
-    // The last of the commands updates the fences.
+    // The last command of the pass updates the fences.
     FenceList updates;
-    if (count != 0) std::swap(updates, common.fences.updates[1]);
+    if (isLast && count != 0) std::swap(updates, common.fences.updates[1]);
     const auto& resources = *common.storage.resourceList;
     trace(ends, resources.entries().size(), resources.capacity());
     common.record.endCommand(label, isLast);
     open = OpenRecord();
     for (std::size_t i = 0; i < count; ++i) {
-        if (i + 1 == count) std::swap(updates, common.fences.updates[0]);
-        encodeFollowUp(label, behind[i]);
+        if (isLast && i + 1 == count) std::swap(updates, common.fences.updates[0]);
+        encodeFollowUp(label, behind[i], isLast);
     }
     if (sampled) sampled->endPass();
 }
@@ -223,8 +222,7 @@ void RenderContext::storeInSoftware() {
 
     const TileSize tile{framebuffer.geometry.tileWidth, framebuffer.geometry.tileHeight};
     const TLQRegion all[] = {{{}, {framebuffer.geometry.width, framebuffer.geometry.height, 1}}};
-    drawOnTiles({tile, tile, all}, loader.emitSoftwareEndOfTile(program), framebuffer, common,
-                loader, scissors, open.vertexSpill);
+    drawOnTiles({tile, tile, all}, loader.emitSoftwareEndOfTile(program), *this);
 }
 
 void RenderContext::finishPass(const DepthStencilPlan& depthStencil) {
@@ -254,6 +252,10 @@ void RenderContext::finishFastClear(const std::vector<ClearedImage>& images,
 
 void RenderContext::finishRecord(const DepthStencilPlan& depthStencil, bool isFastClear) {
     endDriverDraws();
+    if (scissors.hasLostEntries() || depthBiases.hasLostEntries()) {
+        common.record.drop(
+            "The render pass has too many scissors or depth biases, and cannot be split");
+    }
     const auto spill = [&](SpillInfoGen2& needs) {
         ZarnSpillDesc descriptor{};
         needs.encode(descriptor, common.device.compiler->utilityPrograms.utility);
@@ -310,7 +312,6 @@ void RenderContext::takeTimes() {
     }
 }
 
-/// Tells kernel traces of something that happens to this pass.
 void RenderContext::trace(std::uint32_t code, std::uint64_t first, std::uint64_t second) const {
     if (!*platform::globalGPUCommPage) return;
     traceDriverEvent(&common.device.runtimeDevice, code, _commandBufferIdentifier,
@@ -374,8 +375,8 @@ bool RenderContext::hasReadContents(std::size_t attachment) const {
 
 // ---- Commands behind the pass
 
-void RenderContext::encodeFollowUp(const std::string& label,
-                                   const DepthStencilPlan::FollowUp& work) {
+void RenderContext::encodeFollowUp(const std::string& label, const DepthStencilPlan::FollowUp& work,
+                                   bool isLast) {
     auto& body = common.record.newCommand<ZarnFastRenderCommandRec>(CommandType::fastRender);
     common.storage.segments.back().encoder = _encoderIdentifier;
     if (_skips) common.record.skip();
@@ -396,17 +397,22 @@ void RenderContext::encodeFollowUp(const std::string& label,
     if (!work.resolves) useDepthBuffer();
     framebuffer.addGPUResources(*common.storage.resourceList, *common.commandBuffer.groupUsage,
                                 resourcesOfAttachments);
-    common.record.endCommand(label);
+    common.record.endCommand(label, isLast);
 }
 
 // ---- Memory
+
+void RenderContext::sendTableIndices(const TableIndexWords& indices) {
+    auto* const sent = sendState(indices, poolScissorIndices);
+    if (_isShared) open.sentTableIndices.push_back(sent);
+}
 
 /// What comes before the first draw, no new record can take.
 void RenderContext::makeRoom(std::uint64_t resources) {
     const bool isFull = common.storage.resourceList->room() < resources || scissors.isFull() ||
                         depthBiases.isFull();
     if (isFull && open.hasDrawn) restartRenderPass();
-    restoreState(patches.makeRoom());
+    state.sendAgain(patches.makeRoom());
 }
 
 void RenderContext::usePrograms(const RenderPipeline& pipeline) {
@@ -451,16 +457,10 @@ void RenderContext::copySampledDepth() {
     useDepthBuffer();
 }
 
-void RenderContext::restoreState(std::uint64_t groups) {
-    if (groups == 0) return;
-    state.sendAgain(groups);
-    ++common.batches;
-}
-
 void RenderContext::useVisibilityResult(std::uint32_t slot) {
     framebuffer.addGPUResources(*common.storage.resourceList, *common.commandBuffer.groupUsage,
                                 resourcesOfVisibility);
-    if (_clearsVisibility) restoreState(_visibilityClear.addSlot(slot));
+    if (_clearsVisibility) state.sendAgain(_visibilityClear.addSlot(slot));
 }
 
 // ---- Order

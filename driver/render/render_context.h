@@ -123,6 +123,8 @@ public:
 
     // ---- Tools
 
+    /// Tells kernel traces of something that happens to this pass.
+    void trace(std::uint32_t code, std::uint64_t first = 0, std::uint64_t second = 0) const;
     /// Taken before the first draw or behind all, by when it was asked for.
     void addTimestamp(std::uint64_t afterStages, const ZarnTimestampEntry& entry);
     /// Counters count only these draws of the pass.
@@ -147,6 +149,7 @@ public:
     /// Something was drawn.
     void noticeDraw() { _hasDrawn = open.hasDrawn = true; }
     void useVisibilityResult(std::uint32_t slot);
+    void sendTableIndices(const TableIndexWords& indices);
     /// A block of primitive state, and the word that leads to it.
     template <class Block>
     Block* sendState(const Block& block, eZarnDataBufferPools pool = poolPrimitiveState) {
@@ -172,17 +175,15 @@ private:
     void finishRecord(const DepthStencilPlan& depthStencil, bool isFastClear);
     CounterSample sampleCounters(std::size_t half);
     void takeTimes();
-    void trace(std::uint32_t code, std::uint64_t first = 0, std::uint64_t second = 0) const;
     EncoderIdentification identification() const;
-    void encodeFollowUp(const std::string& label, const DepthStencilPlan::FollowUp& work);
+    /// `isLast`: the pass does not go on in another record.
+    void encodeFollowUp(const std::string& label, const DepthStencilPlan::FollowUp& work,
+                        bool isLast);
 
     void orderStage(std::uint64_t afterStages, std::uint64_t beforeStages, bool visibleAtOnce);
     void beginDriverDraws();
     /// Everything that the driver itself still has to write behind the draws of this context.
     void endDriverDraws();
-    /// A draw of the driver's own put other state in place of these groups; none: there was no
-    /// draw.
-    void restoreState(std::uint64_t groups);
     void useDepthBuffer();
 
     const std::uint64_t _commandBufferIdentifier, _encoderIdentifier;

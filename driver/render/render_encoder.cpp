@@ -19,7 +19,7 @@ bool ZarnFenworFamilyRenderContext::initWithCommandBuffer(
     ZarnFenworFamilyCommandBuffer* commandBuffer, const Zarn::RenderEncoderRequest& request) {
     auto& device = commandBuffer->fenworDevice();
     const auto& descriptor = *request.descriptor;
-    const auto size = request.pass ? Size{} : sizeOf(descriptor, device);
+    const auto size = request.pass ? Zarn::PassSize() : Zarn::checkPass(descriptor, device);
     if (!request.pass && !size) return false;
     if (!RenderEncoder::initWithCommandBuffer(commandBuffer)) return false;
     _owner = commandBuffer;
@@ -262,42 +262,62 @@ void ZarnFenworFamilyRenderContext::useResidencySets(GantrelTellanResidencySet* 
 
 // ---- Attachments
 
+namespace {
+
+/// The attachments of an open pass as its descriptor would name them.
+TLQRenderPassDescriptor describe(const Zarn::FramebufferDriverConfig& config) {
+    TLQRenderPassDescriptor pass;
+    pass.renderTargetArrayLength = config.layerCount;
+    for (std::size_t i = 0; i < Zarn::attachmentCount; ++i) {
+        auto& attachment = i == Zarn::depthIndex     ? pass.depthAttachment
+                           : i == Zarn::stencilIndex ? pass.stencilAttachment
+                                                     : pass.colorAttachments[i];
+        const auto& [image, resolve] =
+            std::tie(config.attachments[i].image, config.attachments[i].resolve);
+        attachment.texture = static_cast<GantrelTellanTexture*>(image.resource);
+        attachment.slice = image.slice;
+        attachment.level = image.level;
+        attachment.depthPlane = image.depthPlane;
+        attachment.resolveTexture = static_cast<GantrelTellanTexture*>(resolve.resource);
+        attachment.resolveSlice = resolve.slice;
+        attachment.resolveLevel = resolve.level;
+        attachment.resolveDepthPlane = resolve.depthPlane;
+    }
+    return pass;
+}
+
+/// Whether the pass could have had the target from its beginning.
+bool canAddTarget(const Zarn::FramebufferDriverConfig& config, std::size_t attachment,
+                  const Zarn::AttachmentImage& target, GantrelTellanDevice* device) {
+    auto changed = config;
+    changed.attachments[attachment].resolve = target;
+    std::uint64_t width = 0, height = 0;
+    return describe(changed).validate(device, &width, &height);
+}
+
+}  // namespace
+
 void ZarnFenworFamilyRenderContext::setResolveTexture(const char* method, std::uint64_t attachment,
                                                       GantrelTellanTexture* texture,
                                                       std::uint64_t slice, std::uint64_t depthPlane,
                                                       std::uint64_t level,
                                                       std::optional<bool> flipped) {
     if (!isOpen(method)) return;
-    const auto& present = _impl->framebuffer.config.present;
-    if (attachment >= Zarn::attachmentCount || !(present >> attachment & 1)) {
+    const auto& config = _impl->framebuffer.config;
+    if (attachment >= Zarn::attachmentCount || !(config.present >> attachment & 1)) {
         return fail(method, "There is no such attachment");
     }
-    // The pass's own attachments were checked by the same rules.
-    TLQRenderPassDescriptor pass;
-    auto& wanted = pass.colorAttachments[0];
-    wanted.texture = texture;
-    wanted.level = level;
-    wanted.slice = slice;
-    wanted.depthPlane = depthPlane;
-    std::uint64_t width = 0, height = 0;
-    const auto& size = _impl->framebuffer.geometry;
-    if (!texture || !pass.validate(_device, &width, &height) || width < size.width ||
-        height < size.height || texture->sampleCount() != 1) {
+    if (!texture) return fail(method, "The texture cannot be resolved to");
+    const Zarn::AttachmentImage target{
+        texture,
+        static_cast<ZarnFenworFamilyTexture*>(texture)->impl(),
+        Zarn::drawCount(slice),
+        Zarn::drawCount(level),
+        Zarn::drawCount(depthPlane),
+        flipped.value_or(config.attachments[attachment].image.flipped)};
+    if (!canAddTarget(config, attachment, target, _device)) {
         return fail(method, "The texture cannot be resolved to");
     }
-    const auto* const impl = static_cast<ZarnFenworFamilyTexture*>(texture)->impl();
-    const auto& image = _impl->framebuffer.config.attachments[attachment].image;
-    const auto original = image.texture->levelSize(image.layoutLevel());
-    if (attachment >= Zarn::colorAttachmentCount &&
-        (width != original.width || height != original.height)) {
-        return fail(method, "Depth and stencil are resolved to textures of their size");
-    }
-    const Zarn::AttachmentImage target{texture,
-                                       impl,
-                                       std::uint32_t(slice),
-                                       std::uint32_t(level),
-                                       std::uint32_t(depthPlane),
-                                       flipped.value_or(image.flipped)};
     const auto add = [=](Zarn::RenderContext& context) {
         if (context.addResolveTarget(attachment, target)) return;
         context.common.commandBuffer.fail(

@@ -7,7 +7,8 @@
 bool ZarnFenworFamilyRenderContext_tlqnext::initWithCommandBuffer(
     ZarnFenworFamilyCommandBuffer_tlqnext* commandBuffer, TLQRenderPassDescriptor* descriptor,
     std::uint64_t options) {
-    const auto size = sizeOf(*descriptor, *commandBuffer->device());
+    auto& device = static_cast<ZarnFenworFamilyDevice&>(*commandBuffer->device());
+    const auto size = Zarn::checkPass(*descriptor, device);
     auto* const allocator =
         static_cast<ZarnFenworFamilyCommandAllocator_tlqnext*>(commandBuffer->allocator());
     if (!size || !initWithCommandAllocator(allocator)) return false;

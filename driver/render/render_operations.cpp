@@ -18,19 +18,8 @@ namespace Zarn {
 // ---- The pass
 
 template <class Encoder>
-auto RenderOperations<Encoder>::sizeOf(const TLQRenderPassDescriptor& descriptor,
-                                       GantrelTellanDevice& device) -> Size {
-    std::uint64_t width = 0, height = 0;
-    const auto options = static_cast<ZarnFenworFamilyDevice&>(device).impl()->options;
-    if (!descriptor.validate(&device, &width, &height) || !hasTileSize(descriptor, options)) {
-        return {};
-    }
-    return {std::uint32_t(width), std::uint32_t(height)};
-}
-
-template <class Encoder>
 void RenderOperations<Encoder>::makeFramebuffer(const TLQRenderPassDescriptor& descriptor,
-                                                Size size, PooledAllocator& framebuffers) {
+                                                PassSize size, PooledAllocator& framebuffers) {
     auto& device = static_cast<ZarnFenworFamilyDevice&>(*this->_device);
     _framebuffer = makeRecycled<Framebuffer>(
         framebuffers, device, FramebufferDriverConfig(descriptor, device.impl()->options),
@@ -176,7 +165,7 @@ void RenderOperations<Encoder>::executeCommandsInBuffer(
     if (!draws) return;
     const auto first = std::min(range.location, draws->size());
     const auto count = std::min(range.length, draws->size() - first);
-    if (count == 0) return;
+    if (count == 0) return _impl->common.beginUserCommand();
     _impl->indirect.execute(*draws, {std::uint32_t(first), std::uint32_t(count)});
 }
 

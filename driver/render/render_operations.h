@@ -159,14 +159,8 @@ public:
     void releasePass();
 
 protected:
-    struct Size {
-        std::uint32_t width = 0, height = 0;
-        explicit operator bool() const { return width != 0 && height != 0; }
-    };
-    /// None for a pass that cannot be.
-    static Size sizeOf(const TLQRenderPassDescriptor& descriptor, GantrelTellanDevice& device);
     /// `framebuffers`: memory for one.
-    void makeFramebuffer(const TLQRenderPassDescriptor& descriptor, Size size,
+    void makeFramebuffer(const TLQRenderPassDescriptor& descriptor, PassSize size,
                          PooledAllocator& framebuffers);
     /// What this encoder does of a pass that it shares with others.
     struct Share {

@@ -47,6 +47,21 @@ std::uint32_t selectsOf(const VertexProgramVariant* vertex,
            (fragment ? fragment->outputSelects.raw() : 0);
 }
 
+/// For kernel traces: what programs use, and how much memory their threads spill to.
+struct ProgramEvents {
+    std::uint32_t arguments, spill;
+};
+constexpr ProgramEvents vertexEvents{130, 131}, fragmentEvents{194, 195}, tileEvents{450, 451};
+constexpr std::uint32_t fragmentWords = 196;
+
+void traceProgram(const RenderContext& context, const ProgramEvents& events,
+                  const UserProgramVariant* program, const SpillParamsCommon& spill) {
+    if (!program) return;
+    const auto& uses = program->arguments;
+    context.trace(events.arguments, uses.usedBuffers.words[0], uses.usedTextures.words[0]);
+    context.trace(events.spill, spill.bytes);
+}
+
 void use(const RenderContext& context, TelemetryFeature feature) {
     context.common.device.runtimeDevice.telemetry().use(feature);
 }
@@ -93,6 +108,7 @@ void RenderState::setPipeline(const RenderPipeline& pipeline) {
     if (last == &pipeline) return;
     const auto* const vertex = pipeline.vertexProgram();
     const auto* const fragment = pipeline.fragment.variant.get();
+    traceProgram(_context, tileEvents, pipeline.tile.variant.get(), pipeline.fragmentSpill);
     if (!last || last->vertexProgram() != vertex) bindVertexProgram(vertex);
     if (!last || last->fragment.variant.get() != fragment) bindFragmentProgram(fragment);
     // Pipelines can share programs and still differ in what these are told.
@@ -185,6 +201,7 @@ void RenderState::bindVertexProgram(const VertexProgramVariant* program) {
     }
     _groups |= program->dirtyGroups | own;
     _outputs.size = program->outputSize;
+    traceProgram(_context, vertexEvents, program, _pipeline->vertexSpill);
     if (!_viewsAreChosen && _pipeline->maxVertexAmplificationCount >= 2) {
         setVertexAmplificationCount(1, nullptr);
     }
@@ -195,6 +212,9 @@ void RenderState::bindFragmentProgram(const FragmentProgramVariant* program) {
     mark(DrawGroup::outputs);
     mark(DrawGroup::raster);
     _groups = program ? _groups | program->dirtyGroups | own : _groups & ~own;
+    if (!program) return;
+    traceProgram(_context, fragmentEvents, program, _pipeline->fragmentSpill);
+    _context.trace(fragmentWords, program->pass.control.raw(), program->pass.flush.raw());
 }
 
 void RenderState::bindSampleMask() {

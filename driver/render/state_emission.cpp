@@ -4,10 +4,12 @@
 #include <cmath>
 
 #include "driver/compiler/render_pipeline.h"
+#include "driver/device/device.h"
 #include "driver/programs/dirty_arguments.h"
 #include "driver/render/render_context.h"
 #include "driver/render/render_state.h"
 #include "driver/resources/textures/texture.h"
+#include "driver/submission/indirect_needs.h"
 
 namespace Zarn {
 namespace {
@@ -92,7 +94,7 @@ void RenderState::emitFixedFunction(std::uint64_t groups, bool forCommands) {
         context.sendState(_primitives);
     }
     if (has(groups, DrawGroup::tableIndices)) {
-        context.sendState(_context.open.tableIndices, poolScissorIndices);
+        context.sendTableIndices(context.open.tableIndices);
     }
 }
 
@@ -125,7 +127,7 @@ std::uint32_t RenderState::addScissors() {
         _clips.setScissorBits(slot, entry);
         const auto address = _context.scissors.add(entry);
         if (_clips.needsPatches()) {
-            _context.patches.add(_clips.patch(RateMapPatch::scissor, slot, address));
+            _context.patches.addScissor(_clips.patch(RateMapPatch::scissor, slot, address));
         }
     }
     return first;
@@ -174,9 +176,12 @@ void RenderState::emitRaster(bool forCommands) {
     const bool neverPasses =
         _raster.front.get<FaceControl::DepthCompare>() == TLQCompareFunctionNever;
     if (!neverPasses) return;
-    // What programs of commands do, only the GPU knows.
+    // Which programs commands bring along, only the GPU knows.
     const auto* const fragment = forCommands ? nullptr : _pipeline->fragment.variant.get();
-    if (forCommands || (fragment && fragment->writesMemory)) markUnseenPixels(*_context.open.body);
+    const bool writesMemory = forCommands
+                                  ? _context.common.device.indirectNeeds->pixelsWriteMemory.load()
+                                  : fragment && fragment->writesMemory;
+    if (writesMemory) markUnseenPixels(*_context.open.body);
 }
 
 void RenderState::emitViewports() {

@@ -39,7 +39,6 @@ public:
     /// Stored, or perhaps.
     AttachmentMask written() const { return _masks.store | _masks.deferred; }
     bool storesLoaded() const { return _masks.load & written(); }
-    bool storesWithoutLoading() const { return written() & ~_masks.load; }
     bool hasResolveWork() const { return _masks.resolve | (_masks.deferred & _resolvePresent); }
 
 private:

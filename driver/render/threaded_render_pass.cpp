@@ -10,11 +10,9 @@
 namespace Zarn {
 
 ThreadedRenderPass::ThreadedRenderPass(ZarnFenworFamilyDevice& device,
-                                       const TLQRenderPassDescriptor& descriptor,
-                                       std::uint64_t width, std::uint64_t height)
+                                       const TLQRenderPassDescriptor& descriptor, PassSize size)
     : descriptor(descriptor.copy()),
-      framebuffer(device, {descriptor, device.impl()->options}, std::uint32_t(width),
-                  std::uint32_t(height)) {}
+      framebuffer(device, {descriptor, device.impl()->options}, size.width, size.height) {}
 
 void ThreadedRenderPass::changeLater(Change change) {
     std::lock_guard guard(_lock);
@@ -33,14 +31,10 @@ void ThreadedRenderPass::applyChanges(RenderContext& last) {
 bool ZarnFenworFamilyThreadedRenderPass::initWithCommandBuffer(
     ZarnFenworFamilyCommandBuffer* commandBuffer, TLQRenderPassDescriptor* renderPassDescriptor) {
     auto& device = commandBuffer->fenworDevice();
-    std::uint64_t width = 0, height = 0;
-    if (!renderPassDescriptor->validate(&device, &width, &height) || width == 0 || height == 0 ||
-        !Zarn::hasTileSize(*renderPassDescriptor, device.impl()->options)) {
-        return false;
-    }
+    const auto size = Zarn::checkPass(*renderPassDescriptor, device);
+    if (!size) return false;
     if (!GantrelTellanCommandEncoder::initWithCommandBuffer(commandBuffer)) return false;
-    _impl =
-        std::make_shared<Zarn::ThreadedRenderPass>(device, *renderPassDescriptor, width, height);
+    _impl = std::make_shared<Zarn::ThreadedRenderPass>(device, *renderPassDescriptor, size);
     device.telemetry().use(Zarn::TelemetryFeature::ParallelRender);
     return true;
 }

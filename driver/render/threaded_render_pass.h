@@ -17,7 +17,7 @@ namespace Zarn {
 class ThreadedRenderPass {
 public:
     ThreadedRenderPass(ZarnFenworFamilyDevice& device, const TLQRenderPassDescriptor& descriptor,
-                       std::uint64_t width, std::uint64_t height);
+                       PassSize size);
 
     const Ref<TLQRenderPassDescriptor> descriptor;  ///< as it was when the pass began
     Framebuffer framebuffer;  ///< threads read it, so nothing changes before all are done

@@ -8,8 +8,7 @@
 #include "driver/common/bits.h"
 #include "driver/device/device.h"
 #include "driver/hardware/draw_state_words.h"
-#include "driver/render/driver_draws.h"
-#include "driver/render/state_loader.h"
+#include "driver/render/render_context.h"
 #include "driver/render/tile_programs.h"
 
 namespace Zarn {
@@ -92,35 +91,35 @@ IPFEncoderGen4::ScissorBits allTiles(const RenderGeometry& pass) {
 }  // namespace
 
 void drawOnTiles(const TileDispatch& dispatch, const FragmentStateWords& program,
-                 const Framebuffer& framebuffer, ContextCommon& common,
-                 RenderUSCStateLoader& loader, ScissorTable& scissors, SpillInfoGen2& vertexSpill) {
-    const auto& pass = framebuffer.geometry;
+                 RenderContext& pass) {
+    const auto& geometry = pass.framebuffer.geometry;
+    auto& common = pass.common;
     const auto& vertices = common.device.tilePrograms->findDispatch(dispatch.program);
     common.useProgram(vertices);
     const auto& needs = vertices.loadState.needs();
-    vertexSpill.checkSpillParams({needs.spillBytes, 0, needs.temporaries});
+    pass.open.vertexSpill.checkSpillParams({needs.spillBytes, 0, needs.temporaries});
 
     common.buffers.writeStream(poolRenderStream, vertices.outputLayout);
     auto arguments = dispatch.arguments;
-    loader.emitDriverVertexProgram(vertices, vertices.token, arguments);
-    loader.sendState(program);
-    loader.sendState(OutputWords{.selects = vertices.outputSelects.ofVertices().raw(),
-                                 .size = vertices.outputSize});
-    loader.sendState(rasterState);
-    loader.sendState(WholeViewport(pass));
-    loader.sendState(primitiveState);
+    pass.loader.emitDriverVertexProgram(vertices, vertices.token, arguments);
+    pass.sendState(program);
+    pass.sendState(OutputWords{.selects = vertices.outputSelects.ofVertices().raw(),
+                               .size = vertices.outputSize});
+    pass.sendState(rasterState);
+    pass.sendState(WholeViewport(geometry));
+    pass.sendState(primitiveState);
 
     TableIndexWords indices;
-    indices.indices.set<TableIndices::Scissor>(scissors.count());
-    scissors.add(allTiles(pass));
-    loader.sendState(indices, poolScissorIndices);
+    indices.indices.set<TableIndices::Scissor>(pass.scissors.count());
+    pass.scissors.add(allTiles(geometry));
+    pass.sendTableIndices(indices);
 
     constexpr std::uint32_t corners = 3;
     const bool oneLayer = dispatch.program.get<TileDispatchWord::OneLayer>();
     common.buffers.writeStream(poolRenderStream,
                                PrimitiveDraw{.word = DrawWord::rectangles(),
                                              .vertexCount = corners * dispatch.rectangles,
-                                             .instanceCount = oneLayer ? 1 : pass.layerCount});
+                                             .instanceCount = oneLayer ? 1 : geometry.layerCount});
     ++common.batches;
 }
 

@@ -11,17 +11,13 @@
 #include "driver/hardware/primitive_state_words.h"
 #include "driver/hardware/program_key_words.h"
 #include "driver/programs/driver_variants.h"
-#include "driver/render/record_tables.h"
 #include "driver/render/tile_size.h"
 #include "platform/tellan/tlq_types.h"
 
 namespace Zarn {
 
-class ContextCommon;
 class DataBufferAllocator;
-class Framebuffer;
-class RenderUSCStateLoader;
-class SpillInfoGen2;
+class RenderContext;
 
 struct TileDispatch {
     /// `threads`: of each tile. A rectangle covers whole regions when they fill the tiles, else
@@ -39,7 +35,6 @@ struct TileDispatch {
 
 /// Draws them. `program`: what runs on the tiles. All state of primitives is replaced.
 void drawOnTiles(const TileDispatch& dispatch, const FragmentStateWords& program,
-                 const Framebuffer& framebuffer, ContextCommon& common,
-                 RenderUSCStateLoader& loader, ScissorTable& scissors, SpillInfoGen2& vertexSpill);
+                 RenderContext& pass);
 
 }  // namespace Zarn

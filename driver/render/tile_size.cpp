@@ -3,22 +3,38 @@
 #include <algorithm>
 
 namespace Zarn {
+namespace {
+
+/// The tiles that the GPU has, the best first.
+struct Tile {
+    TileSize size;
+    std::uint32_t mostSamples, memory;
+
+    bool fits(std::uint32_t bytesPerSample, std::uint32_t sampleCount,
+              std::uint32_t threadgroupBytes) const {
+        const auto pixelBytes = std::uint64_t(bytesPerSample & ~3u) * sampleCount;
+        return sampleCount <= mostSamples &&
+               size.width * size.height * pixelBytes + threadgroupBytes <= memory;
+    }
+};
+constexpr Tile tiles[] = {{{32, 32}, 2, 32768}, {{32, 16}, 4, 32768}, {{16, 16}, ~0u, 65536}};
+
+}  // namespace
 
 TileSize chooseTileSize(std::uint32_t bytesPerSample, std::uint32_t sampleCount,
                         std::uint32_t threadgroupBytes) {
-    constexpr struct {
-        TileSize size;
-        std::uint32_t mostSamples, memory;
-    } sizes[] = {{{32, 32}, 2, 32768}, {{32, 16}, 4, 32768}, {{16, 16}, ~0u, 65536}};
-
-    const auto pixelBytes = std::uint64_t(bytesPerSample & ~3u) * sampleCount;
-    for (const auto& [size, mostSamples, memory] : sizes) {
-        const auto pixels = size.width * size.height;
-        if (sampleCount <= mostSamples && pixels * pixelBytes + threadgroupBytes <= memory) {
-            return size;
-        }
+    for (const auto& tile : tiles) {
+        if (tile.fits(bytesPerSample, sampleCount, threadgroupBytes)) return tile.size;
     }
     return {};
+}
+
+bool fitsTile(std::uint64_t width, std::uint64_t height, std::uint32_t bytesPerSample,
+              std::uint32_t sampleCount, std::uint32_t threadgroupBytes) {
+    return std::ranges::any_of(tiles, [&](const Tile& tile) {
+        return tile.size.width == width && tile.size.height == height &&
+               tile.fits(bytesPerSample, sampleCount, threadgroupBytes);
+    });
 }
 
 TileSize SmallestTile::shrinkTo(TileSize wanted) {

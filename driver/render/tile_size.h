@@ -16,6 +16,9 @@ struct TileSize {
 /// `threadgroupBytes` are shared by the programs of the tile.
 TileSize chooseTileSize(std::uint32_t bytesPerSample, std::uint32_t sampleCount,
                         std::uint32_t threadgroupBytes);
+/// Whether such tiles exist, and have room for so much.
+bool fitsTile(std::uint64_t width, std::uint64_t height, std::uint32_t bytesPerSample,
+              std::uint32_t sampleCount, std::uint32_t threadgroupBytes);
 
 /// For devices on which all passes are to have tiles of the same size: it never grows again.
 class SmallestTile {

@@ -84,9 +84,10 @@ public:
     }
     /// Heaps are in no group.
     void useHeap(_TLQAllocation& heap, std::uint32_t usage);
-    /// Tools name launches and draws of an encoder by their number. Those since the last call;
-    /// false without any.
+    /// Tools name launches and draws of an encoder by their number. Those since the last call, or
+    /// since the last command that began; false without any.
     bool userDrawTokenIndex(std::uint32_t* minimum, std::uint32_t* maximum);
+    void beginUserCommand() { _toldBatches = batches; }
     /// Writes the samples of up to four lists beside the record.
     void encodeTimestampLists(const TimestampList* const (&lists)[4]);
 

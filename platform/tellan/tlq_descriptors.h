@@ -518,6 +518,7 @@ public:
     bool clearVisibilityResults = false;
 
     // For passes whose attachments do not say it.
+    std::uint64_t renderTargetWidth = 0, renderTargetHeight = 0;
     std::uint64_t defaultColorSampleCount = 0, defaultRasterSampleCount = 0;
     std::uint64_t renderTargetArrayLength = 0;
     std::vector<TLQPoint> samplePositions;  ///< in pixels, one for each sample; empty: the usual
@@ -534,16 +535,16 @@ public:
     std::uint64_t pointObjectSelector = 0;
     std::array<TLQRenderPassSampleBufferAttachment, 4> sampleBufferAttachments;
 
-    /// Whether all attachments exist and go together. Writes the size that they have in common, or
-    /// nothing without any.
+    /// Whether all attachments exist and go together; else it reports why not. Writes the size of
+    /// the pass.
     bool validate(GantrelTellanDevice* device, std::uint64_t* width, std::uint64_t* height) const;
 
     template <class V>
     void visit(V&& v) const {
         v(colorAttachments, depthAttachment, stencilAttachment, visibilityResultBuffer,
-          clearVisibilityResults, defaultColorSampleCount, defaultRasterSampleCount,
-          renderTargetArrayLength, samplePositions, noActionInference, privateFlag,
-          clearsNotResolved, attachmentFlag, lateBound, tileWidth, tileHeight,
+          clearVisibilityResults, renderTargetWidth, renderTargetHeight, defaultColorSampleCount,
+          defaultRasterSampleCount, renderTargetArrayLength, samplePositions, noActionInference,
+          privateFlag, clearsNotResolved, attachmentFlag, lateBound, tileWidth, tileHeight,
           imageblockSampleLength, threadgroupMemoryLength, rasterizationRateMap,
           pointObjectSelector, sampleBufferAttachments);
     }

@@ -81,6 +81,13 @@ TEST_F(Passes, ActionsBecomeMasks) {
          0,
          false,
          {.clear = 1, .store = 1, .resolve = 1}},
+        {"nowhere to be stored",
+         TLQLoadActionClear,
+         TLQStoreActionResolve,
+         alsoStore,
+         memoryless,
+         false,
+         {.clear = 1, .resolve = 1}},
         {"perhaps wanted",
          TLQLoadActionDontCare,
          TLQStoreActionDontCare,
@@ -449,15 +456,18 @@ TEST_F(Passes, FloatsThatAreResolvedLateGoToTheSoftwareProgram) {
 }
 
 TEST_F(Passes, NeedATileSize) {
+    const TLQReportCollector collector;
     for (auto& color : pass.colorAttachments) color.texture = newTexture(rgba32f, 4);
-    EXPECT_TRUE(hasTileSize(pass, {}));
-    pass.threadgroupMemoryLength = 16;
-    EXPECT_FALSE(hasTileSize(pass, {}));
+    EXPECT_TRUE(checkPass(pass, *device));
     pass.tileWidth = pass.tileHeight = 16;
-    EXPECT_TRUE(hasTileSize(pass, {}));
+    EXPECT_TRUE(checkPass(pass, *device));
+    pass.threadgroupMemoryLength = 16;
+    EXPECT_FALSE(checkPass(pass, *device));
+    pass.tileWidth = 0;
+    EXPECT_FALSE(checkPass(pass, *device));
     TLQRenderPassDescriptor small;
-    small.colorAttachments[0].texture = newTexture(rgba8, 8);
-    EXPECT_TRUE(hasTileSize(small, {}));
+    small.colorAttachments[0].texture = newTexture(rgba8, 4);
+    EXPECT_TRUE(checkPass(small, *device));
 }
 
 TEST_F(Passes, EmptyPassesOnlyClearHeadersWhereAllAttachmentsHaveSome) {
@@ -657,9 +667,12 @@ TEST_F(Passes, TracesTellWhatIsLoadedAndStored) {
 // ---- Descriptors
 
 TEST_F(Passes, AttachmentsMustExistAndFit) {
+    const TLQReportCollector collector;
     std::uint64_t width = 0, height = 0;
+    pass.renderTargetWidth = 3, pass.renderTargetHeight = 2;
     EXPECT_TRUE(pass.validate(device.get(), &width, &height));
-    EXPECT_EQ(width, 0u);
+    EXPECT_EQ(width, 3u);
+    EXPECT_EQ(height, 2u);
     auto& color = pass.colorAttachments[2];
     color.texture = newTexture(rgba8, 4);
     color.resolveTexture = newTexture(rgba8);
@@ -674,8 +687,6 @@ TEST_F(Passes, AttachmentsMustExistAndFit) {
         EXPECT_FALSE(pass.validate(device.get(), &width, &height));
         *index = 0;
     }
-    pass.tileWidth = 1ull << 32 | 16;
-    EXPECT_FALSE(pass.validate(device.get(), &width, &height));
 }
 
 }  // namespace

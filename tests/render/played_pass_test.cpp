@@ -629,5 +629,28 @@ TEST(TileDispatches, CoverWholeTiles) {
     EXPECT_EQ(one.program.raw(), 4u);
 }
 
+/// Fragment functions can do their work in buffers alone.
+TEST_F(PlayedPasses, NeedNoAttachments) {
+    const auto descriptor = platform::make<TLQRenderPipelineDescriptor>();
+    descriptor->vertexFunction = function({.name = "place"}, TLQFunctionTypeVertex);
+    descriptor->fragmentFunction = function(
+        {.name = "count pixels",
+         .buffers = {0},
+         .runs = [](Launch& launch) { launch.buffer<std::uint64_t>(0)[0] += launch.threads(); }},
+        TLQFunctionTypeFragment);
+    const auto pipeline = device->newRenderPipelineStateWithDescriptor(descriptor.get(), &error);
+    ASSERT_TRUE(pipeline) << failure();
+    const auto count = device->newBufferWithLength(8, 0);
+    const auto pass = platform::make<TLQRenderPassDescriptor>();
+    pass->renderTargetWidth = 50;
+    pass->renderTargetHeight = 30;
+    run(pass, [&](GantrelTellanRenderCommandEncoder& encoder) {
+        encoder.setRenderPipelineState(pipeline.get());
+        encoder.setFragmentBuffer(count.get(), 0, 0);
+        encoder.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+    });
+    EXPECT_EQ(*static_cast<std::uint64_t*>(count->contents()), 50u * 30);
+}
+
 }  // namespace
 }  // namespace Zarn

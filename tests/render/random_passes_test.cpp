@@ -13,6 +13,7 @@
 #include <random>
 #include <sstream>
 
+#include "driver/render/rasterization_rate_map.h"
 #include "driver/render/render_encoder.h"
 #include "platform/gantrel/blit_encoder.h"
 #include "platform/gpu/pass_tiles.h"
@@ -126,9 +127,11 @@ protected:
         std::vector<Picture> contents = {};           ///< of each layer, as the tiles have it
     };
 
+    void makeHeap();
     void makeImages();
     void runPass();
     void chooseTargets();
+    Ref<_TLQRasterizationRateMap> rateMap();
     void encode(ZarnFenworFamilyRenderContext& encoder);
     std::optional<std::uint64_t> chosenSample(std::uint64_t layer, std::uint64_t texel);
     void finish(Target& target);
@@ -137,37 +140,55 @@ protected:
     std::uint64_t below(std::uint64_t end) { return _random() % end; }
     Image* anyImage(std::uint64_t samples, const Format* format);
     Target target(std::size_t index, Image& image);
+    void bind(ZarnFenworFamilyRenderContext& encoder);
     /// `onTiles`: a tile function does the same.
     Ref<_TLQRenderPipelineState> pipeline(bool onTiles);
 
     std::ostringstream steps;
     std::mt19937 _random;
+    Ref<_TLQHeap> _heap;         ///< has everything; none: everything has memory of its own
     std::vector<Image> _images;  ///< does not grow while a pass is open
     std::vector<Target> _targets;
     std::uint64_t _depthFilter = 0;  ///< 0 the first sample, 1 the nearest, 2 the farthest
     bool _stencilIsLikeDepth = false;
     std::uint64_t _samples = 1, _layers = 1, _width = 0, _height = 0;
+    bool _hasVisibility = false;
     std::size_t _compared = 0;  ///< pictures
     const Ref<GantrelTellanCommandQueue> _queue = device->newCommandQueue();
     const Ref<_TLQFunction> _place = function({.name = "place"}, TLQFunctionTypeVertex);
-    const Ref<_TLQFunction> _paint =
-        function({.name = "paint", .writesColor = true, .runs = runPaint}, TLQFunctionTypeFragment);
+    // They also read something of the pass's neighbours, or its own depth.
+    const Ref<_TLQFunction> _paint = function(
+        {.name = "paint", .buffers = {0}, .textures = {0}, .writesColor = true, .runs = runPaint},
+        TLQFunctionTypeFragment);
     const Ref<_TLQFunction> _paintDepth =
-        function({.name = "paint depth", .runs = runPaint}, TLQFunctionTypeFragment);
+        function({.name = "paint depth", .buffers = {0}, .textures = {0}, .runs = runPaint},
+                 TLQFunctionTypeFragment);
     const Ref<_TLQFunction> _paintTiles =
         function({.name = "paint tiles", .runs = runPaint}, TLQFunctionTypeKernel);
     std::map<std::vector<std::uint64_t>, Ref<_TLQRenderPipelineState>> _pipelines;
 };
 
+void RandomPasses::makeHeap() {
+    _heap = nullptr;
+    if (below(2) == 0) return;
+    TLQHeapDescriptor descriptor;
+    descriptor.size = 256 << 20;
+    descriptor.resourceOptions = TLQResourceOptionsStorageModePrivate;
+    _heap = device->newHeapWithDescriptor(&descriptor);
+    ASSERT_TRUE(_heap);
+    steps << "all in one heap\n";
+}
+
 void RandomPasses::makeImages() {
     _images.clear();
+    makeHeap();
     // Only what a pass covers whole is known afterwards, so many images have the same size.
     const auto width = 1 + below(150), height = 1 + below(100);
     const auto add = [&](const Format& format, std::uint64_t samples) {
         const bool isColor = format.pixelFormat < depth16.pixelFormat;
         const bool isMemoryless = below(6) == 0;
         const bool isArray = !isMemoryless && below(3) == 0,
-                   isPrivate = samples > 1 || !isColor || below(2) == 0;
+                   isPrivate = samples > 1 || !isColor || _heap || below(2) == 0;
         const bool isVolume = samples == 1 && isColor && !isMemoryless && below(5) == 0;
         auto& image = _images.emplace_back(Image{format,
                                                  samples,
@@ -193,7 +214,7 @@ void RandomPasses::makeImages() {
         descriptor->mipmapLevelCount = image.levels;
         descriptor->arrayLength = image.layers;
         descriptor->sampleCount = samples;
-        descriptor->usage = TLQTextureUsageRenderTarget;
+        descriptor->usage = TLQTextureUsageRenderTarget | TLQTextureUsageShaderRead;
         if (below(4) == 0) descriptor->compressionMode = TLQTextureCompressionModeNever;
         if (isPrivate) descriptor->resourceOptions = TLQResourceOptionsStorageModePrivate;
         if (isMemoryless) descriptor->resourceOptions = TLQResourceOptionsStorageModeMemoryless;
@@ -202,7 +223,8 @@ void RandomPasses::makeImages() {
             descriptor->depth = image.layers;
             descriptor->arrayLength = 1;
         }
-        image.texture = device->newTextureWithDescriptor(descriptor.get());
+        image.texture = _heap && !isMemoryless ? _heap->newTextureWithDescriptor(descriptor.get())
+                                               : device->newTextureWithDescriptor(descriptor.get());
         ASSERT_TRUE(image.texture)
             << format.pixelFormat << " with " << samples << " samples, " << image.width << " x "
             << image.height << ", " << image.levels << " levels, " << image.layers
@@ -278,6 +300,18 @@ RandomPasses::Target RandomPasses::target(std::size_t index, Image& image) {
     return target;
 }
 
+/// Of any screen that covers the pass. What is painted does not depend on it.
+Ref<_TLQRasterizationRateMap> RandomPasses::rateMap() {
+    TLQRasterizationRateMapDescriptor descriptor;
+    descriptor.screenSize = {_width, _height, 1};
+    const auto rate = 1.0f / float(1 + below(4));
+    descriptor.layers.assign(1 + below(2), {{1, 1, 1}, {rate}, {rate}});
+    descriptor.mutability = below(2);
+    steps << "  rate map of " << descriptor.layers.size() << " layers, rate " << rate
+          << (descriptor.mutability ? ", mutable\n" : "\n");
+    return device->newRasterizationRateMapWithDescriptor(&descriptor);
+}
+
 void RandomPasses::chooseTargets() {
     _targets.clear();
     const std::uint64_t counts[] = {1, 1, 1, 2, 4};
@@ -348,6 +382,34 @@ Ref<_TLQRenderPipelineState> RandomPasses::pipeline(bool onTiles) {
     return pipeline;
 }
 
+/// What the next draws read, and state that does not change what they paint.
+void RandomPasses::bind(ZarnFenworFamilyRenderContext& encoder) {
+    const auto depth = std::ranges::find(_targets, depthIndex, &Target::index);
+    const auto& image =
+        depth != _targets.end() && below(2) == 0 ? *depth->image : _images[below(_images.size())];
+    if (!image.isMemoryless) {
+        steps << "  read image " << &image - _images.data() << '\n';
+        encoder.setFragmentTexture(image.texture.get(), 0);
+    }
+    if (below(3) == 0) {
+        const auto buffer =
+            _heap ? _heap->newBufferWithLength(256, TLQResourceOptionsStorageModePrivate)
+                  : device->newBufferWithLength(256, 0);
+        encoder.setFragmentBuffer(buffer.get(), 0, 0);
+    }
+    if (below(3) == 0) {
+        const TLQScissorRect all{0, 0, _width, _height}, one{0, 0, 1, 1}, tile{0, 0, 32, 32};
+        const TLQScissorRect rects[] = {all, one, tile};
+        const auto choice = below(std::size(rects));
+        steps << "  scissor " << choice << '\n';
+        encoder.setScissorRect(rects[choice]);
+    }
+    if (below(3) == 0) encoder.setDepthBias(float(below(3)), 0, 0);
+    if (_hasVisibility && below(3) == 0) {
+        encoder.setVisibilityResultMode(below(3), 8 * below(16));
+    }
+}
+
 void RandomPasses::encode(ZarnFenworFamilyRenderContext& encoder) {
     const auto& framebuffer = encoder.impl().framebuffer;
     for (auto count = below(5); count > 0; --count) {
@@ -385,6 +447,7 @@ void RandomPasses::encode(ZarnFenworFamilyRenderContext& encoder) {
               << paint.width << " x " << paint.height << " in layer " << paint.layer << " samples "
               << paint.samples << " value " << int(paint.value) << '\n';
         const bool onTiles = target.index < colorAttachmentCount && below(4) == 0;
+        bind(encoder);
         encoder.setRenderPipelineState(pipeline(onTiles).get());
         encoder.setDepthStencilState(state.get());
         if (onTiles) {
@@ -503,6 +566,14 @@ void RandomPasses::runPass() {
     const auto pass = platform::make<TLQRenderPassDescriptor>();
     pass->renderTargetArrayLength = _layers;
     pass->noActionInference = below(4) == 0;
+    _hasVisibility = below(3) == 0;
+    if (_hasVisibility) {
+        pass->visibilityResultBuffer =
+            _heap ? _heap->newBufferWithLength(128, TLQResourceOptionsStorageModePrivate)
+                  : device->newBufferWithLength(128, 0);
+        pass->clearVisibilityResults = below(2) == 0;
+    }
+    if (below(4) == 0) pass->rasterizationRateMap = rateMap();
     pass->depthAttachment.resolveFilter = _depthFilter = below(3);
     pass->stencilAttachment.resolveFilter = _stencilIsLikeDepth = below(2) == 0;
     steps << "pass of " << _width << " x " << _height << ", " << _samples << " samples, " << _layers
@@ -532,10 +603,11 @@ void RandomPasses::runPass() {
         attachment.clearColor = {unit * double(below(2)), unit, 0, unit * double(below(2))};
         attachment.clearDepth = double(below(2));
         attachment.clearStencil = std::uint32_t(below(256));
-        steps << " " << target.index << ": image " << target.image->format.pixelFormat << " of "
-              << target.image->width << " x " << target.image->height << " level " << target.level
-              << " layer " << target.layer << ", load " << attachment.loadAction << ", store "
-              << target.storeAction << (target.isOpen ? " later" : "");
+        steps << " " << target.index << ": image " << target.image - _images.data() << ", format "
+              << target.image->format.pixelFormat << " of " << target.image->width << " x "
+              << target.image->height << " level " << target.level << " layer " << target.layer
+              << ", load " << attachment.loadAction << ", store " << target.storeAction
+              << (target.isOpen ? " later" : "");
         if (target.resolve) {
             steps << ", resolved to " << target.resolve->width << " x " << target.resolve->height
                   << " layer " << target.resolveLayer;
@@ -568,6 +640,7 @@ void RandomPasses::runPass() {
             }
         }
     }
+    const TLQReportCollector collector;
     const auto buffer = _queue->commandBuffer();
     // Several encoders may share the pass. They count in the order in which they were made.
     const auto parallel =

@@ -27,9 +27,13 @@ protected:
     static inline const std::pair<std::string, std::string> exactPrograms{
         "Tellan", "DisableDriverUberVariants"};
 
-    Ref<GantrelTellanTexture> image(std::uint64_t format, std::uint64_t samples = 1) {
+    Ref<GantrelTellanTexture> image(std::uint64_t format, std::uint64_t samples = 1,
+                                    std::uint64_t layers = 1) {
         const auto descriptor = platform::make<TLQTextureDescriptor>();
-        descriptor->textureType = samples > 1 ? TLQTextureType2DMultisample : TLQTextureType2D;
+        descriptor->textureType = samples > 1  ? TLQTextureType2DMultisample
+                                  : layers > 1 ? TLQTextureType2DArray
+                                               : TLQTextureType2D;
+        descriptor->arrayLength = layers;
         descriptor->pixelFormat = format;
         descriptor->width = 100;
         descriptor->height = 60;
@@ -347,7 +351,10 @@ TEST_F(Records, SayWhatIsDifferent) {
          "depthStencilControl 154\ndepthStencilSize 1d8063\ndepthStore @ 0 0 @\nstencilStore @ 0 0 "
          "@\ncontentsLoaded 1\n"},
         {"layers",
-         [](auto& changed) { changed.renderTargetArrayLength = 3; },
+         [&](auto& changed) {
+             changed.colorAttachments[0].texture = image(rgba8, 1, 3);
+             changed.renderTargetArrayLength = 3;
+         },
          {},
          "geometry 64 3c 1 8 8 0 0 0 0 0 0 0 0 0 0 0 0 0 0 8 20 20 3\n"},
         {"a rate map",

@@ -79,7 +79,7 @@ TEST_F(RenderEncoders, DrawInTheClassicAPI) {
     encoder->drawPrimitivesIndirectBuffer(TLQPrimitiveTypeTriangle, data.get(), 1024);
     std::uint32_t first = 9, last = 9;
     EXPECT_TRUE(encoder->commandBatchIdRangeMin(&first, &last));
-    EXPECT_EQ(std::pair(first, last), std::pair(0u, 2u));
+    EXPECT_EQ(std::pair(first, last), std::pair(2u, 2u));  // of the last command
     EXPECT_FALSE(encoder->commandBatchIdRangeMin(&first, &last));
     encoder->endEncoding();
     EXPECT_EQ(work(*buffer), "3 x 1\n6 x 5\nBarrier\narguments\n");

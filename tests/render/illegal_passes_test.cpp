@@ -1,0 +1,235 @@
+/// Render passes that cannot be. Nobody gets an encoder for them, and the developer is told why:
+/// drawn all the same, they would reach into what lies beside their textures.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <functional>
+#include <span>
+
+#include "driver/render/render_encoder.h"
+#include "platform/gpu/arena.h"
+#include "tests/compiler/pipeline_test.h"
+
+namespace Zarn {
+namespace {
+
+constexpr std::uint64_t r8 = 10, rgba32f = 125;
+
+class IllegalPasses : public testing::Test {
+protected:
+    struct Shape {
+        std::uint64_t samples = 1, layers = 1;
+        std::uint64_t usage = TLQTextureUsageRenderTarget;
+        std::uint64_t size = 64;
+    };
+    /// In the heap, where whatever is written beside it hits somebody else.
+    Ref<GantrelTellanTexture> texture(std::uint64_t pixelFormat, const Shape& shape) {
+        return texture(pixelFormat, shape, *heap);
+    }
+    Ref<GantrelTellanTexture> texture(std::uint64_t pixelFormat) {
+        return texture(pixelFormat, Shape());
+    }
+    template <class Owner>
+    Ref<GantrelTellanTexture> texture(std::uint64_t pixelFormat, const Shape& shape, Owner& owner) {
+        TLQTextureDescriptor descriptor;
+        descriptor.textureType = shape.samples > 1  ? TLQTextureType2DMultisample
+                                 : shape.layers > 1 ? TLQTextureType2DArray
+                                                    : TLQTextureType2D;
+        descriptor.pixelFormat = pixelFormat;
+        descriptor.width = descriptor.height = shape.size;
+        descriptor.sampleCount = shape.samples;
+        descriptor.arrayLength = shape.layers;
+        descriptor.usage = shape.usage;
+        descriptor.resourceOptions = TLQResourceOptionsStorageModePrivate;
+        const auto texture = owner.newTextureWithDescriptor(&descriptor);
+        EXPECT_TRUE(texture) << pixelFormat;
+        return texture;
+    }
+
+    static Ref<_TLQHeap> newHeap(GantrelTellanDevice& device) {
+        TLQHeapDescriptor descriptor;
+        descriptor.size = 16 << 20;
+        descriptor.resourceOptions = TLQResourceOptionsStorageModePrivate;
+        return device.newHeapWithDescriptor(&descriptor);
+    }
+
+    /// What lies behind everything that the test has made so far.
+    struct Neighbour {
+        explicit Neighbour(_TLQHeap& heap)
+            : buffer(heap.newBufferWithLength(size, TLQResourceOptionsStorageModePrivate)),
+              bytes(platform::gpu::arena().cpu(buffer->gpuAddress(), size), size) {
+            std::ranges::fill(bytes, 0x5A);
+        }
+        bool isUnchanged() const {
+            return std::ranges::all_of(bytes, [](std::uint8_t byte) { return byte == 0x5A; });
+        }
+        static constexpr std::size_t size = 1 << 16;
+        const Ref<GantrelTellanBuffer> buffer;
+        const std::span<std::uint8_t> bytes;
+    };
+
+    const Ref<ZarnFenworDevice> device = newDevice();
+    const Ref<ZarnFenworDevice> otherDevice = newDevice();
+    const Ref<_TLQHeap> heap = newHeap(*device);
+    const Ref<GantrelTellanCommandQueue> queue = device->newCommandQueue();
+};
+
+TEST_F(IllegalPasses, AreRefusedWithTheirReason) {
+    using Pass = TLQRenderPassDescriptor;
+    const auto color = [&](const Shape& shape) { return texture(rgba8, shape); };
+    const auto depth = [&](const Shape& shape) { return texture(TLQPixelFormatDepth32, shape); };
+    const struct {
+        const char* reason;
+        std::function<void(Pass&)> change;  ///< of a pass that draws to a colour and to depth
+    } cases[] = {
+        {"", [](Pass&) {}},
+        // Layers
+        {"no such level or layers", [](Pass& pass) { pass.renderTargetArrayLength = 3; }},
+        {"no such level or layers",
+         [&](Pass& pass) {
+             pass.depthAttachment = {};
+             pass.colorAttachments[0].texture = color({.layers = 3});
+             pass.colorAttachments[0].slice = 2;
+             pass.renderTargetArrayLength = 2;
+         }},
+        {"no such level or layers", [](Pass& pass) { pass.colorAttachments[0].slice = ~0ull; }},
+        {"no such level or layers", [](Pass& pass) { pass.colorAttachments[0].level = 1; }},
+        {"no such level or layers", [](Pass& pass) { pass.colorAttachments[0].depthPlane = 1; }},
+        // Formats
+        {"wrong kind of format", [&](Pass& pass) { pass.depthAttachment.texture = texture(r8); }},
+        {"wrong kind of format",
+         [&](Pass& pass) { pass.depthAttachment.texture = texture(TLQPixelFormatStencil8); }},
+        {"wrong kind of format", [&](Pass& pass) { pass.colorAttachments[1].texture = depth({}); }},
+        {"resolved to another format",
+         [&](Pass& pass) {
+             pass.depthAttachment = {};
+             pass.colorAttachments[0].texture = color({.samples = 4});
+             pass.colorAttachments[0].resolveTexture = texture(rgba32f);
+         }},
+        // Samples
+        {"different numbers of samples",
+         [&](Pass& pass) {
+             pass.depthAttachment.texture = depth({.samples = 4});
+             pass.colorAttachments[1].texture = color({.samples = 4});
+         }},
+        {"more samples than are drawn",
+         [&](Pass& pass) { pass.colorAttachments[0].texture = color({.samples = 4}); }},
+        {"several samples cannot be resolved to",
+         [&](Pass& pass) { pass.colorAttachments[0].resolveTexture = color({.samples = 4}); }},
+        {"no such number of samples", [](Pass& pass) { pass.defaultRasterSampleCount = 3; }},
+        // Places
+        {"resolved to a smaller texture",
+         [&](Pass& pass) { pass.colorAttachments[0].resolveTexture = color({.size = 32}); }},
+        {"have different sizes",
+         [&](Pass& pass) { pass.depthAttachment.resolveTexture = depth({.size = 128}); }},
+        {"lie in the same place",
+         [](Pass& pass) { pass.colorAttachments[1] = pass.colorAttachments[0]; }},
+        {"lie in the same place",
+         [](Pass& pass) {
+             auto& first = pass.colorAttachments[0];
+             pass.colorAttachments[1].texture =
+                 first.texture->newTextureViewWithPixelFormat(first.texture->pixelFormat());
+         }},
+        {"Nothing is resolved",
+         [&](Pass& pass) { pass.colorAttachments[1].resolveTexture = color({}); }},
+        // What textures are for, and whose they are
+        {"may not be drawn to",
+         [&](Pass& pass) {
+             pass.colorAttachments[0].texture = color({.usage = TLQTextureUsageShaderRead});
+         }},
+        {"another device",
+         [&](Pass& pass) { pass.colorAttachments[0].texture = texture(rgba8, {}, *otherDevice); }},
+        // Numbers
+        {"load or store action", [](Pass& pass) { pass.colorAttachments[0].loadAction = 3; }},
+        {"load or store action", [](Pass& pass) { pass.depthAttachment.storeAction = 6; }},
+        {"resolve filter", [](Pass& pass) { pass.depthAttachment.resolveFilter = 3; }},
+        {"no such tiles", [](Pass& pass) { pass.tileWidth = 5, pass.tileHeight = 7; }},
+        {"no such tiles", [](Pass& pass) { pass.tileWidth = pass.tileHeight = 1ull << 32 | 16; }},
+        {"no such tiles",
+         [&](Pass& pass) {
+             pass.depthAttachment = {};
+             for (auto& attachment : pass.colorAttachments) attachment = {};
+             for (int i = 0; i < 4; ++i) {
+                 pass.colorAttachments[i].texture = texture(rgba32f, {.samples = 4});
+             }
+             pass.tileWidth = pass.tileHeight = 32;
+         }},
+        {"room for so much memory", [](Pass& pass) { pass.imageblockSampleLength = 129; }},
+        {"no size either",
+         [](Pass& pass) { pass.colorAttachments[0] = pass.depthAttachment = {}; }},
+        {"too large",
+         [](Pass& pass) {
+             pass.colorAttachments[0] = pass.depthAttachment = {};
+             pass.renderTargetWidth = 16385, pass.renderTargetHeight = 1;
+         }},
+    };
+    for (const auto& test : cases) {
+        TLQRenderPassDescriptor pass;
+        pass.colorAttachments[0].texture = color({});
+        pass.depthAttachment.texture = depth({});
+        test.change(pass);
+        const Neighbour neighbour(*heap);
+        const TLQReportCollector collector;
+        const auto buffer = queue->commandBuffer();
+        for (const bool isParallel : {false, true}) {
+            const Ref<GantrelTellanCommandEncoder> encoder =
+                isParallel ? Ref<GantrelTellanCommandEncoder>(
+                                 buffer->parallelRenderCommandEncoderWithDescriptor(&pass))
+                           : buffer->renderCommandEncoderWithDescriptor(&pass);
+            EXPECT_EQ(encoder == nullptr, *test.reason != 0) << test.reason;
+            if (encoder) encoder->endEncoding();
+        }
+        buffer->commit();
+        buffer->waitUntilCompleted();
+        EXPECT_TRUE(neighbour.isUnchanged()) << test.reason;
+        const auto reports = collector.reports();
+        if (!*test.reason) {
+            EXPECT_TRUE(reports.empty()) << reports[0];
+            continue;
+        }
+        ASSERT_EQ(reports.size(), 2u) << test.reason;
+        for (const auto& report : reports) {
+            EXPECT_NE(report.find(test.reason), std::string::npos) << report;
+        }
+    }
+}
+
+TEST_F(IllegalPasses, LateResolveTargetsObeyTheSameRules) {
+    const auto open = [&] {
+        TLQRenderPassDescriptor pass;
+        auto& color = pass.colorAttachments[0];
+        color.texture = texture(rgba8, {.samples = 4});
+        color.storeAction = TLQStoreActionUnknown;
+        return pass;
+    };
+    const struct {
+        const char* what;
+        Ref<GantrelTellanTexture> target;
+        std::uint64_t slice;
+    } cases[] = {{nullptr, texture(rgba8), 0},
+                 {"another format", texture(rgba32f), 0},
+                 {"samples", texture(rgba8, {.samples = 4}), 0},
+                 {"smaller", texture(rgba8, {.size = 32}), 0},
+                 {"no such layer", texture(rgba8, {.layers = 2}), 2},
+                 {"no such layer", texture(rgba8, {.layers = 2}), 1ull << 32},
+                 {"usage", texture(rgba8, {.usage = TLQTextureUsageShaderRead}), 0},
+                 {"another device", texture(rgba8, {}, *otherDevice), 0}};
+    for (const auto& test : cases) {
+        const TLQReportCollector collector;
+        auto pass = open();
+        const Neighbour neighbour(*heap);
+        const auto buffer = queue->commandBuffer();
+        const auto encoder = buffer->renderCommandEncoderWithDescriptor(&pass);
+        encoder->setColorResolveTexture(test.target.get(), test.slice, 0, 0, 0);
+        encoder->setColorStoreAction(TLQStoreActionResolve, 0);
+        encoder->endEncoding();
+        buffer->commit();
+        buffer->waitUntilCompleted();
+        EXPECT_EQ(buffer->error() != nullptr, test.what != nullptr)
+            << (test.what ? test.what : buffer->error()->description);
+        EXPECT_TRUE(neighbour.isUnchanged()) << test.what;
+    }
+}
+
+}  // namespace
+}  // namespace Zarn
