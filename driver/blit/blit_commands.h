@@ -101,6 +101,8 @@ public:
                              std::uint32_t /*levelCount*/) {
         return false;
     }
+    /// For kernel traces: every level becomes a blit.
+    virtual void traceMipmaps() const = 0;
     /// For elements of which at least one is in a page.
     virtual void copyPackedElement(const BlitElement& destination, const BlitElement& source,
                                    std::uint32_t elementBytes);

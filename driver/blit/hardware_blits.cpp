@@ -312,6 +312,10 @@ void BlitDispatchContext::blit(const Blit& blit) {
            blit.source ? blit.source.resource : blit.rows.start.resource);
 }
 
+void BlitDispatchContext::traceMipmaps() const {
+    traceEncoder(_common, _encoderIdentifier, EncoderEvent::makesMipmaps);
+}
+
 bool BlitDispatchContext::drawMipmaps(GantrelTellanResource& texture, const Texture& view,
                                       std::uint32_t levelCount) {
     for (const auto& pass : mipmapPasses(view, levelCount)) {

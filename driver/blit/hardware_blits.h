@@ -56,6 +56,7 @@ public:
     void blit(const Blit& blit) override;
     bool drawMipmaps(GantrelTellanResource& texture, const Texture& view,
                      std::uint32_t levelCount) override;
+    void traceMipmaps() const override;
     void copyPackedElement(const BlitElement& destination, const BlitElement& source,
                            std::uint32_t elementBytes) override;
     void clearMacroblocks(const FastClear& clear, const MacroblockArea& area,

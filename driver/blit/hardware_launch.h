@@ -7,10 +7,7 @@
 
 #include "driver/blit/blit_launch.h"
 #include "driver/blit/hardware_blits.h"
-#include "driver/common/trace_event.h"
-#include "driver/device/device.h"
-#include "driver/device/fenwor_device.h"
-#include "platform/gantrel/command_queue.h"
+#include "driver/submission/encoder_trace.h"
 
 namespace Zarn::Fenwo {
 
@@ -34,20 +31,12 @@ class TracedBlit {
 public:
     TracedBlit(const ContextCommon& common, std::uint64_t encoder)
         : _common(common), _encoder(encoder) {
-        trace(begins);
+        traceEncoder(_common, _encoder, EncoderEvent::blitBegins);
     }
-    ~TracedBlit() { trace(ends); }
+    ~TracedBlit() { traceEncoder(_common, _encoder, EncoderEvent::blitEnds); }
     TracedBlit(const TracedBlit&) = delete;
 
 private:
-    static constexpr std::uint32_t begins = 67, ends = 68;
-
-    void trace(std::uint32_t code) const {
-        if (!*platform::globalGPUCommPage) return;
-        traceDriverEvent(&_common.device.runtimeDevice, code,
-                         _common.commandBuffer.owner->globalTraceObjectID(), _encoder);
-    }
-
     const ContextCommon& _common;
     const std::uint64_t _encoder;
 };

@@ -97,18 +97,18 @@ void BlitContext::generateMipmaps(ZarnFenworFamilyTexture& texture) {
         return;
     }
     const auto levelCount = std::uint32_t(texture.mipmapLevelCount());
-    if (levelCount < 2) return;
     // What is filtered must keep its meaning.
     BlitFormat format;
     format.pixelFormat = impl.params.pixelFormat;
     format.samples = impl.params.sampleCount;
     const bool isVolume = impl.layout.dimension == ZarnHardwareTextureDimension::d3;
-    if (!isVolume && !impl.isSparse() && !impl.format.isBlockCompressed()) {
+    if (levelCount > 1 && !isVolume && !impl.isSparse() && !impl.format.isBlockCompressed()) {
         constexpr std::uint64_t alpha8 = 1, red8 = 10;
         auto drawn = format;
         if (drawn.pixelFormat == alpha8) drawn.pixelFormat = red8;
         if (_commands.drawMipmaps(texture, viewOfAllLevels(texture, drawn), levelCount)) return;
     }
+    _commands.traceMipmaps();
     for (std::uint32_t level = 1; level < levelCount; ++level) {
         for (std::uint32_t slice = 0; slice < impl.sliceCount(); ++slice) {
             const BlitTexturePlace to{texture, slice, level}, from{texture, slice, level - 1};

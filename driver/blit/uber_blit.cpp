@@ -82,6 +82,8 @@ void QSLBlitDispatchContext::launch(const ComputePipeline& kernel, const Compute
 
 void QSLBlitDispatchContext::barrier() { _context.encodeBarrier(); }
 
+void QSLBlitDispatchContext::traceMipmaps() const { _context.trace(EncoderEvent::makesMipmaps); }
+
 void QSLBlitDispatchContext::order() {
     if (_bufferOrder == BufferOrder::byApplication) barrier();
 }

@@ -17,7 +17,6 @@ namespace Zarn {
 // ---- Dispatches
 
 IndirectPipelineRecord indirectRecord(const ComputePipeline& pipeline) {
-    constexpr std::uint32_t simdGroupThreads = 32;
     const auto& variant = *pipeline.variant;
     const auto& linked = pipeline.linked.state;
     IndirectPipelineRecord record;
@@ -28,8 +27,7 @@ IndirectPipelineRecord indirectRecord(const ComputePipeline& pipeline) {
     record.threadgroupBytes = variant.threadgroupMemory;
     record.sampleWords = divideUp(variant.imageBlockSampleSize, 4);
     record.threadBytes = std::uint32_t(linked.maxLMSpillSize);
-    record.simdGroupBytes =
-        std::uint32_t(variant.maximumThreads / simdGroupThreads * linked.maxSGPRLMSize);
+    record.simdGroupBytes = variant.simdGroupMemory(linked);
     record.words = pipeline.linked.indirectWords();
     return record;
 }

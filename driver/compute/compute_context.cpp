@@ -5,7 +5,6 @@
 #include <tuple>
 
 #include "driver/common/bits.h"
-#include "driver/common/trace_event.h"
 #include "driver/compiler/compute_pipeline.h"
 #include "driver/compiler/driver_pipelines.h"
 #include "driver/compute/threadgroup_shape.h"
@@ -14,7 +13,6 @@
 #include "driver/device/fenwor_device.h"
 #include "driver/programs/compute_variant.h"
 #include "driver/programs/sampled_programs.h"
-#include "driver/submission/indirect_needs.h"
 #include "driver/submission/pool_configurations.h"
 #include "platform/gantrel/command_queue.h"
 #include "platform/gantrel/command_storage.h"
@@ -23,14 +21,6 @@
 
 namespace Zarn {
 namespace {
-
-/// Which part of the application's dispatch a launch is. All 0: the whole.
-struct DispatchSlice {
-    ComputeSize firstThreadgroup, threadgroups;  ///< `threadgroups` and `grid`: of the whole
-    ComputeSize firstThread, grid;
-    std::uint32_t isSlice;
-};
-static_assert(sizeof(DispatchSlice) == 52);
 
 /// Of a dispatch whose threads are vertices, when nobody has set one.
 constexpr std::array<std::uint32_t, 6> noStageInRegion{};
@@ -47,26 +37,6 @@ bool allowsOtherShapes(const ComputePipeline& pipeline) {
     const auto& variant = *pipeline.variant;
     return !pipeline.linked.state.readsTGSRs && variant.allowsThreadgroupShapes &&
            variant.threadgroupMemory == 0 && variant.threadgroupArguments.empty();
-}
-
-/// For kernel traces.
-enum class Event : std::uint32_t {
-    encoderBegins = 64,
-    encoderEnds = 65,
-    passRestarts = 66,
-    programSpills = 259,
-};
-
-void trace(const ContextCommon& common, Event event, std::uint64_t encoder, std::uint64_t first = 0,
-           std::uint64_t second = 0) {
-    if (!*platform::globalGPUCommPage) return;
-    traceDriverEvent(&common.device.runtimeDevice, std::uint32_t(event),
-                     common.commandBuffer.owner->globalTraceObjectID(), encoder, first, second);
-}
-
-void traceEnd(const ContextCommon& common, std::uint64_t encoder) {
-    const auto& list = *common.storage.resourceList;
-    trace(common, Event::encoderEnds, encoder, list.entries().size(), list.room());
 }
 
 constinit PoolConfigurations poolConfigurations(dataBufferConfigs);
@@ -89,6 +59,7 @@ ComputeContext::ComputeContext(ContextCommon& common, const Configuration& confi
       _samples(configuration.samples),
       _guestBody(configuration.guestBody),
       _stage(configuration.stage) {
+    if (_sampled) _sampled->nameEncoder(std::uint32_t(_encoderIdentifier));
     loader.tracker.isEnabled = _sampled && _sampled->captures();
     if (_guestBody) return;
     auto& telemetry = common.device.runtimeDevice.telemetry();
@@ -99,7 +70,7 @@ ComputeContext::ComputeContext(ContextCommon& common, const Configuration& confi
     telemetry.use(TelemetryFeature::Compute);
     telemetry.use(_concurrent ? TelemetryFeature::ConcurrentCompute
                               : TelemetryFeature::SequentialCompute);
-    trace(common, Event::encoderBegins, _encoderIdentifier);
+    trace(EncoderEvent::begins);
 }
 
 EncoderComputeContext::EncoderComputeContext(Device& device, CommandBuffer& commandBuffer,
@@ -170,7 +141,7 @@ void ComputeContext::markTreeBuilder() {
 
 void ComputeContext::endComputePass(const std::string& label,
                                     const TLQSampleBufferAttachment& samples, bool isLast) {
-    if (_guestBody && !isLast) traceEnd(common, _encoderIdentifier);
+    if (_guestBody && !isLast) traceEnd();
     substreams.endRegion();
     indirectExecution.close();
     const bool measures = std::any_of(_timestamps.begin(), _timestamps.end(),
@@ -211,14 +182,14 @@ void ComputeContext::suspendComputePass() {
     _suspendedStream = common.resourceOf(stream);
     GantrelResourceListAddResource(common.storage.resourceList, _suspendedStream->_res,
                                    TLQResourceUsageRead | TLQResourceUsageWrite);
-    traceEnd(common, _encoderIdentifier);
+    traceEnd();
     endComputePass({}, _samples ? *_samples : TLQSampleBufferAttachment(), false);
     if (_samples && _dispatched) _samples->startOfEncoderSampleIndex = TLQCounterDontSample;
 }
 
 void ComputeContext::resumeComputePass() {
-    trace(common, Event::passRestarts, _encoderIdentifier);
-    trace(common, Event::encoderBegins, _encoderIdentifier);
+    trace(EncoderEvent::passRestarts);
+    trace(EncoderEvent::begins);
     beginComputePass();
     GantrelResourceListAddResource(common.storage.resourceList, _suspendedStream->_res,
                                    TLQResourceUsageRead);
@@ -227,10 +198,7 @@ void ComputeContext::resumeComputePass() {
         substreams.continueRegion(*region);
     }
     _declared.useAgain(common);
-    if (!_concurrent) return;
-    for (const auto& [resource, usage, groupUsage] : _declared.resources()) {
-        _tracker.addResource(resource->resourceID(), usage);
-    }
+    _declared.each([this](const auto& resource, std::uint32_t usage) { track(resource, usage); });
 }
 
 // ---- State
@@ -352,9 +320,7 @@ LaunchSize ComputeContext::withChosenShape(const LaunchSize& size) {
 void ComputeContext::useBindings(const ArgumentUses& arguments) {
     const bool hasTable = _table.compressedTextures != nullptr;
     bindings.use(common, arguments, !hasTable,
-                 [this](const GantrelTellanResource& resource, std::uint32_t usage) {
-                     if (_concurrent) _tracker.addResource(resource.resourceID(), usage);
-                 });
+                 [this](const auto& resource, std::uint32_t usage) { track(resource, usage); });
 }
 
 void ComputeContext::dispatch(const LaunchSize& size) {
@@ -435,54 +401,6 @@ DirectLaunch ComputeContext::wordsOf(const DriverLaunch& launch) {
     return words;
 }
 
-// ---- Commands of indirect command buffers
-
-/// Programs that the commands choose themselves may be any of the device's, and do anything to the
-/// buffers that they get from here.
-InheritedState ComputeContext::inherit(IndirectBufferFlags commands) {
-    constexpr SlotMask applicationBuffers{{(std::uint64_t(1) << 35) - 1, 0}};
-    constexpr SlotMask passBuffers{
-        {~applicationBuffers.words[0], (1 << (ComputeSlot::tools + 1 - 64)) - 1}};
-    constexpr std::uint32_t localMemory = 32768;
-    const auto* const pipeline =
-        commands.get<IndirectBufferFlags::InheritsPipeline>() ? _pipeline : nullptr;
-    const bool hasTable = _table.compressedTextures != nullptr;
-    if (!pipeline || pipeline->variant->usesFastIntegerDivide()) bindDivisionTable();
-    bindDeviceTables();
-    // Commands are not sliced, whatever was dispatched before.
-    if (common.device.options.get<DeviceOptions::SplitDispatches>()) {
-        bindRecord(ComputeSlot::slice, DispatchSlice{});
-    }
-
-    ArgumentUses uses;
-    uses.usedBuffers = passBuffers;
-    if (commands.get<IndirectBufferFlags::InheritsBuffers>()) {
-        uses.usedBuffers |= applicationBuffers;
-        uses.buffersWritten =
-            pipeline ? pipeline->variant->arguments.buffersWritten : applicationBuffers;
-    }
-    useBindings(uses);
-
-    InheritedState state{.application = hasTable ? _table.sources : bindings.sources()};
-    if (pipeline) {
-        common.useProgram(*pipeline);
-        state.program = pipeline->variant->loadState.executeIndirect->memory().gpuAddress();
-        _spill.checkSpillParamsForCompute(pipeline->spill, 0);
-        if (pipeline->spill.spills()) {
-            trace(common, Event::programSpills, _encoderIdentifier, pipeline->spill.bytes);
-        }
-    } else {
-        _spill.mergeFrom(common.device.indirectNeeds->compute);
-    }
-    state.localMemory = savePreempted({.registers = pipeline ? pipeline->registers : 0,
-                                       .localMemory = localMemory,
-                                       .threads = 0,
-                                       .totalThreads = 0,
-                                       .type = eZarnComputeDispatchType::wholeMemory});
-    if (!pipeline || pipeline->linked.state.hasTextureStores) flushCaches();
-    return state;
-}
-
 // ---- The launch
 
 namespace {
@@ -496,12 +414,9 @@ std::uint32_t layOutThreadgroupMemory(const ComputePipeline& pipeline,
         total += table.threadgroupLengths[argument];
     }
     // What functions that were linked to the program keep there.
-    constexpr std::uint32_t simdGroupThreads = 32;
     const auto& linked = pipeline.linked.state;
-    const auto simdGroups = pipeline.variant->maximumThreads / simdGroupThreads;
-    const auto threads = table.threadsPerThreadgroup.count();
-    return total +
-           std::uint32_t(simdGroups * linked.maxSGPRLMSize + threads * linked.maxLMSpillSize);
+    return total + pipeline.variant->simdGroupMemory(linked) +
+           std::uint32_t(table.threadsPerThreadgroup.count() * linked.maxLMSpillSize);
 }
 
 }  // namespace
@@ -543,14 +458,16 @@ std::uint32_t ComputeContext::limitThreadgroups(const Work& work, std::uint32_t 
 
     const auto threads =
         table.grid.count() ? std::uint32_t(table.threadsPerThreadgroup.count()) : 0;
-    _spill.checkSpillParamsForCompute(pipeline.spill, threads);
-    if (pipeline.spill.spills()) {
-        trace(common, Event::programSpills, _encoderIdentifier, pipeline.spill.bytes);
-    }
+    provideForSpills(pipeline, threads);
     const SpillInfoGen2::Dispatch dispatch{
         pipeline.registers, memory, threads,
         std::uint32_t(std::min<std::uint64_t>(table.grid.count(), ~0u)), !_concurrent};
     return std::max(memory, savePreempted(dispatch)) - image;
+}
+
+void ComputeContext::provideForSpills(const ComputePipeline& pipeline, std::uint32_t threads) {
+    _spill.checkSpillParamsForCompute(pipeline.spill, threads);
+    if (pipeline.spill.spills()) trace(EncoderEvent::programSpills, pipeline.spill.bytes);
 }
 
 /// Answers how much local memory to ask for at least.
@@ -749,76 +666,21 @@ void ComputeContext::addTimestamp(TimestampPlace place, const ZarnTimestampEntry
     if (place == TimestampPlace::commandBuffer) _body->commandBufferTimestamp = 1;
 }
 
-// ---- Encoders one behind the other
-
-void ComputeContext::endEncoder() {
-    traceEnd(common, _encoderIdentifier);
-    // Without its end, a construct has links that lead nowhere.
-    if (controlFlow.isOpen()) controlFlow.fail();
-    substreams.endRegion();
-    _tracker.removeBarrierUnlessNeeded();
-}
-
-void ComputeContext::beginNextEncoder(bool concurrent, std::uint64_t encoderIdentifier) {
-    if (_dispatched && substreams.count() != 0) {
-        substreams.join(_cacheFlush ? synchronise::barrierWithCacheFlush : synchronise::barrier);
-        substreams.select(0);
-        _tracker.merge(nullptr);
-        _cacheFlush = false;
-    } else if (_dispatched && _concurrent) {  // serial dispatches have their barriers already
-        encodeBarrier();
-        auto* const end = common.buffers.reserve(stream, 0).cpu;
-        auto* const barrier = reinterpret_cast<Synchronise*>(end) - 1;
-        const bool mayRunOn = concurrent && !_cacheFlush;
-        _tracker.merge(mayRunOn ? barrier : nullptr);
-        _cacheFlush = false;
-    }
-    _concurrent = concurrent;
-    threadgroupBatches.beginNext();
-    _encoderIdentifier = encoderIdentifier;
-    trace(common, Event::encoderBegins, _encoderIdentifier);
-    _pipeline = nullptr;
-    _declared = {};
-    _programIsResident = false;
-    _deviceTables.forget();
-    loader.imageWidth = loader.imageHeight = 0;
-    bindings.nullBuffer = common.device.deferred->defaultResource->gpuAddress();
-    bindings.reset();
-}
-
-void ComputeContext::markEndOfEncoder(std::uint64_t nextEncoder) {
-    auto& markers = common.commandBuffer.progressMarkers;
-    // The record reports under the name of its last encoder.
-    for (auto& marker : std::span(markers).subspan(_firstMarker)) {
-        marker.reportingEncoder = nextEncoder;
-    }
-    const auto reached = common.buffers.allocate(poolProgressMarkers, 1, 1);
-    *reached.cpu = 0;
-    markers.push_back({reached.cpu, _encoderIdentifier, nextEncoder});
-
-    constexpr ComputeSize one{1, 1, 1};
-    indirectExecution.finish();
-    if (_concurrent || substreams.count() != 0) substreams.join(synchronise::barrier);
-    launch({.kernel = common.device.driverPipelines->progressMarker(),
-            .size = LaunchSize::ofThreads(one, one),
-            .driverBuffers = {{progressMarkerSlot, reached.gpu}},
-            .barrier = true});
-}
-
 // ---- Residency
 
 void ComputeContext::useResource(GantrelTellanResource& resource, std::uint32_t usage) {
     common.useResourceCommon(resource, usage, usage);
-    if (_concurrent) _tracker.addResource(resource.resourceID(), usage);
+    track(resource, usage);
 }
 
 void ComputeContext::declareResource(GantrelTellanResource& resource, std::uint32_t usage) {
     _declared.use(common, resource, usage, usage);
-    if (_concurrent) _tracker.addResource(resource.resourceID(), usage);
+    track(resource, usage);
 }
 
 void ComputeContext::declareHeap(_TLQAllocation& heap) {
     _declared.useHeap(common, heap, TLQResourceUsageRead);
+    heap.enumResources([this](const auto& resource) { track(resource, TLQResourceUsageRead); });
 }
 
 void ComputeContext::declareResidencySet(GantrelTellanResidencySet& set) {

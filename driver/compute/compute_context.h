@@ -26,6 +26,7 @@
 #include "driver/submission/context_common.h"
 #include "driver/submission/declared_resources.h"
 #include "driver/submission/device_tables.h"
+#include "driver/submission/encoder_trace.h"
 #include "driver/submission/spill_info.h"
 
 class GantrelTellanFence;
@@ -160,8 +161,6 @@ public:
     /// The same into another stream than that of the pass.
     void writeDriverLaunch(const DriverLaunch& launch, eZarnDataBufferPools target);
 
-    /// For commands of such an indirect command buffer: makes resident and counts what they need.
-    InheritedState inherit(IndirectBufferFlags commands);
     /// Something was written to the stream that does work. In a serial pass, a barrier follows.
     void finishWork(WorkStage stage);
 
@@ -190,7 +189,12 @@ public:
     /// All records do from now on.
     void markTreeBuilder();
 
-    // ---- Encoders that go on in the same pass
+    /// Tells kernel traces of something that happens to the encoder.
+    void trace(EncoderEvent event, std::uint64_t first = 0, std::uint64_t second = 0) const {
+        traceEncoder(common, _encoderIdentifier, event, first, second);
+    }
+
+    // ---- Encoders that go on in the same pass (joined_encoders.cpp)
 
     void endEncoder();
     /// Nothing is bound any more. `concurrent`: how the next encoder dispatches.
@@ -208,6 +212,8 @@ public:
     void declareResidencySet(GantrelTellanResidencySet& set);
 
 private:
+    friend ComputeIndirectExecutionContextGen4;
+
     /// A program, and where it finds its arguments.
     struct Work {
         const ComputePipeline& pipeline;
@@ -239,6 +245,15 @@ private:
     SizeAddresses describe(ComputeDriverArgumentTable& table, const LaunchSize& size);
     ComputeDriverArgumentTable tableOf(const DriverLaunch& launch);
     void useBindings(const ArgumentUses& arguments);
+    void provideForSpills(const ComputePipeline& pipeline, std::uint32_t threads);
+    /// Encoders that go on in the same pass wait for each other where that is needed.
+    void track(const GantrelTellanResource& resource, std::uint32_t usage) {
+        if (_concurrent) _tracker.addResource(resource.resourceID(), usage);
+    }
+    void traceEnd() const {
+        const auto& list = *common.storage.resourceList;
+        trace(EncoderEvent::ends, list.entries().size(), list.room());
+    }
 
     bool _concurrent;
     std::uint64_t _encoderIdentifier;

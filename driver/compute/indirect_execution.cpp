@@ -10,6 +10,8 @@
 #include "driver/device/device.h"
 #include "driver/indirect/command_buffer.h"
 #include "driver/indirect/pass_program.h"
+#include "driver/programs/compute_variant.h"
+#include "driver/submission/indirect_needs.h"
 
 namespace Zarn {
 namespace {
@@ -59,7 +61,7 @@ void ComputeIndirectExecutionContextGen4::encode(ZarnFenworFamilyIndirectCommand
     IndirectExecutionRecord record;
     record.inheritsPipeline = inheritsPipeline;
     if (inheritsPipeline) record.pipeline = pipeline;
-    const auto inherited = _context.inherit(header.flags);
+    const auto inherited = inherit(header.flags);
     record.localMemory = inherited.localMemory;
     _context.useResource(commands, TLQResourceUsageRead | TLQResourceUsageWrite);
     if (range.resource) _context.useResource(*range.resource, TLQResourceUsageRead);
@@ -76,6 +78,50 @@ void ComputeIndirectExecutionContextGen4::encode(ZarnFenworFamilyIndirectCommand
     buffers.writeStream(_context.stream, ComputeJump::call(range.address ? trampoline.gpu : first),
                         {.withPointer = true});
     _context.finishWork(WorkStage::dispatch);
+}
+
+/// Programs that the commands choose themselves may be any of the device's, and do anything to the
+/// buffers that they get from here.
+InheritedState ComputeIndirectExecutionContextGen4::inherit(IndirectBufferFlags commands) {
+    constexpr SlotMask applicationBuffers{{(std::uint64_t(1) << 35) - 1, 0}};
+    constexpr SlotMask passBuffers{
+        {~applicationBuffers.words[0], (1 << (ComputeSlot::tools + 1 - 64)) - 1}};
+    constexpr std::uint32_t localMemory = 32768;
+    const auto* const pipeline =
+        commands.get<IndirectBufferFlags::InheritsPipeline>() ? _context._pipeline : nullptr;
+    const auto& table = _context._table;
+    const bool hasTable = table.compressedTextures != nullptr;
+    if (!pipeline || pipeline->variant->usesFastIntegerDivide()) _context.bindDivisionTable();
+    _context.bindDeviceTables();
+    // Commands are not sliced, whatever was dispatched before.
+    if (_context.common.device.options.get<DeviceOptions::SplitDispatches>()) {
+        _context.bindRecord(ComputeSlot::slice, DispatchSlice{});
+    }
+
+    ArgumentUses uses;
+    uses.used.buffers = passBuffers;
+    if (commands.get<IndirectBufferFlags::InheritsBuffers>()) {
+        uses.used.buffers |= applicationBuffers;
+        uses.buffersWritten =
+            pipeline ? pipeline->variant->arguments.buffersWritten : applicationBuffers;
+    }
+    _context.useBindings(uses);
+
+    InheritedState state{.application = hasTable ? table.sources : _context.bindings.sources()};
+    if (pipeline) {
+        _context.common.useProgram(*pipeline);
+        state.program = pipeline->variant->loadState.executeIndirect->memory().gpuAddress();
+        _context.provideForSpills(*pipeline, 0);
+    } else {
+        _context._spill.mergeFrom(_context.common.device.indirectNeeds->compute);
+    }
+    state.localMemory = _context.savePreempted({.registers = pipeline ? pipeline->registers : 0,
+                                                .localMemory = localMemory,
+                                                .threads = 0,
+                                                .totalThreads = 0,
+                                                .type = eZarnComputeDispatchType::wholeMemory});
+    if (!pipeline || pipeline->linked.state.hasTextureStores) _context.flushCaches();
+    return state;
 }
 
 // ---- What runs before

@@ -44,6 +44,8 @@ public:
 private:
     void encode(ZarnFenworFamilyIndirectCommandBuffer& commands, std::uint64_t pipeline,
                 const IndirectRange& range);
+    /// Makes resident and counts what such commands need of the pass.
+    InheritedState inherit(IndirectBufferFlags commands);
     void open();
     DataBufferSpan prepare(std::uint64_t commands, IndirectExecutionRecord record,
                            const IndirectRange& range);

@@ -60,6 +60,14 @@ constexpr bool isCountable(const TLQSize& threadgroups, const TLQSize& threads) 
            fits(threadgroups.depth, threads.depth);
 }
 
+/// Which part of the application's dispatch a launch is, for its program. All 0: the whole.
+struct DispatchSlice {
+    ComputeSize firstThreadgroup, threadgroups;  ///< `threadgroups` and `grid`: of the whole
+    ComputeSize firstThread, grid;
+    std::uint32_t isSlice;
+};
+static_assert(sizeof(DispatchSlice) == 52);
+
 /// Where programs find it, in two parts.
 struct SizeAddresses {
     std::uint64_t dispatch, threads;

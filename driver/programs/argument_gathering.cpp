@@ -125,7 +125,6 @@ private:
     void planBuffers();
     void planStates();
     bool planValues();
-    void readReachableTextures();
 
     ProgramArguments& _arguments;
     const ProgramStage& _stage;
@@ -135,18 +134,15 @@ private:
 };
 
 void ProgramArguments::Planner::planTextures() {
-    constexpr std::uint32_t kindWritten = 6;
     for (const auto& texture : _program.bindings.textures) {
         if (!texture.isBound()) continue;
-        const bool isWritten = texture.kind == kindWritten;
+        const bool isWritten = _remap.isWritten[texture.location];
         const auto& records = _stage.arguments.textures;
         const auto state = isWritten ? records.writtenState : records.readState;
         for (std::uint32_t k = 0; k < stateWords; ++k) {
             _words[_remap.textureOffset(texture.location) / 8 + k] =
                 Argument::of(Argument::textures, records.words * texture.slot + state + k);
         }
-        _arguments.usedTextures.add(texture.slot);
-        if (isWritten) _arguments.texturesWritten.add(texture.slot);
     }
 }
 
@@ -162,26 +158,20 @@ void ProgramArguments::Planner::planSamplers() {
 }
 
 void ProgramArguments::Planner::planBuffers() {
-    constexpr std::uint32_t kindCounted = 139;
     const auto pairs = _program.tables.load.vector<MetadataTable>(LoadField::highWords);
     for (const auto& buffer : _program.bindings.buffers) {
         if (!buffer.isBound()) continue;
         const auto place = _remap.bufferOffset(buffer.location / 2) / 8;
         _words[place] = _stage.layout.argumentOffsetForBindIndex(buffer.slot);
-        _arguments.usedBuffers.add(buffer.slot);
-        if (buffer.isWritten) _arguments.buffersWritten.add(buffer.slot);
         for (const auto& pair : pairs) {
             if (pair.u32(0) == buffer.slot) {
                 _arguments.highBits.push_back({2 * place + 1, pair.u32(1)});
             }
         }
     }
-    for (const auto& value : _program.bindings.values) {
-        if (value.kind == kindCounted) _arguments.usedBuffers.add(value.slot);
-    }
 }
 
-/// Textures and samplers that the program reaches by number. All of them are in use then.
+/// Textures and samplers that the program reaches by number.
 void ProgramArguments::Planner::planStates() {
     const auto& stage = _stage.arguments;
     const auto textures = [&](std::uint32_t state) {
@@ -191,8 +181,6 @@ void ProgramArguments::Planner::planStates() {
     };
     if (_remap.hasTextureTable) textures(stage.textures.readState);
     if (_remap.writtenTextures.any()) textures(stage.textures.writtenState);
-    _arguments.texturesWritten |= _remap.writtenTextures;
-    _arguments.usedTextures |= _remap.writtenTextures;
     SlotMask{{_remap.globalSamplers, 0}}.each([&](std::uint32_t sampler) {
         eachSamplerWord(stage.samplers, sampler, _remap.samplerWords(),
                         [&](std::uint32_t offset) { _arguments.samplerStates.push_back(offset); });
@@ -217,23 +205,13 @@ bool ProgramArguments::Planner::planValues() {
             if (value.location + k >= _values.size() || offset >= tableWords) return false;
             _values[value.location + k] = Argument::of(source->section, offset);
         }
-        if (value.kind == kindTextureTable) readReachableTextures();
     }
     return true;
 }
 
-void ProgramArguments::Planner::readReachableTextures() {
-    using L = LoadField;
-    if (!_program.tables.program.flag(ProgramField::writesMemory17)) return;
-    const auto& load = _program.tables.load;
-    const auto high = std::uint64_t(load.u32(L::reachableTexturesMiddle)) << 32;
-    _arguments.usedTextures |=
-        SlotMask{{high | load.u32(L::reachableTextures), load.u64(L::reachableTexturesHigh)}};
-}
-
 std::optional<ProgramArguments> ProgramArguments::make(const ProgramStage& stage,
                                                        const CompiledProgram& program) {
-    ProgramArguments arguments(stage.arguments);
+    ProgramArguments arguments(stage.arguments, program.uses);
     if (!Planner(arguments, stage, program).plan()) return std::nullopt;
     const auto& remap = program.remap;
     arguments._customBorderColors = remap.customBorderColors;
@@ -245,7 +223,9 @@ std::optional<ProgramArguments> ProgramArguments::make(const ProgramStage& stage
     // Linked functions may add this much.
     constexpr std::uint32_t mostGlobalBytes = 64 * 8 + 128 * 8 + 64 * (8 + 24) + 64 * 4 + 16;
     if (arguments.size > smallestDataBuffer - mostGlobalBytes) return std::nullopt;
-    if (remap.bindsGlobally) arguments.bindGlobally(program.bindings.global);
+    if (remap.bindsGlobally) {
+        arguments.bindGlobally(program.bindings.global, MemoryWrites::of(program.tables.program));
+    }
     return arguments;
 }
 
@@ -259,7 +239,8 @@ void ProgramArguments::placeGlobals() {
     size = globals + 8 * globalBindings.buffers + 4 * globalBindings.words.size();
 }
 
-void ProgramArguments::bindGlobally(const GlobalMasks& masks) {
+void ProgramArguments::bindGlobally(const GlobalMasks& masks, const MemoryWrites& writes) {
+    addGlobals(masks, writes);
     _globalMasks.buffers |= masks.buffers;
     _globalMasks.textures |= masks.textures;
     _globalMasks.texturesHigh |= masks.texturesHigh;

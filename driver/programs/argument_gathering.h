@@ -16,6 +16,7 @@
 
 #include "driver/common/slot_mask.h"
 #include "driver/programs/argument_layouts.h"
+#include "driver/programs/argument_uses.h"
 #include "driver/programs/compiled_program.h"
 
 namespace Zarn {
@@ -88,15 +89,6 @@ private:
 std::vector<WordSource> executeIndirectValues(const ProgramBindingsAndDMAList& bindings,
                                               const ProgramStage& stage);
 
-/// What the application's bindings are used for.
-struct ArgumentUses {
-    SlotMask usedBuffers, usedTextures;  ///< in any way
-    SlotMask buffersWritten, texturesWritten;
-
-    /// That a record may have to learn of them: a texture can come with two others.
-    std::uint32_t mostResources() const { return usedBuffers.count() + 3 * usedTextures.count(); }
-};
-
 class ProgramArguments : public ArgumentUses {
 public:
     /// None when the program asks for values outside the tables, or when its block is larger than
@@ -130,15 +122,15 @@ public:
         std::vector<std::uint32_t> samplerStates;
         SegmentedArgumentGatherer words;
     } globalBindings;
-    const GlobalMasks& globalMasks() const { return _globalMasks; }
     /// Of a sampler's state: with a border colour of its own it takes three.
     std::uint32_t samplerWords() const { return _customBorderColors ? 3 : 1; }
-    /// Linked functions bind these too.
-    void bindGlobally(const GlobalMasks& masks);
+    /// Linked functions bind these too. `writes`: what they write.
+    void bindGlobally(const GlobalMasks& masks, const MemoryWrites& writes);
 
 private:
     class Planner;
-    explicit ProgramArguments(const ArgumentStage& stage) : _stage(stage) {}
+    ProgramArguments(const ArgumentStage& stage, const ArgumentUses& uses)
+        : ArgumentUses(uses), _stage(stage) {}
     void placeGlobals();
 
     const ArgumentStage& _stage;

@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "driver/compiler/compiler_reply.h"
+#include "driver/programs/argument_uses.h"
 #include "driver/programs/binding_remap.h"
 #include "driver/programs/program_metadata.h"
 
@@ -21,13 +22,15 @@ struct CompiledProgram {
         auto bindings = ProgramBindingsAndDMAList::read(tables, stage, options);
         if (!bindings) return std::nullopt;
         const ProgramBindingRemap remap(tables, *bindings, stage.type, options);
-        return CompiledProgram{reply, tables, *std::move(bindings), remap};
+        const ArgumentUses uses(stage.layout, tables, *bindings, remap);
+        return CompiledProgram{reply, tables, *std::move(bindings), remap, uses};
     }
 
     const CorvicDeserializedReply& reply;
     ProgramTables tables;
     ProgramBindingsAndDMAList bindings;
     ProgramBindingRemap remap;
+    ArgumentUses uses;
 };
 
 }  // namespace Zarn

@@ -172,7 +172,7 @@ void ComputeProgramVariant::updateWithRuntimeState(const DynamicLoader::RuntimeS
             threadgroupArguments.push_back(argument);
         }
     });
-    if (linked.hasTextureStores) arguments.usedBuffers |= _buffersOfTextureStores;
+    if (linked.hasTextureStores) arguments.used.buffers |= _buffersOfTextureStores;
     launch.header.set<LaunchHeader::SamplerCode>(samplerCode(linked));
 }
 

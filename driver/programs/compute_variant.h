@@ -47,6 +47,11 @@ public:
     /// Arguments that are threadgroup memory: their numbers, in the order in which they lie.
     std::vector<std::uint32_t> threadgroupArguments;
     std::uint32_t imageBlockSampleSize = 0;
+    /// For all SIMD groups that a core holds at once: linked functions keep registers there.
+    std::uint32_t simdGroupMemory(const DynamicLoader::RuntimeState& linked) const {
+        constexpr std::uint32_t simdGroupThreads = 32;
+        return std::uint32_t(residentThreads / simdGroupThreads * linked.maxSGPRLMSize);
+    }
 
     // ---- What the program uses
 

@@ -5,7 +5,7 @@
 #include <cstdint>
 
 #include "driver/programs/argument_layouts.h"
-#include "driver/programs/argument_masks.h"
+#include "driver/programs/argument_uses.h"
 
 namespace Zarn {
 
@@ -19,22 +19,21 @@ inline constexpr StageDirtyBits meshDirtyBits{29, 31, slots({33, 34}), slots({35
 inline constexpr StageDirtyBits fragmentDirtyBits{39, 41, slots({43}), slots({43})};
 
 /// What a program can only reach through argument buffers does not count.
-constexpr std::uint64_t getDirtyArguments(const StageDirtyBits& stage, const ArgumentMasks& masks,
+constexpr std::uint64_t getDirtyArguments(const StageDirtyBits& stage, const ArgumentUses& uses,
                                           bool hasLoads) {
     std::uint64_t arguments = 0;
-    if (masks[0].any()) arguments |= slots({stage.bound});
-    if (masks[2].any()) arguments |= slots({stage.valued});
+    if (uses.bound.any()) arguments |= slots({stage.bound});
+    if (uses.valued.any()) arguments |= slots({stage.valued});
     return arguments | (arguments || hasLoads ? stage.anyInput : 0) | stage.always;
 }
 
 /// What a draw must emit again after these arguments were set.
-constexpr std::uint64_t changedArguments(const StageDirtyBits& stage, const ArgumentMasks& masks,
+constexpr std::uint64_t changedArguments(const StageDirtyBits& stage, const ArgumentUses& uses,
                                          const ArgumentMask& changes) {
-    const auto& [bound, reached, valued, unused3, unused4] = masks;
     std::uint64_t arguments = 0;
-    if ((bound & changes).any()) arguments |= slots({stage.bound}) | stage.anyInput;
-    if ((reached & changes).any()) arguments |= stage.anyInput;
-    if ((valued & changes).any()) arguments |= slots({stage.valued}) | stage.anyInput;
+    if ((uses.used & changes).any()) arguments |= stage.anyInput;
+    if ((uses.bound & changes).any()) arguments |= slots({stage.bound});
+    if ((uses.valued & changes).any()) arguments |= slots({stage.valued});
     return arguments;
 }
 

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <bit>
+#include <string_view>
+#include <unordered_map>
 
 #include "driver/common/bits.h"
 #include "driver/device/device.h"
@@ -73,8 +75,8 @@ private:
     };
 
     void layThreadMemoryOut();
+    void collectSymbols();
     bool resolve();
-    Definition definitionOf(std::string_view name) const;
     Definition lookUp(std::string_view name) const;
     std::string createErrorString() const;
     std::string sumUp();
@@ -89,6 +91,7 @@ private:
     RuntimeState& _state;
     const LinkOptions& _options;
     std::vector<std::uint64_t> _dataOffsets;  ///< of each module, in the memory of a thread
+    std::unordered_map<std::string_view, Definition> _symbols;  ///< of all modules
     std::vector<std::vector<Definition>> _definitions;  ///< for each reference of each module
     std::shared_ptr<HeapBuffer> _table;
 };
@@ -111,11 +114,27 @@ void Link::layThreadMemoryOut() {
 
 // ---- Symbols
 
+void Link::collectSymbols() {
+    const auto refersToNobody = [](const ModuleInfo& module) {
+        return module.linkInfo->externalReferences.empty();
+    };
+    if (std::all_of(_modules.begin(), _modules.end(), refersToNobody)) return;
+    for (std::size_t i = 0; i < _modules.size(); ++i) {
+        // Of two with one name the first stays.
+        for (const auto& [name, symbol] : _modules[i].linkInfo->exportedSymbols) {
+            _symbols.try_emplace(name, Definition{&symbol, i});
+        }
+    }
+}
+
 bool Link::resolve() {
+    collectSymbols();
     for (const auto& module : _modules) {
         auto& definitions = _definitions.emplace_back();
         for (const auto& reference : module.linkInfo->externalReferences) {
-            const auto definition = definitionOf(reference.symbol);
+            // It may want the entry that a function has in tables of functions.
+            const std::string_view name = reference.symbol;
+            const auto definition = lookUp(name.substr(0, name.find(".TLQ_VISIBLE_FN_REF")));
             if (!definition) return false;
             definitions.push_back(definition);
         }
@@ -123,27 +142,9 @@ bool Link::resolve() {
     return true;
 }
 
-Link::Definition Link::definitionOf(std::string_view name) const {
-    // A reference to the entry that a function has in tables of functions.
-    name = name.substr(0, name.find(".TLQ_VISIBLE_FN_REF"));
-    if (const auto found = lookUp(name); found || !_options.aliases) return found;
-    // Aliases may lead in a circle.
-    for (std::size_t steps = 0; steps < _options.aliases->size(); ++steps) {
-        const auto alias = _options.aliases->find(name);
-        if (alias == _options.aliases->end()) return {};
-        name = alias->second;
-        if (const auto found = lookUp(name)) return found;
-    }
-    return {};
-}
-
 Link::Definition Link::lookUp(std::string_view name) const {
-    for (std::size_t i = 0; i < _modules.size(); ++i) {
-        const auto& symbols = _modules[i].linkInfo->exportedSymbols;
-        const auto found = symbols.find(name);
-        if (found != symbols.end()) return {&found->second, i};
-    }
-    return {};
+    const auto found = _symbols.find(name);
+    return found == _symbols.end() ? Definition{} : found->second;
 }
 
 std::string Link::createErrorString() const {

@@ -4,7 +4,6 @@
 #pragma once
 
 #include <cstdint>
-#include <map>
 #include <memory>
 #include <set>
 #include <span>
@@ -72,14 +71,10 @@ private:
     std::set<const LinkInfo*> _used;
 };
 
-/// Other names under which missing symbols are looked for.
-using SymbolAliases = std::map<std::string, std::string, std::less<>>;
-
 struct LinkOptions {
     std::uint32_t programTLSBytes = 0;  ///< that the program itself needs for each thread
     bool forIndirectCommandBuffers = false;
     const DylibBuiltinState::MainBuiltinPsoState* builtinState = nullptr;
-    const SymbolAliases* aliases = nullptr;
     DynamicLibraryFilter* filter = nullptr;
 };
 

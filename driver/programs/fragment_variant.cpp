@@ -39,8 +39,8 @@ PixelProgramVariant::PixelProgramVariant(ProgramParts& parts,
                                          std::unique_ptr<const ProgramVaryingTable> varyings)
     : UserProgramVariant(parts),
       varyingTable(std::move(varyings)),
-      dirtyGroups(getDirtyArguments(fragmentDirtyBits, loadState.masks,
-                                    !parts.program->bindings.loads.empty())),
+      dirtyGroups(
+          getDirtyArguments(fragmentDirtyBits, arguments, !parts.program->bindings.loads.empty())),
       passRules(FragmentPassRules::read(*parts.program)),
       imageBlockSampleLength(readSampleLength(parts.program->tables)),
       passInfo(getShaderPassInfo(parts.program->tables, drawBuffers, passRules.reservedBits)) {

@@ -99,8 +99,8 @@ MeshProgramVariant::MeshProgramVariant(KernelParts& parts, const Request& reques
                                        std::shared_ptr<const VertexProgramVariant> vertexProgram)
     : ComputeProgramVariant(parts, outputMemory(meshOf(parts))),
       vertex(std::move(vertexProgram)),
-      dirtyGroups(getDirtyArguments(meshDirtyBits, loadState.masks,
-                                    !parts.program->bindings.loads.empty())),
+      dirtyGroups(
+          getDirtyArguments(meshDirtyBits, arguments, !parts.program->bindings.loads.empty())),
       _meshRequest(request) {
     using M = MeshField;
     constexpr std::uint8_t points = 0, lines = 1, triangles = 3;

@@ -53,16 +53,16 @@ GlobalBindings globalBindings(const MetadataTable& table) {
 /// Of a function that is called by its name.
 Requirements ownRequirements(const MetadataTable& metadata) {
     const auto function = metadata.table(ownNeeds);
+    const auto writes = MemoryWrites::of(function);
     return {.temporaryRegisters = function.u32(P::temporaries),
             .interfaceRegisters = function.u32(P::interfaceRegisters),
             .spillBytes = function.u32(P::spillBytes),
             .lmSpillBytes = function.u32(P::value36),
             .sgprLMBytes = function.u32(P::value39),
-            .hasSideEffects = anyFlag(function, {P::writesMemory16, P::writesMemory17,
-                                                 P::writesMemory18, P::writesMemory54}),
+            .hasSideEffects = writes.any,
             .readsTGSRs = readsTGSRs(function),
             .requiresBuiltinState = metadata.table(visibleNeeds).flag(VisibleField::builtinState),
-            .hasTextureStores = function.flag(P::writesMemory17)};
+            .hasTextureStores = writes.textures};
 }
 
 /// Of a function that is called through a pointer.

@@ -10,119 +10,6 @@
 
 namespace Zarn {
 
-// ---- Which slots the program reads
-
-namespace {
-
-enum class ValueClass : std::uint8_t { none, texture, sampler, buffer, countedBuffer };
-
-/// Values that tell something about a bound resource, and those that are a group of the driver's
-/// own arguments, by kind.
-struct ValueKind {
-    std::uint8_t kind;
-    ValueClass resource;
-    std::uint8_t group;
-};
-constexpr std::uint8_t noGroup = 0xFF;
-constexpr ValueKind valueKinds[] = {
-    {11, ValueClass::texture, noGroup},
-    {12, ValueClass::texture, noGroup},
-    {13, ValueClass::texture, noGroup},
-    {16, ValueClass::texture, noGroup},
-    {17, ValueClass::texture, noGroup},
-    {24, ValueClass::none, 2},
-    {25, ValueClass::none, 3},
-    {27, ValueClass::none, 0},
-    {28, ValueClass::none, 1},
-    {59, ValueClass::none, 4},
-    {60, ValueClass::none, 5},
-    {61, ValueClass::none, 5},
-    {62, ValueClass::texture, noGroup},
-    {75, ValueClass::none, 6},
-    {84, ValueClass::none, 7},
-    {85, ValueClass::none, 7},
-    {93, ValueClass::texture, noGroup},
-    {97, ValueClass::texture, noGroup},
-    {98, ValueClass::sampler, noGroup},
-    {108, ValueClass::none, 8},
-    {109, ValueClass::buffer, noGroup},
-    {110, ValueClass::buffer, noGroup},
-    {111, ValueClass::none, 9},
-    {112, ValueClass::none, 10},
-    {113, ValueClass::sampler, noGroup},
-    {118, ValueClass::none, 11},
-    {119, ValueClass::none, 12},
-    {120, ValueClass::none, 13},
-    {139, ValueClass::countedBuffer, noGroup},
-};
-
-}  // namespace
-
-void ProgramVariantESLState::fillMasks(const ArgumentTableLayout& layout,
-                                       const CompiledProgram& program) {
-    auto& [bound, reached, valued, unused3, unused4] = masks;
-    const auto reachThroughTable = [&reached = reached](const ProgramBinding& binding,
-                                                        std::uint64_t tables) {
-        reached.buffers.add(binding.buffer);
-        reached.buffers.words[0] |= tables;
-    };
-    const auto& [textures, samplers, buffers, values] =
-        std::tie(program.bindings.textures, program.bindings.samplers, program.bindings.buffers,
-                 program.bindings.values);
-    for (const auto& texture : textures) {
-        if (texture.isBound()) bound.textures.add(texture.slot);
-        if (texture.isInArgumentBuffer()) {
-            reachThroughTable(texture, layout.indirectTextureBufferBits);
-        }
-    }
-    for (const auto& sampler : samplers) {
-        if (sampler.isBound()) bound.samplers.add(sampler.slot);
-        if (sampler.isInArgumentBuffer()) {
-            reachThroughTable(sampler, layout.indirectSamplerBufferBits);
-        }
-    }
-    for (const auto& buffer : buffers) {
-        if (buffer.isInArgumentBuffer()) reachThroughTable(buffer, 0);
-        if (buffer.isBound() &&
-            (buffer.slot >= 64 || !(layout.unrecordedBufferSlots >> buffer.slot & 1))) {
-            bound.buffers.add(buffer.slot);
-        }
-    }
-    bound.textures |= program.remap.globalTextures;
-    bound.samplers |= SlotMask{{program.remap.globalSamplers, 0}};
-
-    for (const auto& value : values) {
-        const auto* const kind =
-            std::find_if(std::begin(valueKinds), std::end(valueKinds),
-                         [&](const ValueKind& candidate) { return candidate.kind == value.kind; });
-        if (kind == std::end(valueKinds)) continue;
-        if (kind->group != noGroup) valued.flags.add(kind->group);
-        switch (kind->resource) {
-            case ValueClass::texture:
-                if (value.isInArgumentBuffer()) reachThroughTable(value, 0);
-                if (value.isBound()) valued.textures.add(value.slot);
-                break;
-            case ValueClass::sampler:
-                if (value.isInArgumentBuffer()) reachThroughTable(value, 0);
-                if (value.isBound()) valued.samplers.add(value.slot);
-                break;
-            case ValueClass::buffer:
-                valued.buffers.add(value.slot);
-                break;
-            case ValueClass::countedBuffer:
-                bound.buffers.add(value.slot);
-                break;
-            case ValueClass::none:
-                break;
-        }
-    }
-    for (const auto* mask : {&bound, &valued}) {
-        reached.buffers |= mask->buffers;
-        reached.textures |= mask->textures;
-        reached.samplers |= mask->samplers;
-    }
-}
-
 // ---- The state-load program
 
 /// Writes the instructions of a state-load program in the order in which `StateLoadSections` tells
@@ -283,7 +170,6 @@ void StateLoadBuilder::loadFromBuffers() {
     };
     for (const auto& load : _loads) {
         if (load.kind == LoadOperation::fromBuffer && std::int32_t(load.table) >= 0) {
-            _state.masks[1].buffers.add(load.table);
             count(_encoder.addUniformDMA(load.firstRegister, load.count, 4ull * load.first),
                   load.table);
         }
@@ -341,14 +227,13 @@ ProgramVariantESLState::ProgramVariantESLState(Device& device, const ArgumentTab
     using P = ProgramField;
     const auto& info = program.tables.program;
     _needs = {info.u32(P::temporaries), info.u32(P::spillBytes), info.u32(P::interfaceRegisters)};
-    fillMasks(layout, program);
     StateLoadBuilder(*this, layout, program).build();
 
     // Linked functions find their tables in these two buffers.
     const auto linkTables = layout.variant == ProgramVariantType::userCompute
                                 ? slots({ComputeSlot::linkTable, ComputeSlot::constructorTable})
                                 : slots({RenderSlot::linkTable, RenderSlot::constructorTable});
-    if (layout.isUser && masks[1].buffers.words[0] & linkTables) {
+    if (layout.isUser && program.uses.used.buffers.words[0] & linkTables) {
         linkedSamplers = {std::uint32_t(encoder.size()), std::uint8_t(program.remap.samplerExtent)};
         for (int i = 0; i < 4; ++i) encoder.add(stateLoadPadding);
     }

@@ -1,6 +1,6 @@
 /// Everything that makes a program ready to run, written down once when its variant is made: the
-/// state-load program that fills its registers, its constants, and which slots of the argument
-/// tables it reads. Encoders copy from here at every draw and dispatch.
+/// state-load program that fills its registers, and its constants. Encoders copy from here at every
+/// draw and dispatch.
 #pragma once
 
 #include <cstdint>
@@ -9,7 +9,6 @@
 #include <vector>
 
 #include "driver/programs/argument_layouts.h"
-#include "driver/programs/argument_masks.h"
 #include "driver/programs/compiled_program.h"
 #include "driver/programs/execute_indirect.h"
 #include "driver/programs/uniform_block.h"
@@ -56,12 +55,10 @@ public:
     };
     std::optional<LinkedSamplers> linkedSamplers;
 
-    ArgumentMasks masks{};
     UniformBlock uniforms;
 
 private:
     friend class StateLoadBuilder;
-    void fillMasks(const ArgumentTableLayout& layout, const CompiledProgram& program);
     void setProgram(ESLStateLoadEncoderGen1& encoder, const CompiledProgram& program,
                     BufferView code) const;
 

@@ -120,6 +120,14 @@ ProgramTables::ProgramTables(const CorvicDeserializedReply& reply, bool auxiliar
     isWhole = isWhole && constantPhaseOffset.value_or(~0u) < codeBytes;
 }
 
+MemoryWrites MemoryWrites::of(const MetadataTable& program) {
+    using P = ProgramField;
+    const bool textures = program.flag(P::storesTextures);
+    return {textures || program.flag(P::writesMemory16) || program.flag(P::writesMemory18) ||
+                program.flag(P::writesMemory54),
+            textures};
+}
+
 // ---- Bindings
 
 std::optional<ProgramBindingsAndDMAList> ProgramBindingsAndDMAList::read(

@@ -39,7 +39,7 @@ struct ProgramField {
         constants = 13,
         spillBytes = 14,
         writesMemory16 = 16,
-        writesMemory17 = 17,
+        storesTextures = 17,
         writesMemory18 = 18,
         instructions = 20,
         branches = 24,
@@ -165,6 +165,14 @@ struct ProgramBindingOptions {
     const ArgumentLayouts* layouts = nullptr;
 
     std::uint32_t samplerWords() const { return customBorderColors ? 3 : 1; }
+};
+
+/// What the compiler says of all writes of a function together.
+struct MemoryWrites {
+    static MemoryWrites of(const MetadataTable& program);
+
+    bool any = false;  ///< in a way that others may see
+    bool textures = false;
 };
 
 struct GlobalMasks {

@@ -44,12 +44,11 @@ Ref<platform::Data> shownCode(const HeapBuffer& code, const CorvicDeserializedRe
     return platform::Data::copy(shown.data(), shown.size());
 }
 
-ProgramCode::ProgramCode(Device& device, const CorvicDeserializedReply& reply, bool executeIndirect)
-    : text(placeSection(executeIndirect ? device.heaps->indirectCode : device.heaps->code,
-                        reply.section(SectionGroup::text))),
-      textConst(placeSection(device.heaps->generic, reply.section(SectionGroup::textConst))),
-      textCString(placeSection(device.heaps->generic, reply.section(SectionGroup::textCString))),
-      dataCommon(placeSection(device.heaps->generic, reply.section(SectionGroup::dataCommon))) {}
+ProgramCode::ProgramCode(const CorvicDeserializedReply& reply, Heap& codeHeap, Heap& dataHeap)
+    : text(placeSection(codeHeap, reply.section(SectionGroup::text))),
+      textConst(placeSection(dataHeap, reply.section(SectionGroup::textConst))),
+      textCString(placeSection(dataHeap, reply.section(SectionGroup::textCString))),
+      dataCommon(placeSection(dataHeap, reply.section(SectionGroup::dataCommon))) {}
 
 std::uint32_t ProgramCode::bytes() const {
     std::uint64_t bytes = 0;
@@ -63,7 +62,8 @@ ProgramVariant::ProgramVariant(Device& owner, const ArgumentTableLayout& layout,
                                const CompiledProgram& program, std::string label,
                                bool executeIndirect)
     : device(owner),
-      code(owner, program.reply, executeIndirect),
+      code(program.reply, executeIndirect ? owner.heaps->indirectCode : owner.heaps->code,
+           executeIndirect ? owner.heaps->indirectGeneric : owner.heaps->generic),
       loadState(owner, layout, program, code.text.view(), executeIndirect),
       entryOffset(program.tables.entryOffset),
       uniformRegisters(program.tables.program.u32(ProgramField::uniformRegisters)),

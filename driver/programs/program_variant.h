@@ -25,7 +25,7 @@ Ref<platform::Data> shownCode(const HeapBuffer& code, const CorvicDeserializedRe
 
 /// The sections of a program that lie in GPU memory. Common data begins as zeros.
 struct ProgramCode {
-    ProgramCode(Device& device, const CorvicDeserializedReply& reply, bool executeIndirect);
+    ProgramCode(const CorvicDeserializedReply& reply, Heap& codeHeap, Heap& dataHeap);
 
     std::uint32_t bytes() const;
     template <class Visitor>

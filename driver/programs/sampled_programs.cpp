@@ -32,7 +32,7 @@ void SampledPrograms::listIn(GantrelTellanBuffer* buffer, std::uint64_t capacity
 
 void SampledPrograms::list(ProgramInfoKind kind, const HeapBuffer& code, std::uint32_t invocation) {
     if (_capacity == 0) return;
-    const auto encoder = _identifier.value_or(0);
+    const auto encoder = _identifier.value_or(_recordIdentifier);
     const ProgramInfo info{ProgramInfoWord{}
                                .set<ProgramInfoWord::Kind>(std::uint8_t(kind))
                                .set<ProgramInfoWord::Number>(_identifier ? encoder : invocation),

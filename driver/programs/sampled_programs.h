@@ -24,6 +24,8 @@ public:
 
     /// The number by which samples know the encoder, for its records.
     void identify(EncoderIdentification& record) const;
+    /// Without a sample buffer they know it by what its records carry anyway.
+    void nameEncoder(std::uint32_t identifier) { _recordIdentifier = identifier; }
 
     // ---- The list
 
@@ -62,6 +64,7 @@ private:
 
     Device& _device;
     std::optional<std::uint32_t> _identifier;  ///< only while there is a sample buffer
+    std::uint32_t _recordIdentifier = 0;
 
     Ref<GantrelTellanBuffer> _buffer;
     std::uint64_t _capacity = 0, _next = 0;  ///< in programs

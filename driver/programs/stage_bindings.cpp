@@ -216,7 +216,7 @@ void StageBindings::report(ContextCommon& context, const ArgumentUses& arguments
         if (visit) visit(resource, usage);
     };
     const auto buffers =
-        application ? arguments.usedBuffers : arguments.usedBuffers & ~applicationBuffers;
+        application ? arguments.used.buffers : arguments.used.buffers & ~applicationBuffers;
     _bufferReports.take(buffers, arguments.buffersWritten, [&](std::uint32_t slot, bool writes) {
         auto* const resource = _buffers[slot].resource;
         if (!resource) return;
@@ -227,7 +227,7 @@ void StageBindings::report(ContextCommon& context, const ArgumentUses& arguments
         }
     });
     if (!application) return;
-    _textureReports.take(arguments.usedTextures, arguments.texturesWritten,
+    _textureReports.take(arguments.used.textures, arguments.texturesWritten,
                          [&](std::uint32_t slot, bool writes) {
                              if (_textures[slot]) {
                                  bind(*_textures[slot], _stage.textures, slot, writes);

@@ -12,7 +12,7 @@
 #include "driver/device/deferred_setup.h"
 #include "driver/device/options.h"
 #include "driver/programs/argument_gathering.h"
-#include "driver/programs/argument_masks.h"
+#include "driver/programs/argument_uses.h"
 #include "driver/programs/driver_arguments.h"
 #include "driver/programs/user_argument_table.h"
 #include "driver/submission/resource_group_usage.h"
@@ -156,12 +156,12 @@ private:
     static constexpr SlotMask applicationBuffers{{(std::uint64_t(1) << firstDriverSlot) - 1, 0}};
     /// Most draws use what the record knows already.
     bool hasNews(const ArgumentUses& arguments, bool application) const {
-        const auto& [buffers, textures, buffersWritten, texturesWritten] = arguments;
+        const auto& [buffers, textures, samplers, flags] = arguments.used;
         if (!application) {
-            return _bufferReports.hasNews(buffers & ~applicationBuffers, buffersWritten);
+            return _bufferReports.hasNews(buffers & ~applicationBuffers, arguments.buffersWritten);
         }
-        return _bufferReports.hasNews(buffers, buffersWritten) ||
-               _textureReports.hasNews(textures, texturesWritten);
+        return _bufferReports.hasNews(buffers, arguments.buffersWritten) ||
+               _textureReports.hasNews(textures, arguments.texturesWritten);
     }
     void report(ContextCommon& context, const ArgumentUses& arguments, bool application,
                 const Visitor& visit);

@@ -36,15 +36,9 @@ SharedLinkInfo ProgramParts::readLinkInfo() const {
 
 namespace {
 
-bool writesMemory(const MetadataTable& program) {
-    using P = ProgramField;
-    return program.flag(P::writesMemory16) || program.flag(P::writesMemory17) ||
-           program.flag(P::writesMemory18) || program.flag(P::writesMemory54);
-}
-
 bool usesMemory(const MetadataTable& program) {
     using P = ProgramField;
-    return writesMemory(program) || !program.vector<MetadataTable>(P::buffers).empty() ||
+    return MemoryWrites::of(program).any || !program.vector<MetadataTable>(P::buffers).empty() ||
            program.u32(P::spillBytes) != 0 || program.u32(P::invariantSpillBytes) != 0 ||
            program.flag(P::usesMemory);
 }
@@ -59,7 +53,7 @@ UserProgramVariant::UserProgramVariant(ProgramParts& parts)
       canRunFromIndirectCommandBuffers(ProgramBindingRemap::isShaderExecuteIndirectCompatible(
           parts.program->tables, parts.program->bindings,
           parts.stage.type == ProgramType::compute)),
-      writesMemory(Zarn::writesMemory(parts.program->tables.program)),
+      writesMemory(MemoryWrites::of(parts.program->tables.program).any),
       usesMemory(Zarn::usesMemory(parts.program->tables.program)),
       threadDataBytes(parts.program->tables.program.u32(ProgramField::threadDataBytes)),
       _image(parts.image),
@@ -73,7 +67,7 @@ UserProgramVariant::UserProgramVariant(ProgramParts& parts)
     _linkInfo->applyInternalRelocations(moduleInfo().sections);
     visibleFunctions.populate(parts.program->tables.load, code.text.gpuAddress());
     if (runsFromIndirectCommandBuffers && canRunFromIndirectCommandBuffers) {
-        const auto& [reply, tables, bindings, remap] = *parts.program;
+        const auto& [reply, tables, bindings, remap, uses] = *parts.program;
         loadState.setupExecuteIndirectESL(
             *parts.program,
             remap.executeIndirect(bindings, parts.stage.type,
@@ -130,9 +124,12 @@ DynamicLoader::RuntimeState UserProgramVariant::runtimeState(
 
 void UserProgramVariant::require(const DynamicLoader::RuntimeState& linked) {
     const auto& bindings = linked.globalBindingTableLayout.bindings;
-    arguments.bindGlobally({bindings.buffers, bindings.textures.words[0],
-                            bindings.textures.words[1], bindings.samplers,
-                            bindings.threadgroupBuffers});
+    arguments.bindGlobally(
+        {bindings.buffers, bindings.textures.words[0], bindings.textures.words[1],
+         bindings.samplers, bindings.threadgroupBuffers},
+        {linked.hasSideEffects, linked.hasTextureStores});
+    writesMemory |= linked.hasSideEffects;
+    usesMemory |= writesMemory || linked.totalSpillBufferBytes != 0;
     loadState.require({linked.maxTemporaryRegisterCount,
                        std::uint32_t(linked.totalSpillBufferBytes + linked.tlsAllocSize),
                        std::uint32_t(linked.totalIPRBufferBytes)});

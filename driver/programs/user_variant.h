@@ -61,11 +61,11 @@ public:
     /// Otherwise what it binds is not within their reach.
     const bool canRunFromIndirectCommandBuffers;
 
-    // Of the program's own code.
-    const bool writesMemory;  ///< in a way that others may see
-    const bool usesMemory;    ///< for anything at all
+    // With everything that it calls.
+    bool writesMemory;  ///< in a way that others may see
+    bool usesMemory;    ///< for anything at all
 
-    bool usesBuffer(std::uint32_t slot) const { return arguments.usedBuffers.has(slot); }
+    bool usesBuffer(std::uint32_t slot) const { return arguments.used.buffers.has(slot); }
     /// The most that a thread may spill, in bytes.
     std::uint32_t stackLimit() const {
         return _allowsLargeStack ? mostSpillBytesPerThread : 64 << 10;

@@ -57,7 +57,7 @@ Config readConfig(const ProgramTables& tables, const OutputDescription& descript
     const auto& [fields, table] = description;
     return {.uniformRegisters = program.u32(P::uniformRegisters),
             .spillBytes = program.u32(P::spillBytes),
-            .special = program.flag(P::writesMemory16) || program.flag(P::writesMemory17) ||
+            .special = program.flag(P::writesMemory16) || program.flag(P::storesTextures) ||
                        program.flag(P::writesMemory54),
             .firstOutputs = table.u32(fields.firstOutputs),
             .outputMaskWidth = table.u32(fields.maskWidth),

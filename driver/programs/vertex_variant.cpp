@@ -77,8 +77,8 @@ VertexProgramVariant::VertexProgramVariant(ProgramParts& parts, const Request& r
                                            VertexOutputs outputs)
     : UserProgramVariant(parts),
       VertexOutputState(device.heaps->generic, outputs),
-      dirtyGroups(getDirtyArguments(vertexDirtyBits, loadState.masks,
-                                    !parts.program->bindings.loads.empty())),
+      dirtyGroups(
+          getDirtyArguments(vertexDirtyBits, arguments, !parts.program->bindings.loads.empty())),
       varyings(parts.reply),
       outputLocations(std::move(outputs.moved)),
       _request(request) {

@@ -174,7 +174,7 @@ namespace {
 constexpr ArgumentUses anyBuffers = [] {
     ArgumentUses uses;
     for (std::uint32_t slot = 0; slot < StageBindings::bufferSlots; ++slot) {
-        uses.usedBuffers.add(slot);
+        uses.used.buffers.add(slot);
     }
     return uses;
 }();

@@ -116,7 +116,7 @@ void markPrograms(const RenderPipeline& pipeline, ZarnRenderCommandRec& record) 
     constexpr std::uint32_t writesMemory = 1;
     const auto& arguments = fragment->arguments;
     pixels.fragmentUsesMemory |= fragment->usesMemory;
-    pixels.contentsLoaded |= arguments.usedBuffers.any() || arguments.usedTextures.any();
+    pixels.contentsLoaded |= arguments.used.buffers.any() || arguments.used.textures.any();
     if (pixels.drawState == 0 && fragment->writesMemory) pixels.drawState = writesMemory;
 }
 

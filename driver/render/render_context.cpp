@@ -81,6 +81,7 @@ RenderContext::RenderContext(Device& device, const Configuration& configuration)
         _stall.emplace(loader, common, framebuffer.geometry);
     }
     if (configuration.sampled) {
+        configuration.sampled->nameEncoder(_subEncoderIndex);
         sampled.emplace(*this, configuration.sampled);
         sampled->beginPass(*_backgroundObjects.whole, *_endsOfTile.whole);
     }

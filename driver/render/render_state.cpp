@@ -58,7 +58,7 @@ void traceProgram(const RenderContext& context, const ProgramEvents& events,
                   const UserProgramVariant* program, const SpillParamsCommon& spill) {
     if (!program) return;
     const auto& uses = program->arguments;
-    context.trace(events.arguments, uses.usedBuffers.words[0], uses.usedTextures.words[0]);
+    context.trace(events.arguments, uses.used.buffers.words[0], uses.used.textures.words[0]);
     context.trace(events.spill, spill.bytes);
 }
 

@@ -31,12 +31,7 @@ ESLStateLoadEncoderGen1::SpecLM tileMemoryOf(const Framebuffer& framebuffer) {
 
 std::uint64_t changedArguments(const StageDirtyBits& stage, const UserProgramVariant& program,
                                const ArgumentMask& changes) {
-    if (!changes.any()) return 0;
-    const auto& linked = program.arguments.globalMasks();
-    const ArgumentMask boundByLinked{
-        {{linked.buffers, 0}}, {{linked.textures, linked.texturesHigh}}, {{linked.samplers, 0}}};
-    return changedArguments(stage, program.loadState.masks, changes) |
-           ((boundByLinked & changes).any() ? slots({stage.bound}) | stage.anyInput : 0);
+    return changes.any() ? changedArguments(stage, program.arguments, changes) : 0;
 }
 
 }  // namespace

@@ -1,7 +1,6 @@
 #include "driver/submission/declared_resources.h"
 
 #include "platform/gantrel/command_storage.h"
-#include "platform/gantrel/resource.h"
 
 namespace Zarn {
 namespace {

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "driver/submission/context_common.h"
+#include "platform/gantrel/resource.h"
 
 class GantrelTellanResidencySet;
 
@@ -22,6 +23,16 @@ public:
                          std::uint32_t usage);
     /// For a new record.
     void useAgain(ContextCommon& context) const;
+
+    /// Calls `visit(resource, usage)` with each that is known one by one, also with those of heaps.
+    template <class Visitor>
+    void each(Visitor&& visit) const {
+        for (const auto& [resource, usage, groupUsage] : _resources) visit(*resource, usage);
+        for (const auto& heap : _heaps) {
+            heap.object->enumResources(
+                [&](const GantrelTellanResource& resource) { visit(resource, heap.usage); });
+        }
+    }
 
     struct Resource {
         GantrelTellanResource* resource;

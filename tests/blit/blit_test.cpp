@@ -15,6 +15,7 @@
 #include "platform/gpu/read.h"
 #include "platform/gpu/walker.h"
 #include "platform/panesh/panesh.h"
+#include "platform/runtime/log.h"
 #include "platform/runtime/settings.h"
 #include "tests/blit/blit_encoders.h"
 
@@ -178,6 +179,26 @@ TEST_P(Blits, MipmapsOfViewsBeginWithTheirFirstLevel) {
 }
 
 /// Further than the GPU's words can say of a texture.
+TEST_P(Blits, TracesShowMipmaps) {
+    const auto descriptor = platform::make<TLQTextureDescriptor>();
+    descriptor->textureType = TLQTextureType3D;
+    descriptor->pixelFormat = 70;
+    descriptor->width = descriptor->height = descriptor->depth = 4;
+    descriptor->mipmapLevelCount = 3;
+    const auto volume = device->newTextureWithDescriptor(descriptor.get());
+    constexpr std::uint32_t mipmaps = 69;
+    std::uint64_t encoder = 0, count = 0;
+    run([&](auto& blits) {
+        platform::setTraceSink([&](const platform::TraceEvent& event) {
+            if (event.code == mipmaps) encoder = event.words[1], ++count;
+        });
+        blits.generateMipmapsForTexture(volume.get());
+        platform::setTraceSink(nullptr);
+        EXPECT_EQ(encoder, blits.globalTraceObjectID());
+    });
+    EXPECT_EQ(count, 1u);
+}
+
 TEST_P(Blits, RowsMayLieFarApart) {
     constexpr std::uint64_t stride = 2 << 20, row = 64;
     const auto descriptor = platform::make<TLQTextureDescriptor>();

@@ -62,6 +62,19 @@ TEST_F(ComputePipelines, TellWhatTheirFunctionNeeds) {
     EXPECT_TRUE(binaries.at("compute-dynamic-libraries").empty());
 }
 
+/// However few of them a threadgroup has: others run beside it.
+TEST_F(ComputePipelines, HaveMemoryForAllSIMDGroupsOfACore) {
+    const auto descriptor = describe({.name = "blur", .maxThreads = 64, .more = [](auto& image) {
+                                          image.metadata("__GPU_METADATA").table(0).set(39, 64u);
+                                      }});
+    descriptor->supportIndirectCommandBuffers = true;
+    const auto pipeline = make(descriptor);
+    ASSERT_TRUE(pipeline) << failure();
+    const auto& impl = pipeline->impl();
+    EXPECT_EQ(impl.variant->simdGroupMemory(impl.linked.state), 3072u / 32 * 64);
+    EXPECT_EQ(pipeline->indirect()->record<Zarn::IndirectPipelineRecord>().simdGroupBytes, 6144u);
+}
+
 TEST_F(ComputePipelines, ShareTheVariantOfAFunction) {
     std::atomic<int> compiles = 0;
     const CompilerHook hook([&](const CompileRequest&) -> Reply {

@@ -171,6 +171,25 @@ TEST_F(Dispatch, JoinedEncodersWaitForWrites) {
     EXPECT_EQ(stream(), two + "Synchronise{}\n" + two + "barrier\n" + two + "end\n");
 }
 
+/// A heap stands for everything in it.
+TEST_F(Dispatch, JoinedEncodersWaitForMemoryOfHeaps) {
+    const auto write = kernel({.name = "write", .buffers = {0}});
+    const auto look = kernel({.name = "look"});
+    TLQHeapDescriptor descriptor;
+    descriptor.size = 1 << 20;
+    const auto heap = platform::cast<GantrelTellanHeap>(device->newHeapWithDescriptor(&descriptor));
+    const auto data = heap->newBufferWithLength(4096, heap->resourceOptions());
+    for (const bool writes : {true, false, false, true}) {
+        const auto encoder = this->encoder(TLQDispatchTypeConcurrent);
+        encoder->setComputePipelineState(writes ? write.get() : look.get());
+        writes ? encoder->setBuffer(data.get(), 0, 0) : encoder->useHeap(heap.get());
+        encoder->dispatchThreads({64, 1, 1}, {32, 1, 1});
+        encoder->endEncoding();
+    }
+    const std::string one = "launch grid 64x1x1 group 32x1x1\n";
+    EXPECT_EQ(stream(), one + "barrier\n" + one + "barrier\n" + one + "barrier\n" + one + "end\n");
+}
+
 /// Whatever the driver runs in between, the application's dispatches find what was bound to them.
 TEST_F(Dispatch, ProgramsOfTheDriverRunInBetween) {
     std::string ran;

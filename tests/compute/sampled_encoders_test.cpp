@@ -113,18 +113,23 @@ TEST_F(SampledDispatch, TheListGoesRoundAndOnInTheNextEncoder) {
         encoder->endEncoding();
         return encoder;
     };
-    const auto number = [&](int place) {
+    const auto entry = [&](int place) {
         ProgramInfo info;
         std::memcpy(&info, static_cast<ProgramInfo*>(list->contents()) + place, sizeof info);
         EXPECT_EQ(info.word.get<ProgramInfoWord::Kind>(), 3u);
-        return info.word.get<ProgramInfoWord::Number>();
+        return info;
     };
+    const auto number = [&](int place) { return entry(place).word.get<ProgramInfoWord::Number>(); };
     const auto first = dispatch(100, 5);  // there is only room for 4
+    const auto identifier = std::uint32_t(first->globalTraceObjectID());
     EXPECT_EQ(number(0), 4u);
     EXPECT_EQ(number(3), 3u);
+    EXPECT_EQ(entry(0).number, identifier);
     EXPECT_EQ(dispatch(2, 1), first);
     EXPECT_EQ(number(0), 5u);
     EXPECT_EQ(number(1), 1u);
+    EXPECT_EQ(entry(0).number, std::uint32_t(first->globalTraceObjectID()));
+    EXPECT_EQ(entry(1).number, identifier);
     EXPECT_EQ(dispatch(0, 1), first);
     EXPECT_EQ(number(0), 5u);
     // Others do not share the record.

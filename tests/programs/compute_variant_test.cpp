@@ -89,7 +89,7 @@ TEST_F(ComputeVariant, FetchesTexturesThroughArgumentBuffers) {
     EXPECT_EQ(at<std::uint64_t>(state.encoder, 60), 0x101000EDu);
     EXPECT_EQ(at<std::uint16_t>(state.encoder, 70), 0x0008);
     // The buffer itself, and those through which the driver gives the tables.
-    EXPECT_EQ(state.masks[1].buffers.words[0], slots({0, 42, 43, 47}));
+    EXPECT_EQ(variant->arguments.used.buffers.words[0], slots({0, 42, 43, 47}));
 }
 
 TEST_F(ComputeVariant, RefusesImagesThatContradictThemselves) {

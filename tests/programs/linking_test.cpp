@@ -429,7 +429,7 @@ TEST_F(Linking, SumsUpWhatCallsNeed) {
             .table(0)
             .set(ProgramField::temporaries, each.registers)
             .set(ProgramField::spillBytes, 16u)
-            .set(ProgramField::writesMemory17, true)
+            .set(ProgramField::storesTextures, true)
             .set(ProgramField::interfaceRegisters, each.interfaceRegisters);
         auto kernelImage = emptyImage();
         kernelImage.relocate({.address = 2, .type = 8, .target = "function"});
@@ -459,12 +459,6 @@ TEST_F(Linking, NamesWhatIsMissing) {
     const std::string round = "  round, referenced from: kernel\n";
     RuntimeState state;
     EXPECT_EQ(link({kernel.module}, state), "Undefined symbols:\n" + gone + round + gone);
-
-    SymbolAliases aliases{{"gone", "a"}, {"a", "here"}, {"round", "b"}, {"b", "round"}};
-    EXPECT_NE(link({kernel.module}, state, {.aliases = &aliases}), "");
-    aliases["b"] = "gone";
-    EXPECT_EQ(link({kernel.module}, state, {.aliases = &aliases}), "");
-    EXPECT_EQ(at<std::uint32_t>(kernel.code(), 2), kernel.code().gpuAddress);
 }
 
 TEST_F(Linking, TellsFragmentCodeOfItsPipeline) {

@@ -160,6 +160,27 @@ TEST_F(SampledRenderPasses, TheListGoesRound) {
     EXPECT_EQ(launches.at(0).code - programs[2].start, launches.at(2).code - programs[4].start);
 }
 
+/// Samples know each encoder of a parallel one by its number.
+TEST_F(SampledRenderPasses, TheListNamesTheEncoder) {
+    const auto pipeline = make(describe());
+    const auto commands = commandBuffer(false);
+    const auto pass = this->pass();
+    const auto parallel = commands->parallelRenderCommandEncoderWithDescriptor(pass.get());
+    for (std::uint32_t number = 0; number < 3; ++number) {
+        const auto list = device->newBufferWithLength(4096, 0);
+        const auto encoder =
+            parallel->sampledRenderCommandEncoderWithProgramInfoBuffer(list.get(), 7);
+        encoder->setRenderPipelineState(pipeline.get());
+        encoder->drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+        encoder->endEncoding();
+        ProgramInfo programs[4];
+        std::memcpy(programs, list->contents(), sizeof programs);
+        for (const auto& program : programs) EXPECT_EQ(program.number, number);
+    }
+    parallel->endEncoding();
+    run(*commands);
+}
+
 TEST_F(SampledRenderPasses, TheListHasFastClears) {
     const auto list = device->newBufferWithLength(4096, 0);
     const auto commands = commandBuffer(false);

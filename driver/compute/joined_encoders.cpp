@@ -1,0 +1,66 @@
+// Encoders of a command buffer that go on in one compute pass.
+#include "driver/compute/joined_encoders.h"
+
+#include "driver/compiler/driver_pipelines.h"
+#include "driver/compute/compute_context.h"
+#include "driver/device/device.h"
+#include "driver/programs/sampled_programs.h"
+
+namespace Zarn {
+
+void ComputeContext::endEncoder() {
+    traceEnd();
+    // Without its end, a construct has links that lead nowhere.
+    if (controlFlow.isOpen()) controlFlow.fail();
+    substreams.endRegion();
+    _tracker.removeBarrierUnlessNeeded();
+}
+
+void ComputeContext::beginNextEncoder(bool concurrent, std::uint64_t encoderIdentifier) {
+    if (_dispatched && substreams.count() != 0) {
+        substreams.join(_cacheFlush ? synchronise::barrierWithCacheFlush : synchronise::barrier);
+        substreams.select(0);
+        _tracker.merge(nullptr);
+        _cacheFlush = false;
+    } else if (_dispatched && _concurrent) {  // serial dispatches have their barriers already
+        encodeBarrier();
+        auto* const end = common.buffers.reserve(stream, 0).cpu;
+        auto* const barrier = reinterpret_cast<Synchronise*>(end) - 1;
+        const bool mayRunOn = concurrent && !_cacheFlush;
+        _tracker.merge(mayRunOn ? barrier : nullptr);
+        _cacheFlush = false;
+    }
+    _concurrent = concurrent;
+    threadgroupBatches.beginNext();
+    _encoderIdentifier = encoderIdentifier;
+    if (_sampled) _sampled->nameEncoder(std::uint32_t(encoderIdentifier));
+    trace(EncoderEvent::begins);
+    _pipeline = nullptr;
+    _declared = {};
+    _programIsResident = false;
+    _deviceTables.forget();
+    loader.imageWidth = loader.imageHeight = 0;
+    bindings.nullBuffer = common.device.deferred->defaultResource->gpuAddress();
+    bindings.reset();
+}
+
+void ComputeContext::markEndOfEncoder(std::uint64_t nextEncoder) {
+    auto& markers = common.commandBuffer.progressMarkers;
+    // The record reports under the name of its last encoder.
+    for (auto& marker : std::span(markers).subspan(_firstMarker)) {
+        marker.reportingEncoder = nextEncoder;
+    }
+    const auto reached = common.buffers.allocate(poolProgressMarkers, 1, 1);
+    *reached.cpu = 0;
+    markers.push_back({reached.cpu, _encoderIdentifier, nextEncoder});
+
+    constexpr ComputeSize one{1, 1, 1};
+    indirectExecution.finish();
+    if (_concurrent || substreams.count() != 0) substreams.join(synchronise::barrier);
+    launch({.kernel = common.device.driverPipelines->progressMarker(),
+            .size = LaunchSize::ofThreads(one, one),
+            .driverBuffers = {{progressMarkerSlot, reached.gpu}},
+            .barrier = true});
+}
+
+}  // namespace Zarn
