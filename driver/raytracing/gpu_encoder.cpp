@@ -43,6 +43,7 @@ bool Encoder::initWithCommandBuffer(ZarnFenworFamilyCommandBuffer* commandBuffer
     _encoder = platform::cast<ZarnFenworFamilyComputeContext>(
         commandBuffer->computeCommandEncoderWithDescriptor(pass.get()));
     if (!_encoder) return false;
+    _launcher = _encoder;
     _commandBuffer = commandBuffer;
     _device = commandBuffer->device();
     _stream.emplace(*_encoder);
@@ -181,15 +182,6 @@ void Encoder::buildAccelerationStructure(Structure* structure,
 /// Needs no scratch memory of the application's.
 void Encoder::refitAccelerationStructure(Structure* structure,
                                          TLQAccelerationStructureDescriptor* descriptor,
-                                         Structure* destination, GantrelTellanBuffer* scratchBuffer,
-                                         std::uint64_t scratchBufferOffset) {
-    constexpr std::uint64_t everything = ~0ull;
-    refitAccelerationStructure(structure, descriptor, destination, scratchBuffer,
-                               scratchBufferOffset, everything);
-}
-
-void Encoder::refitAccelerationStructure(Structure* structure,
-                                         TLQAccelerationStructureDescriptor* descriptor,
                                          Structure* destination, GantrelTellanBuffer*,
                                          std::uint64_t, std::uint64_t options) {
     if (!isOpen()) return;
@@ -237,12 +229,6 @@ void Encoder::copyAccelerationStructure(Structure* source, Structure* destinatio
 
 void Encoder::copyAndCompactAccelerationStructure(Structure* source, Structure* destination) {
     addCopy(source, destination, true, __func__);
-}
-
-void Encoder::writeCompactedAccelerationStructureSize(Structure* structure,
-                                                      GantrelTellanBuffer* buffer,
-                                                      std::uint64_t offset) {
-    writeCompactedAccelerationStructureSize(structure, buffer, offset, TLQDataTypeUInt);
 }
 
 void Encoder::writeCompactedAccelerationStructureSize(Structure* structure,
@@ -323,26 +309,10 @@ void Encoder::deserializePrimitiveAccelerationStructure(Structure* structure,
     deserialize(structure, nullptr, buffer, serializedBufferOffset, __func__);
 }
 
-void Encoder::deserializePrimitiveAccelerationStructure(Structure* structure,
-                                                        GantrelTellanBuffer* buffer,
-                                                        std::uint64_t serializedBufferOffset,
-                                                        TLQAccelerationStructureDescriptor*) {
-    deserialize(structure, nullptr, buffer, serializedBufferOffset, __func__);
-}
-
 void Encoder::deserializeInstanceAccelerationStructure(Structure* structure,
                                                        Structures primitiveAccelerationStructures,
                                                        GantrelTellanBuffer* buffer,
                                                        std::uint64_t serializedBufferOffset) {
-    deserialize(structure, &primitiveAccelerationStructures, buffer, serializedBufferOffset,
-                __func__);
-}
-
-void Encoder::deserializeInstanceAccelerationStructure(Structure* structure,
-                                                       Structures primitiveAccelerationStructures,
-                                                       GantrelTellanBuffer* buffer,
-                                                       std::uint64_t serializedBufferOffset,
-                                                       TLQAccelerationStructureDescriptor*) {
     deserialize(structure, &primitiveAccelerationStructures, buffer, serializedBufferOffset,
                 __func__);
 }
@@ -372,35 +342,6 @@ bool Encoder::writeGenericBVHStructureOfAccelerationStructure(Structure* structu
     if (!useNow(structure->buffer(), structure->buffer(), __func__)) return false;
     encodeWriteGenericBVHStructures(*_stream, *structure, *into);
     return true;
-}
-
-// ---- For the compute encoder
-
-void Encoder::useResource(GantrelTellanResource* resource, std::uint64_t usage) {
-    if (isOpen()) _encoder->useResource(resource, usage);
-}
-void Encoder::useResources(GantrelTellanResource* const* resources, std::uint64_t count,
-                           std::uint64_t usage) {
-    if (isOpen()) _encoder->useResources(resources, count, usage);
-}
-void Encoder::useHeap(GantrelTellanHeap* heap) {
-    if (isOpen()) _encoder->useHeap(heap);
-}
-void Encoder::useHeaps(GantrelTellanHeap* const* heaps, std::uint64_t count) {
-    if (isOpen()) _encoder->useHeaps(heaps, count);
-}
-void Encoder::updateFence(GantrelTellanFence* fence) {
-    if (isOpen()) _encoder->updateFence(fence);
-}
-void Encoder::waitForFence(GantrelTellanFence* fence) {
-    if (isOpen()) _encoder->waitForFence(fence);
-}
-void Encoder::barrierAfterQueueStages(std::uint64_t after, std::uint64_t before) {
-    if (isOpen()) _encoder->barrierAfterQueueStages(after, before);
-}
-void Encoder::sampleCountersInBuffer(TLQCounterSampleBuffer* buffer, std::uint64_t sampleIndex,
-                                     bool barrier) {
-    if (isOpen()) _encoder->sampleCountersInBuffer(buffer, sampleIndex, barrier);
 }
 
 // ---- Who makes them

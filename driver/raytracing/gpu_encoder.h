@@ -8,18 +8,16 @@
 
 #include "driver/raytracing/builder_stream.h"
 #include "driver/raytracing/deferred_batches.h"
-#include "platform/gantrel/acceleration_structure.h"
+#include "platform/gantrel/launching_encoder.h"
 
 class TLQAccelerationStructurePassDescriptor;
 
-class ZarnFenworFamilyRayTracingGPUBuilder final : public _TLQAccelerationStructureCommandEncoder {
+class ZarnFenworFamilyRayTracingGPUBuilder final : public GantrelLaunchingStructureEncoder {
 public:
     bool initWithCommandBuffer(ZarnFenworFamilyCommandBuffer* commandBuffer,
                                TLQAccelerationStructurePassDescriptor* descriptor);
     ~ZarnFenworFamilyRayTracingGPUBuilder() override;
     void endEncoding() override;
-    /// Tools see its work under the name of the encoder that launches it.
-    std::uint64_t globalTraceObjectID() const override { return _encoder->globalTraceObjectID(); }
 
     // ---- Deferred
 
@@ -30,21 +28,15 @@ public:
     void refitAccelerationStructure(Structure* structure,
                                     TLQAccelerationStructureDescriptor* descriptor,
                                     Structure* destination, GantrelTellanBuffer* scratchBuffer,
-                                    std::uint64_t scratchBufferOffset) override;
-    void refitAccelerationStructure(Structure* structure,
-                                    TLQAccelerationStructureDescriptor* descriptor,
-                                    Structure* destination, GantrelTellanBuffer* scratchBuffer,
                                     std::uint64_t scratchBufferOffset,
                                     std::uint64_t options) override;
     void copyAccelerationStructure(Structure* source, Structure* destination) override;
     void copyAndCompactAccelerationStructure(Structure* source, Structure* destination) override;
     void writeCompactedAccelerationStructureSize(Structure* structure, GantrelTellanBuffer* buffer,
-                                                 std::uint64_t offset) override;
-    void writeCompactedAccelerationStructureSize(Structure* structure, GantrelTellanBuffer* buffer,
                                                  std::uint64_t offset,
                                                  std::uint64_t sizeDataType) override;
 
-    // ---- At once. Descriptors tell nothing new.
+    // ---- At once
 
     void writeSerializedAccelerationStructureSize(Structure* structure, GantrelTellanBuffer* buffer,
                                                   std::uint64_t sizeBufferOffset) override;
@@ -61,19 +53,10 @@ public:
     void deserializePrimitiveAccelerationStructure(Structure* structure,
                                                    GantrelTellanBuffer* buffer,
                                                    std::uint64_t serializedBufferOffset) override;
-    void deserializePrimitiveAccelerationStructure(Structure* structure,
-                                                   GantrelTellanBuffer* buffer,
-                                                   std::uint64_t serializedBufferOffset,
-                                                   TLQAccelerationStructureDescriptor*) override;
     void deserializeInstanceAccelerationStructure(Structure* structure,
                                                   Structures primitiveAccelerationStructures,
                                                   GantrelTellanBuffer* buffer,
                                                   std::uint64_t serializedBufferOffset) override;
-    void deserializeInstanceAccelerationStructure(Structure* structure,
-                                                  Structures primitiveAccelerationStructures,
-                                                  GantrelTellanBuffer* buffer,
-                                                  std::uint64_t serializedBufferOffset,
-                                                  TLQAccelerationStructureDescriptor*) override;
     void writeAccelerationStructureSerializationData(Structure* structure,
                                                      GantrelTellanBuffer* buffer,
                                                      std::uint64_t offset) override;
@@ -84,19 +67,6 @@ public:
                                                               TLQGenericBVHSizes* into) override;
     bool writeGenericBVHStructureOfAccelerationStructure(Structure* structure,
                                                          TLQGenericBVHBuffers* into) override;
-
-    // ---- For the compute encoder, ahead of everything that waits
-
-    void useResource(GantrelTellanResource* resource, std::uint64_t usage) override;
-    void useResources(GantrelTellanResource* const* resources, std::uint64_t count,
-                      std::uint64_t usage) override;
-    void useHeap(GantrelTellanHeap* heap) override;
-    void useHeaps(GantrelTellanHeap* const* heaps, std::uint64_t count) override;
-    void updateFence(GantrelTellanFence* fence) override;
-    void waitForFence(GantrelTellanFence* fence) override;
-    void barrierAfterQueueStages(std::uint64_t after, std::uint64_t before) override;
-    void sampleCountersInBuffer(TLQCounterSampleBuffer* buffer, std::uint64_t sampleIndex,
-                                bool barrier) override;
 
 private:
     /// Encodes what waits; nothing follows. Also when the command buffer ends its encoder.

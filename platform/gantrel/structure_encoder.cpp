@@ -12,21 +12,21 @@ bool Encoder::initWithCommandBuffer(GantrelTellanCommandBuffer* commandBuffer,
                                     TLQAccelerationStructurePassDescriptor* descriptor) {
     const auto pass = descriptor ? descriptor->convertToComputePassDescriptor()
                                  : platform::make<TLQComputePassDescriptor>();
-    _encoder = commandBuffer->computeCommandEncoderWithDescriptor(pass.get());
-    if (!_encoder) return false;
+    _launcher = commandBuffer->computeCommandEncoderWithDescriptor(pass.get());
+    if (!_launcher) return false;
     _device = commandBuffer->device();
     const auto program = commandBuffer->commandQueue()->structureProgram.pipeline(*_device);
     if (!program) return false;
     commandBuffer->commandBufferStorage()->apiResources.add(program.get());
-    _encoder->setComputePipelineState(program.get());
+    _launcher->setComputePipelineState(program.get());
     _commandBuffer = commandBuffer;
     return true;
 }
 
 void Encoder::endEncoding() {
-    if (!_commandBuffer) return GantrelTellanCommandEncoder::endEncoding();
-    _encoder->setLabel(label());
-    _encoder->endEncoding();
+    if (!takes()) return;
+    _launcher->setLabel(label());
+    _launcher->endEncoding();
     _commandBuffer = nullptr;
 }
 
@@ -35,12 +35,12 @@ void Encoder::endEncoding() {
 void Encoder::useForBuilder(GantrelTellanResource& resource, bool writes) {
     constexpr std::uint64_t usageRead = 1, usageAll = 3;
     _commandBuffer->commandBufferStorage()->apiResources.add(&resource);
-    _encoder->useResource(&resource, writes ? usageAll : usageRead);
+    _launcher->useResource(&resource, writes ? usageAll : usageRead);
 }
 
 void Encoder::launchBuilder(GantrelTellanBuffer& arguments) {
-    _encoder->setBuffer(&arguments, 0, platform::gpu::bvhCommandSlot);
-    _encoder->dispatchThreads({1, 1, 1}, {1, 1, 1});
+    _launcher->setBuffer(&arguments, 0, platform::gpu::bvhCommandSlot);
+    _launcher->dispatchThreads({1, 1, 1}, {1, 1, 1});
 }
 
 TLQ4BufferRange Encoder::use(GantrelTellanBuffer* buffer, std::uint64_t offset, std::uint64_t size,
@@ -59,15 +59,6 @@ void Encoder::buildAccelerationStructure(Structure* structure,
     if (takes() && reaches(scratchBuffer, scratchBufferOffset, scratchBytes)) {
         build(structure, descriptor);
     }
-}
-
-void Encoder::refitAccelerationStructure(Structure* structure,
-                                         TLQAccelerationStructureDescriptor* descriptor,
-                                         Structure* destination, GantrelTellanBuffer* scratchBuffer,
-                                         std::uint64_t scratchBufferOffset) {
-    constexpr std::uint64_t everything = ~0ull;
-    refitAccelerationStructure(structure, descriptor, destination, scratchBuffer,
-                               scratchBufferOffset, everything);
 }
 
 void Encoder::refitAccelerationStructure(Structure* structure,
@@ -93,12 +84,6 @@ void Encoder::answer(Command::Kind question, Structure* structure, GantrelTellan
     if (!takes(method)) return;
     const auto place = use(buffer, offset, size, true, method);
     if (place.address) write(question, structure, {place.address, size}, method);
-}
-
-void Encoder::writeCompactedAccelerationStructureSize(Structure* structure,
-                                                      GantrelTellanBuffer* buffer,
-                                                      std::uint64_t offset) {
-    writeCompactedAccelerationStructureSize(structure, buffer, offset, TLQDataTypeUInt);
 }
 
 void Encoder::writeCompactedAccelerationStructureSize(Structure* structure,
@@ -163,13 +148,6 @@ void Encoder::deserializePrimitiveAccelerationStructure(Structure* structure,
     if (takes()) deserialize(structure, nullptr, use(buffer, serializedBufferOffset, 1, false));
 }
 
-void Encoder::deserializePrimitiveAccelerationStructure(Structure* structure,
-                                                        GantrelTellanBuffer* buffer,
-                                                        std::uint64_t serializedBufferOffset,
-                                                        TLQAccelerationStructureDescriptor*) {
-    deserializePrimitiveAccelerationStructure(structure, buffer, serializedBufferOffset);
-}
-
 void Encoder::deserializeInstanceAccelerationStructure(Structure* structure,
                                                        Structures primitiveAccelerationStructures,
                                                        GantrelTellanBuffer* buffer,
@@ -177,42 +155,4 @@ void Encoder::deserializeInstanceAccelerationStructure(Structure* structure,
     if (!takes()) return;
     deserialize(structure, &primitiveAccelerationStructures,
                 use(buffer, serializedBufferOffset, 1, false));
-}
-
-void Encoder::deserializeInstanceAccelerationStructure(Structure* structure,
-                                                       Structures primitiveAccelerationStructures,
-                                                       GantrelTellanBuffer* buffer,
-                                                       std::uint64_t serializedBufferOffset,
-                                                       TLQAccelerationStructureDescriptor*) {
-    deserializeInstanceAccelerationStructure(structure, primitiveAccelerationStructures, buffer,
-                                             serializedBufferOffset);
-}
-
-// ---- For the compute encoder
-
-void Encoder::useResource(GantrelTellanResource* resource, std::uint64_t usage) {
-    if (takes()) _encoder->useResource(resource, usage);
-}
-void Encoder::useResources(GantrelTellanResource* const* resources, std::uint64_t count,
-                           std::uint64_t usage) {
-    if (takes()) _encoder->useResources(resources, count, usage);
-}
-void Encoder::useHeap(GantrelTellanHeap* heap) {
-    if (takes()) _encoder->useHeap(heap);
-}
-void Encoder::useHeaps(GantrelTellanHeap* const* heaps, std::uint64_t count) {
-    if (takes()) _encoder->useHeaps(heaps, count);
-}
-void Encoder::updateFence(GantrelTellanFence* fence) {
-    if (takes()) _encoder->updateFence(fence);
-}
-void Encoder::waitForFence(GantrelTellanFence* fence) {
-    if (takes()) _encoder->waitForFence(fence);
-}
-void Encoder::barrierAfterQueueStages(std::uint64_t after, std::uint64_t before) {
-    if (takes()) _encoder->barrierAfterQueueStages(after, before);
-}
-void Encoder::sampleCountersInBuffer(TLQCounterSampleBuffer* buffer, std::uint64_t sampleIndex,
-                                     bool barrier) {
-    if (takes()) _encoder->sampleCountersInBuffer(buffer, sampleIndex, barrier);
 }

@@ -3,9 +3,10 @@
 #pragma once
 
 #include "platform/gantrel/command_queue.h"
+#include "platform/gantrel/launching_encoder.h"
 #include "platform/gantrel/structure_builder.h"
 
-class GantrelStructureEncoder final : public _TLQAccelerationStructureCommandEncoder,
+class GantrelStructureEncoder final : public GantrelLaunchingStructureEncoder,
                                       private GantrelStructureBuilder {
 public:
     using Structure = GantrelTellanAccelerationStructure;
@@ -14,16 +15,10 @@ public:
     bool initWithCommandBuffer(GantrelTellanCommandBuffer* commandBuffer,
                                TLQAccelerationStructurePassDescriptor* descriptor);
     void endEncoding() override;
-    /// Tools see its work under the name of the encoder that launches it.
-    std::uint64_t globalTraceObjectID() const override { return _encoder->globalTraceObjectID(); }
 
     void buildAccelerationStructure(Structure* structure,
                                     TLQAccelerationStructureDescriptor* descriptor,
                                     GantrelTellanBuffer* scratchBuffer,
-                                    std::uint64_t scratchBufferOffset) override;
-    void refitAccelerationStructure(Structure* structure,
-                                    TLQAccelerationStructureDescriptor* descriptor,
-                                    Structure* destination, GantrelTellanBuffer* scratchBuffer,
                                     std::uint64_t scratchBufferOffset) override;
     void refitAccelerationStructure(Structure* structure,
                                     TLQAccelerationStructureDescriptor* descriptor,
@@ -33,12 +28,10 @@ public:
     void copyAccelerationStructure(Structure* source, Structure* destination) override;
     void copyAndCompactAccelerationStructure(Structure* source, Structure* destination) override;
     void writeCompactedAccelerationStructureSize(Structure* structure, GantrelTellanBuffer* buffer,
-                                                 std::uint64_t offset) override;
-    void writeCompactedAccelerationStructureSize(Structure* structure, GantrelTellanBuffer* buffer,
                                                  std::uint64_t offset,
                                                  std::uint64_t sizeDataType) override;
 
-    // ---- Serialized structures. Descriptors tell nothing new.
+    // ---- Serialized structures
 
     void writeSerializedAccelerationStructureSize(Structure* structure, GantrelTellanBuffer* buffer,
                                                   std::uint64_t sizeBufferOffset) override;
@@ -55,43 +48,17 @@ public:
     void deserializePrimitiveAccelerationStructure(Structure* structure,
                                                    GantrelTellanBuffer* buffer,
                                                    std::uint64_t serializedBufferOffset) override;
-    void deserializePrimitiveAccelerationStructure(Structure* structure,
-                                                   GantrelTellanBuffer* buffer,
-                                                   std::uint64_t serializedBufferOffset,
-                                                   TLQAccelerationStructureDescriptor*) override;
     void deserializeInstanceAccelerationStructure(Structure* structure,
                                                   Structures primitiveAccelerationStructures,
                                                   GantrelTellanBuffer* buffer,
                                                   std::uint64_t serializedBufferOffset) override;
-    void deserializeInstanceAccelerationStructure(Structure* structure,
-                                                  Structures primitiveAccelerationStructures,
-                                                  GantrelTellanBuffer* buffer,
-                                                  std::uint64_t serializedBufferOffset,
-                                                  TLQAccelerationStructureDescriptor*) override;
     void writeAccelerationStructureSerializationData(Structure* structure,
                                                      GantrelTellanBuffer* buffer,
                                                      std::uint64_t offset) override;
     void writeAccelerationStructureTraversalDepth(Structure* structure, GantrelTellanBuffer* buffer,
                                                   std::uint64_t offset) override;
 
-    // ---- For the compute encoder
-
-    void useResource(GantrelTellanResource* resource, std::uint64_t usage) override;
-    void useResources(GantrelTellanResource* const* resources, std::uint64_t count,
-                      std::uint64_t usage) override;
-    void useHeap(GantrelTellanHeap* heap) override;
-    void useHeaps(GantrelTellanHeap* const* heaps, std::uint64_t count) override;
-    void updateFence(GantrelTellanFence* fence) override;
-    void waitForFence(GantrelTellanFence* fence) override;
-    void barrierAfterQueueStages(std::uint64_t after, std::uint64_t before) override;
-    void sampleCountersInBuffer(TLQCounterSampleBuffer* buffer, std::uint64_t sampleIndex,
-                                bool barrier) override;
-
 private:
-    /// Also false when the command buffer has ended its encoder.
-    bool takes(const char* method = __builtin_FUNCTION()) const {
-        return isOpen(method) && _encoder->isOpen(method);
-    }
     /// From the offset on, for the launch to come; at least `size` bytes, or nothing and a report.
     TLQ4BufferRange use(GantrelTellanBuffer* buffer, std::uint64_t offset, std::uint64_t size,
                         bool writes, const char* method = __builtin_FUNCTION());
@@ -103,6 +70,4 @@ private:
     void useForBuilder(GantrelTellanResource& resource, bool writes) override;
     void launchBuilder(GantrelTellanBuffer& arguments) override;
     void refuse(const char* method, const char* reason) const override { fail(method, reason); }
-
-    Ref<GantrelTellanComputeCommandEncoder> _encoder;
 };
