@@ -397,6 +397,7 @@ TEST_P(Blits, InvalidateAllHeadersOfALevel) {
 TEST_P(Blits, ResolveSamplesThatHaveBeenTaken) {
     if (GetParam() == Way::version4) GTEST_SKIP() << "has heaps of counters instead";
     const auto memory = device->newBufferWithLength(64, 0);
+    const auto filled = device->newBufferWithLength(64, 0);
     for (int i = 0; i < 20; ++i) {
         const auto descriptor = platform::make<TLQCounterSampleBufferDescriptor>();
         descriptor->counterSet = device->counterSets().front();
@@ -407,7 +408,7 @@ TEST_P(Blits, ResolveSamplesThatHaveBeenTaken) {
         const auto pass = platform::make<TLQBlitPassDescriptor>();
         pass->sampleBufferAttachments[0] = {samples, 0, 1};
         const auto sampled = commands->blitCommandEncoderWithDescriptor(pass.get());
-        sampled->fillBuffer(memory.get(), {32, 32}, 1);
+        sampled->fillBuffer(filled.get(), {0, 64}, 1);
         sampled->endEncoding();
         const auto encoder = commands->blitCommandEncoder();
         encoder->resolveCounters(samples.get(), {0, 2}, memory.get(), 0);
