@@ -396,9 +396,11 @@ TEST_P(Blits, InvalidateAllHeadersOfALevel) {
 /// Records of other encoders may run in any order that their resources allow.
 TEST_P(Blits, ResolveSamplesThatHaveBeenTaken) {
     if (GetParam() == Way::version4) GTEST_SKIP() << "has heaps of counters instead";
-    const auto memory = device->newBufferWithLength(64, 0);
-    const auto filled = device->newBufferWithLength(64, 0);
+    constexpr std::uint64_t ofItsOwn = 1 << 17;  // smaller buffers share their resource
+    const auto memory = device->newBufferWithLength(ofItsOwn, 0);
+    const auto filled = device->newBufferWithLength(ofItsOwn, 0);
     for (int i = 0; i < 20; ++i) {
+        std::memset(memory->contents(), 0, 16);
         const auto descriptor = platform::make<TLQCounterSampleBufferDescriptor>();
         descriptor->counterSet = device->counterSets().front();
         descriptor->sampleCount = 2;
