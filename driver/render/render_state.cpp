@@ -8,6 +8,7 @@
 #include "driver/device/fenwor_device.h"
 #include "driver/render/render_context.h"
 #include "driver/resources/depth_stencil_state.h"
+#include "platform/runtime/log.h"
 
 namespace Zarn {
 namespace {
@@ -55,11 +56,27 @@ constexpr ProgramEvents vertexEvents{130, 131}, fragmentEvents{194, 195}, tileEv
 constexpr std::uint32_t fragmentWords = 196;
 
 void traceProgram(const RenderContext& context, const ProgramEvents& events,
-                  const UserProgramVariant* program, const SpillParamsCommon& spill) {
-    if (!program) return;
-    const auto& uses = program->arguments;
+                  const UserProgramVariant& program, const SpillParamsCommon& spill) {
+    const auto& uses = program.arguments;
     context.trace(events.arguments, uses.used.buffers.words[0], uses.used.textures.words[0]);
     context.trace(events.spill, spill.bytes);
+}
+
+/// Of a pipeline that takes the place of `last`, which may be none.
+void tracePrograms(const RenderContext& context, const RenderPipeline* last,
+                   const RenderPipeline& pipeline) {
+    const auto* const vertex = pipeline.vertexProgram();
+    const auto* const fragment = pipeline.fragment.variant.get();
+    if (pipeline.tile.variant) {
+        traceProgram(context, tileEvents, *pipeline.tile.variant, pipeline.fragmentSpill);
+    }
+    if (vertex && (!last || last->vertexProgram() != vertex)) {
+        traceProgram(context, vertexEvents, *vertex, pipeline.vertexSpill);
+    }
+    if (fragment && (!last || last->fragment.variant.get() != fragment)) {
+        traceProgram(context, fragmentEvents, *fragment, pipeline.fragmentSpill);
+        context.trace(fragmentWords, fragment->pass.control.raw(), fragment->pass.flush.raw());
+    }
 }
 
 void use(const RenderContext& context, TelemetryFeature feature) {
@@ -108,7 +125,7 @@ void RenderState::setPipeline(const RenderPipeline& pipeline) {
     if (last == &pipeline) return;
     const auto* const vertex = pipeline.vertexProgram();
     const auto* const fragment = pipeline.fragment.variant.get();
-    traceProgram(_context, tileEvents, pipeline.tile.variant.get(), pipeline.fragmentSpill);
+    if (*platform::globalGPUCommPage) tracePrograms(_context, last, pipeline);
     if (!last || last->vertexProgram() != vertex) bindVertexProgram(vertex);
     if (!last || last->fragment.variant.get() != fragment) bindFragmentProgram(fragment);
     // Pipelines can share programs and still differ in what these are told.
@@ -201,7 +218,6 @@ void RenderState::bindVertexProgram(const VertexProgramVariant* program) {
     }
     _groups |= program->dirtyGroups | own;
     _outputs.size = program->outputSize;
-    traceProgram(_context, vertexEvents, program, _pipeline->vertexSpill);
     if (!_viewsAreChosen && _pipeline->maxVertexAmplificationCount >= 2) {
         setVertexAmplificationCount(1, nullptr);
     }
@@ -212,9 +228,6 @@ void RenderState::bindFragmentProgram(const FragmentProgramVariant* program) {
     mark(DrawGroup::outputs);
     mark(DrawGroup::raster);
     _groups = program ? _groups | program->dirtyGroups | own : _groups & ~own;
-    if (!program) return;
-    traceProgram(_context, fragmentEvents, program, _pipeline->fragmentSpill);
-    _context.trace(fragmentWords, program->pass.control.raw(), program->pass.flush.raw());
 }
 
 void RenderState::bindSampleMask() {

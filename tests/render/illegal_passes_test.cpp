@@ -13,10 +13,9 @@
 namespace Zarn {
 namespace {
 
-constexpr std::uint64_t r8 = 10, rgba32f = 125;
-
 class IllegalPasses : public testing::Test {
 protected:
+    static constexpr std::uint64_t r8 = 10, rgba8 = 70, rgba32f = 125;
     struct Shape {
         std::uint64_t samples = 1, layers = 1;
         std::uint64_t usage = TLQTextureUsageRenderTarget;

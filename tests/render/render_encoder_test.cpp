@@ -7,6 +7,7 @@
 #include "driver/compiler/render_pipeline.h"
 #include "driver/render/render_encoder_next.h"
 #include "platform/gpu/walker.h"
+#include "platform/runtime/log.h"
 #include "tests/compiler/pipeline_test.h"
 
 namespace Zarn {
@@ -84,6 +85,23 @@ TEST_F(RenderEncoders, DrawInTheClassicAPI) {
     encoder->endEncoding();
     EXPECT_EQ(work(*buffer), "3 x 1\n6 x 5\nBarrier\narguments\n");
     EXPECT_EQ(encoder->commandBatchIdOffset(), 3);
+}
+
+TEST_F(RenderEncoders, TellTracesOfTheirPrograms) {
+    const auto encoder = this->encoder();
+    const auto shapes = pipeline();
+    std::vector<std::uint32_t> events;
+    std::uint64_t buffers = 0;
+    platform::setTraceSink([&](const platform::TraceEvent& event) {
+        events.push_back(event.code);
+        if (event.code == 130) buffers = event.words[2];
+    });
+    encoder->setRenderPipelineState(shapes.get());
+    encoder->setRenderPipelineState(shapes.get());
+    platform::setTraceSink(nullptr);
+    encoder->endEncoding();
+    EXPECT_EQ(events, (std::vector<std::uint32_t>{130, 131, 194, 195, 196}));
+    EXPECT_EQ(buffers & 1, 1u);
 }
 
 TEST_F(RenderEncoders, DrawInVersion4) {
