@@ -194,12 +194,19 @@ private:
     template <class Value>
     void bindValue(GantrelTellanComputeCommandEncoder& encoder, const Value& value,
                    std::uint32_t slot) {
-        encoder.setBytes(&value, sizeof value, slot);
+        if (below(3)) return encoder.setBytes(&value, sizeof value, slot);
+        encoder.setBuffer(shortLived(value).get(), 0, slot);
     }
     template <class Value>
     void bindValue(GantrelTellanRenderCommandEncoder& encoder, const Value& value,
                    std::uint32_t slot) {
-        encoder.setFragmentBytes(&value, sizeof value, slot);
+        if (below(3)) return encoder.setFragmentBytes(&value, sizeof value, slot);
+        encoder.setFragmentBuffer(shortLived(value).get(), 0, slot);
+    }
+    /// Released as soon as it is bound: from then on only the command buffer keeps it.
+    template <class Value>
+    Ref<GantrelTellanBuffer> shortLived(const Value& value) {
+        return _device->newBufferWithBytes(&value, sizeof value, 0);
     }
     /// Version 4 has no memory for values of its own.
     template <class Value>
