@@ -1,6 +1,7 @@
 #include "platform/gpu/allocation_records.h"
 
 #include <iterator>
+#include <new>
 
 #include "driver/hardware/word.h"
 #include "platform/runtime/settings.h"
@@ -38,7 +39,7 @@ AllocationRecords::AllocationRecords(std::uint8_t* base, std::uint64_t end, std:
 
 /// The first and the last run stay out of it: 0 and all ones name nothing.
 std::uint32_t AllocationRecords::takeResourceID(std::uint64_t gpuAddress) {
-    auto& next = _readers.ofThread().nextResourceID;
+    auto& next = _nextResourceIDs[threadShare()].value;
     while (true) {
         auto resourceID = next.fetch_add(1, std::memory_order_relaxed);
         if (resourceID % resourceIDRun == 0) {
@@ -58,14 +59,15 @@ bool AllocationRecords::giveBackResourceID(std::uint32_t resourceID) {
     return names.addresses.erase(resourceID) != 0;
 }
 
-void AllocationRecords::lock() {
-    _readers.lock();
+void AllocationRecords::prepareFork() {
+    _lock.lock();
     for (auto& names : _names) names.lock.lock();
 }
 
-void AllocationRecords::unlock() {
+/// Readers that wait have a place in the lock. In a child nobody would ever take it.
+void AllocationRecords::finishFork(bool isChild) {
     for (auto& names : _names) names.lock.unlock();
-    _readers.unlock();
+    isChild ? void(new (&_lock) std::shared_mutex) : _lock.unlock();
 }
 
 void AllocationRecords::add(const AllocationRecord& record) {
@@ -81,7 +83,7 @@ void AllocationRecords::add(const AllocationRecord& record) {
                                                  std::memory_order_release);
         }
     } else {
-        std::lock_guard everybody(_readers);
+        std::lock_guard lock(_lock);
         _records.emplace(allocation.gpuAddress, record);
     }
 }
@@ -95,7 +97,7 @@ std::optional<AllocationRecord> AllocationRecords::remove(const Allocation& allo
         }
         return record;
     }
-    std::lock_guard everybody(_readers);
+    std::lock_guard lock(_lock);
     return _records.extract(allocation.gpuAddress).mapped();
 }
 
@@ -115,7 +117,7 @@ std::optional<AllocationRecord> AllocationRecords::find(std::uint64_t address,
                                                         std::uint64_t size) const {
     auto record = notedAt(address);
     if (!record) {
-        std::lock_guard lock(_readers.ofThread().lock);
+        std::shared_lock lock(_lock);
         const auto after = _records.upper_bound(address);
         if (after != _records.begin()) record = std::prev(after)->second;
     }

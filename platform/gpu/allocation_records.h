@@ -10,6 +10,7 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <shared_mutex>
 #include <unordered_map>
 
 #include "platform/gpu/arena.h"
@@ -55,9 +56,9 @@ public:
     std::optional<AllocationRecord> find(std::uint64_t address, std::uint64_t size) const;
     std::optional<AllocationRecord> findResource(std::uint32_t resourceID) const;
 
-    // In between, nobody finds, adds or removes anything.
-    void lock();
-    void unlock();
+    // While a process is forked off, nobody finds, adds or removes anything.
+    void prepareFork();
+    void finishFork(bool isChild);
 
 private:
     std::optional<AllocationRecord> notedAt(std::uint64_t address) const;
@@ -80,14 +81,13 @@ private:
     /// Of small allocations of memory: all about them, beside each of their pages. 0 for others.
     const std::unique_ptr<Notes[], Free> _notes;
 
-    struct alignas(64) Reader {
-        std::mutex lock;
-        std::atomic<std::uint32_t> nextResourceID{0};
-    };
-    mutable ThreadShares<Reader> _readers;
-    /// The others, by GPU address. Changed with all locks, read with any.
-    std::map<std::uint64_t, AllocationRecord> _records;
+    mutable std::shared_mutex _lock;
+    std::map<std::uint64_t, AllocationRecord> _records;  ///< the others, by GPU address
 
+    struct alignas(64) NextResourceID {
+        std::atomic<std::uint32_t> value{0};
+    };
+    std::array<NextResourceID, threadShareCount> _nextResourceIDs;
     std::atomic<std::uint64_t> _runsTaken;
     mutable std::array<Names, 32> _names;
 };

@@ -197,30 +197,34 @@ struct Arena::State {
         return std::find(first, last + 1, true) != last + 1;
     }
 
-    /// Brings memory back to zero before it becomes free. A child does that when it takes some.
-    void clear(std::uint64_t address, std::uint64_t size, bool isUsedAgain) {
-        if (isChild) return;
+    /// Brings memory back to zero before it becomes free. A child does that when it takes some. The
+    /// answer: whether it has all its pages.
+    bool clear(std::uint64_t address, std::uint64_t size, bool isUsedAgain) {
+        if (isChild) return false;
         // What comes and goes has its pages, so there is no need to ask for them.
         if (isUsedAgain) {
             std::memset(base + address, 0, size);
-        } else if (size <= largestKept) {
-            clearTouched(address, address + size);
-        } else {
-            giveBack(address, size);
+            return true;
         }
+        if (size <= largestKept) return clearTouched(address, address + size) == size;
+        giveBack(address, size);
+        return false;
     }
-    void giveFree(std::uint64_t address, std::uint64_t size) {
+    void giveFree(std::uint64_t address, std::uint64_t size, bool hasPages) {
         auto& free = freeIn(address);
-        const auto returned = free.give(address, size);
+        const auto returned = free.give(address, size, hasPages);
         // What a child gave back to the system would be its parent's.
         if (isChild || &free == &reserved || returned == 0 || size > largestKept) return;
         if ((kept += returned) > keptLimit) giveBackAllFree();
     }
     /// What nobody wrote to has no pages in the file, and writing zeros would make them.
-    void clearTouched(std::uint64_t start, std::uint64_t end) {
+    std::uint64_t clearTouched(std::uint64_t start, std::uint64_t end) {
+        std::uint64_t cleared = 0;
         eachTouched(start, end, [&](std::uint64_t data, std::uint64_t size) {
             std::memset(base + data, 0, size);
+            cleared += size;
         });
+        return cleared;
     }
     template <class Visitor>
     void eachTouched(std::uint64_t start, std::uint64_t end, const Visitor& visit) const {
@@ -248,12 +252,12 @@ struct Arena::State {
     /// taken for ever.
     void stopEverybody() {
         mutex.lock();
-        records->lock();
+        records->prepareFork();
         for (auto* free : {&low, &general, &reserved}) free->lock();
     }
-    void goOn() {
+    void goOn(bool inChild) {
         for (auto* free : {&low, &general, &reserved}) free->unlock();
-        records->unlock();
+        records->finishFork(inChild);
         mutex.unlock();
     }
     /// From now on writes do not reach the memory of the parent. The child of a child has nothing
@@ -340,16 +344,17 @@ void Arena::free(const Allocation& allocation) {
     const auto start = pageStart(held.gpuAddress);
     const auto size = wholePages(held.gpuAddress + held.size) - start;
 
+    bool hasPages = false;
     if (record->backing == Backing::memory) {
         if (_state->wasEverShown(start, size)) hide(held);
-        _state->clear(start, size, record->isUsedAgain);
+        hasPages = _state->clear(start, size, record->isUsedAgain);
     }
     if (record->backing == Backing::reservation) {
         std::lock_guard lock(_state->mutex);
         _state->shown.erase(start, size);
         _state->mapNothing(start, size, PROT_NONE);
     }
-    _state->giveFree(start, size);
+    _state->giveFree(start, size, hasPages);
 }
 
 bool Arena::map(std::uint64_t address, std::uint64_t source, std::uint64_t size) {
@@ -460,7 +465,7 @@ void Arena::giveBackResourceID(std::uint32_t resourceID) {
 
 void Arena::prepareFork() { _state->stopEverybody(); }
 void Arena::finishFork(bool isChild) {
-    _state->goOn();
+    _state->goOn(isChild);
     if (isChild) _state->leaveParent();
 }
 

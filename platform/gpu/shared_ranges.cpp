@@ -6,10 +6,10 @@ namespace platform::gpu {
 
 // ---- Back
 
-std::uint64_t SharedRanges::give(std::uint64_t start, std::uint64_t size) {
+std::uint64_t SharedRanges::give(std::uint64_t start, std::uint64_t size, bool hasPages) {
     if (size > largestOfThread) {
         std::lock_guard lock(_shares.common);
-        return giveLarge({start, size});
+        return giveLarge({start, size, hasPages});
     }
     auto& share = _shares.ofThread();
     std::lock_guard lock(share.lock);
@@ -35,19 +35,19 @@ std::uint64_t SharedRanges::giveLarge(const Range& range) {
 }
 
 std::uint64_t SharedRanges::returnOldestLarge() {
-    const auto [start, size] = _large.front();
+    const auto oldest = _large.front();
     _large.erase(_large.begin());
-    _largeBytes -= size;
-    _gaps.give(start, size);
-    return size;
+    _largeBytes -= oldest.size;
+    _gaps.give(oldest.start, oldest.size);
+    return oldest.size;
 }
 
 std::uint64_t SharedRanges::returnOldest(Share& share, std::size_t count) {
     std::uint64_t returned = 0;
     for (std::size_t i = 0; i < count; ++i) {
-        const auto [start, size] = share.spare[i];
-        _gaps.give(start, size);
-        returned += size;
+        const auto& range = share.spare[i];
+        _gaps.give(range.start, range.size);
+        returned += range.size;
     }
     std::copy(share.spare.begin() + count, share.spare.begin() + share.count, share.spare.begin());
     share.count -= count;
@@ -68,7 +68,10 @@ void SharedRanges::joinAll() {
 // ---- Out
 
 std::uint64_t SharedRanges::takeAgain(std::uint64_t size, std::uint64_t alignment) {
-    if (size > largestOfThread) return 0;
+    if (size > largestOfThread) {
+        std::lock_guard lock(_shares.common);
+        return takeLarge(size, alignment, true);
+    }
     auto& share = _shares.ofThread();
     std::lock_guard lock(share.lock);
     for (auto i = share.count; i-- > 0;) {
@@ -82,9 +85,10 @@ std::uint64_t SharedRanges::takeAgain(std::uint64_t size, std::uint64_t alignmen
     return 0;
 }
 
-std::uint64_t SharedRanges::takeLarge(std::uint64_t size, std::uint64_t alignment) {
+std::uint64_t SharedRanges::takeLarge(std::uint64_t size, std::uint64_t alignment,
+                                      bool needsPages) {
     const auto range = std::find_if(_large.rbegin(), _large.rend(), [&](const Range& waiting) {
-        return waiting.suits(size, alignment);
+        return waiting.suits(size, alignment) && (waiting.hasPages || !needsPages);
     });
     if (range == _large.rend()) return 0;
     const auto start = range->start;
@@ -97,7 +101,7 @@ std::uint64_t SharedRanges::take(std::uint64_t size, std::uint64_t alignment) {
     if (const auto start = takeAgain(size, alignment)) return start;
     {
         std::lock_guard lock(_shares.common);
-        if (const auto start = takeLarge(size, alignment)) return start;
+        if (const auto start = takeLarge(size, alignment, false)) return start;
         if (const auto start = _gaps.take(size, alignment)) return start;
     }
     std::lock_guard everybody(_shares);

@@ -18,13 +18,14 @@ public:
     /// Ranges up to this size wait for somebody who needs just that.
     static constexpr std::uint64_t largestSpare = 64 << 20;
 
-    /// Makes a range free that was not. The answer: how many bytes have joined their neighbours.
-    std::uint64_t give(std::uint64_t start, std::uint64_t size);
+    /// Makes a range free that was not. `hasPages`: whoever takes it again need not ask for them.
+    /// The answer: how many bytes have joined their neighbours.
+    std::uint64_t give(std::uint64_t start, std::uint64_t size, bool hasPages = false);
 
     /// Like `FreeRanges`, but first of what was given back in one piece, and of that first of what
     /// this thread gave back. There is none only if no thread has one to spare either.
     std::uint64_t take(std::uint64_t size, std::uint64_t alignment = 1);
-    /// Only small ranges that this thread gave back.
+    /// Only what has its pages: small ranges that this thread gave back, and large ones.
     std::uint64_t takeAgain(std::uint64_t size, std::uint64_t alignment = 1);
     bool takeAt(std::uint64_t start, std::uint64_t size);
     std::uint64_t longest(std::uint64_t alignment);
@@ -50,6 +51,7 @@ private:
     static constexpr std::uint64_t mostLargeBytes = 128 << 20;
     struct Range {
         std::uint64_t start, size;
+        bool hasPages = true;
 
         bool suits(std::uint64_t wanted, std::uint64_t alignment) const {
             return size == wanted && (alignment == 0 || start % alignment == 0);
@@ -63,7 +65,7 @@ private:
 
     // With the common lock held.
     std::uint64_t giveLarge(const Range& range);
-    std::uint64_t takeLarge(std::uint64_t size, std::uint64_t alignment);
+    std::uint64_t takeLarge(std::uint64_t size, std::uint64_t alignment, bool needsPages);
     /// With the share's lock, too; the bytes that went back.
     std::uint64_t returnOldest(Share& share, std::size_t count);
     std::uint64_t returnOldestLarge();

@@ -105,8 +105,11 @@ public:
     /// makes it anew, also while encoders still use it.
     bool ownsSome = false;
     void beginCall() {
-        if (ownsSome && (!_own || once(100))) _own = std::make_unique<Objects>(objects.device);
+        if (!ownsSome || (_own && !once(100))) return;
+        _own = std::make_unique<Objects>(objects.device);
+        ++releases;
     }
+    std::uint64_t releases = 0;
     Objects& someObjects() { return _own && once(2) ? *_own : objects; }
 
     Objects& objects;

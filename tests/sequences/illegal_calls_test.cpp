@@ -537,11 +537,15 @@ void encodeAnything(CommandBuffer& commands, AnyArguments& a) {
     }
 }
 
+/// What names released programs is not committed: nobody says what the GPU would find there.
 void playRound(Objects& objects, AnyArguments& a) {
+    const auto releases = a.releases;
     if (a.once(2)) {
-        const auto commands = a.once(2) ? objects.queue->commandBuffer()
-                                        : objects.queue->commandBufferWithUnretainedReferences();
+        const bool keeps = a.once(2);
+        const auto commands = keeps ? objects.queue->commandBuffer()
+                                    : objects.queue->commandBufferWithUnretainedReferences();
         encodeAnything(*commands, a);
+        if (!keeps && a.releases != releases) return;
         if (a.once(4)) commands->encodeSignalEvent(a.perhaps(&Objects::event), 1);
         if (a.once(16)) return;
         commands->commit();
@@ -558,6 +562,7 @@ void playRound(Objects& objects, AnyArguments& a) {
             if (!a.once(16)) commands->endCommandBuffer();
             buffers.push_back(commands.get());
         }
+        if (a.releases != releases) return;
         const auto done = objects.device->newSharedEvent();
         objects.queueNext->commit(buffers.data(), buffers.size());
         objects.queueNext->signalEvent(done.get(), 1);
