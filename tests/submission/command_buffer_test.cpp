@@ -153,8 +153,8 @@ TEST_F(ClassicCommandBuffer, AnOpenEncoderIsAloneUntilTheCommit) {
     const std::string busy = ": A command encoder is already encoding to this command buffer";
     EXPECT_EQ(reports.reports(),
               (Reports{"computeCommandEncoder" + busy, "debugCommandEncoder" + busy,
-                       "accelerationStructureCommandEncoder" + busy, "encodeSignalEvent" + busy,
-                       "encodeSignalEvent: This event is left out",
+                       "accelerationStructureCommandEncoderWithDescriptor" + busy,
+                       "encodeSignalEvent" + busy, "encodeSignalEvent: This event is left out",
                        "validate: An encoder of this command buffer was not ended",
                        "draw: This encoder has ended",
                        "blitCommandEncoderWithDescriptor: This command buffer was committed before",
