@@ -7,6 +7,7 @@
 #include <cstdint>
 
 #include "driver/hardware/compute_words.h"
+#include "driver/hardware/dispatch_sizes.h"
 #include "driver/hardware/state_load_words.h"
 
 namespace Zarn {
@@ -60,7 +61,8 @@ struct IndirectDispatchArguments {
     std::uint64_t region = 0, self = 0;                 ///< addresses in this record
     std::uint64_t reserved0 = 0;
     std::uint32_t stageInRegion[6] = {};  ///< origin, then size
-    std::uint64_t reserved1[8] = {};
+    DispatchSizes sizes = {};             ///< which the command has when it is executed
+    std::uint64_t reserved1[2] = {};
     std::uint32_t threadgroupOffsets[threadgroupBuffers] = {};
     std::uint32_t reserved2 = 0;
 };

@@ -31,13 +31,36 @@ void adopt(const IndirectCommands& commands, const IndirectComputeHeader& header
     }
 }
 
+/// The command's program learns them here, whoever encoded it.
+void tellSizes(const IndirectCommands& commands, const IndirectComputeHeader& header,
+               std::uint64_t command) {
+    const auto& launch = commands.at<IndirectComputeSlot>(header.slots, command).launch;
+    const auto kind = commands.at<IndirectDispatchKind>(header.kinds, command);
+    DispatchSizes sizes;
+    std::uint32_t threads[3];
+    for (int axis = 0; axis < 3; ++axis) {
+        threads[axis] =
+            std::uint32_t(launch.threadsPerThreadgroup[axis].get<ThreadsPerThreadgroup::Threads>());
+        sizes.grid[axis] = launch.grid[axis];
+        sizes.threadsPerThreadgroup[axis] = threads[axis];
+        if (!kind.get<IndirectDispatchKind::Threads>() && threads[axis] != 0) {
+            sizes.threadgroups[axis] = launch.grid[axis] / threads[axis];
+        }
+    }
+    sizes.rowThreads = std::uint16_t(threads[0] * threads[1]);
+    sizes.threads = std::uint16_t(sizes.rowThreads * threads[2]);
+    sizes.byRowThreads = FastDivide<std::uint16_t>::by(sizes.rowThreads);
+    sizes.byWidth = FastDivide<std::uint16_t>::by(threads[0]);
+    commands.at<IndirectDispatchArguments>(header.arguments, command).sizes = sizes;
+}
+
 }  // namespace
 
 // ---- Executions
 
 TLQIndirectCommandBufferExecutionRange readRange(const Launch& launch, std::uint64_t address,
                                                  std::uint32_t commandCount) {
-    const auto wanted = launch.at<TLQIndirectCommandBufferExecutionRange>(address)[0];
+    const auto wanted = launch.at<const TLQIndirectCommandBufferExecutionRange>(address)[0];
     const auto first = std::min(wanted.location, commandCount);
     return {first, std::min(wanted.length, commandCount - first)};
 }
@@ -45,7 +68,8 @@ TLQIndirectCommandBufferExecutionRange readRange(const Launch& launch, std::uint
 void readIndirectRange(Launch& launch) {
     using Slots = IndirectExecutionSlots;
     auto& record = launch.buffer<IndirectExecutionRecord>(Slots::record)[0];
-    const IndirectCommands commands(launch, launch.buffer<std::uint8_t>(Slots::commands).address());
+    const IndirectCommands commands(launch,
+                                    launch.buffer<const std::uint8_t>(Slots::commands).address());
     const auto& header = commands.header<IndirectComputeHeader>();
     const auto [first, count] = readRange(launch, record.range, header.commandCount);
     auto& trampoline = launch.at<IndirectTrampoline>(record.trampoline)[0];
@@ -63,16 +87,19 @@ void readIndirectRange(Launch& launch) {
 
 void prepareIndirectDispatches(Launch& launch) {
     using Slots = IndirectExecutionSlots;
-    const auto record = launch.buffer<IndirectExecutionRecord>(Slots::record)[0];
-    const IndirectCommands commands(launch, launch.buffer<std::uint8_t>(Slots::commands).address());
+    const auto record = launch.buffer<const IndirectExecutionRecord>(Slots::record)[0];
+    const IndirectCommands commands(launch,
+                                    launch.buffer<const std::uint8_t>(Slots::commands).address());
     const auto& header = commands.header<IndirectComputeHeader>();
     for (std::uint64_t command = record.first; command <= record.last; ++command) {
         auto& slot = commands.at<IndirectComputeSlot>(header.slots, command);
         slot.end =
             command == record.last ? Synchronise::fromRaw(ComputeReturn().raw()) : Synchronise();
         if (record.inheritsPipeline) {
-            adopt(commands, header, command, launch.at<IndirectPipelineRecord>(record.pipeline)[0]);
+            adopt(commands, header, command,
+                  launch.at<const IndirectPipelineRecord>(record.pipeline)[0]);
         }
+        tellSizes(commands, header, command);
     }
 }
 
@@ -82,8 +109,8 @@ namespace {
 
 std::uint64_t addressOf(const Launch& launch, std::uint64_t PassConstants::*objects,
                         std::uint64_t index) {
-    const auto& pass = launch.buffer<PassConstants>(EncodedDispatch::passSlot)[0];
-    return launch.at<std::uint64_t>(pass.*objects)[index];
+    const auto& pass = launch.buffer<const PassConstants>(EncodedDispatch::passSlot)[0];
+    return launch.at<const std::uint64_t>(pass.*objects)[index];
 }
 
 }  // namespace
@@ -96,7 +123,7 @@ EncodedDispatch::EncodedDispatch(const Launch& launch, std::uint64_t buffer, std
 
 void EncodedDispatch::setPipeline(std::uint64_t pipeline) {
     const auto address = addressOf(_launch, &PassConstants::pipelines, pipeline);
-    const auto& record = _launch.at<IndirectPipelineRecord>(address)[0];
+    const auto& record = _launch.at<const IndirectPipelineRecord>(address)[0];
     adopt(_commands, _header, _command, record);
     const IndirectSection branches{_header.stateLoads.offset + _header.branchOffset,
                                    _header.stateLoads.stride};

@@ -35,7 +35,7 @@ protected:
         const auto run = [step](platform::gpu::Launch& launch) {
             const auto data = launch.buffer<std::uint32_t>(0);
             data[launch.threads() - 1];
-            step(data.data(), launch.buffer<std::uint32_t>(1)[0], launch.threads());
+            step(data.data(), launch.buffer<const std::uint32_t>(1)[0], launch.threads());
         };
         const auto library =
             TLQLibrary::describe(device, {{.name = name, .buffers = {0, 1}, .runs = run}});
@@ -118,9 +118,53 @@ TEST_F(IndirectExecution, WhatCannotRunIsAnError) {
     EXPECT_TRUE(encode(data.get(), false));
 }
 
+/// Whoever dispatches them, and in whichever way.
+TEST_F(IndirectExecution, KernelsKnowTheSizesOfTheirGrid) {
+    std::vector<std::vector<std::uint32_t>> known;
+    std::vector<platform::FunctionDescription::Value> values;
+    for (const std::uint8_t kind : {32, 33, 34, 35, 36, 37, 38, 39, 40, 45, 46, 47}) {
+        values.push_back({.kind = kind});
+    }
+    const auto library = TLQLibrary::describe(
+        device, {{.name = "look", .values = values, .runs = [&](platform::gpu::Launch& launch) {
+                      auto& words = known.emplace_back();
+                      for (std::size_t i = 0; i < values.size(); ++i) {
+                          words.push_back(launch.value(i));
+                      }
+                  }}});
+    const auto descriptor = platform::make<TLQComputePipelineDescriptor>();
+    descriptor->computeFunction = library->newFunctionWithName("look");
+    descriptor->supportIndirectCommandBuffers = true;
+    const auto look = device->newComputePipelineStateWithDescriptor(descriptor.get());
+    const auto buffer = commands(2, false, false);
+    for (std::uint64_t i = 0; i < 2; ++i) {
+        buffer->indirectComputeCommandAtIndex(i)->setComputePipelineState(look.get());
+    }
+    const TLQSize threads{12, 6, 2}, threadgroup{4, 2, 1}, threadgroups{3, 2, 5};
+    buffer->indirectComputeCommandAtIndex(0)->concurrentDispatchThreads(threads, threadgroup);
+    buffer->indirectComputeCommandAtIndex(1)->concurrentDispatchThreadgroups(threadgroups,
+                                                                             threadgroup);
+    const auto commandBuffer = queue->commandBuffer();
+    const auto encoder = commandBuffer->computeCommandEncoder();
+    encoder->setComputePipelineState(look.get());
+    encoder->dispatchThreads(threads, threadgroup);
+    encoder->dispatchThreadgroups(threadgroups, threadgroup);
+    encoder->executeCommandsInBuffer(buffer.get(), {0, 1});
+    encoder->executeCommandsInBuffer(buffer.get(), {1, 1});
+    encoder->endEncoding();
+    commandBuffer->commit();
+    commandBuffer->waitUntilCompleted();
+    ASSERT_FALSE(commandBuffer->error()) << commandBuffer->error()->description;
+    ASSERT_EQ(known.size(), 4u);
+    EXPECT_EQ(std::vector(known[1].begin(), known[1].begin() + 9),
+              (std::vector<std::uint32_t>{12, 4, 5, 4, 2, 1, 3, 2, 5}));
+    EXPECT_EQ(known[2], known[0]);
+    EXPECT_EQ(known[3], known[1]);
+}
+
 // ---- Random passes leave what the same dispatches leave when they are made directly
 
-constexpr std::uint64_t numbers = 512, commandCount = 12;
+constexpr std::uint64_t numbers = 512, bufferCommands = 12;
 
 class RandomExecutions : public IndirectExecution,
                          public testing::WithParamInterface<std::uint32_t> {
@@ -134,7 +178,7 @@ protected:
     struct Buffer {
         bool inheritsPipeline, inheritsBuffers;
         Commands commands;
-        Command expected[commandCount];
+        Command expected[bufferCommands];
     };
     void encodeCommand(Buffer& buffer, std::uint64_t index);
 
@@ -151,6 +195,8 @@ protected:
     void barrier(GantrelTellan4ComputeCommandEncoder& encoder) {
         encoder.barrierAfterEncoderStages(TLQ4StagesDispatch, TLQ4StagesDispatch, 0);
     }
+    /// Where the encoder leaves the order of dispatches to the GPU.
+    bool _isConcurrent = false;
     void executeAt(GantrelTellanComputeCommandEncoder& encoder, Commands& commands,
                    std::uint64_t range) {
         encoder.executeCommandsInBuffer(commands.get(), _ranges.get(), sizeof(Range) * range);
@@ -200,14 +246,14 @@ void RandomExecutions::encodeCommand(Buffer& buffer, std::uint64_t index) {
         command->setKernelBuffer(_data.get(), 4 * expected.offset, 0);
         command->setKernelBuffer(_values.get(), 4 * expected.value, 1);
     }
-    below(2) ? command->setBarrier() : command->clearBarrier();
+    command->setBarrier();  // they may write to the same numbers
     command->concurrentDispatchThreads({expected.count, 1, 1}, {1 + below(32), 1, 1});
 }
 
 template <class Encoder>
 void RandomExecutions::execute(Encoder& encoder) {
     auto& buffer = _buffers[below(_buffers.size())];
-    const auto first = below(commandCount + 2), count = below(commandCount + 2);
+    const auto first = below(bufferCommands + 2), count = below(bufferCommands + 2);
     text << "execute " << &buffer - _buffers.data() << ": " << count << " from " << first;
     if (below(2)) {
         text << ", in memory\n";
@@ -218,7 +264,8 @@ void RandomExecutions::execute(Encoder& encoder) {
         text << '\n';
         encoder.executeCommandsInBuffer(buffer.commands.get(), {first, count});
     }
-    for (auto i = first; i < std::min(first + count, commandCount); ++i) {
+    if (_isConcurrent) barrier(encoder);
+    for (auto i = first; i < std::min(first + count, bufferCommands); ++i) {
         const auto& command = buffer.expected[i];
         if (!command.step) continue;
         const auto step = buffer.inheritsPipeline ? steps[_pipeline] : command.step;
@@ -232,7 +279,7 @@ void RandomExecutions::execute(Encoder& encoder) {
 template <class Encoder>
 void RandomExecutions::rearrange(Encoder& encoder) {
     auto& [inheritsPipeline, inheritsBuffers, commands, expected] = _buffers[below(4)];
-    const auto count = below(commandCount / 2 + 1), first = below(commandCount - 2 * count + 1);
+    const auto count = below(bufferCommands / 2 + 1), first = below(bufferCommands - 2 * count + 1);
     text << "copy or reset " << count << " from " << first << '\n';
     if (below(3) == 0) {
         std::fill_n(expected + first, count, Command{});
@@ -259,6 +306,7 @@ void RandomExecutions::encodeStep(Encoder& encoder) {
             const auto count = 1 + below(64);
             text << "dispatch " << count << '\n';
             encoder.dispatchThreads({count, 1, 1}, {32, 1, 1});
+            if (_isConcurrent) barrier(encoder);
             return steps[_pipeline](&_expected[_offset],
                                     static_cast<std::uint32_t*>(_values->contents())[_value],
                                     count);
@@ -277,6 +325,7 @@ void RandomExecutions::encodePass() {
             encoder->endEncoding();
         }
         const auto type = below(2) ? TLQDispatchTypeConcurrent : TLQDispatchTypeSerial;
+        _isConcurrent = type == TLQDispatchTypeConcurrent;
         const auto encoder =
             commandBuffer->computeCommandEncoderWithDispatchType(type, below(4) == 0 ? 4 : 0);
         text << "encoder " << type << '\n';
@@ -302,7 +351,7 @@ void RandomExecutions::encodePass() {
                 text << "substreams\n";
                 encoder->beginVirtualSubstream();
                 execute(*encoder);
-                encoder->nextVirtualSubstream();
+                encoder->waitForVirtualSubstream(encoder->nextVirtualSubstream() - 1);
                 execute(*encoder);
                 encoder->endVirtualSubstream();
             } else {
@@ -318,6 +367,7 @@ void RandomExecutions::encodePass() {
 
 void RandomExecutions::encodePassNext() {
     text << "version 4\n";
+    _isConcurrent = true;
     const auto commandBuffer = device->newCommandBuffer();
     commandBuffer->beginCommandBufferWithAllocator(device->newCommandAllocator().get());
     const auto encoder = commandBuffer->computeCommandEncoder();
@@ -357,15 +407,15 @@ TEST_P(RandomExecutions, LeaveWhatDispatchesLeave) {
         const bool inheritsPipeline = kind & 1, inheritsBuffers = kind & 2;
         _buffers.push_back({inheritsPipeline,
                             inheritsBuffers,
-                            commands(commandCount, inheritsPipeline, inheritsBuffers),
+                            commands(bufferCommands, inheritsPipeline, inheritsBuffers),
                             {}});
     }
     for (int round = 0; round < 60; ++round) {
         text.str("");
         _nextRange = 0;
         for (auto& buffer : _buffers) {
-            for (auto count = below(commandCount); count > 0; --count) {
-                encodeCommand(buffer, below(commandCount));
+            for (auto count = below(bufferCommands); count > 0; --count) {
+                encodeCommand(buffer, below(bufferCommands));
             }
         }
         below(3) ? encodePass() : encodePassNext();
