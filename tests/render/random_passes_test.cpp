@@ -129,6 +129,7 @@ protected:
 
     void makeHeap();
     void makeImages();
+    void fillImages();
     void runPass();
     void chooseTargets();
     Ref<_TLQRasterizationRateMap> rateMap();
@@ -139,6 +140,9 @@ protected:
 
     std::uint64_t below(std::uint64_t end) { return _random() % end; }
     Image* anyImage(std::uint64_t samples, const Format* format);
+    /// Answers the texel that stands for it.
+    Bytes chooseClearValue(const Format& format, std::size_t index,
+                           TLQRenderPassAttachmentDescriptor& attachment);
     Target target(std::size_t index, Image& image);
     void bind(ZarnFenworFamilyRenderContext& encoder);
     /// `onTiles`: a tile function does the same.
@@ -560,6 +564,55 @@ void RandomPasses::finish(Target& target) {
     }
 }
 
+/// Whole numbers for integers, and nothing that formats would round apart.
+Bytes RandomPasses::chooseClearValue(const Format& format, std::size_t index,
+                                     TLQRenderPassAttachmentDescriptor& attachment) {
+    const double unit = format.numbers == Numbers::integers ? 100 : 1;
+    attachment.clearColor = {unit * double(below(2)), unit, 0, unit * double(below(2))};
+    attachment.clearDepth = double(below(2));
+    attachment.clearStencil = std::uint32_t(below(256));
+    Bytes texel(16);
+    if (index == depthIndex) {
+        writeDepth(format, attachment.clearDepth, texel.data());
+    } else if (index == stencilIndex) {
+        texel[0] = std::uint8_t(attachment.clearStencil);
+    } else {
+        TLQPackColor(format.pixelFormat, attachment.clearColor, texel.data());
+    }
+    return texel;
+}
+
+/// Nobody knows what is in new textures, and little can be compared with that.
+void RandomPasses::fillImages() {
+    const auto buffer = _queue->commandBuffer();
+    for (auto& image : _images) {
+        if (image.isMemoryless) continue;
+        const auto texelBytes = image.format.texelBytes;
+        const auto index = image.format.pixelFormat < depth16.pixelFormat ? 0
+                           : image.format.numbers == Numbers::integers    ? stencilIndex
+                                                                          : depthIndex;
+        for (std::uint64_t i = 0; i < image.pictures.size(); ++i) {
+            const auto pass = platform::make<TLQRenderPassDescriptor>();
+            auto& attachment = index == depthIndex     ? pass->depthAttachment
+                               : index == stencilIndex ? pass->stencilAttachment
+                                                       : pass->colorAttachments[index];
+            attachment.texture = image.texture;
+            attachment.level = i % image.levels;
+            (image.isVolume ? attachment.depthPlane : attachment.slice) = i / image.levels;
+            attachment.loadAction = TLQLoadActionClear;
+            attachment.storeAction = TLQStoreActionStore;
+            const auto texel = chooseClearValue(image.format, index, attachment);
+            buffer->renderCommandEncoderWithDescriptor(pass.get())->endEncoding();
+            auto& [width, height, bytes] = image.pictures[i];
+            bytes.resize(width * height * image.samples * texelBytes);
+            for (std::size_t k = 0; k < bytes.size(); ++k) bytes[k] = texel[k % texelBytes];
+        }
+    }
+    buffer->commit();
+    buffer->waitUntilCompleted();
+    ASSERT_FALSE(buffer->error()) << buffer->error()->description;
+}
+
 void RandomPasses::runPass() {
     chooseTargets();
     if (_targets.empty()) return;
@@ -598,11 +651,7 @@ void RandomPasses::runPass() {
         if (target.image->isMemoryless && attachment.loadAction == TLQLoadActionLoad) {
             attachment.loadAction = TLQLoadActionClear;
         }
-        // Whole numbers for integers, and nothing that formats would round apart.
-        const double unit = target.image->format.numbers == Numbers::integers ? 100 : 1;
-        attachment.clearColor = {unit * double(below(2)), unit, 0, unit * double(below(2))};
-        attachment.clearDepth = double(below(2));
-        attachment.clearStencil = std::uint32_t(below(256));
+        const auto texel = chooseClearValue(target.image->format, target.index, attachment);
         steps << " " << target.index << ": image " << target.image - _images.data() << ", format "
               << target.image->format.pixelFormat << " of " << target.image->width << " x "
               << target.image->height << " level " << target.level << " layer " << target.layer
@@ -614,15 +663,7 @@ void RandomPasses::runPass() {
         }
         steps << '\n';
 
-        std::uint8_t texel[16];
         const auto texelBytes = target.image->format.texelBytes;
-        if (target.index == depthIndex) {
-            writeDepth(target.image->format, attachment.clearDepth, texel);
-        } else if (target.index == stencilIndex) {
-            texel[0] = std::uint8_t(attachment.clearStencil);
-        } else {
-            TLQPackColor(target.image->format.pixelFormat, attachment.clearColor, texel);
-        }
         for (std::uint64_t layer = 0; layer < _layers; ++layer) {
             auto& picture = target.contents.emplace_back(Picture{_width, _height, {}});
             const auto& before = target.image->at(target.layer + layer, target.level);
@@ -739,12 +780,13 @@ TEST_F(RandomPasses, KeepWhatPlainArraysKeep) {
         steps << "seed " << seed + round << '\n';
         _random.seed(seed + round);
         makeImages();
+        if (!HasFailure()) fillImages();
         for (int pass = 0; pass < 8 && !HasFailure(); ++pass) {
             runPass();
             if (!HasFailure()) compare();
         }
     }
-    EXPECT_GT(_compared, 0u);
+    EXPECT_GT(_compared, 6u * rounds);
 }
 
 }  // namespace
