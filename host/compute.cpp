@@ -14,7 +14,7 @@ void showCompute(GantrelTellanDevice& device) {
     // In place of source code, a function says what it binds, and a closure what it does.
     const auto library = TLQLibrary::describe(
         &device, {{.name = "square", .buffers = {0, 1}, .runs = [](platform::gpu::Launch& launch) {
-                       const auto from = launch.buffer<std::uint32_t>(0);
+                       const auto from = launch.buffer<const std::uint32_t>(0);
                        const auto to = launch.buffer<std::uint32_t>(1);
                        for (std::size_t i = 0; i < launch.threads(); ++i) to[i] = from[i] * from[i];
                    }}});

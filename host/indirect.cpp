@@ -19,7 +19,7 @@ struct Plan {
 
 /// Command i has i threads and a place of its own for what it finds.
 void encodeCommands(platform::gpu::Launch& launch) {
-    const auto plan = launch.buffer<Plan>(0)[0];
+    const auto plan = launch.buffer<const Plan>(0)[0];
     for (std::uint32_t i = 0; i < launch.threads(); ++i) {
         platform::gpu::EncodedDispatch command(launch, plan.commands, i);
         command.setPipeline(plan.pipeline);

@@ -21,7 +21,7 @@ struct Patch {
 
 /// What is far away is not drawn at all.
 void growGrass(platform::gpu::Launch& launch) {
-    const auto patch = launch.buffer<Patch>(0)[0];
+    const auto patch = launch.buffer<const Patch>(0)[0];
     if (patch.distance < 100) startMeshThreadgroups(launch, {patch.blades, 1, 1});
 }
 

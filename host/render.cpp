@@ -23,7 +23,7 @@ struct Disc {
 
 /// Nothing is rasterized here: the function looks at all pixels.
 void shadeDisc(platform::gpu::Launch& launch) {
-    const auto disc = launch.buffer<Disc>(0)[0];
+    const auto disc = launch.buffer<const Disc>(0)[0];
     for (std::uint32_t y = 0; y < imageHeight; ++y) {
         for (std::uint32_t x = 0; x < imageWidth; ++x) {
             const auto right = (float(x) - disc.x) / 2, down = float(y) - disc.y;

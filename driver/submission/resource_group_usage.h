@@ -11,6 +11,7 @@
 #include "driver/common/group_mask.h"
 #include "driver/common/slot_mask.h"
 #include "driver/hardware/kernel_records.h"
+#include "driver/hardware/resource_usage.h"
 
 struct GantrelResourceWords;
 
@@ -29,16 +30,6 @@ enum class ResourceGroupBindingType : std::uint8_t {
     computeBuffers = 2,
     computeTextures = 3,
     count = 10
-};
-
-/// How a command uses a resource, as residency lists and write ranges say it.
-enum eZarnAllocationListResourceFlags : std::uint32_t {
-    resourceUsageWrites = 0x2A,  ///< any of them
-    resourceUsageGroupWrites = 0x82A,
-    resourceUsageShaderWrites = 0xA,
-    resourceUsageRenderTarget = 12,
-    resourceUsageDriverPrograms = 128,
-    resourceUsageTimestamps = 0x115,
 };
 
 class ResourceGroupUsage {

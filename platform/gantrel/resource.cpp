@@ -12,6 +12,7 @@
 #include "driver/hardware/kernel_records.h"
 #include "platform/gantrel/device.h"
 #include "platform/gantrel/primary_memory.h"
+#include "platform/gpu/command_memory.h"
 #include "platform/runtime/thread_share.h"
 
 using platform::make;
@@ -456,11 +457,31 @@ void GantrelTellanResourcePool::setResourceArgs(const GantrelResourceArgs& args)
     _blockBytes = args.length;
 }
 
+namespace {
+
+class GantrelCommandBlock final : public GantrelTellanResource {
+public:
+    void initWithMemory(GantrelTellanDevice* device, Ref<GantrelMemory> memory,
+                        std::uint64_t options) {
+        adoptMemory(device, std::move(memory), options);
+        const std::uint32_t added[] = {resourceID()};
+        platform::gpu::commandMemory().update(added, {});
+    }
+
+private:
+    ~GantrelCommandBlock() override {
+        const std::uint64_t removed[] = {resourceID()};
+        platform::gpu::commandMemory().update({}, removed);
+    }
+};
+
+}  // namespace
+
 Ref<GantrelTellanResource> GantrelTellanResourcePool::newBlock() {
     const auto args = resourceArgs();
     auto memory = GantrelAllocate(args.length, zoneOf(args));
     if (!memory) memory = GantrelScratchMemory(args.length);
-    auto block = make<GantrelHeapBlock>();
+    auto block = make<GantrelCommandBlock>();
     block->initWithMemory(_device, std::move(memory), _options | TLQResourceOptionsMapForCPU);
     return block;
 }

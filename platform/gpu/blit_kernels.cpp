@@ -19,16 +19,15 @@ std::uint64_t addressAt(const Launch& launch, std::size_t value) {
 
 /// Null when the page is not there. `offset`: in the page whose entry lies at the address; without
 /// one the element itself does.
-std::uint8_t* elementAt(const Launch& launch, std::uint64_t address,
-                        std::optional<std::uint32_t> offset, std::uint32_t bytes) {
+template <class Byte>
+Byte* elementAt(const Launch& launch, std::uint64_t address, std::optional<std::uint32_t> offset,
+                std::uint32_t bytes) {
     if (offset) {
-        const auto entry = launch.at<Zarn::SparsePageEntry>(address)[0];
+        const auto entry = launch.at<const Zarn::SparsePageEntry>(address)[0];
         if (!entry.get<Zarn::SparsePageEntry::Mapped>()) return nullptr;
         address = entry.get<Zarn::SparsePageEntry::Page>() + *offset;
     }
-    const auto memory = launch.at<std::uint8_t>(address);
-    memory[bytes - 1];
-    return memory.data();
+    return launch.bytes<Byte>(address, bytes);
 }
 
 /// Pages that are not there read 0.
@@ -42,12 +41,12 @@ void copyElement(std::uint8_t* to, const std::uint8_t* from, std::uint32_t bytes
 void copyElements(Launch& launch, std::uint32_t elementBytes) {
     const auto size = launch.threads() * elementBytes;
     std::memmove(launch.bytes(addressAt(launch, destination), size),
-                 launch.bytes(addressAt(launch, source), size), size);
+                 launch.bytes<const std::uint8_t>(addressAt(launch, source), size), size);
 }
 
 void fillElements(Launch& launch, std::uint32_t elementBytes) {
     constexpr std::size_t patternBytes = 16;
-    const auto* pattern = launch.bytes(addressAt(launch, source), patternBytes);
+    const auto* pattern = launch.bytes<const std::uint8_t>(addressAt(launch, source), patternBytes);
     const auto size = launch.threads() * elementBytes;
     auto* const to = launch.bytes(addressAt(launch, destination), size);
     const auto first = launch.value(destination);
@@ -56,9 +55,9 @@ void fillElements(Launch& launch, std::uint32_t elementBytes) {
 
 void blitBufferToBuffer(Launch& launch) {
     using Slots = Zarn::UberBlitSlots;
-    const auto arguments = launch.buffer<Zarn::BufferBlitArguments>(Slots::bufferRecord)[0];
+    const auto arguments = launch.buffer<const Zarn::BufferBlitArguments>(Slots::bufferRecord)[0];
     if (!arguments.sourceIsBuffer) return;
-    const auto source = launch.buffer<std::uint8_t>(Slots::sourceBuffer);
+    const auto source = launch.buffer<const std::uint8_t>(Slots::sourceBuffer);
     const auto destination = launch.buffer<std::uint8_t>(Slots::destinationBuffer);
     const std::size_t size = launch.threads() * arguments.elementBytes;
     auto* const to = &destination[arguments.destinationOffset];
@@ -76,31 +75,33 @@ void blitBufferToBuffer(Launch& launch) {
 
 void copyPackedElement(Launch& launch, std::uint32_t elementBytes, bool sourceInPage) {
     const std::optional offset(launch.value(offsetInPage)), none = std::optional<std::uint32_t>();
-    copyElement(
-        elementAt(launch, addressAt(launch, destination), sourceInPage ? none : offset,
-                  elementBytes),
-        elementAt(launch, addressAt(launch, source), sourceInPage ? offset : none, elementBytes),
-        elementBytes);
+    copyElement(elementAt<std::uint8_t>(launch, addressAt(launch, destination),
+                                        sourceInPage ? none : offset, elementBytes),
+                elementAt<const std::uint8_t>(launch, addressAt(launch, source),
+                                              sourceInPage ? offset : none, elementBytes),
+                elementBytes);
 }
 
 void copyBetweenMipTails(Launch& launch) {
     using Slots = Zarn::UberBlitSlots;
-    const auto record = launch.buffer<Zarn::MipTailBlitArguments>(Slots::bufferRecord)[0];
-    const auto element = [&](std::uint32_t slot, bool isInPage, std::uint32_t offset) {
-        return elementAt(launch, launch.buffer<std::uint8_t>(slot).address(),
-                         isInPage ? std::optional(offset) : std::nullopt, record.elementBytes);
+    const auto record = launch.buffer<const Zarn::MipTailBlitArguments>(Slots::bufferRecord)[0];
+    const auto element = [&]<class Byte>(std::uint32_t slot, bool isInPage, std::uint32_t offset) {
+        return elementAt<Byte>(launch, launch.buffer<const std::uint8_t>(slot).address(),
+                               isInPage ? std::optional(offset) : std::nullopt,
+                               record.elementBytes);
     };
-    copyElement(
-        element(Slots::destinationBuffer, record.destinationInPage, record.destinationOffset),
-        element(Slots::sourceBuffer, record.sourceInPage, record.sourceOffset),
-        record.elementBytes);
+    copyElement(element.operator()<std::uint8_t>(Slots::destinationBuffer, record.destinationInPage,
+                                                 record.destinationOffset),
+                element.operator()<const std::uint8_t>(Slots::sourceBuffer, record.sourceInPage,
+                                                       record.sourceOffset),
+                record.elementBytes);
 }
 
 void copyTensor(Launch& launch) {
     using Arguments = Zarn::TensorCopyArguments;
-    const auto arguments = launch.buffer<Arguments>(2)[0];
-    const auto source = launch.buffer<std::uint8_t>(0),
-               destination = launch.buffer<std::uint8_t>(1);
+    const auto arguments = launch.buffer<const Arguments>(2)[0];
+    const auto source = launch.buffer<const std::uint8_t>(0);
+    const auto destination = launch.buffer<std::uint8_t>(1);
     const auto offsetOf = [](std::uint64_t unit, const Arguments::Dimensions& origin,
                              const Arguments::Dimensions& stride,
                              const Arguments::Dimensions& counts) {

@@ -38,7 +38,7 @@ void copyData(const Launch& launch, const BVHCommand& command) {
 InstanceInputs inputsOf(const Launch& launch, const BVHCommand& command) {
     auto inputs = command.instances;
     if (inputs.childAddresses == 0) {
-        inputs.childAddresses = launch.buffer<std::uint64_t>(bvhStructuresSlot).address();
+        inputs.childAddresses = launch.buffer<const std::uint64_t>(bvhStructuresSlot).address();
     }
     if (command.instanceCounter != 0) {
         const auto counted = valueAt<std::uint32_t>(launch, command.instanceCounter);
@@ -80,7 +80,7 @@ void serialize(const Launch& launch, const BVHCommand& command) {
 
     std::unordered_map<std::uint32_t, std::uint32_t> places;
     for (std::uint32_t i = 0; i < command.children.count; ++i) {
-        places.emplace(launch.at<std::uint32_t>(command.children.indices)[i], i);
+        places.emplace(launch.at<const std::uint32_t>(command.children.indices)[i], i);
     }
     constexpr std::uint32_t none = ~0u;
     nameChildrenByPlace(launch, tree, [&](std::uint32_t index) {
@@ -122,7 +122,7 @@ std::uint64_t answerTo(const Launch& launch, const BVHCommand& command) {
 }  // namespace
 
 void runBVHCommand(Launch& launch) {
-    const auto command = launch.buffer<BVHCommand>(bvhCommandSlot)[0];
+    const auto command = launch.buffer<const BVHCommand>(bvhCommandSlot)[0];
     switch (command.kind) {
         case BVHCommand::Kind::build:
             return build(launch, command);

@@ -15,7 +15,7 @@ void copyStructure(const Launch& launch, const CopyParams& copy) {
         launch.fault(copy.source.address, "a structure does not fit where it is copied");
     }
     std::memmove(launch.bytes(copy.destination.address, used),
-                 launch.bytes(copy.source.address, used), used);
+                 launch.bytes<const std::uint8_t>(copy.source.address, used), used);
     writeAt(launch, copy.destination.address + offsetof(BVHHeader, uniqueIdentifier),
             copy.identifier);
 }
@@ -62,8 +62,8 @@ std::uint32_t loadSerialized(const Launch& launch, std::uint64_t from, std::uint
           header.instancesEnd > header.usedSize || table % sizeof(BVHInstance) != 0))) {
         launch.fault(from, "these bytes are no structure that fits here");
     }
-    std::memmove(launch.bytes(to, header.usedSize), launch.bytes(from, header.usedSize),
-                 header.usedSize);
+    std::memmove(launch.bytes(to, header.usedSize),
+                 launch.bytes<const std::uint8_t>(from, header.usedSize), header.usedSize);
     writeAt(launch, to + offsetof(BVHHeader, uniqueIdentifier), params.identifier);
     return std::uint32_t(instancesOf(header));
 }
@@ -80,12 +80,12 @@ void connectChildren(const Launch& launch, std::uint64_t tree, const BVHChildren
             launch.fault(tree + at, "a serialized structure names a child that nobody gave");
         }
         const auto place = entry.child;
-        entry.child = launch.at<std::uint32_t>(children.indices)[place];
+        entry.child = launch.at<const std::uint32_t>(children.indices)[place];
         writeAt(launch, tree + at, entry);
         writeAt(launch, tree + entry.record + fields.index, entry.child);
         if (isMoving) continue;
         writeAt(launch, tree + entry.record + fields.address,
-                launch.at<std::uint64_t>(children.addresses)[place]);
+                launch.at<const std::uint64_t>(children.addresses)[place]);
     }
 }
 

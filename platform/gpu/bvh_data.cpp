@@ -42,13 +42,13 @@ void copyPrimitiveData(const Launch& launch, std::uint64_t tree, std::uint64_t g
     const auto header = valueAt<BVHHeader>(launch, tree);
     const DataRoom room(launch, tree, header.data);
     for (std::uint64_t i = 0; i < count; ++i) {
-        const auto& geometry = launch.at<BVHGeometryRecord>(geometries)[i];
+        const auto& geometry = launch.at<const BVHGeometryRecord>(geometries)[i];
         const std::uint64_t size = geometry.dataElementSize;
         if (geometry.primitiveCount == 0 || size == 0 || geometry.data == 0) continue;
         const auto last = geometry.primitiveCount - 1ull;
         room.check(geometry.dataOffset + last * geometry.dataStride + size);
-        const auto* const from =
-            launch.bytes(geometry.data, last * geometry.sourceDataStride + size);
+        const auto* const from = launch.bytes<const std::uint8_t>(
+            geometry.data, last * geometry.sourceDataStride + size);
         auto* const to = launch.bytes(tree + header.data + geometry.dataOffset,
                                       last * geometry.dataStride + size);
         for (std::uint64_t p = 0; p <= last; ++p) {
@@ -62,7 +62,7 @@ void copyControlPoints(const Launch& launch, std::uint64_t tree, std::uint64_t o
     const auto points = tree + offset;
     const DataRoom room(launch, tree, offset);
     for (std::uint32_t i = 0; i < params.geometryCount; ++i) {
-        const auto geometry = launch.at<BVHGeometryRecord>(params.geometries)[i];
+        const auto geometry = launch.at<const BVHGeometryRecord>(params.geometries)[i];
         eachControlPoint(launch, geometry, params.keyframeCount,
                          [&](std::uint64_t number, const BVHControlPoint& point) {
                              room.check((number + 1) * sizeof point);
@@ -82,7 +82,8 @@ void copyMotionTransforms(const Launch& launch, std::uint64_t tree, std::uint64_
             writeAt(launch, to, columnsOf(valueAt<TLQPackedMatrix>(launch, from)));
         } else {
             std::memcpy(launch.bytes(to, params.transformBytes),
-                        launch.bytes(from, params.transformBytes), params.transformBytes);
+                        launch.bytes<const std::uint8_t>(from, params.transformBytes),
+                        params.transformBytes);
         }
     }
 }

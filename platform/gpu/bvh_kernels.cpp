@@ -25,12 +25,12 @@ void clearSizes(const Launch& launch, std::uint64_t address, std::uint64_t count
 
 void countThreads(Launch& launch) {
     enum : std::uint32_t { count, threads, size, elementsPerThread };
-    const auto& rule = launch.buffer<BVHThreadCount>(size)[0];
-    const auto at = launch.buffer<std::uint32_t>(count).address();
+    const auto& rule = launch.buffer<const BVHThreadCount>(size)[0];
+    const auto at = launch.buffer<const std::uint32_t>(count).address();
     const auto elements = rule.countBytes == 8 ? valueAt<std::uint64_t>(launch, at)
                                                : valueAt<std::uint32_t>(launch, at);
     const auto perThread = rule.hasElementsPerThread
-                               ? launch.buffer<std::uint32_t>(elementsPerThread)[0]
+                               ? launch.buffer<const std::uint32_t>(elementsPerThread)[0]
                                : rule.elementsPerThread;
     const auto needed = (elements + perThread - 1) / std::max(perThread, 1u) *  //
                         rule.threadsPerElement;
@@ -50,7 +50,7 @@ std::uint32_t instanceCount(const Launch& launch, std::uint64_t address, std::ui
 
 /// Descriptors name their children by the list, or, written by the GPU, by index.
 std::uint64_t childAddresses(const Launch& launch, std::uint64_t list) {
-    return list ? list : launch.buffer<std::uint64_t>(structuresSlot).address();
+    return list ? list : launch.buffer<const std::uint64_t>(structuresSlot).address();
 }
 
 /// `leafBytes`: what the driver tells its kernels. It reserves some more behind each leaf.
@@ -97,19 +97,19 @@ void buildFromLeaves(const Launch& launch, std::uint64_t address) {
 }
 
 void buildOne(Launch& launch) {
-    buildFromLeaves(launch, launch.buffer<std::uint8_t>(paramsSlot).address());
+    buildFromLeaves(launch, launch.buffer<const std::uint8_t>(paramsSlot).address());
 }
 
 void buildGroup(Launch& launch) {
-    const auto group = launch.buffer<BVHGroupedBuild>(paramsSlot)[0];
+    const auto group = launch.buffer<const BVHGroupedBuild>(paramsSlot)[0];
     for (std::uint32_t i = 0; i < group.count; ++i) {
-        buildFromLeaves(launch, launch.at<std::uint64_t>(group.params)[i]);
+        buildFromLeaves(launch, launch.at<const std::uint64_t>(group.params)[i]);
     }
 }
 
 /// The cuts that follow have nothing to do.
 void skipCuts(Launch& launch) {
-    const auto bindings = launch.buffer<GBVHBindings>(0)[0];
+    const auto bindings = launch.buffer<const GBVHBindings>(0)[0];
     clearSizes(launch, bindings.passSizes.address, bindings.passSizes.count);
     clearSizes(launch, bindings.finalSizes.address, 1);
 }
@@ -132,7 +132,7 @@ void planMotion(BVHStructurePlan& plan, const Params& params) {
 
 void buildWide(Launch& launch) {
     constexpr std::uint32_t workOfInstance = 2;
-    const auto params = launch.buffer<WideBuildParams>(paramsSlot)[0];
+    const auto params = launch.buffer<const WideBuildParams>(paramsSlot)[0];
     BVHStructurePlan plan{params.destination, params.structureId, params.version};
     std::unique_ptr<BVHScene> scene;
     if (!params.version.template get<BVHVersion::Instances>()) {
@@ -161,7 +161,7 @@ constexpr std::uint32_t formatSlot = 6, destinationSlot = 5, levelsSlot = 8;
 /// Nobody counts nodes or leaves, and there is no order for refits.
 void skipLevels(Launch& launch) {
     constexpr std::uint64_t counterBytes = 32, refitHeaderBytes = 272;
-    const auto params = launch.buffer<HardwareFormatParams>(formatSlot)[0];
+    const auto params = launch.buffer<const HardwareFormatParams>(formatSlot)[0];
     std::memset(launch.bytes(params.counters, counterBytes), 0, counterBytes);
     if (params.refitHeader) {
         std::memset(launch.bytes(params.refitHeader, refitHeaderBytes), 0, refitHeaderBytes);
@@ -177,12 +177,12 @@ std::uint64_t movingType(std::uint8_t instanceLeaf) {
 
 void buildHardwareFormat(Launch& launch) {
     constexpr std::uint64_t refitHeaderBytes = 272, matrixBytes = 48, componentBytes = 64;
-    const auto level = launch.buffer<std::uint32_t>(paramsSlot)[0];
-    if (level + 1 != launch.buffer<std::uint32_t>(levelsSlot)[0]) return;
-    const auto params =
-        valueAt<HardwareFormatParams>(launch, launch.buffer<std::uint8_t>(formatSlot).address());
+    const auto level = launch.buffer<const std::uint32_t>(paramsSlot)[0];
+    if (level + 1 != launch.buffer<const std::uint32_t>(levelsSlot)[0]) return;
+    const auto params = valueAt<HardwareFormatParams>(
+        launch, launch.buffer<const std::uint8_t>(formatSlot).address());
     BVHStructurePlan plan{
-        {launch.buffer<std::uint8_t>(destinationSlot).address(), params.destinationBytes},
+        {launch.buffer<const std::uint8_t>(destinationSlot).address(), params.destinationBytes},
         params.structureId,
         params.version};
     if (params.refittable) plan.refitBytes = refitHeaderBytes;
@@ -190,7 +190,7 @@ void buildHardwareFormat(Launch& launch) {
     if (params.version.template get<BVHVersion::Instances>()) {
         // Counters in the record itself are for the work, not for the number of instances.
         const auto counter = params.instanceCounters[1];
-        const auto record = launch.buffer<std::uint8_t>(formatSlot).address();
+        const auto record = launch.buffer<const std::uint8_t>(formatSlot).address();
         const bool isCountedByGPU = counter - record >= sizeof params;
         const auto count =
             instanceCount(launch, isCountedByGPU ? counter : 0, params.instanceCount);
@@ -251,17 +251,17 @@ void refit(const Launch& launch, const RefitParams& params) {
     refitInstances(launch, inputs, target);
 }
 
-void refitOne(Launch& launch) { refit(launch, launch.buffer<RefitParams>(paramsSlot)[0]); }
+void refitOne(Launch& launch) { refit(launch, launch.buffer<const RefitParams>(paramsSlot)[0]); }
 
 /// The root comes last, and there all is done.
 void refitLevel(Launch& launch) {
     constexpr std::uint32_t levelSlot = 10;
-    if (launch.buffer<std::uint32_t>(levelSlot)[0] == 0) refitOne(launch);
+    if (launch.buffer<const std::uint32_t>(levelSlot)[0] == 0) refitOne(launch);
 }
 void refitLevelOfAll(Launch& launch) {
-    const auto params = launch.buffer<CoalescedRefitParams>(paramsSlot)[0];
+    const auto params = launch.buffer<const CoalescedRefitParams>(paramsSlot)[0];
     for (std::uint32_t i = 0; params.level == 0 && i < params.count; ++i) {
-        const auto address = launch.at<std::uint64_t>(params.refits)[i];
+        const auto address = launch.at<const std::uint64_t>(params.refits)[i];
         refit(launch, valueAt<RefitParams>(launch, address));
     }
 }
@@ -270,13 +270,15 @@ void refitLevelOfAll(Launch& launch) {
 
 constexpr std::uint32_t copySlot = 12;
 
-void copyOne(Launch& launch) { copyStructure(launch, launch.buffer<CopyParams>(copySlot)[0]); }
+void copyOne(Launch& launch) {
+    copyStructure(launch, launch.buffer<const CopyParams>(copySlot)[0]);
+}
 
 void copyAll(Launch& launch) {
     constexpr std::uint32_t countSlot = 14;
-    const auto count = launch.buffer<std::uint32_t>(countSlot)[0];
+    const auto count = launch.buffer<const std::uint32_t>(countSlot)[0];
     for (std::uint32_t i = 0; i < count; ++i) {
-        copyStructure(launch, launch.buffer<CopyParams>(copySlot)[i]);
+        copyStructure(launch, launch.buffer<const CopyParams>(copySlot)[i]);
     }
 }
 
@@ -286,11 +288,11 @@ void prepareCompaction(Launch& launch) {
 }
 
 void copyCompacted(Launch& launch) {
-    copyStructure(launch, launch.buffer<CopyAndCompactParams>(copySlot)[0].copy);
+    copyStructure(launch, launch.buffer<const CopyAndCompactParams>(copySlot)[0].copy);
 }
 
 void writeCompactedSizes(Launch& launch) {
-    const auto records = launch.buffer<std::uint64_t>(0);
+    const auto records = launch.buffer<const std::uint64_t>(0);
     const auto count = launch.grid.width / launch.threadsPerThreadgroup.width;
     for (std::uint64_t i = 0; i < count; ++i) {
         const auto params = valueAt<CompactedSizeParams>(launch, records[i]);
@@ -309,60 +311,60 @@ void countInstances(Launch& launch) {
 }
 
 void writeSerializedHeader(Launch& launch) {
-    writeSerializedHeader(launch, launch.buffer<SerializeParams>(serializeSlot)[0]);
+    writeSerializedHeader(launch, launch.buffer<const SerializeParams>(serializeSlot)[0]);
 }
 
 void nameChildrenByPlace(Launch& launch) {
-    const auto params = launch.buffer<SerializeParams>(serializeSlot)[0];
-    const auto places = launch.at<std::uint32_t>(params.places);
+    const auto params = launch.buffer<const SerializeParams>(serializeSlot)[0];
+    const auto places = launch.at<const std::uint32_t>(params.places);
     nameChildrenByPlace(launch, params.destination + sizeof(SerializedHeader),
                         [&](std::uint32_t index) { return places[index]; });
 }
 
 void writeSerializedSize(Launch& launch) {
     constexpr auto usedSize = offsetof(BVHHeader, usedSize) - offsetof(BVHHeader, version);
-    const auto structure = launch.buffer<std::uint8_t>(0).address();
-    writeAt(launch, launch.buffer<std::uint8_t>(1).address(),
+    const auto structure = launch.buffer<const std::uint8_t>(0).address();
+    writeAt(launch, launch.buffer<const std::uint8_t>(1).address(),
             valueAt<std::uint64_t>(launch, structure + usedSize) + sizeof(SerializedHeader));
 }
 
 void writeDeserializedSize(Launch& launch) {
-    const auto serialized = launch.buffer<std::uint8_t>(0).address();
-    writeAt(launch, launch.buffer<std::uint8_t>(1).address(),
+    const auto serialized = launch.buffer<const std::uint8_t>(0).address();
+    writeAt(launch, launch.buffer<const std::uint8_t>(1).address(),
             valueAt<SerializedHeader>(launch, serialized).structureSize);
 }
 
 void writeSerializationData(Launch& launch) {
-    const auto params = launch.buffer<SerializeParams>(serializeSlot)[0];
+    const auto params = launch.buffer<const SerializeParams>(serializeSlot)[0];
     writeAt(launch, params.destination, BVHSerializationData{params.chip, params.format});
 }
 
 void writeTraversalDepth(Launch& launch) {
-    writeAt(launch, launch.buffer<std::uint8_t>(1).address(),
-            valueAt<BVHHeader>(launch, launch.buffer<std::uint8_t>(0).address()).depth);
+    writeAt(launch, launch.buffer<const std::uint8_t>(1).address(),
+            valueAt<BVHHeader>(launch, launch.buffer<const std::uint8_t>(0).address()).depth);
 }
 
 constexpr std::uint32_t deserializeSlot = 15, instanceCountSlot = 19;
 
 void loadSerialized(Launch& launch) {
     launch.buffer<std::uint32_t>(instanceCountSlot)[0] =
-        loadSerialized(launch, launch.buffer<std::uint8_t>(copySlot).address(),
-                       launch.buffer<std::uint8_t>(destinationSlot).address(),
-                       launch.buffer<DeserializeParams>(deserializeSlot)[0]);
+        loadSerialized(launch, launch.buffer<const std::uint8_t>(copySlot).address(),
+                       launch.buffer<const std::uint8_t>(destinationSlot).address(),
+                       launch.buffer<const DeserializeParams>(deserializeSlot)[0]);
 }
 
 void connectChildren(Launch& launch) {
     constexpr std::uint32_t indicesSlot = 17, addressesSlot = 18;
-    connectChildren(launch, launch.buffer<std::uint8_t>(destinationSlot).address(),
-                    {launch.buffer<std::uint32_t>(indicesSlot).address(),
-                     launch.buffer<std::uint64_t>(addressesSlot).address(),
-                     launch.buffer<DeserializeParams>(deserializeSlot)[0].childCount});
+    connectChildren(launch, launch.buffer<const std::uint8_t>(destinationSlot).address(),
+                    {launch.buffer<const std::uint32_t>(indicesSlot).address(),
+                     launch.buffer<const std::uint64_t>(addressesSlot).address(),
+                     launch.buffer<const DeserializeParams>(deserializeSlot)[0].childCount});
 }
 
 // ---- Data of the application
 
 void copyStrided(Launch& launch) {
-    const auto params = launch.buffer<StridedCopyParams>(copySlot)[0];
+    const auto params = launch.buffer<const StridedCopyParams>(copySlot)[0];
     const auto wide = [&](std::uint64_t address) {
         return valueAt<std::uint64_t>(launch, address);
     };
@@ -376,29 +378,30 @@ void copyStrided(Launch& launch) {
     if (size == 0) return;
     for (std::uint64_t i = 0; i < count; ++i) {
         std::memcpy(launch.bytes(to + i * word(params.destinationStride), size),
-                    launch.bytes(from + i * word(params.sourceStride), size), size);
+                    launch.bytes<const std::uint8_t>(from + i * word(params.sourceStride), size),
+                    size);
     }
 }
 
 void copyPrimitiveData(Launch& launch) {
-    copyPrimitiveData(launch, launch.buffer<std::uint8_t>(destinationSlot).address(),
-                      launch.buffer<BVHGeometryRecord>(copySlot).address(),
+    copyPrimitiveData(launch, launch.buffer<const std::uint8_t>(destinationSlot).address(),
+                      launch.buffer<const BVHGeometryRecord>(copySlot).address(),
                       launch.grid.width / launch.threadsPerThreadgroup.width);
 }
 
 constexpr std::uint32_t offsetSlot = 11;
 
 void copyControlPoints(Launch& launch) {
-    copyControlPoints(launch, launch.buffer<std::uint8_t>(destinationSlot).address(),
-                      launch.buffer<std::uint64_t>(offsetSlot)[0],
-                      launch.buffer<ControlPointParams>(copySlot)[0]);
+    copyControlPoints(launch, launch.buffer<const std::uint8_t>(destinationSlot).address(),
+                      launch.buffer<const std::uint64_t>(offsetSlot)[0],
+                      launch.buffer<const ControlPointParams>(copySlot)[0]);
 }
 
 void copyMotionTransforms(Launch& launch) {
     constexpr std::uint32_t transformsSlot = 16;
-    copyMotionTransforms(launch, launch.buffer<std::uint8_t>(destinationSlot).address(),
-                         launch.buffer<std::uint64_t>(offsetSlot)[0],
-                         launch.buffer<MotionTransformParams>(transformsSlot)[0],
+    copyMotionTransforms(launch, launch.buffer<const std::uint8_t>(destinationSlot).address(),
+                         launch.buffer<const std::uint64_t>(offsetSlot)[0],
+                         launch.buffer<const MotionTransformParams>(transformsSlot)[0],
                          launch.grid.width);
 }
 
@@ -409,7 +412,7 @@ constexpr std::uint32_t sumBlock = 4096;
 
 void sumBlocks(Launch& launch, bool keepsTotals) {
     const auto words = launch.buffer<std::uint32_t>(wordsSlot);
-    const auto count = launch.buffer<std::uint32_t>(wordCountSlot)[0];
+    const auto count = launch.buffer<const std::uint32_t>(wordCountSlot)[0];
     std::uint32_t sum = 0;
     for (std::uint32_t i = 0; i < count; ++i) {
         if (i % sumBlock == 0) sum = 0;
@@ -422,8 +425,8 @@ void sumWordsOfBlocks(Launch& launch) { sumBlocks(launch, true); }
 
 void addBlockSums(Launch& launch) {
     const auto words = launch.buffer<std::uint32_t>(wordsSlot);
-    const auto count = launch.buffer<std::uint32_t>(wordCountSlot)[0];
-    const auto sums = launch.buffer<std::uint32_t>(blockSumsSlot);
+    const auto count = launch.buffer<const std::uint32_t>(wordCountSlot)[0];
+    const auto sums = launch.buffer<const std::uint32_t>(blockSumsSlot);
     for (std::uint32_t i = sumBlock; i < count; ++i) words[i] += sums[i / sumBlock - 1];
 }
 

@@ -10,7 +10,7 @@ namespace platform::gpu {
 template <class T>
 T valueAt(const Launch& launch, std::uint64_t address) {
     T value;
-    std::memcpy(&value, launch.bytes(address, sizeof value), sizeof value);
+    std::memcpy(&value, launch.bytes<const std::uint8_t>(address, sizeof value), sizeof value);
     return value;
 }
 

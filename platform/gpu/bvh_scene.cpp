@@ -144,7 +144,7 @@ Geometry readGeometry(const Launch& launch, const BVHGeometryRecord& record, BVH
             memory.assign(std::max(keyframeCount, 1u), SceneMemory(launch, address));
             return memory;
         }
-        const auto slots = launch.at<BVHKeyframeSlot>(address);
+        const auto slots = launch.at<const BVHKeyframeSlot>(address);
         for (std::uint32_t i = 0; i < std::max(keyframeCount, 1u); ++i) {
             memory.emplace_back(launch, slots[i].address);
         }
@@ -159,7 +159,7 @@ Geometry readGeometry(const Launch& launch, const BVHGeometryRecord& record, BVH
     if (kind == BVHLeafKind::boxes) return geometry;
     geometry.indices = {launch, record.indices};
     if (kind == BVHLeafKind::triangles && record.transform != 0) {
-        geometry.transform = Transform::from(launch.at<TLQPackedMatrix>(record.transform)[0],
+        geometry.transform = Transform::from(launch.at<const TLQPackedMatrix>(record.transform)[0],
                                              record.rowMajorTransform);
     }
     return geometry;
@@ -269,7 +269,7 @@ public:
         _leafBytes = leafBytesOf(_kind, 0);
         std::uint64_t count = 0;
         for (std::uint32_t i = 0; i < inputs.geometryCount; ++i) {
-            auto record = launch.at<BVHGeometryRecord>(inputs.geometries)[i];
+            auto record = launch.at<const BVHGeometryRecord>(inputs.geometries)[i];
             if (inputs.paired) {
                 record.indices = record.savedIndices;
                 record.indexWidths = std::uint8_t(record.indexWidths << 4);
@@ -439,7 +439,7 @@ public:
         const auto [index, address] =
             childOf(_inputs.keepsChildren ? leafWord(leaf, indexOffset() / 4) : instance.child);
         const auto box =
-            address && instance.mask ? _launch.at<BVHHeader>(address)[0].box : BVHBox{};
+            address && instance.mask ? _launch.at<const BVHHeader>(address)[0].box : BVHBox{};
         return isMoving() ? writeMoving(instance, number, index, box, leaf)
                           : writeResting(instance, number, index, address, box, leaf);
     }
@@ -468,9 +468,9 @@ private:
     }
     /// Descriptors name a child by its place in the list, or, written by the GPU, by its index.
     Child childOf(std::uint64_t name) const {
-        const auto address = _launch.at<std::uint64_t>(_inputs.childAddresses)[name];
+        const auto address = _launch.at<const std::uint64_t>(_inputs.childAddresses)[name];
         if (_inputs.childIndices == 0) return {std::uint32_t(name), address};
-        return {_launch.at<std::uint32_t>(_inputs.childIndices)[name], address};
+        return {_launch.at<const std::uint32_t>(_inputs.childIndices)[name], address};
     }
 
     BVHBox writeResting(const Instance& instance, std::uint32_t number, std::uint32_t index,

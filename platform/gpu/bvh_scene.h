@@ -39,7 +39,8 @@ protected:
 class SceneMemory {
 public:
     SceneMemory(const Launch& launch, std::uint64_t address) {
-        if (address != 0) _memory = std::make_shared<Memory>(launch.at<std::uint8_t>(address));
+        if (address != 0)
+            _memory = std::make_shared<Memory>(launch.at<const std::uint8_t>(address));
         if (address == 0) _launch = &launch;
     }
     /// Ends the launch when they are not all there.
@@ -57,7 +58,7 @@ public:
     explicit operator bool() const { return bool(_memory); }
 
 private:
-    using Memory = LaunchMemory<std::uint8_t>;
+    using Memory = LaunchMemory<const std::uint8_t>;
     std::shared_ptr<const Memory> _memory;
     const Launch* _launch = nullptr;
 };

@@ -74,7 +74,7 @@ void writeTable(const Launch& launch, const BVHStructurePlan& plan, const BVHHea
     std::memcpy(structure + header.contents, &contents, sizeof contents);
     auto* const table = structure + header.contents + sizeof contents;
     for (std::uint32_t i = 0; i < plan.geometryCount; ++i) {
-        const auto& record = launch.at<BVHGeometryRecord>(plan.geometries)[i];
+        const auto& record = launch.at<const BVHGeometryRecord>(plan.geometries)[i];
         const BVHGeometry entry{record.dataStride, record.firstPrimitive};
         std::memcpy(table + i * sizeof entry, &entry, sizeof entry);
     }
@@ -130,7 +130,7 @@ bool isSound(const BVHHeader& header, std::span<const BVHNode> nodes) {
 }
 
 void refitStructure(const Launch& launch, const BVHScene& scene, std::uint64_t address) {
-    const auto header = launch.at<BVHHeader>(address)[0];
+    const auto header = launch.at<const BVHHeader>(address)[0];
     auto* const structure = bytesOf(launch, address, std::max(header.usedSize, sizeof header));
     const std::span nodes(reinterpret_cast<const BVHNode*>(structure + sizeof header),
                           header.nodeCount);
@@ -184,7 +184,7 @@ void buildStructure(const Launch& launch, const BVHScene& scene, const BVHStruct
 
 void refitPrimitives(const Launch& launch, PrimitiveInputs inputs, std::uint64_t address) {
     constexpr std::uint32_t motion = 1;
-    const auto header = launch.at<BVHHeader>(address)[0];
+    const auto header = launch.at<const BVHHeader>(address)[0];
     const auto table = header.instancesEnd - header.contents - sizeof(BVHContents);
     inputs.geometryCount = std::uint32_t(table / sizeof(BVHGeometry));
     inputs.kind = BVHLeafKind(std::uint32_t(header.leafKind) & ~motion);
@@ -194,7 +194,7 @@ void refitPrimitives(const Launch& launch, PrimitiveInputs inputs, std::uint64_t
 }
 
 void refitInstances(const Launch& launch, InstanceInputs inputs, std::uint64_t address) {
-    const auto header = launch.at<BVHHeader>(address)[0];
+    const auto header = launch.at<const BVHHeader>(address)[0];
     inputs.count = header.leafCount;
     inputs.generation = generationOf(header.version);
     if (header.leafKind == BVHLeafKind::motionInstances) {

@@ -30,20 +30,20 @@ bool holds(std::uint32_t left, Zarn::PredicateComparison comparison, std::uint32
 
 void writeDecidedLink(Launch& launch, Zarn::PredicateComparison comparison) {
     using Slots = Zarn::PredicateSlots;
-    const auto left = launch.buffer<std::uint32_t>(Slots::left)[0];
-    const auto right = launch.buffer<std::uint32_t>(Slots::right)[0];
+    const auto left = launch.buffer<const std::uint32_t>(Slots::left)[0];
+    const auto right = launch.buffer<const std::uint32_t>(Slots::right)[0];
     const auto targets = holds(left, comparison, right) ? Slots::whenTrue : Slots::whenFalse;
     launch.buffer<Zarn::ComputeJump>(Slots::link)[0] =
-        Zarn::ComputeJump::to(launch.buffer<std::uint64_t>(targets)[0]);
+        Zarn::ComputeJump::to(launch.buffer<const std::uint64_t>(targets)[0]);
 }
 
 void answerThreadgroupRequests(Launch& launch) {
     using Slots = Zarn::ThreadgroupRequestSlots;
-    const auto requests = launch.buffer<Zarn::ThreadgroupRequest>(Slots::requests);
-    const auto count = launch.buffer<std::uint16_t>(Slots::count)[0];
+    const auto requests = launch.buffer<const Zarn::ThreadgroupRequest>(Slots::requests);
+    const auto count = launch.buffer<const std::uint16_t>(Slots::count)[0];
     for (std::size_t i = 0; i < count; ++i) {
         const auto& request = requests[i];
-        const auto size = launch.at<std::uint32_t>(request.size);
+        const auto size = launch.at<const std::uint32_t>(request.size);
         const auto chosen = launch.at<std::uint32_t>(request.chosen);
         for (std::size_t side = 0; side < 3; ++side) {
             const auto threads = request.sizeInThreads ? size[3 + side] : request.threads[side];

@@ -240,9 +240,9 @@ void copyOrResetCommands(const Launch& launch, const IndirectBlitArguments& reco
 
 void blitIndirectCommands(Launch& launch) {
     using Slots = IndirectBlitSlots;
-    const auto record = launch.buffer<IndirectBlitArguments>(Slots::record)[0];
+    const auto record = launch.buffer<const IndirectBlitArguments>(Slots::record)[0];
     const auto addressOf = [&](std::uint32_t slot) {
-        return launch.buffer<std::uint8_t>(slot).address();
+        return launch.buffer<const std::uint8_t>(slot).address();
     };
     const bool copies = record.operation == IndirectBlitArguments::copy;
     copyOrResetCommands(launch, record, addressOf(Slots::commands),

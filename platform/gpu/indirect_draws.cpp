@@ -12,7 +12,7 @@ using namespace Zarn;
 }  // namespace
 
 void readDrawRanges(Launch& launch) {
-    const auto records = launch.buffer<IndirectRangeRecord>(0);
+    const auto records = launch.buffer<const IndirectRangeRecord>(0);
     for (std::size_t i = 0; i < launch.grid.width; ++i) {
         const auto& record = records[i];
         const IndirectCommands commands(launch, record.commands);
@@ -31,8 +31,8 @@ void readDrawRanges(Launch& launch) {
 
 void prepareIndirectDraws(Launch& launch) {
     using Known = IndirectDrawExecution::KnownRange;
-    const IndirectCommands commands(launch, launch.buffer<std::uint8_t>(0).address());
-    const auto execution = launch.buffer<IndirectDrawExecution>(1)[0];
+    const IndirectCommands commands(launch, launch.buffer<const std::uint8_t>(0).address());
+    const auto execution = launch.buffer<const IndirectDrawExecution>(1)[0];
     const auto& header = commands.header<IndirectRenderHeader>();
     const auto first = execution.rangeKind == IndirectDrawExecution::inMemory
                            ? readRange(launch, execution.range, header.commandCount).location

@@ -2,9 +2,9 @@
 
 #include "driver/hardware/indirect_execution.h"
 #include "platform/gpu/arena.h"
+#include "platform/gpu/open_launches.h"
 #include "platform/gpu/state_load.h"
 #include "platform/gpu/stream.h"
-#include "platform/runtime/settings.h"
 
 namespace platform::gpu {
 namespace {
@@ -41,8 +41,9 @@ void readSize(RecordCheck& record, Launch& launch, const StreamItem& item) {
     }
 }
 
-/// `passProgram`: what indirect commands begin with. Those that were never encoded have no program.
-void playLaunch(RecordCheck& record, const StreamItem& item, std::uint64_t passProgram) {
+/// Indirect commands that were never encoded have no program.
+void playLaunch(RecordCheck& record, const OpenLaunch& open) {
+    const auto item = open.item();
     Launch launch(record);
     readSize(record, launch, item);
     const auto word = item.as<LaunchProgram>(4);
@@ -50,7 +51,7 @@ void playLaunch(RecordCheck& record, const StreamItem& item, std::uint64_t passP
     if (isCommand && launch.threads() == 0) return;
     const ProgramStart program{word.get<LaunchProgram::Address>(),
                                item.as<LaunchHeader>().get<LaunchHeader::SamplerCode>(),
-                               isCommand ? passProgram : 0};
+                               isCommand ? open.passProgram : 0};
     const auto standIn = startProgram(record, launch, program);
     if (!standIn) launch.fault(program.stateLoad, unplayed);
     if (launch.threads() != 0) standIn->runs(launch);
@@ -60,33 +61,41 @@ void playLaunch(RecordCheck& record, const StreamItem& item, std::uint64_t passP
 
 void playCompute(RecordCheck& record, std::uint64_t stream) {
     bool played = false, faulty = false;
-    // A GPU promises no order of launches without a barrier between them.
-    const bool backwards = !bootArgument("launches-backwards").empty();
-    std::vector<StreamItem> launches;  ///< that may run side by side
-    std::uint64_t passProgram = 0;     ///< of indirect commands
-    const auto play = [&] {
-        for (; !launches.empty(); launches.pop_back()) {
-            if (faulty) continue;
-            played = true;
-            try {
-                playLaunch(record, launches.back(), passProgram);
-            } catch (const LaunchFault&) {
-                faulty = true;
-            }
+    OpenLaunches launches(record.choice(), [&](const OpenLaunch& launch) {
+        if (faulty) return;
+        played = true;
+        try {
+            playLaunch(record, launch);
+        } catch (const LaunchFault&) {
+            faulty = true;
         }
-    };
+    });
+    std::uint64_t passProgram = 0;  ///< of indirect commands
     StreamVisitor visitor;
     visitor.item = [&](const StreamItem& item) {
-        const bool isOfLaunches =
-            ComputeItemWord::fromRaw(item.word()).item() == ComputeItem::launch;
-        const bool startsCommands =
-            isOfLaunches && item.as<LaunchHeader>().get<LaunchHeader::StartsCommands>();
-        const bool isLaunch = isOfLaunches && !startsCommands;
-        if (isLaunch) launches.push_back(item);
-        if (!isLaunch || !backwards) play();
-        if (!startsCommands) return;
-        const auto start = item.as<IndirectExecutionStart>();
-        passProgram = start.passProgram.get<LaunchProgram::Address>();
+        switch (ComputeItemWord::fromRaw(item.word()).item()) {
+            case ComputeItem::launch:
+                if (item.as<LaunchHeader>().get<LaunchHeader::StartsCommands>()) {
+                    passProgram =
+                        item.as<IndirectExecutionStart>().passProgram.get<LaunchProgram::Address>();
+                } else {
+                    launches.add({item, passProgram});
+                }
+                return;
+            case ComputeItem::synchronise:
+                if (!launches.synchronise(item.as<Synchronise>())) {
+                    record.fault(item.address, "a wait for progress that nobody has signalled");
+                }
+                return;
+            case ComputeItem::substream:
+                return launches.select(item.as<SubstreamSelect>());
+            case ComputeItem::link:
+                return launches.follow();
+            case ComputeItem::returns:
+                return;
+            case ComputeItem::end:
+                return launches.playAll();
+        }
     };
     visitor.fault = [&](std::uint64_t at, const std::string& text) { record.fault(at, text); };
     visitor.plays = true;

@@ -1,11 +1,13 @@
 #include "platform/gpu/kernel.h"
 
+#include <algorithm>
 #include <cstring>
 #include <thread>
 
 #include "platform/gpu/arena.h"
 #include "platform/gpu/event.h"
 #include "platform/gpu/interpreter.h"
+#include "platform/gpu/open_records.h"
 #include "platform/gpu/read.h"
 #include "platform/gpu/record_check.h"
 #include "platform/gpu/render_interpreter.h"
@@ -211,16 +213,69 @@ void reportEncoder(std::span<std::uint8_t> statuses, std::uint64_t encoder, bool
     std::memcpy(statuses.data(), &count, sizeof count);
 }
 
-/// Works through the commands in order. After a fault nothing but events is trusted: other queues
-/// may wait for them.
+/// Plays the records that have arrived, in an order that the GPU is free to choose.
+class RecordPlayer {
+public:
+    RecordPlayer(const Submission& submission, WalkResult& result)
+        : _submission(submission),
+          _result(result),
+          _records(submission, FreeChoice(submission.number)) {}
+
+    void add(const OpenRecord& record);
+    /// What comes next waits for all of them.
+    void playAll() {
+        while (!_records.isEmpty()) playOne();
+    }
+    /// After a fault.
+    void reportEncoders();
+
+private:
+    void playOne();
+
+    const Submission& _submission;
+    WalkResult& _result;
+    OpenRecords _records;
+    std::vector<OpenRecord> _unfinished;
+};
+
+void RecordPlayer::add(const OpenRecord& record) {
+    if (!_result.faults.empty()) return _unfinished.push_back(record);
+    if (_records.isFull()) playOne();
+    _records.add(record);
+}
+
+void RecordPlayer::playOne() {
+    const auto record = _records.take();
+    if (_result.faults.empty()) {
+        RecordCheck check(_submission, record.number, false, _result);
+        runRecord(check, *record.segment, record.bytes.data());
+    }
+    if (!_result.faults.empty()) _unfinished.push_back(record);
+}
+
+void RecordPlayer::reportEncoders() {
+    std::ranges::sort(_unfinished, {}, &OpenRecord::number);
+    for (const auto& record : _unfinished) {
+        reportEncoder(_submission.encoderStatuses, encoderOf(*record.segment, record.bytes),
+                      _result.faultyCommand == record.number);
+    }
+}
+
+/// Works through the commands. After a fault nothing but events is trusted: other queues may wait
+/// for them.
 void run(const Submission& submission, WalkResult& result) {
+    RecordPlayer records(submission, result);
     auto segment = submission.segments.begin();
     std::size_t at = 0;
     for (std::size_t number = 0; const auto header = commandAt(submission.commands, at); ++number) {
-        const bool faulty = !result.faults.empty();
-        RecordCheck check(submission, number, false, result);
         const auto bytes = submission.commands.subspan(at, header->size);
         at += header->size;
+        if (header->command == KernelCommand::encoder) {
+            if (segment == submission.segments.end()) continue;  // a fault, and reported
+            records.add({number, &*segment++, bytes});
+            continue;
+        }
+        records.playAll();
         switch (header->command) {
             case KernelCommand::waitEvent:
             case KernelCommand::signalEvent:
@@ -230,24 +285,19 @@ void run(const Submission& submission, WalkResult& result) {
                 break;
             case KernelCommand::updateSparseMapping:
             case KernelCommand::copySparseMapping:
-                if (!faulty && !mapSparseTiles(header->command, bytes)) {
-                    check.fault("pages of a sparse resource could not be mapped");
+                if (result.faults.empty() && !mapSparseTiles(header->command, bytes)) {
+                    RecordCheck(submission, number, false, result)
+                        .fault("pages of a sparse resource could not be mapped");
                 }
                 break;
             case KernelCommand::encoder:
-                if (!faulty) runRecord(check, *segment, bytes.data());
-                if (segment == submission.segments.end()) break;  // a fault, and reported
-                if (!result.faults.empty()) {
-                    reportEncoder(submission.encoderStatuses, encoderOf(*segment, bytes),
-                                  result.faultyCommand == number);
-                }
-                ++segment;
-                break;
             case KernelCommand::dropGroup:
             case KernelCommand::dashboardFinalize:
                 break;
         }
     }
+    records.playAll();
+    records.reportEncoders();
 }
 
 }  // namespace
@@ -298,6 +348,7 @@ void KernelQueue::submit(Submission submission) {
     {
         std::lock_guard lock(_lock);
         if (isPlayed(_arrived)) _arrived.clear();
+        submission.number = _submissions++;
         _arrived.push_back(std::move(submission));
         isWorking = std::exchange(_working, true);
     }

@@ -35,6 +35,7 @@ struct RecordSegment {
 
 /// What a command buffer hands over. The memory behind the spans lives until `completed` returned.
 struct Submission {
+    std::uint64_t number = 0;  ///< in its queue, which counts them
     std::span<const std::uint8_t> commands;
     std::vector<RecordSegment> segments;
     std::span<const std::uint8_t> sideband;
@@ -68,6 +69,7 @@ private:
 
     std::mutex _lock;
     std::vector<Submission> _arrived;
+    std::uint64_t _submissions = 0;
     std::atomic<bool> _anyArrived{false};  ///< read without the lock
     bool _working = false;                 ///< a thread was called and will look again
 };

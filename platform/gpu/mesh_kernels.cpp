@@ -10,7 +10,7 @@ using namespace Zarn;
 /// They run one after the other: whoever finds the pass in another state was started too early, or
 /// looks in the wrong place.
 void enterStage(const Launch& launch, std::uint32_t stage) {
-    const auto place = launch.buffer<std::uint64_t>(MeshProgramSlots::state)[0];
+    const auto place = launch.buffer<const std::uint64_t>(MeshProgramSlots::state)[0];
     auto& state = launch.at<MeshPassState>(place)[0];
     if (state.stage != stage) {
         launch.fault(place, formatted("mesh draws are in stage %u, not %u", state.stage, stage));
@@ -20,13 +20,14 @@ void enterStage(const Launch& launch, std::uint32_t stage) {
 
 template <class Visit>
 void eachDraw(const Launch& launch, Visit&& visit) {
-    const auto place = launch.buffer<std::uint64_t>(MeshProgramSlots::table)[0];
-    const auto table = launch.at<MeshDrawTable>(place)[0];
+    const auto place = launch.buffer<const std::uint64_t>(MeshProgramSlots::table)[0];
+    const auto table = launch.at<const MeshDrawTable>(place)[0];
     auto group = table.first;
     for (std::uint32_t i = 0; i < table.count; ++i) {
         const auto inGroup = i % table.groupSize;
         if (i != 0 && inGroup == 0) {
-            group = launch.at<std::uint64_t>(group + table.groupSize * sizeof(MeshDrawRecord))[0];
+            group =
+                launch.at<const std::uint64_t>(group + table.groupSize * sizeof(MeshDrawRecord))[0];
         }
         const auto address = group + inGroup * sizeof(MeshDrawRecord);
         visit(address, launch.at<MeshDrawRecord>(address)[0]);
@@ -38,7 +39,7 @@ bool startsAny(const Launch& launch, const MeshDrawRecord& record) {
     const auto isAny = [](const auto& counts) { return counts[0] && counts[1] && counts[2]; };
     if (record.hasObjectStage) return isAny(record.meshThreadgroups);
     if (!record.fromMemory) return record.threadgroups != 0;
-    const auto counts = launch.at<std::uint32_t>(record.threadgroupsAddress);
+    const auto counts = launch.at<const std::uint32_t>(record.threadgroupsAddress);
     return isAny(counts);
 }
 

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "driver/hardware/resource_usage.h"
+#include "platform/gpu/command_memory.h"
 #include "platform/gpu/format.h"
 
 namespace platform::gpu {
@@ -10,6 +12,7 @@ void RecordCheck::enter(const RecordSegment& record) {
     segment = &record;
     _resources.clear();
     _groups.clear();
+    _lastResident = 0;
 }
 
 void RecordCheck::fault(const std::string& text) { add(formatted("#%zu: ", _number) + text); }
@@ -35,20 +38,33 @@ void RecordCheck::print(std::uint64_t address, const std::string& text) {
 
 /// The list is read when something asks for the first time, and searched for groups only when a
 /// resource does not stand in it: most records need neither.
-bool RecordCheck::resident(std::uint32_t resourceID) {
-    if (!segment) return false;
+std::optional<std::uint32_t> RecordCheck::listedUsage(std::uint32_t resourceID) {
+    if (!segment) return std::nullopt;
     if (_resources.empty()) {
-        for (const auto& use : segment->resources) _resources.insert(use.resource);
-        _resources.insert(submission.residencySets.begin(), submission.residencySets.end());
+        for (const auto& [resource, usage] : segment->resources) _resources[resource] |= usage;
+        for (const auto set : submission.residencySets) _resources[set];
     }
-    if (_resources.contains(resourceID)) return true;
+    const auto found = _resources.find(resourceID);
+    return found == _resources.end() ? std::nullopt : std::optional(found->second);
+}
+
+bool RecordCheck::isInGroup(std::uint32_t resourceID) {
     if (_groups.empty()) {
-        for (const auto resource : _resources) {
+        for (const auto& [resource, usage] : _resources) {
             if (auto group = ResourceGroup::find(resource)) _groups.push_back(std::move(group));
         }
     }
     return std::any_of(_groups.begin(), _groups.end(),
                        [&](const auto& group) { return group->holds(resourceID); });
+}
+
+/// What groups make resident may be used in any way, and memory of command buffers is nobody
+/// else's.
+bool RecordCheck::mayWrite(std::uint32_t resourceID) {
+    constexpr std::uint32_t writes =
+        Zarn::resourceUsageWrites | Zarn::resourceUsagePreparedCommands;
+    return listedUsage(resourceID).value_or(0) & writes || isInGroup(resourceID) ||
+           commandMemory().holds(resourceID);
 }
 
 const std::uint8_t* RecordCheck::memory(std::uint64_t address, std::uint64_t size,

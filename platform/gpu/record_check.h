@@ -2,11 +2,13 @@
 /// where findings go.
 #pragma once
 
+#include <optional>
 #include <string>
-#include <unordered_set>
+#include <unordered_map>
 #include <vector>
 
 #include "platform/gpu/address_lookup.h"
+#include "platform/gpu/free_choice.h"
 #include "platform/gpu/resource_group.h"
 #include "platform/gpu/walker.h"
 
@@ -34,18 +36,27 @@ public:
         if (address != 0) memory(address, size, what);
     }
     void resource(std::uint32_t resourceID, const char* what);
+    /// Whether the record lists the resource as one that it writes.
+    bool mayWrite(std::uint32_t resourceID);
+
+    /// Of what may happen in any order while the record runs.
+    FreeChoice choice() const { return FreeChoice(submission.number << 16 ^ _number); }
 
     const Submission& submission;
     const RecordSegment* segment = nullptr;
 
 private:
     void add(const std::string& fault);
-    bool resident(std::uint32_t resourceID);
+    bool resident(std::uint32_t resourceID) {
+        return listedUsage(resourceID) || isInGroup(resourceID);
+    }
+    std::optional<std::uint32_t> listedUsage(std::uint32_t resourceID);
+    bool isInGroup(std::uint32_t resourceID);
 
     const std::size_t _number;
     const bool _print;
     WalkResult& _result;
-    std::unordered_set<std::uint32_t> _resources;
+    std::unordered_map<std::uint32_t, std::uint32_t> _resources;  ///< and how they are used
     std::vector<Ref<ResourceGroup>> _groups;
     AddressLookup _memory;
     std::uint32_t _lastResident = 0;  ///< most addresses lie in the resource of the one before

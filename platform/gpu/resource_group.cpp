@@ -1,6 +1,7 @@
 #include "platform/gpu/resource_group.h"
 
 #include "platform/gpu/arena.h"
+#include "platform/gpu/command_memory.h"
 #include "platform/gpu/registry.h"
 
 namespace platform::gpu {
@@ -12,6 +13,11 @@ Registry<ResourceGroup>& groups() {
 }
 
 }  // namespace
+
+ResourceGroup& commandMemory() {
+    static auto& blocks = *new Ref(make<ResourceGroup>());  // the last ones go with the process
+    return *blocks;
+}
 
 ResourceGroup::ResourceGroup() : _resourceID(arena().takeResourceID()) {
     groups().add(_resourceID, this);

@@ -30,16 +30,16 @@ std::uint64_t entryOf(const Request& request, std::uint32_t column, std::uint32_
     return request.firstEntry + index;
 }
 
+/// `Word`: constant for those that only read.
+template <class Word>
 class PageTable {
 public:
     PageTable(const Launch& launch, const Request& request)
-        : _request(request), _words(launch.at<std::uint32_t>(request.pageTable)) {}
+        : _request(request), _words(launch.at<Word>(request.pageTable)) {}
 
     /// By the number of the page in the request.
-    std::uint32_t& entry(std::uint32_t page) const { return _words[placeOf(page)]; }
-    std::uint32_t& counter(std::uint32_t page) const {
-        return _words[placeOf(page) + SparsePageEntry::run];
-    }
+    Word& entry(std::uint32_t page) const { return _words[placeOf(page)]; }
+    Word& counter(std::uint32_t page) const { return _words[placeOf(page) + SparsePageEntry::run]; }
 
 private:
     std::uint64_t placeOf(std::uint32_t page) const {
@@ -48,8 +48,10 @@ private:
     }
 
     const Request& _request;
-    const LaunchMemory<std::uint32_t> _words;
+    const LaunchMemory<Word> _words;
 };
+using WrittenPageTable = PageTable<std::uint32_t>;
+using ReadPageTable = PageTable<const std::uint32_t>;
 
 std::uint32_t pagesOf(const Request& request) { return request.columns * request.rows; }
 
@@ -59,7 +61,7 @@ bool isMapped(std::uint32_t entry) {
 
 /// Pages that are there stay; when the heap is empty the rest stays away.
 void takePages(const Launch& launch, const Request& request) {
-    const PageTable table(launch, request);
+    const WrittenPageTable table(launch, request);
     auto& free = launch.at<Zarn::FreePageRing>(request.freePages)[0];
     for (std::uint32_t i = 0; i < pagesOf(request); ++i) {
         std::uint32_t page;
@@ -69,7 +71,7 @@ void takePages(const Launch& launch, const Request& request) {
 }
 
 void returnPages(const Launch& launch, const Request& request) {
-    const PageTable table(launch, request);
+    const WrittenPageTable table(launch, request);
     auto& free = launch.at<Zarn::FreePageRing>(request.freePages)[0];
     for (std::uint32_t i = 0; i < pagesOf(request); ++i) {
         const auto entry = SparsePageEntry::fromRaw(std::exchange(table.entry(i), 0));
@@ -80,10 +82,11 @@ void returnPages(const Launch& launch, const Request& request) {
 }
 
 /// Calls `visit` with the entries of both sides, so that none is overwritten before it was read.
-template <class Visitor>
+template <class SourceTable, class Visitor>
 void eachPair(const Launch& launch, const Request& source, Visitor&& visit) {
-    const auto destination = launch.at<Request>(source.destination)[0];
-    const PageTable from(launch, source), into(launch, destination);
+    const auto destination = launch.at<const Request>(source.destination)[0];
+    const SourceTable from(launch, source);
+    const WrittenPageTable into(launch, destination);
     const bool backwards = std::pair(destination.firstRow, destination.firstColumn) >
                            std::pair(source.firstRow, source.firstColumn);
     const auto count = pagesOf(source);
@@ -96,13 +99,14 @@ void eachPair(const Launch& launch, const Request& source, Visitor&& visit) {
 }  // namespace
 
 void mapSparsePages(Launch& launch) {
-    const auto requests = launch.buffer<Request>(Slots::requests);
-    const auto count = launch.buffer<Zarn::SparseBatchCount>(Slots::batchCount)[0].requests;
+    const auto requests = launch.buffer<const Request>(Slots::requests);
+    const auto count = launch.buffer<const Zarn::SparseBatchCount>(Slots::batchCount)[0].requests;
     for (std::uint32_t i = 0; i < count; ++i) {
         const auto& request = requests[i];
         if (request.moves) {
             // What the destination had goes the other way: no page gets lost.
-            eachPair(launch, request, [](auto& from, auto& into) { std::swap(from, into); });
+            eachPair<WrittenPageTable>(launch, request,
+                                       [](auto& from, auto& into) { std::swap(from, into); });
         } else if (request.maps) {
             takePages(launch, request);
         } else {
@@ -112,26 +116,29 @@ void mapSparsePages(Launch& launch) {
 }
 
 void countSparsePages(Launch& launch) {
-    const auto requests = launch.buffer<Request>(Slots::requests);
+    const auto requests = launch.buffer<const Request>(Slots::requests);
     for (std::uint32_t i = 0; i < launch.grid.depth; ++i) {
         const auto& request = requests[i];
-        const PageTable table(launch, request);
+        const ReadPageTable table(launch, request);
         for (std::uint32_t page = 0; page < pagesOf(request); ++page) {
             if (request.counters != 0) {
                 auto& counter = launch.at<std::uint32_t>(request.counters)[page];
                 counter = table.counter(page) + (request.continuesTail ? counter : 0);
             }
-            if (request.resetsCounters) table.counter(page) = 0;
         }
+        if (!request.resetsCounters) continue;
+        const WrittenPageTable reset(launch, request);
+        for (std::uint32_t page = 0; page < pagesOf(request); ++page) reset.counter(page) = 0;
     }
 }
 
 void mapSparsePagesToHeap(Launch& launch) {
-    const auto& request = launch.buffer<Request>(Slots::requests)[0];
+    const auto& request = launch.buffer<const Request>(Slots::requests)[0];
     if (request.moves) {
-        return eachPair(launch, request, [](auto& from, auto& into) { into = from; });
+        return eachPair<ReadPageTable>(launch, request,
+                                       [](auto& from, auto& into) { into = from; });
     }
-    const PageTable table(launch, request);
+    const WrittenPageTable table(launch, request);
     const auto first = request.firstPage.get<SparsePageEntry::Page>();
     for (std::uint32_t i = 0; i < pagesOf(request); ++i) {
         const auto address =

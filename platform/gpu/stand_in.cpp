@@ -27,13 +27,18 @@ std::uint64_t Launch::bufferAddress(std::uint32_t bindPoint) const {
     return uniforms.at(first) | std::uint64_t{uniforms.at(first + 1)} << 32;
 }
 
-std::span<std::uint8_t> Launch::memoryFrom(std::uint64_t address, std::size_t alignment) const {
+std::span<std::uint8_t> Launch::memoryFrom(std::uint64_t address, std::size_t alignment,
+                                           bool isWritten) const {
     if (!_record.memory(address, 1, "what a program uses")) throw LaunchFault();
     const auto allocation = arena().find(address);
     auto* const start = arena().cpu(address, 1);
     if (!allocation || !start) fault(address, "memory was freed while a program used it");
     if (reinterpret_cast<std::uintptr_t>(start) % alignment != 0) {
         fault(address, formatted("a program uses this as a multiple of %zu", alignment));
+    }
+    if (isWritten && !_record.mayWrite(allocation->resourceID)) {
+        fault(address, formatted("\"%s\" writes to resource %u, which its record only reads",
+                                 std::string(name).c_str(), allocation->resourceID));
     }
     return {start, allocation->cpu + allocation->size};
 }

@@ -11,6 +11,7 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <type_traits>
 #include <vector>
 
 #include "platform/tellan/tlq_types.h"
@@ -24,7 +25,8 @@ struct Launch;
 /// Ends a launch whose fault has been reported.
 struct LaunchFault {};
 
-/// Memory from an address to the end of its resource. An index behind that is a fault.
+/// Memory from an address to the end of its resource. An index behind that is a fault. Programs
+/// that only read take it as `const`: what a record has not listed for writing is a fault too.
 template <class T>
 class LaunchMemory : public std::span<T> {
 public:
@@ -73,12 +75,13 @@ struct Launch {
     std::uint64_t threads() const { return grid.width * grid.height * grid.depth; }
     template <class T>
     LaunchMemory<T> at(std::uint64_t address) const {
-        const auto memory = memoryFrom(address, alignof(T));
+        const auto memory = memoryFrom(address, alignof(T), !std::is_const_v<T>);
         return {*this, address, {reinterpret_cast<T*>(memory.data()), memory.size() / sizeof(T)}};
     }
     /// So many in a row; a fault where the resource ends before.
-    std::uint8_t* bytes(std::uint64_t address, std::uint64_t size) const {
-        const auto memory = at<std::uint8_t>(address);
+    template <class Byte = std::uint8_t>
+    Byte* bytes(std::uint64_t address, std::uint64_t size) const {
+        const auto memory = at<Byte>(address);
         memory[size - 1];
         return memory.data();
     }
@@ -86,7 +89,8 @@ struct Launch {
 
 private:
     std::uint64_t bufferAddress(std::uint32_t bindPoint) const;
-    std::span<std::uint8_t> memoryFrom(std::uint64_t address, std::size_t alignment) const;
+    std::span<std::uint8_t> memoryFrom(std::uint64_t address, std::size_t alignment,
+                                       bool isWritten) const;
 
     RecordCheck& _record;
 };

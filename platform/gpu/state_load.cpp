@@ -75,7 +75,7 @@ std::uint64_t StateLoader::run(const ProgramStart& program) {
 }
 
 std::uint64_t StateLoader::runPiece(std::uint64_t start) {
-    const std::span<std::uint8_t> program = _launch.at<std::uint8_t>(start);
+    const std::span<const std::uint8_t> program = _launch.at<const std::uint8_t>(start);
     for (std::size_t offset = 0;;) {
         const auto rest = program.subspan(offset);
         _at = start + offset;

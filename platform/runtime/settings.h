@@ -43,6 +43,8 @@ struct Settings {
     std::uint32_t resourceListCapacity = 65536;
     /// Walk every submission before it runs.
     bool checkSubmissions = true;
+    /// What the GPU may do in any order, it does in another one for each number.
+    std::uint32_t gpuOrder = 1;
 };
 
 Settings& settings();

@@ -737,8 +737,8 @@ TEST_F(SparseEncoders, TakeRegionsFromBuffers) {
         std::uint32_t(KeyToken::blitSparse), std::uint32_t(SparseProgram::fromBuffer),
         {.name = "one page", .buffers = {0, 1, 2}, .runs = [](platform::gpu::Launch& launch) {
              using Slots = SparseProgramSlots;
-             const auto texture = launch.buffer<SparseTextureRecord>(Slots::texture)[0];
-             const auto entry = launch.buffer<std::uint32_t>(Slots::arguments)[0];
+             const auto texture = launch.buffer<const SparseTextureRecord>(Slots::texture)[0];
+             const auto entry = launch.buffer<const std::uint32_t>(Slots::arguments)[0];
              std::uint32_t page = 0;
              launch.at<FreePageRing>(texture.freePages)[0].take(page);
              launch.at<std::uint32_t>(texture.pageTable)[entry] =

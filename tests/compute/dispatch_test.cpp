@@ -2,6 +2,7 @@
 
 #include <cstdlib>
 #include <cstring>
+#include <set>
 
 #include "driver/compute/compute_encoder_next.h"
 #include "driver/compute/threadgroup_shape.h"
@@ -69,7 +70,8 @@ TEST_F(Dispatch, ObjectAndMeshFunctionsRunAsKernels) {
                                           .type = type,
                                           .buffers = {5},
                                           .runs = [&](platform::gpu::Launch& launch) {
-                                              seen.push_back(launch.buffer<std::uint32_t>(5)[0]);
+                                              seen.push_back(
+                                                  launch.buffer<const std::uint32_t>(5)[0]);
                                           }}));
     };
     auto& owner = *device->impl();
@@ -197,7 +199,7 @@ TEST_F(Dispatch, ProgramsOfTheDriverRunInBetween) {
         return kernel({.name = name, .buffers = {0}, .runs = [&](platform::gpu::Launch& launch) {
                            ran += std::string(launch.name) + std::to_string(launch.grid.width) +
                                   "/" + std::to_string(launch.threadsPerThreadgroup.width) + "=" +
-                                  std::to_string(launch.buffer<std::uint32_t>(0)[0]) + " ";
+                                  std::to_string(launch.buffer<const std::uint32_t>(0)[0]) + " ";
                        }});
     };
     const auto application = note("a"), driver = note("d");
@@ -231,7 +233,8 @@ TEST_F(Dispatch, ProgramsOfTheDriverRunInBetween) {
                             "launch grid at group 8x1x1\n" + barrier + "launch grid at\n" +
                             barrier + "launch grid 6x1x1 group 1x1x1\nend\n");
     run();
-    EXPECT_EQ(ran, "a5/1=0 d64/32=2 d48/16=2 d16/8=2 d96/32=2 a6/1=0 ");
+    const std::string rest = "d48/16=2 d16/8=2 d96/32=2 a6/1=0 ";
+    EXPECT_TRUE(ran == "a5/1=0 d64/32=2 " + rest || ran == "d64/32=2 a5/1=0 " + rest) << ran;
 }
 
 /// Tools name the launches of an encoder by their number.
@@ -265,11 +268,10 @@ TEST_F(Dispatch, LaunchesAreNumbered) {
 /// A program of the driver looks at sizes in memory first, once for all dispatches up to the next
 /// barrier.
 TEST_F(Dispatch, SizesInMemoryGetThreadgroupsToo) {
-    std::vector<std::uint64_t> seen;
+    std::multiset<std::pair<std::uint64_t, std::uint64_t>> seen;  // in any order
     const auto note =
         kernel({.name = "note", .more = takesAnyShape, .runs = [&](platform::gpu::Launch& launch) {
-                    seen.push_back(launch.grid.width);
-                    seen.push_back(launch.threadsPerThreadgroup.width);
+                    seen.emplace(launch.grid.width, launch.threadsPerThreadgroup.width);
                 }});
     const auto sizes = device->newBufferWithLength(4096, 0);
     const std::uint32_t counts[] = {3, 1, 1, 100, 1, 1, 16, 1, 1};
@@ -289,8 +291,7 @@ TEST_F(Dispatch, SizesInMemoryGetThreadgroupsToo) {
     EXPECT_EQ(stream(), alone + alone + alone +  //
                             program + dispatch + dispatch + barrier + program + dispatch + "end\n");
     run();
-    EXPECT_EQ(seen, (std::vector<std::uint64_t>{96, 32, 100, 16, 800, 8,  //
-                                                96, 32, 100, 16, 800, 8}));
+    EXPECT_EQ(seen, (decltype(seen){{96, 32}, {96, 32}, {100, 16}, {100, 16}, {800, 8}, {800, 8}}));
 }
 
 TEST_F(Dispatch, ProgramsThatLookAtTheirThreadgroupsKeepThem) {
@@ -373,11 +374,12 @@ TEST_F(Dispatch, AFaultShowsInTheStatesOfTheEncoders) {
     const auto good = kernel({.name = "good", .runs = [](platform::gpu::Launch&) {}});
     const auto bad = kernel({.name = "bad", .runs = [](platform::gpu::Launch& launch) {
                                  constexpr std::uint64_t nobodys = 0x7000;
-                                 launch.at<std::uint32_t>(nobodys);
+                                 launch.at<const std::uint32_t>(nobodys);
                              }});
     for (const auto& pipeline : {good, bad, good}) {
         const auto encoder = this->encoder();
         encoder->setComputePipelineState(pipeline.get());
+        encoder->barrierAfterQueueStages(TLQ4StagesAll, TLQ4StagesAll);
         encoder->dispatchThreads({1, 1, 1}, {1, 1, 1});
         encoder->endEncoding();
     }
@@ -388,7 +390,9 @@ TEST_F(Dispatch, AFaultShowsInTheStatesOfTheEncoders) {
     target->usage = TLQTextureUsageRenderTarget;
     pass->colorAttachments[0].texture = device->newTextureWithDescriptor(target.get());
     pass->colorAttachments[0].loadAction = TLQLoadActionClear;
-    buffer->renderCommandEncoderWithDescriptor(pass.get())->endEncoding();
+    const auto render = buffer->renderCommandEncoderWithDescriptor(pass.get());
+    render->barrierAfterQueueStages(TLQ4StagesAll, TLQ4StagesAll);
+    render->endEncoding();
     buffer->commit();
     buffer->waitUntilCompleted();
 
@@ -486,13 +490,13 @@ TEST_F(Dispatch, ProgramsLearnWhatTheDriverKnows) {
                                  .buffers = {divisionTable, stageInRegion, pass, whole},
                                  .runs = [&](platform::gpu::Launch& launch) {
                                      const auto byThree =
-                                         launch.buffer<std::uint64_t>(divisionTable)[3 - 1];
-                                     const auto record = launch.buffer<std::uint64_t>(whole);
-                                     const auto groups = launch.at<std::uint32_t>(record[1]);
-                                     const auto threads = launch.at<std::uint32_t>(record[2]);
+                                         launch.buffer<const std::uint64_t>(divisionTable)[3 - 1];
+                                     const auto record = launch.buffer<const std::uint64_t>(whole);
+                                     const auto groups = launch.at<const std::uint32_t>(record[1]);
+                                     const auto threads = launch.at<const std::uint32_t>(record[2]);
                                      seen = {byThree,
-                                             launch.buffer<std::uint32_t>(stageInRegion)[3],
-                                             launch.buffer<std::uint64_t>(pass)[10],
+                                             launch.buffer<const std::uint32_t>(stageInRegion)[3],
+                                             launch.buffer<const std::uint64_t>(pass)[10],
                                              groups[0],
                                              threads[0],
                                              record[3]};
@@ -522,7 +526,7 @@ TEST_F(SlicedDispatch, HasAtMost64Rows) {
     std::vector<std::vector<std::uint64_t>> seen;
     const auto rows =
         kernel({.name = "rows", .buffers = {slice}, .runs = [&](platform::gpu::Launch& launch) {
-                    const auto record = launch.buffer<std::uint32_t>(slice);
+                    const auto record = launch.buffer<const std::uint32_t>(slice);
                     seen.push_back({launch.grid.height, record[1], record[4], record[7], record[10],
                                     record[12]});
                 }});

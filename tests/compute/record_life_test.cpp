@@ -58,7 +58,7 @@ TEST_F(RecordLife, UnboundSlotsAreReadable) {
     const auto look =
         kernel({.name = "look", .buffers = {0, 1}, .runs = [&](platform::gpu::Launch& launch) {
                     for (const std::uint32_t slot : {0, 1}) {
-                        seen.push_back(launch.buffer<std::uint32_t>(slot)[0]);
+                        seen.push_back(launch.buffer<const std::uint32_t>(slot)[0]);
                     }
                 }});
     const auto encoder = this->encoder();

@@ -63,8 +63,9 @@ TEST_F(SampledDispatch, FunctionTablesFollowTheProgram) {
     Ref<GantrelTellanVisibleFunctionTable> table;
     std::vector<std::uint64_t> called;
     const auto call = [&](platform::gpu::Launch& launch) {
-        const auto place = launch.buffer<std::uint64_t>(functionTables)[table->resourceIndex()];
-        called.push_back(launch.at<std::uint32_t>(place + sizeof(FunctionTableHeader))[1]);
+        const auto place =
+            launch.buffer<const std::uint64_t>(functionTables)[table->resourceIndex()];
+        called.push_back(launch.at<const std::uint32_t>(place + sizeof(FunctionTableHeader))[1]);
     };
     const auto function = [&](platform::FunctionDescription description) {
         const auto name = description.name;

@@ -196,7 +196,7 @@ TEST_F(ArgumentBuffers, AreWhatProgramsRead) {
                   .textures = {0, throughBuffer.raw()},
                   .argumentBuffers = {{bindPoint, type}},
                   .runs = [](platform::gpu::Launch& launch) {
-                      const auto arguments = launch.buffer<std::uint64_t>(bindPoint);
+                      const auto arguments = launch.buffer<const std::uint64_t>(bindPoint);
                       const auto result = launch.at<std::uint32_t>(arguments[32 / 8]);
                       result[0] = launch.imageStates[0] == launch.imageStates[1];
                       result[1] = launch.imageStates[0][0] != 0;

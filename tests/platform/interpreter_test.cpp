@@ -5,11 +5,14 @@
 #include <algorithm>
 #include <atomic>
 #include <cstring>
+#include <functional>
+#include <set>
 #include <thread>
 
 #include "driver/compiler/compute_pipeline.h"
 #include "driver/compute/compute_encoder.h"
 #include "driver/programs/compute_variant.h"
+#include "driver/submission/command_buffer.h"
 #include "platform/gpu/format.h"
 #include "platform/tellan/described_image.h"
 #include "platform/tellan/driver_kernels.h"
@@ -67,7 +70,7 @@ protected:
 using InterpreterThreads = Interpreter;
 
 void add(Launch& launch) {
-    const auto a = launch.buffer<std::uint32_t>(7), b = launch.buffer<std::uint32_t>(0);
+    const auto a = launch.buffer<const std::uint32_t>(7), b = launch.buffer<const std::uint32_t>(0);
     const auto sum = launch.buffer<std::uint32_t>(3);
     for (std::size_t i = 0; i < launch.threads(); ++i) sum[i] = a[i] + b[i];
 }
@@ -140,7 +143,7 @@ TEST_F(Interpreter, AProgramCannotLeaveItsMemory) {
 
     const auto follow =
         this->program({.name = "follow", .buffers = {0}, .runs = [](Launch& launch) {
-                           const auto address = launch.buffer<std::uint64_t>(0)[0];
+                           const auto address = launch.buffer<const std::uint64_t>(0)[0];
                            launch.at<std::uint32_t>(address)[0] = 1;
                        }});
     const std::uint64_t address = 0x7000;
@@ -151,6 +154,102 @@ TEST_F(Interpreter, AProgramCannotLeaveItsMemory) {
                       encoder.dispatchThreads({1, 1, 1}, {1, 1, 1});
                   }),
               "#0 at 7000: what a program uses is in no allocation");
+}
+
+TEST_F(Interpreter, ARecordWritesOnlyWhatItLists) {
+    const auto program = this->program(
+        {.name = "add one", .buffers = {0}, .readOnlyBuffers = {0}, .runs = [](Launch& launch) {
+             ++launch.buffer<std::uint32_t>(0)[0];
+         }});
+    const auto number = numbers({1});
+    const auto error = run(*queue, program, [&](Encoder& encoder) {
+        encoder.setBuffer(number.get(), 0, 0);
+        encoder.dispatchThreads({1, 1, 1}, {1, 1, 1});
+    });
+    EXPECT_EQ(error, formatted("#0 at %llx: \"add one\" writes to resource %u, which its record "
+                               "only reads",
+                               wide(number->gpuAddress()), number->resourceID()));
+    EXPECT_EQ(in(number)[0], 1u);
+}
+
+/// Three launches, each of which notes its number: in how many orders they can run.
+class OrderOfLaunches : public Interpreter {
+protected:
+    template <class Encode>
+    std::size_t orders(Encode&& encode) {
+        std::set<std::vector<std::uint64_t>> all;
+        for (std::uint32_t order = 0; order < 100; ++order) {
+            settings().gpuOrder = order;
+            _seen.clear();
+            const auto buffer = queue->commandBuffer();
+            cast<ZarnFenworFamilyCommandBuffer>(buffer)->setDisableDeferredEndEncoding(true);
+            encode(*buffer);
+            buffer->commit();
+            buffer->waitUntilCompleted();
+            EXPECT_FALSE(buffer->error());
+            all.insert(_seen);
+        }
+        return all.size();
+    }
+    void note(Encoder& encoder, std::uint64_t number) {
+        encoder.setComputePipelineState(_note.get());
+        encoder.dispatchThreads({number, 1, 1}, {1, 1, 1});
+    }
+
+private:
+    std::vector<std::uint64_t> _seen;
+    const Pipeline _note = program({.name = "note", .buffers = {0}, .runs = [this](Launch& launch) {
+                                        _seen.push_back(launch.grid.width);
+                                    }});
+};
+
+TEST_F(OrderOfLaunches, IsKeptByBarriersAlone) {
+    const auto launch = [&](std::uint64_t type, bool hasBarrier) {
+        return orders([&](GantrelTellanCommandBuffer& buffer) {
+            const auto encoder = cast<Encoder>(buffer.computeCommandEncoderWithDispatchType(type));
+            note(*encoder, 1);
+            note(*encoder, 2);
+            if (hasBarrier) encoder->memoryBarrierWithScope(1);
+            note(*encoder, 3);
+            encoder->endEncoding();
+        });
+    };
+    EXPECT_EQ(launch(TLQDispatchTypeConcurrent, false), 6u);
+    EXPECT_EQ(launch(TLQDispatchTypeConcurrent, true), 2u);
+    EXPECT_EQ(launch(TLQDispatchTypeSerial, false), 1u);
+}
+
+/// By what they write, by fences and by stage barriers.
+TEST_F(OrderOfLaunches, IsThatOfRecordsWhereSomethingOrdersThem) {
+    const auto shared = numbers({}), own = numbers({}), other = numbers({});
+    const auto fence = device->newFence();
+    const auto encode = [&](const std::function<void(Encoder&, std::uint64_t)>& order) {
+        return orders([&](GantrelTellanCommandBuffer& buffer) {
+            for (std::uint64_t i = 1; i <= 3; ++i) {
+                const auto encoder = cast<Encoder>(buffer.computeCommandEncoder());
+                order(*encoder, i);
+                note(*encoder, i);
+                encoder->endEncoding();
+            }
+        });
+    };
+    EXPECT_EQ(encode([&](Encoder& encoder, std::uint64_t i) {
+                  encoder.setBuffer((i == 1 ? shared : i == 2 ? own : other).get(), 0, 0);
+              }),
+              6u);
+    EXPECT_EQ(encode([&](Encoder& encoder, std::uint64_t i) {
+                  encoder.setBuffer((i == 2 ? own : shared).get(), 0, 0);
+              }),
+              3u);
+    EXPECT_EQ(encode([&](Encoder& encoder, std::uint64_t i) {
+                  if (i == 1) encoder.updateFence(fence.get());
+                  if (i == 3) encoder.waitForFence(fence.get());
+              }),
+              3u);
+    EXPECT_EQ(encode([&](Encoder& encoder, std::uint64_t i) {
+                  if (i == 3) encoder.barrierAfterQueueStages(TLQ4StagesAll, TLQ4StagesDispatch);
+              }),
+              2u);
 }
 
 TEST_F(Interpreter, ProgramsOfTheDriverAreFoundByTheirKey) {

@@ -174,8 +174,8 @@ TEST_F(Dispatch, ProgramsFindAccelerationStructuresByIndex) {
                                .runs = [&](platform::gpu::Launch& launch) {
                                    indices = {launch.uniforms[0], launch.uniforms[2]};
                                    const auto address =
-                                       launch.buffer<std::uint64_t>(structures)[indices[0]];
-                                   const TreeReader reader(launch.at<std::uint8_t>(address));
+                                       launch.buffer<const std::uint64_t>(structures)[indices[0]];
+                                   const TreeReader reader(launch.at<const std::uint8_t>(address));
                                    for (const auto& ray : rays) hits.push_back(reader.nearest(ray));
                                }});
     const auto encoder = this->encoder();

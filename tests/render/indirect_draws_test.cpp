@@ -35,14 +35,18 @@ constexpr std::uint32_t buffers = 3;                          // of each stage
 constexpr std::uint8_t blendColor = 27;
 
 void seeVertices(Launch& launch, std::uint32_t program) {
-    const auto value = [&](std::uint32_t slot) { return launch.buffer<std::uint32_t>(slot)[0]; };
+    const auto value = [&](std::uint32_t slot) {
+        return launch.buffer<const std::uint32_t>(slot)[0];
+    };
     seen.push_back({program, value(0), value(1), value(2), value(firstVertex), value(baseInstance),
                     std::uint32_t(launch.grid.width), std::uint32_t(launch.grid.height)});
 }
 
 /// Only the right order of draws leaves the right number in the attachment.
 void seePixels(Launch& launch, std::uint32_t program) {
-    const auto value = [&](std::uint32_t slot) { return launch.buffer<std::uint32_t>(slot)[0]; };
+    const auto value = [&](std::uint32_t slot) {
+        return launch.buffer<const std::uint32_t>(slot)[0];
+    };
     seen.push_back({program, value(0), value(1), value(2), launch.value(0), launch.value(3)});
     auto* const texel = launch.tiles->at(0, 0);
     std::uint32_t sum;

@@ -26,7 +26,7 @@ constexpr std::uint32_t width = 100, height = 60;
 std::uint32_t next(std::uint32_t sum, std::uint32_t number) { return 3 * sum + number; }
 
 void addNumber(Launch& launch) {
-    const auto number = launch.buffer<std::uint32_t>(0)[0];
+    const auto number = launch.buffer<const std::uint32_t>(0)[0];
     for (std::uint32_t y = 0; y < height; ++y) {
         for (std::uint32_t x = 0; x < width; ++x) {
             auto* const texel = launch.tiles->at(x, y);

@@ -5,6 +5,8 @@
 
 #include <algorithm>
 #include <regex>
+#include <set>
+#include <sstream>
 
 #include "driver/render/render_encoder.h"
 #include "platform/gantrel/argument_table.h"
@@ -28,10 +30,19 @@ void note(const char* what, const Launch& launch) {
                                  platform::gpu::wide(launch.threadsPerThreadgroup.width));
 }
 
+using Lines = std::multiset<std::string>;
+
+/// The functions of a stage do not wait for each other.
+Lines ranInAnyOrder() {
+    Lines lines;
+    std::istringstream text(ran);
+    for (std::string line; std::getline(text, line);) lines.insert(line);
+    return lines;
+}
 /// Starts as many threadgroups as its buffer says.
 void grow(Launch& launch) {
     note("object", launch);
-    startMeshThreadgroups(launch, {launch.buffer<std::uint32_t>(0)[0], 1, 1});
+    startMeshThreadgroups(launch, {launch.buffer<const std::uint32_t>(0)[0], 1, 1});
 }
 
 /// A triangle for each threadgroup.
@@ -135,11 +146,8 @@ TEST_F(MeshDraws, AreWhatTheirFunctionsStart) {
     encoder->drawMeshThreadgroups({0, 5, 1}, {32, 1, 1}, {32, 1, 1});
     encoder->endEncoding();
     EXPECT_EQ(drawn(*buffer), "6 x 1\n12 x 1\n");
-    EXPECT_EQ(ran, R"(object 160 of 32
-object 100 of 32
-mesh 32 of 16
-mesh 100 of 32
-)");
+    EXPECT_EQ(ranInAnyOrder(),
+              (Lines{"object 160 of 32", "object 100 of 32", "mesh 32 of 16", "mesh 100 of 32"}));
 }
 
 /// Where the records of a split pass are all found, each draw takes place once.
@@ -233,7 +241,8 @@ TEST_F(MeshDraws, TakeTheirArgumentsFromTables) {
     queueNext->commit(buffers, 1);
     queueNext->signalEvent(done.get(), 1);
     ASSERT_TRUE(done->waitUntilSignaledValue(1, 60000));
-    EXPECT_EQ(ran, "object 8 of 8\nobject 24 of 8\nmesh 12 of 4\nmesh 12 of 4\n");
+    EXPECT_EQ(ranInAnyOrder(),
+              (Lines{"object 8 of 8", "object 24 of 8", "mesh 12 of 4", "mesh 12 of 4"}));
 }
 
 TEST_F(MeshDraws, KnowHowManyViewsThereAre) {

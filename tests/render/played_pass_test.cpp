@@ -77,8 +77,9 @@ std::vector<Found> found;  // the closures outlive the test
 
 void look(Launch& launch) {
     const auto& [width, height, depth] = launch.grid;
-    found.push_back({launch.buffer<std::uint32_t>(3)[0], launch.buffer<std::uint32_t>(0)[0],
-                     std::uint32_t(width), std::uint32_t(height),
+    found.push_back({launch.buffer<const std::uint32_t>(3)[0],
+                     launch.buffer<const std::uint32_t>(0)[0], std::uint32_t(width),
+                     std::uint32_t(height),
                      ImageMemory::fromRaw(launch.imageStates[0][1]).get<ImageMemory::Address>(),
                      launch.samplerStates[0][0]});
 }
@@ -444,15 +445,16 @@ TEST_F(PlayedPasses, TileFunctionsWorkOnTheTile) {
     seen.clear();
     const auto descriptor = platform::make<TLQTileRenderPipelineDescriptor>();
     descriptor->colorAttachments[0].pixelFormat = rgba8;
-    descriptor->tileFunction = function({.name = "work on tiles",
-                                         .buffers = {2},
-                                         .registers = 16,
-                                         .runs =
-                                             [](Launch& launch) {
-                                                 seen.push_back(launch.buffer<std::uint32_t>(2)[0]);
-                                                 brighten(launch);
-                                             }},
-                                        TLQFunctionTypeKernel);
+    descriptor->tileFunction =
+        function({.name = "work on tiles",
+                  .buffers = {2},
+                  .registers = 16,
+                  .runs =
+                      [](Launch& launch) {
+                          seen.push_back(launch.buffer<const std::uint32_t>(2)[0]);
+                          brighten(launch);
+                      }},
+                 TLQFunctionTypeKernel);
     const auto onTiles = device->newRenderPipelineStateWithTileDescriptor(descriptor.get(), &error);
     ASSERT_TRUE(onTiles) << failure();
     const auto shapes = pipeline({.name = "place"}, {.name = "brighten", .runs = brighten});
@@ -516,7 +518,7 @@ TEST_F(PlayedPasses, TileFunctionsWorkInVersion4) {
                                          .runs =
                                              [](Launch& launch) {
                                                  const auto value =
-                                                     launch.buffer<std::uint32_t>(1)[0];
+                                                     launch.buffer<const std::uint32_t>(1)[0];
                                                  *launch.tiles->at(9, 8) = std::uint8_t(value);
                                              }},
                                         TLQFunctionTypeKernel);

@@ -206,8 +206,9 @@ TEST_F(SampledRenderPasses, FunctionTablesFollowThePrograms) {
          .writesColor = true,
          .runs =
              [](Launch& launch) {
-                 const auto table = launch.buffer<std::uint64_t>(functionTables)[index];
-                 called.push_back(launch.at<std::uint32_t>(table + sizeof(FunctionTableHeader))[1]);
+                 const auto table = launch.buffer<const std::uint64_t>(functionTables)[index];
+                 called.push_back(
+                     launch.at<const std::uint32_t>(table + sizeof(FunctionTableHeader))[1]);
              }},
         TLQFunctionTypeFragment);
     descriptor->fragment.linkedFunctions = platform::make<TLQLinkedFunctions>();

@@ -139,10 +139,10 @@ TEST_F(TessellatedDraws, FindTheirFactorsAndIndices) {
                           return address;
                       };
                       foundPatches.push_back(
-                          {place(0), place(1), place(2), launch.buffer<std::uint32_t>(44)[0],
-                           launch.buffer<std::uint32_t>(45)[0], std::uint32_t(launch.grid.width),
-                           std::uint32_t(launch.grid.height), launch.value(0), launch.value(1),
-                           launch.value(2)});
+                          {place(0), place(1), place(2), launch.buffer<const std::uint32_t>(44)[0],
+                           launch.buffer<const std::uint32_t>(45)[0],
+                           std::uint32_t(launch.grid.width), std::uint32_t(launch.grid.height),
+                           launch.value(0), launch.value(1), launch.value(2)});
                   }});
     const std::uint32_t numbers[] = {5, 6, 7, 8};
     std::memcpy(static_cast<char*>(data->contents()) + 1024, numbers, sizeof numbers);

@@ -97,10 +97,10 @@ void mix(const std::uint32_t* a, const std::uint32_t* b, std::uint32_t* out, std
 }
 void runMix(platform::gpu::Launch& launch) {
     const auto count = launch.threads();
-    const auto a = launch.buffer<std::uint32_t>(0), b = launch.buffer<std::uint32_t>(1),
-               out = launch.buffer<std::uint32_t>(2);
+    const auto a = launch.buffer<const std::uint32_t>(0), b = launch.buffer<const std::uint32_t>(1);
+    const auto out = launch.buffer<std::uint32_t>(2);
     a[count - 1], b[count - 1], out[count - 1];
-    mix(a.data(), b.data(), out.data(), launch.buffer<std::uint32_t>(3)[0], count);
+    mix(a.data(), b.data(), out.data(), launch.buffer<const std::uint32_t>(3)[0], count);
 }
 
 struct Rectangle {
@@ -108,7 +108,7 @@ struct Rectangle {
 };
 /// Turns bits of all bytes inside.
 void runPaint(platform::gpu::Launch& launch) {
-    const auto area = launch.buffer<Rectangle>(0)[0];
+    const auto area = launch.buffer<const Rectangle>(0)[0];
     for (auto y = area.y; y < area.y + area.height; ++y) {
         for (auto x = area.x; x < area.x + area.width; ++x) {
             auto* const texel = launch.tiles->at(x, y);
@@ -669,8 +669,13 @@ void Application::render(GantrelTellanCommandBuffer& commands) {
 /// The pass may go on in other encoders, and these in new command buffers.
 void Application::renderNext(std::vector<Ref<GantrelTellan4CommandBuffer>>& buffers) {
     const auto [pass, part] = anyPass();
+    const auto begin = [](auto& encoder) -> auto& {
+        encoder.barrierAfterQueueStages(TLQ4StagesAll, TLQ4StagesAll, 0);
+        return encoder;
+    };
     if (_isSampled) {
-        return paint(*buffers.back()->sampledRenderCommandEncoderWithDescriptor(pass.get()), part);
+        return paint(begin(*buffers.back()->sampledRenderCommandEncoderWithDescriptor(pass.get())),
+                     part);
     }
     const auto encoders = below(3) ? 1 : 2 + below(3);
     for (std::uint64_t i = 0; i < encoders; ++i) {
@@ -678,7 +683,9 @@ void Application::renderNext(std::vector<Ref<GantrelTellan4CommandBuffer>>& buff
         std::uint64_t options = 0;
         if (i != 0) options |= TLQ4RenderEncoderOptionsResuming;
         if (suspends) options |= TLQ4RenderEncoderOptionsSuspending;
-        paint(*buffers.back()->renderCommandEncoderWithDescriptor(pass.get(), options), part);
+        const auto encoder =
+            buffers.back()->renderCommandEncoderWithDescriptor(pass.get(), options);
+        paint(i == 0 ? begin(*encoder) : *encoder, part);
         if (!suspends || below(2)) continue;
         steps << "  and in the next command buffer\n";
         buffers.push_back(newCommandBuffer());
@@ -732,6 +739,7 @@ void Application::encodeRoundNext() {
         }
         const auto encoder = _isSampled ? buffers.back()->sampledComputeCommandEncoder()
                                         : buffers.back()->computeCommandEncoder();
+        encoder->barrierAfterQueueStages(TLQ4StagesAll, TLQ4StagesAll, 0);
         encoder->setArgumentTable(_table.get());
         for (auto count = below(6); count > 0; --count) {
             if (below(2)) {

@@ -7,15 +7,16 @@ namespace Zarn {
 void WayProgram::run(platform::gpu::Launch& launch) const {
     Arguments arguments;
     std::memcpy(&arguments, &launch.uniforms[firstRegister], sizeof arguments);
-    const auto find = [&](Way way, std::uint32_t slot, std::uint64_t address) {
-        if (way == Way::bound) return launch.buffer<std::uint32_t>(slot);
-        if (way == Way::byAddress) return launch.at<std::uint32_t>(address);
-        return launch.at<std::uint32_t>(launch.buffer<std::uint64_t>(globalsSlot)[slot]);
+    const auto find = [&]<class Number>(Way way, std::uint32_t slot, std::uint64_t address) {
+        if (way == Way::bound) return launch.buffer<Number>(slot);
+        if (way == Way::byAddress) return launch.at<Number>(address);
+        return launch.at<Number>(launch.buffer<const std::uint64_t>(globalsSlot)[slot]);
     };
     const auto value = values == Way::inArguments ? arguments.value
-                                                  : find(values, valuesSlot, arguments.values)[0];
-    const auto added = value + launch.at<std::uint32_t>(constantAddress)[0];
-    const auto changed = find(data, dataSlot, arguments.data);
+                                                  : find.operator()<const std::uint32_t>(
+                                                        values, valuesSlot, arguments.values)[0];
+    const auto added = value + launch.at<const std::uint32_t>(constantAddress)[0];
+    const auto changed = find.operator()<std::uint32_t>(data, dataSlot, arguments.data);
     for (std::uint32_t i = 0; i < numbers; ++i) changed[i] = changed[i] * 3 + added;
 }
 

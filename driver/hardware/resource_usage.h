@@ -1,0 +1,18 @@
+/// How a record uses a resource, as residency lists and write ranges say it.
+#pragma once
+
+#include <cstdint>
+
+namespace Zarn {
+
+enum eZarnAllocationListResourceFlags : std::uint32_t {
+    resourceUsageWrites = 0x2A,  ///< any of them
+    resourceUsageGroupWrites = 0x82A,
+    resourceUsageShaderWrites = 0xA,
+    resourceUsageRenderTarget = 12,
+    resourceUsageDriverPrograms = 128,
+    resourceUsageTimestamps = 0x115,
+    resourceUsagePreparedCommands = 0x200,  ///< the driver's programs complete them in place
+};
+
+}  // namespace Zarn

@@ -1,0 +1,91 @@
+#include "platform/gpu/open_records.h"
+
+#include <algorithm>
+
+#include "driver/hardware/kernel_records.h"
+#include "driver/hardware/resource_usage.h"
+#include "platform/gpu/read.h"
+
+namespace platform::gpu {
+namespace {
+
+using namespace Zarn;
+
+/// Whether one of them writes what both use.
+bool meetInMemory(const std::vector<ResourceUse>& some, const std::vector<ResourceUse>& others) {
+    for (auto a = some.begin(), b = others.begin(); a != some.end() && b != others.end();) {
+        if (a->resource == b->resource && (a->usage | b->usage) & resourceUsageWrites) return true;
+        a->resource < b->resource ? ++a : ++b;
+    }
+    return false;
+}
+
+struct Fences {
+    std::vector<std::uint16_t> waits, updates;
+};
+
+Fences fencesOf(const Submission& submission, const RecordSegment& segment,
+                const ZarnStreamHardwareCommandRec& record) {
+    if (record.fenceBlockSize == 0) return {};
+    const auto* next =
+        submission.sideband.data() + segment.sidebandOffset + record.fenceBlockOffset;
+    const auto block = read<FenceBlock>(next);
+    next += sizeof block;
+    const auto list = [&](std::size_t count) {
+        std::vector<std::uint16_t> fences(count);
+        for (auto& fence : fences) {
+            fence = read<std::uint16_t>(next);
+            next += sizeof fence;
+        }
+        return fences;
+    };
+    auto waits = list(block.waits[0] + block.waits[1]);
+    return {std::move(waits), list(block.updates[0] + block.updates[1])};
+}
+
+}  // namespace
+
+void OpenRecords::add(const OpenRecord& record) {
+    const auto header =
+        read<ZarnStreamHardwareCommandRec>(&record.bytes[sizeof(KernelCommandHeader)]);
+    auto [awaited, updates] = fencesOf(_submission, *record.segment, header);
+    Waiting added{.record = record,
+                  .resources = {record.segment->resources.begin(), record.segment->resources.end()},
+                  .updates = std::move(updates),
+                  .stages = header.workKindA | header.workKindB};
+    std::ranges::sort(added.resources, {}, &ResourceUse::resource);
+
+    const auto block = [&](std::uint32_t after, std::uint32_t before) {
+        for (auto& earlier : _waiting) {
+            if (earlier.stages & after) earlier.blockedStages |= before;
+        }
+    };
+    block(header.backFacingAfterStages, header.backFacingBeforeStages);
+    for (const auto& earlier : _waiting) {
+        const bool hasFence = std::ranges::any_of(earlier.updates, [&](std::uint16_t fence) {
+            return std::ranges::find(awaited, fence) != awaited.end();
+        });
+        if (hasFence || earlier.blockedStages & added.stages ||
+            meetInMemory(earlier.resources, added.resources)) {
+            added.waits.push_back(earlier.record.number);
+        }
+    }
+    _waiting.push_back(std::move(added));
+    block(header.frontFacingAfterStages, header.frontFacingBeforeStages);
+}
+
+/// The first one never waits.
+OpenRecord OpenRecords::take() {
+    const auto mayBegin = [&](const Waiting& record) {
+        return std::ranges::none_of(_waiting, [&](const Waiting& other) {
+            return std::ranges::find(record.waits, other.record.number) != record.waits.end();
+        });
+    };
+    auto next = _choice.among(_waiting.size());
+    while (!mayBegin(_waiting[next])) next = (next + 1) % _waiting.size();
+    const auto record = _waiting[next].record;
+    _waiting.erase(_waiting.begin() + std::ptrdiff_t(next));
+    return record;
+}
+
+}  // namespace platform::gpu
