@@ -7,7 +7,10 @@
 #include "driver/common/bits.h"
 #include "driver/hardware/sparse_pages.h"
 #include "driver/texture_access/compressed_formats.h"
+#include "driver/texture_access/interchange_memory.h"
+#include "driver/texture_access/morton.h"
 #include "driver/texture_access/region_copy.h"
+#include "driver/texture_access/sparse_layout.h"
 #include "driver/texture_access/tile_shape.h"
 
 namespace host {
@@ -59,10 +62,23 @@ private:
     }
 };
 
-/// The compression headers of a texture lie like the texels of another one, 8 bytes each.
+InterchangeTiledMemory interchangeTiles(const TextureDescription& texture) {
+    return InterchangeTiledMemory::getPlaneInfo(0, texture.pixelFormat, texture.bytesPerElement);
+}
+
+/// Shared surfaces have one in each of their tiles.
+MacroblockSides macroblockOf(const TextureDescription& texture) {
+    if (texture.layout.order != Order::interchange) return MacroblockSides(texture.sampleCount);
+    const auto tile = interchangeTiles(texture).macroblock;
+    return {tile.tileWidth, tile.tileHeight};
+}
+
+/// The compression headers of a texture lie like the texels of another one: 8 bytes each, or 32 of
+/// the largest macroblocks.
 Levels headersOf(const TextureDescription& texture) {
-    const MacroblockSides block(texture.sampleCount);
-    return {divideUp(texture.width, block.width), divideUp(texture.height, block.height), 8, false};
+    const auto block = macroblockOf(texture);
+    return {divideUp(texture.width, block.width), divideUp(texture.height, block.height),
+            block.width > 16 ? 32u : 8u, false};
 }
 
 Levels levelsOf(const TextureDescription& texture) {
@@ -193,9 +209,6 @@ GpuImage::GpuImage(const platform::gpu::Launch& launch, const Words& words)
       _metadata(words.metadata),
       _level(words.level) {
     if (!_format) launch.fault(_address, "no program here knows the format of an image");
-    if (words.pageBytes && _metadata) {
-        launch.fault(_address, "no program here reaches macroblocks in pages");
-    }
     _texture.width = words.width;
     _texture.height = words.height;
     _texture.sampleCount = words.samples;
@@ -203,6 +216,7 @@ GpuImage::GpuImage(const platform::gpu::Launch& launch, const Words& words)
     _texture.bytesPerElement = _format->texelBytes;
     _texture.layout = {words.order, ZarnHardwareTextureDimension::d2,
                        std::uint8_t(words.samples > 1 ? 2 : 0)};
+    _texture.compression.set<ZarnTextureCompressionSettings::FullCompressor>();
 
     if (words.order == Order::linear) {
         constexpr std::uint64_t unit = 16;
@@ -211,7 +225,9 @@ GpuImage::GpuImage(const platform::gpu::Launch& launch, const Words& words)
         return;
     }
     if (words.order == Order::interchange) {
-        if (_metadata) launch.fault(_address, "no program here knows compressed shared surfaces");
+        const auto tileBytes = interchangeTiles(_texture).tileBytes[0];
+        _stride = (words.extent + 1) * tileBytes;
+        _texture.compressedLevelCount = _metadata ? 1 : 0;
         return;
     }
     const auto depth = words.kind == ImageKind::d3 ? std::uint32_t(words.extent) + 1 : 1;
@@ -230,7 +246,7 @@ GpuImage::GpuImage(const platform::gpu::Launch& launch, const Words& words)
     const auto levels =
         words.isMipmapped ? floorLog2(std::max(headers.width, headers.height)) + 1 : 1;
     _headerSliceBytes = headers.offsetOf(levels);
-    const MacroblockSides block(words.samples);
+    const auto block = macroblockOf(_texture);
     auto& compressed = _texture.compressedLevelCount;
     while (compressed < levels && words.width >> compressed >= block.width &&
            words.height >> compressed >= block.height) {
@@ -255,6 +271,14 @@ void GpuImage::usePages(std::uint32_t pageBytes) {
     if (_texture.levelCount == 1 || tail == _texture.levelCount) tail = 1;
 }
 
+/// Region copies take what they read as if they could write it too.
+std::uint8_t* GpuImage::bytes(std::uint64_t address, std::uint64_t size,
+                              CopyDirection direction) const {
+    size = std::max<std::uint64_t>(size, 1);
+    if (direction == CopyDirection::write) return _launch.bytes(address, size);
+    return const_cast<std::uint8_t*>(_launch.bytes<const std::uint8_t>(address, size));
+}
+
 /// The texture as one of its slices sees it: memory begins with the page table.
 TextureDescription GpuImage::describe(std::uint32_t slice) const {
     auto texture = _texture;
@@ -263,63 +287,160 @@ TextureDescription GpuImage::describe(std::uint32_t slice) const {
     const auto pages =
         roundUp(divideUp(_sliceBytes, texture.sparsePageBytes), SparsePageEntry::run);
     texture.gpuAddress = _address + (_isVolume ? slice * pages * entryBytes : 0);
-    texture.cpuAddress = _launch.at<std::uint8_t>(texture.gpuAddress).data();
+    texture.cpuAddress = bytes(texture.gpuAddress, 1, CopyDirection::read);
     return texture;
 }
 
-LevelMemory GpuImage::memoryOf(std::uint32_t slice) const {
-    const auto memory = [&](std::uint64_t address, std::uint64_t size) {
-        const auto bytes = _launch.at<std::uint8_t>(address);
-        if (size != 0)
-            bytes[size - 1];  // reaching for the last one finds out whether all are there
-        return bytes.data();
-    };
+/// Of the level, in Morton order.
+std::uint8_t* GpuImage::headersOfLevel(std::uint32_t slice, CopyDirection direction) const {
+    const auto headers = headersOf(_texture);
+    const auto first = headers.offsetOf(_level);
+    return bytes(_metadata + slice * _headerSliceBytes + first,
+                 headers.offsetOf(_level + 1) - first, direction);
+}
+
+LevelMemory GpuImage::memoryOf(std::uint32_t slice, CopyDirection direction) const {
     const auto order = _texture.layout.order;
     LevelMemory level;
     level.level = _level;
     if (_texture.hasPageTable) {
         level.slice = _isVolume ? 0 : slice;
-        level.data = memory(_address, 1);
+        level.data = bytes(_address, 1, CopyDirection::read);
         return level;
     }
     level.stride = _stride;
-    if (order == Order::linear || order == Order::interchange) {
-        const auto rows = order == Order::linear ? (height() - 1) * _stride : 0;
-        level.data = memory(_address + slice * _sliceBytes, rows + width() * texelBytes());
+    if (order == Order::linear) {
+        level.data = bytes(_address + slice * _sliceBytes,
+                           (height() - 1) * _stride + width() * texelBytes(), direction);
+        return level;
+    }
+    if (order == Order::interchange) {
+        const auto rows = divideUp(height(), interchangeTiles(_texture).macroblock.tileHeight);
+        level.data = bytes(_address, rows * _stride, direction);
+        if (_metadata) level.metadata = headersOfLevel(slice, direction);
         return level;
     }
     const auto levels = levelsOf(_texture);
     const auto offset = levels.offsetOf(_level);
     level.tiled = levels.hasTiles(_level);
-    level.data =
-        memory(_address + slice * _sliceBytes + offset, levels.offsetOf(_level + 1) - offset);
-    if (_level < _texture.compressedLevelCount) {
-        const auto headers = headersOf(_texture);
-        const auto first = headers.offsetOf(_level);
-        level.metadata = memory(_metadata + slice * _headerSliceBytes + first,
-                                headers.offsetOf(_level + 1) - first);
-    }
+    level.data = bytes(_address + slice * _sliceBytes + offset,
+                       levels.offsetOf(_level + 1) - offset, direction);
+    if (_level < _texture.compressedLevelCount) level.metadata = headersOfLevel(slice, direction);
     return level;
 }
 
-void GpuImage::copy(CopyDirection direction, Area area, std::uint32_t slice, std::uint8_t* texels,
+namespace {
+
+/// Where the texels of a level lie that is reached through pages.
+class PagedLevel {
+public:
+    PagedLevel(const TextureDescription& texture, std::uint32_t slice, std::uint32_t level)
+        : _size(sparseSizeOf(texture)),
+          _place(sparseLevel(_size, slice, level)),
+          _isInTail(level > _size.firstMipInTail),
+          _start(_isInTail ? get_level_offset_within_tail(_size, level) : 0),
+          // In the tail, levels go on from page to page.
+          _shape(_isInTail ? TileShape{ceilLog2(std::max(texture.width >> level, 1u)),
+                                       ceilLog2(std::max(texture.height >> level, 1u))}
+                           : _place.tile) {}
+
+    struct Place {
+        std::uint64_t entry;   ///< of its page, in the table
+        std::uint64_t offset;  ///< in the page
+    };
+    Place at(std::uint32_t x, std::uint32_t y) const {
+        const auto columns = _shape.width(), rows = _shape.height();
+        const auto index = interleave(x % columns, _shape.log2Width, y % rows, _shape.log2Height);
+        const auto offset = _start + index * _size.bytesPerElement;
+        const auto entry = _isInTail ? _place.firstEntry + offset / _size.pageBytes
+                                     : _place.entryOf(x / columns, y / rows);
+        return {SparsePageEntry::place(entry), offset % _size.pageBytes};
+    }
+
+private:
+    const SparseTextureSize _size;
+    const SparseLevel _place;
+    const bool _isInTail;
+    const std::uint64_t _start;
+    const TileShape _shape;
+};
+
+/// The part of an area that lies in a macroblock, counted from there.
+template <class Area>
+Area partOf(const Area& area, const Area& block) {
+    const auto left = std::max(area.x, block.x), top = std::max(area.y, block.y);
+    return {left - block.x, top - block.y,
+            std::min(area.x + area.width, block.x + block.width) - left,
+            std::min(area.y + area.height, block.y + block.height) - top};
+}
+
+}  // namespace
+
+/// Region copies reach no macroblocks in pages: each of them is a small texture here.
+void GpuImage::copyMacroblocks(CopyDirection direction, Area area, std::uint32_t slice,
+                               std::uint8_t* texels, std::uint64_t pitch) const {
+    const auto texture = describe(slice);
+    const PagedLevel level(texture, _isVolume ? 0 : slice, _level);
+    const auto pages = _launch.at<const SparsePageEntry>(texture.gpuAddress);
+    const auto sides = macroblockOf(_texture);
+    const auto columns = divideUp(width(), sides.width), rows = divideUp(height(), sides.height);
+    const MortonOrder headerOrder(ceilLog2(columns), ceilLog2(rows));
+    auto* const headers = headersOfLevel(slice, direction);
+    const auto copyOne = [&](std::uint32_t column, std::uint32_t row) {
+        const Area block{column * sides.width, row * sides.height, sides.width, sides.height};
+        const auto part = partOf(area, block);
+        auto* const client = texels + (block.y + part.y - area.y) * pitch +
+                             std::uint64_t{block.x + part.x - area.x} * texelBytes();
+        const auto [entry, offset] = level.at(block.x, block.y);
+        const auto page = pages[entry];
+        if (!page.get<SparsePageEntry::Mapped>()) {
+            for (std::uint32_t y = 0; direction == CopyDirection::read && y < part.height; ++y) {
+                std::memset(client + y * pitch, 0, part.width * texelBytes());
+            }
+            return;
+        }
+        auto small = _texture;
+        small.hasPageTable = false;
+        small.compressedLevelCount = 1;
+        small.width = std::min(sides.width, width() - block.x);
+        small.height = std::min(sides.height, height() - block.y);
+        LevelMemory memory;
+        memory.data = bytes(page.get<SparsePageEntry::Page>() + offset,
+                            std::uint64_t{sides.width} * sides.height * texelBytes(), direction);
+        memory.metadata = headers + 8 * headerOrder.index(column, row);
+        copyRegion(small, memory, {part.x, part.y, 0, part.width, part.height, 1},
+                   {client, pitch, 0}, direction);
+    };
+    for (auto row = area.y / sides.height; row * sides.height < area.y + area.height; ++row) {
+        for (auto column = area.x / sides.width; column * sides.width < area.x + area.width;
+             ++column) {
+            copyOne(column, row);
+        }
+    }
+}
+
+void GpuImage::copy(CopyDirection direction, Area wanted, std::uint32_t slice, std::uint8_t* texels,
                     std::uint64_t pitch) const {
     const auto inside = [](std::uint32_t start, std::uint32_t length, std::uint32_t size) {
         return start < size ? std::min(length, size - start) : 0;
     };
-    const auto columns = inside(area.x, area.width, width());
-    const auto rows = inside(area.y, area.height, height());
-    if (direction == CopyDirection::read && (columns < area.width || rows < area.height)) {
-        for (std::uint32_t row = 0; row < area.height; ++row) {
-            std::memset(texels + row * pitch, 0, area.width * texelBytes());
+    const auto columns = inside(wanted.x, wanted.width, width());
+    const auto rows = inside(wanted.y, wanted.height, height());
+    if (direction == CopyDirection::read && (columns < wanted.width || rows < wanted.height)) {
+        for (std::uint32_t row = 0; row < wanted.height; ++row) {
+            std::memset(texels + row * pitch, 0, wanted.width * texelBytes());
         }
     }
     if (columns == 0 || rows == 0) return;
     if (_level < _texture.compressedLevelCount && !macroblockCoding(_texture)) {
         _launch.fault(_address, "no program here knows such macroblocks");
     }
-    copyRegion(describe(slice), memoryOf(slice), {area.x, area.y, 0, columns, rows, 1},
-               {texels, pitch, 0}, direction);
+    const Area area{wanted.x, wanted.y, columns, rows};
+    if (_texture.hasPageTable && _level < _texture.compressedLevelCount) {
+        return copyMacroblocks(direction, area, slice, texels, pitch);
+    }
+    copyRegion(describe(slice), memoryOf(slice, direction),
+               {area.x, area.y, 0, area.width, area.height, 1}, {texels, pitch, 0}, direction);
 }
 
 }  // namespace host

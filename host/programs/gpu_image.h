@@ -12,8 +12,9 @@
 
 namespace host {
 
-/// Pixels of a compressed macroblock: always 256 samples.
+/// Pixels of a compressed macroblock: 256 samples, or a tile of a shared surface.
 struct MacroblockSides {
+    MacroblockSides(std::uint32_t width, std::uint32_t height) : width(width), height(height) {}
     explicit MacroblockSides(std::uint32_t samples)
         : width(samples > 2 ? 8 : 16),
           height(samples > 4   ? 4
@@ -58,7 +59,13 @@ private:
     }
     void usePages(std::uint32_t pageBytes);
     Zarn::TextureDescription describe(std::uint32_t slice) const;
-    Zarn::LevelMemory memoryOf(std::uint32_t slice) const;
+    std::uint8_t* bytes(std::uint64_t address, std::uint64_t size,
+                        Zarn::CopyDirection direction) const;
+    std::uint8_t* headersOfLevel(std::uint32_t slice, Zarn::CopyDirection direction) const;
+    Zarn::LevelMemory memoryOf(std::uint32_t slice, Zarn::CopyDirection direction) const;
+
+    void copyMacroblocks(Zarn::CopyDirection direction, Area area, std::uint32_t slice,
+                         std::uint8_t* texels, std::uint64_t pitch) const;
 
     const platform::gpu::Launch& _launch;
     const ImageFormat* _format;

@@ -35,6 +35,10 @@ constexpr ImageFormat formats[] = {
     {115, 50, real, 8, "RGBA"},       {552, 50, extended, 8, "BGRA"},
     {554, 38, extended, 4, "BGR1"},   {123, 56, uint, 16, "RGBA"},
     {124, 56, sint, 16, "RGBA"},      {125, 56, real, 16, "RGBA"},
+    {576, 8, unorm, 2, "R001"},       {577, 8, unorm, 2, "R001", true},
+    {578, 34, unorm, 4, "RG01"},      {579, 34, unorm, 4, "RG01", true},
+    {603, 15, unorm, 2, "R001"},      {604, 15, unorm, 2, "R001", true},
+    {605, 41, unorm, 4, "RG01"},
 };
 
 }  // namespace

@@ -7,6 +7,7 @@
 #include "driver/common/bits.h"
 #include "driver/hardware/blit_program_words.h"
 #include "driver/hardware/fast_clear_arguments.h"
+#include "driver/hardware/sampler_words.h"
 #include "driver/hardware/uber_blit_arguments.h"
 #include "driver/texture_access/morton.h"
 #include "driver/texture_access/tile_shape.h"
@@ -42,14 +43,16 @@ struct Texels {
     void writeTo(const GpuImage& image, std::uint32_t x, std::uint32_t y, std::uint32_t slice) {
         image.copy(CopyDirection::write, {x, y, width, height}, slice, bytes.data(), rowBytes);
     }
-    /// Rows of memory. Reaching for the last byte of each finds out whether all are there.
+    /// Rows of memory.
     void move(CopyDirection direction, const Launch& launch, std::uint64_t address,
               std::uint64_t pitch) {
         for (std::uint32_t y = 0; y < height; ++y) {
-            const auto row = launch.at<std::uint8_t>(address + y * pitch);
-            row[rowBytes - 1];
-            const bool isRead = direction == CopyDirection::read;
-            std::memcpy(isRead ? at(0, y) : row.data(), isRead ? row.data() : at(0, y), rowBytes);
+            const auto row = address + y * pitch;
+            if (direction == CopyDirection::read) {
+                std::memcpy(at(0, y), launch.bytes<const std::uint8_t>(row, rowBytes), rowBytes);
+            } else {
+                std::memcpy(launch.bytes(row, rowBytes), at(0, y), rowBytes);
+            }
         }
     }
 
@@ -57,6 +60,26 @@ struct Texels {
     const std::size_t rowBytes;
     std::vector<std::uint8_t> bytes;
 };
+
+enum class Sampling { texels, scaled, mipmaps };
+
+/// The sampler has to suit the work: these programs take the nearest texel in any case, which is
+/// enough to see where a picture comes from, but not how a GPU would have filtered it.
+void expectSampler(const Launch& launch, Sampling work) {
+    using Fields = SamplerStateFields;
+    constexpr std::uint64_t clampToEdge = 0, linearMipmaps = 2;
+    const auto sampler = Fields::fromRaw(launch.samplerStates[0][0]);
+    const std::uint64_t isLinear = work != Sampling::texels;
+    const bool staysInside = sampler.get<Fields::AddressS>() == clampToEdge &&
+                             sampler.get<Fields::AddressT>() == clampToEdge &&
+                             sampler.get<Fields::AddressR>() == clampToEdge;
+    const bool suits =
+        staysInside && !sampler.get<Fields::CompareEnabled>() &&
+        sampler.get<Fields::MinFilter>() == isLinear &&
+        sampler.get<Fields::MagFilter>() == isLinear &&
+        sampler.get<Fields::MipFilter>() == (work == Sampling::mipmaps ? linearMipmaps : 0);
+    if (!suits) launch.fault(0, "the sampler of a blit filters in another way than it should");
+}
 
 /// The nearest texel is enough to see where a level comes from.
 void scale(Texels& all, float scaleX, float scaleY, Texels& texels) {
@@ -79,13 +102,14 @@ void readScaled(const GpuImage& image, std::uint32_t slice, float scaleX, float 
 // ---- Kernels
 
 void textureToTexture(Launch& launch) {
-    const auto record = launch.buffer<TextureBlitArguments>(Slots::textureRecord)[0];
+    const auto record = launch.buffer<const TextureBlitArguments>(Slots::textureRecord)[0];
     // The source's two slots come before those of the destination.
     const auto source = GpuImage::read(launch, launch.imageStates[record.sourceIsVolume]);
     const auto destination =
         GpuImage::written(launch, launch.imageStates[2 + record.destinationIsVolume]);
     Texels texels(record.width, record.height, destination.texelBytes());
     if (record.isScaled) {
+        expectSampler(launch, Sampling::scaled);
         readScaled(source, std::uint32_t(float(record.slice) * record.scaleDepth), record.scaleX,
                    record.scaleY, texels);
         return texels.writeTo(destination, 0, 0, record.slice);
@@ -99,8 +123,8 @@ void textureToTexture(Launch& launch) {
 
 /// Without sizes, all texels are the same.
 void bufferToTexture(Launch& launch) {
-    const auto record = launch.buffer<TextureBlitArguments>(Slots::textureRecord)[0];
-    const auto source = launch.buffer<std::uint8_t>(Slots::sourceBuffer);
+    const auto record = launch.buffer<const TextureBlitArguments>(Slots::textureRecord)[0];
+    const auto source = launch.buffer<const std::uint8_t>(Slots::sourceBuffer);
     const auto destination =
         GpuImage::written(launch, launch.imageStates[record.destinationIsVolume]);
     Texels texels(record.width, record.height, destination.texelBytes());
@@ -116,7 +140,7 @@ void bufferToTexture(Launch& launch) {
 }
 
 void textureOrBufferToBuffer(Launch& launch) {
-    const auto record = launch.buffer<TextureToBufferArguments>(Slots::bufferRecord)[0];
+    const auto record = launch.buffer<const TextureToBufferArguments>(Slots::bufferRecord)[0];
     if (record.sourceIsBuffer) return platform::gpu::blitBufferToBuffer(launch);
     const auto slot = Slots::sourceOfFormat(record.format) + record.sourceIsVolume;
     const auto source = GpuImage::read(launch, launch.imageStates[slot]);
@@ -124,7 +148,8 @@ void textureOrBufferToBuffer(Launch& launch) {
                   record.texelBytes);
     texels.readFrom(source, record.x, record.y, record.slice);
     texels.move(CopyDirection::write, launch,
-                launch.buffer<std::uint8_t>(Slots::destinationBuffer).address(), record.rowBytes);
+                launch.buffer<const std::uint8_t>(Slots::destinationBuffer).address(),
+                record.rowBytes);
 }
 
 // ---- Hardware commands
@@ -193,8 +218,10 @@ void blitTextures(Launch& launch) {
     Texels texels(values.x(size), values.y(size),
                   (destination ? *destination : *source).texelBytes());
     const auto pitch = std::uint64_t{values.word(rowTexels)} * texels.texelBytes;
+    const bool isScaled = source && values.real(scaleX) != 0;
+    if (source) expectSampler(launch, isScaled ? Sampling::scaled : Sampling::texels);
 
-    if (source && values.real(scaleX) != 0) {
+    if (isScaled) {
         readScaled(*source,
                    std::uint32_t(float(values.word(destinationSlice)) * values.real(scaleDepth)),
                    values.real(scaleX), values.real(scaleY), texels);
@@ -204,7 +231,7 @@ void blitTextures(Launch& launch) {
     } else if (pitch != 0) {
         texels.move(CopyDirection::read, launch, values.address(sourceAddress), pitch);
     } else {
-        const auto texel = launch.at<std::uint8_t>(values.address(sourceAddress));
+        const auto texel = launch.at<const std::uint8_t>(values.address(sourceAddress));
         for (std::size_t i = 0; i < texels.bytes.size(); ++i) {
             texels.bytes[i] = texel[i % texels.texelBytes];
         }
@@ -248,6 +275,7 @@ void drawBlit(Launch& launch) {
     const auto rowSamples = launch.value(1), sampleBytes = launch.value(2);
     Texels samples(tiles.width * tiles.samples, tiles.height, sampleBytes);
     if (launch.imageStates[0][1] != 0) {
+        expectSampler(launch, Sampling::texels);
         const auto source = GpuImage::read(launch, launch.imageStates[0]);
         const auto origin = TexelPair::fromRaw(launch.value(3));
         source.copy(
@@ -256,7 +284,7 @@ void drawBlit(Launch& launch) {
              samples.width / source.samples(), samples.height},
             launch.value(4), samples.bytes.data(), samples.rowBytes);
     } else {
-        const auto rows = launch.buffer<std::uint8_t>(0);
+        const auto rows = launch.buffer<const std::uint8_t>(0);
         if (rowSamples != 0) {
             samples.move(CopyDirection::read, launch, rows.address(),
                          std::uint64_t{rowSamples} * sampleBytes);
@@ -297,6 +325,7 @@ void drawMipmaps(Launch& launch) {
     const auto first = launch.value(0) + launch.value(1);
     const auto width = launch.value(2), height = launch.value(3);
     const auto levelCount = launch.value(4), sliceCount = launch.value(5);
+    expectSampler(launch, Sampling::mipmaps);
     const auto source = readLevel(launch, first - 1);
     for (std::uint32_t slice = 0; slice < sliceCount; ++slice) {
         std::vector<Texels> levels{{source.width(), source.height(), source.texelBytes()}};
@@ -341,7 +370,7 @@ void eachMacroblock(const Launch& launch, RunAs stage, const FastClearArguments&
 }
 
 FastClearArguments clearArguments(Launch& launch) {
-    const auto arguments = launch.buffer<FastClearArguments>(0)[0];
+    const auto arguments = launch.buffer<const FastClearArguments>(0)[0];
     constexpr std::uint32_t lossless = 8;
     if (arguments.isLargeInterchange || arguments.compressionMode != lossless) {
         launch.fault(0, "no program here clears macroblocks of that kind");
@@ -362,8 +391,9 @@ void clearHeaders(Launch& launch, RunAs stage) {
 }
 
 void copyHeaders(Launch& launch) {
-    const auto arguments = launch.buffer<HeaderCopyArguments>(0)[0];
-    const auto to = launch.buffer<std::uint64_t>(1), from = launch.buffer<std::uint64_t>(2);
+    const auto arguments = launch.buffer<const HeaderCopyArguments>(0)[0];
+    const auto to = launch.buffer<std::uint64_t>(1);
+    const auto from = launch.buffer<const std::uint64_t>(2);
     const auto place = [](const HeaderCopyArguments::Pair& level,
                           const HeaderCopyArguments::Pair& start, std::uint32_t column,
                           std::uint32_t row) {

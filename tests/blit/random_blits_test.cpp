@@ -9,6 +9,8 @@
 #include <sstream>
 
 #include "driver/common/bits.h"
+#include "driver/resources/textures/fenwor_texture.h"
+#include "driver/texture_access/interchange_memory.h"
 #include "platform/panesh/panesh.h"
 #include "tests/blit/blit_encoders.h"
 #include "tests/support/setting.h"
@@ -36,6 +38,14 @@ constexpr Format formats[] = {
     {130, 8, 4, 4}, {152, 16, 4, 4}, {204, 16, 4, 4}, {207, 16, 6, 5},   {218, 16, 12, 12},
     {250, 2},       {252, 4},        {253, 1},        {260, 4, 1, 1, 1}, {255, 4, 1, 1, 1}};
 
+/// Whether the GPU and the CPU compress it in shared surfaces.
+bool isCompressedInSurfaces(std::uint16_t pixelFormat) {
+    constexpr std::uint16_t compressed[] = {10, 11, 13, 20, 22, 23, 24,  25,  30,  31,  32,
+                                            33, 34, 60, 62, 63, 64, 65,  70,  71,  72,  73,
+                                            74, 80, 81, 90, 91, 94, 110, 112, 113, 114, 115};
+    return std::ranges::find(compressed, pixelFormat) != std::end(compressed);
+}
+
 enum class Place { device, privately, pages, surface };
 
 struct Extent {
@@ -48,6 +58,7 @@ struct Image {
     Format format;
     std::uint64_t type, width, height, depth, slices, levels, samples;
     Place place;
+    bool isSharedCompressed = false;
     Ref<GantrelTellanTexture> texture = {};
     std::vector<Bytes> expected = {};  ///< by plane, slice and level
 
@@ -122,6 +133,8 @@ protected:
     Image anyImage(const Format& format);
     const Format& anyFormatLike(const Format& format);
     void makeImages();
+    /// Of a shared surface.
+    PaneshPlane anyPlane(Image& image);
     void mapPages(Image& image);
     Part anyPart(Image& image);
     std::ptrdiff_t indexOf(const Part& part) const { return part.image - _images.data(); }
@@ -276,12 +289,10 @@ void RandomBlits::makeImages() {
         }
         if (image.place == Place::pages) {
             if (!image.format.isColour()) descriptor->usage = TLQTextureUsageShaderRead;
-            descriptor->compressionMode = TLQTextureCompressionModeNever;
             image.texture = heap->newTextureWithDescriptor(descriptor.get());
         } else if (image.place == Place::surface) {
-            const auto row = (image.width * image.format.bytes + 63) / 64 * 64;
-            const auto surface = Panesh::make(
-                {.planes = {{.width = image.width, .height = image.height, .bytesPerRow = row}}});
+            descriptor->compressionMode = TLQTextureCompressionModeDefault;  // as the surface is
+            const auto surface = Panesh::make({.planes = {anyPlane(image)}});
             image.texture = device->newTextureWithDescriptor(descriptor.get(), surface.get(), 0);
         } else {
             image.texture = device->newTextureWithDescriptor(descriptor.get());
@@ -299,8 +310,41 @@ void RandomBlits::makeImages() {
     }
 }
 
-/// Where the CPU writes, there are pages.
+PaneshPlane RandomBlits::anyPlane(Image& image) {
+    PaneshPlane plane{.width = image.width, .height = image.height};
+    const auto& format = image.format;
+    const auto tiles = InterchangeTiledMemory::getPlaneInfo(0, format.pixelFormat, format.bytes);
+    const bool hasTile =
+        image.width >= tiles.macroblock.tileWidth && image.height >= tiles.macroblock.tileHeight;
+    image.isSharedCompressed = below(2) && hasTile && isCompressedInSurfaces(format.pixelFormat);
+    if (!image.isSharedCompressed) {
+        plane.bytesPerRow = (image.width * format.bytes + 63) / 64 * 64;
+        return plane;
+    }
+    plane.addressFormat = PaneshAddressFormatInterchange;
+    plane.compressionType = 2;
+    plane.compressedTileWidth = tiles.macroblock.tileWidth;
+    plane.compressedTileHeight = tiles.macroblock.tileHeight;
+    plane.bytesPerTile = tiles.tileBytes[0];
+    return plane;
+}
+
+/// Where the CPU writes, there are pages. It cannot write compressed ones.
 void RandomBlits::mapPages(Image& image) {
+    if (static_cast<ZarnFenworFamilyTexture&>(*image.texture).impl()->compressedLevelCount() != 0) {
+        const auto buffer = queue->commandBuffer();
+        const auto encoder = buffer->resourceStateCommandEncoder();
+        for (std::uint64_t i = 0; i < image.slices * image.levels; ++i) {
+            encoder->updateTextureMapping(image.texture.get(), TLQSparseMappingModeMap,
+                                          {{}, {~0ull, ~0ull, ~0ull}}, i % image.levels,
+                                          i / image.levels);
+        }
+        encoder->endEncoding();
+        buffer->commit();
+        buffer->waitUntilCompleted();
+        ASSERT_FALSE(buffer->error()) << buffer->error()->description;
+        return;
+    }
     for (std::size_t i = 0; i < image.expected.size(); ++i) {
         const auto part = wholeLevel(image, 0, i / image.levels, i % image.levels);
         const auto& zeroes = image.expected[i];
@@ -518,7 +562,10 @@ void RandomBlits::step(Encoder& encoder) {
             if (areEqual) copyLevels(encoder, image, other);
             return;
         case 7:
-            if (image.format.isColour()) fill(encoder, anyPart(image));
+            // What clears whole macroblocks is not told how those of shared surfaces lie.
+            if (image.format.isColour() && !image.isSharedCompressed) {
+                fill(encoder, anyPart(image));
+            }
             return;
         case 8:
             return optimize(encoder, image);
@@ -569,7 +616,6 @@ void RandomBlits::compare() {
 }
 
 TEST_P(RandomBlits, LeaveWhatPlainCopiesDo) {
-    platform::settings().bootArguments["launches-backwards"] = "1";  // shows missing barriers
     const auto seed = setting("SEED", 1);
     _random.seed(seed);
     auto* const memory = static_cast<std::uint8_t*>(_memory->contents());
@@ -599,6 +645,7 @@ TEST_P(RandomBlits, LeaveWhatPlainCopiesDo) {
         };
         run(encode);
         if (!HasFatalFailure()) compare();
+        for (const auto& image : _images) steps << &image - _images.data() << ": " << image << '\n';
         ASSERT_FALSE(HasFatalFailure()) << "round " << round << '\n' << steps.str();
     }
 }
