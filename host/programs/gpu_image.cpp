@@ -342,7 +342,10 @@ public:
           // In the tail, levels go on from page to page.
           _shape(_isInTail ? TileShape{ceilLog2(std::max(texture.width >> level, 1u)),
                                        ceilLog2(std::max(texture.height >> level, 1u))}
-                           : _place.tile) {}
+                           : _place.tile),
+          // A level smaller than a page fills only the start of it.
+          _order(std::min(_shape.log2Width, _place.level.log2Width),
+                 std::min(_shape.log2Height, _place.level.log2Height)) {}
 
     struct Place {
         std::uint64_t entry;   ///< of its page, in the table
@@ -350,8 +353,7 @@ public:
     };
     Place at(std::uint32_t x, std::uint32_t y) const {
         const auto columns = _shape.width(), rows = _shape.height();
-        const auto index = interleave(x % columns, _shape.log2Width, y % rows, _shape.log2Height);
-        const auto offset = _start + index * _size.bytesPerElement;
+        const auto offset = _start + _order.index(x % columns, y % rows) * _size.bytesPerElement;
         const auto entry = _isInTail ? _place.firstEntry + offset / _size.pageBytes
                                      : _place.entryOf(x / columns, y / rows);
         return {SparsePageEntry::place(entry), offset % _size.pageBytes};
@@ -363,6 +365,7 @@ private:
     const bool _isInTail;
     const std::uint64_t _start;
     const TileShape _shape;
+    const MortonOrder _order;
 };
 
 /// The part of an area that lies in a macroblock, counted from there.
