@@ -6,6 +6,8 @@
 
 #include "driver/blit/hardware_blits.h"
 #include "driver/blit/sparse_requests.h"
+#include "driver/resources/textures/fenwor_texture.h"
+#include "platform/gantrel/command_queue.h"
 
 namespace Zarn {
 
@@ -32,7 +34,8 @@ public:
         if (!this->isOpen()) return;
         const auto* const fault =
             mappings().sparseTextureIndirect(texture, mode, indirectBuffer, offset);
-        if (fault) this->fail(__func__, fault);
+        if (fault) return this->fail(__func__, fault);
+        reportMissingPages(*texture);
     }
     void moveTextureMappingsFromTexture(GantrelTellanTexture* source, std::uint64_t sourceSlice,
                                         std::uint64_t sourceLevel, TLQOrigin sourceOrigin,
@@ -51,8 +54,23 @@ protected:
     void map(const SparseTextureCommand& command, const char* method = __builtin_FUNCTION()) {
         if (!this->isOpen(method)) return;
         const auto* const fault = mappings().sparseTexture(command);
-        if (fault) this->fail(method, fault);
+        if (fault) return this->fail(method, fault);
+        if (command.kind == eZarnSparseTextureDispatchType::map && !command.heap) {
+            reportMissingPages(*command.pages.texture);
+        }
     }
+
+private:
+    /// Only the GPU knows how many pages a heap has left.
+    void reportMissingPages(const GantrelTellanTexture& texture) {
+        auto* const heap = static_cast<const ZarnFenworFamilyTexture&>(texture).sparseHeap();
+        if (!heap || heap == _watched) return;
+        _watched = heap;
+        static_cast<GantrelTellanCommandBuffer&>(*this->_commandBuffer)
+            .addCompletedHandler([heap = Ref(heap)](auto*) { heap->reportMissingPages(); });
+    }
+
+    const ZarnFenworFamilySparseHeap* _watched = nullptr;
 };
 
 }  // namespace Zarn

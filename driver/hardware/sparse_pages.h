@@ -43,6 +43,12 @@ struct FreePageRing {
     std::uint32_t head, tail, capacity;
     std::uint32_t pages[];  ///< GPU addresses in units of `SparsePageEntry`
 
+    /// Behind the last place: how many pages the GPU wanted to map when there were none.
+    std::atomic_ref<std::uint32_t> missing() { return std::atomic_ref(pages[capacity]); }
+    static constexpr std::uint64_t bytes(std::uint32_t capacity) {
+        return sizeof(FreePageRing) + (std::uint64_t{capacity} + 1) * sizeof(std::uint32_t);
+    }
+
     std::uint32_t freePages() const { return tail - head + (tail < head ? capacity : 0); }
 
     /// A free page, or none. A ring that cannot be right has none.

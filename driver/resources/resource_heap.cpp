@@ -196,11 +196,10 @@ bool ZarnFenworFamilySparseHeap::makeQueue(std::uint64_t options) {
     using Zarn::FreePageRing;
     const auto pages = std::uint32_t(_size / _sparsePageSize);
     const auto capacity = 1u << std::bit_width(pages);  // one place always stays empty
-    const auto bytes = sizeof(FreePageRing) + std::uint64_t(capacity) * sizeof(std::uint32_t);
     _sparse_queue_buffer = make<ZarnFenworFamilyBuffer>();
-    if (!_sparse_queue_buffer->initWithDevice(_device.get(),
-                                              Zarn::roundUp(bytes, platform::pageSize), 1, 0,
-                                              options | TLQResourceOptionsMapForCPU, false, {})) {
+    if (!_sparse_queue_buffer->initWithDevice(
+            _device.get(), Zarn::roundUp(FreePageRing::bytes(capacity), platform::pageSize), 1, 0,
+            options | TLQResourceOptionsMapForCPU, false, {})) {
         return false;
     }
     auto& ring = *static_cast<FreePageRing*>(_sparse_queue_buffer->contents());
@@ -234,6 +233,14 @@ void ZarnFenworFamilySparseHeap::takeBack(std::span<const std::uint32_t> pageTab
             ring.giveBack(std::uint32_t(page / SparsePageEntry::pageUnit));
         }
     }
+}
+
+void ZarnFenworFamilySparseHeap::reportMissingPages() {
+    auto& ring = *static_cast<Zarn::FreePageRing*>(_sparse_queue_buffer->contents());
+    const auto pages = ring.missing().exchange(0);
+    if (pages == 0) return;
+    TLQReportFailure(0, "updateTextureMapping",
+                     "The sparse heap was empty, and %u pages were not mapped", pages);
 }
 
 std::uint64_t ZarnFenworFamilySparseHeap::usedSize() const {

@@ -56,6 +56,8 @@ public:
     ZarnFenworFamilyBuffer* sparseQueueResource() const { return _sparse_queue_buffer.get(); }
     /// The pages of a texture that comes to its end.
     void takeBack(std::span<const std::uint32_t> pageTable);
+    /// For when the GPU is done, which leaves pages unmapped that it finds no memory for.
+    void reportMissingPages();
     /// Where the ring of free pages lies for the GPU.
     std::uint64_t sparsePageQueueAddress() const { return _sparse_queue_buffer->gpuAddress(); }
     std::uint32_t sparsePageSize() const { return _sparsePageSize; }

@@ -59,14 +59,18 @@ bool isMapped(std::uint32_t entry) {
     return SparsePageEntry::fromRaw(entry).get<SparsePageEntry::Mapped>();
 }
 
-/// Pages that are there stay; when the heap is empty the rest stays away.
+/// Pages that are there stay; when the heap is empty the rest stays away, and the heap hears of it.
 void takePages(const Launch& launch, const Request& request) {
     const WrittenPageTable table(launch, request);
     auto& free = launch.at<Zarn::FreePageRing>(request.freePages)[0];
     for (std::uint32_t i = 0; i < pagesOf(request); ++i) {
         std::uint32_t page;
-        if (isMapped(table.entry(i)) || !free.take(page)) continue;
-        table.entry(i) = SparsePageEntry::mappedTo(page * SparsePageEntry::pageUnit).raw();
+        if (isMapped(table.entry(i))) continue;
+        if (free.take(page)) {
+            table.entry(i) = SparsePageEntry::mappedTo(page * SparsePageEntry::pageUnit).raw();
+        } else {
+            ++free.missing();
+        }
     }
 }
 

@@ -731,6 +731,22 @@ TEST_F(SparseEncoders, GiveBackThePagesOfReleasedTextures) {
     EXPECT_EQ(heap->usedSize(), 0u);
 }
 
+TEST_F(SparseEncoders, ReportPagesThatTheirHeapDoesNotHave) {
+    const auto texture = newTexture({7 * side, 7 * side}, heap.get());
+    const auto map = [&](std::uint64_t rows) {
+        runMappings([&](auto& encoder) {
+            encoder.updateTextureMapping(texture.get(), TLQSparseMappingModeMap, {{}, {7, rows, 1}},
+                                         0, 0);
+        });
+    };
+    map(5);
+    EXPECT_EQ(reports.reports().size(), 0u);
+    map(7);
+    EXPECT_EQ(heap->usedSize(), heap->size());
+    ASSERT_EQ(reports.reports().size(), 1u);
+    EXPECT_NE(reports.reports()[0].find("9 pages"), std::string::npos) << reports.reports()[0];
+}
+
 /// What stands in the buffer is for the program to read; here, one number of a page.
 TEST_F(SparseEncoders, TakeRegionsFromBuffers) {
     platform::describeDriverProgram(

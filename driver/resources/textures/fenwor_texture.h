@@ -103,6 +103,8 @@ public:
     }
 
     GantrelTellanResource* backingResource() override;
+    /// Where a sparse texture gets its pages; none when the application gives them.
+    ZarnFenworFamilySparseHeap* sparseHeap() const { return _sparseHeap.get(); }
     /// A sparse texture comes with the pages of its heap.
     void enumResources(const std::function<void(GantrelTellanResource&)>& visit) override {
         if (_sparseHeap) _sparseHeap->enumResources(visit);
