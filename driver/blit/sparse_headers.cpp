@@ -6,6 +6,7 @@
 #include "driver/blit/sparse_requests.h"
 #include "driver/common/bits.h"
 #include "driver/resources/textures/compression_metadata.h"
+#include "driver/resources/textures/page_grid.h"
 #include "driver/texture_access/sparse_layout.h"
 
 namespace Zarn {
@@ -110,20 +111,20 @@ public:
         const auto place = texture.isVolume() ? TexturePlace{0, level, z}
                                               : TexturePlace{std::uint32_t(_pages.slice), level};
         if (isTail()) return {texture, place};
-        // A page is a square of tiles, or twice as wide as high.
         const auto tile = texture.sparseTile();
-        const auto log2Tiles = floorLog2(texture.params.sparsePageBytes / texture.sparsePageBytes);
-        const auto side = [](std::uint64_t pages, std::uint32_t tile, unsigned log2Tiles) {
+        const auto grid = pageGrid(texture, level);
+        const auto pageWidth = grid.pageWidth * tile.width;
+        const auto pageHeight = grid.pageHeight * tile.height;
+        const auto side = [](std::uint64_t pages, std::uint64_t texels) {
             constexpr std::uint64_t most = 1 << 20;  // more than any level has
-            return std::min(pages, most) * tile << log2Tiles;
+            return std::min(pages, most) * texels;
         };
-        const auto down = log2Tiles / 2, across = log2Tiles - down;
         return {texture,
                 place,
-                side(_pages.origin.x, tile.width, across),
-                side(_pages.origin.y, tile.height, down),
-                side(_size.width, tile.width, across),
-                side(_size.height, tile.height, down)};
+                side(_pages.origin.x, pageWidth),
+                side(_pages.origin.y, pageHeight),
+                side(_size.width, pageWidth),
+                side(_size.height, pageHeight)};
     }
 
     const Texture& texture;

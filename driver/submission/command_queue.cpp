@@ -195,12 +195,56 @@ bool ZarnFenworFamilyCommandQueue_tlqnext::mergeRenderPasses(
 
 // --- Sparse textures ---------------------------------------------------------------------------
 
+namespace {
+
+constexpr const char* outsideView = "The view has no such level or slice";
+
+/// Views show the pages of another texture, whose tiles the kernel counts. False outside a view.
+bool findPages(GantrelTellanTexture*& texture, std::uint64_t& level, std::uint64_t& slice) {
+    while (auto* const parent = texture->parentTexture()) {
+        const bool isVolume = texture->textureType() == TLQTextureType3D;
+        const auto slices = static_cast<ZarnFenworFamilyTexture*>(texture)->impl()->sliceCount();
+        if (level >= texture->mipmapLevelCount() || (!isVolume && slice >= slices)) return false;
+        level += texture->parentRelativeLevel();
+        slice += texture->parentRelativeSlice();
+        texture = parent;
+    }
+    return true;
+}
+
+Zarn::SparseMapping updateOf(GantrelTellanTexture* texture, const GantrelTellanHeap* heap,
+                             TLQ4TextureMappingOperation operation) {
+    if (!findPages(texture, operation.level, operation.slice)) return {outsideView};
+    return Zarn::updateSparseMapping(*static_cast<ZarnFenworFamilyTexture*>(texture)->impl(),
+                                     operation, heap ? heap->size() : 0);
+}
+
+Zarn::SparseMapping copyOf(GantrelTellanTexture* source, GantrelTellanTexture* destination,
+                           TLQ4TextureMappingCopy operation) {
+    if (!findPages(source, operation.sourceLevel, operation.sourceSlice) ||
+        !findPages(destination, operation.destinationLevel, operation.destinationSlice)) {
+        return {outsideView};
+    }
+    return Zarn::copySparseMapping(*static_cast<ZarnFenworFamilyTexture*>(source)->impl(),
+                                   *static_cast<ZarnFenworFamilyTexture*>(destination)->impl(),
+                                   operation);
+}
+
+constexpr const char* pagesOfBuffer = "The texture shows pages of a buffer, which are mapped there";
+
+bool liesInBuffer(GantrelTellanTexture* texture) {
+    while (auto* const parent = texture->parentTexture()) texture = parent;
+    return texture->buffer() != nullptr;
+}
+
+}  // namespace
+
 void ZarnFenworFamilyCommandQueue_tlqnext::updateTextureMappings(
     GantrelTellanTexture* texture, GantrelTellanHeap* heap,
     const TLQ4TextureMappingOperation* operations, std::uint64_t count) {
     if (!texture) return TLQReportFailure(0, __func__, "There is no texture");
     const auto& impl = *static_cast<ZarnFenworFamilyTexture*>(texture)->impl();
-    if (texture->buffer()) return;
+    if (liesInBuffer(texture)) return TLQReportFailure(0, __func__, pagesOfBuffer);
     std::lock_guard guard(_mappingLock);
     _lastCommittedCommandBuffer = nullptr;
     _lastCommittedCommandBufferGeneration = 0;
@@ -211,9 +255,9 @@ void ZarnFenworFamilyCommandQueue_tlqnext::updateTextureMappings(
     } else if (impl.isSparse()) {
         const auto source = heap ? heap->_resource->_res.info.resourceID : 0;
         for (std::uint64_t i = 0; i < count; ++i) {
-            writeMapping(
-                Zarn::KernelCommand::updateSparseMapping, source, texture->_res.info.resourceID,
-                Zarn::updateSparseMapping(impl, operations[i], heap ? heap->size() : 0), __func__);
+            writeMapping(Zarn::KernelCommand::updateSparseMapping, source,
+                         texture->_res.info.resourceID, updateOf(texture, heap, operations[i]),
+                         __func__);
         }
     } else {
         TLQReportFailure(0, __func__, "The texture is not sparse");
@@ -230,6 +274,9 @@ void ZarnFenworFamilyCommandQueue_tlqnext::copyTextureMappingsFromTexture(
         from.params.sparsePageBytes != into.params.sparsePageBytes) {
         return TLQReportFailure(0, __func__, "The pages of the textures differ");
     }
+    if (liesInBuffer(source) || liesInBuffer(destination)) {
+        return TLQReportFailure(0, __func__, pagesOfBuffer);
+    }
     std::lock_guard guard(_mappingLock);
     _lastCommittedCommandBuffer = nullptr;
     _lastCommittedCommandBufferGeneration = 0;
@@ -238,13 +285,10 @@ void ZarnFenworFamilyCommandQueue_tlqnext::copyTextureMappingsFromTexture(
             encoder->copyTextureMappingsFromTexture(source, destination, operations, count);
         }
     } else {
-        const auto texture = destination->_res.info.resourceID;
         for (std::uint64_t i = 0; i < count; ++i) {
-            const auto copy = Zarn::copySparseMapping(from, into, operations[i]);
             writeMapping(Zarn::KernelCommand::copySparseMapping, source->_res.info.resourceID,
-                         texture, copy.copied, __func__);
-            writeMapping(Zarn::KernelCommand::updateSparseMapping, 0, texture, copy.unmapped,
-                         __func__);
+                         destination->_res.info.resourceID,
+                         copyOf(source, destination, operations[i]), __func__);
         }
         // The GPU takes the headers of compressed macroblocks along, which are not in the pages.
         const bool isCompressed = from.compressedLevelCount() && into.compressedLevelCount();

@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "driver/common/bits.h"
+#include "driver/resources/textures/page_grid.h"
 #include "driver/texture_access/morton.h"
 #include "driver/texture_access/sparse_layout.h"
 #include "platform/runtime/within.h"
@@ -21,24 +22,23 @@ std::uint64_t sliceTiles(const Texture& texture) {
                     texture.sparsePageBytes);
 }
 
-/// A level as a grid of tiles, and of pages on top of it. The tail is a single row.
-struct TileGrid {
-    bool isTail;
-    std::uint64_t pageWidth, pageHeight;  ///< of a page, in tiles
-    std::uint64_t width, height;          ///< in tiles
-    std::uint64_t firstTile, sliceTiles;
-    std::uint64_t rowTiles;  ///< of a row that follow each other; then the next slice has some
-    SparseRange slices;      ///< that the operation names
+/// What an operation names of a level.
+struct TileGrid : PageGrid {
+    bool isTail = false;
+    SparseRange named = {};  ///< slices
+    std::uint64_t firstTile = 0, sliceTiles = 0;
+    std::uint64_t rowTiles = 0;  ///< of a row that follow each other; then the next slice has some
+    std::uint64_t firstTileBeyond = 0;  ///< where pages go on that the level ends in
 
-    std::uint64_t pagesAcross() const { return divideUp(width, pageWidth); }
-    std::uint64_t pagesDown() const { return divideUp(height, pageHeight); }
-    std::uint64_t pageTiles() const { return pageWidth * pageHeight; }
-    bool has(std::uint64_t column, std::uint64_t row) const {
-        return column < width && row < height;
-    }
     std::uint64_t tile(std::uint64_t slice, std::uint64_t column, std::uint64_t row) const {
-        return firstTile + (slice + column / rowTiles) * sliceTiles + row * width +
-               column % rowTiles;
+        if (column < width && row < height) {
+            return firstTile + (slice + column / rowTiles) * sliceTiles + row * width +
+                   column % rowTiles;
+        }
+        const auto first = firstTileBeyond + slice * tilesBeyondLevel();
+        const auto across = pagesAcross() * pageWidth - width;
+        if (column >= width) return first + row * across + column - width;
+        return first + pagesDown() * pageHeight * across + (row - height) * width + column;
     }
 };
 
@@ -58,27 +58,25 @@ GridOrFault tileGrid(const Texture& texture, std::uint64_t level, std::uint64_t 
     const auto firstInTail = texture.levelsBeforeTail();
     if (layoutLevel > firstInTail) return {};
 
-    TileGrid grid{};
+    TileGrid grid{pageGrid(texture, layoutLevel)};
     grid.isTail = layoutLevel == firstInTail;
     grid.sliceTiles = sliceTiles(texture);
-    grid.slices = {slice, slice + 1};
-    const auto pageTiles = texture.params.sparsePageBytes / texture.sparsePageBytes;
+    grid.firstTileBeyond = texture.metadataOffset(View::gpu) / texture.sparsePageBytes -
+                           tilesBeyondLevels(texture, layoutLevel);
+    if (!texture.isVolume()) {
+        grid.named = {slice, slice + 1};
+    } else if (grid.isTail) {
+        grid.named = {0, 1};
+    } else {
+        grid.named = SparseRange::inside(grid.slices, z, depth);
+    }
     if (grid.isTail) {
         const auto tail = texture.mipTail();
-        if (texture.isVolume()) grid.slices = {0, 1};
-        grid.pageWidth = pageTiles;
-        grid.pageHeight = grid.height = 1;
-        grid.width = tail.pages * tail.slices;
         grid.firstTile = tail.firstPage;
         grid.rowTiles = tail.pages;
     } else {
-        const auto size = texture.levelSize(layoutLevel), tile = texture.sparseTile();
-        if (texture.isVolume()) grid.slices = SparseRange::inside(size.depth, z, depth);
-        grid.pageHeight = std::uint64_t{1} << floorLog2(pageTiles) / 2;
-        grid.pageWidth = pageTiles / grid.pageHeight;
-        grid.width = grid.rowTiles = divideUp(size.width, tile.width);
-        grid.height = divideUp(size.height, tile.height);
         grid.firstTile = texture.getLevelOffset(View::gpu, layoutLevel) / texture.sparsePageBytes;
+        grid.rowTiles = grid.width;
     }
     return {nullptr, grid};
 }
@@ -127,7 +125,7 @@ SparseMapping updateSparseMapping(const Texture& texture,
     const auto& grid = *found;
     const auto rows = SparseRange::inside(grid.pagesDown(), origin.y, size.height);
     const auto columns = SparseRange::inside(grid.pagesAcross(), origin.x, size.width);
-    const auto pages = grid.slices.size() * rows.size() * columns.size();
+    const auto pages = grid.named.size() * rows.size() * columns.size();
     const bool map = operation.mode == TLQSparseMappingModeMap;
     if (map && !platform::isWithin(operation.heapOffset, pages,
                                    heapBytes / texture.params.sparsePageBytes)) {
@@ -136,11 +134,10 @@ SparseMapping updateSparseMapping(const Texture& texture,
 
     SparseMapping mapping{.room = pages * grid.pageTiles()};
     auto page = operation.heapOffset;
-    for (auto slice = grid.slices.begin; slice < grid.slices.end; ++slice) {
+    for (auto slice = grid.named.begin; slice < grid.named.end; ++slice) {
         eachTile(grid, columns.size(), rows.size(), [&](auto column, auto row, auto inPage) {
             const auto x = columns.begin * grid.pageWidth + column;
             const auto y = rows.begin * grid.pageHeight + row;
-            if (!grid.has(x, y)) return;
             const auto inRegion = row / grid.pageHeight * columns.size() + column / grid.pageWidth;
             const auto tile = grid.tile(slice, x, y);
             add(mapping.entries, map, map ? (page + inRegion) * grid.pageTiles() + inPage : tile,
@@ -151,16 +148,16 @@ SparseMapping updateSparseMapping(const Texture& texture,
     return mapping;
 }
 
-SparseMappingCopy copySparseMapping(const Texture& source, const Texture& destination,
-                                    const TLQ4TextureMappingCopy& operation) {
+SparseMapping copySparseMapping(const Texture& source, const Texture& destination,
+                                const TLQ4TextureMappingCopy& operation) {
     const auto& [origin, size] = operation.source;
     const auto& to = operation.destinationOrigin;
     const auto [faultFrom, from] =
         tileGrid(source, operation.sourceLevel, operation.sourceSlice, origin.z, size.depth);
     const auto [faultInto, into] = tileGrid(destination, operation.destinationLevel,
                                             operation.destinationSlice, to.z, size.depth);
-    if (!from || !into) return {{faultFrom ? faultFrom : faultInto}, {}};
-    if (from->isTail != into->isTail) return {{"Only one of the levels shares its pages"}, {}};
+    if (!from || !into) return {faultFrom ? faultFrom : faultInto};
+    if (from->isTail != into->isTail) return {"Only one of the levels shares its pages"};
     const auto count = [&](std::uint64_t pages, std::uint64_t start, std::uint64_t pagesInto,
                            std::uint64_t startInto, std::uint64_t wanted) {
         return std::min(SparseRange::inside(pages, start, wanted).size(),
@@ -169,32 +166,25 @@ SparseMappingCopy copySparseMapping(const Texture& source, const Texture& destin
     const auto columns =
         count(from->pagesAcross(), origin.x, into->pagesAcross(), to.x, size.width);
     const auto rows = count(from->pagesDown(), origin.y, into->pagesDown(), to.y, size.height);
-    const auto slices = std::min(from->slices.size(), into->slices.size());
+    const auto slices = std::min(from->named.size(), into->named.size());
 
-    SparseMappingCopy copy;
+    SparseMapping copy;
+    auto& entries = copy.entries;
     for (std::uint64_t slice = 0; slice < slices; ++slice) {
         eachTile(*from, columns, rows, [&](auto column, auto row, auto) {
-            const auto x = origin.x * from->pageWidth + column,
-                       y = origin.y * from->pageHeight + row;
-            const auto xInto = to.x * into->pageWidth + column,
-                       yInto = to.y * into->pageHeight + row;
-            if (!into->has(xInto, yInto)) return;
-            const auto tile = into->tile(into->slices.begin + slice, xInto, yInto);
-            if (from->has(x, y)) {
-                add(copy.copied.entries, false, from->tile(from->slices.begin + slice, x, y), tile);
-            } else {
-                add(copy.unmapped.entries, false, tile, tile);
-            }
+            add(entries, false,
+                from->tile(from->named.begin + slice, origin.x * from->pageWidth + column,
+                           origin.y * from->pageHeight + row),
+                into->tile(into->named.begin + slice, to.x * into->pageWidth + column,
+                           to.y * into->pageHeight + row));
         });
     }
     // Inside a texture, no tile is replaced before it was copied.
-    auto& copied = copy.copied.entries;
-    if (source.gpuAddress() == destination.gpuAddress() && !copied.empty() &&
-        copied.front().sourceTile < copied.front().textureTile) {
-        std::reverse(copied.begin(), copied.end());
+    if (source.gpuAddress() == destination.gpuAddress() && !entries.empty() &&
+        entries.front().sourceTile < entries.front().textureTile) {
+        std::reverse(entries.begin(), entries.end());
     }
-    copy.copied.room = std::max(slices * rows * from->pageHeight, copied.size());
-    copy.unmapped.room = copy.unmapped.entries.size();
+    copy.room = std::max(slices * rows * from->pageHeight, entries.size());
     return copy;
 }
 

@@ -1,6 +1,5 @@
 /// Sparse textures whose pages the kernel maps: turns regions of pages, as applications name them,
-/// into runs of the GPU's 16 KiB tiles. An application's page is 1, 4 or 16 tiles: a square of
-/// them, or a row in the levels that share their pages, the tail.
+/// into runs of the GPU's tiles.
 #pragma once
 
 #include <cstdint>
@@ -20,19 +19,13 @@ struct SparseMapping {
     std::vector<SparseMappingEntry> entries = {};
 };
 
-/// Regions are cut off at the texture's edges.
+/// Regions are cut off at the texture's edges, pages are not.
 SparseMapping updateSparseMapping(const Texture& texture,
                                   const TLQ4TextureMappingOperation& operation,
                                   std::uint64_t heapBytes);
 
-struct SparseMappingCopy {
-    SparseMapping copied;
-    /// What pages of the destination have beyond those of the source, at whose edges pages are cut
-    /// off. It is unmapped, so that it does not go on showing what the pages had.
-    SparseMapping unmapped;
-};
 /// The destination gets the memory of the source. Both have pages of the same size.
-SparseMappingCopy copySparseMapping(const Texture& source, const Texture& destination,
-                                    const TLQ4TextureMappingCopy& operation);
+SparseMapping copySparseMapping(const Texture& source, const Texture& destination,
+                                const TLQ4TextureMappingCopy& operation);
 
 }  // namespace Zarn

@@ -61,10 +61,11 @@ TEST(SparseMapping, UpdatesBecomeRunsOfTiles) {
          sparseParams(65536),
          {0, {{1, 1, 0}, {1, 1, 1}}, 0, 0, 5},
          "4: +20+2→22 +22+2→32"},
-        {"pages of 16 tiles, cut off at the edges",
+        {"pages of 16 tiles, which go on behind the texture",
          sparseParams(262144),
          {0, {{1, 1, 0}, {9, 9, 1}}, 0, 0, 0},
-         "32: +0+2→44 +4+2→46 +16+2→48 +2+2→54 +6+2→56 +18+2→58"},
+         "32: +0+2→44 +4+2→46 +16+2→48 +20+2→93 +2+2→54 +6+2→56 +18+2→58 +22+2→95 "
+         "+8+2→105 +12+2→107 +24+2→109 +28+2→97 +10+2→115 +14+2→117 +26+2→119 +30+2→99"},
         {"level 1", sparseParams(16384), {0, {{0, 0, 0}, {9, 1, 1}}, 1, 0, 0}, "5: +0+5→60"},
         {"outside", sparseParams(16384), {0, {{10, 0, 0}, {1, 1, 1}}, 0, 0, 0}, "0:"},
         {"a size that wraps around",
@@ -92,11 +93,11 @@ TEST(SparseMapping, UpdatesBecomeRunsOfTiles) {
         {"the tail of a volume, all slices in a row",
          flat,
          {0, {{0, 0, 0}, {9, 9, 1}}, 0, 0, 1},
-         "4: +4+3→0"},
+         "4: +4+4→0"},
         {"the tail in larger pages",
          sparseParams(65536),
          {0, {{0, 0, 0}, {9, 9, 1}}, 3, 0, 2},
-         "4: +8+3→82"},
+         "4: +8+3→82 +11+1→96"},
         {"behind the first level of the tail",
          sparseParams(65536),
          {0, {{0, 0, 0}, {1, 1, 1}}, 4, 0, 0},
@@ -129,12 +130,15 @@ TEST(SparseMapping, CopiesShareTiles) {
          {{{0, 0, 0}, {2, 1, 1}}, 0, 0, {1, 1, 0}, 0, 0},
          "2: -10+4→32 -0+4→22"},
         {"from a level into the tail", 16384, {{{0, 0, 0}, {1, 1, 1}}, 0, 0, {}, 4, 0}, "0:"},
-        {"from tail to tail", 65536, {{{0, 0, 0}, {2, 1, 1}}, 3, 0, {}, 3, 0}, "1: -82+3→82"},
+        {"from tail to tail",
+         65536,
+         {{{0, 0, 0}, {2, 1, 1}}, 3, 0, {}, 3, 0},
+         "2: -82+3→82 -96+1→96"},
     };
     for (const auto& [name, pageBytes, operation, expected] : cases) {
         SCOPED_TRACE(name);
         const Texture texture(sparseParams(pageBytes));
-        EXPECT_EQ(text(copySparseMapping(texture, texture, operation).copied), expected);
+        EXPECT_EQ(text(copySparseMapping(texture, texture, operation)), expected);
     }
 }
 

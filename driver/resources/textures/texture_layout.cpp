@@ -5,6 +5,7 @@
 #include "driver/common/bits.h"
 #include "driver/resources/textures/compression_metadata.h"
 #include "driver/resources/textures/image_state.h"
+#include "driver/resources/textures/page_grid.h"
 #include "driver/resources/textures/texture.h"
 #include "driver/texture_access/interchange_memory.h"
 #include "driver/texture_access/tile_shape.h"
@@ -238,9 +239,13 @@ std::uint64_t Texture::dataSize(View view, std::uint32_t plane) const {
 std::uint64_t Texture::getPlaneSize(View view, std::uint32_t plane, bool withMetadata) const {
     auto size = dataSize(view, plane);
     const bool isFollowed = _compressionMetadata || plane + 1 < format.planeCount;
-    // What follows the pages of a sparse texture has memory of its own, in whole pages.
-    if (sparseTier == SparseTier::residencyCompanion && isFollowed) {
-        size = roundUp(size, sparsePageBytes);
+    if (sparseTier == SparseTier::residencyCompanion) {
+        // The memory of buffers ends with the texture.
+        const bool hasPages = plane == 0 && !params.heapOrBufferBacked;
+        const auto beyond = hasPages ? tilesBeyondLevels(*this, 0) : 0;
+        // What follows the pages has memory of its own, in whole pages.
+        if (isFollowed || beyond != 0) size = roundUp(size, sparsePageBytes);
+        size += beyond * sparsePageBytes;
     }
     if (_compressionMetadata) {
         size = roundUp(size, smallestAlignment);
