@@ -408,8 +408,10 @@ void GpuImage::copyMacroblocks(CopyDirection direction, Area area, std::uint32_t
         small.width = std::min(sides.width, width() - block.x);
         small.height = std::min(sides.height, height() - block.y);
         LevelMemory memory;
-        memory.data = bytes(page.get<SparsePageEntry::Page>() + offset,
-                            std::uint64_t{sides.width} * sides.height * texelBytes(), direction);
+        // Records list the texture as written, but the pages of its heap only as used.
+        memory.data =
+            bytes(page.get<SparsePageEntry::Page>() + offset,
+                  std::uint64_t{sides.width} * sides.height * texelBytes(), CopyDirection::read);
         memory.metadata = headers + 8 * headerOrder.index(column, row);
         copyRegion(small, memory, {part.x, part.y, 0, part.width, part.height, 1},
                    {client, pitch, 0}, direction);

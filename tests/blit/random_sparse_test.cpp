@@ -8,6 +8,7 @@
 #include <map>
 #include <memory>
 #include <random>
+#include <set>
 #include <sstream>
 
 #include "driver/common/bits.h"
@@ -64,6 +65,7 @@ struct SparseShape {
     PageOwner pages;
     std::uint64_t pageSize;
     bool isCompressed;
+    bool isDrawn = true;
 
     bool isVolume() const { return type == TLQTextureType3D; }
     static std::uint64_t side(std::uint64_t length, std::uint64_t level) {
@@ -98,6 +100,12 @@ struct SparseImage {
     Ref<GantrelTellanTexture> texture;
     std::vector<std::vector<Tile>> levels;  ///< by level, then by layer, row and column
     std::uint64_t firstTailPage = 0;        ///< in the heap, for the first slice
+};
+
+/// A level of a slice, in the texture or in a view that shows it too.
+struct LevelSeen {
+    Ref<GantrelTellanTexture> texture;
+    std::uint64_t slice, level;
 };
 
 /// In pages of an application.
@@ -142,18 +150,17 @@ private:
 
     // ---- The grid of a level
 
-    std::uint64_t tilesAcross(std::uint64_t level) const {
-        return divideUp(shape.widthOf(level), _tileWidth);
-    }
-    std::uint64_t tilesDown(std::uint64_t level) const {
-        return divideUp(shape.heightOf(level), _tileHeight);
-    }
     std::uint64_t pagesAcross(std::uint64_t level) const {
-        return divideUp(tilesAcross(level), _tilesOfPage);
+        return divideUp(shape.widthOf(level), _tileWidth * _tilesOfPage);
     }
     std::uint64_t pagesDown(std::uint64_t level) const {
-        return divideUp(tilesDown(level), _tilesOfPage);
+        return divideUp(shape.heightOf(level), _tileHeight * _tilesOfPage);
     }
+    /// Pages are whole, also at the edges of a level.
+    std::uint64_t tilesAcross(std::uint64_t level) const {
+        return pagesAcross(level) * _tilesOfPage;
+    }
+    std::uint64_t tilesDown(std::uint64_t level) const { return pagesDown(level) * _tilesOfPage; }
     bool isTail(std::uint64_t level) const { return level >= _tail; }
     Tile& tileAt(SparseImage& image, const Layer& place, std::uint64_t x, std::uint64_t y) const {
         auto& tiles = image.levels[place.level];
@@ -162,10 +169,10 @@ private:
     }
     std::uint64_t tileBytes() const { return _tileWidth * _tileHeight * shape.format.texelBytes; }
     template <class Visitor>
-    void eachTile(const Layer& place, const PageArea& area, const Visitor& visit) const {
+    void eachTile(const PageArea& area, const Visitor& visit) const {
         for (auto y = area.y * _tilesOfPage; y < (area.y + area.height) * _tilesOfPage; ++y) {
             for (auto x = area.x * _tilesOfPage; x < (area.x + area.width) * _tilesOfPage; ++x) {
-                if (x < tilesAcross(place.level) && y < tilesDown(place.level)) visit(x, y);
+                visit(x, y);
             }
         }
     }
@@ -184,6 +191,7 @@ private:
         return {{area.x, area.y, shape.isVolume() ? place.layer : 0}, {area.width, area.height, 1}};
     }
     std::uint64_t sliceOf(const Layer& place) const { return shape.isVolume() ? 0 : place.layer; }
+    LevelSeen anyViewOf(const SparseImage& image, std::uint64_t slice, std::uint64_t level);
 
     // ---- Steps
 
@@ -193,10 +201,22 @@ private:
                   const PagesAt& destination);
     void transferTail(SparseImage& from, SparseImage& into);
     void transferPages(SparseImage& from, SparseImage& into);
+    void forgetBeyond(Tile& tile, std::uint64_t level, std::uint64_t column,
+                      std::uint64_t row) const;
     void upload(SparseImage& image, const Layer& place);
+    void copy(SparseImage& from, SparseImage& into, const Layer& source, const Layer& destination);
     void draw(SparseImage& image, const Layer& place);
     void write(SparseImage& image, const Layer& place, std::uint64_t x, std::uint64_t y,
-               const std::uint8_t* texel);
+               const std::uint8_t* texel, bool isKnown = true);
+    TileContent* contentOf(SparseImage& image, const Layer& place, std::uint64_t x,
+                           std::uint64_t y) const {
+        return tileAt(image, place, x / _tileWidth, y / _tileHeight).content.get();
+    }
+    std::uint64_t placeInTile(std::uint64_t level, std::uint64_t x, std::uint64_t y) const {
+        const auto texel = isTail(level) ? y * shape.widthOf(level) + x
+                                         : y % _tileHeight * _tileWidth + x % _tileWidth;
+        return texel * shape.format.texelBytes;
+    }
 
     bool isFree(std::uint64_t page, std::uint64_t count) const;
     template <class Encode>
@@ -243,12 +263,13 @@ SparseShape RandomSparseTextures::anyShape() {
         .pageSize = oneOf({TLQSparsePageSize16, TLQSparsePageSize64, TLQSparsePageSize256}),
         .isCompressed = false};
     const bool isPlain = any.format.aspect == Aspect::colour && any.format.block == 1;
-    if (any.format.aspect != Aspect::colour) any.pages = PageOwner::givenToKernel;
-    if (any.format.block != 1 && any.pages == PageOwner::givenToKernel)
-        any.pages = PageOwner::ofHeap;
+    // Passes have no words for depth that is reached through a page table, and none has two planes.
+    const bool hasPlanes = any.format.pixelFormat == 260;
+    any.isDrawn = any.format.block == 1 && (isPlain || hasPlanes || below(3) != 0);
+    if (any.isDrawn && !isPlain) any.pages = PageOwner::givenToKernel;
+    if (!any.isDrawn && any.pages == PageOwner::givenToKernel) any.pages = PageOwner::ofHeap;
     if (!isPlain && any.type == TLQTextureType3D) any.type = TLQTextureType2DArray;
-    // Programs of this host do not reach compressed macroblocks through a page table.
-    any.isCompressed = any.format.block == 1 && any.pages == PageOwner::givenToKernel && below(2);
+    any.isCompressed = any.format.block == 1 && below(2);
     if (any.type == TLQTextureType2DArray) any.slices = 1 + below(3);
     if (any.type == TLQTextureTypeCube || any.type == TLQTextureTypeCubeArray) {
         any.height = any.width = 1 + any.width / 2;
@@ -273,9 +294,8 @@ Ref<TLQTextureDescriptor> RandomSparseTextures::descriptorOfShape() const {
     descriptor->mipmapLevelCount = shape.levels;
     const bool isCube = shape.type == TLQTextureTypeCube || shape.type == TLQTextureTypeCubeArray;
     descriptor->arrayLength = isCube ? shape.slices / 6 : shape.slices;
-    descriptor->usage = shape.format.block == 1
-                            ? TLQTextureUsageShaderRead | TLQTextureUsageRenderTarget
-                            : TLQTextureUsageShaderRead;
+    descriptor->usage = TLQTextureUsageShaderRead;
+    if (shape.isDrawn) descriptor->usage |= TLQTextureUsageRenderTarget;
     if (shape.pages == PageOwner::givenToKernel) {
         descriptor->sparseTier1 = true;
         if (shape.format.aspect == Aspect::colour) {
@@ -357,6 +377,19 @@ void RandomSparseTextures::makePages() {
     for (const auto page : _guards) std::memset(memory + page * _pageBytes, 0x5A, _pageBytes);
 }
 
+LevelSeen RandomSparseTextures::anyViewOf(const SparseImage& image, std::uint64_t slice,
+                                          std::uint64_t level) {
+    if (below(3) != 0) return {image.texture, slice, level};
+    const auto firstSlice = below(slice + 1), firstLevel = below(level + 1);
+    const bool isAlone = shape.type == TLQTextureType2D || shape.isVolume();
+    auto view = image.texture->newTextureViewWithPixelFormat(
+        shape.format.pixelFormat, isAlone ? shape.type : TLQTextureType2DArray,
+        {firstLevel, shape.levels - firstLevel}, {firstSlice, shape.slices - firstSlice});
+    EXPECT_TRUE(view);
+    steps << "through a view from slice " << firstSlice << " and level " << firstLevel << ": ";
+    return {view, slice - firstSlice, level - firstLevel};
+}
+
 // ---- Mappings
 
 void RandomSparseTextures::waitForQueue() {
@@ -399,20 +432,19 @@ void RandomSparseTextures::mapLevel(SparseImage& image, const Layer& place, cons
           << " layer " << place.layer << " at " << area.x << ' ' << area.y << ": " << area.width
           << " x " << area.height << " to " << page << '\n';
     const auto region = regionOf(place, area);
+    const auto seen = anyViewOf(image, sliceOf(place), place.level);
     const auto mode = maps ? TLQSparseMappingModeMap : TLQSparseMappingModeUnmap;
     if (isGiven) {
-        const TLQ4TextureMappingOperation operation{mode, region, place.level, sliceOf(place),
-                                                    page};
+        const TLQ4TextureMappingOperation operation{mode, region, seen.level, seen.slice, page};
         queueNext->updateTextureMappings(
-            image.texture.get(), static_cast<GantrelTellanHeap*>(_heap.get()), &operation, 1);
+            seen.texture.get(), static_cast<GantrelTellanHeap*>(_heap.get()), &operation, 1);
         waitForQueue();
     } else {
         runMappings([&](auto& encoder) {
-            encoder.updateTextureMapping(image.texture.get(), mode, region, place.level,
-                                         sliceOf(place));
+            encoder.updateTextureMapping(seen.texture.get(), mode, region, seen.level, seen.slice);
         });
     }
-    eachTile(place, area, [&](std::uint64_t x, std::uint64_t y) {
+    eachTile(area, [&](std::uint64_t x, std::uint64_t y) {
         auto& tile = tileAt(image, place, x, y);
         if (!maps) {
             tile = {};
@@ -445,14 +477,15 @@ void RandomSparseTextures::mapTail(SparseImage& image, std::uint64_t slice, bool
           << slice << '\n';
     const auto mode = maps ? TLQSparseMappingModeMap : TLQSparseMappingModeUnmap;
     const TLQRegion region{{}, {_tailPages, 1, shape.isVolume() ? shape.layersOf(_tail) : 1}};
+    const auto seen = anyViewOf(image, slice, _tail);
     if (shape.pages != PageOwner::ofHeap) {
-        const TLQ4TextureMappingOperation operation{mode, region, _tail, slice, page};
+        const TLQ4TextureMappingOperation operation{mode, region, seen.level, seen.slice, page};
         queueNext->updateTextureMappings(
-            image.texture.get(), static_cast<GantrelTellanHeap*>(_heap.get()), &operation, 1);
+            seen.texture.get(), static_cast<GantrelTellanHeap*>(_heap.get()), &operation, 1);
         waitForQueue();
     } else {
         runMappings([&](auto& encoder) {
-            encoder.updateTextureMapping(image.texture.get(), mode, region, _tail, slice);
+            encoder.updateTextureMapping(seen.texture.get(), mode, region, seen.level, seen.slice);
         });
     }
     for (auto level = _tail; level < shape.levels; ++level) {
@@ -482,16 +515,18 @@ void RandomSparseTextures::transfer(SparseImage& from, const PagesAt& source, co
     steps << (moves ? "move " : "share ") << &from - _images.data() << source << ", " << size.width
           << " x " << size.height << " x " << size.depth << " to " << &into - _images.data()
           << destination << '\n';
+    const auto read = anyViewOf(from, source.slice, source.level);
+    const auto written = anyViewOf(into, destination.slice, destination.level);
     if (moves) {
         return runMappings([&](auto& encoder) {
             encoder.moveTextureMappingsFromTexture(
-                from.texture.get(), source.slice, source.level, source.origin, size,
-                into.texture.get(), destination.slice, destination.level, destination.origin);
+                read.texture.get(), read.slice, read.level, source.origin, size,
+                written.texture.get(), written.slice, written.level, destination.origin);
         });
     }
-    const TLQ4TextureMappingCopy copy{{source.origin, size}, source.level,      source.slice,
-                                      destination.origin,    destination.level, destination.slice};
-    queueNext->copyTextureMappingsFromTexture(from.texture.get(), into.texture.get(), &copy, 1);
+    const TLQ4TextureMappingCopy copy{{source.origin, size}, read.level,    read.slice,
+                                      destination.origin,    written.level, written.slice};
+    queueNext->copyTextureMappingsFromTexture(read.texture.get(), written.texture.get(), &copy, 1);
     waitForQueue();
 }
 
@@ -534,35 +569,46 @@ void RandomSparseTextures::transferPages(SparseImage& from, SparseImage& into) {
                                   shape.layersOf(destination.level) - destination.layer});
     for (std::uint64_t layer = 0; layer < layers; ++layer) {
         const Layer place{source.level, source.layer + layer};
-        eachTile(place, {area.x, area.y, target.width, target.height}, [&](auto column, auto row) {
+        eachTile({area.x, area.y, target.width, target.height}, [&](auto column, auto row) {
             if (shape.pages == PageOwner::ofHeap) tileAt(from, place, column, row) = {{}, true};
         });
     }
     for (std::uint64_t layer = 0; layer < layers; ++layer) {
         const Layer place{destination.level, destination.layer + layer};
-        eachTile(place, target, [&](std::uint64_t column, std::uint64_t row) {
+        eachTile(target, [&](std::uint64_t column, std::uint64_t row) {
             const auto fromX = column + (area.x - x) * _tilesOfPage;
             const auto fromY = row + (area.y - y) * _tilesOfPage;
             const auto first = (source.layer + layer) * down;
-            // At the edge of a level, pages are cut off.
-            tileAt(into, place, column, row) =
-                fromX < across && fromY < down ? before[(first + fromY) * across + fromX] : Tile{};
+            auto& tile = tileAt(into, place, column, row);
+            tile = before[(first + fromY) * across + fromX];
+            if (shape.isCompressed) forgetBeyond(tile, destination.level, column, row);
         });
         if (shape.isCompressed) mapLevel(from, {source.level, source.layer + layer}, area, false);
+    }
+}
+
+/// Outside of a level there are no headers that could go along.
+void RandomSparseTextures::forgetBeyond(Tile& tile, std::uint64_t level, std::uint64_t column,
+                                        std::uint64_t row) const {
+    if (!tile.content) return;
+    const auto bytes = shape.format.texelBytes;
+    for (std::uint64_t i = 0; i < _tileWidth * _tileHeight; ++i) {
+        const auto x = column * _tileWidth + i % _tileWidth;
+        const auto y = row * _tileHeight + i / _tileWidth;
+        if (x < shape.widthOf(level) && y < shape.heightOf(level)) continue;
+        std::memset(&tile.content->isKnown[i * bytes], 0, bytes);
     }
 }
 
 // ---- Contents
 
 void RandomSparseTextures::write(SparseImage& image, const Layer& place, std::uint64_t x,
-                                 std::uint64_t y, const std::uint8_t* texel) {
-    auto& tile = tileAt(image, place, x / _tileWidth, y / _tileHeight);
-    if (!tile.content) return;
-    const auto bytes = shape.format.texelBytes;
-    const auto at = isTail(place.level) ? (y * shape.widthOf(place.level) + x) * bytes
-                                        : (y % _tileHeight * _tileWidth + x % _tileWidth) * bytes;
-    std::memcpy(&tile.content->texels[at], texel, bytes);
-    std::memset(&tile.content->isKnown[at], 1, bytes);
+                                 std::uint64_t y, const std::uint8_t* texel, bool isKnown) {
+    auto* const content = contentOf(image, place, x, y);
+    if (!content) return;
+    const auto bytes = shape.format.texelBytes, at = placeInTile(place.level, x, y);
+    std::memcpy(&content->texels[at], texel, bytes);
+    std::memset(&content->isKnown[at], isKnown, bytes);
 }
 
 void RandomSparseTextures::upload(SparseImage& image, const Layer& place) {
@@ -584,9 +630,10 @@ void RandomSparseTextures::upload(SparseImage& image, const Layer& place) {
     const TLQSize size{
         std::min(columns * block, SparseShape::side(shape.width, place.level) - x * block),
         std::min(rows * block, SparseShape::side(shape.height, place.level) - y * block), 1};
+    const auto seen = anyViewOf(image, sliceOf(place), place.level);
     runBlits([&](auto& encoder) {
         encoder.copyFromBuffer(memory.get(), 0, columns * bytes, columns * rows * bytes, size,
-                               image.texture.get(), sliceOf(place), place.level,
+                               seen.texture.get(), seen.slice, seen.level,
                                {x * block, y * block, shape.isVolume() ? place.layer : 0}, 0);
     });
     for (std::uint64_t row = 0; row < rows; ++row) {
@@ -596,9 +643,47 @@ void RandomSparseTextures::upload(SparseImage& image, const Layer& place) {
     }
 }
 
+/// A whole level.
+void RandomSparseTextures::copy(SparseImage& from, SparseImage& into, const Layer& source,
+                                const Layer& destination) {
+    const auto bytes = shape.format.texelBytes;
+    const auto width = shape.widthOf(source.level), height = shape.heightOf(source.level);
+    std::set<const TileContent*> read;
+    Bytes texels(width * height * bytes), isKnown(width * height * bytes);
+    for (std::uint64_t i = 0; i < width * height; ++i) {
+        const auto* const content = contentOf(from, source, i % width, i / width);
+        if (!content) continue;
+        read.insert(content);
+        const auto at = placeInTile(source.level, i % width, i / width);
+        std::memcpy(&texels[i * bytes], &content->texels[at], bytes);
+        std::memcpy(&isKnown[i * bytes], &content->isKnown[at], bytes);
+    }
+    // Both can have the same pages, and a copy runs in any order.
+    for (std::uint64_t i = 0; i < width * height; ++i) {
+        if (read.contains(contentOf(into, destination, i % width, i / width))) return;
+    }
+    steps << "copy " << &from - _images.data() << " layer " << source.layer << " to "
+          << &into - _images.data() << " layer " << destination.layer << ", level " << source.level
+          << '\n';
+    const auto seen = anyViewOf(from, sliceOf(source), source.level);
+    const auto target = anyViewOf(into, sliceOf(destination), destination.level);
+    const auto isVolume = shape.isVolume();
+    runBlits([&](auto& encoder) {
+        encoder.copyFromTexture(seen.texture.get(), seen.slice, seen.level,
+                                {0, 0, isVolume ? source.layer : 0},
+                                {SparseShape::side(shape.width, source.level),
+                                 SparseShape::side(shape.height, source.level), 1},
+                                target.texture.get(), target.slice, target.level,
+                                {0, 0, isVolume ? destination.layer : 0});
+    });
+    for (std::uint64_t i = 0; i < width * height; ++i) {
+        write(into, destination, i % width, i / width, &texels[i * bytes], isKnown[i * bytes]);
+    }
+}
+
 /// A pass that clears the image and stores it.
 void RandomSparseTextures::draw(SparseImage& image, const Layer& place) {
-    if (shape.format.block != 1) return;
+    if (!shape.isDrawn) return;
     steps << "draw " << &image - _images.data() << " level " << place.level << " layer "
           << place.layer << '\n';
     const auto pass = make<TLQRenderPassDescriptor>();
@@ -606,9 +691,10 @@ void RandomSparseTextures::draw(SparseImage& image, const Layer& place) {
     auto& target = aspect == Aspect::colour  ? pass->colorAttachments[0]
                    : aspect == Aspect::depth ? pass->depthAttachment
                                              : pass->stencilAttachment;
-    target.texture = image.texture;
-    target.level = place.level;
-    target.slice = sliceOf(place);
+    const auto seen = anyViewOf(image, sliceOf(place), place.level);
+    target.texture = seen.texture;
+    target.level = seen.level;
+    target.slice = seen.slice;
     target.depthPlane = shape.isVolume() ? place.layer : 0;
     target.loadAction = TLQLoadActionClear;
     target.storeAction = TLQStoreActionStore;
@@ -653,7 +739,7 @@ void RandomSparseTextures::draw(SparseImage& image, const Layer& place) {
 
 void RandomSparseTextures::step() {
     auto &image = _images[below(2)], &other = _images[below(2)];
-    switch (below(8)) {
+    switch (below(9)) {
         case 0:
         case 1:
             if (_tail == 0) return;
@@ -671,6 +757,11 @@ void RandomSparseTextures::step() {
             return;
         case 5:
             return draw(image, anyPlace(true));
+        case 6:
+            if (const auto place = anyPlace(true); true) {
+                copy(image, other, place, {place.level, below(shape.layersOf(place.level))});
+            }
+            return;
         default:
             return upload(image, anyPlace(true));
     }
@@ -700,9 +791,7 @@ void RandomSparseTextures::compare() {
                 const auto x = i % width, y = i / width % height;
                 const Layer place{level, i / width / height};
                 const auto& tile = tileAt(image, place, x / _tileWidth, y / _tileHeight);
-                const auto at = isTail(level)
-                                    ? (y * width + x) * bytes
-                                    : (y % _tileHeight * _tileWidth + x % _tileWidth) * bytes;
+                const auto at = placeInTile(level, x, y);
                 static const Bytes zeroes(16);
                 const auto* const expected =
                     tile.content && tile.content->isKnown[at] ? &tile.content->texels[at]
