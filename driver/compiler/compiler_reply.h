@@ -53,7 +53,6 @@ public:
     const Section& section(SectionGroup group) const { return _sections[std::size_t(group)]; }
     /// A second program's metadata, beside that of the first.
     const Section& secondMetadata() const { return _secondMetadata; }
-    bool _hasOwnMetadata = false;  ///< of the program, not of helpers
     MetadataTable metadata(SectionGroup group) const {
         return MetadataTable::root(section(group).bytes);
     }
@@ -99,6 +98,7 @@ private:
     Bytes _image;
     std::array<Section, std::size_t(SectionGroup::count)> _sections;
     Section _secondMetadata;
+    bool _hasOwnMetadata = false;  ///< of the program, not of helpers
     std::array<Symbols, std::size_t(SectionGroup::count)> _symbols;
     std::map<std::uint8_t, SectionGroup> _groups;
     std::vector<std::uint32_t> _offsets;

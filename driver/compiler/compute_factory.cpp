@@ -84,8 +84,8 @@ Ref<TLQComputePipelineReflection> newReflection(const ComputeRequest& request,
                         variant.reflection.second << 2 | variant.reflection.third << 3 |
                         bool(variant.code.dataCommon) << 4;
     if (request.pipeline.options & TLQPipelineOptionPerformanceStatistics) {
-        reflection->performanceStatistics =
-            createPerformanceStatisticsDictionary(variant.statistics, compile.statistics);
+        reflection->performanceStatistics = createPerformanceStatisticsDictionary(
+            variant, "ComputeBufferPrefetch", compile.statistics);
     }
     if (request.pipeline.options & TLQPipelineOptionConstantSamplers) {
         reflection->constantSamplers = variant.constantSamplers();
@@ -103,7 +103,9 @@ void finish(const ComputeRequest& request, ComputeCompile& compile,
         return handler(nullptr, nullptr, pipelineError(error));
     }
     pipeline->emitLabel();
-    compile.tellCompileTimes(variant->statistics);
+    const bool isFromArchive = platform::get<bool>(
+        compile.statistics, std::string(TLQCompileTimeStatisticsKeyCachedFunction));
+    compile.tellCompileTimes(variant->statistics, !isFromArchive);
     pipeline->reflection = newReflection(request, compile, *pipeline);
     handler(pipeline, pipeline->reflection, nullptr);
 }

@@ -201,6 +201,7 @@ ZarnFenworFamilyComputePipeline::newIntersectionFunctionTableWithDescriptor(
 Ref<_TLQComputePipelineState>
 ZarnFenworFamilyComputePipeline::newComputePipelineStateWithAdditionalBinaryFunctions(
     const std::vector<Ref<_TLQFunction>>& functions, Ref<TLQError>* error) {
+    Zarn::keepIn(error)(nullptr);
     std::string reason = "Failed to allocate a new pipeline";
     auto extended = _impl->extend(functions, reason);
     auto pipeline = platform::make<ZarnFenworFamilyComputePipeline>();

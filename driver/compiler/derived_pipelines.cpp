@@ -136,6 +136,7 @@ std::unique_ptr<Zarn::RenderPipeline> extend(const Zarn::RenderPipeline& source,
 Ref<_TLQRenderPipelineState>
 ZarnFenworFamilyRenderPipeline::newRenderPipelineStateWithAdditionalBinaryFunctions(
     TLQRenderPipelineFunctionsDescriptor* functions, Ref<TLQError>* error) {
+    Zarn::keepIn(error)(nullptr);
     std::string reason = _impl->mesh.variant ? "Failed to allocate a new mesh pipeline"
                                              : "Failed to allocate a new pipeline";
     if (!functions) return refuse(error, reason);

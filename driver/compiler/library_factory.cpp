@@ -100,7 +100,7 @@ void UserCommonShaderFactory::createDynamicLibraryForFunction(
                     made.vendorPrivate = std::move(library);
                 }
             }
-            function->setDriverData(std::move(made));
+            if (function) function->setDriverData(std::move(made));
             if (handler) handler(error);
         });
 }
@@ -112,7 +112,9 @@ void UserCommonShaderFactory::addVisibleFunctionToArchive(TLQFunctionDescriptor*
     compileVisibleFunction(
         descriptor, function, {.destinationArchive = archive}, false,
         [=](const auto& reply, const auto& failure) {
-            function->setDriverData({.debugInstrumentationData = instrumentationOf(reply)});
+            if (function) {
+                function->setDriverData({.debugInstrumentationData = instrumentationOf(reply)});
+            }
             keepIn(error)(failure);
         });
 }

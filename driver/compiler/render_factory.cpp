@@ -72,9 +72,9 @@ std::unique_ptr<RenderPipeline> makePipeline(const RenderCompile& compile, std::
 
 // ---- What is told about a pipeline
 
-/// A program and what its compile measured, under the name that the host has for its stage.
+/// A program and what its compile measured, under the names that tools have for its stage.
 struct ToldProgram {
-    std::string_view stage;
+    std::string_view stage, prefetchKey;
     const UserProgramVariant& program;
     const platform::Dictionary& compileTimes;
 };
@@ -84,14 +84,14 @@ std::vector<ToldProgram> toldPrograms(const RenderCompile& compile) {
     const auto& [vertex, mesh, fragment] = std::tie(compile.vertex, compile.mesh, compile.fragment);
     std::vector<ToldProgram> programs;
     const auto& times = mesh.compile ? mesh.compile->statistics : vertex.compile->statistics;
-    if (vertex.variant) {
-        programs.push_back({TLQPipelinePerformanceKeyVertexShader, *vertex.variant, times});
-    } else {
-        programs.push_back({TLQPipelinePerformanceKeyVertexShader, *mesh.variant, times});
-    }
+    const auto tellVertices = [&](const UserProgramVariant& program) {
+        programs.push_back(
+            {TLQPipelinePerformanceKeyVertexShader, "VertexBufferPrefetch", program, times});
+    };
+    vertex.variant ? tellVertices(*vertex.variant) : tellVertices(*mesh.variant);
     if (fragment.variant) {
-        programs.push_back({TLQPipelinePerformanceKeyFragmentShader, *fragment.variant,
-                            fragment.compile->statistics});
+        programs.push_back({TLQPipelinePerformanceKeyFragmentShader, "FragmentBufferPrefetch",
+                            *fragment.variant, fragment.compile->statistics});
     }
     return programs;
 }
@@ -133,9 +133,9 @@ platform::Dictionary performanceStatistics(const RenderCompile& compile,
                                            std::optional<std::uint64_t> total) {
     platform::Dictionary statistics;
     addTotal(statistics, total);
-    for (const auto& [stage, program, compileTimes] : toldPrograms(compile)) {
+    for (const auto& [stage, prefetchKey, program, compileTimes] : toldPrograms(compile)) {
         statistics[std::string(stage)] =
-            createPerformanceStatisticsDictionary(program.statistics, compileTimes);
+            createPerformanceStatisticsDictionary(program, std::string(prefetchKey), compileTimes);
     }
     return statistics;
 }
@@ -199,7 +199,7 @@ void tellCompileTimes(const RenderCompile& compile, std::optional<std::uint64_t>
     const auto& pipeline = compile.request.pipeline;
     if (!(pipeline.options & TLQPipelineOptionCompileTimeStatistics)) return;
     platform::Dictionary statistics;
-    for (const auto& [stage, program, compileTimes] : toldPrograms(compile)) {
+    for (const auto& [stage, prefetchKey, program, compileTimes] : toldPrograms(compile)) {
         if (compileTimes.empty()) continue;
         auto times = compileTimes;
         addProgramCounts(times, program.statistics);

@@ -140,9 +140,23 @@ platform::Dictionary fillCompilePerformanceStatisticsDictionary(
     return statistics;
 }
 
-platform::Dictionary createPerformanceStatisticsDictionary(const CompileStatistics& statistics,
+/// For each buffer up to the last one in use: whether all that the program wants of it is loaded
+/// before the program begins, so that it needs no address.
+static std::vector<platform::Value> getPrefetchInfo(const UserProgramVariant& program) {
+    const auto &used = program.arguments.used.buffers, &bound = program.arguments.bound.buffers;
+    std::vector<platform::Value> buffers;
+    used.each([&](std::uint32_t slot) {
+        buffers.resize(slot, "unused");
+        buffers.emplace_back(bound.has(slot) ? "not promoted" : "promoted");
+    });
+    return buffers;
+}
+
+platform::Dictionary createPerformanceStatisticsDictionary(const UserProgramVariant& program,
+                                                           std::string prefetchKey,
                                                            platform::Dictionary compileTimes) {
     using S = CompileStatistics;
+    const auto& statistics = program.statistics;
     struct Count {
         std::string_view key;
         std::uint32_t S::*value;
@@ -177,6 +191,7 @@ platform::Dictionary createPerformanceStatisticsDictionary(const CompileStatisti
         double(statistics.compilationTime);
     dictionary["Constant calculation phase present"] = statistics.hasConstantPhase;
     dictionary["Remarks"] = statistics.remarks;
+    dictionary[std::move(prefetchKey)] = getPrefetchInfo(program);
     platform::Dictionary telemetry;
     for (const auto& [name, value] : statistics.telemetry) telemetry[name] = value;
     dictionary["Telemetry Statistics"] = std::move(telemetry);

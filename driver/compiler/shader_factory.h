@@ -215,8 +215,10 @@ void addCompileTimes(platform::Dictionary& dictionary, const std::array<std::uin
 /// The two that compile times are compared with.
 void addProgramCounts(platform::Dictionary& dictionary, const CompileStatistics& statistics);
 
-/// What the compiler counted in a program, for developers, and how long the compile took.
-platform::Dictionary createPerformanceStatisticsDictionary(const CompileStatistics& statistics,
+/// What the compiler counted in a program, for developers, how long the compile took, and under
+/// `prefetchKey` how the program reads its buffers.
+platform::Dictionary createPerformanceStatisticsDictionary(const UserProgramVariant& program,
+                                                           std::string prefetchKey,
                                                            platform::Dictionary compileTimes);
 
 }  // namespace Zarn

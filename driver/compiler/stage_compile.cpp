@@ -332,14 +332,15 @@ TLQStageReports StageCompile<Key, Variant>::reports(
 }
 
 template <class Key, class Variant>
-void StageCompile<Key, Variant>::tellCompileTimes(const CompileStatistics& program) {
+void StageCompile<Key, Variant>::tellCompileTimes(const CompileStatistics& program,
+                                                  bool isPipelineMeasured) {
     if (statistics.empty() ||
         !(request.pipeline.options & TLQPipelineOptionCompileTimeStatistics)) {
         return;
     }
-    const auto key = [](std::string_view text) { return std::string(text); };
-    if (!platform::get<bool>(statistics, key(TLQCompileTimeStatisticsKeyCachedFunction))) {
-        statistics[key(TLQCompileTimeStatisticsKeyPipelineTotal)] = request.pipeline.elapsed();
+    if (isPipelineMeasured) {
+        statistics[std::string(TLQCompileTimeStatisticsKeyPipelineTotal)] =
+            request.pipeline.elapsed();
     }
     addProgramCounts(statistics, program);
     _TLQAddCompilePipelinePerformanceStatistics(statistics,

@@ -102,9 +102,9 @@ public:
     Ref<platform::Data> reflectionData() const;
     /// What the pipeline keeps of it. `libraries`: that the program uses.
     TLQStageReports reports(std::vector<Ref<_TLQDynamicLibrary>> libraries) const;
-    /// Tells the host how long the pipeline took, if it wants to know. For pipelines of a single
-    /// function; all of them count as compute pipelines.
-    void tellCompileTimes(const CompileStatistics& program);
+    /// Tells the host how long the function took, if it wants to know, and the whole pipeline if
+    /// that was measured. For pipelines of a single function; all count as compute pipelines.
+    void tellCompileTimes(const CompileStatistics& program, bool isPipelineMeasured);
 
     const StageRequest request;
     platform::Dictionary statistics;  ///< empty when somebody else compiled the variant

@@ -47,8 +47,8 @@ Ref<TLQRenderPipelineReflection> newReflection(const TileRequest& request,
     reflection->device = request.pipeline.device;
     reflection->options = options | basicReflection;
     if (options & TLQPipelineOptionPerformanceStatistics) {
-        reflection->performanceStatistics =
-            createPerformanceStatisticsDictionary(stage.variant->statistics, compile.statistics);
+        reflection->performanceStatistics = createPerformanceStatisticsDictionary(
+            *stage.variant, "TileBufferPrefetch", compile.statistics);
     }
     if (options & TLQPipelineOptionConstantSamplers) {
         reflection->constantSamplers = stage.variant->constantSamplers();
@@ -70,7 +70,7 @@ void finish(const TileRequest& request, TileCompile& compile,
     pipeline->initWithDevice(request.pipeline.device.get(), request.descriptor->label,
                              std::make_unique<RenderPipeline>(std::move(stage)));
     pipeline->emitLabel();
-    compile.tellCompileTimes(variant->statistics);
+    compile.tellCompileTimes(variant->statistics, !request.pipeline.async);  // somebody waits
     pipeline->reflection = newReflection(request, compile, *pipeline);
     handler(pipeline, pipeline->reflection, nullptr);
 }

@@ -224,8 +224,13 @@ TLQIdentifier TLQCompileFunctionRequestData::archiveIdentifier(
         sha.update(&size, sizeof size);
         if (data) sha.update(data->bytes(), data->size());
     }
-    const auto options = platform::valueHash(gpuCompilerSPIOptions);
-    sha.update(&options, sizeof options);
+    constexpr std::uint64_t instrumentation =
+        TLQPipelineOptionShaderValidation | TLQPipelineOptionPostVertexDump |
+        TLQPipelineOptionPostMeshDump | TLQPipelineOptionResourcePatchingInstrumentation |
+        TLQPipelineOptionResourceUsageInstrumentation;
+    const std::uint64_t options[] = {platform::valueHash(gpuCompilerSPIOptions),
+                                     pipelineOptions & instrumentation};
+    sha.update(options, sizeof options);
     return sha.finish();
 }
 

@@ -98,6 +98,23 @@ TEST_F(ComputePipelines, ShareTheVariantOfAFunction) {
     EXPECT_EQ(compiles, 3);
 }
 
+/// Those whose contents are loaded before the program begins cost nothing more.
+TEST_F(ComputePipelines, TellDevelopersHowBuffersAreRead) {
+    const auto loadWord = [](platform::ReplyImage& image) {
+        constexpr std::uint8_t fromBuffer = 5;
+        auto& program = image.metadata("__GPU_METADATA").table(0);
+        program.append(2).set(0, fromBuffer).set(1, 3u).set(2, 1u).set(3, 2u).set(4, 0u);
+    };
+    const auto descriptor = describe({.name = "blur", .buffers = {1}, .more = loadWord});
+    Ref<TLQComputePipelineReflection> reflection;
+    ASSERT_TRUE(device->newComputePipelineStateWithDescriptor(
+        descriptor.get(), TLQPipelineOptionPerformanceStatistics, &reflection));
+    ASSERT_TRUE(reflection);
+    EXPECT_EQ(reflection->performanceStatistics["ComputeBufferPrefetch"],
+              platform::Value(
+                  std::vector<platform::Value>{"unused", "not promoted", "unused", "promoted"}));
+}
+
 TEST_F(ComputePipelines, ReflectTheirFunctionWhenAsked) {
     const auto descriptor = describe({.name = "blur"});
     Ref<TLQComputePipelineReflection> reflection;

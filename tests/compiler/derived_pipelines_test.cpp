@@ -20,8 +20,6 @@ namespace {
 using platform::CompileRequest;
 using platform::CompilerHook;
 
-constexpr std::uint64_t rgba16Float = 115;
-
 class DerivedPipelines : public PipelineTest {
 protected:
     using Pipeline = Ref<ZarnFenworFamilyRenderPipeline>;

@@ -26,8 +26,6 @@ using Zarn::SectionGroup;
 
 namespace {
 
-constexpr std::uint64_t rgba8 = 70, rgba16Float = 115;
-
 /// A constant that pipelines bind.
 void declareNumber(ReplyImage& image) {
     const ReplyImage::SectionName constants{"__TEXT", "__const"};
@@ -463,6 +461,37 @@ TEST(Archives, TellPipelinesApartByAllThatCompilersKnow) {
     EXPECT_TRUE(make(kinds, archive));
 }
 
+/// Code that reports to tools is another program.
+TEST(Archives, TellInstrumentedProgramsApart) {
+    const auto device = newDevice();
+    const auto archive = device->newBinaryArchiveWithDescriptor(nullptr);
+    constexpr std::uint64_t reports = TLQPipelineOptionResourceUsageInstrumentation,
+                            checks = TLQPipelineOptionShaderValidation,
+                            mustBeThere = TLQPipelineOptionFailOnBinaryArchiveMiss;
+    const Archived kinds(device);
+    ASSERT_TRUE(archive->addComputePipelineFunctionsWithDescriptor(kinds.compute.get(), reports));
+    kinds.compute->binaryArchives = {archive};
+    for (const auto options : {reports, std::uint64_t(0)}) {
+        EXPECT_EQ(bool(device->newComputePipelineStateWithDescriptor(
+                      kinds.compute.get(), options | mustBeThere, nullptr, nullptr)),
+                  options == reports);
+    }
+
+    const auto library = TLQLibrary::describe(device, {{.name = "weigh", .type = 5}});
+    const auto wishes = platform::make<TLQFunctionDescriptor>();
+    wishes->pipelineOptions = checks;
+    device->compileVisibleFunction(library->newFunctionWithName("weigh").get(), wishes.get(),
+                                   archive.get(), nullptr);
+    wishes->binaryArchives = {archive};
+    wishes->options = TLQFunctionOptionFailOnBinaryArchiveMiss;
+    for (const auto options : {checks, std::uint64_t(0)}) {
+        wishes->pipelineOptions = options;
+        const auto weigh = library->newFunctionWithName("weigh");
+        device->compileVisibleFunction(weigh.get(), wishes.get());
+        EXPECT_EQ(bool(weigh->vendorPrivate()), options == checks);
+    }
+}
+
 TEST(Archives, GoWithTheirDevice) {
     auto device = newDevice();
     const WeakRef<ZarnFenworDevice> watched(device);
@@ -535,12 +564,55 @@ TEST(Answers, ReplaceWhatWasThere) {
              return bool(compiler->newRenderPipelineStateBySpecializationWithDescriptor(
                  open.get(), pipeline.get(), error));
          }},
+        {"more functions for a kernel",
+         [&](auto* error) {
+             const auto kernel = device->newComputePipelineStateWithDescriptor(kinds.compute.get());
+             return bool(kernel->newComputePipelineStateWithBinaryFunctions({}, error));
+         }},
+        {"more functions for shaders",
+         [&](auto* error) {
+             const auto pipeline = device->newRenderPipelineStateWithDescriptor(kinds.render.get());
+             return bool(pipeline->newRenderPipelineStateWithBinaryFunctions(nullptr, error));
+         }},
     };
     for (const auto& [what, call] : calls) {
         auto error = platform::make<TLQError>("Quenroth", 1, "of an earlier call");
         EXPECT_TRUE(call(&error)) << what;
         EXPECT_FALSE(error) << what;
     }
+}
+
+/// Nobody measures what is made while the application does something else.
+TEST(Answers, TellThoseWhoWaitHowLongATilePipelineTook) {
+    const auto device = newDevice();
+    const CompilerHook measures(
+        [](const CompileRequest& request) -> std::optional<TLQBinaryRequestReply> {
+            if (!request.request) return std::nullopt;
+            TLQBinaryRequestReply reply;
+            reply.image = platform::describedProgramImage(*request.request->function);
+            reply.reflectionBlock = request.request->function->serialized();
+            reply.compileTimes = {1, 2, 3, 4};
+            return reply;
+        });
+    constexpr std::uint64_t options =
+        TLQPipelineOptionPerformanceStatistics | TLQPipelineOptionCompileTimeStatistics;
+    const auto hasTotal = [](const Ref<TLQRenderPipelineReflection>& reflection) {
+        return platform::get<platform::Dictionary>(
+                   reflection->performanceStatistics,
+                   std::string(TLQPipelinePerformanceKeyCompileTimeStatistics))
+            .contains(std::string(TLQCompileTimeStatisticsKeyPipelineTotal));
+    };
+    Ref<TLQRenderPipelineReflection> reflection;
+    ASSERT_TRUE(device->newRenderPipelineStateWithTileDescriptor(Archived(device).tile.get(),
+                                                                 options, &reflection, nullptr));
+    ASSERT_TRUE(reflection);
+    EXPECT_TRUE(hasTotal(reflection));
+    std::promise<bool> answer;
+    device->newRenderPipelineStateWithTileDescriptor(
+        Archived(device).tile.get(), options, [&](const auto&, const auto& reflected, const auto&) {
+            answer.set_value(hasTotal(reflected));
+        });
+    EXPECT_FALSE(answer.get_future().get());
 }
 
 TEST(Answers, TellNilAndWrongFunctionsApart) {
@@ -578,6 +650,13 @@ TEST(Answers, TellNilAndWrongFunctionsApart) {
         ASSERT_TRUE(error) << reason;
         EXPECT_EQ(error->description, reason);
     }
+    Ref<TLQError> error;
+    device->compileVisibleFunction(nullptr, nullptr, &error);
+    EXPECT_TRUE(error);
+    error = nullptr;
+    const auto archive = device->newBinaryArchiveWithDescriptor(nullptr);
+    device->compileVisibleFunction(nullptr, nullptr, archive.get(), &error);
+    EXPECT_TRUE(error);
     const Archived kinds(device);
     const auto kernel = device->newComputePipelineStateWithDescriptor(kinds.compute.get());
     EXPECT_FALSE(kernel->newVisibleFunctionTableWithDescriptor(nullptr));
