@@ -8,6 +8,7 @@
 #include <random>
 #include <sstream>
 
+#include "driver/blit/blit_format.h"
 #include "driver/common/bits.h"
 #include "driver/resources/textures/fenwor_texture.h"
 #include "driver/texture_access/interchange_memory.h"
@@ -60,7 +61,8 @@ struct Image {
     Place place;
     bool isSharedCompressed = false;
     Ref<GantrelTellanTexture> texture = {};
-    std::vector<Bytes> expected = {};  ///< by plane, slice and level
+    Ref<GantrelTellanTexture> view = {};  ///< all of it in another format
+    std::vector<Bytes> expected = {};     ///< by plane, slice and level
 
     std::uint64_t planes() const { return format.stencilBytes ? 2 : 1; }
     std::uint64_t texelBytes(std::uint64_t plane) const {
@@ -132,10 +134,15 @@ protected:
     std::uint64_t anySide() { return below(4) ? 1 + below(below(4) ? 40 : 150) : 1 << below(8); }
     Image anyImage(const Format& format);
     const Format& anyFormatLike(const Format& format);
+    Image anyImageLike(const Image& first);
     void makeImages();
     /// Of a shared surface.
     PaneshPlane anyPlane(Image& image);
     void mapPages(Image& image);
+    void addView(Image& image);
+    GantrelTellanTexture* anyTextureOf(const Image& image) {
+        return image.view && below(3) == 0 ? image.view.get() : image.texture.get();
+    }
     Part anyPart(Image& image);
     std::ptrdiff_t indexOf(const Part& part) const { return part.image - _images.data(); }
     Part wholeLevel(Image& image, std::uint64_t plane, std::uint64_t slice, std::uint64_t level) {
@@ -240,9 +247,49 @@ Image RandomBlits::anyImage(const Format& format) {
 const Format& RandomBlits::anyFormatLike(const Format& format) {
     for (;;) {
         const auto& other = formats[below(std::size(formats))];
-        const bool isAlike = format.isColour() && other.isColour() && other.bytes == format.bytes;
-        if (isAlike || other.pixelFormat == format.pixelFormat) return other;
+        if (other.bytes == format.bytes && other.blockWidth == format.blockWidth &&
+            other.blockHeight == format.blockHeight) {
+            return other;
+        }
     }
+}
+
+/// Compressed texels are only known to formats of the same channels.
+void RandomBlits::addView(Image& image) {
+    const auto& other = anyFormatLike(image.format);
+    const auto storedAs = [&](const Format& format) {
+        return BlitUtil::getTextureViewFormat({format.bytes, 1, format.pixelFormat},
+                                              BlitFormatAliasType::layout)
+            .pixelFormat;
+    };
+    const auto& impl = *static_cast<ZarnFenworFamilyTexture&>(*image.texture).impl();
+    if (other.isColour() != image.format.isColour() || other.stencilBytes ||
+        image.format.stencilBytes ||
+        (impl.compressedLevelCount() != 0 && storedAs(other) != storedAs(image.format))) {
+        return;
+    }
+    image.view = image.texture->newTextureViewWithPixelFormat(other.pixelFormat);
+}
+
+/// Whose texels can be copied to the image and back; often its size, too.
+Image RandomBlits::anyImageLike(const Image& first) {
+    const auto& format = anyFormatLike(first.format);
+    const bool isOfItsKind = first.format.isColour() == format.isColour() &&
+                             first.format.stencilBytes == format.stencilBytes;
+    auto image = anyImage(format);
+    while (image.samples != first.samples && !isOfItsKind) image = anyImage(format);
+    if (isOfItsKind && (below(2) || image.samples != first.samples)) {
+        image = first;
+        image.format = format;
+        image.expected.clear();
+        image.view = nullptr;
+    } else if (image.type == first.type) {
+        image.width = first.width;
+        image.height = first.height;
+        const auto longest = std::max({image.width, image.height, image.depth});
+        image.levels = std::min<std::uint64_t>(image.levels, std::bit_width(longest));
+    }
+    return image;
 }
 
 /// Two of each kind, so that some can be copied into others.
@@ -258,16 +305,7 @@ void RandomBlits::makeImages() {
     const auto heap = device->newHeapWithDescriptor(pages.get());
     while (_images.size() < 8) {
         auto image = anyImage(formats[below(std::size(formats))]);
-        if (_images.size() % 2) {
-            const auto& first = _images.back();
-            const auto& format = anyFormatLike(first.format);
-            image = anyImage(format);
-            if (below(2) || image.samples != first.samples) {
-                image = first;
-                image.format = format;
-                image.expected.clear();
-            }
-        }
+        if (_images.size() % 2) image = anyImageLike(_images.back());
         const auto descriptor = platform::make<TLQTextureDescriptor>();
         descriptor->textureType = image.type;
         descriptor->pixelFormat = image.format.pixelFormat;
@@ -305,6 +343,7 @@ void RandomBlits::makeImages() {
                                             image.texelBytes(plane));
             }
         }
+        addView(image);
         _images.push_back(std::move(image));
         if (_images.back().place == Place::pages) mapPages(_images.back());
     }
@@ -411,7 +450,7 @@ void RandomBlits::transfer(Encoder& encoder, const Part& part, bool isUpload) {
     const auto offset = below((memoryBytes - bytes) / unit + 1) * unit;
     steps << (isUpload ? "upload " : "download ") << indexOf(part) << ' ' << part << " at "
           << offset << " by " << row << '\n';
-    auto* const texture = part.image->texture.get();
+    auto* const texture = anyTextureOf(*part.image);
     if (isUpload) {
         encoder.copyFromBuffer(_memory.get(), offset, row, layer, part.pixels(), texture,
                                part.slice, part.level, part.origin(), part.options());
@@ -446,12 +485,11 @@ void RandomBlits::copyRegion(Encoder& encoder, Image& source, Image& destination
     steps << "copy " << indexOf(from) << ' ' << from << " to " << indexOf(to) << ' ' << to << '\n';
     // Blocks at the edge of one image may be whole ones in the other.
     const auto a = from.pixels(), b = to.pixels();
-    encoder.copyFromTexture(source.texture.get(), from.slice, from.level, from.origin(),
+    encoder.copyFromTexture(anyTextureOf(source), from.slice, from.level, from.origin(),
                             {std::min(a.width, b.width), std::min(a.height, b.height), a.depth},
-                            destination.texture.get(), to.slice, to.level, to.origin(), 0);
-    for (from.plane = to.plane = 0; to.plane < destination.planes(); ++from.plane, ++to.plane) {
-        copy(from, to);
-    }
+                            anyTextureOf(destination), to.slice, to.level, to.origin(), 0);
+    const auto planes = std::min(source.planes(), destination.planes());
+    for (from.plane = to.plane = 0; to.plane < planes; ++from.plane, ++to.plane) copy(from, to);
 }
 
 /// Both have the same size.
@@ -464,10 +502,11 @@ void RandomBlits::copyLevels(Encoder& encoder, Image& source, Image& destination
     steps << "copy " << slices << " slices of " << levels << " levels from "
           << &source - _images.data() << " slice " << from << " level " << level << " to "
           << &destination - _images.data() << " slice " << to << '\n';
-    encoder.copyFromTexture(source.texture.get(), from, level, destination.texture.get(), to, level,
+    encoder.copyFromTexture(anyTextureOf(source), from, level, anyTextureOf(destination), to, level,
                             slices, levels);
     const auto before = source.expected;
-    for (std::uint64_t plane = 0; plane < source.planes(); ++plane) {
+    const auto planes = std::min(source.planes(), destination.planes());
+    for (std::uint64_t plane = 0; plane < planes; ++plane) {
         for (std::uint64_t i = 0; i < slices * levels; ++i) {
             const auto slice = i / levels, each = level + i % levels;
             destination.levelOf(plane, to + slice, each) =
@@ -483,7 +522,7 @@ void RandomBlits::fill(Encoder& encoder, Part part) {
     for (auto& byte : texel) byte = std::uint8_t(_random());
     const auto bytes = part.image->format.bytes;
     steps << "fill " << indexOf(part) << ' ' << part << '\n';
-    encoder.fillTexture(part.image->texture.get(), part.level, part.slice,
+    encoder.fillTexture(anyTextureOf(*part.image), part.level, part.slice,
                         {part.origin(), part.pixels()}, texel, bytes);
     for (std::uint64_t z = 0; z < part.size.depth; ++z) {
         for (std::uint64_t y = 0; y < part.size.height; ++y) {
@@ -525,7 +564,7 @@ void RandomBlits::makeMipmaps(Encoder& encoder, Image& image) {
 /// Nothing changes but the way in which the texture is stored.
 template <class Encoder>
 void RandomBlits::optimize(Encoder& encoder, Image& image) {
-    auto* const texture = image.texture.get();
+    auto* const texture = anyTextureOf(image);
     const bool forCPU = below(2), isWhole = below(2);
     const auto slice = below(image.slices), level = below(image.levels);
     steps << "optimize " << &image - _images.data() << " for the " << (forCPU ? "CPU" : "GPU");
