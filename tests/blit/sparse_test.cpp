@@ -479,22 +479,24 @@ TEST_F(SparsePagesTest, MetadataNeedNoPages) {
 
 /// With pages of four tiles, each row of a page is a run of its own: a hundred thousand of them.
 TEST_F(SparsePagesTest, LargeTexturesAreMappedWhole) {
-    constexpr std::uint64_t size = 16384, pages = size * size * 4 / 65536;
+    constexpr std::uint64_t pages = 16384ull * 16384 * 4 / 65536;
+    constexpr std::uint64_t sizes[] = {16384, 16384, 16384,
+                                       16320};  // the last ends inside of pages
     const auto queue = device->newTLQ4CommandQueue();
     const auto done = device->newSharedEvent();
     auto descriptor = make<TLQTextureDescriptor>();
     descriptor->pixelFormat = RGBA8;
-    descriptor->width = descriptor->height = size;
     descriptor->usage = TLQTextureUsageShaderWrite;
     descriptor->sparseTier1 = true;
     descriptor->placementSparsePageSize = TLQSparsePageSize64;
     std::vector<Ref<GantrelTellanTexture>> textures;
     std::vector<Ref<_TLQHeap>> heaps;
-    for (std::uint32_t i = 0; i < 3; ++i) {
+    for (std::uint32_t i = 0; i < std::size(sizes); ++i) {
+        descriptor->width = descriptor->height = sizes[i];
         textures.push_back(device->newTextureWithDescriptor(descriptor.get()));
         heaps.push_back(newHeap(4 * pages, TLQHeapTypePlacement));
         ASSERT_TRUE(textures[i] && heaps[i]);
-        const TLQ4TextureMappingOperation whole{0, {{}, {size, size, 1}}, 0, 0, 0};
+        const TLQ4TextureMappingOperation whole{0, {{}, {sizes[i], sizes[i], 1}}, 0, 0, 0};
         queue->updateTextureMappings(textures[i].get(),
                                      static_cast<GantrelTellanHeap*>(heaps[i].get()), &whole, 1);
         queue->signalEvent(done.get(), i + 1);
@@ -502,10 +504,10 @@ TEST_F(SparsePagesTest, LargeTexturesAreMappedWhole) {
     }
     EXPECT_EQ(reports.reports(), std::vector<std::string>{});
     const auto texelAt = [&](std::uint32_t i, std::uint64_t x, std::uint64_t y) {
-        return TLQRegion{{(x * 1237 + i) % size, (y * 3571 + i) % size, 0}, {1, 1, 1}};
+        return TLQRegion{{(x * 1237 + i) % sizes[i], (y * 3571 + i) % sizes[i], 0}, {1, 1, 1}};
     };
     for (const bool writes : {true, false}) {
-        for (std::uint32_t i = 0; i < 3; ++i) {
+        for (std::uint32_t i = 0; i < std::size(sizes); ++i) {
             for (std::uint32_t j = 0; j < 100; ++j) {
                 auto texel = i * 100 + j;
                 const auto region = texelAt(i, j, j);
@@ -525,8 +527,8 @@ TEST_F(SparsePagesTest, LargeTexturesAreMappedWhole) {
     textures[0]->replaceRegion({{130, 130, 0}, {1, 1, 1}}, 0, 0, &texel, 4, 4);
     queue->updateTextureMappings(textures[1].get(), static_cast<GantrelTellanHeap*>(heaps[0].get()),
                                  &first, 1);
-    queue->signalEvent(done.get(), 4);
-    ASSERT_TRUE(done->waitUntilSignaledValue(4, 60000));
+    queue->signalEvent(done.get(), 5);
+    ASSERT_TRUE(done->waitUntilSignaledValue(5, 60000));
     textures[1]->getBytes(&texel, 4, 4, {{2, 2, 0}, {1, 1, 1}}, 0, 0);
     EXPECT_EQ(texel, 77u);
 }
