@@ -26,7 +26,9 @@ BlitMemory BlitCommands::bounceBuffer() {
 
 /// Version 4 knows some memory by its address alone, and has it resident anyway.
 void BlitCommands::use(const BlitMemory& memory, std::uint32_t usage) {
-    if (memory.resource) use(*memory.resource, usage);
+    if (!memory.resource) return;
+    if (_copiesSamples && usage == usageRead) return useSamples(*memory.resource);
+    use(*memory.resource, usage);
 }
 
 // ---- Buffers
@@ -36,6 +38,13 @@ void BlitCommands::copyBuffer(const BlitMemory& destination, const BlitMemory& s
     // The largest element to which both sides are aligned at once.
     const auto distance = destination.address - source.address;
     run({destination, source, size}, 1u << std::countr_zero(distance | mostElementBytes));
+}
+
+void BlitCommands::copySamples(const BlitMemory& destination, const BlitMemory& source,
+                               std::uint64_t size) {
+    _copiesSamples = true;
+    copyBuffer(destination, source, size);
+    _copiesSamples = false;
 }
 
 void BlitCommands::fillBuffer(const BlitMemory& destination, std::uint64_t size,

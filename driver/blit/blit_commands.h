@@ -91,6 +91,8 @@ public:
     virtual ~BlitCommands() = default;
 
     void copyBuffer(const BlitMemory& destination, const BlitMemory& source, std::uint64_t size);
+    /// Out of a buffer of counter samples, behind all records that sample into it.
+    void copySamples(const BlitMemory& destination, const BlitMemory& source, std::uint64_t size);
     /// The pattern has 1, 2, 4, 8 or 16 bytes and begins with the first byte of the destination.
     void fillBuffer(const BlitMemory& destination, std::uint64_t size,
                     std::span<const std::uint8_t> pattern);
@@ -127,6 +129,7 @@ protected:
     /// Opens a record that has room for a blit.
     virtual void makeRoom() = 0;
     virtual void use(GantrelTellanResource& resource, std::uint32_t usage) = 0;
+    virtual void useSamples(GantrelTellanResource& samples) = 0;
     /// In memory that lives as long as the record.
     virtual BlitMemory copyOf(std::span<const std::uint8_t> bytes) = 0;
     virtual BlitMemory allocateBounceBuffer() = 0;
@@ -154,6 +157,7 @@ private:
     void use(const BlitMemory& memory, std::uint32_t usage);
 
     BlitMemory _bounceBuffer;
+    bool _copiesSamples = false;
 };
 
 }  // namespace Zarn

@@ -2,6 +2,8 @@
 
 #include "driver/resources/sampler.h"
 #include "driver/resources/textures/compression_metadata.h"
+#include "driver/submission/context_common.h"
+#include "platform/gantrel/command_storage.h"
 #include "platform/tellan/tlq_descriptors.h"
 
 namespace Zarn {
@@ -57,6 +59,13 @@ BlitScale::BlitScale(const Blit& blit) {
     x = float(from.width) / float(to.width);
     y = float(from.height) / float(to.height);
     depth = float(from.depth) / float(to.depth);
+}
+
+void useSampleBuffer(ContextCommon& common, GantrelTellanResource& samples) {
+    common.keep(&samples);
+    // Those who sample only count as readers, so this counts as a writer.
+    constexpr std::uint32_t usageResolve = 0x103;
+    GantrelResourceListAddResource(common.storage.resourceList, samples._res, usageResolve);
 }
 
 // ---- Threads

@@ -15,11 +15,16 @@
 
 namespace Zarn {
 
+class ContextCommon;
+
 // ---- Buffers
 
 constexpr std::uint32_t mostElementBytes = 16;
 /// A launch counts threads, and programs offsets, with 32 bits.
 constexpr std::uint64_t mostBytesOfLaunch = std::uint64_t(1) << 31;
+
+/// Lets the open record read counter samples.
+void useSampleBuffer(ContextCommon& common, GantrelTellanResource& samples);
 
 // ---- Textures
 

@@ -139,13 +139,6 @@ void BlitDispatchContext::bindTrackedProxyResource(std::uint32_t usage) {
 /// The kernel does not look after the order of records that use untracked resources. In version 4,
 /// dispatches reach theirs by address alone.
 void BlitDispatchContext::use(GantrelTellanResource& resource, std::uint32_t usage) {
-    if (_copiesSamples && usage == usageRead) {
-        TLQResourceListAddResource(_common.storage.apiResourceLists[0], &resource);
-        // Those who sample only count as readers, so this counts as a writer.
-        constexpr std::uint32_t usageResolve = 0x103;
-        GantrelResourceListAddResource(_common.storage.resourceList, resource._res, usageResolve);
-        return;
-    }
     const std::pair<const GantrelTellanResource*, std::uint32_t> asked(&resource, usage);
     const bool writes = (usage & resourceUsageShaderWrites) != 0;
     const auto last = std::exchange(_lastUses[writes], asked);
@@ -159,6 +152,10 @@ void BlitDispatchContext::use(GantrelTellanResource& resource, std::uint32_t usa
     if (!isTracked || (writes && _samples.sampleBuffer)) {
         bindTrackedProxyResource(usage);
     }
+}
+
+void BlitDispatchContext::useSamples(GantrelTellanResource& samples) {
+    useSampleBuffer(_common, samples);
 }
 
 BlitMemory BlitDispatchContext::copyOf(std::span<const std::uint8_t> bytes) {
@@ -255,13 +252,6 @@ void BlitDispatchContext::launch(const BufferBlit& blit, std::uint64_t offset,
     tables.driver.sourceAddress = blit.sourceAt(offset);
     tables.driver.destinationAddress = blit.destination.address + offset;
     launch(pipeline, tables);
-}
-
-void BlitDispatchContext::copySamples(const BlitMemory& destination, const BlitMemory& source,
-                                      std::uint64_t size) {
-    _copiesSamples = true;
-    copyBuffer(destination, source, size);
-    _copiesSamples = false;
 }
 
 void BlitDispatchContext::copyPackedElement(const BlitElement& destination,

@@ -51,8 +51,6 @@ public:
     /// Records that use this memory stay in order, whatever else they use.
     void bindTrackedProxyResource(std::uint32_t usage);
 
-    /// Out of a sample buffer, behind all records that sample into it.
-    void copySamples(const BlitMemory& destination, const BlitMemory& source, std::uint64_t size);
     void blit(const Blit& blit) override;
     bool drawMipmaps(GantrelTellanResource& texture, const Texture& view,
                      std::uint32_t levelCount) override;
@@ -96,6 +94,7 @@ private:
     void launchMapping(SparseProgram program, Tables& tables, std::uint32_t extraMemory = 0);
     void makeRoom() override { beginComputePassIfNeeded(); }
     void use(GantrelTellanResource& resource, std::uint32_t usage) override;
+    void useSamples(GantrelTellanResource& samples) override;
     BlitMemory copyOf(std::span<const std::uint8_t> bytes) override;
     BlitMemory allocateBounceBuffer() override;
     void barrier() override;
@@ -124,7 +123,6 @@ private:
     ZarnComputeCommandRec* _body = nullptr;  ///< of the open record
     SpillInfoGen2 _spill;
     bool _isEmpty = true;  ///< nothing in its stream yet
-    bool _copiesSamples = false;
     /// What it was last told to use for reading, and for writing: most blits are one of many
     /// between the same two.
     std::array<std::pair<const GantrelTellanResource*, std::uint32_t>, 2> _lastUses{};

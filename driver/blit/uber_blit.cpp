@@ -59,6 +59,10 @@ void QSLBlitDispatchContext::use(GantrelTellanResource& resource, std::uint32_t 
     _context.useResource(resource, usage);
 }
 
+void QSLBlitDispatchContext::useSamples(GantrelTellanResource& samples) {
+    useSampleBuffer(_context.common, samples);
+}
+
 void QSLBlitDispatchContext::launch(UberBlit kind, const ComputeSize& grid,
                                     const ComputeSize& threads, const ComputeSize& image) {
     launch(_context.common.device.driverPipelines->uberBlit(kind), grid, threads, image);

@@ -40,6 +40,7 @@ public:
 private:
     void makeRoom() override;
     void use(GantrelTellanResource& resource, std::uint32_t usage) override;
+    void useSamples(GantrelTellanResource& samples) override;
     BlitMemory copyOf(std::span<const std::uint8_t> bytes) override;
     BlitMemory allocateBounceBuffer() override;
     void barrier() override;

@@ -246,7 +246,6 @@ void ZarnFenworFamilyComputeContext_tlqnext::internalResolveCounterHeap(
     }
     if (buffer && !reaches(buffer, address - buffer->gpuAddress(), size)) return;
     auto* const source = static_cast<ZarnTimestampCounterHeap*>(heap)->buffer();
-    Zarn::BlitContext(kernels()).copyBufferToBuffer({buffer, address},
-                                                    {source, source->gpuAddress() + offset}, size);
+    kernels().copySamples({buffer, address}, {source, source->gpuAddress() + offset}, size);
     _impl->markCounterHeapResolve();
 }

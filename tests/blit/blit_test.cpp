@@ -424,6 +424,31 @@ TEST_P(Blits, ResolveSamplesThatHaveBeenTaken) {
     }
 }
 
+TEST_F(BlitEncoders, HeapsOfCountersAreResolvedBehindTheirTimestamps) {
+    const auto memory = device->newBufferWithLength(64, 0);
+    auto& time = *static_cast<std::uint64_t*>(memory->contents());
+    const auto allocator = device->newCommandAllocator();
+    const auto done = device->newSharedEvent();
+    for (std::uint64_t i = 1; i <= 20; ++i) {
+        TLQCounterHeapDescriptor descriptor;
+        descriptor.type = TLQ4CounterHeapTypeTimestamp;
+        descriptor.entryCount = 1;
+        const auto heap = device->newCounterHeapWithDescriptor(&descriptor);
+        ASSERT_TRUE(heap);
+        time = 0;
+        const auto commands = device->newCommandBuffer();
+        commands->beginCommandBufferWithAllocator(allocator.get());
+        commands->writeTimestampIntoHeap(heap.get(), 0);
+        commands->resolveCounterHeap(heap.get(), {0, 1}, memory.get(), 0, nullptr, nullptr);
+        commands->endCommandBuffer();
+        GantrelTellan4CommandBuffer* const buffers[] = {commands.get()};
+        queueNext->commit(buffers, 1);
+        queueNext->signalEvent(done.get(), i);
+        ASSERT_TRUE(done->waitUntilSignaledValue(i, 60000));
+        EXPECT_NE(time, 0u) << i;
+    }
+}
+
 /// Threads write side by side, and nobody knows which comes last.
 TEST_F(BlitEncoders, RefuseWhatOverwritesItself) {
     const auto works = [&](auto&& encode) {
