@@ -93,6 +93,7 @@ struct Part {
     Extent size;
 
     std::uint64_t rowBytes() const { return size.width * image->texelBytes(plane); }
+    const Bytes& expected() const { return image->levelOf(plane, slice, level); }
     std::uint8_t* row(std::uint64_t line, std::uint64_t layer) const {
         const auto whole = image->sizeOf(level);
         return &image->levelOf(plane, slice,
@@ -171,6 +172,7 @@ protected:
     void optimize(Encoder& encoder, Image& image);
 
     void compare();
+    void expect(const Part& part, const std::uint8_t* found, const char* reader) const;
 
     std::mt19937 _random;
     std::vector<Image> _images;
@@ -643,15 +645,26 @@ void RandomBlits::compare() {
     });
     const auto* found = static_cast<const std::uint8_t*>(all->contents());
     for (const auto& part : parts) {
-        const auto& expected = part.image->levelOf(part.plane, part.slice, part.level);
-        const auto first = std::mismatch(expected.begin(), expected.end(), found).first;
-        const auto texel =
-            std::uint64_t(first - expected.begin()) / part.image->texelBytes(part.plane);
-        ASSERT_EQ(first, expected.end())
-            << "texture " << indexOf(part) << ": " << *part.image << ", " << part << " at "
-            << texel % part.size.width << ' ' << texel / part.size.width;
-        found += roundUp(expected.size(), 16);
+        if (HasFatalFailure()) return;
+        expect(part, found, "the GPU");
+        found += roundUp(part.expected().size(), 16);
+        const auto& image = *part.image;
+        if (image.place != Place::device || image.samples > 1 || image.planes() > 1) continue;
+        Bytes read(part.expected().size());
+        image.texture->getBytes(read.data(), part.rowBytes(), part.rowBytes() * part.size.height,
+                                {{}, part.pixels()}, part.level, part.slice);
+        expect(part, read.data(), "the CPU");
     }
+}
+
+/// `reader`: who has found these bytes in a whole level.
+void RandomBlits::expect(const Part& part, const std::uint8_t* found, const char* reader) const {
+    const auto& expected = part.expected();
+    const auto first = std::mismatch(expected.begin(), expected.end(), found).first;
+    const auto texel = std::uint64_t(first - expected.begin()) / part.image->texelBytes(part.plane);
+    ASSERT_EQ(first, expected.end())
+        << reader << " reads texture " << indexOf(part) << ": " << *part.image << ", " << part
+        << " at " << texel % part.size.width << ' ' << texel / part.size.width;
 }
 
 TEST_P(RandomBlits, LeaveWhatPlainCopiesDo) {
