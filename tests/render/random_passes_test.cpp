@@ -13,6 +13,7 @@
 #include <random>
 #include <sstream>
 
+#include "driver/common/bits.h"
 #include "driver/render/rasterization_rate_map.h"
 #include "driver/render/render_encoder.h"
 #include "platform/gantrel/blit_encoder.h"
@@ -60,7 +61,7 @@ struct Image {
     Ref<GantrelTellanTexture> texture;
     std::vector<Picture> pictures;  ///< by layer, then by level
     bool isVolume = false;          ///< its layers are depth planes
-    bool isMemoryless = false;
+    bool isMemoryless = false, isSparse = false;
 
     Picture& at(std::uint64_t layer, std::uint64_t level) {
         return pictures[layer * levels + level];
@@ -127,8 +128,9 @@ protected:
         std::vector<Picture> contents = {};           ///< of each layer, as the tiles have it
     };
 
-    void makeHeap();
+    void makeHeaps();
     void makeImages();
+    void mapPages(const Image& image);
     void fillImages();
     void runPass();
     void chooseTargets();
@@ -151,6 +153,7 @@ protected:
     std::ostringstream steps;
     std::mt19937 _random;
     Ref<_TLQHeap> _heap;         ///< has everything; none: everything has memory of its own
+    Ref<_TLQHeap> _pages;        ///< of sparse images
     std::vector<Image> _images;  ///< does not grow while a pass is open
     std::vector<Target> _targets;
     std::uint64_t _depthFilter = 0;  ///< 0 the first sample, 1 the nearest, 2 the farthest
@@ -172,20 +175,52 @@ protected:
     std::map<std::vector<std::uint64_t>, Ref<_TLQRenderPipelineState>> _pipelines;
 };
 
-void RandomPasses::makeHeap() {
-    _heap = nullptr;
-    if (below(2) == 0) return;
+void RandomPasses::makeHeaps() {
     TLQHeapDescriptor descriptor;
     descriptor.size = 256 << 20;
     descriptor.resourceOptions = TLQResourceOptionsStorageModePrivate;
+    descriptor.type = TLQHeapTypeSparse;
+    descriptor.sparsePageSize = TLQSparsePageSize16;
+    _pages = device->newHeapWithDescriptor(&descriptor);
+    ASSERT_TRUE(_pages);
+
+    _heap = nullptr;
+    if (below(2) == 0) return;
+    descriptor.type = TLQHeapTypeAutomatic;
+    descriptor.sparsePageSize = TLQSparsePageSizeNone;
     _heap = device->newHeapWithDescriptor(&descriptor);
     ASSERT_TRUE(_heap);
     steps << "all in one heap\n";
 }
 
+/// All that a sparse image has.
+void RandomPasses::mapPages(const Image& image) {
+    auto& texture = *image.texture;
+    const auto page = device->sparseTileSizeWithTextureType(
+        texture.textureType(), image.format.pixelFormat, 1, TLQSparsePageSize16);
+    const auto tail = texture.firstMipmapInTail();
+    const auto buffer = _queue->commandBuffer();
+    const auto encoder = buffer->resourceStateCommandEncoder();
+    for (std::uint64_t layer = 0; layer < image.layers; ++layer) {
+        for (std::uint64_t level = 0; level <= std::min(tail, image.levels - 1); ++level) {
+            const auto& picture = image.pictures[layer * image.levels + level];
+            const TLQSize pages =
+                level == tail ? TLQSize{texture.tailSizeInBytes() / platform::pageSize, 1, 1}
+                              : TLQSize{divideUp(picture.width, page.width),
+                                        divideUp(picture.height, page.height), 1};
+            encoder->updateTextureMapping(&texture, TLQSparseMappingModeMap, {{}, pages}, level,
+                                          layer);
+        }
+    }
+    encoder->endEncoding();
+    buffer->commit();
+    buffer->waitUntilCompleted();
+    ASSERT_FALSE(buffer->error()) << buffer->error()->description;
+}
+
 void RandomPasses::makeImages() {
     _images.clear();
-    makeHeap();
+    makeHeaps();
     // Only what a pass covers whole is known afterwards, so many images have the same size.
     const auto width = 1 + below(150), height = 1 + below(100);
     const auto add = [&](const Format& format, std::uint64_t samples) {
@@ -194,6 +229,8 @@ void RandomPasses::makeImages() {
         const bool isArray = !isMemoryless && below(3) == 0,
                    isPrivate = samples > 1 || !isColor || _heap || below(2) == 0;
         const bool isVolume = samples == 1 && isColor && !isMemoryless && below(5) == 0;
+        const bool isSparse =
+            samples == 1 && isColor && !isMemoryless && !isVolume && below(5) == 0;
         auto& image = _images.emplace_back(Image{format,
                                                  samples,
                                                  below(4) ? width : 1 + below(150),
@@ -208,6 +245,7 @@ void RandomPasses::makeImages() {
         }
         image.isVolume = isVolume;
         image.isMemoryless = isMemoryless;
+        image.isSparse = isSparse;
         const auto descriptor = platform::make<TLQTextureDescriptor>();
         descriptor->textureType =
             samples > 1 ? (isArray ? TLQTextureType2DMultisampleArray : TLQTextureType2DMultisample)
@@ -227,8 +265,13 @@ void RandomPasses::makeImages() {
             descriptor->depth = image.layers;
             descriptor->arrayLength = 1;
         }
-        image.texture = _heap && !isMemoryless ? _heap->newTextureWithDescriptor(descriptor.get())
-                                               : device->newTextureWithDescriptor(descriptor.get());
+        if (isSparse) {
+            descriptor->compressionMode = TLQTextureCompressionModeNever;
+            descriptor->resourceOptions = TLQResourceOptionsStorageModePrivate;
+        }
+        auto* const heap = isSparse ? _pages.get() : isMemoryless ? nullptr : _heap.get();
+        image.texture = heap ? heap->newTextureWithDescriptor(descriptor.get())
+                             : device->newTextureWithDescriptor(descriptor.get());
         ASSERT_TRUE(image.texture)
             << format.pixelFormat << " with " << samples << " samples, " << image.width << " x "
             << image.height << ", " << image.levels << " levels, " << image.layers
@@ -240,6 +283,7 @@ void RandomPasses::makeImages() {
                                           {}});
             }
         }
+        if (isSparse) mapPages(image);
     };
     for (const std::uint64_t samples : {1, 1, 2, 4}) {
         for (const auto& format : colorFormats) {
@@ -656,7 +700,7 @@ void RandomPasses::runPass() {
               << target.image->format.pixelFormat << " of " << target.image->width << " x "
               << target.image->height << " level " << target.level << " layer " << target.layer
               << ", load " << attachment.loadAction << ", store " << target.storeAction
-              << (target.isOpen ? " later" : "");
+              << (target.isOpen ? " later" : "") << (target.image->isSparse ? ", sparse" : "");
         if (target.resolve) {
             steps << ", resolved to " << target.resolve->width << " x " << target.resolve->height
                   << " layer " << target.resolveLayer;
