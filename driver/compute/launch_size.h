@@ -52,9 +52,10 @@ constexpr bool hasAtMost(std::uint64_t threads, const TLQSize& size) {
 
 /// The GPU counts the threads of a dispatch with 32 bits in each direction.
 constexpr bool isCountable(const TLQSize& threadgroups, const TLQSize& threads) {
-    constexpr std::uint64_t most = ~0u;
+    // Every dispatch asks: divisions would take longer than the rest of the call.
     const auto fits = [](std::uint64_t count, std::uint64_t ofEach) {
-        return ofEach == 0 || count <= most / ofEach;
+        std::uint64_t all = 0;
+        return !__builtin_mul_overflow(count, ofEach, &all) && all <= ~0u;
     };
     return fits(threadgroups.width, threads.width) && fits(threadgroups.height, threads.height) &&
            fits(threadgroups.depth, threads.depth);

@@ -325,7 +325,11 @@ void ZarnFenworFamilyRenderContext::setResolveTexture(const char* method, std::u
     };
     if (!_pass) return add(*_impl);
     _impl->common.keep(texture);
-    _pass->changeLater(add);
+    _pass->changeLater([=, device = _device](Zarn::RenderContext& last) {
+        // Other encoders of the pass may have added theirs since.
+        if (canAddTarget(last.framebuffer.config, attachment, target, device)) return add(last);
+        last.common.commandBuffer.fail("The texture cannot be resolved to any more");
+    });
 }
 
 void ZarnFenworFamilyRenderContext::setCleared(std::size_t attachment) {

@@ -96,16 +96,21 @@ bool RenderOperations<Encoder>::takesThreads(const TLQSize& objectThreads,
 
 namespace {
 
-/// The GPU numbers all threadgroups of a draw with 32 bits. `threads`: of each, where `grid` counts
-/// them.
-bool areNumberable(const TLQSize& grid, const TLQSize& threads) {
+/// The GPU numbers all threadgroups of a draw with 32 bits.
+bool areNumberable(const TLQSize& threadgroups) {
+    std::uint64_t count = threadgroups.width;
+    return !__builtin_mul_overflow(count, threadgroups.height, &count) &&
+           !__builtin_mul_overflow(count, threadgroups.depth, &count) &&
+           count <= std::numeric_limits<std::uint32_t>::max();
+}
+
+/// Those that cover so many threads.
+TLQSize threadgroupsFor(const TLQSize& threads, const TLQSize& ofEach) {
     const auto side = [](std::uint64_t length, std::uint64_t ofEach) {
         return ofEach == 0 ? 0 : divideUp(length, ofEach);
     };
-    std::uint64_t count = side(grid.width, threads.width);
-    return !__builtin_mul_overflow(count, side(grid.height, threads.height), &count) &&
-           !__builtin_mul_overflow(count, side(grid.depth, threads.depth), &count) &&
-           count <= std::numeric_limits<std::uint32_t>::max();
+    return {side(threads.width, ofEach.width), side(threads.height, ofEach.height),
+            side(threads.depth, ofEach.depth)};
 }
 
 }  // namespace
@@ -115,11 +120,10 @@ void RenderOperations<Encoder>::drawMeshes(TLQSize grid, bool countsThreads, TLQ
                                            TLQSize meshThreads, const char* method) {
     if (!isOpen(method) || !takesThreads(objectThreads, meshThreads, method)) return;
     const auto& first = _impl->state.pipeline()->objectKernel ? objectThreads : meshThreads;
-    constexpr TLQSize one{1, 1, 1};
-    if (!isCountable(grid, countsThreads ? one : first) ||
-        !areNumberable(grid, countsThreads ? first : one)) {
-        return this->fail(method, "More threads than the GPU can count");
-    }
+    const bool fits =
+        countsThreads ? isCountable(grid, {1, 1, 1}) && areNumberable(threadgroupsFor(grid, first))
+                      : isCountable(grid, first) && areNumberable(grid);
+    if (!fits) return this->fail(method, "More threads than the GPU can count");
     _impl->draws.drawMeshes(
         {countsThreads, Zarn::sizeOf(grid), Zarn::sizeOf(objectThreads), Zarn::sizeOf(meshThreads)},
         nullptr);
@@ -285,24 +289,18 @@ void countStoreAction(Device& device, std::size_t attachment, std::uint64_t acti
 }
 
 template <class Encoder>
+void RenderOperations<Encoder>::setStoreAction(std::size_t attachment, std::uint64_t action,
+                                               const char* method) {
+    if (!isOpen(method)) return;
+    if (!isStoreAction(action)) return this->fail(method, "There is no such store action");
+    countStoreAction(_impl->common.device, attachment, action);
+    changeFramebuffer([=](Framebuffer& pass) { pass.storeActions.set(attachment, action); });
+}
+
+template <class Encoder>
 void RenderOperations<Encoder>::setColorStoreAction(std::uint64_t action, std::uint64_t index) {
-    if (!isOpen()) return;
-    if (index >= colorAttachmentCount) return this->fail(__func__, "There is no such attachment");
-    changeFramebuffer([=](Framebuffer& pass) { pass.storeActions.set(index, action); });
-}
-
-template <class Encoder>
-void RenderOperations<Encoder>::setDepthStoreAction(std::uint64_t action) {
-    if (!isOpen()) return;
-    countStoreAction(_impl->common.device, depthIndex, action);
-    changeFramebuffer([=](Framebuffer& pass) { pass.storeActions.set(depthIndex, action); });
-}
-
-template <class Encoder>
-void RenderOperations<Encoder>::setStencilStoreAction(std::uint64_t action) {
-    if (!isOpen()) return;
-    countStoreAction(_impl->common.device, stencilIndex, action);
-    changeFramebuffer([=](Framebuffer& pass) { pass.storeActions.set(stencilIndex, action); });
+    if (index < colorAttachmentCount) return setStoreAction(index, action, __func__);
+    if (isOpen()) this->fail(__func__, "There is no such attachment");
 }
 
 // ---- Counters

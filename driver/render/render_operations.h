@@ -133,8 +133,12 @@ public:
     // ---- Attachments
 
     void setColorStoreAction(std::uint64_t action, std::uint64_t index) override;
-    void setDepthStoreAction(std::uint64_t action) override;
-    void setStencilStoreAction(std::uint64_t action) override;
+    void setDepthStoreAction(std::uint64_t action) override {
+        setStoreAction(depthIndex, action, __func__);
+    }
+    void setStencilStoreAction(std::uint64_t action) override {
+        setStoreAction(stencilIndex, action, __func__);
+    }
     bool isMemorylessRender() const override {
         return isOpen() && _impl->framebuffer.config.memoryless != 0;
     }
@@ -185,10 +189,10 @@ protected:
         change(*_framebuffer);
     }
 
-    /// None, and the encoder fails, unless these are draws.
     /// Whether a draw can read so many, or as many as memory says.
     bool takesIndices(const IndexBuffer& indices, std::uint64_t count = ~0ull,
                       const char* method = __builtin_FUNCTION()) const;
+    /// None, and the encoder fails, unless these are draws.
     ZarnFenworFamilyIndirectCommandBuffer* drawsIn(
         GantrelTellanIndirectCommandBuffer* commands) const;
 
@@ -203,6 +207,7 @@ private:
     /// Of viewports and scissors; one is always there.
     bool hasPlaces(std::uint64_t count, const char* method = __builtin_FUNCTION()) const;
     bool hasViews(std::uint64_t count, const char* method = __builtin_FUNCTION()) const;
+    void setStoreAction(std::size_t attachment, std::uint64_t action, const char* method);
 
     std::uint32_t _batchCount = 0;
 };

@@ -10,6 +10,10 @@
 
 namespace Zarn {
 
+constexpr bool isStoreAction(std::uint64_t action) {
+    return action <= TLQStoreActionCustomSampleDepthStore;
+}
+
 class StoreActions {
 public:
     /// `lateToSoftware` and `spills`: of the programs that store.

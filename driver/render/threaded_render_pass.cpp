@@ -118,27 +118,19 @@ void ZarnFenworFamilyThreadedRenderPass::join(const std::vector<Part>& parts) {
 
 // ---- What is stored
 
+void ZarnFenworFamilyThreadedRenderPass::setStoreAction(std::size_t attachment,
+                                                        std::uint64_t action, const char* method) {
+    if (!isOpen(method)) return;
+    if (!Zarn::isStoreAction(action)) return fail(method, "There is no such store action");
+    Zarn::countStoreAction(*static_cast<ZarnFenworFamilyDevice&>(*device()).impl(), attachment,
+                           action);
+    _impl->changeLater([=](auto& last) { last.framebuffer.storeActions.set(attachment, action); });
+}
+
 void ZarnFenworFamilyThreadedRenderPass::setColorStoreAction(std::uint64_t action,
                                                              std::uint64_t index) {
-    if (!isOpen()) return;
-    if (index >= Zarn::colorAttachmentCount) return fail(__func__, "There is no such attachment");
-    _impl->changeLater([=](auto& last) { last.framebuffer.storeActions.set(index, action); });
-}
-
-void ZarnFenworFamilyThreadedRenderPass::setDepthStoreAction(std::uint64_t action) {
-    if (!isOpen()) return;
-    Zarn::countStoreAction(*static_cast<ZarnFenworFamilyDevice&>(*device()).impl(),
-                           Zarn::depthIndex, action);
-    _impl->changeLater(
-        [=](auto& last) { last.framebuffer.storeActions.set(Zarn::depthIndex, action); });
-}
-
-void ZarnFenworFamilyThreadedRenderPass::setStencilStoreAction(std::uint64_t action) {
-    if (!isOpen()) return;
-    Zarn::countStoreAction(*static_cast<ZarnFenworFamilyDevice&>(*device()).impl(),
-                           Zarn::stencilIndex, action);
-    _impl->changeLater(
-        [=](auto& last) { last.framebuffer.storeActions.set(Zarn::stencilIndex, action); });
+    if (index < Zarn::colorAttachmentCount) return setStoreAction(index, action, __func__);
+    if (isOpen()) fail(__func__, "There is no such attachment");
 }
 
 bool ZarnFenworFamilyThreadedRenderPass::isMemorylessRender() const {

@@ -49,8 +49,12 @@ public:
         GantrelTellanBuffer* programInfoBuffer, std::uint64_t capacity) override;
 
     void setColorStoreAction(std::uint64_t action, std::uint64_t index) override;
-    void setDepthStoreAction(std::uint64_t action) override;
-    void setStencilStoreAction(std::uint64_t action) override;
+    void setDepthStoreAction(std::uint64_t action) override {
+        setStoreAction(Zarn::depthIndex, action, __func__);
+    }
+    void setStencilStoreAction(std::uint64_t action) override {
+        setStoreAction(Zarn::stencilIndex, action, __func__);
+    }
     bool isMemorylessRender() const override;
 
 private:
@@ -62,6 +66,7 @@ private:
     Ref<GantrelTellanRenderCommandEncoder> newEncoder(const Zarn::ProgramSampling* sampling);
     std::vector<Part> takeParts();
     void join(const std::vector<Part>& parts);
+    void setStoreAction(std::size_t attachment, std::uint64_t action, const char* method);
 
     std::shared_ptr<Zarn::ThreadedRenderPass> _impl;
     std::mutex _lock;

@@ -230,5 +230,52 @@ TEST_F(IllegalPasses, LateResolveTargetsObeyTheSameRules) {
     }
 }
 
+/// Each of them could have its target alone.
+TEST_F(IllegalPasses, EncodersOfOnePassCannotResolveToTheSameTexture) {
+    for (const bool isShared : {false, true}) {
+        TLQRenderPassDescriptor pass;
+        const Ref<GantrelTellanTexture> targets[] = {texture(rgba8), texture(rgba8)};
+        for (int i = 0; i < 2; ++i) {
+            pass.colorAttachments[i].texture = texture(rgba8, {.samples = 4});
+            pass.colorAttachments[i].storeAction = TLQStoreActionUnknown;
+        }
+        const TLQReportCollector collector;
+        const auto buffer = queue->commandBuffer();
+        const auto parallel = buffer->parallelRenderCommandEncoderWithDescriptor(&pass);
+        for (int i = 0; i < 2; ++i) {
+            const auto encoder =
+                platform::cast<ZarnFenworFamilyRenderContext>(parallel->renderCommandEncoder());
+            encoder->setColorResolveTexture(targets[isShared ? 0 : i].get(), 0, 0, 0, i);
+            encoder->setColorStoreAction(TLQStoreActionResolve, i);
+            encoder->endEncoding();
+        }
+        parallel->endEncoding();
+        buffer->commit();
+        buffer->waitUntilCompleted();
+        EXPECT_EQ(buffer->error() != nullptr, isShared);
+    }
+}
+
+TEST_F(IllegalPasses, LateStoreActionsMustExist) {
+    for (const bool isParallel : {false, true}) {
+        for (const std::uint64_t action : {TLQStoreActionStore, TLQStoreAction(6)}) {
+            TLQRenderPassDescriptor pass;
+            pass.colorAttachments[0].texture = texture(rgba8);
+            pass.colorAttachments[0].storeAction = TLQStoreActionUnknown;
+            const TLQReportCollector collector;
+            const auto buffer = queue->commandBuffer();
+            const auto store = [&](const auto& encoder) {
+                encoder->setColorStoreAction(action, 0);
+                encoder->endEncoding();
+            };
+            isParallel ? store(buffer->parallelRenderCommandEncoderWithDescriptor(&pass))
+                       : store(buffer->renderCommandEncoderWithDescriptor(&pass));
+            buffer->commit();
+            buffer->waitUntilCompleted();
+            EXPECT_EQ(buffer->error() != nullptr, action != TLQStoreActionStore) << isParallel;
+        }
+    }
+}
+
 }  // namespace
 }  // namespace Zarn
