@@ -97,6 +97,7 @@ TEST_F(CompileProgram, ProgramsOfTheDriver) {
 
 /// The last words tell which program it was, by its whole key.
 TEST_F(CompileProgram, NoProcessGoesOnWithoutAProgramOfTheDriver) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");  // devices have threads
     const auto device = newDevice();
     const CompilerHook hook(
         [](const CompileRequest&) { return platform::compilerFailure(3, "too slow"); });

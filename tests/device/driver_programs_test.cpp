@@ -44,6 +44,7 @@ TEST(DriverPrograms, EveryDeviceThatWorksHasItsOwn) {
 }
 
 TEST(DriverPrograms, NoProcessGoesOnWithoutThem) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");  // devices have threads
     const auto device = newDevice();
     for (const std::uint32_t missing : {29, 50, 28, 40, 94}) {
         const platform::CompilerHook failure([&](const platform::CompileRequest& request) {

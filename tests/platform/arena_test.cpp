@@ -1,7 +1,6 @@
 #include "platform/gpu/arena.h"
 
 #include <gtest/gtest.h>
-#include <sys/wait.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -14,6 +13,7 @@
 #include "platform/gpu/allocation_records.h"
 #include "platform/gpu/shared_ranges.h"
 #include "platform/runtime/settings.h"
+#include "tests/support/forked_process.h"
 #include "tests/support/setting.h"
 
 namespace platform::gpu {
@@ -227,18 +227,9 @@ TEST(Arena, AChildProcessDoesNotSeeWhatItsParentWritesLater) {
     const auto memory = arena().allocate(1 << 20, Zone::general);
     memory.cpu[0] = 1;
     EXPECT_EQ(write(gate[1], "", 1), 1);
-    int status = -1;
-    waitpid(child, &status, 0);
-    EXPECT_EQ(status, 0);
+    EXPECT_EQ(statusOf(child), 0);
     arena().free(memory);
     for (const auto end : gate) close(end);
-}
-
-/// Ends with the number of the first thing that was wrong; when it hangs, by a signal.
-int statusOf(pid_t child) {
-    int status = -1;
-    waitpid(child, &status, 0);
-    return status;
 }
 
 /// What a child can do with memory that was there, and with memory of its own.
@@ -265,6 +256,7 @@ int useMemory(const Allocation& memory, const Allocation& heap, const Allocation
 
 /// `FORKS` in the environment: so many of each thread.
 TEST(Arena, ChildrenOfABusyProcessWorkAndEnd) {
+    SKIP_WHERE_CHILDREN_MAY_HANG();
     const auto forks = Zarn::setting("FORKS", 4);
     std::vector<std::thread> users;
     for (unsigned user = 0; user < 8; ++user) {

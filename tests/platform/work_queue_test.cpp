@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "platform/runtime/clock.h"
+#include "tests/support/forked_process.h"
 
 namespace platform {
 namespace {
@@ -76,6 +77,7 @@ TEST(WorkQueue, TheLastReferenceMayGoInsideItsOwnWork) {
 }
 
 TEST(WorkQueue, WorksInAForkedProcessToo) {
+    SKIP_WHERE_CHILDREN_MAY_HANG();
     const auto finishOnAThread = [] {
         const auto group = make<WorkGroup>();
         group->enter();
