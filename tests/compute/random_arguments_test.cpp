@@ -35,8 +35,7 @@ RandomArguments::RandomArguments() {
     const HeapBuffer first(device->impl()->heaps->generic, 8 << 20);
     for (const auto data : {Way::bound, Way::byAddress, Way::byFunction}) {
         for (const auto values : {Way::bound, Way::byAddress, Way::byFunction, Way::inArguments}) {
-            addKernel(data, values, false);
-            if (data != Way::byFunction && values != Way::byFunction) addKernel(data, values, true);
+            for (const bool forCommands : {false, true}) addKernel(data, values, forCommands);
         }
     }
 }

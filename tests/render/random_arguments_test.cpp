@@ -54,12 +54,7 @@ RandomDrawArguments::RandomDrawArguments() {
 }
 
 void RandomDrawArguments::addShapes(bool forCommands) {
-    // Commands have no table for linked functions.
-    const auto anyWay = [&](std::uint64_t ways) {
-        constexpr Way all[] = {Way::bound, Way::byAddress, Way::byFunction, Way::inArguments};
-        const auto way = all[_memory.below(ways)];
-        return forCommands && way == Way::byFunction ? Way::byAddress : way;
-    };
+    const auto anyWay = [&](std::uint64_t ways) { return Way(_memory.below(ways)); };
     const auto anyProgram = [&] {
         return WayProgram{.data = anyWay(3),
                           .values = anyWay(4),

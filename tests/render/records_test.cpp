@@ -7,6 +7,7 @@
 #include <functional>
 #include <sstream>
 
+#include "driver/programs/driver_arguments.h"
 #include "platform/gantrel/blit_encoder.h"
 #include "platform/gantrel/command_storage.h"
 #include "platform/gantrel/compute_encoder.h"
@@ -15,6 +16,7 @@
 #include "platform/runtime/settings.h"
 #include "platform/tellan/tlq_rasterization_rate_map.h"
 #include "tests/compiler/pipeline_test.h"
+#include "tests/support/argument_ways.h"
 
 namespace Zarn {
 namespace {
@@ -63,12 +65,14 @@ protected:
     }
 
     /// Encodes the pass with a draw that has no work for tiles of its own.
-    void draw(platform::FunctionDescription fragment = {}) {
+    void draw(platform::FunctionDescription fragment = {}, Ref<TLQLinkedFunctions> linked = nullptr,
+              const Ref<_TLQDepthStencilState>& test = nullptr) {
         fragment.name = "shade";
         fragment.writesColor = true;
         const auto descriptor = platform::make<TLQRenderPipelineDescriptor>();
         descriptor->vertexFunction = function({.name = "place"}, TLQFunctionTypeVertex);
         descriptor->fragmentFunction = function(std::move(fragment), TLQFunctionTypeFragment);
+        descriptor->fragment.linkedFunctions = std::move(linked);
         for (std::size_t i = 0; i < 8; ++i) {
             const auto* const texture = pass->colorAttachments[i].texture.get();
             if (!texture) continue;
@@ -79,6 +83,7 @@ protected:
         ASSERT_TRUE(shapes) << failure();
         const auto encoder = buffer->renderCommandEncoderWithDescriptor(pass.get());
         encoder->setRenderPipelineState(shapes.get());
+        if (test) encoder->setDepthStencilState(test.get());
         encoder->drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
         encoder->endEncoding();
     }
@@ -395,6 +400,23 @@ TEST_F(Records, SayWhatIsDifferent) {
             }
         }
         EXPECT_EQ(different, expected) << what;
+    }
+}
+
+/// Otherwise what a called function would write for them is lost.
+TEST_F(Records, PixelsThatNobodySeesAreShadedWhenACalledFunctionWrites) {
+    pass->colorAttachments[0].texture = image(70);
+    const auto states = platform::make<TLQDepthStencilDescriptor>();
+    states->depthCompareFunction = TLQCompareFunctionNever;
+    const auto never = device->newDepthStencilStateWithDescriptor(states.get());
+    for (const auto& [data, control] :
+         {std::pair(Way::bound, "\ncontrol c000\n"), {Way::byFunction, "\ncontrol 1c000\n"}}) {
+        const WayProgram caller{data, Way::byFunction, 0, RenderSlot::globals};
+        buffer = queue->commandBuffer();
+        draw({.buffers = {RenderSlot::globals}},
+             caller.linkedFunctions(*device, "light " + std::to_string(int(data))), never);
+        const auto record = text();
+        EXPECT_NE(record.find(control), std::string::npos) << record;
     }
 }
 
