@@ -297,7 +297,7 @@ void RenderCommand::drawIndexedPrimitives(std::uint64_t type, std::uint64_t inde
     if (!takes<IndexedDraw>() || type > TLQPrimitiveTypeTriangleStrip) return;
     const MemoryToEnd indices(BufferPlace{indexBuffer, indexBufferOffset});
     if (const auto* const reason = reasonAgainstIndices(indices, indexType, indexCount)) {
-        return TLQReportFailure(0, __func__, reason);
+        return TLQReportFailure(0, __func__, "%s", reason);
     }
     auto end = beginStream(type, true);
     setDrawBase(baseVertex, baseInstance);

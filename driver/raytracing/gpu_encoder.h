@@ -19,6 +19,11 @@ public:
     ~ZarnFenworFamilyRayTracingGPUBuilder() override;
     void endEncoding() override;
 
+    using GantrelLaunchingStructureEncoder::deserializeInstanceAccelerationStructure;
+    using GantrelLaunchingStructureEncoder::deserializePrimitiveAccelerationStructure;
+    using GantrelLaunchingStructureEncoder::refitAccelerationStructure;
+    using GantrelLaunchingStructureEncoder::writeCompactedAccelerationStructureSize;
+
     // ---- Deferred
 
     void buildAccelerationStructure(Structure* structure,

@@ -171,13 +171,14 @@ SparseMapping copySparseMapping(const Texture& source, const Texture& destinatio
     SparseMapping copy;
     auto& entries = copy.entries;
     for (std::uint64_t slice = 0; slice < slices; ++slice) {
-        eachTile(*from, columns, rows, [&](auto column, auto row, auto) {
-            add(entries, false,
-                from->tile(from->named.begin + slice, origin.x * from->pageWidth + column,
-                           origin.y * from->pageHeight + row),
-                into->tile(into->named.begin + slice, to.x * into->pageWidth + column,
-                           to.y * into->pageHeight + row));
-        });
+        eachTile(*from, columns, rows,
+                 [&, &origin = origin, &from = from, &into = into](auto column, auto row, auto) {
+                     add(entries, false,
+                         from->tile(from->named.begin + slice, origin.x * from->pageWidth + column,
+                                    origin.y * from->pageHeight + row),
+                         into->tile(into->named.begin + slice, to.x * into->pageWidth + column,
+                                    to.y * into->pageHeight + row));
+                 });
     }
     // Inside a texture, no tile is replaced before it was copied.
     if (source.gpuAddress() == destination.gpuAddress() && !entries.empty() &&

@@ -16,6 +16,11 @@ public:
                                TLQAccelerationStructurePassDescriptor* descriptor);
     void endEncoding() override;
 
+    using GantrelLaunchingStructureEncoder::deserializeInstanceAccelerationStructure;
+    using GantrelLaunchingStructureEncoder::deserializePrimitiveAccelerationStructure;
+    using GantrelLaunchingStructureEncoder::refitAccelerationStructure;
+    using GantrelLaunchingStructureEncoder::writeCompactedAccelerationStructureSize;
+
     void buildAccelerationStructure(Structure* structure,
                                     TLQAccelerationStructureDescriptor* descriptor,
                                     GantrelTellanBuffer* scratchBuffer,

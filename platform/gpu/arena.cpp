@@ -183,8 +183,9 @@ struct Arena::State {
     void move(std::span<const PageRun> runs, const Allocation& target) {
         auto next = target.gpuAddress;
         for (const auto& [address, source, size] : runs) {
-            eachTouched(source, source + size, [&](std::uint64_t start, std::uint64_t bytes) {
-                std::memcpy(base + next + (start - source), base + start, bytes);
+            const auto first = source;
+            eachTouched(first, first + size, [&](std::uint64_t start, std::uint64_t bytes) {
+                std::memcpy(base + next + (start - first), base + start, bytes);
             });
             moved.set({source, next, size});
             note(source, size);

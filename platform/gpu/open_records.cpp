@@ -62,9 +62,10 @@ void OpenRecords::add(const OpenRecord& record) {
     };
     block(header.backFacingAfterStages, header.backFacingBeforeStages);
     for (const auto& earlier : _waiting) {
-        const bool hasFence = std::ranges::any_of(earlier.updates, [&](std::uint16_t fence) {
-            return std::ranges::find(awaited, fence) != awaited.end();
-        });
+        const bool hasFence =
+            std::ranges::any_of(earlier.updates, [&awaited = awaited](std::uint16_t fence) {
+                return std::ranges::find(awaited, fence) != awaited.end();
+            });
         if (hasFence || earlier.blockedStages & added.stages ||
             meetInMemory(earlier.resources, added.resources)) {
             added.waits.push_back(earlier.record.number);
