@@ -10,13 +10,13 @@ using Encoder = GantrelStructureEncoder;
 /// The command buffer's current encoder is the one for compute work, so that nobody else opens one.
 bool Encoder::initWithCommandBuffer(GantrelTellanCommandBuffer* commandBuffer,
                                     TLQAccelerationStructurePassDescriptor* descriptor) {
+    _device = commandBuffer->device();
+    const auto program = commandBuffer->commandQueue()->structureProgram.pipeline(*_device);
+    if (!program) return false;
     const auto pass = descriptor ? descriptor->convertToComputePassDescriptor()
                                  : platform::make<TLQComputePassDescriptor>();
     _launcher = commandBuffer->computeCommandEncoderWithDescriptor(pass.get());
     if (!_launcher) return false;
-    _device = commandBuffer->device();
-    const auto program = commandBuffer->commandQueue()->structureProgram.pipeline(*_device);
-    if (!program) return false;
     commandBuffer->commandBufferStorage()->apiResources.add(program.get());
     _launcher->setComputePipelineState(program.get());
     _commandBuffer = commandBuffer;
