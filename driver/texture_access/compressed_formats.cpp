@@ -108,6 +108,10 @@ CompressionCodecConfig getCompressionCodecConfig(ZarnTextureCompressionSettings 
     return CompressionCodecConfig::storeRaw;
 }
 
+bool hasNativeMacroblocks(std::uint64_t pixelFormat) {
+    return find(kNativeFormats, pixelFormat) != nullptr;
+}
+
 std::optional<MacroblockCoding> macroblockCoding(const TextureDescription& texture) {
     const auto config = getCompressionCodecConfig(texture.compression);
     const bool raw = config == CompressionCodecConfig::storeRaw;

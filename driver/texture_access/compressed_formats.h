@@ -32,6 +32,10 @@ struct MacroblockCoding {
     friend constexpr bool operator==(const MacroblockCoding&, const MacroblockCoding&) = default;
 };
 
+/// Whether textures of the format are compressed outside of the interchange layout. Blits could not
+/// view macroblocks of the others in any format that keeps their bits.
+bool hasNativeMacroblocks(std::uint64_t pixelFormat);
+
 /// Nothing for a texture that the CPU cannot access: its format, sample count or footprint has no
 /// codec in its memory order.
 std::optional<MacroblockCoding> macroblockCoding(const TextureDescription& texture);

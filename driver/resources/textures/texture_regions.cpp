@@ -94,10 +94,12 @@ void Texture::copyRegion(const TextureRegion& region, std::uint32_t slice, std::
 }
 
 /// Nothing outside knows how a texture lies in the memory of its process, so it need not be
-/// compressed in a way that would keep the CPU out.
+/// compressed in a way that would keep blits or the CPU out.
 bool Texture::canCodeMacroblocks() const {
-    const bool ownsLayout = !params.isShared && !params.surface && !isSparse();
-    return !ownsLayout || params.storageMode >= TLQStorageModePrivate ||
+    if (params.isShared || params.surface) return true;
+    const bool isInterchange = layout.order == ZarnHardwareTextureMemoryOrder::interchange;
+    if (!isInterchange && !hasNativeMacroblocks(params.pixelFormat)) return false;
+    return isSparse() || params.storageMode >= TLQStorageModePrivate ||
            macroblockCoding(describe()).has_value();
 }
 
