@@ -15,7 +15,7 @@ namespace {
 /// A macroblock at the edge of the level is whole when the region reaches the edge too.
 MacroblockArea macroblocksInside(const BlitTexturePlace& place, const TLQSize& size) {
     const auto& texture = place.impl();
-    if (texture.isSparse() || place.layoutLevel() >= texture.compressedLevelCount()) return {};
+    if (!canClearMacroblocks(texture, place.layoutLevel())) return {};
     const auto block = texture.getMacroblockDimensions();
     const auto level = place.levelSize();
     const auto inside = [](std::uint64_t start, std::uint64_t length, std::uint64_t end,

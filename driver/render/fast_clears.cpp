@@ -25,7 +25,7 @@ namespace {
 bool isClearedWhole(const ClearedImage& cleared, const RenderGeometry& pass) {
     const auto& texture = *cleared.image.texture;
     const auto level = cleared.image.layoutLevel();
-    if (texture.isSparse() || level >= texture.compressedLevelCount()) return false;
+    if (!canClearMacroblocks(texture, level)) return false;
     const auto size = texture.levelSize(level);
     return cleared.texelBytes != 0 && size.width <= pass.width && size.height <= pass.height &&
            std::ranges::binary_search(fastClearTexelSizes,

@@ -23,7 +23,7 @@ struct Format {
     std::uint16_t pixelFormat;
     std::uint8_t bytes, blockWidth = 1, blockHeight = 1;
     std::uint8_t stencilBytes = 0;
-    bool isColour() const { return blockWidth == 1 && pixelFormat < 250; }
+    bool isColour() const { return blockWidth == 1 && (pixelFormat < 250 || pixelFormat > 260); }
 };
 constexpr Format formats[] = {
     {10, 1},        {12, 1},         {13, 1},         {14, 1},           {20, 2},
@@ -37,7 +37,9 @@ constexpr Format formats[] = {
     {104, 8},       {105, 8},        {110, 8},        {112, 8},          {113, 8},
     {114, 8},       {115, 8},        {123, 16},       {124, 16},         {125, 16},
     {130, 8, 4, 4}, {152, 16, 4, 4}, {204, 16, 4, 4}, {207, 16, 6, 5},   {218, 16, 12, 12},
-    {250, 2},       {252, 4},        {253, 1},        {260, 4, 1, 1, 1}, {255, 4, 1, 1, 1}};
+    {250, 2},       {252, 4},        {253, 1},        {260, 4, 1, 1, 1}, {255, 4, 1, 1, 1},
+    {576, 2},       {577, 2},        {578, 4},        {579, 4},          {603, 2},
+    {604, 2},       {605, 4},        {606, 2}};
 
 /// Whether the GPU and the CPU compress it in shared surfaces.
 bool isCompressedInSurfaces(std::uint16_t pixelFormat) {
@@ -59,7 +61,6 @@ struct Image {
     Format format;
     std::uint64_t type, width, height, depth, slices, levels, samples;
     Place place;
-    bool isSharedCompressed = false;
     Ref<GantrelTellanTexture> texture = {};
     Ref<GantrelTellanTexture> view = {};  ///< all of it in another format
     std::vector<Bytes> expected = {};     ///< by plane, slice and level
@@ -138,7 +139,7 @@ protected:
     Image anyImageLike(const Image& first);
     void makeImages();
     /// Of a shared surface.
-    PaneshPlane anyPlane(Image& image);
+    PaneshPlane anyPlane(const Image& image);
     void mapPages(Image& image);
     void addView(Image& image);
     GantrelTellanTexture* anyTextureOf(const Image& image) {
@@ -351,14 +352,13 @@ void RandomBlits::makeImages() {
     }
 }
 
-PaneshPlane RandomBlits::anyPlane(Image& image) {
+PaneshPlane RandomBlits::anyPlane(const Image& image) {
     PaneshPlane plane{.width = image.width, .height = image.height};
     const auto& format = image.format;
     const auto tiles = InterchangeTiledMemory::getPlaneInfo(0, format.pixelFormat, format.bytes);
     const bool hasTile =
         image.width >= tiles.macroblock.tileWidth && image.height >= tiles.macroblock.tileHeight;
-    image.isSharedCompressed = below(2) && hasTile && isCompressedInSurfaces(format.pixelFormat);
-    if (!image.isSharedCompressed) {
+    if (below(2) || !hasTile || !isCompressedInSurfaces(format.pixelFormat)) {
         plane.bytesPerRow = (image.width * format.bytes + 63) / 64 * 64;
         return plane;
     }
@@ -603,10 +603,7 @@ void RandomBlits::step(Encoder& encoder) {
             if (areEqual) copyLevels(encoder, image, other);
             return;
         case 7:
-            // What clears whole macroblocks is not told how those of shared surfaces lie.
-            if (image.format.isColour() && !image.isSharedCompressed) {
-                fill(encoder, anyPart(image));
-            }
+            if (image.format.isColour()) fill(encoder, anyPart(image));
             return;
         case 8:
             return optimize(encoder, image);

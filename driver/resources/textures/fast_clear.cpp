@@ -78,6 +78,12 @@ std::uint32_t tiledStride(const Texture& texture, std::uint32_t level, std::uint
 
 }  // namespace
 
+bool canClearMacroblocks(const Texture& texture, std::uint32_t level) {
+    if (texture.isSparse() || texture.params.surface) return false;
+    return level < texture.compressedLevelCount() &&
+           (texture.layout.order != Order::interchange || isLargeInterchange(texture));
+}
+
 std::uint32_t getFastClearShaderTexelSize(const Texture& texture, std::uint32_t plane) {
     if (isPacked(texture.params.pixelFormat)) return packedTexelSize;
     return texture.format.planeBytesPerElement[plane] * (isLargeInterchange(texture) ? 4 : 1);

@@ -25,6 +25,11 @@ struct FastClear {
 /// There are programs for these.
 inline constexpr std::uint32_t fastClearTexelSizes[] = {1, 2, 4, 5, 8, 16};
 
+/// Whether the programs find the macroblocks of the level, counted from level 0 of the layout. They
+/// are not told where pages lie, nor how long the rows of a shared surface are, nor of rows at all
+/// unless the macroblocks are 32 pixels wide.
+bool canClearMacroblocks(const Texture& texture, std::uint32_t level);
+
 /// `level` counts from level 0 of the layout, `value` is a whole texel.
 FastClear setupFastClearArguments(const Texture& texture, std::uint32_t level, std::uint32_t plane,
                                   const MacroblockArea& area, std::span<const std::uint8_t> value);
