@@ -476,28 +476,28 @@ TEST_F(BlitEncoders, RefuseWhatOverwritesItself) {
                         {row, image - 1, false},
                         {side * row, row, true},  // row by row of all of them
                         {side * row, row - 4, false}};
-    for (const auto& [bytesPerRow, bytesPerImage, isWritten] : images) {
-        SCOPED_TRACE(bytesPerImage);
+    for (const auto& rows : images) {
+        SCOPED_TRACE(rows.bytesPerImage);
         EXPECT_EQ(works([&](auto& encoder) {
                       encoder.copyFromTexture(volume.get(), 0, 0, {}, size, memory.get(), 0,
-                                              bytesPerRow, bytesPerImage);
+                                              rows.bytesPerRow, rows.bytesPerImage);
                   }),
-                  isWritten);
+                  rows.works);
         EXPECT_TRUE(works([&](auto& encoder) {
-            encoder.copyFromBuffer(memory.get(), 0, bytesPerRow, bytesPerImage, size, volume.get(),
-                                   0, 0, {});
+            encoder.copyFromBuffer(memory.get(), 0, rows.bytesPerRow, rows.bytesPerImage, size,
+                                   volume.get(), 0, 0, {});
         }));
     }
 
     const auto draws = platform::make<TLQIndirectCommandBufferDescriptor>();
     draws->commandTypes = TLQIndirectCommandTypeDraw;
     const auto commands = device->newIndirectCommandBufferWithDescriptor(draws.get(), 8, 0);
-    for (const auto& [destination, isCopied] : {std::pair(1, false), {3, false}, {4, true}}) {
+    for (const std::uint64_t destination : {1, 3, 4}) {
         EXPECT_EQ(works([&](auto& encoder) {
                       encoder.copyIndirectCommandBuffer(commands.get(), {0, 4}, commands.get(),
-                                                        std::uint64_t(destination));
+                                                        destination);
                   }),
-                  isCopied)
+                  destination == 4)
             << destination;
     }
 }
