@@ -683,6 +683,8 @@ void ComputeContext::declareHeap(_TLQAllocation& heap) {
     heap.enumResources([this](const auto& resource) { track(resource, TLQResourceUsageRead); });
 }
 
+/// Its members are resident, and no more: the kernel does not order records by them either, so that
+/// is up to the application, whether encoders are joined or not.
 void ComputeContext::declareResidencySet(GantrelTellanResidencySet& set) {
     _declared.useResidencySet(common, set, TLQResourceUsageRead);
 }
