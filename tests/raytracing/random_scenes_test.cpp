@@ -3,6 +3,9 @@
 /// and `ROUNDS` in the environment ask for others.
 #include "tests/raytracing/random_scene.h"
 
+#include <atomic>
+#include <thread>
+
 #include "tests/raytracing/built_scene.h"
 #include "tests/support/setting.h"
 
@@ -141,17 +144,17 @@ private:
     class Life;
 
     Maker _makers[std::size(kBvhVersions)];
-    std::uint64_t _hits = 0;
+    std::atomic<std::uint64_t> _hits = 0;
 };
 
 class RandomScenes::Life {
 public:
-    /// `encodesNext`: with the encoder of version 4, which is always the host's.
-    Life(Maker& maker, Random& random, bool isNext, bool encodesNext)
+    Life(Maker& maker, Random& random, bool isNext)
         : buffers(*maker.device, isNext),
           _maker(maker),
           _random(random),
-          _encodesNext(encodesNext) {}
+          _isMixed(!maker.device->buildBVHForRIA()),
+          _encodesNext(isNext && !random.oneOf(4)) {}
 
     Structure build(RandomScene& scene) {
         const auto sizes =
@@ -179,7 +182,7 @@ public:
             }
             case 2: {
                 const auto file = buffers.newBuffer(size + sizeof(SerializedHeader));
-                const bool loadsOnCPU = _random.oneOf(2);
+                const bool loadsOnCPU = _random.oneOf(2) && (_isMixed || !_encodesNext);
                 run([&](StructureEncoder& encoder) {
                     encoder.serialize(structure, children, *file);
                     if (!loadsOnCPU) encoder.deserialize(other, children, *file);
@@ -241,6 +244,7 @@ private:
 
     template <class Encode>
     void run(Encode encode) {
+        if (_isMixed && buffers.isNext) _encodesNext = !_random.oneOf(4);
         _encodesNext ? runNext(encode) : runClassic(encode);
     }
 
@@ -286,7 +290,10 @@ private:
 
     Maker& _maker;
     Random& _random;
-    const bool _encodesNext;
+    /// Encoders of version 4 are always the host's. Where the driver builds too, it has another
+    /// form and loads no file of the host's.
+    const bool _isMixed;
+    bool _encodesNext;
     std::vector<Ref<GantrelTellanBuffer>> _structures;
 };
 
@@ -294,8 +301,7 @@ void RandomScenes::playScene(std::uint32_t seed) {
     Random random(seed);
     const auto generation = random.oneOf(2) ? 0 : 1 + random.below(5);
     auto& maker = this->maker(generation);
-    const bool isNext = random.oneOf(2);
-    Life life(maker, random, isNext, isNext && generation == 0 && !random.oneOf(4));
+    Life life(maker, random, random.oneOf(2));
     const auto most = random.oneOf(10) ? 30000u : 3000u;
     const float magnitude = random.oneOf(10) ? 0x1p123f : 1;
 
@@ -353,6 +359,22 @@ TEST_F(RandomScenes, AreHitAsWithoutATree) {
         ASSERT_FALSE(HasFailure()) << "SEED=" << round;
     }
     EXPECT_GT(hits(), rounds * 4ull);
+}
+
+using RandomScenesThreads = RandomScenes;
+
+TEST_F(RandomScenesThreads, ShareDevicesAndQueues) {
+    for (std::uint32_t generation = 0; generation < std::size(kBvhVersions); ++generation) {
+        maker(generation);
+    }
+    const auto seed = setting("SEED", 1), rounds = setting("ROUNDS", 60) / 10;
+    std::vector<std::thread> threads;
+    for (std::uint32_t first = 0; first < 4; ++first) {
+        threads.emplace_back([&, first] {
+            for (std::uint32_t i = 0; i < rounds; ++i) playScene(seed + first * rounds + i);
+        });
+    }
+    for (auto& thread : threads) thread.join();
 }
 
 }  // namespace
