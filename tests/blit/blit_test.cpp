@@ -178,7 +178,6 @@ TEST_P(Blits, MipmapsOfViewsBeginWithTheirFirstLevel) {
     }
 }
 
-/// Further than the GPU's words can say of a texture.
 TEST_P(Blits, TracesShowMipmaps) {
     const auto descriptor = platform::make<TLQTextureDescriptor>();
     descriptor->textureType = TLQTextureType3D;
@@ -199,6 +198,7 @@ TEST_P(Blits, TracesShowMipmaps) {
     EXPECT_EQ(count, 1u);
 }
 
+/// Further than the GPU's words can say of a texture.
 TEST_P(Blits, RowsMayLieFarApart) {
     constexpr std::uint64_t stride = 2 << 20, row = 64;
     const auto descriptor = platform::make<TLQTextureDescriptor>();
