@@ -158,7 +158,7 @@ void ZarnFenworFamilyHeap::emitHeapResourceInfoSignpost(const char* action) cons
     if (!Zarn::signpostsEnabled(category)) return;
     Zarn::SignpostEvent(category, "Tellan Heap Resource", 7)
         .field("GlobalID", _resource->_res.globalID)
-        .field("Label", label)
+        .field("Label", label())
         .field("Size", _size)
         .field("HeapInfoPacked1", GantrelPackedTraceInfo(_resource->_res))
         .field("HeapInfoPacked2", 0)

@@ -1,5 +1,8 @@
 #include "platform/gantrel/device.h"
 
+#include <pthread.h>
+
+#include <algorithm>
 #include <map>
 
 #include "platform/gantrel/argument_table.h"
@@ -28,6 +31,63 @@ struct alignas(64) GantrelTellanDevice::ThreadShare {
     GantrelTellanBuffer* latest = nullptr;  ///< where there was room the last time
     std::map<std::uint64_t, std::vector<Ref<GantrelTellanBuffer>>> byOptions;
     const Ref<GantrelStorageShelf> storages = make<GantrelStorageShelf>();
+
+    template <class Visitor>
+    void eachPrimary(const Visitor& visitor) {
+        for (const auto& ofOptions : byOptions) {
+            for (const auto& buffer : ofOptions.second) visitor(*buffer->_primary.get());
+        }
+    }
+};
+
+/// The shares of all devices. While a process is forked off, nobody takes or gives back a small
+/// buffer: the child would find the locks taken for ever.
+class GantrelTellanDevice::LivingShares {
+public:
+    static LivingShares& all() {
+        static auto& shares = []() -> LivingShares& {
+            // Handlers that come later are called earlier, and who holds a share asks the arena.
+            platform::gpu::arena();
+            pthread_atfork([] { all().stopEverybody(); }, [] { all().goOn(); },
+                           [] { all().goOn(); });
+            return *new LivingShares;
+        }();
+        return shares;
+    }
+
+    void add(ThreadShare* shares) {
+        std::lock_guard guard(_lock);
+        _ofDevices.push_back(shares);
+    }
+    void remove(ThreadShare* shares) {
+        std::lock_guard guard(_lock);
+        std::erase(_ofDevices, shares);
+    }
+
+private:
+    template <class Visitor>
+    void eachShare(const Visitor& visitor) {
+        for (auto* const shares : _ofDevices) {
+            std::for_each(shares, shares + platform::threadShareCount, visitor);
+        }
+    }
+    void stopEverybody() {
+        _lock.lock();
+        eachShare([](ThreadShare& share) {
+            share.lock.lock();
+            share.eachPrimary([](GantrelPrimaryMemory& memory) { memory.lock(); });
+        });
+    }
+    void goOn() {
+        eachShare([](ThreadShare& share) {
+            share.eachPrimary([](GantrelPrimaryMemory& memory) { memory.unlock(); });
+            share.lock.unlock();
+        });
+        _lock.unlock();
+    }
+
+    std::mutex _lock;
+    std::vector<ThreadShare*> _ofDevices;
 };
 
 bool TLQSupportsSampleCount(const GantrelTellanDevice* device, std::uint64_t count) {
@@ -65,9 +125,10 @@ GantrelTellanDevice::GantrelTellanDevice()
     : _poolPointers(Zarn::dataBufferPoolCount),
       _threadShares(new ThreadShare[platform::threadShareCount]) {
     countApart();
+    LivingShares::all().add(_threadShares.get());
 }
 
-GantrelTellanDevice::~GantrelTellanDevice() = default;
+GantrelTellanDevice::~GantrelTellanDevice() { LivingShares::all().remove(_threadShares.get()); }
 
 bool GantrelTellanDevice::initWithAcceleratorPort(std::uint32_t port, std::uint16_t) {
     if (port == 0) return false;

@@ -35,13 +35,17 @@ platform::gpu::Zone zoneOf(const GantrelResourceArgs& args) {
 // ---- Resources
 
 constinit static std::array<GantrelLivingResources, platform::threadShareCount> livingResources;
+/// For the labels of all resources and heaps, which tools read at any time.
+constinit static platform::ShortLock labelLock;
 
 [[maybe_unused]] static const int forkHandlers = [] {
     constexpr auto goOn = [] {
         for (auto& list : livingResources) list.unlock();
+        labelLock.unlock();
     };
     return pthread_atfork(
         [] {
+            labelLock.lock();
             for (auto& list : livingResources) list.lock();
         },
         goOn, goOn);
@@ -130,8 +134,6 @@ void GantrelTellanResource::announce() {
 }
 
 _TLQHeap* GantrelTellanResource::heap() const { return _heap; }
-
-static constinit platform::ShortLock labelLock;
 
 void GantrelTellanResource::setLabel(const std::string& label) {
     std::lock_guard lock(labelLock);
@@ -271,6 +273,16 @@ bool _TLQHeap::initWithType(std::uint64_t type, std::uint64_t options) {
     _type = type;
     _options = options;
     return true;
+}
+
+void _TLQHeap::setLabel(const std::string& label) {
+    std::lock_guard lock(labelLock);
+    _label = label;
+}
+
+std::string _TLQHeap::label() const {
+    std::lock_guard lock(labelLock);
+    return _label;
 }
 
 std::uint64_t _TLQHeap::maxAvailableSizeWithAlignment(std::uint64_t) const {

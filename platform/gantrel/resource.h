@@ -237,7 +237,9 @@ public:
     std::uint64_t type() const { return _type; }
     std::uint64_t resourceOptions() const { return _options; }
     std::uint64_t storageMode() const { return TLQResourceOptionsStorageMode(_options); }
-    std::string label;
+    void setLabel(const std::string& label);
+    /// A copy, for tools, too: an application may name the heap anew meanwhile.
+    std::string label() const;
 
     virtual GantrelTellanDevice* device() const { return notSupported(__func__); }
     virtual std::uint64_t size() const { return notSupported(__func__); }
@@ -268,6 +270,9 @@ public:
 
 protected:
     std::uint64_t _type = 0, _options = 0;
+
+private:
+    std::string _label;
 };
 
 /// A run of memory in which an application places resources: where the heap finds room, or, in a

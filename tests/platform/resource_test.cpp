@@ -1,9 +1,11 @@
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <thread>
 
 #include "platform/gantrel/device.h"
+#include "tests/support/forked_process.h"
 
 namespace {
 
@@ -63,6 +65,30 @@ TEST(Resources, SmallBuffersShareAPrimaryBufferAndComeBackZeroed) {
     EXPECT_EQ(std::count(first->virtualAddress(), first->virtualAddress() + 100, 0), 100);
     EXPECT_NE(device->smallBuffer(100, TLQResourceOptionsStorageModePrivate)->_res.info.resourceID,
               second->_res.info.resourceID);
+}
+
+TEST(Resources, ChildrenOfABusyProcessMakeSmallBuffers) {
+    SKIP_WHERE_CHILDREN_MAY_HANG();
+    const auto device = make<Device>();
+    std::atomic<bool> done = false;
+    std::vector<std::thread> users;
+    for (int user = 0; user < 8; ++user) {
+        users.emplace_back([&] {
+            while (!done) device->smallBuffer(100)->setLabel("of the parent");
+        });
+    }
+    for (int i = 0; i < 30; ++i) {
+        const auto child = fork();
+        if (child == 0) {
+            alarm(20);
+            device->smallBuffer(100)->setLabel("of the child");
+            device->_purgeDevice();  // looks at what all threads have
+            _exit(0);
+        }
+        EXPECT_EQ(statusOf(child), 0);
+    }
+    done = true;
+    for (auto& user : users) user.join();
 }
 
 TEST(Resources, APieceOfAParentIsTakenWhereItIsAskedFor) {
