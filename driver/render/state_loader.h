@@ -117,10 +117,11 @@ public:
                           SpillInfoGen2& spill);
 
     /// Writes a block of primitive state and the word that leads to it. Answers the copy, as
-    /// `writeStream` does.
+    /// `writeStream` does. Draws send several: each is a few stores when everything is inlined.
     template <class Block>
-    Block* sendState(const Block& block, eZarnDataBufferPools pool = poolPrimitiveState,
-                     eZarnDataBufferPools stream = poolRenderStream) {
+    [[gnu::flatten]] Block* sendState(const Block& block,
+                                      eZarnDataBufferPools pool = poolPrimitiveState,
+                                      eZarnDataBufferPools stream = poolRenderStream) {
         const auto room = _buffers.allocate(pool, sizeof block, 4);
         std::memcpy(room.cpu, &block, sizeof block);
         _buffers.writeStream(stream, PrimitiveStateAddress::of(room.gpu, sizeof block));
