@@ -4,6 +4,7 @@
 
 #include "driver/hardware/kernel_records.h"
 #include "driver/hardware/resource_usage.h"
+#include "platform/gpu/command_memory.h"
 #include "platform/gpu/read.h"
 
 namespace platform::gpu {
@@ -53,6 +54,14 @@ void OpenRecords::add(const OpenRecord& record) {
                   .resources = {record.segment->resources.begin(), record.segment->resources.end()},
                   .updates = std::move(updates),
                   .stages = header.workKindA | header.workKindB};
+    // In version 4 of the API, applications order what their work shares. The driver does the rest
+    // with memory of its own, and the pieces of a pass follow each other by their targets.
+    if (_submission.everyRecordIsFirst) {
+        std::erase_if(added.resources, [](const ResourceUse& use) {
+            constexpr std::uint32_t drawnTo = 4;
+            return !(use.usage & drawnTo) && !commandMemory().holds(use.resource);
+        });
+    }
     std::ranges::sort(added.resources, {}, &ResourceUse::resource);
 
     const auto block = [&](std::uint32_t after, std::uint32_t before) {

@@ -452,7 +452,7 @@ TEST_F(SuspendedPassesThreads, AreOneOverThreeCommandBuffers) {
     EXPECT_EQ(reports.reports(), Reports{});
 }
 
-/// Everything runs in the order in which it was encoded.
+/// Work between the parts of a pass sees what was drawn before it, as its barriers say.
 TEST_F(SuspendedPasses, LeaveOtherWorkInItsPlace) {
     const auto copy = device->newBufferWithLength(4 * width * height, 0);
     const auto first = begun(), second = begun(), third = begun();
@@ -463,6 +463,8 @@ TEST_F(SuspendedPasses, LeaveOtherWorkInItsPlace) {
     encode(*second, begins, 4);
     encode(*second, goesOn, 5);
     const auto copies = second->computeCommandEncoder();
+    copies->barrierAfterQueueStages(TLQ4StagesAll, TLQ4StagesBlit, 0);
+    copies->barrierAfterStages(TLQ4StagesBlit, TLQ4StagesAll, 0);
     copies->copyFromTexture(target.get(), 0, 0, {}, {width, height, 1}, copy.get(), 0, 4 * width,
                             0);
     copies->endEncoding();
