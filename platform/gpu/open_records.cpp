@@ -55,11 +55,11 @@ void OpenRecords::add(const OpenRecord& record) {
                   .updates = std::move(updates),
                   .stages = header.workKindA | header.workKindB};
     // In version 4 of the API, applications order what their work shares. The driver does the rest
-    // with memory of its own, and the pieces of a pass follow each other by their targets.
+    // with memory of its own, by the targets of a pass in pieces, and by the counters it resolves.
     if (_submission.everyRecordIsFirst) {
         std::erase_if(added.resources, [](const ResourceUse& use) {
-            constexpr std::uint32_t drawnTo = 4;
-            return !(use.usage & drawnTo) && !commandMemory().holds(use.resource);
+            constexpr std::uint32_t drawnToOrCounters = 0x104;
+            return !(use.usage & drawnToOrCounters) && !commandMemory().holds(use.resource);
         });
     }
     std::ranges::sort(added.resources, {}, &ResourceUse::resource);
