@@ -1,10 +1,23 @@
 #include "platform/runtime/sha256.h"
 
+#include <openssl/crypto.h>
 #include <openssl/evp.h>
 
 #include "platform/runtime/log.h"
 
 namespace platform {
+
+namespace {
+
+/// Programs may still be compiled in the background while the process ends, so the library must not
+/// be taken down then.
+EVP_MD_CTX* newContext() {
+    [[maybe_unused]] static const int staysToTheEnd =
+        OPENSSL_init_crypto(OPENSSL_INIT_NO_ATEXIT, nullptr);
+    return EVP_MD_CTX_new();
+}
+
+}  // namespace
 
 struct Sha256::State {
     State() { start(); }
@@ -15,7 +28,7 @@ struct Sha256::State {
         if (success != 1) fatal("SHA-256 is not available\n");
     }
 
-    EVP_MD_CTX* const context = EVP_MD_CTX_new();
+    EVP_MD_CTX* const context = newContext();
 };
 
 Sha256::Sha256() : _state(std::make_unique<State>()) {}

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <regex>
+#include <thread>
 
 #include "driver/compiler/render_pipeline.h"
 #include "driver/render/render_encoder_next.h"
@@ -92,7 +93,8 @@ TEST_F(RenderEncoders, TellTracesOfTheirPrograms) {
     const auto shapes = pipeline();
     std::vector<std::uint32_t> events;
     std::uint64_t buffers = 0;
-    platform::setTraceSink([&](const platform::TraceEvent& event) {
+    platform::setTraceSink([&, here = std::this_thread::get_id()](const auto& event) {
+        if (std::this_thread::get_id() != here) return;
         events.push_back(event.code);
         if (event.code == 130) buffers = event.words[2];
     });
