@@ -182,23 +182,19 @@ TEST_F(RenderEncoders, KeepMemoryThatTheySpillTo) {
     EXPECT_FALSE(first.expired());
 }
 
-/// Nobody has to keep what no draw has used, and another buffer can come to its address.
-TEST_F(RenderEncoders, KnowABufferFromTheOneThatWasThere) {
-    const auto commands = queue->commandBufferWithUnretainedReferences();
-    const auto encoder = platform::cast<ZarnFenworFamilyRenderContext>(
-        commands->renderCommandEncoderWithDescriptor(pass.get()));
-    auto first = device->newBufferWithLength(4096, 0);
-    const auto* const place = first.get();
-    encoder->setVertexBuffer(first.get(), 0, 0);
-    first = nullptr;
-    std::vector<Ref<GantrelTellanBuffer>> others;
-    do {
-        others.push_back(device->newBufferWithLength(8192, 0));
-    } while (others.back().get() != place && others.size() < 100);
-    encoder->setVertexBuffer(others.back().get(), 0, 0);
-    EXPECT_EQ(encoder->impl().vertex.user.lengths[0], 8192u);
+/// A later draw reads it, so no other buffer may come to its address before.
+TEST_F(RenderEncoders, KeepWhatIsBoundWhereCommandBuffersDoNot) {
+    auto commands = queue->commandBufferWithUnretainedReferences();
+    auto encoder = commands->renderCommandEncoderWithDescriptor(pass.get());
+    auto bound = device->newBufferWithLength(4096, 0);
+    const WeakRef<GantrelTellanBuffer> watched(bound);
+    encoder->setVertexBuffer(bound.get(), 0, 0);
+    bound = nullptr;
+    EXPECT_FALSE(watched.expired());
     encoder->endEncoding();
-    if (others.back().get() != place) GTEST_SKIP() << "No buffer came to that address";
+    encoder = nullptr;
+    commands = nullptr;
+    EXPECT_TRUE(watched.expired());
 }
 
 /// Whoever shares caches with the pass hears of its targets from each of its records.
