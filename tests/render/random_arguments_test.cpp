@@ -182,16 +182,7 @@ void RandomDrawArguments::encodeNext() {
     }
     commandBuffer->endCommandBuffer();
 
-    const auto next = device->newTLQ4CommandQueue();
-    const auto resident = device->newResidencySetWithDescriptor(nullptr);
-    _memory.declareAll([&](const auto& buffer, bool) { resident->addAllocation(buffer.get()); });
-    resident->commit();
-    next->addResidencySet(resident.get());
-    GantrelTellan4CommandBuffer* const buffers[] = {commandBuffer.get()};
-    const auto done = device->newSharedEvent();
-    next->commit(buffers, 1);
-    next->signalEvent(done.get(), 1);
-    ASSERT_TRUE(done->waitUntilSignaledValue(1, 60000));
+    ASSERT_TRUE(_memory.run(*device, *commandBuffer));
     ASSERT_FALSE(commandBuffer->error()) << commandBuffer->error()->description;
 }
 

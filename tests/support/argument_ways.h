@@ -80,6 +80,19 @@ public:
         for (const auto& piece : pieces) use(piece, true);
         use(arguments, false);
     }
+    /// In version 4, with all the memory resident. False when it does not end.
+    bool run(GantrelTellanDevice& device, GantrelTellan4CommandBuffer& commandBuffer) const {
+        const auto queue = device.newTLQ4CommandQueue();
+        const auto resident = device.newResidencySetWithDescriptor(nullptr);
+        declareAll([&](const auto& buffer, bool) { resident->addAllocation(buffer.get()); });
+        resident->commit();
+        queue->addResidencySet(resident.get());
+        GantrelTellan4CommandBuffer* const buffers[] = {&commandBuffer};
+        const auto done = device.newSharedEvent();
+        queue->commit(buffers, 1);
+        queue->signalEvent(done.get(), 1);
+        return done->waitUntilSignaledValue(1, 60000);
+    }
     /// Calls `bind(slot, buffer, offset)` with what the program has slots for.
     template <class Bind>
     void bind(const Step& step, Bind&& bind) const {
