@@ -11,6 +11,7 @@
 #include "platform/gantrel/blit_encoder.h"
 #include "platform/gantrel/command_storage.h"
 #include "platform/gantrel/compute_encoder.h"
+#include "platform/gantrel/indirect.h"
 #include "platform/gantrel/render_encoder.h"
 #include "platform/gpu/read.h"
 #include "platform/runtime/settings.h"
@@ -415,6 +416,43 @@ TEST_F(Records, PixelsThatNobodySeesAreShadedWhenACalledFunctionWrites) {
         buffer = queue->commandBuffer();
         draw({.buffers = {RenderSlot::globals}},
              caller.linkedFunctions(*device, "light " + std::to_string(int(data))), never);
+        const auto record = text();
+        EXPECT_NE(record.find(control), std::string::npos) << record;
+    }
+}
+
+/// Which programs commands bring along, only the GPU knows: it may be any that the device has for
+/// them.
+TEST_F(Records, PixelsThatNobodySeesAreShadedWhenCommandsMayWrite) {
+    pass->colorAttachments[0].texture = image(70);
+    const auto states = platform::make<TLQDepthStencilDescriptor>();
+    states->depthCompareFunction = TLQCompareFunctionNever;
+    const auto never = device->newDepthStencilStateWithDescriptor(states.get());
+    const auto draws = platform::make<TLQIndirectCommandBufferDescriptor>();
+    draws->commandTypes = TLQIndirectCommandTypeDraw;
+    const auto commands = device->newIndirectCommandBufferWithDescriptor(draws.get(), 1, 0);
+    const auto shapes = platform::make<TLQRenderPipelineDescriptor>();
+    shapes->vertexFunction = function({.name = "place"}, TLQFunctionTypeVertex);
+    shapes->fragmentFunction =
+        function({.name = "count",
+                  .writesColor = true,
+                  .more =
+                      [](platform::ReplyImage& reply) {
+                          constexpr unsigned writesMemory = 16;
+                          reply.metadata("__GPU_METADATA").table(0).set(writesMemory, true);
+                      }},
+                 TLQFunctionTypeFragment);
+    shapes->colorAttachments[0].pixelFormat = 70;
+    for (const auto& [forCommands, control] :
+         {std::pair(false, "\ncontrol c000\n"), {true, "\ncontrol 1c000\n"}}) {
+        shapes->supportIndirectCommandBuffers = forCommands;
+        const auto pipeline = device->newRenderPipelineStateWithDescriptor(shapes.get(), &error);
+        ASSERT_TRUE(pipeline) << failure();
+        buffer = queue->commandBuffer();
+        const auto encoder = buffer->renderCommandEncoderWithDescriptor(pass.get());
+        encoder->setDepthStencilState(never.get());
+        encoder->executeCommandsInBuffer(commands.get(), {0, 1});
+        encoder->endEncoding();
         const auto record = text();
         EXPECT_NE(record.find(control), std::string::npos) << record;
     }

@@ -88,22 +88,59 @@ TEST_F(RenderEncoders, DrawInTheClassicAPI) {
     EXPECT_EQ(encoder->commandBatchIdOffset(), 3);
 }
 
+/// What each program uses of the application's buffers and textures, and what it spills.
 TEST_F(RenderEncoders, TellTracesOfTheirPrograms) {
     const auto encoder = this->encoder();
     const auto shapes = pipeline();
-    std::vector<std::uint32_t> events;
-    std::uint64_t buffers = 0;
+    const auto descriptor = platform::make<TLQTileRenderPipelineDescriptor>();
+    descriptor->colorAttachments[0].pixelFormat = 70;
+    descriptor->tileFunction =
+        function({.name = "blur", .buffers = {2, 4}, .textures = {3}, .spillBytes = 64},
+                 TLQFunctionTypeKernel);
+    const auto tiles = device->newRenderPipelineStateWithTileDescriptor(descriptor.get(), &error);
+    ASSERT_TRUE(tiles) << failure();
+    std::vector<std::array<std::uint64_t, 3>> events;
     platform::setTraceSink([&, here = std::this_thread::get_id()](const auto& event) {
         if (std::this_thread::get_id() != here) return;
-        events.push_back(event.code);
-        if (event.code == 130) buffers = event.words[2];
+        const bool isMask = event.code == 130 || event.code == 194 || event.code == 450;
+        const auto own = isMask ? 0x7FFFFFFF : ~0ull;  // the other buffers are the driver's
+        events.push_back({event.code, event.words[2] & own, event.words[3]});
     });
-    encoder->setRenderPipelineState(shapes.get());
-    encoder->setRenderPipelineState(shapes.get());
+    for (const auto& pipeline : {shapes, shapes, tiles, tiles, shapes}) {
+        encoder->setRenderPipelineState(pipeline.get());
+    }
     platform::setTraceSink(nullptr);
     encoder->endEncoding();
-    EXPECT_EQ(events, (std::vector<std::uint32_t>{130, 131, 194, 195, 196}));
-    EXPECT_EQ(buffers & 1, 1u);
+    const decltype(events) ofShapes{{130, 1, 0}, {131, 0, 0}, {194, 2, 0}, {195, 0, 0}};
+    ASSERT_EQ(events.size(), 12u);
+    events.erase(events.begin() + 11), events.erase(events.begin() + 4);  // the words of a pass
+    auto expected = ofShapes;
+    expected.insert(expected.end(), {{450, 0b10100, 0b1000}, {451, 64, 0}});
+    expected.insert(expected.end(), ofShapes.begin(), ofShapes.end());
+    EXPECT_EQ(events, expected);
+}
+
+/// Others go on in a new record, with empty tables.
+TEST_F(RenderEncoders, SayWhenTheTablesOfAnUnsplittablePassAreFull) {
+    pass->threadgroupMemoryLength = 16;
+    const auto shapes = pipeline();
+    const TLQReportCollector reports;
+    for (const bool hasBiases : {false, true}) {
+        const auto commands = queue->commandBuffer();
+        const auto encoder = commands->renderCommandEncoderWithDescriptor(pass.get());
+        encoder->setRenderPipelineState(shapes.get());
+        for (std::uint32_t i = 0; i < 1 << 16; ++i) {
+            hasBiases ? encoder->setDepthBias(float(1 + i % 2), 0, 0)
+                      : encoder->setScissorRect({1 + i % 2, 0, 1, 1});
+            encoder->drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+        }
+        encoder->endEncoding();
+        commands->commit();
+        commands->waitUntilCompleted();
+        ASSERT_TRUE(commands->error());
+        EXPECT_EQ(commands->error()->description,
+                  "The render pass has too many scissors or depth biases, and cannot be split");
+    }
 }
 
 TEST_F(RenderEncoders, DrawInVersion4) {
