@@ -27,19 +27,36 @@ std::uint64_t SharedRanges::giveLarge(const Range& range) {
         _gaps.give(range.start, range.size);
         return range.size;
     }
-    _large.push_back(range);
     _largeBytes += range.size;
+    auto whole = range;
+    std::erase_if(_large, [&](const Range& other) {
+        const bool isBefore = other.start + other.size == whole.start;
+        const bool isBehind = whole.start + whole.size == other.start;
+        if (!whole.hasPages || !other.hasPages || !(isBefore || isBehind)) return false;
+        whole = {std::min(whole.start, other.start), whole.size + other.size};
+        return true;
+    });
+    _large.push_back(whole);
     std::uint64_t returned = 0;
-    while (_largeBytes > mostLargeBytes) returned += returnOldestLarge();
+    while (_largeBytes > mostLargeBytes) {
+        returned += returnOldestLarge(_largeBytes - mostLargeBytes);
+    }
     return returned;
 }
 
-std::uint64_t SharedRanges::returnOldestLarge() {
-    const auto oldest = _large.front();
-    _large.erase(_large.begin());
-    _largeBytes -= oldest.size;
-    _gaps.give(oldest.start, oldest.size);
-    return oldest.size;
+std::uint64_t SharedRanges::returnOldestLarge(std::uint64_t most) {
+    const auto size = std::min(_large.front().size, most);
+    _gaps.give(cutLarge(_large.begin(), size), size);
+    return size;
+}
+
+std::uint64_t SharedRanges::cutLarge(std::vector<Range>::iterator range, std::uint64_t size) {
+    const auto start = range->start;
+    range->start += size;
+    range->size -= size;
+    if (range->size == 0) _large.erase(range);
+    _largeBytes -= size;
+    return start;
 }
 
 std::uint64_t SharedRanges::returnOldest(Share& share, std::size_t count) {
@@ -56,7 +73,7 @@ std::uint64_t SharedRanges::returnOldest(Share& share, std::size_t count) {
 
 FreeRanges& SharedRanges::joined() {
     for (auto& share : _shares) returnOldest(share, share.count);
-    while (!_large.empty()) returnOldestLarge();
+    while (!_large.empty()) returnOldestLarge(_largeBytes);
     return _gaps;
 }
 
@@ -76,7 +93,7 @@ std::uint64_t SharedRanges::takeAgain(std::uint64_t size, std::uint64_t alignmen
     std::lock_guard lock(share.lock);
     for (auto i = share.count; i-- > 0;) {
         const auto range = share.spare[i];
-        if (!range.suits(size, alignment)) continue;
+        if (range.size != size || !range.isAligned(alignment)) continue;
         std::copy(share.spare.begin() + i + 1, share.spare.begin() + share.count,
                   share.spare.begin() + i);
         --share.count;
@@ -85,16 +102,15 @@ std::uint64_t SharedRanges::takeAgain(std::uint64_t size, std::uint64_t alignmen
     return 0;
 }
 
-std::uint64_t SharedRanges::takeLarge(std::uint64_t size, std::uint64_t alignment,
-                                      bool needsPages) {
-    const auto range = std::find_if(_large.rbegin(), _large.rend(), [&](const Range& waiting) {
-        return waiting.suits(size, alignment) && (waiting.hasPages || !needsPages);
-    });
-    if (range == _large.rend()) return 0;
-    const auto start = range->start;
-    _large.erase(std::next(range).base());
-    _largeBytes -= size;
-    return start;
+/// Of a range with pages, a part will do: the smallest that has it.
+std::uint64_t SharedRanges::takeLarge(std::uint64_t size, std::uint64_t alignment, bool hasPages) {
+    auto best = _large.end();
+    for (auto range = _large.begin(); range != _large.end(); ++range) {
+        const bool fits = hasPages ? range->size >= size : range->size == size;
+        if (range->hasPages != hasPages || !fits || !range->isAligned(alignment)) continue;
+        if (best == _large.end() || range->size <= best->size) best = range;
+    }
+    return best == _large.end() ? 0 : cutLarge(best, size);
 }
 
 std::uint64_t SharedRanges::take(std::uint64_t size, std::uint64_t alignment) {

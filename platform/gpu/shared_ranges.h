@@ -15,7 +15,7 @@ namespace platform::gpu {
 
 class SharedRanges {
 public:
-    /// Ranges up to this size wait for somebody who needs just that.
+    /// Ranges up to this size wait for somebody who needs just that, or a part of their pages.
     static constexpr std::uint64_t largestSpare = 64 << 20;
 
     /// Makes a range free that was not. `hasPages`: whoever takes it again need not ask for them.
@@ -53,8 +53,8 @@ private:
         std::uint64_t start, size;
         bool hasPages = true;
 
-        bool suits(std::uint64_t wanted, std::uint64_t alignment) const {
-            return size == wanted && (alignment == 0 || start % alignment == 0);
+        bool isAligned(std::uint64_t alignment) const {
+            return alignment == 0 || start % alignment == 0;
         }
     };
     struct alignas(64) Share {
@@ -65,17 +65,19 @@ private:
 
     // With the common lock held.
     std::uint64_t giveLarge(const Range& range);
-    std::uint64_t takeLarge(std::uint64_t size, std::uint64_t alignment, bool needsPages);
+    std::uint64_t takeLarge(std::uint64_t size, std::uint64_t alignment, bool hasPages);
+    std::uint64_t cutLarge(std::vector<Range>::iterator range, std::uint64_t size);
     /// With the share's lock, too; the bytes that went back.
     std::uint64_t returnOldest(Share& share, std::size_t count);
-    std::uint64_t returnOldestLarge();
+    std::uint64_t returnOldestLarge(std::uint64_t most);
     /// With all locks held: all free ranges, joined with their neighbours.
     FreeRanges& joined();
 
     ThreadShares<Share> _shares;
     // Behind the common lock.
     FreeRanges _gaps;
-    std::vector<Range> _large;  ///< the latest last
+    /// The latest last. Neighbours that both have their pages are one.
+    std::vector<Range> _large;
     std::uint64_t _largeBytes = 0;
 };
 

@@ -329,6 +329,22 @@ TEST(ArenaThreads, NobodyGetsMemoryThatIsHeld) {
     for (auto& user : users) user.join();
 }
 
+/// Large buffers are seldom as long as those before them.
+TEST(SharedRanges, PagesThatWaitServeOthersOfAnySize) {
+    SharedRanges ranges;
+    constexpr std::uint64_t start = 8 * MiB;
+    ranges.give(start, 4 * MiB, true);
+    ranges.give(start + 8 * MiB, 4 * MiB, true);
+    ranges.give(start + 4 * MiB, 4 * MiB, true);
+    ranges.give(start + 12 * MiB, 4 * MiB, false);
+    EXPECT_EQ(ranges.takeAgain(13 * MiB), 0u);
+    EXPECT_EQ(ranges.takeAgain(5 * MiB), start);
+    EXPECT_EQ(ranges.takeAgain(7 * MiB), start + 5 * MiB);
+    EXPECT_EQ(ranges.takeAgain(MiB), 0u);
+    ranges.give(start, 12 * MiB, true);
+    EXPECT_EQ(ranges.take(16 * MiB), start);
+}
+
 TEST(SharedRangesThreads, HaveAllForWhoeverNeedsIt) {
     constexpr std::uint64_t first = pageSize, count = 64;
     SharedRanges ranges;
