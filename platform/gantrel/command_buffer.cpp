@@ -338,7 +338,9 @@ void GantrelTellanCommandBuffer::waitUntilCompleted() {
     if (status() == TLQCommandBufferStatusEncoding) {
         return TLQReportFailure(0, __func__, "This command buffer was never committed");
     }
-    if (completing != this) _inFlight->wait();  // which ends behind the handlers
+    if (completing == this) return;  // the wait ends behind the handlers
+    platform::gpu::KernelQueue::leaveToOthers();
+    _inFlight->wait();
 }
 
 // --- Version 4 ---------------------------------------------------------------------------------

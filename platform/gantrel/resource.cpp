@@ -13,6 +13,7 @@
 #include "platform/gantrel/device.h"
 #include "platform/gantrel/primary_memory.h"
 #include "platform/gpu/command_memory.h"
+#include "platform/gpu/kernel.h"
 #include "platform/runtime/thread_share.h"
 
 using platform::make;
@@ -580,6 +581,7 @@ GantrelTellanFence::~GantrelTellanFence() { _indices->giveBack(_fenceIndex); }
 
 bool GantrelTellanEvent::waitUntilSignaledValue(std::uint64_t value, std::uint64_t timeoutMS) {
     constexpr std::uint64_t longest = platform::gpu::Event::noTimeout;
+    platform::gpu::KernelQueue::leaveToOthers();
     return _event->wait(value, std::uint32_t(std::min(timeoutMS, longest)));
 }
 

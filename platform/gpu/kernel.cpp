@@ -315,12 +315,11 @@ std::optional<KernelCommandHeader> commandAt(std::span<const std::uint8_t> comma
 
 namespace {
 
-void play(Submission& submission) {
+std::vector<std::string> play(const Submission& submission) {
     WalkResult result;
     if (settings().checkSubmissions) result = walk(submission, false, WalkDepth::beforeDraws);
     run(submission, result);
-    submission.completed(result.faults);
-    submission.completed = nullptr;  // with all that it holds, before the next one begins
+    return std::move(result.faults);
 }
 
 /// Lets the processor do something else for a moment.
@@ -338,6 +337,14 @@ bool isPlayed(const std::vector<Submission>& submissions) {
 }
 
 }  // namespace
+
+/// What a thread has still to play of its queue, while it hears that something is complete.
+struct KernelQueue::Turn {
+    KernelQueue& queue;
+    std::span<Submission> rest;
+
+    static constinit inline thread_local Turn* current = nullptr;
+};
 
 KernelQueue::KernelQueue() = default;
 
@@ -360,8 +367,29 @@ void KernelQueue::submit(Submission submission) {
 void KernelQueue::work() {
     std::vector<Submission> submissions;
     while (takeArrived(submissions)) {
-        for (auto& submission : submissions) play(submission);
+        for (std::size_t i = 0; i < submissions.size(); ++i) {
+            const auto faults = play(submissions[i]);
+            Turn turn{*this, std::span(submissions).subspan(i + 1)};
+            Turn::current = &turn;
+            submissions[i].completed(faults);
+            submissions[i].completed = nullptr;  // with all that it holds, before the next begins
+            if (!std::exchange(Turn::current, nullptr)) return;
+        }
     }
+}
+
+void KernelQueue::leaveToOthers() {
+    auto* const turn = std::exchange(Turn::current, nullptr);
+    if (!turn) return;
+    auto& queue = turn->queue;
+    {
+        std::lock_guard lock(queue._lock);
+        if (isPlayed(queue._arrived)) queue._arrived.clear();
+        queue._arrived.insert(queue._arrived.begin(), std::make_move_iterator(turn->rest.begin()),
+                              std::make_move_iterator(turn->rest.end()));
+    }
+    queue._anyArrived.store(true, std::memory_order_relaxed);
+    WorkQueue::global().async([self = Ref(&queue)] { self->work(); });
 }
 
 /// Waking a thread takes longer than most submissions, so this one looks out for the next for a

@@ -60,7 +60,13 @@ public:
     /// Returns at once; submissions complete in the order of these calls.
     void submit(Submission submission);
 
+    /// For whoever is about to wait. Where `completed` does, on its queue's thread, another thread
+    /// goes on with the queue: what is waited for may be behind.
+    static void leaveToOthers();
+
 private:
+    struct Turn;
+
     ~KernelQueue() override;
 
     void work();

@@ -63,6 +63,27 @@ TEST_F(ClassicCommandBuffer, HandlersMayWaitForWhatIsDone) {
     EXPECT_EQ(status, TLQCommandBufferStatusCompleted);
 }
 
+TEST_F(ClassicCommandBuffer, HandlersMayWaitForWhatComesBehind) {
+    const auto event = device->newSharedEvent();
+    const auto behind = queue->commandBuffer();
+    behind->encodeSignalEvent(event.get(), 1);
+    std::string order;
+    behind->addCompletedHandler([&](auto*) { order += "behind "; });
+    buffer->addCompletedHandler([&](auto*) {
+        behind->commit();
+        EXPECT_TRUE(event->waitUntilSignaledValue(1, 20000));
+        behind->waitUntilCompleted();
+        const auto last = queue->commandBuffer();
+        last->addCompletedHandler([&](auto*) { order += "last "; });
+        last->commit();
+        last->waitUntilCompleted();
+        order += "first";
+    });
+    buffer->commit();
+    buffer->waitUntilCompleted();
+    EXPECT_EQ(order, "behind last first");
+}
+
 TEST_F(ClassicCommandBuffer, SomeRequestsNeedAnEncoderOfTheirOwn) {
     struct Case {
         const char* name;
