@@ -1,9 +1,9 @@
 #include "platform/gpu/event.h"
 
 #include <algorithm>
-#include <atomic>
 #include <chrono>
 
+#include "platform/gpu/arena.h"
 #include "platform/gpu/registry.h"
 
 namespace platform::gpu {
@@ -14,16 +14,14 @@ Registry<Event>& events() {
     return events;
 }
 
-std::uint32_t newName() {
-    static std::atomic<std::uint32_t> last{0};
-    return ++last;
-}
-
 }  // namespace
 
-Event::Event() : _name(newName()) { events().add(_name, this); }
+Event::Event() : _name(arena().takeResourceID()) { events().add(_name, this); }
 
-Event::~Event() { events().remove(_name); }
+Event::~Event() {
+    events().remove(_name);
+    arena().giveBackResourceID(_name);
+}
 
 Ref<Event> Event::find(std::uint32_t name) { return events().find(name); }
 

@@ -16,7 +16,7 @@ public:
 
     Event();
 
-    /// Never 0, never used twice.
+    /// Never 0, and nobody else's while the event lives.
     std::uint32_t name() const noexcept { return _name; }
     std::uint64_t value() const;
     /// Lower values change nothing.
