@@ -22,14 +22,19 @@ bool isClassic(const StructureDescriptor& descriptor) {
     return descriptor.type < descriptor.version4Types;
 }
 
-/// Nobody looks for the keyframes of nothing, and there may be billions.
 std::uint32_t keyframesOf(const StructureDescriptor& descriptor) {
-    const auto& geometries = descriptor.geometryDescriptors;
-    const bool isEmpty = std::all_of(geometries.begin(), geometries.end(), [](const auto& shape) {
-        const auto* const curves = dynamic_cast<const CurveDescriptor*>(shape.get());
-        return shape->primitiveCount() == 0 && (!curves || curves->controlPointCount == 0);
-    });
-    return isEmpty ? 1 : std::max(counted(descriptor.motionKeyframeCount), 1u);
+    return std::max(counted(descriptor.motionKeyframeCount), 1u);
+}
+
+/// How long the lists are that tell where the geometry's keyframes lie; 0 without lists, which
+/// version 4 has in memory of its own. Nobody looks for the keyframes of nothing, and there may be
+/// billions.
+std::uint32_t slotsOf(const StructureDescriptor& descriptor, const GeometryDescriptor& geometry) {
+    const auto* const curves = dynamic_cast<const CurveDescriptor*>(&geometry);
+    const bool isEmpty =
+        geometry.primitiveCount() == 0 && (!curves || curves->controlPointCount == 0);
+    const auto keyframes = keyframesOf(descriptor);
+    return isClassic(descriptor) && keyframes > 1 && !isEmpty ? keyframes : 0;
 }
 
 class GeometryWriter {
@@ -39,8 +44,8 @@ public:
         : _to(to),
           _gpuAddress(gpuAddress),
           _use(use),
+          _descriptor(descriptor),
           _keyframes(keyframesOf(descriptor)),
-          _hasSlots(isClassic(descriptor) && _keyframes > 1),
           _isMoving(hasMovingGeometries(descriptor)),
           _nextSlot(descriptor.geometryDescriptors.size() * sizeof(BVHGeometryRecord)) {}
 
@@ -57,10 +62,11 @@ private:
     std::uint8_t* const _to;
     const std::uint64_t _gpuAddress;
     const UseData& _use;
+    const StructureDescriptor& _descriptor;
     const std::uint32_t _keyframes;
-    const bool _hasSlots;  ///< version 4 has that list in memory of its own
     const bool _isMoving;
     std::uint64_t _nextSlot;
+    std::uint32_t _slots = 0;  ///< in each list of this geometry
     // Of all geometries so far.
     std::uint32_t _geometries = 0, _primitives = 0, _controlPoints = 0;
     std::uint64_t _dataBytes = 0;
@@ -69,9 +75,9 @@ private:
 /// Keyframes that the application forgot look like its last one.
 std::uint64_t GeometryWriter::addressOf(const TLQKeyframeData& data) {
     if (data.empty()) return 0;
-    if (!_hasSlots) return addressOf(data.front());
+    if (_slots == 0) return addressOf(data.front());
     const auto list = _nextSlot;
-    for (std::uint32_t i = 0; i < _keyframes; ++i) {
+    for (std::uint32_t i = 0; i < _slots; ++i) {
         const BVHKeyframeSlot slot{addressOf(data[std::min<std::size_t>(i, data.size() - 1)])};
         std::memcpy(_to + _nextSlot, &slot, sizeof slot);
         _nextSlot += sizeof slot;
@@ -125,6 +131,7 @@ void GeometryWriter::addCurves(BVHGeometryRecord& record, const CurveDescriptor&
 void GeometryWriter::add(const GeometryDescriptor& geometry) {
     constexpr std::uint32_t isOpaque = 1, isMoving = 2;
     BVHGeometryRecord record;
+    _slots = slotsOf(_descriptor, geometry);
     if (const auto* triangles = dynamic_cast<const TriangleDescriptor*>(&geometry)) {
         addTriangles(record, *triangles);
     } else if (const auto* boxes = dynamic_cast<const BoxDescriptor*>(&geometry)) {
@@ -197,13 +204,13 @@ bool hasMovingGeometries(const StructureDescriptor& descriptor) {
 }
 
 std::uint64_t geometryRecordBytes(const StructureDescriptor& descriptor) {
-    const auto& geometries = descriptor.geometryDescriptors;
-    const bool hasRadii =
-        !geometries.empty() && dynamic_cast<const CurveDescriptor*>(geometries.front().get());
-    const std::uint64_t keyframes = keyframesOf(descriptor);
-    const auto slots = isClassic(descriptor) && keyframes > 1 ? keyframes * (hasRadii ? 2 : 1) : 0;
-    return std::max<std::uint64_t>(geometries.size(), 1) *
-           (sizeof(BVHGeometryRecord) + slots * sizeof(BVHKeyframeSlot));
+    std::uint64_t bytes = 0;
+    for (const auto& geometry : descriptor.geometryDescriptors) {
+        const std::uint64_t lists = dynamic_cast<const CurveDescriptor*>(geometry.get()) ? 2 : 1;
+        bytes += sizeof(BVHGeometryRecord) +
+                 lists * slotsOf(descriptor, *geometry) * sizeof(BVHKeyframeSlot);
+    }
+    return std::max<std::uint64_t>(bytes, sizeof(BVHGeometryRecord));
 }
 
 void writeGeometryRecords(const StructureDescriptor& descriptor, std::uint8_t* to,

@@ -1,5 +1,6 @@
 /// What only the builder from the root down can do: curves, and everything that moves.
 #include "driver/raytracing/refits.h"
+#include "platform/gpu/bvh_geometry.h"
 #include "tests/raytracing/built_scene.h"
 
 namespace Zarn {
@@ -135,6 +136,12 @@ TEST_P(Motion, NothingHasNoKeyframes) {
     TLQReportCollector reports;
     const auto empty = build(*describe(triangles, billions));
     EXPECT_EQ(TreeReader(empty->memory()).header().leafCount, 0u);
+
+    const auto moving = platform::make<TLQAccelerationStructureMotionTriangleGeometryDescriptor>();
+    moving->triangleCount = count;
+    const auto mostlyEmpty = describe(moving, 1000);
+    mostlyEmpty->geometryDescriptors.resize(1000, triangles);
+    EXPECT_LT(platform::gpu::geometryRecordBytes(*mostlyEmpty), 1u << 20);
 
     triangles->triangleCount = count;
     const auto commands = queue->commandBuffer();
