@@ -48,6 +48,11 @@ public:
         _tight = true;
         return *this;
     }
+    /// For events that end with one.
+    SignpostEvent& blank() {
+        _text += ' ';
+        return *this;
+    }
     void emit() const;
 
 private:

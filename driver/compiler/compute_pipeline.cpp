@@ -118,11 +118,11 @@ void ZarnFenworFamilyComputePipeline::enumResources(
     if (_basePipeline) _basePipeline->enumResources(visit);
 }
 
-void ZarnFenworFamilyComputePipeline::emitLabel() const {
+void ZarnFenworFamilyComputePipeline::emitLabel(bool isAgain) const {
     using namespace Zarn;
     if (label().empty() || !signpostsEnabled(SignpostCategory::ShaderTimeline)) return;
     const auto& program = _impl->variant->about;
-    SignpostEvent(SignpostCategory::ShaderTimeline, "ComputePipelineLabel", 1)
+    SignpostEvent(SignpostCategory::ShaderTimeline, "ComputePipelineLabel", isAgain ? 12 : 1)
         .field("Label", label())
         .field("ID", program.identifier)
         .field("UniqueID", program.uniqueIdentifier)

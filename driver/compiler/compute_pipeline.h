@@ -79,7 +79,7 @@ public:
     const Zarn::IndirectPipeline* indirect() const { return _indirect.get(); }
 
     void enumResources(const std::function<void(GantrelTellanResource&)>& visit) override;
-    void emitLabel() const override;
+    void emitLabel(bool isAgain) const override;
 
     std::uint64_t threadExecutionWidth() const override { return 32; }
     std::uint64_t maxTotalThreadsPerThreadgroup() const override { return _impl->maximumThreads; }

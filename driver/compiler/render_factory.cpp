@@ -222,7 +222,7 @@ void finish(const RenderCompile& compile, const TLQReflectedRenderPipelineHandle
         if (error.empty()) error = "Internal error during render pipeline creation";
         return handler(nullptr, nullptr, pipelineError(error));
     }
-    pipeline->emitLabel();
+    pipeline->emitLabel(false);
     const auto total = totalTime(compile);
     tellCompileTimes(compile, total);
     pipeline->reflection = newReflection(compile, *pipeline, total);

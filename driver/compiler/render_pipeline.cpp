@@ -260,11 +260,11 @@ std::array<NamedProgram, 5> programsOf(const Zarn::RenderPipeline& pipeline) {
 
 }  // namespace
 
-void ZarnFenworFamilyRenderPipeline::emitLabel() const {
+void ZarnFenworFamilyRenderPipeline::emitLabel(bool isAgain) const {
     using namespace Zarn;
     constexpr std::uint64_t noProgram = 0xFFFFFFFF;
     if (label().empty() || !signpostsEnabled(SignpostCategory::ShaderTimeline)) return;
-    SignpostEvent event(SignpostCategory::ShaderTimeline, "RenderPipelineLabel", 8);
+    SignpostEvent event(SignpostCategory::ShaderTimeline, "RenderPipelineLabel", isAgain ? 12 : 8);
     event.field("Label", label());
     const auto programs = programsOf(*_impl);
     for (const auto& [name, variant] : programs) {
@@ -277,7 +277,7 @@ void ZarnFenworFamilyRenderPipeline::emitLabel() const {
     for (const auto& [name, variant] : programs) {
         event.field(std::string(name) + "RequestHash", variant ? variant->about.requestHash : "");
     }
-    event.emit();
+    event.blank().emit();
 }
 
 namespace {

@@ -169,7 +169,7 @@ public:
     const Zarn::IndirectPipeline* indirect() const { return _indirect.get(); }
 
     void enumResources(const std::function<void(GantrelTellanResource&)>& visit) override;
-    void emitLabel() const override;
+    void emitLabel(bool isAgain) const override;
 
     std::uint64_t getVertexShaderTelemetryID() const override;
     std::uint64_t getFragmentShaderTelemetryID() const override;

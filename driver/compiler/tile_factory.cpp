@@ -69,7 +69,7 @@ void finish(const TileRequest& request, TileCompile& compile,
     auto pipeline = platform::make<ZarnFenworFamilyRenderPipeline>();
     pipeline->initWithDevice(request.pipeline.device.get(), request.descriptor->label,
                              std::make_unique<RenderPipeline>(std::move(stage)));
-    pipeline->emitLabel();
+    pipeline->emitLabel(false);
     compile.tellCompileTimes(variant->statistics, !request.pipeline.async);  // somebody waits
     pipeline->reflection = newReflection(request, compile, *pipeline);
     handler(pipeline, pipeline->reflection, nullptr);

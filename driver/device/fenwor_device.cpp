@@ -29,9 +29,9 @@ bool ZarnFenworFamilyDevice::initWithAcceleratorPort(std::uint32_t port, std::ui
     _segmentByteThreshold = platform::physicalMemorySize();
     const auto tellAgain = [this](bool enabled) {
         if (!enabled) return;
-        memoryInfo()->getAnnotationListAndEmitResourceInfo();
         _impl->compiledVariants->replay(_impl->host.internalInstall);
         emitPipelineLabels();
+        memoryInfo()->getAnnotationListAndEmitResourceInfo();
     };
     _signposts.emplace(Zarn::SignpostCallback{this, tellAgain});
     return true;

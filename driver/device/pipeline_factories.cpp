@@ -191,7 +191,7 @@ void ZarnFenworFamilyDevice::emitPipelineLabels() {
             return true;
         });
     }
-    for (const auto& pipeline : living) pipeline->emitLabel();
+    for (const auto& pipeline : living) pipeline->emitLabel(true);
 }
 
 // ---- Functions that pipelines link

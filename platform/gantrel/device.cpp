@@ -128,7 +128,10 @@ GantrelTellanDevice::GantrelTellanDevice()
     LivingShares::all().add(_threadShares.get());
 }
 
-GantrelTellanDevice::~GantrelTellanDevice() { LivingShares::all().remove(_threadShares.get()); }
+GantrelTellanDevice::~GantrelTellanDevice() {
+    GantrelTellanDevice::_purgeDevice();  // nobody else would
+    LivingShares::all().remove(_threadShares.get());
+}
 
 bool GantrelTellanDevice::initWithAcceleratorPort(std::uint32_t port, std::uint16_t) {
     if (port == 0) return false;

@@ -32,8 +32,8 @@ public:
 
     GantrelTellanDevice* device() const { return _device.get(); }
     const std::string& label() const { return _label; }
-    /// Tells tools what the pipeline is called.
-    virtual void emitLabel() const {}
+    /// Tells tools what the pipeline is called, when it is made or again to those that came late.
+    virtual void emitLabel(bool isAgain) const {}
 
     virtual std::uint64_t uniqueIdentifier() const { return notSupported(__func__); }
     virtual std::uint64_t resourceIndex() const { return notSupported(__func__); }

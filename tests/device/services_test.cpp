@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <filesystem>
+#include <fstream>
 #include <map>
 #include <thread>
 #include <utility>
@@ -12,9 +13,12 @@
 #include "driver/resources/heap.h"
 #include "driver/resources/mempool.h"
 #include "driver/resources/pooled_allocator.h"
+#include "platform/gantrel/command_queue.h"
 #include "platform/gpu/arena.h"
 #include "platform/runtime/clock.h"
 #include "platform/runtime/log.h"
+#include "platform/runtime/settings.h"
+#include "platform/tellan/tlq_pipeline_descriptors.h"
 #include "tests/device/new_device.h"
 #include "tests/support/fresh_process.h"
 
@@ -124,6 +128,47 @@ TEST(DeviceServicesThreads, ToolsFindOnlyWhatIsComplete) {
     EXPECT_GT(told, 0u);
 }
 
+/// Names in their order, and of labels the text up to the second value.
+TEST(DeviceServices, TracesThatStartLateHearOfPipelinesFirst) {
+    platform::settings().capabilities["InternalBuild"] = true;
+    const auto device = newDevice();
+    platform::settings().capabilities.clear();
+    const auto library = TLQLibrary::describe(
+        device, {{.name = "add"}, {.name = "place", .type = TLQFunctionTypeVertex}});
+    TLQComputePipelineDescriptor compute;
+    compute.computeFunction = library->newFunctionWithName("add");
+    TLQRenderPipelineDescriptor render;
+    render.vertexFunction = library->newFunctionWithName("place");
+    render.isRasterizationEnabled = false;
+    const auto buffer = device->newBufferWithLength(100, 0);
+    const auto unnamed = device->newComputePipelineStateWithDescriptor(&compute);
+    compute.label = "sum";
+    render.label = "shape";
+
+    std::string names, texts;
+    platform::setSignpostSink([&](const platform::Signpost& signpost) {
+        if (!names.ends_with(signpost.name)) names.append(" / ").append(signpost.name);
+        if (!signpost.name.ends_with("PipelineLabel")) return;
+        texts.append(signpost.text.substr(0, signpost.text.find("ID=")));
+        texts.append(signpost.text.ends_with(' ') ? "| " : "|");
+    });
+    platform::notify::post(signpostNotification, 1);
+    names.clear();
+    const auto sum = device->newComputePipelineStateWithDescriptor(&compute);
+    const auto shape = device->newRenderPipelineStateWithDescriptor(&render);
+    EXPECT_EQ(texts, "Label=sum \t  |Label=shape \t\t\t\t\t\t\t\t  Vertex| ");
+    names.clear();
+    texts.clear();
+    platform::notify::post(signpostNotification, 1);
+    platform::setSignpostSink(nullptr);
+    platform::notify::post(signpostNotification, 0);
+    const std::string gap = " \t\t\t\t\t\t\t\t\t\t\t\t  ";
+    EXPECT_EQ(texts, "Label=sum" + gap + "|Label=shape" + gap + "Vertex| ");
+    EXPECT_TRUE(
+        names.starts_with(" / FunctionCompiled / ComputePipelineLabel / RenderPipelineLabel / "))
+        << names;
+}
+
 TEST(DeviceServices, MemoryDecaysWhileTheDeviceIsIdle) {
     platform::ManualClock clock;
     const auto device = newDevice();
@@ -167,6 +212,33 @@ TEST(DeviceServices, MemoryDecaysWhileTheDeviceIsIdle) {
     clock.advance(15 * second);  // idle again
     EXPECT_EQ(impl.blocks->encoderContexts.keptBlocks(), 0u);
     EXPECT_FALSE(internal.lock());
+}
+
+/// Of the process, in megabytes.
+std::uint64_t residentMemory() {
+    std::uint64_t all = 0, resident = 0;
+    std::ifstream("/proc/self/statm") >> all >> resident;
+    return resident * 4096 >> 20;
+}
+
+TEST_IN_FRESH_PROCESS(DeviceServices, MemoryGoesBackToTheSystem) {
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+    return;  // their allocators keep it
+#endif
+    for (const bool purges : {true, false}) {
+        auto device = newDevice();
+        {
+            const auto queue = device->newCommandQueue();
+            std::vector<Ref<GantrelTellanCommandBuffer>> open;
+            for (int i = 0; i < 1000; ++i) {
+                open.push_back(queue->commandBuffer());
+                open.back()->computeCommandEncoder()->endEncoding();
+            }
+            EXPECT_GT(residentMemory(), 80u);
+        }
+        purges ? device->_purgeDevice() : void(device = nullptr);
+        EXPECT_LT(residentMemory(), 40u);
+    }
 }
 
 /// What the analytics service was sent by an application, by the name of the event.
