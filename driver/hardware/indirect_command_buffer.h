@@ -22,6 +22,10 @@ struct IndirectSection {
 /// For a buffer without one.
 inline constexpr std::uint32_t noAttributeStride = 0xFFFFFFFF;
 
+/// In place of a pipeline's identifier, until a command has one of its own. Whoever prepares it for
+/// an execution leaves it out then: the GPU would go on with the programs of the command before.
+inline constexpr std::uint64_t noPipeline = 0;
+
 /// First word of the header.
 struct IndirectBufferFlags : Word<IndirectBufferFlags> {
     struct Compute : Flag<0> {};  // else render

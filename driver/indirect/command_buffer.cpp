@@ -124,7 +124,7 @@ void IndirectComputeCommandBufferGen4::resetCommands(std::uint64_t first,
         memory.at<IndirectThreadgroupMemory>(header.threadgroupMemory, command) = {};
         if (!header.flags.get<IndirectBufferFlags::InheritsPipeline>()) {
             memory.at<IndirectPipelineWords>(header.pipelineWords, command) = {};
-            memory.at<std::uint64_t>(header.pipelines, command) = 0;
+            memory.at<std::uint64_t>(header.pipelines, command) = noPipeline;
         }
         auto& slot = memory.at<IndirectComputeSlot>(header.slots, command);
         slot = {};

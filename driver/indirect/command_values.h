@@ -7,10 +7,6 @@
 
 namespace Zarn {
 
-/// In place of a pipeline's identifier, for one that indirect commands cannot use. Until there is
-/// another, the command does nothing: the GPU would go on with the programs of the one before.
-constexpr std::uint64_t refusedPipeline = 1;
-
 inline void storeSize(std::uint32_t (&sides)[3], TLQSize size) {
     sides[0] = std::uint32_t(size.width);
     sides[1] = std::uint32_t(size.height);

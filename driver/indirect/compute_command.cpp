@@ -128,15 +128,15 @@ void ComputeCommand::setComputePipelineState(_TLQComputePipelineState* pipeline)
     auto* const ours = dynamic_cast<ZarnFenworFamilyComputePipeline*>(pipeline);
     const auto* const indirect = ours ? ours->indirect() : nullptr;
     if (!indirect) {
-        dispatch({}, {}, {}, false);
-        at<std::uint64_t>(header().pipelines) = refusedPipeline;
+        at<std::uint64_t>(header().pipelines) = noPipeline;
         return TLQReportFailure(0, __func__, "Indirect commands cannot run the pipeline");
     }
     const auto& record = indirect->record<IndirectPipelineRecord>();
     auto& launch = slot().launch;
     launch.header = record.launch.header;
-    launch.program.set<LaunchProgram::LengthCode>(
-        record.launch.program.get<LaunchProgram::LengthCode>());
+    launch.program = record.launch.program;
+    launch.program.set<LaunchProgram::Address>(
+        _commands.memory.address(header().stateLoads, _index));
     std::memcpy(_commands.memory.record(header().stateLoads, _index) + header().branchOffset,
                 &record.branch, sizeof record.branch);
     auto& memory = at<IndirectThreadgroupMemory>(header().threadgroupMemory);
@@ -147,19 +147,14 @@ void ComputeCommand::setComputePipelineState(_TLQComputePipelineState* pipeline)
     at<IndirectPipelineWords>(header().pipelineWords) = record.words;
 }
 
-bool ComputeCommand::hasRefusedPipeline() const {
-    return !inheritsPipeline() && at<std::uint64_t>(header().pipelines) == refusedPipeline;
-}
-
 std::uint64_t ComputeCommand::getPipelineStateUniqueIdentifier() const {
-    return inheritsPipeline() || hasRefusedPipeline() ? 0 : at<std::uint64_t>(header().pipelines);
+    return inheritsPipeline() ? 0 : at<std::uint64_t>(header().pipelines);
 }
 
 // ---- The dispatch
 
 void ComputeCommand::dispatch(TLQSize grid, TLQSize gridInThreads, TLQSize threadsPerThreadgroup,
                               bool threads) {
-    if (hasRefusedPipeline()) return;
     auto& launch = slot().launch;
     storeSize(launch.grid, gridInThreads);
     const std::uint64_t sides[] = {threadsPerThreadgroup.width, threadsPerThreadgroup.height,

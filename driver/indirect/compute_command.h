@@ -54,7 +54,6 @@ private:
     bool inheritsPipeline() const {
         return header().flags.get<Zarn::IndirectBufferFlags::InheritsPipeline>();
     }
-    bool hasRefusedPipeline() const;
     std::uint32_t* attributeStride(std::uint64_t index) const;
     void dispatch(TLQSize grid, TLQSize gridInThreads, TLQSize threadsPerThreadgroup, bool threads);
     void recalculateThreadgroupOffsets();

@@ -192,8 +192,7 @@ void RenderCommand::setRenderPipelineState(_TLQRenderPipelineState* pipelineStat
     const auto* const ours = dynamic_cast<ZarnFenworFamilyRenderPipeline*>(pipelineState);
     const auto* const indirect = ours ? ours->indirect() : nullptr;
     if (!indirect || !ours->impl().vertex.variant) {
-        fillMemory(record(header().streams), header().streams.stride, RenderBarrier{});
-        store(record(header().pipelines), refusedPipeline);
+        store(record(header().pipelines), noPipeline);
         return TLQReportFailure(0, __func__, "Indirect commands cannot draw with the pipeline");
     }
     const auto& pipeline = indirect->record<IndirectRenderPipelineRecord>();
@@ -266,21 +265,10 @@ bool RenderCommand::hasRoomFor() const {
            header().endOffset - header().drawOffset >= sizeof(Draw);
 }
 
-bool RenderCommand::hasRefusedPipeline() const {
-    return has(header().pipelines) &&
-           load<std::uint64_t>(record(header().pipelines)) == refusedPipeline;
-}
-
-/// Whether the command can become such a draw.
-template <class Draw>
-bool RenderCommand::takes() const {
-    return hasRoomFor<Draw>() && !hasRefusedPipeline();
-}
-
 void RenderCommand::drawPrimitives(std::uint64_t type, std::uint64_t vertexStart,
                                    std::uint64_t vertexCount, std::uint64_t instanceCount,
                                    std::uint64_t baseInstance) {
-    if (!takes<PrimitiveDraw>() || type > TLQPrimitiveTypeTriangleStrip) return;
+    if (!hasRoomFor<PrimitiveDraw>() || type > TLQPrimitiveTypeTriangleStrip) return;
     const auto end = beginStream(type, true);
     setDrawBase(std::int64_t(vertexStart), baseInstance);
     finishStream(end, PrimitiveDraw{.word = DrawWord::direct(type),
@@ -294,7 +282,7 @@ void RenderCommand::drawIndexedPrimitives(std::uint64_t type, std::uint64_t inde
                                           std::uint64_t indexBufferOffset,
                                           std::uint64_t instanceCount, std::int64_t baseVertex,
                                           std::uint64_t baseInstance) {
-    if (!takes<IndexedDraw>() || type > TLQPrimitiveTypeTriangleStrip) return;
+    if (!hasRoomFor<IndexedDraw>() || type > TLQPrimitiveTypeTriangleStrip) return;
     const MemoryToEnd indices(BufferPlace{indexBuffer, indexBufferOffset});
     if (const auto* const reason = reasonAgainstIndices(indices, indexType, indexCount)) {
         return TLQReportFailure(0, __func__, "%s", reason);
@@ -319,7 +307,7 @@ void RenderCommand::drawIndexedPrimitives(std::uint64_t type, std::uint64_t inde
 
 void RenderCommand::draw(const Patches& patches, PatchDraw draw,
                          const TLQTessellationFactors& factors) {
-    if (!takes<PatchDraw>() || !has(header().patches)) return;
+    if (!hasRoomFor<PatchDraw>() || !has(header().patches)) return;
     auto end = beginStream(TLQPrimitiveTypeTriangle, true);
     setDrawBase(0, draw.baseInstance);
     const auto indicesAt = [](const BufferPlace& place) {
@@ -440,7 +428,7 @@ std::uint64_t RenderCommand::getCommandType() const {
 }
 
 std::uint64_t RenderCommand::getPipelineStateUniqueIdentifier() const {
-    return hasRefusedPipeline() ? 0 : load<std::uint64_t>(record(header().pipelines));
+    return load<std::uint64_t>(record(header().pipelines));
 }
 
 _TLQIndirectDrawArguments RenderCommand::drawArguments() const {

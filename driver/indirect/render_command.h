@@ -89,9 +89,6 @@ private:
                       const Zarn::BranchInstruction& branch);
     template <class Draw>
     bool hasRoomFor() const;
-    bool hasRefusedPipeline() const;
-    template <class Draw>
-    bool takes() const;
     std::uint32_t beginStream(std::uint64_t primitiveType, bool launches);
     template <class Draw>
     void finishStream(std::uint32_t end, const Draw& draw);

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <array>
 #include <cstring>
 #include <iterator>
 #include <span>
@@ -116,6 +117,11 @@ void moveTable(IndirectSection Header::*table, const Command& to, const Command&
     }
 }
 
+/// Whoever has none may be left out by a link to the end of the old place.
+bool hasPipeline(const Command& command, IndirectSection pipelines) {
+    return !Command::isThere(pipelines) || command.at<std::uint64_t>(pipelines) != noPipeline;
+}
+
 /// The part of a state-load program that its pipeline has written.
 void copyBranch(const Command& to, IndirectSection toPrograms, const Command& from,
                 IndirectSection fromPrograms, std::uint32_t branch) {
@@ -131,8 +137,12 @@ void copyDispatch(const Command& to, const Command& from) {
     const auto& source = from.commands.header<Dispatches>();
     copyRecords<Dispatches>(to, from, dispatchRecords);
     moveTable<Dispatches>(&Dispatches::arguments, to, from, dispatchRecords);
-    to.at<IndirectComputeSlot>(header.slots)
-        .launch.program.set<LaunchProgram::Address>(to.address(header.stateLoads));
+    auto& launch = to.at<IndirectComputeSlot>(header.slots).launch;
+    if (!hasPipeline(to, header.pipelines)) {
+        launch.header = {};
+        launch.program = LaunchProgram{}.set<LaunchProgram::IndirectCommand>();
+    }
+    launch.program.set<LaunchProgram::Address>(to.address(header.stateLoads));
     to.at<LocalMemoryWords>(header.stateLoads) = from.at<LocalMemoryWords>(source.stateLoads);
     copyBranch(to, header.stateLoads, from, source.stateLoads, header.branchOffset);
 }
@@ -176,6 +186,10 @@ void copyDraw(const Command& to, const Command& from) {
     copyBranch(to, header.vertexStateLoads, from, source.vertexStateLoads,
                header.vertexBranchOffset);
 
+    const bool inherits = header.flags.get<IndirectBufferFlags::InheritsPipeline>();
+    if (!inherits && !hasPipeline(to, header.pipelines)) {
+        to.at<std::array<RenderBarrier, 2>>(header.streams) = {};
+    }
     for (const std::uint32_t offset : {0u, 8u}) {
         if (isEmpty(to, header.streams, offset)) continue;
         to.change<PrimitiveStateAddress>(header.streams, offset, [&](auto& state) {
@@ -184,7 +198,6 @@ void copyDraw(const Command& to, const Command& from) {
             state = PrimitiveStateAddress::of(moved<Draws>(old, to, from, drawRecords), 4 * words);
         });
     }
-    const bool inherits = header.flags.get<IndirectBufferFlags::InheritsPipeline>();
     const auto programOffset = inherits ? offsetof(IndirectInheritedState, program)
                                         : offsetof(IndirectPipelineState, fragment) +
                                               offsetof(FragmentStateWords, program);

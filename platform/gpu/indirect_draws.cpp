@@ -9,6 +9,15 @@ namespace {
 
 using namespace Zarn;
 
+/// The GPU would draw with the programs of the command before. Its first words are those that a
+/// pipeline fills in: until there is one, they lead to its end.
+void leaveOut(const IndirectCommands& commands, const IndirectRenderHeader& header,
+              std::uint64_t command) {
+    const auto& [streams, stride] = header.streams;
+    commands.at<RenderJump>({streams + header.statePointersOffset, stride}, command) =
+        RenderJump::to(commands.addressOf(header.streams, command) + header.endOffset);
+}
+
 }  // namespace
 
 void readDrawRanges(Launch& launch) {
@@ -24,8 +33,7 @@ void readDrawRanges(Launch& launch) {
             continue;
         }
         launch.at<RenderJump>(record.entry)[0] =
-            RenderJump::to(record.commands + header.streams.offset +
-                           std::uint64_t(header.streams.stride) * range.location);
+            RenderJump::to(commands.addressOf(header.streams, range.location));
     }
 }
 
@@ -38,10 +46,15 @@ void prepareIndirectDraws(Launch& launch) {
                            ? readRange(launch, execution.range, header.commandCount).location
                            : std::uint32_t(Known::fromRaw(execution.range).get<Known::First>());
     const IndirectSection ends{header.streams.offset + header.endOffset, header.streams.stride};
+    const bool inheritsPipeline = header.flags.get<IndirectBufferFlags::InheritsPipeline>();
     for (std::uint64_t i = 0; i < launch.grid.width; ++i) {
         const bool isLast = i + 1 == launch.grid.width;
         commands.at<RenderBarrier>(ends, first + i) =
             isLast ? renderBarriers::callEnd : RenderBarrier{};
+        if (!inheritsPipeline &&
+            commands.at<std::uint64_t>(header.pipelines, first + i) == noPipeline) {
+            leaveOut(commands, header, first + i);
+        }
     }
 }
 

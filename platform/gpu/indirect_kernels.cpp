@@ -1,6 +1,8 @@
 #include "platform/gpu/indirect_kernels.h"
 
 #include <algorithm>
+#include <cstddef>
+#include <cstring>
 #include <iterator>
 
 #include "driver/hardware/indirect_execution.h"
@@ -17,8 +19,8 @@ void adopt(const IndirectCommands& commands, const IndirectComputeHeader& header
            std::uint64_t command, const IndirectPipelineRecord& pipeline) {
     auto& launch = commands.at<IndirectComputeSlot>(header.slots, command).launch;
     launch.header = pipeline.launch.header;
-    launch.program.set<LaunchProgram::LengthCode>(
-        pipeline.launch.program.get<LaunchProgram::LengthCode>());
+    launch.program = pipeline.launch.program;
+    launch.program.set<LaunchProgram::Address>(commands.addressOf(header.stateLoads, command));
 
     auto& memory = commands.at<IndirectThreadgroupMemory>(header.threadgroupMemory, command);
     auto& arguments = commands.at<IndirectDispatchArguments>(header.arguments, command);
@@ -29,6 +31,16 @@ void adopt(const IndirectCommands& commands, const IndirectComputeHeader& header
         arguments.threadgroupOffsets[i] = total;
         total += memory.lengths[i];
     }
+}
+
+/// There is no program that the command's own could go on in. In place of what a pipeline says of
+/// the launch stands a link to its end.
+void leaveOut(const IndirectCommands& commands, const IndirectComputeHeader& header,
+              std::uint64_t command) {
+    const auto end = commands.addressOf(header.slots, command) + offsetof(IndirectComputeSlot, end);
+    const auto around = ComputeJump::to(end);
+    auto& launch = commands.at<IndirectComputeSlot>(header.slots, command).launch;
+    std::memcpy(static_cast<void*>(&launch), &around, sizeof around);
 }
 
 /// The command's program learns them here, whoever encoded it.
@@ -79,8 +91,7 @@ void readIndirectRange(Launch& launch) {
     }
     record.first = first;
     record.last = first + count - 1;
-    trampoline.call = ComputeJump::call(commands.address + header.slots.offset +
-                                        std::uint64_t(header.slots.stride) * first);
+    trampoline.call = ComputeJump::call(commands.addressOf(header.slots, first));
     launch.at<IndirectPreparationSize>(record.size)[0] =
         IndirectPreparationSize::of(count, record.maximumThreads);
 }
@@ -98,6 +109,8 @@ void prepareIndirectDispatches(Launch& launch) {
         if (record.inheritsPipeline) {
             adopt(commands, header, command,
                   launch.at<const IndirectPipelineRecord>(record.pipeline)[0]);
+        } else if (commands.at<std::uint64_t>(header.pipelines, command) == noPipeline) {
+            leaveOut(commands, header, command);
         }
         tellSizes(commands, header, command);
     }

@@ -45,6 +45,10 @@ public:
         return reinterpret_cast<Record&>(_memory[offset]);
     }
 
+    std::uint64_t addressOf(Zarn::IndirectSection section, std::uint64_t command) const {
+        return address + section.offset + section.stride * command;
+    }
+
     const std::uint64_t address;
 
 private:

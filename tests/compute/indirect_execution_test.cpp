@@ -237,6 +237,8 @@ void RandomExecutions::encodeCommand(Buffer& buffer, std::uint64_t index) {
     if (below(5) == 0) {
         command->reset();
         expected = {};
+        // Without a pipeline it stays at that.
+        if (!buffer.inheritsPipeline) command->concurrentDispatchThreads({64, 1, 1}, {32, 1, 1});
         return;
     }
     const auto pipeline = below(2);
@@ -488,28 +490,41 @@ TEST_F(IndirectExecution, BlitsCopyAndResetCommands) {
     EXPECT_TRUE(commandBuffer->error());
 }
 
-TEST_F(IndirectExecution, CommandsWithoutAUsablePipelineDoNothing) {
+TEST_F(IndirectExecution, CommandsWaitForAUsablePipeline) {
     const auto data = device->newBufferWithLength(256, 0), one = device->newBufferWithLength(4, 0);
     *static_cast<std::uint32_t*>(one->contents()) = 1;
     const auto direct = kernel({.name = "direct", .buffers = {0}});
-    const auto buffer = commands(3, false, false);
-    for (std::uint64_t i = 0; i < 3; ++i) {
-        const TLQReportCollector reports;
+    const auto buffer = commands(4, false, false);
+    const TLQReportCollector reports;
+    for (std::uint64_t i = 0; i < 4; ++i) {
         const auto command = buffer->indirectComputeCommandAtIndex(i);
-        command->setComputePipelineState(i == 1 ? direct.get() : pipelines[0].get());
+        if (i != 2) command->setComputePipelineState(i == 1 ? direct.get() : pipelines[0].get());
         command->setKernelBuffer(data.get(), 4 * i, 0);
         command->setKernelBuffer(one.get(), 0, 1);
         command->concurrentDispatchThreads({1, 1, 1}, {1, 1, 1});
-        EXPECT_EQ(reports.reports().size(), i == 1);
     }
-    const auto encoder = this->encoder(TLQDispatchTypeConcurrent);
-    encoder->useResource(data.get(), TLQResourceUsageWrite);
-    encoder->useResource(one.get(), TLQResourceUsageRead);
-    encoder->executeCommandsInBuffer(buffer.get(), {0, 3});
-    encoder->endEncoding();
-    run();
-    const auto* const found = static_cast<const std::uint32_t*>(data->contents());
-    EXPECT_EQ(std::vector(found, found + 3), (std::vector<std::uint32_t>{1, 0, 1}));
+    EXPECT_EQ(reports.reports().size(), 1u);
+    using Numbers = std::vector<std::uint32_t>;
+    const auto found = [&] {
+        const auto commandBuffer = queue->commandBuffer();
+        const auto encoder =
+            commandBuffer->computeCommandEncoderWithDispatchType(TLQDispatchTypeConcurrent);
+        encoder->useResource(data.get(), TLQResourceUsageWrite);
+        encoder->useResource(one.get(), TLQResourceUsageRead);
+        encoder->executeCommandsInBuffer(buffer.get(), {0, 4});
+        encoder->endEncoding();
+        commandBuffer->commit();
+        commandBuffer->waitUntilCompleted();
+        EXPECT_FALSE(commandBuffer->error()) << commandBuffer->error()->description;
+        const auto* const numbers = static_cast<const std::uint32_t*>(data->contents());
+        return Numbers(numbers, numbers + 4);
+    };
+    EXPECT_EQ(found(), (Numbers{1, 0, 0, 1}));
+    for (const auto i : {1, 2}) {
+        buffer->indirectComputeCommandAtIndex(i)->setComputePipelineState(pipelines[0].get());
+    }
+    std::memset(data->contents(), 0, 16);
+    EXPECT_EQ(found(), (Numbers{1, 1, 1, 1}));
 }
 
 /// The GPU finds out which commands run, in the same pass.

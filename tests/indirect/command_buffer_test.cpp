@@ -236,10 +236,9 @@ TEST_F(IndirectCommandBuffers, TakeOverPipelines) {
         kernel->supportIndirectCommandBuffers = false;
         const auto direct = device->newComputePipelineStateWithDescriptor(kernel.get());
         const TLQReportCollector reports;
-        command->concurrentDispatchThreads({64, 1, 1}, {32, 1, 1});
+        command->setComputePipelineState(pipeline.get());
         command->setComputePipelineState(direct.get());
-        command->concurrentDispatchThreads({64, 1, 1}, {32, 1, 1});
-        EXPECT_EQ(command->getCommandType(), 0u);
+        EXPECT_EQ(command->getPipelineStateUniqueIdentifier(), 0u);
         EXPECT_EQ(reports.reports().size(), 1u);
     }
     command->setComputePipelineState(pipeline.get());

@@ -122,13 +122,10 @@ TEST_F(IndirectRenderCommands, TakeOverPipelines) {
     const auto command = buffer->indirectRenderCommandAtIndex(1);
     {
         const TLQReportCollector reports;
-        command->drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3, 1, 0);
+        command->setRenderPipelineState(pipeline.get());
         command->setRenderPipelineState(direct.get());
         EXPECT_EQ(reports.reports().size(), 1u);
         EXPECT_EQ(command->getPipelineStateUniqueIdentifier(), 0u);
-        // The GPU would draw with the programs of the command before.
-        command->drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3, 1, 0);
-        EXPECT_EQ(words(buffer, header.streams, 14), Words(14, nothing));
     }
     command->setRenderPipelineState(pipeline.get());
     EXPECT_EQ(command->getPipelineStateUniqueIdentifier(), pipeline->uniqueIdentifier());

@@ -166,7 +166,14 @@ protected:
 void IndirectDraws::encode(Commands& commands, std::uint64_t index, const Draw& draw) {
     commands.draws[index] = draw;
     const auto command = commands.buffer->indirectRenderCommandAtIndex(index);
-    if (!draw.isThere) return command->reset();
+    if (!draw.isThere) {
+        command->reset();
+        // Without a pipeline it stays at that.
+        if (!commands.inheritsPipeline) {
+            command->drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3, 1, 0);
+        }
+        return;
+    }
     if (!commands.inheritsPipeline) {
         command->setRenderPipelineState(pipelines[draw.pipeline].get());
     }
@@ -286,6 +293,44 @@ TEST_F(IndirectDraws, RunInOrder) {
     }
     EXPECT_EQ(counts, "4 9 12 18 2 24 27 ");
     EXPECT_EQ(runNext(encode), expected);
+}
+
+/// Without one, the GPU would draw with the programs of the command before.
+TEST_F(IndirectDraws, WaitForTheirPipeline) {
+    const auto plain = platform::make<TLQRenderPipelineDescriptor>();
+    plain->vertexFunction = function({.name = "place"}, TLQFunctionTypeVertex);
+    const auto unsupported = device->newRenderPipelineStateWithDescriptor(plain.get(), &error);
+    const auto commands = newCommands(false, false, 3).buffer;
+    const auto second = commands->indirectRenderCommandAtIndex(1);
+    for (std::uint32_t i = 0; i < 3; ++i) {
+        const auto command = commands->indirectRenderCommandAtIndex(i);
+        if (i != 1) command->setRenderPipelineState(pipelines[i].get());
+        for (std::uint32_t slot = 0; slot < buffers; ++slot) {
+            command->setVertexBuffer(numbers.get(), 0, slot);
+            command->setFragmentBuffer(numbers.get(), 0, slot);
+        }
+        command->drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3, 1, 0);
+    }
+    const auto programs = [&](bool isNext) {
+        seen.clear();
+        const auto execute = [&](Pass& pass) {
+            pass.encoder.executeCommandsInBuffer(commands.get(), {0, 3});
+        };
+        isNext ? runNext(execute) : run(execute);
+        Sight programs;
+        for (const auto& sight : seen) programs.push_back(sight[0]);
+        return programs;
+    };
+    const TLQReportCollector reports;
+    const Sight others{0, 10, 2, 12}, all{0, 10, 1, 11, 2, 12};
+    for (const bool isNext : {false, true}) {
+        EXPECT_EQ(programs(isNext), others);
+        second->setRenderPipelineState(pipelines[1].get());
+        EXPECT_EQ(programs(isNext), all);
+        second->setRenderPipelineState(unsupported.get());
+    }
+    EXPECT_EQ(programs(false), others);
+    EXPECT_EQ(reports.reports().size(), 2u);
 }
 
 /// What cannot run is an error, unless there is nothing to run.

@@ -237,10 +237,8 @@ TLQSize PassImages::pagesOf(const PassImage& image, std::uint64_t level) const {
     if (level == image.texture->firstMipmapInTail()) {
         return {image.texture->tailSizeInBytes() / platform::pageSize, 1, 1};
     }
-    const auto page =
-        _device->sparseTileSizeWithTextureType(image.texture->textureType(),
-                                               image.format.pixelFormat, image.samples,
-                                               TLQSparsePageSize16);
+    const auto page = _device->sparseTileSizeWithTextureType(
+        image.texture->textureType(), image.format.pixelFormat, image.samples, TLQSparsePageSize16);
     const auto& picture = image.pictures[level];
     return {divideUp(picture.width, page.width), divideUp(picture.height, page.height), 1};
 }

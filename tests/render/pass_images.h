@@ -95,11 +95,12 @@ public:
     /// A command buffer of the version that the images are for, with an encoder for copies.
     template <class Encode>
     void copy(Encode&& encode) {
-        if (isNext) return runNext([&](auto& commands) {
-            const auto encoder = commands.computeCommandEncoder();
-            encode(*encoder);
-            encoder->endEncoding();
-        });
+        if (isNext)
+            return runNext([&](auto& commands) {
+                const auto encoder = commands.computeCommandEncoder();
+                encode(*encoder);
+                encoder->endEncoding();
+            });
         run([&](auto& commands) {
             const auto encoder = commands.blitCommandEncoder();
             encode(*encoder);
