@@ -329,10 +329,9 @@ EncoderIdentification RenderContext::identification() const {
 
 bool RenderContext::restartRenderPass(std::uint64_t reasons) {
     if (!canSplit()) return false;
-    constexpr std::uint64_t resourcesFull = 1, scissorsFull = 2, depthBiasesFull = 4;
-    if (common.storage.resourceList->room() == 0) reasons |= resourcesFull;
-    if (scissors.isFull()) reasons |= scissorsFull;
-    if (depthBiases.isFull()) reasons |= depthBiasesFull;
+    if (common.storage.resourceList->room() == 0) reasons |= splitByResources;
+    if (scissors.isFull()) reasons |= splitByScissors;
+    if (depthBiases.isFull()) reasons |= splitByDepthBiases;
     for (const auto& handler : splitHandlers) handler(reasons);
 
     // The same memory written and then read: the kernel keeps the records in order by that.
@@ -356,7 +355,10 @@ bool RenderContext::restartRenderPass(std::uint64_t reasons) {
 bool RenderContext::addResolveTarget(std::size_t attachment, const AttachmentImage& image) {
     constexpr std::uint64_t needed = 4;  // the image, and what belongs to it
     auto& list = *common.storage.resourceList;
-    if (list.room() < otherResources && !restartRenderPass() && list.room() < needed) return false;
+    if (list.room() < otherResources && !restartRenderPass(splitByResources) &&
+        list.room() < needed) {
+        return false;
+    }
     framebuffer.addResolveTarget(attachment, image);
     _endsAreStale = true;
     common.keep(image.resource);
@@ -410,9 +412,10 @@ void RenderContext::sendTableIndices(const TableIndexWords& indices) {
 
 /// What comes before the first draw, no new record can take.
 void RenderContext::makeRoom(std::uint64_t resources) {
-    const bool isFull = common.storage.resourceList->room() < resources || scissors.isFull() ||
-                        depthBiases.isFull();
-    if (isFull && open.hasDrawn) restartRenderPass();
+    const bool lacksRoom = common.storage.resourceList->room() < resources;
+    if ((lacksRoom || scissors.isFull() || depthBiases.isFull()) && open.hasDrawn) {
+        restartRenderPass(lacksRoom ? splitByResources : 0);
+    }
     state.sendAgain(patches.makeRoom());
 }
 

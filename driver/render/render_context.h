@@ -65,7 +65,9 @@ public:
     /// Goes on in a new record, if what is in the tiles can be kept. `reasons`: for those who wait
     /// for it.
     bool restartRenderPass(std::uint64_t reasons = 0);
-    static constexpr std::uint64_t splitByApplication = 8, splitByBarrier = 16;
+    static constexpr std::uint64_t splitByResources = 1, splitByScissors = 2,
+                                   splitByDepthBiases = 4, splitByApplication = 8,
+                                   splitByBarrier = 16;
 
     /// For an attachment of the open pass. False when there is no room for the image.
     [[nodiscard]] bool addResolveTarget(std::size_t attachment, const AttachmentImage& image);

@@ -200,7 +200,9 @@ std::uint32_t heapUsageIn(std::uint64_t stages) {
 Zarn::DeclaredResources& withRoom(Zarn::RenderContext& pass) {
     constexpr std::uint64_t partsOfAResource = 4;
     const auto& list = *pass.common.storage.resourceList;
-    if (list.room() < partsOfAResource && !list.refused()) pass.restartRenderPass();
+    if (list.room() < partsOfAResource && !list.refused()) {
+        pass.restartRenderPass(Zarn::RenderContext::splitByResources);
+    }
     return pass.declared;
 }
 

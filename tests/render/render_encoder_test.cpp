@@ -9,6 +9,7 @@
 #include "driver/render/render_encoder_next.h"
 #include "platform/gpu/walker.h"
 #include "platform/runtime/log.h"
+#include "platform/runtime/settings.h"
 #include "tests/compiler/pipeline_test.h"
 
 namespace Zarn {
@@ -412,6 +413,34 @@ TEST_F(RenderEncoders, OrderTheHalvesOfAPass) {
     encoder->endEncoding();
     EXPECT_EQ(work(*buffer), "");
     EXPECT_EQ(recordCount(), 3);
+}
+
+TEST_F(RenderEncoders, SayThatARecordWasFull) {
+    auto& capacity = platform::settings().resourceListCapacity;
+    const auto usual = std::exchange(capacity, 256);
+    const auto commands = queue->commandBuffer();
+    capacity = usual;
+    const auto encoder = platform::cast<ZarnFenworFamilyRenderContext>(
+        commands->renderCommandEncoderWithDescriptor(pass.get()));
+    std::vector<std::uint64_t> reasons;
+    encoder->addSplitHandler([&](auto&, std::uint64_t why) { reasons.push_back(why); });
+    encoder->setRenderPipelineState(pipeline().get());
+    encoder->setFragmentBuffer(data.get(), 0, 1);
+    const auto fill = [&](const auto& use) {
+        reasons.clear();
+        for (int i = 0; i < 300 && reasons.empty(); ++i) {
+            const auto next = device->newBufferWithLength(65536, 0);
+            use(next.get());
+        }
+        EXPECT_EQ(reasons, std::vector{RenderContext::splitByResources});
+    };
+    const auto draw = [&](GantrelTellanBuffer* next) {
+        encoder->setVertexBuffer(next, 0, 0);
+        encoder->drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+    };
+    fill(draw);
+    fill([&](GantrelTellanBuffer* next) { encoder->useResource(next, TLQResourceUsageRead); });
+    encoder->endEncoding();
 }
 
 TEST_F(RenderEncoders, SampleBothHalves) {
