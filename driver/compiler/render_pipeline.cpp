@@ -167,8 +167,10 @@ RenderPipeline::RenderPipeline(RenderPipelineStages stages, const RenderPipeline
 void RenderPipeline::shadeWith(const FragmentProgramVariant& program) {
     auto pass = program.pass;
     if (const auto* known = framebuffer(); known && !known->isCompletedByPass()) {
-        pass =
-            program.passRules.derive(known->drawBuffers, known->targetsRead, known->targetsWritten);
+        const auto& targets = known->drawBuffers;
+        pass = program.passRules.derive(
+            targets, known->targetsRead, known->targetsWritten,
+            targets.common.get<DrawBuffersInCommon::SampleCountLog2>() != 0);
     }
     raster = rasterFor(pass);
     primitives.control.set<PrimitiveControl::PrimitiveIdentifier>(program.readsPrimitiveIdentifier);

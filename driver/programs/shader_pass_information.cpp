@@ -150,23 +150,23 @@ std::uint32_t FragmentPassRules::passType(bool needsSecondPass) const {
 }
 
 FragmentPassRules::Words FragmentPassRules::derive(const ShaderPassInfo& info,
-                                                   bool multisampled) const {
+                                                   bool keepsSecondPassApart) const {
     const auto type = passType(info.needsSecondPass);
     return {RasterControl{}
                 .set<RasterControl::PassType>(type)
                 .set<RasterControl::TriangleMergeDisable>(
-                    type == 2 || (type == 3 && multisampled) || keepsTrianglesApart)
+                    type == 2 || (type == 3 && keepsSecondPassApart) || keepsTrianglesApart)
                 .set<RasterControl::SampleMaskSelect>(selectsSampleMask)
                 .set<RasterControl::TwoPassOpaque>(isOpaqueInTwoPasses),
             TagFlush{}.set<TagFlush::Data>(info.mask)};
 }
 
 FragmentPassRules::Words FragmentPassRules::derive(const _CorvicDrawBufferState& state,
-                                                   std::uint64_t read,
-                                                   std::uint64_t written) const {
+                                                   std::uint64_t read, std::uint64_t written,
+                                                   bool keepsSecondPassApart) const {
     auto info = zarnsGetShaderPassInfo(passMaskBits - reservedBits, state, read, written);
     info.mask <<= reservedBits;
-    return derive(info, state.common.get<DrawBuffersInCommon::SampleCountLog2>() != 0);
+    return derive(info, keepsSecondPassApart);
 }
 
 // ---- Programs that begin a tile

@@ -48,11 +48,11 @@ struct FragmentPassRules {
         RasterControl control;
         TagFlush flush;
     };
-    /// `multisampled`: triangles of a second pass meet inside pixels.
-    Words derive(const ShaderPassInfo& info, bool multisampled) const;
+    /// `keepsSecondPassApart`: its triangles are not merged where they meet.
+    Words derive(const ShaderPassInfo& info, bool keepsSecondPassApart) const;
     /// For a program without a layout of its own. `read`, `written`: as above.
-    Words derive(const _CorvicDrawBufferState& state, std::uint64_t read,
-                 std::uint64_t written) const;
+    Words derive(const _CorvicDrawBufferState& state, std::uint64_t read, std::uint64_t written,
+                 bool keepsSecondPassApart) const;
     std::uint32_t passType(bool needsSecondPass) const;
 };
 

@@ -110,7 +110,7 @@ void Draws::bindStatelessMetadata(bool offsets, bool constants) {
     const auto metadata = _state.statelessMetadata(offsets, constants);
     if (_pass.open.statelessMetadata == metadata) return;
     _pass.open.statelessMetadata = metadata;
-    const auto room = _common.buffers.allocate(poolFragmentTables, sizeof metadata, 16);
+    const auto room = _common.allocateDataBuffer(poolFragmentTables, sizeof metadata);
     std::memcpy(room.cpu, &metadata, sizeof metadata);
     _pass.fragment.setAddress(RenderSlot::statelessMetadata, room.gpu,
                               _common.resourceOf(poolFragmentTables));

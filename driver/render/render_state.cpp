@@ -137,6 +137,10 @@ void RenderState::setPipeline(const RenderPipeline& pipeline) {
     }
     _outputs.selects = selectsOf(vertex, fragment);
 
+    if (pipeline.framebuffer()) {  // a map of its own has every output in place
+        const bool isMapped = pipeline.targets.mapping == TLQColorAttachmentMappingStateMapped;
+        _attachments = isMapped ? attachmentsBy(nullptr) : _encoderAttachments;
+    }
     setPipelineRaster(pipelineRaster());
     if (!last || last->primitives.control != pipeline.primitives.control) {
         mark(DrawGroup::primitives);
@@ -161,8 +165,11 @@ RasterStateWords RenderState::pipelineRaster() const {
         read |= move(open->targetsRead);
         written |= move(open->targetsWritten);
     }
-    return _pipeline->rasterFor(_pipeline->fragment.variant->passRules.derive(
-        _context.framebuffer.layout.state, read, written));
+    const auto& pass = _context.framebuffer;
+    const bool isTested =
+        pass.config.present & (attachmentBit(depthIndex) | attachmentBit(stencilIndex));
+    return _pipeline->rasterFor(
+        _pipeline->fragment.variant->passRules.derive(pass.layout.state, read, written, isTested));
 }
 
 void RenderState::setPipelineRaster(const RasterStateWords& words) {
@@ -180,13 +187,19 @@ void RenderState::setPipelineRaster(const RasterStateWords& words) {
     }
 }
 
-void RenderState::setColorAttachmentMap(const TLQColorAttachmentMap* map) {
+RenderState::AttachmentMap RenderState::attachmentsBy(const TLQColorAttachmentMap* map) const {
     const auto present = _context.framebuffer.config.present;
-    for (unsigned output = 0; output < _attachments.size(); ++output) {
+    AttachmentMap attachments;
+    for (unsigned output = 0; output < attachments.size(); ++output) {
         const auto attachment = map ? map->getPhysicalIndexForLogicalIndex(output) : output;
         const bool isThere = attachment < colorAttachmentCount && present >> attachment & 1;
-        _attachments[output] = isThere ? std::uint8_t(attachment) : noAttachment;
+        attachments[output] = isThere ? std::uint8_t(attachment) : noAttachment;
     }
+    return attachments;
+}
+
+void RenderState::setColorAttachmentMap(const TLQColorAttachmentMap* map) {
+    _attachments = _encoderAttachments = attachmentsBy(map);
     if (_pipeline) setPipelineRaster(pipelineRaster());
 }
 

@@ -120,7 +120,8 @@ public:
 
     // For commands of indirect command buffers.
 
-    std::array<std::uint8_t, 8> attachments() const { return _attachments; }
+    using AttachmentMap = std::array<std::uint8_t, 8>;  ///< by output
+    AttachmentMap attachments() const { return _attachments; }
     const RasterStateWords& pipelineWords() const { return _pipelineRaster; }
     unsigned provokingVertexMode() const { return _provokingVertexMode; }
 
@@ -147,6 +148,7 @@ private:
     void faceTriangles();
     /// Of lines, or of points in their place.
     void chooseWidth();
+    AttachmentMap attachmentsBy(const TLQColorAttachmentMap* map) const;
     RasterStateWords pipelineRaster() const;
     void setPipelineRaster(const RasterStateWords& words);
     void setViewCount(std::uint32_t count, std::uint32_t mask);
@@ -175,7 +177,7 @@ private:
 
     // What it is made of.
     static constexpr std::uint8_t noAttachment = 0xFF;
-    std::array<std::uint8_t, 8> _attachments{};  ///< of outputs
+    AttachmentMap _attachments{}, _encoderAttachments{};  ///< of the next draw; as it was set
     std::uint64_t _cullMode = 0, _winding = 0, _fillMode = 0;
     bool _clampsDepth = false;
     DepthBias _depthBias;

@@ -2,6 +2,7 @@
 #include <atomic>
 #include <bit>
 #include <cstring>
+#include <set>
 #include <thread>
 
 #include "driver/compiler/render_pipeline.h"
@@ -12,7 +13,10 @@
 #include "platform/gantrel/render_encoder.h"
 #include "platform/gpu/arena.h"
 #include "platform/gpu/walker.h"
+#include "platform/runtime/bundle.h"
+#include "platform/runtime/settings.h"
 #include "tests/compiler/pipeline_test.h"
+#include "tests/support/fresh_process.h"
 
 namespace Zarn {
 namespace {
@@ -266,6 +270,98 @@ TEST_F(DerivedPipelines, FollowTheMapOfTheirEncoder) {
         });
         EXPECT_EQ(drawn.raster.flush.raw(), test.flush);
     }
+}
+
+/// Pipelines with a map of their own follow it until their encoder gets another one.
+TEST_F(DerivedPipelines, BringTheirOwnMap) {
+    const auto map = platform::make<TLQColorAttachmentMap>();
+    map->setPhysicalIndex(1, 0);
+    const auto descriptor = describe(rgba8);
+    descriptor->colorAttachmentMappingState = TLQColorAttachmentMappingStateBoundLate;
+    const auto follows = make(descriptor);
+    descriptor->colorAttachmentMappingState = TLQColorAttachmentMappingStateMapped;
+    const auto mapped = make(descriptor);
+    ASSERT_TRUE(follows && mapped) << failure();
+    walk(pass({rgba8, rgba8}).get(), [&](auto& encoder) {
+        const auto& state = static_cast<ZarnFenworFamilyRenderContext&>(encoder).impl().state;
+        const auto attachment = [&] { return state.attachments()[0]; };
+        encoder.setColorAttachmentMap(map.get());
+        encoder.setRenderPipelineState(follows.get());
+        EXPECT_EQ(attachment(), 1);
+        encoder.setRenderPipelineState(mapped.get());
+        EXPECT_EQ(attachment(), 0);
+        encoder.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+        encoder.setRenderPipelineState(follows.get());
+        EXPECT_EQ(attachment(), 1);
+        encoder.setRenderPipelineState(mapped.get());
+        encoder.setColorAttachmentMap(map.get());
+        EXPECT_EQ(attachment(), 1);
+    });
+}
+
+/// Where depth is tested, triangles that are blended in a second pass stay apart.
+TEST_F(DerivedPipelines, LearnOfThePassHowTrianglesMeet) {
+    const auto descriptor = describe(rgba8);
+    descriptor->colorAttachmentMappingState = TLQColorAttachmentMappingStateBoundLate;
+    descriptor->fragmentFunction =
+        function({.name = "blend",
+                  .writesColor = true,
+                  .more =
+                      [](platform::ReplyImage& image) {
+                          constexpr std::uint8_t mayDiscard = 1;
+                          image.metadata("__GPU_METADATA").table(2).set(1, mayDiscard);
+                          image.metadata("__GPU_LD_MD").table(5).set(11, std::uint8_t(1));
+                      }},
+                 TLQFunctionTypeFragment);
+    const auto pipeline = make(descriptor);
+    ASSERT_TRUE(pipeline) << failure();
+    for (const bool hasDepth : {false, true}) {
+        const auto targets = pass({rgba8});
+        if (hasDepth) {
+            const auto image = platform::make<TLQTextureDescriptor>();
+            image->pixelFormat = TLQPixelFormatDepth32;
+            image->width = image->height = 64;
+            image->usage = TLQTextureUsageRenderTarget;
+            targets->depthAttachment.texture = device->newTextureWithDescriptor(image.get());
+        }
+        const auto drawn = walk(targets.get(), [&](auto& encoder) {
+            encoder.setRenderPipelineState(pipeline.get());
+            encoder.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+        });
+        EXPECT_EQ(drawn.raster.control.get<RasterControl::PassType>(), 3u);
+        EXPECT_EQ(drawn.raster.control.get<RasterControl::TriangleMergeDisable>(), hasDepth);
+    }
+}
+
+/// Some applications have programs that check what they read. What such a program is told of its
+/// targets must begin where these checks can say it.
+struct CheckedPipelines : DerivedPipelines {
+    void TestBody() override {
+        const auto descriptor = describe(rgba8);
+        descriptor->colorAttachmentMappingState = TLQColorAttachmentMappingStateBoundLate;
+        const auto pipeline = make(descriptor);
+        ASSERT_TRUE(pipeline) << failure();
+        const auto map = platform::make<TLQColorAttachmentMap>();
+        map->setPhysicalIndex(1, 0);
+        walk(pass({rgba8, rgba8}).get(), [&](auto& encoder) {
+            auto& bound = static_cast<ZarnFenworFamilyRenderContext&>(encoder).impl().fragment;
+            std::set<std::uint64_t> places;
+            encoder.setRenderPipelineState(pipeline.get());
+            for (auto* const wanted : {map.get(), static_cast<TLQColorAttachmentMap*>(nullptr)}) {
+                encoder.setColorAttachmentMap(wanted);
+                encoder.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+                const auto place = bound.address(RenderSlot::statelessMetadata);
+                EXPECT_EQ(place % 256, 0u);
+                places.insert(place);
+            }
+            EXPECT_EQ(places.size(), 2u);
+        });
+    }
+};
+TEST_IN_FRESH_PROCESS(DerivedPipelinesOfListedApplications, TellProgramsWhatTheyCanCheck) {
+    platform::settings().minimumTargetAtLeast = false;
+    platform::mainBundle().identifier = "com.example.game.33";
+    CheckedPipelines().TestBody();
 }
 
 // ---- More functions
