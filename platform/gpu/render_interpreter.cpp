@@ -92,6 +92,8 @@ private:
     PassTiles _tiles;
     Stage _vertices, _fragments;
     bool _discardsOutputs = false, _discardsPrimitives = false;
+    /// Said by draws and by their pipelines: the program that is still bound belongs to others.
+    bool _drawShadesNothing = false, _pipelineShadesNothing = false;
 };
 
 void RenderInterpreter::play() {
@@ -187,6 +189,15 @@ void RenderInterpreter::updatePrimitives(const StreamItem& item) {
         _discardsPrimitives =
             read<PrimitiveControl>(control).get<PrimitiveControl::RasterizerDiscard>();
     }
+    const auto shadesNothing = [](const std::uint8_t* control) {
+        return read<RasterControl>(control).get<RasterControl::TagWriteDisable>() != 0;
+    };
+    if (const auto* control = valueOf.operator()<Kinds::DrawRasterControl>()) {
+        _drawShadesNothing = shadesNothing(control);
+    }
+    if (const auto* control = valueOf.operator()<Kinds::PipelineRasterControl>()) {
+        _pipelineShadesNothing = shadesNothing(control);
+    }
     auto program = _fragments.program;
     if (const auto* first = valueOf.operator()<CommandFragmentProgram>()) {
         program.passProgram =
@@ -211,7 +222,8 @@ void RenderInterpreter::draw(const StreamItem& item) {
     const auto vertices = read<std::uint32_t>(numbers),
                instances = read<std::uint32_t>(numbers + 4);
     run(_vertices, {vertices, instances, 1}, nullptr);
-    const bool shades = !_body.rendering.common.skip && !_discardsOutputs && !_discardsPrimitives;
+    const bool shades = !_body.rendering.common.skip && !_discardsOutputs && !_discardsPrimitives &&
+                        !_drawShadesNothing && !_pipelineShadesNothing;
     if (!shades || vertices == 0 || instances == 0) return;
     run(_fragments, pixelsOf(_tiles), &_tiles);
 }

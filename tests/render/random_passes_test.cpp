@@ -155,8 +155,8 @@ protected:
     void bindResources(ZarnFenworFamilyRenderContext& encoder, GantrelTellanTexture* texture);
     void bindResources(ZarnFenworFamilyRenderContext_tlqnext& encoder,
                        GantrelTellanTexture* texture);
-    /// `onTiles`: a tile function does the same.
-    Ref<_TLQRenderPipelineState> pipeline(bool onTiles);
+    enum class Painter { pixels, tiles, nobody };
+    Ref<_TLQRenderPipelineState> pipeline(Painter painter);
 
     std::ostringstream steps;
     std::mt19937 _random;
@@ -375,7 +375,7 @@ Ref<TLQRenderPassDescriptor> RandomPasses::describePass() {
 
 // ---- What it draws
 
-Ref<_TLQRenderPipelineState> RandomPasses::pipeline(bool onTiles) {
+Ref<_TLQRenderPipelineState> RandomPasses::pipeline(Painter painter) {
     const auto descriptor = platform::make<TLQRenderPipelineDescriptor>();
     const auto tiles = platform::make<TLQTileRenderPipelineDescriptor>();
     std::vector<std::uint64_t> key(colorAttachmentCount);
@@ -387,10 +387,10 @@ Ref<_TLQRenderPipelineState> RandomPasses::pipeline(bool onTiles) {
         tiles->colorAttachments[i].pixelFormat = key[i];
     }
     key.push_back(_samples);
-    key.push_back(onTiles);
+    key.push_back(std::uint64_t(painter));
     auto& pipeline = _pipelines[key];
     if (pipeline) return pipeline;
-    if (onTiles) {
+    if (painter == Painter::tiles) {
         tiles->rasterSampleCount = _samples;
         tiles->tileFunction = _paintTiles;
         pipeline = device->newRenderPipelineStateWithTileDescriptor(tiles.get(), &error);
@@ -399,7 +399,7 @@ Ref<_TLQRenderPipelineState> RandomPasses::pipeline(bool onTiles) {
     }
     descriptor->rasterSampleCount = _samples;
     descriptor->vertexFunction = _place;
-    descriptor->fragmentFunction = key[0] ? _paint : _paintDepth;
+    if (painter == Painter::pixels) descriptor->fragmentFunction = key[0] ? _paint : _paintDepth;
     pipeline = device->newRenderPipelineStateWithDescriptor(descriptor.get(), &error);
     EXPECT_TRUE(pipeline) << failure();
     return pipeline;
@@ -516,6 +516,13 @@ void RandomPasses::encode(Encoder& encoder) {
             split(encoder);
             continue;
         }
+        if (below(6) == 0) {
+            steps << "  shade nothing\n";
+            encoder.setRenderPipelineState(pipeline(Painter::nobody).get());
+            encoder.setDepthStencilState(nullptr);
+            encoder.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+            continue;
+        }
         auto& target = _targets[below(_targets.size())];
         Paint paint{.x = std::uint32_t(below(_width)),
                     .y = std::uint32_t(below(_height)),
@@ -545,8 +552,9 @@ void RandomPasses::encode(Encoder& encoder) {
               << paint.width << " x " << paint.height << " in layer " << paint.layer << " samples "
               << paint.samples << " value " << int(paint.value) << '\n';
         const bool onTiles = target.index < colorAttachmentCount && below(4) == 0;
+        const auto painter = onTiles ? Painter::tiles : Painter::pixels;
         const auto glance = bind(encoder);
-        encoder.setRenderPipelineState(pipeline(onTiles).get());
+        encoder.setRenderPipelineState(pipeline(painter).get());
         encoder.setDepthStencilState(state.get());
         if (onTiles) {
             encoder.dispatchThreadsPerTile({8, 8, 1});
