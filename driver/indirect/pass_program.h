@@ -23,16 +23,14 @@ public:
     PassProgram(DataBufferAllocator& buffers, eZarnDataBufferPools tables)
         : _buffers(buffers), _tablePool(tables) {}
 
-    /// What the driver tells the programs of a stage.
+    /// What the driver tells the programs of a stage: its buffers, and its whole table.
     template <class DriverTable>
     void addStage(const DriverTable& driver) {
-        struct {
-            std::array<std::uint64_t, DriverTable::slotCount - ofApplication> buffers;
-            DriverTable table;
-        } stage{{}, driver};
-        std::copy(driver.buffers.begin() + ofApplication, driver.buffers.end(),
-                  stage.buffers.begin());
-        _program.tables.pass = store(stage);
+        constexpr std::size_t bytes = (DriverTable::slotCount - ofApplication) * 8;
+        const auto room = _buffers.allocate(_tablePool, bytes + sizeof driver, 8);
+        std::memcpy(room.cpu, &driver.buffers[ofApplication], bytes);
+        std::memcpy(room.cpu + bytes, &driver, sizeof driver);
+        _program.tables.pass = room.gpu;
     }
     /// For commands without buffers of their own.
     template <class DriverTable>

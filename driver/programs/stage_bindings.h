@@ -112,7 +112,7 @@ public:
     std::uint64_t nullBuffer;
 
 protected:
-    /// `nullTexture`: stands in for textures that are not bound.
+    /// `nullTexture`: stands in for textures that are not bound. Whoever derives from it resets it.
     StageBindings(const Stage& stage, DriverBuffers driver, ShaderBufferBounds bounds,
                   const NullTextureWords& nullTexture, std::uint64_t nullBuffer);
     /// As if nothing had ever been bound; the driver's table is the caller's.
@@ -120,8 +120,8 @@ protected:
 
 private:
     struct Buffer {
-        GantrelTellanResource* resource = nullptr;
-        std::uint64_t address = 0, secondAddress = 0, length = 0;  ///< without any offset
+        GantrelTellanResource* resource;
+        std::uint64_t address, secondAddress, length;  ///< without any offset
     };
     void hold(std::uint32_t slot, GantrelTellanResource* resource, std::uint64_t address,
               std::uint64_t secondAddress, std::uint64_t length);
@@ -135,9 +135,9 @@ private:
     const DriverBuffers _driver;
     const ShaderBufferBounds _bounds;
     const NullTextureWords& _nullTexture;
-    std::array<Buffer, bufferSlots> _buffers{};
+    std::array<Buffer, bufferSlots> _buffers;
     std::array<ZarnFenworFamilyTexture*, Fenwo::FixedLayoutUserArgumentTable::textureCount>
-        _textures{};
+        _textures;
     SlotMask _compressedTextures, _linearTextures, _otherTextures;
     bool _hadLinearTextures = false, _hadOtherTextures = false;  ///< in the open record
 

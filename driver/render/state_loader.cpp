@@ -234,9 +234,10 @@ TileWords RenderUSCStateLoader::tileWords(bool hasVisibilityGroup) const {
 void RenderUSCStateLoader::emitDriverProgramArguments() {
     emitBackgroundObjectArguments(_resume);
     if (_background.pass != _resume.pass) emitBackgroundObjectArguments(_background);
-    const auto table = _framebuffer.endOfTileArguments();
-    emitEndOfTileArguments(_splitEndOfTile, table);
-    if (_endOfTile.pass != _splitEndOfTile.pass) emitEndOfTileArguments(_endOfTile, table);
+    emitEndOfTileArguments(_splitEndOfTile, _framebuffer.endOfTileArguments());
+    if (_endOfTile.pass != _splitEndOfTile.pass) {
+        emitEndOfTileArguments(_endOfTile, _framebuffer.endOfTileArguments());
+    }
 }
 
 void RenderUSCStateLoader::setupResolveCommand(Zarn3DCommandCommonRec& record,

@@ -12,6 +12,7 @@
 namespace Zarn {
 
 FenceList::Group& FenceList::groupAt(std::size_t number) {
+    if (number >= _groups.size()) _groups.resize(number + 1);
     auto& group = _groups[number];
     if (!group) group = std::make_unique<Group>();
     return *group;
@@ -25,7 +26,7 @@ void FenceList::insertFence(std::uint16_t index) {
 }
 
 void FenceList::merge(const FenceList& other) {
-    for (std::size_t number = 0; number < _groups.size(); ++number) {
+    for (std::size_t number = 0; number < other._groups.size(); ++number) {
         if (!other._groups[number]) continue;
         auto& group = groupAt(number);
         for (std::size_t i = 0; i < group.size(); ++i) {

@@ -5,6 +5,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
+#include <vector>
 
 #include "driver/hardware/kernel_records.h"
 
@@ -28,7 +29,7 @@ private:
     using Group = std::array<std::uint64_t, groupSize / 64>;
     Group& groupAt(std::size_t number);
 
-    std::array<std::unique_ptr<Group>, 65536 / groupSize> _groups;
+    std::vector<std::unique_ptr<Group>> _groups;  ///< up to the last that was needed
     std::uint32_t _count = 0;
 };
 

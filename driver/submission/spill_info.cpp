@@ -76,6 +76,7 @@ void SharedSpillNeeds::add(const SpillParamsCommon& program) {
     if (!program.spills()) return;
     raiseShared(_occupancy[program.sizeClass], program.occupancy);
     raiseShared(_secondBytes, program.secondBytes);
+    _areAny = true;
 }
 
 SpillConfig SharedSpillNeeds::config() const {
@@ -113,9 +114,10 @@ void SpillInfoGen2::checkSpillParamsForCompute(const SpillParamsCommon& program,
 }
 
 void SpillInfoGen2::mergeFrom(const SharedSpillNeeds& programs) {
+    if (_tracksSIMDGroups) _simdGroupLimit = threadsOfSIMDGroup;
+    if (!programs.areAny()) return;
     if (counters.mergeFrom(programs.config())) _changed = true;
     raise(_secondBytes, programs.secondBytes());
-    if (_tracksSIMDGroups) _simdGroupLimit = threadsOfSIMDGroup;
 }
 
 // ---- Preemption

@@ -43,12 +43,14 @@ struct SpillParamsCommon {
 class SharedSpillNeeds {
 public:
     void add(const SpillParamsCommon& program);
+    bool areAny() const { return _areAny; }
     SpillConfig config() const;
     std::uint32_t secondBytes() const { return _secondBytes; }
 
 private:
     std::array<std::atomic<std::uint32_t>, 16> _occupancy{};
     std::atomic<std::uint32_t> _secondBytes{0};
+    std::atomic<bool> _areAny{false};  ///< most devices have no such programs
 };
 
 enum class eZarnComputeDispatchType : std::uint8_t { ordinary, persistent, wholeMemory };
