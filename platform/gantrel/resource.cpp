@@ -58,23 +58,26 @@ GantrelLivingResources& GantrelLivingResources::ofThread() {
 
 void GantrelLivingResources::add(GantrelTellanResource* resource) {
     std::lock_guard lock(_lock);
-    resource->_nextLiving = _first;
-    if (_first) _first->_previousLiving = resource;
-    _first = resource;
+    if (!_resources) _resources = new std::vector<GantrelTellanResource*>;
+    resource->_livingPlace = _resources->size();
+    _resources->push_back(resource);
 }
 
 void GantrelLivingResources::remove(GantrelTellanResource* resource) {
     std::lock_guard lock(_lock);
-    auto *previous = resource->_previousLiving, *next = resource->_nextLiving;
-    (previous ? previous->_nextLiving : _first) = next;
-    if (next) next->_previousLiving = previous;
+    auto* const last = _resources->back();
+    _resources->pop_back();
+    if (last == resource) return;
+    (*_resources)[resource->_livingPlace] = last;
+    last->_livingPlace = resource->_livingPlace;
 }
 
 void GantrelLivingResources::appendAllOf(const GantrelTellanDevice* device,
                                          std::vector<Ref<GantrelTellanResource>>& resources) {
     for (auto& list : livingResources) {
         std::lock_guard lock(list._lock);
-        for (auto* resource = list._first; resource; resource = resource->_nextLiving) {
+        if (!list._resources) continue;
+        for (auto* const resource : *list._resources) {
             // One whose last release has begun waits for this lock in its destructor.
             if (resource->device() != device || !resource->retainIfAlive()) continue;
             resources.push_back(Ref<GantrelTellanResource>::adopt(resource));

@@ -70,7 +70,9 @@ public:
 
 private:
     platform::ShortLock _lock;
-    GantrelTellanResource* _first = nullptr;
+    /// Not linked to each other: a texture that other threads look at would be written to whenever
+    /// its neighbour comes or goes. Never freed, since resources may outlive it.
+    std::vector<GantrelTellanResource*>* _resources = nullptr;
 };
 
 class GantrelTellanResource : public _TLQAllocation {
@@ -136,7 +138,7 @@ private:
 
     Ref<GantrelMemory> _ownMemory;
     GantrelLivingResources* _living = nullptr;  ///< the list that it is in
-    GantrelTellanResource *_previousLiving = nullptr, *_nextLiving = nullptr;
+    std::size_t _livingPlace = 0;               ///< in that list
 
     GantrelKeptDevice _keptDevice;
     std::uint64_t _purgeableState = TLQPurgeableStateNonVolatile;

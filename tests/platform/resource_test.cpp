@@ -67,6 +67,23 @@ TEST(Resources, SmallBuffersShareAPrimaryBufferAndComeBackZeroed) {
               second->_res.info.resourceID);
 }
 
+/// Traces that start late ask for all of them.
+TEST(Resources, EachIsKnownUntilItIsReleased) {
+    struct Buffer : GantrelTellanBuffer {
+        Buffer() { announce(); }
+    };
+    std::vector<Ref<Buffer>> buffers(6);
+    for (auto& buffer : buffers) buffer = make<Buffer>();
+    for (const std::size_t released : {2, 0, 5, 4, 1}) {
+        buffers[released] = nullptr;
+        std::vector<Ref<GantrelTellanResource>> living;
+        GantrelLivingResources::appendAllOf(nullptr, living);
+        for (const auto& buffer : buffers) {
+            EXPECT_EQ(std::count(living.begin(), living.end(), buffer), buffer ? 1 : 0);
+        }
+    }
+}
+
 TEST(Resources, ChildrenOfABusyProcessMakeSmallBuffers) {
     SKIP_WHERE_CHILDREN_MAY_HANG();
     const auto device = make<Device>();
