@@ -108,8 +108,10 @@ protected:
         std::uint64_t storeAction = TLQStoreActionStore;
         bool isOpen = false, isResolvedLate = false;  ///< store action and target are said later
         std::vector<PassPicture> contents = {};       ///< of each layer, as the tiles have it
-        /// What programs may find in its memory: it was there before the pass, or when it split.
+        /// Of depth: what programs may find in its memory. It was there before the pass, or when it
+        /// split. From the first record on that reads and writes it, nothing changes any more.
         std::vector<std::vector<PassPicture>> stored = {};
+        bool isRead = false, isWritten = false;
 
         bool stores() const {
             return storeAction == TLQStoreActionStore ||
@@ -135,6 +137,7 @@ protected:
     template <class Encoder>
     void split(Encoder& encoder);
     void noticeSplit();
+    void noticePixels(bool writesDepth);
     template <class Encoder>
     void setStoreAction(Encoder& encoder, const Target& target);
     void setLateStoreActions(const std::vector<Ref<ZarnFenworFamilyRenderContext>>& encoders);
@@ -166,7 +169,9 @@ protected:
     bool _stencilIsLikeDepth = false;
     std::uint64_t _samples = 1, _layers = 1, _width = 0, _height = 0;
     bool _hasVisibility = false;
-    std::size_t _compared = 0;  ///< pictures
+    bool _isShared = false;  ///< by several encoders, which can have records of their own or not
+    const GantrelTellanTexture* _read = nullptr;  ///< by the programs of the encoder
+    std::size_t _compared = 0;                    ///< pictures
     const Ref<_TLQFunction> _place = function({.name = "place"}, TLQFunctionTypeVertex);
     // They also read something of the pass's neighbours, or its own depth.
     const Ref<_TLQFunction> _paint = function(
@@ -344,7 +349,8 @@ void RandomPasses::describe(Target& target, TLQRenderPassAttachmentDescriptor& a
     for (std::uint64_t layer = 0; layer < _layers; ++layer) {
         auto& picture = target.contents.emplace_back(_width, _height, texelBytes * _samples);
         const auto& before = image.at(target.layer + layer, target.level);
-        if (attachment.loadAction == TLQLoadActionClear) picture.fill(samples.data());
+        target.isWritten = attachment.loadAction == TLQLoadActionClear;
+        if (target.isWritten) picture.fill(samples.data());
         if (attachment.loadAction == TLQLoadActionLoad) picture.take(before);
         picture.forgetMissing(before);
         if (target.index == depthIndex) stored.push_back(before);
@@ -474,6 +480,7 @@ Glance RandomPasses::bind(Encoder& encoder) {
         steps << "  read image " << &image - _images.all.data() << '\n';
         glance = glanceAt(image);
     }
+    if (!image.isMemoryless) _read = image.texture.get();
     bindResources(encoder, image.isMemoryless ? nullptr : image.texture.get());
     if (below(3) == 0) {
         const TLQScissorRect all{0, 0, _width, _height}, one{0, 0, 1, 1}, tile{0, 0, 32, 32};
@@ -502,16 +509,26 @@ void RandomPasses::split(Encoder& encoder) {
 }
 
 void RandomPasses::noticeSplit() {
-    for (auto& target : _targets) {
-        if (target.index == depthIndex) target.stored.push_back(target.contents);
-    }
+    const auto depth = std::ranges::find(_targets, depthIndex, &Target::index);
+    if (depth == _targets.end()) return;
+    if (!_isShared && depth->isRead && depth->isWritten) return;
+    if (!_isShared) depth->stored.clear();
+    depth->stored.push_back(depth->contents);
+}
+
+void RandomPasses::noticePixels(bool writesDepth) {
+    const auto depth = std::ranges::find(_targets, depthIndex, &Target::index);
+    if (depth == _targets.end() || _images.isNext) return;
+    depth->isRead |= _read == depth->image->texture.get();
+    depth->isWritten |= writesDepth;
 }
 
 template <class Encoder>
 void RandomPasses::encode(Encoder& encoder) {
-    noticeSplit();  // those who share a pass can have records of their own
+    if (_isShared) noticeSplit();
+    _read = nullptr;
     const auto& framebuffer = encoder.impl().framebuffer;
-    for (auto count = below(5); count > 0; --count) {
+    for (auto count = below(9); count > 0; --count) {
         if (below(3) == 0) {
             split(encoder);
             continue;
@@ -561,6 +578,7 @@ void RandomPasses::encode(Encoder& encoder) {
         } else {
             encoder.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
             paint.glance = glance;
+            noticePixels(paint.writesDepth);
         }
         paints.push_back(paint);
 
@@ -729,6 +747,7 @@ bool RandomPasses::run(TLQRenderPassDescriptor& pass) {
     // Several encoders may share the pass. They count in the order in which they were made.
     const auto parallel =
         below(4) == 0 ? buffer->parallelRenderCommandEncoderWithDescriptor(&pass) : nullptr;
+    _isShared = parallel != nullptr;
     std::vector<Ref<ZarnFenworFamilyRenderContext>> encoders;
     for (auto count = parallel ? 1 + below(3) : 1; count > 0; --count) {
         encoders.push_back(platform::cast<ZarnFenworFamilyRenderContext>(
@@ -751,6 +770,7 @@ bool RandomPasses::run(TLQRenderPassDescriptor& pass) {
 bool RandomPasses::runNext(TLQRenderPassDescriptor& pass) {
     std::vector buffers{_images.newCommandBuffer()};
     const auto count = below(3) == 0 ? 2 + below(2) : 1;
+    _isShared = count > 1;
     for (std::uint64_t i = 0; i < count; ++i) {
         if (i > 0 && below(2)) buffers.push_back(_images.newCommandBuffer());
         const auto options = (i > 0 ? +TLQ4RenderEncoderOptionsResuming : 0) |
