@@ -27,9 +27,13 @@ struct Levels {
     std::uint32_t width, height;  ///< of level 0, in texels
     std::uint64_t texelBytes;
     bool isTiled;
+    std::uint32_t halvedLevels = 0;  ///< the first ones have half of the room
 
+    std::uint64_t texelBits(std::uint32_t level) const {
+        return texelBytes * (level < halvedLevels ? 4 : 8);
+    }
     bool hasTiles(std::uint32_t level) const {
-        const auto tile = tileSize(8 * texelBytes);
+        const auto tile = tileSize(texelBits(level));
         return isTiled && tile && width >> level >= tile->width() &&
                height >> level >= tile->height();
     }
@@ -41,7 +45,7 @@ struct Levels {
         auto across = nextPowerOfTwo(std::max(width >> level, 1u));
         auto down = nextPowerOfTwo(std::max(height >> level, 1u));
         for (; level < end; ++level) {
-            offset += roundUp(across * down * texelBytes, smallestAlignment);
+            offset += roundUp(across * down * texelBits(level) / 8, smallestAlignment);
             across = std::max<std::uint64_t>(across / 2, 1);
             down = std::max<std::uint64_t>(down / 2, 1);
         }
@@ -51,7 +55,7 @@ struct Levels {
 private:
     /// The area of level 0 shrinks to a quarter. Whatever does not divide takes tiles of its own.
     std::uint64_t tilesOf(std::uint32_t level) const {
-        const auto tile = *tileSize(8 * texelBytes);
+        const auto tile = *tileSize(texelBits(level));
         const std::uint64_t across = divideUp(width, tile.width());
         const std::uint64_t down = divideUp(height, tile.height());
         const std::uint64_t rest = (std::uint64_t{1} << level) - 1;
@@ -82,9 +86,20 @@ Levels headersOf(const TextureDescription& texture) {
 }
 
 Levels levelsOf(const TextureDescription& texture) {
+    const bool isLossy = texture.compression.get<ZarnTextureCompressionSettings::Footprint>() != 0;
     return {texture.width, texture.height,
             std::uint64_t{texture.bytesPerElement} * texture.sampleCount,
-            texture.layout.order == Order::tiled};
+            texture.layout.order == Order::tiled, isLossy ? texture.compressedLevelCount : 0};
+}
+
+/// Of textures that are no shared surfaces: the only one that their format has.
+std::uint32_t footprintOf(const TextureDescription& texture) {
+    for (std::uint32_t footprint = 1; footprint < 4; ++footprint) {
+        auto lossy = texture;
+        lossy.compression.set<ZarnTextureCompressionSettings::Footprint>(footprint);
+        if (macroblockCoding(lossy)) return footprint;
+    }
+    return 0;
 }
 
 /// 0 for textures without a page table.
@@ -124,7 +139,7 @@ GpuImage GpuImage::read(const platform::gpu::Launch& launch, const ImageState& s
         channel(shape.get<ImageShape::Blue>()), channel(shape.get<ImageShape::Alpha>())};
     const auto code = shape.get<ImageShape::Format>();
     const auto type = ComponentType(shape.get<ImageShape::ComponentType>());
-    const auto* format = findFormat(code, type, memory.get<ImageMemory::Transfer>() != 0,
+    const auto* format = findFormat(code, type, memory.get<ImageMemory::Transfer>(),
                                     std::string_view(channels, sizeof channels));
     return {launch,
             {.kind = kind,
@@ -225,32 +240,82 @@ GpuImage::GpuImage(const platform::gpu::Launch& launch, const Words& words)
         return;
     }
     if (words.order == Order::interchange) {
-        const auto tileBytes = interchangeTiles(_texture).tileBytes[0];
-        _stride = (words.extent + 1) * tileBytes;
-        _texture.compressedLevelCount = _metadata ? 1 : 0;
+        measureTiles(words);
         return;
     }
-    const auto depth = words.kind == ImageKind::d3 ? std::uint32_t(words.extent) + 1 : 1;
-    const auto largest = std::max({words.width, words.height, depth});
-    _texture.levelCount = words.isMipmapped ? floorLog2(largest) + 1 : 1;
-    _sliceBytes = roundUp(levelsOf(_texture).offsetOf(_texture.levelCount),
-                          words.hasAlignedLayers ? kTileBytes : smallestAlignment);
+    measureLevels(words);
     if (words.pageBytes != 0) {
         usePages(words.pageBytes);
         _isVolume = words.kind == ImageKind::d3;
     }
-    if (!_metadata) return;
+}
 
-    _texture.compression.set<ZarnTextureCompressionSettings::FullCompressor>();
-    const auto headers = headersOf(_texture);
-    const auto levels =
-        words.isMipmapped ? floorLog2(std::max(headers.width, headers.height)) + 1 : 1;
-    _headerSliceBytes = headers.offsetOf(levels);
-    const auto block = macroblockOf(_texture);
-    auto& compressed = _texture.compressedLevelCount;
-    while (compressed < levels && words.width >> compressed >= block.width &&
-           words.height >> compressed >= block.height) {
-        ++compressed;
+// No word says how far a texture is compressed. The room between its texels and their headers does,
+// except for single layers of an array: what other layers take lies there, too.
+
+namespace {
+
+std::uint64_t sliceCount(ImageKind kind, std::uint64_t extent) {
+    switch (kind) {
+        case ImageKind::d2Array:
+        case ImageKind::d2MultisampleArray:
+        case ImageKind::d3:
+            return extent + 1;
+        case ImageKind::cube:
+            return 6;
+        case ImageKind::cubeArray:
+            return 6 * (extent + 1);
+        default:
+            return 1;
+    }
+}
+
+}  // namespace
+
+void GpuImage::measureTiles(const Words& words) {
+    const auto across = words.extent + 1;
+    // Bytes have tiles of either size. This format of them has small ones.
+    constexpr std::uint64_t alpha8 = 1;
+    if (_texture.bytesPerElement == 1 && divideUp(words.width, 32) < across) {
+        _texture.pixelFormat = alpha8;
+    }
+    const auto tiles = interchangeTiles(_texture);
+    std::uint32_t footprint = 0;
+    if (_metadata) {
+        _texture.compressedLevelCount = 1;
+        const auto room =
+            (_metadata - _address) / (across * divideUp(words.height, tiles.macroblock.tileHeight));
+        while (footprint < 3 && tiles.tileBytes[footprint] > room) ++footprint;
+        _texture.compression.set<ZarnTextureCompressionSettings::Footprint>(footprint);
+    }
+    _stride = across * tiles.tileBytes[footprint];
+}
+
+void GpuImage::measureLevels(const Words& words) {
+    if (words.kind == ImageKind::d3) _depth = std::uint32_t(words.extent) + 1;
+    const auto largest = std::max({words.width, words.height, _depth});
+    _texture.levelCount = words.isMipmapped ? floorLog2(largest) + 1 : 1;
+    if (_metadata) {
+        const auto headers = headersOf(_texture);
+        const auto levels =
+            words.isMipmapped ? floorLog2(std::max(headers.width, headers.height)) + 1 : 1;
+        _headerSliceBytes = headers.offsetOf(levels);
+        const auto block = macroblockOf(_texture);
+        auto& compressed = _texture.compressedLevelCount;
+        while (compressed < levels && words.width >> compressed >= block.width &&
+               words.height >> compressed >= block.height) {
+            ++compressed;
+        }
+    }
+    const auto sliceBytes = [&] {
+        return roundUp(levelsOf(_texture).offsetOf(_texture.levelCount),
+                       words.hasAlignedLayers ? kTileBytes : smallestAlignment);
+    };
+    _sliceBytes = sliceBytes();
+    const auto slices = sliceCount(words.kind, words.extent);
+    if (_metadata && words.pageBytes == 0 && _metadata - _address < slices * _sliceBytes) {
+        _texture.compression.set<ZarnTextureCompressionSettings::Footprint>(footprintOf(_texture));
+        _sliceBytes = sliceBytes();
     }
 }
 

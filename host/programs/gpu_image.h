@@ -50,6 +50,7 @@ public:
     std::uint32_t texelBytes() const { return _format->texelBytes * samples(); }
     std::uint32_t width() const { return side(_texture.width); }  ///< of the level
     std::uint32_t height() const { return side(_texture.height); }
+    std::uint32_t depth() const { return side(_depth); }  ///< 1 unless it is a volume
 
 private:
     struct Words;
@@ -57,6 +58,8 @@ private:
     std::uint32_t side(std::uint32_t length) const {
         return length >> _level ? length >> _level : 1;
     }
+    void measureTiles(const Words& words);
+    void measureLevels(const Words& words);
     void usePages(std::uint32_t pageBytes);
     Zarn::TextureDescription describe(std::uint32_t slice) const;
     std::uint8_t* bytes(std::uint64_t address, std::uint64_t size,
@@ -71,7 +74,7 @@ private:
     const ImageFormat* _format;
     Zarn::TextureDescription _texture;
     std::uint64_t _address, _metadata;  ///< of level 0 in slice 0; no metadata: 0
-    std::uint32_t _level;
+    std::uint32_t _level, _depth = 1;
     bool _isVolume = false;     ///< of a sparse texture: each depth slice has a page table
     std::uint64_t _stride = 0;  ///< of rows, in bytes
     std::uint64_t _sliceBytes = 0, _headerSliceBytes = 0;

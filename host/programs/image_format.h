@@ -15,11 +15,11 @@ struct ImageFormat {
     ComponentType type;
     std::uint8_t texelBytes;
     std::string_view channels;  ///< what red, green, blue and alpha read
-    bool isSRGB = false;
+    std::uint8_t transfer = 0;  ///< code of the curve that its values follow; 0: none
 };
 
 /// Without `channels`, any order of them will do. Null for formats that nobody here knows.
-const ImageFormat* findFormat(std::uint64_t code, ComponentType type, bool isSRGB = false,
+const ImageFormat* findFormat(std::uint64_t code, ComponentType type, std::uint64_t transfer = 0,
                               std::string_view channels = {});
 
 }  // namespace host

@@ -1,4 +1,5 @@
 /// Copies and fills of textures, by kernels in compute passes and by hardware commands.
+#include <array>
 #include <bit>
 #include <cstring>
 #include <optional>
@@ -7,11 +8,11 @@
 #include "driver/common/bits.h"
 #include "driver/hardware/blit_program_words.h"
 #include "driver/hardware/fast_clear_arguments.h"
-#include "driver/hardware/sampler_words.h"
 #include "driver/hardware/uber_blit_arguments.h"
 #include "driver/texture_access/morton.h"
 #include "driver/texture_access/tile_shape.h"
 #include "host/programs/gpu_image.h"
+#include "host/programs/image_sampler.h"
 #include "host/programs/texture_programs.h"
 #include "platform/gpu/blit_kernels.h"
 #include "platform/gpu/pass_tiles.h"
@@ -61,42 +62,21 @@ struct Texels {
     std::vector<std::uint8_t> bytes;
 };
 
-enum class Sampling { texels, scaled, mipmaps };
+using Places = ImageSampler::Places;
 
-/// The sampler has to suit the work: these programs take the nearest texel in any case, which is
-/// enough to see where a picture comes from, but not how a GPU would have filtered it.
-void expectSampler(const Launch& launch, Sampling work) {
-    using Fields = SamplerStateFields;
-    constexpr std::uint64_t clampToEdge = 0, linearMipmaps = 2;
-    const auto sampler = Fields::fromRaw(launch.samplerStates[0][0]);
-    const std::uint64_t isLinear = work != Sampling::texels;
-    const bool staysInside = sampler.get<Fields::AddressS>() == clampToEdge &&
-                             sampler.get<Fields::AddressT>() == clampToEdge &&
-                             sampler.get<Fields::AddressR>() == clampToEdge;
-    const bool suits =
-        staysInside && !sampler.get<Fields::CompareEnabled>() &&
-        sampler.get<Fields::MinFilter>() == isLinear &&
-        sampler.get<Fields::MagFilter>() == isLinear &&
-        sampler.get<Fields::MipFilter>() == (work == Sampling::mipmaps ? linearMipmaps : 0);
-    if (!suits) launch.fault(0, "the sampler of a blit filters in another way than it should");
-}
-
-/// The nearest texel is enough to see where a level comes from.
-void scale(Texels& all, float scaleX, float scaleY, Texels& texels) {
-    for (std::uint32_t y = 0; y < texels.height; ++y) {
-        for (std::uint32_t x = 0; x < texels.width; ++x) {
-            std::memcpy(texels.at(x, y),
-                        all.at(std::uint32_t(float(x) * scaleX), std::uint32_t(float(y) * scaleY)),
-                        texels.texelBytes);
-        }
-    }
-}
-
-void readScaled(const GpuImage& image, std::uint32_t slice, float scaleX, float scaleY,
-                Texels& texels) {
-    Texels all(image.width(), image.height(), texels.texelBytes);
-    all.readFrom(image, 0, 0, slice);
-    scale(all, scaleX, scaleY, texels);
+/// Of a smaller image, each texel from the place of its middle. Coordinates count texels.
+void readScaled(const Launch& launch, const ImageState& source, std::uint32_t slice,
+                const std::array<float, 3>& scale, Texels& texels) {
+    const auto middles = [](double step) { return Places{step / 2, step}; };
+    ImageSampler(launch).read(source,
+                              {.width = texels.width,
+                               .height = texels.height,
+                               .x = middles(scale[0]),
+                               .y = middles(scale[1]),
+                               .z = (slice + 0.5) * scale[2],
+                               .layer = slice,
+                               .level = 1},
+                              texels.bytes.data(), texels.rowBytes);
 }
 
 // ---- Kernels
@@ -109,9 +89,8 @@ void textureToTexture(Launch& launch) {
         GpuImage::written(launch, launch.imageStates[2 + record.destinationIsVolume]);
     Texels texels(record.width, record.height, destination.texelBytes());
     if (record.isScaled) {
-        expectSampler(launch, Sampling::scaled);
-        readScaled(source, std::uint32_t(float(record.slice) * record.scaleDepth), record.scaleX,
-                   record.scaleY, texels);
+        readScaled(launch, launch.imageStates[record.sourceIsVolume], record.slice,
+                   {record.scaleX, record.scaleY, record.scaleDepth}, texels);
         return texels.writeTo(destination, 0, 0, record.slice);
     }
     if (source.texelBytes() != destination.texelBytes()) {
@@ -218,14 +197,21 @@ void blitTextures(Launch& launch) {
     Texels texels(values.x(size), values.y(size),
                   (destination ? *destination : *source).texelBytes());
     const auto pitch = std::uint64_t{values.word(rowTexels)} * texels.texelBytes;
-    const bool isScaled = source && values.real(scaleX) != 0;
-    if (source) expectSampler(launch, isScaled ? Sampling::scaled : Sampling::texels);
-
-    if (isScaled) {
-        readScaled(*source,
-                   std::uint32_t(float(values.word(destinationSlice)) * values.real(scaleDepth)),
-                   values.real(scaleX), values.real(scaleY), texels);
-    } else if (source) {
+    if (source && values.real(scaleX) != 0) {
+        readScaled(launch, readState, values.word(destinationSlice),
+                   {values.real(scaleX), values.real(scaleY), values.real(scaleDepth)}, texels);
+    } else if (source && source->samples() == 1) {
+        const auto middles = [](std::uint32_t first) { return Places{first + 0.5, 1}; };
+        const auto slice = values.word(sourceSlice);
+        ImageSampler(launch).read(readState,
+                                  {.width = texels.width,
+                                   .height = texels.height,
+                                   .x = middles(values.x(sourceOrigin)),
+                                   .y = middles(values.y(sourceOrigin)),
+                                   .z = slice + 0.5,
+                                   .layer = slice},
+                                  texels.bytes.data(), texels.rowBytes);
+    } else if (source) {  // no sampler can read several samples
         texels.readFrom(*source, values.x(sourceOrigin), values.y(sourceOrigin),
                         values.word(sourceSlice));
     } else if (pitch != 0) {
@@ -275,14 +261,28 @@ void drawBlit(Launch& launch) {
     const auto rowSamples = launch.value(1), sampleBytes = launch.value(2);
     Texels samples(tiles.width * tiles.samples, tiles.height, sampleBytes);
     if (launch.imageStates[0][1] != 0) {
-        expectSampler(launch, Sampling::texels);
         const auto source = GpuImage::read(launch, launch.imageStates[0]);
         const auto origin = TexelPair::fromRaw(launch.value(3));
-        source.copy(
-            CopyDirection::read,
-            {std::uint32_t(origin.get<TexelPair::X>()), std::uint32_t(origin.get<TexelPair::Y>()),
-             samples.width / source.samples(), samples.height},
-            launch.value(4), samples.bytes.data(), samples.rowBytes);
+        const auto left = std::uint32_t(origin.get<TexelPair::X>());
+        const auto top = std::uint32_t(origin.get<TexelPair::Y>());
+        const auto slice = launch.value(4);
+        if (source.samples() > 1) {
+            source.copy(CopyDirection::read,
+                        {left, top, samples.width / source.samples(), samples.height}, slice,
+                        samples.bytes.data(), samples.rowBytes);
+        } else {
+            const auto middles = [](std::uint32_t first, std::uint32_t size) {
+                return Places{(first + 0.5) / size, 1.0 / size};
+            };
+            ImageSampler(launch).read(launch.imageStates[0],
+                                      {.width = samples.width,
+                                       .height = samples.height,
+                                       .x = middles(left, source.width()),
+                                       .y = middles(top, source.height()),
+                                       .z = (slice + 0.5) / source.depth(),
+                                       .layer = slice},
+                                      samples.bytes.data(), samples.rowBytes);
+        }
     } else {
         const auto rows = launch.buffer<const std::uint8_t>(0);
         if (rowSamples != 0) {
@@ -310,40 +310,40 @@ constexpr MipmapDrawValue mipmapValues[] = {
     MipmapDrawValue::baseLevel, MipmapDrawValue::level,      MipmapDrawValue::width,
     MipmapDrawValue::height,    MipmapDrawValue::levelCount, MipmapDrawValue::sliceCount};
 
-GpuImage readLevel(const Launch& launch, std::uint32_t level) {
-    auto state = launch.imageStates[0];
-    state[0] = ImageShape::fromRaw(state[0]).set<ImageShape::FirstLevel>(level).raw();
-    return GpuImage::read(launch, state);
-}
 GpuImage writtenLevel(const Launch& launch, std::uint32_t level) {
     auto state = launch.imageStates[1];
     state[1] = StoreMemory::fromRaw(state[1]).set<StoreMemory::Level>(level).raw();
     return GpuImage::written(launch, state);
 }
 
+/// Each level from the one before it. Coordinates run from 0 to 1.
 void drawMipmaps(Launch& launch) {
-    const auto first = launch.value(0) + launch.value(1);
+    const auto baseLevel = launch.value(0), first = launch.value(1);
     const auto width = launch.value(2), height = launch.value(3);
     const auto levelCount = launch.value(4), sliceCount = launch.value(5);
-    expectSampler(launch, Sampling::mipmaps);
-    const auto source = readLevel(launch, first - 1);
+    const auto middles = [](std::uint32_t size) { return Places{0.5 / size, 1.0 / size}; };
+    const ImageSampler sampler(launch);
     for (std::uint32_t slice = 0; slice < sliceCount; ++slice) {
-        std::vector<Texels> levels{{source.width(), source.height(), source.texelBytes()}};
-        levels[0].readFrom(source, 0, 0, slice);
         for (std::uint32_t i = 0; i < levelCount; ++i) {
-            auto& larger = levels.back();
-            Texels level(std::max(width >> i, 1u), std::max(height >> i, 1u), larger.texelBytes);
-            scale(larger, float(larger.width) / float(level.width),
-                  float(larger.height) / float(level.height), level);
-            level.writeTo(writtenLevel(launch, first + i), 0, 0, slice);
-            levels.push_back(std::move(level));
+            const auto level = writtenLevel(launch, baseLevel + first + i);
+            Texels texels(std::max(width >> i, 1u), std::max(height >> i, 1u), level.texelBytes());
+            sampler.read(launch.imageStates[0],
+                         {.width = texels.width,
+                          .height = texels.height,
+                          .x = middles(texels.width),
+                          .y = middles(texels.height),
+                          .layer = slice,
+                          .level = float(first + i - 1)},
+                         texels.bytes.data(), texels.rowBytes);
+            texels.writeTo(level, 0, 0, slice);
         }
     }
 }
 
 // ---- Whole macroblocks
 
-constexpr std::uint32_t subblocks = 8;  ///< of a macroblock, which has 256 samples
+/// Of a macroblock, which has 256 samples. Those of 1024 are four times as large in everything.
+constexpr std::uint32_t subblocks = 8;
 
 enum class RunAs { kernel, vertices };
 
@@ -369,23 +369,15 @@ void eachMacroblock(const Launch& launch, RunAs stage, const FastClearArguments&
     }
 }
 
-FastClearArguments clearArguments(Launch& launch) {
-    const auto arguments = launch.buffer<const FastClearArguments>(0)[0];
-    constexpr std::uint32_t lossless = 8;
-    if (arguments.isLargeInterchange || arguments.compressionMode != lossless) {
-        launch.fault(0, "no program here clears macroblocks of that kind");
-    }
-    return arguments;
-}
-
 /// Each subblock says that all of its texels are the same.
 void clearHeaders(Launch& launch, RunAs stage) {
-    const auto arguments = clearArguments(launch);
+    const auto arguments = launch.buffer<const FastClearArguments>(0)[0];
     const auto headers = launch.buffer<std::uint8_t>(1);
     const MortonOrder order(ceilLog2(arguments.levelWidth), ceilLog2(arguments.levelHeight));
-    eachMacroblock(launch, stage, arguments, 1, [&](std::uint32_t column, std::uint32_t row) {
-        for (std::uint32_t i = 0; i < subblocks; ++i) {
-            headers[order.index(column, row) * subblocks + i] = arguments.texelCode[i % 4];
+    const std::uint32_t size = arguments.isLargeInterchange ? 4 : 1, count = size * subblocks;
+    eachMacroblock(launch, stage, arguments, size, [&](std::uint32_t column, std::uint32_t row) {
+        for (std::uint32_t i = 0; i < count; ++i) {
+            headers[order.index(column, row) * count + i] = arguments.texelCode[i % 4];
         }
     });
 }
@@ -408,14 +400,34 @@ void copyHeaders(Launch& launch) {
     }
 }
 
+/// The room of a macroblock.
+std::uint64_t macroblockBytes(const Launch& launch, std::uint16_t compressionMode,
+                              std::uint32_t texelBytes) {
+    constexpr std::uint32_t packedTexel = 5;  // of 8 bytes, where it is not compressed
+    const bool isPacked = texelBytes == packedTexel;
+    const std::uint64_t bytes = 256 * (isPacked ? 8 : texelBytes);
+    switch (compressionMode) {
+        case 4:
+            return bytes / 2;
+        case 5:
+            return bytes * 5 / 8;
+        case 6:
+            return isPacked ? bytes / 2 : bytes * 3 / 4;
+        case 8:
+            return bytes;
+        default:
+            launch.fault(0, "no program here clears macroblocks of that kind");
+    }
+}
+
 /// And that is the texel which they share.
 void clearTexels(Launch& launch, RunAs stage, std::uint32_t texelBytes) {
-    const auto arguments = clearArguments(launch);
+    const auto arguments = launch.buffer<const FastClearArguments>(0)[0];
     const auto data = launch.buffer<std::uint8_t>(1);
-    const std::uint64_t blockBytes = 256 * texelBytes;
+    const auto blockBytes = macroblockBytes(launch, arguments.compressionMode, texelBytes);
     const auto threadsPerBlock = (texelBytes + 1) / 2;
     const MacroblockSides block(arguments.sampleCount);
-    const auto tile = tileSize(8 * texelBytes * arguments.sampleCount);
+    const auto tile = tileSize(8 * blockBytes / 256 * arguments.sampleCount);
     // A level that is narrower or lower than a tile has none.
     const bool hasTiles = arguments.isTiled && tile &&
                           arguments.levelWidth * block.width >= tile->width() &&
@@ -427,13 +439,16 @@ void clearTexels(Launch& launch, RunAs stage, std::uint32_t texelBytes) {
                                            : interleave(column, columnBits, row, rowBits);
     };
     const auto placeOf = [&](std::uint32_t column, std::uint32_t row) -> std::uint64_t {
+        if (arguments.isLargeInterchange) {
+            return blockBytes * (std::uint64_t{row} * arguments.levelWidth + column);
+        }
         if (!hasTiles) {
             return blockBytes * inOrder(column, ceilLog2(arguments.levelWidth), row,
                                         ceilLog2(arguments.levelHeight));
         }
         const auto columnBits = tile->log2Width - ceilLog2(block.width);
         const auto rowBits = tile->log2Height - ceilLog2(block.height);
-        return (row >> rowBits) * std::uint64_t{arguments.tiledStride} * texelBytes +
+        return (row >> rowBits) * std::uint64_t{arguments.tiledStride} * blockBytes / 256 +
                (column >> columnBits) * std::uint64_t{kTileBytes} +
                blockBytes * inOrder(column, columnBits, row, rowBits);
     };
@@ -536,7 +551,7 @@ void describeTextureBlits() {
     clear(FastClearWord{}.set<FastClearWord::Metadata>(), clearHeaders);
     describeDriverProgram(kindFastClear, FastClearWord{}.set<FastClearWord::CopiesHeaders>().raw(),
                           {.name = "copy headers", .buffers = {0, 1, 2}, .runs = copyHeaders});
-    for (const std::uint32_t bytes : {1, 2, 4, 8, 16}) {
+    for (const std::uint32_t bytes : {1, 2, 4, 5, 8, 16}) {
         clear(FastClearWord{}.set<FastClearWord::TexelSize>(bytes),
               [bytes](Launch& launch, RunAs stage) { clearTexels(launch, stage, bytes); });
     }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
 #include <cmath>
 #include <cstring>
 #include <string_view>
@@ -16,6 +17,7 @@ struct Packing {
     Numbers numbers;
     std::string_view channels;
     std::array<std::uint8_t, 4> bits;
+    std::uint8_t unused = 0;  ///< bits below each channel
 };
 
 using enum Numbers;
@@ -73,6 +75,12 @@ constexpr Packing packings[] = {
     {123, uint, "RGBA", {32, 32, 32, 32}},
     {124, sint, "RGBA", {32, 32, 32, 32}},
     {125, real, "RGBA", {32, 32, 32, 32}},
+    {576, unorm, "R", {10}, 6},
+    {577, srgb, "R", {10}, 6},
+    {578, unorm, "RG", {10, 10}, 6},
+    {579, srgb, "RG", {10, 10}, 6},
+    {603, unorm, "R", {12}, 4},
+    {605, unorm, "RG", {12, 12}, 4},
 };
 
 /// Five bits of exponent; 16 bits have a sign, 11 and 10 have none.
@@ -94,6 +102,17 @@ std::uint64_t smallFloat(double value, unsigned bits) {
     const auto digits = std::uint64_t(std::nearbyint(std::ldexp(std::abs(value), scale)));
     const auto hidden = biased == 0 ? 0 : std::uint64_t(1) << mantissaBits;
     return sign | ((std::uint64_t(biased) << mantissaBits) + digits - hidden);
+}
+
+double fromSmallFloat(std::uint64_t word, unsigned bits) {
+    const unsigned mantissaBits = bits == 16 ? 10 : bits - 5;
+    constexpr int bias = 15, infinity = 31;
+    const auto hidden = std::uint64_t(1) << mantissaBits, mantissa = word & (hidden - 1);
+    const int exponent = int(word >> mantissaBits & 31);
+    const double sign = bits == 16 && word >> 15 ? -1 : 1;
+    if (exponent == infinity) return sign * (mantissa ? NAN : INFINITY);
+    return sign * std::ldexp(double(exponent ? hidden + mantissa : mantissa),
+                             std::max(exponent, 1) - bias - int(mantissaBits));
 }
 
 std::uint64_t packed(double value, Numbers numbers, unsigned bits, bool isAlpha) {
@@ -128,22 +147,73 @@ std::uint64_t packed(double value, Numbers numbers, unsigned bits, bool isAlpha)
     return word;
 }
 
-}  // namespace
+double unpacked(std::uint64_t word, Numbers numbers, unsigned bits, bool isAlpha) {
+    const double most = std::ldexp(1, int(bits)) - 1, half = std::ldexp(1, int(bits) - 1);
+    const double withSign = double(word) < half ? double(word) : double(word) - most - 1;
+    switch (numbers) {
+        case srgb: {
+            const double value = double(word) / most;
+            if (isAlpha) return value;
+            return value <= 0.04045 ? value / 12.92 : std::pow((value + 0.055) / 1.055, 2.4);
+        }
+        case unorm:
+            return double(word) / most;
+        case snorm:
+            return std::max(withSign / (half - 1), -1.0);
+        case uint:
+            return double(word);
+        case sint:
+            return withSign;
+        case real:
+            break;
+    }
+    if (bits != 32) return fromSmallFloat(word, bits);
+    return std::bit_cast<float>(std::uint32_t(word));
+}
 
-std::uint64_t TLQPackColor(std::uint64_t pixelFormat, const TLQClearColor& color, void* bytes) {
+/// Null for a format that has none.
+const Packing* packingOf(std::uint64_t pixelFormat) {
     const auto* const packing =
         std::find_if(std::begin(packings), std::end(packings),
                      [=](const Packing& row) { return row.pixelFormat == pixelFormat; });
-    if (packing == std::end(packings)) return 0;
+    return packing == std::end(packings) ? nullptr : packing;
+}
+
+/// Calls `visit` with each channel's place in the texel, its width and its index in colours.
+template <class Visit>
+unsigned eachChannel(const Packing& packing, Visit&& visit) {
+    unsigned place = 0;
+    for (std::size_t i = 0; i < packing.channels.size(); ++i) {
+        place += packing.unused;
+        visit(place, packing.bits[i], std::string_view("RGBA").find(packing.channels[i]));
+        place += packing.bits[i];
+    }
+    return place / 8;
+}
+
+}  // namespace
+
+std::uint64_t TLQPackColor(std::uint64_t pixelFormat, const TLQClearColor& color, void* bytes) {
+    const auto* const packing = packingOf(pixelFormat);
+    if (!packing) return 0;
     // No channel lies in two words.
     std::uint64_t words[2] = {};
-    unsigned place = 0;
-    for (std::size_t i = 0; i < packing->channels.size(); ++i) {
-        const auto channel = std::string_view("RGBA").find(packing->channels[i]);
-        const auto value = packed(color[channel], packing->numbers, packing->bits[i], channel == 3);
-        words[place / 64] |= value << place % 64;
-        place += packing->bits[i];
-    }
-    std::memcpy(bytes, words, place / 8);
-    return place / 8;
+    const auto size = eachChannel(*packing, [&](unsigned place, unsigned bits, std::size_t index) {
+        words[place / 64] |= packed(color[index], packing->numbers, bits, index == 3) << place % 64;
+    });
+    std::memcpy(bytes, words, size);
+    return size;
+}
+
+bool TLQUnpackColor(std::uint64_t pixelFormat, const void* bytes, TLQClearColor& color) {
+    const auto* const packing = packingOf(pixelFormat);
+    if (!packing) return false;
+    std::uint64_t words[2] = {};
+    std::memcpy(words, bytes, eachChannel(*packing, [](auto...) {}));
+    color = {0, 0, 0, 1};
+    eachChannel(*packing, [&](unsigned place, unsigned bits, std::size_t index) {
+        const auto word = words[place / 64] >> place % 64 & (~std::uint64_t(0) >> (64 - bits));
+        color[index] = unpacked(word, packing->numbers, bits, index == 3);
+    });
+    return true;
 }

@@ -119,7 +119,7 @@ TEST_P(Blits, RegionsLandInTheirPlace) {
         };
         for (const auto& texture : textures) fill(texture, {{}, {side, side, 1}}, grey);
         fill(textures[0], {{3, 5, 0}, {4, 2, 1}}, red);
-        fill(textures[1], {{3, 5, 0}, {41, 38, 1}}, blue);  // with macroblocks inside
+        fill(textures[1], {{4, 8, 0}, {40, 36, 1}}, blue);  // with macroblocks inside
         encoder.copyFromTexture(textures[0].get(), 0, 0, {2, 5, 0}, {4, 2, 1}, textures[1].get(), 0,
                                 0, {8, 8, 0});
         encoder.generateMipmapsForTexture(textures[1].get());
@@ -133,10 +133,10 @@ TEST_P(Blits, RegionsLandInTheirPlace) {
     for (std::uint32_t y = 0; y < side; ++y) {
         for (std::uint32_t x = 0; x < side; ++x) {
             const bool isCopy = 8 <= x && x < 12 && 8 <= y && y < 10;
-            const bool isBlue = 3 <= x && x < 44 && 5 <= y && y < 43;
+            const bool isBlue = 4 <= x && x < 44 && 8 <= y && y < 44;
             const auto expected = isCopy ? (x == 8 ? grey : red) : isBlue ? blue : grey;
             ASSERT_EQ(all[y * side + x], expected) << x << ' ' << y;
-            if (x % 4 != 0 || y % 4 != 0) continue;
+            if (x % 4 != 0 || y % 4 != 0 || isCopy) continue;  // the copy is mixed with blue
             ASSERT_EQ(last[y / 4 * side / 4 + x / 4], expected) << x << ' ' << y;
         }
     }

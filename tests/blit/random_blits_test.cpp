@@ -3,6 +3,8 @@
 ///
 /// `SEED` chooses other sequences than the usual ones, `ROUNDS` how many command buffers there are.
 #include <algorithm>
+#include <array>
+#include <cmath>
 #include <cstdlib>
 #include <cstring>
 #include <random>
@@ -12,6 +14,7 @@
 #include "driver/common/bits.h"
 #include "driver/resources/textures/fenwor_texture.h"
 #include "driver/texture_access/interchange_memory.h"
+#include "host/programs/image_sampler.h"
 #include "platform/panesh/panesh.h"
 #include "tests/blit/blit_encoders.h"
 #include "tests/support/setting.h"
@@ -534,7 +537,18 @@ void RandomBlits::fill(Encoder& encoder, Part part) {
     }
 }
 
-/// The programs of this host take the nearest texel.
+/// The texels next to a place that a smaller image shows, as samplers share it out.
+struct Share {
+    std::uint64_t index, weight;
+};
+std::array<Share, 2> sharesOf(std::uint64_t place, std::uint64_t smaller, std::uint64_t larger) {
+    constexpr std::uint64_t whole = 256;
+    const auto middle = (double(place) + 0.5) * double(larger) / double(smaller);
+    const auto steps = std::uint64_t(std::llround((middle - 0.5) * whole));
+    const auto first = steps / whole;
+    return {{{first, whole - steps % whole}, {std::min(first + 1, larger - 1), steps % whole}}};
+}
+
 template <class Encoder>
 void RandomBlits::makeMipmaps(Encoder& encoder, Image& image) {
     steps << "mipmaps of " << &image - _images.data() << '\n';
@@ -544,21 +558,23 @@ void RandomBlits::makeMipmaps(Encoder& encoder, Image& image) {
         const auto slice = i / image.levels, level = i % image.levels;
         if (level == 0) continue;
         const auto from = image.sizeOf(level - 1), to = image.sizeOf(level);
-        const auto nearest = [](std::uint64_t place, std::uint64_t larger, std::uint64_t smaller) {
-            return std::uint64_t(float(place) * (float(larger) / float(smaller)));
-        };
         auto* texel = image.levelOf(0, slice, level).data();
-        const auto& source = image.levelOf(0, slice, level - 1);
-        for (std::uint64_t z = 0; z < to.depth; ++z) {
-            for (std::uint64_t y = 0; y < to.height; ++y) {
-                for (std::uint64_t x = 0; x < to.width; ++x, texel += texelBytes) {
-                    const auto place = (nearest(z, from.depth, to.depth) * from.height +
-                                        nearest(y, from.height, to.height)) *
-                                           from.width +
-                                       nearest(x, from.width, to.width);
-                    std::memcpy(texel, &source[place * texelBytes], texelBytes);
+        const auto* const source = image.levelOf(0, slice, level - 1).data();
+        const auto rowBytes = from.width * texelBytes;
+        for (std::uint64_t next = 0; next < to.width * to.height * to.depth; ++next) {
+            std::vector<host::WeightedTexel> texels;
+            for (const auto& z : sharesOf(next / to.width / to.height, to.depth, from.depth)) {
+                for (const auto& y :
+                     sharesOf(next / to.width % to.height, to.height, from.height)) {
+                    for (const auto& x : sharesOf(next % to.width, to.width, from.width)) {
+                        const auto row = z.index * from.height + y.index;
+                        texels.push_back({source + row * rowBytes + x.index * texelBytes,
+                                          z.weight * y.weight * x.weight});
+                    }
                 }
             }
+            host::mixTexels(image.format.pixelFormat, texelBytes, texels, texel);
+            texel += texelBytes;
         }
     }
 }

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <cstring>
 #include <vector>
 
 namespace {
@@ -29,12 +30,30 @@ TEST(PackColor, TexelsOfEveryKindOfNumber) {
         {"10 and 2 bits", 90, {1, 0, 0, 1}, {0xFF, 0x03, 0x00, 0xC0}},
         {"5, 6 and 5 bits", 40, {1, 0, 0}, {0x00, 0xF8}},
         {"32-bit float", 105, {1, -2}, {0, 0, 0x80, 0x3F, 0, 0, 0, 0xC0}},
+        {"10 bits in 16", 578, {1, 0.5}, {0xC0, 0xFF, 0x00, 0x80}},
         {"blocks", 130, {1, 1, 1, 1}, {}},
     };
     for (const auto& [name, pixelFormat, color, texel] : cases) {
         Bytes found(16);
         found.resize(TLQPackColor(pixelFormat, color, found.data()));
         EXPECT_EQ(found, texel) << name;
+    }
+}
+
+/// Texels of all formats that leave no bits empty.
+TEST(PackColor, ColorsComeBack) {
+    const std::uint8_t texels[][16] = {
+        {0, 1, 0x5F, 0x82, 0x81, 0xEF, 0x3C, 0x40, 0x12, 0x34, 0x56, 0x58, 0x9A, 0x3B, 0x01, 0x02},
+        {0xFF, 0x7B, 0x3D, 0x03, 0x01, 0, 0, 0, 0xC0, 0x3F, 0xC0, 0x3F, 0x55, 0x2A, 0xAA, 0x15},
+    };
+    for (std::uint64_t pixelFormat = 1; pixelFormat < 576; ++pixelFormat) {
+        for (const auto& texel : texels) {
+            TLQClearColor color;
+            std::uint8_t packed[16] = {};
+            if (!TLQUnpackColor(pixelFormat, texel, color)) continue;
+            const auto size = TLQPackColor(pixelFormat, color, packed);
+            EXPECT_EQ(std::memcmp(packed, texel, size), 0) << pixelFormat;
+        }
     }
 }
 
