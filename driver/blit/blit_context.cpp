@@ -214,12 +214,9 @@ namespace {
 
 BlitFormatAliasType aliasForCopy(const BlitTexturePlace& destination,
                                  const BlitTexturePlace& source) {
-    if (destination.impl().compressedLevelCount() == 0 &&
-        source.impl().compressedLevelCount() == 0) {
-        return BlitFormatAliasType::size;
-    }
-    return source.isLossy() || destination.isLossy() ? BlitFormatAliasType::values
-                                                     : BlitFormatAliasType::layout;
+    using enum BlitFormatAliasType;
+    if (aliasOf(destination, size) == size && aliasOf(source, size) == size) return size;
+    return source.isLossy() || destination.isLossy() ? values : layout;
 }
 
 /// Textures with depth and stencil have the stencil in their second plane, those that show the
@@ -331,14 +328,14 @@ void BlitContext::copyPlane(const BlitTexturePlace& destination, const BlitTextu
         !blitTextureViewAllowed(to, destination.level)) {
         return copySingleElement(destination, source, size);
     }
-    // Both sides are shown in one format, which must be that of the compressed data.
+    // Both sides are shown in one format.
     const auto alias = aliasForCopy(destination, source);
     const auto toFormat = formatOf(destination, alias), fromFormat = formatOf(source, alias);
-    const bool areCompressed = destination.isCompressed() && source.isCompressed();
-    if (areCompressed && toFormat.pixelFormat != fromFormat.pixelFormat) {
+    const bool needBoth = destination.needsItsChannels() && source.needsItsChannels();
+    if (needBoth && toFormat.pixelFormat != fromFormat.pixelFormat) {
         return copyThroughMemory(destination, source, size);
     }
-    const auto& format = source.isCompressed() ? fromFormat : toFormat;
+    const auto& format = source.needsItsChannels() ? fromFormat : toFormat;
     auto region = regionOf(to, size);
     const auto toElements = elementsAt(destination), fromElements = elementsAt(source);
     region.destinationX = toElements.x;

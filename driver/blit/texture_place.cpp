@@ -47,6 +47,10 @@ bool BlitTexturePlace::isCompressed() const {
     return layoutLevel() < impl().compressedLevelCount();
 }
 
+bool BlitTexturePlace::needsItsChannels() const {
+    return isCompressed() || impl().layout.order == ZarnHardwareTextureMemoryOrder::interchange;
+}
+
 bool BlitTexturePlace::isLossy() const {
     return isCompressed() && impl().footprint(plane) != ZarnTextureFootprint::lossless;
 }
@@ -74,7 +78,7 @@ BlitElements elementsAt(const BlitTexturePlace& place) {
 // ---- Formats and views
 
 BlitFormatAliasType aliasOf(const BlitTexturePlace& place, BlitFormatAliasType uncompressed) {
-    if (place.impl().compressedLevelCount() == 0) return uncompressed;
+    if (place.impl().compressedLevelCount() == 0 && !place.needsItsChannels()) return uncompressed;
     return place.isLossy() ? BlitFormatAliasType::values : BlitFormatAliasType::layout;
 }
 

@@ -31,6 +31,9 @@ struct BlitTexturePlace {
     BlitElement element(std::uint64_t depthSlice = 0) const;
     /// The level is.
     bool isCompressed() const;
+    /// The GPU finds the level's texels only through formats that have its channels: it is
+    /// compressed, or lies like a shared surface.
+    bool needsItsChannels() const;
     /// Compressed in a way that does not keep everything.
     bool isLossy() const;
 };

@@ -21,7 +21,7 @@ using Slots = UberBlitSlots;
 UberBlit kernelForTexels(std::uint32_t format, std::uint64_t pixelFormat) {
     constexpr std::uint8_t converted[] = {1,  2,  3,  4,  5,  6,  9,  10, 11, 12,
                                           13, 14, 17, 18, 19, 20, 23, 24, 25};
-    constexpr std::uint16_t kept[] = {10, 12, 22, 32, 62, 72, 112};
+    constexpr std::uint16_t kept[] = {10, 12, 22, 32, 62, 72, 112, 576, 578, 603, 605};
     const auto contains = [](const auto& list, std::uint64_t value) {
         return std::find(std::begin(list), std::end(list), value) != std::end(list);
     };

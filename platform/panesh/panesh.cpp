@@ -20,9 +20,11 @@ constexpr std::uint64_t pixelsPerHeaderByte = 32;
 constexpr std::uint64_t tilesAcross(std::uint64_t pixels, std::uint64_t tile) {
     return tile ? (pixels + tile - 1) / tile : 0;
 }
-constexpr std::uint64_t roundUpToPage(std::uint64_t value) {
-    return (value + pageSize - 1) / pageSize * pageSize;
+constexpr std::uint64_t roundUpTo(std::uint64_t unit, std::uint64_t value) {
+    return (value + unit - 1) / unit * unit;
 }
+/// Where the GPU expects the headers of a texture, too.
+constexpr std::uint64_t headerAlignment = 128;
 
 struct PlaneTiles {
     std::uint64_t columns, rows;
@@ -76,9 +78,10 @@ Panesh::Panesh(PaneshDescription description) : _description(std::move(descripti
     std::uint64_t end = 0;
     for (std::uint64_t slice = 0; slice < _description.sliceCount; ++slice) {
         for (const auto& plane : _description.planes) {
-            const auto data = end, headers = data + dataBytes(plane);
+            const auto data = end;
+            const auto headers = roundUpTo(headerAlignment, data + dataBytes(plane));
             _places.push_back({data, headers});
-            end = roundUpToPage(headers + headerBytes(plane));
+            end = roundUpTo(pageSize, headers + headerBytes(plane));
         }
     }
     _places.push_back({end, end});
@@ -108,7 +111,9 @@ platform::Dictionary PaneshCopyValue(const Panesh* surface, const char* key) {
     return surface->description().creationProperties;
 }
 
-std::uint64_t PaneshAlignProperty(const char*, std::uint64_t value) { return roundUpToPage(value); }
+std::uint64_t PaneshAlignProperty(const char*, std::uint64_t value) {
+    return roundUpTo(pageSize, value);
+}
 
 std::uint32_t PaneshGetPixelFormat(const Panesh* surface) {
     return surface->description().pixelFormat;

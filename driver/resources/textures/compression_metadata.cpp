@@ -83,9 +83,9 @@ CompressionMetadataGen2::CompressionMetadataGen2(const Texture& parent)
     const auto& params = parent.params;
     _planes.reserve(_format.planeCount);
     for (std::uint32_t plane = 0; plane < _format.planeCount; ++plane) {
-        const auto macroblock =
-            getMacroBlockDimensions(params.surface, params.surfacePlane + plane, plane,
-                                    params.pixelFormat, _format, parent.layout, params.sampleCount);
+        const auto macroblock = getMacroBlockDimensions(params.surface, params.surfacePlane + plane,
+                                                        plane, parent.storedFormat(), _format,
+                                                        parent.layout, params.sampleCount);
         _planes.push_back({headerTexture(parent, plane, macroblock), macroblock});
         const auto levels = _planes.back().texture.levelCount;
         levelCount = 0;

@@ -18,6 +18,12 @@ bool isPacked(std::uint64_t pixelFormat) {
     return pixelFormat == 552 || pixelFormat == 553 || (630 <= pixelFormat && pixelFormat <= 641);
 }
 
+/// Channels of 10 or 12 bits in 16 are stored without the empty ones.
+bool hasEmptyBits(const Texture& texture) {
+    const auto format = texture.storedFormat();
+    return (576 <= format && format <= 579) || (603 <= format && format <= 606);
+}
+
 /// Shared surfaces may have macroblocks of 32 pixels, which count as four.
 bool isLargeInterchange(const Texture& texture) {
     return texture.layout.order == Order::interchange && texture.isLargeMacroblock();
@@ -79,7 +85,7 @@ std::uint32_t tiledStride(const Texture& texture, std::uint32_t level, std::uint
 }  // namespace
 
 bool canClearMacroblocks(const Texture& texture, std::uint32_t level) {
-    if (texture.isSparse() || texture.params.surface) return false;
+    if (texture.isSparse() || texture.params.surface || hasEmptyBits(texture)) return false;
     return level < texture.compressedLevelCount() &&
            (texture.layout.order != Order::interchange || isLargeInterchange(texture));
 }

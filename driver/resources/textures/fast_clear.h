@@ -27,7 +27,7 @@ inline constexpr std::uint32_t fastClearTexelSizes[] = {1, 2, 4, 5, 8, 16};
 
 /// Whether the programs find the macroblocks of the level, counted from level 0 of the layout. They
 /// are not told where pages lie, nor how long the rows of a shared surface are, nor of rows at all
-/// unless the macroblocks are 32 pixels wide.
+/// unless the macroblocks are 32 pixels wide, nor which bits of a texel are stored.
 bool canClearMacroblocks(const Texture& texture, std::uint32_t level);
 
 /// `level` counts from level 0 of the layout, `value` is a whole texel.

@@ -57,6 +57,14 @@ constexpr bool isWideXR(std::uint64_t pixelFormat) {
     return pixelFormat == 552 || pixelFormat == 553;
 }
 
+/// Some formats cannot be made as small as half.
+ZarnTextureFootprint smallestFootprint(std::uint64_t pixelFormat) {
+    constexpr FormatRange tenBitsOfTwoChannels[] = {{578, 579}};
+    if (isWideXR(pixelFormat)) return ZarnTextureFootprint::threeQuarters;
+    if (contains(tenBitsOfTwoChannels, pixelFormat)) return ZarnTextureFootprint::fiveEighths;
+    return ZarnTextureFootprint::half;
+}
+
 ZarnTextureFootprint footprintOf(const Compression& settings) {
     return ZarnTextureFootprint(settings.get<Compression::Footprint>());
 }
@@ -178,10 +186,9 @@ std::uint64_t rowBytes(const TextureParams& params, Order order, const TextureFo
 
 Texture::Choices::Choices(const TextureParams& wanted) : params(wanted) {
     params.sampleCount = std::uint32_t(nextPowerOfTwo(params.sampleCount));
-    if (isWideXR(params.pixelFormat) &&
-        footprintOf(params.compression) == ZarnTextureFootprint::half) {
+    if (footprintOf(params.compression) == ZarnTextureFootprint::half) {
         params.compression.set<Compression::Footprint>(
-            std::uint64_t(ZarnTextureFootprint::threeQuarters));
+            std::uint64_t(smallestFootprint(params.pixelFormat)));
     }
     format = &Fenwo::TextureFormatTable::chooseTextureFormatOBJC(params.pixelFormat);
     levelCount = levelsOf(params);

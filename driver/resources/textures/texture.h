@@ -126,6 +126,10 @@ public:
         return faceCount() * (layout.isArray() ? params.arrayLength : 1);
     }
     ZarnTextureFootprint footprint(std::uint32_t plane = 0) const;
+    /// Says how large the tiles of compressed levels are. Views show those of their parent.
+    std::uint64_t storedFormat() const {
+        return params.storedFormat ? params.storedFormat : params.pixelFormat;
+    }
     Size levelSize(std::uint32_t level) const;  ///< in pixels
     /// Of level 0. The GPU sees the texels of a texture buffer in rows of 16384.
     Size gpuSize() const;

@@ -169,7 +169,7 @@ Texture::InterchangeTiles Texture::interchangeTiles(std::uint32_t plane) const {
                 PaneshGetBytesPerTileDataOfPlane(surface, surfacePlane)};
     }
     const auto info =
-        InterchangeTiledMemory::getPlaneInfo(plane, params.pixelFormat, format.bytesPerElement());
+        InterchangeTiledMemory::getPlaneInfo(plane, storedFormat(), format.bytesPerElement());
     const std::uint64_t width =
         plane && halvesWidth(format) ? divideUp(params.width, 2) : params.width;
     const std::uint64_t height =

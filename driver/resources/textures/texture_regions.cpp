@@ -20,7 +20,7 @@ TextureDescription Texture::describe() const {
     description.requestedLevelCount = params.viewLevelCount;
     description.arrayLength = params.arrayLength;
     description.sampleCount = params.sampleCount;
-    description.pixelFormat = params.storedFormat ? params.storedFormat : params.pixelFormat;
+    description.pixelFormat = storedFormat();
     description.metadataType = params.metadataType;
     description.layout = layout;
     description.compression = params.compression;

@@ -1,0 +1,283 @@
+/// Texels of every format, in every way in which textures are stored: what blits, fills and clears
+/// leave, compared with plain copies on the CPU.
+///
+/// Some of all cases, which `SEED` chooses; as many as `ROUNDS` says.
+#include <algorithm>
+#include <cstring>
+#include <random>
+
+#include "driver/resources/textures/fenwor_texture.h"
+#include "driver/texture_access/compressed_formats.h"
+#include "driver/texture_access/interchange_memory.h"
+#include "platform/gantrel/render_encoder.h"
+#include "platform/panesh/panesh.h"
+#include "platform/tellan/pack_color.h"
+#include "tests/blit/blit_encoders.h"
+#include "tests/support/setting.h"
+
+namespace Zarn {
+namespace {
+
+/// Surfaces have tiles, which may be compressed.
+enum class Storage { plain, compressed, tiles, surface, pages };
+
+struct Case {
+    std::uint16_t pixelFormat;
+    Storage storage;
+    std::uint32_t footprint;  ///< 0: nothing may be lost
+
+    friend std::ostream& operator<<(std::ostream& out, const Case& c) {
+        constexpr const char* names[] = {"plain", "compressed", "in tiles", "in a surface",
+                                         "in pages"};
+        return out << "format " << c.pixelFormat << ' ' << names[int(c.storage)] << ", footprint "
+                   << c.footprint;
+    }
+};
+
+const TextureFormat& formatOf(std::uint64_t pixelFormat) {
+    return Fenwo::TextureFormatTable::chooseTextureFormatOBJC(pixelFormat);
+}
+
+std::vector<Case> allCases() {
+    std::vector<Case> cases;
+    constexpr std::uint16_t lastFormat = 650;
+    for (std::uint16_t i = 1; i < lastFormat; ++i) {
+        const auto& format = formatOf(i);
+        if (!format.isSupported() || format.video || format.planeCount > 1 ||
+            format.isBlockCompressed() || format.isDepthOrStencil()) {
+            continue;
+        }
+        cases.push_back({i, Storage::plain, 0});
+        cases.push_back({i, Storage::tiles, 0});
+        cases.push_back({i, Storage::pages, 0});
+        for (std::uint32_t footprint = 0; footprint < 4; ++footprint) {
+            cases.push_back({i, Storage::compressed, footprint});
+            cases.push_back({i, Storage::surface, footprint});
+        }
+    }
+    return cases;
+}
+
+class StoredFormats : public Blits {
+protected:
+    static constexpr std::uint64_t width = 80, height = 72;
+    /// Lossy macroblocks have room for plain areas of this size.
+    static constexpr std::uint64_t areaSide = 32;
+
+    Ref<GantrelTellanTexture> makeTexture(const Case& c, std::uint64_t level);
+    void mapAll(GantrelTellanTexture& texture);
+    Bytes anyTexel(std::uint16_t pixelFormat);
+    Bytes anyImage(const Case& c);
+    void compare(const Case& c);
+
+    std::mt19937 _random;
+    Ref<_TLQHeap> _heap;
+    std::size_t _count = 0;  ///< of the cases that the device has
+};
+
+Ref<GantrelTellanTexture> StoredFormats::makeTexture(const Case& c, std::uint64_t level) {
+    const auto descriptor = platform::make<TLQTextureDescriptor>();
+    descriptor->pixelFormat = c.pixelFormat;
+    descriptor->width = width << level;
+    descriptor->height = height << level;
+    descriptor->mipmapLevelCount = level + 1;
+    descriptor->usage = TLQTextureUsageRenderTarget | TLQTextureUsageShaderRead;
+    descriptor->compressionFootprint = c.footprint;
+    if (c.storage == Storage::plain) descriptor->compressionMode = TLQTextureCompressionModeNever;
+    if (c.storage == Storage::compressed) {
+        descriptor->compressionMode = TLQTextureCompressionModeAlways;
+    }
+    if (c.storage == Storage::pages) return _heap->newTextureWithDescriptor(descriptor.get());
+    if (c.storage < Storage::tiles) return device->newTextureWithDescriptor(descriptor.get());
+
+    const auto tiles = InterchangeTiledMemory::getPlaneInfo(
+        0, c.pixelFormat, formatOf(c.pixelFormat).bytesPerElement());
+    if (tiles.tileBytes[c.footprint] == 0) return nullptr;
+    const auto surface =
+        Panesh::make({.planes = {{.width = width,
+                                  .height = height,
+                                  .addressFormat = PaneshAddressFormatInterchange,
+                                  .compressionType = c.storage == Storage::surface ? 2u : 0u,
+                                  .compressionFootprint = c.footprint,
+                                  .compressedTileWidth = tiles.macroblock.tileWidth,
+                                  .compressedTileHeight = tiles.macroblock.tileHeight,
+                                  .bytesPerTile = tiles.tileBytes[c.footprint]}}});
+    return device->newTextureWithDescriptor(descriptor.get(), surface.get(), 0);
+}
+
+void StoredFormats::mapAll(GantrelTellanTexture& texture) {
+    const auto buffer = queue->commandBuffer();
+    const auto encoder = buffer->resourceStateCommandEncoder();
+    encoder->updateTextureMapping(&texture, TLQSparseMappingModeMap, {{}, {~0ull, ~0ull, ~0ull}}, 0,
+                                  0);
+    encoder->endEncoding();
+    buffer->commit();
+    buffer->waitUntilCompleted();
+}
+
+/// Channels of 10 and 12 bits leave the lowest bits of their 16 empty.
+Bytes StoredFormats::anyTexel(std::uint16_t pixelFormat) {
+    const bool has10Bits = (576 <= pixelFormat && pixelFormat <= 579) || pixelFormat == 606 ||
+                           pixelFormat == 552 || pixelFormat == 553;
+    const bool has12Bits = 603 <= pixelFormat && pixelFormat <= 605;
+    Bytes texel(formatOf(pixelFormat).bytesPerElement());
+    for (std::size_t i = 0; i < texel.size(); ++i) {
+        texel[i] = std::uint8_t(_random());
+        if (i % 2 == 0 && has10Bits) texel[i] &= 0xC0;
+        if (i % 2 == 0 && has12Bits) texel[i] &= 0xF0;
+    }
+    return texel;
+}
+
+Bytes StoredFormats::anyImage(const Case& c) {
+    const auto texelBytes = formatOf(c.pixelFormat).bytesPerElement();
+    Bytes image(width * height * texelBytes);
+    for (std::uint64_t y = 0; y < height; ++y) {
+        for (std::uint64_t x = 0; x < width; ++x) {
+            auto* const texel = &image[(y * width + x) * texelBytes];
+            const auto left = x % areaSide, above = y % areaSide;
+            if (c.footprint != 0 && left != 0) {
+                std::memcpy(texel, texel - texelBytes, texelBytes);
+            } else if (c.footprint != 0 && above != 0) {
+                std::memcpy(texel, texel - width * texelBytes, texelBytes);
+            } else {
+                std::ranges::copy(anyTexel(c.pixelFormat), texel);
+            }
+        }
+    }
+    return image;
+}
+
+void StoredFormats::compare(const Case& c) {
+    // Tiles have no levels, and of the footprints only the smallest is made for them.
+    const bool hasLevels = c.storage == Storage::compressed && c.footprint % 3 == 0;
+    const std::uint64_t level = hasLevels ? 1 : 0;
+    const auto first = makeTexture(c, level), second = makeTexture(c, level);
+    const auto plain = makeTexture({c.pixelFormat, Storage::plain, 0}, level);
+    if (!first) return;
+    ++_count;
+    ASSERT_TRUE(second && plain);
+    if (c.storage == Storage::pages) {
+        mapAll(*first);
+        mapAll(*second);
+    }
+    const auto image = anyImage(c);
+    const auto fill = anyTexel(c.pixelFormat);
+    const auto texelBytes = fill.size();
+    const auto row = width * texelBytes, bytes = height * row;
+    const TLQSize whole{width, height, 1};
+    const TLQRegion filled{{areaSide, 0, 0}, {width - areaSide, areaSide, 1}};
+
+    const auto uploaded = device->newBufferWithLength(bytes, 0);
+    std::memcpy(uploaded->contents(), image.data(), bytes);
+    enum { sent, copied, fromPlain, withFill, steps };
+    const auto found = device->newBufferWithLength(steps * bytes, 0);
+    run([&](auto& encoder) {
+        const auto barrier = [&] {
+            if constexpr (requires { encoder.barrierAfterEncoderStages(0, 0, 0); }) {
+                constexpr std::uint64_t all = TLQ4StagesDispatch | TLQ4StagesBlit;
+                encoder.barrierAfterEncoderStages(all, all, 0);
+            }
+        };
+        const auto copy = [&](const auto& from, const auto& to, TLQOrigin origin, TLQSize size) {
+            encoder.copyFromTexture(from.get(), 0, level, origin, size, to.get(), 0, level, origin,
+                                    0);
+            barrier();
+        };
+        const auto download = [&](const auto& texture, std::uint64_t step) {
+            encoder.copyFromTexture(texture.get(), 0, level, {}, whole, found.get(), step * bytes,
+                                    row, bytes, 0);
+            barrier();
+        };
+        encoder.copyFromBuffer(uploaded.get(), 0, row, bytes, whole, first.get(), 0, level, {}, 0);
+        barrier();
+        download(first, sent);
+        copy(first, second, {}, whole);
+        download(second, copied);
+        encoder.copyFromBuffer(uploaded.get(), 0, row, bytes, whole, plain.get(), 0, level, {}, 0);
+        encoder.fillTexture(second.get(), level, 0, {{}, whole}, fill.data(), texelBytes);
+        barrier();
+        copy(first, plain, {areaSide, 0, 0}, {areaSide, height, 1});
+        copy(plain, second, {}, whole);
+        download(second, fromPlain);
+        encoder.fillTexture(first.get(), level, 0, filled, fill.data(), texelBytes);
+        barrier();
+        download(first, withFill);
+    });
+    if (HasFatalFailure()) return;
+
+    auto expected = image;
+    const auto expect = [&](const std::uint8_t* texels, const char* step) {
+        const auto place = std::ranges::mismatch(expected, std::span(texels, bytes)).in1;
+        const auto texel = std::uint64_t(place - expected.begin()) / texelBytes;
+        EXPECT_EQ(place, expected.end())
+            << c << ", " << step << ": " << texel % width << ' ' << texel / width;
+    };
+    const auto* const texels = static_cast<const std::uint8_t*>(found->contents());
+    expect(texels + sent * bytes, "sent");
+    expect(texels + copied * bytes, "copied");
+    expect(texels + fromPlain * bytes, "by a texture that is not compressed");
+    const auto paint = [&](const TLQRegion& region, const Bytes& texel) {
+        for (std::uint64_t y = 0; y < region.size.height; ++y) {
+            for (std::uint64_t x = 0; x < region.size.width; ++x) {
+                std::ranges::copy(
+                    texel,
+                    &expected[(region.origin.y + y) * row + (region.origin.x + x) * texelBytes]);
+            }
+        }
+    };
+    paint(filled, fill);
+    expect(texels + withFill * bytes, "filled");
+    Bytes read(bytes);
+    const auto description = static_cast<ZarnFenworFamilyTexture&>(*first).impl()->describe();
+    if (c.storage != Storage::pages &&
+        (description.compressedLevelCount == 0 || macroblockCoding(description))) {
+        first->getBytes(read.data(), row, bytes, {{}, whole}, level, 0);
+        expect(read.data(), "read by the CPU");
+    }
+
+    // By a pass, which may well do it without drawing.
+    const TLQClearColor color{1, 0.5, 0.25, 1};
+    Bytes cleared(16);
+    cleared.resize(TLQPackColor(c.pixelFormat, color, cleared.data()));
+    if (cleared.empty()) return;
+    const auto buffer = queue->commandBuffer();
+    const auto pass = platform::make<TLQRenderPassDescriptor>();
+    auto& attachment = pass->colorAttachments[0];
+    attachment.texture = second;
+    attachment.level = level;
+    attachment.loadAction = TLQLoadActionClear;
+    attachment.storeAction = TLQStoreActionStore;
+    attachment.clearColor = color;
+    buffer->renderCommandEncoderWithDescriptor(pass.get())->endEncoding();
+    const auto encoder = buffer->blitCommandEncoder();
+    encoder->copyFromTexture(second.get(), 0, level, {}, whole, found.get(), 0, row, bytes, 0);
+    encoder->endEncoding();
+    buffer->commit();
+    buffer->waitUntilCompleted();
+    ASSERT_FALSE(buffer->error()) << c << buffer->error()->description;
+    paint({{}, whole}, cleared);
+    expect(texels, "cleared by a pass");
+}
+
+TEST_P(StoredFormats, KeepTheirTexels) {
+    const auto pages = platform::make<TLQHeapDescriptor>();
+    pages->size = 4 << 20;
+    pages->type = TLQHeapTypeSparse;
+    pages->sparsePageSize = TLQSparsePageSize16;
+    _heap = device->newHeapWithDescriptor(pages.get());
+    _random.seed(setting("SEED", 1));
+    auto cases = allCases();
+    std::ranges::shuffle(cases, _random);
+    cases.resize(std::min<std::size_t>(cases.size(), setting("ROUNDS", 100)));
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << c);
+        compare(c);
+    }
+    EXPECT_GT(_count, cases.size() / 2);
+}
+
+INSTANTIATE_TEST_SUITE_P(Ways, StoredFormats, allWays, nameOf);
+
+}  // namespace
+}  // namespace Zarn
