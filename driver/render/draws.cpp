@@ -59,6 +59,8 @@ void Draws::beginCommand() {
     if (!_pass.sampled) _common.beginUserCommand();
 }
 
+void Draws::endCommand() { _commandEnd = _common.batches; }
+
 bool Draws::begin(std::uint64_t type) {
     beginCommand();
     if (const auto* const reason = obstacle(_state.pipeline(), type)) {
@@ -122,6 +124,7 @@ void Draws::count() {
         std::uint32_t(WorkStage::vertex) | std::uint32_t(WorkStage::fragment);
     _pass.noticeDraw();
     ++_common.batches;
+    if (!_pass.sampled) endCommand();
     endSampled();
 }
 

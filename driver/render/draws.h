@@ -83,8 +83,11 @@ public:
     const StageTables& vertexTables();
     const StageTables& fragmentTables();
 
-    /// Tools ask for the draws of the last command. Sampled draws do not count.
+    // Tools ask for the draws of the last command. Sampled draws do not count, nor does what the
+    // driver draws between commands.
     void beginCommand();
+    void endCommand();
+    std::uint32_t commandEnd() const { return _commandEnd; }  ///< one past its last batch
 
     // ---- For commands of indirect command buffers
 
@@ -163,6 +166,7 @@ private:
     RenderState& _state;
     StageTable _vertexTable, _fragmentTable, _tileTable;
     Tessellation _tessellation;
+    std::uint32_t _commandEnd = 0;
     std::uint64_t _toolsStages = 0;  ///< whose programs do not know their tools buffer yet
 };
 

@@ -308,7 +308,10 @@ void RenderOperations<Encoder>::setColorStoreAction(std::uint64_t action, std::u
 template <class Encoder>
 bool RenderOperations<Encoder>::commandBatchIdRangeMin(std::uint32_t* minimum,
                                                        std::uint32_t* maximum) {
-    return isOpen() && _impl->common.userDrawTokenIndex(minimum, maximum);
+    if (!isOpen() || !_impl->common.userDrawTokenIndex(minimum, maximum)) return false;
+    const auto end = _impl->draws.commandEnd();
+    *maximum = end - 1;
+    return *minimum < end;
 }
 
 template class RenderOperations<RenderEncoder>;

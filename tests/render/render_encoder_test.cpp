@@ -415,6 +415,25 @@ TEST_F(RenderEncoders, OrderTheHalvesOfAPass) {
     EXPECT_EQ(recordCount(), 3);
 }
 
+/// What the driver draws between two commands belongs to neither.
+TEST_F(RenderEncoders, TellTheDrawsOfTheLastCommand) {
+    pass->visibilityResultBuffer = data;
+    pass->clearVisibilityResults = true;
+    const auto encoder = this->encoder();
+    std::uint32_t first = 9, last = 9;
+    EXPECT_FALSE(encoder->commandBatchIdRangeMin(&first, &last));  // results were cleared
+    encoder->setRenderPipelineState(pipeline().get());
+    encoder->setVertexBuffer(data.get(), 0, 0);
+    encoder->setFragmentBuffer(data.get(), 0, 1);
+    encoder->drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+    encoder->insertSplit();  // they are cleared again
+    EXPECT_TRUE(encoder->commandBatchIdRangeMin(&first, &last));
+    EXPECT_EQ(std::pair(first, last), std::pair(1u, 1u));
+    encoder->insertSplit();
+    EXPECT_FALSE(encoder->commandBatchIdRangeMin(&first, &last));
+    encoder->endEncoding();
+}
+
 TEST_F(RenderEncoders, SayThatARecordWasFull) {
     auto& capacity = platform::settings().resourceListCapacity;
     const auto usual = std::exchange(capacity, 256);

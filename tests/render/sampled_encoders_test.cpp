@@ -149,6 +149,8 @@ TEST_F(SampledRenderPasses, TheListGoesRound) {
         commands->sampledRenderCommandEncoderWithDescriptor(pass().get(), list.get(), 7);
     encoder->setRenderPipelineState(pipeline.get());
     for (int i = 0; i < 3; ++i) encoder->drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+    std::uint32_t first = 0, last = 0;
+    EXPECT_FALSE(encoder->commandBatchIdRangeMin(&first, &last));  // tools know these themselves
     EXPECT_TRUE(
         encoder->endEncodingAndRetrieveProgramAddressTable()->perInvocationMappings.empty());
     run(*commands);
