@@ -132,7 +132,18 @@ void RenderContext::goOnBehind(RenderContext& last) {
     for (int half : {0, 1}) common.fences.updates[half].merge(last.common.fences.updates[half]);
 }
 
-void RenderContext::endJoinedPass(const std::string& label, const RenderContext* next) {
+/// That one may have ended records already.
+void RenderContext::runBefore(RenderContext& next) {
+    leadOn();
+    auto& storage = next.common.storage;
+    if (next._continues) {
+        storage.segments.front().resources.push_back({_shared->_res.info.resourceID, readForOrder});
+    } else {
+        GantrelResourceListAddResource(storage.resourceList, _shared->_res, readForOrder);
+    }
+}
+
+void RenderContext::endJoinedPass(const std::string& label, RenderContext* next) {
     using Behind = DepthStencilPlan::Behind;
     if (auto* const last = std::exchange(open.streamEnd, nullptr)) {
         // The end of the pass is written here again.
@@ -140,6 +151,7 @@ void RenderContext::endJoinedPass(const std::string& label, const RenderContext*
         last->common.buffers.writeStream(poolRenderStream, RenderJump::to(place.gpu));
     }
     if (next && !canSplit()) common.commandBuffer.fail("The render pass cannot be split");
+    if (next) runBefore(*next);
     _behind = !next ? Behind::nothing : next->_continues ? Behind::completeRecord : Behind::record;
     endRenderPass(label);
 }

@@ -192,6 +192,7 @@ void RenderContext::endRenderPass(const std::string& label) {
 
     const auto& behind = depthStencil.followUps;
     const std::size_t count = clears.empty() ? behind.size() : 0;
+    if (count != 0) leadOn();
     // The last command of the pass updates the fences.
     FenceList updates;
     if (isLast && count != 0) std::swap(updates, common.fences.updates[1]);
@@ -334,20 +335,21 @@ bool RenderContext::restartRenderPass(std::uint64_t reasons) {
     if (depthBiases.isFull()) reasons |= splitByDepthBiases;
     for (const auto& handler : splitHandlers) handler(reasons);
 
-    // The same memory written and then read: the kernel keeps the records in order by that.
-    constexpr std::uint32_t written = 15, read = 5;
-    auto* const list = common.storage.resourceList;
-    const auto& shared = common.resourceOf(poolRecords)->_res;
-    GantrelResourceListAddResource(list, shared, written);
+    leadOn();
     _isSplitting = true;
     endRenderPass({});
     _isSplitting = false;
     _continues = true;
     trace(isSplit, reasons);
     beginRenderPass();
-    GantrelResourceListAddResource(list, shared, read);
+    GantrelResourceListAddResource(common.storage.resourceList, _shared->_res, readForOrder);
     declared.useAgain(common);
     return true;
+}
+
+void RenderContext::leadOn() {
+    if (!_shared) _shared = common.resourceOf(poolRecords);
+    GantrelResourceListAddResource(common.storage.resourceList, _shared->_res, writtenForOrder);
 }
 
 // ---- What is said of attachments late
@@ -397,6 +399,7 @@ void RenderContext::encodeFollowUp(const std::string& label, const DepthStencilP
     body.identification = identification();
     body.common.counterSample = sampleCounters(1);
     framebuffer.assignFollowUpRegisters(body.common, work.buffers);
+    leadOn();
     if (!work.resolves) useDepthBuffer();
     framebuffer.addGPUResources(*common.storage.resourceList, *common.commandBuffer.groupUsage,
                                 resourcesOfAttachments);

@@ -86,7 +86,7 @@ public:
     void goOnBehind(RenderContext& last);
     /// In place of `endRenderPass`. Unless this is the last record of the pass, what is in the
     /// tiles is kept for `next`, the context that goes on with it.
-    void endJoinedPass(const std::string& label, const RenderContext* next);
+    void endJoinedPass(const std::string& label, RenderContext* next);
 
     // ---- Its parts
 
@@ -164,6 +164,7 @@ private:
     void takeTables(RenderContext& next);
     void takeDepthCopy(const RenderContext& other);
     void takeRecord(const RenderContext& next);
+    void runBefore(RenderContext& next);
 
     Framebuffer::Piece piece() const;
     bool canSplit() const;
@@ -182,6 +183,10 @@ private:
     void encodeFollowUp(const std::string& label, const DepthStencilPlan::FollowUp& work,
                         bool isLast);
 
+    /// Other records of the pass follow the open one. The kernel keeps them in order by memory that
+    /// one writes and the next one reads.
+    void leadOn();
+    static constexpr std::uint32_t writtenForOrder = 15, readForOrder = 5;
     void orderStage(std::uint64_t afterStages, std::uint64_t beforeStages, bool visibleAtOnce);
     void beginDriverDraws();
     /// Everything that the driver itself still has to write behind the draws of this context.
@@ -203,6 +208,7 @@ private:
     DepthStencilPlan::Behind _behind;  ///< of what this context does of it
     bool _continues = false;           ///< this context has begun it in an earlier record
     bool _isSplitting = false;
+    const GantrelTellanResource* _shared = nullptr;  ///< memory that gives its records their order
     bool _hasDrawn = false;
     bool _pixelsWriteMemory = false;
     std::array<std::uint32_t, 2> _countedBatches{0, 0xFFFFFFFF};

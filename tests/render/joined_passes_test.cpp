@@ -408,6 +408,7 @@ protected:
         const auto encoder = commands.renderCommandEncoderWithDescriptor(pass.get(), options);
         ASSERT_TRUE(encoder);
         EXPECT_EQ(encoder->isMergeable(), options != 0);
+        if (!(options & ends)) encoder->barrierAfterQueueStages(TLQ4StagesAll, TLQ4StagesAll, 0);
         const auto descriptor = platform::make<TLQ4ArgumentTableDescriptor>();
         descriptor->maxBufferBindCount = 1;
         const auto table = device->newArgumentTableWithDescriptor(descriptor.get());
