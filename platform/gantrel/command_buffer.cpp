@@ -100,9 +100,14 @@ Ref<TLQError> GantrelTellanCommandBufferBase::error() const {
     return _error;
 }
 
+/// Whoever asks may go on asking until the work is done.
 TLQCommandBufferStatus GantrelTellanCommandBufferBase::status() const {
-    std::lock_guard guard(_outcomeLock);
-    return _status;
+    std::unique_lock guard(_outcomeLock);
+    if (_status != TLQCommandBufferStatusCommitted) return _status;
+    const auto queue = _kernelQueue;
+    guard.unlock();
+    queue->hurry();
+    return TLQCommandBufferStatusCommitted;
 }
 
 void GantrelTellanCommandBufferBase::endOpenEncoder(const char* where) {
@@ -141,10 +146,12 @@ void GantrelTellanCommandBufferBase::submit(
         std::lock_guard guard(_outcomeLock);
         recording = _recording;
         _status = TLQCommandBufferStatusCommitted;
+        _kernelQueue = &queue;
     }
     auto submission = _storage->submission(args);
     submission.everyRecordIsFirst = everyRecordIsFirst;
     submission.encoderStatuses = encoderStatuses;
+    submission.isAwaited = hasCompletedHandlers();
     for (const auto& set : residencySets) {
         submission.residencySets.push_back(set->residencyInfo().resourceID);
     }

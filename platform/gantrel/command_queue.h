@@ -164,6 +164,7 @@ protected:
                 std::span<std::uint8_t> encoderStatuses = {});
     /// Runs on the queue's thread; the status is final.
     virtual void completed() {}
+    virtual bool hasCompletedHandlers() const { return false; }
     virtual void encoderEnded(const GantrelTellanCommandEncoder&) {}
     /// One that the application forgot; says so.
     void endOpenEncoder(const char* where);
@@ -190,6 +191,7 @@ private:
     mutable std::mutex _outcomeLock;  // guards what follows
     std::uint64_t _recording = 0;     ///< another one each time that it begins again
     TLQCommandBufferStatus _status = TLQCommandBufferStatusEncoding;
+    Ref<platform::gpu::KernelQueue> _kernelQueue;  ///< that of the last commit
     Ref<TLQError> _error;
 };
 
@@ -346,6 +348,7 @@ public:
 protected:
     ~GantrelTellanCommandBuffer() override;
     void completed() override;
+    bool hasCompletedHandlers() const override { return !_completedHandlers.empty(); }
     void encoderEnded(const GantrelTellanCommandEncoder& encoder) override;
 
 private:

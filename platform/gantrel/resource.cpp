@@ -10,6 +10,7 @@
 #include <utility>
 
 #include "driver/hardware/kernel_records.h"
+#include "driver/hardware/resource_usage.h"
 #include "platform/gantrel/device.h"
 #include "platform/gantrel/primary_memory.h"
 #include "platform/gpu/command_memory.h"
@@ -128,6 +129,9 @@ void GantrelTellanResource::fillRecord(GantrelTellanDevice* device, std::uint64_
         _res.virtualAddress = isMappedForCPU(_options) ? _memory->cpu + offset : nullptr;
         _res.info.allocation.set<GantrelAllocationLength::Length>(_memory->allocationSize);
         _res.info.resourceID = _memory->resourceID;
+        if (_options & TLQResourceOptionsHazardTrackingModeUntracked) {
+            _res.info.usage = Zarn::resourceUsageUntracked;
+        }
     }
     if (device) _res.globalID = device->nextTraceObjectID() << 32 | _res.info.resourceID;
 }

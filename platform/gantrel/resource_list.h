@@ -66,12 +66,12 @@ private:
 inline std::uint32_t GantrelResourceListAddResource(GantrelResourceList* list,
                                                     const GantrelResourceInfo& info,
                                                     std::uint32_t usage) {
-    return list->add(info.resourceID, usage);
+    return list->add(info.resourceID, usage | info.usage);
 }
 inline std::uint32_t GantrelResourceListAddResource(GantrelResourceList* list,
                                                     const GantrelResourceRecord& record,
                                                     std::uint32_t usage) {
-    return list->add(record.info.resourceID, usage);
+    return GantrelResourceListAddResource(list, record.info, usage);
 }
 /// Adds all of `other` to `head` when the union fits; else leaves both alone and answers false.
 bool GantrelResourceListMergeLists(GantrelResourceList* head, const GantrelResourceList* other);

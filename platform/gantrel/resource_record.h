@@ -39,7 +39,7 @@ struct GantrelResourceInfo {
     Panesh* surface = nullptr;
     GantrelAllocationLength allocation;
     std::uint32_t resourceID = 0;  ///< of the allocation: everything inside it shares this number
-    std::uint32_t reserved = 0;
+    std::uint32_t usage = 0;       ///< said of it in every list
 };
 static_assert(sizeof(GantrelResourceInfo) == 24);
 

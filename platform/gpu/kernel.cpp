@@ -1,6 +1,7 @@
 #include "platform/gpu/kernel.h"
 
 #include <algorithm>
+#include <chrono>
 #include <cstring>
 #include <thread>
 
@@ -213,94 +214,124 @@ void reportEncoder(std::span<std::uint8_t> statuses, std::uint64_t encoder, bool
     std::memcpy(statuses.data(), &count, sizeof count);
 }
 
-/// Plays the records that have arrived, in an order that the GPU is free to choose.
-class RecordPlayer {
-public:
-    RecordPlayer(const Submission& submission, WalkResult& result)
-        : _submission(submission),
-          _result(result),
-          _records(submission, FreeChoice(submission.number)) {}
+}  // namespace
 
-    void add(const OpenRecord& record);
-    /// What comes next waits for all of them.
-    void playAll() {
-        while (!_records.isEmpty()) playOne();
-    }
-    /// After a fault.
-    void reportEncoders();
+/// Plays the records that have arrived, in an order that the GPU is free to choose. All that it
+/// knows is in here, so that any thread can go on with it.
+class SubmissionPlayer {
+public:
+    using Submissions = std::list<OpenSubmission>;
+
+    void add(Submissions& arrived) { _open.splice(_open.end(), arrived); }
+    bool isAnyOpen() const { return !_open.empty(); }
+    /// No record that has arrived is held back any longer.
+    void hurry() { _isAwaited = true; }
+    /// Reads a command, or plays a record. False when all is read and nobody waits for the rest.
+    bool goOn();
+    /// The first submission, if it is over. They complete in the order in which they came.
+    Submissions takeOver();
 
 private:
+    void read(OpenSubmission& open, const KernelCommandHeader& header);
+    void addRecord(const OpenRecord& record);
     void playOne();
 
-    const Submission& _submission;
-    WalkResult& _result;
+    Submissions _open;
     OpenRecords _records;
-    std::vector<OpenRecord> _unfinished;
+    bool _isAwaited = false;
 };
 
-void RecordPlayer::add(const OpenRecord& record) {
-    if (!_result.faults.empty()) return _unfinished.push_back(record);
-    if (_records.isFull()) playOne();
-    _records.add(record);
+bool SubmissionPlayer::goOn() {
+    _isAwaited = _isAwaited && !_records.isEmpty();
+    const auto next = std::ranges::find(_open, false, &OpenSubmission::isRead);
+    if (!_isAwaited && next == _open.end()) return false;
+    if (_isAwaited) {
+        playOne();
+        return true;
+    }
+    const auto& submission = next->submission;
+    if (!std::exchange(next->isChecked, true) && settings().checkSubmissions) {
+        next->result = walk(submission, false, WalkDepth::beforeDraws);
+    }
+    const auto header = commandAt(submission.commands, next->bytesRead);
+    if (!header) {
+        next->isRead = true;
+        _isAwaited = submission.isAwaited;
+    } else if (header->command == KernelCommand::encoder ? _records.isFull()
+                                                         : !_records.isEmpty()) {
+        playOne();  // all other commands wait for the records before them
+    } else {
+        read(*next, *header);
+    }
+    return true;
 }
 
-void RecordPlayer::playOne() {
+/// After a fault nothing but events is trusted: other queues may wait for them.
+void SubmissionPlayer::read(OpenSubmission& open, const KernelCommandHeader& header) {
+    const auto& submission = open.submission;
+    const auto bytes = submission.commands.subspan(open.bytesRead, header.size);
+    const auto number = open.commandsRead++;
+    open.bytesRead += header.size;
+    switch (header.command) {
+        case KernelCommand::encoder:
+            if (open.recordsRead == submission.segments.size()) break;  // a fault, and reported
+            addRecord({&open, number, &submission.segments[open.recordsRead++], bytes});
+            break;
+        case KernelCommand::waitEvent:
+        case KernelCommand::signalEvent:
+        case KernelCommand::signalEventAgents:
+            if (bytes.size() == sizeof(EventCommand)) {
+                runEvent(platform::gpu::read<EventCommand>(bytes.data()));
+            }
+            break;
+        case KernelCommand::updateSparseMapping:
+        case KernelCommand::copySparseMapping:
+            if (open.result.faults.empty() && !mapSparseTiles(header.command, bytes)) {
+                RecordCheck(submission, number, false, open.result)
+                    .fault("pages of a sparse resource could not be mapped");
+            }
+            break;
+        case KernelCommand::dropGroup:
+        case KernelCommand::dashboardFinalize:
+            break;
+    }
+}
+
+void SubmissionPlayer::addRecord(const OpenRecord& record) {
+    auto& open = *record.owner;
+    if (!open.result.faults.empty()) return open.unfinished.push_back(record);
+    _records.add(record);
+    ++open.openRecords;
+    // Somebody else does the work of these, and waits for word of the record.
+    constexpr auto type =
+        sizeof(KernelCommandHeader) + offsetof(ZarnStreamHardwareCommandRec, type);
+    _isAwaited =
+        platform::gpu::read<CommandType>(&record.bytes[type]) == CommandType::machineLearning;
+}
+
+void SubmissionPlayer::playOne() {
     const auto record = _records.take();
-    if (_result.faults.empty()) {
-        RecordCheck check(_submission, record.number, false, _result);
+    auto& open = *record.owner;
+    if (open.result.faults.empty()) {
+        RecordCheck check(open.submission, record.number, false, open.result);
         runRecord(check, *record.segment, record.bytes.data());
     }
-    if (!_result.faults.empty()) _unfinished.push_back(record);
+    if (!open.result.faults.empty()) open.unfinished.push_back(record);
+    --open.openRecords;
 }
 
-void RecordPlayer::reportEncoders() {
-    std::ranges::sort(_unfinished, {}, &OpenRecord::number);
-    for (const auto& record : _unfinished) {
-        reportEncoder(_submission.encoderStatuses, encoderOf(*record.segment, record.bytes),
-                      _result.faultyCommand == record.number);
+SubmissionPlayer::Submissions SubmissionPlayer::takeOver() {
+    Submissions over;
+    if (_open.empty() || !_open.front().isRead || _open.front().openRecords != 0) return over;
+    over.splice(over.end(), _open, _open.begin());
+    auto& first = over.front();
+    std::ranges::sort(first.unfinished, {}, &OpenRecord::number);
+    for (const auto& record : first.unfinished) {
+        reportEncoder(first.submission.encoderStatuses, encoderOf(*record.segment, record.bytes),
+                      first.result.faultyCommand == record.number);
     }
+    return over;
 }
-
-/// Works through the commands. After a fault nothing but events is trusted: other queues may wait
-/// for them.
-void run(const Submission& submission, WalkResult& result) {
-    RecordPlayer records(submission, result);
-    auto segment = submission.segments.begin();
-    std::size_t at = 0;
-    for (std::size_t number = 0; const auto header = commandAt(submission.commands, at); ++number) {
-        const auto bytes = submission.commands.subspan(at, header->size);
-        at += header->size;
-        if (header->command == KernelCommand::encoder) {
-            if (segment == submission.segments.end()) continue;  // a fault, and reported
-            records.add({number, &*segment++, bytes});
-            continue;
-        }
-        records.playAll();
-        switch (header->command) {
-            case KernelCommand::waitEvent:
-            case KernelCommand::signalEvent:
-            case KernelCommand::signalEventAgents:
-                if (bytes.size() == sizeof(EventCommand))
-                    runEvent(read<EventCommand>(bytes.data()));
-                break;
-            case KernelCommand::updateSparseMapping:
-            case KernelCommand::copySparseMapping:
-                if (result.faults.empty() && !mapSparseTiles(header->command, bytes)) {
-                    RecordCheck(submission, number, false, result)
-                        .fault("pages of a sparse resource could not be mapped");
-                }
-                break;
-            case KernelCommand::encoder:
-            case KernelCommand::dropGroup:
-            case KernelCommand::dashboardFinalize:
-                break;
-        }
-    }
-    records.playAll();
-    records.reportEncoders();
-}
-
-}  // namespace
 
 std::optional<KernelCommandHeader> commandAt(std::span<const std::uint8_t> commands,
                                              std::size_t at) {
@@ -315,13 +346,6 @@ std::optional<KernelCommandHeader> commandAt(std::span<const std::uint8_t> comma
 
 namespace {
 
-std::vector<std::string> play(const Submission& submission) {
-    WalkResult result;
-    if (settings().checkSubmissions) result = walk(submission, false, WalkDepth::beforeDraws);
-    run(submission, result);
-    return std::move(result.faults);
-}
-
 /// Lets the processor do something else for a moment.
 void relax() {
 #ifdef __x86_64__
@@ -331,84 +355,88 @@ void relax() {
 #endif
 }
 
-/// What is left of those that were played stays for the thread that made them.
-bool isPlayed(const std::vector<Submission>& submissions) {
-    return submissions.empty() || !submissions.front().completed;
-}
-
 }  // namespace
 
-/// What a thread has still to play of its queue, while it hears that something is complete.
-struct KernelQueue::Turn {
-    KernelQueue& queue;
-    std::span<Submission> rest;
-
-    static constinit inline thread_local Turn* current = nullptr;
-};
-
-KernelQueue::KernelQueue() = default;
+KernelQueue::KernelQueue() : _player(std::make_unique<SubmissionPlayer>()) {}
 
 KernelQueue::~KernelQueue() = default;
 
 void KernelQueue::submit(Submission submission) {
+    Submissions arrived, complete;
+    arrived.emplace_back(std::move(submission));
     bool isWorking;
     {
         std::lock_guard lock(_lock);
-        if (isPlayed(_arrived)) _arrived.clear();
-        submission.number = _submissions++;
-        _arrived.push_back(std::move(submission));
+        arrived.front().submission.number = _submissions++;
+        _arrived.splice(_arrived.end(), arrived);
+        complete.swap(_complete);
         isWorking = std::exchange(_working, true);
     }
     // Outside of the lock, for which the other thread would have to wait.
-    _anyArrived.store(true, std::memory_order_relaxed);
+    _hasNews.store(true, std::memory_order_relaxed);
+    _news.notify_one();
     if (!isWorking) WorkQueue::global().async([self = Ref(this)] { self->work(); });
 }
 
-void KernelQueue::work() {
-    std::vector<Submission> submissions;
-    while (takeArrived(submissions)) {
-        for (std::size_t i = 0; i < submissions.size(); ++i) {
-            const auto faults = play(submissions[i]);
-            Turn turn{*this, std::span(submissions).subspan(i + 1)};
-            Turn::current = &turn;
-            submissions[i].completed(faults);
-            submissions[i].completed = nullptr;  // with all that it holds, before the next begins
-            if (!std::exchange(Turn::current, nullptr)) return;
-        }
+void KernelQueue::hurry() {
+    {
+        std::lock_guard lock(_lock);
+        if (!_working) return;
+        (_arrived.empty() ? _isAwaited : _arrived.back().submission.isAwaited) = true;
     }
+    _hasNews.store(true, std::memory_order_relaxed);
+    _news.notify_one();
+}
+
+void KernelQueue::work() {
+    do {
+        do {
+            if (!tellWhatIsOver()) return;
+        } while (_player->goOn());
+    } while (takeArrived());
+}
+
+/// Of which queue this thread tells somebody that a submission is complete.
+static constinit thread_local KernelQueue* telling = nullptr;
+
+bool KernelQueue::tellWhatIsOver() {
+    for (auto over = _player->takeOver(); !over.empty(); over = _player->takeOver()) {
+        auto& submission = over.front().submission;
+        telling = this;
+        submission.completed(over.front().result.faults);
+        submission.completed = nullptr;  // with all that it holds
+        if (!std::exchange(telling, nullptr)) return false;
+        std::lock_guard lock(_lock);
+        _complete.splice(_complete.end(), over);
+    }
+    return true;
 }
 
 void KernelQueue::leaveToOthers() {
-    auto* const turn = std::exchange(Turn::current, nullptr);
-    if (!turn) return;
-    auto& queue = turn->queue;
-    {
-        std::lock_guard lock(queue._lock);
-        if (isPlayed(queue._arrived)) queue._arrived.clear();
-        queue._arrived.insert(queue._arrived.begin(), std::make_move_iterator(turn->rest.begin()),
-                              std::make_move_iterator(turn->rest.end()));
+    if (auto* const queue = std::exchange(telling, nullptr)) {
+        WorkQueue::global().async([self = Ref(queue)] { self->work(); });
     }
-    queue._anyArrived.store(true, std::memory_order_relaxed);
-    WorkQueue::global().async([self = Ref(&queue)] { self->work(); });
 }
 
 /// Waking a thread takes longer than most submissions, so this one looks out for the next for a
 /// while.
-bool KernelQueue::takeArrived(std::vector<Submission>& submissions) {
+bool KernelQueue::takeArrived() {
     constexpr int patience = 1000;  // some 25 microseconds
-    for (int looks = 0;; ++looks) {
-        if (looks < patience && !_anyArrived.load(std::memory_order_relaxed)) {
-            relax();
-            continue;
-        }
-        std::lock_guard lock(_lock);
-        _anyArrived.store(false, std::memory_order_relaxed);
-        if (!isPlayed(_arrived)) {
-            submissions.swap(_arrived);
-            return true;
-        }
-        if (looks >= patience) return _working = false;
+    for (int looks = 0; looks < patience && !_hasNews.load(std::memory_order_relaxed); ++looks) {
+        relax();
     }
+    std::unique_lock lock(_lock);
+    const auto hasNews = [&] { return !_arrived.empty() || _isAwaited; };
+    // Somebody may wait who has not said so, for memory that goes with the last command buffer.
+    constexpr std::chrono::seconds longestWait(1);
+    const bool isAnyOpen = _player->isAnyOpen();
+    const bool isOver = isAnyOpen && !_news.wait_for(lock, longestWait, hasNews);
+    _hasNews.store(false, std::memory_order_relaxed);
+    const bool isAwaited = std::exchange(_isAwaited, false) || isOver;
+    _working = isAnyOpen || isAwaited || !_arrived.empty();
+    if (isAwaited) _player->hurry();
+    _player->add(_arrived);
+    return _working;
 }
 
 }  // namespace platform::gpu

@@ -1,12 +1,19 @@
-/// The kernel's side of a command queue: takes submissions and works through their commands in
-/// order, on a work queue of its own. Queues run side by side and meet at events only. It knows
-/// bytes and resource identifiers, none of the objects that made them.
+/// The kernel's side of a command queue: takes submissions and works through their commands on a
+/// thread of its own. Queues run side by side and meet at events only. It knows bytes and resource
+/// identifiers, none of the objects that made them.
+///
+/// A GPU works on several submissions at once. So this one begins no record before it has room for
+/// no other, or somebody waits: whatever an application commits in one go may then happen in any
+/// order that its words allow, however fast the threads are.
 #pragma once
 
 #include <atomic>
+#include <condition_variable>
 #include <cstddef>
 #include <cstdint>
 #include <functional>
+#include <list>
+#include <memory>
 #include <mutex>
 #include <optional>
 #include <span>
@@ -45,6 +52,7 @@ struct Submission {
     GantrelCommandQueueCommandBufferArgs arguments;
     /// The debug buffer, for word of the encoders that a fault has hit; may be empty.
     std::span<std::uint8_t> encoderStatuses;
+    bool isAwaited = false;  ///< somebody does when it arrives
     /// Called once, on the queue's thread, with the faults found.
     std::function<void(const std::vector<std::string>& faults)> completed;
 };
@@ -53,31 +61,42 @@ struct Submission {
 std::optional<Zarn::KernelCommandHeader> commandAt(std::span<const std::uint8_t> commands,
                                                    std::size_t at);
 
+struct OpenSubmission;
+class SubmissionPlayer;
+
 class KernelQueue : public Object {
 public:
     KernelQueue();
 
     /// Returns at once; submissions complete in the order of these calls.
     void submit(Submission submission);
+    /// Whoever waits for a submission calls this first. Events need no call.
+    void hurry();
 
     /// For whoever is about to wait. Where `completed` does, on its queue's thread, another thread
     /// goes on with the queue: what is waited for may be behind.
     static void leaveToOthers();
 
 private:
-    struct Turn;
+    using Submissions = std::list<OpenSubmission>;
 
     ~KernelQueue() override;
 
     void work();
-    /// False when nothing has arrived; then the thread that works is gone.
-    bool takeArrived(std::vector<Submission>& submissions);
+    /// False when another thread goes on with the queue.
+    bool tellWhatIsOver();
+    /// Waits for what arrives. False when nothing does: then the thread that works is gone.
+    bool takeArrived();
 
+    const std::unique_ptr<SubmissionPlayer> _player;  ///< of the thread that works
     std::mutex _lock;
-    std::vector<Submission> _arrived;
+    std::condition_variable _news;
+    Submissions _arrived;
+    Submissions _complete;  ///< the thread that submits next clears up
     std::uint64_t _submissions = 0;
-    std::atomic<bool> _anyArrived{false};  ///< read without the lock
-    bool _working = false;                 ///< a thread was called and will look again
+    std::atomic<bool> _hasNews{false};  ///< read without the lock
+    bool _isAwaited = false;            ///< all that arrived before those in `_arrived`
+    bool _working = false;              ///< a thread was called and will look again
 };
 
 }  // namespace platform::gpu

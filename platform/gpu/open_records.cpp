@@ -47,21 +47,24 @@ Fences fencesOf(const Submission& submission, const RecordSegment& segment,
 }  // namespace
 
 void OpenRecords::add(const OpenRecord& record) {
+    const auto& submission = record.owner->submission;
+    if (isEmpty()) _choice = FreeChoice(submission.number);
     const auto header =
         read<ZarnStreamHardwareCommandRec>(&record.bytes[sizeof(KernelCommandHeader)]);
-    auto [awaited, updates] = fencesOf(_submission, *record.segment, header);
+    auto [awaited, updates] = fencesOf(submission, *record.segment, header);
     Waiting added{.record = record,
+                  .arrival = _arrivals++,
                   .resources = {record.segment->resources.begin(), record.segment->resources.end()},
                   .updates = std::move(updates),
                   .stages = header.workKindA | header.workKindB};
-    // In version 4 of the API, applications order what their work shares. The driver does the rest
-    // with memory of its own, by the targets of a pass in pieces, and by the counters it resolves.
-    if (_submission.everyRecordIsFirst) {
-        std::erase_if(added.resources, [](const ResourceUse& use) {
-            constexpr std::uint32_t drawnToOrCounters = 0x104;
-            return !(use.usage & drawnToOrCounters) && !commandMemory().holds(use.resource);
-        });
-    }
+    // In version 4 of the API, applications order what their work shares, as they do with untracked
+    // resources in the classic one. The driver does the rest with memory of its own, and by the
+    // counters it resolves.
+    std::erase_if(added.resources, [&](const ResourceUse& use) {
+        constexpr std::uint32_t counters = 0x100;
+        if (!submission.everyRecordIsFirst) return (use.usage & resourceUsageUntracked) != 0;
+        return !(use.usage & counters) && !commandMemory().holds(use.resource);
+    });
     std::ranges::sort(added.resources, {}, &ResourceUse::resource);
 
     const auto block = [&](std::uint32_t after, std::uint32_t before) {
@@ -77,7 +80,7 @@ void OpenRecords::add(const OpenRecord& record) {
             });
         if (hasFence || earlier.blockedStages & added.stages ||
             meetInMemory(earlier.resources, added.resources)) {
-            added.waits.push_back(earlier.record.number);
+            added.waits.push_back(earlier.arrival);
         }
     }
     _waiting.push_back(std::move(added));
@@ -88,7 +91,7 @@ void OpenRecords::add(const OpenRecord& record) {
 OpenRecord OpenRecords::take() {
     const auto mayBegin = [&](const Waiting& record) {
         return std::ranges::none_of(_waiting, [&](const Waiting& other) {
-            return std::ranges::find(record.waits, other.record.number) != record.waits.end();
+            return std::ranges::find(record.waits, other.arrival) != record.waits.end();
         });
     };
     auto next = _choice.among(_waiting.size());

@@ -1,5 +1,6 @@
 /// Encoder records that have arrived at the GPU and have not begun. Residency lists, fences and
-/// stage barriers order them; whatever these leave open may happen in any order.
+/// stage barriers order them, within a submission and across those of a queue; whatever these leave
+/// open may happen in any order.
 #pragma once
 
 #include <cstddef>
@@ -9,20 +10,32 @@
 
 #include "platform/gpu/free_choice.h"
 #include "platform/gpu/kernel.h"
+#include "platform/gpu/walker.h"
 
 namespace platform::gpu {
 
+struct OpenSubmission;
+
 struct OpenRecord {
+    OpenSubmission* owner;
     std::size_t number;  ///< of its command
     const RecordSegment* segment;
     std::span<const std::uint8_t> bytes;
 };
 
+/// One that has arrived and is not complete.
+struct OpenSubmission {
+    Submission submission;
+    WalkResult result;
+    std::size_t bytesRead = 0, commandsRead = 0, recordsRead = 0;
+    bool isChecked = false;  ///< if that is wanted
+    bool isRead = false;     ///< to its last command
+    std::size_t openRecords = 0;
+    std::vector<OpenRecord> unfinished;  ///< of a submission with a fault
+};
+
 class OpenRecords {
 public:
-    OpenRecords(const Submission& submission, FreeChoice choice)
-        : _submission(submission), _choice(choice) {}
-
     /// They arrive in the order of their commands.
     void add(const OpenRecord& record);
     bool isEmpty() const { return _waiting.empty(); }
@@ -36,15 +49,16 @@ private:
 
     struct Waiting {
         OpenRecord record;
-        std::vector<ResourceUse> resources;   ///< by their identifiers
-        std::vector<std::uint16_t> updates;   ///< fences
-        std::uint32_t stages;                 ///< of its work
-        std::uint32_t blockedStages = 0;      ///< of later records: barriers let them wait for it
-        std::vector<std::size_t> waits = {};  ///< numbers of records
+        std::uint64_t arrival;
+        std::vector<ResourceUse> resources;     ///< by their identifiers
+        std::vector<std::uint16_t> updates;     ///< fences
+        std::uint32_t stages;                   ///< of its work
+        std::uint32_t blockedStages = 0;        ///< of later records: barriers let them wait for it
+        std::vector<std::uint64_t> waits = {};  ///< for these arrivals
     };
 
-    const Submission& _submission;
-    FreeChoice _choice;
+    FreeChoice _choice{0};
+    std::uint64_t _arrivals = 0;
     std::vector<Waiting> _waiting;
 };
 

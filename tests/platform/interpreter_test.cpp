@@ -175,18 +175,24 @@ TEST_F(Interpreter, ARecordWritesOnlyWhatItLists) {
 /// Three launches, each of which notes its number: in how many orders they can run.
 class OrderOfLaunches : public Interpreter {
 protected:
-    template <class Encode>
-    std::size_t orders(Encode&& encode) {
+    using Encode = std::function<void(GantrelTellanCommandBuffer&)>;
+    /// A command buffer for each.
+    std::size_t orders(const std::vector<Encode>& encode) {
         std::set<std::vector<std::uint64_t>> all;
         for (std::uint32_t order = 0; order < 100; ++order) {
             settings().gpuOrder = order;
             _seen.clear();
-            const auto buffer = queue->commandBuffer();
-            cast<ZarnFenworFamilyCommandBuffer>(buffer)->setDisableDeferredEndEncoding(true);
-            encode(*buffer);
-            buffer->commit();
-            buffer->waitUntilCompleted();
-            EXPECT_FALSE(buffer->error());
+            std::vector<Ref<GantrelTellanCommandBuffer>> buffers;
+            for (const auto& each : encode) {
+                const auto& buffer = buffers.emplace_back(queue->commandBuffer());
+                cast<ZarnFenworFamilyCommandBuffer>(buffer)->setDisableDeferredEndEncoding(true);
+                each(*buffer);
+                buffer->commit();
+            }
+            buffers.back()->waitUntilCompleted();
+            for (const auto& buffer : buffers) {
+                EXPECT_EQ(buffer->status(), TLQCommandBufferStatusCompleted);
+            }
             all.insert(_seen);
         }
         return all.size();
@@ -205,51 +211,56 @@ private:
 
 TEST_F(OrderOfLaunches, IsKeptByBarriersAlone) {
     const auto launch = [&](std::uint64_t type, bool hasBarrier) {
-        return orders([&](GantrelTellanCommandBuffer& buffer) {
+        return orders({[&](GantrelTellanCommandBuffer& buffer) {
             const auto encoder = cast<Encoder>(buffer.computeCommandEncoderWithDispatchType(type));
             note(*encoder, 1);
             note(*encoder, 2);
             if (hasBarrier) encoder->memoryBarrierWithScope(1);
             note(*encoder, 3);
             encoder->endEncoding();
-        });
+        }});
     };
     EXPECT_EQ(launch(TLQDispatchTypeConcurrent, false), 6u);
     EXPECT_EQ(launch(TLQDispatchTypeConcurrent, true), 2u);
     EXPECT_EQ(launch(TLQDispatchTypeSerial, false), 1u);
 }
 
-/// By what they write, by fences and by stage barriers.
+/// By what they write, by fences and by stage barriers: in one command buffer, and in one for each.
 TEST_F(OrderOfLaunches, IsThatOfRecordsWhereSomethingOrdersThem) {
     const auto shared = numbers({}), own = numbers({}), other = numbers({});
+    const auto untracked =
+        device->newBufferWithLength(4096, TLQResourceOptionsHazardTrackingModeUntracked);
     const auto fence = device->newFence();
-    const auto encode = [&](const std::function<void(Encoder&, std::uint64_t)>& order) {
-        return orders([&](GantrelTellanCommandBuffer& buffer) {
-            for (std::uint64_t i = 1; i <= 3; ++i) {
+    const auto expect = [&](std::size_t count,
+                            const std::function<void(Encoder&, std::uint64_t)>& order) {
+        const auto record = [&](std::uint64_t i) {
+            return [&, i](GantrelTellanCommandBuffer& buffer) {
                 const auto encoder = cast<Encoder>(buffer.computeCommandEncoder());
                 order(*encoder, i);
                 note(*encoder, i);
                 encoder->endEncoding();
-            }
-        });
+            };
+        };
+        const auto together = [&](GantrelTellanCommandBuffer& buffer) {
+            for (std::uint64_t i = 1; i <= 3; ++i) record(i)(buffer);
+        };
+        EXPECT_EQ(orders({together}), count);
+        EXPECT_EQ(orders({record(1), record(2), record(3)}), count);
     };
-    EXPECT_EQ(encode([&](Encoder& encoder, std::uint64_t i) {
-                  encoder.setBuffer((i == 1 ? shared : i == 2 ? own : other).get(), 0, 0);
-              }),
-              6u);
-    EXPECT_EQ(encode([&](Encoder& encoder, std::uint64_t i) {
-                  encoder.setBuffer((i == 2 ? own : shared).get(), 0, 0);
-              }),
-              3u);
-    EXPECT_EQ(encode([&](Encoder& encoder, std::uint64_t i) {
-                  if (i == 1) encoder.updateFence(fence.get());
-                  if (i == 3) encoder.waitForFence(fence.get());
-              }),
-              3u);
-    EXPECT_EQ(encode([&](Encoder& encoder, std::uint64_t i) {
-                  if (i == 3) encoder.barrierAfterQueueStages(TLQ4StagesAll, TLQ4StagesDispatch);
-              }),
-              2u);
+    expect(6, [&](Encoder& encoder, std::uint64_t i) {
+        encoder.setBuffer((i == 1 ? shared : i == 2 ? own : other).get(), 0, 0);
+    });
+    expect(3, [&](Encoder& encoder, std::uint64_t i) {
+        encoder.setBuffer((i == 2 ? own : shared).get(), 0, 0);
+    });
+    expect(6, [&](Encoder& encoder, std::uint64_t) { encoder.setBuffer(untracked.get(), 0, 0); });
+    expect(3, [&](Encoder& encoder, std::uint64_t i) {
+        if (i == 1) encoder.updateFence(fence.get());
+        if (i == 3) encoder.waitForFence(fence.get());
+    });
+    expect(2, [&](Encoder& encoder, std::uint64_t i) {
+        if (i == 3) encoder.barrierAfterQueueStages(TLQ4StagesAll, TLQ4StagesDispatch);
+    });
 }
 
 TEST_F(Interpreter, ProgramsOfTheDriverAreFoundByTheirKey) {

@@ -697,8 +697,14 @@ void Application::renderNext(std::vector<Ref<GantrelTellan4CommandBuffer>>& buff
 void Application::encodeRound() {
     const auto options = platform::make<TLQCommandBufferDescriptor>();
     options->captureProgramAddressTable = below(2);
-    const auto commands = _queue->commandBufferWithDescriptor(options.get());
+    std::vector buffers{_queue->commandBufferWithDescriptor(options.get())};
     for (auto encoders = 1 + below(4); encoders > 0; --encoders) {
+        if (below(3) == 0) {
+            steps << "in the next command buffer\n";
+            buffers.back()->commit();
+            buffers.push_back(_queue->commandBufferWithDescriptor(options.get()));
+        }
+        const auto& commands = buffers.back();
         const auto kind = below(3);
         if (kind == 0) {
             const auto encoder = commands->blitCommandEncoder();
@@ -717,9 +723,11 @@ void Application::encodeRound() {
             render(*commands);
         }
     }
-    commands->commit();
-    commands->waitUntilCompleted();
-    ASSERT_FALSE(commands->error()) << commands->error()->description;
+    buffers.back()->commit();
+    buffers.back()->waitUntilCompleted();
+    for (const auto& commands : buffers) {
+        ASSERT_FALSE(commands->error()) << commands->error()->description;
+    }
 }
 
 Ref<GantrelTellan4CommandBuffer> Application::newCommandBuffer() {
@@ -733,6 +741,7 @@ void Application::encodeRoundNext() {
     _valueBytes = 0;
     std::vector buffers{newCommandBuffer()};
     for (auto encoders = 1 + below(4); encoders > 0; --encoders) {
+        if (below(3) == 0) buffers.push_back(newCommandBuffer());
         if (below(3) == 0) {
             renderNext(buffers);
             continue;
