@@ -100,6 +100,14 @@ bool hasTileSize(const TLQRenderPassDescriptor& descriptor, DeviceOptions option
                     : chooseTileSize(bytes, samples, shared).width != 0;
 }
 
+/// Programs write pixels, never blocks of them.
+bool hasPixels(const TLQRenderPassAttachmentDescriptor& attachment) {
+    if (!attachment.texture) return true;
+    const auto& format =
+        Fenwo::TextureFormatTable::chooseTextureFormatOBJC(attachment.texture->pixelFormat());
+    return format.renderPixelType != RenderPixelType::none;
+}
+
 RenderGeometry geometryOf(const FramebufferDriverConfig& config, const TileMemoryLayout& layout,
                           TileSize tile, std::uint32_t width, std::uint32_t height) {
     RenderGeometry geometry{};
@@ -189,6 +197,10 @@ void countUse(ZarnATelemetry& telemetry, const FramebufferDriverConfig& config) 
 PassSize checkPass(const TLQRenderPassDescriptor& descriptor, ZarnFenworFamilyDevice& device) {
     std::uint64_t width = 0, height = 0;
     if (!descriptor.validate(&device, &width, &height)) return {};
+    if (!std::ranges::all_of(descriptor.colorAttachments, hasPixels)) {
+        TLQReportFailure(0, "TLQRenderPassDescriptor", "Compressed blocks cannot be drawn to");
+        return {};
+    }
     if (!hasTileSize(descriptor, device.impl()->options)) {
         TLQReportFailure(0, "TLQRenderPassDescriptor", "The GPU has no such tiles");
         return {};

@@ -15,7 +15,7 @@ namespace {
 
 class IllegalPasses : public testing::Test {
 protected:
-    static constexpr std::uint64_t r8 = 10, rgba8 = 70, rgba32f = 125;
+    static constexpr std::uint64_t r8 = 10, rgba8 = 70, rgba32f = 125, bc1 = 130;
     struct Shape {
         std::uint64_t samples = 1, layers = 1;
         std::uint64_t usage = TLQTextureUsageRenderTarget;
@@ -99,6 +99,8 @@ TEST_F(IllegalPasses, AreRefusedWithTheirReason) {
         {"wrong kind of format",
          [&](Pass& pass) { pass.depthAttachment.texture = texture(TLQPixelFormatStencil8); }},
         {"wrong kind of format", [&](Pass& pass) { pass.colorAttachments[1].texture = depth({}); }},
+        {"blocks cannot be drawn to",
+         [&](Pass& pass) { pass.colorAttachments[1].texture = texture(bc1); }},
         {"resolved to another format",
          [&](Pass& pass) {
              pass.depthAttachment = {};
