@@ -14,7 +14,8 @@ std::uint64_t GantrelDataAddress(const TLQDataReference& data) {
 
 bool Structure::initWithBuffer(GantrelTellanBuffer* buffer, std::uint64_t offset,
                                std::uint32_t resourceIndex) {
-    if (!buffer || offset > buffer->length() ||
+    constexpr std::uint64_t alignment = alignof(std::uint64_t);  // of its records
+    if (!buffer || offset > buffer->length() || offset % alignment != 0 ||
         !shareMemory(buffer, offset, buffer->length() - offset)) {
         return false;
     }

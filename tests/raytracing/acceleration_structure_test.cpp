@@ -73,6 +73,7 @@ TEST_F(AccelerationStructures, AreNamedAfterTheirBuffer) {
     EXPECT_EQ(entry(structure->resourceIndex()), structure->gpuAddress());
     EXPECT_EQ(structure->size(), 936u);
     EXPECT_FALSE(device->newAccelerationStructureWithBuffer(buffer.get(), 1001));
+    EXPECT_FALSE(device->newAccelerationStructureWithBuffer(buffer.get(), 68));
     EXPECT_FALSE(device->newAccelerationStructureWithBuffer(nullptr, 0));
 }
 

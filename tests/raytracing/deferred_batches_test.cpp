@@ -38,7 +38,7 @@ TEST(DeferredBatches, WhatMeetsKeepsItsOrder) {
         if (i % 2 == 0) buffers.push_back(device->newBufferWithLength(1000, 0));
         // Every other one lies in the end of its neighbour.
         structures.push_back(
-            device->newAccelerationStructureWithBuffer(buffers.back().get(), i % 2 * 500));
+            device->newAccelerationStructureWithBuffer(buffers.back().get(), i % 2 * 504));
     }
     const auto bytesOf = [](const BufferRange& range) {
         const auto start = range.buffer + range.offset;
