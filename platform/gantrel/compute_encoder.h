@@ -101,9 +101,7 @@ public:
     }
     void setIntersectionFunctionTables(GantrelTellanIntersectionFunctionTable* const* tables,
                                        TLQRange range) {
-        for (std::uint64_t i = 0; i < range.length; ++i) {
-            setIntersectionFunctionTable(tables[i], range.location + i);
-        }
+        setVisibleFunctionTables(GantrelTablesBehind(tables, range.length).data(), range);
     }
     virtual void setAccelerationStructure(GantrelTellanAccelerationStructure* structure,
                                           std::uint64_t index) {

@@ -246,9 +246,8 @@ public:
     }                                                                                             \
     void set##Stage##IntersectionFunctionTables(                                                  \
         GantrelTellanIntersectionFunctionTable* const* tables, TLQRange range) {                  \
-        for (std::uint64_t i = 0; i < range.length; ++i) {                                        \
-            set##Stage##IntersectionFunctionTable(tables[i], range.location + i);                 \
-        }                                                                                         \
+        set##Stage##VisibleFunctionTables(GantrelTablesBehind(tables, range.length).data(),       \
+                                          range);                                                 \
     }
     STAGE(Vertex)
     STAGE(Fragment)

@@ -5,6 +5,7 @@
 /// application gets does: the driver's factories call `keepDevice`.
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <functional>
 #include <mutex>
@@ -446,6 +447,22 @@ public:
 
 private:
     Ref<GantrelTellanVisibleFunctionTable> _table;
+};
+
+/// What programs find behind a row of them. Encoders have fewer slots than this: a longer row is
+/// refused with its range, so nobody reads where it may not go on.
+class GantrelTablesBehind {
+public:
+    GantrelTablesBehind(GantrelTellanIntersectionFunctionTable* const* tables,
+                        std::uint64_t count) {
+        for (std::size_t i = 0; i < count && i < _tables.size(); ++i) {
+            if (tables[i]) _tables[i] = tables[i]->visibleFunctionTable();
+        }
+    }
+    GantrelTellanVisibleFunctionTable* const* data() const { return _tables.data(); }
+
+private:
+    std::array<GantrelTellanVisibleFunctionTable*, 128> _tables{};
 };
 
 // ---- Fences and events
