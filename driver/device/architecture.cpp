@@ -108,7 +108,7 @@ Ref<TLQArchitecture> ZarnFenworFamilyDevice::getMostCompatibleArchitecture(
     const TLQArchitecture* best = nullptr;
     std::uint32_t bestProfile = 0;
     for (const auto& candidate : candidates) {
-        if (candidate->cpuType != gpuCodeType) continue;
+        if (!candidate || candidate->cpuType != gpuCodeType) continue;
         const auto profile = profileOfSubtype(std::uint32_t(candidate->cpuSubtype));
         if (!profile || *profile > featureProfile()) continue;
         if (best && *profile <= bestProfile) continue;

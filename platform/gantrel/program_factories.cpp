@@ -43,6 +43,10 @@ void GantrelTellanDevice::newLibraryWithSource(
 
 Ref<TLQLibrary> GantrelTellanDevice::newLibraryWithStitchedDescriptor(
     TLQStitchedLibraryDescriptor* descriptor, _TLQBinaryArchive*, Ref<TLQError>* error) {
+    if (!descriptor) {
+        TLQSetError(error, TLQLibraryErrorDomain, 1, "stitched library descriptor is nil");
+        return nullptr;
+    }
     // A call needs the registers and the stack of whoever is called.
     platform::FunctionDescription stitched{.type = TLQFunctionTypeVisible};
     for (const auto& function : descriptor->functions) {

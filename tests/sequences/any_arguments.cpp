@@ -26,12 +26,27 @@ Ref<GantrelTellanTexture> newTexture(GantrelTellanDevice& device, std::uint64_t 
     return device.newTextureWithDescriptor(descriptor.get());
 }
 
+Ref<_TLQHeap> newHeap(GantrelTellanDevice& device, std::uint64_t type) {
+    const auto descriptor = platform::make<TLQHeapDescriptor>();
+    descriptor->size = 1 << 20;
+    descriptor->type = type;
+    if (type == TLQHeapTypeSparse) descriptor->sparsePageSize = TLQSparsePageSize16;
+    return device.newHeapWithDescriptor(descriptor.get());
+}
+
 }  // namespace
 
 Objects::Objects(Ref<ZarnFenworDevice> device_) : device(std::move(device_)) {
+    const auto add = [](auto& list, auto object) {
+        if (object) list.push_back(std::move(object));
+    };
     for (const std::uint64_t size : {16384, 100, 70000}) {
-        buffers.push_back(device->newBufferWithLength(size, 0));
+        add(buffers, device->newBufferWithLength(size, 0));
     }
+    const auto at = [](const auto& list, std::size_t place) {
+        return place < list.size() ? list[place].get() : nullptr;
+    };
+    const Ref<GantrelTellanBuffer> data = at(buffers, 0);
     untouched = device->newBufferWithLength(16384, 0);
 
     constexpr std::uint64_t rgba8 = 70, rgba32 = 125, r8 = 10, bc1 = 130;
@@ -42,7 +57,10 @@ Objects::Objects(Ref<ZarnFenworDevice> device_) : device(std::move(device_)) {
                          newTexture(*device, TLQTextureType2D, rgba32),
                          newTexture(*device, TLQTextureType2D, TLQPixelFormatDepth32Stencil8),
                          newTexture(*device, TLQTextureType2DMultisample, rgba8, 1, 4)}) {
-        if (texture) textures.push_back(std::move(texture));
+        add(textures, std::move(texture));
+    }
+    for (const auto type : {TLQHeapTypeAutomatic, TLQHeapTypePlacement, TLQHeapTypeSparse}) {
+        add(heaps, newHeap(*device, type));
     }
     const auto triangles = platform::make<TLQAccelerationStructureTriangleGeometryDescriptor>();
     triangles->triangleCount = 20;
@@ -52,16 +70,22 @@ Objects::Objects(Ref<ZarnFenworDevice> device_) : device(std::move(device_)) {
     moving->motionKeyframeCount = 3;
     const auto instances = platform::make<TLQInstanceAccelerationStructureDescriptor>();
     instances->instanceCount = 3;
-    instances->instanceDescriptorBuffer.buffer = buffers[0];
+    instances->instanceDescriptorBuffer.buffer = data;
     instances->instanceDescriptorStride = sizeof(TLQInstanceDescriptor);
     trees = {few, moving, instances};
     for (const auto& tree : trees) {
         const auto size = device->accelerationStructureSizesWithDescriptor(tree.get());
-        structures.push_back(
-            device->newAccelerationStructureWithSize(size.accelerationStructureSize));
-        instances->instancedAccelerationStructures.push_back(structures.back());
+        auto structure = device->newAccelerationStructureWithSize(size.accelerationStructureSize);
+        if (tree != instances) instances->instancedAccelerationStructures.push_back(structure);
+        add(structures, std::move(structure));
     }
-    triangles->vertexBuffers.emplace_back().buffer = buffers[0];
+    triangles->vertexBuffers.emplace_back().buffer = data;
+    const auto byAddress = platform::make<TLQ4PrimitiveAccelerationStructureDescriptor>();
+    const auto boxes = platform::make<TLQ4AccelerationStructureBoundingBoxGeometryDescriptor>();
+    boxes->boundingBoxCount = 9;
+    if (data) boxes->boundingBoxBuffers.emplace_back().range = {data->gpuAddress(), 9 * 24};
+    byAddress->geometryDescriptors = {boxes};
+    trees.push_back(byAddress);
 
     for (const bool inArgumentBuffers : {false, true}) {
         const auto descriptor = platform::make<TLQSamplerDescriptor>();
@@ -73,7 +97,7 @@ Objects::Objects(Ref<ZarnFenworDevice> device_) : device(std::move(device_)) {
 
     // Programs that do nothing are done with any number of threads in time.
     const auto nothing = [](platform::gpu::Launch&) {};
-    const auto library = TLQLibrary::describe(
+    library = TLQLibrary::describe(
         device,
         {{.name = "plain", .runs = nothing},
          {.name = "busy", .buffers = {0, 1, 30}, .runs = nothing},
@@ -93,12 +117,25 @@ Objects::Objects(Ref<ZarnFenworDevice> device_) : device(std::move(device_)) {
           .type = TLQFunctionTypeFragment,
           .buffers = {1},
           .writesColor = true,
-          .runs = nothing}});
+          .runs = nothing},
+         {.name = "help", .type = TLQFunctionTypeVisible}});
     for (const char* name : {"plain", "busy"}) {
         const auto descriptor = platform::make<TLQComputePipelineDescriptor>();
         descriptor->computeFunction = library->newFunctionWithName(name);
         descriptor->supportIndirectCommandBuffers = name[0] == 'b';
-        kernels.push_back(device->newComputePipelineStateWithDescriptor(descriptor.get()));
+        if (name[0] == 'p') {
+            const auto help = library->newFunctionWithName("help");
+            device->compileVisibleFunction(help.get(), nullptr);
+            descriptor->linkedFunctions = platform::make<TLQLinkedFunctions>();
+            descriptor->linkedFunctions->binaryFunctions = {help};
+        }
+        add(kernels, device->newComputePipelineStateWithDescriptor(descriptor.get()));
+    }
+    if (!kernels.empty()) {
+        const auto size = platform::make<TLQVisibleFunctionTableDescriptor>();
+        size->functionCount = 3;
+        functions = kernels[0]->newVisibleFunctionTableWithDescriptor(size.get());
+        intersections = kernels[0]->newIntersectionFunctionTableWithDescriptor(size.get());
     }
     const auto descriptor = platform::make<TLQRenderPipelineDescriptor>();
     descriptor->fragmentFunction = library->newFunctionWithName("shade");
@@ -106,7 +143,7 @@ Objects::Objects(Ref<ZarnFenworDevice> device_) : device(std::move(device_)) {
     for (const char* name : {"place", "bend"}) {
         descriptor->vertexFunction = library->newFunctionWithName(name);
         descriptor->supportIndirectCommandBuffers = shapes.empty();  // not behind the tessellator
-        shapes.push_back(device->newRenderPipelineStateWithDescriptor(descriptor.get()));
+        add(shapes, device->newRenderPipelineStateWithDescriptor(descriptor.get()));
     }
     for (const std::uint64_t types :
          {TLQIndirectCommandTypeDispatchThreads, TLQIndirectCommandTypeDraw}) {
@@ -115,19 +152,22 @@ Objects::Objects(Ref<ZarnFenworDevice> device_) : device(std::move(device_)) {
             descriptor->commandTypes = types;
             descriptor->inheritPipelineState = descriptor->inheritBuffers = inherits;
             descriptor->maxKernelBufferBindCount = 31;
-            commands.push_back(
-                device->newIndirectCommandBufferWithDescriptor(descriptor.get(), 7, 0));
+            const auto buffer =
+                device->newIndirectCommandBufferWithDescriptor(descriptor.get(), 7, 0);
+            if (!buffer) continue;
+            commands.push_back(buffer);
+            for (std::uint64_t i = inherits; i < 7; i += 3) {
+                if (types == TLQIndirectCommandTypeDraw) {
+                    const auto command = buffer->indirectRenderCommandAtIndex(i);
+                    if (!inherits) command->setRenderPipelineState(at(shapes, 0));
+                    command->drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3, 1, 0);
+                } else {
+                    const auto command = buffer->indirectComputeCommandAtIndex(i);
+                    if (!inherits) command->setComputePipelineState(at(kernels, 1));
+                    command->concurrentDispatchThreads({9, 1, 1}, {4, 1, 1});
+                }
+            }
         }
-    }
-    for (std::uint64_t i = 0; i < 14; i += 3) {
-        const auto command = commands[i / 7]->indirectComputeCommandAtIndex(i % 7);
-        command->setComputePipelineState(kernels[1].get());
-        command->concurrentDispatchThreads({9, 1, 1}, {4, 1, 1});
-    }
-    for (std::uint64_t i = 0; i < 14; i += 3) {
-        const auto command = commands[2 + i / 7]->indirectRenderCommandAtIndex(i % 7);
-        command->setRenderPipelineState(shapes[0].get());
-        command->drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3, 1, 0);
     }
 
     const auto meshes = platform::make<TLQMeshRenderPipelineDescriptor>();
@@ -136,13 +176,21 @@ Objects::Objects(Ref<ZarnFenworDevice> device_) : device(std::move(device_)) {
     meshes->colorAttachments[0].pixelFormat = rgba8;
     for (const char* name : {"", "grow"}) {
         meshes->objectFunction = library->newFunctionWithName(name);
-        shapes.push_back(device->newRenderPipelineStateWithMeshDescriptor(meshes.get()));
+        add(shapes, device->newRenderPipelineStateWithMeshDescriptor(meshes.get()));
     }
+    const auto tiles = platform::make<TLQTileRenderPipelineDescriptor>();
+    tiles->tileFunction = library->newFunctionWithName("plain");
+    tiles->colorAttachments[0].pixelFormat = rgba8;
+    add(shapes, device->newRenderPipelineStateWithTileDescriptor(tiles.get(), 0, nullptr));
 
-    const auto heapDescriptor = platform::make<TLQHeapDescriptor>();
-    heapDescriptor->size = 1 << 20;
-    heap = platform::cast<GantrelTellanHeap>(device->newHeapWithDescriptor(heapDescriptor.get()));
+    // In version 4, the GPU reaches only what is in a set.
     residencySet = device->newResidencySetWithDescriptor(nullptr);
+    for (const auto& buffer : buffers) residencySet->addAllocation(buffer.get());
+    for (const auto& texture : textures) residencySet->addAllocation(texture.get());
+    for (const auto& structure : structures) residencySet->addAllocation(structure.get());
+    for (const auto& buffer : commands) residencySet->addAllocation(buffer.get());
+    residencySet->commit();
+    if (queueNext) queueNext->addResidencySet(residencySet.get());
     samples = device->newCounterSampleBufferWithLength(4 * 8, "samples");
     const auto counterDescriptor = platform::make<TLQCounterHeapDescriptor>();
     counterDescriptor->entryCount = 4;
@@ -156,6 +204,33 @@ Objects::Objects(Ref<ZarnFenworDevice> device_) : device(std::move(device_)) {
     tableDescriptor->maxSamplerStateBindCount = 2;
     tableDescriptor->initializeBindings = true;
     table = device->newArgumentTableWithDescriptor(tableDescriptor.get());
+
+    archive = device->newBinaryArchiveWithDescriptor(nullptr);
+    const auto viewDescriptor = platform::make<TLQTextureViewPoolDescriptor>();
+    viewDescriptor->resourceViewCount = 9;
+    views = device->newTextureViewPoolWithDescriptor(viewDescriptor.get());
+    const auto rateDescriptor = platform::make<TLQRasterizationRateMapDescriptor>();
+    rateDescriptor->screenSize = {40, 40, 0};
+    rateDescriptor->layers = {{{2, 2, 1}, {1, 0.5f}, {1, 1}}};
+    rates = device->newRasterizationRateMapWithDescriptor(rateDescriptor.get());
+    GantrelTellanResource* const members[] = {data.get()};
+    if (data) group = device->newResourceGroupFromResources(members, 1);
+    const auto layout = device->newIndirectArgumentBufferLayoutWithStructType(
+        platform::make<TLQStructType>(
+            std::vector<TLQStructMember>{{}, {.indirectArgumentIndex = 1, .offset = 8}})
+            .get());
+    arguments = device->newArgumentEncoderWithLayout(layout.get());
+}
+
+GantrelTellanTexture* AnyArguments::colorTarget() {
+    const auto& textures = someObjects().textures;
+    return textures.empty() ? nullptr : textures[0].get();
+}
+
+std::uint64_t AnyArguments::format() {
+    constexpr std::uint64_t usual[] = {10,  25,  55,  70,  71,  80,  90,  105, 115, 125, 130,
+                                       131, 134, 140, 152, 204, 250, 252, 253, 260, 261, 500};
+    return once(8) ? below(700) : usual[below(std::size(usual))];
 }
 
 std::uint64_t AnyArguments::number() {

@@ -5,6 +5,8 @@
 #include <array>
 #include <memory>
 #include <random>
+#include <span>
+#include <tuple>
 #include <vector>
 
 #include "driver/device/device.h"
@@ -13,11 +15,13 @@
 #include "platform/gantrel/command_queue.h"
 #include "platform/gantrel/indirect.h"
 #include "platform/tellan/tlq_pipeline_descriptors.h"
+#include "platform/tellan/tlq_rasterization_rate_map.h"
 #include "tests/device/new_device.h"
 
 namespace Zarn {
 
-/// The objects of a device. Threads may share them.
+/// The objects of a device. Threads may share them. Those that the GPU had no memory for are
+/// missing.
 struct Objects {
     explicit Objects(Ref<ZarnFenworDevice> device = newDevice());
 
@@ -35,18 +39,42 @@ struct Objects {
     Ref<_TLQDepthStencilState> depthStencil;
     Ref<GantrelTellanFence> fence = device->newFence();
     Ref<GantrelTellanEvent> event = device->newSharedEvent();
-    Ref<GantrelTellanHeap> heap;
+    std::vector<Ref<_TLQHeap>> heaps;  ///< of all types
     Ref<GantrelTellanResidencySet> residencySet;
     Ref<TLQCounterSampleBuffer> samples;
     Ref<TLQCounterHeap> counters;
     Ref<GantrelTellanTensor> tensor;
     Ref<_TLQ4ArgumentTable> table;
+    Ref<TLQLibrary> library;
+    Ref<_TLQBinaryArchive> archive;
+    Ref<GantrelTellanVisibleFunctionTable> functions;
+    Ref<GantrelTellanIntersectionFunctionTable> intersections;
+    Ref<_TLQTextureViewPool> views;
+    Ref<_TLQRasterizationRateMap> rates;
+    Ref<TLQResourceGroup> group;
+    Ref<GantrelTellanIndirectArgumentEncoder> arguments;
     Ref<GantrelTellanBuffer> untouched;  ///< nobody names it
 };
 
 class AnyArguments {
 public:
-    AnyArguments(Objects& objects, std::uint64_t seed) : objects(objects), _random(seed) {}
+    AnyArguments(Objects& objects, std::uint64_t seed) : objects(objects), _seed(seed) { begin(0); }
+
+    /// From here on, all is drawn as it was the last time at this place, whatever came before.
+    void begin(std::uint64_t place) {
+        _place = place;
+        _random.seed(_seed << 32 | place);
+    }
+    void beginNext() { begin(_place + 1); }
+    /// Whatever `use` draws, the next draws are the same.
+    template <class Use>
+    void aside(Use use) {
+        const auto seed = _random();
+        const auto random = _random;
+        _random.seed(seed);
+        use();
+        _random = random;
+    }
 
     std::uint64_t below(std::uint64_t end) { return _random() % end; }
     bool once(std::uint64_t in) { return below(in) == 0; }
@@ -58,6 +86,8 @@ public:
 
     GantrelTellanBuffer* buffer() { return any(&Objects::buffers); }
     GantrelTellanTexture* texture() { return any(&Objects::textures); }
+    /// That the pipelines draw to.
+    GantrelTellanTexture* colorTarget();
     _TLQSamplerState* sampler() { return any(&Objects::samplers); }
     _TLQComputePipelineState* kernel() { return any(&Objects::kernels); }
     _TLQRenderPipelineState* shape() { return any(&Objects::shapes); }
@@ -67,6 +97,15 @@ public:
     GantrelTellanResource* resource() {
         return once(2) ? static_cast<GantrelTellanResource*>(buffer()) : texture();
     }
+    _TLQHeap* anyHeap() { return any(&Objects::heaps); }
+    /// One that resources are placed in.
+    GantrelTellanHeap* heap() { return dynamic_cast<GantrelTellanHeap*>(anyHeap()); }
+    GantrelTellanResidencySet* residencySet() { return perhaps(&Objects::residencySet); }
+    GantrelTellanVisibleFunctionTable* functions() { return perhaps(&Objects::functions); }
+    GantrelTellanIntersectionFunctionTable* intersections() {
+        return perhaps(&Objects::intersections);
+    }
+    TLQResourceGroup* group() { return perhaps(&Objects::group); }
     template <class T>
     T* perhaps(Ref<T> Objects::*object) {
         return once(8) ? nullptr : (someObjects().*object).get();
@@ -81,6 +120,10 @@ public:
     TLQRegion region() { return {origin(), size()}; }
     TLQRange range() { return {number(), little()}; }
     TLQTensorSlice slice() { return {{below(3), below(3)}, {little(), little()}}; }
+    std::uint64_t options() {
+        return once(16) ? number() : below(4) << 4 | below(2) | below(3) << 8;
+    }
+    std::uint64_t format();
 
     static constexpr std::size_t most = 200;
     /// As many as any range that is not refused.
@@ -98,19 +141,46 @@ public:
         for (auto& value : _reals) value = real();
         return _reals.data();
     }
+    const TLQRegion* regions() {
+        for (auto& value : _regions) value = region();
+        return _regions.data();
+    }
+    const TLQVertexAmplificationViewMapping* viewMappings() {
+        return reinterpret_cast<const TLQVertexAmplificationViewMapping*>(numbers());
+    }
+    TLQColorAttachmentMap* attachmentMap() { return _attachmentMap.get(); }
+    /// Any structures, some of them missing.
+    GantrelInstancedStructures structures() { return {array(&AnyArguments::structure), below(9)}; }
     const void* bytes() const { return _bytes.data(); }
+    std::uint32_t* word() { return once(4) ? nullptr : &_word; }
     std::uint64_t byteCount() { return once(8) ? below(_bytes.size()) : below(300); }
 
     /// Half of what calls get is of this thread alone. Between two calls it releases all that and
     /// makes it anew, also while encoders still use it.
     bool ownsSome = false;
+    bool hasMemory = true;  ///< else nothing is made that cannot be without
     void beginCall() {
-        if (!ownsSome || (_own && !once(100))) return;
+        if (!ownsSome || (_own && !once(300))) return;
         _own = std::make_unique<Objects>(objects.device);
         ++releases;
     }
     std::uint64_t releases = 0;
     Objects& someObjects() { return _own && once(2) ? *_own : objects; }
+    /// Those that only this thread uses: for calls that one thread at a time may make.
+    Objects& ownObjects() { return _own ? *_own : objects; }
+
+    /// What a call has made takes a place among this thread's own objects, so that other calls get
+    /// it; what was there is released.
+    template <class Made>
+    void keep(Ref<Made> made) {
+        if (!made || !_own) return;
+        if constexpr (std::is_base_of_v<GantrelTellanResource, Made>) {
+            if (made->resourceSize() > largestKept) return;
+        }
+        std::apply([&](auto... places) { (put(made, places), ...); }, placesOfObjects);
+    }
+    template <class Answer>
+    void keep(const Answer&) {}
 
     Objects& objects;
 
@@ -122,11 +192,39 @@ private:
         return index == objects.size() ? nullptr : objects[index].get();
     }
 
+    static constexpr std::uint64_t largestKept = 4 << 20;  ///< calls work on all of an object
+    static constexpr std::size_t mostKept = 20;
+    static constexpr std::tuple placesOfObjects{
+        &Objects::buffers,       &Objects::textures, &Objects::samplers,   &Objects::kernels,
+        &Objects::shapes,        &Objects::commands, &Objects::structures, &Objects::depthStencil,
+        &Objects::fence,         &Objects::event,    &Objects::heaps,      &Objects::residencySet,
+        &Objects::samples,       &Objects::counters, &Objects::tensor,     &Objects::table,
+        &Objects::library,       &Objects::archive,  &Objects::functions,  &Objects::views,
+        &Objects::intersections, &Objects::rates,    &Objects::group,      &Objects::arguments};
+    template <class Made, class Place>
+    void put(Ref<Made>& made, Place place) {
+        auto& there = (*_own).*place;
+        if constexpr (std::is_same_v<Ref<Made>&, decltype(there)>) {
+            there = made;
+        } else if constexpr (std::is_same_v<std::vector<Ref<Made>>&, decltype(there)>) {
+            if (there.size() < mostKept) return there.push_back(made);
+            there[below(there.size())] = made;
+        } else {
+            return;
+        }
+        ++releases;
+    }
+
     std::unique_ptr<Objects> _own;
 
+    const std::uint64_t _seed;
+    std::uint64_t _place = 0;
     std::mt19937_64 _random;
     std::array<std::uint64_t, most> _numbers;
     std::array<float, most> _reals;
+    std::array<TLQRegion, most> _regions;
+    std::uint32_t _word = 0;
+    const Ref<TLQColorAttachmentMap> _attachmentMap = platform::make<TLQColorAttachmentMap>();
     std::vector<std::uint8_t> _bytes = std::vector<std::uint8_t>(100000, 7);
 };
 
