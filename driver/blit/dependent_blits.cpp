@@ -13,10 +13,9 @@ GPUVirtualAddressRange levelRange(const Texture& texture, const TexturePlace& pl
     if (texture.layout.order == Order::linear || texture.layout.order == Order::interchange) {
         return {start, texture.getPlaneSize(View::gpu, plane, false)};
     }
-    const auto end = level + 1 < texture.levelCount
-                         ? texture.getLevelOffset(View::gpu, level + 1, plane)
-                         : texture.getMipmapSize(View::gpu, plane);
-    return {start, end - texture.getLevelOffset(View::gpu, level, plane)};
+    // Views of textures in blocks are shown levels behind their own last one.
+    return {start, texture.getLevelOffset(View::gpu, level + 1, plane) -
+                       texture.getLevelOffset(View::gpu, level, plane)};
 }
 
 GPUVirtualAddressRange metadataRange(const Texture& texture, const TexturePlace& place) {

@@ -592,6 +592,32 @@ TEST_F(BlitEncoders, WaitForTheTexelsThatTheyRead) {
               1u);
 }
 
+/// Views of textures in blocks have no such levels: they end before.
+TEST_F(BlitEncoders, WaitForLevelsOfASingleBlock) {
+    constexpr std::uint64_t bc1 = 130, levels = 6, blockBytes = 8;
+    const auto descriptor = platform::make<TLQTextureDescriptor>();
+    descriptor->pixelFormat = bc1;
+    descriptor->width = 36;
+    descriptor->height = 20;
+    descriptor->mipmapLevelCount = levels;
+    const auto texture = device->newTextureWithDescriptor(descriptor.get());
+    const auto block = counting(blockBytes);
+    const auto barriers = [&](std::uint64_t filled, std::uint64_t copied) {
+        const auto buffer = queue->commandBuffer();
+        const auto encoder = buffer->blitCommandEncoder();
+        const std::uint64_t color = 0;
+        const TLQSize size{1, 1, 1};
+        encoder->fillTexture(texture.get(), filled, 0, {{}, size}, &color, blockBytes);
+        encoder->copyFromBuffer(block.get(), 0, blockBytes, 0, size, texture.get(), 0, copied, {});
+        encoder->endEncoding();
+        return countOf("Synchronise", *buffer);
+    };
+    for (std::uint64_t level = 0; level < levels; ++level) {
+        EXPECT_EQ(barriers(level, level), 1u) << level;
+        EXPECT_EQ(barriers(level, (level + 1) % levels), 0u) << level;
+    }
+}
+
 // ---- Records of hardware commands
 
 /// Bytes of fences beside each record.
