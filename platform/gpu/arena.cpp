@@ -202,14 +202,14 @@ struct Arena::State {
     /// answer: whether it has all its pages.
     bool clear(std::uint64_t address, std::uint64_t size, bool isUsedAgain) {
         if (isChild) return false;
-        // What comes and goes has its pages, so there is no need to ask for them.
-        if (isUsedAgain) {
-            std::memset(base + address, 0, size);
-            return true;
+        if (size > largestKept) {
+            giveBack(address, size);
+            return false;
         }
-        if (size <= largestKept) return clearTouched(address, address + size) == size;
-        giveBack(address, size);
-        return false;
+        if (!isUsedAgain) return clearTouched(address, address + size) == size;
+        // What comes and goes has its pages, so there is no need to ask for them.
+        std::memset(base + address, 0, size);
+        return true;
     }
     void giveFree(std::uint64_t address, std::uint64_t size, bool hasPages) {
         auto& free = freeIn(address);

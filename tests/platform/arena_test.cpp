@@ -1,6 +1,7 @@
 #include "platform/gpu/arena.h"
 
 #include <gtest/gtest.h>
+#include <sys/mman.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -40,6 +41,23 @@ TEST_F(ArenaTest, NewMemoryIsZeroWhateverWasThere) {
         EXPECT_TRUE(isZero(second));
         arena.free(second);
     }
+}
+
+/// Several neighbours that wait for somebody are as good as one large range.
+TEST_F(ArenaTest, WhatIsTooLargeToWaitKeepsNoPages) {
+    std::vector<Allocation> parts(4);
+    for (auto& part : parts) part = arena.allocate(30 * MiB, Zone::general);
+    for (const auto& part : parts) {
+        std::memset(part.cpu, 1, part.size);
+        arena.free(part);
+    }
+    const auto whole = arena.allocate(120 * MiB, Zone::general);
+    EXPECT_EQ(whole.gpuAddress, parts.front().gpuAddress);
+    std::memset(whole.cpu, 1, whole.size);
+    arena.free(whole);
+    std::vector<unsigned char> pages(whole.size / 4096);
+    ASSERT_EQ(mincore(whole.cpu, whole.size, pages.data()), 0);
+    EXPECT_EQ(std::count(pages.begin(), pages.end(), 0), std::ptrdiff_t(pages.size()));
 }
 
 TEST_F(ArenaTest, OneDistanceLiesBetweenCpuAndGpuAddresses) {
