@@ -131,6 +131,8 @@ protected:
     GantrelMemory* _memory = nullptr;
     std::uint64_t _options = 0;
     GantrelTellanHeap* _heap = nullptr;
+    /// Goes behind the memory: at its end, the device gives all that is free back to the system.
+    GantrelKeptDevice _keptDevice;
     Ref<platform::Object> _keeper;  ///< what the memory belongs to: a surface, a heap, a parent
 
 private:
@@ -141,7 +143,6 @@ private:
     GantrelLivingResources* _living = nullptr;  ///< the list that it is in
     std::size_t _livingPlace = 0;               ///< in that list
 
-    GantrelKeptDevice _keptDevice;
     std::uint64_t _purgeableState = TLQPurgeableStateNonVolatile;
 };
 

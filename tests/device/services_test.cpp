@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <map>
@@ -230,7 +231,7 @@ TEST_IN_FRESH_PROCESS(DeviceServices, MemoryGoesBackToTheSystem) {
         {
             const auto queue = device->newCommandQueue();
             std::vector<Ref<GantrelTellanCommandBuffer>> open;
-            for (int i = 0; i < 1000; ++i) {
+            for (int i = 0; i < 2000; ++i) {
                 open.push_back(queue->commandBuffer());
                 open.back()->computeCommandEncoder()->endEncoding();
             }
@@ -239,6 +240,11 @@ TEST_IN_FRESH_PROCESS(DeviceServices, MemoryGoesBackToTheSystem) {
         purges ? device->_purgeDevice() : void(device = nullptr);
         EXPECT_LT(residentMemory(), 40u);
     }
+    auto last = newDevice()->newBufferWithLength(60 << 20, 0);  // it keeps the device
+    std::memset(last->virtualAddress(), 1, last->length());
+    EXPECT_GT(residentMemory(), 60u);
+    last = nullptr;
+    EXPECT_LT(residentMemory(), 40u);
 }
 
 /// What the analytics service was sent by an application, by the name of the event.
