@@ -345,7 +345,8 @@ void GantrelTellanCommandBuffer::waitUntilCompleted() {
     if (status() == TLQCommandBufferStatusEncoding) {
         return TLQReportFailure(0, __func__, "This command buffer was never committed");
     }
-    if (completing == this) return;  // the wait ends behind the handlers
+    // The wait ends behind the handlers.
+    if (completing == this || _inFlight->isEmpty()) return;
     platform::gpu::KernelQueue::leaveToOthers();
     _inFlight->wait();
 }

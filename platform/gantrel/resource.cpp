@@ -588,6 +588,8 @@ GantrelTellanFence::~GantrelTellanFence() { _indices->giveBack(_fenceIndex); }
 
 bool GantrelTellanEvent::waitUntilSignaledValue(std::uint64_t value, std::uint64_t timeoutMS) {
     constexpr std::uint64_t longest = platform::gpu::Event::noTimeout;
+    if (_event->value() >= value) return true;
+    if (timeoutMS == 0) return false;
     platform::gpu::KernelQueue::leaveToOthers();
     return _event->wait(value, std::uint32_t(std::min(timeoutMS, longest)));
 }

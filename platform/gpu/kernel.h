@@ -73,7 +73,7 @@ public:
     /// Whoever waits for a submission calls this first. Events need no call.
     void hurry();
 
-    /// For whoever is about to wait. Where `completed` does, on its queue's thread, another thread
+    /// For whoever has to wait now. Where `completed` does, on its queue's thread, another thread
     /// goes on with the queue: what is waited for may be behind.
     static void leaveToOthers();
 

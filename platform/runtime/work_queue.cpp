@@ -147,6 +147,11 @@ void WorkGroup::leave() {
     for (auto& [queue, work] : due) queue->async(std::move(work));
 }
 
+bool WorkGroup::isEmpty() {
+    std::lock_guard lock(_mutex);
+    return _inside == 0;
+}
+
 void WorkGroup::wait() {
     std::unique_lock lock(_mutex);
     _emptied.wait(lock, [this] { return _inside == 0; });

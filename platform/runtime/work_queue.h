@@ -50,6 +50,7 @@ class WorkGroup : public Object, public RecycledMemory {
 public:
     void enter();
     void leave();
+    bool isEmpty();
     /// Returns when as many have left as entered; at once for an empty group.
     void wait();
     /// Runs the closure on the queue once the group is empty; soon, when it is empty already.

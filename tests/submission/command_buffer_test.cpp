@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 
 #include <array>
+#include <atomic>
+#include <chrono>
 #include <sstream>
 #include <thread>
 
@@ -61,6 +63,27 @@ TEST_F(ClassicCommandBuffer, HandlersMayWaitForWhatIsDone) {
     buffer->commit();
     buffer->waitUntilCompleted();
     EXPECT_EQ(status, TLQCommandBufferStatusCompleted);
+}
+
+/// Only one that really waits lets those behind it go first.
+TEST_F(ClassicCommandBuffer, HandlersRunInTheOrderOfTheirQueue) {
+    const auto event = device->newSharedEvent();
+    const auto done = queue->commandBuffer(), behind = queue->commandBuffer();
+    done->commit();
+    done->waitUntilCompleted();
+    std::atomic<int> handlersDone{0};
+    buffer->addCompletedHandler([&](auto*) {
+        done->waitUntilCompleted();
+        EXPECT_TRUE(event->waitUntilSignaledValue(0, 20000));
+        EXPECT_FALSE(event->waitUntilSignaledValue(1, 0));
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        EXPECT_EQ(handlersDone++, 0);
+    });
+    behind->addCompletedHandler([&](auto*) { EXPECT_EQ(handlersDone++, 1); });
+    buffer->commit();
+    behind->commit();
+    buffer->waitUntilCompleted();
+    behind->waitUntilCompleted();
 }
 
 TEST_F(ClassicCommandBuffer, HandlersMayWaitForWhatComesBehind) {
