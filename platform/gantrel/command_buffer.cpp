@@ -141,13 +141,10 @@ void GantrelTellanCommandBufferBase::submit(
     platform::gpu::KernelQueue& queue, const GantrelCommandQueueCommandBufferArgs& args,
     bool everyRecordIsFirst, const std::vector<Ref<GantrelTellanResidencySet>>& residencySets,
     std::span<std::uint8_t> encoderStatuses) {
-    std::uint64_t recording;
-    {
-        std::lock_guard guard(_outcomeLock);
-        recording = _recording;
-        _status = TLQCommandBufferStatusCommitted;
-        _kernelQueue = &queue;
-    }
+    // Whoever learns that it is committed hurries the queue, which must know it by then.
+    std::lock_guard guard(_outcomeLock);
+    _status = TLQCommandBufferStatusCommitted;
+    _kernelQueue = &queue;
     auto submission = _storage->submission(args);
     submission.everyRecordIsFirst = everyRecordIsFirst;
     submission.encoderStatuses = encoderStatuses;
@@ -156,7 +153,7 @@ void GantrelTellanCommandBufferBase::submit(
         submission.residencySets.push_back(set->residencyInfo().resourceID);
     }
     _inFlight->enter();
-    submission.completed = Completion([self = Ref(this), recording, storage = _storage,
+    submission.completed = Completion([self = Ref(this), recording = _recording, storage = _storage,
                                        device = GantrelKeptDevice(_device),
                                        inFlight = _inFlight](const auto& faults) mutable {
         Ref<TLQError> error;

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <array>
 #include <atomic>
 #include <chrono>
@@ -84,6 +85,28 @@ TEST_F(ClassicCommandBuffer, HandlersRunInTheOrderOfTheirQueue) {
     behind->commit();
     buffer->waitUntilCompleted();
     behind->waitUntilCompleted();
+}
+
+/// The GPU holds records back until somebody waits, or for a second.
+TEST_F(ClassicCommandBufferThreads, WaitForWhatAnotherOneCommits) {
+    using Clock = std::chrono::steady_clock;
+    Clock::duration longest{};
+    for (int round = 0; round < 300; ++round) {
+        const auto commands = queue->commandBuffer();
+        commands->computeCommandEncoder()->endEncoding();
+        std::atomic<bool> looksOut{false};
+        std::thread waiter([&] {
+            looksOut = true;
+            while (commands->status() == TLQCommandBufferStatusEncoding) std::this_thread::yield();
+            const auto start = Clock::now();
+            commands->waitUntilCompleted();
+            longest = std::max(longest, Clock::now() - start);
+        });
+        while (!looksOut) std::this_thread::yield();
+        commands->commit();
+        waiter.join();
+    }
+    EXPECT_LT(longest, std::chrono::milliseconds(900));
 }
 
 TEST_F(ClassicCommandBuffer, HandlersMayWaitForWhatComesBehind) {
