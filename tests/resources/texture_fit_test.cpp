@@ -11,13 +11,22 @@ namespace {
 
 using platform::make;
 
-constexpr std::uint64_t RG32 = 103, RGBA32 = 123, BC7 = 152, stencil = 261, video420 = 500;
+constexpr std::uint64_t R16 = 20, RG8 = 30, RG8Uint = 33, RG32 = 103, RGBA32 = 123, BC7 = 152,
+                        stencil = 261, video420 = 500;
 
-struct WhatFits : RuntimeTextures {};
+struct WhatFits : RuntimeTextures {
+    Ref<_TLQHeap> heapOfPages() {
+        TLQHeapDescriptor descriptor;
+        descriptor.type = TLQHeapTypeSparse;
+        descriptor.size = 1 << 20;
+        descriptor.sparsePageSize = TLQSparsePageSize16;
+        return device->newHeapWithDescriptor(&descriptor);
+    }
+};
 
 struct Kind {
     std::uint64_t type = TLQTextureType2D, pixelFormat = RGBA8, width = 64, height = 64, depth = 1,
-                  levels = 1, samples = 1, arrayLength = 1;
+                  levels = 1, samples = 1, arrayLength = 1, footprint = 0;
 };
 
 Ref<TLQTextureDescriptor> describe(const Kind& kind) {
@@ -26,6 +35,7 @@ Ref<TLQTextureDescriptor> describe(const Kind& kind) {
     descriptor->depth = kind.depth;
     descriptor->sampleCount = kind.samples;
     descriptor->arrayLength = kind.arrayLength;
+    descriptor->compressionFootprint = kind.footprint;
     return descriptor;
 }
 
@@ -159,6 +169,8 @@ TEST_F(WhatFits, Views) {
         {"pixels for samples", {.type = samples, .samples = 4}, RGBA8, flat, false},
         {"stencil", {.pixelFormat = depthStencil}, stencil, flat, true},
         {"colours of a stencil", {.pixelFormat = depthStencil}, R8, flat, false},
+        {"the same tiles", {.pixelFormat = RG8, .footprint = 2}, RG8Uint, flat, true},
+        {"larger tiles", {.pixelFormat = RG8, .footprint = 2}, R16, flat, false},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
@@ -200,13 +212,22 @@ TEST_F(WhatFits, SparseTexturesThatTheCPUDoesNotSee) {
     EXPECT_EQ(unseen->sparseTextureTier(), 2u);
 }
 
+/// An entry for each page, however far the texture is compressed.
+TEST_F(WhatFits, PageTables) {
+    const auto heap = heapOfPages();
+    for (const std::uint64_t footprint : {0, 3}) {
+        const auto texture = heap->newTextureWithDescriptor(
+            describe({.pixelFormat = RGBA32, .width = 1024, .height = 1024, .footprint = footprint})
+                .get());
+        ASSERT_NE(implOf(*texture).compressedLevelCount(), 0u);
+        constexpr std::uint64_t pages = 1024, entryBytes = 8;
+        EXPECT_EQ(implOf(*texture).getPlaneSize(Zarn::View::gpu, 0, false), pages * entryBytes);
+    }
+}
+
 /// Views find the pages of their texture, or there are none.
 TEST_F(WhatFits, ViewsOfSparseTextures) {
-    TLQHeapDescriptor descriptor;
-    descriptor.type = TLQHeapTypeSparse;
-    descriptor.size = 1 << 20;
-    descriptor.sparsePageSize = TLQSparsePageSize16;
-    const auto heap = device->newHeapWithDescriptor(&descriptor);
+    const auto heap = heapOfPages();
     const auto blocks = heap->newTextureWithDescriptor(
         describe({.pixelFormat = ASTC4x4, .width = 256, .height = 256, .levels = 3}).get());
     ASSERT_TRUE(blocks);

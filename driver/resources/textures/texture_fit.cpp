@@ -2,6 +2,7 @@
 
 #include "driver/common/bits.h"
 #include "driver/resources/textures/compression_metadata.h"
+#include "driver/texture_access/interchange_memory.h"
 #include "platform/panesh/panesh.h"
 
 namespace Zarn {
@@ -81,6 +82,19 @@ bool fitsInOneRun(const Texture& texture, const ShownPlane& first) {
 
 // ---- Views
 
+/// The GPU takes tiles for as large as those of the view's own format, unless a surface has them.
+bool findsItsTiles(const Texture& view) {
+    if (view.layout.order != Order::interchange || view.params.surface) return true;
+    const auto tileBytes = [&](std::uint64_t pixelFormat, std::size_t footprint) {
+        return InterchangeTiledMemory::getPlaneInfo(0, pixelFormat, view.format.bytesPerElement())
+            .tileBytes[footprint];
+    };
+    const std::size_t footprint = view.compressedLevelCount() ? std::size_t(view.footprint()) : 0;
+    const auto own = view.params.pixelFormat, stored = view.storedFormat();
+    return tileBytes(own, 0) == tileBytes(stored, 0) &&
+           tileBytes(own, footprint) == tileBytes(stored, footprint);
+}
+
 /// What tells where the levels and slices of a texture lie, apart from its size.
 bool haveSameShape(const Texture& view, const Texture& parent) {
     const auto dimension = [](const Texture& texture) {
@@ -94,9 +108,9 @@ bool haveSameShape(const Texture& view, const Texture& parent) {
            // Their twiddled levels are padded in another way.
            (view.layout.order != Order::twiddled ||
             view.format.isASTC() == parent.format.isASTC()) &&
-           // Interchange tiles have the size that their format wants.
            view.getStride(View::backing, Units::bytes) ==
-               parent.getStride(View::backing, Units::bytes);
+               parent.getStride(View::backing, Units::bytes) &&
+           findsItsTiles(view);
 }
 
 }  // namespace

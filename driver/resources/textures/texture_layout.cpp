@@ -66,8 +66,10 @@ Texture::Blocks Texture::levelInBlocks(std::uint32_t level) const {
             std::max<std::uint64_t>((size.height + extra) >> level, 1)};
 }
 
+/// Pages that a table leads to hold as many texels with losses as without.
 bool Texture::isReduced(std::uint32_t level) const {
-    return level < compressedLevelCount() && footprint() != ZarnTextureFootprint::lossless;
+    return !hasPageTable() && level < compressedLevelCount() &&
+           footprint() != ZarnTextureFootprint::lossless;
 }
 
 std::optional<TileShape> Texture::tileOfLevel(std::uint32_t level, std::uint32_t plane) const {
