@@ -112,6 +112,11 @@ bool hasNativeMacroblocks(std::uint64_t pixelFormat) {
     return find(kNativeFormats, pixelFormat) != nullptr;
 }
 
+std::uint8_t nativeFootprint(std::uint64_t pixelFormat) {
+    const auto* range = find(kNativeFormats, pixelFormat);
+    return range ? range->footprint : 0;
+}
+
 std::optional<MacroblockCoding> macroblockCoding(const TextureDescription& texture) {
     const auto config = getCompressionCodecConfig(texture.compression);
     const bool raw = config == CompressionCodecConfig::storeRaw;

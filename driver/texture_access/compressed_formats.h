@@ -35,6 +35,8 @@ struct MacroblockCoding {
 /// Whether textures of the format are compressed outside of the interchange layout. Blits could not
 /// view macroblocks of the others in any format that keeps their bits.
 bool hasNativeMacroblocks(std::uint64_t pixelFormat);
+/// The only one that the format has there; 0: none.
+std::uint8_t nativeFootprint(std::uint64_t pixelFormat);
 
 /// Nothing for a texture that the CPU cannot access: its format, sample count or footprint has no
 /// codec in its memory order.

@@ -12,6 +12,7 @@
 #include "driver/texture_access/region_copy.h"
 #include "driver/texture_access/sparse_layout.h"
 #include "driver/texture_access/tile_shape.h"
+#include "platform/gpu/lossy_memory.h"
 
 namespace host {
 
@@ -90,16 +91,6 @@ Levels levelsOf(const TextureDescription& texture) {
     return {texture.width, texture.height,
             std::uint64_t{texture.bytesPerElement} * texture.sampleCount,
             texture.layout.order == Order::tiled, isLossy ? texture.compressedLevelCount : 0};
-}
-
-/// Of textures that are no shared surfaces: the only one that their format has.
-std::uint32_t footprintOf(const TextureDescription& texture) {
-    for (std::uint32_t footprint = 1; footprint < 4; ++footprint) {
-        auto lossy = texture;
-        lossy.compression.set<ZarnTextureCompressionSettings::Footprint>(footprint);
-        if (macroblockCoding(lossy)) return footprint;
-    }
-    return 0;
 }
 
 /// 0 for textures without a page table.
@@ -250,8 +241,8 @@ GpuImage::GpuImage(const platform::gpu::Launch& launch, const Words& words)
     }
 }
 
-// No word says how far a texture is compressed. The room between its texels and their headers does,
-// except for single layers of an array: what other layers take lies there, too.
+// No word says how far a texture is compressed. It is noted for the memory of textures; in shared
+// surfaces, the room between the texels and their headers tells.
 
 namespace {
 
@@ -274,18 +265,27 @@ std::uint64_t sliceCount(ImageKind kind, std::uint64_t extent) {
 
 void GpuImage::measureTiles(const Words& words) {
     const auto across = words.extent + 1;
-    // Bytes have tiles of either size. This format of them has small ones.
-    constexpr std::uint64_t alpha8 = 1;
-    if (_texture.bytesPerElement == 1 && divideUp(words.width, 32) < across) {
+    // Bytes have tiles of either size. This format of them has small ones, which show in wide
+    // textures by their number and in compressed ones by their room.
+    constexpr std::uint64_t alpha8 = 1, largeTile = 32, leastBytes = 512;
+    const auto largeTiles = across * divideUp(words.height, largeTile);
+    if (_texture.bytesPerElement == 1 &&
+        (divideUp(words.width, largeTile) < across ||
+         (_metadata && _metadata - _address < largeTiles * leastBytes))) {
         _texture.pixelFormat = alpha8;
     }
     const auto tiles = interchangeTiles(_texture);
     std::uint32_t footprint = 0;
     if (_metadata) {
         _texture.compressedLevelCount = 1;
-        const auto room =
-            (_metadata - _address) / (across * divideUp(words.height, tiles.macroblock.tileHeight));
-        while (footprint < 3 && tiles.tileBytes[footprint] > room) ++footprint;
+        footprint = platform::gpu::footprintAt(_address);
+        if (tiles.tileBytes[footprint] == 0) --footprint;  // the format cannot be made as small
+        const auto count = across * divideUp(words.height, tiles.macroblock.tileHeight);
+        const auto fits = [&] {
+            const auto size = roundUp(count * tiles.tileBytes[footprint], smallestAlignment);
+            return size <= _metadata - _address;
+        };
+        while (footprint < 3 && !fits()) ++footprint;
         _texture.compression.set<ZarnTextureCompressionSettings::Footprint>(footprint);
     }
     _stride = across * tiles.tileBytes[footprint];
@@ -312,9 +312,11 @@ void GpuImage::measureLevels(const Words& words) {
                        words.hasAlignedLayers ? kTileBytes : smallestAlignment);
     };
     _sliceBytes = sliceBytes();
-    const auto slices = sliceCount(words.kind, words.extent);
-    if (_metadata && words.pageBytes == 0 && _metadata - _address < slices * _sliceBytes) {
-        _texture.compression.set<ZarnTextureCompressionSettings::Footprint>(footprintOf(_texture));
+    if (!_metadata || words.pageBytes != 0) return;
+    const auto lossless = sliceCount(words.kind, words.extent) * _sliceBytes;
+    if (_metadata - _address < lossless || platform::gpu::footprintAt(_address) != 0) {
+        _texture.compression.set<ZarnTextureCompressionSettings::Footprint>(
+            nativeFootprint(_texture.pixelFormat));
         _sliceBytes = sliceBytes();
     }
 }

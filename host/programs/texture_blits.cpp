@@ -400,21 +400,21 @@ void copyHeaders(Launch& launch) {
     }
 }
 
-/// The room of a macroblock.
-std::uint64_t macroblockBytes(const Launch& launch, std::uint16_t compressionMode,
+/// The room of a macroblock. With losses it is half, except where tiles have the size of one.
+std::uint64_t macroblockBytes(const Launch& launch, const FastClearArguments& arguments,
                               std::uint32_t texelBytes) {
     constexpr std::uint32_t packedTexel = 5;  // of 8 bytes, where it is not compressed
-    const bool isPacked = texelBytes == packedTexel;
-    const std::uint64_t bytes = 256 * (isPacked ? 8 : texelBytes);
-    switch (compressionMode) {
+    constexpr std::uint16_t lossless = 8;
+    const std::uint64_t bytes = 256 * (texelBytes == packedTexel ? 8 : texelBytes);
+    if (arguments.compressionMode == lossless) return bytes;
+    if (!arguments.isLargeInterchange) return bytes / 2;
+    switch (arguments.compressionMode) {
         case 4:
             return bytes / 2;
         case 5:
             return bytes * 5 / 8;
         case 6:
-            return isPacked ? bytes / 2 : bytes * 3 / 4;
-        case 8:
-            return bytes;
+            return bytes * 3 / 4;
         default:
             launch.fault(0, "no program here clears macroblocks of that kind");
     }
@@ -424,7 +424,7 @@ std::uint64_t macroblockBytes(const Launch& launch, std::uint16_t compressionMod
 void clearTexels(Launch& launch, RunAs stage, std::uint32_t texelBytes) {
     const auto arguments = launch.buffer<const FastClearArguments>(0)[0];
     const auto data = launch.buffer<std::uint8_t>(1);
-    const auto blockBytes = macroblockBytes(launch, arguments.compressionMode, texelBytes);
+    const auto blockBytes = macroblockBytes(launch, arguments, texelBytes);
     const auto threadsPerBlock = (texelBytes + 1) / 2;
     const MacroblockSides block(arguments.sampleCount);
     const auto tile = tileSize(8 * blockBytes / 256 * arguments.sampleCount);

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/gantrel/device.h"
+#include "platform/gpu/lossy_memory.h"
 
 namespace {
 
@@ -11,9 +12,21 @@ std::uint64_t facesOf(std::uint64_t textureType) {
     return cube ? 6 : 1;
 }
 
+/// The last step of an initializer that gives a texture memory.
+bool noteLosses(const GantrelTellanTexture& texture, const TLQTextureDescriptor& descriptor,
+                std::uint64_t size) {
+    constexpr std::uint64_t smallest = 3;  // others mean that nothing may be lost
+    const auto footprint = descriptor.compressionFootprint;
+    if (footprint != 0 && footprint <= smallest) {
+        platform::gpu::noteLossyMemory(&texture, texture._res.baseAddress, size,
+                                       std::uint32_t(footprint));
+    }
+    return true;
+}
+
 }  // namespace
 
-GantrelTellanTexture::~GantrelTellanTexture() = default;
+GantrelTellanTexture::~GantrelTellanTexture() { platform::gpu::forgetLossyMemory(this); }
 
 bool GantrelTellanTexture::describe(const TLQTextureDescriptor* descriptor) {
     if (!descriptor) return false;
@@ -39,7 +52,8 @@ bool GantrelTellanTexture::initWithPrimaryBuffer(GantrelTellanBuffer* primary, s
                                                  const GantrelResourceArgs&) {
     return describe(descriptor) &&
            adoptMemory(primary->device(), primary->ownPiece(bufferOffset, length),
-                       primary->resourceOptions());
+                       primary->resourceOptions()) &&
+           noteLosses(*this, *descriptor, length);
 }
 
 bool GantrelTellanTexture::initWithDevice(GantrelTellanDevice* device,
@@ -54,7 +68,8 @@ bool GantrelTellanTexture::initWithDevice(GantrelTellanDevice* device,
         return true;
     }
     const auto size = std::max(sysMemSize, vidMemSize);
-    return adoptMemory(device, GantrelAllocate(size, platform::gpu::Zone::general), options);
+    return adoptMemory(device, GantrelAllocate(size, platform::gpu::Zone::general), options) &&
+           noteLosses(*this, *descriptor, size);
 }
 
 bool GantrelTellanTexture::initWithDevicePlacementSparseBytes(
@@ -94,7 +109,8 @@ bool GantrelTellanTexture::initWithDevice(GantrelTellanDevice* device,
                                           GantrelDeallocator deallocator) {
     if (!pointer || sysMemLength < sysMemSize || !describe(descriptor)) return false;
     return adoptMemory(device, GantrelAdopt(pointer, sysMemLength, std::move(deallocator)),
-                       descriptor->resourceOptions);
+                       descriptor->resourceOptions) &&
+           noteLosses(*this, *descriptor, sysMemSize);
 }
 
 bool GantrelTellanTexture::initWithHeap(GantrelTellanHeap* heap, GantrelTellanResource* resource,
@@ -107,7 +123,7 @@ bool GantrelTellanTexture::initWithHeap(GantrelTellanHeap* heap, GantrelTellanRe
     _heap = heap;
     _keeper = resource;
     _res.heapPlacement = offset + 1;
-    return true;
+    return noteLosses(*this, *descriptor, length);
 }
 
 bool GantrelTellanTexture::initWithBuffer(GantrelTellanBuffer* buffer,

@@ -19,7 +19,7 @@ namespace Zarn {
 namespace {
 
 /// Surfaces have tiles, which may be compressed.
-enum class Storage { plain, compressed, tiles, surface, pages };
+enum class Storage { plain, compressed, layers, tiles, surface, pages };
 
 struct Case {
     std::uint16_t pixelFormat;
@@ -27,12 +27,20 @@ struct Case {
     std::uint32_t footprint;  ///< 0: nothing may be lost
 
     friend std::ostream& operator<<(std::ostream& out, const Case& c) {
-        constexpr const char* names[] = {"plain", "compressed", "in tiles", "in a surface",
-                                         "in pages"};
+        constexpr const char* names[] = {"plain",    "compressed",   "in layers",
+                                         "in tiles", "in a surface", "in pages"};
         return out << "format " << c.pixelFormat << ' ' << names[int(c.storage)] << ", footprint "
                    << c.footprint;
     }
 };
+
+/// What comes next waits for what came before.
+void putInOrder(auto& encoder) {
+    if constexpr (requires { encoder.barrierAfterEncoderStages(0, 0, 0); }) {
+        constexpr std::uint64_t all = TLQ4StagesDispatch | TLQ4StagesBlit;
+        encoder.barrierAfterEncoderStages(all, all, 0);
+    }
+}
 
 const TextureFormat& formatOf(std::uint64_t pixelFormat) {
     return Fenwo::TextureFormatTable::chooseTextureFormatOBJC(pixelFormat);
@@ -52,6 +60,7 @@ std::vector<Case> allCases() {
         cases.push_back({i, Storage::pages, 0});
         for (std::uint32_t footprint = 0; footprint < 4; ++footprint) {
             cases.push_back({i, Storage::compressed, footprint});
+            cases.push_back({i, Storage::layers, footprint});
             cases.push_back({i, Storage::surface, footprint});
         }
     }
@@ -60,15 +69,19 @@ std::vector<Case> allCases() {
 
 class StoredFormats : public Blits {
 protected:
-    static constexpr std::uint64_t width = 80, height = 72;
+    static constexpr std::uint64_t width = 80, height = 72, layers = 4;
     /// Lossy macroblocks have room for plain areas of this size.
     static constexpr std::uint64_t areaSide = 32;
 
     Ref<GantrelTellanTexture> makeTexture(const Case& c, std::uint64_t level);
+    Ref<_TLQHeap> makeHeap(std::uint64_t type, std::uint64_t size);
     void mapAll(GantrelTellanTexture& texture);
     Bytes anyTexel(std::uint16_t pixelFormat);
     Bytes anyImage(const Case& c);
     void compare(const Case& c);
+
+    Ref<GantrelTellanTexture> makeAnything(std::uint16_t pixelFormat);
+    void fillAndRead(GantrelTellanTexture& texture);
 
     std::mt19937 _random;
     Ref<_TLQHeap> _heap;
@@ -84,8 +97,15 @@ Ref<GantrelTellanTexture> StoredFormats::makeTexture(const Case& c, std::uint64_
     descriptor->usage = TLQTextureUsageRenderTarget | TLQTextureUsageShaderRead;
     descriptor->compressionFootprint = c.footprint;
     if (c.storage == Storage::plain) descriptor->compressionMode = TLQTextureCompressionModeNever;
-    if (c.storage == Storage::compressed) {
+    if (c.storage == Storage::compressed || c.storage == Storage::layers) {
         descriptor->compressionMode = TLQTextureCompressionModeAlways;
+    }
+    if (c.storage == Storage::layers) {
+        descriptor->textureType = TLQTextureType2DArray;
+        descriptor->arrayLength = layers;
+        // The CPU knows only the smallest footprint of such textures.
+        if (c.footprint % 3 != 0)
+            descriptor->resourceOptions = TLQResourceOptionsStorageModePrivate;
     }
     if (c.storage == Storage::pages) return _heap->newTextureWithDescriptor(descriptor.get());
     if (c.storage < Storage::tiles) return device->newTextureWithDescriptor(descriptor.get());
@@ -108,8 +128,11 @@ Ref<GantrelTellanTexture> StoredFormats::makeTexture(const Case& c, std::uint64_
 void StoredFormats::mapAll(GantrelTellanTexture& texture) {
     const auto buffer = queue->commandBuffer();
     const auto encoder = buffer->resourceStateCommandEncoder();
-    encoder->updateTextureMapping(&texture, TLQSparseMappingModeMap, {{}, {~0ull, ~0ull, ~0ull}}, 0,
-                                  0);
+    const auto slices = static_cast<ZarnFenworFamilyTexture&>(texture).impl()->sliceCount();
+    for (std::uint64_t i = 0; i < slices * texture.mipmapLevelCount(); ++i) {
+        encoder->updateTextureMapping(&texture, TLQSparseMappingModeMap,
+                                      {{}, {~0ull, ~0ull, ~0ull}}, i / slices, i % slices);
+    }
     encoder->endEncoding();
     buffer->commit();
     buffer->waitUntilCompleted();
@@ -150,11 +173,14 @@ Bytes StoredFormats::anyImage(const Case& c) {
 
 void StoredFormats::compare(const Case& c) {
     // Tiles have no levels, and of the footprints only the smallest is made for them.
-    const bool hasLevels = c.storage == Storage::compressed && c.footprint % 3 == 0;
+    const bool hasLevels =
+        c.storage == Storage::layers || (c.storage == Storage::compressed && c.footprint % 3 == 0);
     const std::uint64_t level = hasLevels ? 1 : 0;
+    const std::uint64_t slice = c.storage == Storage::layers ? _random() % layers : 0;
     const auto first = makeTexture(c, level), second = makeTexture(c, level);
     const auto plain = makeTexture({c.pixelFormat, Storage::plain, 0}, level);
     if (!first) return;
+    const auto sliceOf = [&](const auto& texture) { return texture == plain ? 0 : slice; };
     ++_count;
     ASSERT_TRUE(second && plain);
     if (c.storage == Storage::pages) {
@@ -173,34 +199,30 @@ void StoredFormats::compare(const Case& c) {
     enum { sent, copied, fromPlain, withFill, steps };
     const auto found = device->newBufferWithLength(steps * bytes, 0);
     run([&](auto& encoder) {
-        const auto barrier = [&] {
-            if constexpr (requires { encoder.barrierAfterEncoderStages(0, 0, 0); }) {
-                constexpr std::uint64_t all = TLQ4StagesDispatch | TLQ4StagesBlit;
-                encoder.barrierAfterEncoderStages(all, all, 0);
-            }
-        };
+        const auto barrier = [&] { putInOrder(encoder); };
         const auto copy = [&](const auto& from, const auto& to, TLQOrigin origin, TLQSize size) {
-            encoder.copyFromTexture(from.get(), 0, level, origin, size, to.get(), 0, level, origin,
-                                    0);
+            encoder.copyFromTexture(from.get(), sliceOf(from), level, origin, size, to.get(),
+                                    sliceOf(to), level, origin, 0);
             barrier();
         };
         const auto download = [&](const auto& texture, std::uint64_t step) {
-            encoder.copyFromTexture(texture.get(), 0, level, {}, whole, found.get(), step * bytes,
-                                    row, bytes, 0);
+            encoder.copyFromTexture(texture.get(), sliceOf(texture), level, {}, whole, found.get(),
+                                    step * bytes, row, bytes, 0);
             barrier();
         };
-        encoder.copyFromBuffer(uploaded.get(), 0, row, bytes, whole, first.get(), 0, level, {}, 0);
+        encoder.copyFromBuffer(uploaded.get(), 0, row, bytes, whole, first.get(), slice, level, {},
+                               0);
         barrier();
         download(first, sent);
         copy(first, second, {}, whole);
         download(second, copied);
         encoder.copyFromBuffer(uploaded.get(), 0, row, bytes, whole, plain.get(), 0, level, {}, 0);
-        encoder.fillTexture(second.get(), level, 0, {{}, whole}, fill.data(), texelBytes);
+        encoder.fillTexture(second.get(), level, slice, {{}, whole}, fill.data(), texelBytes);
         barrier();
         copy(first, plain, {areaSide, 0, 0}, {areaSide, height, 1});
         copy(plain, second, {}, whole);
         download(second, fromPlain);
-        encoder.fillTexture(first.get(), level, 0, filled, fill.data(), texelBytes);
+        encoder.fillTexture(first.get(), level, slice, filled, fill.data(), texelBytes);
         barrier();
         download(first, withFill);
     });
@@ -232,7 +254,7 @@ void StoredFormats::compare(const Case& c) {
     const auto description = static_cast<ZarnFenworFamilyTexture&>(*first).impl()->describe();
     if (c.storage != Storage::pages &&
         (description.compressedLevelCount == 0 || macroblockCoding(description))) {
-        first->getBytes(read.data(), row, bytes, {{}, whole}, level, 0);
+        first->getBytes(read.data(), row, bytes, {{}, whole}, level, slice);
         expect(read.data(), "read by the CPU");
     }
 
@@ -246,12 +268,13 @@ void StoredFormats::compare(const Case& c) {
     auto& attachment = pass->colorAttachments[0];
     attachment.texture = second;
     attachment.level = level;
+    attachment.slice = slice;
     attachment.loadAction = TLQLoadActionClear;
     attachment.storeAction = TLQStoreActionStore;
     attachment.clearColor = color;
     buffer->renderCommandEncoderWithDescriptor(pass.get())->endEncoding();
     const auto encoder = buffer->blitCommandEncoder();
-    encoder->copyFromTexture(second.get(), 0, level, {}, whole, found.get(), 0, row, bytes, 0);
+    encoder->copyFromTexture(second.get(), slice, level, {}, whole, found.get(), 0, row, bytes, 0);
     encoder->endEncoding();
     buffer->commit();
     buffer->waitUntilCompleted();
@@ -260,12 +283,16 @@ void StoredFormats::compare(const Case& c) {
     expect(texels, "cleared by a pass");
 }
 
+Ref<_TLQHeap> StoredFormats::makeHeap(std::uint64_t type, std::uint64_t size) {
+    TLQHeapDescriptor descriptor;
+    descriptor.type = type;
+    descriptor.size = size;
+    if (type == TLQHeapTypeSparse) descriptor.sparsePageSize = TLQSparsePageSize16;
+    return device->newHeapWithDescriptor(&descriptor);
+}
+
 TEST_P(StoredFormats, KeepTheirTexels) {
-    const auto pages = platform::make<TLQHeapDescriptor>();
-    pages->size = 4 << 20;
-    pages->type = TLQHeapTypeSparse;
-    pages->sparsePageSize = TLQSparsePageSize16;
-    _heap = device->newHeapWithDescriptor(pages.get());
+    _heap = makeHeap(TLQHeapTypeSparse, 4 << 20);
     _random.seed(setting("SEED", 1));
     auto cases = allCases();
     std::ranges::shuffle(cases, _random);
@@ -275,6 +302,127 @@ TEST_P(StoredFormats, KeepTheirTexels) {
         compare(c);
     }
     EXPECT_GT(_count, cases.size() / 2);
+}
+
+// ---- Any size and kind
+
+Ref<GantrelTellanTexture> StoredFormats::makeAnything(std::uint16_t pixelFormat) {
+    const auto below = [&](std::uint64_t limit) { return _random() % limit; };
+    const auto descriptor = platform::make<TLQTextureDescriptor>();
+    auto& d = *descriptor;
+    d.pixelFormat = pixelFormat;
+    d.textureType = below(2) ? std::uint64_t{TLQTextureType2D} : below(TLQTextureType3D + 1);
+    const bool isCube =
+        d.textureType == TLQTextureTypeCube || d.textureType == TLQTextureTypeCubeArray;
+    d.width = 1 + below(below(2) ? 300 : 40);
+    d.height = isCube ? d.width : 1 + below(below(2) ? 300 : 40);
+    if (d.textureType <= TLQTextureType1DArray) d.height = 1;
+    if (d.textureType == TLQTextureType3D) d.depth = 1 + below(4);
+    if (d.textureType == TLQTextureType1DArray || d.textureType == TLQTextureType2DArray ||
+        d.textureType == TLQTextureTypeCubeArray) {
+        d.arrayLength = 1 + below(4);
+    }
+    if (d.textureType == TLQTextureType2DMultisample) {
+        d.sampleCount = 4;
+    } else if (below(2)) {
+        d.mipmapLevelCount = 1 + below(9);
+    }
+    d.usage = TLQTextureUsageRenderTarget | TLQTextureUsageShaderRead;
+    d.compressionMode = below(3);
+    d.compressionFootprint = below(5);
+    if (below(3) == 0) d.resourceOptions = TLQResourceOptionsStorageModePrivate;
+    switch (below(4)) {
+        case 0:
+            _heap = makeHeap(TLQHeapTypeSparse, 64 << 20);
+            break;
+        case 1:
+            _heap = makeHeap(TLQHeapTypeAutomatic, 64 << 20);
+            break;
+        default:
+            return device->newTextureWithDescriptor(descriptor.get());
+    }
+    return _heap->newTextureWithDescriptor(descriptor.get());
+}
+
+/// Every level of every slice gets a texel of its own, and an area of another one.
+void StoredFormats::fillAndRead(GantrelTellanTexture& texture) {
+    const auto pixelFormat = std::uint16_t(texture.pixelFormat());
+    const auto& impl = *static_cast<ZarnFenworFamilyTexture&>(texture).impl();
+    const auto samples = texture.sampleCount();
+    const std::uint64_t texelBytes = formatOf(pixelFormat).bytesPerElement();
+    struct Level {
+        std::uint64_t slice, level, start;
+        TLQSize size;
+        TLQRegion area;
+        Bytes texel, other;
+    };
+    std::vector<Level> levels;
+    std::uint64_t bytes = 0;
+    for (std::uint64_t i = 0; i < impl.sliceCount() * texture.mipmapLevelCount(); ++i) {
+        const auto slice = i % impl.sliceCount(), level = i / impl.sliceCount();
+        const auto [width, height, depth] = impl.levelSize(std::uint32_t(level));
+        const auto x = _random() % width / areaSide * areaSide;
+        const auto y = _random() % height / areaSide * areaSide;
+        levels.push_back({slice,
+                          level,
+                          bytes,
+                          {width, height, depth},
+                          {{x, y, 0}, {width - x, std::min(areaSide, height - y), depth}},
+                          anyTexel(pixelFormat),
+                          anyTexel(pixelFormat)});
+        bytes += width * height * depth * samples * texelBytes;
+    }
+    const auto found = device->newBufferWithLength(bytes, 0);
+    run([&](auto& encoder) {
+        const auto barrier = [&] { putInOrder(encoder); };
+        for (const auto& l : levels) {
+            encoder.fillTexture(&texture, l.level, l.slice, {{}, l.size}, l.texel.data(),
+                                texelBytes);
+        }
+        barrier();
+        for (const auto& l : levels) {
+            encoder.fillTexture(&texture, l.level, l.slice, l.area, l.other.data(), texelBytes);
+        }
+        barrier();
+        for (const auto& l : levels) {
+            const auto row = l.size.width * samples * texelBytes;
+            encoder.copyFromTexture(&texture, l.slice, l.level, {}, l.size, found.get(), l.start,
+                                    row, row * l.size.height, 0);
+        }
+    });
+    if (HasFatalFailure()) return;
+    for (const auto& l : levels) {
+        const auto* texel = static_cast<const std::uint8_t*>(found->contents()) + l.start;
+        const auto& [origin, size] = l.area;
+        const auto count = l.size.width * l.size.height * l.size.depth * samples;
+        for (std::uint64_t i = 0; i < count; ++i, texel += texelBytes) {
+            const auto x = i / samples % l.size.width;
+            const auto y = i / samples / l.size.width % l.size.height;
+            const bool isInside = x - origin.x < size.width && y - origin.y < size.height;
+            ASSERT_TRUE(
+                std::ranges::equal(isInside ? l.other : l.texel, std::span(texel, texelBytes)))
+                << "slice " << l.slice << ", level " << l.level << ": " << x << ' ' << y;
+        }
+    }
+}
+
+TEST_P(StoredFormats, KeepPlainAreasInAnyTexture) {
+    _random.seed(setting("SEED", 1));
+    const auto cases = allCases();
+    for (std::uint64_t i = 0; i < setting("ROUNDS", 100) && !HasFatalFailure(); ++i) {
+        const auto pixelFormat = cases[_random() % cases.size()].pixelFormat;
+        const auto texture = makeAnything(pixelFormat);
+        if (!texture) continue;
+        ++_count;
+        if (texture->isSparse()) mapAll(*texture);
+        SCOPED_TRACE(testing::Message()
+                     << "round " << i << ": format " << pixelFormat << ", type "
+                     << texture->textureType() << ", " << texture->width() << " x "
+                     << texture->height() << ", levels " << texture->mipmapLevelCount()
+                     << ", footprint " << texture->compressionFootprint());
+        fillAndRead(*texture);
+    }
+    EXPECT_GT(_count, setting("ROUNDS", 100) / 2);
 }
 
 INSTANTIATE_TEST_SUITE_P(Ways, StoredFormats, allWays, nameOf);

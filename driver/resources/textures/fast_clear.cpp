@@ -65,17 +65,11 @@ void packValue(std::array<std::uint8_t, 16>& packed, std::span<const std::uint8_
     for (const auto place : {0u, packedTexelSize}) std::memcpy(&packed[place], &texel, 5);
 }
 
-/// Texels of a row of 16 KiB tiles.
-std::uint32_t tiledStride(const Texture& texture, std::uint32_t level, std::uint32_t plane,
-                          std::uint32_t texelSize) {
+/// Texels of a row of 16 KiB tiles. They take half of their room with any footprint.
+std::uint32_t tiledStride(const Texture& texture, std::uint32_t level, std::uint32_t plane) {
     const auto samples = texture.params.sampleCount;
-    const auto footprint = texture.footprint(plane);
-    auto bits = 8u * texture.format.planeBytesPerElement[plane];
-    if (footprint == ZarnTextureFootprint::half && texelSize != packedTexelSize) {
-        bits /= 2;
-    } else if (footprint == ZarnTextureFootprint::threeQuarters && texelSize == packedTexelSize) {
-        bits = 32;
-    }
+    const bool isLossy = texture.footprint(plane) != ZarnTextureFootprint::lossless;
+    const auto bits = texture.format.planeBytesPerElement[plane] * (isLossy ? 4u : 8u);
     const auto tile = tileSize(bits * samples);
     if (!tile) return 0;
     return samples * tile->width() * tile->height() *
@@ -120,7 +114,7 @@ FastClear setupFastClearArguments(const Texture& texture, std::uint32_t level, s
         std::swap(arguments.firstColumn, arguments.firstRow);
     }
     arguments.isTiled = texture.layout.order == Order::tiled;
-    if (arguments.isTiled) arguments.tiledStride = tiledStride(texture, level, plane, size);
+    if (arguments.isTiled) arguments.tiledStride = tiledStride(texture, level, plane);
     arguments.sampleCount = samples;
     arguments.compressionMode = compressionMode(texture, level);
     arguments.isLargeInterchange = isLargeInterchange(texture);

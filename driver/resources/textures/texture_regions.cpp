@@ -98,7 +98,10 @@ void Texture::copyRegion(const TextureRegion& region, std::uint32_t slice, std::
 bool Texture::canCodeMacroblocks() const {
     if (params.isShared || params.surface) return true;
     const bool isInterchange = layout.order == ZarnHardwareTextureMemoryOrder::interchange;
-    if (!isInterchange && !hasNativeMacroblocks(params.pixelFormat)) return false;
+    const bool isLossless = footprint() == ZarnTextureFootprint::lossless;
+    const bool hasMacroblocks = hasNativeMacroblocks(params.pixelFormat) &&
+                                (isLossless || nativeFootprint(storedFormat()) != 0);
+    if (!isInterchange && !hasMacroblocks) return false;
     return isSparse() || params.storageMode >= TLQStorageModePrivate ||
            macroblockCoding(describe()).has_value();
 }
