@@ -329,7 +329,8 @@ void useOneOf(GantrelTellanParallelRenderCommandEncoder& parallel, AnyArguments&
                                    : parallel.renderCommandEncoder();
     if (!encoder) return;
     const auto& calls = callsOf(*encoder);
-    for (auto count = a.below(20); count > 0; --count) attempt(calls[a.below(calls.size())], *encoder, a);
+    for (auto count = a.below(20); count > 0; --count)
+        attempt(calls[a.below(calls.size())], *encoder, a);
     if (a.once(2)) encoder->endEncoding();
 }
 

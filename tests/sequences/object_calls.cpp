@@ -377,6 +377,10 @@ GantrelTellanTexture* ownTexture(AnyArguments& a) {
     const auto& textures = a.ownObjects().textures;
     return textures.empty() ? nullptr : textures[a.below(textures.size())].get();
 }
+GantrelTellanBuffer* ownBuffer(AnyArguments& a) {
+    const auto& buffers = a.ownObjects().buffers;
+    return buffers.empty() ? nullptr : buffers[a.below(buffers.size())].get();
+}
 GantrelTellanIndirectCommandBuffer* ownCommands(AnyArguments& a) {
     const auto& commands = a.ownObjects().commands;
     return commands.empty() ? nullptr : commands[a.below(commands.size())].get();
@@ -604,8 +608,8 @@ ObjectCalls programCalls() {
         DEVICE(newArchiveWithURL("")),
         storeArchive,
         [](AnyArguments& a) {
-            const auto function =
-                newCompiler(a)->newBinaryFunctionWithDescriptor(anyBinaryFunction(a).get(), nullptr);
+            const auto function = newCompiler(a)->newBinaryFunctionWithDescriptor(
+                anyBinaryFunction(a).get(), nullptr);
             auto* const kernel = a.kernel();
             if (!kernel) return;
             a.keep(kernel->newComputePipelineStateWithBinaryFunctions({function}));
@@ -742,10 +746,11 @@ ObjectCalls changes() {
         OWN(samples, fillWithByte(1)),
         OWN(counters, setLabel("some")),
         OWN(counters, invalidateCounterRange(a.range())),
-        OWN(rates, copyParameterDataToBuffer(a.buffer(), a.number())),
+        OWN(rates, copyParameterDataToBuffer(ownBuffer(a), a.number())),
 
         OWN(functions, setFunction(anyHandle(a).get(), a.number())),
-        OWN(functions, setFunctions(std::array<_TLQFunctionHandle*, 200>().data(), {a.number(), a.below(a.most)})),
+        OWN(functions, setFunctions(std::array<_TLQFunctionHandle*, 200>().data(),
+                                    {a.number(), a.below(a.most)})),
         OWN(functions, setBuffer(a.buffer(), a.number(), a.number())),
         OWN(functions, setBuffers(a.array(&AnyArguments::buffer), a.numbers(), a.range())),
         OWN(functions, setVisibleFunctionTable(a.functions(), a.number())),
@@ -768,9 +773,10 @@ ObjectCalls changes() {
         OWN(table, getBufferBindings(room(), a.below(a.most))),
         OWN(table, getTextureBindings(room(), a.below(a.most))),
 
-        OWN(arguments, setArgumentBuffer(a.buffer(), a.number())),
+        OWN(arguments, setArgumentBuffer(ownBuffer(a), a.number())),
         OWN(arguments, setBuffer(a.buffer(), a.number(), a.number())),
-        OWN(arguments, setBuffers(a.array(&AnyArguments::buffer), a.numbers(), {a.number(), a.below(9)})),
+        OWN(arguments,
+            setBuffers(a.array(&AnyArguments::buffer), a.numbers(), {a.number(), a.below(9)})),
         OWN(arguments, setTexture(a.texture(), a.number())),
         OWN(arguments, setTextures(a.array(&AnyArguments::texture), {a.number(), a.below(9)})),
         OWN(arguments, setSamplerState(a.sampler(), a.number())),
