@@ -72,6 +72,7 @@ bool GantrelTellan4CommandQueue::_commit(GantrelTellan4CommandBuffer* const* buf
     submitMappings();
     std::for_each_n(buffers, count, [this](auto* buffer) { submit(*buffer); });
     if (count != 0) {
+        std::lock_guard guard(_mappingLock);  // others may commit, too
         _lastCommittedCommandBuffer = buffers[count - 1];
         ++_lastCommittedCommandBufferGeneration;
     }
