@@ -190,9 +190,16 @@ void ImageSampler::read(const ImageState& image, const Grid& grid, std::uint8_t*
         if (share.weight != 0) levels.push_back(open(image, grid, share, filter == 1));
     }
     const auto& format = levels[0].format;
+    const bool isAlone = levels.size() == 1 && filter != 1;  // as in all copies: nothing is mixed
     std::vector<WeightedTexel> found;
     for (std::uint32_t y = 0; y < grid.height; ++y) {
         for (std::uint32_t x = 0; x < grid.width; ++x) {
+            auto* const texel = texels + y * pitch + std::size_t{x} * format.texelBytes;
+            if (isAlone) {
+                const auto column = levels[0].columns[x][0].index, row = levels[0].rows[y][0].index;
+                std::memcpy(texel, levels[0].at(0, column, row), format.texelBytes);
+                continue;
+            }
             found.clear();
             for (const auto& level : levels) {
                 for (std::size_t slice = 0; slice < level.slices.size(); ++slice) {
@@ -207,8 +214,7 @@ void ImageSampler::read(const ImageState& image, const Grid& grid, std::uint8_t*
                     }
                 }
             }
-            mixTexels(format.pixelFormat, format.texelBytes, found,
-                      texels + y * pitch + std::size_t{x} * format.texelBytes);
+            mixTexels(format.pixelFormat, format.texelBytes, found, texel);
         }
     }
 }

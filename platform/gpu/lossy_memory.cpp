@@ -27,8 +27,8 @@ std::vector<LossyRange>& lossyRanges() {
     return ranges;
 }
 
-[[maybe_unused]] const int lossyForkHandlers =
-    pthread_atfork([] { lossyLock.lock(); }, [] { lossyLock.unlock(); }, [] { lossyLock.unlock(); });
+[[maybe_unused]] const int lossyForkHandlers = pthread_atfork(
+    [] { lossyLock.lock(); }, [] { lossyLock.unlock(); }, [] { lossyLock.unlock(); });
 
 }  // namespace
 

@@ -1,6 +1,6 @@
-/// Memory of textures that are compressed with losses. Their macroblocks lie closer together, and no
-/// state word says so: whoever makes such a texture notes its memory, and those who play the GPU's
-/// programs look here where the words leave it open.
+/// Memory of textures that are compressed with losses. Their macroblocks lie closer together, and
+/// no state word says so: whoever makes such a texture notes its memory, and those who play the
+/// GPU's programs look here where the words leave it open.
 #pragma once
 
 #include <cstdint>
