@@ -5,8 +5,8 @@
 #include <array>
 #include <cstddef>
 #include <map>
-#include <mutex>
 
+#include "platform/runtime/mutex.h"
 #include "platform/runtime/thread_share.h"
 
 namespace Zarn {
@@ -59,7 +59,7 @@ public:
 
 private:
     struct alignas(64) Share {
-        std::mutex lock;
+        platform::Mutex lock;
         LivingObjects<Description, Weak> objects;
     };
     std::array<Share, platform::threadShareCount> _shares;

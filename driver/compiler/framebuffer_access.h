@@ -7,13 +7,13 @@
 #include <cstdint>
 #include <map>
 #include <memory>
-#include <mutex>
 #include <string>
 #include <vector>
 
 #include "driver/hardware/builtin_state.h"
 #include "driver/hardware/framebuffer_access.h"
 #include "driver/programs/dynamic_library.h"
+#include "platform/runtime/mutex.h"
 
 namespace Zarn {
 
@@ -34,7 +34,7 @@ public:
 
 private:
     using Words = std::array<std::uint32_t, sizeof(FramebufferFunction) / 4>;
-    std::mutex _lock;
+    platform::Mutex _lock;
     std::map<Words, Library> _libraries;
 };
 

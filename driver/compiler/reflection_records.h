@@ -5,8 +5,8 @@
 
 #include <cstdint>
 #include <map>
-#include <mutex>
 
+#include "platform/runtime/mutex.h"
 #include "platform/runtime/value.h"
 #include "platform/tellan/tlq_function.h"
 
@@ -28,7 +28,7 @@ private:
         std::uint64_t requested = 0, recorded = 0;  ///< bits of the pipeline options
         Ref<platform::Data> data;
     };
-    mutable std::mutex _lock;
+    mutable platform::Mutex _lock;
     std::map<TLQIdentifier, Record> _records;
 };
 

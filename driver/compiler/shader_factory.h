@@ -6,7 +6,6 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <string>
 #include <vector>
@@ -22,6 +21,7 @@
 #include "driver/programs/geometry_variants.h"
 #include "driver/programs/vertex_variant.h"
 #include "platform/gantrel/device.h"
+#include "platform/runtime/mutex.h"
 #include "platform/tellan/tlq_pipeline_descriptors.h"
 
 class ZarnFenworFamilyDevice;
@@ -196,7 +196,7 @@ private:
         bool async, std::function<void(const TLQBinaryRequestReply&, const Ref<TLQError>&)> done);
 
     ZarnFenworFamilyDevice& _device;
-    std::mutex _programLock;  ///< while a function gets its program
+    platform::Mutex _programLock;  ///< while a function gets its program
 };
 
 // ---- For all stages

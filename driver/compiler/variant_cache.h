@@ -8,11 +8,11 @@
 #include <functional>
 #include <iterator>
 #include <memory>
-#include <mutex>
 #include <string>
 #include <utility>
 #include <vector>
 
+#include "platform/runtime/mutex.h"
 #include "platform/runtime/value.h"
 #include "platform/runtime/work_queue.h"
 #include "platform/tellan/tlq_types.h"
@@ -133,12 +133,13 @@ private:
     std::shared_ptr<Entry> getOrCreateVariantEntry(const Key& key, bool& isNew) {
         std::lock_guard lock(_lock);
         auto& entry = entryOf(key);
-        isNew = !entry || (entry->isFilled && entry->outcome.mayTryAgain);
+        isNew =
+            !entry || (entry->isFilled ? entry->outcome.mayTryAgain : entry->group->isOfParent());
         if (isNew) entry = std::make_shared<Entry>();
         return entry;
     }
 
-    std::mutex _lock;
+    platform::Mutex _lock;
     Entries _entries;  ///< few
 };
 

@@ -7,12 +7,12 @@
 #include <atomic>
 #include <cstdint>
 #include <functional>
-#include <mutex>
 #include <vector>
 
 #include "driver/hardware/data_buffer_pools.h"
 #include "driver/hardware/kernel_calls.h"
 #include "driver/resources/buffer.h"
+#include "platform/runtime/mutex.h"
 
 class ZarnFenworFamilyDevice;
 
@@ -40,7 +40,7 @@ public:
 
 private:
     ZarnFenworFamilyDevice& _device;
-    std::mutex _lock;
+    platform::Mutex _lock;
     Ref<ZarnBuffer> _buffer;
     std::uint64_t _capacity = 0;
 };
@@ -66,7 +66,7 @@ private:
     bool makeDefaultResource();
 
     ZarnFenworFamilyDevice& _device;
-    std::mutex _lock;
+    platform::Mutex _lock;
     std::atomic<bool> _isDone{false};
 };
 

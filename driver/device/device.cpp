@@ -5,7 +5,6 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
-#include <mutex>
 
 #include "driver/blit/blit_encoder.h"
 #include "driver/blit/sparse_encoders.h"
@@ -37,6 +36,7 @@
 #include "driver/submission/encoder_interface.h"
 #include "driver/submission/indirect_needs.h"
 #include "platform/drivix/drivix.h"
+#include "platform/runtime/mutex.h"
 #include "platform/runtime/settings.h"
 
 namespace Zarn {
@@ -167,7 +167,7 @@ bool checkDeviceConnectionSanity(std::uint32_t connection) {
 
 /// A check that succeeded counts for the whole process.
 bool connectionIsSane(std::uint32_t connection) {
-    static std::mutex lock;
+    static platform::Mutex lock;
     static bool checked = false;
     std::lock_guard guard(lock);
     return checked || (checked = checkDeviceConnectionSanity(connection));

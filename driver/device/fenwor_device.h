@@ -4,7 +4,6 @@
 #pragma once
 
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <string>
 #include <vector>
@@ -82,6 +81,7 @@ public:
 
 #define QUERY(type, name) type name() const override;
 #include "platform/gantrel/device_queries.def"
+#include "platform/runtime/mutex.h"
 #undef QUERY
     bool supportsPrimitiveType(std::uint64_t type) const override;
     bool supportsVertexAmplificationCount(std::uint64_t count) const override;
@@ -347,7 +347,7 @@ private:
 
     ZarnATelemetry _telemetry;
     std::unique_ptr<Zarn::Device> _impl;
-    std::mutex _pipelineStatesLock;
+    platform::Mutex _pipelineStatesLock;
     std::vector<WeakRef<_TLQPipelineState>> _pipelineStates;  ///< those with a label
     /// Traces that start late see what is there already.
     std::optional<Zarn::SignpostRegistration> _signposts;

@@ -3,8 +3,8 @@
 #pragma once
 
 #include <cstdint>
-#include <mutex>
 
+#include "platform/runtime/mutex.h"
 #include "platform/runtime/object.h"
 #include "platform/tellan/tlq_states.h"
 
@@ -28,11 +28,11 @@ namespace Zarn {
 
 /// What a device remembers of them.
 struct PerformanceState {
-    std::mutex assertionLock;
+    platform::Mutex assertionLock;
     /// The kernel holds the level of this assertion, which may be on its way out already.
     WeakRef<ZarnFenworFamilyPerformanceStateAssertion> assertion;
 
-    std::mutex consistentLock;
+    platform::Mutex consistentLock;
     bool isConsistent = false;
 };
 

@@ -1,12 +1,12 @@
 #include "driver/programs/driver_programs.h"
 
 #include <cstring>
-#include <mutex>
 
 #include "driver/common/bits.h"
 #include "driver/common/log.h"
 #include "driver/compiler/compile_program.h"
 #include "platform/runtime/log.h"
+#include "platform/runtime/mutex.h"
 
 namespace Zarn {
 namespace {
@@ -63,7 +63,7 @@ struct UtilityCode {
 }  // namespace
 
 bool UtilityPrograms::createUtilityProgramIfNeeded(const Compiler& compiler, Heap& heap) {
-    static std::mutex lock;
+    static platform::Mutex lock;
     static auto& code = *new UtilityCode;
     static bool compiled = false;
     {

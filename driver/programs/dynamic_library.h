@@ -5,12 +5,12 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
-#include <mutex>
 #include <string>
 
 #include "driver/compiler/compiler_reply.h"
 #include "driver/programs/dynamic_loader.h"
 #include "driver/programs/link_info.h"
+#include "platform/runtime/mutex.h"
 #include "platform/tellan/tlq_function.h"
 
 class ZarnFenworFamilyDevice;
@@ -72,7 +72,7 @@ private:
     CorvicDeserializedReply::Section _code;  ///< instead of those of an image
     DynamicLoader::LinkInfo _linkInfo;
 
-    std::mutex _lock;
+    platform::Mutex _lock;
     std::weak_ptr<const DynamicLibraryCode> _sharedCode;
 };
 

@@ -1,10 +1,10 @@
 #include "driver/programs/link_info.h"
 
 #include <algorithm>
-#include <mutex>
 
 #include "driver/common/bits.h"
 #include "driver/resources/free_intervals.h"
+#include "platform/runtime/mutex.h"
 
 namespace Zarn::DynamicLoader {
 
@@ -45,7 +45,7 @@ namespace {
 /// The parts that are free, in units of the largest slot.
 struct FreeParts {
     static constexpr std::uint32_t unit = 8;
-    std::mutex lock;
+    platform::Mutex lock;
     FreeIntervalList units;
 
     FreeParts() { units.push(GOTRange::builtinStateBytes / unit, 0xFFFFFFFF / unit); }

@@ -5,13 +5,13 @@
 #include <algorithm>
 #include <cstdint>
 #include <functional>
-#include <mutex>
 #include <string>
 #include <unordered_set>
 
 #include "driver/common/bits.h"
 #include "driver/programs/load_state.h"
 #include "driver/resources/heap.h"
+#include "platform/runtime/mutex.h"
 
 namespace Zarn {
 
@@ -79,7 +79,7 @@ public:
     void replay(bool internalInstall);
 
 private:
-    std::mutex _lock;
+    platform::Mutex _lock;
     std::unordered_set<const FunctionCompiledEventInfo*> _variants;
 };
 

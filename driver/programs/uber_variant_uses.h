@@ -6,8 +6,8 @@
 #include <atomic>
 #include <cstdint>
 #include <functional>
-#include <mutex>
 
+#include "platform/runtime/mutex.h"
 #include "platform/runtime/work_queue.h"
 
 namespace Zarn {
@@ -15,7 +15,7 @@ namespace Zarn {
 class UberVariantUses {
 public:
     /// Held by whoever takes such a variant, until it has counted the use.
-    std::mutex lock;
+    platform::Mutex lock;
     /// Drops the variants of the kind. Set by who keeps them, before there are any; called with the
     /// lock held.
     std::function<void()> prune;

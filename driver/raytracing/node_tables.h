@@ -2,9 +2,8 @@
 /// of traversal hardware on. Made when somebody first builds a tree.
 #pragma once
 
-#include <mutex>
-
 #include "platform/gantrel/resource.h"
+#include "platform/runtime/mutex.h"
 
 class ZarnFenworFamilyDevice;
 
@@ -19,7 +18,7 @@ public:
 
 private:
     ZarnFenworFamilyDevice& _device;
-    std::mutex _making;
+    platform::Mutex _making;
     Ref<GantrelTellanBuffer> _buffer;
 };
 

@@ -6,10 +6,10 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
-#include <mutex>
 #include <vector>
 
 #include "driver/render/render_encoder.h"
+#include "platform/runtime/mutex.h"
 
 namespace Zarn {
 
@@ -28,7 +28,7 @@ public:
     void applyChanges(RenderContext& last);
 
 private:
-    std::mutex _lock;
+    platform::Mutex _lock;
     std::vector<Change> _changes;
 };
 
@@ -69,6 +69,6 @@ private:
     void setStoreAction(std::size_t attachment, std::uint64_t action, const char* method);
 
     std::shared_ptr<Zarn::ThreadedRenderPass> _impl;
-    std::mutex _lock;
+    platform::Mutex _lock;
     std::vector<Part> _parts;
 };

@@ -7,7 +7,6 @@
 #include <array>
 #include <cstdint>
 #include <memory>
-#include <mutex>
 #include <utility>
 #include <vector>
 
@@ -18,6 +17,7 @@
 #include "driver/programs/driver_variants.h"
 #include "driver/programs/fragment_variant.h"
 #include "driver/programs/tile_variants.h"
+#include "platform/runtime/mutex.h"
 #include "platform/runtime/thread_share.h"
 
 namespace Zarn {
@@ -78,7 +78,7 @@ private:
         /// All passes of all threads ask, and count who uses a program: each group of threads does
         /// so on its own.
         struct alignas(64) Share {
-            std::mutex lock;
+            platform::Mutex lock;
             std::vector<std::pair<Key, std::shared_ptr<const Variant>>> programs;
         };
         std::array<Share, platform::threadShareCount> shares = {};

@@ -3,7 +3,8 @@
 #pragma once
 
 #include <cstdint>
-#include <mutex>
+
+#include "platform/runtime/mutex.h"
 
 namespace Zarn {
 
@@ -27,7 +28,7 @@ public:
     TileSize shrinkTo(TileSize wanted);
 
 private:
-    std::mutex _lock;
+    platform::Mutex _lock;
     TileSize _size{32, 32};
 };
 

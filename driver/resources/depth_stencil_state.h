@@ -2,12 +2,12 @@
 /// state of a kind.
 #pragma once
 
-#include <mutex>
 #include <string>
 #include <utility>
 
 #include "driver/common/living_objects.h"
 #include "driver/hardware/depth_stencil_words.h"
+#include "platform/runtime/mutex.h"
 #include "platform/tellan/tlq_states.h"
 
 class ZarnFenworFamilyDevice;
@@ -69,7 +69,7 @@ namespace Zarn {
 struct DepthStencilStates {
     using Key = std::pair<std::uint64_t, std::string>;
     RememberedObjects<Key, WeakRef<ZarnFenworFamilyDepthStencilState>> remembered;
-    std::mutex lock;
+    platform::Mutex lock;
     LivingObjects<Key, WeakRef<ZarnFenworFamilyDepthStencilState>> states;
 };
 

@@ -5,7 +5,6 @@
 #include <cstdint>
 #include <map>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <unordered_map>
 #include <vector>
@@ -13,6 +12,7 @@
 #include "driver/hardware/function_table_layout.h"
 #include "driver/resources/mempool.h"
 #include "platform/gantrel/resource.h"
+#include "platform/runtime/mutex.h"
 #include "platform/tellan/tlq_states.h"
 
 class ZarnFenworFamilyDevice;
@@ -51,7 +51,7 @@ public:
     std::vector<Ref<Table>> tables() const;
 
 private:
-    mutable std::mutex _lock;
+    mutable platform::Mutex _lock;
     std::unordered_map<std::uint32_t, WeakRef<Table>> _tables;
 };
 
@@ -63,7 +63,7 @@ struct FunctionTableReservations {
     void apply(Mempool& pool);
 
 private:
-    std::mutex _lock;
+    platform::Mutex _lock;
     std::vector<std::uint64_t> _indices;
 };
 

@@ -7,10 +7,10 @@
 #include <atomic>
 #include <cstdint>
 #include <memory>
-#include <mutex>
 #include <utility>
 
 #include "platform/gantrel/resource.h"
+#include "platform/runtime/mutex.h"
 #include "platform/runtime/work_queue.h"
 
 namespace Zarn {
@@ -50,7 +50,7 @@ private:
 
     void replace(std::uint32_t old, std::uint32_t resource);
 
-    std::mutex _lock;  // of those who change it
+    platform::Mutex _lock;  // of those who change it
     Row _first;
     std::atomic<std::uint32_t> _version{0};
 };

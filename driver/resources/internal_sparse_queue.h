@@ -4,10 +4,10 @@
 
 #include <atomic>
 #include <cstdint>
-#include <mutex>
 #include <span>
 
 #include "platform/gantrel/command_queue.h"
+#include "platform/runtime/mutex.h"
 
 class ZarnFenworFamilyDevice;
 
@@ -34,7 +34,7 @@ private:
     Ref<GantrelTellan4CommandQueue> _queue;
     const Ref<GantrelTellanEvent> _event;
     std::atomic<std::uint64_t> _issued{0}, _passed{0};  ///< numbers of calls
-    std::mutex _flushLock;
+    platform::Mutex _flushLock;
     std::uint64_t _eventValue = 0;
 };
 

@@ -13,10 +13,10 @@
 #include <cstdint>
 #include <cstring>
 #include <memory>
-#include <mutex>
 #include <vector>
 
 #include "driver/resources/free_intervals.h"
+#include "platform/runtime/mutex.h"
 #include "platform/runtime/object.h"
 #include "platform/runtime/thread_share.h"
 
@@ -151,7 +151,7 @@ private:
     /// What a group of threads has for itself. Its lock is also theirs to read where the entries
     /// are, and to write them.
     struct alignas(64) Share {
-        mutable std::mutex lock;
+        mutable platform::Mutex lock;
         std::uint32_t allocations = 0;
         std::uint32_t spareCount = 0;
         /// Free, the next one last. Never more, so that few indices lie idle.

@@ -9,11 +9,11 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
-#include <mutex>
 #include <new>
 #include <utility>
 #include <vector>
 
+#include "platform/runtime/mutex.h"
 #include "platform/runtime/thread_share.h"
 
 namespace Zarn {
@@ -57,7 +57,7 @@ private:
 
     const std::size_t _mostKept, _placeCount;
     std::array<Place, platform::threadShareCount> _places;
-    mutable std::mutex _lock;
+    mutable platform::Mutex _lock;
     std::vector<Block> _others;  ///< of a pool that keeps more
     std::atomic<std::size_t> _allocated{0};
 };

@@ -2,17 +2,17 @@
 
 #include <algorithm>
 #include <cstdlib>
-#include <mutex>
 
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
 #include "platform/runtime/log.h"
+#include "platform/runtime/mutex.h"
 
 namespace {
 
 /// Held while a group gets or gives back its number and marks its resources.
-std::mutex& groupLock() {
-    static std::mutex lock;
+platform::Mutex& groupLock() {
+    static platform::Mutex lock;
     return lock;
 }
 

@@ -6,7 +6,6 @@
 #include <atomic>
 #include <cstdint>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <unordered_set>
 #include <vector>
@@ -14,6 +13,7 @@
 #include "driver/common/living_objects.h"
 #include "driver/resources/mempool.h"
 #include "driver/resources/sampler.h"
+#include "platform/runtime/mutex.h"
 #include "platform/tellan/tlq_states.h"
 
 class ZarnFenworFamilyDevice;
@@ -121,11 +121,11 @@ private:
     Device& _device;
     RememberedObjects<SamplerDescriptor, WeakRef<ZarnFenworFamilySampler>> _remembered;
 
-    mutable std::mutex _addressLock;
+    mutable platform::Mutex _addressLock;
     std::unordered_set<std::uint64_t> _addresses;  ///< of samplers without a place in the array
 
     /// Taken before the lock of the index pool.
-    std::mutex _lock;
+    platform::Mutex _lock;
     std::uint32_t _overrideState = 0;
     std::vector<const ConstantSamplerList*> _constantLists;
     LivingObjects<SamplerDescriptor, WeakRef<ZarnFenworFamilySampler>> _samplers;

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
-#include <mutex>
 
 #include "driver/common/bits.h"
 #include "driver/hardware/compute_words.h"
@@ -11,6 +10,7 @@
 #include "platform/gantrel/command_storage.h"
 #include "platform/gantrel/resource.h"
 #include "platform/runtime/log.h"
+#include "platform/runtime/mutex.h"
 
 namespace Zarn {
 namespace {
@@ -192,7 +192,7 @@ void DataBufferAllocator::growTable(Number number, std::size_t bytes) {
 
 /// The blocks of this pool grow with the streams, for all command buffers of the device.
 void DataBufferAllocator::enlargeBlocks(Number number) {
-    static std::mutex lock;
+    static platform::Mutex lock;
     const auto length =
         2 * std::uint64_t(_storage.blocks[number].cpuEnd - _storage.blocks[number].cpuBase);
     auto& resources = *_storage.pools[number];

@@ -77,6 +77,7 @@ private:
     const std::uint32_t _count;
     const std::function<void(std::uint32_t)> _piece;
     std::atomic<std::uint32_t> _next = 0;
+    // No child ever sees these, so helpers need not wait for somebody who forks.
     std::mutex _mutex;
     std::condition_variable _helpersLeft;
     unsigned _helpers = 0;

@@ -4,7 +4,6 @@
 #include <bit>
 #include <cstdio>
 #include <cstring>
-#include <mutex>
 
 #include "driver/common/bits.h"
 #include "driver/texture_access/compressed_walk.h"
@@ -13,6 +12,7 @@
 #include "driver/texture_access/sparse_layout.h"
 #include "platform/panesh/panesh.h"
 #include "platform/runtime/log.h"
+#include "platform/runtime/mutex.h"
 #include "platform/runtime/settings.h"
 
 namespace Zarn {
@@ -282,7 +282,7 @@ private:
 
     /// Gives the pages that a write needs to the entries that have none.
     void mapPages() {
-        static std::mutex lock;  // textures share the rings of their heaps
+        static platform::Mutex lock;  // textures share the rings of their heaps
         std::lock_guard guard(lock);
         if (_copy.texture.freePageRing == 0) return;
         auto* ring = reinterpret_cast<FreePageRing*>(

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "driver/hardware/kernel_calls.h"
+#include "platform/runtime/mutex.h"
 
 using platform::drivix::Call;
 
@@ -15,7 +16,7 @@ using platform::drivix::Call;
 struct DrivixNotificationPort::State {
     /// Held while a callback runs, so that `destroy` waits for it; recursive, so that a callback
     /// may destroy its own port.
-    std::recursive_mutex running;
+    platform::ForkSafe<std::recursive_mutex> running;
     bool destroyed = false;
     Ref<platform::WorkQueue> queue;
     DrivixAsyncCallback callback = nullptr;
@@ -31,7 +32,7 @@ struct DrivixNotificationPort::State {
 struct DrivixPorts {
     using State = DrivixNotificationPort::State;
 
-    std::mutex mutex;
+    platform::Mutex mutex;
     std::uint32_t last = 0;
     std::map<std::uint32_t, std::shared_ptr<State>> states;
 
@@ -117,7 +118,7 @@ struct PerformanceState {
 };
 
 std::uint32_t performanceState(const Call& call) {
-    static std::mutex mutex;
+    static platform::Mutex mutex;
     static auto& states = *new std::map<std::uint32_t, PerformanceState>;
 
     auto record = call.read<KernelPerformanceState>();

@@ -11,7 +11,6 @@
 
 #include <cstdint>
 #include <functional>
-#include <mutex>
 #include <string>
 #include <vector>
 
@@ -23,6 +22,7 @@
 #include "platform/gantrel/render_encoder.h"
 #include "platform/gantrel/structure_program.h"
 #include "platform/gpu/kernel.h"
+#include "platform/runtime/mutex.h"
 #include "platform/runtime/object.h"
 #include "platform/tellan/held.h"
 #include "platform/tellan/tlq_error.h"
@@ -188,8 +188,8 @@ private:
     std::uint64_t _globalTraceObjectID = 0, _encodersMade = 0;
     std::uint32_t _protectionOptions = 0;
     bool _skipRender = false;
-    mutable std::mutex _outcomeLock;  // guards what follows
-    std::uint64_t _recording = 0;     ///< another one each time that it begins again
+    mutable platform::Mutex _outcomeLock;  // guards what follows
+    std::uint64_t _recording = 0;          ///< another one each time that it begins again
     TLQCommandBufferStatus _status = TLQCommandBufferStatusEncoding;
     Ref<platform::gpu::KernelQueue> _kernelQueue;  ///< that of the last commit
     Ref<TLQError> _error;
@@ -581,7 +581,7 @@ public:
 
     // For the driver's mapping methods, which hold the lock for their whole work. The mapping
     // command buffer is submitted ahead of the next commit.
-    std::mutex _mappingLock;
+    platform::Mutex _mappingLock;
     Ref<GantrelTellan4CommandBuffer> _mappingCommandBuffer;
     bool _tier1ResourceMapping = false;
     platform::Object* _lastCommittedCommandBuffer = nullptr;
@@ -599,6 +599,6 @@ private:
     void submitEvent(GantrelTellanEvent* event, std::uint32_t code,
                      const GantrelKernelCommandSignalOrWaitEventArgs& args);
 
-    std::mutex _residencyLock;
+    platform::Mutex _residencyLock;
     std::vector<Ref<GantrelTellanResidencySet>> _residencySets;  ///< each once
 };

@@ -12,11 +12,11 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
-#include <mutex>
 #include <vector>
 
 #include "driver/hardware/data_buffer_pools.h"
 #include "platform/gantrel/resource_list.h"
+#include "platform/runtime/mutex.h"
 #include "platform/runtime/object.h"
 #include "platform/runtime/recycled_memory.h"
 #include "platform/tellan/tlq_resource_list.h"
@@ -67,7 +67,7 @@ public:
     std::uint64_t blockBytes() const;
 
 private:
-    mutable std::mutex _lock;
+    mutable platform::Mutex _lock;
     std::vector<std::unique_ptr<GantrelStorageMemory>> _kept;
 };
 

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "platform/gantrel/device.h"
+#include "platform/runtime/work_queue.h"
 #include "platform/tellan/tlq4_pipeline_descriptors.h"
 
 using TLQDynamicLibraryHandler =
@@ -55,20 +56,23 @@ private:
 /// How far an asynchronous request is.
 class _TLQ4CompilerTask final : public platform::Object {
 public:
+    _TLQ4CompilerTask() { _work->enter(); }
+
     std::uint64_t status() const { return _status; }
     bool completionHandlersPending() const { return _completionHandlersPending; }
     /// Returns after the handler.
-    void waitUntilCompleted() const { _completionHandlersPending.wait(true); }
+    void waitUntilCompleted() const { _work->wait(); }
 
     /// For whoever does the work, once.
     void complete(const std::function<void()>& handler) {
         _status = TLQ4CompilerTaskStatusComplete;
         handler();
         _completionHandlersPending = false;
-        _completionHandlersPending.notify_all();
+        _work->leave();
     }
 
 private:
+    const Ref<platform::WorkGroup> _work = platform::make<platform::WorkGroup>();
     std::atomic<std::uint64_t> _status = 0;
     std::atomic<bool> _completionHandlersPending = true;
 };

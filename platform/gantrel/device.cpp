@@ -1,13 +1,12 @@
 #include "platform/gantrel/device.h"
 
-#include <pthread.h>
-
 #include <algorithm>
 #include <map>
 
 #include "platform/gantrel/argument_table.h"
 #include "platform/gantrel/primary_memory.h"
 #include "platform/runtime/bundle.h"
+#include "platform/runtime/mutex.h"
 #include "platform/runtime/recycled_memory.h"
 #include "platform/runtime/thread_share.h"
 #include "platform/tellan/tlq_rasterization_rate_map.h"
@@ -27,67 +26,10 @@ std::uint64_t GantrelPackedTraceInfo(const GantrelResourceRecord& record) {
 /// Small buffers with the same options lie together, so that each answers the options it was made
 /// with.
 struct alignas(64) GantrelTellanDevice::ThreadShare {
-    std::mutex lock;
+    platform::Mutex lock;
     GantrelTellanBuffer* latest = nullptr;  ///< where there was room the last time
     std::map<std::uint64_t, std::vector<Ref<GantrelTellanBuffer>>> byOptions;
     const Ref<GantrelStorageShelf> storages = make<GantrelStorageShelf>();
-
-    template <class Visitor>
-    void eachPrimary(const Visitor& visitor) {
-        for (const auto& ofOptions : byOptions) {
-            for (const auto& buffer : ofOptions.second) visitor(*buffer->_primary.get());
-        }
-    }
-};
-
-/// The shares of all devices. While a process is forked off, nobody takes or gives back a small
-/// buffer: the child would find the locks taken for ever.
-class GantrelTellanDevice::LivingShares {
-public:
-    static LivingShares& all() {
-        static auto& shares = []() -> LivingShares& {
-            // Handlers that come later are called earlier, and who holds a share asks the arena.
-            platform::gpu::arena();
-            pthread_atfork([] { all().stopEverybody(); }, [] { all().goOn(); },
-                           [] { all().goOn(); });
-            return *new LivingShares;
-        }();
-        return shares;
-    }
-
-    void add(ThreadShare* shares) {
-        std::lock_guard guard(_lock);
-        _ofDevices.push_back(shares);
-    }
-    void remove(ThreadShare* shares) {
-        std::lock_guard guard(_lock);
-        std::erase(_ofDevices, shares);
-    }
-
-private:
-    template <class Visitor>
-    void eachShare(const Visitor& visitor) {
-        for (auto* const shares : _ofDevices) {
-            std::for_each(shares, shares + platform::threadShareCount, visitor);
-        }
-    }
-    void stopEverybody() {
-        _lock.lock();
-        eachShare([](ThreadShare& share) {
-            share.lock.lock();
-            share.eachPrimary([](GantrelPrimaryMemory& memory) { memory.lock(); });
-        });
-    }
-    void goOn() {
-        eachShare([](ThreadShare& share) {
-            share.eachPrimary([](GantrelPrimaryMemory& memory) { memory.unlock(); });
-            share.lock.unlock();
-        });
-        _lock.unlock();
-    }
-
-    std::mutex _lock;
-    std::vector<ThreadShare*> _ofDevices;
 };
 
 bool TLQSupportsSampleCount(const GantrelTellanDevice* device, std::uint64_t count) {
@@ -125,12 +67,10 @@ GantrelTellanDevice::GantrelTellanDevice()
     : _poolPointers(Zarn::dataBufferPoolCount),
       _threadShares(new ThreadShare[platform::threadShareCount]) {
     countApart();
-    LivingShares::all().add(_threadShares.get());
 }
 
 GantrelTellanDevice::~GantrelTellanDevice() {
     GantrelTellanDevice::_purgeDevice();  // nobody else would
-    LivingShares::all().remove(_threadShares.get());
 }
 
 bool GantrelTellanDevice::initWithAcceleratorPort(std::uint32_t port, std::uint16_t) {

@@ -444,7 +444,6 @@ private:
 
     /// What a thread needs to make a small buffer without meeting the others.
     struct ThreadShare;
-    class LivingShares;
 
     Ref<GantrelDeviceRef> _deviceRef;
     Ref<GantrelMemoryInfo> _memoryInfo;

@@ -25,10 +25,6 @@ public:
     Ref<GantrelMemory> own(std::uint64_t offset, std::uint64_t length);
     bool isUnused() const;
 
-    // In between, no thread takes or gives back a piece.
-    void lock() { _lock.lock(); }
-    void unlock() { _lock.unlock(); }
-
     const Ref<GantrelMemory> memory;
 
 private:

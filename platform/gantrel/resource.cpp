@@ -1,7 +1,5 @@
 #include "platform/gantrel/resource.h"
 
-#include <pthread.h>
-
 #include <algorithm>
 #include <array>
 #include <cstdlib>
@@ -39,19 +37,6 @@ platform::gpu::Zone zoneOf(const GantrelResourceArgs& args) {
 constinit static std::array<GantrelLivingResources, platform::threadShareCount> livingResources;
 /// For the labels of all resources and heaps, which tools read at any time.
 constinit static platform::ShortLock labelLock;
-
-[[maybe_unused]] static const int forkHandlers = [] {
-    constexpr auto goOn = [] {
-        for (auto& list : livingResources) list.unlock();
-        labelLock.unlock();
-    };
-    return pthread_atfork(
-        [] {
-            labelLock.lock();
-            for (auto& list : livingResources) list.lock();
-        },
-        goOn, goOn);
-}();
 
 GantrelLivingResources& GantrelLivingResources::ofThread() {
     return livingResources[platform::threadShare()];

@@ -8,7 +8,6 @@
 #include <array>
 #include <cstdint>
 #include <functional>
-#include <mutex>
 #include <optional>
 #include <string>
 #include <unordered_set>
@@ -21,6 +20,7 @@
 #include "platform/gpu/resource_group.h"
 #include "platform/gpu/shared_ranges.h"
 #include "platform/panesh/panesh.h"
+#include "platform/runtime/mutex.h"
 #include "platform/runtime/object.h"
 #include "platform/runtime/short_lock.h"
 #include "platform/tellan/held.h"
@@ -64,10 +64,6 @@ public:
 
     void add(GantrelTellanResource* resource);
     void remove(GantrelTellanResource* resource);
-
-    // While a process is forked off, nobody changes a list.
-    void lock() { _lock.lock(); }
-    void unlock() { _lock.unlock(); }
 
 private:
     platform::ShortLock _lock;
@@ -350,7 +346,8 @@ public:
 private:
     using Allocations = std::vector<Ref<_TLQAllocation>>;
 
-    std::mutex _commitLock, _lock;  ///< the second guards the lists, never a call of the driver
+    platform::Mutex _commitLock,
+        _lock;  ///< the second guards the lists, never a call of the driver
     /// What the application wants in the set, what the driver knows of, and where they may differ.
     std::unordered_set<Ref<_TLQAllocation>> _members, _committed;
     Allocations _changed;
@@ -389,7 +386,7 @@ public:
 private:
     GantrelTellanDevice* _device = nullptr;
     std::uint64_t _options = 0;
-    mutable std::mutex _lock;
+    mutable platform::Mutex _lock;
     GantrelResourceArgs _args;
     std::atomic<std::uint64_t> _blockBytes{0};
 };
@@ -476,7 +473,7 @@ public:
     void giveBack(std::uint16_t index);
 
 private:
-    std::mutex _lock;
+    platform::Mutex _lock;
     std::vector<bool> _used;
     std::size_t _lowestFree = 0;  ///< no index below it is free
 };

@@ -1,8 +1,7 @@
 /// The program by which the framework builds acceleration structures, see `structure_builder.h`.
 #pragma once
 
-#include <mutex>
-
+#include "platform/runtime/mutex.h"
 #include "platform/runtime/object.h"
 
 class GantrelTellanDevice;
@@ -18,6 +17,6 @@ public:
     Ref<_TLQComputePipelineState> pipeline(GantrelTellanDevice& device);
 
 private:
-    std::mutex _lock;
+    platform::Mutex _lock;
     Ref<_TLQComputePipelineState> _pipeline;
 };

@@ -1,9 +1,9 @@
 #include "platform/gpu/allocation_records.h"
 
 #include <iterator>
-#include <new>
 
 #include "driver/hardware/word.h"
+#include "platform/runtime/mutex.h"
 #include "platform/runtime/settings.h"
 
 namespace platform::gpu {
@@ -57,17 +57,6 @@ bool AllocationRecords::giveBackResourceID(std::uint32_t resourceID) {
     auto& names = namesOf(resourceID);
     std::lock_guard lock(names.lock);
     return names.addresses.erase(resourceID) != 0;
-}
-
-void AllocationRecords::prepareFork() {
-    _lock.lock();
-    for (auto& names : _names) names.lock.lock();
-}
-
-/// Readers that wait have a place in the lock. In a child nobody would ever take it.
-void AllocationRecords::finishFork(bool isChild) {
-    for (auto& names : _names) names.lock.unlock();
-    isChild ? void(new (&_lock) std::shared_mutex) : _lock.unlock();
 }
 
 void AllocationRecords::add(const AllocationRecord& record) {

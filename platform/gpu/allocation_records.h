@@ -8,12 +8,12 @@
 #include <cstdlib>
 #include <map>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <shared_mutex>
 #include <unordered_map>
 
 #include "platform/gpu/arena.h"
+#include "platform/runtime/mutex.h"
 #include "platform/runtime/thread_share.h"
 
 namespace platform::gpu {
@@ -56,15 +56,11 @@ public:
     std::optional<AllocationRecord> find(std::uint64_t address, std::uint64_t size) const;
     std::optional<AllocationRecord> findResource(std::uint32_t resourceID) const;
 
-    // While a process is forked off, nobody finds, adds or removes anything.
-    void prepareFork();
-    void finishFork(bool isChild);
-
 private:
     std::optional<AllocationRecord> notedAt(std::uint64_t address) const;
 
     struct alignas(64) Names {
-        mutable std::mutex lock;
+        mutable Mutex lock;
         std::unordered_map<std::uint32_t, std::uint64_t> addresses;
     };
     Names& namesOf(std::uint32_t resourceID) const {
@@ -81,7 +77,7 @@ private:
     /// Of small allocations of memory: all about them, beside each of their pages. 0 for others.
     const std::unique_ptr<Notes[], Free> _notes;
 
-    mutable std::shared_mutex _lock;
+    mutable ForkSafe<std::shared_mutex> _lock;
     std::map<std::uint64_t, AllocationRecord> _records;  ///< the others, by GPU address
 
     struct alignas(64) NextResourceID {

@@ -11,13 +11,13 @@
 #include <fstream>
 #include <iterator>
 #include <map>
-#include <mutex>
 #include <utility>
 #include <vector>
 
 #include "platform/gpu/allocation_records.h"
 #include "platform/gpu/shared_ranges.h"
 #include "platform/runtime/log.h"
+#include "platform/runtime/mutex.h"
 #include "platform/runtime/settings.h"
 
 namespace platform::gpu {
@@ -79,10 +79,7 @@ struct Arena::State {
         // The base is a multiple of 4 GiB: the low half of a CPU address reads like the GPU's.
         auto* found = mmap(nullptr, arenaSize + 4 * GiB, PROT_NONE,
                            MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
-        file = memfd_create("gpu memory", MFD_CLOEXEC);
-        if (found == MAP_FAILED || file < 0 || ftruncate(file, off_t(window.start)) != 0) {
-            fatal("No address space for GPU memory\n");
-        }
+        if (found == MAP_FAILED) fatal("No address space for GPU memory\n");
         const auto start = reinterpret_cast<std::uintptr_t>(found);
         const auto skipped = (0 - start) % (4 * GiB);
         base = static_cast<std::uint8_t*>(found) + skipped;
@@ -90,7 +87,7 @@ struct Arena::State {
         munmap(base + arenaSize, 4 * GiB - skipped);
 
         records.emplace(base, generalZone.end);
-        mapBacked(MAP_SHARED);
+        mapBacked({0, generalZone.end}, file, MAP_SHARED);
         for (const auto& zone : {lowZone, generalZone, reservedZone}) {
             freeIn(zone.start).give(zone.start, zone.size());
         }
@@ -103,12 +100,20 @@ struct Arena::State {
         close(file);
     }
 
-    void mapBacked(int sharing) {
-        mapFile(0, 0, generalZone.end, sharing);
-        mapFile(window.start, 0, window.size(), sharing);
+    static int newFile() {
+        const int made = memfd_create("gpu memory", MFD_CLOEXEC);
+        if (made < 0 || ftruncate(made, off_t(generalZone.end)) != 0) {
+            fatal("No file for GPU memory\n");
+        }
+        return made;
     }
-    void mapFile(std::uint64_t address, std::uint64_t offset, std::uint64_t size, int sharing) {
-        place(address, size, PROT_READ | PROT_WRITE, sharing, file, offset);
+    /// Memory lies in a file at its own address. The low zone also appears in the window.
+    void mapBacked(const AddressRange& range, int from, int sharing) {
+        constexpr int access = PROT_READ | PROT_WRITE;
+        place(range.start, range.size(), access, sharing, from, range.start);
+        if (range.start >= lowZone.end) return;
+        const auto inWindow = std::min(range.end, lowZone.end) - range.start;
+        place(window.start + range.start, inWindow, access, sharing, from, range.start);
     }
     /// Memory that nobody else sees and that is zero again after the next call.
     void mapNothing(std::uint64_t address, std::uint64_t size, int protection) {
@@ -153,10 +158,11 @@ struct Arena::State {
         constexpr std::uint64_t mostNew = 4;  // where others begin and end anew
         if (run.source == 0) return hidePages(run.address, run.size), true;
         if (shown.pieces() + mostNew > mostPieces ||
-            !mayPlace(run.address, run.size, PROT_READ | PROT_WRITE,
-                      isChild ? MAP_PRIVATE : MAP_SHARED, file, run.source)) {
+            !mayPlace(run.address, run.size, PROT_READ | PROT_WRITE, MAP_SHARED, file,
+                      run.source)) {
             return false;
         }
+        takeOver(run.source, run.size, [this](auto start, auto size) { copyToFile(start, size); });
         shown.set(run);
         note(run.source, run.size);
         return true;
@@ -229,6 +235,11 @@ struct Arena::State {
     }
     template <class Visitor>
     void eachTouched(std::uint64_t start, std::uint64_t end, const Visitor& visit) const {
+        eachTouched(file, start, end, visit);
+    }
+    template <class Visitor>
+    static void eachTouched(int file, std::uint64_t start, std::uint64_t end,
+                            const Visitor& visit) {
         while (start < end) {
             const auto data = lseek(file, off_t(start), SEEK_DATA);
             if (data < 0 || std::uint64_t(data) >= end) return;
@@ -249,37 +260,57 @@ struct Arena::State {
         }
     }
 
-    /// So that no other thread holds a lock while a process is forked off, which would find it
-    /// taken for ever.
-    void stopEverybody() {
-        mutex.lock();
-        records->prepareFork();
-        for (auto* free : {&low, &general, &reserved}) free->lock();
-    }
-    void goOn(bool inChild) {
-        for (auto* free : {&low, &general, &reserved}) free->unlock();
-        records->finishFork(inChild);
-        mutex.unlock();
-    }
-    /// From now on writes do not reach the memory of the parent. The child of a child has nothing
-    /// to leave.
+    // ---- In a forked process
+
+    /// From now on writes do not reach the memory of the parent: each page becomes a private copy
+    /// when it is written to. Such a copy is seen in one place only, so what reservations show
+    /// moves to a new file.
     void leaveParent() {
-        if (std::exchange(isChild, true)) return;
-        mapBacked(MAP_PRIVATE);
-        for (const auto& run : shown.showing(0, generalZone.end)) {
-            mapFile(run.address, run.source, run.size, MAP_PRIVATE);
+        isChild = true;
+        const auto ofParent = std::exchange(file, newFile());
+        constexpr AddressRange all{pageSize, generalZone.end};
+        for (const auto& [start, isInherited, size] : inherited.in(all.start, all.size())) {
+            if (!isInherited) mapBacked({start, start + size}, ofParent, MAP_PRIVATE);
+        }
+        inherited.set({all.start, all.start, all.size()});
+        for (const auto& [address, source, size] : shown.showing(0, generalZone.end)) {
+            takeOver(source, size, [&](std::uint64_t start, std::uint64_t length) {
+                eachTouched(ofParent, start, start + length,
+                            [this](auto touched, auto bytes) { copyToFile(touched, bytes); });
+            });
+            place(address, size, PROT_READ | PROT_WRITE, MAP_SHARED, file, source);
+        }
+        close(ofParent);
+    }
+    template <class Copy>
+    void takeOver(std::uint64_t address, std::uint64_t size, const Copy& copy) {
+        if (!isChild) return;
+        for (const auto& [start, isInherited, length] : inherited.in(address, size)) {
+            if (!isInherited) continue;
+            copy(start, length);
+            mapBacked({start, start + length}, file, MAP_SHARED);
+            inherited.erase(start, length);
+        }
+    }
+    void copyToFile(std::uint64_t address, std::uint64_t size) {
+        while (size > 0) {
+            const auto written = pwrite(file, base + address, size, off_t(address));
+            if (written <= 0) fatal("No memory for a copy of the parent's\n");
+            address += std::uint64_t(written);
+            size -= std::uint64_t(written);
         }
     }
 
     std::uint8_t* base;
-    int file;
+    int file = newFile();
     bool isChild = false;
+    PageRuns inherited;  // memory that is still in the parent's file; it shows itself
     std::atomic<std::uint64_t> kept = 0;  // bytes of free memory that were not given back
 
     SharedRanges low, general, reserved;
     std::optional<AllocationRecords> records;
 
-    std::mutex mutex;  // guards what reservations show
+    Mutex mutex;  // guards what reservations show
     const std::uint64_t mostPieces = mostShownPieces();
     PageRuns shown;
     PageRuns moved;  // memory with an order of its own, and where that is
@@ -464,17 +495,11 @@ void Arena::giveBackResourceID(std::uint32_t resourceID) {
     _state->records->giveBackResourceID(resourceID);
 }
 
-void Arena::prepareFork() { _state->stopEverybody(); }
-void Arena::finishFork(bool isChild) {
-    _state->goOn(isChild);
-    if (isChild) _state->leaveParent();
-}
+void Arena::leaveParent() { _state->leaveParent(); }
 
 Arena& arena() {
     static auto& arena = [&]() -> Arena& {
-        pthread_atfork([] { platform::gpu::arena().prepareFork(); },
-                       [] { platform::gpu::arena().finishFork(false); },
-                       [] { platform::gpu::arena().finishFork(true); });
+        pthread_atfork(nullptr, nullptr, [] { platform::gpu::arena().leaveParent(); });
         return *new Arena;  // memory is freed until the very end of the process
     }();
     return arena;

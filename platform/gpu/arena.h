@@ -78,10 +78,9 @@ public:
     /// Free memory otherwise waits for those who come next.
     void giveBackFreeMemory();
 
-    // Before a process is forked off, and behind that on both sides: the child finds the arena as
-    // it is, and what it writes does not reach the memory of its parent.
-    void prepareFork();
-    void finishFork(bool isChild);
+    /// For a process that was just forked off: it finds the arena as it is, and what it writes does
+    /// not reach the memory of its parent.
+    void leaveParent();
 
 private:
     void giveOrder(std::span<const PageRun> runs);

@@ -1,13 +1,14 @@
 #include "platform/gpu/depth_stencil_unit.h"
 
-#include <mutex>
 #include <utility>
+
+#include "platform/runtime/mutex.h"
 
 namespace platform::gpu {
 namespace {
 
 struct Held {
-    std::mutex lock;
+    Mutex lock;
     std::shared_ptr<const DepthStencilUnit> unit;
 };
 

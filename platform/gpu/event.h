@@ -2,10 +2,9 @@
 /// and signal commands. Queues meet here; so do the event objects of the API, which hold one each.
 #pragma once
 
-#include <condition_variable>
 #include <cstdint>
-#include <mutex>
 
+#include "platform/runtime/mutex.h"
 #include "platform/runtime/object.h"
 
 namespace platform::gpu {
@@ -31,8 +30,8 @@ private:
     ~Event() override;
 
     const std::uint32_t _name;
-    mutable std::mutex _lock;
-    std::condition_variable _changed;
+    mutable Mutex _lock;
+    Condition _changed;
     std::uint64_t _value = 0;
 };
 

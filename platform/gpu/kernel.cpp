@@ -362,11 +362,12 @@ KernelQueue::KernelQueue() : _player(std::make_unique<SubmissionPlayer>()) {}
 KernelQueue::~KernelQueue() = default;
 
 void KernelQueue::submit(Submission submission) {
-    Submissions arrived, complete;
+    Submissions arrived, complete, ofParent;
     arrived.emplace_back(std::move(submission));
     bool isWorking;
     {
         std::lock_guard lock(_lock);
+        ofParent = forgetParent();
         arrived.front().submission.number = _submissions++;
         _arrived.splice(_arrived.end(), arrived);
         complete.swap(_complete);
@@ -376,6 +377,15 @@ void KernelQueue::submit(Submission submission) {
     _hasNews.store(true, std::memory_order_relaxed);
     _news.notify_one();
     if (!isWorking) WorkQueue::global().async([self = Ref(this)] { self->work(); });
+}
+
+KernelQueue::Submissions KernelQueue::forgetParent() {
+    if (std::exchange(_process, ForkGate::process()) == ForkGate::process()) return {};
+    if (!std::exchange(_working, false)) return {};
+    static_cast<void>(_player.release());  // its thread may have been in the middle of something
+    _player = std::make_unique<SubmissionPlayer>();
+    _isAwaited = false;
+    return std::exchange(_arrived, {});
 }
 
 void KernelQueue::hurry() {

@@ -8,19 +8,18 @@
 #pragma once
 
 #include <atomic>
-#include <condition_variable>
 #include <cstddef>
 #include <cstdint>
 #include <functional>
 #include <list>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <span>
 #include <string>
 #include <vector>
 
 #include "driver/hardware/kernel_records.h"
+#include "platform/runtime/mutex.h"
 #include "platform/runtime/work_queue.h"
 
 namespace platform::gpu {
@@ -82,21 +81,25 @@ private:
 
     ~KernelQueue() override;
 
+    /// With the lock held. What the parent of this process has not finished, it finishes itself;
+    /// the caller clears up what is left of it here.
+    Submissions forgetParent();
     void work();
     /// False when another thread goes on with the queue.
     bool tellWhatIsOver();
     /// Waits for what arrives. False when nothing does: then the thread that works is gone.
     bool takeArrived();
 
-    const std::unique_ptr<SubmissionPlayer> _player;  ///< of the thread that works
-    std::mutex _lock;
-    std::condition_variable _news;
+    std::unique_ptr<SubmissionPlayer> _player;  ///< of the thread that works
+    Mutex _lock;
+    Condition _news;
     Submissions _arrived;
     Submissions _complete;  ///< the thread that submits next clears up
     std::uint64_t _submissions = 0;
     std::atomic<bool> _hasNews{false};  ///< read without the lock
     bool _isAwaited = false;            ///< all that arrived before those in `_arrived`
     bool _working = false;              ///< a thread was called and will look again
+    std::uint32_t _process = ForkGate::process();
 };
 
 }  // namespace platform::gpu

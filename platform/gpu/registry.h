@@ -4,9 +4,9 @@
 #pragma once
 
 #include <cstdint>
-#include <mutex>
 #include <unordered_map>
 
+#include "platform/runtime/mutex.h"
 #include "platform/runtime/object.h"
 
 namespace platform::gpu {
@@ -29,7 +29,7 @@ public:
     }
 
 private:
-    mutable std::mutex _lock;
+    mutable Mutex _lock;
     std::unordered_map<std::uint32_t, WeakRef<T>> _objects;
 };
 

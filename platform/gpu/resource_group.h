@@ -3,10 +3,10 @@
 #pragma once
 
 #include <cstdint>
-#include <mutex>
 #include <span>
 #include <unordered_map>
 
+#include "platform/runtime/mutex.h"
 #include "platform/runtime/object.h"
 
 namespace platform::gpu {
@@ -26,7 +26,7 @@ private:
     ~ResourceGroup() override;
 
     const std::uint32_t _resourceID;
-    mutable std::mutex _lock;
+    mutable Mutex _lock;
     /// How often each identifier was added: resources inside one allocation share theirs.
     std::unordered_map<std::uint32_t, std::uint32_t> _members;
 };

@@ -5,10 +5,10 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
-#include <mutex>
 #include <vector>
 
 #include "platform/gpu/free_ranges.h"
+#include "platform/runtime/mutex.h"
 #include "platform/runtime/thread_share.h"
 
 namespace platform::gpu {
@@ -41,10 +41,6 @@ public:
         for (const auto& [start, size] : _gaps.all()) visitor(start, size);
     }
 
-    // In between, no thread takes or gives anything.
-    void lock() { _shares.lock(); }
-    void unlock() { _shares.unlock(); }
-
 private:
     static constexpr std::uint64_t largestOfThread = 256 << 10;
     /// Of all large ranges that wait, together.
@@ -58,7 +54,7 @@ private:
         }
     };
     struct alignas(64) Share {
-        std::mutex lock;
+        Mutex lock;
         std::size_t count = 0;
         std::array<Range, 8> spare;  ///< the latest last
     };

@@ -1,13 +1,13 @@
 #include "platform/gpu/stand_in.h"
 
 #include <algorithm>
-#include <mutex>
 #include <unordered_map>
 #include <utility>
 
 #include "platform/gpu/arena.h"
 #include "platform/gpu/format.h"
 #include "platform/gpu/record_check.h"
+#include "platform/runtime/mutex.h"
 
 namespace platform::gpu {
 
@@ -48,7 +48,7 @@ std::span<std::uint8_t> Launch::memoryFrom(std::uint64_t address, std::size_t al
 namespace {
 
 struct StandIns {
-    std::mutex lock;
+    Mutex lock;
     std::unordered_map<std::uint32_t, std::shared_ptr<const StandIn>> all;
 };
 

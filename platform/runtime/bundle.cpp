@@ -5,9 +5,9 @@
 #include <algorithm>
 #include <filesystem>
 #include <map>
-#include <mutex>
 
 #include "platform/runtime/log.h"
+#include "platform/runtime/mutex.h"
 
 namespace platform {
 namespace {
@@ -37,7 +37,7 @@ struct Registry {
         bundles.push_back(program);
     }
 
-    std::mutex mutex;
+    Mutex mutex;
     std::vector<Ref<Bundle>> bundles;
     std::map<std::string, ClassFactory> classes;
 };

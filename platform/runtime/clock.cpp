@@ -7,6 +7,7 @@
 #include <optional>
 #include <thread>
 
+#include "platform/runtime/mutex.h"
 #include "platform/runtime/work_queue.h"
 
 namespace platform {
@@ -50,8 +51,7 @@ public:
         const auto armed = ++timer._armed;
         if (start == never) return;
         add(sum(hostTicks(), start), {timer._queue, WeakRef(&timer), armed, interval});
-        if (!_threadStarted) {
-            _threadStarted = true;
+        if (std::exchange(_threadOf, ForkGate::process()) != ForkGate::process()) {
             std::thread(&Alarms::ring, this).detach();
         }
     }
@@ -140,10 +140,10 @@ private:
         }
     }
 
-    std::mutex _mutex;
-    std::condition_variable _changed;
+    Mutex _mutex;
+    Condition _changed;
     std::multimap<std::uint64_t, Alarm> _alarms;  // by time
-    bool _threadStarted = false;
+    std::uint32_t _threadOf = 0;                  // the process that has started it
 };
 
 ManualClock::ManualClock() { Alarms::shared().stopTime(); }

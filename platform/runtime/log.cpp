@@ -4,9 +4,9 @@
 #include <cstdio>
 #include <cstdlib>
 #include <map>
-#include <mutex>
 #include <vector>
 
+#include "platform/runtime/mutex.h"
 #include "platform/runtime/work_queue.h"
 
 namespace platform {
@@ -33,7 +33,7 @@ public:
     }
 
 private:
-    std::mutex _mutex;
+    Mutex _mutex;
     Function _function;
     std::atomic<bool> _on = false;
 };
@@ -89,7 +89,7 @@ struct Registration {
 };
 
 struct Center {
-    std::mutex mutex;
+    Mutex mutex;
     std::map<std::string, std::uint64_t> states;
     std::vector<Registration> registrations;  // a token is a place in this list, from 1
 };

@@ -1,9 +1,9 @@
 #include "platform/runtime/object.h"
 
 #include <array>
-#include <mutex>
 #include <thread>
 
+#include "platform/runtime/mutex.h"
 #include "platform/runtime/thread_share.h"
 
 namespace platform {
@@ -35,7 +35,7 @@ struct alignas(64) CountShare {
 struct CountShares {
     std::atomic<std::uint32_t>& ofThread() { return each[threadShare()].references; }
 
-    std::mutex moving;  ///< held while counts move into the object or out of it
+    Mutex moving;  ///< held while counts move into the object or out of it
     std::array<CountShare, threadShareCount> each;
 };
 
@@ -48,10 +48,12 @@ public:
 
     bool retain() noexcept {
         if (retainShared()) return true;
+        ForkGate::enter();  // a child would wait for its parent's readers
         ++_readers;
         const auto* object = _object.load();
         const bool retained = object && object->retainIfAlive();
         --_readers;
+        ForkGate::leave();
         return retained;
     }
     bool isGone() noexcept { return !_object.load(); }

@@ -4,10 +4,11 @@
 
 #include <functional>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <shared_mutex>
 #include <vector>
+
+#include "platform/runtime/mutex.h"
 
 namespace platform {
 
@@ -62,7 +63,7 @@ public:
     }
 
 private:
-    std::mutex _mutex;
+    Mutex _mutex;
     std::vector<std::shared_ptr<Entry>> _entries;  ///< the latest first
 };
 

@@ -5,10 +5,11 @@
 #include <array>
 #include <atomic>
 #include <cstdint>
-#include <mutex>
 #include <new>
 #include <utility>
 #include <vector>
+
+#include "platform/runtime/mutex.h"
 
 namespace platform {
 namespace {
@@ -45,7 +46,7 @@ using Home = std::array<Shelf, classCount>;
 
 /// Homes of threads that have ended wait for new ones: blocks may still come back to them.
 struct Homes {
-    std::mutex lock;
+    Mutex lock;
     std::vector<Home*> free;
 
     static Homes& all() {

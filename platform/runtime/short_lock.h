@@ -5,14 +5,20 @@
 #include <atomic>
 #include <thread>
 
+#include "platform/runtime/fork_gate.h"
+
 namespace platform {
 
 class ShortLock {
 public:
     void lock() noexcept {
+        ForkGate::enter();
         while (_held.exchange(true, std::memory_order_acquire)) std::this_thread::yield();
     }
-    void unlock() noexcept { _held.store(false, std::memory_order_release); }
+    void unlock() noexcept {
+        _held.store(false, std::memory_order_release);
+        ForkGate::leave();
+    }
 
 private:
     std::atomic<bool> _held{false};

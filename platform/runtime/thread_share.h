@@ -5,7 +5,8 @@
 
 #include <array>
 #include <cstddef>
-#include <mutex>
+
+#include "platform/runtime/mutex.h"
 
 namespace platform {
 
@@ -32,7 +33,7 @@ public:
         for (auto& share : _shares) share.lock.unlock();
     }
 
-    std::mutex common;  ///< taken after that of a share
+    Mutex common;  ///< taken after that of a share
 
 private:
     std::array<Share, threadShareCount> _shares;

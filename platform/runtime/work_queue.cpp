@@ -4,6 +4,7 @@
 #include <atomic>
 
 #include "platform/runtime/log.h"
+#include "platform/runtime/mutex.h"
 #include "platform/runtime/thread_pool.h"
 
 namespace platform {
@@ -26,6 +27,7 @@ public:
 
     void async(Work work) override {
         std::lock_guard lock(_mutex);
+        forgetParent();
         _waiting.push_back(std::move(work));
         if (!_busy) callThread();
     }
@@ -33,6 +35,7 @@ public:
     void sync(const Work& work) override {
         if (Turn::isOf(*this)) return work();
         std::unique_lock lock(_mutex);
+        forgetParent();
         while (_busy) {
             ++_callers;
             _free.wait(lock);
@@ -46,13 +49,14 @@ private:
     /// The right to run work of one queue on this thread. Turns of several queues nest.
     class Turn {
     public:
-        Turn(SerialQueue& queue, std::unique_lock<std::mutex> lock)
-            : _queue(&queue), _outer(innermost) {
+        Turn(SerialQueue& queue, std::unique_lock<Mutex> lock) : _queue(&queue), _outer(innermost) {
             innermost = this;
+            ForkGate::enter();  // a child never finds the queue busy
             queue.beginTurn(std::move(lock));
         }
         ~Turn() {
             _queue->endTurn();
+            ForkGate::leave();
             innermost = _outer;
         }
 
@@ -69,7 +73,14 @@ private:
         const Turn* const _outer;
     };
 
-    void beginTurn(std::unique_lock<std::mutex> lock) {
+    /// Whoever waited or was called has stayed there. The work that waits is done here, too.
+    void forgetParent() {
+        if (std::exchange(_process, ForkGate::process()) == ForkGate::process()) return;
+        _callers = 0;
+        _threadCalled = false;
+    }
+
+    void beginTurn(std::unique_lock<Mutex> lock) {
         _busy = true;
         if (_waiting.empty()) return;
         auto earlier = std::exchange(_waiting, {});
@@ -107,9 +118,10 @@ private:
         }
     }
 
-    std::mutex _mutex;
-    std::condition_variable _free;
+    Mutex _mutex;
+    Condition _free;
     std::vector<Work> _waiting;
+    std::uint32_t _process = ForkGate::process();
     std::size_t _callers = 0;    // of `sync`, waiting for their turn
     bool _busy = false;          // somebody has the turn
     bool _threadCalled = false;  // and has not arrived yet
@@ -130,8 +142,20 @@ WorkQueue& WorkQueue::global() {
     return queue;
 }
 
+bool WorkGroup::isOfParent() const {
+    std::lock_guard lock(_mutex);
+    return _inside > 0 && _process != ForkGate::process();
+}
+
+void WorkGroup::forgetParent() {
+    if (std::exchange(_process, ForkGate::process()) == ForkGate::process()) return;
+    _inside = 0;
+    _notifications.clear();
+}
+
 void WorkGroup::enter() {
     std::lock_guard lock(_mutex);
+    forgetParent();
     ++_inside;
 }
 
@@ -139,6 +163,7 @@ void WorkGroup::leave() {
     std::vector<Notification> due;
     {
         std::lock_guard lock(_mutex);
+        if (_process != ForkGate::process()) return forgetParent();
         if (_inside == 0) fatal("WorkGroup: more left than entered\n");
         if (--_inside > 0) return;
         _emptied.notify_all();
@@ -149,17 +174,20 @@ void WorkGroup::leave() {
 
 bool WorkGroup::isEmpty() {
     std::lock_guard lock(_mutex);
+    forgetParent();
     return _inside == 0;
 }
 
 void WorkGroup::wait() {
     std::unique_lock lock(_mutex);
+    forgetParent();
     _emptied.wait(lock, [this] { return _inside == 0; });
 }
 
 void WorkGroup::notify(WorkQueue& queue, std::function<void()> work) {
     {
         std::lock_guard lock(_mutex);
+        forgetParent();
         if (_inside > 0) {
             _notifications.push_back({Ref(&queue), std::move(work)});
             return;
@@ -172,7 +200,7 @@ namespace {
 
 /// Of the process; nobody has to leave.
 struct PressureSources {
-    std::mutex mutex;
+    Mutex mutex;
     std::vector<WeakRef<PressureSource>> watched;
 
     static PressureSources& shared() {

@@ -4,14 +4,13 @@
 #pragma once
 
 #include <atomic>
-#include <condition_variable>
 #include <cstdint>
 #include <functional>
-#include <mutex>
 #include <string>
 #include <utility>
 #include <vector>
 
+#include "platform/runtime/mutex.h"
 #include "platform/runtime/object.h"
 #include "platform/runtime/recycled_memory.h"
 
@@ -56,14 +55,22 @@ public:
     /// Runs the closure on the queue once the group is empty; soon, when it is empty already.
     void notify(WorkQueue& queue, std::function<void()> work);
 
+    /// The work was in flight when this process was forked off. It goes on in the parent; here the
+    /// group is empty from its next use on.
+    bool isOfParent() const;
+
 private:
     struct Notification {
         Ref<WorkQueue> queue;
         std::function<void()> work;
     };
 
-    std::mutex _mutex;
-    std::condition_variable _emptied;
+    /// With the lock held, before anything else.
+    void forgetParent();
+
+    mutable Mutex _mutex;
+    Condition _emptied;
+    std::uint32_t _process = ForkGate::process();
     std::uint64_t _inside = 0;
     std::vector<Notification> _notifications;
 };

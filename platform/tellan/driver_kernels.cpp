@@ -1,7 +1,6 @@
 #include "platform/tellan/driver_kernels.h"
 
 #include <algorithm>
-#include <mutex>
 #include <utility>
 
 #include "driver/hardware/blit_program_words.h"
@@ -16,6 +15,7 @@
 #include "platform/gpu/indirect_kernels.h"
 #include "platform/gpu/mesh_kernels.h"
 #include "platform/gpu/sparse_kernels.h"
+#include "platform/runtime/mutex.h"
 #include "platform/tellan/described_image.h"
 #include "platform/tellan/reply_image.h"
 
@@ -264,7 +264,7 @@ private:
         for (const auto& kernel : gpu::bvhKernels()) add(kernel);
     }
 
-    std::mutex _lock;
+    Mutex _lock;
     std::vector<DriverProgram> _programs;
 };
 

@@ -5,10 +5,11 @@
 #include <cstdio>
 
 #include "platform/runtime/log.h"
+#include "platform/runtime/mutex.h"
 
 namespace {
 
-std::mutex collectorMutex;
+platform::Mutex collectorMutex;
 TLQReportCollector* innermostCollector = nullptr;
 
 std::string formatted(const char* format, va_list arguments) {

@@ -7,11 +7,11 @@
 #include <cstdint>
 #include <functional>
 #include <map>
-#include <mutex>
 #include <span>
 #include <string>
 #include <vector>
 
+#include "platform/runtime/mutex.h"
 #include "platform/runtime/object.h"
 #include "platform/runtime/value.h"
 #include "platform/tellan/descriptor.h"
@@ -165,7 +165,7 @@ public:
 
 private:
     const TLQIdentifier _bitCodeHash;
-    mutable std::mutex _mutex;
+    mutable platform::Mutex _mutex;
     DriverData _driverData;
 };
 
@@ -339,7 +339,7 @@ private:
     bool load(std::span<const std::uint8_t> file);
 
     TLQHeld<GantrelTellanDevice> _device;
-    mutable std::mutex _mutex;
+    mutable platform::Mutex _mutex;
     std::map<TLQIdentifier, Entry> _entries;
     std::vector<Ref<platform::Object>> _pipelineDescriptors;
 };

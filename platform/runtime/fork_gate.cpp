@@ -1,0 +1,126 @@
+#include "platform/runtime/fork_gate.h"
+
+#include <linux/membarrier.h>
+#include <pthread.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+#include <chrono>
+#include <mutex>
+#include <thread>
+
+namespace platform {
+
+using namespace std::chrono_literals;
+
+/// Counts how often somebody tried to pass the closed gate.
+static constinit std::atomic<std::uint32_t> attempts{0};
+
+constinit thread_local ForkGate::Thread* ForkGate::_thread = nullptr;
+constinit ForkGate::Gate ForkGate::_gate;
+
+struct ForkGate::Handlers {
+    Handlers() {
+        // Unlike those of other objects of a thread, this destructor runs when nothing else of it
+        // is left that could take a lock.
+        pthread_key_create(&endOfThread, [](void* thread) {
+            static_cast<Thread*>(thread)->isTaken.store(false, std::memory_order_release);
+        });
+        pthread_atfork(prepare, goOn, beginInChild);
+    }
+
+    /// Somebody with a lock may wait for somebody who stands at the gate, in a way that nobody
+    /// knows of, say for the first use of a static object. So it opens again after a while, and the
+    /// next try is more patient. Who holds a lock for seconds loses it to the child.
+    static void prepare() {
+        forking.lock();
+        enter();  // the handlers of others may take locks
+        for (auto patience = 8ms; patience < 2s; patience *= 2) {
+            close();
+            const auto end = std::chrono::steady_clock::now() + patience;
+            while (std::chrono::steady_clock::now() < end) {
+                if (isEmpty()) return;
+                std::this_thread::yield();
+            }
+            _gate.isClosed = false;
+            std::this_thread::sleep_for(patience);
+        }
+    }
+    static void goOn() {
+        _gate.isClosed = false;
+        leave();
+        forking.unlock();
+    }
+    static void beginInChild() {
+        for (auto* thread = _gate.threads.load(); thread; thread = thread->next) {
+            if (thread == _thread) continue;
+            thread->held = 0;
+            thread->isTaken = false;
+        }
+        _gate.waitingHolders = 0;
+        ++_gate.process;
+        goOn();
+    }
+
+    static inline constinit std::mutex forking;
+    static inline pthread_key_t endOfThread;
+};
+
+ForkGate::Thread* ForkGate::addThread() noexcept {
+    static const Handlers handlers;
+    auto* thread = _gate.threads.load(std::memory_order_acquire);
+    while (thread && thread->isTaken.exchange(true, std::memory_order_acquire)) {
+        thread = thread->next;
+    }
+    if (!thread) {
+        thread = new Thread;
+        thread->next = _gate.threads.load(std::memory_order_relaxed);
+        while (
+            !_gate.threads.compare_exchange_weak(thread->next, thread, std::memory_order_release)) {
+        }
+    }
+    pthread_setspecific(Handlers::endOfThread, thread);
+    return _thread = thread;
+}
+
+/// In pieces that are short beside a fork.
+void ForkGate::waitOutside() noexcept {
+    auto& held = _thread->held;
+    while (true) {
+        held = 1;
+        ++attempts;
+        if (!_gate.isClosed || _gate.waitingHolders != 0) return;
+        held = 0;
+        std::this_thread::sleep_for(20us);
+    }
+}
+
+ForkGate::Wait::Wait() noexcept : _holds(_thread && _thread->held != 0) {
+    if (_holds) ++_gate.waitingHolders;
+}
+
+ForkGate::Wait::~Wait() {
+    if (_holds) --_gate.waitingHolders;
+}
+
+/// Afterwards each thread has either seen that the gate is closed, or is seen behind it. The
+/// barrier that `enter` would need for that runs here, on all processors.
+void ForkGate::close() noexcept {
+    _gate.isClosed = true;
+    syscall(SYS_membarrier, MEMBARRIER_CMD_REGISTER_PRIVATE_EXPEDITED, 0, 0);
+    if (syscall(SYS_membarrier, MEMBARRIER_CMD_PRIVATE_EXPEDITED, 0, 0) != 0) {
+        std::this_thread::sleep_for(100us);  // no processor holds a write back for so long
+    }
+}
+
+/// Of the closed gate. Somebody seen outside may have passed before the last holder, for whom he
+/// was let in, is seen to have left; then there was an attempt.
+bool ForkGate::isEmpty() noexcept {
+    const std::uint32_t before = attempts;
+    for (auto* thread = _gate.threads.load(); thread; thread = thread->next) {
+        if (thread != _thread && thread->held != 0) return false;
+    }
+    return attempts == before;
+}
+
+}  // namespace platform

@@ -1,0 +1,174 @@
+/// Processes forked off while others use the GPU. A child can use all that it finds, and the GPU,
+/// without its parent noticing.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cstring>
+#include <thread>
+#include <vector>
+
+#include "platform/gantrel/blit_encoder.h"
+#include "platform/gantrel/command_queue.h"
+#include "platform/gantrel/render_encoder.h"
+#include "tests/device/new_device.h"
+#include "tests/support/forked_process.h"
+#include "tests/support/setting.h"
+
+namespace Zarn {
+namespace {
+
+using platform::make;
+using Texels = std::vector<std::uint32_t>;
+
+constexpr std::uint64_t side = 64;  // of a page of a sparse texture, in texels
+constexpr TLQSize size{side, side, 1};
+
+/// One thread's objects, and some work with them.
+class User {
+public:
+    explicit User(const Ref<ZarnFenworDevice>& device) : _device(device) {
+        const auto descriptor = make<TLQHeapDescriptor>();
+        descriptor->type = TLQHeapTypePlacement;
+        descriptor->size = 4 * platform::pageSize;
+        descriptor->maxCompatiblePlacementSparsePageSize = TLQSparsePageSize16;
+        _heap = platform::cast<GantrelTellanHeap>(device->newHeapWithDescriptor(descriptor.get()));
+        showPage(3);
+    }
+
+    /// Writes to all kinds of memory and reads it. True when everything was as it should be.
+    bool work(std::uint32_t value) {
+        const auto texture = newTexture(false);
+        const auto view = texture->newTextureViewWithPixelFormat(texture->pixelFormat());
+        view->setLabel("a view");
+        showPage(value % 4);
+        return copies(*view, value) && copies(*_sparse, value) && clears(*texture) &&
+               contents(*_sparse) == Texels(side * side, value) &&
+               pageOfHeap(value % 4) == Texels(side * side, value);
+    }
+    Texels sparseContents() const { return contents(*_sparse); }
+
+private:
+    Ref<GantrelTellanTexture> newTexture(bool isSparse) const {
+        const auto descriptor = make<TLQTextureDescriptor>();
+        descriptor->pixelFormat = 70;
+        descriptor->width = descriptor->height = side;
+        descriptor->usage =
+            TLQTextureUsageShaderRead | TLQTextureUsageShaderWrite | TLQTextureUsageRenderTarget;
+        descriptor->sparseTier1 = isSparse;
+        if (isSparse) descriptor->placementSparsePageSize = TLQSparsePageSize16;
+        return _device->newTextureWithDescriptor(descriptor.get());
+    }
+    /// The sparse texture shows this page of the heap from now on.
+    void showPage(std::uint64_t page) {
+        const TLQ4TextureMappingOperation map{TLQSparseMappingModeMap, {{}, {1, 1, 1}}, 0, 0, page};
+        _mappings->updateTextureMappings(_sparse.get(), _heap.get(), &map, 1);
+        const auto done = _device->newSharedEvent();
+        _mappings->signalEvent(done.get(), 1);
+        done->waitUntilSignaledValue(1, 60000);
+    }
+    bool copies(GantrelTellanTexture& texture, std::uint32_t value) const {
+        constexpr auto row = 4 * side, bytes = row * side;
+        const auto from = _device->newBufferWithLength(bytes, 0);
+        const auto to = _device->newBufferWithLength(bytes, 0);
+        const Texels texels(side * side, value);
+        std::memcpy(from->contents(), texels.data(), bytes);
+        return run([&](GantrelTellanCommandBuffer& buffer) {
+                   const auto encoder = buffer.blitCommandEncoder();
+                   encoder->copyFromBuffer(from.get(), 0, row, 0, size, &texture, 0, 0, {});
+                   encoder->copyFromTexture(&texture, 0, 0, {}, size, to.get(), 0, row, 0);
+                   encoder->endEncoding();
+               }) &&
+               std::memcmp(to->contents(), texels.data(), bytes) == 0;
+    }
+    bool clears(GantrelTellanTexture& texture) const {
+        const auto pass = make<TLQRenderPassDescriptor>();
+        auto& target = pass->colorAttachments[0];
+        target.texture = &texture;
+        target.loadAction = TLQLoadActionClear;
+        target.storeAction = TLQStoreActionStore;
+        target.clearColor = {1, 1, 1, 1};
+        return run([&](GantrelTellanCommandBuffer& buffer) {
+                   buffer.renderCommandEncoderWithDescriptor(pass.get())->endEncoding();
+               }) &&
+               contents(texture) == Texels(side * side, ~0u);
+    }
+    template <class Encode>
+    bool run(const Encode& encode) const {
+        const auto buffer = _queue->commandBuffer();
+        encode(*buffer);
+        buffer->commit();
+        buffer->waitUntilCompleted();
+        return buffer->status() == TLQCommandBufferStatusCompleted;
+    }
+    static Texels contents(GantrelTellanTexture& texture) {
+        Texels texels(side * side);
+        texture.getBytes(texels.data(), 4 * side, 0, {{}, size}, 0, 0);
+        return texels;
+    }
+    Texels pageOfHeap(std::uint64_t page) const {
+        Texels texels(side * side);
+        std::memcpy(texels.data(),
+                    _heap->_resource->_res.virtualAddress + page * platform::pageSize,
+                    platform::pageSize);
+        return texels;
+    }
+
+    const Ref<ZarnFenworDevice> _device;
+    const Ref<GantrelTellanCommandQueue> _queue = _device->newCommandQueue();
+    const Ref<GantrelTellan4CommandQueue> _mappings = _device->newTLQ4CommandQueue();
+    const Ref<GantrelTellanTexture> _sparse = newTexture(true);
+    Ref<GantrelTellanHeap> _heap;
+};
+
+/// Of a child: all that it can do, and a child of its own does the same.
+int useEverything(User& user, ZarnFenworDevice& device, std::uint32_t seen, int generations) {
+    alarm(60);
+    if (user.sparseContents() != Texels(side * side, seen)) return 1;
+    if (!user.work(seen + 1) || !user.work(seen + 2)) return 2;
+    device._purgeDevice();
+    if (!User(newDevice()).work(seen)) return 3;
+    if (generations > 1) {
+        const auto child = fork();
+        if (child == 0) _exit(useEverything(user, device, seen + 2, generations - 1));
+        if (statusOf(child) != 0) return 4;
+    }
+    return user.sparseContents() == Texels(side * side, seen + 2) ? 0 : 5;
+}
+
+TEST(ForkedProcesses, KeepWhatTheyWriteToSparseTextures) {
+    SKIP_WHERE_CHILDREN_MAY_HANG();
+    const auto device = newDevice();
+    User user(device);
+    ASSERT_TRUE(user.work(5));
+    const auto child = fork();
+    if (child == 0) _exit(useEverything(user, *device, 5, 3));
+    EXPECT_EQ(statusOf(child), 0);
+    EXPECT_EQ(user.sparseContents(), Texels(side * side, 5));
+}
+
+/// `FORKS` in the environment: so many of each thread.
+TEST(ForkedProcesses, WorkWhateverOtherThreadsDidAtThatMoment) {
+    SKIP_WHERE_CHILDREN_MAY_HANG();
+    const auto forks = setting("FORKS", 3);
+    const auto device = newDevice();
+    std::vector<std::thread> threads;
+    for (std::uint32_t number = 0; number < 8; ++number) {
+        threads.emplace_back([&, number] {
+            User user(device);
+            for (std::uint32_t i = 0; i < forks; ++i) {
+                const auto value = 1000 * number + i;
+                for (int round = 0; round < 5; ++round) EXPECT_TRUE(user.work(value));
+                if (i % 8 == number) device->_purgeDevice();
+                const auto child = fork();
+                if (child == 0) _exit(useEverything(user, *device, value, 1 + i % 2));
+                EXPECT_TRUE(user.work(value));
+                EXPECT_EQ(statusOf(child), 0);
+                EXPECT_EQ(user.sparseContents(), Texels(side * side, value));
+            }
+        });
+    }
+    for (auto& thread : threads) thread.join();
+}
+
+}  // namespace
+}  // namespace Zarn
