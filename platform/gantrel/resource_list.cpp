@@ -1,6 +1,7 @@
 #include "platform/gantrel/resource_list.h"
 
 #include <algorithm>
+#include <bit>
 
 #include "platform/runtime/settings.h"
 
@@ -10,8 +11,14 @@ constexpr std::size_t fewestSlots = 64;
 
 }  // namespace
 
-GantrelResourceList::GantrelResourceList()
-    : _slots(fewestSlots), _capacity(platform::settings().resourceListCapacity) {}
+GantrelResourceList::GantrelResourceList() : _capacity(platform::settings().resourceListCapacity) {
+    makeSlots(fewestSlots);
+}
+
+void GantrelResourceList::makeSlots(std::size_t count) {
+    _slots.assign(count, {});
+    _shift = 32 - std::countr_zero(count);
+}
 
 std::uint32_t GantrelResourceList::addNew(std::uint32_t resourceID, std::uint32_t usage) {
     if (room() == 0) {
@@ -21,7 +28,7 @@ std::uint32_t GantrelResourceList::addNew(std::uint32_t resourceID, std::uint32_
     const auto index = std::uint32_t(_entries.size());
     _entries.push_back({resourceID, usage});
     if (2 * _entries.size() > _slots.size()) {  // half of the slots stay free
-        _slots.assign(2 * _slots.size(), {});
+        makeSlots(2 * _slots.size());
         for (std::uint32_t i = 0; i < index; ++i) {
             _slots[slotOf(_entries[i].resource)] = {_entries[i].resource, i};
         }
@@ -31,7 +38,7 @@ std::uint32_t GantrelResourceList::addNew(std::uint32_t resourceID, std::uint32_
 }
 
 void GantrelResourceList::clear() {
-    if (!_entries.empty()) _slots.assign(fewestSlots, {});
+    if (!_entries.empty()) makeSlots(fewestSlots);
     _entries.clear();
     _refused = false;
 }

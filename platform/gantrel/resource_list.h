@@ -46,19 +46,21 @@ private:
     };
 
     /// Where the identifier is, or would go. Identifiers are handed out in ascending order; the
-    /// factor spreads neighbours over the table.
+    /// highest bits of the product are those that keep neighbours apart.
     std::size_t slotOf(std::uint32_t resourceID) const {
         const auto mask = _slots.size() - 1;
-        std::size_t slot = resourceID * 0x9E3779B1u >> 8 & mask;
+        std::size_t slot = resourceID * 0x9E3779B1u >> _shift;
         while (_slots[slot].resource != 0 && _slots[slot].resource != resourceID) {
             slot = (slot + 1) & mask;
         }
         return slot;
     }
     std::uint32_t addNew(std::uint32_t resourceID, std::uint32_t usage);
+    void makeSlots(std::size_t count);
 
     std::vector<platform::gpu::ResourceUse> _entries;
     std::vector<Slot> _slots;
+    int _shift = 0;  ///< leaves as many bits as the number of a slot has
     std::uint64_t _capacity;
     bool _refused = false;
 };

@@ -3,6 +3,8 @@
 #pragma once
 
 #include <algorithm>
+#include <array>
+#include <bit>
 #include <cstdint>
 #include <vector>
 
@@ -13,34 +15,49 @@
 class TLQResourceList {
 public:
     void add(platform::Object* object) {
-        if (_slots.empty() || *slotOf(object) != object) addNew(object);
+        if (_pairs.empty() || !holds(pairOf(object), object)) addNew(object);
     }
 
     void clear() {
-        _slots.clear();
+        _pairs.clear();
         _objects.clear();
     }
 
 private:
-    /// Where the object is, or would go.
-    platform::Object** slotOf(const platform::Object* object) {
-        const auto mask = _slots.size() - 1;
-        auto slot = reinterpret_cast<std::uintptr_t>(object) * 0x9E3779B97F4A7C15u >> 40 & mask;
-        while (_slots[slot] && _slots[slot] != object) slot = (slot + 1) & mask;
-        return &_slots[slot];
+    /// Open addressing by pairs, filled from the front. Both are compared at once: which of two
+    /// objects that share a pair comes next is nothing that a processor could foresee.
+    using Pair = std::array<const platform::Object*, 2>;
+    static bool holds(const Pair& pair, const platform::Object* object) {
+        return (pair[0] == object) | (pair[1] == object);
+    }
+
+    /// The pair that the object is in, or would go to.
+    Pair& pairOf(const platform::Object* object) {
+        constexpr auto spread = 0x9E3779B97F4A7C15u;
+        const auto address = reinterpret_cast<std::uintptr_t>(object);
+        // Without the first step, objects that lie in a row could crowd into a few places.
+        auto index = (address ^ address >> 15) * spread >> _shift;
+        while (!holds(_pairs[index], object) && _pairs[index][1]) {
+            index = (index + 1) & (_pairs.size() - 1);
+        }
+        return _pairs[index];
+    }
+    void place(const platform::Object* object) {
+        auto& pair = pairOf(object);
+        pair[pair[0] != nullptr] = object;
     }
     void addNew(platform::Object* object) {
-        constexpr std::size_t fewestSlots = 32;
+        constexpr std::size_t fewestPairs = 32;
         _objects.emplace_back(object);
-        if (2 * _objects.size() > _slots.size()) {  // half of the slots stay free
-            _slots.assign(std::max(2 * _slots.size(), fewestSlots), nullptr);
-            for (const auto& held : _objects) *slotOf(held.get()) = held.get();
-        }
-        *slotOf(object) = object;
+        if (_objects.size() <= _pairs.size()) return place(object);  // half of the places stay free
+        _pairs.assign(std::max(2 * _pairs.size(), fewestPairs), {});
+        _shift = 64 - std::countr_zero(_pairs.size());
+        for (const auto& held : _objects) place(held.get());
     }
 
     std::vector<Ref<platform::Object>> _objects;
-    std::vector<platform::Object*> _slots;  ///< open addressing
+    std::vector<Pair> _pairs;
+    int _shift = 0;  ///< leaves as many bits as the number of a pair has
 };
 
 /// Without a list (the command buffer keeps no references) nothing happens.
