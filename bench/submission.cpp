@@ -119,7 +119,8 @@ void commitEmptyRecordNext(benchmark::State& state) {
     queue->signalEvent(done.get(), ++commits);
     done->waitUntilSignaledValue(commits, 60000);
 }
-BENCHMARK(commitEmptyRecordNext)->Threads(1)->Threads(8)->UseRealTime();
+// Without a number, eight threads would get too few commits to say anything.
+BENCHMARK(commitEmptyRecordNext)->Threads(1)->Threads(8)->UseRealTime()->Iterations(50000);
 
 void useResources(benchmark::State& state) {
     const auto device = newDevice();
@@ -139,6 +140,6 @@ void useResources(benchmark::State& state) {
     }
     state.SetItemsProcessed(state.iterations() * std::int64_t(resources.size()));
 }
-BENCHMARK(useResources);
+BENCHMARK(useResources)->Iterations(2000);  // the command buffer grows with each
 
 }  // namespace
