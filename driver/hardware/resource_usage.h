@@ -13,6 +13,7 @@ enum eZarnAllocationListResourceFlags : std::uint32_t {
     resourceUsageDriverPrograms = 128,
     resourceUsageTimestamps = 0x115,
     resourceUsagePreparedCommands = 0x200,  ///< the driver's programs complete them in place
+    resourceUsageInternal = 1u << 30,       ///< of the driver: ordered in each version of the API
     resourceUsageUntracked = 1u << 31,      ///< by any record: it has no order because of this
 };
 

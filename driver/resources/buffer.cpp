@@ -17,8 +17,8 @@ namespace {
 constexpr std::uint64_t leastAlignment = 256;
 
 // For the framework: how it tracks and lists the memory.
-constexpr std::uint64_t trackedInternal = 0x800000000, untrackedInternal = 0x1800000000,
-                        counterSamples = 0x2000000000, placementSparse = 0x2000000000000;
+constexpr std::uint64_t untrackedInternal = 0x1800000000, counterSamples = 0x2000000000,
+                        placementSparse = 0x2000000000000;
 
 GantrelResourceArgs withFlags(std::uint64_t flags) {
     GantrelResourceArgs args;
@@ -97,7 +97,7 @@ bool ZarnBuffer::initInternal(GantrelTellanDevice* device, std::uint64_t length,
 
 bool ZarnBuffer::initInternalBufferWithDevice(GantrelTellanDevice* device, std::uint64_t length,
                                               std::uint64_t options, std::uint32_t type) {
-    return initInternal(device, length, options, type, trackedInternal, true);
+    return initInternal(device, length, options, type, GantrelResourceArgs::trackedInternal, true);
 }
 
 bool ZarnBuffer::initUntrackedInternalBufferWithDevice(GantrelTellanDevice* device,

@@ -153,22 +153,24 @@ void GantrelTellanCommandBufferBase::submit(
         submission.residencySets.push_back(set->residencyInfo().resourceID);
     }
     _inFlight->enter();
-    submission.completed = Completion([self = Ref(this), recording = _recording, storage = _storage,
-                                       device = GantrelKeptDevice(_device),
-                                       inFlight = _inFlight](const auto& faults) mutable {
-        Ref<TLQError> error;
-        for (const auto& fault : faults) {
-            TLQReportFailure(0, "GantrelTellanCommandBuffer", "%s", fault.c_str());
-            if (!error) error = platform::make<TLQError>("GantrelSubmission", 1, fault);
-        }
-        storage->finished();
-        self->finish(recording, error);
-        // Whoever waited may release the device next: everything else has to be gone by then.
-        self = nullptr;
-        storage = nullptr;
-        device = {};
-        inFlight->leave();
-    });
+    submission.completed =
+        Completion([self = Ref(this), recording = _recording, storage = _storage,
+                    device = GantrelKeptDevice(_device), sets = std::vector(residencySets),
+                    inFlight = _inFlight](const auto& faults) mutable {
+            Ref<TLQError> error;
+            for (const auto& fault : faults) {
+                TLQReportFailure(0, "GantrelTellanCommandBuffer", "%s", fault.c_str());
+                if (!error) error = platform::make<TLQError>("GantrelSubmission", 1, fault);
+            }
+            storage->finished();
+            self->finish(recording, error);
+            // Whoever waited may release the device next: everything else has to be gone by then.
+            self = nullptr;
+            storage = nullptr;
+            sets.clear();
+            device = {};
+            inFlight->leave();
+        });
     queue.submit(std::move(submission));
 }
 

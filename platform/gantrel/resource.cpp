@@ -194,7 +194,9 @@ bool GantrelTellanBuffer::initWithDevice(GantrelTellanDevice* device, void* poin
     auto memory = pointer ? GantrelAdopt(pointer, length, std::move(deallocator))
                           : GantrelAllocate(std::max(sysMemSize, length), zoneOf(args), gpuAddress,
                                             alignment);
-    return finish(device, std::move(memory), length, options);
+    if (!finish(device, std::move(memory), length, options)) return false;
+    if (args.flags == args.trackedInternal) _res.info.usage = Zarn::resourceUsageInternal;
+    return true;
 }
 
 bool GantrelTellanBuffer::initWithDevice(GantrelTellanDevice* device, void* pointer,

@@ -63,7 +63,8 @@ void OpenRecords::add(const OpenRecord& record) {
     std::erase_if(added.resources, [&](const ResourceUse& use) {
         constexpr std::uint32_t counters = 0x100;
         if (!submission.everyRecordIsFirst) return (use.usage & resourceUsageUntracked) != 0;
-        return !(use.usage & counters) && !commandMemory().holds(use.resource);
+        return !(use.usage & (counters | resourceUsageInternal)) &&
+               !commandMemory().holds(use.resource);
     });
     std::ranges::sort(added.resources, {}, &ResourceUse::resource);
 

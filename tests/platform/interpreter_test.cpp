@@ -11,8 +11,11 @@
 
 #include "driver/compiler/compute_pipeline.h"
 #include "driver/compute/compute_encoder.h"
+#include "driver/hardware/resource_usage.h"
 #include "driver/programs/compute_variant.h"
+#include "driver/resources/buffer.h"
 #include "driver/submission/command_buffer.h"
+#include "platform/gantrel/argument_table.h"
 #include "platform/gpu/format.h"
 #include "platform/tellan/described_image.h"
 #include "platform/tellan/driver_kernels.h"
@@ -172,16 +175,58 @@ TEST_F(Interpreter, ARecordWritesOnlyWhatItLists) {
     EXPECT_EQ(in(number)[0], 1u);
 }
 
+TEST_F(Interpreter, WhatWasResidentAtTheCommitStaysSo) {
+    const auto number = numbers({1});
+    const auto commands = device->newCommandBuffer();
+    commands->beginCommandBufferWithAllocator(device->newCommandAllocator().get());
+    const auto descriptor = make<TLQ4ArgumentTableDescriptor>();
+    descriptor->maxBufferBindCount = 1;
+    const auto table = device->newArgumentTableWithDescriptor(descriptor.get());
+    table->setAddress(number->gpuAddress(), 0);
+    const auto encoder = commands->computeCommandEncoder();
+    encoder->setComputePipelineState(
+        program({.name = "clear",
+                 .buffers = {0},
+                 .runs = [](Launch& launch) { launch.buffer<std::uint32_t>(0)[0] = 0; }})
+            .get());
+    encoder->setArgumentTable(table.get());
+    encoder->dispatchThreads({1, 1, 1}, {1, 1, 1});
+    encoder->endEncoding();
+    commands->endCommandBuffer();
+    const auto queueNext = device->newTLQ4CommandQueue();
+    {
+        const auto set = device->newResidencySetWithDescriptor(nullptr);
+        set->addAllocation(number.get());
+        set->commit();
+        queueNext->addResidencySet(set.get());
+        GantrelTellan4CommandBuffer* const buffers[] = {commands.get()};
+        queueNext->commit(buffers, 1);
+        queueNext->removeResidencySet(set.get());
+    }
+    const auto done = device->newSharedEvent();
+    queueNext->signalEvent(done.get(), 1);
+    ASSERT_TRUE(done->waitUntilSignaledValue(1, 60000));
+    EXPECT_FALSE(commands->error()) << commands->error()->description;
+    EXPECT_EQ(in(number)[0], 0u);
+}
+
 /// Three launches, each of which notes its number: in how many orders they can run.
 class OrderOfLaunches : public Interpreter {
 protected:
     using Encode = std::function<void(GantrelTellanCommandBuffer&)>;
-    /// A command buffer for each.
-    std::size_t orders(const std::vector<Encode>& encode) {
+    std::size_t ordersOf(const std::function<void()>& run) {
         std::set<std::vector<std::uint64_t>> all;
         for (std::uint32_t order = 0; order < 100; ++order) {
             settings().gpuOrder = order;
             _seen.clear();
+            run();
+            all.insert(_seen);
+        }
+        return all.size();
+    }
+    /// A command buffer for each.
+    std::size_t orders(const std::vector<Encode>& encode) {
+        return ordersOf([&] {
             std::vector<Ref<GantrelTellanCommandBuffer>> buffers;
             for (const auto& each : encode) {
                 const auto& buffer = buffers.emplace_back(queue->commandBuffer());
@@ -193,11 +238,10 @@ protected:
             for (const auto& buffer : buffers) {
                 EXPECT_EQ(buffer->status(), TLQCommandBufferStatusCompleted);
             }
-            all.insert(_seen);
-        }
-        return all.size();
+        });
     }
-    void note(Encoder& encoder, std::uint64_t number) {
+    template <class AnyEncoder>
+    void note(AnyEncoder& encoder, std::uint64_t number) {
         encoder.setComputePipelineState(_note.get());
         encoder.dispatchThreads({number, 1, 1}, {1, 1, 1});
     }
@@ -261,6 +305,34 @@ TEST_F(OrderOfLaunches, IsThatOfRecordsWhereSomethingOrdersThem) {
     expect(2, [&](Encoder& encoder, std::uint64_t i) {
         if (i == 3) encoder.barrierAfterQueueStages(TLQ4StagesAll, TLQ4StagesDispatch);
     });
+}
+
+/// There, applications order what they know of.
+TEST_F(OrderOfLaunches, IsThatOfRecordsWithMemoryOfTheDriverInVersion4) {
+    const auto queueNext = device->newTLQ4CommandQueue();
+    const auto internal = make<ZarnBuffer>();
+    ASSERT_TRUE(internal->initInternalBufferWithDevice(device.get(), pageSize, 0, 0));
+    const auto ordersWith = [&](const GantrelTellanBuffer& shared) {
+        return ordersOf([&] {
+            const auto commands = device->newCommandBuffer();
+            commands->beginCommandBufferWithAllocator(device->newCommandAllocator().get());
+            for (std::uint64_t i = 1; i <= 3; ++i) {
+                const auto encoder = commands->computeCommandEncoder();
+                note(*encoder, i);
+                GantrelResourceListAddResource(commands->commandBufferStorage()->resourceList,
+                                               shared._res, resourceUsageShaderWrites);
+                encoder->endEncoding();
+            }
+            commands->endCommandBuffer();
+            GantrelTellan4CommandBuffer* const buffers[] = {commands.get()};
+            queueNext->commit(buffers, 1);
+            const auto done = device->newSharedEvent();
+            queueNext->signalEvent(done.get(), 1);
+            EXPECT_TRUE(done->waitUntilSignaledValue(1, 60000));
+        });
+    };
+    EXPECT_EQ(ordersWith(*numbers({})), 6u);
+    EXPECT_EQ(ordersWith(*internal), 1u);
 }
 
 TEST_F(Interpreter, ProgramsOfTheDriverAreFoundByTheirKey) {
