@@ -19,11 +19,12 @@ GantrelTellanCommandQueueBase::~GantrelTellanCommandQueueBase() {
 
 bool GantrelTellanCommandQueueBase::initWithDevice(GantrelTellanDevice* device,
                                                    TLQCommandQueueDescriptor*,
-                                                   const Zarn::CommandQueueArgs&) {
+                                                   const Zarn::CommandQueueArgs& args) {
     if (!device) return false;
     _device = device;
     _device->_incrementCommandQueueCount();
-    _kernelQueue = platform::make<platform::gpu::KernelQueue>();
+    _kernelQueue = platform::make<platform::gpu::KernelQueue>(
+        args.flags.get<Zarn::QueueFlags::CrossQueueHazardTracking>() != 0);
     return true;
 }
 

@@ -12,6 +12,7 @@
 #include "platform/gpu/read.h"
 #include "platform/gpu/record_check.h"
 #include "platform/gpu/render_interpreter.h"
+#include "platform/gpu/tracked_queues.h"
 #include "platform/gpu/walker.h"
 #include "platform/runtime/clock.h"
 #include "platform/runtime/settings.h"
@@ -105,14 +106,19 @@ void signalEvent(std::uint32_t name, std::uint64_t value) {
     if (const auto event = Event::find(name)) event->signal(value);
 }
 
-void waitForEvent(std::uint32_t name, std::uint64_t value, std::uint32_t timeoutMS) {
-    if (const auto event = Event::find(name)) event->wait(value, timeoutMS);
+void waitForEvent(std::uint32_t name, std::uint64_t value, std::uint32_t timeoutMS,
+                  TrackedQueue* queue = nullptr) {
+    const auto event = Event::find(name);
+    if (!event || event->value() >= value) return;
+    if (queue) queue->beginWait();
+    event->wait(value, timeoutMS);
+    if (queue) queue->endWait().wait();
 }
 
-void runEvent(const EventCommand& command) {
+void runEvent(const EventCommand& command, TrackedQueue* queue) {
     const auto& [name, timeoutMS, value] = command.event;
     if (command.header.command == KernelCommand::waitEvent) {
-        waitForEvent(name, value, timeoutMS);
+        waitForEvent(name, value, timeoutMS, queue);
     } else {
         signalEvent(name, value);
     }
@@ -222,6 +228,8 @@ class SubmissionPlayer {
 public:
     using Submissions = std::list<OpenSubmission>;
 
+    explicit SubmissionPlayer(TrackedQueue* queue) : _queue(queue) {}
+
     void add(Submissions& arrived) { _open.splice(_open.end(), arrived); }
     bool isAnyOpen() const { return !_open.empty(); }
     /// No record that has arrived is held back any longer.
@@ -236,6 +244,7 @@ private:
     void addRecord(const OpenRecord& record);
     void playOne();
 
+    TrackedQueue* const _queue;  ///< or none
     Submissions _open;
     OpenRecords _records;
     bool _isAwaited = false;
@@ -247,6 +256,10 @@ bool SubmissionPlayer::goOn() {
     if (!_isAwaited && next == _open.end()) return false;
     if (_isAwaited) {
         playOne();
+        return true;
+    }
+    if (!next->earlier.isEmpty()) {
+        _records.isEmpty() ? next->earlier.wait() : playOne();
         return true;
     }
     const auto& submission = next->submission;
@@ -281,7 +294,7 @@ void SubmissionPlayer::read(OpenSubmission& open, const KernelCommandHeader& hea
         case KernelCommand::signalEvent:
         case KernelCommand::signalEventAgents:
             if (bytes.size() == sizeof(EventCommand)) {
-                runEvent(platform::gpu::read<EventCommand>(bytes.data()));
+                runEvent(platform::gpu::read<EventCommand>(bytes.data()), _queue);
             }
             break;
         case KernelCommand::updateSparseMapping:
@@ -325,6 +338,7 @@ SubmissionPlayer::Submissions SubmissionPlayer::takeOver() {
     if (_open.empty() || !_open.front().isRead || _open.front().openRecords != 0) return over;
     over.splice(over.end(), _open, _open.begin());
     auto& first = over.front();
+    if (_queue) _queue->reach(first.submission.number + 1);
     std::ranges::sort(first.unfinished, {}, &OpenRecord::number);
     for (const auto& record : first.unfinished) {
         reportEncoder(first.submission.encoderStatuses, encoderOf(*record.segment, record.bytes),
@@ -357,13 +371,26 @@ void relax() {
 
 }  // namespace
 
-KernelQueue::KernelQueue() : _player(std::make_unique<SubmissionPlayer>()) {}
+KernelQueue::KernelQueue(bool tracksOthers)
+    : _tracked(tracksOthers ? std::make_unique<TrackedQueue>(*this) : nullptr),
+      _player(std::make_unique<SubmissionPlayer>(_tracked.get())) {}
 
-KernelQueue::~KernelQueue() = default;
+KernelQueue::~KernelQueue() {
+    _tracked = nullptr;  // until then, others still hurry this queue
+}
 
 void KernelQueue::submit(Submission submission) {
-    Submissions arrived, complete, ofParent;
-    arrived.emplace_back(std::move(submission));
+    Submissions arrived;
+    auto& open = arrived.emplace_back(std::move(submission));
+    if (!_tracked) return take(arrived);
+    _tracked->submit(open.submission, [&](EarlierWork earlier) {
+        open.earlier = std::move(earlier);
+        take(arrived);
+    });
+}
+
+void KernelQueue::take(Submissions& arrived) {
+    Submissions complete, ofParent;
     bool isWorking;
     {
         std::lock_guard lock(_lock);
@@ -383,7 +410,7 @@ KernelQueue::Submissions KernelQueue::forgetParent() {
     if (std::exchange(_process, ForkGate::process()) == ForkGate::process()) return {};
     if (!std::exchange(_working, false)) return {};
     static_cast<void>(_player.release());  // its thread may have been in the middle of something
-    _player = std::make_unique<SubmissionPlayer>();
+    _player = std::make_unique<SubmissionPlayer>(_tracked.get());
     _isAwaited = false;
     return std::exchange(_arrived, {});
 }
@@ -437,8 +464,9 @@ bool KernelQueue::takeArrived() {
     }
     std::unique_lock lock(_lock);
     const auto hasNews = [&] { return !_arrived.empty() || _isAwaited; };
-    // Somebody may wait who has not said so, for memory that goes with the last command buffer.
-    constexpr std::chrono::seconds longestWait(1);
+    // Somebody may wait who has not said so: for what the GPU writes, or for memory that goes with
+    // the last command buffer.
+    constexpr std::chrono::milliseconds longestWait(1000);
     const bool isAnyOpen = _player->isAnyOpen();
     const bool isOver = isAnyOpen && !_news.wait_for(lock, longestWait, hasNews);
     _hasNews.store(false, std::memory_order_relaxed);

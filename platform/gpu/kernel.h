@@ -1,6 +1,6 @@
 /// The kernel's side of a command queue: takes submissions and works through their commands on a
-/// thread of its own. Queues run side by side and meet at events only. It knows bytes and resource
-/// identifiers, none of the objects that made them.
+/// thread of its own. Queues run side by side and meet at events, and where they track each other's
+/// hazards. It knows bytes and resource identifiers, none of the objects that made them.
 ///
 /// A GPU works on several submissions at once. So this one begins no record before it has room for
 /// no other, or somebody waits: whatever an application commits in one go may then happen in any
@@ -62,10 +62,12 @@ std::optional<Zarn::KernelCommandHeader> commandAt(std::span<const std::uint8_t>
 
 struct OpenSubmission;
 class SubmissionPlayer;
+class TrackedQueue;
 
 class KernelQueue : public Object {
 public:
-    KernelQueue();
+    /// `tracksOthers`: work that shares resources with that of other such queues keeps its order.
+    explicit KernelQueue(bool tracksOthers);
 
     /// Returns at once; submissions complete in the order of these calls.
     void submit(Submission submission);
@@ -81,6 +83,7 @@ private:
 
     ~KernelQueue() override;
 
+    void take(Submissions& arrived);
     /// With the lock held. What the parent of this process has not finished, it finishes itself;
     /// the caller clears up what is left of it here.
     Submissions forgetParent();
@@ -90,6 +93,7 @@ private:
     /// Waits for what arrives. False when nothing does: then the thread that works is gone.
     bool takeArrived();
 
+    std::unique_ptr<TrackedQueue> _tracked;     ///< or none
     std::unique_ptr<SubmissionPlayer> _player;  ///< of the thread that works
     Mutex _lock;
     Condition _news;

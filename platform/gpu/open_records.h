@@ -10,6 +10,7 @@
 
 #include "platform/gpu/free_choice.h"
 #include "platform/gpu/kernel.h"
+#include "platform/gpu/tracked_queues.h"
 #include "platform/gpu/walker.h"
 
 namespace platform::gpu {
@@ -26,6 +27,7 @@ struct OpenRecord {
 /// One that has arrived and is not complete.
 struct OpenSubmission {
     Submission submission;
+    EarlierWork earlier;
     WalkResult result;
     std::size_t bytesRead = 0, commandsRead = 0, recordsRead = 0;
     bool isChecked = false;  ///< if that is wanted

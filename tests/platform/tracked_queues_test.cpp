@@ -1,0 +1,138 @@
+/// Work of several queues that uses the same resources.
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <chrono>
+#include <functional>
+#include <string>
+#include <thread>
+
+#include "platform/gantrel/command_queue.h"
+#include "platform/gantrel/compute_encoder.h"
+#include "platform/gpu/stand_in.h"
+#include "platform/tellan/tlq_descriptors.h"
+#include "platform/tellan/tlq_pipeline_descriptors.h"
+#include "tests/device/new_device.h"
+
+namespace platform::gpu {
+namespace {
+
+class TrackedQueues : public testing::Test {
+protected:
+    using Buffer = Ref<GantrelTellanBuffer>;
+    using Queue = Ref<GantrelTellanCommandQueue>;
+    using Commands = Ref<GantrelTellanCommandBuffer>;
+
+    Buffer number(std::uint64_t options = 0) { return device->newBufferWithLength(pageSize, options); }
+    static std::uint32_t& in(const Buffer& buffer) {
+        return *static_cast<std::uint32_t*>(buffer->contents());
+    }
+    Ref<_TLQComputePipelineState> program(const std::string& name,
+                                          std::function<void(Launch&)> runs) {
+        const auto library = TLQLibrary::describe(
+            device, {{.name = name, .buffers = {0, 1}, .runs = std::move(runs)}});
+        const auto descriptor = make<TLQComputePipelineDescriptor>();
+        descriptor->computeFunction = library->newFunctionWithName(name);
+        return device->newComputePipelineStateWithDescriptor(descriptor.get());
+    }
+    /// In a command buffer of its own, between the two events.
+    Commands run(const Queue& queue, const Ref<_TLQComputePipelineState>& program, const Buffer& a,
+                 const Buffer& b, std::uint64_t threads = 1, GantrelTellanEvent* behind = nullptr,
+                 GantrelTellanEvent* signals = nullptr) {
+        const auto commands = queue->commandBuffer();
+        if (behind) commands->encodeWaitForEvent(behind, 1);
+        const auto encoder = commands->computeCommandEncoder();
+        encoder->setComputePipelineState(program.get());
+        encoder->setBuffer(a.get(), 0, 0);
+        encoder->setBuffer(b.get(), 0, 1);
+        encoder->dispatchThreads({threads, 1, 1}, {1, 1, 1});
+        encoder->endEncoding();
+        if (signals) commands->encodeSignalEvent(signals, 1);
+        commands->commit();
+        return commands;
+    }
+
+    const Ref<ZarnFenworDevice> device = newDevice();
+    const Queue queues[3] = {device->newCommandQueue(), device->newCommandQueue(),
+                             device->newCommandQueue()};
+    /// Appends a digit to the first number.
+    const Ref<_TLQComputePipelineState> append = program("append", [](Launch& launch) {
+        auto& number = launch.buffer<std::uint32_t>(0)[0];
+        number = number * 10 + std::uint32_t(launch.threads());
+    });
+    const Ref<_TLQComputePipelineState> copy = program("copy", [](Launch& launch) {
+        launch.buffer<std::uint32_t>(1)[0] = launch.buffer<const std::uint32_t>(0)[0];
+    });
+};
+
+TEST_F(TrackedQueues, KeepTheOrderOfWhatTheyShare) {
+    const auto shared = number(), other = number();
+    const Buffer copies[] = {number(), number()};
+    for (std::uint32_t round = 1; round < 100; ++round) {
+        in(shared) = 0;
+        for (std::uint64_t i = 1; i < 6; ++i) run(queues[i * round % 3], append, shared, other, i);
+        run(queues[0], append, shared, other, 6)->waitUntilCompleted();
+        ASSERT_EQ(in(shared), 123456u) << round;
+
+        // Neither of the readers waits for the other, and the last writer for both.
+        run(queues[0], append, shared, other, 1 + round % 9);
+        run(queues[1], copy, shared, copies[0]);
+        run(queues[2], copy, shared, copies[1]);
+        run(queues[0], append, shared, other, 1)->waitUntilCompleted();
+        for (const auto& each : copies) ASSERT_EQ(in(each), 1234561 + round % 9) << round;
+    }
+}
+
+TEST_F(TrackedQueues, GoPastThoseThatWaitForAnEvent) {
+    const auto shared = number(), other = number();
+    for (int round = 0; round < 100; ++round) {
+        in(shared) = 0;
+        const auto first = device->newSharedEvent(), second = device->newSharedEvent();
+        const auto last = run(queues[0], append, shared, other, 3, second.get());
+        run(queues[1], append, shared, other, 2, first.get(), second.get());
+        run(queues[2], append, shared, other, 1, nullptr, first.get());
+        last->waitUntilCompleted();
+        ASSERT_EQ(in(shared), 123u) << round;
+    }
+}
+
+TEST_F(TrackedQueues, DoNotWaitForTheOthersOtherwise) {
+    const auto apart = make<TLQCommandQueueDescriptor>();
+    apart->disableCrossQueueHazardTracking = true;
+    const auto shared = number(), other = number(),
+               untracked = number(TLQResourceOptionsHazardTrackingModeUntracked);
+    const struct {
+        const char* name;
+        Queue queue;
+        Buffer first, second;
+    } cases[] = {{"other memory", queues[1], shared, other},
+                 {"untracked memory", queues[1], untracked, untracked},
+                 {"a queue apart", device->newCommandQueueWithDescriptor(apart.get()), shared,
+                  shared}};
+    std::atomic<bool> isOver;
+    bool wasOver = false;
+    const auto wait = program("wait", [&](Launch&) {
+        constexpr int patience = 10000;  // milliseconds
+        for (int i = 0; i < patience && !isOver; ++i) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
+        wasOver = isOver;
+    });
+    const auto nothing = program("nothing", [](Launch&) {});
+    for (const auto& [name, queue, first, second] : cases) {
+        // What is new to a queue, it finds out in order.
+        for (const auto& each : {queues[0], queue, queues[0]}) {
+            run(each, nothing, each == queue ? second : first, number())->waitUntilCompleted();
+        }
+        isOver = false;
+        const auto slow = run(queues[0], wait, first, first);
+        std::thread other([&] { slow->waitUntilCompleted(); });
+        run(queue, nothing, second, second)->waitUntilCompleted();
+        isOver = true;
+        other.join();
+        EXPECT_TRUE(wasOver) << name;
+    }
+}
+
+}  // namespace
+}  // namespace platform::gpu
