@@ -466,7 +466,7 @@ bool KernelQueue::takeArrived() {
     const auto hasNews = [&] { return !_arrived.empty() || _isAwaited; };
     // Somebody may wait who has not said so: for what the GPU writes, or for memory that goes with
     // the last command buffer.
-    constexpr std::chrono::milliseconds longestWait(1000);
+    constexpr std::chrono::milliseconds longestWait(20);
     const bool isAnyOpen = _player->isAnyOpen();
     const bool isOver = isAnyOpen && !_news.wait_for(lock, longestWait, hasNews);
     _hasNews.store(false, std::memory_order_relaxed);
