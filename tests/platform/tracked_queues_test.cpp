@@ -6,6 +6,7 @@
 #include <functional>
 #include <string>
 #include <thread>
+#include <vector>
 
 #include "platform/gantrel/command_queue.h"
 #include "platform/gantrel/compute_encoder.h"
@@ -17,13 +18,15 @@
 namespace platform::gpu {
 namespace {
 
-class TrackedQueues : public testing::Test {
+class TrackedQueuesThreads : public testing::Test {
 protected:
     using Buffer = Ref<GantrelTellanBuffer>;
     using Queue = Ref<GantrelTellanCommandQueue>;
     using Commands = Ref<GantrelTellanCommandBuffer>;
 
-    Buffer number(std::uint64_t options = 0) { return device->newBufferWithLength(pageSize, options); }
+    Buffer number(std::uint64_t options = 0) {
+        return device->newBufferWithLength(pageSize, options);
+    }
     static std::uint32_t& in(const Buffer& buffer) {
         return *static_cast<std::uint32_t*>(buffer->contents());
     }
@@ -65,7 +68,7 @@ protected:
     });
 };
 
-TEST_F(TrackedQueues, KeepTheOrderOfWhatTheyShare) {
+TEST_F(TrackedQueuesThreads, KeepTheOrderOfWhatTheyShare) {
     const auto shared = number(), other = number();
     const Buffer copies[] = {number(), number()};
     for (std::uint32_t round = 1; round < 100; ++round) {
@@ -83,7 +86,26 @@ TEST_F(TrackedQueues, KeepTheOrderOfWhatTheyShare) {
     }
 }
 
-TEST_F(TrackedQueues, GoPastThoseThatWaitForAnEvent) {
+TEST_F(TrackedQueuesThreads, LoseNothingThatIsCommittedAtOnce) {
+    constexpr std::uint32_t rounds = 100;
+    const auto count = program("count", [](Launch& launch) {
+        for (std::uint32_t slot : {0, 1}) ++launch.buffer<std::uint32_t>(slot)[0];
+    });
+    const Buffer shared[] = {number(), number(), number()};
+    std::vector<std::thread> threads;
+    for (std::uint32_t i = 0; i < 3; ++i) {
+        threads.emplace_back([&, i] {
+            for (std::uint32_t round = 1; round <= rounds; ++round) {
+                const auto commands = run(queues[i], count, shared[i], shared[(i + 1) % 3]);
+                if (round % 10 == 0) commands->waitUntilCompleted();
+            }
+        });
+    }
+    for (auto& thread : threads) thread.join();
+    for (const auto& each : shared) EXPECT_EQ(in(each), 2 * rounds);
+}
+
+TEST_F(TrackedQueuesThreads, GoPastThoseThatWaitForAnEvent) {
     const auto shared = number(), other = number();
     for (int round = 0; round < 100; ++round) {
         in(shared) = 0;
@@ -96,7 +118,7 @@ TEST_F(TrackedQueues, GoPastThoseThatWaitForAnEvent) {
     }
 }
 
-TEST_F(TrackedQueues, DoNotWaitForTheOthersOtherwise) {
+TEST_F(TrackedQueuesThreads, DoNotWaitForTheOthersOtherwise) {
     const auto apart = make<TLQCommandQueueDescriptor>();
     apart->disableCrossQueueHazardTracking = true;
     const auto shared = number(), other = number(),
@@ -105,10 +127,10 @@ TEST_F(TrackedQueues, DoNotWaitForTheOthersOtherwise) {
         const char* name;
         Queue queue;
         Buffer first, second;
-    } cases[] = {{"other memory", queues[1], shared, other},
-                 {"untracked memory", queues[1], untracked, untracked},
-                 {"a queue apart", device->newCommandQueueWithDescriptor(apart.get()), shared,
-                  shared}};
+    } cases[] = {
+        {"other memory", queues[1], shared, other},
+        {"untracked memory", queues[1], untracked, untracked},
+        {"a queue apart", device->newCommandQueueWithDescriptor(apart.get()), shared, shared}};
     std::atomic<bool> isOver;
     bool wasOver = false;
     const auto wait = program("wait", [&](Launch&) {
