@@ -389,15 +389,16 @@ void KernelQueue::submit(Submission submission) {
     });
 }
 
+/// What is over takes the place of what has arrived, and goes when the caller holds no lock.
 void KernelQueue::take(Submissions& arrived) {
-    Submissions complete, ofParent;
     bool isWorking;
     {
         std::lock_guard lock(_lock);
-        ofParent = forgetParent();
+        auto ofParent = forgetParent();
         arrived.front().submission.number = _submissions++;
         _arrived.splice(_arrived.end(), arrived);
-        complete.swap(_complete);
+        arrived.swap(_complete);
+        arrived.splice(arrived.end(), ofParent);
         isWorking = std::exchange(_working, true);
     }
     // Outside of the lock, for which the other thread would have to wait.
