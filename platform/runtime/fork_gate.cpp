@@ -16,14 +16,18 @@ using namespace std::chrono_literals;
 /// Counts how often somebody tried to pass the closed gate.
 static constinit std::atomic<std::uint32_t> attempts{0};
 
+/// Then the gate stays closed, whoever waits behind it.
+static constinit std::atomic<bool> isLastTry{false};
+
 constinit thread_local ForkGate::Thread* ForkGate::_thread = nullptr;
 constinit ForkGate::Gate ForkGate::_gate;
 
 struct ForkGate::Handlers {
     Handlers() {
-        // Unlike those of other objects of a thread, this destructor runs when nothing else of it
-        // is left that could take a lock.
+        // This destructor runs behind those of thread-local objects. Where a later one still takes
+        // a lock, the thread comes anew, and this one runs again.
         pthread_key_create(&endOfThread, [](void* thread) {
+            _thread = nullptr;
             static_cast<Thread*>(thread)->isTaken.store(false, std::memory_order_release);
         });
         pthread_atfork(prepare, goOn, beginInChild);
@@ -31,17 +35,20 @@ struct ForkGate::Handlers {
 
     /// Somebody with a lock may wait for somebody who stands at the gate, in a way that nobody
     /// knows of, say for the first use of a static object. So it opens again after a while, and the
-    /// next try is more patient. Who holds a lock for seconds loses it to the child.
+    /// next try is more patient. Who holds a lock for seconds loses it to the child; by then, all
+    /// others stand outside.
     static void prepare() {
         forking.lock();
         enter();  // the handlers of others may take locks
-        for (auto patience = 8ms; patience < 2s; patience *= 2) {
+        for (auto patience = 8ms;; patience *= 2) {
+            isLastTry = patience > 1s;
             close();
             const auto end = std::chrono::steady_clock::now() + patience;
             while (std::chrono::steady_clock::now() < end) {
                 if (isEmpty()) return;
                 std::this_thread::yield();
             }
+            if (isLastTry) return;
             _gate.isClosed = false;
             std::this_thread::sleep_for(patience);
         }
@@ -89,7 +96,7 @@ void ForkGate::waitOutside() noexcept {
     while (true) {
         held = 1;
         ++attempts;
-        if (!_gate.isClosed || _gate.waitingHolders != 0) return;
+        if (!_gate.isClosed || (_gate.waitingHolders != 0 && !isLastTry)) return;
         held = 0;
         std::this_thread::sleep_for(20us);
     }

@@ -1,9 +1,11 @@
 #include "platform/runtime/fork_gate.h"
 
 #include <gtest/gtest.h>
+#include <pthread.h>
 #include <unistd.h>
 
 #include <atomic>
+#include <chrono>
 #include <thread>
 #include <vector>
 
@@ -93,6 +95,65 @@ TEST(ForkGate, OpensForThoseWhoOthersWaitFor) {
     }
     done = true;
     waiter.join();
+}
+
+/// Somebody has a lock for so long that the child must do without it. All others are free there.
+TEST(ForkGate, ChildrenLoseNoLocksButThoseThatAreHeldForSeconds) {
+    SKIP_WHERE_CHILDREN_MAY_HANG();
+    std::atomic<bool> done = false, isHeld = false;
+    Guarded lost, busy;
+    const auto awaited = make<WorkGroup>();
+    awaited->enter();
+    std::thread holder([&] {
+        std::lock_guard guard(lost.lock);
+        isHeld = true;
+        awaited->wait();  // so the gate lets others pass
+    });
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 4; ++i) {
+        threads.emplace_back([&] {
+            while (!done) EXPECT_TRUE(busy.change());
+        });
+    }
+    while (!isHeld) std::this_thread::yield();
+    const auto child = fork();
+    if (child == 0) {
+        alarm(5);
+        _exit(busy.change() ? 0 : 1);
+    }
+    EXPECT_EQ(statusOf(child), 0);
+    done = true;
+    awaited->leave();
+    for (auto& thread : threads) thread.join();
+    holder.join();
+}
+
+/// What an application keeps for each thread may be released when hardly anything is left of the
+/// thread, while others begin.
+TEST(ForkGate, SeesThreadsUntilTheirVeryEnd) {
+    SKIP_WHERE_CHILDREN_MAY_HANG();
+    static const auto useLocks = [](void* locks) {
+        for (int i = 0; i < 100000; ++i) std::lock_guard guard(*static_cast<Mutex*>(locks));
+    };
+    Mutex locks[8];
+    useLocks(locks);  // so this key comes after that of the gate
+    pthread_key_t key;
+    ASSERT_EQ(pthread_key_create(&key, useLocks), 0);
+    std::vector<std::thread> threads;
+    for (auto& lock : locks) {
+        threads.emplace_back([&] {
+            pthread_setspecific(key, &lock);
+            const std::lock_guard guard(lock);
+        });
+        std::this_thread::sleep_for(std::chrono::microseconds(200));
+    }
+    for (auto& thread : threads) thread.join();
+    pthread_key_delete(key);
+    const auto start = std::chrono::steady_clock::now();
+    const auto child = fork();
+    if (child == 0) _exit(0);
+    EXPECT_EQ(statusOf(child), 0);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(1));
 }
 
 TEST(ForkGate, ChildrenDoNotWaitForWorkOfTheirParents) {
