@@ -78,6 +78,11 @@ struct SparseShape {
     std::uint64_t heightOf(std::uint64_t level) const {
         return divideUp(side(height, level), format.block);
     }
+    /// Levels of ASTC are halves of a power of two. Behind what can be seen of them they have pages
+    /// too, which an application can map and move.
+    std::uint64_t storedSide(std::uint64_t first, std::uint64_t seen, std::uint64_t level) const {
+        return format.pixelFormat == 204 ? side(nextPowerOfTwo(first), level) : seen;
+    }
     std::uint64_t layersOf(std::uint64_t level) const {
         return isVolume() ? side(depth, level) : slices;
     }
@@ -151,10 +156,12 @@ private:
     // ---- The grid of a level
 
     std::uint64_t pagesAcross(std::uint64_t level) const {
-        return divideUp(shape.widthOf(level), _tileWidth * _tilesOfPage);
+        return divideUp(shape.storedSide(shape.widthOf(0), shape.widthOf(level), level),
+                        _tileWidth * _tilesOfPage);
     }
     std::uint64_t pagesDown(std::uint64_t level) const {
-        return divideUp(shape.heightOf(level), _tileHeight * _tilesOfPage);
+        return divideUp(shape.storedSide(shape.heightOf(0), shape.heightOf(level), level),
+                        _tileHeight * _tilesOfPage);
     }
     /// Pages are whole, also at the edges of a level.
     std::uint64_t tilesAcross(std::uint64_t level) const {

@@ -23,12 +23,13 @@ namespace {
 using platform::make;
 using Kind = eZarnSparseTextureDispatchType;
 
-constexpr std::uint64_t RGBA8 = 70;
+constexpr std::uint64_t RGBA8 = 70, ASTC4x4 = 204;
 constexpr std::uint64_t pageBytes = 16384;
 constexpr std::uint32_t side = 64;  ///< pixels of such a page
 
 struct Shape {
     std::uint64_t width, height, levels = 1, depth = 1, layers = 1;
+    std::uint64_t format = RGBA8;
 };
 
 class SparsePagesTest : public testing::Test {
@@ -40,7 +41,7 @@ protected:
         descriptor->textureType = shape.depth > 1    ? TLQTextureType3D
                                   : shape.layers > 1 ? TLQTextureType2DArray
                                                      : TLQTextureType2D;
-        descriptor->pixelFormat = RGBA8;
+        descriptor->pixelFormat = shape.format;
         descriptor->width = shape.width;
         descriptor->height = shape.height;
         descriptor->depth = shape.depth;
@@ -96,7 +97,8 @@ std::string text(const SparseTexturePlan& plan, std::uint64_t heap) {
 TEST_F(SparsePagesTest, CommandsBecomeRequestsForEachLevelAndSlice) {
     const auto heap = platform::cast<GantrelTellanHeap>(newHeap(100, TLQHeapTypePlacement));
     const Shape plain{10 * side, 6 * side, 10}, volume{2 * side, 2 * side, 8, 4},
-        array{4 * side, 4 * side, 1, 1, 3}, low{2048, 16, 12}, odd{1025, 32, 11};
+        array{4 * side, 4 * side, 1, 1, 3}, low{2048, 16, 12}, odd{1025, 32, 11},
+        blocks{274, 189, 1, 1, 1, ASTC4x4};
     struct Case {
         const char* name;
         Shape shape;
@@ -201,6 +203,16 @@ TEST_F(SparsePagesTest, CommandsBecomeRequestsForEachLevelAndSlice) {
          "0 2,1 3x2 to 0 4,0 3x2 before",
          0,
          {4, 0, 0}},
+        // Of 3 x 2 pages that can be seen, but stored as a power of two.
+        {"a copy to pages behind the edge",
+         blocks,
+         Kind::move,
+         0,
+         0,
+         {{0, 0, 0}, {3, 2, 1}},
+         "0 0,0 3x1 to 0 1,1 3x1",
+         0,
+         {1, 1, 0}},
         {"a copy through the tail",
          low,
          Kind::move,
