@@ -11,6 +11,7 @@
 #include "driver/common/signpost.h"
 #include "driver/device/telemetry.h"
 #include "platform/gantrel/device.h"
+#include "platform/runtime/mutex.h"
 
 class ZarnFenworFamilyPerformanceStateAssertion;
 
@@ -81,7 +82,6 @@ public:
 
 #define QUERY(type, name) type name() const override;
 #include "platform/gantrel/device_queries.def"
-#include "platform/runtime/mutex.h"
 #undef QUERY
     bool supportsPrimitiveType(std::uint64_t type) const override;
     bool supportsVertexAmplificationCount(std::uint64_t count) const override;

@@ -1,7 +1,5 @@
 #include "platform/gpu/lossy_memory.h"
 
-#include <pthread.h>
-
 #include <atomic>
 #include <mutex>
 #include <vector>
@@ -26,9 +24,6 @@ std::vector<LossyRange>& lossyRanges() {
     static auto& ranges = *new std::vector<LossyRange>;
     return ranges;
 }
-
-[[maybe_unused]] const int lossyForkHandlers = pthread_atfork(
-    [] { lossyLock.lock(); }, [] { lossyLock.unlock(); }, [] { lossyLock.unlock(); });
 
 }  // namespace
 
