@@ -23,6 +23,7 @@ struct TrackedQueues {
     /// Held by the one queue that looks at the others.
     Mutex lock;
     std::vector<TrackedQueue*> queues;
+    bool newOnesAsk = false;  ///< like those that were there when somebody learned of earlier work
     std::atomic<std::uint64_t> names{nobody};
 
     User& userOf(std::uint32_t resource) { return _users[resource % userCount]; }
@@ -82,6 +83,7 @@ TrackedQueue::TrackedQueue(KernelQueue& queue)
     auto& all = TrackedQueues::all();
     std::lock_guard lock(all.lock);
     all.queues.push_back(this);
+    _asks = all.newOnesAsk;
 }
 
 TrackedQueue::~TrackedQueue() {
@@ -143,7 +145,9 @@ void TrackedQueue::submit(const Submission& submission, const Take& take) {
 /// `othersAsk`: they do not know of each other what this queue learns now.
 EarlierWork TrackedQueue::workOfOthers(bool othersAsk) {
     EarlierWork work;
-    for (auto* const other : TrackedQueues::all().queues) {
+    auto& all = TrackedQueues::all();
+    all.newOnesAsk |= othersAsk;
+    for (auto* const other : all.queues) {
         if (other == this) continue;
         std::lock_guard lock(other->_lock);
         other->forgetParent();

@@ -31,9 +31,12 @@ protected:
         return *static_cast<std::uint32_t*>(buffer->contents());
     }
     Ref<_TLQComputePipelineState> program(const std::string& name,
-                                          std::function<void(Launch&)> runs) {
-        const auto library = TLQLibrary::describe(
-            device, {{.name = name, .buffers = {0, 1}, .runs = std::move(runs)}});
+                                          std::function<void(Launch&)> runs,
+                                          std::vector<std::uint32_t> readOnlyBuffers = {}) {
+        const auto library = TLQLibrary::describe(device, {{.name = name,
+                                                            .buffers = {0, 1},
+                                                            .readOnlyBuffers = readOnlyBuffers,
+                                                            .runs = std::move(runs)}});
         const auto descriptor = make<TLQComputePipelineDescriptor>();
         descriptor->computeFunction = library->newFunctionWithName(name);
         return device->newComputePipelineStateWithDescriptor(descriptor.get());
@@ -63,9 +66,12 @@ protected:
         auto& number = launch.buffer<std::uint32_t>(0)[0];
         number = number * 10 + std::uint32_t(launch.threads());
     });
-    const Ref<_TLQComputePipelineState> copy = program("copy", [](Launch& launch) {
-        launch.buffer<std::uint32_t>(1)[0] = launch.buffer<const std::uint32_t>(0)[0];
-    });
+    const Ref<_TLQComputePipelineState> copy =
+        program("copy",
+                [](Launch& launch) {
+                    launch.buffer<std::uint32_t>(1)[0] = launch.buffer<const std::uint32_t>(0)[0];
+                },
+                {0});
 };
 
 TEST_F(TrackedQueuesThreads, KeepTheOrderOfWhatTheyShare) {
@@ -103,6 +109,19 @@ TEST_F(TrackedQueuesThreads, LoseNothingThatIsCommittedAtOnce) {
     }
     for (auto& thread : threads) thread.join();
     for (const auto& each : shared) EXPECT_EQ(in(each), 2 * rounds);
+}
+
+TEST_F(TrackedQueuesThreads, WaitAlsoForWorkThatIsOlderThanTheQueue) {
+    const auto shared = number();
+    const Buffer copies[] = {number(), number()};
+    const auto writeLate = program("writeLate", [](Launch& launch) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        launch.buffer<std::uint32_t>(0)[0] = 1;
+    });
+    run(queues[0], writeLate, shared, shared);
+    run(queues[1], copy, shared, copies[0]);
+    run(device->newCommandQueue(), copy, shared, copies[1])->waitUntilCompleted();
+    EXPECT_EQ(in(copies[1]), 1u);
 }
 
 TEST_F(TrackedQueuesThreads, GoPastThoseThatWaitForAnEvent) {
