@@ -111,6 +111,40 @@ TEST_F(TrackedQueuesThreads, LoseNothingThatIsCommittedAtOnce) {
     for (const auto& each : shared) EXPECT_EQ(in(each), 2 * rounds);
 }
 
+TEST_F(TrackedQueuesThreads, ReadNothingHalfWritten) {
+    constexpr std::uint32_t writers = 2, rounds = 100;
+    const auto first = number(), second = number();
+    std::atomic<std::uint32_t> halves = 0;
+    const auto write = program("write", [](Launch& launch) {
+        ++launch.buffer<std::uint32_t>(0)[0];
+        std::this_thread::yield();
+        ++launch.buffer<std::uint32_t>(1)[0];
+    });
+    const auto compare = program("compare",
+                                 [&](Launch& launch) {
+                                     halves += launch.buffer<const std::uint32_t>(0)[0] !=
+                                               launch.buffer<const std::uint32_t>(1)[0];
+                                 },
+                                 {0, 1});
+    std::vector<std::thread> threads;
+    for (std::uint32_t i = 0; i < 2 * writers; ++i) {
+        threads.emplace_back([&, does = i < writers ? write : compare] {
+            auto queue = device->newCommandQueue();
+            for (std::uint32_t round = 1; round <= rounds; ++round) {
+                const auto commands = run(queue, does, first, second);
+                if (round % 7 == 0) commands->waitUntilCompleted();
+                if (round % 10 == 0) queue = device->newCommandQueue();
+            }
+            run(queue, compare, first, second)->waitUntilCompleted();
+        });
+    }
+    for (auto& thread : threads) thread.join();
+    run(queues[0], compare, first, second)->waitUntilCompleted();
+    EXPECT_EQ(halves, 0u);
+    EXPECT_EQ(in(first), writers * rounds);
+    EXPECT_EQ(in(second), writers * rounds);
+}
+
 TEST_F(TrackedQueuesThreads, WaitAlsoForWorkThatIsOlderThanTheQueue) {
     const auto shared = number();
     const Buffer copies[] = {number(), number()};
