@@ -199,9 +199,10 @@ IndirectDrawExecution RenderIndirectExecutionContextGen4::describe(
     IndirectBufferFlags flags, const IndirectRange& range) const {
     using Execution = IndirectDrawExecution;
     const auto& state = _context.state;
+    const bool inheritsPipeline = flags.get<IndirectBufferFlags::InheritsPipeline>();
     Execution execution;
     execution.inheritsBuffers = flags.get<IndirectBufferFlags::InheritsBuffers>();
-    execution.attachments = state.attachments();
+    execution.attachments = inheritsPipeline ? state.attachments() : state.encoderAttachments();
     execution.drawBuffers = _context.framebuffer.layout.state;
     execution.blendColor = _context.fragment.driver.blendColor;
     if (range.address != 0) {
@@ -212,7 +213,7 @@ IndirectDrawExecution RenderIndirectExecutionContextGen4::describe(
         using Known = Execution::KnownRange;
         execution.range = Known{}.set<Known::First>(range.first).set<Known::Last>(last).raw();
     }
-    if (!flags.get<IndirectBufferFlags::InheritsPipeline>()) return execution;
+    if (!inheritsPipeline) return execution;
 
     const auto pipeline = indirectRecord(*state.pipeline());
     execution.pipeline = Execution::inherited;

@@ -122,6 +122,8 @@ public:
 
     using AttachmentMap = std::array<std::uint8_t, 8>;  ///< by output
     AttachmentMap attachments() const { return _attachments; }
+    /// For commands with pipelines of their own: that of the pass may have brought a map along.
+    AttachmentMap encoderAttachments() const { return _encoderAttachments; }
     const RasterStateWords& pipelineWords() const { return _pipelineRaster; }
     unsigned provokingVertexMode() const { return _provokingVertexMode; }
 

@@ -9,14 +9,18 @@
 #include <random>
 #include <regex>
 
+#include "driver/hardware/indirect_draws.h"
 #include "driver/indirect/command_buffer.h"
+#include "driver/render/render_state.h"
 #include "platform/gantrel/argument_table.h"
 #include "platform/gantrel/command_queue.h"
 #include "platform/gantrel/indirect.h"
 #include "platform/gantrel/render_encoder.h"
+#include "platform/gpu/indirect_draws.h"
 #include "platform/gpu/pass_tiles.h"
 #include "platform/gpu/stand_in.h"
 #include "platform/gpu/walker.h"
+#include "platform/tellan/driver_kernels.h"
 #include "tests/compiler/pipeline_test.h"
 #include "tests/support/setting.h"
 
@@ -331,6 +335,55 @@ TEST_F(IndirectDraws, WaitForTheirPipeline) {
     }
     EXPECT_EQ(programs(false), others);
     EXPECT_EQ(reports.reports().size(), 2u);
+}
+
+// ---- What the program that prepares them is told
+
+RenderState::AttachmentMap toldAttachments;
+
+/// Devices compile the program when they are made.
+struct WatchedPreparation {
+    WatchedPreparation() {
+        constexpr std::uint32_t kindPreparation = 20;
+        platform::describeDriverProgram(
+            kindPreparation, std::nullopt,
+            {.name = "prepare draws",
+             .type = TLQFunctionTypeVertex,
+             .buffers = {0, 1},
+             .runs = [](Launch& launch) {
+                 toldAttachments = launch.buffer<const IndirectDrawExecution>(1)[0].attachments;
+                 platform::gpu::prepareIndirectDraws(launch);
+             }});
+    }
+};
+struct WatchedIndirectDraws : WatchedPreparation, IndirectDraws {};
+
+/// A map that the pass's pipeline brings along is only for those that inherit it.
+TEST_F(WatchedIndirectDraws, FollowTheMapOfTheirEncoder) {
+    const auto shapes = platform::make<TLQRenderPipelineDescriptor>();
+    shapes->supportIndirectCommandBuffers = true;
+    shapes->colorAttachments[0].pixelFormat = 53;
+    shapes->colorAttachmentMappingState = TLQColorAttachmentMappingStateMapped;
+    shapes->vertexFunction = function({.name = "place"}, TLQFunctionTypeVertex);
+    shapes->fragmentFunction =
+        function({.name = "shade", .writesColor = true}, TLQFunctionTypeFragment);
+    const auto mapped = device->newRenderPipelineStateWithDescriptor(shapes.get(), &error);
+    ASSERT_TRUE(mapped) << failure();
+    const auto map = platform::make<TLQColorAttachmentMap>();
+    map->setPhysicalIndex(1, 0);  // which the pass does not have
+    for (const bool inherits : {false, true}) {
+        const auto commands = newCommands(inherits, false, 1).buffer;
+        const auto execute = [&](Pass& pass) {
+            pass.encoder.setColorAttachmentMap(map.get());
+            pass.encoder.setRenderPipelineState(mapped.get());
+            pass.encoder.executeCommandsInBuffer(commands.get(), {0, 1});
+        };
+        for (const bool isNext : {false, true}) {
+            toldAttachments.fill(7);
+            isNext ? runNext(execute) : run(execute);
+            EXPECT_EQ(toldAttachments[0], inherits ? 0 : 0xFF);
+        }
+    }
 }
 
 /// What cannot run is an error, unless there is nothing to run.
