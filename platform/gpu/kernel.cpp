@@ -381,7 +381,8 @@ KernelQueue::~KernelQueue() {
 
 void KernelQueue::submit(Submission submission) {
     Submissions arrived;
-    auto& open = arrived.emplace_back(std::move(submission));
+    auto& open = arrived.emplace_back();
+    open.submission = std::move(submission);
     if (!_tracked) return take(arrived);
     _tracked->submit(open.submission, [&](EarlierWork earlier) {
         open.earlier = std::move(earlier);

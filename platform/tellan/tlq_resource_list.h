@@ -28,7 +28,7 @@ private:
     /// objects that share a pair comes next is nothing that a processor could foresee.
     using Pair = std::array<const platform::Object*, 2>;
     static bool holds(const Pair& pair, const platform::Object* object) {
-        return (pair[0] == object) | (pair[1] == object);
+        return (int(pair[0] == object) | int(pair[1] == object)) != 0;
     }
 
     /// The pair that the object is in, or would go to.
