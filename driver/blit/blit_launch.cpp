@@ -1,5 +1,6 @@
 #include "driver/blit/blit_launch.h"
 
+#include "driver/hardware/resource_usage.h"
 #include "driver/resources/sampler.h"
 #include "driver/resources/textures/compression_metadata.h"
 #include "driver/submission/context_common.h"
@@ -63,9 +64,8 @@ BlitScale::BlitScale(const Blit& blit) {
 
 void useSampleBuffer(ContextCommon& common, GantrelTellanResource& samples) {
     common.keep(&samples);
-    // Those who sample only count as readers, so this counts as a writer.
-    constexpr std::uint32_t usageResolve = 0x103;
-    GantrelResourceListAddResource(common.storage.resourceList, samples._res, usageResolve);
+    GantrelResourceListAddResource(common.storage.resourceList, samples._res,
+                                   resourceUsageSamplesRead);
 }
 
 // ---- Threads

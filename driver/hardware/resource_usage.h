@@ -11,7 +11,9 @@ enum eZarnAllocationListResourceFlags : std::uint32_t {
     resourceUsageShaderWrites = 0xA,
     resourceUsageRenderTarget = 12,
     resourceUsageDriverPrograms = 128,
+    resourceUsageCounters = 0x100,  ///< samples of counters, by any record that uses them
     resourceUsageTimestamps = 0x115,
+    resourceUsageSamplesRead = 0x103,  ///< counts as written: those who sample count as readers
     resourceUsagePreparedCommands = 0x200,  ///< the driver's programs complete them in place
     resourceUsageInternal = 1u << 30,       ///< of the driver: ordered in each version of the API
     resourceUsageUntracked = 1u << 31,      ///< by any record: it has no order because of this

@@ -61,9 +61,8 @@ void OpenRecords::add(const OpenRecord& record) {
     // resources in the classic one. The driver does the rest with memory of its own, and by the
     // counters it resolves.
     std::erase_if(added.resources, [&](const ResourceUse& use) {
-        constexpr std::uint32_t counters = 0x100;
         if (!submission.everyRecordIsFirst) return (use.usage & resourceUsageUntracked) != 0;
-        return !(use.usage & (counters | resourceUsageInternal)) &&
+        return !(use.usage & (resourceUsageCounters | resourceUsageInternal)) &&
                !commandMemory().holds(use.resource);
     });
     std::ranges::sort(added.resources, {}, &ResourceUse::resource);
