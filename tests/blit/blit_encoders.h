@@ -11,6 +11,7 @@
 #include "platform/gantrel/compute_encoder.h"
 #include "platform/runtime/settings.h"
 #include "tests/device/new_device.h"
+#include "tests/support/commit_and_wait.h"
 
 namespace Zarn {
 
@@ -51,11 +52,7 @@ protected:
         encode(*encoder);
         encoder->endEncoding();
         commands->endCommandBuffer();
-        GantrelTellan4CommandBuffer* const buffers[] = {commands.get()};
-        queueNext->commit(buffers, 1);
-        const auto done = device->newSharedEvent();
-        queueNext->signalEvent(done.get(), 1);
-        ASSERT_TRUE(done->waitUntilSignaledValue(1, 60000));
+        ASSERT_TRUE(commitAndWait(*device, *queueNext, *commands));
         ASSERT_EQ(reports.reports(), std::vector<std::string>{});
     }
     /// Bytes that all differ from their neighbours.

@@ -13,6 +13,7 @@
 #include "platform/gpu/walker.h"
 #include "platform/tellan/tlq_compiler.h"
 #include "tests/device/new_device.h"
+#include "tests/support/commit_and_wait.h"
 
 namespace Zarn {
 namespace {
@@ -80,11 +81,7 @@ protected:
 
         const auto queue = device->newTLQ4CommandQueue();
         queue->addResidencySet(resident.get());
-        GantrelTellan4CommandBuffer* const buffers[] = {commands.get()};
-        queue->commit(buffers, 1);
-        const auto done = device->newSharedEvent();
-        queue->signalEvent(done.get(), 1);
-        EXPECT_TRUE(done->waitUntilSignaledValue(1, 60000));
+        EXPECT_TRUE(commitAndWait(*device, *queue, *commands));
         return {numbers, numbers + 4};
     }
 

@@ -22,6 +22,7 @@
 #include "platform/tellan/tlq_compiler.h"
 #include "tests/device/new_device.h"
 #include "tests/platform/hand_written.h"
+#include "tests/support/commit_and_wait.h"
 
 namespace platform::gpu {
 namespace {
@@ -324,11 +325,7 @@ TEST_F(OrderOfLaunches, IsThatOfRecordsWithMemoryOfTheDriverInVersion4) {
                 encoder->endEncoding();
             }
             commands->endCommandBuffer();
-            GantrelTellan4CommandBuffer* const buffers[] = {commands.get()};
-            queueNext->commit(buffers, 1);
-            const auto done = device->newSharedEvent();
-            queueNext->signalEvent(done.get(), 1);
-            EXPECT_TRUE(done->waitUntilSignaledValue(1, 60000));
+            EXPECT_TRUE(commitAndWait(*device, *queueNext, *commands));
         });
     };
     EXPECT_EQ(ordersWith(*numbers({})), 6u);

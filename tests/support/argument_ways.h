@@ -17,6 +17,7 @@
 #include "platform/tellan/reply_image.h"
 #include "platform/tellan/tlq_function.h"
 #include "tests/device/new_device.h"
+#include "tests/support/commit_and_wait.h"
 
 namespace Zarn {
 
@@ -87,11 +88,7 @@ public:
         declareAll([&](const auto& buffer, bool) { resident->addAllocation(buffer.get()); });
         resident->commit();
         queue->addResidencySet(resident.get());
-        GantrelTellan4CommandBuffer* const buffers[] = {&commandBuffer};
-        const auto done = device.newSharedEvent();
-        queue->commit(buffers, 1);
-        queue->signalEvent(done.get(), 1);
-        return done->waitUntilSignaledValue(1, 60000);
+        return commitAndWait(device, *queue, commandBuffer);
     }
     /// Calls `bind(slot, buffer, offset)` with what the program has slots for.
     template <class Bind>
