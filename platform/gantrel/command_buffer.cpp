@@ -139,16 +139,16 @@ void GantrelTellanCommandBufferBase::resetOutcome() {
 
 void GantrelTellanCommandBufferBase::submit(
     platform::gpu::KernelQueue& queue, const GantrelCommandQueueCommandBufferArgs& args,
-    bool everyRecordIsFirst, const std::vector<Ref<GantrelTellanResidencySet>>& residencySets,
+    bool isVersion4, const std::vector<Ref<GantrelTellanResidencySet>>& residencySets,
     std::span<std::uint8_t> encoderStatuses) {
     // Whoever learns that it is committed hurries the queue, which must know it by then.
     std::lock_guard guard(_outcomeLock);
     _status = TLQCommandBufferStatusCommitted;
     _kernelQueue = &queue;
     auto submission = _storage->submission(args);
-    submission.everyRecordIsFirst = everyRecordIsFirst;
+    submission.isVersion4 = isVersion4;
     submission.encoderStatuses = encoderStatuses;
-    submission.isAwaited = hasCompletedHandlers();
+    submission.hasHandlers = hasCompletedHandlers();
     for (const auto& set : residencySets) {
         submission.residencySets.push_back(set->residencyInfo().resourceID);
     }
@@ -245,8 +245,8 @@ void GantrelTellanCommandBuffer::commit() {
     }
     GantrelCommandQueueCommandBufferArgs args{};
     fillCommandBufferArgs(args, _queue.get());
-    constexpr bool everyRecordIsFirst = false;
-    submit(*_queue->_kernelQueue, args, everyRecordIsFirst, {}, _debugBuffer);
+    constexpr bool isVersion4 = false;
+    submit(*_queue->_kernelQueue, args, isVersion4, {}, _debugBuffer);
 }
 
 void GantrelTellanCommandBuffer::fillCommandBufferArgs(GantrelCommandQueueCommandBufferArgs&,

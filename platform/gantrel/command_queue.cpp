@@ -83,9 +83,9 @@ bool GantrelTellan4CommandQueue::_commit(GantrelTellan4CommandBuffer* const* buf
 void GantrelTellan4CommandQueue::submit(GantrelTellan4CommandBuffer& buffer) {
     GantrelCommandQueueCommandBufferArgs args{};
     buffer.fillCommandBufferArgs(args);
-    constexpr bool everyRecordIsFirst = true;
+    constexpr bool isVersion4 = true;
     std::lock_guard guard(_residencyLock);
-    buffer.submit(*_kernelQueue, args, everyRecordIsFirst, _residencySets);
+    buffer.submit(*_kernelQueue, args, isVersion4, _residencySets);
 }
 
 void GantrelTellan4CommandQueue::submitMappings() {

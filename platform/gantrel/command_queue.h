@@ -159,8 +159,7 @@ protected:
     /// Hands everything over. This object and its storage stay until the GPU is done, which leaves
     /// word of encoders that did not end well.
     void submit(platform::gpu::KernelQueue& queue, const GantrelCommandQueueCommandBufferArgs& args,
-                bool everyRecordIsFirst,
-                const std::vector<Ref<GantrelTellanResidencySet>>& residencySets,
+                bool isVersion4, const std::vector<Ref<GantrelTellanResidencySet>>& residencySets,
                 std::span<std::uint8_t> encoderStatuses = {});
     /// Runs on the queue's thread; the status is final.
     virtual void completed() {}

@@ -1,351 +1,16 @@
 #include "platform/gpu/kernel.h"
 
-#include <algorithm>
 #include <chrono>
-#include <cstring>
 #include <thread>
 
-#include "platform/gpu/arena.h"
-#include "platform/gpu/event.h"
-#include "platform/gpu/interpreter.h"
-#include "platform/gpu/open_records.h"
 #include "platform/gpu/read.h"
-#include "platform/gpu/record_check.h"
-#include "platform/gpu/render_interpreter.h"
+#include "platform/gpu/submission_player.h"
 #include "platform/gpu/tracked_queues.h"
-#include "platform/gpu/walker.h"
-#include "platform/runtime/clock.h"
-#include "platform/runtime/settings.h"
+#include "platform/runtime/work_queue.h"
 
 namespace platform::gpu {
-namespace {
 
-using namespace Zarn;
-
-constexpr std::uint64_t sparseTileSize = 16384;
-
-/// Samples are u64 ticks, one after another from the start of their resource.
-void writeTimestamp(std::uint32_t resource, std::uint32_t index) {
-    if (resource == CounterSample::none || index == CounterSample::none) return;
-    const auto buffer = arena().findResource(resource);
-    const std::uint64_t offset = std::uint64_t{8} * index;
-    if (!buffer || !buffer->cpu || offset + 8 > buffer->size) return;
-    const auto ticks = hostTicks();
-    std::memcpy(buffer->cpu + offset, &ticks, sizeof ticks);
-}
-
-/// Of an encoder's beginning or its end.
-using CounterMoment = std::uint32_t CounterSample::*;
-
-/// Where a run of tiles begins; 0, which nothing can be mapped to, unless it lies in the resource.
-std::uint64_t tileAddress(const std::optional<Allocation>& resource, std::uint32_t firstTile,
-                          std::uint32_t tileCount) {
-    const auto start = firstTile * sparseTileSize, end = start + tileCount * sparseTileSize;
-    return resource && end <= resource->size ? resource->gpuAddress + start : 0;
-}
-
-/// Runs of tiles: the texture's pages show the heap's, or those of another texture, or none. False
-/// when one of them is not there, or cannot be shown.
-bool mapSparseTiles(KernelCommand command, std::span<const std::uint8_t> bytes) {
-    if (bytes.size() < sizeof(SparseMappingCommand)) return false;
-    const auto mapping = read<SparseMappingCommand>(bytes.data());
-    const auto texture = arena().findResource(mapping.texture);
-    const auto source = arena().findResource(mapping.source);
-    if (!texture) return true;  // and nobody to see it
-    bytes = bytes.subspan(sizeof mapping);
-    if (bytes.size() / sizeof(SparseMappingEntry) < mapping.entryCount) return false;
-    std::vector<PageRun> mapped;
-    bool isDone = true;
-    for (std::uint32_t i = 0; i < mapping.entryCount; ++i) {
-        const auto entry = read<SparseMappingEntry>(&bytes[i * sizeof(SparseMappingEntry)]);
-        const auto place = tileAddress(texture, entry.textureTile, entry.tileCount);
-        const auto size = entry.tileCount * sparseTileSize;
-        if (size == 0) continue;
-        if (command == KernelCommand::updateSparseMapping && !(entry.map & 1)) {
-            isDone &= arena().unmap(place, size);
-        } else {
-            mapped.push_back({place, tileAddress(source, entry.sourceTile, entry.tileCount), size});
-        }
-    }
-    return isDone && arena().map(mapped);
-}
-
-void writeTimestamps(const Submission& submission, const RecordSegment& segment,
-                     const ZarnStreamHardwareCommandRec& record) {
-    if (record.timestampBlockSize == 0) return;
-    const auto* sample = submission.sideband.data() + segment.sidebandOffset +
-                         record.timestampBlockOffset + sizeof(TimestampBlock);
-    const auto* end = sample - sizeof(TimestampBlock) + record.timestampBlockSize;
-    for (; sample < end; sample += sizeof(TimestampSample)) {
-        const auto [resource, index] = read<TimestampSample>(sample);
-        writeTimestamp(resource, index);
-    }
-}
-
-void writeCounterSamples(CommandType type, const std::uint8_t* body, CounterMoment moment) {
-    const auto write = [&](const CounterSample& sample) {
-        writeTimestamp(sample.resource, sample.*moment);
-    };
-    switch (type) {
-        case CommandType::compute:
-            return write(read<ZarnComputeCommandRec>(body).counterSample);
-        case CommandType::fastRender:
-            return write(read<ZarnFastRenderCommandRec>(body).common.counterSample);
-        case CommandType::render:
-        case CommandType::renderWithGeometryEmulation: {
-            const auto [tiling, rendering] = read<ZarnRenderCommandRec>(body);
-            write(tiling.counterSample);
-            return write(rendering.common.counterSample);
-        }
-        case CommandType::machineLearning:
-            return;
-    }
-}
-
-void signalEvent(std::uint32_t name, std::uint64_t value) {
-    if (const auto event = Event::find(name)) event->signal(value);
-}
-
-void waitForEvent(std::uint32_t name, std::uint64_t value, std::uint32_t timeoutMS,
-                  TrackedQueue* queue = nullptr) {
-    const auto event = Event::find(name);
-    if (!event || event->value() >= value) return;
-    if (queue) queue->beginWait();
-    event->wait(value, timeoutMS);
-    if (queue) queue->endWait().wait();
-}
-
-void runEvent(const EventCommand& command, TrackedQueue* queue) {
-    const auto& [name, timeoutMS, value] = command.event;
-    if (command.header.command == KernelCommand::waitEvent) {
-        waitForEvent(name, value, timeoutMS, queue);
-    } else {
-        signalEvent(name, value);
-    }
-}
-
-/// Whoever does the work hears that its turn has come and says when it is done. With one event for
-/// both, that is the host's own engine, which it does not have: nobody would answer.
-void runMachineLearning(const MachineLearningCommandRec& work) {
-    signalEvent(work.signalPort, work.signalValue);
-    if (work.waitPort != work.signalPort) {
-        waitForEvent(work.waitPort, work.waitValue, Event::noTimeout);
-    }
-}
-
-/// Object and mesh functions run in front of the pass, as kernels.
-void playGeometry(RecordCheck& check, const GeometryEmulationRec& geometry) {
-    for (const auto& command : geometry.commands) {
-        if (read<ZarnStreamHardwareCommandRec>(command).skip) continue;
-        const auto body =
-            read<ZarnComputeCommandRec>(command + sizeof(ZarnStreamHardwareCommandRec));
-        playCompute(check, body.controlStream);
-    }
-}
-
-/// What a pass draws is known, and read by the walker, only after its programs ran.
-void runRender(RecordCheck& check, CommandType type, const std::uint8_t* body) {
-    const auto faults = check.faultCount();
-    if (type == CommandType::renderWithGeometryEmulation) {
-        playGeometry(check, read<GeometryEmulationRec>(body + sizeof(ZarnRenderCommandRec)));
-        if (check.faultCount() != faults) return;
-    }
-    playRender(check, read<ZarnRenderCommandRec>(body));
-    if (settings().checkSubmissions && check.faultCount() == faults) walkBody(check, type, body);
-}
-
-void runRecord(RecordCheck& check, const RecordSegment& segment, const std::uint8_t* bytes) {
-    const auto record = read<ZarnStreamHardwareCommandRec>(bytes + sizeof(KernelCommandHeader));
-    if (record.skip) return;
-    const auto* body = bytes + encoderRecordFront;
-    writeTimestamps(check.submission, segment, record);
-    writeCounterSamples(record.type, body, &CounterSample::start);
-    check.enter(segment);
-    switch (record.type) {
-        case CommandType::compute:
-            playCompute(check, read<ZarnComputeCommandRec>(body).controlStream);
-            break;
-        case CommandType::render:
-        case CommandType::renderWithGeometryEmulation:
-            runRender(check, record.type, body);
-            break;
-        case CommandType::machineLearning:
-            runMachineLearning(read<MachineLearningCommandRec>(body));
-            break;
-        case CommandType::fastRender:
-            playFastRender(check, read<ZarnFastRenderCommandRec>(body));
-            break;
-    }
-    writeCounterSamples(record.type, body, &CounterSample::end);
-}
-
-/// The encoder that a record reports under; 0 when it has none or is not to be executed.
-std::uint64_t encoderOf(const RecordSegment& segment, std::span<const std::uint8_t> bytes) {
-    if (bytes.size() < encoderRecordFront) return 0;
-    const auto record = read<ZarnStreamHardwareCommandRec>(&bytes[sizeof(KernelCommandHeader)]);
-    if (record.skip) return 0;
-    if (segment.encoder != 0) return segment.encoder;
-    const auto body = bytes.subspan(encoderRecordFront);
-    const auto identifierAt = [&](std::size_t place) {
-        const bool fits = place + sizeof(std::uint64_t) <= body.size();
-        return fits ? read<std::uint64_t>(&body[place]) : 0;
-    };
-    switch (record.type) {
-        case CommandType::compute:
-            return identifierAt(offsetof(ZarnComputeCommandRec, identification));
-        case CommandType::fastRender:
-            return identifierAt(offsetof(ZarnFastRenderCommandRec, identification));
-        case CommandType::render:
-        case CommandType::renderWithGeometryEmulation:
-            return identifierAt(offsetof(ZarnRenderCommandRec, rendering.identification));
-        case CommandType::machineLearning:
-            break;
-    }
-    return 0;
-}
-
-/// Appends to the debug buffer: a record has failed, or was not begun since something else had.
-void reportEncoder(std::span<std::uint8_t> statuses, std::uint64_t encoder, bool hasFailed) {
-    constexpr std::size_t front = 8;
-    constexpr std::uint64_t notBegun = 0, failed = 3;
-    if (encoder == 0 || statuses.size() < front) return;
-    auto count = read<std::uint32_t>(statuses.data());
-    const auto place = front + count * sizeof(EncoderStatus);
-    if (place + sizeof(EncoderStatus) > statuses.size()) return;
-    const auto status =
-        EncoderStatus{}.set<EncoderStatus::Identifier>(encoder).set<EncoderStatus::Status>(
-            hasFailed ? failed : notBegun);
-    std::memcpy(&statuses[place], &status, sizeof status);
-    ++count;
-    std::memcpy(statuses.data(), &count, sizeof count);
-}
-
-}  // namespace
-
-/// Plays the records that have arrived, in an order that the GPU is free to choose. All that it
-/// knows is in here, so that any thread can go on with it.
-class SubmissionPlayer {
-public:
-    using Submissions = std::list<OpenSubmission>;
-
-    explicit SubmissionPlayer(TrackedQueue* queue) : _queue(queue) {}
-
-    void add(Submissions& arrived) { _open.splice(_open.end(), arrived); }
-    bool isAnyOpen() const { return !_open.empty(); }
-    /// No record that has arrived is held back any longer.
-    void hurry() { _isAwaited = true; }
-    /// Reads a command, or plays a record. False when all is read and nobody waits for the rest.
-    bool goOn();
-    /// The first submission, if it is over. They complete in the order in which they came.
-    Submissions takeOver();
-
-private:
-    void read(OpenSubmission& open, const KernelCommandHeader& header);
-    void addRecord(const OpenRecord& record);
-    void playOne();
-
-    TrackedQueue* const _queue;  ///< or none
-    Submissions _open;
-    OpenRecords _records;
-    bool _isAwaited = false;
-};
-
-bool SubmissionPlayer::goOn() {
-    _isAwaited = _isAwaited && !_records.isEmpty();
-    const auto next = std::ranges::find(_open, false, &OpenSubmission::isRead);
-    if (!_isAwaited && next == _open.end()) return false;
-    if (_isAwaited) {
-        playOne();
-        return true;
-    }
-    if (!next->earlier.isEmpty()) {
-        _records.isEmpty() ? next->earlier.wait() : playOne();
-        return true;
-    }
-    const auto& submission = next->submission;
-    if (!std::exchange(next->isChecked, true) && settings().checkSubmissions) {
-        next->result = walk(submission, false, WalkDepth::beforeDraws);
-    }
-    const auto header = commandAt(submission.commands, next->bytesRead);
-    if (!header) {
-        next->isRead = true;
-        _isAwaited = submission.isAwaited;
-    } else if (header->command == KernelCommand::encoder ? _records.isFull()
-                                                         : !_records.isEmpty()) {
-        playOne();  // all other commands wait for the records before them
-    } else {
-        read(*next, *header);
-    }
-    return true;
-}
-
-/// After a fault nothing but events is trusted: other queues may wait for them.
-void SubmissionPlayer::read(OpenSubmission& open, const KernelCommandHeader& header) {
-    const auto& submission = open.submission;
-    const auto bytes = submission.commands.subspan(open.bytesRead, header.size);
-    const auto number = open.commandsRead++;
-    open.bytesRead += header.size;
-    switch (header.command) {
-        case KernelCommand::encoder:
-            if (open.recordsRead == submission.segments.size()) break;  // a fault, and reported
-            addRecord({&open, number, &submission.segments[open.recordsRead++], bytes});
-            break;
-        case KernelCommand::waitEvent:
-        case KernelCommand::signalEvent:
-        case KernelCommand::signalEventAgents:
-            if (bytes.size() == sizeof(EventCommand)) {
-                runEvent(platform::gpu::read<EventCommand>(bytes.data()), _queue);
-            }
-            break;
-        case KernelCommand::updateSparseMapping:
-        case KernelCommand::copySparseMapping:
-            if (open.result.faults.empty() && !mapSparseTiles(header.command, bytes)) {
-                RecordCheck(submission, number, false, open.result)
-                    .fault("pages of a sparse resource could not be mapped");
-            }
-            break;
-        case KernelCommand::dropGroup:
-        case KernelCommand::dashboardFinalize:
-            break;
-    }
-}
-
-void SubmissionPlayer::addRecord(const OpenRecord& record) {
-    auto& open = *record.owner;
-    if (!open.result.faults.empty()) return open.unfinished.push_back(record);
-    _records.add(record);
-    ++open.openRecords;
-    // Somebody else does the work of these, and waits for word of the record.
-    constexpr auto type =
-        sizeof(KernelCommandHeader) + offsetof(ZarnStreamHardwareCommandRec, type);
-    _isAwaited =
-        platform::gpu::read<CommandType>(&record.bytes[type]) == CommandType::machineLearning;
-}
-
-void SubmissionPlayer::playOne() {
-    const auto record = _records.take();
-    auto& open = *record.owner;
-    if (open.result.faults.empty()) {
-        RecordCheck check(open.submission, record.number, false, open.result);
-        runRecord(check, *record.segment, record.bytes.data());
-    }
-    if (!open.result.faults.empty()) open.unfinished.push_back(record);
-    --open.openRecords;
-}
-
-SubmissionPlayer::Submissions SubmissionPlayer::takeOver() {
-    Submissions over;
-    if (_open.empty() || !_open.front().isRead || _open.front().openRecords != 0) return over;
-    over.splice(over.end(), _open, _open.begin());
-    auto& first = over.front();
-    if (_queue) _queue->reach(first.submission.number + 1);
-    std::ranges::sort(first.unfinished, {}, &OpenRecord::number);
-    for (const auto& record : first.unfinished) {
-        reportEncoder(first.submission.encoderStatuses, encoderOf(*record.segment, record.bytes),
-                      first.result.faultyCommand == record.number);
-    }
-    return over;
-}
+using Zarn::KernelCommandHeader;
 
 std::optional<KernelCommandHeader> commandAt(std::span<const std::uint8_t> commands,
                                              std::size_t at) {
@@ -355,8 +20,6 @@ std::optional<KernelCommandHeader> commandAt(std::span<const std::uint8_t> comma
     const bool fits = header.size >= sizeof header && header.size % 4 == 0 && header.size <= left;
     return fits ? std::optional(header) : std::nullopt;
 }
-
-// ---- The queue
 
 namespace {
 
@@ -392,68 +55,120 @@ void KernelQueue::submit(Submission submission) {
 
 /// What is over takes the place of what has arrived, and goes when the caller holds no lock.
 void KernelQueue::take(Submissions& arrived) {
-    bool isWorking;
+    bool isPlayed;
     {
         std::lock_guard lock(_lock);
         auto ofParent = forgetParent();
         arrived.front().submission.number = _submissions++;
         _arrived.splice(_arrived.end(), arrived);
-        arrived.swap(_complete);
+        arrived.swap(_told);
         arrived.splice(arrived.end(), ofParent);
-        isWorking = std::exchange(_working, true);
+        isPlayed = _isPlaying || std::exchange(_isCalled, true);
     }
     // Outside of the lock, for which the other thread would have to wait.
     _hasNews.store(true, std::memory_order_relaxed);
     _news.notify_one();
-    if (!isWorking) WorkQueue::global().async([self = Ref(this)] { self->work(); });
+    if (!isPlayed) callPlayer();
 }
 
 KernelQueue::Submissions KernelQueue::forgetParent() {
     if (std::exchange(_process, ForkGate::process()) == ForkGate::process()) return {};
-    if (!std::exchange(_working, false)) return {};
+    if (!_isCalled && !_isPlaying && !_isTelling) return {};
+    _isCalled = _isPlaying = false;
+    _isTelling = false;
     static_cast<void>(_player.release());  // its thread may have been in the middle of something
     _player = std::make_unique<SubmissionPlayer>(_tracked.get());
     _isAwaited = false;
-    return std::exchange(_arrived, {});
+    auto left = std::exchange(_arrived, {});
+    left.splice(left.end(), _over);
+    return left;
 }
 
 void KernelQueue::hurry() {
     {
         std::lock_guard lock(_lock);
-        if (!_working) return;
+        if (!_isPlaying && !_isCalled) return;
         (_arrived.empty() ? _isAwaited : _arrived.back().submission.isAwaited) = true;
     }
     _hasNews.store(true, std::memory_order_relaxed);
     _news.notify_one();
 }
 
-void KernelQueue::work() {
+void KernelQueue::callPlayer() {
+    WorkQueue::global().async([self = Ref(this)] {
+        {
+            std::lock_guard lock(self->_lock);
+            self->_isCalled = false;
+            if (std::exchange(self->_isPlaying, true)) return;
+        }
+        self->play();
+    });
+}
+
+void KernelQueue::play() {
     do {
         do {
-            if (!tellWhatIsOver()) return;
+            for (auto over = _player->takeOver(); !over.empty(); over = _player->takeOver()) {
+                if (!complete(over)) return;
+            }
         } while (_player->goOn());
     } while (takeArrived());
 }
 
-/// Of which queue this thread tells somebody that a submission is complete.
+namespace {
+
+void tell(OpenSubmission& over) {
+    over.submission.completed(over.result.faults);
+    over.submission.completed = nullptr;  // with all that it holds
+}
+
+}  // namespace
+
+bool KernelQueue::complete(Submissions& over) {
+    if (!over.front().submission.hasHandlers && !_isTelling) {
+        tell(over.front());
+        std::lock_guard lock(_lock);
+        _told.splice(_told.end(), over);
+        return true;
+    }
+    bool isPlayed;
+    {
+        std::lock_guard lock(_lock);
+        _over.splice(_over.end(), over);
+        if (_isTelling.exchange(true)) return true;
+        _isPlaying = false;
+        const bool isIdle = _arrived.empty() && !_isAwaited && !_player->isAnyOpen();
+        isPlayed = isIdle || std::exchange(_isCalled, true);
+    }
+    if (!isPlayed) callPlayer();
+    return tellAll();
+}
+
+/// Whose handlers this thread runs.
 static constinit thread_local KernelQueue* telling = nullptr;
 
-bool KernelQueue::tellWhatIsOver() {
-    for (auto over = _player->takeOver(); !over.empty(); over = _player->takeOver()) {
-        auto& submission = over.front().submission;
+bool KernelQueue::tellAll() {
+    for (Submissions next;;) {
+        {
+            std::lock_guard lock(_lock);
+            _told.splice(_told.end(), next);
+            if (_over.empty()) {
+                _isTelling = false;
+                return !std::exchange(_isPlaying, true);
+            }
+            next.splice(next.end(), _over, _over.begin());
+        }
         telling = this;
-        submission.completed(over.front().result.faults);
-        submission.completed = nullptr;  // with all that it holds
+        tell(next.front());
         if (!std::exchange(telling, nullptr)) return false;
-        std::lock_guard lock(_lock);
-        _complete.splice(_complete.end(), over);
     }
-    return true;
 }
 
 void KernelQueue::leaveToOthers() {
     if (auto* const queue = std::exchange(telling, nullptr)) {
-        WorkQueue::global().async([self = Ref(queue)] { self->work(); });
+        WorkQueue::global().async([self = Ref(queue)] {
+            if (self->tellAll()) self->play();
+        });
     }
 }
 
@@ -473,10 +188,10 @@ bool KernelQueue::takeArrived() {
     const bool isOver = isAnyOpen && !_news.wait_for(lock, longestWait, hasNews);
     _hasNews.store(false, std::memory_order_relaxed);
     const bool isAwaited = std::exchange(_isAwaited, false) || isOver;
-    _working = isAnyOpen || isAwaited || !_arrived.empty();
+    _isPlaying = isAnyOpen || isAwaited || !_arrived.empty();
     if (isAwaited) _player->hurry();
     _player->add(_arrived);
-    return _working;
+    return _isPlaying;
 }
 
 }  // namespace platform::gpu

@@ -46,13 +46,14 @@ struct Submission {
     std::vector<RecordSegment> segments;
     std::span<const std::uint8_t> sideband;
     bool segmentOpen = false;                  ///< an encoder was never ended
-    bool everyRecordIsFirst = false;           ///< as in version 4 of the API
+    bool isVersion4 = false;                   ///< of the API; no record comes behind another
     std::vector<std::uint32_t> residencySets;  ///< resident for every record
     GantrelCommandQueueCommandBufferArgs arguments;
     /// The debug buffer, for word of the encoders that a fault has hit; may be empty.
     std::span<std::uint8_t> encoderStatuses;
-    bool isAwaited = false;  ///< somebody does when it arrives
-    /// Called once, on the queue's thread, with the faults found.
+    bool isAwaited = false;    ///< somebody waits for it already
+    bool hasHandlers = false;  ///< `completed` runs what the application wrote, and may take long
+    /// Called once with the faults found, behind the calls of earlier submissions of the queue.
     std::function<void(const std::vector<std::string>& faults)> completed;
 };
 
@@ -74,8 +75,8 @@ public:
     /// Whoever waits for a submission calls this first. Events need no call.
     void hurry();
 
-    /// For whoever has to wait now. Where `completed` does, on its queue's thread, another thread
-    /// goes on with the queue: what is waited for may be behind.
+    /// For whoever has to wait now. Where `completed` does, another thread calls those behind it:
+    /// what is waited for may be among them.
     static void leaveToOthers();
 
 private:
@@ -87,22 +88,28 @@ private:
     /// With the lock held. What the parent of this process has not finished, it finishes itself;
     /// the caller clears up what is left of it here.
     Submissions forgetParent();
-    void work();
-    /// False when another thread goes on with the queue.
-    bool tellWhatIsOver();
-    /// Waits for what arrives. False when nothing does: then the thread that works is gone.
+    void callPlayer();
+    void play();
+    /// Call `completed`, where handlers may wait for anything: meanwhile another thread plays.
+    /// False when it goes on with that.
+    bool complete(Submissions& over);
+    bool tellAll();
+    /// Waits for what arrives. False when nothing does: then the thread that plays is gone.
     bool takeArrived();
 
     std::unique_ptr<TrackedQueue> _tracked;     ///< or none
-    std::unique_ptr<SubmissionPlayer> _player;  ///< of the thread that works
+    std::unique_ptr<SubmissionPlayer> _player;  ///< of the thread that plays
     Mutex _lock;
     Condition _news;
     Submissions _arrived;
-    Submissions _complete;  ///< the thread that submits next clears up
+    Submissions _over;  ///< in this order, the thread that tells calls `completed`
+    Submissions _told;  ///< the thread that submits next clears up
     std::uint64_t _submissions = 0;
     std::atomic<bool> _hasNews{false};  ///< read without the lock
     bool _isAwaited = false;            ///< all that arrived before those in `_arrived`
-    bool _working = false;              ///< a thread was called and will look again
+    bool _isCalled = false;             ///< a thread that will play, unless one does by then
+    bool _isPlaying = false;
+    std::atomic<bool> _isTelling{false};  ///< begun by the thread that plays, which needs no lock
     std::uint32_t _process = ForkGate::process();
 };
 

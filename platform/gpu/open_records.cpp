@@ -61,7 +61,7 @@ void OpenRecords::add(const OpenRecord& record) {
     // resources in the classic one. The driver does the rest with memory of its own, and by the
     // counters it resolves.
     std::erase_if(added.resources, [&](const ResourceUse& use) {
-        if (!submission.everyRecordIsFirst) return (use.usage & resourceUsageUntracked) != 0;
+        if (!submission.isVersion4) return (use.usage & resourceUsageUntracked) != 0;
         return !(use.usage & (resourceUsageCounters | resourceUsageInternal)) &&
                !commandMemory().holds(use.resource);
     });

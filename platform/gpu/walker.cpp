@@ -199,7 +199,7 @@ void Walker::encoderRecord(RecordCheck& check, const std::uint8_t* bytes, std::s
 /// given it back.
 void Walker::firstCommandFlag(RecordCheck& check, const ZarnStreamHardwareCommandRec& record) {
     const bool flagged = record.flags & record.firstCommand;
-    const bool expected = _submission.everyRecordIsFirst || !_firstCommandTaken;
+    const bool expected = _submission.isVersion4 || !_firstCommandTaken;
     if (flagged != expected && (!record.skip || flagged)) {
         check.fault(flagged ? "a later record marked as the first"
                             : "the first record is not marked");

@@ -102,7 +102,7 @@ protected:
         encoder->endEncoding();
         commands->endCommandBuffer();
         auto submission = commands->commandBufferStorage()->submission({});
-        submission.everyRecordIsFirst = true;
+        submission.isVersion4 = true;
         const auto result = platform::gpu::walk(submission, true);
         EXPECT_EQ(result.faults, std::vector<std::string>{});
         return result.faults.empty() && result.text.find("3 x 1") != std::string::npos;

@@ -171,6 +171,26 @@ TEST_F(TrackedQueuesThreads, GoPastThoseThatWaitForAnEvent) {
     }
 }
 
+TEST_F(TrackedQueuesThreads, WaitForNoHandlerOfTheOthers) {
+    const auto shared = number(), other = number();
+    std::atomic<bool> isOver = false, wasOver = false;
+    const auto first = queues[0]->commandBuffer();
+    first->addCompletedHandler([&](GantrelTellanCommandBuffer*) {
+        constexpr int patience = 10000;  // milliseconds
+        for (int i = 0; i < patience && !isOver; ++i) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
+        wasOver = isOver.load();
+    });
+    first->commit();
+    run(queues[0], append, shared, other, 1);
+    run(queues[1], append, shared, other, 2)->waitUntilCompleted();
+    isOver = true;
+    first->waitUntilCompleted();
+    EXPECT_TRUE(wasOver);
+    EXPECT_EQ(in(shared), 12u);
+}
+
 TEST_F(TrackedQueuesThreads, DoNotWaitForTheOthersOtherwise) {
     const auto apart = make<TLQCommandQueueDescriptor>();
     apart->disableCrossQueueHazardTracking = true;

@@ -105,7 +105,7 @@ protected:
     static std::string drawsOf(GantrelTellanCommandBufferBase& buffer) {
         auto submission = buffer.commandBufferStorage()->submission({});
         buffer.commandBufferStorage()->finished();
-        submission.everyRecordIsFirst = dynamic_cast<GantrelTellan4CommandBuffer*>(&buffer);
+        submission.isVersion4 = dynamic_cast<GantrelTellan4CommandBuffer*>(&buffer);
         const auto result = platform::gpu::walk(submission, true);
         EXPECT_EQ(result.faults, Reports{});
         const std::regex items("DrawWord.*  (\\d+) x 1|  (end)");

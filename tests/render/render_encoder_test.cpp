@@ -47,7 +47,7 @@ protected:
     static std::string work(GantrelTellanCommandBufferBase& buffer) {
         buffer.commitEncoder();
         auto submission = buffer.commandBufferStorage()->submission({});
-        submission.everyRecordIsFirst = dynamic_cast<GantrelTellan4CommandBuffer*>(&buffer);
+        submission.isVersion4 = dynamic_cast<GantrelTellan4CommandBuffer*>(&buffer);
         const auto result = platform::gpu::walk(submission, true);
         EXPECT_EQ(result.faults, std::vector<std::string>{});
         const std::regex items("DrawWord.*  (arguments|\\d+ x \\d+)|Render(Barrier)");

@@ -87,6 +87,33 @@ TEST_F(ClassicCommandBuffer, HandlersRunInTheOrderOfTheirQueue) {
     behind->waitUntilCompleted();
 }
 
+/// What handlers share needs no lock.
+TEST_F(ClassicCommandBufferThreads, RunHandlersOneAfterAnother) {
+    constexpr int commits = 300;
+    int handlers = 0, last[3] = {};
+    std::vector<std::thread> threads;
+    for (int& lastOfThread : last) {
+        threads.emplace_back([&] {
+            for (int commit = 1; commit <= commits; ++commit) {
+                const auto commands = queue->commandBuffer();
+                if (commit % 3 != 0) {
+                    commands->addCompletedHandler([&, commit](auto*) {
+                        ++handlers;
+                        EXPECT_LT(std::exchange(lastOfThread, commit), commit);
+                        if (commit % 7 == 0) std::this_thread::yield();
+                    });
+                }
+                commands->commit();
+                if (commit % 10 == 0) commands->waitUntilCompleted();
+            }
+        });
+    }
+    for (auto& thread : threads) thread.join();
+    buffer->commit();
+    buffer->waitUntilCompleted();
+    EXPECT_EQ(handlers, 3 * commits * 2 / 3);
+}
+
 /// The GPU holds records back until somebody waits, or for a second.
 TEST_F(ClassicCommandBufferThreads, WaitForWhatAnotherOneCommits) {
     using Clock = std::chrono::steady_clock;
