@@ -28,7 +28,6 @@ void deliver(const TLQBinaryRequestReply& answer, std::uint64_t ticks,
             metadata.error = TLQCompilerErrorCompilation;
         } else if (!reply.deserialize(answer.image->span())) {
             reply = {};
-            metadata.image = nullptr;
             metadata.error = TLQCompilerErrorCompilation;
             metadata.message.clear();  // the service knows of no fault
         }

@@ -23,7 +23,7 @@ inline constexpr const char* internalCompileError = "Internal error during funct
 struct CompileFunctionReplyMetadata {
     std::uint64_t error = TLQCompilerErrorNoError;
     std::string message = {};
-    Ref<platform::Data> image = {};  ///< what the reply is a view of; none after an error
+    Ref<platform::Data> image = {};  ///< the reply is a view of it, or empty if it is no program
     /// Driver total, compiler total, translator, backend; none: the answer was there already.
     std::optional<std::array<std::uint64_t, 4>> compileTimes = {};
     Ref<platform::Object> serviceStatistics = {};

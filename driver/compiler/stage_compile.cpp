@@ -257,16 +257,21 @@ typename StageCompile<Key, Variant>::Outcome StageCompile<Key, Variant>::takeRep
                                                             request.pipeline.async);
     traceDriverEvent(device.get(), rules<Variant>.compileEnds,
                      metadata.compileTimes ? metadata.compileTimes->back() : 0);
-    if (metadata.error == TLQCompilerErrorNoError) {
-        auto outcome = build(reply, metadata.image);
+    auto outcome = metadata.error == TLQCompilerErrorNoError
+                       ? build(reply, metadata.image)
+                       : Outcome{.status = metadata.error, .message = metadata.message};
+    if (outcome) {
         outcome.archiverId = metadata.archiverId;
         outcome.instrumentation = metadata.debugInstrumentationData;
         return outcome;
     }
-    const auto& library = request.settings.pipelineLibrary;
-    return {.status = metadata.error,
-            .message = metadata.message,
-            .mayTryAgain = library && library->pipelineCache && library->disableRunTimeCompilation};
+    const auto& settings = request.settings;
+    const auto& library = settings.pipelineLibrary;
+    const bool isOnlyLookedUp =
+        library && library->pipelineCache && library->disableRunTimeCompilation;
+    // With an image that is no good, the archive may be damaged, and not the function.
+    outcome.mayTryAgain = isOnlyLookedUp || (metadata.image && !settings.binaryArchives.empty());
+    return outcome;
 }
 
 template <class Key, class Variant>

@@ -27,7 +27,7 @@ struct CompileOutcome {
     std::shared_ptr<const Variant> variant = {};
     std::uint64_t status = TLQCompilerErrorNoError;
     std::string message = {};
-    /// Only a store of programs was asked, so the next request may have more luck.
+    /// A store of programs has failed, and no compiler: the next request may have more luck.
     bool mayTryAgain = false;
     Ref<platform::Object> archiverId = {};       ///< for the compile of the next stage
     Ref<platform::Object> instrumentation = {};  ///< what tools need to read instrumented code
@@ -45,18 +45,26 @@ public:
     /// Compiles, and hands the outcome to the closure exactly once.
     using Compile = std::function<void(std::function<void(Outcome)>)>;
 
-    /// Calls `done` before it returns or, with `async`, on the global queue. Any thread.
+    /// Calls `done` before it returns or, with `async`, on the global queue; `compile`, if at all,
+    /// before that. Any thread.
     void request(const Key& key, bool async, const Compile& compile, Completion done) {
-        auto entry = prepare(key, compile);
+        bool isOwn = false;
+        auto entry = prepare(key, compile, isOwn);
+        // A store of programs that only somebody else has asked may have failed.
+        const auto isFinal = [isOwn](const Outcome& outcome) {
+            return isOwn || !outcome.mayTryAgain;
+        };
         if (async) {
-            entry->group->notify(platform::WorkQueue::global(),
-                                 [entry, done = std::move(done)]() mutable {
-                                     done(entry->outcome);
-                                     entry = nullptr;  // `done` may keep the variant's device
-                                 });
+            entry->group->notify(
+                platform::WorkQueue::global(), [=, this, done = std::move(done)]() mutable {
+                    isFinal(entry->outcome) ? done(entry->outcome)
+                                            : request(key, true, compile, std::move(done));
+                    entry = nullptr;  // `done` may keep the variant's device
+                });
         } else {
             entry->group->wait();
-            done(entry->outcome);
+            isFinal(entry->outcome) ? done(entry->outcome)
+                                    : request(key, false, compile, std::move(done));
         }
     }
 
@@ -69,7 +77,8 @@ public:
     }
     /// The same, but somebody compiles it from now on.
     std::shared_ptr<const Variant> findOrCompile(const Key& key, const Compile& compile) {
-        const auto entry = prepare(key, compile);
+        bool isOwn = false;
+        const auto entry = prepare(key, compile, isOwn);
         return entry->isFilled ? entry->outcome.variant : nullptr;
     }
 
@@ -123,8 +132,7 @@ private:
         return found == _entries.end() ? _entries.emplace_back(key, nullptr).second : found->second;
     }
 
-    std::shared_ptr<Entry> prepare(const Key& key, const Compile& compile) {
-        bool isNew = false;
+    std::shared_ptr<Entry> prepare(const Key& key, const Compile& compile, bool& isNew) {
         auto entry = getOrCreateVariantEntry(key, isNew);
         if (isNew) compile([entry](Outcome outcome) { entry->fill(std::move(outcome)); });
         return entry;

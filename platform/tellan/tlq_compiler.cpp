@@ -145,8 +145,7 @@ TLQBinaryRequestReply compiledAnswer(const Compile& compile, const CompileReques
     return reply;
 }
 
-TLQBinaryRequestReply answer(const Compile& compile) {
-    if (auto archived = archivedAnswer(compile)) return *archived;
+TLQBinaryRequestReply newAnswer(const Compile& compile) {
     if (compile.failOnArchiveMiss) {
         return compilerFailure(TLQCompilerErrorArchiveLookup, "no archive holds this program");
     }
@@ -154,11 +153,16 @@ TLQBinaryRequestReply answer(const Compile& compile) {
     if (words.empty()) return compilerFailure(TLQCompilerErrorCompilation, "malformed program key");
     const CompileRequest question{words.front() & 0xFF, words, compile.name, compile.request.get()};
     const auto hooked = platform::compilerHooks().ask(question);
-    auto reply = hooked ? *hooked : compiledAnswer(compile, question);
+    return hooked ? *hooked : compiledAnswer(compile, question);
+}
 
+TLQBinaryRequestReply answer(const Compile& compile) {
+    const auto archived = archivedAnswer(compile);
+    auto reply = archived ? *archived : newAnswer(compile);
+    // The destination gets the program wherever it came from.
     const auto& request = compile.request;
     if (request && request->destinationBinaryArchive && compile.identifier &&
-        reply.error == TLQCompilerErrorNoError) {
+        reply.error == TLQCompilerErrorNoError && reply.image) {
         request->destinationBinaryArchive->store(*compile.identifier, functionTypeOf(compile),
                                                  reply.image, reply.reflectionBlock);
     }

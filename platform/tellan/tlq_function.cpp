@@ -266,7 +266,7 @@ bool _TLQBinaryArchive::load(std::span<const std::uint8_t> file) {
         Entry entry;
         if (!reader.bytes(identifier.data(), identifier.size()) ||
             !reader.bytes(&entry.type, sizeof entry.type) || !reader.data(entry.image) ||
-            !reader.data(entry.reflection)) {
+            !entry.image || !reader.data(entry.reflection)) {
             return false;
         }
         _entries[identifier] = std::move(entry);

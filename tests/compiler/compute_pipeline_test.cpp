@@ -440,4 +440,32 @@ TEST_F(ComputePipelinesThreads, OneCompilesForAll) {
     }
 }
 
+/// Only who asks for no more than a store of programs does without what the store lacks.
+TEST_F(ComputePipelinesThreads, CompileWhatAStoreOfOthersLacks) {
+    std::promise<void> asked;
+    const CompilerHook store(
+        [answered = asked.get_future().share()](const CompileRequest& request) -> Reply {
+            if (!request.request || !request.request->pipelineCache) return std::nullopt;
+            answered.wait();
+            return platform::compilerFailure(2, "not in the store");
+        });
+    const auto compiled = describe({.name = "blur"});
+    const auto stored = compiled->copy();
+    stored->pipelineLibrary = platform::make<TLQPipelineLibrary>();
+    stored->pipelineLibrary->pipelineCache = platform::make<_TLQPipelineCache>();
+    stored->pipelineLibrary->disableRunTimeCompilation = true;
+    const auto request = [&](const Ref<TLQComputePipelineDescriptor>& descriptor) {
+        const auto answer = std::make_shared<std::promise<std::string>>();
+        device->newComputePipelineStateWithDescriptor(
+            descriptor.get(), [answer](const auto& pipeline, const auto& failure) {
+                answer->set_value(pipeline ? "made" : failure->description);
+            });
+        return answer->get_future();
+    };
+    auto first = request(stored), second = request(compiled);
+    asked.set_value();
+    EXPECT_EQ(first.get(), "not in the store");
+    EXPECT_EQ(second.get(), "made");
+}
+
 }  // namespace

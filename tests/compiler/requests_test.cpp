@@ -492,6 +492,39 @@ TEST(Archives, TellInstrumentedProgramsApart) {
     }
 }
 
+/// Whoever collects programs has them all, also those that an older archive had.
+TEST(Archives, TakeProgramsFromEachOther) {
+    const auto device = newDevice();
+    const auto older = device->newBinaryArchiveWithDescriptor(nullptr),
+               newer = device->newBinaryArchiveWithDescriptor(nullptr);
+    Archived(device).addTo(*older);
+    Archived kinds(device);
+    EXPECT_EQ(kinds.missingIn(older), std::vector<std::string>{});  // and name it now
+    kinds.addTo(*newer);
+    EXPECT_EQ(Archived(device).missingIn(newer), std::vector<std::string>{});
+}
+
+/// An application that does without a damaged archive gets its pipelines.
+TEST(Archives, SpoilNoFunctionWhenTheyAreDamaged) {
+    const auto device = newDevice();
+    const auto archive = device->newBinaryArchiveWithDescriptor(nullptr);
+    for (const bool hasImage : {true, false}) {
+        const Archived kinds(device);
+        {
+            const CompilerHook damages([&](const CompileRequest&) {
+                TLQBinaryRequestReply reply;
+                if (hasImage) reply.image = platform::Data::copy("damaged", 7);
+                return reply;
+            });
+            EXPECT_FALSE(archive->addComputePipelineFunctionsWithDescriptor(kinds.compute.get()));
+        }
+        kinds.compute->binaryArchives = {archive};
+        EXPECT_FALSE(device->newComputePipelineStateWithDescriptor(kinds.compute.get()));
+        kinds.compute->binaryArchives = {};
+        EXPECT_TRUE(device->newComputePipelineStateWithDescriptor(kinds.compute.get()));
+    }
+}
+
 TEST(Archives, GoWithTheirDevice) {
     auto device = newDevice();
     const WeakRef<ZarnFenworDevice> watched(device);
