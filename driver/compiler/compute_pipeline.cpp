@@ -76,7 +76,7 @@ std::unique_ptr<ComputePipeline> ComputePipeline::extend(
     auto wanted = linkage;
     if (!wanted.addBinaryFunctions(variant->device.runtimeDevice, binaryFunctions)) return nullptr;
     auto extended = link(*variant, wanted, error);
-    if (!extended) return nullptr;
+    if (!extended || !extended->functions.haveAll(binaryFunctions)) return nullptr;
     extended->comeFrom(*this);
     extended->functionTables = functionTables;
     return extended;

@@ -99,10 +99,7 @@ bool addFunctions(PipelineStage<Variant>& stage, const std::vector<Ref<_TLQFunct
     if (functions.empty() || !stage.variant) return true;
     auto linkage = stage.linkage;
     return linkage.addBinaryFunctions(stage.variant->device.runtimeDevice, functions) &&
-           stage.link(std::move(linkage), device, error) &&
-           std::ranges::all_of(functions, [&](const auto& function) {
-               return bool(stage.functions.find(function.get()));
-           });
+           stage.link(std::move(linkage), device, error) && stage.functions.haveAll(functions);
 }
 
 /// None when a function was not compiled by itself; `error` may say more.

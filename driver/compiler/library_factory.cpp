@@ -94,10 +94,12 @@ void UserCommonShaderFactory::createDynamicLibraryForFunction(
             _TLQFunction::DriverData made{.debugInstrumentationData = instrumentationOf(reply)};
             if (!error) {
                 auto library = platform::make<ZarnFenworFamilyDynamicLibrary>();
-                if (library->initWithBinaryData(reply.image, function->name(), &_device, &error)) {
+                if (library->initWithBinaryData(reply.image, function->name(), &_device)) {
                     _device.telemetry().use(TelemetryFeature::DynamicLibraryCompile);
                     made.precompiledOutput = platform::Data::none();
                     made.vendorPrivate = std::move(library);
+                } else {
+                    error = compileError(TLQCompilerErrorCompilation, internalCompileError);
                 }
             }
             if (function) function->setDriverData(std::move(made));

@@ -226,6 +226,11 @@ Ref<_TLQFunctionHandle> FunctionHandles::find(const std::string& name) const {
     return nullptr;
 }
 
+bool FunctionHandles::haveAll(const std::vector<Ref<_TLQFunction>>& functions) const {
+    return std::ranges::all_of(functions,
+                               [&](const auto& function) { return _handles.contains(function); });
+}
+
 ZarnFenworFamilyVisibleFunctionTable::HandleMap FunctionHandles::inPlaceOf(
     const FunctionHandles& original) const {
     ZarnFenworFamilyVisibleFunctionTable::HandleMap handles;

@@ -149,6 +149,7 @@ public:
     Ref<_TLQFunctionHandle> find(_TLQFunction* function) const;
     /// Only for functions that the compiler put into the program.
     Ref<_TLQFunctionHandle> find(const std::string& name) const;
+    bool haveAll(const std::vector<Ref<_TLQFunction>>& functions) const;
     /// For tables with functions of `original`: what a copy of the program has in their place.
     ZarnFenworFamilyVisibleFunctionTable::HandleMap inPlaceOf(
         const FunctionHandles& original) const;

@@ -107,7 +107,7 @@ public:
     // ---- Compute pipelines (compute_factory.cpp)
 
     /// Calls the handler once, with a pipeline or an error: before it returns or, with `async`,
-    /// from the global queue.
+    /// from the global queue. A description that cannot be used is always refused at once.
     void createComputePipeline(TLQComputePipelineDescriptor* descriptor, std::uint64_t options,
                                bool async, TLQReflectedComputePipelineHandler handler,
                                const CompileClient& client = {});

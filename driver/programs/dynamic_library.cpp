@@ -149,12 +149,3 @@ bool ZarnFenworFamilyDynamicLibrary::initWithBinaryData(Ref<platform::Data> bina
     _impl = makeLibrary(device, std::move(binaryData), name, error);
     return _impl != nullptr;
 }
-
-bool ZarnFenworFamilyDynamicLibrary::initWithCompilerReply(
-    const Zarn::CorvicDeserializedReply& reply, const std::string& name,
-    ZarnFenworFamilyDevice* device) {
-    // The device keeps such libraries, so they must not keep the device.
-    const auto image = reply.image();
-    _impl = makeLibrary(device, platform::Data::copy(image.data(), image.size()), name, nullptr);
-    return _impl != nullptr;
-}

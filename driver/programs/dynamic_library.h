@@ -88,9 +88,6 @@ public:
     /// For a library of one function.
     bool initWithBinaryData(Ref<platform::Data> binaryData, const std::string& name,
                             ZarnFenworFamilyDevice* device, Ref<TLQError>* error = nullptr);
-    /// For the driver's own libraries.
-    bool initWithCompilerReply(const Zarn::CorvicDeserializedReply& reply, const std::string& name,
-                               ZarnFenworFamilyDevice* device);
 
     std::uint64_t binaryUniqueId() const override { return _impl->uniqueIdentifier; }
 

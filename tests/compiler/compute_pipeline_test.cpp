@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "driver/programs/compute_variant.h"
+#include "platform/tellan/described_image.h"
 #include "tests/compiler/pipeline_test.h"
 
 using platform::CompileRequest;
@@ -277,6 +278,16 @@ TEST_F(ComputePipelines, SayWhatDoesNotLink) {
                                 }});
     EXPECT_FALSE(make(lost));
     EXPECT_EQ(failure(), "2: Undefined symbols:\n  gone, referenced from: lost\n");
+
+    const auto kernel = make(describe({.name = "sharpen"}));
+    const CompilerHook confuses([&](const CompileRequest&) {
+        TLQBinaryRequestReply reply;
+        reply.image = platform::describedLibraryImage({deep});
+        return reply;
+    });
+    const auto absent = binaryFunction({.name = "absent"});
+    EXPECT_FALSE(kernel->newComputePipelineStateWithAdditionalBinaryFunctions({absent}, &error));
+    EXPECT_EQ(failure(), "1: Failed to allocate a new pipeline");
 }
 
 // ---- Archives and libraries

@@ -725,6 +725,27 @@ TEST(FunctionsByThemselves, WorkOnEveryDevice) {
     }
 }
 
+/// As for whole libraries, the compiler's answer was no good.
+TEST(FunctionsByThemselves, SayWhyThereIsNone) {
+    const auto device = newDevice();
+    const CompilerHook damages([](const CompileRequest&) {
+        TLQBinaryRequestReply reply;
+        reply.image = platform::Data::copy("damaged", 7);
+        return reply;
+    });
+    const auto library = TLQLibrary::describe(device, {{.name = "weigh", .type = 5}});
+    Ref<TLQError> ofFunction, ofLibrary;
+    device->compileVisibleFunction(library->newFunctionWithName("weigh").get(), nullptr,
+                                   &ofFunction);
+    device->newDynamicLibrary(library.get(), &ofLibrary);
+    for (const auto& error : {ofFunction, ofLibrary}) {
+        ASSERT_TRUE(error);
+        EXPECT_EQ(error->domain, "Quenroth");
+        EXPECT_EQ(error->code, 3);
+        EXPECT_EQ(error->description, "Internal error during function compilation");
+    }
+}
+
 TEST(FunctionsByThemselves, AreSeenToUseArchives) {
     const auto device = newDevice();
     const auto library = TLQLibrary::describe(device, {{.name = "weigh", .type = 5}});
