@@ -258,6 +258,7 @@ Ref<_TLQDynamicLibrary> ZarnFenworFamilyDevice::newDynamicLibraryWithURL(const s
 Ref<_TLQDynamicLibrary> ZarnFenworFamilyDevice::newDynamicLibraryWithURL(const std::string& url,
                                                                          std::uint64_t options,
                                                                          Ref<TLQError>* error) {
+    keepIn(error)(nullptr);
     if (!validateDynamicLibraryURL(url, error)) return nullptr;
     auto library = platform::make<ZarnFenworFamilyDynamicLibrary>();
     return library->initWithURL(url, this, options, error) ? library : nullptr;
@@ -265,6 +266,7 @@ Ref<_TLQDynamicLibrary> ZarnFenworFamilyDevice::newDynamicLibraryWithURL(const s
 
 Ref<_TLQBinaryArchive> ZarnFenworFamilyDevice::newBinaryArchiveWithDescriptor(
     TLQBinaryArchiveDescriptor* descriptor, Ref<TLQError>* error) {
+    keepIn(error)(nullptr);
     auto archive = platform::make<ZarnFenworFamilyBinaryArchive>();
     return archive->initWithDevice(this, descriptor, error) ? archive : nullptr;
 }
@@ -277,7 +279,7 @@ Ref<_TLQ4Compiler> ZarnFenworFamilyDevice::newCompilerWithDescriptor(
 
 Ref<_TLQ4Archive> ZarnFenworFamilyDevice::newArchiveWithURL(const std::string& url,
                                                             Ref<TLQError>* error) {
-    if (error) *error = nullptr;
+    keepIn(error)(nullptr);
     auto archive = platform::make<ZarnFenworFamilyArchive_tlqnext>();
     return archive->initWithDevice(this) && archive->loadFromURL(url, error) ? archive : nullptr;
 }

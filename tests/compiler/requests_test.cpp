@@ -569,6 +569,9 @@ TEST(Answers, ReplaceWhatWasThere) {
     const auto compiler = device->newCompilerWithDescriptor(nullptr);
     const Archived kinds(device);
     const auto library = TLQLibrary::describe(device, {{.name = "weigh", .type = 5}});
+    library->installName = "weights";
+    const auto path = testing::TempDir() + "library" + std::to_string(getpid());
+    ASSERT_TRUE(device->newDynamicLibrary(library.get())->serializeToURL(path));
     const auto open = platform::make<TLQ4RenderPipelineDescriptor>();
     const std::pair<const char*, std::function<bool(Ref<TLQError>*)>> calls[] = {
         {"compute",
@@ -589,6 +592,10 @@ TEST(Answers, ReplaceWhatWasThere) {
          }},
         {"library",
          [&](auto* error) { return bool(device->newDynamicLibrary(library.get(), error)); }},
+        {"stored library",
+         [&](auto* error) { return bool(device->newDynamicLibraryWithURL(path, error)); }},
+        {"archive",
+         [&](auto* error) { return bool(device->newBinaryArchiveWithDescriptor(nullptr, error)); }},
         {"library of version 4",
          [&](auto* error) { return bool(compiler->newDynamicLibrary(library.get(), error)); }},
         {"specialization",
@@ -613,6 +620,7 @@ TEST(Answers, ReplaceWhatWasThere) {
         EXPECT_TRUE(call(&error)) << what;
         EXPECT_FALSE(error) << what;
     }
+    std::remove(path.c_str());
 }
 
 /// Nobody measures what is made while the application does something else.
