@@ -199,6 +199,8 @@ public:
     void endEncoder();
     /// Nothing is bound any more. `concurrent`: how the next encoder dispatches.
     void beginNextEncoder(bool concurrent, std::uint64_t encoderIdentifier);
+    /// Earlier work of the queue may be in the same pass.
+    void waitForQueue(std::uint64_t afterStages, std::uint64_t beforeStages);
     /// The command buffer can find out later which encoders of the record were done.
     void markEndOfEncoder(std::uint64_t nextEncoder);
 

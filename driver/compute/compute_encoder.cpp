@@ -234,7 +234,7 @@ void ZarnFenworFamilyComputeContext::memoryBarrierWithResources(
 
 void ZarnFenworFamilyComputeContext::barrierAfterQueueStages(std::uint64_t after,
                                                              std::uint64_t before) {
-    if (isOpen()) _impl->common.barriers.addBackFacingBarrier(after, before, 1);
+    if (isOpen()) _impl->waitForQueue(after, before);
 }
 
 void ZarnFenworFamilyComputeContext::dispatchWaitFlush() {

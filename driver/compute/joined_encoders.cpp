@@ -44,6 +44,12 @@ void ComputeContext::beginNextEncoder(bool concurrent, std::uint64_t encoderIden
     bindings.reset();
 }
 
+void ComputeContext::waitForQueue(std::uint64_t afterStages, std::uint64_t beforeStages) {
+    constexpr std::uint64_t visibleLater = 1;
+    common.barriers.addBackFacingBarrier(afterStages, beforeStages, visibleLater);
+    _tracker.keepBarrier();
+}
+
 void ComputeContext::markEndOfEncoder(std::uint64_t nextEncoder) {
     auto& markers = common.commandBuffer.progressMarkers;
     // The record reports under the name of its last encoder.

@@ -28,6 +28,8 @@ public:
         _last = {};
         _barrier = barrier;
     }
+    /// The application wants it, whatever the two use.
+    void keepBarrier() { _barrier = nullptr; }
     /// The encoder has ended.
     void removeBarrierUnlessNeeded() {
         if (!_barrier) return;
