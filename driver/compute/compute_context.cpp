@@ -645,9 +645,18 @@ void ComputeContext::memoryBarrier(bool allStages) {
     threadgroupBatches.beginNext();
 }
 
+/// What the GPU has to look at first, commands and sizes in memory, may be the work of dispatches
+/// in front of the word.
 void ComputeContext::synchronise(Synchronise word) {
     indirectExecution.finish();
     substreams.write(word);
+    if (word.get<Synchronise::Fence>()) threadgroupBatches.beginNext();
+}
+
+void ComputeContext::waitForProgress(std::uint32_t value) {
+    indirectExecution.finish();
+    substreams.waitForProgress(value);
+    threadgroupBatches.beginNext();
 }
 
 void ComputeContext::updateFence(GantrelTellanFence& fence) {

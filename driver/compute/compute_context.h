@@ -174,8 +174,9 @@ public:
     void encodeBarrier(bool allStages = false);
     /// The same between dispatches of a concurrent pass, for what the application does to memory.
     void memoryBarrier(bool allStages = false);
-    /// One word of the control stream.
+    // Words of the control stream by which the application orders dispatches itself.
     void synchronise(Synchronise word);
+    void waitForProgress(std::uint32_t value);
     void updateFence(GantrelTellanFence& fence);
     void waitForFence(GantrelTellanFence& fence);
 

@@ -265,7 +265,7 @@ void ZarnFenworFamilyComputeContext::signalProgress(std::uint32_t value) {
     if (isOpen()) _impl->substreams.signalProgress(value);
 }
 void ZarnFenworFamilyComputeContext::waitForProgress(std::uint32_t value) {
-    if (isOpen()) _impl->substreams.waitForProgress(value);
+    if (isOpen()) _impl->waitForProgress(value);
 }
 void ZarnFenworFamilyComputeContext::beginVirtualSubstream() {
     if (isOpen()) _impl->beginVirtualSubstreams();

@@ -30,7 +30,7 @@ std::uint32_t internalStages(std::uint64_t stages) {
 
 bool BarrierTracker::addBackFacingBarrier(std::uint64_t afterStages, std::uint64_t beforeStages,
                                           std::uint64_t options) {
-    const bool immediate = options & TLQ4BarrierOptionsImmediateVisibility && immediateEnabled;
+    const bool immediate = options & TLQ4BarrierOptionsImmediateVisibility;
     (immediate ? immediateBackFacing : backFacing).add(afterStages, beforeStages);
     const bool first = immediate && !immediateUsed;
     immediateUsed |= immediate;
@@ -39,16 +39,8 @@ bool BarrierTracker::addBackFacingBarrier(std::uint64_t afterStages, std::uint64
 
 void BarrierTracker::addFrontFacingBarrier(std::uint64_t afterStages, std::uint64_t beforeStages,
                                            std::uint64_t options) {
-    const bool immediate = options & TLQ4BarrierOptionsImmediateVisibility && immediateEnabled;
+    const bool immediate = options & TLQ4BarrierOptionsImmediateVisibility;
     (immediate ? immediateFrontFacing : frontFacing).add(afterStages, beforeStages);
-}
-
-void BarrierTracker::fold() {
-    const auto [after, before] = immediateBackFacing;
-    backFacing.merge(immediateBackFacing);
-    frontFacing.merge(immediateBackFacing);
-    workKindA |= after | before;
-    workKindB |= after | before;
 }
 
 void BarrierTracker::merge(const BarrierTracker& other) {
@@ -60,8 +52,13 @@ void BarrierTracker::merge(const BarrierTracker& other) {
     workKindB |= other.workKindB;
 }
 
+/// What must be visible at once also holds for later work, as if the record had done some itself.
 void BarrierTracker::encode(ZarnStreamHardwareCommandRec& record) {
-    fold();
+    const auto [after, before] = immediateBackFacing;
+    backFacing.merge(immediateBackFacing);
+    frontFacing.merge(immediateBackFacing);
+    workKindA |= after | before;
+    workKindB |= after | before;
     record.workKindA = workKindA;
     record.workKindB = workKindB;
     if (backFacing.any()) {

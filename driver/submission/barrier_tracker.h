@@ -1,5 +1,6 @@
 /// Barriers that an application asks for on an encoder, until the record ends that carries them.
-/// Front-facing ones order the record behind earlier work, back-facing ones later work behind it.
+/// Back-facing ones look at earlier work: the record, and what follows it, waits for that.
+/// Front-facing ones let later work wait for the record and what came before it.
 #pragma once
 
 #include <cstdint>
@@ -44,8 +45,6 @@ struct BarrierTracker {
                               std::uint64_t options);
     void addFrontFacingBarrier(std::uint64_t afterStages, std::uint64_t beforeStages,
                                std::uint64_t options);
-    /// Gives the immediate back-facing barriers to the record as a whole.
-    void fold();
     /// For work that becomes part of the same record.
     void merge(const BarrierTracker& other);
 
@@ -55,7 +54,7 @@ struct BarrierTracker {
     Barrier backFacing, frontFacing;
     Barrier immediateBackFacing, immediateFrontFacing;
     std::uint32_t workKindA = 0, workKindB = 0;  ///< `WorkStage` bits of what the record does
-    bool immediateUsed = false, immediateEnabled = true;
+    bool immediateUsed = false;                  ///< since the last record
 };
 
 }  // namespace Zarn

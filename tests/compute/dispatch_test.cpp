@@ -294,6 +294,45 @@ TEST_F(Dispatch, SizesInMemoryGetThreadgroupsToo) {
     EXPECT_EQ(seen, (decltype(seen){{96, 32}, {96, 32}, {100, 16}, {100, 16}, {800, 8}, {800, 8}}));
 }
 
+/// What looks at them runs behind the kernel that writes them, whichever word orders the two.
+TEST_F(Dispatch, SizesInMemoryMayComeFromTheSameEncoder) {
+    std::multiset<std::uint64_t> seen;
+    const auto note =
+        kernel({.name = "note", .more = takesAnyShape, .runs = [&](platform::gpu::Launch& launch) {
+                    seen.insert(launch.grid.width);
+                }});
+    const auto choose =
+        kernel({.name = "choose", .buffers = {0}, .runs = [](platform::gpu::Launch& launch) {
+                    launch.buffer<std::uint32_t>(0)[0] = 100;
+                }});
+    using Encoder = GantrelTellanComputeCommandEncoder;
+    const std::function<void(Encoder&)> ways[] = {
+        [](Encoder& encoder) { encoder.memoryBarrierWithScope(1); },
+        [](Encoder& encoder) { encoder.dispatchFenceOnly(); },
+        [](Encoder& encoder) { encoder.insertCompressedTextureReinterpretationFlush(); },
+        [](Encoder& encoder) {
+            encoder.signalProgress(1);
+            encoder.waitForProgress(1);
+        }};
+    for (const auto& way : ways) {
+        const auto sizes = device->newBufferWithLength(4096, 0);
+        const std::uint32_t counts[] = {7, 1, 1, 1, 1, 1, 7, 1, 1, 1, 1, 1};
+        std::memcpy(sizes->contents(), counts, sizeof counts);
+        const auto encoder = this->encoder(TLQDispatchTypeConcurrent);
+        encoder->setComputePipelineState(note.get());
+        encoder->dispatchThreadsWithIndirectBuffer(sizes.get(), 0);
+        encoder->setComputePipelineState(choose.get());
+        encoder->setBuffer(sizes.get(), 24, 0);
+        encoder->dispatchThreads({1, 1, 1}, {1, 1, 1});
+        way(*encoder);
+        encoder->setComputePipelineState(note.get());
+        encoder->dispatchThreadsWithIndirectBuffer(sizes.get(), 24);
+        encoder->endEncoding();
+    }
+    run();
+    EXPECT_EQ(seen, (decltype(seen){7, 7, 7, 7, 100, 100, 100, 100}));
+}
+
 TEST_F(Dispatch, ProgramsThatLookAtTheirThreadgroupsKeepThem) {
     const auto look = kernel({.name = "look", .more = [](platform::ReplyImage& image) {
                                   takesAnyShape(image);

@@ -118,6 +118,37 @@ TEST_F(IndirectExecution, WhatCannotRunIsAnError) {
     EXPECT_TRUE(encode(data.get(), false));
 }
 
+/// Preparing the commands waits for whoever writes their range, however that is ordered.
+TEST_F(IndirectExecution, RangesInMemoryMayComeFromTheSameEncoder) {
+    const auto buffer = commands(2, false, false);
+    const auto data = device->newBufferWithLength(64, 0),
+               value = device->newBufferWithLength(64, 0);
+    *static_cast<std::uint32_t*>(value->contents()) = 5;
+    const auto command = buffer->indirectComputeCommandAtIndex(1);
+    command->setComputePipelineState(pipelines[0].get());
+    command->setKernelBuffer(data.get(), 0, 0);
+    command->setKernelBuffer(value.get(), 0, 1);
+    command->concurrentDispatchThreads({1, 1, 1}, {1, 1, 1});
+    const auto choose =
+        kernel({.name = "choose", .buffers = {0}, .runs = [](platform::gpu::Launch& launch) {
+                    launch.buffer<Range>(0)[0] = {1, 1};
+                }});
+    const auto ranges = device->newBufferWithLength(64, 0);
+    const auto encoder = this->encoder(TLQDispatchTypeConcurrent);
+    encoder->useResource(data.get(), TLQResourceUsageWrite);
+    encoder->useResource(value.get(), TLQResourceUsageRead);
+    encoder->executeCommandsInBuffer(commands(1, false, false).get(), {0, 1});
+    encoder->setComputePipelineState(choose.get());
+    encoder->setBuffer(ranges.get(), 0, 0);
+    encoder->dispatchThreads({1, 1, 1}, {1, 1, 1});
+    encoder->signalProgress(1);
+    encoder->waitForProgress(1);
+    encoder->executeCommandsInBuffer(buffer.get(), ranges.get(), 0);
+    encoder->endEncoding();
+    run();
+    EXPECT_EQ(*static_cast<const std::uint32_t*>(data->contents()), 5u);
+}
+
 /// Whoever dispatches them, and in whichever way.
 TEST_F(IndirectExecution, KernelsKnowTheSizesOfTheirGrid) {
     std::vector<std::vector<std::uint32_t>> known;
