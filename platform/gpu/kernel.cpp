@@ -1,7 +1,6 @@
 #include "platform/gpu/kernel.h"
 
 #include <chrono>
-#include <thread>
 
 #include "platform/gpu/read.h"
 #include "platform/gpu/submission_player.h"
@@ -20,19 +19,6 @@ std::optional<KernelCommandHeader> commandAt(std::span<const std::uint8_t> comma
     const bool fits = header.size >= sizeof header && header.size % 4 == 0 && header.size <= left;
     return fits ? std::optional(header) : std::nullopt;
 }
-
-namespace {
-
-/// Lets the processor do something else for a moment.
-void relax() {
-#ifdef __x86_64__
-    __builtin_ia32_pause();
-#else
-    std::this_thread::yield();
-#endif
-}
-
-}  // namespace
 
 KernelQueue::KernelQueue(bool tracksOthers)
     : _tracked(tracksOthers ? std::make_unique<TrackedQueue>(*this) : nullptr),
@@ -127,8 +113,7 @@ void tell(OpenSubmission& over) {
 bool KernelQueue::complete(Submissions& over) {
     if (!over.front().submission.hasHandlers && !_isTelling) {
         tell(over.front());
-        std::lock_guard lock(_lock);
-        _told.splice(_told.end(), over);
+        _toldLast.splice(_toldLast.end(), over);
         return true;
     }
     bool isPlayed;
@@ -191,6 +176,7 @@ bool KernelQueue::takeArrived() {
     _isPlaying = isAnyOpen || isAwaited || !_arrived.empty();
     if (isAwaited) _player->hurry();
     _player->add(_arrived);
+    _told.splice(_told.end(), _toldLast);
     return _isPlaying;
 }
 

@@ -6,16 +6,32 @@
 #include <chrono>
 #include <cstdint>
 #include <mutex>
+#include <thread>
 
 #include "platform/runtime/fork_gate.h"
 
 namespace platform {
 
+/// Lets the processor do something else for a moment.
+inline void relax() noexcept {
+#ifdef __x86_64__
+    __builtin_ia32_pause();
+#else
+    std::this_thread::yield();
+#endif
+}
+
 template <class Lock>
 class ForkSafe {
 public:
+    /// Most locks are free again long before a thread could sleep and be woken.
     void lock() {
         ForkGate::enter();
+        constexpr int patience = 50;
+        for (int tries = 0; tries < patience; ++tries) {
+            if (_lock.try_lock()) return;
+            relax();
+        }
         _lock.lock();
     }
     bool try_lock() {
