@@ -212,11 +212,11 @@ void BlitContext::copySamplesToBuffer(const BlitBuffer& destination, const BlitI
 
 namespace {
 
+/// The one that keeps more serves both.
 BlitFormatAliasType aliasForCopy(const BlitTexturePlace& destination,
                                  const BlitTexturePlace& source) {
-    using enum BlitFormatAliasType;
-    if (aliasOf(destination, size) == size && aliasOf(source, size) == size) return size;
-    return source.isLossy() || destination.isLossy() ? values : layout;
+    constexpr auto least = BlitFormatAliasType::size;
+    return std::max(aliasOf(destination, least), aliasOf(source, least));
 }
 
 /// Textures with depth and stencil have the stencil in their second plane, those that show the

@@ -94,8 +94,10 @@ BlitFormat getTextureViewFormat(const BlitTexel& texel, BlitFormatAliasType type
     if (type == BlitFormatAliasType::size) return bySize(texel.bytes * texel.samples, wide);
     const auto* alias = find(texel, type);
     if (!alias) return {13, 0, 0, texel.samples};
-    return {alias->view ? alias->view : texel.pixelFormat, alias->kernelCode, alias->commandCode,
-            texel.samples};
+    constexpr std::uint64_t byte = 13, normalizedByte = 10;
+    std::uint64_t view = alias->view ? alias->view : texel.pixelFormat;
+    if (view == byte && type == BlitFormatAliasType::inTiles) view = normalizedByte;
+    return {view, alias->kernelCode, alias->commandCode, texel.samples};
 }
 
 }  // namespace Zarn::BlitUtil

@@ -6,9 +6,13 @@
 
 namespace Zarn {
 
+/// Each keeps more of a format than the one before.
 enum class BlitFormatAliasType : std::uint8_t {
     size,    ///< integers of the same size
     layout,  ///< integers with the same channels
+    /// As `layout`, for interchange tiles. Those of bytes have two sizes, and the GPU is told which
+    /// unless the bytes are integers.
+    inTiles,
     values,  ///< as `layout`, but signed and real numbers stay what they are
 };
 

@@ -48,7 +48,7 @@ void BlitContext::optimizeContentsForUncompressedAccess(const BlitTexturePlace& 
     const auto uncompressed =
         ZarnTextureCompressionSettings{}.set<ZarnTextureCompressionSettings::Off>();
     for (; place.plane < texture.format.planeCount; ++place.plane) {
-        const auto format = formatOf(place, BlitFormatAliasType::layout);
+        const auto format = formatOf(place, aliasOf(place, BlitFormatAliasType::layout));
         const auto from = viewOf(place, format), to = viewOf(place, format, uncompressed);
         for (std::uint32_t i = 0; i < size.depth; ++i) {
             _commands.blit({.destination = {&place.texture, &to, i},

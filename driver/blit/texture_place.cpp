@@ -78,16 +78,21 @@ BlitElements elementsAt(const BlitTexturePlace& place) {
 // ---- Formats and views
 
 BlitFormatAliasType aliasOf(const BlitTexturePlace& place, BlitFormatAliasType uncompressed) {
-    if (place.impl().compressedLevelCount() == 0 && !place.needsItsChannels()) return uncompressed;
-    return place.isLossy() ? BlitFormatAliasType::values : BlitFormatAliasType::layout;
+    using enum BlitFormatAliasType;
+    const auto& texture = place.impl();
+    if (place.isLossy()) return values;
+    if (texture.layout.order == ZarnHardwareTextureMemoryOrder::interchange) return inTiles;
+    return texture.compressedLevelCount() != 0 ? layout : uncompressed;
 }
 
 BlitFormat formatOf(const BlitTexturePlace& place, BlitFormatAliasType alias, bool wide) {
     const auto& texture = place.impl();
-    return BlitUtil::getTextureViewFormat(
-        {texture.format.planeBytesPerElement[place.plane], texture.params.sampleCount,
-         texture.params.pixelFormat, place.plane},
-        alias, wide);
+    // Views may have other channels than what lies there.
+    const auto pixelFormat =
+        place.needsItsChannels() ? texture.storedFormat() : texture.params.pixelFormat;
+    return BlitUtil::getTextureViewFormat({texture.format.planeBytesPerElement[place.plane],
+                                           texture.params.sampleCount, pixelFormat, place.plane},
+                                          alias, wide);
 }
 
 Texture viewOf(const BlitTexturePlace& place, const BlitFormat& format) {

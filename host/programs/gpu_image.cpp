@@ -265,15 +265,17 @@ std::uint64_t sliceCount(ImageKind kind, std::uint64_t extent) {
 
 void GpuImage::measureTiles(const Words& words) {
     const auto across = words.extent + 1;
-    // Bytes have tiles of either size. This format of them has small ones, which show in wide
-    // textures by their number and in compressed ones by their room.
+    // Bytes have tiles of either size, and normalized ones a code for each. What other bytes have
+    // shows in wide textures by the number of tiles, and in compressed ones by their room.
     constexpr std::uint64_t alpha8 = 1, largeTile = 32, leastBytes = 512;
+    constexpr std::uint8_t codeOfSmallTiles = 0;
     const auto largeTiles = across * divideUp(words.height, largeTile);
-    if (_texture.bytesPerElement == 1 &&
-        (divideUp(words.width, largeTile) < across ||
-         (_metadata && _metadata - _address < largeTiles * leastBytes))) {
-        _texture.pixelFormat = alpha8;
-    }
+    const bool hasSmallTiles =
+        _format->type == ComponentType::unorm
+            ? _format->code == codeOfSmallTiles
+            : divideUp(words.width, largeTile) < across ||
+                  (_metadata && _metadata - _address < largeTiles * leastBytes);
+    if (_texture.bytesPerElement == 1 && hasSmallTiles) _texture.pixelFormat = alpha8;
     const auto tiles = interchangeTiles(_texture);
     std::uint32_t footprint = 0;
     if (_metadata) {

@@ -74,11 +74,16 @@ protected:
     static constexpr std::uint64_t areaSide = 32;
 
     Ref<GantrelTellanTexture> makeTexture(const Case& c, std::uint64_t level);
+    Ref<GantrelTellanTexture> makeOnSurface(TLQTextureDescriptor& descriptor, Storage storage,
+                                            std::uint64_t tileSide, std::uint64_t tileBytes);
     Ref<_TLQHeap> makeHeap(std::uint64_t type, std::uint64_t size);
     void mapAll(GantrelTellanTexture& texture);
     Bytes anyTexel(std::uint16_t pixelFormat);
     Bytes anyImage(const Case& c);
     void compare(const Case& c);
+
+    /// Whether the CPU and blits find the same texels in it. `stored`: the format of its memory.
+    void meetTheCPU(GantrelTellanTexture& texture, std::uint16_t stored);
 
     Ref<GantrelTellanTexture> makeAnything(std::uint16_t pixelFormat);
     void fillAndRead(GantrelTellanTexture& texture);
@@ -113,16 +118,23 @@ Ref<GantrelTellanTexture> StoredFormats::makeTexture(const Case& c, std::uint64_
     const auto tiles = InterchangeTiledMemory::getPlaneInfo(
         0, c.pixelFormat, formatOf(c.pixelFormat).bytesPerElement());
     if (tiles.tileBytes[c.footprint] == 0) return nullptr;
-    const auto surface =
-        Panesh::make({.planes = {{.width = width,
-                                  .height = height,
-                                  .addressFormat = PaneshAddressFormatInterchange,
-                                  .compressionType = c.storage == Storage::surface ? 2u : 0u,
-                                  .compressionFootprint = c.footprint,
-                                  .compressedTileWidth = tiles.macroblock.tileWidth,
-                                  .compressedTileHeight = tiles.macroblock.tileHeight,
-                                  .bytesPerTile = tiles.tileBytes[c.footprint]}}});
-    return device->newTextureWithDescriptor(descriptor.get(), surface.get(), 0);
+    return makeOnSurface(*descriptor, c.storage, tiles.macroblock.tileWidth,
+                         tiles.tileBytes[c.footprint]);
+}
+
+Ref<GantrelTellanTexture> StoredFormats::makeOnSurface(TLQTextureDescriptor& descriptor,
+                                                       Storage storage, std::uint64_t tileSide,
+                                                       std::uint64_t tileBytes) {
+    const auto surface = Panesh::make(
+        {.planes = {{.width = descriptor.width,
+                     .height = descriptor.height,
+                     .addressFormat = PaneshAddressFormatInterchange,
+                     .compressionType = storage == Storage::surface ? 2u : 0u,
+                     .compressionFootprint = std::uint32_t(descriptor.compressionFootprint),
+                     .compressedTileWidth = tileSide,
+                     .compressedTileHeight = tileSide,
+                     .bytesPerTile = tileBytes}}});
+    return device->newTextureWithDescriptor(&descriptor, surface.get(), 0);
 }
 
 void StoredFormats::mapAll(GantrelTellanTexture& texture) {
@@ -302,6 +314,99 @@ TEST_P(StoredFormats, KeepTheirTexels) {
         compare(c);
     }
     EXPECT_GT(_count, cases.size() / 2);
+}
+
+// ---- As the CPU sees them
+
+void StoredFormats::meetTheCPU(GantrelTellanTexture& texture, std::uint16_t stored) {
+    const TLQRegion all{{}, {texture.width(), texture.height(), 1}};
+    const auto texelBytes = formatOf(stored).bytesPerElement();
+    const auto row = all.size.width * texelBytes, bytes = all.size.height * row;
+    const auto anything = [&] {
+        Bytes texels;
+        while (texels.size() < bytes) {
+            const auto texel = anyTexel(stored);
+            const auto run = _random() % 9;  // some macroblocks are worth to be compressed
+            for (std::uint64_t i = 0; i <= run && texels.size() < bytes; ++i) {
+                texels.insert(texels.end(), texel.begin(), texel.end());
+            }
+        }
+        return texels;
+    };
+    const auto buffer = device->newBufferWithLength(bytes, 0);
+    const auto written = anything(), uploaded = anything(), texel = anyTexel(stored);
+    texture.replaceRegion(all, 0, 0, written.data(), row, 0);
+    run([&](auto& encoder) {
+        encoder.copyFromTexture(&texture, 0, 0, {}, all.size, buffer.get(), 0, row, bytes, 0);
+    });
+    EXPECT_EQ(contentOf(buffer), written) << "blits read something else";
+    std::ranges::copy(uploaded, static_cast<std::uint8_t*>(buffer->contents()));
+    run([&](auto& encoder) {
+        encoder.copyFromBuffer(buffer.get(), 0, row, bytes, all.size, &texture, 0, 0, {}, 0);
+    });
+    Bytes read(bytes);
+    texture.getBytes(read.data(), row, 0, all, 0, 0);
+    EXPECT_EQ(read, uploaded) << "blits write something else";
+    run([&](auto& encoder) { encoder.fillTexture(&texture, 0, 0, all, texel.data(), texelBytes); });
+    texture.getBytes(read.data(), row, 0, all, 0, 0);
+    for (std::uint64_t i = 0; i < bytes; i += texelBytes) {
+        ASSERT_TRUE(std::equal(texel.begin(), texel.end(), &read[i])) << "fills, " << i;
+    }
+}
+
+/// A narrow texture has as many tiles of one size as of the other.
+TEST_P(StoredFormats, OfBytesLieInTilesOfTwoSizes) {
+    for (const std::uint16_t pixelFormat : {1, 10, 13}) {
+        for (const auto& [width, height] : {std::pair{8, 9}, {16, 17}, {16, 40}, {40, 17}}) {
+            SCOPED_TRACE(testing::Message()
+                         << "format " << pixelFormat << ", " << width << " x " << height);
+            const auto descriptor = platform::make<TLQTextureDescriptor>();
+            descriptor->pixelFormat = pixelFormat;
+            descriptor->width = std::uint64_t(width);
+            descriptor->height = std::uint64_t(height);
+            descriptor->usage = TLQTextureUsageShaderRead | TLQTextureUsageRenderTarget;
+            for (const auto storage : {Storage::tiles, Storage::surface}) {
+                for (const std::uint64_t side : {16, 32}) {
+                    SCOPED_TRACE(testing::Message() << "surface with tiles of " << side);
+                    const auto texture = makeOnSurface(*descriptor, storage, side, side * side);
+                    ASSERT_TRUE(texture);
+                    meetTheCPU(*texture, pixelFormat);
+                }
+            }
+            descriptor->usage |= TLQTextureUsageShaderWrite;  // in tiles, and not compressed
+            descriptor->compressionFootprint = 1;
+            const auto texture = device->newTextureWithDescriptor(descriptor.get());
+            ASSERT_TRUE(texture);
+            meetTheCPU(*texture, pixelFormat);
+        }
+    }
+}
+
+/// What lies in a compressed texture has the channels of that, whatever a view shows.
+TEST_P(StoredFormats, KeepTheirTexelsInViews) {
+    constexpr Storage compressed = Storage::compressed, surface = Storage::surface;
+    const struct {
+        std::uint16_t stored;
+        Storage storage;
+        std::vector<std::uint16_t> views;
+    } cases[] = {{70, compressed, {53, 55, 60, 90}},
+                 {53, compressed, {70, 63}},
+                 {110, compressed, {103, 552}},
+                 {552, compressed, {103, 113}},
+                 {70, surface, {60, 91, 605}},
+                 {576, surface, {20, 23, 603}},
+                 {603, surface, {25}},
+                 {30, Storage::tiles, {20, 23}}};
+    for (const auto& [stored, storage, views] : cases) {
+        const auto texture = makeTexture({stored, storage, 0}, 0);
+        ASSERT_TRUE(texture);
+        for (const auto shown : views) {
+            SCOPED_TRACE(testing::Message() << stored << " shown as " << shown);
+            const auto view = texture->newTextureViewWithPixelFormat(shown);
+            ASSERT_TRUE(view);
+            meetTheCPU(*view, stored);
+        }
+    }
 }
 
 // ---- Any size and kind

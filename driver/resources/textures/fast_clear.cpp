@@ -36,8 +36,7 @@ std::uint16_t compressionMode(const Texture& texture, std::uint32_t level) {
     if (level >= texture.compressedLevelCount()) return uncompressed;
     switch (texture.footprint()) {
         case ZarnTextureFootprint::threeQuarters:
-            return std::count(std::begin(tenBit), std::end(tenBit), texture.params.pixelFormat) ? 7
-                                                                                                : 6;
+            return std::count(std::begin(tenBit), std::end(tenBit), texture.storedFormat()) ? 7 : 6;
         case ZarnTextureFootprint::fiveEighths:
             return 5;
         case ZarnTextureFootprint::half:
@@ -85,7 +84,7 @@ bool canClearMacroblocks(const Texture& texture, std::uint32_t level) {
 }
 
 std::uint32_t getFastClearShaderTexelSize(const Texture& texture, std::uint32_t plane) {
-    if (isPacked(texture.params.pixelFormat)) return packedTexelSize;
+    if (isPacked(texture.storedFormat())) return packedTexelSize;
     return texture.format.planeBytesPerElement[plane] * (isLargeInterchange(texture) ? 4 : 1);
 }
 

@@ -9,6 +9,7 @@
 #include "driver/device/device.h"
 #include "driver/resources/mempool.h"
 #include "driver/resources/textures/compression_metadata.h"
+#include "driver/texture_access/interchange_memory.h"
 #include "driver/texture_access/tile_shape.h"
 #include "platform/panesh/panesh.h"
 
@@ -32,6 +33,7 @@ struct Texture::Choices {
 private:
     bool isEligibleForInterchange() const;
     Order memoryOrder() const;
+    bool hasSmallTiles() const;
     void chooseSparseTier();
     bool validateTextureParams() const;
     bool validateRows() const;
@@ -197,12 +199,8 @@ Texture::Choices::Choices(const TextureParams& wanted) : params(wanted) {
     sparsePageBytes = params.sparsePageBytes;
     if (sparsePageBytes != 0) chooseSparseTier();
     if (layout.order == Order::interchange) {
-        const bool smallTiles =
-            params.surface &&
-            PaneshGetCompressedTileWidthOfPlane(params.surface, params.surfacePlane) == 16 &&
-            PaneshGetCompressedTileHeightOfPlane(params.surface, params.surfacePlane) == 16;
-        format =
-            &Fenwo::TextureFormatTable::chooseInterchangeFormat(params.pixelFormat, !smallTiles);
+        format = &Fenwo::TextureFormatTable::chooseInterchangeFormat(params.pixelFormat,
+                                                                     !hasSmallTiles());
     }
     if (!format->isSupported() || !validateTextureParams()) format = &texFormatUnsupported;
 }
@@ -238,6 +236,18 @@ Order Texture::Choices::memoryOrder() const {
     if (params.surface) return orderOfSurface(params.surface, params.surfacePlane);
     if (params.bytesPerRow != 0 || format->hasAlphaPlane() || format->video) return Order::linear;
     return isEligibleForInterchange() ? Order::interchange : requested;
+}
+
+/// Of the interchange layout. Views have the tiles of their parent.
+bool Texture::Choices::hasSmallTiles() const {
+    constexpr std::uint64_t small = 16;
+    if (params.surface) {
+        return PaneshGetCompressedTileWidthOfPlane(params.surface, params.surfacePlane) == small &&
+               PaneshGetCompressedTileHeightOfPlane(params.surface, params.surfacePlane) == small;
+    }
+    const auto stored = params.storedFormat ? params.storedFormat : params.pixelFormat;
+    return InterchangeTiledMemory::getPlaneInfo(0, stored, format->bytesPerElement())
+               .macroblock.tileWidth == small;
 }
 
 /// None where the texture could not do what it is for. Views find pages as their parents do.
