@@ -1,5 +1,6 @@
 #include "driver/device/deferred_setup.h"
 
+#include <algorithm>
 #include <cinttypes>
 #include <cstdio>
 
@@ -11,6 +12,7 @@
 #include "driver/programs/device_usc_state_loader.h"
 #include "driver/resources/mempool.h"
 #include "driver/submission/data_buffers.h"
+#include "platform/gantrel/command_queue.h"
 #include "platform/runtime/settings.h"
 
 namespace Zarn {
@@ -150,8 +152,7 @@ HardwareResourcePools setupHWResourcePools(ZarnFenworFamilyDevice& device) {
     return pools;
 }
 
-Ref<ZarnBuffer> DeviceInternalBuffer::getBufferInfo(std::uint64_t size,
-                                                    const std::function<void(ZarnBuffer*)>& use) {
+Ref<ZarnBuffer> DeviceInternalBuffer::getBufferInfo(std::uint64_t size) {
     std::lock_guard lock(_lock);
     if (_capacity < size) {
         auto buffer = platform::make<ZarnBuffer>();
@@ -159,7 +160,6 @@ Ref<ZarnBuffer> DeviceInternalBuffer::getBufferInfo(std::uint64_t size,
         _buffer = std::move(buffer);
         _capacity = size;
     }
-    if (use) use(_buffer.get());
     return _buffer;
 }
 
@@ -170,8 +170,29 @@ void DeviceInternalBuffer::drop() {
     _capacity = 0;
 }
 
+/// That of a queue that is gone, with all its work, serves the next one.
+Ref<ZarnBuffer> QueueInternalBuffers::getBufferInfo(GantrelTellanCommandQueue& queue,
+                                                    std::uint64_t size) {
+    std::lock_guard lock(_lock);
+    auto own = std::ranges::find_if(_buffers, [&](const Entry& entry) {
+        return entry.queue.watches(&queue) && !entry.queue.expired();
+    });
+    if (own == _buffers.end()) {
+        own = std::ranges::find_if(_buffers,
+                                   [](const Entry& entry) { return entry.queue.expired(); });
+        if (own == _buffers.end()) own = _buffers.emplace(own, _device);
+        own->queue = &queue;
+    }
+    return own->buffer.getBufferInfo(size);
+}
+
+void QueueInternalBuffers::drop() {
+    std::lock_guard lock(_lock);
+    for (auto& entry : _buffers) entry.buffer.drop();
+}
+
 DeferredState::DeferredState(ZarnFenworFamilyDevice& device)
-    : framebufferBuffer(device), depthBounceBuffer(device), _device(device) {}
+    : framebufferBuffer(device), depthBounceBuffers(device), _device(device) {}
 
 bool DeferredState::setup() {
     if (_isDone) return true;
@@ -204,7 +225,7 @@ bool DeferredState::makeDefaultResource() {
 
 void DeferredState::dropInternalBuffers() {
     framebufferBuffer.drop();
-    depthBounceBuffer.drop();
+    depthBounceBuffers.drop();
 }
 
 }  // namespace Zarn

@@ -6,7 +6,7 @@
 #include <array>
 #include <atomic>
 #include <cstdint>
-#include <functional>
+#include <list>
 #include <vector>
 
 #include "driver/hardware/data_buffer_pools.h"
@@ -14,6 +14,7 @@
 #include "driver/resources/buffer.h"
 #include "platform/runtime/mutex.h"
 
+class GantrelTellanCommandQueue;
 class ZarnFenworFamilyDevice;
 
 namespace Zarn {
@@ -32,10 +33,9 @@ class DeviceInternalBuffer {
 public:
     explicit DeviceInternalBuffer(ZarnFenworFamilyDevice& device) : _device(device) {}
 
-    /// The buffer, with at least `size` bytes; none without memory. `use` runs before anybody can
-    /// replace it.
-    Ref<ZarnBuffer> getBufferInfo(std::uint64_t size,
-                                  const std::function<void(ZarnBuffer*)>& use = {});
+    /// The buffer, with at least `size` bytes; none without memory. Whoever uses it keeps it: the
+    /// next one may get another.
+    Ref<ZarnBuffer> getBufferInfo(std::uint64_t size);
     void drop();
 
 private:
@@ -43,6 +43,28 @@ private:
     platform::Mutex _lock;
     Ref<ZarnBuffer> _buffer;
     std::uint64_t _capacity = 0;
+};
+
+/// One for each queue. The work of a queue stays in order where it shares such a buffer; that of
+/// several queues need not.
+class QueueInternalBuffers {
+public:
+    explicit QueueInternalBuffers(ZarnFenworFamilyDevice& device) : _device(device) {}
+
+    Ref<ZarnBuffer> getBufferInfo(GantrelTellanCommandQueue& queue, std::uint64_t size);
+    void drop();
+
+private:
+    struct Entry {
+        explicit Entry(ZarnFenworFamilyDevice& device) : buffer(device) {}
+
+        WeakRef<GantrelTellanCommandQueue> queue;
+        DeviceInternalBuffer buffer;
+    };
+
+    ZarnFenworFamilyDevice& _device;
+    platform::Mutex _lock;
+    std::list<Entry> _buffers;
 };
 
 /// The state words of a texture that is not there.
@@ -60,7 +82,8 @@ struct DeferredState {
 
     Ref<ZarnBuffer> defaultResource;  ///< stands in for whatever is not bound
     NullTextureWords nullTexture;
-    DeviceInternalBuffer framebufferBuffer, depthBounceBuffer;
+    DeviceInternalBuffer framebufferBuffer;
+    QueueInternalBuffers depthBounceBuffers;
 
 private:
     bool makeDefaultResource();

@@ -457,8 +457,9 @@ void RenderContext::noticeRead(const GantrelTellanResource& resource) {
 void RenderContext::copySampledDepth() {
     if (!_samplesDepth || _depthBuffer) return;
     if (!state.depthStencilOperations().get<DepthStencilOperations::StoreDepth>()) return;
-    _depthBuffer =
-        common.device.deferred->depthBounceBuffer.getBufferInfo(depthCopyBytes(framebuffer.config));
+    // Only in the classic API do programs get textures that the pass knows.
+    _depthBuffer = common.device.deferred->depthBounceBuffers.getBufferInfo(
+        *common.commandBuffer.commandBuffer->commandQueue(), depthCopyBytes(framebuffer.config));
     if (!_depthBuffer) return;
     _depthCopy = {_depthBuffer.get(), DepthReadWriteWAState::storesCopy};
     useDepthBuffer();

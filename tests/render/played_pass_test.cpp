@@ -2,6 +2,8 @@
 /// what is in the attachments' memory in the end.
 #include <gtest/gtest.h>
 
+#include <future>
+
 #include "driver/render/render_encoder.h"
 #include "driver/render/tile_dispatch.h"
 #include "driver/resources/textures/fenwor_texture.h"
@@ -614,6 +616,52 @@ TEST_F(PlayedPasses, ClearedDepthIsNotLoaded) {
         target->getBytes(texels.data(), 80, 0, {{}, {20, 20, 1}}, 0, 0);
         EXPECT_EQ(texels, std::vector<float>(400, isCleared ? 0.25f : 0.5f));
     }
+}
+
+/// A pass whose programs read the depth that it writes works on a copy of the driver's. No
+/// application can order what it does not see.
+TEST_F(PlayedPasses, QueuesDoNotMeetInTheirCopiesOfDepth) {
+    constexpr std::uint64_t side = 64;
+    const auto shapes = platform::make<TLQRenderPipelineDescriptor>();
+    shapes->vertexFunction = function({.name = "place"}, TLQFunctionTypeVertex);
+    shapes->fragmentFunction =
+        function({.name = "look at depth", .textures = {0}}, TLQFunctionTypeFragment);
+    const auto pipeline = device->newRenderPipelineStateWithDescriptor(shapes.get(), &error);
+    ASSERT_TRUE(pipeline) << failure();
+    const auto states = platform::make<TLQDepthStencilDescriptor>();
+    states->isDepthWriteEnabled = true;
+    const auto writes = device->newDepthStencilStateWithDescriptor(states.get());
+
+    TLQCommandQueueDescriptor apart;
+    apart.disableCrossQueueHazardTracking = true;
+    const auto draw = [&](float cleared) {
+        const auto target = image(TLQPixelFormatDepth32, side, side);
+        const auto own = device->newCommandQueueWithDescriptor(&apart);
+        const auto pass = platform::make<TLQRenderPassDescriptor>();
+        pass->depthAttachment.texture = target;
+        pass->depthAttachment.loadAction = TLQLoadActionClear;
+        pass->depthAttachment.storeAction = TLQStoreActionStore;
+        pass->depthAttachment.clearDepth = cleared;
+        int wrong = 0;
+        for (int i = 0; i < 200; ++i) {
+            const auto buffer = own->commandBuffer();
+            const auto encoder = buffer->renderCommandEncoderWithDescriptor(pass.get());
+            encoder->setRenderPipelineState(pipeline.get());
+            encoder->setDepthStencilState(writes.get());
+            encoder->setFragmentTexture(target.get(), 0);
+            encoder->drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+            encoder->endEncoding();
+            buffer->commit();
+            buffer->waitUntilCompleted();
+            std::vector<float> texels(side * side);
+            target->getBytes(texels.data(), 4 * side, 0, {{}, {side, side, 1}}, 0, 0);
+            wrong += texels != std::vector<float>(side * side, cleared);
+        }
+        return wrong;
+    };
+    auto other = std::async(std::launch::async, draw, 0.25f);
+    EXPECT_EQ(draw(0.75f), 0);
+    EXPECT_EQ(other.get(), 0);
 }
 
 TEST(TileDispatches, CoverWholeTiles) {
