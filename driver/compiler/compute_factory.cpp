@@ -55,6 +55,7 @@ Ref<ZarnFenworFamilyComputePipeline> newPipeline(
         if (!implementation || !error.empty()) return nullptr;
     } else {
         implementation = std::make_unique<ComputePipeline>(variant);
+        implementation->linkage = *linkage;  // for functions that are added later
     }
     auto pipeline = platform::make<ZarnFenworFamilyComputePipeline>();
     const bool isReady =

@@ -272,6 +272,11 @@ TEST_F(ComputePipelines, SayWhatDoesNotLink) {
     descriptor->maxCallStackDepth = 2;
     EXPECT_FALSE(make(descriptor));
     EXPECT_EQ(failure(), "2: Compute pipeline exceeds available stack space");
+    descriptor->linkedFunctions = {};
+    const auto shallow = make(descriptor);
+    ASSERT_TRUE(shallow) << failure();
+    EXPECT_FALSE(shallow->newComputePipelineStateWithAdditionalBinaryFunctions({deep}, &error));
+    EXPECT_EQ(failure(), "1: Compute pipeline exceeds available stack space");
 
     const auto lost = describe({.name = "lost", .more = [](ReplyImage& image) {
                                     image.relocate({.address = 100, .type = 0, .target = "gone"});
