@@ -301,6 +301,50 @@ TEST(PipelineRequestsThreads, AreCompleteWhenTheyArrive) {
     }
 }
 
+/// Compilers fail in every way, and applications drop all that they have while they are asked.
+TEST(PipelineRequestsThreads, AreAnsweredAndKeepNothing) {
+    constexpr std::uint32_t applications = 8;
+    std::atomic<unsigned> asked = 0;
+    const CompilerHook fails(
+        [&](const CompileRequest& request) -> std::optional<TLQBinaryRequestReply> {
+            if (request.name.empty()) return std::nullopt;  // there is no driver without its own
+            TLQBinaryRequestReply reply;
+            switch (asked++ % 8) {
+                case 0:
+                    return platform::compilerFailure(TLQCompilerErrorTimeout, "too slow");
+                case 1:
+                    reply.image = platform::Data::copy("damaged", 7);
+                    return reply;
+                case 2:
+                    return reply;
+                default:
+                    return std::nullopt;
+            }
+        });
+    auto device = newDevice();
+    const WeakRef<ZarnFenworDevice> watched(device);
+    std::vector<std::jthread> threads;
+    for (std::uint32_t i = 0; i < applications; ++i) {
+        threads.emplace_back([device, i] {
+            std::vector<std::future<std::string>> answers;
+            for (int round = 0; round < 8; ++round) {
+                Application application(device, i * applications + round + 1);
+                for (int kind = 0; kind < Application::kinds; ++kind) {
+                    answers.push_back(application.later(kind));
+                }
+            }
+            for (auto& answer : answers) answer.get();
+        });
+    }
+    device = nullptr;
+    threads.clear();
+    // Whoever has answered last lets go of it a moment later.
+    for (int i = 0; i < 1000 && !watched.expired(); ++i) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    EXPECT_TRUE(watched.expired());
+}
+
 // ---- Archives
 
 /// Makes a pipeline of each kind, or puts what it needs into an archive.
