@@ -15,8 +15,8 @@ namespace Zarn {
 template <class Element>
 class MetadataVector;
 
-/// One FlatBuffers table. An empty one has no fields. It refers to the section's bytes, which must
-/// outlive it.
+/// One FlatBuffers table, or none, which has no fields. It refers to the section's bytes, which
+/// must outlive it.
 class MetadataTable {
 public:
     using Section = std::span<const std::uint8_t>;
@@ -27,7 +27,8 @@ public:
     /// The table that a section begins with an offset to.
     static MetadataTable root(Section section);
 
-    explicit operator bool() const { return _fieldCount != 0; }
+    /// Whether there is a table. One that only has defaults is there too, without fields.
+    explicit operator bool() const { return _fields != 0; }
     bool has(unsigned field) const { return fieldPosition(field) != 0; }
 
     template <class Number>

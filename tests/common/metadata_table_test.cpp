@@ -11,7 +11,7 @@ namespace {
 
 constexpr unsigned slot(unsigned field) { return 4 + 2 * field; }
 
-/// {0: 7, 2: "name", 3: [1, 2, 3], 5: [{1: 10}, {1: 11}], 6: {0: 99}}
+/// {0: 7, 2: "name", 3: [1, 2, 3], 5: [{1: 10}, {1: 11}], 6: {0: 99}, 7: {}}
 std::vector<std::uint8_t> sample() {
     flatbuffers::FlatBufferBuilder builder;
     const auto name = builder.CreateString("name");
@@ -22,6 +22,7 @@ std::vector<std::uint8_t> sample() {
         builder.AddElement<std::uint32_t>(slot(value == 99 ? 0 : 1), value, 0);
         tables.push_back(builder.EndTable(start));
     }
+    const flatbuffers::Offset<void> empty(builder.EndTable(builder.StartTable()));
     const auto list = builder.CreateVector(tables.data(), 2);
     const auto start = builder.StartTable();
     builder.AddElement<std::uint32_t>(slot(0), 7, 0);
@@ -29,6 +30,7 @@ std::vector<std::uint8_t> sample() {
     builder.AddOffset(slot(3), numbers);
     builder.AddOffset(slot(5), list);
     builder.AddOffset(slot(6), tables[2]);
+    builder.AddOffset(slot(7), empty);
     builder.Finish(flatbuffers::Offset<void>(builder.EndTable(start)));
     return {builder.GetBufferPointer(), builder.GetBufferPointer() + builder.GetSize()};
 }
@@ -66,6 +68,7 @@ TEST(MetadataTable, AnswersWhatIsThereAndDefaultsForTheRest) {
     EXPECT_EQ(table.get<std::uint32_t>(1, 5), 5u);
     EXPECT_EQ(table.u32(1000), 0u);
     EXPECT_FALSE(table.table(4));
+    EXPECT_TRUE(table.table(7));
     EXPECT_TRUE(table.vector<std::uint32_t>(4).empty());
 }
 

@@ -85,7 +85,9 @@ TEST_F(VertexVariant, SelectsOutputs) {
                        {0, 0x02, 0x180000}, {0, 0x14, 0x5000000}};
     for (const auto& [width, flags, selects] : cases) {
         const auto variant = make({.more = [&, width = width, flags = flags](ReplyImage& image) {
-            vertexTable(image).set(5, width).set(2, bool(flags & 0x80));
+            auto& outputs = vertexTable(image);  // as compilers write it, without what is 0
+            if (width) outputs.set(5, width);
+            if (flags & 0x80) outputs.set(2, true);
             auto& architecture = image.metadata("__GPU_ARCH_LD_MD").table(0);
             for (unsigned i = 0; i < 6; ++i) architecture.set(i, bool(flags >> i & 1));
         }});
