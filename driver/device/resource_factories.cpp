@@ -1,6 +1,7 @@
 /// Buffers, heaps, residency sets and resource groups as an application asks the device for them.
 /// What a factory hands out keeps the device alive.
-#include <cstring>
+#include <algorithm>
+#include <cstdlib>
 
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
@@ -39,7 +40,8 @@ Ref<GantrelTellanBuffer> handOut(Ref<ZarnFenworFamilyBuffer> buffer, bool initia
 /// The same buffer with a copy of the bytes; none when the CPU cannot reach its memory.
 Ref<GantrelTellanBuffer> filled(Ref<GantrelTellanBuffer> buffer, const void* bytes) {
     if (!buffer || !buffer->contents()) return nullptr;
-    std::memcpy(buffer->contents(), bytes, buffer->length());
+    std::copy_n(static_cast<const std::uint8_t*>(bytes), buffer->length(),
+                static_cast<std::uint8_t*>(buffer->contents()));
     return buffer;
 }
 
@@ -67,6 +69,7 @@ Ref<GantrelTellanBuffer> ZarnFenworFamilyDevice::newBufferWithLength(
 Ref<GantrelTellanBuffer> ZarnFenworFamilyDevice::newBufferWithBytes(const void* bytes,
                                                                     std::uint64_t length,
                                                                     std::uint64_t options) {
+    if (length != 0 && !TLQRequire(bytes)) return nullptr;
     const auto buffer = make<ZarnFenworFamilyBuffer>();
     auto made =
         filled(handOut(buffer, buffer->initWithDevice(this, length, 1, 0, options,
@@ -78,6 +81,7 @@ Ref<GantrelTellanBuffer> ZarnFenworFamilyDevice::newBufferWithBytes(const void* 
 
 Ref<GantrelTellanBuffer> ZarnFenworFamilyDevice::newBufferWithBytesNoCopy(
     void* pointer, std::uint64_t length, std::uint64_t options, GantrelDeallocator deallocator) {
+    if (!TLQRequire(pointer)) return nullptr;
     countBuffer(_telemetry, options, TelemetryCounter::ClientAllocatedBufferCount);
     const auto buffer = make<ZarnFenworFamilyBuffer>();
     return handOut(buffer, buffer->initWithBytes(this, pointer, length, 1, 0, options,
@@ -112,6 +116,7 @@ Ref<GantrelTellanBuffer> ZarnFenworFamilyDevice::newBufferWithDescriptor(
                                 this, wanted.addressRanges->ranges(), wanted.addressRanges->count(),
                                 wanted.length, options, wanted.pinnedGPUAddress));
     } else if (wanted.noCopy) {
+        if (!TLQRequire(wanted.contents)) return nullptr;
         made = handOut(buffer, buffer->initWithBytes(this, wanted.contents, wanted.length,
                                                      wanted.alignment, wanted.pointerTag, options,
                                                      wanted.deallocator, wanted.pinnedGPUAddress));

@@ -26,6 +26,7 @@ TEST_F(Factories, BuffersHoldWhatTheyAreMadeOf) {
     const char text[] = "seventeen letters";
     EXPECT_STREQ(static_cast<char*>(device->newBufferWithBytes(text, sizeof text, 0)->contents()),
                  text);
+    EXPECT_TRUE(device->newBufferWithBytes(nullptr, 0, 0));
     // Nothing can be copied to where the CPU does not reach.
     std::vector<char> large(100000, 'x');
     EXPECT_FALSE(device->newBufferWithBytes(large.data(), large.size(),
@@ -55,7 +56,7 @@ TEST_F(Factories, BuffersHoldWhatTheyAreMadeOf) {
     EXPECT_FALSE(device->newBufferWithDescriptor(&descriptor));
 }
 
-TEST_F(Factories, MakeNothingWithoutADescriptor) {
+TEST_F(Factories, MakeNothingWithoutWhatTheyNeed) {
     TLQHeapDescriptor ofHeap;
     ofHeap.size = 1 << 20;
     const auto heap = device->newHeapWithDescriptor(&ofHeap);
@@ -80,6 +81,12 @@ TEST_F(Factories, MakeNothingWithoutADescriptor) {
     };
     Ref<TLQError> error;
     refuses(device->newBufferWithDescriptor(nullptr));
+    refuses(device->newBufferWithBytes(nullptr, 16, 0));
+    refuses(device->newBufferWithBytesNoCopy(nullptr, 16, 0, {}));
+    TLQBufferDescriptor overNothing;
+    overNothing.length = 16;
+    overNothing.noCopy = true;
+    refuses(device->newBufferWithDescriptor(&overNothing));
     refuses(device->newHeapWithDescriptor(nullptr));
     refuses(device->newTextureWithDescriptor(nullptr));
     refuses(device->newTextureWithDescriptor(nullptr, surface.get(), 0));
