@@ -52,7 +52,7 @@ void MemoryDecay::purgeDevice(float fraction) {
     _device.blocks->shrink(fraction);
     if (fraction < nearlyAll) return;
     _device.heaps->shrink();
-    if (_device.deferred) _device.deferred->dropInternalBuffers();
+    _device.deferred->dropInternalBuffers();
     _device.runtimeDevice.GantrelTellanDevice::_purgeDevice();
 }
 
