@@ -4,7 +4,7 @@
 
 #include "driver/blit/blit_launch.h"
 #include "driver/blit/texture_place.h"
-#include "driver/device/compiler_setup.h"
+#include "driver/compiler/compile_program.h"
 #include "driver/device/device.h"
 #include "driver/programs/driver_variants.h"
 #include "driver/render/driver_draws.h"

@@ -6,8 +6,8 @@
 
 #include "driver/blit/blit_launch.h"
 #include "driver/blit/fast_draw.h"
+#include "driver/compiler/compile_program.h"
 #include "driver/compiler/driver_pipelines.h"
-#include "driver/device/compiler_setup.h"
 #include "driver/device/device.h"
 #include "driver/hardware/fast_render_words.h"
 #include "driver/programs/driver_variants.h"

@@ -5,10 +5,10 @@
 #include <tuple>
 
 #include "driver/common/bits.h"
+#include "driver/compiler/compile_program.h"
 #include "driver/compiler/compute_pipeline.h"
 #include "driver/compiler/driver_pipelines.h"
 #include "driver/compute/threadgroup_shape.h"
-#include "driver/device/compiler_setup.h"
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
 #include "driver/programs/compute_variant.h"

@@ -7,6 +7,7 @@
 #include <cstring>
 
 #include "driver/common/log.h"
+#include "driver/compiler/compile_program.h"
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
 #include "driver/device/target.h"

@@ -2,12 +2,14 @@
 /// library, and the programs that every command may need.
 #pragma once
 
-#include "driver/compiler/compile_program.h"
 #include "platform/runtime/bundle.h"
 
 class ZarnFenworFamilyDevice;
 
 namespace Zarn {
+
+struct Compiler;
+class Heap;
 
 /// False, and a line in the log, when the device cannot compile.
 bool setupCompiler(ZarnFenworFamilyDevice& device, Compiler& compiler, Heap& codeHeap);

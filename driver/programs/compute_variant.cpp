@@ -4,7 +4,7 @@
 #include <cstring>
 
 #include "driver/common/bits.h"
-#include "driver/device/compiler_setup.h"
+#include "driver/compiler/compile_program.h"
 #include "driver/device/device.h"
 #include "driver/submission/state_tokens.h"
 

@@ -4,8 +4,8 @@
 
 #include "driver/common/bits.h"
 #include "driver/common/trace_event.h"
+#include "driver/compiler/compile_program.h"
 #include "driver/compiler/render_pipeline.h"
-#include "driver/device/compiler_setup.h"
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
 #include "driver/render/geometry_context.h"

@@ -6,7 +6,7 @@
 
 #include "driver/common/bits.h"
 #include "driver/common/log.h"
-#include "driver/device/compiler_setup.h"
+#include "driver/compiler/compile_program.h"
 #include "driver/device/deferred_setup.h"
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"

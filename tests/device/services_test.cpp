@@ -9,7 +9,7 @@
 #include <utility>
 
 #include "driver/common/signpost.h"
-#include "driver/device/compiler_setup.h"
+#include "driver/compiler/compile_program.h"
 #include "driver/device/deferred_setup.h"
 #include "driver/resources/heap.h"
 #include "driver/resources/mempool.h"
