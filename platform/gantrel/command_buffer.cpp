@@ -148,7 +148,7 @@ void GantrelTellanCommandBufferBase::submit(
     auto submission = _storage->submission(args);
     submission.isVersion4 = isVersion4;
     submission.encoderStatuses = encoderStatuses;
-    submission.hasHandlers = hasCompletedHandlers();
+    submission.isAwaited = hasCompletedHandlers();
     for (const auto& set : residencySets) {
         submission.residencySets.push_back(set->residencyInfo().resourceID);
     }
@@ -334,6 +334,7 @@ static thread_local const GantrelTellanCommandBuffer* completing = nullptr;
 void GantrelTellanCommandBuffer::completed() {
     if (!_encoderInfos.empty()) getDriverEncoderInfoData(_encoderInfos);
     completing = this;
+    if (!_completedHandlers.empty()) platform::gpu::KernelQueue::letOthersPlay();
     for (const auto& handler : _completedHandlers) handler(this);
     completing = nullptr;
     _completedHandlers.clear();

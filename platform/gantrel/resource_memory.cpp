@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <memory>
 
+#include "platform/gpu/kernel.h"
+
 using platform::make;
 using platform::gpu::arena;
 
@@ -22,7 +24,9 @@ public:
 private:
     ~ArenaMemory() override {
         arena().free(_allocation);
-        if (_deallocator) _deallocator(_allocation.cpu, _allocation.size);
+        if (!_deallocator) return;
+        platform::gpu::KernelQueue::letOthersPlay();
+        _deallocator(_allocation.cpu, _allocation.size);
     }
 
     const platform::gpu::Allocation _allocation;

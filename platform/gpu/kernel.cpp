@@ -103,56 +103,72 @@ void KernelQueue::play() {
 
 namespace {
 
-void tell(OpenSubmission& over) {
+/// What this thread does, while it calls `completed`.
+struct Telling {
+    KernelQueue* queue = nullptr;  ///< none, too, when other threads tell the rest
+    bool alsoPlays = false;
+};
+constinit thread_local Telling telling;
+
+Telling tell(KernelQueue* queue, bool alsoPlays, OpenSubmission& over) {
+    telling = {queue, alsoPlays};
     over.submission.completed(over.result.faults);
     over.submission.completed = nullptr;  // with all that it holds
+    return std::exchange(telling, {});
 }
 
 }  // namespace
 
 bool KernelQueue::complete(Submissions& over) {
-    if (!over.front().submission.hasHandlers && !_isTelling) {
-        tell(over.front());
-        _toldLast.splice(_toldLast.end(), over);
-        return true;
+    if (_isTelling) {
+        std::lock_guard lock(_lock);
+        if (_isTelling) {
+            _over.splice(_over.end(), over);
+            return true;
+        }
     }
+    const auto [queue, stillPlays] = tell(this, true, over.front());
+    if (!stillPlays) return queue && tellAll(std::move(over));
+    _toldLast.splice(_toldLast.end(), over);
+    return true;
+}
+
+bool KernelQueue::tellAll(Submissions told) {
+    while (true) {
+        {
+            std::lock_guard lock(_lock);
+            _told.splice(_told.end(), told);
+            if (_over.empty()) {
+                _isTelling = false;
+                return !std::exchange(_isPlaying, true);
+            }
+            told.splice(told.end(), _over, _over.begin());
+        }
+        if (!tell(this, false, told.front()).queue) return false;
+    }
+}
+
+void KernelQueue::letOthersPlay() {
+    if (std::exchange(telling.alsoPlays, false)) telling.queue->stopPlaying();
+}
+
+void KernelQueue::stopPlaying() {
     bool isPlayed;
     {
         std::lock_guard lock(_lock);
-        _over.splice(_over.end(), over);
-        if (_isTelling.exchange(true)) return true;
+        _isTelling = true;
         _isPlaying = false;
         const bool isIdle = _arrived.empty() && !_isAwaited && !_player->isAnyOpen();
         isPlayed = isIdle || std::exchange(_isCalled, true);
     }
     if (!isPlayed) callPlayer();
-    return tellAll();
-}
-
-/// Whose handlers this thread runs.
-static constinit thread_local KernelQueue* telling = nullptr;
-
-bool KernelQueue::tellAll() {
-    for (Submissions next;;) {
-        {
-            std::lock_guard lock(_lock);
-            _told.splice(_told.end(), next);
-            if (_over.empty()) {
-                _isTelling = false;
-                return !std::exchange(_isPlaying, true);
-            }
-            next.splice(next.end(), _over, _over.begin());
-        }
-        telling = this;
-        tell(next.front());
-        if (!std::exchange(telling, nullptr)) return false;
-    }
 }
 
 void KernelQueue::leaveToOthers() {
-    if (auto* const queue = std::exchange(telling, nullptr)) {
+    letOthersPlay();
+    if (auto* const queue = std::exchange(telling.queue, nullptr)) {
         WorkQueue::global().async([self = Ref(queue)] {
-            if (self->tellAll()) self->play();
+            if (self->tellAll({})) self->play();
         });
     }
 }

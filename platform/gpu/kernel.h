@@ -51,8 +51,7 @@ struct Submission {
     GantrelCommandQueueCommandBufferArgs arguments;
     /// The debug buffer, for word of the encoders that a fault has hit; may be empty.
     std::span<std::uint8_t> encoderStatuses;
-    bool isAwaited = false;    ///< somebody waits for it already
-    bool hasHandlers = false;  ///< `completed` runs what the application wrote, and may take long
+    bool isAwaited = false;  ///< somebody waits for it already
     /// Called once with the faults found, behind the calls of earlier submissions of the queue.
     std::function<void(const std::vector<std::string>& faults)> completed;
 };
@@ -75,8 +74,12 @@ public:
     /// Whoever waits for a submission calls this first. Events need no call.
     void hurry();
 
-    /// For whoever has to wait now. Where `completed` does, another thread calls those behind it:
-    /// what is waited for may be among them.
+    // For what `completed` calls; elsewhere these do nothing.
+
+    /// Before anything that the application wrote, which may wait for work of this queue: meanwhile
+    /// another thread plays.
+    static void letOthersPlay();
+    /// Before a wait for what may be told behind this: another thread also tells the rest.
     static void leaveToOthers();
 
 private:
@@ -90,10 +93,10 @@ private:
     Submissions forgetParent();
     void callPlayer();
     void play();
-    /// Call `completed`, where handlers may wait for anything: meanwhile another thread plays.
-    /// False when it goes on with that.
+    void stopPlaying();
+    /// Call `completed`, in the order of the submissions. False when another thread plays by then.
     bool complete(Submissions& over);
-    bool tellAll();
+    bool tellAll(Submissions told);
     /// Waits for what arrives. False when nothing does: then the thread that plays is gone.
     bool takeArrived();
 
@@ -103,14 +106,15 @@ private:
     Mutex _lock;
     Condition _news;
     Submissions _arrived;
-    Submissions _over;  ///< in this order, the thread that tells calls `completed`
+    Submissions _over;  ///< not told, since another thread is at the one before
     Submissions _told;  ///< the thread that submits next clears up
     std::uint64_t _submissions = 0;
     std::atomic<bool> _hasNews{false};  ///< read without the lock
     bool _isAwaited = false;            ///< all that arrived before those in `_arrived`
     bool _isCalled = false;             ///< a thread that will play, unless one does by then
     bool _isPlaying = false;
-    std::atomic<bool> _isTelling{false};  ///< begun by the thread that plays, which needs no lock
+    /// Another thread than the one that plays. That one begins it, and need not lock to see it end.
+    std::atomic<bool> _isTelling{false};
     std::uint32_t _process = ForkGate::process();
 };
 

@@ -236,7 +236,7 @@ bool SubmissionPlayer::goOn() {
     const auto header = commandAt(submission.commands, next->bytesRead);
     if (!header) {
         next->isRead = true;
-        _isAwaited = submission.isAwaited || submission.hasHandlers;
+        _isAwaited = submission.isAwaited;
     } else if (header->command == KernelCommand::encoder ? _records.isFull()
                                                          : !_records.isEmpty()) {
         playOne();  // all other commands wait for the records before them

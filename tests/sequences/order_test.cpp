@@ -1,6 +1,6 @@
 /// Random work on memory that several encoders share, ordered by just what the application says:
-/// fences, barriers and, in the classic API, the tracking of resources. The GPU does everything else
-/// in any order that it likes, so where one of these is lost, the memory shows it.
+/// fences, barriers and, in the classic API, the tracking of resources. The GPU does everything
+/// else in any order that it likes, so where one of these is lost, the memory shows it.
 ///
 /// `SEED` chooses other work than the usual one, `ROUNDS` how much there is.
 #include <gtest/gtest.h>
@@ -153,7 +153,8 @@ private:
     std::vector<Memory> _memory;
     std::vector<Ref<GantrelTellanFence>> _fences;
     std::vector<Pass> _passes;
-    const Ref<GantrelTellanResidencySet> _resident = _device->newResidencySetWithDescriptor(nullptr);
+    const Ref<GantrelTellanResidencySet> _resident =
+        _device->newResidencySetWithDescriptor(nullptr);
     const Ref<GantrelTellanBuffer> _arguments = _device->newBufferWithLength(1 << 14, 0);
     std::size_t _argumentBytes = 0;
     Ref<_TLQ4ArgumentTable> _table;
@@ -175,14 +176,16 @@ Application::Application(std::uint32_t seed, bool isNext) : _isNext(isNext), _ra
     hidden.buffers = hidden.readOnlyBuffers = {0};
     auto pixels = described("pixels", TLQFunctionTypeFragment);
     pixels.writesColor = true;
-    const auto library = TLQLibrary::describe(
-        _device, {described("mix", TLQFunctionTypeKernel), hidden,
-                  described("vertices", TLQFunctionTypeVertex), pixels,
-                  {.name = "place", .type = TLQFunctionTypeVertex},
-                  {.name = "leave",
-                   .type = TLQFunctionTypeFragment,
-                   .writesColor = true,
-                   .runs = [](platform::gpu::Launch&) {}}});
+    const auto library =
+        TLQLibrary::describe(_device, {described("mix", TLQFunctionTypeKernel),
+                                       hidden,
+                                       described("vertices", TLQFunctionTypeVertex),
+                                       pixels,
+                                       {.name = "place", .type = TLQFunctionTypeVertex},
+                                       {.name = "leave",
+                                        .type = TLQFunctionTypeFragment,
+                                        .writesColor = true,
+                                        .runs = [](platform::gpu::Launch&) {}}});
     const auto kernel = platform::make<TLQComputePipelineDescriptor>();
     kernel->computeFunction = library->newFunctionWithName("mix");
     _mix = _device->newComputePipelineStateWithDescriptor(kernel.get());
@@ -206,8 +209,7 @@ Application::Application(std::uint32_t seed, bool isNext) : _isNext(isNext), _ra
         const auto options = TLQResourceOptionsWithHazardTrackingMode(
             0, memory.isTracked ? TLQHazardTrackingModeTracked : TLQHazardTrackingModeUntracked);
         if (i < buffers) {
-            memory.buffer =
-                _device->newBufferWithBytes(memory.expected.data(), byteCount, options);
+            memory.buffer = _device->newBufferWithBytes(memory.expected.data(), byteCount, options);
             _resident->addAllocation(memory.buffer.get());
         } else {
             const auto texture = platform::make<TLQTextureDescriptor>();
@@ -403,8 +405,8 @@ void Application::encode(GantrelTellanCommandBuffer& commands, const Pass& pass)
                 encoder->memoryBarrierWithScope(1, after, before);
             }
             const auto arguments = argumentsFor(_memory, work);
-            auto *const from = _memory[work.from].buffer.get(),
-                 *const to = _memory[work.to].buffer.get();
+            auto *const from = _memory[work.from].buffer.get(), *const to =
+                                                                    _memory[work.to].buffer.get();
             if (work.kind == Kind::mixVertices) {
                 encoder->setRenderPipelineState(_vertices.get());
                 encoder->setVertexBytes(&arguments, sizeof arguments, 0);
