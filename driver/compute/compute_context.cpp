@@ -181,7 +181,7 @@ void ComputeContext::suspendComputePass() {
     if (substreams.isRecording()) _suspendedRegion = substreams.continuation();
     _suspendedStream = common.resourceOf(stream);
     GantrelResourceListAddResource(common.storage.resourceList, _suspendedStream->_res,
-                                   TLQResourceUsageRead | TLQResourceUsageWrite);
+                                   resourceUsageReadWrite);
     traceEnd();
     endComputePass({}, _samples ? *_samples : TLQSampleBufferAttachment(), false);
     if (_samples && _dispatched) _samples->startOfEncoderSampleIndex = TLQCounterDontSample;
@@ -192,7 +192,7 @@ void ComputeContext::resumeComputePass() {
     trace(EncoderEvent::begins);
     beginComputePass();
     GantrelResourceListAddResource(common.storage.resourceList, _suspendedStream->_res,
-                                   TLQResourceUsageRead);
+                                   resourceUsageRead);
     if (const auto region = std::exchange(_suspendedRegion, std::nullopt)) {
         beginVirtualSubstreams();
         substreams.continueRegion(*region);
@@ -284,7 +284,7 @@ void ComputeContext::dispatchThreadgroups(const ComputeSize& threadgroups,
 void ComputeContext::dispatchWhole(const LaunchSize& size) {
     if (!prepareDispatch(size.threads)) return;
     if (slicesDispatches()) bindRecord(ComputeSlot::slice, DispatchSlice{});
-    if (size.resource) useResource(*size.resource, TLQResourceUsageRead);
+    if (size.resource) useResource(*size.resource, resourceUsageRead);
     const bool isKnown = size.form == LaunchForm::direct;
     if (!isKnown && choosesShapeOnGPU()) return dispatch(withChosenShape(size));
     dispatch(size);
@@ -688,14 +688,14 @@ void ComputeContext::declareResource(GantrelTellanResource& resource, std::uint3
 }
 
 void ComputeContext::declareHeap(_TLQAllocation& heap) {
-    _declared.useHeap(common, heap, TLQResourceUsageRead);
-    heap.enumResources([this](const auto& resource) { track(resource, TLQResourceUsageRead); });
+    _declared.useHeap(common, heap, resourceUsageRead);
+    heap.enumResources([this](const auto& resource) { track(resource, resourceUsageRead); });
 }
 
 /// Its members are resident, and no more: the kernel does not order records by them either, so that
 /// is up to the application, whether encoders are joined or not.
 void ComputeContext::declareResidencySet(GantrelTellanResidencySet& set) {
-    _declared.useResidencySet(common, set, TLQResourceUsageRead);
+    _declared.useResidencySet(common, set, resourceUsageRead);
 }
 
 }  // namespace Zarn

@@ -29,7 +29,8 @@ constexpr std::uint64_t partsOfAResource = 4;
 std::uint32_t recordUsage(std::uint64_t usage) {
     constexpr std::uint64_t any =
         TLQResourceUsageRead | TLQResourceUsageWrite | TLQResourceUsageSample;
-    return (usage & any ? 1u : 0u) | (usage & TLQResourceUsageWrite ? 2u : 0u);
+    if (usage & TLQResourceUsageWrite) return Zarn::resourceUsageReadWrite;
+    return usage & any ? +Zarn::resourceUsageRead : 0;
 }
 
 }  // namespace
@@ -161,7 +162,7 @@ void ZarnFenworFamilyComputeContext::setStageInRegionWithIndirectBuffer(GantrelT
                                                                         std::uint64_t offset) {
     if (!isOpen() || !reaches(buffer, offset, 2 * sizeof(Zarn::ComputeSize))) return;
     keep(buffer);
-    _impl->declareResource(*buffer, recordUsage(TLQResourceUsageRead));
+    _impl->declareResource(*buffer, Zarn::resourceUsageRead);
     _impl->bindings.setBuffer(Zarn::ComputeSlot::stageInRegion, buffer, offset);
 }
 

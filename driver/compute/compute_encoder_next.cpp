@@ -94,11 +94,10 @@ void ZarnFenworFamilyComputeContext_tlqnext::executeCommandsInBuffer(
 void ZarnFenworFamilyComputeContext_tlqnext::launchStructureProgram(
     _TLQComputePipelineState& program, GantrelTellanBuffer& argument) {
     constexpr std::uint64_t resources = 32;
-    constexpr std::uint32_t usageRead = 1;
     const auto address = argument.gpuAddress();
     const Zarn::SlotMask noTextures;
     _impl->makeRoom(resources);
-    _impl->declareResource(argument, usageRead);
+    _impl->declareResource(argument, Zarn::resourceUsageRead);
     _impl->launch(
         {.kernel = static_cast<ZarnFenworFamilyComputePipeline&>(program).impl(),
          .size = Zarn::LaunchSize::ofThreads({1, 1, 1}, {1, 1, 1}),
@@ -183,18 +182,18 @@ Zarn::BlitWay ZarnFenworFamilyComputeContext_tlqnext::commandsFor(
     const GantrelTellanTexture* texture, const GantrelTellanTexture* other) {
     using Zarn::BlitUtil::takesRenderPass;
     if (!takesRenderPass(texture) && !takesRenderPass(other)) return Zarn::BlitWay(kernels());
-    constexpr std::uint32_t usageRead = 1, usageAll = 3;
     if (!_hardwareBlits) {
         _hardwareBlits.emplace(_impl->common, _noSamples, globalTraceObjectID());
     }
-    _hardwareBlits->bindTrackedProxyResource(usageAll);
+    _hardwareBlits->bindTrackedProxyResource(Zarn::resourceUsageReadWrite);
     _impl->suspendComputePass();
     if (_blits) _blits->forgetBlits();
     return Zarn::BlitWay(*_hardwareBlits, [this] {
-        if (_impl->common.record.isOpen()) _hardwareBlits->bindTrackedProxyResource(usageAll);
+        if (_impl->common.record.isOpen())
+            _hardwareBlits->bindTrackedProxyResource(Zarn::resourceUsageReadWrite);
         _hardwareBlits->endPreviousBlitCommand({}, false);
         _impl->resumeComputePass();
-        _hardwareBlits->bindTrackedProxyResource(usageRead);
+        _hardwareBlits->bindTrackedProxyResource(Zarn::resourceUsageRead);
     });
 }
 

@@ -63,8 +63,8 @@ void ComputeIndirectExecutionContextGen4::encode(ZarnFenworFamilyIndirectCommand
     if (inheritsPipeline) record.pipeline = pipeline;
     const auto inherited = inherit(header.flags);
     record.localMemory = inherited.localMemory;
-    _context.useResource(commands, TLQResourceUsageRead | TLQResourceUsageWrite);
-    if (range.resource) _context.useResource(*range.resource, TLQResourceUsageRead);
+    _context.useResource(commands, resourceUsageReadWrite);
+    if (range.resource) _context.useResource(*range.resource, resourceUsageRead);
 
     if (!_link) open();
     _prepared.push_back(&commands);

@@ -6,6 +6,10 @@
 namespace Zarn {
 
 enum eZarnAllocationListResourceFlags : std::uint32_t {
+    resourceUsageRead = 1,
+    resourceUsageReadWrite = 3,
+    resourceUsagePassRead = 5,  ///< by both halves of a render pass
+    resourceUsagePassReadWrite = 15,
     resourceUsageWrites = 0x2A,  ///< any of them
     resourceUsageGroupWrites = 0x82A,
     resourceUsageShaderWrites = 0xA,

@@ -212,7 +212,7 @@ void Framebuffer::addAPIResources(TLQResourceList* list) const {
 
 void Framebuffer::addGPUResources(GantrelResourceList& list, ResourceGroupUsage& usage,
                                   std::uint32_t mask) const {
-    constexpr std::uint32_t companions = 4, visibility = 15;
+    constexpr std::uint32_t companions = 4;
     const auto add = [&](const AttachmentImage& image) {
         if (!image.resource) return;
         image.resource->enumResources([&](GantrelTellanResource& needed) {
@@ -230,8 +230,9 @@ void Framebuffer::addGPUResources(GantrelResourceList& list, ResourceGroupUsage&
         if (mask & resolve) add(config.attachments[i].resolve);
     }
     if (mask >= resourcesOfVisibility && config.visibilityResults) {
-        usage.setAndBindResource(config.visibilityResults->_res, visibility);
-        GantrelResourceListAddResource(&list, config.visibilityResults->_res, visibility);
+        const auto& results = config.visibilityResults->_res;
+        usage.setAndBindResource(results, resourceUsagePassReadWrite);
+        GantrelResourceListAddResource(&list, results, resourceUsagePassReadWrite);
     }
     if (_spilledBuffer) GantrelResourceListAddResource(&list, _spilledBuffer->_res, companions);
     if (config.rateMap && config.rateMap->screenWidth()) {

@@ -137,9 +137,10 @@ void RenderContext::runBefore(RenderContext& next) {
     leadOn();
     auto& storage = next.common.storage;
     if (next._continues) {
-        storage.segments.front().resources.push_back({_shared->_res.info.resourceID, readForOrder});
+        storage.segments.front().resources.push_back(
+            {_shared->_res.info.resourceID, resourceUsagePassRead});
     } else {
-        GantrelResourceListAddResource(storage.resourceList, _shared->_res, readForOrder);
+        GantrelResourceListAddResource(storage.resourceList, _shared->_res, resourceUsagePassRead);
     }
 }
 

@@ -342,14 +342,16 @@ bool RenderContext::restartRenderPass(std::uint64_t reasons) {
     _continues = true;
     trace(isSplit, reasons);
     beginRenderPass();
-    GantrelResourceListAddResource(common.storage.resourceList, _shared->_res, readForOrder);
+    GantrelResourceListAddResource(common.storage.resourceList, _shared->_res,
+                                   resourceUsagePassRead);
     declared.useAgain(common);
     return true;
 }
 
 void RenderContext::leadOn() {
     if (!_shared) _shared = common.resourceOf(poolRecords);
-    GantrelResourceListAddResource(common.storage.resourceList, _shared->_res, writtenForOrder);
+    GantrelResourceListAddResource(common.storage.resourceList, _shared->_res,
+                                   resourceUsagePassReadWrite);
 }
 
 // ---- What is said of attachments late

@@ -186,7 +186,6 @@ private:
     /// Other records of the pass follow the open one. The kernel keeps them in order by memory that
     /// one writes and the next one reads.
     void leadOn();
-    static constexpr std::uint32_t writtenForOrder = 15, readForOrder = 5;
     void orderStage(std::uint64_t afterStages, std::uint64_t beforeStages, bool visibleAtOnce);
     void beginDriverDraws();
     /// Everything that the driver itself still has to write behind the draws of this context.
