@@ -86,7 +86,8 @@ Step renderStep(std::uint32_t first) {
 struct Frame {
     std::uint64_t returnTo;
     std::set<std::uint64_t> linksTaken;
-    /// Somewhere a program decides how to go on; loops are then followed twice at most.
+    std::uint64_t behindNewLink = 0;  ///< that was taken last; it led back if others come again
+    /// Somewhere a program decides how to go on; loops are then followed once.
     bool hasConditions = false;
 };
 constexpr std::size_t deepestCall = 16;
@@ -135,8 +136,12 @@ std::uint64_t followStream(StreamKind kind, std::uint64_t start, const StreamVis
                     address = behindLink;
                     break;
                 }
-                if (!visitor.plays && !calls.back().linksTaken.insert(item.address).second) {
-                    if (calls.back().hasConditions) break;
+                if (visitor.plays || calls.back().linksTaken.insert(item.address).second) {
+                    calls.back().behindNewLink = address;
+                } else if (calls.back().hasConditions) {
+                    address = calls.back().behindNewLink;
+                    break;
+                } else {
                     return fault(item.address, "the links never end");
                 }
                 behindLink = address;
