@@ -646,10 +646,11 @@ void ComputeContext::memoryBarrier(bool allStages) {
 }
 
 /// What the GPU has to look at first, commands and sizes in memory, may be the work of dispatches
-/// in front of the word.
+/// in front of the word. Those of virtual streams only have barriers.
 void ComputeContext::synchronise(Synchronise word) {
+    if (substreams.isRecording()) return substreams.addBarrier();
     indirectExecution.finish();
-    substreams.write(word);
+    substreams.synchronise(word);
     if (word.get<Synchronise::Fence>()) threadgroupBatches.beginNext();
 }
 

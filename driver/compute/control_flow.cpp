@@ -64,32 +64,31 @@ void ComputeControlFlow::start(Kind kind, const Condition& condition) {
 void ComputeControlFlow::startElse() {
     if (!isIn(Kind::conditional)) return void(reject());
     _context.indirectExecution.finish();
-    std::uint8_t* link = nullptr;
-    _context.substreams.inCommonStream([&] {
-        link = writeLink();
+    _context.substreams.whileJoined([&] {
+        auto* const link = writeLink();
         endHere(_open.back());
+        _open.back() = {Kind::alternative, 0, link, true};
     });
-    _open.back() = {Kind::alternative, 0, link, true};
 }
 
 void ComputeControlFlow::startDoWhile() {
     enter();
-    _open.push_back({Kind::loopWithConditionBehind, position(), nullptr});
-    _context.substreams.selectAgain();
+    _context.substreams.whileJoined([&] {
+        _open.push_back({Kind::loopWithConditionBehind, position(), nullptr});
+    });
 }
 
 bool ComputeControlFlow::endIf() {
     if (!isIn(Kind::conditional) && !isIn(Kind::alternative)) return reject();
     _context.indirectExecution.finish();
-    endHere(_open.back());
-    _context.substreams.selectAgain();
+    _context.substreams.whileJoined([&] { endHere(_open.back()); });
     return leave();
 }
 
 bool ComputeControlFlow::endWhile() {
     if (!isIn(Kind::loop)) return reject();
     _context.indirectExecution.finish();
-    _context.substreams.inCommonStream([&] {
+    _context.substreams.whileJoined([&] {
         _context.substreams.write(ComputeJump::to(_open.back().start));
         endHere(_open.back());
     });
@@ -105,8 +104,7 @@ bool ComputeControlFlow::endDoWhile(const Condition& condition) {
                                            opposite(comparisonOf(condition.comparison)));
         put(behind.target, start);
     } else if (condition.comparison == TLQCompareFunctionAlways) {
-        _context.substreams.inCommonStream(
-            [&] { _context.substreams.write(ComputeJump::to(start)); });
+        _context.substreams.whileJoined([&] { _context.substreams.write(ComputeJump::to(start)); });
     }
     return leave();
 }
@@ -152,7 +150,7 @@ std::uint8_t* ComputeControlFlow::writeLink() {
 /// Without a program: the work is left out by a plain link, or not at all.
 ComputeControlFlow::Construct ComputeControlFlow::writeDecided(Kind kind, bool goesIn) {
     Construct construct{kind, 0, nullptr};
-    _context.substreams.inCommonStream([&] {
+    _context.substreams.whileJoined([&] {
         construct.start = position();
         construct.isLink = !goesIn;
         if (!goesIn) construct.target = writeLink();
@@ -180,9 +178,9 @@ ComputeControlFlow::Construct ComputeControlFlow::writePredicate(Kind kind,
     }
 
     Construct construct{kind, 0, nullptr};
-    _context.substreams.inCommonStream([&] {
+    _context.substreams.whileJoined([&] {
         construct.start = position();
-        _context.synchronise(synchronise::barrier);
+        _context.encodeBarrier();
         const auto link = store(poolArguments, ComputeJump::to(undecidedTarget));
         const auto reference = store(poolRecords, condition.reference);
         const auto whenTrue = store(poolRecords, unknown), whenFalse = store(poolRecords, unknown);

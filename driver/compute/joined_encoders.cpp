@@ -17,12 +17,7 @@ void ComputeContext::endEncoder() {
 }
 
 void ComputeContext::beginNextEncoder(bool concurrent, std::uint64_t encoderIdentifier) {
-    if (_dispatched && substreams.count() != 0) {
-        substreams.join(_cacheFlush ? synchronise::barrierWithCacheFlush : synchronise::barrier);
-        substreams.select(0);
-        _tracker.merge(nullptr);
-        _cacheFlush = false;
-    } else if (_dispatched && _concurrent) {  // serial dispatches have their barriers already
+    if (_dispatched && _concurrent) {  // serial dispatches have their barriers already
         encodeBarrier();
         auto* const end = common.buffers.reserve(stream, 0).cpu;
         auto* const barrier = reinterpret_cast<Synchronise*>(end) - 1;
@@ -61,8 +56,7 @@ void ComputeContext::markEndOfEncoder(std::uint64_t nextEncoder) {
     markers.push_back({reached.cpu, _encoderIdentifier, nextEncoder});
 
     constexpr ComputeSize one{1, 1, 1};
-    indirectExecution.finish();
-    if (_concurrent || substreams.count() != 0) substreams.join(synchronise::barrier);
+    if (_concurrent) encodeBarrier();
     launch({.kernel = common.device.driverPipelines->progressMarker(),
             .size = LaunchSize::ofThreads(one, one),
             .driverBuffers = {{progressMarkerSlot, reached.gpu}},

@@ -13,7 +13,7 @@ constexpr std::uint32_t mostSignals = 255;  // that a counter of the hardware ho
 void ComputeSubstreams::beginPass() {
     if (!_signalled.empty()) ++_epoch;
     _signals = {};
-    _selected = _count ? 0 : common;
+    if (_count != 0) writeSelection(_selected == common ? 0 : _selected);
 }
 
 void ComputeSubstreams::join(Synchronise barrier) {
@@ -76,6 +76,13 @@ void ComputeSubstreams::waitForProgress(std::uint32_t value) {
     } else {
         writeWait(found->second);
     }
+}
+
+void ComputeSubstreams::synchronise(Synchronise word) {
+    if (_selected != common && word.get<Synchronise::Progress>() != 0) {
+        word.set<Synchronise::Progress>(_signals[_selected]);
+    }
+    write(word);
 }
 
 void ComputeSubstreams::writeWait(const Signal& signal) {

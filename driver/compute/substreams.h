@@ -36,18 +36,15 @@ public:
         _buffers.writeStream(_stream, item, link());
     }
     DataBufferAllocator::StreamLink link() const { return {false, _selected}; }
-    /// Does `work` in the common stream, to which all links belong.
+    /// Does `work` while all streams have waited for each other. Links lead to and from such places
+    /// only: whichever way the GPU takes, it finds the same counters, and the same stream selected.
     template <class Work>
-    void inCommonStream(Work&& work) {
+    void whileJoined(Work&& work) {
+        if (_count == 0) return work();
         const auto selected = _selected;
-        if (isElsewhere()) writeSelection(common);
+        join(synchronise::barrier);
         work();
-        _selected = selected;
-        selectAgain();
-    }
-    /// Where links arrive, which come from the common stream.
-    void selectAgain() {
-        if (isElsewhere()) writeSelection(_selected);
+        writeSelection(selected);
     }
 
     // ---- Streams of the hardware. Signals have any numbers that the application likes.
@@ -56,6 +53,8 @@ public:
     void select(std::uint32_t substream);
     void signalProgress(std::uint32_t value);
     void waitForProgress(std::uint32_t value);
+    /// One word of order, which leaves the counter of the stream as it is.
+    void synchronise(Synchronise word);
 
     // ---- Virtual ones. Their numbers begin with 0 in each region; outside there are none.
 
@@ -101,7 +100,6 @@ private:
     };
     using EachStream = std::array<bool, hardwareStreams>;
 
-    bool isElsewhere() const { return _selected != common && _selected != 0; }
     void writeSelection(std::uint32_t substream);
     void resetProgress();
     void writeWait(const Signal& signal);

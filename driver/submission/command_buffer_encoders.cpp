@@ -218,9 +218,11 @@ ZarnFenworFamilyCommandBuffer::computeCommandEncoderWithConfig(const char* metho
     return encoders().compute(*this, config, sampling);
 }
 
+/// A record has streams of the hardware from its beginning, or none.
 bool ZarnFenworFamilyCommandBuffer::tryCoalescingPreviousComputeCommandEncoder(
     const EncoderComputeServiceConfigA& config, bool samplesPrograms) {
-    return config.allowCoalescing && _previousCompute && _previousCompute->canContinue() &&
+    return config.allowCoalescing && config.substreamCount == 0 && _previousCompute &&
+           _previousCompute->canContinue() &&
            _previousCompute->samplesPrograms() == samplesPrograms &&
            !computeCoalescingDisabled(*device()) &&
            joinSamples(_previousCompute->samples, samplesOf(config.passDescriptor));

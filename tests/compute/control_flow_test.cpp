@@ -112,6 +112,7 @@ TEST_F(ControlFlow, AConstructWithoutEndIsAnError) {
     EXPECT_EQ(ran, "a");
 }
 
+/// Streams of the hardware wait for each other wherever the way parts or comes together.
 TEST_F(ControlFlow, StandsInTheCommonStream) {
     const auto encoder = platform::cast<ZarnFenworFamilyComputeContext>(
         buffer->computeCommandEncoderWithDispatchType(TLQDispatchTypeConcurrent, 4));
@@ -120,11 +121,18 @@ TEST_F(ControlFlow, StandsInTheCommonStream) {
     dispatch(encoder, 'a');
     EXPECT_TRUE(encoder->encodeEndIf());
     encoder->endEncoding();
-    EXPECT_EQ(stream(),
-              "SubstreamSelect{Substream 3}\nSubstreamSelect{}\nbarrier\n"
-              "launch grid 1x1x1 group 1x1x1\nbarrier\ncall\nreturn\nlink\nlink deade17d00\n"
-              "SubstreamSelect{Substream 3}\nlaunch grid 1x1x1 group 1x1x1\n"
-              "SubstreamSelect{Substream 3}\nSubstreamSelect{}\nend\n");
+    const std::string third = "SubstreamSelect{Substream 3}\n";
+    const std::string join =
+        "SubstreamSelect{Substream 1}\nbarrier\nSubstreamSelect{Substream 2}\n"
+        "barrier\n" +
+        third +
+        "barrier\nSubstreamSelect{Substream 4}\n"
+        "barrier\nSubstreamSelect{}\n"
+        "Synchronise{Fence 1, WaitForProgress 1}\n";
+    const std::string launch = "launch grid 1x1x1 group 1x1x1\n";
+    EXPECT_EQ(stream(), "SubstreamSelect{Substream 1}\n" + third + join + "barrier\n" + launch +
+                            "barrier\ncall\nreturn\nlink\nlink deade17d00\n" + third + launch +
+                            join + third + "SubstreamSelect{}\nend\n");
 }
 
 }  // namespace

@@ -9,10 +9,16 @@
 #include "platform/gpu/stand_in.h"
 #include "platform/gpu/walker.h"
 #include "platform/tellan/described_image.h"
+#include "platform/tellan/reply_image.h"
 #include "tests/device/new_device.h"
 #include "tests/support/edited.h"
 
 namespace Zarn {
+
+/// What the compiler says of a program that does not ask for the shape of its threadgroups.
+inline void takesAnyShape(platform::ReplyImage& image) {
+    image.metadata("__GPU_ARCH_LD_MD").table(0).set(1, true);
+}
 
 class Dispatch : public testing::Test {
 protected:

@@ -15,11 +15,6 @@
 namespace Zarn {
 namespace {
 
-/// What the compiler says of a program that does not ask for the shape of its threadgroups.
-void takesAnyShape(platform::ReplyImage& image) {
-    image.metadata("__GPU_ARCH_LD_MD").table(0).set(1, true);
-}
-
 ZarnStreamHardwareCommandRec recordOf(const GantrelTellanCommandBufferStorage& storage,
                                       std::size_t index) {
     ZarnStreamHardwareCommandRec record;

@@ -43,6 +43,7 @@ TEST_F(Substreams, WaitForSignalsOfOthers) {
     const auto encoder = this->encoder(TLQDispatchTypeConcurrent, 4);
     encoder->setSubstream(1);
     for (const auto value : {70, 80, 90}) encoder->signalProgress(value);
+    encoder->dispatchFlushInvalidate();  // signals nothing
     encoder->waitForProgress(80);
     encoder->setSubstream(0);
     encoder->waitForProgress(80);
@@ -51,7 +52,8 @@ TEST_F(Substreams, WaitForSignalsOfOthers) {
     dispatch(*encoder, 1);
     encoder->endEncoding();
     EXPECT_EQ(brief(),
-              "on2 signal1 signal2 signal3 Synchronise{Fence 1} on1 wait2:2 Synchronise{Fence 1} 1 "
+              "on1 on2 signal1 signal2 signal3 signal3 Synchronise{Fence 1} on1 wait2:2 "
+              "Synchronise{Fence 1} 1 "
               "common end ");
 }
 
@@ -103,11 +105,11 @@ TEST_F(Substreams, VirtualOnesAreSpreadOverTheHardware) {
     encoder->endEncoding();
     EXPECT_EQ(
         brief(),
-        "join link on1 1 "
+        "on1 join link on1 1 "
         "on1 barrier+signal1 on2 barrier on3 barrier on4 barrier on2 wait1:1 11 "
         "on1 barrier on2 barrier+signal1 on3 barrier on4 barrier common reset link on1 "
         "common end "
-        "join link on2 12 "
+        "on1 join link on2 12 "
         "on1 barrier+signal1 on2 barrier+signal1 on3 barrier on4 barrier common reset link on1 "
         "common end ");
 }

@@ -169,6 +169,7 @@ TEST_F(ClassicCommandBuffer, SomeRequestsNeedAnEncoderOfTheirOwn) {
         {"nothing special", {}, {}, true},
         {"a fence was updated", [](auto& first) { first.fenceUpdated = true; }, {}, false},
         {"there are substreams", [](auto& first) { first.config.substreamCount = 2; }, {}, false},
+        {"substreams are wanted", {}, [](auto& pass) { pass.substreamCount = 2; }, false},
         {"forbidden", {}, [](auto& pass) { pass.allowCommandEncoderCoalescing = false; }, false},
         {"sampled at its start",
          {},
