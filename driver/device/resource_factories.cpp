@@ -1,7 +1,7 @@
 /// Buffers, heaps, residency sets and resource groups as an application asks the device for them.
 /// What a factory hands out keeps the device alive.
 #include <algorithm>
-#include <cstdlib>
+#include <cstdint>
 
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
