@@ -2,11 +2,12 @@
 /// while somebody holds one; and how to wait behind one.
 #pragma once
 
+#include <sched.h>
+
 #include <atomic>
 #include <chrono>
 #include <cstdint>
 #include <mutex>
-#include <thread>
 
 #include "platform/runtime/fork_gate.h"
 
@@ -17,7 +18,7 @@ inline void relax() noexcept {
 #ifdef __x86_64__
     __builtin_ia32_pause();
 #else
-    std::this_thread::yield();
+    sched_yield();
 #endif
 }
 

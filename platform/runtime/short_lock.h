@@ -2,8 +2,9 @@
 /// does meet somebody lets him run.
 #pragma once
 
+#include <sched.h>
+
 #include <atomic>
-#include <thread>
 
 #include "platform/runtime/fork_gate.h"
 
@@ -13,7 +14,7 @@ class ShortLock {
 public:
     void lock() noexcept {
         ForkGate::enter();
-        while (_held.exchange(true, std::memory_order_acquire)) std::this_thread::yield();
+        while (_held.exchange(true, std::memory_order_acquire)) sched_yield();
     }
     void unlock() noexcept {
         _held.store(false, std::memory_order_release);

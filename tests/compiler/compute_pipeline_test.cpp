@@ -1,6 +1,7 @@
 #include "driver/compiler/compute_pipeline.h"
 
 #include <atomic>
+#include <chrono>
 #include <condition_variable>
 #include <future>
 #include <thread>

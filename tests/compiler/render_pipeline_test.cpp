@@ -1,6 +1,7 @@
 #include "driver/compiler/render_pipeline.h"
 
 #include <atomic>
+#include <chrono>
 #include <cstring>
 #include <future>
 #include <map>

@@ -2,6 +2,7 @@
 /// a request is found again. For pipelines of all kinds.
 #include <unistd.h>
 
+#include <chrono>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>

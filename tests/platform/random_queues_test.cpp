@@ -92,9 +92,9 @@ protected:
     Job& newJob(Thread& thread, std::size_t queue) {
         const auto first = thread.oneOf(memoryCount);
         const auto second = (first + 1 + thread.oneOf(memoryCount - 1)) % memoryCount;
-        return thread.jobs.emplace_back(thread.index, thread.jobs.size() + 1, queue,
-                                        std::array{Use{first, thread.oneOf(2) == 0},
-                                                   Use{second, thread.oneOf(2) == 0}});
+        return thread.jobs.emplace_back(
+            thread.index, thread.jobs.size() + 1, queue,
+            std::array{Use{first, thread.oneOf(2) == 0}, Use{second, thread.oneOf(2) == 0}});
     }
     /// `atEnd` runs when the memory that tells the program its job goes.
     void encode(GantrelTellanCommandBuffer& commands, Job& job, std::function<void()> atEnd) {
@@ -199,9 +199,8 @@ protected:
         for (const auto& use : earlier.uses) {
             for (const auto& other : later.uses) {
                 if (use.memory != other.memory || !(use.writes || other.writes)) continue;
-                EXPECT_TRUE(use.isBefore(other))
-                    << earlier.number << " in " << earlier.queue << ", " << later.number << " in "
-                    << later.queue;
+                EXPECT_TRUE(use.isBefore(other)) << earlier.number << " in " << earlier.queue
+                                                 << ", " << later.number << " in " << later.queue;
             }
         }
     }
