@@ -28,7 +28,7 @@ constexpr std::uint64_t side = 8, wordCount = side * side, byteCount = 4 * wordC
 using Words = std::array<std::uint32_t, wordCount>;
 
 /// A buffer or a texture of 64 words.
-struct Memory {
+struct SharedMemory {
     Ref<GantrelTellanBuffer> buffer;
     Ref<GantrelTellanTexture> texture;
     bool isTracked;
@@ -46,7 +46,7 @@ constexpr std::uint32_t mixed(std::uint32_t old, std::uint32_t other, std::uint3
     return old * 3 + other + number;
 }
 
-void runMix(platform::gpu::Launch& launch) {
+void runMixWords(platform::gpu::Launch& launch) {
     const auto arguments = launch.buffer<const Arguments>(0)[0];
     const auto from = launch.at<const std::uint32_t>(arguments.from);
     if (arguments.to != 0) {
@@ -110,9 +110,9 @@ struct Pass {
     std::vector<std::vector<Barrier>> barriersInside = {};  ///< before each work
 };
 
-class Application {
+class OrderedApplication {
 public:
-    Application(std::uint32_t seed, bool isNext);
+    OrderedApplication(std::uint32_t seed, bool isNext);
     void run(std::uint32_t rounds);
 
 private:
@@ -150,7 +150,7 @@ private:
     const Ref<GantrelTellanEvent> _done = _device->newSharedEvent();
     std::uint64_t _commits = 0;
     std::mt19937 _random;
-    std::vector<Memory> _memory;
+    std::vector<SharedMemory> _memory;
     std::vector<Ref<GantrelTellanFence>> _fences;
     std::vector<Pass> _passes;
     const Ref<GantrelTellanResidencySet> _resident =
@@ -163,14 +163,15 @@ private:
     std::ostringstream _steps;
 };
 
-Application::Application(std::uint32_t seed, bool isNext) : _isNext(isNext), _random(seed) {
+OrderedApplication::OrderedApplication(std::uint32_t seed, bool isNext)
+    : _isNext(isNext), _random(seed) {
     using Description = platform::FunctionDescription;
     const auto described = [](const char* name, std::uint64_t type) {
         return Description{.name = name,
                            .type = type,
                            .buffers = {0, 1, 2},
                            .readOnlyBuffers = {0, 1},
-                           .runs = runMix};
+                           .runs = runMixWords};
     };
     auto hidden = described("hidden", TLQFunctionTypeKernel);
     hidden.buffers = hidden.readOnlyBuffers = {0};
@@ -233,7 +234,7 @@ Application::Application(std::uint32_t seed, bool isNext) : _isNext(isNext), _ra
 
 // ---- What is to be done
 
-Pass Application::anyPass() {
+Pass OrderedApplication::anyPass() {
     Pass pass{Pass::Kind(below(4)), below(3) == 0};
     if (_isNext && pass.kind != Pass::render) pass.kind = Pass::concurrent;
     if (pass.kind == Pass::render) pass.target = anyTexture();
@@ -258,14 +259,14 @@ Pass Application::anyPass() {
     return pass;
 }
 
-void Application::plan() {
+void OrderedApplication::plan() {
     _passes.clear();
     for (auto count = 2 + below(5); count > 0; --count) _passes.push_back(anyPass());
     orderAll();
 }
 
 /// Says that the later one waits, in one of the ways that there are.
-void Application::order(const Access& earlier, const Access& later, bool isTracked) {
+void OrderedApplication::order(const Access& earlier, const Access& later, bool isTracked) {
     auto &first = _passes[earlier.pass], &second = _passes[later.pass];
     const Barrier barrier{earlier.stage, later.stage};
     if (earlier.pass == later.pass) {
@@ -292,7 +293,7 @@ void Application::order(const Access& earlier, const Access& later, bool isTrack
            << '\n';
 }
 
-void Application::orderAll() {
+void OrderedApplication::orderAll() {
     struct Uses {
         std::optional<Access> write;
         std::vector<Access> reads;
@@ -325,7 +326,7 @@ void Application::orderAll() {
     }
 }
 
-void Application::compute(const Work& work) {
+void OrderedApplication::compute(const Work& work) {
     const auto from = _memory[work.from].expected;
     auto& to = _memory[work.to].expected;
     for (std::size_t i = 0; i < wordCount; ++i) {
@@ -340,7 +341,7 @@ void Application::compute(const Work& work) {
 // ---- Encoding
 
 template <class Encoder>
-void Application::copyOrFill(Encoder& encoder, const Work& work) {
+void OrderedApplication::copyOrFill(Encoder& encoder, const Work& work) {
     const auto &from = _memory[work.from], &to = _memory[work.to];
     constexpr TLQSize size{side, side, 1};
     constexpr std::uint64_t row = 4 * side;
@@ -362,7 +363,7 @@ void Application::copyOrFill(Encoder& encoder, const Work& work) {
     }
 }
 
-Ref<TLQRenderPassDescriptor> Application::descriptorOf(const Pass& pass) {
+Ref<TLQRenderPassDescriptor> OrderedApplication::descriptorOf(const Pass& pass) {
     auto descriptor = platform::make<TLQRenderPassDescriptor>();
     auto& target = descriptor->colorAttachments[0];
     target.texture = _memory[pass.target].texture;
@@ -371,12 +372,12 @@ Ref<TLQRenderPassDescriptor> Application::descriptorOf(const Pass& pass) {
     return descriptor;
 }
 
-Arguments argumentsFor(const std::vector<Memory>& all, const Work& work) {
+Arguments argumentsFor(const std::vector<SharedMemory>& all, const Work& work) {
     const auto& to = all[work.to].buffer;
     return {all[work.from].buffer->gpuAddress(), to ? to->gpuAddress() : 0, work.number};
 }
 
-void Application::encode(GantrelTellanCommandBuffer& commands, const Pass& pass) {
+void OrderedApplication::encode(GantrelTellanCommandBuffer& commands, const Pass& pass) {
     const auto begin = [&](auto& encoder, auto... stage) {
         for (const auto& wait : pass.waits) {
             if constexpr (sizeof...(stage) != 0) {
@@ -446,7 +447,7 @@ void Application::encode(GantrelTellanCommandBuffer& commands, const Pass& pass)
     encoder->endEncoding();
 }
 
-void Application::encode(GantrelTellan4CommandBuffer& commands, const Pass& pass) {
+void OrderedApplication::encode(GantrelTellan4CommandBuffer& commands, const Pass& pass) {
     const auto anyOptions = [&] { return below(3); };
     const auto begin = [&](auto& encoder) {
         for (const auto& [fence, stage] : pass.waits) {
@@ -508,7 +509,7 @@ void Application::encode(GantrelTellan4CommandBuffer& commands, const Pass& pass
     end(*encoder);
 }
 
-void Application::commit() {
+void OrderedApplication::commit() {
     std::vector buffers{_queue->commandBuffer()};
     for (const auto& pass : _passes) {
         if (pass.inNewCommandBuffer) {
@@ -524,7 +525,7 @@ void Application::commit() {
     }
 }
 
-void Application::commitNext() {
+void OrderedApplication::commitNext() {
     _argumentBytes = 0;
     std::vector<Ref<GantrelTellan4CommandBuffer>> buffers;
     std::vector<GantrelTellan4CommandBuffer*> pointers;
@@ -544,7 +545,7 @@ void Application::commitNext() {
     }
 }
 
-void Application::compare() {
+void OrderedApplication::compare() {
     for (std::size_t i = 0; i < _memory.size(); ++i) {
         const auto& [buffer, texture, isTracked, expected] = _memory[i];
         Words found;
@@ -557,7 +558,7 @@ void Application::compare() {
     }
 }
 
-void Application::run(std::uint32_t rounds) {
+void OrderedApplication::run(std::uint32_t rounds) {
     constexpr const char* passes[] = {"blit", "serial", "concurrent", "render"};
     constexpr const char* kinds[] = {"mix", "copy", "fill", "mix vertices", "mix pixels", "paint"};
     for (; rounds > 0; --rounds) {
@@ -590,10 +591,10 @@ private:
 };
 
 TEST_P(OrderOfWork, IsWhatTheApplicationSays) {
-    Application(setting("SEED", GetParam()), false).run(setting("ROUNDS", 300));
+    OrderedApplication(setting("SEED", GetParam()), false).run(setting("ROUNDS", 300));
 }
 TEST_P(OrderOfWork, IsWhatTheApplicationSaysInVersion4) {
-    Application(setting("SEED", GetParam()), true).run(setting("ROUNDS", 300));
+    OrderedApplication(setting("SEED", GetParam()), true).run(setting("ROUNDS", 300));
 }
 INSTANTIATE_TEST_SUITE_P(Seeds, OrderOfWork, testing::Range(1u, 5u));
 
