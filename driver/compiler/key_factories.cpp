@@ -251,6 +251,7 @@ ObjectProgramKey UserProgramKeyFactory::CreateObjectProgramKey(
         .set<ObjectStageWord::AmplificationCount>(descriptor.maxVertexAmplificationCount);
     key.state.maximumThreads = std::uint32_t(descriptor.maxTotalThreadsPerObjectThreadgroup);
     key.state.payloadBytes = std::uint32_t(payloadBytes);
+    key.customBorderColors = descriptor.needsCustomBorderColorSamplers;
     return key;
 }
 

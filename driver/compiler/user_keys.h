@@ -57,10 +57,11 @@ class ObjectProgramKey final : public UserProgramKey {
 public:
     ObjectProgramKey() : UserProgramKey(KeyToken::objectProgram) {}
     _CorvicObjectContextStateOVX state;
+    bool customBorderColors = false;  ///< unlike those of other stages, its compiler need not know
 
     void addToDigest(platform::Sha256& digest) const override;
     friend bool operator==(const ObjectProgramKey& a, const ObjectProgramKey& b) {
-        return a.canShare(b) && a.state == b.state;
+        return a.canShare(b) && a.state == b.state && a.customBorderColors == b.customBorderColors;
     }
 
 private:

@@ -92,6 +92,19 @@ TEST_F(MeshPipelines, MatchTheirFunctions) {
     platform::setTraceSink(nullptr);
 }
 
+/// A function serves pipelines of both kinds.
+TEST_F(MeshPipelines, HaveRoomForTheBorderColorsOfSamplers) {
+    const auto descriptor = describe();
+    for (const bool areCustom : {false, true, false}) {
+        descriptor->needsCustomBorderColorSamplers = areCustom;
+        const auto pipeline = make(descriptor);
+        ASSERT_TRUE(pipeline) << failure();
+        pipeline->impl().eachStage([&](const char* name, const auto& stage) {
+            EXPECT_EQ(stage.variant->arguments.samplerWords(), areCustom ? 3u : 1u) << name;
+        });
+    }
+}
+
 TEST_F(MeshPipelines, AgreeOnTheirLimits) {
     using Descriptor = TLQMeshRenderPipelineDescriptor;
     const struct {
