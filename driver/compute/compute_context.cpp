@@ -265,8 +265,9 @@ bool ComputeContext::slicesDispatches() const {
 
 void ComputeContext::dispatchThreadgroups(const ComputeSize& threadgroups,
                                           const ComputeSize& threads) {
-    if (!prepareDispatch(threads)) return;
     const auto whole = LaunchSize::ofThreadgroups(threadgroups, threads);
+    if (_sampled) return dispatchWhole(whole);  // tools count dispatches
+    if (!prepareDispatch(threads)) return;
     if (!slicesDispatches()) return dispatch(whole);
     constexpr std::uint32_t rows = 64;
     auto slice = threadgroups;
@@ -375,7 +376,7 @@ void ComputeContext::launch(const DriverLaunch& launch) {
     std::tie(loader.imageWidth, loader.imageHeight) = std::tie(launch.image.x, launch.image.y);
     performEnqueueKernel(
         {launch.kernel, table, tablesOf(table, _completeTable.of(launch.arguments.sources)),
-         launch.arguments.compressedTextures, launch.stage},
+         launch.arguments.compressedTextures, launch.stage, launch.name},
         launch.size);
     std::tie(loader.imageWidth, loader.imageHeight) = image;
     if (launch.barrier && _concurrent) memoryBarrier();
@@ -388,7 +389,7 @@ void ComputeContext::writeDriverLaunch(const DriverLaunch& launch, eZarnDataBuff
     loader.emitComputeProgramVariantAndArguments(
         *launch.kernel.variant, table, tables,
         {.stream = target, .form = launch.size.form, .sizeAddress = launch.size.address});
-    if (_sampled) captureProgram(launch.kernel);
+    if (_sampled) captureProgram(launch.kernel, launch.name);
 }
 
 /// Launches are written at the end of a stream only, so this one comes from another.
@@ -542,12 +543,12 @@ void ComputeContext::enqueueSampledKernel(const Work& work, const LaunchSize& si
         _sampled->list(ProgramInfoKind::kernel, pipeline->variant->code.text);
         _sampled->nextInvocation();
     }
-    captureProgram(*pipeline);
+    captureProgram(*pipeline, work.name);
 }
 
-void ComputeContext::captureProgram(const ComputePipeline& pipeline) {
+void ComputeContext::captureProgram(const ComputePipeline& pipeline, const char* ownName) {
     if (!_sampled->captures()) return;
-    const auto& name = _sampled->commandName();
+    const auto name = ownName ? ownName : _sampled->commandName();
     const std::string stage = name.empty() ? "compute" : name;
     TLQPipelineBinaries binaries;
     pipeline.linked.addBinaries(*pipeline.variant, stage, binaries);

@@ -153,6 +153,7 @@ public:
         WorkStage stage = WorkStage::dispatch;
         /// Later dispatches wait for it, also in a concurrent pass.
         bool barrier = false;
+        const char* name = nullptr;  ///< for tools; none: that of the command
     };
     /// Resources must be in use already. One that asks for too many threads does nothing.
     void launch(const DriverLaunch& launch);
@@ -224,6 +225,7 @@ private:
         const StageTables& tables;
         const SlotMask* compressedTextures;  ///< among those that are bound; may be none
         WorkStage stage;
+        const char* name = nullptr;  ///< of `DriverLaunch`
     };
 
     void skipUnlessNeeded(bool measures);
@@ -238,7 +240,7 @@ private:
     void bindWholeDispatch();
     void performEnqueueKernel(const Work& work, const LaunchSize& size);
     void enqueueSampledKernel(const Work& work, const LaunchSize& size);
-    void captureProgram(const ComputePipeline& pipeline);
+    void captureProgram(const ComputePipeline& pipeline, const char* ownName);
     void enqueueKernel(const Work& work, const LaunchSize& size);
     void writeLaunch(const Work& work, const LaunchSize& size, std::uint32_t threadgroupMemory);
     void flushCaches();

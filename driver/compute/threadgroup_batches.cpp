@@ -42,7 +42,8 @@ void ThreadgroupBatches::launch() {
     const ComputeContext::DriverLaunch launch{
         .kernel = _context.common.device.driverPipelines->threadgroupRequests(),
         .size = LaunchSize::ofThreads({mostRequests, 1, 1}, {32, 1, 1}),
-        .driverBuffers = {{Slots::requests, requests.gpu}, {Slots::count, count.gpu}}};
+        .driverBuffers = {{Slots::requests, requests.gpu}, {Slots::count, count.gpu}},
+        .name = "driver-tg-opt"};
     if (!_place) return _context.launch(launch);
     _place->launch = std::bit_cast<decltype(Place::launch)>(_context.wordsOf(launch));
     _place->barrier = synchronise::barrier;

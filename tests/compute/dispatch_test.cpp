@@ -570,11 +570,18 @@ TEST_F(SlicedDispatch, HasAtMost64Rows) {
     encoder->dispatchThreadgroups({4, 0, 1}, {16, 2, 1});
     encoder->dispatchThreads({4, 130, 1}, {16, 2, 1});
     encoder->endEncoding();
+    // Tools find out which dispatch it was by counting.
+    device->mapShaderSampleBufferWithBuffer(nullptr, 0, 0);
+    const auto sampled = buffer->sampledComputeCommandEncoderWithProgramInfoBuffer(nullptr, 0);
+    sampled->setComputePipelineState(rows.get());
+    sampled->dispatchThreadgroups({4, 130, 1}, {16, 2, 1});
+    sampled->endEncoding();
     run();
     EXPECT_EQ(seen, (decltype(seen){{128, 0, 130, 0, 260, 1},
                                     {128, 64, 130, 128, 260, 1},
                                     {4, 128, 130, 256, 260, 1},
-                                    {130, 0, 0, 0, 0, 0}}));
+                                    {130, 0, 0, 0, 0, 0},
+                                    {260, 0, 0, 0, 0, 0}}));
 }
 
 TEST_F(Dispatch, MachineLearningRunsBetweenTwoEvents) {

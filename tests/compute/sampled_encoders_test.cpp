@@ -150,16 +150,19 @@ TEST_F(SampledDispatch, OfVersion4NameWhatTheDriverRuns) {
     encoder->dispatchThreads({64, 1, 1}, {32, 1, 1});
     encoder->fillBuffer(data.get(), {0, 4096}, 7);
     encoder->optimizeIndirectCommandBuffer(nullptr, {});  // runs nothing, but is a command
+    encoder->setComputePipelineState(kernel({.name = "any", .more = takesAnyShape}).get());
+    encoder->dispatchThreadsWithIndirectBuffer(data->gpuAddress());
     const auto table = encoder->endEncodingAndRetrieveProgramAddressTable();
     commands->endCommandBuffer();
 
-    EXPECT_EQ(table->perInvocationMappings.size(), 3u);
+    EXPECT_EQ(table->perInvocationMappings.size(), 4u);
     std::vector<std::string> types;
     for (const auto& command : table->perInvocationMappings) {
         for (const auto& program : command) types.push_back(program->type);
     }
     EXPECT_EQ(types, (std::vector<std::string>{"compute", "compute-sl", "driver-fill-buffer",
-                                               "driver-fill-buffer-sl"}));
+                                               "driver-fill-buffer-sl", "driver-tg-opt",
+                                               "driver-tg-opt-sl", "compute", "compute-sl"}));
     EXPECT_EQ(table->internalMappings.at("driver-fill-buffer").size(), 1u);
 }
 
