@@ -19,7 +19,7 @@ namespace {
 constexpr std::uint32_t hardwareStreams = 4;
 
 /// What a dispatch does to one word, out of another one and its number of threads.
-struct Step {
+struct WordStep {
     enum Kind : std::uint32_t { mixes, choosesSize, countsDown };
     std::uint32_t kind, factor;
 
@@ -32,9 +32,9 @@ struct Step {
     }
 };
 
-void runStep(platform::gpu::Launch& launch) {
-    launch.buffer<const Step>(2)[0].run(launch.buffer<const std::uint32_t>(0)[0],
-                                        launch.buffer<std::uint32_t>(1)[0], launch.threads());
+void runWordStep(platform::gpu::Launch& launch) {
+    launch.buffer<const WordStep>(2)[0].run(launch.buffer<const std::uint32_t>(0)[0],
+                                            launch.buffer<std::uint32_t>(1)[0], launch.threads());
 }
 
 // ---- What is ordered
@@ -87,7 +87,7 @@ private:
     Ref<Encoder> newEncoder(GantrelTellanCommandBuffer& commands);
     void encode(Encoder& encoder, std::uint64_t steps, unsigned depth);
     void dispatch(Encoder& encoder);
-    void dispatch(Encoder& encoder, const Step& step, Cell& source, Cell& target);
+    void dispatch(Encoder& encoder, const WordStep& step, Cell& source, Cell& target);
     template <class Part>
     Work conditional(Part part);
     void execute(Encoder& encoder);
@@ -109,7 +109,7 @@ private:
     std::vector<Ref<_TLQComputePipelineState>> _pipelines;
     /// Of an indirect command buffer.
     struct Command {
-        Step step;
+        WordStep step;
         Cell &source, &target;
     };
     std::vector<Command> _commands;
@@ -136,7 +136,7 @@ RandomOrder::RandomOrder() {
                                      .buffers = {0, 1, 2},
                                      .readOnlyBuffers = {0, 2},
                                      .more = anyShape ? takesAnyShape : nullptr,
-                                     .runs = runStep}));
+                                     .runs = runWordStep}));
     }
     // A dispatch can take its size from there: threadgroups, or threads and those of a threadgroup.
     constexpr std::uint32_t size[] = {3, 1, 1, 2, 1, 1};
@@ -213,9 +213,9 @@ void RandomOrder::note(Cell& cell, bool writes) {
 
 // ---- Steps
 
-void RandomOrder::dispatch(Encoder& encoder, const Step& step, Cell& source, Cell& target) {
+void RandomOrder::dispatch(Encoder& encoder, const WordStep& step, Cell& source, Cell& target) {
     auto& size = anyOf(_sizes);
-    const auto form = step.kind == Step::countsDown ? 3 : below(4);
+    const auto form = step.kind == WordStep::countsDown ? 3 : below(4);
     const bool fromMemory = form < 2;
     orderAll(encoder, source, false);
     orderAll(encoder, target, true);
@@ -254,14 +254,14 @@ void RandomOrder::dispatch(Encoder& encoder) {
     auto& target = anyOf(choosesSize ? _sizes : _numbers);
     auto& source = anyOf(below(4) ? _numbers : _sizes);
     if (target.isCounter || &source == &target) return;
-    const auto kind = choosesSize ? Step::choosesSize : Step::mixes;
+    const auto kind = choosesSize ? WordStep::choosesSize : WordStep::mixes;
     dispatch(encoder, {kind, std::uint32_t(_random() | 1)}, source, target);
 }
 
 void RandomOrder::encodeCommands() {
     constexpr std::size_t count = 4;
-    const auto library =
-        TLQLibrary::describe(device, {{.name = "command", .buffers = {0, 1, 2}, .runs = runStep}});
+    const auto library = TLQLibrary::describe(
+        device, {{.name = "command", .buffers = {0, 1, 2}, .runs = runWordStep}});
     const auto pipeline = platform::make<TLQComputePipelineDescriptor>();
     pipeline->computeFunction = library->newFunctionWithName("command");
     pipeline->supportIndirectCommandBuffers = true;
@@ -270,16 +270,16 @@ void RandomOrder::encodeCommands() {
     commands->commandTypes = TLQIndirectCommandTypeDispatchThreads;
     commands->maxKernelBufferBindCount = 3;
     _commandBuffer = device->newIndirectCommandBufferWithDescriptor(commands.get(), count, 0);
-    _steps = device->newBufferWithLength(count * sizeof(Step), 0);
+    _steps = device->newBufferWithLength(count * sizeof(WordStep), 0);
     for (std::size_t i = 0; i < count; ++i) {
         const Command command{
-            {Step::mixes, std::uint32_t(_random() | 1)}, _numbers[i], _numbers[i + 1]};
-        static_cast<Step*>(_steps->contents())[i] = command.step;
+            {WordStep::mixes, std::uint32_t(_random() | 1)}, _numbers[i], _numbers[i + 1]};
+        static_cast<WordStep*>(_steps->contents())[i] = command.step;
         const auto encoded = _commandBuffer->indirectComputeCommandAtIndex(i);
         encoded->setComputePipelineState(program.get());
         encoded->setKernelBuffer(command.source.buffer.get(), 0, 0);
         encoded->setKernelBuffer(command.target.buffer.get(), 0, 1);
-        encoded->setKernelBuffer(_steps.get(), i * sizeof(Step), 2);
+        encoded->setKernelBuffer(_steps.get(), i * sizeof(WordStep), 2);
         encoded->setBarrier();
         encoded->concurrentDispatchThreads({1, 1, 1}, {1, 1, 1});
         _commands.push_back(command);
@@ -383,7 +383,7 @@ void RandomOrder::loop(Encoder& encoder, unsigned depth) {
     counter.isCounter = true;
     const auto body = conditional([&] {
         encode(encoder, below(3), depth + 1);
-        dispatch(encoder, {Step::countsDown, 0}, _numbers[0], counter);
+        dispatch(encoder, {WordStep::countsDown, 0}, _numbers[0], counter);
         encode(encoder, below(3), depth + 1);
     });
     counter.isCounter = false;
