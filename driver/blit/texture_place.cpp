@@ -87,9 +87,9 @@ BlitFormatAliasType aliasOf(const BlitTexturePlace& place, BlitFormatAliasType u
 
 BlitFormat formatOf(const BlitTexturePlace& place, BlitFormatAliasType alias, bool wide) {
     const auto& texture = place.impl();
-    // Views may have other channels than what lies there.
-    const auto pixelFormat =
-        place.needsItsChannels() ? texture.storedFormat() : texture.params.pixelFormat;
+    // Views may show colours with other channels than what lies there.
+    const bool isShownAsStored = place.needsItsChannels() && !texture.format.isDepthOrStencil();
+    const auto pixelFormat = isShownAsStored ? texture.storedFormat() : texture.params.pixelFormat;
     return BlitUtil::getTextureViewFormat({texture.format.planeBytesPerElement[place.plane],
                                            texture.params.sampleCount, pixelFormat, place.plane},
                                           alias, wide);

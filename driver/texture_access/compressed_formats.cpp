@@ -3,7 +3,6 @@
 #include <span>
 
 #include "driver/texture_access/interchange_memory.h"
-#include "platform/panesh/panesh.h"
 
 namespace Zarn {
 namespace {
@@ -88,14 +87,6 @@ const StoredFormats* find(std::span<const StoredFormats> formats, std::uint64_t 
     return nullptr;
 }
 
-std::uint64_t interchangeTileWidth(const TextureDescription& texture) {
-    if (texture.surface) {
-        return PaneshGetCompressedTileWidthOfPlane(texture.surface, texture.surfacePlane);
-    }
-    return InterchangeTiledMemory::getPlaneInfo(0, texture.pixelFormat, texture.bytesPerElement)
-        .macroblock.tileWidth;
-}
-
 }  // namespace
 
 CompressionCodecConfig getCompressionCodecConfig(ZarnTextureCompressionSettings settings) {
@@ -124,7 +115,7 @@ std::optional<MacroblockCoding> macroblockCoding(const TextureDescription& textu
     const bool volume = texture.layout.dimension == ZarnHardwareTextureDimension::d3;
 
     if (texture.layout.order == ZarnHardwareTextureMemoryOrder::interchange && !volume) {
-        const bool largeTiles = interchangeTileWidth(texture) == 32;
+        const bool largeTiles = InterchangeTile::of(texture).width == 32;
         const auto* range = largeTiles ? find(kInterchangeTileFormats, texture.pixelFormat)
                                        : find(kInterchangeFormats, texture.pixelFormat);
         if (!range) return std::nullopt;

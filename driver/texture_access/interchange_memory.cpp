@@ -1,5 +1,8 @@
 #include "driver/texture_access/interchange_memory.h"
 
+#include "driver/texture_access/texture_description.h"
+#include "platform/panesh/panesh.h"
+
 namespace Zarn {
 namespace {
 
@@ -94,6 +97,23 @@ InterchangeTiledMemory InterchangeTiledMemory::getPlaneInfo(std::uint32_t plane,
     }
     return describe(16, 8 * bytesPerElement,
                     {24 * bytesPerElement, 20 * bytesPerElement, 16 * bytesPerElement});
+}
+
+InterchangeTile InterchangeTile::of(const Panesh* surface, std::uint32_t surfacePlane,
+                                    std::uint32_t plane, std::uint64_t pixelFormat,
+                                    std::uint64_t bytesPerElement) {
+    if (surface) {
+        return {std::uint32_t(PaneshGetCompressedTileWidthOfPlane(surface, surfacePlane)),
+                std::uint32_t(PaneshGetCompressedTileHeightOfPlane(surface, surfacePlane))};
+    }
+    const auto tile =
+        InterchangeTiledMemory::getPlaneInfo(plane, pixelFormat, bytesPerElement).macroblock;
+    return {tile.tileWidth, tile.tileHeight};
+}
+
+InterchangeTile InterchangeTile::of(const TextureDescription& texture) {
+    return of(texture.surface, texture.surfacePlane, 0, texture.pixelFormat,
+              texture.bytesPerElement);
 }
 
 }  // namespace Zarn

@@ -8,7 +8,11 @@
 
 #include "driver/hardware/texture_layout.h"
 
+class Panesh;
+
 namespace Zarn {
+
+struct TextureDescription;
 
 /// One plane of a pixel format in the interchange layout.
 struct InterchangeTiledMemory {
@@ -25,6 +29,17 @@ struct InterchangeTiledMemory {
     /// layout of their own.
     static InterchangeTiledMemory getPlaneInfo(std::uint32_t plane, std::uint64_t pixelFormat,
                                                std::uint64_t bytesPerElement);
+};
+
+/// The sides of a tile, in pixels. Surfaces have tiles of their own; `surface` may be none.
+struct InterchangeTile {
+    std::uint32_t width, height;
+
+    static InterchangeTile of(const Panesh* surface, std::uint32_t surfacePlane,
+                              std::uint32_t plane, std::uint64_t pixelFormat,
+                              std::uint64_t bytesPerElement);
+    /// Of the first plane.
+    static InterchangeTile of(const TextureDescription& texture);
 };
 
 }  // namespace Zarn

@@ -141,28 +141,12 @@ void copyTiled(const ElementCopy& copy, std::uint8_t* memory) {
              memory);
 }
 
-InterchangeTiledMemory::MacroblockInfo interchangeMacroblock(const TextureDescription& texture) {
-    return InterchangeTiledMemory::getPlaneInfo(0, texture.pixelFormat, texture.bytesPerElement)
-        .macroblock;
-}
-
 void copyInterchange(const ElementCopy& copy, std::uint8_t* memory) {
     const auto& texture = copy.texture;
-    const auto plane = interchangeMacroblock(texture);
-    std::uint64_t tileWidth = plane.tileWidth, tileHeight = plane.tileHeight;
-    if (texture.surface) {
-        const auto width =
-            PaneshGetCompressedTileWidthOfPlane(texture.surface, texture.surfacePlane);
-        const auto height =
-            PaneshGetCompressedTileHeightOfPlane(texture.surface, texture.surfacePlane);
-        if (width && height) {
-            tileWidth = width;
-            tileHeight = height;
-        }
-    }
-    auto layout = ElementLayout::interchange({ceilLog2(tileWidth), ceilLog2(tileHeight)},
-                                             divideUp(texture.width, std::uint32_t(tileWidth)),
-                                             texture.bytesPerElement);
+    const auto tile = InterchangeTile::of(texture);
+    auto layout =
+        ElementLayout::interchange({ceilLog2(tile.width), ceilLog2(tile.height)},
+                                   divideUp(texture.width, tile.width), texture.bytesPerElement);
     // A surface may be wider than the texture.
     if (copy.level.stride) layout.tileRowBytes = copy.level.stride;
     copy.run(layout, memory);
@@ -357,9 +341,10 @@ private:
 
 /// Elements that have a place in the layouts other than linear.
 bool hasElementCopies(const TextureDescription& texture) {
-    if (texture.layout.order == Order::interchange &&
-        interchangeMacroblock(texture).bitsPerPixel != 8 * texture.bytesPerElement) {
-        return false;
+    if (texture.layout.order == Order::interchange) {
+        const auto tiles =
+            InterchangeTiledMemory::getPlaneInfo(0, texture.pixelFormat, texture.bytesPerElement);
+        if (tiles.macroblock.bitsPerPixel != 8 * texture.bytesPerElement) return false;
     }
     return std::has_single_bit(texture.bytesPerElement) && texture.bytesPerElement <= 16 &&
            std::has_single_bit(texture.sampleCount) && texture.sampleCount <= 8;

@@ -241,8 +241,8 @@ GpuImage::GpuImage(const platform::gpu::Launch& launch, const Words& words)
     }
 }
 
-// No word says how far a texture is compressed. It is noted for the memory of textures; in shared
-// surfaces, the room between the texels and their headers tells.
+// No word says how far a texture is compressed. The room between the texels and their headers
+// tells, unless there are several slices: for these it is noted.
 
 namespace {
 
@@ -280,8 +280,6 @@ void GpuImage::measureTiles(const Words& words) {
     std::uint32_t footprint = 0;
     if (_metadata) {
         _texture.compressedLevelCount = 1;
-        footprint = platform::gpu::footprintAt(_address);
-        if (tiles.tileBytes[footprint] == 0) --footprint;  // the format cannot be made as small
         const auto count = across * divideUp(words.height, tiles.macroblock.tileHeight);
         const auto fits = [&] {
             const auto size = roundUp(count * tiles.tileBytes[footprint], smallestAlignment);
@@ -309,17 +307,20 @@ void GpuImage::measureLevels(const Words& words) {
             ++compressed;
         }
     }
-    const auto sliceBytes = [&] {
-        return roundUp(levelsOf(_texture).offsetOf(_texture.levelCount),
+    const auto sliceBytesOf = [&](const TextureDescription& texture) {
+        return roundUp(levelsOf(texture).offsetOf(texture.levelCount),
                        words.hasAlignedLayers ? kTileBytes : smallestAlignment);
     };
-    _sliceBytes = sliceBytes();
+    _sliceBytes = sliceBytesOf(_texture);
     if (!_metadata || words.pageBytes != 0) return;
-    const auto lossless = sliceCount(words.kind, words.extent) * _sliceBytes;
-    if (_metadata - _address < lossless || platform::gpu::footprintAt(_address) != 0) {
-        _texture.compression.set<ZarnTextureCompressionSettings::Footprint>(
-            nativeFootprint(_texture.pixelFormat));
-        _sliceBytes = sliceBytes();
+    auto lossy = _texture;
+    lossy.compression.set<ZarnTextureCompressionSettings::Footprint>(
+        nativeFootprint(_texture.pixelFormat));
+    const auto lossyBytes = sliceBytesOf(lossy);
+    if (_metadata - _address < sliceCount(words.kind, words.extent) * _sliceBytes ||
+        platform::gpu::isLossy({_address, _metadata, words.width, words.height, lossyBytes})) {
+        _texture = lossy;
+        _sliceBytes = lossyBytes;
     }
 }
 

@@ -18,8 +18,10 @@ bool noteLosses(const GantrelTellanTexture& texture, const TLQTextureDescriptor&
     constexpr std::uint64_t smallest = 3;  // others mean that nothing may be lost
     const auto footprint = descriptor.compressionFootprint;
     if (footprint != 0 && footprint <= smallest) {
-        platform::gpu::noteLossyMemory(&texture, texture._res.baseAddress, size,
-                                       std::uint32_t(footprint));
+        platform::gpu::noteLossyMemory(
+            &texture,
+            {texture._res.baseAddress, size, descriptor.width, descriptor.height,
+             descriptor.arrayLength * facesOf(descriptor.textureType) * descriptor.depth});
     }
     return true;
 }

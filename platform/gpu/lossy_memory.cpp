@@ -1,5 +1,6 @@
 #include "platform/gpu/lossy_memory.h"
 
+#include <algorithm>
 #include <atomic>
 #include <mutex>
 #include <vector>
@@ -9,10 +10,9 @@
 namespace platform::gpu {
 namespace {
 
-struct LossyRange {
+struct Noted {
     const void* owner;
-    std::uint64_t start, size;
-    std::uint32_t footprint;
+    LossyTexture texture;
 };
 
 constinit ShortLock lossyLock;
@@ -20,34 +20,36 @@ constinit ShortLock lossyLock;
 constinit std::atomic<std::size_t> lossyCount{0};
 
 /// Outlives all textures.
-std::vector<LossyRange>& lossyRanges() {
-    static auto& ranges = *new std::vector<LossyRange>;
-    return ranges;
+std::vector<Noted>& lossyTextures() {
+    static auto& textures = *new std::vector<Noted>;
+    return textures;
 }
 
 }  // namespace
 
-void noteLossyMemory(const void* owner, std::uint64_t start, std::uint64_t size,
-                     std::uint32_t footprint) {
+void noteLossyMemory(const void* owner, const LossyTexture& texture) {
     std::lock_guard guard(lossyLock);
-    lossyRanges().push_back({owner, start, size, footprint});
-    lossyCount = lossyRanges().size();
+    lossyTextures().push_back({owner, texture});
+    lossyCount = lossyTextures().size();
 }
 
 void forgetLossyMemory(const void* owner) {
     if (lossyCount.load(std::memory_order_relaxed) == 0) return;
     std::lock_guard guard(lossyLock);
-    std::erase_if(lossyRanges(), [=](const LossyRange& range) { return range.owner == owner; });
-    lossyCount = lossyRanges().size();
+    std::erase_if(lossyTextures(), [=](const Noted& noted) { return noted.owner == owner; });
+    lossyCount = lossyTextures().size();
 }
 
-std::uint32_t footprintAt(std::uint64_t address) {
-    if (lossyCount.load(std::memory_order_relaxed) == 0) return 0;
+bool isLossy(const SeenTexture& seen) {
+    if (lossyCount.load(std::memory_order_relaxed) == 0) return false;
     std::lock_guard guard(lossyLock);
-    for (const auto& [owner, start, size, footprint] : lossyRanges()) {
-        if (address - start < size) return footprint;
-    }
-    return 0;
+    return std::ranges::any_of(lossyTextures(), [&](const Noted& noted) {
+        const auto& texture = noted.texture;
+        const auto headers = seen.headers - texture.start;
+        return seen.texels - texture.start < texture.size && headers < texture.size &&
+               headers >= texture.slices * seen.sliceBytes && seen.width == texture.width &&
+               seen.height == texture.height;
+    });
 }
 
 }  // namespace platform::gpu

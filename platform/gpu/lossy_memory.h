@@ -7,12 +7,20 @@
 
 namespace platform::gpu {
 
-/// Until the owner forgets it. `footprint`: 1 to 3.
-void noteLossyMemory(const void* owner, std::uint64_t start, std::uint64_t size,
-                     std::uint32_t footprint);
+struct LossyTexture {
+    std::uint64_t start, size;  ///< of the memory: the texels of all slices, then their headers
+    std::uint64_t width, height, slices;
+};
+/// Until the owner forgets it.
+void noteLossyMemory(const void* owner, const LossyTexture& texture);
 /// Nothing happens for those who noted nothing.
 void forgetLossyMemory(const void* owner);
-/// 0: nobody noted anything.
-std::uint32_t footprintAt(std::uint64_t address);
+
+/// What the words of a texture say, and how large a slice of it would be with losses.
+struct SeenTexture {
+    std::uint64_t texels, headers, width, height, sliceBytes;
+};
+/// Whether it is such a texture, or a part of one. Others may share the memory.
+bool isLossy(const SeenTexture& texture);
 
 }  // namespace platform::gpu

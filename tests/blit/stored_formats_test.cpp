@@ -409,6 +409,38 @@ TEST_P(StoredFormats, KeepTheirTexelsInViews) {
     }
 }
 
+/// Textures may share memory, each for a time.
+TEST_P(StoredFormats, StayApartFromLossyOnesInTheSameMemory) {
+    TLQHeapDescriptor heap;
+    heap.type = TLQHeapTypePlacement;
+    heap.size = 4 << 20;
+    const auto memory = device->newHeapWithDescriptor(&heap);
+    const auto make = [&](std::uint64_t side, std::uint64_t layers, std::uint64_t footprint) {
+        const auto descriptor = platform::make<TLQTextureDescriptor>();
+        descriptor->textureType = layers > 1 ? TLQTextureType2DArray : TLQTextureType2D;
+        descriptor->pixelFormat = 70;
+        descriptor->width = descriptor->height = side;
+        descriptor->arrayLength = layers;
+        descriptor->usage = TLQTextureUsageShaderRead | TLQTextureUsageRenderTarget;
+        descriptor->compressionMode = TLQTextureCompressionModeAlways;
+        descriptor->compressionFootprint = footprint;
+        return memory->newTextureWithDescriptor(descriptor.get(), 0);
+    };
+    for (const std::uint64_t footprint : {1, 2, 3}) {
+        for (const std::uint64_t layers : {1, 3}) {
+            const auto lossy = make(128, layers, footprint);
+            ASSERT_TRUE(lossy);
+            for (const std::uint64_t side : {64, 128, 256}) {
+                SCOPED_TRACE(testing::Message()
+                             << side << " in " << layers << " layers, footprint " << footprint);
+                const auto texture = make(side, 1, 0);
+                ASSERT_TRUE(texture);
+                meetTheCPU(*texture, 70);
+            }
+        }
+    }
+}
+
 // ---- Any size and kind
 
 Ref<GantrelTellanTexture> StoredFormats::makeAnything(std::uint16_t pixelFormat) {

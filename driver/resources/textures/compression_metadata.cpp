@@ -5,7 +5,6 @@
 
 #include "driver/common/bits.h"
 #include "driver/texture_access/interchange_memory.h"
-#include "platform/panesh/panesh.h"
 
 namespace Zarn {
 namespace {
@@ -102,14 +101,10 @@ MacroblockSize CompressionMetadataGen2::getMacroBlockDimensions(
     std::uint64_t pixelFormat, const TextureFormat& format, ZarnHardwareTextureLayout layout,
     std::uint32_t sampleCount) {
     MacroblockSize single{16, 16};
-    if (layout.order == Order::interchange && surface) {
-        single = {std::uint32_t(PaneshGetCompressedTileWidthOfPlane(surface, surfacePlane)),
-                  std::uint32_t(PaneshGetCompressedTileHeightOfPlane(surface, surfacePlane))};
-    } else if (layout.order == Order::interchange) {
-        const auto tile =
-            InterchangeTiledMemory::getPlaneInfo(plane, pixelFormat, format.bytesPerElement())
-                .macroblock;
-        single = {tile.tileWidth, tile.tileHeight};
+    if (layout.order == Order::interchange) {
+        const auto tile = InterchangeTile::of(surface, surfacePlane, plane, pixelFormat,
+                                              format.bytesPerElement());
+        single = {tile.width, tile.height};
     }
     return macroblockOfSamples(single, sampleCount);
 }

@@ -240,14 +240,11 @@ Order Texture::Choices::memoryOrder() const {
 
 /// Of the interchange layout. Views have the tiles of their parent.
 bool Texture::Choices::hasSmallTiles() const {
-    constexpr std::uint64_t small = 16;
-    if (params.surface) {
-        return PaneshGetCompressedTileWidthOfPlane(params.surface, params.surfacePlane) == small &&
-               PaneshGetCompressedTileHeightOfPlane(params.surface, params.surfacePlane) == small;
-    }
+    constexpr std::uint32_t small = 16;
     const auto stored = params.storedFormat ? params.storedFormat : params.pixelFormat;
-    return InterchangeTiledMemory::getPlaneInfo(0, stored, format->bytesPerElement())
-               .macroblock.tileWidth == small;
+    const auto tile = InterchangeTile::of(params.surface, params.surfacePlane, 0, stored,
+                                          format->bytesPerElement());
+    return tile.width == small && tile.height == small;
 }
 
 /// None where the texture could not do what it is for. Views find pages as their parents do.
