@@ -235,11 +235,6 @@ struct Arena::State {
     }
     template <class Visitor>
     void eachTouched(std::uint64_t start, std::uint64_t end, const Visitor& visit) const {
-        eachTouched(file, start, end, visit);
-    }
-    template <class Visitor>
-    static void eachTouched(int file, std::uint64_t start, std::uint64_t end,
-                            const Visitor& visit) {
         while (start < end) {
             const auto data = lseek(file, off_t(start), SEEK_DATA);
             if (data < 0 || std::uint64_t(data) >= end) return;
@@ -264,23 +259,28 @@ struct Arena::State {
 
     /// From now on writes do not reach the memory of the parent: each page becomes a private copy
     /// when it is written to. Such a copy is seen in one place only, so what reservations show
-    /// moves to a new file.
+    /// moves to a new file. The old one is closed first, since there may be no room for two.
     void leaveParent() {
         isChild = true;
-        const auto ofParent = std::exchange(file, newFile());
         constexpr AddressRange all{pageSize, generalZone.end};
         for (const auto& [start, isInherited, size] : inherited.in(all.start, all.size())) {
-            if (!isInherited) mapBacked({start, start + size}, ofParent, MAP_PRIVATE);
+            if (!isInherited) mapBacked({start, start + size}, file, MAP_PRIVATE);
         }
         inherited.set({all.start, all.start, all.size()});
-        for (const auto& [address, source, size] : shown.showing(0, generalZone.end)) {
-            takeOver(source, size, [&](std::uint64_t start, std::uint64_t length) {
-                eachTouched(ofParent, start, start + length,
-                            [this](auto touched, auto bytes) { copyToFile(touched, bytes); });
+        const auto runs = shown.showing(0, generalZone.end);
+        std::vector<AddressRange> touched;
+        for (const auto& run : runs) {
+            eachTouched(run.source, run.source + run.size, [&](auto start, auto size) {
+                touched.push_back({start, start + size});
             });
+        }
+        close(file);
+        file = newFile();
+        for (const auto& range : touched) copyToFile(range.start, range.size());
+        for (const auto& [address, source, size] : runs) {
+            takeOver(source, size, [](auto, auto) { /* copied above */ });
             place(address, size, PROT_READ | PROT_WRITE, MAP_SHARED, file, source);
         }
-        close(ofParent);
     }
     template <class Copy>
     void takeOver(std::uint64_t address, std::uint64_t size, const Copy& copy) {

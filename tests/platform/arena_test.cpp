@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 #include <sys/mman.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -250,26 +251,66 @@ TEST(Arena, AChildProcessDoesNotSeeWhatItsParentWritesLater) {
     for (const auto end : gate) close(end);
 }
 
-/// What a child can do with memory that was there, and with memory of its own.
-int useMemory(const Allocation& memory, const Allocation& heap, const Allocation& view) {
-    alarm(60);
-    if (memory.cpu[5] != 42 || view.cpu[0] != 7) return 1;
-    memory.cpu[5] = 43;
-    view.cpu[0] = 8;
-    for (const auto zone : {Zone::low, Zone::general}) {
-        for (const auto size : {pageSize, 3 * MiB}) {
-            const auto own = arena().allocate(size, zone);
-            if (!own || !isZero(own)) return 2;
-            own.cpu[0] = 1;
-            arena().free(own);
-        }
+/// Memory that is there when a process is forked off, and addresses that show some of it.
+class Inheritance {
+public:
+    Inheritance() {
+        EXPECT_TRUE(arena().map(_view.gpuAddress, _heap.gpuAddress, pageSize));
+        _memory.cpu[5] = 42;
+        _heap.cpu[0] = 7;
     }
-    const auto pages = arena().reserve(pageSize);
-    if (!arena().map(pages.gpuAddress, heap.gpuAddress, pageSize)) return 3;
-    arena().free(pages);
-    const auto grandchild = fork();
-    if (grandchild == 0) _exit(memory.cpu[5] == 43 && view.cpu[0] == 8 ? 0 : 4);
-    return statusOf(grandchild);
+    ~Inheritance() {
+        for (const auto& held : {_memory, _view, _heap}) arena().free(held);
+    }
+
+    /// A child uses it, and memory of its own, without changing anything here.
+    void expectUseByChild() const {
+        const auto child = fork();
+        if (child == 0) _exit(use());
+        EXPECT_EQ(statusOf(child), 0);
+        EXPECT_EQ(_memory.cpu[5], 42);
+        EXPECT_EQ(_heap.cpu[0], 7);
+    }
+
+private:
+    int use() const {
+        alarm(60);
+        if (_memory.cpu[5] != 42 || _view.cpu[0] != 7) return 1;
+        _memory.cpu[5] = 43;
+        _view.cpu[0] = 8;
+        for (const auto zone : {Zone::low, Zone::general}) {
+            for (const auto size : {pageSize, 3 * MiB}) {
+                const auto own = arena().allocate(size, zone);
+                if (!own || !isZero(own)) return 2;
+                own.cpu[0] = 1;
+                arena().free(own);
+            }
+        }
+        const auto pages = arena().reserve(pageSize);
+        if (!arena().map(pages.gpuAddress, _heap.gpuAddress, pageSize)) return 3;
+        arena().free(pages);
+        const auto grandchild = fork();
+        if (grandchild == 0) _exit(_memory.cpu[5] == 43 && _view.cpu[0] == 8 ? 0 : 4);
+        return statusOf(grandchild);
+    }
+
+    const Allocation _memory = arena().allocate(pageSize, Zone::general);
+    const Allocation _heap = arena().allocate(pageSize, Zone::general);
+    const Allocation _view = arena().reserve(pageSize);
+};
+
+TEST(Arena, ProcessesThatMayOpenNoMoreFilesHaveChildrenToo) {
+    SKIP_WHERE_CHILDREN_MAY_HANG();
+    const Inheritance memory;
+    std::vector<int> files(100);
+    for (auto& file : files) file = dup(STDERR_FILENO);  // whatever was free below the last one
+    rlimit usual;
+    getrlimit(RLIMIT_NOFILE, &usual);
+    const rlimit asManyAsNow{rlim_t(files.back()) + 1, usual.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &asManyAsNow);
+    memory.expectUseByChild();
+    setrlimit(RLIMIT_NOFILE, &usual);
+    for (const auto file : files) close(file);
 }
 
 /// `FORKS` in the environment: so many of each thread.
@@ -280,24 +321,14 @@ TEST(Arena, ChildrenOfABusyProcessWorkAndEnd) {
     for (unsigned user = 0; user < 8; ++user) {
         users.emplace_back([=] {
             std::minstd_rand random(user + 1);
-            const auto memory = arena().allocate(pageSize, Zone::general);
-            const auto heap = arena().allocate(pageSize, Zone::general);
-            const auto view = arena().reserve(pageSize);
-            EXPECT_TRUE(arena().map(view.gpuAddress, heap.gpuAddress, pageSize));
-            memory.cpu[5] = 42;
-            heap.cpu[0] = 7;
+            const Inheritance memory;
             for (std::uint32_t i = 0; i < forks; ++i) {
                 for (int round = 0; round < 300; ++round) {
                     const auto size = random() % 40 == 0 ? 2 * MiB : (random() % 30 + 1) * pageSize;
                     arena().free(arena().allocate(size, random() % 2 ? Zone::low : Zone::general));
                 }
-                const auto child = fork();
-                if (child == 0) _exit(useMemory(memory, heap, view));
-                EXPECT_EQ(statusOf(child), 0);
-                EXPECT_EQ(memory.cpu[5], 42);
-                EXPECT_EQ(heap.cpu[0], 7);
+                memory.expectUseByChild();
             }
-            for (const auto& held : {memory, view, heap}) arena().free(held);
         });
     }
     for (auto& user : users) user.join();
