@@ -5,9 +5,9 @@
 #include <chrono>
 #include <map>
 #include <optional>
-#include <thread>
 
 #include "platform/runtime/mutex.h"
+#include "platform/runtime/thread_pool.h"
 #include "platform/runtime/work_queue.h"
 
 namespace platform {
@@ -51,8 +51,8 @@ public:
         const auto armed = ++timer._armed;
         if (start == never) return;
         add(sum(hostTicks(), start), {timer._queue, WeakRef(&timer), armed, interval});
-        if (std::exchange(_threadOf, ForkGate::process()) != ForkGate::process()) {
-            std::thread(&Alarms::ring, this).detach();
+        if (_threadOf != ForkGate::process() && startThread([this] { ring(); })) {
+            _threadOf = ForkGate::process();
         }
     }
 

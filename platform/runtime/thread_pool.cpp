@@ -4,8 +4,11 @@
 
 #include <algorithm>
 #include <chrono>
+#include <system_error>
 #include <thread>
 #include <utility>
+
+#include "platform/runtime/log.h"
 
 namespace platform {
 namespace {
@@ -29,6 +32,15 @@ ThreadPool*& pool() {
 
 }  // namespace
 
+bool startThread(std::function<void()> work) {
+    try {
+        std::thread(std::move(work)).detach();
+        return true;
+    } catch (const std::system_error&) {
+        return false;
+    }
+}
+
 ThreadPool& ThreadPool::shared() { return *pool(); }
 
 ThreadPool::ThreadPool() : _usualThreads(std::max(2u, std::thread::hardware_concurrency())) {}
@@ -36,20 +48,18 @@ ThreadPool::ThreadPool() : _usualThreads(std::max(2u, std::thread::hardware_conc
 void ThreadPool::run(std::function<void()> work) {
     std::lock_guard lock(_mutex);
     _waiting.push_back(std::move(work));
-    if (_waiting.size() <= _idle) {
-        _workArrived.notify_one();
-    } else if (_threads < _usualThreads) {
-        startThread();
-    } else if (std::exchange(_relieved, true)) {
-        _overloaded.notify_one();
-    } else {
-        std::thread(&ThreadPool::relieve, this).detach();
-    }
+    if (_waiting.size() <= _idle) return _workArrived.notify_one();
+    if (_threads < _usualThreads && addThread()) return;
+    if (_threads == 0) fatal("No thread for work in the background\n");
+    if (_relieved) return _overloaded.notify_one();
+    _relieved = startThread([this] { relieve(); });
 }
 
-void ThreadPool::startThread() {
+/// Without another one, work waits for those that there are.
+bool ThreadPool::addThread() {
+    if (!startThread([this] { this->work(); })) return false;
     ++_threads;
-    std::thread(&ThreadPool::work, this).detach();
+    return true;
 }
 
 void ThreadPool::work() {
@@ -85,7 +95,8 @@ void ThreadPool::relieve() {
         lock.lock();
         if (_taken != taken) continue;
         // Doubling ends a long chain of blocked closures soon, and a burst of slow ones gently.
-        for (auto more = std::min(_waiting.size(), _threads); more > 0; --more) startThread();
+        auto more = std::min(_waiting.size(), _threads);
+        while (more > 0 && addThread()) --more;
     }
 }
 

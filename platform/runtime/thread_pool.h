@@ -1,4 +1,5 @@
-/// The threads behind all work queues. Nobody else asks for them.
+/// Threads in the background: the pool behind all work queues, for which nobody else asks, and
+/// single ones.
 #pragma once
 
 #include <condition_variable>
@@ -8,6 +9,9 @@
 #include <mutex>
 
 namespace platform {
+
+/// False when the system has no thread left.
+bool startThread(std::function<void()> work);
 
 /// Keeps a thread for each core busy. When all of them are and no closure has been taken for a
 /// while, they are taken to be blocked, perhaps on one that still waits here: more threads start,
@@ -20,7 +24,7 @@ public:
     void run(std::function<void()> work);
 
 private:
-    void startThread();
+    bool addThread();
     void work();
     void relieve();
 

@@ -1,14 +1,17 @@
 #include "platform/runtime/work_queue.h"
 
 #include <gtest/gtest.h>
+#include <pthread.h>
 
 #include <atomic>
+#include <chrono>
 #include <latch>
 #include <thread>
 #include <vector>
 
 #include "platform/runtime/clock.h"
 #include "tests/support/forked_process.h"
+#include "tests/support/fresh_process.h"
 
 namespace platform {
 namespace {
@@ -59,6 +62,41 @@ TEST(WorkQueueThreads, ClosuresMayWaitForLaterOnes) {
         });
     }
     for (int i = 0; i < pairs; ++i) WorkQueue::global().async([&] { opened->leave(); });
+    finished->wait();
+}
+
+/// While it lives, no thread can be made: there is no room for its stack.
+class NoNewThreads {
+public:
+    NoNewThreads() {
+        pthread_getattr_default_np(&_usual);
+        pthread_attr_t endless = _usual;
+        pthread_attr_setstacksize(&endless, 1ull << 50);
+        pthread_setattr_default_np(&endless);
+    }
+    ~NoNewThreads() { pthread_setattr_default_np(&_usual); }
+
+private:
+    pthread_attr_t _usual;
+};
+
+TEST_IN_FRESH_PROCESS(WorkQueue, WaitsWhereTheSystemHasNoMoreThreads) {
+    constexpr int closures = 100;
+    const auto opened = make<WorkGroup>(), finished = make<WorkGroup>();
+    WorkQueue::global().async([] {});  // makes the first thread
+    opened->enter();
+    {
+        const NoNewThreads none;
+        for (int i = 0; i < closures; ++i) {
+            finished->enter();
+            WorkQueue::global().async([&] {
+                opened->wait();
+                finished->leave();
+            });
+        }
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));  // the pool asks for more
+    }
+    opened->leave();
     finished->wait();
 }
 
