@@ -325,7 +325,7 @@ void GantrelTellanCommandBuffer::addCompletedHandler(
     if (status() != TLQCommandBufferStatusEncoding) {
         return TLQReportFailure(0, __func__, "A completion handler after the commit");
     }
-    _completedHandlers.push_back(std::move(handler));
+    if (handler) _completedHandlers.push_back(std::move(handler));
 }
 
 /// Whose handlers this thread runs.

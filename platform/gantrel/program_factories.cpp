@@ -38,7 +38,7 @@ void GantrelTellanDevice::newLibraryWithSource(
     std::function<void(Ref<TLQLibrary>, Ref<TLQError>)> handler) {
     Ref<TLQError> error;
     notAvailable(&error);
-    handler(nullptr, error);
+    if (handler) handler(nullptr, error);
 }
 
 Ref<TLQLibrary> GantrelTellanDevice::newLibraryWithStitchedDescriptor(
@@ -50,6 +50,10 @@ Ref<TLQLibrary> GantrelTellanDevice::newLibraryWithStitchedDescriptor(
     // A call needs the registers and the stack of whoever is called.
     platform::FunctionDescription stitched{.type = TLQFunctionTypeVisible};
     for (const auto& function : descriptor->functions) {
+        if (!function) {
+            TLQSetError(error, TLQLibraryErrorDomain, 1, "function is nil");
+            return nullptr;
+        }
         const auto& called = function->description;
         stitched.calls.push_back(function->bitCodeHash());
         stitched.registers = std::max(stitched.registers, called.registers);

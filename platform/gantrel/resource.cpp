@@ -393,8 +393,9 @@ void GantrelTellanResidencySet::addAllocation(_TLQAllocation* allocation) {
 }
 
 void GantrelTellanResidencySet::removeAllocation(_TLQAllocation* allocation) {
+    const Ref kept(allocation);  // perhaps by the set alone
     std::lock_guard lock(_lock);
-    if (_members.erase(allocation)) _changed.push_back(allocation);
+    if (_members.erase(kept)) _changed.push_back(kept);
 }
 
 void GantrelTellanResidencySet::commit() {

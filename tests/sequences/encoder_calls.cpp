@@ -547,6 +547,7 @@ Calls<GantrelTellanCommandBuffer> commandBufferCalls() {
             done->waitUntilCompleted();
             (void)done->encoderInfos();
         })),
+        CALL(addCompletedHandler(nullptr)),
         // Nobody signals the values that are waited for, unless they are there.
         CALL(encodeWaitForEvent(a.perhaps(&Objects::event), 0)),
         CALL(encodeWaitForEvent(a.perhaps(&Objects::event), 0, std::uint32_t(a.number()))),

@@ -81,6 +81,13 @@ void storeArchive(AnyArguments& a) {
     std::filesystem::remove(path);
 }
 
+void stitch(AnyArguments& a) {
+    const auto descriptor = platform::make<TLQStitchedLibraryDescriptor>();
+    descriptor->functions = {anyFunction(a)};
+    descriptor->functionGraphs = {platform::make<TLQFunctionStitchingGraph>()};
+    a.keep(a.objects.device->newLibraryWithStitchedDescriptor(descriptor.get(), nullptr));
+}
+
 // ---- Objects to ask
 
 Ref<_TLQ4Compiler> newCompiler(AnyArguments& a) {
@@ -187,7 +194,10 @@ ObjectCalls deviceCalls() {
         DEVICE(newLibraryWithFile("")),
         DEVICE(newLibraryWithSource("", nullptr)),
         DEVICE(newLibraryWithSource("", nullptr, [](auto, auto) {})),
+        DEVICE(newLibraryWithSource("", nullptr,
+                                    std::function<void(Ref<TLQLibrary>, Ref<TLQError>)>())),
         DEVICE(newLibraryWithStitchedDescriptor(nullptr, nullptr)),
+        stitch,
 
         DEVICE(newBufferWithLength(length(a), a.options())),
         DEVICE(newBufferWithLength(length(a), a.options(), pageSize(a))),
