@@ -64,7 +64,7 @@ std::optional<ProgramStart> readFastDraw(RecordCheck& check, const ZarnFastRende
     const auto start = read<PrimitiveBlockStart>(block);
     return ProgramStart{
         FragmentStageProgram::fromRaw(start.program).get<FragmentStageProgram::Address>(),
-        FragmentStageNeeds::fromRaw(start.programNeeds).get<FragmentStageNeeds::SamplerCode>()};
+        ProgramNeeds(FragmentStageNeeds::fromRaw(start.programNeeds))};
 }
 
 }  // namespace platform::gpu

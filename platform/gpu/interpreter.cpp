@@ -2,6 +2,7 @@
 
 #include "driver/hardware/indirect_execution.h"
 #include "platform/gpu/arena.h"
+#include "platform/gpu/format.h"
 #include "platform/gpu/open_launches.h"
 #include "platform/gpu/state_load.h"
 #include "platform/gpu/stream.h"
@@ -41,6 +42,17 @@ void readSize(RecordCheck& record, Launch& launch, const StreamItem& item) {
     }
 }
 
+/// Sizes may come from memory that nobody else looked at.
+void checkThreadgroup(const Launch& launch, std::uint64_t address) {
+    constexpr std::uint64_t most = 1024;
+    const auto& [width, height, depth] = launch.threadsPerThreadgroup;
+    const bool isPossible = width != 0 && height != 0 && depth != 0 && width <= most &&
+                            height <= most && depth <= most && width * height * depth <= most;
+    if (launch.threads() == 0 || isPossible) return;
+    launch.fault(address, formatted("a threadgroup of %llu x %llu x %llu threads", wide(width),
+                                    wide(height), wide(depth)));
+}
+
 /// Indirect commands that were never encoded have no program.
 void playLaunch(RecordCheck& record, const OpenLaunch& open) {
     const auto item = open.item();
@@ -49,8 +61,9 @@ void playLaunch(RecordCheck& record, const OpenLaunch& open) {
     const auto word = item.as<LaunchProgram>(4);
     const bool isCommand = word.get<LaunchProgram::IndirectCommand>();
     if (isCommand && launch.threads() == 0) return;
+    checkThreadgroup(launch, item.address);
     const ProgramStart program{word.get<LaunchProgram::Address>(),
-                               item.as<LaunchHeader>().get<LaunchHeader::SamplerCode>(),
+                               ProgramNeeds(item.as<LaunchHeader>()),
                                isCommand ? open.passProgram : 0};
     const auto standIn = startProgram(record, launch, program);
     if (!standIn) launch.fault(program.stateLoad, unplayed);
@@ -64,11 +77,7 @@ void playCompute(RecordCheck& record, std::uint64_t stream) {
     OpenLaunches launches(record.choice(), [&](const OpenLaunch& launch) {
         if (faulty) return;
         played = true;
-        try {
-            playLaunch(record, launch);
-        } catch (const LaunchFault&) {
-            faulty = true;
-        }
+        faulty = !playPrograms(record, [&] { playLaunch(record, launch); });
     });
     std::uint64_t passProgram = 0;  ///< of indirect commands
     StreamVisitor visitor;

@@ -68,8 +68,7 @@ void runOnTiles(RecordCheck& record, const ProgramStart& program, PassTiles& til
 }
 void runOnTiles(RecordCheck& record, const TileProgramWords& words, PassTiles& tiles) {
     runOnTiles(record,
-               {words.program.get<TileProgramAddress::Address>(),
-                words.needs.get<TileProgramNeeds::SamplerCode>()},
+               {words.program.get<TileProgramAddress::Address>(), ProgramNeeds(words.needs)},
                tiles);
 }
 
@@ -99,7 +98,7 @@ private:
 void RenderInterpreter::play() {
     const auto& pass = _body.rendering.common;
     if (_body.tiling.skip) return;
-    try {
+    playPrograms(_record, [&] {
         if (!pass.skip) {
             runDepthStencil(_record, pass, _tiles, &DepthStencilUnit::begin);
             runOnTiles(_record, pass.background, _tiles);
@@ -116,8 +115,7 @@ void RenderInterpreter::play() {
             runOnTiles(_record, pass.endOfTile[0], _tiles);
             runDepthStencil(_record, pass, _tiles, &DepthStencilUnit::end);
         }
-    } catch (const LaunchFault&) {  // it has been reported
-    }
+    });
     arena().dropStrayWrites();
 }
 
@@ -149,8 +147,7 @@ void RenderInterpreter::updateVertices(const StreamItem& item) {
     auto program = _vertices.program;
     std::size_t next = 1 + update.get<StateUpdate::RestartIndex>();
     if (update.get<StateUpdate::ProgramNeeds>()) {
-        program.samplerCode =
-            item.as<VertexStageNeeds>(4 * next++).get<VertexStageNeeds::SamplerCode>();
+        program.codes = ProgramNeeds(item.as<VertexStageNeeds>(4 * next++));
     }
     if (update.get<StateUpdate::Program>()) {
         const auto word = item.as<VertexStageProgram>(4 * next++);
@@ -206,8 +203,7 @@ void RenderInterpreter::updatePrimitives(const StreamItem& item) {
     if (const auto* fragment = valueOf.operator()<Kinds::FragmentProgram>()) {
         program.stateLoad =
             read<FragmentStageProgram>(fragment + 4).get<FragmentStageProgram::Address>();
-        program.samplerCode =
-            read<FragmentStageNeeds>(fragment).get<FragmentStageNeeds::SamplerCode>();
+        program.codes = ProgramNeeds(read<FragmentStageNeeds>(fragment));
     }
     _fragments.bind(program);
 }
@@ -236,7 +232,7 @@ void playRender(RecordCheck& record, const ZarnRenderCommandRec& body) {
 
 void playFastRender(RecordCheck& record, const ZarnFastRenderCommandRec& body) {
     PassTiles tiles(body.geometry, body.origin[0], body.origin[1]);
-    try {
+    playPrograms(record, [&] {
         runDepthStencil(record, body.common, tiles, &DepthStencilUnit::begin);
         if (body.controlStream != 0) {
             const auto program = readFastDraw(record, body);
@@ -246,8 +242,7 @@ void playFastRender(RecordCheck& record, const ZarnFastRenderCommandRec& body) {
             runOnTiles(record, body.common.endOfTile[0], tiles);
         }
         runDepthStencil(record, body.common, tiles, &DepthStencilUnit::end);
-    } catch (const LaunchFault&) {  // it has been reported
-    }
+    });
     arena().dropStrayWrites();
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <new>
 
 #include "driver/hardware/compute_words.h"
 #include "driver/hardware/state_load_words.h"
@@ -13,11 +14,27 @@ namespace {
 
 using namespace Zarn;
 
+/// The registers of each kind that a program has.
+struct RegisterRoom {
+    explicit RegisterRoom(const ProgramNeeds& codes)
+        : uniforms(codes.uniforms ? 32 * codes.uniforms : Launch::registers),
+          images(8 * codes.images),
+          samplers(samplersOf[codes.samplers]),
+          samplerBytes(codes.samplers >= LaunchHeader::customBorderColors ? 24 : 8) {}
+
+    const std::uint64_t uniforms, images, samplers;
+    const std::size_t samplerBytes;  ///< of the state of each
+
+private:
+    static constexpr std::uint64_t all = Launch::registers;
+    static constexpr std::array<std::uint64_t, 8> samplersOf{0, 4, 8, 16, 20, all, 8, all};
+};
+
 /// Runs the program that fills a launch's registers.
 class StateLoader {
 public:
-    StateLoader(RecordCheck& record, Launch& launch, std::size_t samplerBytes)
-        : _record(record), _launch(launch), _samplerBytes(samplerBytes) {}
+    StateLoader(RecordCheck& record, Launch& launch, const ProgramNeeds& codes)
+        : _record(record), _launch(launch), _room(codes) {}
 
     /// Answers the address of the code that it starts.
     std::uint64_t run(const ProgramStart& program);
@@ -27,19 +44,28 @@ private:
     std::uint64_t runPiece(std::uint64_t start);
     void execute(StateLoadKind kind, std::uint64_t bits);
 
-    /// `bytes`: of each register in memory, which may fill only the front of it.
+    /// `room`: of the program. `bytes`: of each register in memory, which may fill only the front
+    /// of it.
     template <class Register>
-    void load(std::array<Register, Launch::registers>& file, std::uint64_t first,
-              std::uint64_t count, std::uint64_t address, std::size_t bytes = sizeof(Register)) {
-        if (first + count > file.size()) {
-            _launch.fault(
-                _at, formatted("a load of %llu registers from %llu on", wide(count), wide(first)));
-        }
+    void load(std::array<Register, Launch::registers>& file, std::uint64_t room,
+              std::uint64_t first, std::uint64_t count, std::uint64_t address,
+              std::size_t bytes = sizeof(Register)) {
+        checkRoom(room, first, count);
         const auto* from =
             launchMemory(_record, address, count * bytes, "what registers are to hold");
         for (auto i = first; i < first + count; ++i, from += bytes) {
             std::memcpy(&file[i], from, bytes);
         }
+    }
+    void checkRoom(std::uint64_t room, std::uint64_t first, std::uint64_t count = 1) const {
+        if (first + count <= room) return;
+        _launch.fault(_at,
+                      formatted("a load of %llu registers from %llu on, in a program with %llu",
+                                wide(count), wide(first), wide(room)));
+    }
+    std::uint32_t& uniform(std::uint64_t number) {
+        checkRoom(_room.uniforms, number);
+        return _launch.uniforms[number];
     }
     std::uint32_t& temporary(std::uint64_t number) { return _temporaries[number % temporaries]; }
     std::uint32_t loadWord(std::uint64_t address) {
@@ -54,7 +80,7 @@ private:
 
     RecordCheck& _record;
     Launch& _launch;
-    const std::size_t _samplerBytes;
+    const RegisterRoom _room;
     std::uint64_t _at = 0;  ///< address of the instruction
     std::optional<std::uint64_t> _code;
     std::array<std::uint32_t, temporaries> _temporaries{};
@@ -116,13 +142,14 @@ void StateLoader::execute(StateLoadKind kind, std::uint64_t bits) {
             const auto count = countOf(word.get<StateLoad::Count>(), StateLoad::most);
             const auto address = word.get<StateLoad::Address>();
             if (word.get<StateLoad::Kind>() == StateLoad::images) {
-                return load(_launch.imageStates, first, count, address);
+                return load(_launch.imageStates, _room.images, first, count, address);
             }
-            return load(_launch.samplerStates, first, count, address, _samplerBytes);
+            return load(_launch.samplerStates, _room.samplers, first, count, address,
+                        _room.samplerBytes);
         }
         case StateLoadKind::uniforms: {
             const auto word = UniformLoad::fromRaw(bits);
-            return load(_launch.uniforms,
+            return load(_launch.uniforms, _room.uniforms,
                         joined<UniformLoad::Register, UniformLoad::RegisterHigh>(word),
                         countOf(word.get<UniformLoad::Count>(), UniformLoad::most),
                         word.get<UniformLoad::Address>());
@@ -130,7 +157,7 @@ void StateLoader::execute(StateLoadKind kind, std::uint64_t bits) {
         case StateLoadKind::uniformConstant: {
             using W = UniformConstant;
             const auto word = W::fromRaw(bits);
-            _launch.uniforms[joined<W::Register, W::RegisterHigh>(word)] =
+            uniform(joined<W::Register, W::RegisterHigh>(word)) =
                 std::uint32_t(word.get<W::Value>());
             return;
         }
@@ -170,7 +197,7 @@ void StateLoader::execute(StateLoadKind kind, std::uint64_t bits) {
             using W = ImageTableLoad;
             const auto word = W::fromRaw(bits);
             return load(
-                _launch.imageStates, word.get<W::FirstRegister>(),
+                _launch.imageStates, _room.images, word.get<W::FirstRegister>(),
                 countOf(word.get<W::Count>(), W::most),
                 tableAddress(word.get<W::TablePair>()) + temporary(word.get<W::Index>() / 2));
         }
@@ -190,7 +217,7 @@ void StateLoader::execute(StateLoadKind kind, std::uint64_t bits) {
                 joined<W::Target, W::TargetMiddle>(word) | word.get<W::TargetHigh>();
             const auto count = word.get<W::Registers>() == W::two ? 2u : 1u;
             for (std::uint64_t i = 0; i < count; ++i) {
-                _launch.uniforms.at(target + i) = temporary(source + i);
+                uniform(target + i) = temporary(source + i);
             }
             return;
         }
@@ -241,7 +268,7 @@ void StateLoader::loadFromTable(const TableLoad& word) {
     const auto offset = word.get<W::Offset>();
     const auto address =
         word.get<W::HasOffset>() ? table + offset : table >> 32 << 32 | temporary(offset / 2);
-    load(_launch.uniforms, joined<W::Register, W::RegisterHigh>(word),
+    load(_launch.uniforms, _room.uniforms, joined<W::Register, W::RegisterHigh>(word),
          countOf(word.get<W::Count>(), W::most), address);
 }
 
@@ -254,10 +281,20 @@ const std::uint8_t* launchMemory(RecordCheck& record, std::uint64_t address, std
     return bytes;
 }
 
+bool playPrograms(RecordCheck& record, const std::function<void()>& work) {
+    try {
+        work();
+        return true;
+    } catch (const LaunchFault&) {  // it has been reported
+    } catch (const std::bad_alloc&) {
+        record.fault("this host has too little memory for what the programs do");
+    }
+    return false;
+}
+
 std::shared_ptr<const StandIn> startProgram(RecordCheck& record, Launch& launch,
                                             const ProgramStart& program) {
-    const bool hasBorderColors = program.samplerCode >= LaunchHeader::customBorderColors;
-    StateLoader loader(record, launch, hasBorderColors ? 24 : 8);
+    StateLoader loader(record, launch, program.codes);
     const auto code = launch.code = loader.run(program);
     const auto mark =
         read<StandInMark>(launchMemory(record, code, sizeof(StandInMark), "the code of a program"));

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 
 #include "platform/gpu/record_check.h"
@@ -10,10 +11,23 @@
 
 namespace platform::gpu {
 
+/// What a program takes of the hardware, in the codes of its words. Those of all stages have them.
+struct ProgramNeeds {
+    ProgramNeeds() = default;
+    template <class Needs>
+    explicit ProgramNeeds(const Needs& needs)
+        : uniforms(needs.template get<typename Needs::UniformRegisterCode>()),
+          images(needs.template get<typename Needs::ImageCode>()),
+          samplers(needs.template get<typename Needs::SamplerCode>()) {}
+
+    std::uint64_t uniforms = 0, images = 0, samplers = 0;
+    friend bool operator==(const ProgramNeeds&, const ProgramNeeds&) = default;
+};
+
 /// What launches, draws and records say of a program.
 struct ProgramStart {
     std::uint64_t stateLoad = 0;  ///< address
-    std::uint64_t samplerCode = 0;
+    ProgramNeeds codes;
     /// Of commands of an indirect command buffer: address of the program that runs before, for what
     /// they take from their pass.
     std::uint64_t passProgram = 0;
@@ -24,6 +38,9 @@ struct ProgramStart {
 /// is reported to `record` and thrown as a `LaunchFault`.
 std::shared_ptr<const StandIn> startProgram(RecordCheck& record, Launch& launch,
                                             const ProgramStart& program);
+
+/// Does work in which programs run. False when something was wrong, which ends it and is reported.
+bool playPrograms(RecordCheck& record, const std::function<void()>& work);
 
 /// What is wrong where the work of such a program would be missing.
 inline constexpr const char* unplayed = "nobody here does the work of this program";

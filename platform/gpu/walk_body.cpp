@@ -26,6 +26,12 @@ std::uint64_t walkStream(RecordCheck& check, StreamKind kind, std::uint64_t star
     return followStream(kind, start, visitor);
 }
 
+/// Numbers that the application, or another program, may have left anywhere.
+void arguments(RecordCheck& check, std::uint64_t address, std::uint64_t size, const char* what) {
+    if (!check.memory(address, size, what)) return;
+    if (address % 4 != 0) check.fault(address, formatted("%s lie between two words", what));
+}
+
 void link(RecordCheck& check, const StreamItem& item) {
     check.memory(item.target(), 4, "the target of a link");
 }
@@ -45,7 +51,7 @@ void computeItem(RecordCheck& check, const StreamItem& item) {
             check.memory(item.as<LaunchProgram>(4).get<LaunchProgram::Address>(), 8,
                          "a state-load program");
             if (item.size != sizeof(DirectLaunch)) {
-                check.memory(item.target(2), fromMemory ? 24 : 12, "the arguments of a launch");
+                arguments(check, item.target(2), fromMemory ? 24 : 12, "the arguments of a launch");
             }
             return;
         }
@@ -166,7 +172,7 @@ void draw(RecordCheck& check, const StreamItem& item) {
         check.memory(item.target(), 1, "the indices or factors of a draw");
     }
     if (draw.get<DrawWord::Indirect>()) {
-        check.memory(item.target(indexed ? 2 : 1), 16, "the arguments of a draw");
+        arguments(check, item.target(indexed ? 2 : 1), 16, "the arguments of a draw");
     }
 }
 

@@ -6,6 +6,7 @@
 #include <atomic>
 #include <cstring>
 #include <functional>
+#include <new>
 #include <set>
 #include <thread>
 
@@ -109,6 +110,24 @@ TEST_F(Interpreter, PlaysEveryFormOfLaunch) {
     }
 }
 
+TEST_F(Interpreter, SizesInMemoryMayBeImpossible) {
+    const auto program = this->program({.name = "nothing", .runs = [](Launch&) {}});
+    const auto error = [&](std::vector<std::uint32_t> sizes, std::uint64_t offset = 0) {
+        const auto memory = numbers(std::move(sizes));
+        const auto text = run(*queue, program, [&](Encoder& encoder) {
+            encoder.dispatchThreadsWithIndirectBuffer(memory.get(), offset);
+        });
+        return text.substr(std::min(text.size(), text.find(": ")));
+    };
+    EXPECT_EQ(error({64, 64, 1, 32, 32, 1}), "");
+    EXPECT_EQ(error({64, 64, 0, 0, 0, 0}), "");
+    EXPECT_EQ(error({64, 64, 1, 32, 0, 1}), ": a threadgroup of 32 x 0 x 1 threads");
+    EXPECT_EQ(error({64, 64, 1, 32, 33, 1}), ": a threadgroup of 32 x 33 x 1 threads");
+    EXPECT_EQ(error({64, 64, 1, 1u << 31, 1u << 31, 4}),
+              ": a threadgroup of 2147483648 x 2147483648 x 4 threads");
+    EXPECT_EQ(error({1, 1, 1, 1, 1, 1, 1}, 2), ": the arguments of a launch lie between two words");
+}
+
 TEST_F(Interpreter, LaterLaunchesSeeWhatEarlierOnesWrote) {
     const auto program = this->program({.name = "append the grid",
                                         .buffers = {0},
@@ -158,6 +177,20 @@ TEST_F(Interpreter, AProgramCannotLeaveItsMemory) {
                       encoder.dispatchThreads({1, 1, 1}, {1, 1, 1});
                   }),
               "#0 at 7000: what a program uses is in no allocation");
+}
+
+/// As for the tiles of a very large pass.
+TEST_F(Interpreter, TheHostMayLackMemoryForAProgram) {
+    const auto program = this->program({.name = "grow", .runs = [](Launch& launch) {
+                                            if (launch.grid.width > 1) throw std::bad_alloc();
+                                        }});
+    const auto error = [&](std::uint64_t threads) {
+        return run(*queue, program, [&](Encoder& encoder) {
+            encoder.dispatchThreads({threads, 1, 1}, {1, 1, 1});
+        });
+    };
+    EXPECT_EQ(error(2), "#0: this host has too little memory for what the programs do");
+    EXPECT_EQ(error(1), "");
 }
 
 TEST_F(Interpreter, ARecordWritesOnlyWhatItLists) {
@@ -413,9 +446,14 @@ protected:
         std::copy(program.begin(), program.end(), arena().cpu(address, 1));
 
         DirectLaunch launch;
-        launch.header.set<LaunchHeader::UniformRegisterCode>(1);
+        launch.header.set<LaunchHeader::UniformRegisterCode>(5)
+            .set<LaunchHeader::ImageCode>(2)
+            .set<LaunchHeader::SamplerCode>(1);
         launch.program.set<LaunchProgram::Address>(address);
-        for (auto& side : launch.grid) side = 1;
+        for (int side = 0; side < 3; ++side) {
+            launch.grid[side] = 1;
+            launch.threadsPerThreadgroup[side].set<ThreadsPerThreadgroup::Threads>(1);
+        }
         record.body().controlStream = record.write(poolComputeStream, launch);
         record.body().streamEnd = record.write(poolComputeStream, ComputeEnd{});
         record.end();
@@ -490,10 +528,15 @@ TEST_F(StateLoadPrograms, DamagedOnesAreFaults) {
          }},
         {"the state-load program starts no program", 0,
          [](Encoder& encoder, auto) { encoder.add(stateLoadEnd); }},
-        {"a load of 32 registers from 240 on", 0,
+        {"a load of 32 registers from 129 on, in a program with 160", 0,
+         [](Encoder& encoder, std::uint64_t address) { encoder.addUniformDMA(129, 32, address); }},
+        {"a load of 1 registers from 160 on, in a program with 160", 0,
+         [](Encoder& encoder, auto) { encoder.addUniformConstant(160, 0); }},
+        {"a load of 9 registers from 8 on, in a program with 16", 0,
+         [](Encoder& encoder, std::uint64_t address) { encoder.addImageStateDMA(8, 9, address); }},
+        {"a load of 1 registers from 4 on, in a program with 4", 0,
          [](Encoder& encoder, std::uint64_t address) {
-             encoder.addUniformDMA(240, 32, address);
-             encoder.finish();
+             encoder.addSamplerStateDMA(4, 1, address);
          }},
     };
     for (const auto& [fault, offset, write] : cases) {

@@ -168,7 +168,7 @@ TEST_F(ExecuteIndirect, TablesLeadToEverything) {
         const auto describe = [&](ReplyImage& image) {
             const std::vector<std::uint8_t> constants{0, 0, 0, 0, 7, 0, 0, 0,
                                                       8, 0, 0, 0, 9, 0, 0, 0};
-            auto& info = program(image).set(5, 48u).set(13, constants);
+            auto& info = program(image).set(1, 110u).set(5, 48u).set(13, constants);
             info.append(6).set(0, std::uint8_t(5)).set(1, 0x80000005u).set(2, 0u);
             info.append(6).set(0, std::uint8_t(6)).set(1, 0x80000006u).set(2, 1u);
             append(image, {{1, 0, 2, 3, 0},
@@ -202,7 +202,10 @@ TEST_F(ExecuteIndirect, TablesLeadToEverything) {
         } items;
         items.launch.header = variant->executeIndirectLaunch.header;
         items.launch.program.set<LaunchProgram::Address>(start.gpuAddress());
-        for (auto& side : items.launch.grid) side = 1;
+        for (int side = 0; side < 3; ++side) {
+            items.launch.grid[side] = 1;
+            items.launch.threadsPerThreadgroup[side].set<ThreadsPerThreadgroup::Threads>(1);
+        }
         std::memcpy(stream->contents(), &items, sizeof items);
         play(stream->gpuAddress());
 
