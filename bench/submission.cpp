@@ -95,6 +95,41 @@ void commitEmptyRecord(benchmark::State& state) {
 }
 BENCHMARK(commitEmptyRecord)->Threads(1)->Threads(8)->UseRealTime();
 
+/// Threads read the same buffers, and each writes to some of its own.
+void commitSharedResources(benchmark::State& state) {
+    static const UncheckedSubmissions unchecked;
+    static const auto device = newDevice();
+    const auto newBuffers = [] {
+        std::vector<Ref<GantrelTellanBuffer>> buffers(20);
+        for (auto& buffer : buffers) buffer = device->newBufferWithLength(65536, 0);
+        return buffers;
+    };
+    static const auto common = newBuffers();
+    const auto own = newBuffers();
+    const auto queue = device->newCommandQueue();
+    int commits = 0;
+    for (auto _ : state) {
+        const auto buffer = queue->commandBuffer();
+        auto& storage = *buffer->commandBufferStorage();
+        ContextCommon context(*device->impl(),
+                              static_cast<ZarnFenworFamilyCommandBuffer&>(*buffer).impl(), storage,
+                              fakePools(), 0);
+        openEmptyRecord(context);
+        for (const auto& [buffers, usage] : {std::pair(&common, 1u), std::pair(&own, 3u)}) {
+            for (const auto& each : *buffers) {
+                GantrelResourceListAddResource(storage.resourceList, each->_res, usage);
+            }
+        }
+        context.record.endCommand("resources");
+        buffer->commit();
+        if (++commits % commitsInFlight == 0) buffer->waitUntilCompleted();
+    }
+    const auto last = queue->commandBuffer();
+    last->commit();
+    last->waitUntilCompleted();
+}
+BENCHMARK(commitSharedResources)->Threads(1)->Threads(8)->UseRealTime();
+
 void commitEmptyRecordNext(benchmark::State& state) {
     static const UncheckedSubmissions unchecked;
     static const auto device = newDevice();

@@ -20,23 +20,35 @@ std::optional<KernelCommandHeader> commandAt(std::span<const std::uint8_t> comma
     return fits ? std::optional(header) : std::nullopt;
 }
 
+namespace {
+
+/// What this thread does, while it calls `completed`.
+struct Telling {
+    KernelQueue* queue = nullptr;  ///< none, too, when other threads tell the rest
+    bool alsoPlays = false;
+};
+constinit thread_local Telling telling;
+
+Telling tell(KernelQueue* queue, bool alsoPlays, OpenSubmission& over) {
+    telling = {queue, alsoPlays};
+    over.submission.completed(over.result.faults);
+    over.submission.completed = nullptr;  // with all that it holds
+    return std::exchange(telling, {});
+}
+
+}  // namespace
+
 KernelQueue::KernelQueue(bool tracksOthers)
     : _tracked(tracksOthers ? std::make_unique<TrackedQueue>(*this) : nullptr),
       _player(std::make_unique<SubmissionPlayer>(_tracked.get())) {}
 
-KernelQueue::~KernelQueue() {
-    _tracked = nullptr;  // until then, others still hurry this queue
-}
+KernelQueue::~KernelQueue() = default;
 
 void KernelQueue::submit(Submission submission) {
     Submissions arrived;
-    auto& open = arrived.emplace_back();
-    open.submission = std::move(submission);
+    arrived.emplace_back().submission = std::move(submission);
     if (!_tracked) return take(arrived);
-    _tracked->submit(open.submission, [&](EarlierWork earlier) {
-        open.earlier = std::move(earlier);
-        take(arrived);
-    });
+    _tracked->submit(arrived.front(), [&] { take(arrived); });
 }
 
 /// What is over takes the place of what has arrived, and goes when the caller holds no lock.
@@ -55,6 +67,14 @@ void KernelQueue::take(Submissions& arrived) {
     _hasNews.store(true, std::memory_order_relaxed);
     _news.notify_one();
     if (!isPlayed) callPlayer();
+}
+
+void KernelQueue::eachOpen(const std::function<void(OpenSubmission&)>& visit) {
+    {
+        std::lock_guard lock(_lock);
+        _player->add(_arrived);
+    }
+    _player->eachOpen(visit);
 }
 
 KernelQueue::Submissions KernelQueue::forgetParent() {
@@ -100,24 +120,6 @@ void KernelQueue::play() {
         } while (_player->goOn());
     } while (takeArrived());
 }
-
-namespace {
-
-/// What this thread does, while it calls `completed`.
-struct Telling {
-    KernelQueue* queue = nullptr;  ///< none, too, when other threads tell the rest
-    bool alsoPlays = false;
-};
-constinit thread_local Telling telling;
-
-Telling tell(KernelQueue* queue, bool alsoPlays, OpenSubmission& over) {
-    telling = {queue, alsoPlays};
-    over.submission.completed(over.result.faults);
-    over.submission.completed = nullptr;  // with all that it holds
-    return std::exchange(telling, {});
-}
-
-}  // namespace
 
 bool KernelQueue::complete(Submissions& over) {
     if (_isTelling) {

@@ -82,6 +82,9 @@ public:
     /// Before a wait for what may be told behind this: another thread also tells the rest.
     static void leaveToOthers();
 
+    /// Of those that are not over, on the thread that plays.
+    void eachOpen(const std::function<void(OpenSubmission&)>& visit);
+
 private:
     using Submissions = std::list<OpenSubmission>;
 

@@ -107,7 +107,7 @@ void waitForEvent(std::uint32_t name, std::uint64_t value, std::uint32_t timeout
     if (!event || event->value() >= value) return;
     if (queue) queue->beginWait();
     event->wait(value, timeoutMS);
-    if (queue) queue->endWait().wait();
+    if (queue) queue->endWait();
 }
 
 void runEvent(const EventCommand& command, TrackedQueue* queue) {

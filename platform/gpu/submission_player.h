@@ -17,6 +17,10 @@ public:
 
     void add(Submissions& arrived) { _open.splice(_open.end(), arrived); }
     bool isAnyOpen() const { return !_open.empty(); }
+    template <class Visitor>
+    void eachOpen(const Visitor& visit) {
+        for (auto& open : _open) visit(open);
+    }
     /// No record that has arrived is held back any longer.
     void hurry() { _isAwaited = true; }
     /// Reads a command, or plays a record. False when all is read and nobody waits for the rest.

@@ -2,11 +2,17 @@
 /// of it writes, it is done in the order in which it was submitted, as in one queue; those that
 /// share nothing go on side by side. Work behind an event counts as submitted when the wait for it
 /// is over, so that nobody waits for a queue that waits itself.
+///
+/// Each queue remembers which resources it uses, and goes on with these without a look at the
+/// others. Before it uses another one, it asks them: then it knows what it has to wait for, and
+/// they have to ask before they use that one again.
 #pragma once
 
 #include <atomic>
 #include <cstdint>
 #include <functional>
+#include <mutex>
+#include <unordered_map>
 #include <utility>
 #include <vector>
 
@@ -16,16 +22,32 @@
 namespace platform::gpu {
 
 class KernelQueue;
-struct Submission;
+struct OpenSubmission;
 
-/// How many submissions of a queue are over.
+/// How many submissions of a queue are over, for other queues that have to wait for them.
 class QueueProgress final : public Object {
 public:
+    explicit QueueProgress(KernelQueue& queue) : _queue(&queue) {}
+
     void reach(std::uint64_t submissions);
+    /// From now on, nobody waits.
+    void letPass();
+
+    /// Whether nobody has to wait for so many.
+    bool isReached(std::uint64_t submissions) const {
+        return submissions <= _over || _letsPass || isOfParent();
+    }
     void wait(std::uint64_t submissions);
+    /// What the parent of this process has not finished, it finishes itself.
+    bool isOfParent() const { return _process != ForkGate::process(); }
 
 private:
+    void notify();
+
+    const WeakRef<KernelQueue> _queue;
+    const std::uint32_t _process = ForkGate::process();
     std::atomic<std::uint64_t> _over{0};
+    std::atomic<bool> _letsPass{false};
     std::atomic<std::uint32_t> _waiting{0};
     Mutex _lock;
     Condition _changed;
@@ -34,9 +56,7 @@ private:
 /// What other queues have to do first.
 class EarlierWork {
 public:
-    void add(const Ref<QueueProgress>& queue, std::uint64_t submissions) {
-        _queues.emplace_back(queue, submissions);
-    }
+    void add(const Ref<QueueProgress>& queue, std::uint64_t submissions);
     bool isEmpty() const { return _queues.empty(); }
     void wait();
 
@@ -44,7 +64,6 @@ private:
     std::vector<std::pair<Ref<QueueProgress>, std::uint64_t>> _queues;
 };
 
-/// What the others see of such a queue.
 class alignas(64) TrackedQueue {
 public:
     explicit TrackedQueue(KernelQueue& queue);
@@ -53,29 +72,42 @@ public:
     TrackedQueue& operator=(const TrackedQueue&) = delete;
 
     /// `take` puts the submission into the queue.
-    using Take = std::function<void(EarlierWork)>;
-    void submit(const Submission& submission, const Take& take);
+    void submit(OpenSubmission& submission, const std::function<void()>& take);
 
     // Called by the thread that works for the queue.
     void reach(std::uint64_t submissions) { _progress->reach(submissions); }
-    void beginWait();
-    EarlierWork endWait();
+    void beginWait() { _progress->letPass(); }
+    void endWait();
 
 private:
-    bool use(std::atomic<std::uint64_t>& user, std::uint32_t resource, bool toWrite);
-    EarlierWork workOfOthers(bool othersAsk);
-    void forgetParent();
+    /// What a queue may do without asking: several may read, or one may write.
+    enum class Access : std::uint8_t { none, read, write };
+    struct Use {
+        /// Leaves the queue no more than that, after so many submissions.
+        void limit(Access most, std::uint64_t submissions);
+
+        Access access = Access::none;
+        /// How many submissions are over when none uses, or writes, the resource any more. Of the
+        /// time before the limit.
+        std::uint64_t last = 0, lastWrite = 0;
+    };
+    struct Wish {
+        std::uint32_t resource;
+        Access access;
+    };
+
+    std::vector<Wish> wishesOf(const OpenSubmission& submission) const;
+    std::unique_lock<Mutex> ask(OpenSubmission& submission);
+    void yield(const Wish& wish, EarlierWork& earlier);
+    void forgetOldUses();
+    void beginAnew();
 
     KernelQueue& _queue;
-    const std::uint64_t _reader, _writer;  ///< its names
-
-    Mutex _lock;  // guards what follows
-    Ref<QueueProgress> _progress = make<QueueProgress>();
+    Mutex _lock;                   // guards what follows
+    Ref<QueueProgress> _progress;  ///< another one after each wait for an event
     std::uint64_t _submissions = 0;
-    bool _asks = false;       ///< the next submission waits for others, whatever it uses
-    bool _wasAsked = false;   ///< others wait for this queue, or have since it waited last
-    bool _isWaiting = false;  ///< for an event
-    std::uint32_t _process = ForkGate::process();
+    std::unordered_map<std::uint32_t, Use> _uses;  ///< by resource
+    std::size_t _usesAtMost = 1000;                ///< before old ones go
 };
 
 }  // namespace platform::gpu

@@ -215,13 +215,10 @@ TEST_F(TrackedQueuesThreads, DoNotWaitForTheOthersOtherwise) {
     });
     const auto nothing = program("nothing", [](Launch&) {});
     for (const auto& [name, queue, first, second] : cases) {
-        // What is new to a queue, it finds out in order.
-        for (const auto& each : {queues[0], queue, queues[0]}) {
-            run(each, nothing, each == queue ? second : first, number())->waitUntilCompleted();
-        }
         isOver = false;
         const auto slow = run(queues[0], wait, first, first);
         std::thread other([&] { slow->waitUntilCompleted(); });
+        if (second != first) run(queues[2], nothing, second, second);
         run(queue, nothing, second, second)->waitUntilCompleted();
         isOver = true;
         other.join();
