@@ -80,6 +80,7 @@ void KernelQueue::eachOpen(const std::function<void(OpenSubmission&)>& visit) {
 KernelQueue::Submissions KernelQueue::forgetParent() {
     if (std::exchange(_process, ForkGate::process()) == ForkGate::process()) return {};
     if (!_isCalled && !_isPlaying && !_isTelling) return {};
+    telling = {};  // where a handler has forked
     _isCalled = _isPlaying = false;
     _isTelling = false;
     static_cast<void>(_player.release());  // its thread may have been in the middle of something
@@ -131,7 +132,7 @@ bool KernelQueue::complete(Submissions& over) {
     }
     const auto [queue, stillPlays] = tell(this, true, over.front());
     if (!stillPlays) return queue && tellAll(std::move(over));
-    _toldLast.splice(_toldLast.end(), over);
+    _player->told.splice(_player->told.end(), over);
     return true;
 }
 
@@ -194,7 +195,7 @@ bool KernelQueue::takeArrived() {
     _isPlaying = isAnyOpen || isAwaited || !_arrived.empty();
     if (isAwaited) _player->hurry();
     _player->add(_arrived);
-    _told.splice(_told.end(), _toldLast);
+    _told.splice(_told.end(), _player->told);
     return _isPlaying;
 }
 

@@ -105,7 +105,6 @@ private:
 
     std::unique_ptr<TrackedQueue> _tracked;     ///< or none
     std::unique_ptr<SubmissionPlayer> _player;  ///< of the thread that plays
-    Submissions _toldLast;                      ///< also; it adds them to `_told`
     Mutex _lock;
     Condition _news;
     Submissions _arrived;

@@ -28,6 +28,8 @@ public:
     /// The first submission, if it is over. They complete in the order in which they came.
     Submissions takeOver();
 
+    Submissions told;  ///< to be cleared up by another thread
+
 private:
     void read(OpenSubmission& open, const Zarn::KernelCommandHeader& header);
     void addRecord(const OpenRecord& record);

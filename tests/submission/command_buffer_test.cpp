@@ -1,11 +1,13 @@
 #include "driver/submission/command_buffer.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <array>
 #include <atomic>
 #include <chrono>
+#include <cstdlib>
 #include <sstream>
 #include <thread>
 
@@ -14,6 +16,7 @@
 #include "platform/gpu/walker.h"
 #include "platform/runtime/log.h"
 #include "tests/submission/fake_encoders.h"
+#include "tests/support/forked_process.h"
 
 namespace Zarn {
 namespace {
@@ -155,6 +158,39 @@ TEST_F(ClassicCommandBuffer, HandlersMayWaitForWhatComesBehind) {
     buffer->commit();
     buffer->waitUntilCompleted();
     EXPECT_EQ(order, "behind last first");
+}
+
+/// The child does nothing that its parent has to do, and keeps the order of its own handlers.
+TEST_F(ClassicCommandBuffer, HandlersMayForkOffProcessesThatCommit) {
+    SKIP_WHERE_CHILDREN_MAY_HANG();
+    const auto behind = queue->commandBuffer();
+    std::atomic<int> handled = 0;
+    bool isChild = false;
+    behind->addCompletedHandler([&](auto*) { handled += isChild ? 1000 : 0; });
+    buffer->addCompletedHandler([&](auto*) {
+        behind->commit();
+        const auto child = fork();
+        if (child == 0) {
+            isChild = true;
+            alarm(20);
+            constexpr int commits = 100;
+            for (int i = 0; i < commits; ++i) {
+                const auto commands = queue->commandBuffer();
+                commands->addCompletedHandler([&, i](auto*) {
+                    const int before = handled;
+                    std::this_thread::yield();
+                    handled = before == i ? before + 1 : -1000;
+                });
+                commands->commit();
+                if (i % 10 == 9) commands->waitUntilCompleted();
+            }
+            std::_Exit(handled != commits);
+        }
+        EXPECT_EQ(statusOf(child), 0);
+    });
+    buffer->commit();
+    buffer->waitUntilCompleted();
+    behind->waitUntilCompleted();
 }
 
 TEST_F(ClassicCommandBuffer, SomeRequestsNeedAnEncoderOfTheirOwn) {
