@@ -1,6 +1,9 @@
 #include "platform/tellan/tlq_function.h"
 
+#include <unistd.h>
+
 #include <algorithm>
+#include <atomic>
 #include <cstring>
 #include <filesystem>
 #include <fstream>
@@ -176,13 +179,21 @@ std::optional<std::vector<std::uint8_t>> readFile(const std::string& path) {
     return std::vector<std::uint8_t>{std::istreambuf_iterator<char>(file), {}};
 }
 
+/// What was there before stays until the new content is whole.
 bool writeFile(const std::string& path, const std::vector<std::uint8_t>& content,
                Ref<TLQError>* error) {
-    std::ofstream file(path, std::ios::binary);
+    static std::atomic<unsigned> count{0};
+    const auto unfinished = path + '.' + std::to_string(getpid()) + '.' + std::to_string(count++);
+    std::ofstream file(unfinished, std::ios::binary);
     file.write(reinterpret_cast<const char*>(content.data()), std::streamsize(content.size()));
     file.close();
-    return file.good() ||
-           TLQSetError(error, TLQLibraryErrorDomain, 3, "cannot write \"" + path + '"');
+    std::error_code failure;
+    if (file.good() && !std::filesystem::is_other(path, failure)) {  // such as a device
+        std::filesystem::rename(unfinished, path, failure);
+        if (!failure) return true;
+    }
+    std::filesystem::remove(unfinished, failure);
+    return TLQSetError(error, TLQLibraryErrorDomain, 3, "cannot write \"" + path + '"');
 }
 
 }  // namespace

@@ -1,11 +1,14 @@
 /// What an application hands over with a request is read before the call returns, and what came of
 /// a request is found again. For pipelines of all kinds.
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include <chrono>
+#include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <filesystem>
 #include <functional>
 #include <future>
 #include <random>
@@ -568,6 +571,37 @@ TEST(Archives, SpoilNoFunctionWhenTheyAreDamaged) {
         kinds.compute->binaryArchives = {};
         EXPECT_TRUE(device->newComputePipelineStateWithDescriptor(kinds.compute.get()));
     }
+}
+
+/// What is in the file stays there as long as there is nothing better.
+TEST(Archives, StayInTheirFilesWhenNewOnesFindNoRoom) {
+    const auto device = newDevice();
+    const auto folder =
+        std::filesystem::path(testing::TempDir()) / ("archives" + std::to_string(getpid()));
+    std::filesystem::create_directory(folder);
+    const auto stored = platform::make<TLQBinaryArchiveDescriptor>();
+    stored->url = folder / "archive";
+    const auto archive = device->newBinaryArchiveWithDescriptor(nullptr);
+    Archived(device).addTo(*archive);
+    ASSERT_TRUE(archive->serializeToURL(stored->url));
+
+    rlimit limit;
+    getrlimit(RLIMIT_FSIZE, &limit);
+    const auto before = limit.rlim_cur;
+    auto* const handler = std::signal(SIGXFSZ, SIG_IGN);
+    limit.rlim_cur = 1000;
+    setrlimit(RLIMIT_FSIZE, &limit);
+    Ref<TLQError> error;
+    EXPECT_FALSE(archive->serializeToURL(stored->url, &error));
+    limit.rlim_cur = before;
+    setrlimit(RLIMIT_FSIZE, &limit);
+    std::signal(SIGXFSZ, handler);
+
+    EXPECT_TRUE(error);
+    const auto old = device->newBinaryArchiveWithDescriptor(stored.get());
+    ASSERT_TRUE(old);
+    EXPECT_EQ(Archived(device).missingIn(old), std::vector<std::string>{});
+    EXPECT_EQ(std::filesystem::remove_all(folder), 2u);  // with nothing else in it
 }
 
 TEST(Archives, GoWithTheirDevice) {
