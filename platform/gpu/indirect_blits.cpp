@@ -17,14 +17,19 @@ using namespace Zarn;
 using Dispatches = IndirectComputeHeader;
 using Draws = IndirectRenderHeader;
 
+bool isThere(IndirectSection section) {
+    return section.offset != 0 && section.offset != IndirectSection::absent;
+}
+
 /// A command with all of its records, which lie in the sections of its buffer.
-struct Command {
-    const IndirectCommands& commands;
+template <class Byte>
+struct CommandOf {
+    const IndirectMemory<Byte>& commands;
     std::uint64_t number;
 
     template <class Record>
-    Record& at(IndirectSection section, std::uint32_t offset = 0) const {
-        return commands.at<Record>({section.offset + offset, section.stride}, number);
+    auto& at(IndirectSection section, std::uint32_t offset = 0) const {
+        return commands.template at<Record>({section.offset + offset, section.stride}, number);
     }
     /// Changes a word or an item that may lie anywhere.
     template <class Item, class Change>
@@ -34,7 +39,7 @@ struct Command {
         change(item);
         std::memcpy(place, &item, sizeof item);
     }
-    std::span<std::uint8_t> record(IndirectSection section) const {
+    std::span<Byte> record(IndirectSection section) const {
         const auto stride = isThere(section) ? section.stride : 0;
         if (stride == 0) return {};
         at<std::uint8_t>(section, stride - 1);
@@ -43,10 +48,9 @@ struct Command {
     std::uint64_t address(IndirectSection section) const {
         return commands.address + section.offset + section.stride * number;
     }
-    static bool isThere(IndirectSection section) {
-        return section.offset != 0 && section.offset != IndirectSection::absent;
-    }
 };
+using Command = CommandOf<std::uint8_t>;
+using Source = CommandOf<const std::uint8_t>;
 
 template <class Header>
 using Sections = std::span<IndirectSection Header::*const>;
@@ -83,7 +87,7 @@ constexpr IndirectSection Draws::*drawRecords[] = {&Draws::streams,
                                                    &Draws::objectThreadgroupOffsets};
 
 template <class Header>
-void copyRecords(const Command& to, const Command& from, Sections<Header> sections) {
+void copyRecords(const Command& to, const Source& from, Sections<Header> sections) {
     for (const auto section : sections) {
         const auto source = from.record(from.commands.header<Header>().*section);
         const auto target = to.record(to.commands.header<Header>().*section);
@@ -93,12 +97,12 @@ void copyRecords(const Command& to, const Command& from, Sections<Header> sectio
 
 /// Addresses of the command's own records follow it to its new place.
 template <class Header>
-std::uint64_t moved(std::uint64_t address, const Command& to, const Command& from,
+std::uint64_t moved(std::uint64_t address, const Command& to, const Source& from,
                     Sections<Header> sections) {
     for (const auto section : sections) {
         const auto old = from.commands.header<Header>().*section;
         const auto offset = address - from.address(old);
-        if (Command::isThere(old) && offset < old.stride) {
+        if (isThere(old) && offset < old.stride) {
             return to.address(to.commands.header<Header>().*section) + offset;
         }
     }
@@ -106,7 +110,7 @@ std::uint64_t moved(std::uint64_t address, const Command& to, const Command& fro
 }
 
 template <class Header>
-void moveTable(IndirectSection Header::*table, const Command& to, const Command& from,
+void moveTable(IndirectSection Header::*table, const Command& to, const Source& from,
                Sections<Header> sections) {
     const auto record = to.record(to.commands.header<Header>().*table);
     for (std::size_t at = 0; at + sizeof(std::uint64_t) <= record.size(); at += 8) {
@@ -119,20 +123,20 @@ void moveTable(IndirectSection Header::*table, const Command& to, const Command&
 
 /// Whoever has none may be left out by a link to the end of the old place.
 bool hasPipeline(const Command& command, IndirectSection pipelines) {
-    return !Command::isThere(pipelines) || command.at<std::uint64_t>(pipelines) != noPipeline;
+    return !isThere(pipelines) || command.at<std::uint64_t>(pipelines) != noPipeline;
 }
 
 /// The part of a state-load program that its pipeline has written.
-void copyBranch(const Command& to, IndirectSection toPrograms, const Command& from,
+void copyBranch(const Command& to, IndirectSection toPrograms, const Source& from,
                 IndirectSection fromPrograms, std::uint32_t branch) {
-    if (!Command::isThere(toPrograms) || branch == IndirectSection::absent) return;
+    if (!isThere(toPrograms) || branch == IndirectSection::absent) return;
     const auto source = from.record(fromPrograms).subspan(branch);
     std::copy(source.begin(), source.end(), to.record(toPrograms).begin() + branch);
 }
 
 // ---- Dispatches
 
-void copyDispatch(const Command& to, const Command& from) {
+void copyDispatch(const Command& to, const Source& from) {
     const auto& header = to.commands.header<Dispatches>();
     const auto& source = from.commands.header<Dispatches>();
     copyRecords<Dispatches>(to, from, dispatchRecords);
@@ -173,7 +177,7 @@ bool isEmpty(const Command& command, IndirectSection streams, std::uint32_t offs
     return read<std::uint32_t>(&command.record(streams)[offset]) == RenderBarrier().raw();
 }
 
-void copyDraw(const Command& to, const Command& from) {
+void copyDraw(const Command& to, const Source& from) {
     const auto& header = to.commands.header<Draws>();
     const auto& source = from.commands.header<Draws>();
     copyRecords<Draws>(to, from, drawRecords);
@@ -244,7 +248,7 @@ void copyOrResetCommands(const Launch& launch, const IndirectBlitArguments& reco
         }
         return;
     }
-    const IndirectCommands source(launch, sourceAddress);
+    const IndirectMemory<const std::uint8_t> source(launch, sourceAddress);
     for (std::uint64_t i = 0; i < launch.threads(); ++i) {
         (record.isCompute ? copyDispatch : copyDraw)({commands, record.first + i},
                                                      {source, record.sourceFirst + i});

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <type_traits>
 
 #include "driver/hardware/indirect_blit_arguments.h"
 #include "driver/hardware/indirect_command_buffer.h"
@@ -28,21 +29,23 @@ void copyOrResetCommands(const Launch& launch, const Zarn::IndirectBlitArguments
 /// The same for the kernel, which finds all of that in its buffers.
 void blitIndirectCommands(Launch& launch);
 
-/// The memory of an indirect command buffer.
-class IndirectCommands {
+/// The memory of an indirect command buffer. Of constant bytes: only to read it.
+template <class Byte>
+class IndirectMemory {
 public:
-    IndirectCommands(const Launch& launch, std::uint64_t address)
-        : address(address), _memory(launch.at<std::uint8_t>(address)) {}
+    IndirectMemory(const Launch& launch, std::uint64_t address)
+        : address(address), _memory(launch.at<Byte>(address)) {}
 
     template <class Header>
     const Header& header() const {
         return at<Header>({0, 0}, 0);
     }
     template <class Record>
-    Record& at(Zarn::IndirectSection section, std::uint64_t command) const {
+    auto& at(Zarn::IndirectSection section, std::uint64_t command) const {
+        using Found = std::conditional_t<std::is_const_v<Byte>, const Record, Record>;
         const auto offset = section.offset + section.stride * command;
         _memory[offset + sizeof(Record) - 1];
-        return reinterpret_cast<Record&>(_memory[offset]);
+        return reinterpret_cast<Found&>(_memory[offset]);
     }
 
     std::uint64_t addressOf(Zarn::IndirectSection section, std::uint64_t command) const {
@@ -52,8 +55,9 @@ public:
     const std::uint64_t address;
 
 private:
-    const LaunchMemory<std::uint8_t> _memory;
+    const LaunchMemory<Byte> _memory;
 };
+using IndirectCommands = IndirectMemory<std::uint8_t>;
 
 /// One dispatch of an indirect command buffer, as a kernel writes it. The kernel has to describe
 /// buffer `passSlot`, through which it learns where the objects of its argument buffers lie.

@@ -521,6 +521,27 @@ TEST_F(IndirectExecution, BlitsCopyAndResetCommands) {
     EXPECT_TRUE(commandBuffer->error());
 }
 
+TEST_F(IndirectExecution, CommandsRunFromACopyInAnotherBuffer) {
+    const auto data = device->newBufferWithLength(64, 0), five = device->newBufferWithLength(4, 0);
+    *static_cast<std::uint32_t*>(five->contents()) = 5;
+    const auto original = commands(2, false, false), copy = commands(3, false, false);
+    const auto command = original->indirectComputeCommandAtIndex(1);
+    command->setComputePipelineState(pipelines[0].get());
+    command->setKernelBuffer(data.get(), 0, 0);
+    command->setKernelBuffer(five.get(), 0, 1);
+    command->concurrentDispatchThreads({1, 1, 1}, {1, 1, 1});
+    const auto blit = buffer->blitCommandEncoder();
+    blit->copyIndirectCommandBuffer(original.get(), {1, 1}, copy.get(), 2);
+    blit->endEncoding();
+    const auto encoder = this->encoder();
+    encoder->useResource(data.get(), TLQResourceUsageWrite);
+    encoder->useResource(five.get(), TLQResourceUsageRead);
+    encoder->executeCommandsInBuffer(copy.get(), {0, 3});
+    encoder->endEncoding();
+    run();
+    EXPECT_EQ(*static_cast<const std::uint32_t*>(data->contents()), 5u);
+}
+
 TEST_F(IndirectExecution, CommandsWaitForAUsablePipeline) {
     const auto data = device->newBufferWithLength(256, 0), one = device->newBufferWithLength(4, 0);
     *static_cast<std::uint32_t*>(one->contents()) = 1;
