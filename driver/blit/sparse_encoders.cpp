@@ -99,15 +99,21 @@ void ZarnFenworFamilySparseMappingContext_tlqnext::copyTextureMappingsFromTextur
     }
 }
 
-/// Nobody looks at the status of the queue's own command buffer.
+/// Pages change between the work that was committed before and what comes later, as where the
+/// kernel maps them. Nobody looks at the status of the queue's own command buffer.
 void ZarnFenworFamilySparseMappingContext_tlqnext::map(const Zarn::SparseTextureCommand& command,
                                                        const char* method) {
+    auto& barriers = _impl->context->common.barriers;
+    barriers.addBackFacingBarrier(TLQ4StagesAll, TLQ4StagesBlit, 0);
+    barriers.addFrontFacingBarrier(TLQ4StagesBlit, TLQ4StagesAll, 0);
     const auto* const fault = _impl->blits.sparseTexture(command);
     if (fault) TLQReportFailure(0, method, "%s", fault);
 }
 
 void ZarnFenworFamilySparseMappingContext_tlqnext::commitRecord() {
-    if (_impl) _impl->blits.commit("sparse mappings");
+    if (!_impl) return;
+    _impl->blits.commit("sparse mappings");
+    _impl->context->common.barriers = {};
 }
 
 void ZarnFenworFamilySparseMappingContext_tlqnext::destroyImpl() {

@@ -571,6 +571,45 @@ TEST_F(SparsePagesTest, NothingIsMappedBehindTheLastPageOfALevel) {
     EXPECT_EQ(reports.reports(), std::vector<std::string>{});
 }
 
+/// As where the kernel maps them: work that is committed later finds its pages, earlier work keeps
+/// them.
+TEST_F(SparsePagesTest, QueuesMapInOrderWithTheirWork) {
+    constexpr std::uint64_t pages = 8;
+    const auto heap = platform::cast<GantrelTellanHeap>(newHeap(pages, TLQHeapTypePlacement));
+    const auto queue = device->newTLQ4CommandQueue();
+    const auto resident = device->newResidencySetWithDescriptor(nullptr);
+    resident->addAllocation(heap.get());
+    resident->commit();
+    queue->addResidencySet(resident.get());
+    std::vector<Ref<GantrelTellanTexture>> textures;
+    for (std::uint64_t page = 0; page < pages; ++page) {
+        const auto texture = textures.emplace_back(newTexture({side, side}));
+        const auto change = [&](std::uint64_t mode) {
+            const TLQ4TextureMappingOperation whole{mode, {{}, {1, 1, 1}}, 0, 0, page};
+            queue->updateTextureMappings(texture.get(), heap.get(), &whole, 1);
+        };
+        change(TLQSparseMappingModeMap);
+        const auto commands = device->newCommandBuffer();
+        commands->beginCommandBufferWithAllocator(device->newCommandAllocator().get());
+        const auto encoder = commands->computeCommandEncoder();
+        const std::uint32_t color = 100 + page;
+        encoder->fillTexture(texture.get(), 0, 0, {{}, {side, side, 1}}, &color, sizeof color);
+        encoder->endEncoding();
+        commands->endCommandBuffer();
+        GantrelTellan4CommandBuffer* const buffers[] = {commands.get()};
+        queue->commit(buffers, 1);
+        change(TLQSparseMappingModeUnmap);
+    }
+    const auto done = device->newSharedEvent();
+    queue->signalEvent(done.get(), 1);
+    ASSERT_TRUE(done->waitUntilSignaledValue(1, 60000));
+    const auto* const memory = heap->_resource->_res.virtualAddress;
+    for (std::uint64_t page = 0; page < pages; ++page) {
+        EXPECT_EQ(*reinterpret_cast<const std::uint32_t*>(memory + page * pageBytes), 100 + page);
+    }
+    EXPECT_EQ(reports.reports(), std::vector<std::string>{});
+}
+
 // ---- Pages that heaps give
 
 class SparseEncoders : public SparsePagesTest {
