@@ -211,9 +211,9 @@ Zarn::DeclaredResources& withRoom(Zarn::RenderContext& pass) {
 void ZarnFenworFamilyRenderContext::useResource(GantrelTellanResource* resource,
                                                 std::uint64_t usage) {
     if (!isOpen() || !resource) return;
-    withRoom(*_impl).use(
-        _impl->common, *resource, usedAnywhere,
-        (uses(usage) ? usedAnywhere : 0) | (writes(usage) ? Zarn::fragmentStage.writeUsage : 0));
+    const auto written = writes(usage) ? Zarn::fragmentStage.writeUsage : 0;
+    withRoom(*_impl).use(_impl->common, *resource, usedAnywhere | written,
+                         (uses(usage) ? usedAnywhere : 0) | written);
 }
 
 void ZarnFenworFamilyRenderContext::useResource(GantrelTellanResource* resource,

@@ -380,7 +380,7 @@ TEST_F(RenderEncoders, SayWhereDeclaredResourcesAreUsed) {
         EXPECT_EQ(declared.back().groupUsage, test.declared);
     }
     encoder->useResource(data.get(), TLQResourceUsageWrite);
-    EXPECT_EQ(declared.back().usage, 5);
+    EXPECT_EQ(declared.back().usage, 13);
     EXPECT_EQ(declared.back().groupUsage, 13);
 }
 
