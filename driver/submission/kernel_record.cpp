@@ -102,24 +102,43 @@ void KernelRecord::drop(const char* reason) {
     _context.commandBuffer.fail(reason);
 }
 
+namespace {
+
+/// All records of an encoder wait for its fences: one may begin before another, or the kernel
+/// passes over it. The last one updates them.
+void encodeOrder(ContextCommon& context, ZarnStreamHardwareCommandRec& record, bool isLast) {
+    auto& fences = context.fences;
+    RecordFences later;
+    if (!isLast) {
+        for (int half : {0, 1}) later.waits[half].merge(fences.waits[half]);
+        std::swap(later.updates, fences.updates);
+    }
+    if (encodeFences(context.storage, fences, record)) {
+        context.device.runtimeDevice.telemetry().use(TelemetryFeature::Fences);
+    }
+    if (!isLast) std::swap(later, fences);
+    const auto barrier = context.barriers.backFacing;
+    context.barriers.encode(record);
+    if (!isLast && record.skip) context.barriers.backFacing = barrier;
+}
+
+}  // namespace
+
+/// Whoever waits for a fence of the encoder waits for its last record. So that one comes behind the
+/// others: it writes what they only read.
+void KernelRecord::followOthers(bool isLast) {
+    if (!_shared && isLast) return;  // there are no others
+    if (!_shared) _shared = _context.resourceOf(poolRecords);
+    const auto& updates = _context.fences.updates;
+    const bool updatesFences = isLast && updates[0].count() + updates[1].count() != 0;
+    GantrelResourceListAddResource(_context.storage.resourceList, _shared->_res,
+                                   updatesFences ? resourceUsageReadWrite : resourceUsageRead);
+}
+
 void KernelRecord::endCommand(const std::string& label, bool isLast) {
     auto& storage = _context.storage;
-    auto& fences = _context.fences;
-    // What a record waits for that the kernel passes over, the encoder's next one waits for.
-    const bool waitsLater = !isLast && header().skip;
-    const auto order = _context.barriers.backFacing;
-    FenceList laterWaits[2], laterUpdates[2];
-    const auto exchangeLater = [&] {
-        if (waitsLater) std::swap(laterWaits, fences.waits);
-        if (!isLast) std::swap(laterUpdates, fences.updates);
-    };
-    exchangeLater();
-    if (encodeFences(storage, fences, header())) {
-        _context.device.runtimeDevice.telemetry().use(TelemetryFeature::Fences);
-    }
-    exchangeLater();
-    _context.barriers.encode(header());
-    if (waitsLater) _context.barriers.backFacing = order;
+    followOthers(isLast);
+    encodeOrder(_context, header(), isLast);
 
     auto& groupUsage = *_context.commandBuffer.groupUsage;
     if (const auto groups = groupUsage.getUsedResourceGroupsAndWriteRanges(); groups.any()) {

@@ -10,6 +10,8 @@
 #include "driver/hardware/kernel_records.h"
 #include "driver/submission/resource_group_usage.h"
 
+class GantrelTellanResource;
+
 namespace Zarn {
 
 class ContextCommon;
@@ -46,11 +48,14 @@ private:
     std::uint8_t* newCommand(CommandType type, std::size_t bodySize);
     std::uint8_t* start() const;
     std::uint8_t* grow(std::size_t bytes);
+    void followOthers(bool isLast);
     void appendResourceGroups(const ResourceGroupUsage::Summary& groups);
 
     ContextCommon& _context;
     std::size_t _size = 0;                ///< while it is open
     std::uint32_t _indirectPrograms = 0;  ///< the heaps' version that it lists
+    /// Memory that all records of the encoder list, once there are several.
+    GantrelTellanResource* _shared = nullptr;
 };
 
 }  // namespace Zarn

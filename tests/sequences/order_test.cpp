@@ -1,10 +1,11 @@
-/// Random work on memory that several encoders share, ordered by just what the application says:
-/// fences, barriers and, in the classic API, the tracking of resources. The GPU does everything
-/// else in any order that it likes, so where one of these is lost, the memory shows it.
+/// Random work on memory that encoders share, ordered by just what the application says: fences,
+/// barriers and, in the classic API, the tracking of resources. The GPU does everything else in any
+/// order that it likes, so where one of these is lost, the memory shows it.
 ///
 /// `SEED` chooses other work than the usual one, `ROUNDS` how much there is.
 #include <gtest/gtest.h>
 
+#include <array>
 #include <cstring>
 #include <optional>
 #include <random>
@@ -14,6 +15,7 @@
 #include "platform/gantrel/blit_encoder.h"
 #include "platform/gantrel/command_queue.h"
 #include "platform/gantrel/compute_encoder.h"
+#include "platform/gantrel/indirect.h"
 #include "platform/gantrel/render_encoder.h"
 #include "platform/gpu/pass_tiles.h"
 #include "platform/gpu/stand_in.h"
@@ -27,13 +29,17 @@ namespace {
 constexpr std::uint64_t side = 8, wordCount = side * side, byteCount = 4 * wordCount;
 using Words = std::array<std::uint32_t, wordCount>;
 
-/// A buffer or a texture of 64 words.
+/// 64 words in a buffer or a texture, or a command that waits for its execution.
 struct SharedMemory {
-    Ref<GantrelTellanBuffer> buffer;
-    Ref<GantrelTellanTexture> texture;
     bool isTracked;
-    Words expected;
+    Ref<GantrelTellanBuffer> buffer = {};
+    Ref<GantrelTellanTexture> texture = {};
+    Ref<GantrelTellanIndirectCommandBuffer> command = {};
+    Words expected = {};
 };
+
+// They come in this order.
+constexpr std::size_t firstTarget = 4, multisampled = 7, firstCommand = 8, memoryCount = 11;
 
 // ---- Programs
 
@@ -56,39 +62,18 @@ void runMixWords(platform::gpu::Launch& launch) {
     }
     for (std::uint32_t i = 0; i < wordCount; ++i) {
         auto* const texel = launch.tiles->at(i % side, i / side);
-        std::uint32_t old;
-        std::memcpy(&old, texel, sizeof old);
-        old = mixed(old, from[i], arguments.number);
-        std::memcpy(texel, &old, sizeof old);
+        std::uint32_t word;
+        std::memcpy(&word, texel, sizeof word);
+        word = mixed(word, from[i], arguments.number);
+        std::memcpy(texel, &word, sizeof word);
     }
 }
 
 // ---- Work
 
-enum class Kind { mix, copy, fill, mixVertices, mixPixels, paint };
-
-struct Work {
-    Kind kind;
-    std::size_t from, to;
-    std::uint32_t number;
-    /// The kernel learns of its buffers only that they are resident.
-    bool isHidden = false;
-    std::uint64_t stage() const {
-        switch (kind) {
-            case Kind::mix:
-                return TLQ4StagesDispatch;
-            case Kind::copy:
-            case Kind::fill:
-                return TLQ4StagesBlit;
-            case Kind::mixVertices:
-                return TLQRenderStagesVertex;
-            case Kind::mixPixels:
-            case Kind::paint:
-                return TLQRenderStagesFragment;
-        }
-        return 0;
-    }
-};
+enum class Kind { mix, execute, copy, fill, copyCommand, mixVertices, mixPixels, paint };
+constexpr const char* kindNames[] = {"mix",          "execute",      "copy",       "fill",
+                                     "copy command", "mix vertices", "mix pixels", "paint"};
 
 struct Barrier {
     std::uint64_t after, before;
@@ -98,17 +83,37 @@ struct FenceUse {
     std::uint64_t stage;
 };
 
-/// An encoder, and what orders it.
+struct Work {
+    Kind kind;
+    std::size_t from, to;
+    std::uint32_t number;
+    std::size_t command = 0;  ///< that is executed
+    /// How the encoder learns of its buffers. The kernel does not see what is in a set.
+    enum Use { bound, declared, inSet } use = bound;
+
+    // What orders it.
+    std::vector<FenceUse> waits = {}, updates = {};
+    std::vector<Barrier> barriersBefore = {}, barriersBehind = {}, barriersInside = {};
+
+    std::uint64_t stage() const {
+        if (kind <= Kind::execute) return TLQ4StagesDispatch;
+        if (kind <= Kind::copyCommand) return TLQ4StagesBlit;
+        return kind == Kind::mixVertices ? TLQRenderStagesVertex : TLQRenderStagesFragment;
+    }
+};
+
+/// The work of an encoder. A parallel render pass has an encoder for each; in version 4, these go
+/// on with the pass of the one before.
 struct Pass {
-    enum Kind { blit, serial, concurrent, render } kind;
+    enum Kind { blit, serial, concurrent, render, parallel } kind;
     bool inNewCommandBuffer;
-    std::size_t target = 0;  ///< of a render pass
+    std::size_t target = 0;
     std::vector<Work> work = {};
 
-    std::vector<FenceUse> waits = {}, updates = {};
-    std::vector<Barrier> barriersBefore = {}, barriersBehind = {};
-    std::vector<std::vector<Barrier>> barriersInside = {};  ///< before each work
+    bool draws() const { return kind == render || kind == parallel; }
 };
+constexpr const char* useNames[] = {"", ", declared", ", in a set"};
+constexpr const char* passNames[] = {"blit", "serial", "concurrent", "render", "parallel"};
 
 class OrderedApplication {
 public:
@@ -117,13 +122,15 @@ public:
 
 private:
     std::uint64_t below(std::uint64_t end) { return _random() % end; }
-    std::size_t anyBuffer() { return below(buffers); }
-    std::size_t anyTexture() { return buffers + below(_memory.size() - buffers); }
 
-    void plan();
-    Pass anyPass();
+    void makePrograms();
+    void makeMemory();
+
+    Work anyWork(const Pass& pass);
+    Work anyCopy();
+    /// The works of a pass that use some memory.
     struct Access {
-        std::size_t pass, work;
+        std::size_t pass, first, last;
         std::uint64_t stage;
         bool isSeen;  ///< by the kernel, which keeps the order of tracked memory
     };
@@ -131,17 +138,25 @@ private:
     void orderAll();
     void compute(const Work& work);
 
-    Ref<GantrelTellanBuffer> argumentsOf(const Work& work);
+    Arguments argumentsOf(const Work& work) const;
     template <class Encoder>
     void copyOrFill(Encoder& encoder, const Work& work);
+    template <class Encoder>
+    void begin(Encoder& encoder, const Work& work);
+    template <class Encoder>
+    void end(Encoder& encoder, const Work& work);
+    template <class Encoder>
+    void use(Encoder& encoder, const Work& work);
+    void draw(GantrelTellanRenderCommandEncoder& encoder, const Work& work);
+    void dispatch(GantrelTellanComputeCommandEncoder& encoder, const Work& work);
+    void bind(const Work& work);
     void encode(GantrelTellanCommandBuffer& commands, const Pass& pass);
+    void encode(GantrelTellan4RenderCommandEncoder& encoder, const Work& work);
     void encode(GantrelTellan4CommandBuffer& commands, const Pass& pass);
     Ref<TLQRenderPassDescriptor> descriptorOf(const Pass& pass);
     void commit();
     void commitNext();
     void compare();
-
-    static constexpr std::size_t buffers = 4;
 
     const bool _isNext;
     const Ref<ZarnFenworDevice> _device = newDevice();
@@ -151,146 +166,185 @@ private:
     std::uint64_t _commits = 0;
     std::mt19937 _random;
     std::vector<SharedMemory> _memory;
+    /// What the commands do, by their place in the memory.
+    std::array<Work, memoryCount> _commands;
     std::vector<Ref<GantrelTellanFence>> _fences;
     std::vector<Pass> _passes;
+    std::ostringstream _steps;
+
     const Ref<GantrelTellanResidencySet> _resident =
         _device->newResidencySetWithDescriptor(nullptr);
     const Ref<GantrelTellanBuffer> _arguments = _device->newBufferWithLength(1 << 14, 0);
     std::size_t _argumentBytes = 0;
     Ref<_TLQ4ArgumentTable> _table;
-    Ref<_TLQComputePipelineState> _mix, _mixHidden;
-    Ref<_TLQRenderPipelineState> _vertices, _pixels;
-    std::ostringstream _steps;
+    // For buffers that are bound, and for others.
+    Ref<_TLQComputePipelineState> _mix[2];
+    Ref<_TLQRenderPipelineState> _vertices[2], _pixels[2];
 };
 
 OrderedApplication::OrderedApplication(std::uint32_t seed, bool isNext)
     : _isNext(isNext), _random(seed) {
-    using Description = platform::FunctionDescription;
-    const auto described = [](const char* name, std::uint64_t type) {
-        return Description{.name = name,
-                           .type = type,
-                           .buffers = {0, 1, 2},
-                           .readOnlyBuffers = {0, 1},
-                           .runs = runMixWords};
-    };
-    auto hidden = described("hidden", TLQFunctionTypeKernel);
-    hidden.buffers = hidden.readOnlyBuffers = {0};
-    auto pixels = described("pixels", TLQFunctionTypeFragment);
-    pixels.writesColor = true;
-    const auto library =
-        TLQLibrary::describe(_device, {described("mix", TLQFunctionTypeKernel),
-                                       hidden,
-                                       described("vertices", TLQFunctionTypeVertex),
-                                       pixels,
-                                       {.name = "place", .type = TLQFunctionTypeVertex},
-                                       {.name = "leave",
-                                        .type = TLQFunctionTypeFragment,
-                                        .writesColor = true,
-                                        .runs = [](platform::gpu::Launch&) {}}});
-    const auto kernel = platform::make<TLQComputePipelineDescriptor>();
-    kernel->computeFunction = library->newFunctionWithName("mix");
-    _mix = _device->newComputePipelineStateWithDescriptor(kernel.get());
-    kernel->computeFunction = library->newFunctionWithName("hidden");
-    _mixHidden = _device->newComputePipelineStateWithDescriptor(kernel.get());
-    constexpr std::uint64_t rgba8 = 70;
-    const auto shapes = platform::make<TLQRenderPipelineDescriptor>();
-    shapes->colorAttachments[0].pixelFormat = rgba8;
-    shapes->vertexFunction = library->newFunctionWithName("vertices");
-    shapes->fragmentFunction = library->newFunctionWithName("leave");
-    _vertices = _device->newRenderPipelineStateWithDescriptor(shapes.get());
-    shapes->vertexFunction = library->newFunctionWithName("place");
-    shapes->fragmentFunction = library->newFunctionWithName("pixels");
-    _pixels = _device->newRenderPipelineStateWithDescriptor(shapes.get());
-
     for (int i = 0; i < 4; ++i) _fences.push_back(_device->newFence());
-    for (std::size_t i = 0; i < buffers + 3; ++i) {
-        auto& memory = _memory.emplace_back();
-        memory.isTracked = !isNext && i % 3 == 0;
-        for (auto& word : memory.expected) word = std::uint32_t(_random());
-        const auto options = TLQResourceOptionsWithHazardTrackingMode(
-            0, memory.isTracked ? TLQHazardTrackingModeTracked : TLQHazardTrackingModeUntracked);
-        if (i < buffers) {
-            memory.buffer = _device->newBufferWithBytes(memory.expected.data(), byteCount, options);
-            _resident->addAllocation(memory.buffer.get());
-        } else {
-            const auto texture = platform::make<TLQTextureDescriptor>();
-            texture->pixelFormat = rgba8;
-            texture->width = texture->height = side;
-            texture->usage = TLQTextureUsageRenderTarget | TLQTextureUsageShaderRead;
-            texture->resourceOptions = options;
-            memory.texture = _device->newTextureWithDescriptor(texture.get());
-            memory.texture->replaceRegion({{}, {side, side, 1}}, 0, 0, memory.expected.data(),
-                                          4 * side, 0);
-            _resident->addAllocation(memory.texture.get());
-        }
-    }
-    _resident->addAllocation(_arguments.get());
-    _resident->commit();
-    _queueNext->addResidencySet(_resident.get());
+    makePrograms();
+    makeMemory();
     const auto table = platform::make<TLQ4ArgumentTableDescriptor>();
     table->maxBufferBindCount = 3;
     _table = _device->newArgumentTableWithDescriptor(table.get());
 }
 
-// ---- What is to be done
-
-Pass OrderedApplication::anyPass() {
-    Pass pass{Pass::Kind(below(4)), below(3) == 0};
-    if (_isNext && pass.kind != Pass::render) pass.kind = Pass::concurrent;
-    if (pass.kind == Pass::render) pass.target = anyTexture();
-    for (auto count = 1 + below(3); count > 0; --count) {
-        Work work{Kind::mix, anyBuffer(), anyBuffer(), std::uint32_t(_random())};
-        const bool copies = pass.kind == Pass::blit || (_isNext && below(2));
-        if (pass.kind == Pass::render) {
-            constexpr Kind kinds[] = {Kind::mixVertices, Kind::mixPixels, Kind::paint};
-            work.kind = kinds[below(3)];
-            if (work.kind == Kind::paint) work.to = pass.target;
-        } else if (copies) {
-            work.kind = below(3) ? Kind::copy : Kind::fill;
-            work.from = below(_memory.size());
-            work.to = below(_memory.size());
-            if (work.from == work.to) work.kind = Kind::fill;
-        } else {
-            work.isHidden = !_isNext && below(3) == 0;
-        }
-        pass.work.push_back(work);
+void OrderedApplication::makePrograms() {
+    for (const bool areOthers : {false, true}) {
+        const auto mix = [&](const char* name, std::uint64_t type) {
+            platform::FunctionDescription function{
+                .name = name, .type = type, .buffers = {0}, .readOnlyBuffers = {0}};
+            if (!areOthers) {
+                function.buffers = {0, 1, 2};
+                function.readOnlyBuffers = {0, 1};
+            }
+            function.writesColor = type == TLQFunctionTypeFragment;
+            function.runs = runMixWords;
+            return function;
+        };
+        const auto library =
+            TLQLibrary::describe(_device, {mix("mix", TLQFunctionTypeKernel),
+                                           mix("vertices", TLQFunctionTypeVertex),
+                                           mix("pixels", TLQFunctionTypeFragment),
+                                           {.name = "place", .type = TLQFunctionTypeVertex},
+                                           {.name = "leave",
+                                            .type = TLQFunctionTypeFragment,
+                                            .writesColor = true,
+                                            .runs = [](platform::gpu::Launch&) {}}});
+        const auto kernel = platform::make<TLQComputePipelineDescriptor>();
+        kernel->supportIndirectCommandBuffers = true;
+        kernel->computeFunction = library->newFunctionWithName("mix");
+        _mix[areOthers] = _device->newComputePipelineStateWithDescriptor(kernel.get());
+        const auto shapes = platform::make<TLQRenderPipelineDescriptor>();
+        shapes->colorAttachments[0].pixelFormat = 70;
+        shapes->vertexFunction = library->newFunctionWithName("vertices");
+        shapes->fragmentFunction = library->newFunctionWithName("leave");
+        _vertices[areOthers] = _device->newRenderPipelineStateWithDescriptor(shapes.get());
+        shapes->vertexFunction = library->newFunctionWithName("place");
+        shapes->fragmentFunction = library->newFunctionWithName("pixels");
+        _pixels[areOthers] = _device->newRenderPipelineStateWithDescriptor(shapes.get());
     }
-    pass.barriersInside.resize(pass.work.size());
-    return pass;
 }
 
-void OrderedApplication::plan() {
-    _passes.clear();
-    for (auto count = 2 + below(5); count > 0; --count) _passes.push_back(anyPass());
-    orderAll();
+void OrderedApplication::makeMemory() {
+    const auto commands = platform::make<TLQIndirectCommandBufferDescriptor>();
+    commands->commandTypes = TLQIndirectCommandTypeDispatchThreads;
+    commands->maxKernelBufferBindCount = 3;
+    for (std::size_t i = 0; i < memoryCount; ++i) {
+        auto& memory = _memory.emplace_back(SharedMemory{!_isNext && i % 3 == 0});
+        const auto options = TLQResourceOptionsWithHazardTrackingMode(
+            0, memory.isTracked ? TLQHazardTrackingModeTracked : TLQHazardTrackingModeUntracked);
+        for (auto& word : memory.expected) word = std::uint32_t(_random());
+        if (i < firstTarget) {
+            constexpr std::uint64_t ownResource = 65536;  // smaller ones share theirs
+            memory.buffer = _device->newBufferWithLength(ownResource, options);
+            std::memcpy(memory.buffer->contents(), memory.expected.data(), byteCount);
+            _resident->addAllocation(memory.buffer.get());
+        } else if (i < firstCommand) {
+            const auto texture = platform::make<TLQTextureDescriptor>();
+            texture->pixelFormat = 70;
+            texture->width = texture->height = side;
+            texture->usage = TLQTextureUsageRenderTarget | TLQTextureUsageShaderRead;
+            texture->resourceOptions = options;
+            if (i == multisampled) {
+                texture->textureType = TLQTextureType2DMultisample;
+                texture->width = texture->height = side / 2;
+                texture->sampleCount = 4;
+            }
+            memory.texture = _device->newTextureWithDescriptor(texture.get());
+            _resident->addAllocation(memory.texture.get());
+            if (i == multisampled) continue;  // the first round fills it
+            memory.texture->replaceRegion({{}, {side, side, 1}}, 0, 0, memory.expected.data(),
+                                          4 * side, 0);
+        } else {
+            memory.command =
+                _device->newIndirectCommandBufferWithDescriptor(commands.get(), 1, options);
+            auto& work = _commands[i] = {Kind::mix, below(firstTarget), below(firstTarget),
+                                         std::uint32_t(_random())};
+            const auto arguments = argumentsOf(work);
+            const auto place = 64 * i;
+            std::memcpy(static_cast<std::uint8_t*>(_arguments->contents()) + place, &arguments,
+                        sizeof arguments);
+            const auto command = memory.command->indirectComputeCommandAtIndex(0);
+            command->setComputePipelineState(_mix[1].get());
+            command->setKernelBuffer(_arguments.get(), place, 0);
+            command->concurrentDispatchThreads({1, 1, 1}, {1, 1, 1});
+        }
+    }
+    _resident->addAllocation(_arguments.get());
+    _resident->commit();
+    _queueNext->addResidencySet(_resident.get());
+}
+
+// ---- What is to be done
+
+Work OrderedApplication::anyCopy() {
+    if (below(5) == 0) {
+        const auto from = firstCommand + below(memoryCount - firstCommand),
+                   to = firstCommand + below(memoryCount - firstCommand);
+        if (from != to) {
+            _commands[to] = _commands[from];
+            return {Kind::copyCommand, from, to, 0};
+        }
+    }
+    const auto from = below(firstCommand), to = below(firstCommand);
+    const auto isPlain = [](std::size_t memory) {
+        return memory >= firstTarget && memory < multisampled;
+    };
+    const bool fits = from != to && !(from == multisampled && isPlain(to)) &&
+                      !(to == multisampled && isPlain(from));
+    return {fits ? Kind::copy : Kind::fill, from, to, std::uint32_t(_random())};
+}
+
+Work OrderedApplication::anyWork(const Pass& pass) {
+    if (pass.kind == Pass::blit || (_isNext && !pass.draws() && below(2))) return anyCopy();
+    Work work{Kind::mix, below(firstTarget), below(firstTarget), std::uint32_t(_random())};
+    const auto use = _isNext ? Work::bound : Work::Use(below(3));
+    if (pass.draws()) {
+        constexpr Kind kinds[] = {Kind::mixVertices, Kind::mixPixels, Kind::paint};
+        work.kind = kinds[below(3)];
+        if (work.kind == Kind::paint) work.to = pass.target;
+        work.use = use;
+        return work;
+    }
+    if (below(4) == 0) {
+        const auto command = firstCommand + below(memoryCount - firstCommand);
+        work = _commands[command];
+        work.kind = Kind::execute;
+        work.command = command;
+    }
+    work.use = use;
+    return work;
 }
 
 /// Says that the later one waits, in one of the ways that there are.
 void OrderedApplication::order(const Access& earlier, const Access& later, bool isTracked) {
-    auto &first = _passes[earlier.pass], &second = _passes[later.pass];
+    auto& first = _passes[earlier.pass].work[earlier.last];
+    auto& second = _passes[later.pass].work[later.first];
     const Barrier barrier{earlier.stage, later.stage};
+    const auto useFence = [&] {
+        const auto fence = below(_fences.size());
+        first.updates.push_back({fence, earlier.stage});
+        second.waits.push_back({fence, later.stage});
+    };
     if (earlier.pass == later.pass) {
-        if (first.kind == Pass::concurrent || first.kind == Pass::render) {
-            second.barriersInside[later.work].push_back(barrier);
+        const auto kind = _passes[earlier.pass].kind;
+        if (kind == Pass::parallel && earlier.last != later.first) useFence();
+        if (kind == Pass::concurrent || kind == Pass::render) {
+            second.barriersInside.push_back(barrier);
         }
         return;
     }
     if (isTracked && earlier.isSeen && later.isSeen) return;
+    constexpr const char* ways[] = {"a fence", "its barrier", "the earlier one's barrier"};
     const auto way = below(_isNext ? 3 : 2);
-    if (way == 0) {
-        const auto fence = below(_fences.size());
-        first.updates.push_back({fence, earlier.stage});
-        second.waits.push_back({fence, later.stage});
-    } else if (way == 1) {
-        second.barriersBefore.push_back(barrier);
-    } else {
-        first.barriersBehind.push_back(barrier);
-    }
-    _steps << "  " << earlier.pass << " before " << later.pass << " by "
-           << (way == 0   ? "a fence"
-               : way == 1 ? "its barrier"
-                          : "the earlier one's barrier")
-           << '\n';
+    if (way == 0) useFence();
+    if (way == 1) second.barriersBefore.push_back(barrier);
+    if (way == 2) first.barriersBehind.push_back(barrier);
+    _steps << "  " << earlier.pass << " before " << later.pass << " by " << ways[way] << '\n';
 }
 
 void OrderedApplication::orderAll() {
@@ -314,12 +368,13 @@ void OrderedApplication::orderAll() {
     };
     for (std::size_t i = 0; i < _passes.size(); ++i) {
         const auto& pass = _passes[i];
-        if (pass.kind == Pass::render) {
-            write(pass.target, {i, 0, TLQRenderStagesFragment, true});
+        if (pass.draws()) {
+            write(pass.target, {i, 0, pass.work.size() - 1, TLQRenderStagesFragment, true});
         }
         for (std::size_t j = 0; j < pass.work.size(); ++j) {
-            const auto& work = pass.work[j];
-            const Access access{i, j, work.stage(), !work.isHidden};
+            const auto work = pass.work[j];
+            const Access access{i, j, j, work.stage(), work.use != Work::inSet};
+            if (work.kind == Kind::execute) read(work.command, {i, j, j, work.stage(), true});
             if (work.kind != Kind::fill && work.from != work.to) read(work.from, access);
             if (work.kind != Kind::paint) write(work.to, access);
         }
@@ -327,6 +382,7 @@ void OrderedApplication::orderAll() {
 }
 
 void OrderedApplication::compute(const Work& work) {
+    if (work.kind == Kind::copyCommand) return;
     const auto from = _memory[work.from].expected;
     auto& to = _memory[work.to].expected;
     for (std::size_t i = 0; i < wordCount; ++i) {
@@ -343,21 +399,27 @@ void OrderedApplication::compute(const Work& work) {
 template <class Encoder>
 void OrderedApplication::copyOrFill(Encoder& encoder, const Work& work) {
     const auto &from = _memory[work.from], &to = _memory[work.to];
-    constexpr TLQSize size{side, side, 1};
-    constexpr std::uint64_t row = 4 * side;
+    if (work.kind == Kind::copyCommand) {
+        return encoder.copyIndirectCommandBuffer(from.command.get(), {0, 1}, to.command.get(), 0);
+    }
+    const bool hasSamples = work.from == multisampled || work.to == multisampled;
+    const auto width = hasSamples ? side / 2 : side, texel = byteCount / width / width;
+    const TLQSize size{width, width, 1};
     if (work.kind == Kind::fill) {
         const auto value = std::uint8_t(work.number);
-        const std::uint8_t texel[] = {value, value, value, value};
-        to.buffer ? encoder.fillBuffer(to.buffer.get(), {0, byteCount}, value)
-                  : encoder.fillTexture(to.texture.get(), 0, 0, {{}, size}, texel, sizeof texel);
+        if (to.buffer) return encoder.fillBuffer(to.buffer.get(), {0, byteCount}, value);
+        const std::array<std::uint8_t, 4> bytes{value, value, value, value};
+        const auto length = to.texture->width();
+        encoder.fillTexture(to.texture.get(), 0, 0, {{}, {length, length, 1}}, bytes.data(),
+                            bytes.size());
     } else if (from.buffer && to.buffer) {
         encoder.copyFromBuffer(from.buffer.get(), 0, to.buffer.get(), 0, byteCount);
     } else if (from.buffer) {
-        encoder.copyFromBuffer(from.buffer.get(), 0, row, byteCount, size, to.texture.get(), 0, 0,
-                               {});
+        encoder.copyFromBuffer(from.buffer.get(), 0, width * texel, byteCount, size,
+                               to.texture.get(), 0, 0, {});
     } else if (to.buffer) {
-        encoder.copyFromTexture(from.texture.get(), 0, 0, {}, size, to.buffer.get(), 0, row,
-                                byteCount);
+        encoder.copyFromTexture(from.texture.get(), 0, 0, {}, size, to.buffer.get(), 0,
+                                width * texel, byteCount);
     } else {
         encoder.copyFromTexture(from.texture.get(), 0, 0, {}, size, to.texture.get(), 0, 0, {});
     }
@@ -372,141 +434,195 @@ Ref<TLQRenderPassDescriptor> OrderedApplication::descriptorOf(const Pass& pass) 
     return descriptor;
 }
 
-Arguments argumentsFor(const std::vector<SharedMemory>& all, const Work& work) {
-    const auto& to = all[work.to].buffer;
-    return {all[work.from].buffer->gpuAddress(), to ? to->gpuAddress() : 0, work.number};
+Arguments OrderedApplication::argumentsOf(const Work& work) const {
+    const auto& to = _memory[work.to].buffer;
+    return {_memory[work.from].buffer->gpuAddress(), to ? to->gpuAddress() : 0, work.number};
+}
+
+/// What each kind of encoder knows of stages and options.
+template <class Encoder>
+void OrderedApplication::begin(Encoder& encoder, const Work& work) {
+    for (const auto& [number, stage] : work.waits) {
+        auto* const fence = _fences[number].get();
+        if constexpr (requires { encoder.waitForFence(fence, 0); }) {
+            encoder.waitForFence(fence, stage);
+        } else {
+            encoder.waitForFence(fence);
+        }
+    }
+    for (const auto& [after, before] : work.barriersBefore) {
+        if constexpr (requires { encoder.barrierAfterQueueStages(0, 0, 0); }) {
+            encoder.barrierAfterQueueStages(after, before, below(3));
+        } else {
+            encoder.barrierAfterQueueStages(after, before);
+        }
+    }
+    for (const auto& [after, before] : work.barriersInside) {
+        if constexpr (requires { encoder.barrierAfterEncoderStages(0, 0, 0); }) {
+            encoder.barrierAfterEncoderStages(after, before, below(3));
+        } else if constexpr (requires { encoder.memoryBarrierWithScope(1, 0, 0); }) {
+            encoder.memoryBarrierWithScope(1, after, before);
+        } else if constexpr (requires { encoder.memoryBarrierWithScope(1); }) {
+            encoder.memoryBarrierWithScope(1);
+        }
+    }
+}
+
+template <class Encoder>
+void OrderedApplication::end(Encoder& encoder, const Work& work) {
+    for (const auto& [number, stage] : work.updates) {
+        auto* const fence = _fences[number].get();
+        if constexpr (requires { encoder.updateFence(fence, 0); }) {
+            encoder.updateFence(fence, stage);
+        } else {
+            encoder.updateFence(fence);
+        }
+    }
+    if constexpr (requires { encoder.barrierAfterStages(0, 0, 0); }) {
+        for (const auto& [after, before] : work.barriersBehind) {
+            encoder.barrierAfterStages(after, before, below(3));
+        }
+    }
+    if constexpr (requires { encoder.insertSplit(); }) {
+        if (below(4) == 0) encoder.insertSplit();
+    }
+}
+
+/// What is not bound.
+template <class Encoder>
+void OrderedApplication::use(Encoder& encoder, const Work& work) {
+    if (work.use == Work::inSet) return encoder.useResidencySet(_resident.get());
+    encoder.useResource(_memory[work.from].buffer.get(), TLQResourceUsageRead);
+    encoder.useResource(_memory[work.to].buffer.get(),
+                        TLQResourceUsageRead | TLQResourceUsageWrite);
+}
+
+void OrderedApplication::draw(GantrelTellanRenderCommandEncoder& encoder, const Work& work) {
+    begin(encoder, work);
+    const bool isBound = work.use == Work::bound;
+    if (!isBound) use(encoder, work);
+    const auto arguments = argumentsOf(work);
+    auto *const from = _memory[work.from].buffer.get(), *const to = _memory[work.to].buffer.get();
+    if (work.kind == Kind::mixVertices) {
+        encoder.setRenderPipelineState(_vertices[!isBound].get());
+        encoder.setVertexBytes(&arguments, sizeof arguments, 0);
+        if (isBound) encoder.setVertexBuffer(from, 0, 1);
+        if (isBound) encoder.setVertexBuffer(to, 0, 2);
+    } else {
+        encoder.setRenderPipelineState(_pixels[!isBound].get());
+        encoder.setFragmentBytes(&arguments, sizeof arguments, 0);
+        if (isBound) encoder.setFragmentBuffer(from, 0, 1);
+        if (isBound) encoder.setFragmentBuffer(to, 0, 2);
+    }
+    encoder.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+    end(encoder, work);
+}
+
+void OrderedApplication::dispatch(GantrelTellanComputeCommandEncoder& encoder, const Work& work) {
+    const auto arguments = argumentsOf(work);
+    auto *const from = _memory[work.from].buffer.get(), *const to = _memory[work.to].buffer.get();
+    const bool isBound = work.use == Work::bound && work.kind != Kind::execute;
+    if (!isBound) use(encoder, work);
+    if (work.kind == Kind::execute) {
+        encoder.useResource(_arguments.get(), TLQResourceUsageRead);
+        return encoder.executeCommandsInBuffer(_memory[work.command].command.get(), {0, 1});
+    }
+    encoder.setComputePipelineState(_mix[!isBound].get());
+    encoder.setBytes(&arguments, sizeof arguments, 0);
+    if (isBound) {
+        encoder.setBuffer(from, 0, 1);
+        encoder.setBuffer(to, 0, 2);
+    }
+    encoder.dispatchThreads({1, 1, 1}, {1, 1, 1});
 }
 
 void OrderedApplication::encode(GantrelTellanCommandBuffer& commands, const Pass& pass) {
-    const auto begin = [&](auto& encoder, auto... stage) {
-        for (const auto& wait : pass.waits) {
-            if constexpr (sizeof...(stage) != 0) {
-                encoder.waitForFence(_fences[wait.fence].get(), wait.stage);
-            } else {
-                encoder.waitForFence(_fences[wait.fence].get());
-            }
-        }
-        for (const auto& [after, before] : pass.barriersBefore) {
-            encoder.barrierAfterQueueStages(after, before);
-        }
-    };
     if (pass.kind == Pass::blit) {
         const auto encoder = commands.blitCommandEncoder();
-        begin(*encoder);
-        for (const auto& work : pass.work) copyOrFill(*encoder, work);
-        for (const auto& update : pass.updates) encoder->updateFence(_fences[update.fence].get());
-        return encoder->endEncoding();
-    }
-    if (pass.kind == Pass::render) {
+        for (const auto& work : pass.work) {
+            begin(*encoder, work);
+            copyOrFill(*encoder, work);
+            end(*encoder, work);
+        }
+        encoder->endEncoding();
+    } else if (pass.kind == Pass::render) {
         const auto encoder = commands.renderCommandEncoderWithDescriptor(descriptorOf(pass).get());
-        begin(*encoder, 0);
-        for (std::size_t i = 0; i < pass.work.size(); ++i) {
-            const auto& work = pass.work[i];
-            for (const auto& [after, before] : pass.barriersInside[i]) {
-                encoder->memoryBarrierWithScope(1, after, before);
-            }
-            const auto arguments = argumentsFor(_memory, work);
-            auto *const from = _memory[work.from].buffer.get(), *const to =
-                                                                    _memory[work.to].buffer.get();
-            if (work.kind == Kind::mixVertices) {
-                encoder->setRenderPipelineState(_vertices.get());
-                encoder->setVertexBytes(&arguments, sizeof arguments, 0);
-                encoder->setVertexBuffer(from, 0, 1);
-                encoder->setVertexBuffer(to, 0, 2);
-            } else {
-                encoder->setRenderPipelineState(_pixels.get());
-                encoder->setFragmentBytes(&arguments, sizeof arguments, 0);
-                encoder->setFragmentBuffer(from, 0, 1);
-                encoder->setFragmentBuffer(to, 0, 2);
-            }
-            encoder->drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+        for (const auto& work : pass.work) draw(*encoder, work);
+        encoder->endEncoding();
+    } else if (pass.kind == Pass::parallel) {
+        const auto parallel =
+            commands.parallelRenderCommandEncoderWithDescriptor(descriptorOf(pass).get());
+        for (const auto& work : pass.work) {
+            const auto encoder = parallel->renderCommandEncoder();
+            draw(*encoder, work);
+            encoder->endEncoding();
         }
-        for (const auto& update : pass.updates) {
-            encoder->updateFence(_fences[update.fence].get(), update.stage);
+        parallel->endEncoding();
+    } else {
+        const auto encoder = commands.computeCommandEncoderWithDispatchType(
+            pass.kind == Pass::serial ? TLQDispatchTypeSerial : TLQDispatchTypeConcurrent);
+        for (const auto& work : pass.work) {
+            begin(*encoder, work);
+            dispatch(*encoder, work);
+            end(*encoder, work);
         }
-        return encoder->endEncoding();
+        encoder->endEncoding();
     }
-    const auto encoder = commands.computeCommandEncoderWithDispatchType(
-        pass.kind == Pass::serial ? TLQDispatchTypeSerial : TLQDispatchTypeConcurrent);
-    begin(*encoder);
-    for (std::size_t i = 0; i < pass.work.size(); ++i) {
-        const auto& work = pass.work[i];
-        if (!pass.barriersInside[i].empty()) encoder->memoryBarrierWithScope(1);
-        const auto arguments = argumentsFor(_memory, work);
-        encoder->setComputePipelineState(work.isHidden ? _mixHidden.get() : _mix.get());
-        encoder->setBytes(&arguments, sizeof arguments, 0);
-        if (work.isHidden) {
-            encoder->useResidencySet(_resident.get());
-        } else {
-            encoder->setBuffer(_memory[work.from].buffer.get(), 0, 1);
-            encoder->setBuffer(_memory[work.to].buffer.get(), 0, 2);
-        }
-        encoder->dispatchThreads({1, 1, 1}, {1, 1, 1});
-    }
-    for (const auto& update : pass.updates) encoder->updateFence(_fences[update.fence].get());
-    encoder->endEncoding();
+}
+
+void OrderedApplication::bind(const Work& work) {
+    const auto arguments = argumentsOf(work);
+    std::memcpy(static_cast<std::uint8_t*>(_arguments->contents()) + _argumentBytes, &arguments,
+                sizeof arguments);
+    _table->setAddress(_arguments->gpuAddress() + _argumentBytes, 0);
+    _argumentBytes += sizeof arguments;
+}
+
+void OrderedApplication::encode(GantrelTellan4RenderCommandEncoder& encoder, const Work& work) {
+    begin(encoder, work);
+    bind(work);
+    encoder.setArgumentTable(_table.get(), TLQRenderStagesVertex | TLQRenderStagesFragment);
+    const auto& pipelines = work.kind == Kind::mixVertices ? _vertices : _pixels;
+    encoder.setRenderPipelineState(pipelines[1].get());
+    encoder.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+    end(encoder, work);
 }
 
 void OrderedApplication::encode(GantrelTellan4CommandBuffer& commands, const Pass& pass) {
-    const auto anyOptions = [&] { return below(3); };
-    const auto begin = [&](auto& encoder) {
-        for (const auto& [fence, stage] : pass.waits) {
-            encoder.waitForFence(_fences[fence].get(), stage);
-        }
-        for (const auto& [after, before] : pass.barriersBefore) {
-            encoder.barrierAfterQueueStages(after, before, anyOptions());
-        }
-    };
-    const auto end = [&](auto& encoder) {
-        for (const auto& [fence, stage] : pass.updates) {
-            encoder.updateFence(_fences[fence].get(), stage);
-        }
-        for (const auto& [after, before] : pass.barriersBehind) {
-            encoder.barrierAfterStages(after, before, anyOptions());
-        }
-        encoder.endEncoding();
-    };
-    const auto bind = [&](const Work& work) {
-        const auto arguments = argumentsFor(_memory, work);
-        std::memcpy(static_cast<std::uint8_t*>(_arguments->contents()) + _argumentBytes, &arguments,
-                    sizeof arguments);
-        _table->setAddress(_arguments->gpuAddress() + _argumentBytes, 0);
-        _argumentBytes += sizeof arguments;
-    };
-    const auto waitInside = [&](auto& encoder, std::size_t work) {
-        for (const auto& [after, before] : pass.barriersInside[work]) {
-            encoder.barrierAfterEncoderStages(after, before, anyOptions());
-        }
-    };
+    const auto descriptor = pass.draws() ? descriptorOf(pass) : nullptr;
     if (pass.kind == Pass::render) {
-        const auto encoder = commands.renderCommandEncoderWithDescriptor(descriptorOf(pass).get());
-        begin(*encoder);
-        encoder->setArgumentTable(_table.get(), TLQRenderStagesVertex | TLQRenderStagesFragment);
-        for (std::size_t i = 0; i < pass.work.size(); ++i) {
-            const auto& work = pass.work[i];
-            waitInside(*encoder, i);
-            bind(work);
-            encoder->setRenderPipelineState(work.kind == Kind::mixVertices ? _vertices.get()
-                                                                           : _pixels.get());
-            encoder->drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+        const auto encoder = commands.renderCommandEncoderWithDescriptor(descriptor.get());
+        for (const auto& work : pass.work) encode(*encoder, work);
+        return encoder->endEncoding();
+    }
+    if (pass.kind == Pass::parallel) {
+        for (const auto& work : pass.work) {
+            std::uint64_t options = 0;
+            if (&work != &pass.work.front()) options |= TLQ4RenderEncoderOptionsResuming;
+            if (&work != &pass.work.back()) options |= TLQ4RenderEncoderOptionsSuspending;
+            const auto encoder =
+                commands.renderCommandEncoderWithDescriptor(descriptor.get(), options);
+            encode(*encoder, work);
+            encoder->endEncoding();
         }
-        return end(*encoder);
+        return;
     }
     const auto encoder = commands.computeCommandEncoder();
-    begin(*encoder);
     encoder->setArgumentTable(_table.get());
-    for (std::size_t i = 0; i < pass.work.size(); ++i) {
-        const auto& work = pass.work[i];
-        waitInside(*encoder, i);
-        if (work.kind != Kind::mix) {
+    for (const auto& work : pass.work) {
+        begin(*encoder, work);
+        if (work.kind == Kind::mix) {
+            bind(work);
+            encoder->setComputePipelineState(_mix[1].get());
+            encoder->dispatchThreads({1, 1, 1}, {1, 1, 1});
+        } else if (work.kind == Kind::execute) {
+            encoder->executeCommandsInBuffer(_memory[work.command].command.get(), {0, 1});
+        } else {
             copyOrFill(*encoder, work);
-            continue;
         }
-        bind(work);
-        encoder->setComputePipelineState(_mix.get());
-        encoder->dispatchThreads({1, 1, 1}, {1, 1, 1});
+        end(*encoder, work);
     }
-    end(*encoder);
+    encoder->endEncoding();
 }
 
 void OrderedApplication::commit() {
@@ -526,7 +642,7 @@ void OrderedApplication::commit() {
 }
 
 void OrderedApplication::commitNext() {
-    _argumentBytes = 0;
+    _argumentBytes = 64 * memoryCount;
     std::vector<Ref<GantrelTellan4CommandBuffer>> buffers;
     std::vector<GantrelTellan4CommandBuffer*> pointers;
     for (const auto& pass : _passes) {
@@ -545,40 +661,54 @@ void OrderedApplication::commitNext() {
     }
 }
 
+/// Samples show when they are copied.
 void OrderedApplication::compare() {
-    for (std::size_t i = 0; i < _memory.size(); ++i) {
-        const auto& [buffer, texture, isTracked, expected] = _memory[i];
+    for (std::size_t i = 0; i < multisampled; ++i) {
+        const auto& memory = _memory[i];
         Words found;
-        if (buffer) {
-            std::memcpy(found.data(), buffer->contents(), byteCount);
+        if (memory.buffer) {
+            std::memcpy(found.data(), memory.buffer->contents(), byteCount);
         } else {
-            texture->getBytes(found.data(), 4 * side, 0, {{}, {side, side, 1}}, 0, 0);
+            memory.texture->getBytes(found.data(), 4 * side, 0, {{}, {side, side, 1}}, 0, 0);
         }
-        ASSERT_EQ(found, expected) << "memory " << i;
+        ASSERT_EQ(found, memory.expected) << "memory " << i;
     }
 }
 
 void OrderedApplication::run(std::uint32_t rounds) {
-    constexpr const char* passes[] = {"blit", "serial", "concurrent", "render"};
-    constexpr const char* kinds[] = {"mix", "copy", "fill", "mix vertices", "mix pixels", "paint"};
-    for (; rounds > 0; --rounds) {
+    for (std::uint32_t round = 0; round < rounds; ++round) {
         _steps.str("");
-        plan();
+        _passes.clear();
+        if (round == 0) {  // nobody has written the samples
+            _passes.push_back({_isNext ? Pass::concurrent : Pass::blit,
+                               false,
+                               0,
+                               {{Kind::fill, multisampled, multisampled, 1}}});
+        }
+        for (auto count = 2 + below(5); count > 0; --count) {
+            Pass pass{Pass::Kind(below(5)), below(3) == 0};
+            if (_isNext && !pass.draws()) pass.kind = Pass::concurrent;
+            if (pass.draws()) pass.target = firstTarget + below(multisampled - firstTarget);
+            for (auto works = 1 + below(3); works > 0; --works) pass.work.push_back(anyWork(pass));
+            _passes.push_back(std::move(pass));
+        }
+        orderAll();
         for (std::size_t i = 0; i < _passes.size(); ++i) {
             const auto& pass = _passes[i];
-            _steps << i << ": " << passes[pass.kind];
-            if (pass.kind == Pass::render) _steps << " to " << pass.target;
+            _steps << i << ": " << passNames[pass.kind];
+            if (pass.draws()) _steps << " to " << pass.target;
             if (pass.inNewCommandBuffer) _steps << ", in a new command buffer";
             for (const auto& work : pass.work) {
-                _steps << "\n     " << kinds[int(work.kind)] << ' ' << work.from << " to "
-                       << work.to << (work.isHidden ? ", hidden" : "");
+                _steps << "\n     " << kindNames[int(work.kind)] << ' ' << work.from << " to "
+                       << work.to << useNames[work.use];
+                if (work.kind == Kind::execute) _steps << " (" << work.command << ')';
                 compute(work);
             }
             _steps << '\n';
         }
         _isNext ? commitNext() : commit();
         if (!testing::Test::HasFatalFailure()) compare();
-        ASSERT_FALSE(testing::Test::HasFatalFailure()) << _steps.str();
+        ASSERT_FALSE(testing::Test::HasFatalFailure()) << "round " << round << '\n' << _steps.str();
     }
 }
 

@@ -8,6 +8,7 @@
 #include "driver/submission/command_buffer.h"
 #include "driver/submission/resource_group_usage.h"
 #include "driver/submission/spill_info.h"
+#include "platform/gpu/read.h"
 #include "platform/gpu/walker.h"
 #include "tests/device/new_device.h"
 
@@ -86,15 +87,26 @@ TEST_F(ContextCommonTest, RecordsWalkClean) {
     EXPECT_EQ(record(1).groupListBytes, 0u);
 }
 
-/// The kernel passes over a record, but not over what the encoder's next one has to wait for.
-TEST_F(ContextCommonTest, OrderOutlivesSkippedRecords) {
-    context.record.newCommand<ZarnComputeCommandRec>(CommandType::compute);
+/// The kernel passes over a record, but not over what the encoder's next one has to wait for. The
+/// same fences hold for all records of an encoder.
+TEST_F(ContextCommonTest, OrderOutlivesRecords) {
     context.fences.waits[0].insertFence(3);
+    context.fences.updates[0].insertFence(4);
     context.barriers.addBackFacingBarrier(TLQ4StagesBlit, TLQ4StagesDispatch, 0);
-    context.record.skip();
-    context.record.endCommand("skipped", false);
-    EXPECT_EQ(context.fences.waits[0].count(), 1u);
-    EXPECT_TRUE(context.barriers.backFacing.any());
+    for (const bool isSkipped : {true, false}) {
+        context.record.newCommand<ZarnComputeCommandRec>(CommandType::compute);
+        if (isSkipped) context.record.skip();
+        context.record.endCommand("not the last", false);
+        EXPECT_EQ(context.barriers.backFacing.any(), isSkipped);
+    }
+    encode("last", [] {});
+    const auto fencesOf = [&](std::size_t index) {
+        const auto block =
+            platform::gpu::read<FenceBlock>(storage.sideband.base + record(index).fenceBlockOffset);
+        return std::pair(block.waits[0], block.updates[0]);
+    };
+    EXPECT_EQ(fencesOf(1), std::pair(1u, 0u));
+    EXPECT_EQ(fencesOf(2), std::pair(1u, 1u));
 }
 
 TEST_F(ContextCommonTest, WritesAndGroupsAreAppended) {
