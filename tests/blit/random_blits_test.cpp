@@ -10,7 +10,6 @@
 #include <random>
 #include <sstream>
 
-#include "driver/blit/blit_format.h"
 #include "driver/common/bits.h"
 #include "driver/resources/textures/fenwor_texture.h"
 #include "driver/texture_access/interchange_memory.h"
@@ -260,18 +259,10 @@ const Format& RandomBlits::anyFormatLike(const Format& format) {
     }
 }
 
-/// Compressed texels are only known to formats of the same channels.
 void RandomBlits::addView(Image& image) {
     const auto& other = anyFormatLike(image.format);
-    const auto storedAs = [&](const Format& format) {
-        return BlitUtil::getTextureViewFormat({format.bytes, 1, format.pixelFormat},
-                                              BlitFormatAliasType::layout)
-            .pixelFormat;
-    };
-    const auto& impl = *static_cast<ZarnFenworFamilyTexture&>(*image.texture).impl();
     if (other.isColour() != image.format.isColour() || other.stencilBytes ||
-        image.format.stencilBytes ||
-        (impl.compressedLevelCount() != 0 && storedAs(other) != storedAs(image.format))) {
+        image.format.stencilBytes) {
         return;
     }
     image.view = image.texture->newTextureViewWithPixelFormat(other.pixelFormat);
