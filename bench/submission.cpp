@@ -1,5 +1,5 @@
-/// What a command costs on its way to the kernel: a whole command buffer with one empty record, in
-/// both versions of the API; resources in a record; a binding in the residency list, next to the
+/// What a command costs on its way to the kernel: a whole command buffer with one record, in both
+/// versions of the API; resources in a record; a binding in the residency list, next to the
 /// map of the standard library; and the check of a submission, for each launch in it.
 #include <benchmark/benchmark.h>
 
@@ -66,26 +66,36 @@ struct UncheckedSubmissions {
     ~UncheckedSubmissions() { platform::settings().checkSubmissions = true; }
 };
 
+struct UsedResource {
+    Ref<GantrelTellanBuffer> buffer;
+    std::uint32_t usage;
+};
+
 template <class Buffer>
-void encodeEmptyRecord(GantrelTellanCommandBufferBase& buffer) {
+void encodeRecord(GantrelTellanCommandBufferBase& buffer,
+                  const std::vector<UsedResource>& resources = {}) {
     auto* const device = static_cast<ZarnFenworFamilyDevice*>(buffer.device());
     ContextCommon context(*device->impl(), static_cast<Buffer&>(buffer).impl(),
                           *buffer.commandBufferStorage(), fakePools(), 0);
     openEmptyRecord(context);
-    context.record.endCommand("empty");
+    for (const auto& [resource, usage] : resources) {
+        GantrelResourceListAddResource(buffer.commandBufferStorage()->resourceList, resource->_res,
+                                       usage);
+    }
+    context.record.endCommand("record");
 }
 
 constexpr int commitsInFlight = 64;
 
 /// Each thread has a queue of its own.
-void commitEmptyRecord(benchmark::State& state) {
+void commitRecords(benchmark::State& state, ZarnFenworDevice& device,
+                   const std::vector<UsedResource>& resources = {}) {
     static const UncheckedSubmissions unchecked;
-    static const auto device = newDevice();
-    const auto queue = device->newCommandQueue();
+    const auto queue = device.newCommandQueue();
     int commits = 0;
     for (auto _ : state) {
         const auto buffer = queue->commandBuffer();
-        encodeEmptyRecord<ZarnFenworFamilyCommandBuffer>(*buffer);
+        encodeRecord<ZarnFenworFamilyCommandBuffer>(*buffer, resources);
         buffer->commit();
         if (++commits % commitsInFlight == 0) buffer->waitUntilCompleted();
     }
@@ -93,40 +103,25 @@ void commitEmptyRecord(benchmark::State& state) {
     last->commit();
     last->waitUntilCompleted();
 }
+
+void commitEmptyRecord(benchmark::State& state) {
+    static const auto device = newDevice();
+    commitRecords(state, *device);
+}
 BENCHMARK(commitEmptyRecord)->Threads(1)->Threads(8)->UseRealTime();
 
-/// Threads read the same buffers, and each writes to some of its own.
+/// All threads read the same buffers, and each writes to some of its own.
 void commitSharedResources(benchmark::State& state) {
-    static const UncheckedSubmissions unchecked;
     static const auto device = newDevice();
-    const auto newBuffers = [] {
-        std::vector<Ref<GantrelTellanBuffer>> buffers(20);
-        for (auto& buffer : buffers) buffer = device->newBufferWithLength(65536, 0);
-        return buffers;
+    const auto use = [](std::uint32_t usage) {
+        std::vector<UsedResource> resources(20);
+        for (auto& each : resources) each = {device->newBufferWithLength(65536, 0), usage};
+        return resources;
     };
-    static const auto common = newBuffers();
-    const auto own = newBuffers();
-    const auto queue = device->newCommandQueue();
-    int commits = 0;
-    for (auto _ : state) {
-        const auto buffer = queue->commandBuffer();
-        auto& storage = *buffer->commandBufferStorage();
-        ContextCommon context(*device->impl(),
-                              static_cast<ZarnFenworFamilyCommandBuffer&>(*buffer).impl(), storage,
-                              fakePools(), 0);
-        openEmptyRecord(context);
-        for (const auto& [buffers, usage] : {std::pair(&common, 1u), std::pair(&own, 3u)}) {
-            for (const auto& each : *buffers) {
-                GantrelResourceListAddResource(storage.resourceList, each->_res, usage);
-            }
-        }
-        context.record.endCommand("resources");
-        buffer->commit();
-        if (++commits % commitsInFlight == 0) buffer->waitUntilCompleted();
-    }
-    const auto last = queue->commandBuffer();
-    last->commit();
-    last->waitUntilCompleted();
+    static const auto common = use(1);
+    auto resources = use(3);
+    resources.insert(resources.end(), common.begin(), common.end());
+    commitRecords(state, *device, resources);
 }
 BENCHMARK(commitSharedResources)->Threads(1)->Threads(8)->UseRealTime();
 
@@ -141,7 +136,7 @@ void commitEmptyRecordNext(benchmark::State& state) {
     std::uint64_t commits = 0;
     for (auto _ : state) {
         buffer->beginCommandBufferWithAllocator(allocator.get());
-        encodeEmptyRecord<ZarnFenworFamilyCommandBuffer_tlqnext>(*buffer);
+        encodeRecord<ZarnFenworFamilyCommandBuffer_tlqnext>(*buffer);
         buffer->endCommandBuffer();
         queue->commit(buffers, 1);
         if (++commits % commitsInFlight == 0) {

@@ -64,6 +64,7 @@ private:
     std::vector<std::pair<Ref<QueueProgress>, std::uint64_t>> _queues;
 };
 
+/// What such a queue knows of its own work, and tells the others.
 class alignas(64) TrackedQueue {
 public:
     explicit TrackedQueue(KernelQueue& queue);
@@ -87,8 +88,7 @@ private:
         void limit(Access most, std::uint64_t submissions);
 
         Access access = Access::none;
-        /// How many submissions are over when none uses, or writes, the resource any more. Of the
-        /// time before the limit.
+        /// Others wait for so many submissions before they write, or before they read.
         std::uint64_t last = 0, lastWrite = 0;
     };
     struct Wish {
