@@ -22,6 +22,10 @@ struct Completion : platform::RecycledMemory {
     Function function;
 };
 
+/// Counts the work of the command buffer that this thread completes. The application's handlers and
+/// deallocators are part of that work, so they cannot wait for its end.
+constinit thread_local const platform::WorkGroup* completing = nullptr;
+
 }  // namespace
 
 GantrelTellanCommandBufferBase::GantrelTellanCommandBufferBase() = default;
@@ -162,6 +166,7 @@ void GantrelTellanCommandBufferBase::submit(
                 TLQReportFailure(0, "GantrelTellanCommandBuffer", "%s", fault.c_str());
                 if (!error) error = platform::make<TLQError>("GantrelSubmission", 1, fault);
             }
+            completing = inFlight.get();
             storage->finished();
             self->finish(recording, error);
             // Whoever waited may release the device next: everything else has to be gone by then.
@@ -169,6 +174,7 @@ void GantrelTellanCommandBufferBase::submit(
             storage = nullptr;
             sets.clear();
             device = {};
+            completing = nullptr;
             inFlight->leave();
         });
     queue.submit(std::move(submission));
@@ -328,15 +334,10 @@ void GantrelTellanCommandBuffer::addCompletedHandler(
     if (handler) _completedHandlers.push_back(std::move(handler));
 }
 
-/// Whose handlers this thread runs.
-static thread_local const GantrelTellanCommandBuffer* completing = nullptr;
-
 void GantrelTellanCommandBuffer::completed() {
     if (!_encoderInfos.empty()) getDriverEncoderInfoData(_encoderInfos);
-    completing = this;
     if (!_completedHandlers.empty()) platform::gpu::KernelQueue::letOthersPlay();
     for (const auto& handler : _completedHandlers) handler(this);
-    completing = nullptr;
     _completedHandlers.clear();
     _storage->apiResources.clear();
 }
@@ -345,8 +346,7 @@ void GantrelTellanCommandBuffer::waitUntilCompleted() {
     if (status() == TLQCommandBufferStatusEncoding) {
         return TLQReportFailure(0, __func__, "This command buffer was never committed");
     }
-    // The wait ends behind the handlers.
-    if (completing == this || _inFlight->isEmpty()) return;
+    if (completing == _inFlight.get() || _inFlight->isEmpty()) return;
     platform::gpu::KernelQueue::leaveToOthers();
     _inFlight->wait();
 }

@@ -58,15 +58,23 @@ TEST_F(ClassicCommandBuffer, EncodersOfAKindShareARecordUntilSomethingElseComes)
     EXPECT_EQ(reports.reports(), Reports{});
 }
 
+/// Deallocators too, of memory that goes with the command buffer.
 TEST_F(ClassicCommandBuffer, HandlersMayWaitForWhatIsDone) {
-    auto status = TLQCommandBufferStatusEncoding;
-    buffer->addCompletedHandler([&](auto* completed) {
-        completed->waitUntilCompleted();
-        status = completed->status();
-    });
+    std::vector<TLQCommandBufferStatus> seen;
+    const auto look = [&] {
+        buffer->waitUntilCompleted();
+        seen.push_back(buffer->status());
+    };
+    void* const pages = std::aligned_alloc(platform::pageSize, platform::pageSize);
+    auto memory = device->newBufferWithBytesNoCopy(pages, platform::pageSize, 0,
+                                                   [&](void* pointer, std::uint64_t) {
+                                                       look();
+                                                       std::free(pointer);
+                                                   });
+    buffer->addCompletedHandler([&, memory = std::move(memory)](auto*) { look(); });
     buffer->commit();
     buffer->waitUntilCompleted();
-    EXPECT_EQ(status, TLQCommandBufferStatusCompleted);
+    EXPECT_EQ(seen, std::vector(2, TLQCommandBufferStatusCompleted));
 }
 
 /// Only one that really waits lets those behind it go first.
