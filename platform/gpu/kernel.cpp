@@ -26,14 +26,21 @@ namespace {
 struct Telling {
     KernelQueue* queue = nullptr;  ///< none, too, when other threads tell the rest
     bool alsoPlays = false;
+    std::uint32_t process = 0;
+
+    /// Where a handler has forked, the rest is up to the parent.
+    static Telling& here() {
+        constinit static thread_local Telling telling;
+        if (telling.process != ForkGate::process()) telling = {};
+        return telling;
+    }
 };
-constinit thread_local Telling telling;
 
 Telling tell(KernelQueue* queue, bool alsoPlays, OpenSubmission& over) {
-    telling = {queue, alsoPlays};
+    Telling::here() = {queue, alsoPlays, ForkGate::process()};
     over.submission.completed(over.result.faults);
     over.submission.completed = nullptr;  // with all that it holds
-    return std::exchange(telling, {});
+    return std::exchange(Telling::here(), {});
 }
 
 }  // namespace
@@ -80,7 +87,6 @@ void KernelQueue::eachOpen(const std::function<void(OpenSubmission&)>& visit) {
 KernelQueue::Submissions KernelQueue::forgetParent() {
     if (std::exchange(_process, ForkGate::process()) == ForkGate::process()) return {};
     if (!_isCalled && !_isPlaying && !_isTelling) return {};
-    telling = {};  // where a handler has forked
     _isCalled = _isPlaying = false;
     _isTelling = false;
     static_cast<void>(_player.release());  // its thread may have been in the middle of something
@@ -130,8 +136,8 @@ bool KernelQueue::complete(Submissions& over) {
             return true;
         }
     }
-    const auto [queue, stillPlays] = tell(this, true, over.front());
-    if (!stillPlays) return queue && tellAll(std::move(over));
+    const auto now = tell(this, true, over.front());
+    if (!now.alsoPlays) return now.queue && tellAll(std::move(over));
     _player->told.splice(_player->told.end(), over);
     return true;
 }
@@ -152,6 +158,7 @@ bool KernelQueue::tellAll(Submissions told) {
 }
 
 void KernelQueue::letOthersPlay() {
+    auto& telling = Telling::here();
     if (std::exchange(telling.alsoPlays, false)) telling.queue->stopPlaying();
 }
 
@@ -169,7 +176,7 @@ void KernelQueue::stopPlaying() {
 
 void KernelQueue::leaveToOthers() {
     letOthersPlay();
-    if (auto* const queue = std::exchange(telling.queue, nullptr)) {
+    if (auto* const queue = std::exchange(Telling::here().queue, nullptr)) {
         WorkQueue::global().async([self = Ref(queue)] {
             if (self->tellAll({})) self->play();
         });

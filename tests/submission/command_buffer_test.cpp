@@ -168,37 +168,40 @@ TEST_F(ClassicCommandBuffer, HandlersMayWaitForWhatComesBehind) {
     EXPECT_EQ(order, "behind last first");
 }
 
-/// The child does nothing that its parent has to do, and keeps the order of its own handlers.
+/// The child does nothing that its parent has to do, and keeps the order of its own handlers,
+/// whichever queue it uses.
 TEST_F(ClassicCommandBuffer, HandlersMayForkOffProcessesThatCommit) {
     SKIP_WHERE_CHILDREN_MAY_HANG();
-    const auto behind = queue->commandBuffer();
-    std::atomic<int> handled = 0;
-    bool isChild = false;
-    behind->addCompletedHandler([&](auto*) { handled += isChild ? 1000 : 0; });
-    buffer->addCompletedHandler([&](auto*) {
-        behind->commit();
-        const auto child = fork();
-        if (child == 0) {
-            isChild = true;
-            alarm(20);
-            constexpr int commits = 100;
-            for (int i = 0; i < commits; ++i) {
-                const auto commands = queue->commandBuffer();
-                commands->addCompletedHandler([&, i](auto*) {
-                    const int before = handled;
-                    std::this_thread::yield();
-                    handled = before == i ? before + 1 : -1000;
-                });
-                commands->commit();
-                if (i % 10 == 9) commands->waitUntilCompleted();
+    for (const auto& ofChild : {queue, device->newCommandQueue()}) {
+        const auto first = queue->commandBuffer(), behind = queue->commandBuffer();
+        std::atomic<int> handled = 0;
+        bool isChild = false;
+        behind->addCompletedHandler([&](auto*) { handled += isChild ? 1000 : 0; });
+        first->addCompletedHandler([&](auto*) {
+            behind->commit();
+            const auto child = fork();
+            if (child == 0) {
+                isChild = true;
+                alarm(20);
+                constexpr int commits = 100;
+                for (int i = 0; i < commits; ++i) {
+                    const auto commands = ofChild->commandBuffer();
+                    commands->addCompletedHandler([&, i](auto*) {
+                        const int before = handled;
+                        std::this_thread::yield();
+                        handled = before == i ? before + 1 : -1000;
+                    });
+                    commands->commit();
+                    if (i % 10 == 9) commands->waitUntilCompleted();
+                }
+                std::_Exit(handled != commits);
             }
-            std::_Exit(handled != commits);
-        }
-        EXPECT_EQ(statusOf(child), 0);
-    });
-    buffer->commit();
-    buffer->waitUntilCompleted();
-    behind->waitUntilCompleted();
+            EXPECT_EQ(statusOf(child), 0);
+        });
+        first->commit();
+        first->waitUntilCompleted();
+        behind->waitUntilCompleted();
+    }
 }
 
 TEST_F(ClassicCommandBuffer, SomeRequestsNeedAnEncoderOfTheirOwn) {
