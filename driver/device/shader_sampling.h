@@ -71,8 +71,6 @@ public:
     /// Ends the sampling and writes what was sampled. What does not fit starts over at the front.
     void unmap();
     bool isMapped() const { return bool(_group); }
-    /// Sampled encoders only tell of their programs, whether a buffer is mapped or not.
-    bool isWithoutBuffer() const { return _withoutBuffer; }
     /// Whether there may be sampled encoders.
     bool isEnabled() const { return isMapped() || _withoutBuffer; }
 

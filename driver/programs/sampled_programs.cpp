@@ -12,7 +12,7 @@ namespace Zarn {
 
 SampledPrograms::SampledPrograms(Device& device, bool captures) : _device(device) {
     auto& sampling = *device.shaderSampling;
-    if (!sampling.isWithoutBuffer()) _identifier = sampling.takeEncoderIdentifier();
+    if (sampling.isMapped()) _identifier = sampling.takeEncoderIdentifier();
     if (captures) _table = platform::make<_TLQProgramAddressTable>();
 }
 

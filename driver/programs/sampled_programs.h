@@ -24,7 +24,7 @@ public:
 
     /// The number by which samples know the encoder, for its records.
     void identify(EncoderIdentification& record) const;
-    /// Without samples it is known by what its records carry anyway.
+    /// Without a sample buffer they know it by what its records carry anyway.
     void nameEncoder(std::uint32_t identifier) { _recordIdentifier = identifier; }
 
     // ---- The list
@@ -63,7 +63,7 @@ private:
     void list(ProgramInfoKind kind, const HeapBuffer& code, std::uint32_t invocation);
 
     Device& _device;
-    std::optional<std::uint32_t> _identifier;  ///< by which samples know the encoder
+    std::optional<std::uint32_t> _identifier;  ///< only while there is a sample buffer
     std::uint32_t _recordIdentifier = 0;
 
     Ref<GantrelTellanBuffer> _buffer;
