@@ -25,6 +25,9 @@ namespace {
 /// Of a dispatch whose threads are vertices, when nobody has set one.
 constexpr std::array<std::uint32_t, 6> noStageInRegion{};
 
+/// Pools, programs and data buffers: what work may need beside its bindings.
+constexpr std::uint64_t otherResources = 32;
+
 /// Threadgroups that a core takes at once. Command buffers that others may overtake take fewer.
 constexpr std::uint32_t fullBudget = 96, smallBudget = 16, lowestPriority = 2;
 std::uint32_t threadgroupBudget(const CommandBuffer& commandBuffer) {
@@ -251,7 +254,7 @@ bool ComputeContext::prepareDispatch(const ComputeSize& threads) {
     if (!_pipeline || threads.count() == 0 || threads.count() > _pipeline->maximumThreads) {
         return false;
     }
-    std::uint64_t others = 32;  // pools, programs, data buffers
+    auto others = otherResources;
     if (_sampled) others += _pipeline->functionTables->tables().size();  // that it copies
     return makeRoom(_pipeline->mostResources + others);
 }
@@ -619,6 +622,7 @@ void ComputeContext::writeLaunch(const Work& work, const LaunchSize& size,
 
 void ComputeContext::beginVirtualSubstreams() {
     using namespace Zarn::synchronise;
+    makeRoom(otherResources);
     indirectExecution.finish();
     substreams.beginRegion(_cacheFlush ? barrierWithCacheFlush : barrier, _concurrent);
     _cacheFlush = false;

@@ -84,6 +84,7 @@ private:
 
     std::uint64_t below(std::uint64_t end) { return _random() % end; }
     Cell& anyOf(std::deque<Cell>& cells) { return cells[below(cells.size())]; }
+    void split(Encoder& encoder);
     Ref<Encoder> newEncoder(GantrelTellanCommandBuffer& commands);
     void encode(Encoder& encoder, std::uint64_t steps, unsigned depth);
     void dispatch(Encoder& encoder);
@@ -212,6 +213,19 @@ void RandomOrder::note(Cell& cell, bool writes) {
 }
 
 // ---- Steps
+
+/// Also when the driver has to: a record has room for so many resources only.
+void RandomOrder::split(Encoder& encoder) {
+    if (below(4) || !encoder.impl().hasDispatched()) {
+        _text << "split\n";
+        encoder.insertSplit();
+        return endAll();
+    }
+    _text << "full\n";
+    constexpr std::uint64_t leftByDispatches = 16;
+    auto& list = *encoder.impl().common.storage.resourceList;
+    for (std::uint32_t other = 1 << 20; list.room() > leftByDispatches; ++other) list.add(other, 1);
+}
 
 void RandomOrder::dispatch(Encoder& encoder, const WordStep& step, Cell& source, Cell& target) {
     auto& size = anyOf(_sizes);
@@ -418,9 +432,7 @@ void RandomOrder::encodeRegion(Encoder& encoder) {
         if (kind < 3) {
             begin(encoder.nextVirtualSubstream());
         } else if (kind == 3) {
-            _text << "split\n";
-            encoder.insertSplit();
-            endAll();
+            split(encoder);
         } else {
             kind == 4 ? execute(encoder) : dispatch(encoder);
         }
@@ -466,9 +478,7 @@ void RandomOrder::encode(Encoder& encoder, std::uint64_t steps, unsigned depth) 
         } else if (kind == 2 && depth == 0) {
             encodeRegion(encoder);
         } else if (kind == 3 && depth == 0) {
-            _text << "split\n";
-            encoder.insertSplit();
-            endAll();
+            split(encoder);
         } else if (kind == 4) {
             execute(encoder);
         } else if (kind == 5) {
