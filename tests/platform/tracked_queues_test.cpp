@@ -1,8 +1,10 @@
 /// Work of several queues that uses the same resources.
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <chrono>
+#include <cstdlib>
 #include <functional>
 #include <string>
 #include <thread>
@@ -14,6 +16,7 @@
 #include "platform/tellan/tlq_descriptors.h"
 #include "platform/tellan/tlq_pipeline_descriptors.h"
 #include "tests/device/new_device.h"
+#include "tests/support/forked_process.h"
 
 namespace platform::gpu {
 namespace {
@@ -169,6 +172,28 @@ TEST_F(TrackedQueuesThreads, GoPastThoseThatWaitForAnEvent) {
         last->waitUntilCompleted();
         ASSERT_EQ(in(shared), 123u) << round;
     }
+}
+
+TEST_F(TrackedQueuesThreads, KeepTheirOrderInAForkedProcess) {
+    SKIP_WHERE_CHILDREN_MAY_HANG();
+    const auto shared = number(), other = number();
+    const auto event = device->newSharedEvent();
+    const auto held = run(queues[0], append, shared, other, 1, event.get());
+    run(queues[1], append, shared, other, 2);
+    const auto child = fork();
+    if (child == 0) {
+        alarm(20);
+        for (std::uint32_t round = 0; round < 100; ++round) {
+            in(shared) = 0;
+            for (std::uint64_t i = 1; i < 6; ++i) run(queues[i % 3], append, shared, other, i);
+            run(queues[round % 3], append, shared, other, 6)->waitUntilCompleted();
+            if (in(shared) != 123456) std::_Exit(1);
+        }
+        std::_Exit(0);
+    }
+    EXPECT_EQ(statusOf(child), 0);
+    run(queues[2], append, shared, other, 3, nullptr, event.get());
+    held->waitUntilCompleted();
 }
 
 TEST_F(TrackedQueuesThreads, WaitForNoHandlerOfTheOthers) {

@@ -98,6 +98,27 @@ TEST_F(ClassicCommandBuffer, HandlersRunInTheOrderOfTheirQueue) {
     behind->waitUntilCompleted();
 }
 
+TEST(LastReferences, MayGoInAHandler) {
+    for (int round = 0; round < 20; ++round) {
+        auto device = newDevice();
+        const WeakRef<ZarnFenworDevice> watched = device;
+        auto queue = device->newCommandQueue();
+        auto commands = queue->commandBuffer();
+        commands->addCompletedHandler([device, queue](auto*) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));  // until nobody else has one
+        });
+        commands->commit();
+        commands = nullptr;
+        queue = nullptr;
+        device = nullptr;
+        constexpr int patience = 20000;  // milliseconds
+        for (int i = 0; i < patience && !watched.expired(); ++i) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
+        ASSERT_TRUE(watched.expired());
+    }
+}
+
 /// What handlers share needs no lock.
 TEST_F(ClassicCommandBufferThreads, RunHandlersOneAfterAnother) {
     constexpr int commits = 300;
