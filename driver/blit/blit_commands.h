@@ -116,6 +116,8 @@ public:
     virtual void blitICBCommon(const BlitMemory& commands, const BlitMemory& source,
                                const IndirectBlitArguments& record, std::uint32_t count) = 0;
 
+    /// Lets whatever comes next wait for the blits so far.
+    void waitForAll();
     /// Between pieces of one copy that read what others of it have written.
     virtual void order() = 0;
     /// Memory for copies that overlap themselves.
@@ -134,7 +136,6 @@ protected:
     virtual BlitMemory copyOf(std::span<const std::uint8_t> bytes) = 0;
     virtual BlitMemory allocateBounceBuffer() = 0;
     virtual void barrier() = 0;
-    void waitForAll();
 
     /// The bytes of a pattern, as its launches want them.
     virtual BlitMemory patternFor(const BlitMemory& destination,

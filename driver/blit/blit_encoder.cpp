@@ -189,7 +189,10 @@ void ZarnFenworFamilyBlitContext::waitForFence(GantrelTellanFence* fence) {
 
 void ZarnFenworFamilyBlitContext::barrierAfterQueueStages(std::uint64_t after,
                                                           std::uint64_t before) {
-    if (isOpen()) _context->common.barriers.addBackFacingBarrier(after, before, 1);
+    if (!isOpen()) return;
+    _context->common.barriers.addBackFacingBarrier(after, before, 1);
+    // Blits of the encoder before may be in the same record.
+    encodingLegacyBlit ? _hardwareBlits->waitForAll() : _kernels->waitForAll();
 }
 
 // ---- Counters

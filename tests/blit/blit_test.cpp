@@ -559,6 +559,33 @@ TEST_F(BlitEncoders, WaitWhereBlitsDepend) {
     EXPECT_EQ(barriers(300), 1u);
 }
 
+/// Of the classic API, where encoders go on in the record of the one before.
+class JoinedBlits : public Blits {};
+
+/// Only the application knows that both encoders use the same pages.
+TEST_P(JoinedBlits, WaitForTheQueue) {
+    constexpr auto size = platform::pageSize;
+    for (int i = 0; i < 10; ++i) {
+        const auto data = counting(size), copy = counting(size);
+        TLQBufferDescriptor descriptor;
+        descriptor.length = size;
+        descriptor.addressRanges = platform::make<TLQAddressRanges>(
+            std::vector<TLQ4BufferRange>{{data->gpuAddress(), size}});
+        const auto samePages = device->newBufferWithDescriptor(&descriptor);
+        const auto buffer = queue->commandBuffer();
+        auto encoder = buffer->blitCommandEncoder();
+        encoder->fillBuffer(data.get(), {0, size}, 9);
+        encoder->endEncoding();
+        encoder = buffer->blitCommandEncoder();
+        encoder->barrierAfterQueueStages(TLQ4StagesBlit, TLQ4StagesBlit);
+        encoder->copyFromBuffer(samePages.get(), 0, copy.get(), 0, size);
+        encoder->endEncoding();
+        buffer->commit();
+        buffer->waitUntilCompleted();
+        ASSERT_EQ(contentOf(copy), Bytes(size, 9));
+    }
+}
+
 TEST_F(BlitEncoders, WaitForTheTexelsThatTheyRead) {
     const auto descriptor = platform::make<TLQTextureDescriptor>();
     descriptor->textureType = TLQTextureType3D;
@@ -750,6 +777,8 @@ TEST_F(BlitKernels, GoOnBehindMultisampledTextures) {
 }
 
 INSTANTIATE_TEST_SUITE_P(Encoders, Blits, allWays, nameOf);
+INSTANTIATE_TEST_SUITE_P(Encoders, JoinedBlits, testing::Values(Way::commands, Way::kernels),
+                         nameOf);
 
 TEST(DependentBlits, WaitOnlyForWhatTheyShare) {
     using Tracker = BlitUtil::ResourceOverlappingTracker;
