@@ -234,7 +234,7 @@ std::uint64_t typeOfCode(std::uint16_t code) {
 
 void refit(const Launch& launch, const RefitParams& params) {
     const auto target = params.target.address;
-    if (params.isPrimitives) {
+    if (params.leafCode < bvhInstanceLeafCodes[0]) {  // also without geometries
         if (!params.refitsVertexData) return;
         PrimitiveInputs inputs{params.geometries};
         inputs.keyframes = params.keyframes;

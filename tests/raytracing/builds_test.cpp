@@ -381,6 +381,11 @@ TEST_P(BuiltScenes, RefittedTreesFollowTheirPrimitives) {
         });
         expectHits(structure, shapes, 50);
     }
+    TLQPrimitiveAccelerationStructureDescriptor nothing;
+    const auto empty = build(nothing);
+    run([&](_TLQAccelerationStructureCommandEncoder& encoder) {
+        encoder.refitAccelerationStructure(empty.get(), &nothing, nullptr, nullptr, 0);
+    });
 }
 
 // ---- What cannot be
