@@ -25,8 +25,7 @@ GantrelTellanBuffer* memoryOf(const GantrelTellanAccelerationStructure* structur
 
 /// From the offset on.
 BuilderBuffer builderBufferOf(GantrelTellanBuffer* buffer, std::uint64_t offset) {
-    return {buffer->gpuAddress() + offset, nullptr,
-            buffer->length() - std::min(offset, buffer->length()), buffer};
+    return {buffer->gpuAddress() + offset, nullptr, buffer->length() - offset, buffer};
 }
 
 }  // namespace
@@ -189,7 +188,7 @@ void Encoder::refitAccelerationStructure(Structure* structure,
     const auto* const reason = platform::gpu::whyNoTree(*descriptor);
     if (reason) return fail(__func__, reason);
     auto* const target = destination ? destination : structure;
-    if (!use(memoryOf(structure), memoryOf(target), __func__)) return;
+    if (!use({memoryOf(structure)}, {memoryOf(target)}, __func__)) return;
     if (!platform::gpu::hasRoomForKeyframes(target->size(), *descriptor)) {
         return fail(__func__, "The acceleration structure has fewer keyframes");
     }
@@ -201,20 +200,23 @@ void Encoder::refitAccelerationStructure(Structure* structure,
 
 // ---- Copies
 
-bool Encoder::use(GantrelTellanBuffer* read, GantrelTellanBuffer* written, const char* method) {
+bool Encoder::use(const Bytes& read, const Bytes& written, const char* method) {
     if (!isOpen(method)) return false;
-    if (!read || !written) {
+    if (!read.buffer || !written.buffer) {
         fail(method, "Something that is needed is missing");
         return false;
     }
-    _stream->use(read, BuilderStream::reads);
-    _stream->use(written, BuilderStream::writes);
+    for (const auto& bytes : {read, written}) {
+        if (!reaches(bytes.buffer, bytes.offset, bytes.size, method)) return false;
+    }
+    _stream->use(read.buffer, BuilderStream::reads);
+    _stream->use(written.buffer, BuilderStream::writes);
     return true;
 }
 
 void Encoder::addCopy(Structure* source, Structure* destination, bool compacts,
                       const char* method) {
-    if (!use(memoryOf(source), memoryOf(destination), method)) return;
+    if (!use({memoryOf(source)}, {memoryOf(destination)}, method)) return;
     if (!Zarn::isCopyable({source, destination})) {
         return fail(method, "An acceleration structure is too large to be copied");
     }
@@ -235,8 +237,8 @@ void Encoder::writeCompactedAccelerationStructureSize(Structure* structure,
                                                       GantrelTellanBuffer* buffer,
                                                       std::uint64_t offset,
                                                       std::uint64_t sizeDataType) {
-    if (!use(memoryOf(structure), buffer, __func__)) return;
     const std::uint32_t bytes = sizeDataType == TLQDataTypeULong ? 8 : 4;
+    if (!use({memoryOf(structure)}, {buffer, offset, bytes}, __func__)) return;
     auto& batch =
         _batches.getBatchForCommand({structure, nullptr, {buffer->gpuAddress(), offset, bytes}});
     batch.compactedSizes.push_back(
@@ -248,7 +250,8 @@ void Encoder::writeCompactedAccelerationStructureSize(Structure* structure,
 void Encoder::writeSerializedAccelerationStructureSize(Structure* structure,
                                                        GantrelTellanBuffer* buffer,
                                                        std::uint64_t sizeBufferOffset) {
-    if (!useNow(memoryOf(structure), buffer, __func__)) return;
+    const Bytes answer{buffer, sizeBufferOffset, sizeof(std::uint64_t)};
+    if (!useNow({memoryOf(structure)}, answer, __func__)) return;
     encodeSerializedSize(*_stream, *structure, buffer->gpuAddress() + sizeBufferOffset);
 }
 
@@ -256,7 +259,9 @@ void Encoder::writeDeserializedAccelerationStructureSize(GantrelTellanBuffer* se
                                                          std::uint64_t serializedOffset,
                                                          GantrelTellanBuffer* buffer,
                                                          std::uint64_t sizeBufferOffset) {
-    if (!useNow(serialized, buffer, __func__)) return;
+    const Bytes header{serialized, serializedOffset, sizeof(Zarn::SerializedHeader)},
+        answer{buffer, sizeBufferOffset, sizeof(std::uint64_t)};
+    if (!useNow(header, answer, __func__)) return;
     encodeDeserializedSize(*_stream, serialized->gpuAddress() + serializedOffset,
                            buffer->gpuAddress() + sizeBufferOffset);
 }
@@ -264,14 +269,16 @@ void Encoder::writeDeserializedAccelerationStructureSize(GantrelTellanBuffer* se
 void Encoder::writeAccelerationStructureSerializationData(Structure* structure,
                                                           GantrelTellanBuffer* buffer,
                                                           std::uint64_t offset) {
-    if (!useNow(memoryOf(structure), buffer, __func__)) return;
+    const Bytes answer{buffer, offset, sizeof(Zarn::BVHSerializationData)};
+    if (!useNow({memoryOf(structure)}, answer, __func__)) return;
     encodeSerializationData(*_stream, *structure, buffer->gpuAddress() + offset);
 }
 
 void Encoder::writeAccelerationStructureTraversalDepth(Structure* structure,
                                                        GantrelTellanBuffer* buffer,
                                                        std::uint64_t offset) {
-    if (!useNow(memoryOf(structure), buffer, __func__)) return;
+    const Bytes answer{buffer, offset, sizeof(std::uint32_t)};
+    if (!useNow({memoryOf(structure)}, answer, __func__)) return;
     encodeTraversalDepth(*_stream, *structure, buffer->gpuAddress() + offset);
 }
 
@@ -279,13 +286,15 @@ void Encoder::writeAccelerationStructureTraversalDepth(Structure* structure,
 
 void Encoder::serialize(Structure* structure, const Structures* children,
                         GantrelTellanBuffer* buffer, std::uint64_t offset, const char* method) {
-    if (!useNow(memoryOf(structure), buffer, method)) return;
+    const Bytes file{buffer, offset, sizeof(Zarn::SerializedHeader)};
+    if (!useNow({memoryOf(structure)}, file, method)) return;
     encodeSerialize(*_stream, *structure, children, builderBufferOf(buffer, offset));
 }
 
 void Encoder::deserialize(Structure* structure, const Structures* children,
                           GantrelTellanBuffer* buffer, std::uint64_t offset, const char* method) {
-    if (!useNow(buffer, memoryOf(structure), method)) return;
+    const Bytes file{buffer, offset, sizeof(Zarn::SerializedHeader)};
+    if (!useNow(file, {memoryOf(structure)}, method)) return;
     encodeDeserialize(*_stream, *structure, children, builderBufferOf(buffer, offset));
 }
 
@@ -325,7 +334,7 @@ bool Encoder::writeGenericBVHStructureSizesOfAccelerationStructure(Structure* st
         return false;
     }
     const auto sizes = _device->newBufferWithLength(sizeof into->sizes, 0);
-    if (!useNow(structure->buffer(), sizes.get(), __func__)) return false;
+    if (!useNow({structure->buffer()}, {sizes.get()}, __func__)) return false;
     encodeWriteGenericSizes(*_stream, *structure, into->version, sizes->gpuAddress());
     static_cast<GantrelTellanCommandBuffer&>(*_commandBuffer)
         .addCompletedHandler([sizes, result = Ref(into)](GantrelTellanCommandBuffer*) {
@@ -339,7 +348,7 @@ bool Encoder::writeGenericBVHStructureOfAccelerationStructure(Structure* structu
     if (!isOpen() || !structure || !into || !Zarn::isGenericVersion(into->version)) {
         return false;
     }
-    if (!useNow(structure->buffer(), structure->buffer(), __func__)) return false;
+    if (!useNow({structure->buffer()}, {structure->buffer()}, __func__)) return false;
     encodeWriteGenericBVHStructures(*_stream, *structure, *into);
     return true;
 }

@@ -80,10 +80,15 @@ private:
     void encodeBatch(Zarn::DeferredBatch& batch);
     /// Between two batches everything waits for everything.
     void encodeBoundary();
-    /// False when one of them is missing.
-    bool use(GantrelTellanBuffer* read, GantrelTellanBuffer* written, const char* method);
+    /// What a command is sure to touch of a buffer.
+    struct Bytes {
+        GantrelTellanBuffer* buffer;
+        std::uint64_t offset = 0, size = 0;
+    };
+    /// False when one of them is missing or ends before.
+    bool use(const Bytes& read, const Bytes& written, const char* method);
     /// For a command that does not wait.
-    bool useNow(GantrelTellanBuffer* read, GantrelTellanBuffer* written, const char* method) {
+    bool useNow(const Bytes& read, const Bytes& written, const char* method) {
         if (_commandBuffer) flush();
         return use(read, written, method);
     }

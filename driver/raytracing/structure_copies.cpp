@@ -196,7 +196,7 @@ void encodeSerialize(BuilderStream& stream, const GantrelTellanAccelerationStruc
         stream.copyOf(serializeParams(stream, structure, destination.gpuAddress), true);
     stream.bind(serializeSlot, record);
     stream.runThreads(countInstances, 1, 1);
-    const auto body = destination.from(std::min(destination.length, sizeof(SerializedHeader)));
+    const auto body = destination.from(sizeof(SerializedHeader));
     runCopy(stream, {bytesOf(structure), {body.gpuAddress, body.length}, 0});
     stream.bind(serializeSlot, record);
     stream.runThreads(writeHeader, 1, 1);
@@ -214,8 +214,7 @@ void encodeDeserialize(BuilderStream& stream, const GantrelTellanAccelerationStr
     constexpr std::uint32_t destinationSlot = 5, paramsSlot = 15, countSlot = 19;
     DeserializeParams params;
     params.identifier = structure.accelerationStructureUniqueIdentifier();
-    params.serializedBytes =
-        serialized.length - std::min(serialized.length, sizeof(SerializedHeader));
+    params.serializedBytes = serialized.length - sizeof(SerializedHeader);
     params.structureBytes = structure.size();
     params.childCount = children ? std::uint32_t(children->size()) : 0;
     params.version = std::uint32_t(BVHVersion::fromRaw(kBvhVersions[stream.generation])

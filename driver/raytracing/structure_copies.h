@@ -36,7 +36,7 @@ void encodeTraversalDepth(BuilderStream& stream,
                           std::uint64_t destination);
 
 /// `children`: those that the structure's instances place; none for a structure of primitives.
-/// `destination` and `serialized`: with as many bytes as are there.
+/// `destination` and `serialized`: with as many bytes as are there, at least the header's.
 void encodeSerialize(BuilderStream& stream, const GantrelTellanAccelerationStructure& structure,
                      const GantrelInstancedStructures* children, const BuilderBuffer& destination);
 void encodeDeserialize(BuilderStream& stream, const GantrelTellanAccelerationStructure& structure,

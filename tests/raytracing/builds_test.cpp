@@ -428,6 +428,57 @@ TEST_P(BuiltScenes, ImpossibleBuildsAreErrors) {
     }
 }
 
+/// Small buffers lie side by side, and what is written behind one would end up in the next.
+TEST_P(BuiltScenes, AnswersAndFilesEndWithTheirBuffers) {
+    using Encoder = _TLQAccelerationStructureCommandEncoder;
+    constexpr std::uint64_t length = 256;
+    Shapes shapes(device, 22);
+    shapes.addTriangles(20, false);
+    const auto tree = build(*shapes.descriptor);
+    const auto file = device->newBufferWithLength(tree->size() + sizeof(SerializedHeader), 0);
+    run([&](Encoder& encoder) {
+        encoder.serializePrimitiveAccelerationStructure(tree.get(), file.get(), 0);
+    });
+    std::array<Ref<GantrelTellanBuffer>, 9> buffers;
+    for (auto& buffer : buffers) buffer = device->newBufferWithLength(length, 0);
+    auto* const into = buffers[4].get();
+
+    const std::function<void(Encoder&)> commands[] = {
+        [&](Encoder& e) { e.writeCompactedAccelerationStructureSize(tree.get(), into, length); },
+        [&](Encoder& e) {
+            e.writeCompactedAccelerationStructureSize(tree.get(), into, length - 4,
+                                                      TLQDataTypeULong);
+        },
+        [&](Encoder& e) {
+            e.writeSerializedAccelerationStructureSize(tree.get(), into, length - 4);
+        },
+        [&](Encoder& e) {
+            e.writeDeserializedAccelerationStructureSize(file.get(), 0, into, length);
+        },
+        [&](Encoder& e) {
+            e.writeAccelerationStructureSerializationData(tree.get(), into, length - 4);
+        },
+        [&](Encoder& e) { e.writeAccelerationStructureTraversalDepth(tree.get(), into, length); },
+        [&](Encoder& e) { e.serializePrimitiveAccelerationStructure(tree.get(), into, 0); },
+        [&](Encoder& e) { e.serializePrimitiveAccelerationStructure(tree.get(), into, length); },
+    };
+    for (const auto& command : commands) {
+        TLQReportCollector reports;
+        const auto commandBuffer = queue->commandBuffer();
+        const auto encoder = commandBuffer->accelerationStructureCommandEncoder();
+        command(*encoder);
+        encoder->endEncoding();
+        commandBuffer->commit();
+        commandBuffer->waitUntilCompleted();
+        EXPECT_TRUE(commandBuffer->error()) << &command - commands;
+        for (const auto& buffer : buffers) {
+            const auto* const bytes = static_cast<const std::uint8_t*>(buffer->contents());
+            EXPECT_EQ(std::count(bytes, bytes + length, 0), std::ptrdiff_t(length))
+                << &command - commands;
+        }
+    }
+}
+
 TEST_P(BuiltScenes, LeavesKnowWhichFunctionTestsThem) {
     Shapes shapes(device, 21);
     shapes.addBoxes(1);
