@@ -124,7 +124,7 @@ void ADSCommandProgressBins::synchronize(const GantrelTellanBuffer& buffer, Acce
     for (auto earlier = first; earlier != last; ++earlier) {
         const auto& usage = earlier->second;
         if (access == Access::read && usage.access == Access::read) continue;
-        if (range.start >= usage.range.end || range.end <= usage.range.start) continue;
+        if (range.start >= usage.range.end || range.end < usage.range.start) continue;
         _substream = usage.substream;
         wait(usage.progress, usage.substream);
     }

@@ -79,6 +79,9 @@ TEST(ProgressBins, RangesCountWithVirtualSubstreams) {
     EXPECT_EQ(command(100, 100, Access::read), "on1 ");
     EXPECT_EQ(command(50, 100, Access::read), "on0 on0 follow0 ");
     EXPECT_EQ(command(150, 10, Access::write), "on1 on1 follow1 ");
+    // Also for what begins just where they end.
+    EXPECT_EQ(command(1000, 10, Access::write), "on0 ");
+    EXPECT_EQ(command(900, 100, Access::write), "on1 on0 follow4 ");
 }
 
 }  // namespace
