@@ -146,7 +146,7 @@ void GeometryWriter::add(const GeometryDescriptor& geometry) {
     record.firstPrimitive = _primitives;
     record.dataOffset = _dataBytes;
     if (geometry.primitiveDataElementSize != 0) {
-        record.data = addressOf(geometry.primitiveDataBuffer);
+        record.data = _use(geometry.primitiveDataBuffer);  // whatever its length
         record.sourceDataStride = std::uint32_t(geometry.primitiveDataStride);
         record.dataElementSize = counted(geometry.primitiveDataElementSize);
         record.dataStride = counted(primitiveDataStride(geometry));

@@ -10,20 +10,11 @@
 #include "host/tree_reader.h"
 #include "platform/gantrel/acceleration_structure.h"
 #include "platform/gantrel/command_queue.h"
-#include "platform/runtime/settings.h"
 #include "tests/device/new_device.h"
 
 namespace Zarn {
 
 using Structure = Ref<GantrelTellanAccelerationStructure>;
-
-inline Ref<ZarnFenworDevice> deviceThatBuildsFor(std::int64_t generation) {
-    auto& preference = platform::settings().preferences[{"Tellan", "riaBvhGenOverride"}];
-    preference = platform::Value(generation);
-    auto device = newDevice();
-    preference = {};
-    return device;
-}
 
 /// Shapes of one kind, in buffers as an application would have them.
 class Shapes {

@@ -26,8 +26,10 @@ PrimitiveScene::PrimitiveScene(SceneBuffers& buffers, Random& random, const Limi
                                         TLQAccelerationStructureUsageExtendedLimits};
     _descriptor->usage = usages[random.below(std::size(usages))];
     if (random.oneOf(2)) _descriptor->usage |= TLQAccelerationStructureUsageRefit;
-    for (auto left = random.oneOf(3) ? 1 + random.below(9) : 1u; left > 0; --left) {
-        addGeometry(buffers, random, random.count(limits.primitives / left));
+    // Also none, or some of nothing.
+    for (auto left = random.oneOf(3) ? random.below(10) : 1u; left > 0; --left) {
+        const auto count = random.count(limits.primitives / left);
+        addGeometry(buffers, random, random.oneOf(20) ? 0 : count);
     }
     move(random);
 }
@@ -61,8 +63,10 @@ void PrimitiveScene::addGeometry(SceneBuffers& buffers, Random& random, std::uin
     if (random.oneOf(4)) {
         described.primitiveDataElementSize = 4 * (1 + random.below(20));
         described.primitiveDataStride = described.primitiveDataElementSize + 4 * random.below(3);
-        described.primitiveDataBuffer =
-            buffers.reference(buffers.newBuffer(count * described.primitiveDataStride));
+        geometry.data = buffers.newBuffer(count * described.primitiveDataStride);
+        described.primitiveDataBuffer = buffers.reference(geometry.data);
+        // In version 4 only their address counts.
+        if (random.oneOf(2)) described.primitiveDataBuffer.range.length = 0;
     }
     _geometries.push_back(std::move(geometry));
 }
@@ -84,8 +88,9 @@ Ref<GantrelTellanBuffer> PrimitiveScene::indicesOf(SceneBuffers& buffers, Random
                                                    const std::vector<std::uint32_t>& indices,
                                                    std::uint64_t& type) const {
     constexpr std::uint32_t mostNarrow = 65535;
-    const auto largest = *std::max_element(indices.begin(), indices.end());
-    type = largest > mostNarrow || random.oneOf(2);
+    const bool isWide = std::any_of(indices.begin(), indices.end(),
+                                    [](std::uint32_t index) { return index > mostNarrow; });
+    type = isWide || random.oneOf(2);
     if (type) return buffers.newBuffer(indices);
     return buffers.newBuffer(std::vector<std::uint16_t>(indices.begin(), indices.end()));
 }
@@ -176,6 +181,11 @@ void PrimitiveScene::move(Random& random) {
     const auto shapeFloats = numbersOfShape(), elements = elementsOfShape();
     const auto elementFloats = shapeFloats / elements;
     for (auto& geometry : _geometries) {
+        if (geometry.data) {
+            auto* const bytes = static_cast<std::uint8_t*>(geometry.data->contents());
+            std::generate_n(bytes, geometry.data->length(),
+                            [&] { return std::uint8_t(random.below(256)); });
+        }
         for (auto& [buffer, numbers] : geometry.keyframes) {
             auto* const memory = static_cast<std::uint8_t*>(buffer->contents()) + geometry.offset;
             for (std::uint32_t i = 0; i < geometry.count; ++i) {
@@ -237,6 +247,29 @@ Hit PrimitiveScene::nearest(const Ray& ray) const {
     return best;
 }
 
+/// One geometry behind the other, from a multiple of 32 bytes on.
+bool PrimitiveScene::isDataIn(std::span<const std::uint8_t> tree) const {
+    constexpr std::uint64_t unit = 32;
+    auto place = TreeReader(tree).header().data;
+    for (std::size_t g = 0; g < _geometries.size(); ++g) {
+        const auto& [data, count] = std::tie(_geometries[g].data, _geometries[g].count);
+        if (!data) continue;
+        const auto& described = *_descriptor->geometryDescriptors[g];
+        const auto size = described.primitiveDataElementSize;
+        const auto alignment = std::min(std::bit_ceil(size), unit);
+        const auto stride = (size + alignment - 1) / alignment * alignment;
+        const auto* const from = static_cast<const std::uint8_t*>(data->contents());
+        for (std::uint32_t i = 0; i < count; ++i) {
+            if (std::memcmp(&tree[place + i * stride], from + i * described.primitiveDataStride,
+                            size) != 0) {
+                return false;
+            }
+        }
+        place += (count * stride + unit - 1) / unit * unit;
+    }
+    return true;
+}
+
 // ---- Instances
 
 TLQPackedMatrix InstanceScene::Instance::matrix(std::size_t keyframe, bool rowMajor) const {
@@ -270,7 +303,7 @@ InstanceScene::InstanceScene(SceneBuffers& buffers, Random& random,
     // Version 4 knows no moving instances whose children the application lists.
     constexpr std::uint64_t classicTypes[] = {0, 1, 2, 3, 4}, nextTypes[] = {0, 1, 3, 4};
     _type = buffers.isNext ? nextTypes[random.below(4)] : classicTypes[random.below(5)];
-    const auto count = random.count(most);
+    const auto count = random.oneOf(20) ? 0 : random.count(most);
     std::uint32_t transforms = 0;
     for (std::uint32_t i = 0; i < count; ++i) {
         Instance instance{random.below(std::uint32_t(_children.size())),

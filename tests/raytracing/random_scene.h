@@ -97,6 +97,8 @@ public:
     TLQAccelerationStructureDescriptor& descriptor() override { return *_descriptor; }
     void move(Random& random) override;
     Hit nearest(const Ray& ray) const override;
+    /// Whether the tree holds what the application keeps with its primitives.
+    bool isDataIn(std::span<const std::uint8_t> tree) const;
 
 private:
     struct Keyframe {
@@ -108,7 +110,8 @@ private:
         std::uint64_t offset, stride;
         std::vector<std::uint32_t> places;  ///< of points, or of whole shapes
         std::vector<Keyframe> keyframes;
-        float scale = 1, shift[3]{};  ///< of triangles, by their own transform
+        float scale = 1, shift[3]{};         ///< of triangles, by their own transform
+        Ref<GantrelTellanBuffer> data = {};  ///< none where the application keeps nothing
     };
     /// Numbers of a shape, and of each of its elements in memory.
     std::uint32_t elementsOfShape() const { return _kind == SceneKind::triangles ? 3 : 1; }

@@ -4,136 +4,24 @@
 #include "tests/raytracing/random_scene.h"
 
 #include <atomic>
+#include <optional>
 #include <thread>
 
-#include "tests/raytracing/built_scene.h"
+#include "tests/raytracing/structure_encoder.h"
 #include "tests/support/setting.h"
 
 namespace Zarn {
 namespace {
 
-using Children = std::vector<GantrelTellanAccelerationStructure*>;
-
-/// Encoders of either version, by what they have in common.
-class StructureEncoder {
-public:
-    using Descriptor = TLQAccelerationStructureDescriptor;
-
-    virtual ~StructureEncoder() = default;
-    virtual void build(const Structure& to, Descriptor& descriptor, GantrelTellanBuffer& room) = 0;
-    virtual void refit(const Structure& from, Descriptor& descriptor, const Structure& to) = 0;
-    virtual void copy(const Structure& from, const Structure& to) = 0;
-    virtual void compact(const Structure& from, const Structure& to) = 0;
-    virtual void writeCompactedSize(const Structure& of, GantrelTellanBuffer& to) = 0;
-    /// `children`: those of instances.
-    virtual void serialize(const Structure& from, const Children* children,
-                           GantrelTellanBuffer& to) = 0;
-    virtual void deserialize(const Structure& to, const Children* children,
-                             GantrelTellanBuffer& from) = 0;
-};
-
-class ClassicEncoder final : public StructureEncoder {
-public:
-    explicit ClassicEncoder(_TLQAccelerationStructureCommandEncoder& encoder) : _encoder(encoder) {}
-
-    void build(const Structure& to, Descriptor& descriptor, GantrelTellanBuffer& room) override {
-        _encoder.buildAccelerationStructure(to.get(), &descriptor, &room, 0);
-    }
-    void refit(const Structure& from, Descriptor& descriptor, const Structure& to) override {
-        _encoder.refitAccelerationStructure(from.get(), &descriptor, to.get(), nullptr, 0);
-    }
-    void copy(const Structure& from, const Structure& to) override {
-        _encoder.copyAccelerationStructure(from.get(), to.get());
-    }
-    void compact(const Structure& from, const Structure& to) override {
-        _encoder.copyAndCompactAccelerationStructure(from.get(), to.get());
-    }
-    void writeCompactedSize(const Structure& of, GantrelTellanBuffer& to) override {
-        _encoder.writeCompactedAccelerationStructureSize(of.get(), &to, 0, TLQDataTypeULong);
-    }
-    void serialize(const Structure& from, const Children* children,
-                   GantrelTellanBuffer& to) override {
-        if (children) {
-            _encoder.serializeInstanceAccelerationStructure(from.get(), *children, &to, 0);
-        } else {
-            _encoder.serializePrimitiveAccelerationStructure(from.get(), &to, 0);
-        }
-    }
-    void deserialize(const Structure& to, const Children* children,
-                     GantrelTellanBuffer& from) override {
-        if (children) {
-            _encoder.deserializeInstanceAccelerationStructure(to.get(), *children, &from, 0);
-        } else {
-            _encoder.deserializePrimitiveAccelerationStructure(to.get(), &from, 0);
-        }
-    }
-
-private:
-    _TLQAccelerationStructureCommandEncoder& _encoder;
-};
-
-class NextEncoder final : public StructureEncoder {
-public:
-    explicit NextEncoder(GantrelTellan4ComputeCommandEncoder& encoder) : _encoder(encoder) {}
-
-    void build(const Structure& to, Descriptor& descriptor, GantrelTellanBuffer& room) override {
-        _encoder.buildAccelerationStructure(to.get(), &descriptor, whole(room));
-    }
-    void refit(const Structure& from, Descriptor& descriptor, const Structure& to) override {
-        _encoder.refitAccelerationStructure(from.get(), &descriptor, to.get(), {});
-    }
-    void copy(const Structure& from, const Structure& to) override {
-        _encoder.copyAccelerationStructure(from.get(), to.get());
-    }
-    void compact(const Structure& from, const Structure& to) override {
-        _encoder.copyAndCompactAccelerationStructure(from.get(), to.get());
-    }
-    void writeCompactedSize(const Structure& of, GantrelTellanBuffer& to) override {
-        _encoder.writeCompactedAccelerationStructureSize(of.get(), whole(to));
-    }
-    void serialize(const Structure& from, const Children* children,
-                   GantrelTellanBuffer& to) override {
-        if (children) {
-            _encoder.serializeInstanceAccelerationStructure(from.get(), *children, whole(to));
-        } else {
-            _encoder.serializePrimitiveAccelerationStructure(from.get(), whole(to));
-        }
-    }
-    void deserialize(const Structure& to, const Children* children,
-                     GantrelTellanBuffer& from) override {
-        if (children) {
-            _encoder.deserializeInstanceAccelerationStructure(to.get(), *children, whole(from));
-        } else {
-            _encoder.deserializePrimitiveAccelerationStructure(to.get(), whole(from));
-        }
-    }
-
-private:
-    static TLQ4BufferRange whole(const GantrelTellanBuffer& buffer) {
-        return {buffer.gpuAddress(), buffer.length()};
-    }
-
-    GantrelTellan4ComputeCommandEncoder& _encoder;
-};
+using Children = StructureEncoder::Children;
 
 // ---- One scene after the other
 
 class RandomScenes : public testing::Test {
 protected:
-    struct Maker {
-        Ref<ZarnFenworDevice> device;
-        Ref<GantrelTellanCommandQueue> queue;
-        Ref<GantrelTellan4CommandQueue> queueNext;
-    };
-    /// The host builds where the driver doesn't.
-    Maker& maker(std::uint32_t generation) {
+    const StructureMaker& maker(std::uint32_t generation) {
         auto& maker = _makers[generation];
-        if (!maker.device) {
-            maker.device = generation ? deviceThatBuildsFor(generation) : newDevice();
-            maker.queue = maker.device->newCommandQueue();
-            maker.queueNext = maker.device->newTLQ4CommandQueue();
-        }
-        return maker;
+        return maker ? *maker : maker.emplace(generation);
     }
 
     void playScene(std::uint32_t seed);
@@ -143,13 +31,13 @@ private:
     /// What becomes of a structure, step by step.
     class Life;
 
-    Maker _makers[std::size(kBvhVersions)];
+    std::optional<StructureMaker> _makers[std::size(kBvhVersions)];
     std::atomic<std::uint64_t> _hits = 0;
 };
 
 class RandomScenes::Life {
 public:
-    Life(Maker& maker, Random& random, bool isNext)
+    Life(const StructureMaker& maker, Random& random, bool isNext)
         : buffers(*maker.device, isNext),
           _maker(maker),
           _random(random),
@@ -162,7 +50,7 @@ public:
         const auto structure = newStructure(sizes.accelerationStructureSize);
         const auto room = buffers.newBuffer(sizes.buildScratchBufferSize);
         run([&](StructureEncoder& encoder) {
-            encoder.build(structure, scene.descriptor(), *room);
+            encoder.build(*structure, scene.descriptor(), {room.get()});
         });
         return structure;
     }
@@ -173,19 +61,19 @@ public:
         const auto other = newStructure(size);
         switch (_random.below(5)) {
             case 0:
-                run([&](StructureEncoder& encoder) { encoder.copy(structure, other); });
+                run([&](StructureEncoder& encoder) { encoder.copy(*structure, *other); });
                 return other;
             case 1: {
                 const auto compact = newStructure(compactedSize(structure));
-                run([&](StructureEncoder& encoder) { encoder.compact(structure, compact); });
+                run([&](StructureEncoder& encoder) { encoder.compact(*structure, *compact); });
                 return compact;
             }
             case 2: {
                 const auto file = buffers.newBuffer(size + sizeof(SerializedHeader));
                 const bool loadsOnCPU = _random.oneOf(2) && (_isMixed || !_encodesNext);
                 run([&](StructureEncoder& encoder) {
-                    encoder.serialize(structure, children, *file);
-                    if (!loadsOnCPU) encoder.deserialize(other, children, *file);
+                    encoder.serialize(*structure, children, {file.get()});
+                    if (!loadsOnCPU) encoder.deserialize(*other, children, {file.get()});
                 });
                 if (loadsOnCPU) return load(*file, children);
                 return other;
@@ -196,7 +84,7 @@ public:
                 const auto target = _random.oneOf(2) ? other : structure;
                 scene.move(_random);
                 run([&](StructureEncoder& encoder) {
-                    encoder.refit(structure, scene.descriptor(), target);
+                    encoder.refit(*structure, scene.descriptor(), *target);
                 });
                 return target;
             }
@@ -208,7 +96,9 @@ public:
 private:
     std::uint64_t compactedSize(const Structure& structure) {
         const auto size = buffers.newBuffer(sizeof(std::uint64_t));
-        run([&](StructureEncoder& encoder) { encoder.writeCompactedSize(structure, *size); });
+        run([&](StructureEncoder& encoder) {
+            encoder.writeCompactedSize(*structure, {size.get()});
+        });
         return *static_cast<const std::uint64_t*>(size->contents());
     }
 
@@ -222,7 +112,7 @@ private:
             const auto buffer = _maker.device->newBufferWithLength(offset + size, 0);
             structure = _maker.device->newAccelerationStructureWithBuffer(buffer.get(), offset);
         }
-        _structures.push_back(structure->buffer());
+        buffers.all.emplace_back(structure->buffer());
         return structure;
     }
 
@@ -238,14 +128,14 @@ private:
                                                                                    nullptr)
                 : _maker.device->deserializePrimitiveAccelerationStructureFromBytes(all, nullptr);
         EXPECT_TRUE(structure);
-        if (structure) _structures.push_back(structure->buffer());
+        if (structure) buffers.all.emplace_back(structure->buffer());
         return structure;
     }
 
     template <class Encode>
     void run(Encode encode) {
         if (_isMixed && buffers.isNext) _encodesNext = !_random.oneOf(4);
-        _encodesNext ? runNext(encode) : runClassic(encode);
+        _encodesNext ? _maker.runNext(buffers.all, encode) : runClassic(encode);
     }
 
     template <class Encode>
@@ -265,42 +155,18 @@ private:
         if (buffer->error()) ADD_FAILURE() << buffer->error()->description;
     }
 
-    template <class Encode>
-    void runNext(Encode encode) {
-        const auto allocator = _maker.device->newCommandAllocator();
-        const auto buffer = _maker.device->newCommandBuffer();
-        const auto resident = _maker.device->newResidencySetWithDescriptor(nullptr);
-        for (const auto& used : buffers.all) resident->addAllocation(used.get());
-        for (const auto& used : _structures) resident->addAllocation(used.get());
-        resident->commit();
-        buffer->beginCommandBufferWithAllocator(allocator.get());
-        buffer->useResidencySet(resident.get());
-        const auto encoder = buffer->computeCommandEncoder();
-        NextEncoder commands(*encoder);
-        encode(commands);
-        encoder->endEncoding();
-        buffer->endCommandBuffer();
-        GantrelTellan4CommandBuffer* const committed[] = {buffer.get()};
-        const auto done = _maker.device->newSharedEvent();
-        _maker.queueNext->commit(committed, 1);
-        _maker.queueNext->signalEvent(done.get(), 1);
-        ASSERT_TRUE(done->waitUntilSignaledValue(1, 60000));
-        if (buffer->error()) ADD_FAILURE() << buffer->error()->description;
-    }
-
-    Maker& _maker;
+    const StructureMaker& _maker;
     Random& _random;
     /// Encoders of version 4 are always the host's. Where the driver builds too, it has another
     /// form and loads no file of the host's.
     const bool _isMixed;
     bool _encodesNext;
-    std::vector<Ref<GantrelTellanBuffer>> _structures;
 };
 
 void RandomScenes::playScene(std::uint32_t seed) {
     Random random(seed);
     const auto generation = random.oneOf(2) ? 0 : 1 + random.below(5);
-    auto& maker = this->maker(generation);
+    const auto& maker = this->maker(generation);
     Life life(maker, random, random.oneOf(2));
     const auto most = random.oneOf(10) ? 30000u : 3000u;
     const float magnitude = random.oneOf(10) ? 0x1p123f : 1;
