@@ -289,4 +289,147 @@ Ref<Panesh> anySurface(AnyArguments& a) {
                                       .planes = {a.once(2) ? linear : compressed, linear}});
 }
 
+// ---- Trees
+
+namespace {
+
+TLQDataReference anyData(AnyArguments& a, bool isNext) {
+    TLQDataReference data;
+    const auto offset = a.once(8) ? a.number() : 16 * a.below(16);
+    if (isNext) {
+        data.range = {a.once(8) ? 0 : a.address(), a.once(8) ? a.number() : 4096};
+    } else {
+        data.buffer = Ref(a.buffer());
+        data.offset = offset;
+    }
+    return data;
+}
+
+TLQKeyframeData anyKeyframes(AnyArguments& a, bool isNext) {
+    TLQKeyframeData data;
+    for (auto count = a.once(3) ? a.below(5) : 1; count > 0; --count) {
+        data.push_back(anyData(a, isNext));
+    }
+    return data;
+}
+
+std::uint64_t anyStride(AnyArguments& a) { return a.once(8) ? a.number() : 4 * a.below(20); }
+std::uint64_t anyKind(AnyArguments& a, std::uint64_t end) {
+    return a.once(16) ? a.number() : a.below(end);
+}
+
+/// In either version of the API, at rest or in motion.
+template <class Geometry>
+Ref<Geometry> newGeometry(bool isNext, bool moves) {
+    if (isNext && moves) return platform::make<TLQ4Form<TLQMotionForm<Geometry>>>();
+    if (isNext) return platform::make<TLQ4Form<Geometry>>();
+    if (moves) return platform::make<TLQMotionForm<Geometry>>();
+    return platform::make<Geometry>();
+}
+
+Ref<TLQAccelerationStructureGeometryDescriptor> anyGeometry(AnyArguments& a, std::uint64_t kind,
+                                                            bool isNext, bool moves) {
+    if (kind == 0) {
+        const auto triangles =
+            newGeometry<TLQAccelerationStructureTriangleGeometryDescriptor>(isNext, moves);
+        triangles->triangleCount = a.little();
+        triangles->vertexBuffers = anyKeyframes(a, isNext);
+        triangles->vertexFormat = anyKind(a, 9);
+        triangles->vertexStride = anyStride(a);
+        if (a.once(2)) triangles->indexBuffer = anyData(a, isNext);
+        triangles->indexType = anyKind(a, 2);
+        if (a.once(4)) triangles->transformationMatrixBuffer = anyData(a, isNext);
+        triangles->transformationMatrixLayout = anyKind(a, 2);
+        return triangles;
+    }
+    if (kind == 1) {
+        const auto boxes =
+            newGeometry<TLQAccelerationStructureBoundingBoxGeometryDescriptor>(isNext, moves);
+        boxes->boundingBoxCount = a.little();
+        boxes->boundingBoxStride = anyStride(a);
+        boxes->boundingBoxBuffers = anyKeyframes(a, isNext);
+        return boxes;
+    }
+    const auto curves = newGeometry<TLQAccelerationStructureCurveGeometryDescriptor>(isNext, moves);
+    curves->segmentCount = a.little();
+    curves->segmentControlPointCount = anyKind(a, 5);
+    curves->controlPointCount = a.little();
+    curves->controlPointBuffers = anyKeyframes(a, isNext);
+    curves->radiusBuffers = anyKeyframes(a, isNext);
+    curves->controlPointFormat = anyKind(a, 9);
+    curves->controlPointStride = anyStride(a);
+    curves->radiusFormat = anyKind(a, 9);
+    curves->radiusStride = anyStride(a);
+    curves->indexBuffer = anyData(a, isNext);
+    curves->indexType = anyKind(a, 2);
+    curves->curveBasis = anyKind(a, 4);
+    return curves;
+}
+
+template <class Descriptor>
+Ref<Descriptor> newTree(bool isNext) {
+    if (isNext) return platform::make<TLQ4Form<Descriptor>>();
+    return platform::make<Descriptor>();
+}
+
+Ref<TLQAccelerationStructureDescriptor> anyInstances(AnyArguments& a, bool isNext) {
+    using Counted = TLQIndirectInstanceAccelerationStructureDescriptor;
+    Ref<TLQInstanceAccelerationStructureDescriptor> instances;
+    if (a.once(2)) {
+        const auto counted = newTree<Counted>(isNext);
+        if (!a.once(4)) counted->instanceCountBuffer = anyData(a, isNext);
+        if (!a.once(4)) counted->motionTransformCountBuffer = anyData(a, isNext);
+        instances = counted;
+    } else {
+        instances = newTree<TLQInstanceAccelerationStructureDescriptor>(isNext);
+    }
+    instances->instanceCount = a.little();
+    instances->instanceDescriptorBuffer = anyData(a, isNext);
+    instances->instanceDescriptorStride = anyStride(a);
+    instances->instanceDescriptorType = anyKind(a, 5);
+    instances->instanceTransformationMatrixLayout = anyKind(a, 2);
+    for (auto* const child : a.structures()) {
+        instances->instancedAccelerationStructures.push_back(Ref(child));
+    }
+    instances->motionTransformBuffer = anyData(a, isNext);
+    instances->motionTransformCount = a.little();
+    instances->motionTransformStride = anyStride(a);
+    instances->motionTransformType = anyKind(a, 2);
+    return instances;
+}
+
+}  // namespace
+
+Ref<TLQAccelerationStructureDescriptor> anyTree(AnyArguments& a) {
+    if (a.once(8)) return Ref(a.tree());
+    const bool isNext = a.once(2), moves = a.once(3);
+    Ref<TLQAccelerationStructureDescriptor> tree;
+    if (a.once(3)) {
+        tree = anyInstances(a, isNext);
+    } else {
+        const auto primitives = newTree<TLQPrimitiveAccelerationStructureDescriptor>(isNext);
+        const auto kind = a.below(3);
+        for (auto count = a.below(4); count > 0; --count) {
+            primitives->geometryDescriptors.push_back(
+                anyGeometry(a, a.once(16) ? a.below(3) : kind, isNext, moves));
+            auto& geometry = *primitives->geometryDescriptors.back();
+            geometry.opaque = a.once(2);
+            geometry.intersectionFunctionTableOffset = a.number();
+            if (!a.once(3)) continue;
+            geometry.primitiveDataElementSize = a.little();
+            geometry.primitiveDataStride = anyStride(a);
+            geometry.primitiveDataBuffer = anyData(a, isNext);
+        }
+        primitives->motionKeyframeCount = moves ? a.little() : a.once(16) ? a.number() : 1;
+        primitives->motionStartTime = a.real();
+        primitives->motionEndTime = a.real();
+        tree = primitives;
+    }
+    tree->usage = std::uint32_t(a.below(64));
+    tree->storageMode = anyKind(a, 4);
+    tree->resourceIndex = a.number();
+    tree->forceResourceIndex = a.once(8);
+    return tree;
+}
+
 }  // namespace Zarn

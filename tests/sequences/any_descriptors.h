@@ -32,6 +32,7 @@ Ref<TLQIndirectCommandBufferDescriptor> anyCommands(AnyArguments& a);
 Ref<TLQCounterSampleBufferDescriptor> anySamples(AnyArguments& a);
 Ref<TLQCounterHeapDescriptor> anyCounterHeap(AnyArguments& a);
 Ref<TLQ4ArgumentTableDescriptor> anyArgumentTable(AnyArguments& a);
+Ref<TLQAccelerationStructureDescriptor> anyTree(AnyArguments& a);
 
 // Pipelines, of the functions in a library
 

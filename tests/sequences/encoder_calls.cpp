@@ -1,6 +1,7 @@
 #include "tests/sequences/encoder_calls.h"
 
 #include "platform/gantrel/argument_table.h"
+#include "tests/sequences/any_descriptors.h"
 
 namespace Zarn {
 namespace {
@@ -401,8 +402,9 @@ Calls<GantrelTellan4ComputeCommandEncoder> computeNextCalls() {
         CALL(commandBatchIdRangeMin(a.word(), a.word())),
         CALL(updateFence(a.perhaps(&Objects::fence), a.number())),
         CALL(waitForFence(a.perhaps(&Objects::fence), a.number())),
-        CALL(buildAccelerationStructure(a.structure(), a.tree(), a.memory())),
-        CALL(refitAccelerationStructure(a.structure(), a.tree(), a.structure(), a.memory())),
+        CALL(buildAccelerationStructure(a.structure(), anyTree(a).get(), a.memory())),
+        CALL(
+            refitAccelerationStructure(a.structure(), anyTree(a).get(), a.structure(), a.memory())),
         CALL(copyAccelerationStructure(a.structure(), a.structure())),
         CALL(writeCompactedAccelerationStructureSize(a.structure(), a.memory())),
         CALL(serializePrimitiveAccelerationStructure(a.structure(), a.memory())),
@@ -427,8 +429,8 @@ Calls<GantrelTellan4ComputeCommandEncoder> computeNextCalls() {
 Calls<_TLQAccelerationStructureCommandEncoder> structureCalls() {
     using E = _TLQAccelerationStructureCommandEncoder;
     return {
-        CALL(buildAccelerationStructure(a.structure(), a.tree(), a.buffer(), a.number())),
-        CALL(refitAccelerationStructure(a.structure(), a.tree(), a.structure(), a.buffer(),
+        CALL(buildAccelerationStructure(a.structure(), anyTree(a).get(), a.buffer(), a.number())),
+        CALL(refitAccelerationStructure(a.structure(), anyTree(a).get(), a.structure(), a.buffer(),
                                         a.number(), a.below(4))),
         CALL(copyAccelerationStructure(a.structure(), a.structure())),
         CALL(copyAndCompactAccelerationStructure(a.structure(), a.structure())),
@@ -442,11 +444,11 @@ Calls<_TLQAccelerationStructureCommandEncoder> structureCalls() {
         CALL(serializeAccelerationStructure(a.structure(), a.buffer(), a.number())),
         CALL(deserializePrimitiveAccelerationStructure(a.structure(), a.buffer(), a.number())),
         CALL(deserializePrimitiveAccelerationStructure(a.structure(), a.buffer(), a.number(),
-                                                       a.tree())),
+                                                       anyTree(a).get())),
         CALL(deserializeInstanceAccelerationStructure(a.structure(), a.structures(), a.buffer(),
                                                       a.number())),
         CALL(deserializeInstanceAccelerationStructure(a.structure(), a.structures(), a.buffer(),
-                                                      a.number(), a.tree())),
+                                                      a.number(), anyTree(a).get())),
         CALL(deserializeAccelerationStructure(a.structure(), a.buffer(), a.number())),
         CALL(deserializeAccelerationStructure(a.structure(), a.structures(), a.buffer(),
                                               a.number())),

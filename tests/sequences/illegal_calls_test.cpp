@@ -240,7 +240,7 @@ using IllegalCallsThreads = IllegalCalls;
 
 TEST_F(IllegalCallsThreads, HarmNobody) {
     const auto seed = setting("SEED", 1), rounds = setting("ROUNDS", 60);
-    Objects devices[2];
+    Objects devices[] = {Objects(), Objects(deviceThatBuildsFor(5))};
     devices[0].device->mapShaderSampleBufferWithBuffer(nullptr, 0, 0);  // its encoders are sampled
     std::vector<std::thread> threads;
     for (std::uint32_t number = 0; number < 8; ++number) {
