@@ -20,16 +20,20 @@ platform::Mutex& groupLock() {
 constexpr std::uint64_t leastMarkedBytes = 129;
 
 /// Encoders read the word while a group sets it.
-std::atomic_ref<void*> membershipWord(GantrelTellanResource& resource) {
-    return std::atomic_ref(resource.backingResource()->_res.driverWord);
+std::atomic_ref<void*> membershipWord(const GantrelResourceWords& resource) {
+    return std::atomic_ref(const_cast<void*&>(resource.driverWord));
 }
 
 }  // namespace
 
 namespace Zarn {
 
-ResourceGroupMembershipList* ResourceGroupMembershipList::of(GantrelTellanResource& resource) {
+ResourceGroupMembershipList* ResourceGroupMembershipList::of(const GantrelResourceWords& resource) {
     return static_cast<ResourceGroupMembershipList*>(membershipWord(resource).load());
+}
+
+ResourceGroupMembershipList* ResourceGroupMembershipList::of(GantrelTellanResource& resource) {
+    return of(resource.backingResource()->_res);
 }
 
 ResourceGroupMembershipList& ResourceGroupMembershipList::make(GantrelTellanResource& resource) {
@@ -43,7 +47,7 @@ ResourceGroupMembershipList& ResourceGroupMembershipList::make(GantrelTellanReso
             "void Zarn::ResourceGroupMembershipList::set(ZarnMDSID): calloc failed!\n");
     }
     auto* list = new (block) ResourceGroupMembershipList;
-    membershipWord(resource) = list;
+    membershipWord(resource.backingResource()->_res) = list;
     return *list;
 }
 

@@ -22,7 +22,9 @@ constexpr std::size_t resourceGroupLimit = 256;  ///< of a device
 /// The groups that a resource is in. Groups change it one at a time; encoders read it meanwhile.
 class ResourceGroupMembershipList {
 public:
-    /// Of the resource or the one that backs it; none for a resource that was never in a group.
+    /// None for a resource that was never in a group.
+    static ResourceGroupMembershipList* of(const GantrelResourceWords& resource);
+    /// Of the resource or the one that backs it.
     static ResourceGroupMembershipList* of(GantrelTellanResource& resource);
     /// The same, made when there is none.
     static ResourceGroupMembershipList& make(GantrelTellanResource& resource);

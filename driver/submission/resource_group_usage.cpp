@@ -22,7 +22,7 @@ const GantrelResourceWords& realResource(const GantrelResourceWords& resource) {
 
 /// The highest of the command buffer's groups that the resource is in.
 std::optional<std::uint8_t> groupOf(const GantrelResourceWords& resource, const GroupMask& groups) {
-    const auto* list = static_cast<const ResourceGroupMembershipList*>(resource.driverWord);
+    const auto* list = ResourceGroupMembershipList::of(resource);
     return list ? list->groups().highestShared(groups) : std::nullopt;
 }
 

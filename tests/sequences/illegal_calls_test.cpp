@@ -18,10 +18,11 @@
 #include "tests/sequences/object_calls.h"
 #include "tests/support/setting.h"
 
-/// Several threads have the GPU write to the same textures and samples here, or change function
-/// tables that others encode with. That is their own fault.
+/// Several threads have the GPU write to the same textures and samples here, or change tables of
+/// functions or arguments that others encode with. That is their own fault.
 extern "C" const char* __tsan_default_suppressions() {
-    return "race:playLaunch\nrace:runProgram\nrace:writeTimestamp\nrace:FunctionTable::clone\n";
+    return "race:playLaunch\nrace:runProgram\nrace:writeTimestamp\nrace:FunctionTable::clone\n"
+           "race:ZarnFenworFamilyArgumentTable_tlqnext::\n";
 }
 
 namespace Zarn {
