@@ -183,13 +183,15 @@ std::optional<std::vector<std::uint8_t>> readFile(const std::string& path) {
 bool writeFile(const std::string& path, const std::vector<std::uint8_t>& content,
                Ref<TLQError>* error) {
     static std::atomic<unsigned> count{0};
-    const auto unfinished = path + '.' + std::to_string(getpid()) + '.' + std::to_string(count++);
+    std::error_code failure;
+    const auto place = std::filesystem::weakly_canonical(path, failure);  // to which links lead
+    const auto unfinished =
+        place.string() + '.' + std::to_string(getpid()) + '.' + std::to_string(count++);
     std::ofstream file(unfinished, std::ios::binary);
     file.write(reinterpret_cast<const char*>(content.data()), std::streamsize(content.size()));
     file.close();
-    std::error_code failure;
-    if (file.good() && !std::filesystem::is_other(path, failure)) {  // such as a device
-        std::filesystem::rename(unfinished, path, failure);
+    if (file.good() && !std::filesystem::is_other(place, failure)) {  // such as a device
+        std::filesystem::rename(unfinished, place, failure);
         if (!failure) return true;
     }
     std::filesystem::remove(unfinished, failure);

@@ -583,7 +583,10 @@ TEST(Archives, StayInTheirFilesWhenNewOnesFindNoRoom) {
     stored->url = folder / "archive";
     const auto archive = device->newBinaryArchiveWithDescriptor(nullptr);
     Archived(device).addTo(*archive);
-    ASSERT_TRUE(archive->serializeToURL(stored->url));
+    const auto link = folder / "link";
+    std::filesystem::create_symlink("archive", link);
+    ASSERT_TRUE(archive->serializeToURL(stored->url) && archive->serializeToURL(link));
+    EXPECT_TRUE(std::filesystem::is_symlink(link));
 
     rlimit limit;
     getrlimit(RLIMIT_FSIZE, &limit);
@@ -601,7 +604,7 @@ TEST(Archives, StayInTheirFilesWhenNewOnesFindNoRoom) {
     const auto old = device->newBinaryArchiveWithDescriptor(stored.get());
     ASSERT_TRUE(old);
     EXPECT_EQ(Archived(device).missingIn(old), std::vector<std::string>{});
-    EXPECT_EQ(std::filesystem::remove_all(folder), 2u);  // with nothing else in it
+    EXPECT_EQ(std::filesystem::remove_all(folder), 3u);  // with nothing else in it
 }
 
 TEST(Archives, GoWithTheirDevice) {
