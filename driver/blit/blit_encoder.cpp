@@ -190,9 +190,14 @@ void ZarnFenworFamilyBlitContext::waitForFence(GantrelTellanFence* fence) {
 void ZarnFenworFamilyBlitContext::barrierAfterQueueStages(std::uint64_t after,
                                                           std::uint64_t before) {
     if (!isOpen()) return;
+    // Blits of the encoder before may be in the open record. Not all that hardware commands do can
+    // be ordered in there.
+    if (encodingLegacyBlit) {
+        _hardwareBlits->endPreviousBlitCommand({}, false);
+    } else {
+        _kernels->waitForAll();
+    }
     _context->common.barriers.addBackFacingBarrier(after, before, 1);
-    // Blits of the encoder before may be in the same record.
-    encodingLegacyBlit ? _hardwareBlits->waitForAll() : _kernels->waitForAll();
 }
 
 // ---- Counters

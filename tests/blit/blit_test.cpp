@@ -564,8 +564,19 @@ class JoinedBlits : public Blits {};
 
 /// Only the application knows that both encoders use the same pages.
 TEST_P(JoinedBlits, WaitForTheQueue) {
-    constexpr auto size = platform::pageSize;
-    for (int i = 0; i < 10; ++i) {
+    constexpr std::uint64_t side = 32, row = 16 * side, size = platform::pageSize;
+    const auto texture = platform::make<TLQTextureDescriptor>();
+    texture->textureType = TLQTextureType2DMultisample;
+    texture->pixelFormat = 70;
+    texture->width = texture->height = side;
+    texture->sampleCount = 4;
+    const auto samples = device->newTextureWithDescriptor(texture.get());
+    const std::uint8_t texel[] = {9, 9, 9, 9};
+    const TLQSize all{side, side, 1};
+    run([&](auto& encoder) {
+        encoder.fillTexture(samples.get(), 0, 0, {{}, all}, texel, sizeof texel);
+    });
+    for (int i = 0; i < 20; ++i) {
         const auto data = counting(size), copy = counting(size);
         TLQBufferDescriptor descriptor;
         descriptor.length = size;
@@ -574,7 +585,11 @@ TEST_P(JoinedBlits, WaitForTheQueue) {
         const auto samePages = device->newBufferWithDescriptor(&descriptor);
         const auto buffer = queue->commandBuffer();
         auto encoder = buffer->blitCommandEncoder();
-        encoder->fillBuffer(data.get(), {0, size}, 9);
+        if (i % 2) {
+            encoder->fillBuffer(data.get(), {0, size}, 9);
+        } else {  // in a record of its own
+            encoder->copyFromTexture(samples.get(), 0, 0, {}, all, data.get(), 0, row, size);
+        }
         encoder->endEncoding();
         encoder = buffer->blitCommandEncoder();
         encoder->barrierAfterQueueStages(TLQ4StagesBlit, TLQ4StagesBlit);
@@ -582,7 +597,7 @@ TEST_P(JoinedBlits, WaitForTheQueue) {
         encoder->endEncoding();
         buffer->commit();
         buffer->waitUntilCompleted();
-        ASSERT_EQ(contentOf(copy), Bytes(size, 9));
+        ASSERT_EQ(contentOf(copy), Bytes(size, 9)) << i;
     }
 }
 
