@@ -50,33 +50,8 @@ void GantrelTellanCommandBufferBase::useResidencySets(
     std::for_each_n(residencySets, count, [this](auto* set) { useResidencySet(set); });
 }
 
-void GantrelTellanCommandBufferBase::getCurrentKernelCommandBufferPointer(
-    std::uint8_t*& position, std::uint8_t*& end) const {
-    position = _storage->kernelCommandPosition;
-    end = _storage->kernelCommandEnd;
-}
-
-void GantrelTellanCommandBufferBase::getCurrentKernelCommandBufferStart(std::uint8_t*& start,
-                                                                        std::uint8_t*& position,
-                                                                        std::uint8_t*& end) const {
-    start = _storage->kernelCommands.data();
-    getCurrentKernelCommandBufferPointer(position, end);
-}
-
-void GantrelTellanCommandBufferBase::setCurrentKernelCommandBufferPointer(std::uint8_t* position) {
-    _storage->kernelCommandPosition = position;
-}
-
 void GantrelTellanCommandBufferBase::growKernelCommandBuffer(std::uint64_t bytes) {
     GantrelTellanCommandBufferStorageGrowKernelCommandBuffer(_storage.get(), bytes);
-}
-
-void GantrelTellanCommandBufferBase::beginSegment(void* record) {
-    GantrelTellanCommandBufferStorageBeginSegment(_storage.get(), record);
-}
-
-void GantrelTellanCommandBufferBase::endCurrentSegment() {
-    GantrelTellanCommandBufferStorageEndSegment(_storage.get());
 }
 
 void GantrelTellanCommandBufferBase::writeEventCommand(

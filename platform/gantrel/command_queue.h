@@ -125,14 +125,8 @@ public:
         useResidencySet(residencySet);
     }
 
-    // Positions in the kernel commands, as in the storage.
-    void getCurrentKernelCommandBufferPointer(std::uint8_t*& position, std::uint8_t*& end) const;
-    void getCurrentKernelCommandBufferStart(std::uint8_t*& start, std::uint8_t*& position,
-                                            std::uint8_t*& end) const;
-    void setCurrentKernelCommandBufferPointer(std::uint8_t* position);
+    /// Makes room behind the position in the kernel commands, as in the storage.
     void growKernelCommandBuffer(std::uint64_t bytes);
-    void beginSegment(void* record);
-    void endCurrentSegment();
 
     void setCurrentCommandEncoder(GantrelTellanCommandEncoder* encoder) {
         _currentCommandEncoder = encoder;

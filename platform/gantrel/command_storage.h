@@ -105,7 +105,6 @@ public:
     TLQResourceList* apiResourceLists[2] = {};  ///< the second is never there
     std::vector<Segment>& segments;
     std::uint32_t encoderCount = 0;  ///< records opened; sizes the debug buffer
-    std::uint8_t encoderWords[16] = {};
 
     /// Everything written so far, as the kernel gets it; from now on the GPU works on it.
     platform::gpu::Submission submission(const GantrelCommandQueueCommandBufferArgs& args);

@@ -1,10 +1,8 @@
 #include "platform/runtime/settings.h"
 
 #include <dlfcn.h>
-#include <execinfo.h>
 #include <unistd.h>
 
-#include <algorithm>
 #include <cerrno>
 
 namespace platform {
@@ -53,16 +51,6 @@ std::string imageContaining(const void* address) {
     if (!dladdr(address, &image) || !image.dli_fname) return {};
     const std::string path = image.dli_fname;
     return path.substr(path.rfind('/') + 1);
-}
-
-[[gnu::noinline]] std::vector<void*> callStack(std::size_t maxFrames) {
-    constexpr std::size_t ownFrames = 4;  // this function, and what a tool puts in between
-    std::vector<void*> frames(ownFrames + maxFrames);
-    frames.resize(std::size_t(backtrace(frames.data(), int(frames.size()))));
-    frames.erase(frames.begin(),
-                 std::find(frames.begin(), frames.end(), __builtin_return_address(0)));
-    if (frames.size() > maxFrames) frames.resize(maxFrames);
-    return frames;
 }
 
 }  // namespace platform

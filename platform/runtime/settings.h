@@ -2,13 +2,11 @@
 /// before they create a device; nobody changes them while one lives.
 #pragma once
 
-#include <cstddef>
 #include <cstdint>
 #include <map>
 #include <optional>
 #include <string>
 #include <utility>
-#include <vector>
 
 #include "platform/runtime/value.h"
 
@@ -81,7 +79,5 @@ bool compilerDiagnostics();
 std::string processName();
 /// File name of the loaded image that holds the address; empty when there is none.
 std::string imageContaining(const void* address);
-/// Return addresses of the calling thread, the caller's own first.
-std::vector<void*> callStack(std::size_t maxFrames = 64);
 
 }  // namespace platform

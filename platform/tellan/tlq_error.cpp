@@ -4,7 +4,6 @@
 #include <cstdarg>
 #include <cstdio>
 
-#include "platform/runtime/log.h"
 #include "platform/runtime/mutex.h"
 
 namespace {
@@ -42,11 +41,6 @@ void TLQReportFailure(std::uint32_t, const char* where, const char* format, ...)
     } else {
         std::fprintf(stderr, "%s\n", text.c_str());
     }
-}
-
-void TLQReleaseAssertionFailure(const char* function, int line, const char* condition) {
-    platform::fatal(std::string(function) + ":" + std::to_string(line) +
-                    ": failed assertion: " + condition + "\n");
 }
 
 TLQReportCollector::TLQReportCollector() {

@@ -1,6 +1,5 @@
 /// How the API says that something went wrong: error objects for the application, reports for
-/// the developer, and the one exception. A report returns and the caller carries on; a release
-/// assertion ends the process.
+/// the developer, after which the caller carries on, and the one exception.
 #pragma once
 
 #include <cstdint>
@@ -29,8 +28,6 @@ bool TLQSetError(Ref<TLQError>* error, std::string_view domain, std::int64_t cod
 /// "WHERE: TEXT" to standard error, or to the collector of a test. `type` is 0.
 [[gnu::format(printf, 3, 4)]] void TLQReportFailure(std::uint32_t type, const char* where,
                                                     const char* format, ...);
-
-[[noreturn]] void TLQReleaseAssertionFailure(const char* function, int line, const char* condition);
 
 /// While it lives, reports of all threads come here instead of standard error. Collectors nest.
 class TLQReportCollector {

@@ -58,13 +58,19 @@ public:
 class TLQColorAttachmentMap : public platform::Object {
 public:
     std::uint64_t getPhysicalIndexForLogicalIndex(std::uint64_t index) const {
-        return _physical.at(index);
+        return isThere(index, __func__) ? _physical[index] : index;
     }
     void setPhysicalIndex(std::uint64_t physical, std::uint64_t logical) {
-        _physical.at(logical) = physical;
+        if (isThere(logical, __func__)) _physical[logical] = physical;
     }
 
 private:
+    bool isThere(std::uint64_t logical, const char* method) const {
+        if (logical < _physical.size()) return true;
+        TLQReportFailure(0, method, "Programs write no such colour");
+        return false;
+    }
+
     std::array<std::uint64_t, 8> _physical{0, 1, 2, 3, 4, 5, 6, 7};
 };
 

@@ -61,10 +61,9 @@ TEST(Notify, HandlersHearTheNewState) {
     EXPECT_EQ(heard, (std::vector<std::uint64_t>{1, 0}));
 }
 
-TEST(HostFacts, TheCallStackNamesThisProgram) {
-    const auto frames = callStack();
-    ASSERT_FALSE(frames.empty());
-    EXPECT_EQ(imageContaining(frames.front()), processName());
+TEST(HostFacts, AddressesNameTheirImage) {
+    static const int here = 0;
+    EXPECT_EQ(imageContaining(&here), processName());
     EXPECT_EQ(imageContaining(nullptr), "");
 }
 

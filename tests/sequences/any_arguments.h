@@ -148,7 +148,10 @@ public:
     const TLQVertexAmplificationViewMapping* viewMappings() {
         return reinterpret_cast<const TLQVertexAmplificationViewMapping*>(numbers());
     }
-    TLQColorAttachmentMap* attachmentMap() { return _attachmentMap.get(); }
+    TLQColorAttachmentMap* attachmentMap() {
+        _attachmentMap->setPhysicalIndex(number(), number());
+        return _attachmentMap.get();
+    }
     /// Any structures, some of them missing.
     GantrelInstancedStructures structures() { return {array(&AnyArguments::structure), below(9)}; }
     const void* bytes() const { return _bytes.data(); }
