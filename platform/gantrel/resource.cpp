@@ -472,6 +472,7 @@ public:
     void initWithMemory(GantrelTellanDevice* device, Ref<GantrelMemory> memory,
                         std::uint64_t options) {
         adoptMemory(device, std::move(memory), options);
+        _res.info.usage |= Zarn::resourceUsageInternal;
         const std::uint32_t added[] = {resourceID()};
         platform::gpu::commandMemory().update(added, {});
     }

@@ -111,13 +111,14 @@ private:
     Submissions _over;  ///< not told, since another thread is at the one before
     Submissions _told;  ///< the thread that submits next clears up
     std::uint64_t _submissions = 0;
-    std::atomic<bool> _hasNews{false};  ///< read without the lock
-    bool _isAwaited = false;            ///< all that arrived before those in `_arrived`
-    bool _isCalled = false;             ///< a thread that will play, unless one does by then
+    bool _isAwaited = false;  ///< all that arrived before those in `_arrived`
+    bool _isCalled = false;   ///< a thread that will play, unless one does by then
     bool _isPlaying = false;
     /// Another thread than the one that plays. That one begins it, and need not lock to see it end.
     std::atomic<bool> _isTelling{false};
     std::uint32_t _process = ForkGate::process();
+    /// Read without the lock, over and over: in a cache line that others leave alone.
+    alignas(64) std::atomic<bool> _hasNews{false};
 };
 
 }  // namespace platform::gpu

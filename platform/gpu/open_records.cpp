@@ -4,7 +4,6 @@
 
 #include "driver/hardware/kernel_records.h"
 #include "driver/hardware/resource_usage.h"
-#include "platform/gpu/command_memory.h"
 #include "platform/gpu/read.h"
 
 namespace platform::gpu {
@@ -62,8 +61,7 @@ void OpenRecords::add(const OpenRecord& record) {
     // counters it resolves.
     std::erase_if(added.resources, [&](const ResourceUse& use) {
         if (!submission.isVersion4) return (use.usage & resourceUsageUntracked) != 0;
-        return !(use.usage & (resourceUsageCounters | resourceUsageInternal)) &&
-               !commandMemory().holds(use.resource);
+        return !(use.usage & (resourceUsageCounters | resourceUsageInternal));
     });
     std::ranges::sort(added.resources, {}, &ResourceUse::resource);
 

@@ -12,6 +12,7 @@
 #include "platform/gpu/kernel.h"
 #include "platform/gpu/tracked_queues.h"
 #include "platform/gpu/walker.h"
+#include "platform/runtime/settings.h"
 
 namespace platform::gpu {
 
@@ -41,8 +42,8 @@ public:
     /// They arrive in the order of their commands.
     void add(const OpenRecord& record);
     bool isEmpty() const { return _waiting.empty(); }
-    /// The GPU takes no more before it has begun one.
-    bool isFull() const { return _waiting.size() == room; }
+    /// The GPU takes no more before it has begun one. Where nothing is checked, it begins at once.
+    bool isFull() const { return _waiting.size() >= (settings().checkSubmissions ? room : 1); }
     /// One that may begin; what waits for it may follow.
     OpenRecord take();
 

@@ -46,7 +46,8 @@ private:
 
     const WeakRef<KernelQueue> _queue;
     const std::uint32_t _process = ForkGate::process();
-    std::atomic<std::uint64_t> _over{0};
+    // Changes with each submission, and what stands before it is read for each.
+    alignas(64) std::atomic<std::uint64_t> _over{0};
     std::atomic<bool> _letsPass{false};
     std::atomic<std::uint32_t> _waiting{0};
     Mutex _lock;
