@@ -137,8 +137,9 @@ void RenderContext::runBefore(RenderContext& next) {
     leadOn();
     auto& storage = next.common.storage;
     if (next._continues) {
+        const auto& shared = _shared->_res.info;
         storage.segments.front().resources.push_back(
-            {_shared->_res.info.resourceID, resourceUsagePassRead});
+            {shared.resourceID, resourceUsagePassRead | shared.usage});
     } else {
         GantrelResourceListAddResource(storage.resourceList, _shared->_res, resourceUsagePassRead);
     }
