@@ -1,6 +1,7 @@
 /// Many commands in each encoder, on the same few structures, files and scratch memory: whatever
 /// the GPU does side by side, the outcome is that of one command after the other. `SEED` and
 /// `ROUNDS` in the environment ask for others.
+#include <cstring>
 #include <optional>
 
 #include "tests/raytracing/random_scene.h"

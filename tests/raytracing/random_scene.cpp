@@ -1,6 +1,7 @@
 #include "tests/raytracing/random_scene.h"
 
 #include <algorithm>
+#include <cstring>
 #include <numeric>
 
 namespace Zarn {

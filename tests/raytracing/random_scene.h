@@ -6,6 +6,7 @@
 /// so that every way to a distance finds the same one.
 #pragma once
 
+#include <algorithm>
 #include <memory>
 #include <random>
 
@@ -46,7 +47,7 @@ public:
     template <class T>
     Ref<GantrelTellanBuffer> newBuffer(const std::vector<T>& elements) {
         auto buffer = newBuffer(elements.size() * sizeof(T));
-        std::memcpy(buffer->contents(), elements.data(), elements.size() * sizeof(T));
+        std::ranges::copy(elements, static_cast<T*>(buffer->contents()));
         return buffer;
     }
     /// As the version of the API has it.

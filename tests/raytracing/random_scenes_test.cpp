@@ -4,6 +4,7 @@
 #include "tests/raytracing/random_scene.h"
 
 #include <atomic>
+#include <cstring>
 #include <optional>
 #include <thread>
 
