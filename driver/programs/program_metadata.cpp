@@ -76,8 +76,11 @@ public:
         return _stage.hasBuffer(buffer.buffer);
     }
     bool value(const ProgramBinding& value) const {
-        constexpr std::uint32_t kindCountedBuffer = 139;
-        return value.kind != kindCountedBuffer || value.slot < ProgramStage::bufferSlots;
+        constexpr std::uint32_t kindBound = 109, kindBoundHigh = 110, kindCountedBuffer = 139;
+        const bool isOfBuffer = value.kind == kindBound || value.kind == kindBoundHigh ||
+                                value.kind == kindCountedBuffer;
+        return !(value.isInArgumentBuffer() && value.buffer >= ProgramStage::bufferSlots) &&
+               !(isOfBuffer && value.slot >= ProgramStage::bufferSlots);
     }
 
 private:

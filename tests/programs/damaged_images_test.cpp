@@ -19,6 +19,9 @@ TEST(DamagedImages, AskOnlyForWhatExists) {
     const auto inBuffer = [](std::uint32_t bindPoint) {
         return BindingWord{}.set<BindingWord::Indirect>().set<BindingWord::Table>(bindPoint).raw();
     };
+    const auto notSupplied = [](std::uint32_t slot) {
+        return BindingWord{}.set<BindingWord::Table>(4).set<BindingWord::Slot>(slot).raw();
+    };
     using Change = std::function<void(ReplyImage::Table&)>;
     const auto load = [](std::uint8_t kind, std::uint32_t count, std::uint32_t firstRegister,
                          std::uint32_t times = 1) -> Change {
@@ -44,6 +47,12 @@ TEST(DamagedImages, AskOnlyForWhatExists) {
         {"a sampler", {.samplers = {15}}, {.samplers = {16}}},
         {"an address in a buffer", {.buffers = {inBuffer(69)}}, {.buffers = {inBuffer(70)}}},
         {"a sampler in a buffer", {.samplers = {inBuffer(69)}}, {.samplers = {inBuffer(2047)}}},
+        {"the size of a buffer that the driver does not supply",
+         {.values = {{.kind = 109, .value = notSupplied(69)}}},
+         {.values = {{.kind = 109, .value = notSupplied(70)}}}},
+        {"a texture's size in a buffer",
+         {.values = {{.kind = 11, .value = inBuffer(69)}}},
+         {.values = {{.kind = 11, .value = inBuffer(70)}}}},
         {"buffers of linked functions",
          {},
          {},

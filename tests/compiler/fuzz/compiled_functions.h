@@ -70,13 +70,15 @@ private:
         encode(*commands);
         commands->commit();
         commands->waitUntilCompleted();
-        // Programs may ask for what an application's buffer does not hold, or for more memory than
-        // a core has, and damage may make them nobody's; all else is the driver's own work.
+        // Programs may ask for what an application's buffer does not hold, for more memory than a
+        // core has or for registers that they lack, and damage may make them nobody's; all else is
+        // the driver's own work.
         const auto failure = commands->error();
         if (!failure) return;
         const auto& text = failure->description;
-        for (const auto* known : {"what registers are to hold", "an argument",
-                                  "less threadgroup memory", "nobody here does the work"}) {
+        for (const auto* known :
+             {"what registers are to hold", "an argument", "less threadgroup memory",
+              "in a program with", "nobody here does the work"}) {
             if (text.find(known) != text.npos) return;
         }
         std::fprintf(stderr, "%s\n", text.c_str());
