@@ -189,8 +189,9 @@ Zarn::BlitWay ZarnFenworFamilyComputeContext_tlqnext::commandsFor(
     _impl->suspendComputePass();
     if (_blits) _blits->forgetBlits();
     return Zarn::BlitWay(*_hardwareBlits, [this] {
-        if (_impl->common.record.isOpen())
+        if (_impl->common.record.isOpen()) {
             _hardwareBlits->bindTrackedProxyResource(Zarn::resourceUsageReadWrite);
+        }
         _hardwareBlits->endPreviousBlitCommand({}, false);
         _impl->resumeComputePass();
         _hardwareBlits->bindTrackedProxyResource(Zarn::resourceUsageRead);

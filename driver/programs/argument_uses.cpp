@@ -48,7 +48,20 @@ constexpr ValueKind valueKinds[] = {
     {139, ValueClass::countedBuffer, noGroup},
 };
 
+/// None for kinds that tell of no resource and belong to no group.
+const ValueKind* find(std::uint32_t kind) {
+    const auto* const found =
+        std::ranges::find_if(valueKinds, [=](const auto& each) { return each.kind == kind; });
+    return found == std::end(valueKinds) ? nullptr : found;
+}
+
 }  // namespace
+
+bool describesBuffer(std::uint32_t valueKind) {
+    const auto* const kind = find(valueKind);
+    return kind &&
+           (kind->resource == ValueClass::buffer || kind->resource == ValueClass::countedBuffer);
+}
 
 ArgumentUses::ArgumentUses(const ArgumentTableLayout& layout, const ProgramTables& tables,
                            const ProgramBindingsAndDMAList& bindings,
@@ -111,10 +124,8 @@ void ArgumentUses::addBuffers(const ArgumentTableLayout& layout,
 }
 
 void ArgumentUses::addValue(const ProgramBinding& value) {
-    const auto* const kind =
-        std::find_if(std::begin(valueKinds), std::end(valueKinds),
-                     [&](const ValueKind& candidate) { return candidate.kind == value.kind; });
-    if (kind == std::end(valueKinds)) return;
+    const auto* const kind = find(value.kind);
+    if (!kind) return;
     if (kind->group != noGroup) valued.flags.add(kind->group);
     switch (kind->resource) {
         case ValueClass::texture:

@@ -12,6 +12,9 @@
 
 namespace Zarn {
 
+/// Whether values of that kind say something of the buffer in their slot.
+bool describesBuffer(std::uint32_t valueKind);
+
 /// Slots of the argument tables, by class of resource.
 struct ArgumentMask {
     SlotMask buffers = {}, textures = {}, samplers = {};

@@ -6,6 +6,7 @@
 #include "driver/common/bits.h"
 #include "driver/compiler/compiler_reply.h"
 #include "driver/hardware/binding_word.h"
+#include "driver/programs/argument_uses.h"
 #include "driver/submission/data_buffers.h"
 #include "platform/runtime/clock.h"
 
@@ -76,11 +77,8 @@ public:
         return _stage.hasBuffer(buffer.buffer);
     }
     bool value(const ProgramBinding& value) const {
-        constexpr std::uint32_t kindBound = 109, kindBoundHigh = 110, kindCountedBuffer = 139;
-        const bool isOfBuffer = value.kind == kindBound || value.kind == kindBoundHigh ||
-                                value.kind == kindCountedBuffer;
-        return !(value.isInArgumentBuffer() && value.buffer >= ProgramStage::bufferSlots) &&
-               !(isOfBuffer && value.slot >= ProgramStage::bufferSlots);
+        return (!value.isInArgumentBuffer() || value.buffer < ProgramStage::bufferSlots) &&
+               (!describesBuffer(value.kind) || value.slot < ProgramStage::bufferSlots);
     }
 
 private:

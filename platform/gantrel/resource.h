@@ -346,8 +346,8 @@ public:
 private:
     using Allocations = std::vector<Ref<_TLQAllocation>>;
 
-    platform::Mutex _commitLock,
-        _lock;  ///< the second guards the lists, never a call of the driver
+    platform::Mutex _commitLock;
+    platform::Mutex _lock;  ///< guards the lists, never a call of the driver
     /// What the application wants in the set, what the driver knows of, and where they may differ.
     std::unordered_set<Ref<_TLQAllocation>> _members, _committed;
     Allocations _changed;

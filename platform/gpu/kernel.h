@@ -73,6 +73,8 @@ public:
     void submit(Submission submission);
     /// Whoever waits for a submission calls this first. Events need no call.
     void hurry();
+    /// Of those that are not over, on the thread that plays.
+    void eachOpen(const std::function<void(OpenSubmission&)>& visit);
 
     // For what `completed` calls; elsewhere these do nothing.
 
@@ -81,9 +83,6 @@ public:
     static void letOthersPlay();
     /// Before a wait for what may be told behind this: another thread also tells the rest.
     static void leaveToOthers();
-
-    /// Of those that are not over, on the thread that plays.
-    void eachOpen(const std::function<void(OpenSubmission&)>& visit);
 
 private:
     using Submissions = std::list<OpenSubmission>;

@@ -37,9 +37,26 @@ public:
     virtual void writeDeserializedSize(Place of, Place to) = 0;
 };
 
-class ClassicEncoder final : public StructureEncoder {
+/// What both versions call in the same way.
+template <class Encoder>
+class StructureEncoderOf : public StructureEncoder {
 public:
-    explicit ClassicEncoder(_TLQAccelerationStructureCommandEncoder& encoder) : _encoder(encoder) {}
+    explicit StructureEncoderOf(Encoder& encoder) : _encoder(encoder) {}
+
+    void copy(Structure& from, Structure& to) override {
+        _encoder.copyAccelerationStructure(&from, &to);
+    }
+    void compact(Structure& from, Structure& to) override {
+        _encoder.copyAndCompactAccelerationStructure(&from, &to);
+    }
+
+protected:
+    Encoder& _encoder;
+};
+
+class ClassicEncoder final : public StructureEncoderOf<_TLQAccelerationStructureCommandEncoder> {
+public:
+    using StructureEncoderOf::StructureEncoderOf;
 
     void build(Structure& to, Descriptor& descriptor, Place scratch) override {
         _encoder.buildAccelerationStructure(&to, &descriptor, scratch.buffer, scratch.offset);
@@ -47,12 +64,6 @@ public:
     void refit(Structure& from, Descriptor& descriptor, Structure& to,
                std::uint64_t options) override {
         _encoder.refitAccelerationStructure(&from, &descriptor, &to, nullptr, 0, options);
-    }
-    void copy(Structure& from, Structure& to) override {
-        _encoder.copyAccelerationStructure(&from, &to);
-    }
-    void compact(Structure& from, Structure& to) override {
-        _encoder.copyAndCompactAccelerationStructure(&from, &to);
     }
     void serialize(Structure& from, const Children* children, Place to) override {
         if (children) {
@@ -80,14 +91,11 @@ public:
         _encoder.writeDeserializedAccelerationStructureSize(of.buffer, of.offset, to.buffer,
                                                             to.offset);
     }
-
-private:
-    _TLQAccelerationStructureCommandEncoder& _encoder;
 };
 
-class NextEncoder final : public StructureEncoder {
+class NextEncoder final : public StructureEncoderOf<GantrelTellan4ComputeCommandEncoder> {
 public:
-    explicit NextEncoder(GantrelTellan4ComputeCommandEncoder& encoder) : _encoder(encoder) {}
+    using StructureEncoderOf::StructureEncoderOf;
 
     void build(Structure& to, Descriptor& descriptor, Place scratch) override {
         _encoder.buildAccelerationStructure(&to, &descriptor, rangeOf(scratch));
@@ -95,12 +103,6 @@ public:
     void refit(Structure& from, Descriptor& descriptor, Structure& to,
                std::uint64_t options) override {
         _encoder.refitAccelerationStructure(&from, &descriptor, &to, {}, options);
-    }
-    void copy(Structure& from, Structure& to) override {
-        _encoder.copyAccelerationStructure(&from, &to);
-    }
-    void compact(Structure& from, Structure& to) override {
-        _encoder.copyAndCompactAccelerationStructure(&from, &to);
     }
     void serialize(Structure& from, const Children* children, Place to) override {
         if (children) {
@@ -130,8 +132,6 @@ private:
     static TLQ4BufferRange rangeOf(const Place& place) {
         return {place.buffer->gpuAddress() + place.offset, place.buffer->length() - place.offset};
     }
-
-    GantrelTellan4ComputeCommandEncoder& _encoder;
 };
 
 /// A device whose driver builds trees for a generation of the GPU's traversal. For 0 the host does.
