@@ -16,6 +16,7 @@
 
 #include "platform/gpu/allocation_records.h"
 #include "platform/gpu/shared_ranges.h"
+#include "platform/runtime/child_process.h"
 #include "platform/runtime/log.h"
 #include "platform/runtime/mutex.h"
 #include "platform/runtime/settings.h"
@@ -258,15 +259,26 @@ struct Arena::State {
     // ---- In a forked process
 
     /// From now on writes do not reach the memory of the parent: each page becomes a private copy
-    /// when it is written to. Such a copy is seen in one place only, so what reservations show
-    /// moves to a new file. The old one is closed first, since there may be no room for two.
-    void leaveParent() {
+    /// when it is written to. Until then it shows what the parent does with it. False in the child
+    /// of one that has done no more than this.
+    bool leaveParent() {
+        if (!isBegun) return false;
+        isBegun = false;
         isChild = true;
         constexpr AddressRange all{pageSize, generalZone.end};
         for (const auto& [start, isInherited, size] : inherited.in(all.start, all.size())) {
             if (!isInherited) mapBacked({start, start + size}, file, MAP_PRIVATE);
         }
         inherited.set({all.start, all.start, all.size()});
+        for (const auto& [address, source, size] : shown.showing(0, generalZone.end)) {
+            place(address, size, PROT_READ | PROT_WRITE, MAP_PRIVATE, file, source);
+        }
+        return true;
+    }
+    /// A private copy is seen in one place only, so what reservations show moves to a new file. The
+    /// old one is closed first, since there may be no room for two.
+    void begin() {
+        std::lock_guard lock(mutex);
         const auto runs = shown.showing(0, generalZone.end);
         std::vector<AddressRange> touched;
         for (const auto& run : runs) {
@@ -275,11 +287,27 @@ struct Arena::State {
             });
         }
         close(file);
+        for (const auto& run : runs) bringHome(run);
         file = newFile();
         for (const auto& range : touched) copyToFile(range.start, range.size());
         for (const auto& [address, source, size] : runs) {
             takeOver(source, size, [](auto, auto) { /* copied above */ });
             place(address, size, PROT_READ | PROT_WRITE, MAP_SHARED, file, source);
+        }
+        isBegun = true;
+    }
+    /// What the child has written where the memory is shown.
+    void bringHome(const PageRun& run) const {
+        constexpr std::uint64_t bytes = 4096, isOfFile = 1ull << 61, isThere = 3ull << 62;
+        std::vector<std::uint64_t> pages(run.size / bytes);
+        const int map = open("/proc/self/pagemap", O_RDONLY | O_CLOEXEC);
+        if (map < 0) return;
+        const auto first = reinterpret_cast<std::uintptr_t>(base + run.address) / bytes;
+        const auto read = pread(map, pages.data(), 8 * pages.size(), off_t(8 * first));
+        close(map);
+        for (std::uint64_t i = 0; std::int64_t(8 * i) < read; ++i) {
+            if ((pages[i] & isOfFile) != 0 || (pages[i] & isThere) == 0) continue;
+            std::memcpy(base + run.source + i * bytes, base + run.address + i * bytes, bytes);
         }
     }
     template <class Copy>
@@ -304,7 +332,8 @@ struct Arena::State {
     std::uint8_t* base;
     int file = newFile();
     bool isChild = false;
-    PageRuns inherited;  // memory that is still in the parent's file; it shows itself
+    bool isBegun = true;  // or only starts another program
+    PageRuns inherited;   // memory that is still in the parent's file; it shows itself
     std::atomic<std::uint64_t> kept = 0;  // bytes of free memory that were not given back
 
     SharedRanges low, general, reserved;
@@ -495,12 +524,18 @@ void Arena::giveBackResourceID(std::uint32_t resourceID) {
     _state->records->giveBackResourceID(resourceID);
 }
 
-void Arena::leaveParent() { _state->leaveParent(); }
+void Arena::leaveParent() {
+    static State* left;
+    left = _state.get();
+    if (left->leaveParent()) beforeFirstLock([] { left->begin(); });
+}
 
 Arena& arena() {
     static auto& arena = [&]() -> Arena& {
+        auto& made = *new Arena;  // memory is freed until the very end of the process
+        // Behind the handlers of the locks, which the arena has taken.
         pthread_atfork(nullptr, nullptr, [] { platform::gpu::arena().leaveParent(); });
-        return *new Arena;  // memory is freed until the very end of the process
+        return made;
     }();
     return arena;
 }

@@ -8,6 +8,9 @@
 #include <chrono>
 #include <mutex>
 #include <thread>
+#include <utility>
+
+#include "platform/runtime/child_process.h"
 
 namespace platform {
 
@@ -18,6 +21,14 @@ static constinit std::atomic<std::uint32_t> attempts{0};
 
 /// Then the gate stays closed, whoever waits behind it.
 static constinit std::atomic<bool> isLastTry{false};
+
+/// Not in a child where nobody has taken a lock yet: there, the gate is still closed.
+static constinit std::atomic<bool> isBegun{true};
+
+using Work = void (*)();
+static constinit Work firstWork = [] {};
+
+void beforeFirstLock(Work work) { isBegun ? work() : void(firstWork = work); }
 
 constinit thread_local ForkGate::Thread* ForkGate::_thread = nullptr;
 constinit ForkGate::Gate ForkGate::_gate;
@@ -30,7 +41,7 @@ struct ForkGate::Handlers {
             _thread = nullptr;
             static_cast<Thread*>(thread)->isTaken.store(false, std::memory_order_release);
         });
-        pthread_atfork(prepare, goOn, beginInChild);
+        pthread_atfork(prepare, goOn, leaveParent);
     }
 
     /// Somebody with a lock may wait for somebody who stands at the gate, in a way that nobody
@@ -39,6 +50,7 @@ struct ForkGate::Handlers {
     /// others stand outside.
     static void prepare() {
         forking.lock();
+        if (!isBegun) return passClosed();
         enter();  // the handlers of others may take locks
         for (auto patience = 8ms;; patience *= 2) {
             isLastTry = patience > 1s;
@@ -53,12 +65,13 @@ struct ForkGate::Handlers {
             std::this_thread::sleep_for(patience);
         }
     }
+    static void passClosed() { ++(_thread ? _thread : addThread())->held; }
     static void goOn() {
-        _gate.isClosed = false;
+        if (isBegun) _gate.isClosed = false;
         leave();
         forking.unlock();
     }
-    static void beginInChild() {
+    static void leaveParent() {
         for (auto* thread = _gate.threads.load(); thread; thread = thread->next) {
             if (thread == _thread) continue;
             thread->held = 0;
@@ -66,7 +79,20 @@ struct ForkGate::Handlers {
         }
         _gate.waitingHolders = 0;
         ++_gate.process;
+        isBegun = false;
         goOn();
+        // Forked by somebody with a lock, who may go on with what that one guards.
+        if (_thread->held != 0) begin();
+    }
+    /// All others stand outside, or come here as well.
+    static void begin() {
+        std::lock_guard alone(forking);
+        if (isBegun) return;
+        passClosed();
+        std::exchange(firstWork, [] {})();
+        leave();
+        isBegun = true;
+        _gate.isClosed = false;
     }
 
     static inline constinit std::mutex forking;
@@ -98,7 +124,7 @@ void ForkGate::waitOutside() noexcept {
         ++attempts;
         if (!_gate.isClosed || (_gate.waitingHolders != 0 && !isLastTry)) return;
         held = 0;
-        std::this_thread::sleep_for(20us);
+        isBegun ? std::this_thread::sleep_for(20us) : Handlers::begin();
     }
 }
 

@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cstring>
 #include <random>
 #include <set>
@@ -298,6 +299,46 @@ private:
     const Allocation _heap = arena().allocate(pageSize, Zone::general);
     const Allocation _view = arena().reserve(pageSize);
 };
+
+/// Most children only start another program.
+TEST(Arena, OnlyChildrenThatUseItCopyWhatReservationsShow) {
+    SKIP_WHERE_CHILDREN_MAY_HANG();
+    constexpr std::uint64_t bytes = 64 * MiB, threads = 8;
+    const auto heap = arena().allocate(bytes, Zone::general), view = arena().reserve(bytes);
+    ASSERT_TRUE(arena().map(view.gpuAddress, heap.gpuAddress, bytes));
+    std::memset(heap.cpu, 7, bytes);
+    const auto memoryUsedBy = [](const auto& work) {
+        const auto child = fork();
+        if (child == 0) _exit(work());
+        int status = -1;
+        rusage usage{};
+        wait4(child, &status, 0, &usage);
+        EXPECT_EQ(status, 0);
+        return 1024 * std::uint64_t(usage.ru_maxrss);
+    };
+    const auto used = memoryUsedBy([&] {
+        const auto child = fork();
+        if (child == 0) _exit(view.cpu[0] == 7 ? 0 : 1);
+        return statusOf(child);
+    });
+    // All threads begin at once, and none misses what it has written.
+    const auto usedByOthers = memoryUsedBy([&] {
+        std::atomic<int> missed = 0;
+        std::vector<std::thread> users;
+        for (std::uint64_t i = 0; i < threads; ++i) {
+            users.emplace_back([&, place = i * bytes / threads] {
+                arena().free(arena().allocate(pageSize, Zone::general));
+                heap.cpu[place] = 8;
+                missed += view.cpu[place] != 8 || view.cpu[place + 1] != 7;
+            });
+        }
+        for (auto& user : users) user.join();
+        return missed.load();
+    });
+    EXPECT_LT(used + bytes / 2, usedByOthers);
+    EXPECT_EQ(view.cpu[0], 7);
+    for (const auto& held : {view, heap}) arena().free(held);
+}
 
 TEST(Arena, ProcessesThatMayOpenNoMoreFilesHaveChildrenToo) {
     SKIP_WHERE_CHILDREN_MAY_HANG();
