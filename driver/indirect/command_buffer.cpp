@@ -7,6 +7,7 @@
 #include "driver/common/bits.h"
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
+#include "driver/hardware/resource_usage.h"
 #include "driver/hardware/stream_address.h"
 #include "driver/indirect/compute_command.h"
 #include "driver/indirect/render_command.h"
@@ -403,7 +404,9 @@ bool ZarnFenworFamilyIndirectCommandBuffer::initWithDevice(
         !initWithBuffer(_buffer.get(), descriptor, maxCommandCount)) {
         return false;
     }
+    // Each execution changes the commands. No application can order what it does not know of.
     auto& record = _buffer->_res;
+    record.info.usage = _res.info.usage = Zarn::resourceUsageInternal;
     if (executable) record.gpuAddress += Zarn::codeWindow;
     _res.gpuAddress = record.gpuAddress;
     _res.cpuAddress = record.cpuAddress;

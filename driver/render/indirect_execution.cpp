@@ -176,7 +176,8 @@ void RenderIndirectExecutionContextGen4::execute(ZarnFenworFamilyIndirectCommand
 /// Only the GPU knows what commands use that bring their pipelines along.
 void RenderIndirectExecutionContextGen4::use(ZarnFenworFamilyIndirectCommandBuffer& buffer,
                                              const IndirectRange& range) {
-    constexpr std::uint32_t commandUsage = 0x244, rangeUsage = 65;
+    // Preparing them also writes.
+    constexpr std::uint32_t commandUsage = resourceUsagePreparedCommands | 0x46, rangeUsage = 65;
     const auto flags = buffer.renderCommands()->header.flags;
     auto& common = _context.common;
     common.keep(&buffer);

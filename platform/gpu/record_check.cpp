@@ -61,10 +61,8 @@ bool RecordCheck::isInGroup(std::uint32_t resourceID) {
 /// What groups make resident may be used in any way, and memory of command buffers is nobody
 /// else's.
 bool RecordCheck::mayWrite(std::uint32_t resourceID) {
-    constexpr std::uint32_t writes =
-        Zarn::resourceUsageWrites | Zarn::resourceUsagePreparedCommands;
-    return listedUsage(resourceID).value_or(0) & writes || isInGroup(resourceID) ||
-           commandMemory().holds(resourceID);
+    return listedUsage(resourceID).value_or(0) & Zarn::resourceUsageWrites ||
+           isInGroup(resourceID) || commandMemory().holds(resourceID);
 }
 
 const std::uint8_t* RecordCheck::memory(std::uint64_t address, std::uint64_t size,

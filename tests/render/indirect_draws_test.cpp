@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <functional>
+#include <future>
 #include <random>
 #include <regex>
 
@@ -18,6 +19,7 @@
 #include "platform/gantrel/render_encoder.h"
 #include "platform/gpu/indirect_draws.h"
 #include "platform/gpu/pass_tiles.h"
+#include "platform/gpu/read.h"
 #include "platform/gpu/stand_in.h"
 #include "platform/gpu/walker.h"
 #include "platform/tellan/driver_kernels.h"
@@ -57,6 +59,12 @@ void seePixels(Launch& launch, std::uint32_t program) {
     std::memcpy(&sum, texel, sizeof sum);
     sum = 3 * sum + value(1);
     std::memcpy(texel, &sum, sizeof sum);
+}
+
+void countDraw(Launch& launch) {
+    auto* const texel = launch.tiles->at(0, 0);
+    const auto count = platform::gpu::read<std::uint32_t>(texel) + 1;
+    std::memcpy(texel, &count, sizeof count);
 }
 
 // ---- What passes do
@@ -297,6 +305,57 @@ TEST_F(IndirectDraws, RunInOrder) {
     }
     EXPECT_EQ(counts, "4 9 12 18 2 24 27 ");
     EXPECT_EQ(runNext(encode), expected);
+}
+
+/// The GPU writes into commands to prepare a range of them. Nobody else knows of that, not even who
+/// says that he orders them himself.
+TEST_F(IndirectDraws, AreSharedByQueues) {
+    const auto shapes = platform::make<TLQRenderPipelineDescriptor>();
+    shapes->supportIndirectCommandBuffers = true;
+    shapes->colorAttachments[0].pixelFormat = 53;
+    shapes->vertexFunction = function({.name = "place"}, TLQFunctionTypeVertex);
+    shapes->fragmentFunction = function({.name = "count", .writesColor = true, .runs = countDraw},
+                                        TLQFunctionTypeFragment);
+    const auto counts = device->newRenderPipelineStateWithDescriptor(shapes.get(), &error);
+    ASSERT_TRUE(counts) << failure();
+    const auto descriptor = platform::make<TLQIndirectCommandBufferDescriptor>();
+    descriptor->commandTypes = TLQIndirectCommandTypeDraw;
+    constexpr std::uint32_t passes = 300;
+    for (const std::uint64_t options : {0ul, TLQResourceOptionsHazardTrackingModeUntracked + 0ul}) {
+        const auto commands =
+            device->newIndirectCommandBufferWithDescriptor(descriptor.get(), 100, options);
+        for (std::uint64_t i = 0; i < commands->size(); ++i) {
+            const auto command = commands->indirectRenderCommandAtIndex(i);
+            command->setRenderPipelineState(counts.get());
+            command->drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3, 1, 0);
+        }
+        const auto draw = [&](TLQRange range) {
+            const auto own = device->newCommandQueue();
+            const auto image = platform::make<TLQTextureDescriptor>();
+            image->pixelFormat = 53;
+            image->width = image->height = 64;
+            image->usage = TLQTextureUsageRenderTarget;
+            const auto ownPass = pass->copy();
+            auto& attachment = ownPass->colorAttachments[0];
+            attachment.texture = device->newTextureWithDescriptor(image.get());
+            Ref<GantrelTellanCommandBuffer> buffer;
+            for (std::uint32_t i = 0; i < passes; ++i) {
+                buffer = own->commandBuffer();
+                const auto encoder = buffer->renderCommandEncoderWithDescriptor(ownPass.get());
+                encoder->executeCommandsInBuffer(commands.get(), range);
+                encoder->endEncoding();
+                buffer->commit();
+                attachment.loadAction = TLQLoadActionLoad;
+            }
+            buffer->waitUntilCompleted();
+            std::uint32_t drawn;
+            attachment.texture->getBytes(&drawn, 4, 0, {{}, {1, 1, 1}}, 0, 0);
+            return drawn;
+        };
+        auto other = std::async(std::launch::async, draw, TLQRange{0, 60});
+        EXPECT_EQ(draw({20, 70}), 70 * passes) << options;
+        EXPECT_EQ(other.get(), 60 * passes) << options;
+    }
 }
 
 /// Without one, the GPU would draw with the programs of the command before.
