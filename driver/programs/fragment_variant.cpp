@@ -68,8 +68,7 @@ void PixelProgramVariant::patchLoadShaderHeader(const CompiledProgram& program) 
     const auto& tables = program.tables;
     const auto fragment = tables.root.table(RenderTable::fragment);
     const auto second = program.reply.metadata(SectionGroup::metadata2).table(0);
-    const bool hasTwoPasses = fragment && tables.loadRoot.table(RenderTable::targetMasks) &&
-                              passRules.passType(passInfo.needsSecondPass) % 2 != 0;
+    const bool hasTwoPasses = passRules.passType(passInfo.needsSecondPass) % 2 != 0;
     const bool isForced = tables.architectureRoot.table(RenderTable::tileArchitecture)
                               .flag(TileArchitectureField::setsValue9);
     const auto patch = [&](ESLStateLoadEncoderGen1& encoder) {

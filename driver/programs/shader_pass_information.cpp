@@ -130,17 +130,19 @@ ShaderPassInfo getShaderPassInfo(const ProgramTables& tables, const _CorvicDrawB
 
 FragmentPassRules FragmentPassRules::read(const CompiledProgram& program) {
     using A = FragmentArchitectureField;
+    constexpr std::int8_t unknown = -1;
     const auto& tables = program.tables;
     const auto architecture = tables.architectureRoot.table(RenderTable::fragmentArchitecture);
+    const auto masks = tables.loadRoot.table(RenderTable::targetMasks);
+    const auto fragment = tables.root.table(RenderTable::fragment);
     return {
         .reservedBits = architecture.has(A::imageBlockLayout) ? imageBlockBits : 0,
-        .mode = tables.root.table(RenderTable::fragment).get<std::int8_t>(FragmentField::passMode),
+        .mode = masks && fragment ? fragment.get<std::int8_t>(FragmentField::passMode) : unknown,
         .readsTargets =
             tables.loadRoot.table(RenderTable::fragmentLink).flag(FragmentLinkField::readsTargets),
         .selectsSampleMask = architecture.flag(A::selectsSampleMask),
         .isOpaqueInTwoPasses = program.reply.metadata(SectionGroup::metadata2).has(0),
-        .keepsTrianglesApart = tables.loadRoot.table(RenderTable::targetMasks)
-                                   .flag(TargetMaskField::keepsTrianglesApart),
+        .keepsTrianglesApart = masks.flag(TargetMaskField::keepsTrianglesApart),
     };
 }
 

@@ -91,8 +91,9 @@ void ClipRectContextGen3::coverTarget() {
         const float right = float(width), bottom = float(height);
         width = std::numeric_limits<float>::max();
         for (std::uint32_t layer = 0; layer < _layerCount; ++layer) {
-            const float end = std::min(right, float(_rateMap->physicalSize(layer).width));
-            const auto corner = _rateMap->screenPoint({end, bottom}, layer);
+            const auto size = _rateMap->physicalSize(layer);
+            const auto corner = _rateMap->screenPoint(
+                {std::min(right, float(size.width)), std::min(bottom, float(size.height))}, layer);
             width = std::min(width, double(corner.x));
             height = corner.y;
         }

@@ -198,7 +198,7 @@ void FramebufferDriverConfig::countSamples(std::uint32_t defaultColorCount,
         if (const auto* texture = attachments[i].image.texture)
             raster = texture->params.sampleCount;
     }
-    if (color == 0 || raster == 0) color = raster = std::max(color, raster);
+    if (color == 0 || raster == 0) color = raster = std::max({color, raster, 1u});
     compilerConfig.colorSampleCount = color;
     compilerConfig.rasterSampleCount = raster;
 }

@@ -256,8 +256,15 @@ bool RenderOperations<Encoder>::hasViews(std::uint64_t count, const char* method
 template <class Encoder>
 void RenderOperations<Encoder>::setVisibilityResultMode(std::uint64_t mode, std::uint64_t offset) {
     if (!isOpen()) return;
-    const auto* const results = _impl->framebuffer.config.visibilityResults;
-    if (mode != TLQVisibilityResultModeOff && !this->reaches(results, offset, 8)) return;
+    if (mode != TLQVisibilityResultModeOff) {
+        constexpr std::uint64_t resultBytes = 8;
+        constexpr std::uint64_t reachedBytes = resultBytes * (TagFlush::VisibilityIndex::limit + 1);
+        if (!this->reaches(_impl->framebuffer.config.visibilityResults, offset, resultBytes))
+            return;
+        if (offset >= reachedBytes) {
+            return this->fail(__func__, "The GPU has no number for results so far behind");
+        }
+    }
     _impl->state.setVisibilityResultMode(mode, offset);
 }
 

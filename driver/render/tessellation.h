@@ -12,7 +12,7 @@ namespace Zarn {
 struct Tessellation {
     BufferPlace factors;
     std::uint32_t instanceStride = 0;  ///< of the factors, in bytes
-    float factorScale = 0;
+    float factorScale = 1;
 };
 
 }  // namespace Zarn

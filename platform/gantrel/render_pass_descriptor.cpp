@@ -228,7 +228,7 @@ const char* PassCheck::faultOfSamples() const {
 
 /// The GPU is told one size for depth and stencil, and for what they are resolved to.
 const char* PassCheck::faultOfSize() const {
-    constexpr std::uint64_t largest = 16384;
+    constexpr std::uint64_t largest = 16384, mostLayers = 2048;
     const Image* first = nullptr;
     for (const auto& image : images()) {
         if (image.aspect == Aspect::color) continue;
@@ -238,7 +238,8 @@ const char* PassCheck::faultOfSize() const {
         }
     }
     if (width() == 0 || height() == 0) return "The pass has no attachments, and no size either";
-    return width() > largest || height() > largest ? "The pass is too large" : nullptr;
+    const bool isTooLarge = width() > largest || height() > largest || layers() > mostLayers;
+    return isTooLarge ? "The pass is too large" : nullptr;
 }
 
 const char* PassCheck::fault() {

@@ -248,6 +248,11 @@ TEST_F(WarpedClipRects, WithoutScissorsTheWholeTargetIsDrawn) {
         Context context(std::uint32_t(size.width), std::uint32_t(size.height), map->getImpl());
         update(context);
         EXPECT_TRUE(context.canUseScissorConfigReg()) << round;
+        // A larger target shows the same picture.
+        Context larger(std::uint32_t(size.width) + 50, std::uint32_t(size.height) + 50,
+                       map->getImpl());
+        update(larger);
+        EXPECT_EQ(larger.clipRect(0), context.clipRect(0)) << round;
     }
 }
 

@@ -163,6 +163,12 @@ TEST_F(IllegalPasses, AreRefusedWithTheirReason) {
              pass.colorAttachments[0] = pass.depthAttachment = {};
              pass.renderTargetWidth = 16385, pass.renderTargetHeight = 1;
          }},
+        {"too large",
+         [](Pass& pass) {
+             pass.colorAttachments[0] = pass.depthAttachment = {};
+             pass.renderTargetWidth = pass.renderTargetHeight = 1;
+             pass.renderTargetArrayLength = 2049;
+         }},
     };
     for (const auto& test : cases) {
         TLQRenderPassDescriptor pass;

@@ -360,6 +360,20 @@ TEST_F(RenderEncoders, NeedAttachments) {
     EXPECT_TRUE(buffer->computeCommandEncoder());
 }
 
+/// The GPU has numbers for so many results, and would count into another one.
+TEST_F(RenderEncoders, CountWhereTheGPUCan) {
+    constexpr std::uint64_t reachedBytes = 1 << 18;
+    pass->visibilityResultBuffer = device->newBufferWithLength(2 * reachedBytes, 0);
+    for (const auto offset : {reachedBytes - 8, reachedBytes}) {
+        const TLQReportCollector reports;
+        const auto commands = queue->commandBuffer();
+        const auto encoder = commands->renderCommandEncoderWithDescriptor(pass.get());
+        encoder->setVisibilityResultMode(TLQVisibilityResultModeCounting, offset);
+        encoder->endEncoding();
+        EXPECT_EQ(bool(commands->error()), offset == reachedBytes);
+    }
+}
+
 TEST_F(RenderEncoders, SayWhereDeclaredResourcesAreUsed) {
     constexpr auto vertex = TLQRenderStagesVertex, fragment = TLQRenderStagesFragment;
     const struct {

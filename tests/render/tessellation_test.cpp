@@ -86,6 +86,7 @@ TEST_F(TessellatedDraws, TellTheTessellatorWhatChanged) {
         encoder->drawPatches(4, nullptr, 0, data.get(), 1024);
     };
     encoder->setTessellationFactorBuffer(data.get(), 1024, 0);
+    drawWith(scaled);  // which is left as it is
     encoder->setTessellationFactorScale(0.5);
     drawWith(triangles);
     drawWith(scaled);
@@ -97,7 +98,10 @@ TEST_F(TessellatedDraws, TellTheTessellatorWhatChanged) {
     encoder->insertSplit();  // the new record knows nothing
     drawWith(quadrangles);
     encoder->endEncoding();
-    EXPECT_EQ(stream(*buffer), R"(TessellatorState{LargestFactor 15} scale 3c00
+    EXPECT_EQ(stream(*buffer), R"(TessellatorState{LargestFactor 62, Partition 2} scale 3c00
+patches 3 x 2, 768 words of factors
+patches arguments , 768 words of factors
+TessellatorState{LargestFactor 15} scale 3c00
 patches 3 x 2, 768 words of factors
 patches arguments , 768 words of factors
 TessellatorState{LargestFactor 62, Partition 2} scale 3800
