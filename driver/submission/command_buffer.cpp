@@ -40,6 +40,7 @@ void ZarnFenworFamilyCommandBuffer::configWithCommandBufferDescriptor(
 void ZarnFenworFamilyCommandBuffer::inherit(const ZarnFenworFamilyCommandBuffer& whole) {
     _groupUsage = whole._groupUsage;
     _captureProgramAddressTable = whole._captureProgramAddressTable;
+    _impl.finePreemptionDisabled = whole._impl.finePreemptionDisabled;
 }
 
 ZarnFenworFamilyCommandBuffer::~ZarnFenworFamilyCommandBuffer() {
