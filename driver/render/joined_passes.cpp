@@ -13,27 +13,17 @@ namespace Zarn {
 
 // ---- One record takes what is in another
 
-namespace {
-
-void append(TimestampList& list, const TimestampList& others) {
-    for (const auto& other : others) {
-        const bool isKnown = std::ranges::any_of(list, [&](const ZarnTimestampEntry& entry) {
-            return entry.resource == other.resource && entry.index == other.index;
-        });
-        if (!isKnown) list.push_back(other);
-    }
-}
-
-}  // namespace
-
 /// A context that has ended a record before left work that must run first. So has one whose object
 /// and mesh functions run in front of its record.
 bool RenderContext::canTake(const RenderContext& next) const {
     const auto& others = next.samples.storage;
     const bool sameSamples = !samples.storage || !others || samples.storage == others;
     const auto &geometry = framebuffer.geometry, &nextGeometry = next.framebuffer.geometry;
+    const auto *results = framebuffer.config.visibilityResults,
+               *nextResults = next.framebuffer.config.visibilityResults;
+    const bool sameResults = !results || !nextResults || results == nextResults;
     const bool runsFunctions = next._geometry && next._geometry->hasDraws();
-    return !next._continues && !runsFunctions && sameSamples &&
+    return !next._continues && !runsFunctions && sameSamples && sameResults &&
            scissors.hasRoomFor(next.scissors) && depthBiases.hasRoomFor(next.depthBiases) &&
            std::memcmp(&geometry, &nextGeometry, sizeof geometry) == 0;
 }
@@ -53,10 +43,15 @@ bool RenderContext::take(RenderContext& next) {
                                     RenderJump::to(next.open.body->tiling.controlStream));
     open.streamEnd = &next;
     takeTables(next);
-    takeRecord(next);
+    takeMarks(*next.open.body, *open.body);
+    open.merge(next.open);
+    takeOrder(next);
     state.merge(next.state);
     loader.merge(next.loader);
-    takeDepthCopy(next);
+    next._soFar.goOnBehind(_soFar);
+    _soFar = next._soFar;
+    useDepthCopy();
+    copySampledDepth();
     return true;
 }
 
@@ -82,23 +77,10 @@ void RenderContext::takeTables(RenderContext& next) {
                               firstScissor * sizeof(IPFEncoderGen4::ScissorBits) - before);
 }
 
-void RenderContext::takeRecord(const RenderContext& next) {
-    takeMarks(*next.open.body, *open.body);
-    _pixelsWriteMemory |= next._pixelsWriteMemory;
-    // The table of samplers only grows.
-    const auto& samplers = next.open.samplers;
-    if (samplers.address != 0 && samplers.generation >= open.samplers.generation) {
-        open.samplers = samplers;
-    }
-    open.vertexSpill.mergeFrom(next.open.vertexSpill);
-    open.fragmentSpill.mergeFrom(next.open.fragmentSpill);
-    open.barriers += next.open.barriers;
-    open.hasDrawn |= next.open.hasDrawn;
+void RenderContext::takeOrder(const RenderContext& next) {
     for (int half : {0, 1}) {
         common.fences.waits[half].merge(next.common.fences.waits[half]);
         common.fences.updates[half].merge(next.common.fences.updates[half]);
-        append(_startTimes[half], next._startTimes[half]);
-        append(_endTimes[half], next._endTimes[half]);
         const auto end = 2 * half + 1;
         if (next.samples.indices[end] == next.samples.unused) continue;
         samples.storage = next.samples.storage;
@@ -107,27 +89,18 @@ void RenderContext::takeRecord(const RenderContext& next) {
     common.barriers.merge(next.common.barriers);
     common.commandBuffer.groupUsage->merge(*next.common.commandBuffer.groupUsage);
     common.batches += next.common.batches;
-    _hasDrawn |= next._hasDrawn;
-    _endsAreStale |= next._endsAreStale;
     if (next.common.buffers.isLost()) common.buffers.lose();
-}
-
-/// One context may read the depth that another one writes.
-void RenderContext::takeDepthCopy(const RenderContext& other) {
-    _samplesDepth |= other._samplesDepth;
-    if (!_depthBuffer && other._depthBuffer) {
-        _depthBuffer = other._depthBuffer;
-        _depthCopy = other._depthCopy;
-        useDepthBuffer();
-    }
-    copySampledDepth();
 }
 
 // ---- The records of a pass
 
 void RenderContext::goOnBehind(RenderContext& last) {
     keepVisibilityResults(last);
-    if (!_continues) takeDepthCopy(last);
+    if (!_continues) {
+        _soFar.goOnBehind(last._soFar);
+        useDepthCopy();
+        copySampledDepth();
+    }
     // Only the last record of a pass updates fences.
     for (int half : {0, 1}) common.fences.updates[half].merge(last.common.fences.updates[half]);
 }

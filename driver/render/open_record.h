@@ -1,5 +1,6 @@
 /// Everything that belongs to the open record of a render pass. It is replaced whole when a record
-/// begins, so that nothing outlives the record that it was said of.
+/// begins, so that nothing outlives the record that it was said of. What does outlive it goes from
+/// record to record.
 #pragma once
 
 #include <array>
@@ -11,6 +12,8 @@
 #include "driver/hardware/draw_state_words.h"
 #include "driver/hardware/kernel_records.h"
 #include "driver/hardware/tessellator_words.h"
+#include "driver/render/depth_stencil_buffers.h"
+#include "driver/submission/context_common.h"
 #include "driver/submission/device_tables.h"
 #include "driver/submission/spill_info.h"
 
@@ -22,16 +25,25 @@ class RenderContext;
 class RenderPipeline;
 class VertexProgramVariant;
 
-struct OpenRecord {
-    ZarnRenderCommandRec* body = nullptr;  ///< none: no record is open
-    /// Who wrote the last part of its control stream; none: the context that it belongs to.
-    RenderContext* streamEnd = nullptr;
+/// What draws ask of their record. Where several contexts share one, it does what all of them ask.
+struct RecordNeeds {
     bool hasDrawn = false;
     std::uint32_t barriers = 0;  ///< words in the control stream
     // Of object and mesh functions that are still to come.
     bool functionsWaitForQueue = false, functionsWaitForVertices = false;
+    bool clearsVisibility = false;  ///< before the first vertex
     SamplerPool samplers{};
     SpillInfoGen2 vertexSpill{}, fragmentSpill{};
+    // Of vertex work, then of fragment work: before the first draw, and behind all.
+    std::array<TimestampList, 2> startTimes{}, endTimes{};
+
+    void merge(const RecordNeeds& other);
+};
+
+struct OpenRecord : RecordNeeds {
+    ZarnRenderCommandRec* body = nullptr;  ///< none: no record is open
+    /// Who wrote the last part of its control stream; none: the context that it belongs to.
+    RenderContext* streamEnd = nullptr;
 
     // What draws have sent.
     TableIndexWords tableIndices{};  ///< of their scissors and depth biases
@@ -48,6 +60,18 @@ struct OpenRecord {
     std::array<const RenderPipeline*, 8> knownPipelines{};
     const GantrelTellanResource *lastIndices = nullptr, *lastNumbers = nullptr,
                                 *lastFactors = nullptr;
+};
+
+/// What the records of a pass leave to the next one, whoever encodes it.
+struct PassSoFar {
+    DepthReadWriteWAState depth{};   ///< where it lies
+    Ref<ZarnBuffer> depthCopy;       ///< holds that memory
+    bool readsDepth = false;         ///< some program reads the pass's own depth
+    bool pixelsWriteMemory = false;  ///< some program does, beside its targets
+    bool endsAreStale = false;       ///< resolve targets were added since its programs were found
+
+    /// Other contexts have encoded the pass before, in this record or in others.
+    void goOnBehind(const PassSoFar& earlier);
 };
 
 }  // namespace Zarn

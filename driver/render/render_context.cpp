@@ -131,7 +131,8 @@ enum PassEvent : std::uint32_t {
 
 void RenderContext::beginRenderPass() {
     trace(begins, framebuffer.isUnsplittable());
-    open = {.body = &common.record.newCommand<ZarnRenderCommandRec>(CommandType::render)};
+    open = OpenRecord();
+    open.body = &common.record.newCommand<ZarnRenderCommandRec>(CommandType::render);
     common.storage.segments.back().encoder = _encoderIdentifier;
     common.barriers.workKindA |= std::uint32_t(WorkStage::fragment);  // tiles are stored anyway
     vertex.forgetResidency();
@@ -148,7 +149,7 @@ void RenderContext::beginRenderPass() {
     framebuffer.addGPUResources(
         *common.storage.resourceList, *common.commandBuffer.groupUsage,
         resourcesOfAttachments | (usesVisibility ? +resourcesOfVisibility : 0));
-    useDepthBuffer();
+    useDepthCopy();
     scissors.begin(state.clips().needsPatches());
     scissors.add(state.clips().fullAreaEntry());
     depthBiases.begin();
@@ -173,7 +174,7 @@ void RenderContext::endDriverDraws() {
 void RenderContext::endRenderPass(const std::string& label) {
     const bool isLast = piece().isLast;
     if (isLast) framebuffer.storeActions.finalize();
-    if (isLast && std::exchange(_endsAreStale, false)) {
+    if (isLast && std::exchange(_soFar.endsAreStale, false)) {
         findEndsOfTile();
         loader.replaceEndOfTile(*_endsOfTile.whole, open.fragmentSpill);
         if (sampled) sampled->addEndOfTile(*_endsOfTile.whole);
@@ -181,12 +182,12 @@ void RenderContext::endRenderPass(const std::string& label) {
     const bool isEmpty = isLast && piece().isFirst && !_hasDrawn && !_skips && !_isShared;
     const auto clears = isEmpty ? clearsWithoutRendering(framebuffer) : std::vector<ClearedImage>();
     if (isLast && clears.empty()) storeInSoftware();  // perhaps in a new record
-    const DepthStencilPlan depthStencil(framebuffer.config, framebuffer.storeActions, _depthCopy,
+    const DepthStencilPlan depthStencil(framebuffer.config, framebuffer.storeActions, _soFar.depth,
                                         _isSplitting ? DepthStencilPlan::Behind::record : _behind);
     clears.empty() ? finishPass(depthStencil) : finishFastClear(clears, depthStencil);
     const bool keepsDepth =
         !isLast || framebuffer.storeActions.action(depthIndex) != TLQStoreActionDontCare;
-    if (_stall && _samplesDepth && keepsDepth) _stall->run();
+    if (_stall && _soFar.readsDepth && keepsDepth) _stall->run();
     common.buffers.writeStream(poolRenderStream, RenderEnd{});
     if (_geometry) _geometry->endRecord(open.functionsWaitForQueue, _isSplitting);
 
@@ -254,6 +255,7 @@ void RenderContext::finishFastClear(const std::vector<ClearedImage>& images,
 
 void RenderContext::finishRecord(const DepthStencilPlan& depthStencil, bool isFastClear) {
     endDriverDraws();
+    if (open.clearsVisibility) holdBackClears();
     if (scissors.hasLostEntries() || depthBiases.hasLostEntries()) {
         common.record.drop(
             "The render pass has too many scissors or depth biases, and cannot be split");
@@ -271,7 +273,7 @@ void RenderContext::finishRecord(const DepthStencilPlan& depthStencil, bool isFa
                            .tiles = loader.tileWords(hasGroup),
                            .scissors = scissors.address(),
                            .depthBiases = depthBiases.address(),
-                           .drawn = {state.depthStencilOperations(), _pixelsWriteMemory},
+                           .drawn = {state.depthStencilOperations(), _soFar.pixelsWriteMemory},
                            .barriers = open.barriers,
                            .hasWholeArea = !state.clips().needsPatches(),
                            .testsVisibility = state.testsVisibility(),
@@ -284,9 +286,19 @@ void RenderContext::finishRecord(const DepthStencilPlan& depthStencil, bool isFa
                            .vertexSpill = spill(open.vertexSpill),
                            .fragmentSpill = spill(open.fragmentSpill)};
     fillRecord(framebuffer, facts, common.buffers, *open.body);
-    if (depthStencil.isCopied) _depthCopy.mode = DepthReadWriteWAState::usesCopy;
+    if (depthStencil.isCopied) _soFar.depth.mode = DepthReadWriteWAState::usesCopy;
     if (open.body->rendering.common.contentsLoaded) trace(loadsContents);
     takeTimes();
+}
+
+/// Vertices clear what pixels will count: they wait for everybody for whom pixels wait.
+void RenderContext::holdBackClears() {
+    common.fences.waits[0].merge(common.fences.waits[1]);
+    constexpr auto pixels = std::uint32_t(WorkStage::fragment) | std::uint32_t(WorkStage::tile);
+    auto& barriers = common.barriers;
+    for (auto* const barrier : {&barriers.backFacing, &barriers.immediateBackFacing}) {
+        if (barrier->before & pixels) barrier->before |= std::uint32_t(WorkStage::vertex);
+    }
 }
 
 /// Of vertex work, or of fragment work. The first record takes the sample of the beginning, every
@@ -303,15 +315,10 @@ CounterSample RenderContext::sampleCounters(std::size_t half) {
 }
 
 void RenderContext::takeTimes() {
+    const auto &starts = open.startTimes, &ends = open.endTimes;
     const auto isEmpty = [](const TimestampList& list) { return list.empty(); };
-    if (std::all_of(_startTimes.begin(), _startTimes.end(), isEmpty) &&
-        std::all_of(_endTimes.begin(), _endTimes.end(), isEmpty)) {
-        return;
-    }
-    common.encodeTimestampLists({&_startTimes[0], &_endTimes[0], &_startTimes[1], &_endTimes[1]});
-    for (auto* const lists : {&_startTimes, &_endTimes}) {
-        for (auto& list : *lists) list.clear();
-    }
+    if (std::ranges::all_of(starts, isEmpty) && std::ranges::all_of(ends, isEmpty)) return;
+    common.encodeTimestampLists({&starts[0], &ends[0], &starts[1], &ends[1]});
 }
 
 void RenderContext::trace(std::uint32_t code, std::uint64_t first, std::uint64_t second) const {
@@ -333,7 +340,10 @@ bool RenderContext::restartRenderPass(std::uint64_t reasons) {
     if (common.storage.resourceList->room() == 0) reasons |= splitByResources;
     if (scissors.isFull()) reasons |= splitByScissors;
     if (depthBiases.isFull()) reasons |= splitByDepthBiases;
-    for (const auto& handler : splitHandlers) handler(reasons);
+    // They may draw, and need another record for that: nobody is asked again.
+    const auto handlers = std::exchange(splitHandlers, {});
+    for (const auto& handler : handlers) handler(reasons);
+    splitHandlers.insert(splitHandlers.end(), handlers.begin(), handlers.end());
 
     leadOn();
     _isSplitting = true;
@@ -364,7 +374,7 @@ bool RenderContext::addResolveTarget(std::size_t attachment, const AttachmentIma
         return false;
     }
     framebuffer.addResolveTarget(attachment, image);
-    _endsAreStale = true;
+    _soFar.endsAreStale = true;
     common.keep(image.resource);
     auto& groups = *common.commandBuffer.groupUsage;
     groups.setAndBindRenderTarget(*image.texture, image.resource->_res, image.slice, image.level,
@@ -402,7 +412,7 @@ void RenderContext::encodeFollowUp(const std::string& label, const DepthStencilP
     body.common.counterSample = sampleCounters(1);
     framebuffer.assignFollowUpRegisters(body.common, work.buffers);
     leadOn();
-    if (!work.resolves) useDepthBuffer();
+    if (!work.resolves) useDepthCopy();
     framebuffer.addGPUResources(*common.storage.resourceList, *common.commandBuffer.groupUsage,
                                 resourcesOfAttachments);
     common.record.endCommand(label, isLast);
@@ -433,10 +443,11 @@ void RenderContext::usePrograms(const RenderPipeline& pipeline) {
     open.fragmentSpill.checkSpillParams(pipeline.fragmentSpill);
 }
 
-void RenderContext::useDepthBuffer() {
-    if (!_depthBuffer) return;
-    common.storage.apiResources.add(_depthBuffer.get());  // the device may replace it
-    common.useResourceCommon(*_depthBuffer, resourceUsageRenderTarget, 0);
+void RenderContext::useDepthCopy() {
+    const auto& copy = _soFar.depthCopy;
+    if (!copy) return;
+    common.storage.apiResources.add(copy.get());  // the device may replace it
+    common.useResourceCommon(*copy, resourceUsageRenderTarget, 0);
 }
 
 namespace {
@@ -453,24 +464,27 @@ bool overlap(const GantrelResourceWords& a, const GantrelResourceWords& b) {
 
 void RenderContext::noticeRead(const GantrelTellanResource& resource) {
     const auto* const depth = framebuffer.config.attachments[depthIndex].image.resource;
-    _samplesDepth |= depth && overlap(depth->_res, resource._res);
+    _soFar.readsDepth |= depth && overlap(depth->_res, resource._res);
 }
 
 void RenderContext::copySampledDepth() {
-    if (!_samplesDepth || _depthBuffer) return;
+    if (!_soFar.readsDepth || _soFar.depthCopy) return;
     if (!state.depthStencilOperations().get<DepthStencilOperations::StoreDepth>()) return;
     // Only in the classic API do programs get textures that the pass knows.
-    _depthBuffer = common.device.deferred->depthBounceBuffers.getBufferInfo(
+    const auto copy = common.device.deferred->depthBounceBuffers.getBufferInfo(
         *common.commandBuffer.commandBuffer->commandQueue(), depthCopyBytes(framebuffer.config));
-    if (!_depthBuffer) return;
-    _depthCopy = {_depthBuffer.get(), DepthReadWriteWAState::storesCopy};
-    useDepthBuffer();
+    if (!copy) return;
+    _soFar.depth = {copy.get(), DepthReadWriteWAState::storesCopy};
+    _soFar.depthCopy = copy;
+    useDepthCopy();
 }
 
 void RenderContext::useVisibilityResult(std::uint32_t slot) {
     framebuffer.addGPUResources(*common.storage.resourceList, *common.commandBuffer.groupUsage,
                                 resourcesOfVisibility);
-    if (_clearsVisibility) state.sendAgain(_visibilityClear.addSlot(slot));
+    if (!_clearsVisibility) return;
+    state.sendAgain(_visibilityClear.addSlot(slot));
+    open.clearsVisibility = true;
 }
 
 // ---- Order
@@ -558,7 +572,7 @@ void RenderContext::waitForFence(GantrelTellanFence& fence, std::uint64_t before
 
 void RenderContext::addTimestamp(std::uint64_t afterStages, const ZarnTimestampEntry& entry) {
     common.keep(entry.sampleBuffer);
-    auto& times = _hasDrawn ? _endTimes : _startTimes;
+    auto& times = _hasDrawn ? open.endTimes : open.startTimes;
     eachHalf(afterStages, [&](int half) { times[half].push_back(entry); });
 }
 

@@ -142,7 +142,7 @@ public:
     /// The programs of the pipeline run in the open record.
     void usePrograms(const RenderPipeline& pipeline);
     /// Some program of the pass writes to memory for pixels, beside its targets.
-    void noticePixelWrites() { _pixelsWriteMemory = true; }
+    void noticePixelWrites() { _soFar.pixelsWriteMemory = true; }
     /// Fragment functions read this memory. It may be the pass's own depth.
     void noticeRead(const GantrelTellanResource& resource);
     /// A pass that reads the depth that it also writes gets a copy to read from, whichever comes
@@ -162,8 +162,7 @@ private:
     bool canTake(const RenderContext& next) const;
     void keepVisibilityResults(RenderContext& earlier);
     void takeTables(RenderContext& next);
-    void takeDepthCopy(const RenderContext& other);
-    void takeRecord(const RenderContext& next);
+    void takeOrder(const RenderContext& next);
     void runBefore(RenderContext& next);
 
     Framebuffer::Piece piece() const;
@@ -176,6 +175,7 @@ private:
     void finishFastClear(const std::vector<ClearedImage>& images,
                          const DepthStencilPlan& depthStencil);
     void finishRecord(const DepthStencilPlan& depthStencil, bool isFastClear);
+    void holdBackClears();
     CounterSample sampleCounters(std::size_t half);
     void takeTimes();
     EncoderIdentification identification() const;
@@ -190,7 +190,7 @@ private:
     void beginDriverDraws();
     /// Everything that the driver itself still has to write behind the draws of this context.
     void endDriverDraws();
-    void useDepthBuffer();
+    void useDepthCopy();
 
     const std::uint64_t _commandBufferIdentifier, _encoderIdentifier;
     const std::uint32_t _subEncoderIndex;
@@ -208,16 +208,9 @@ private:
     bool _continues = false;           ///< this context has begun it in an earlier record
     bool _isSplitting = false;
     const GantrelTellanResource* _shared = nullptr;  ///< memory that gives its records their order
+    PassSoFar _soFar;
     bool _hasDrawn = false;
-    bool _pixelsWriteMemory = false;
     std::array<std::uint32_t, 2> _countedBatches{0, 0xFFFFFFFF};
-    bool _endsAreStale = false;    ///< resolve targets were added since programs were found
-    bool _samplesDepth = false;    ///< some program reads the pass's own depth
-    Ref<ZarnBuffer> _depthBuffer;  ///< a copy for programs that read what they write
-    DepthReadWriteWAState _depthCopy;
-
-    // Of vertex work, then of fragment work: before the first draw, and behind all.
-    std::array<TimestampList, 2> _startTimes, _endTimes;
 };
 
 }  // namespace Zarn

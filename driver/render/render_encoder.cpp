@@ -24,7 +24,8 @@ bool ZarnFenworFamilyRenderContext::initWithCommandBuffer(
     if (!RenderEncoder::initWithCommandBuffer(commandBuffer)) return false;
     _owner = commandBuffer;
     _pass = request.pass;
-    if (!_pass) makeFramebuffer(descriptor, size, device.impl()->blocks->framebuffers);
+    auto& impl = *device.impl();
+    if (!_pass) makeFramebuffer({descriptor, impl.options}, size, impl.blocks->framebuffers);
     const Share share{.number = request.subEncoderIndex,
                       .resumes = request.subEncoderIndex != 0,
                       .suspends = _pass != nullptr};

@@ -1,5 +1,6 @@
 #include "driver/render/render_encoder_next.h"
 
+#include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
 #include "driver/programs/argument_table_next.h"
 #include "driver/submission/command_allocator.h"
@@ -15,14 +16,19 @@ bool ZarnFenworFamilyRenderContext_tlqnext::initWithCommandBuffer(
     setCommandBuffer(commandBuffer);
     _options = options;
     auto& blocks = allocator->encoderBlocks;
+    Zarn::FramebufferDriverConfig config(*descriptor, device.impl()->options);
     if (!isMergeable()) {
-        makeFramebuffer(*descriptor, size, blocks.framebuffers);
+        makeFramebuffer(config, size, blocks.framebuffers);
         beginPass(commandBuffer->impl(), *commandBuffer->commandBufferStorage(), *_framebuffer,
                   *descriptor);
         return true;
     }
     _memory = platform::make<Zarn::SharedPassMemory>(*commandBuffer);
-    makeFramebuffer(*descriptor, size, blocks.mergeableFramebuffers);
+    // What becomes of the attachments, all its encoders say together.
+    auto& actions = config.actions;
+    actions.deferred = config.present;
+    actions.store = actions.resolve = actions.dontCare = 0;
+    makeFramebuffer(config, size, blocks.mergeableFramebuffers);
     beginPass(_memory->commandBuffer, *_memory->storage, *_framebuffer, *descriptor,
               {.resumes = (options & TLQ4RenderEncoderOptionsResuming) != 0,
                .suspends = (options & TLQ4RenderEncoderOptionsSuspending) != 0});

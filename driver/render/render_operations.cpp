@@ -18,12 +18,11 @@ namespace Zarn {
 // ---- The pass
 
 template <class Encoder>
-void RenderOperations<Encoder>::makeFramebuffer(const TLQRenderPassDescriptor& descriptor,
+void RenderOperations<Encoder>::makeFramebuffer(const FramebufferDriverConfig& config,
                                                 PassSize size, PooledAllocator& framebuffers) {
-    auto& device = static_cast<ZarnFenworFamilyDevice&>(*this->_device);
-    _framebuffer = makeRecycled<Framebuffer>(
-        framebuffers, device, FramebufferDriverConfig(descriptor, device.impl()->options),
-        size.width, size.height);
+    _framebuffer = makeRecycled<Framebuffer>(framebuffers,
+                                             static_cast<ZarnFenworFamilyDevice&>(*this->_device),
+                                             config, size.width, size.height);
 }
 
 template <class Encoder>

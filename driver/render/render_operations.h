@@ -164,7 +164,7 @@ public:
 
 protected:
     /// `framebuffers`: memory for one.
-    void makeFramebuffer(const TLQRenderPassDescriptor& descriptor, PassSize size,
+    void makeFramebuffer(const FramebufferDriverConfig& config, PassSize size,
                          PooledAllocator& framebuffers);
     /// What this encoder does of a pass that it shares with others.
     struct Share {

@@ -69,17 +69,52 @@ const char* faultOf(const std::vector<Part>& parts) {
 
 // ---- Joining
 
-/// The last encoder that said it decides what becomes of an attachment. Its word holds for all:
-/// each of them may have to end the pass.
-void shareStoreActions(std::span<const Part> pass) {
-    for (std::size_t attachment = 0; attachment < attachmentCount; ++attachment) {
-        std::uint64_t action = TLQStoreActionUnknown;
-        for (const auto& part : pass) {
-            const auto own = part.pass->framebuffer->storeActions.action(attachment);
-            if (own != TLQStoreActionUnknown) action = own;
+/// The last one that keeps an attachment decides how.
+std::uint64_t storeActionOf(std::span<const Part> pass, std::size_t attachment) {
+    std::uint64_t action = TLQStoreActionUnknown;
+    for (const auto& part : pass) {
+        const auto own = part.pass->framebuffer->storeActions.action(attachment);
+        const bool keeps = own != TLQStoreActionUnknown && own != TLQStoreActionDontCare;
+        if (keeps || action == TLQStoreActionUnknown) action = own;
+    }
+    return action;
+}
+
+/// As the last one says that names a target.
+void shareResolve(std::span<const Part> pass, std::size_t attachment) {
+    const auto resolveOf = [&](const Part& part) -> auto& {
+        return part.pass->framebuffer->config.attachments[attachment].resolve;
+    };
+    const auto named = std::find_if(pass.rbegin(), pass.rend(),
+                                    [&](const Part& part) { return resolveOf(part).texture; });
+    if (named == pass.rend()) return;
+    const auto& config = named->pass->framebuffer->config;
+    for (const auto& part : pass) {
+        auto& own = part.pass->framebuffer->config;
+        if (attachment == depthIndex) own.depthFilter = config.depthFilter;
+        if (attachment == stencilIndex) own.stencilFilter = config.stencilFilter;
+        if (sameImage(resolveOf(part), resolveOf(*named))) continue;
+        if (!part.pass->context->addResolveTarget(attachment, resolveOf(*named))) {
+            part.buffer->impl().fail("The render pass has no room for another texture");
         }
-        if (action == TLQStoreActionUnknown) continue;
-        for (const auto& part : pass) part.pass->framebuffer->storeActions.set(attachment, action);
+    }
+}
+
+/// Each of them may have to end the pass or to count what is visible, so all know how.
+void agree(std::span<const Part> pass) {
+    for (std::size_t attachment = 0; attachment < attachmentCount; ++attachment) {
+        shareResolve(pass, attachment);
+        const auto action = storeActionOf(pass, attachment);
+        for (const auto& part : pass) {
+            part.pass->framebuffer->storeActions.set(attachment, action, true);
+        }
+    }
+    const auto resultsOf = [](const Part& part) -> auto& {
+        return part.pass->framebuffer->config.visibilityResults;
+    };
+    const auto known = std::ranges::find_if(pass, resultsOf);
+    for (const auto& part : pass) {
+        if (known != pass.end() && !resultsOf(part)) resultsOf(part) = resultsOf(*known);
     }
 }
 
@@ -117,7 +152,7 @@ struct Record {
 };
 
 void join(std::span<const Part> pass, std::vector<Record>& records) {
-    shareStoreActions(pass);
+    agree(pass);
     std::vector<PassPart> contexts;
     for (std::size_t i = 0; i < pass.size(); ++i) {
         auto& part = *pass[i].pass;

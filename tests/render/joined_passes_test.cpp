@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <cstring>
+#include <functional>
 #include <regex>
 #include <thread>
 
@@ -12,6 +13,7 @@
 #include "platform/gpu/pass_tiles.h"
 #include "platform/gpu/stand_in.h"
 #include "platform/gpu/walker.h"
+#include "platform/runtime/settings.h"
 #include "tests/compiler/pipeline_test.h"
 
 namespace Zarn {
@@ -89,6 +91,15 @@ protected:
         encoder.setDepthBias(float(number), 1, 0);
         encoder.drawPrimitives(TLQPrimitiveTypeTriangle, 0, number);
     }
+    /// So that no other encoder finds room for its own.
+    void fillResourceList(GantrelTellanRenderCommandEncoder& encoder) {
+        constexpr std::uint64_t ownResource = 65536;  // smaller ones share theirs
+        auto& context = static_cast<ZarnFenworFamilyRenderContext&>(encoder).impl();
+        while (context.common.storage.resourceList->room() > 30) {
+            const auto& more = _filling.emplace_back(device->newBufferWithLength(ownResource, 0));
+            encoder.useResource(more.get(), TLQResourceUsageRead);
+        }
+    }
     /// What draws with these numbers leave in each texel.
     static std::uint32_t sumOf(std::uint32_t first, std::uint32_t last) {
         std::uint32_t sum = 0;
@@ -125,6 +136,9 @@ protected:
     const Ref<GantrelTellanCommandQueue> queue = device->newCommandQueue();
     const Ref<GantrelTellanCommandBuffer> buffer = queue->commandBuffer();
     const TLQReportCollector reports;
+
+private:
+    std::vector<Ref<GantrelTellanBuffer>> _filling;
 };
 
 // ---- Attachments
@@ -205,34 +219,79 @@ TEST_F(JoinedPasses, EncodersThatSplitThePassHaveRecordsOfTheirOwn) {
     EXPECT_EQ(content(), sumOf(1, 10));
 }
 
-/// Who does not look at depth leaves it as it was, also in a record of its own.
-TEST_F(JoinedPasses, DepthIsKeptByRecordsWithoutIt) {
-    auto& depth = pass->depthAttachment;
-    depth.texture = image(0, TLQPixelFormatDepth32);
-    depth.loadAction = TLQLoadActionClear;
-    depth.storeAction = TLQStoreActionStore;
-    depth.clearDepth = 0.25;
+/// Whoever has a record of its own finds the depth of those before, whether it looks at it or not.
+TEST_F(JoinedPasses, DepthIsKeptFromRecordToRecord) {
     const auto states = platform::make<TLQDepthStencilDescriptor>();
     states->isDepthWriteEnabled = true;
     const auto writes = device->newDepthStencilStateWithDescriptor(states.get());
-    const auto raises = makePipeline({.name = "raise", .runs = raiseDepth});
-    const auto parallel = buffer->parallelRenderCommandEncoderWithDescriptor(pass.get());
-    const auto first = parallel->renderCommandEncoder(), second = parallel->renderCommandEncoder();
-    first->setRenderPipelineState(raises.get());
-    first->setDepthStencilState(writes.get());
-    first->drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
-    first->endEncoding();
-    draw(*second, 1);
-    second->insertSplit();
-    draw(*second, 2);
-    second->endEncoding();
-    parallel->endEncoding();
-    buffer->commit();
-    buffer->waitUntilCompleted();
-    EXPECT_FALSE(buffer->error()) << buffer->error()->description;
-    std::vector<float> texels(width * height);
-    depth.texture->getBytes(texels.data(), 4 * width, 0, {{}, {width, height, 1}}, 0, 0);
-    EXPECT_EQ(texels, std::vector<float>(texels.size(), 0.5f));
+    const auto raises = makePipeline({.name = "raise", .runs = raiseDepth}),
+               reads =
+                   makePipeline({.name = "look and raise", .textures = {0}, .runs = raiseDepth});
+    const auto raise = [&](auto& encoder, const auto& pipeline) {
+        encoder.setRenderPipelineState(pipeline.get());
+        encoder.setFragmentTexture(pass->depthAttachment.texture.get(), 0);
+        encoder.setDepthStencilState(writes.get());
+        encoder.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+    };
+    const struct {
+        const char* what;
+        float left;
+        std::function<void(GantrelTellanRenderCommandEncoder& first,
+                           GantrelTellanRenderCommandEncoder& second)>
+            encode;
+    } cases[] = {
+        {"the second one does not look", 0.5,
+         [&](auto& first, auto& second) {
+             raise(first, raises);
+             draw(second, 1);
+             second.insertSplit();
+             draw(second, 2);
+         }},
+        {"both read what they write", 0.75,
+         [&](auto& first, auto& second) {
+             for (auto* const encoder : {&first, &second}) fillResourceList(*encoder);
+             raise(first, reads);
+             raise(second, reads);
+         }},
+        {"only the first one reads", 0.75,
+         [&](auto& first, auto& second) {
+             for (auto* const encoder : {&first, &second}) fillResourceList(*encoder);
+             raise(first, reads);
+             raise(second, raises);
+         }},
+        {"only the second one reads", 0.75,
+         [&](auto& first, auto& second) {
+             for (auto* const encoder : {&first, &second}) fillResourceList(*encoder);
+             raise(first, raises);
+             raise(second, reads);
+         }},
+    };
+    auto& capacity = platform::settings().resourceListCapacity;
+    const auto usual = std::exchange(capacity, 256);
+    for (const auto& [what, left, encode] : cases) {
+        SCOPED_TRACE(what);
+        auto& depth = pass->depthAttachment;
+        depth.texture = image(0, TLQPixelFormatDepth32);
+        depth.loadAction = TLQLoadActionClear;
+        depth.storeAction = TLQStoreActionStore;
+        depth.clearDepth = 0.25;
+        const auto commands = queue->commandBuffer();
+        const auto parallel = commands->parallelRenderCommandEncoderWithDescriptor(pass.get());
+        const auto first = parallel->renderCommandEncoder(),
+                   second = parallel->renderCommandEncoder();
+        encode(*first, *second);
+        first->endEncoding();
+        second->endEncoding();
+        parallel->endEncoding();
+        EXPECT_GE(commands->commandBufferStorage()->segments.size(), 2u);
+        commands->commit();
+        commands->waitUntilCompleted();
+        EXPECT_FALSE(commands->error()) << commands->error()->description;
+        std::vector<float> texels(width * height);
+        depth.texture->getBytes(texels.data(), 4 * width, 0, {{}, {width, height, 1}}, 0, 0);
+        EXPECT_EQ(texels, std::vector<float>(texels.size(), left));
+    }
+    capacity = usual;
 }
 
 /// The GPU reaches the next encoder's stream also when the block of the one before is full.
@@ -516,15 +575,46 @@ TEST_F(SuspendedPasses, AreInOrderWithLaterWork) {
     EXPECT_EQ(reports.reports(), Reports{});
 }
 
-/// An encoder may leave it to a later one what is stored.
+/// An encoder may leave it to a later one what is stored, and where to. Nothing changes when other
+/// work stands between the two.
 TEST_F(SuspendedPasses, StoreWhatTheLastWordSays) {
-    const auto first = begun(), second = begun();
-    pass->colorAttachments[0].storeAction = TLQStoreActionUnknown;
-    encode(*first, begins, 1);
-    pass->colorAttachments[0].storeAction = TLQStoreActionStore;
-    encode(*second, ends, 2);
-    commit({first, second});
-    EXPECT_EQ(content(), sumOf(1, 2));
+    struct End {
+        std::uint64_t action;
+        bool resolves = false;
+    };
+    const struct {
+        End first, last;
+    } cases[] = {{{TLQStoreActionUnknown}, {TLQStoreActionStore}},
+                 {{TLQStoreActionDontCare}, {TLQStoreActionStore}},
+                 {{TLQStoreActionStore}, {TLQStoreActionUnknown}},
+                 {{TLQStoreActionStore}, {TLQStoreActionDontCare}},
+                 {{TLQStoreActionDontCare}, {TLQStoreActionResolve, true}},
+                 {{TLQStoreActionStore}, {TLQStoreActionStoreAndResolve, true}},
+                 {{TLQStoreActionResolve, true}, {TLQStoreActionUnknown}}};
+    const auto samples = image(TLQResourceOptionsStorageModePrivate, oneInteger, 4);
+    std::uint32_t number = 0;
+    for (const auto& [first, last] : cases) {
+        for (const bool interrupted : {false, true}) {
+            SCOPED_TRACE(std::to_string(first.action) + ", then " + std::to_string(last.action) +
+                         (interrupted ? ", interrupted" : ""));
+            const auto describe = [&, hasSamples = first.resolves || last.resolves](End end) {
+                auto& attachment = pass->colorAttachments[0];
+                attachment.texture = hasSamples ? samples : target;
+                attachment.resolveTexture = end.resolves ? target : nullptr;
+                attachment.storeAction = end.action;
+            };
+            const auto commands = begun(), others = begun();
+            describe(first);
+            encode(*commands, begins, ++number);
+            if (interrupted) commands->computeCommandEncoder()->endEncoding();
+            describe(last);
+            encode(*others, ends, ++number);
+            commit({commands, others});
+            EXPECT_FALSE(commands->error() || others->error());
+            EXPECT_EQ(content(), sumOf(number - 1, number));
+        }
+    }
+    EXPECT_EQ(reports.reports(), Reports{});
 }
 
 TEST_F(SuspendedPasses, NeedAllTheirPartsInOrder) {

@@ -112,6 +112,7 @@ protected:
         /// split. From the first record on that reads and writes it, nothing changes any more.
         std::vector<std::vector<PassPicture>> stored = {};
         bool isRead = false, isWritten = false;
+        std::uint64_t speaker = 0;  ///< the encoder that says what becomes of it, if several could
 
         bool stores() const {
             return storeAction == TLQStoreActionStore ||
@@ -132,6 +133,7 @@ protected:
     /// False when there is no such pass.
     bool run(TLQRenderPassDescriptor& pass);
     bool runNext(TLQRenderPassDescriptor& pass);
+    void leaveToOthers(TLQRenderPassAttachmentDescriptor& attachment);
     template <class Encoder>
     void encode(Encoder& encoder);
     template <class Encoder>
@@ -295,6 +297,12 @@ Bytes RandomPasses::chooseClearValue(const PassFormat& format, std::size_t index
     return texel;
 }
 
+TLQRenderPassAttachmentDescriptor& attachmentOf(TLQRenderPassDescriptor& pass, std::size_t index) {
+    return index == depthIndex     ? pass.depthAttachment
+           : index == stencilIndex ? pass.stencilAttachment
+                                   : pass.colorAttachments[index];
+}
+
 /// Of any screen that covers the pass. What is painted does not depend on it.
 Ref<_TLQRasterizationRateMap> RandomPasses::rateMap() {
     TLQRasterizationRateMapDescriptor descriptor;
@@ -372,9 +380,7 @@ Ref<TLQRenderPassDescriptor> RandomPasses::describePass() {
     steps << "pass of " << _width << " x " << _height << ", " << _samples << " samples, " << _layers
           << " layers, filter " << _depthFilter << (_stencilIsLikeDepth ? " for both" : "") << '\n';
     for (auto& target : _targets) {
-        describe(target, target.index == depthIndex     ? pass->depthAttachment
-                         : target.index == stencilIndex ? pass->stencilAttachment
-                                                        : pass->colorAttachments[target.index]);
+        describe(target, attachmentOf(*pass, target.index));
     }
     return pass;
 }
@@ -682,9 +688,7 @@ void RandomPasses::fillImages() {
                                                                            : depthIndex;
             for (std::uint64_t i = 0; i < image.pictures.size(); ++i) {
                 const auto pass = platform::make<TLQRenderPassDescriptor>();
-                auto& attachment = index == depthIndex     ? pass->depthAttachment
-                                   : index == stencilIndex ? pass->stencilAttachment
-                                                           : pass->colorAttachments[index];
+                auto& attachment = attachmentOf(*pass, index);
                 attachment.texture = image.texture;
                 attachment.level = i % image.levels;
                 (image.isVolume ? attachment.depthPlane : attachment.slice) = i / image.levels;
@@ -766,22 +770,33 @@ bool RandomPasses::run(TLQRenderPassDescriptor& pass) {
     return true;
 }
 
+/// One encoder of a pass says what becomes of an attachment.
+void RandomPasses::leaveToOthers(TLQRenderPassAttachmentDescriptor& attachment) {
+    attachment.storeAction = below(2) ? +TLQStoreActionDontCare : +TLQStoreActionUnknown;
+    attachment.resolveTexture = nullptr;
+}
+
 /// Here a pass can go on in other command buffers.
 bool RandomPasses::runNext(TLQRenderPassDescriptor& pass) {
     std::vector buffers{_images.newCommandBuffer()};
     const auto count = below(3) == 0 ? 2 + below(2) : 1;
     _isShared = count > 1;
+    for (auto& target : _targets) target.speaker = below(count);
     for (std::uint64_t i = 0; i < count; ++i) {
         if (i > 0 && below(2)) buffers.push_back(_images.newCommandBuffer());
         const auto options = (i > 0 ? +TLQ4RenderEncoderOptionsResuming : 0) |
                              (i + 1 < count ? +TLQ4RenderEncoderOptionsSuspending : 0);
+        const auto described = pass.copy();
+        for (const auto& target : _targets) {
+            if (target.speaker != i) leaveToOthers(attachmentOf(*described, target.index));
+        }
         const auto encoder = platform::cast<ZarnFenworFamilyRenderContext_tlqnext>(
-            buffers.back()->renderCommandEncoderWithDescriptor(&pass, options));
+            buffers.back()->renderCommandEncoderWithDescriptor(described.get(), options));
         if (!encoder) return false;
         if (count > 1) steps << "  encoder " << i + 1 << " of buffer " << buffers.size() << '\n';
         encode(*encoder);
         for (const auto& target : _targets) {
-            if (target.isOpen) setStoreAction(*encoder, target);
+            if (target.isOpen && target.speaker == i) setStoreAction(*encoder, target);
         }
         encoder->endEncoding();
     }

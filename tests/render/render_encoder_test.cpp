@@ -7,6 +7,7 @@
 
 #include "driver/compiler/render_pipeline.h"
 #include "driver/render/render_encoder_next.h"
+#include "platform/gpu/read.h"
 #include "platform/gpu/walker.h"
 #include "platform/runtime/log.h"
 #include "platform/runtime/settings.h"
@@ -455,8 +456,15 @@ TEST_F(RenderEncoders, SayThatARecordWasFull) {
     capacity = usual;
     const auto encoder = platform::cast<ZarnFenworFamilyRenderContext>(
         commands->renderCommandEncoderWithDescriptor(pass.get()));
+    const auto draw = [&](GantrelTellanBuffer* next) {
+        encoder->setVertexBuffer(next, 0, 0);
+        encoder->drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+    };
     std::vector<std::uint64_t> reasons;
-    encoder->addSplitHandler([&](auto&, std::uint64_t why) { reasons.push_back(why); });
+    encoder->addSplitHandler([&](auto&, std::uint64_t why) {
+        reasons.push_back(why);
+        draw(device->newBufferWithLength(65536, 0).get());  // nobody asks whether there is room
+    });
     encoder->setRenderPipelineState(pipeline().get());
     encoder->setFragmentBuffer(data.get(), 0, 1);
     const auto fill = [&](const auto& use) {
@@ -467,13 +475,36 @@ TEST_F(RenderEncoders, SayThatARecordWasFull) {
         }
         EXPECT_EQ(reasons, std::vector{RenderContext::splitByResources});
     };
-    const auto draw = [&](GantrelTellanBuffer* next) {
-        encoder->setVertexBuffer(next, 0, 0);
-        encoder->drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
-    };
     fill(draw);
     fill([&](GantrelTellanBuffer* next) { encoder->useResource(next, TLQResourceUsageRead); });
     encoder->endEncoding();
+}
+
+/// Vertices clear them, long before the first pixel: somebody may still read what was there.
+TEST_F(RenderEncoders, ClearVisibilityResultsWhenPixelsMayCount) {
+    pass->visibilityResultBuffer = data;
+    pass->clearVisibilityResults = true;
+    const auto fence = device->newFence();
+    for (const bool counts : {false, true}) {
+        const auto commands = queue->commandBuffer();
+        const auto encoder = commands->renderCommandEncoderWithDescriptor(pass.get());
+        encoder->waitForFence(fence.get(), TLQRenderStagesFragment);
+        encoder->barrierAfterQueueStages(TLQ4StagesBlit, TLQRenderStagesFragment);
+        encoder->setRenderPipelineState(pipeline().get());
+        if (counts) encoder->setVisibilityResultMode(TLQVisibilityResultModeCounting, 0);
+        encoder->drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+        encoder->endEncoding();
+        commands->commitEncoder();
+        const auto& storage = *commands->commandBufferStorage();
+        const auto header = platform::gpu::read<ZarnStreamHardwareCommandRec>(
+            storage.kernelCommands.data() + sizeof(KernelCommandHeader));
+        const auto fences =
+            platform::gpu::read<FenceBlock>(storage.sideband.base + header.fenceBlockOffset);
+        EXPECT_EQ(fences.waits[0], counts ? 1u : 0u);
+        EXPECT_EQ(fences.waits[1], 1u);
+        const auto vertices = std::uint32_t(WorkStage::vertex);
+        EXPECT_EQ(header.backFacingBeforeStages & vertices, counts ? vertices : 0u);
+    }
 }
 
 TEST_F(RenderEncoders, SampleBothHalves) {
