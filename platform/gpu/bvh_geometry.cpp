@@ -114,10 +114,11 @@ void GeometryWriter::addCurves(BVHGeometryRecord& record, const CurveDescriptor&
     record.radii = addressOf(curves.radiusBuffers);
     record.indices = addressOf(curves.indexBuffer);
     record.indexWidths = widthOfIndices(curves.indexType);
+    const auto radiusFormat = curves.radiusFormat ? curves.radiusFormat : +TLQAttributeFormatFloat;
     record.controlPointStride = strideOr(curves.controlPointStride, curves.controlPointFormat);
-    record.radiusStride = strideOr(curves.radiusStride, curves.radiusFormat);
+    record.radiusStride = strideOr(curves.radiusStride, radiusFormat);
     record.controlPointFormat = std::uint32_t(curves.controlPointFormat);
-    record.radiusFormat = std::uint8_t(curves.radiusFormat);
+    record.radiusFormat = std::uint8_t(radiusFormat);
     record.curveBasis = std::uint8_t(curves.curveBasis);
     record.curveType = std::uint8_t(curves.curveType);
     record.curveEndCaps = std::uint8_t(curves.curveEndCaps);

@@ -212,10 +212,9 @@ Point positionOf(const Geometry& geometry, std::uint32_t keyframe, std::uint64_t
 }
 
 float radiusOf(const Geometry& geometry, std::uint32_t keyframe, std::uint64_t controlPoint) {
-    constexpr std::uint8_t oneNumber = TLQAttributeFormatFloat;
     const auto& record = geometry.record;
     return readPoint(geometry.radii[keyframe], controlPoint * record.radiusStride,
-                     record.radiusFormat ? record.radiusFormat : oneNumber)[0];
+                     record.radiusFormat)[0];
 }
 
 BVHBox writeCurve(const Geometry& geometry, std::uint32_t segment, std::uint32_t keyframe,

@@ -40,14 +40,12 @@ protected:
     }
 
     template <class Shape>
-    TLQKeyframeData buffersOf(const std::vector<std::vector<Shape>>& shapes,
-                              std::uint64_t offset = 0) {
+    TLQKeyframeData buffersOf(const std::vector<std::vector<Shape>>& shapes) {
         TLQKeyframeData data;
         for (const auto& keyframe : shapes) {
             const auto size = keyframe.size() * sizeof(Shape);
             auto& place = data.emplace_back();
             place.buffer = device->newBufferWithLength(size + 16, 0);
-            place.offset = offset;
             std::memcpy(place.buffer->contents(), keyframe.data(), size);
         }
         return data;
@@ -93,9 +91,15 @@ protected:
         curves->segmentControlPointCount = 4;
         curves->curveBasis = TLQCurveBasisBezier;
         curves->controlPointBuffers = buffersOf(shapes);
-        curves->radiusBuffers = buffersOf(shapes, 12);
-        curves->controlPointStride = curves->radiusStride = sizeof(BVHControlPoint);
-        curves->radiusFormat = TLQAttributeFormatFloat;
+        curves->controlPointStride = sizeof(BVHControlPoint);
+        // One behind the other, of which the descriptor needs to say nothing.
+        std::vector<std::vector<float>> radii(shapes.size());
+        for (std::size_t keyframe = 0; keyframe < shapes.size(); ++keyframe) {
+            for (const auto& curve : shapes[keyframe]) {
+                for (const auto& point : curve) radii[keyframe].push_back(point.radius);
+            }
+        }
+        curves->radiusBuffers = buffersOf(radii);
         std::vector<std::vector<std::uint32_t>> first(1);
         for (std::uint32_t i = 0; i < count; ++i) first[0].push_back(4 * i);
         curves->indexBuffer = buffersOf(first)[0];
