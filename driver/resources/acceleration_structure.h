@@ -33,11 +33,6 @@ public:
     bool initWithDevice(ZarnFenworFamilyDevice* device, GantrelTellanAccelerationStructure* src) {
         return src && initInPool(src->buffer(), src->bufferOffset(), device, 0);
     }
-
-    /// The address of the buffer, wherever in it the structure begins.
-    std::uint64_t accelerationStructureUniqueIdentifier() const override {
-        return buffer()->gpuAddress();
-    }
 };
 
 class ZarnFenworFamilyRayTracingAccelerationStructure final : public ZarnAccelerationStructure {

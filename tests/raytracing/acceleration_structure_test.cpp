@@ -65,10 +65,10 @@ TEST_F(AccelerationStructures, HaveAnIndexForAsLongAsTheyLive) {
               77u);
 }
 
-TEST_F(AccelerationStructures, AreNamedAfterTheirBuffer) {
+TEST_F(AccelerationStructures, AreNamedAfterTheirPlace) {
     const auto buffer = device->newBufferWithLength(1000, 0);
     const auto structure = device->newAccelerationStructureWithBuffer(buffer.get(), 64);
-    EXPECT_EQ(structure->accelerationStructureUniqueIdentifier(), buffer->gpuAddress());
+    EXPECT_EQ(structure->accelerationStructureUniqueIdentifier(), buffer->gpuAddress() + 64);
     EXPECT_EQ(structure->gpuAddress(), buffer->gpuAddress() + 64);
     EXPECT_EQ(entry(structure->resourceIndex()), structure->gpuAddress());
     EXPECT_EQ(structure->size(), 936u);
