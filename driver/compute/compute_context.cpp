@@ -249,11 +249,16 @@ bool ComputeContext::makeRoom(std::uint64_t resources) {
     return true;
 }
 
-/// False when there is nothing to dispatch, or nothing that can be.
+/// False for a launch of nothing, and for one that cannot be, which is an error.
+bool ComputeContext::isPossible(const ComputePipeline& pipeline, const ComputeSize& threads) const {
+    if (threads.count() <= pipeline.maximumThreads) return threads.count() != 0;
+    common.commandBuffer.owner->fail("dispatch",
+                                     "The program takes fewer threads in a threadgroup");
+    return false;
+}
+
 bool ComputeContext::prepareDispatch(const ComputeSize& threads) {
-    if (!_pipeline || threads.count() == 0 || threads.count() > _pipeline->maximumThreads) {
-        return false;
-    }
+    if (!_pipeline || !isPossible(*_pipeline, threads)) return false;
     auto others = otherResources;
     if (_sampled) others += _pipeline->functionTables->tables().size();  // that it copies
     return makeRoom(_pipeline->mostResources + others);
@@ -372,8 +377,7 @@ ComputeDriverArgumentTable ComputeContext::tableOf(const DriverLaunch& launch) {
 }
 
 void ComputeContext::launch(const DriverLaunch& launch) {
-    const auto threads = launch.size.threads.count();
-    if (threads == 0 || threads > launch.kernel.maximumThreads) return;
+    if (!isPossible(launch.kernel, launch.size.threads)) return;
     auto table = tableOf(launch);
     const std::pair image(loader.imageWidth, loader.imageHeight);
     std::tie(loader.imageWidth, loader.imageHeight) = std::tie(launch.image.x, launch.image.y);

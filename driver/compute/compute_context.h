@@ -117,7 +117,7 @@ public:
         return room.gpu;
     }
 
-    // ---- Dispatches. Those that ask for too many threads do nothing.
+    // ---- Dispatches. Those that ask for too many threads are errors of the command buffer.
 
     void dispatchThreadgroups(const ComputeSize& threadgroups, const ComputeSize& threads);
     void dispatchThreads(const ComputeSize& grid, const ComputeSize& threads) {
@@ -155,7 +155,7 @@ public:
         bool barrier = false;
         const char* name = nullptr;  ///< for tools; none: that of the command
     };
-    /// Resources must be in use already. One that asks for too many threads does nothing.
+    /// Resources must be in use already.
     void launch(const DriverLaunch& launch);
     /// The words alone, for a place in the stream that was left free. Nothing is ordered.
     DirectLaunch wordsOf(const DriverLaunch& launch);
@@ -231,6 +231,7 @@ private:
     void skipUnlessNeeded(bool measures);
     void bindDeviceTables();
     void bindDivisionTable();
+    bool isPossible(const ComputePipeline& pipeline, const ComputeSize& threads) const;
     bool prepareDispatch(const ComputeSize& threads);
     bool slicesDispatches() const;
     void dispatchWhole(const LaunchSize& size);

@@ -203,10 +203,12 @@ void ZarnFenworFamilyComputeContext_tlqnext::fillTexture(GantrelTellanTexture* t
                                                          TLQRegion region,
                                                          const TLQClearColor& color,
                                                          std::uint64_t pixelFormat) {
-    if (!isOpen() || !texture) return;
+    if (!isOpen()) return;
+    if (!texture) return fail(__func__, "There is no texture");
     std::array<std::uint8_t, 16> texel;
     const auto size =
         TLQPackColor(pixelFormat ? pixelFormat : texture->pixelFormat(), color, texel.data());
+    if (size == 0) return fail(__func__, "No colour is a texel of that format");
     fillTexture(texture, level, slice, region, texel.data(), size);
 }
 

@@ -232,6 +232,18 @@ TEST_F(Dispatch, ProgramsOfTheDriverRunInBetween) {
     EXPECT_TRUE(ran == "a5/1=0 d64/32=2 " + rest || ran == "d64/32=2 a5/1=0 " + rest) << ran;
 }
 
+TEST_F(Dispatch, ThreadgroupsThatAProgramOfTheDriverDoesNotTakeAreErrors) {
+    const auto driver = kernel({.name = "few threads"});
+    const auto& program = static_cast<ZarnFenworFamilyComputePipeline&>(*driver).impl();
+    const auto encoder = this->encoder();
+    TLQReportCollector reports;
+    encoder->impl().launch(
+        {.kernel = program,
+         .size = LaunchSize::ofThreads({4096, 1, 1}, {program.maximumThreads + 1, 1, 1})});
+    EXPECT_TRUE(buffer->error());
+    encoder->endEncoding();
+}
+
 /// Tools name the launches of an encoder by their number.
 TEST_F(Dispatch, LaunchesAreNumbered) {
     const auto blur = kernel({.name = "blur"});
