@@ -214,6 +214,12 @@ public:
     void declareResource(GantrelTellanResource& resource, std::uint32_t usage);
     void declareHeap(_TLQAllocation& heap);
     void declareResidencySet(GantrelTellanResidencySet& set);
+    /// For what the framework or the driver does with programs of its own: holds until the next
+    /// `beginTask`, so that an encoder takes any number of tasks.
+    void useForTask(GantrelTellanResource& resource, std::uint32_t usage);
+    void beginTask() { _task = {}; }
+    /// A record that also has to know much else could not hold many more.
+    bool usesMuchForTask() const;
 
 private:
     friend ComputeIndirectExecutionContextGen4;
@@ -276,7 +282,7 @@ private:
     CompleteSources _completeTable;
     std::array<TimestampList, 3> _timestamps;  ///< by `TimestampPlace`
     const ComputePipeline* _pipeline = nullptr;
-    DeclaredResources _declared;
+    DeclaredResources _declared, _task;
     std::array<std::uint32_t, 2> _countedBatches{};  ///< first and last; 0 for all
     std::optional<ComputeSubstreams::Continuation> _suspendedRegion;
     GantrelTellanResource* _suspendedStream = nullptr;  ///< where the last record's stream ended

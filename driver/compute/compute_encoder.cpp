@@ -22,9 +22,6 @@ namespace synchronise = Zarn::synchronise;
 
 namespace {
 
-/// Entries in the list of a record, at most.
-constexpr std::uint64_t partsOfAResource = 4;
-
 /// Usages of the API: reading, writing, sampling.
 std::uint32_t recordUsage(std::uint64_t usage) {
     constexpr std::uint64_t any =
@@ -170,9 +167,7 @@ void ZarnFenworFamilyComputeContext::setStageInRegionWithIndirectBuffer(GantrelT
 
 void ZarnFenworFamilyComputeContext::useResource(GantrelTellanResource* resource,
                                                  std::uint64_t usage) {
-    if (!isOpen() || !resource) return;
-    _impl->makeRoom(partsOfAResource);
-    _impl->declareResource(*resource, recordUsage(usage));
+    if (isOpen() && resource) _impl->declareResource(*resource, recordUsage(usage));
 }
 
 void ZarnFenworFamilyComputeContext::useResources(GantrelTellanResource* const* resources,
@@ -181,9 +176,7 @@ void ZarnFenworFamilyComputeContext::useResources(GantrelTellanResource* const* 
 }
 
 void ZarnFenworFamilyComputeContext::useHeap(GantrelTellanHeap* heap) {
-    if (!isOpen() || !heap) return;
-    _impl->makeRoom(partsOfAResource);
-    _impl->declareHeap(*heap);
+    if (isOpen() && heap) _impl->declareHeap(*heap);
 }
 
 void ZarnFenworFamilyComputeContext::useHeaps(GantrelTellanHeap* const* heaps,
@@ -194,13 +187,18 @@ void ZarnFenworFamilyComputeContext::useHeaps(GantrelTellanHeap* const* heaps,
 void ZarnFenworFamilyComputeContext::useResidencySet(GantrelTellanResidencySet* set) {
     if (!isOpen() || !set) return;
     keep(set);
-    _impl->makeRoom(1);
     _impl->declareResidencySet(*set);
 }
 
 void ZarnFenworFamilyComputeContext::useResidencySets(GantrelTellanResidencySet* const* sets,
                                                       std::uint64_t count) {
     for (std::uint64_t i = 0; i < count; ++i) useResidencySet(sets[i]);
+}
+
+void ZarnFenworFamilyComputeContext::beginTask(std::span<const Use> uses) {
+    if (!isOpen()) return;
+    _impl->beginTask();
+    for (const auto& [resource, usage] : uses) _impl->useForTask(*resource, recordUsage(usage));
 }
 
 // ---- Order

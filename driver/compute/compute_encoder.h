@@ -10,8 +10,10 @@
 #include "driver/programs/stage_setters.h"
 #include "driver/submission/command_buffer.h"
 #include "driver/submission/encoder_interface.h"
+#include "platform/gantrel/task_encoder.h"
 
-class ZarnFenworFamilyComputeContext : public Zarn::ComputeOperations<Zarn::ComputeEncoder> {
+class ZarnFenworFamilyComputeContext : public Zarn::ComputeOperations<Zarn::ComputeEncoder>,
+                                       public GantrelTaskEncoder {
 public:
     /// Applications may forget to end it: its record is closed all the same.
     ~ZarnFenworFamilyComputeContext() override {
@@ -93,6 +95,7 @@ public:
     void useHeaps(GantrelTellanHeap* const* heaps, std::uint64_t count) override;
     void useResidencySet(GantrelTellanResidencySet* set) override;
     void useResidencySets(GantrelTellanResidencySet* const* sets, std::uint64_t count) override;
+    void beginTask(std::span<const Use> uses) override;
 
     // ---- Order
 

@@ -97,7 +97,7 @@ void ZarnFenworFamilyComputeContext_tlqnext::launchStructureProgram(
     const auto address = argument.gpuAddress();
     const Zarn::SlotMask noTextures;
     _impl->makeRoom(resources);
-    _impl->declareResource(argument, Zarn::resourceUsageRead);
+    _impl->useResource(argument, Zarn::resourceUsageRead);
     _impl->launch(
         {.kernel = static_cast<ZarnFenworFamilyComputePipeline&>(program).impl(),
          .size = Zarn::LaunchSize::ofThreads({1, 1, 1}, {1, 1, 1}),

@@ -31,7 +31,7 @@ void ComputeContext::beginNextEncoder(bool concurrent, std::uint64_t encoderIden
     if (_sampled) _sampled->nameEncoder(std::uint32_t(encoderIdentifier));
     trace(EncoderEvent::begins);
     _pipeline = nullptr;
-    _declared = {};
+    _declared = _task = {};
     _programIsResident = false;
     _deviceTables.forget();
     loader.imageWidth = loader.imageHeight = 0;

@@ -60,7 +60,12 @@ BuilderBuffer BuilderStream::BuilderBufferForPrivateAllocation(std::uint64_t siz
 void BuilderStream::use(GantrelTellanResource* resource, Usage usage) {
     if (!resource) return;
     context().common.keep(resource);
-    context().declareResource(*resource, usage);
+    context().useForTask(*resource, usage);
+}
+
+void BuilderStream::forgetUses() {
+    context().beginTask();
+    std::fill(std::begin(_knownBlocks), std::end(_knownBlocks), nullptr);
 }
 
 // ---- Launches

@@ -52,8 +52,12 @@ public:
     bool hasFailed() const { return _hasFailed; }
 
     enum Usage : std::uint32_t { reads = 1, writes = 3 };
-    /// For all launches from now on, which keep it alive. Nothing happens without one.
+    /// For all launches until `forgetUses`, which keep it alive. Nothing happens without one.
     void use(GantrelTellanResource* resource, Usage usage);
+    /// What waits should be launched before more is added.
+    bool usesMuch() const { return context().usesMuchForTask(); }
+    /// Nothing waits any more.
+    void forgetUses();
 
     // ---- Launches. Later ones wait for earlier ones.
 

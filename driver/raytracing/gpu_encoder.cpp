@@ -164,6 +164,7 @@ void Encoder::flush() {
         if (&batch != &batches.front() && _substreams >= 2) encodeBoundary();
         encodeBatch(batch);
     }
+    _stream->forgetUses();
 }
 
 // ---- Builds
@@ -173,6 +174,7 @@ void Encoder::buildAccelerationStructure(Structure* structure,
                                          GantrelTellanBuffer* scratchBuffer,
                                          std::uint64_t scratchBufferOffset) {
     if (!isOpen()) return;
+    if (_stream->usesMuch()) flush();
     const auto* const reason = Zarn::addBuild(
         *_stream, _batches, {structure, descriptor, scratchBuffer, scratchBufferOffset});
     if (reason) fail(__func__, reason);
@@ -209,6 +211,7 @@ bool Encoder::use(const Bytes& read, const Bytes& written, const char* method) {
     for (const auto& bytes : {read, written}) {
         if (!reaches(bytes.buffer, bytes.offset, bytes.size, method)) return false;
     }
+    if (_stream->usesMuch()) flush();
     _stream->use(read.buffer, BuilderStream::reads);
     _stream->use(written.buffer, BuilderStream::writes);
     return true;

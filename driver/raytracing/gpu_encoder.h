@@ -1,7 +1,7 @@
 /// The driver's encoder of acceleration structures for the GPU's own traversal. It launches kernels
 /// through a compute encoder of its own. Builds, refits and copies wait until the end, so that
-/// those that have nothing to do with each other run side by side; whatever else an application
-/// asks for is encoded at once, behind all of them.
+/// those that have nothing to do with each other run side by side, unless they use too much for one
+/// record; whatever else an application asks for is encoded at once, behind all of them.
 #pragma once
 
 #include <optional>

@@ -16,7 +16,8 @@ bool Encoder::initWithCommandBuffer(GantrelTellanCommandBuffer* commandBuffer,
     const auto pass = descriptor ? descriptor->convertToComputePassDescriptor()
                                  : platform::make<TLQComputePassDescriptor>();
     _launcher = commandBuffer->computeCommandEncoderWithDescriptor(pass.get());
-    if (!_launcher) return false;
+    _tasks = dynamic_cast<GantrelTaskEncoder*>(_launcher.get());
+    if (!_tasks) return false;
     commandBuffer->commandBufferStorage()->apiResources.add(program.get());
     _launcher->setComputePipelineState(program.get());
     _commandBuffer = commandBuffer;
@@ -35,10 +36,12 @@ void Encoder::endEncoding() {
 void Encoder::useForBuilder(GantrelTellanResource& resource, bool writes) {
     constexpr std::uint64_t usageRead = 1, usageAll = 3;
     _commandBuffer->commandBufferStorage()->apiResources.add(&resource);
-    _launcher->useResource(&resource, writes ? usageAll : usageRead);
+    _uses.push_back({&resource, writes ? usageAll : usageRead});
 }
 
 void Encoder::launchBuilder(GantrelTellanBuffer& arguments) {
+    _tasks->beginTask(_uses);
+    _uses.clear();
     _launcher->setBuffer(&arguments, 0, platform::gpu::bvhCommandSlot);
     _launcher->dispatchThreads({1, 1, 1}, {1, 1, 1});
 }

@@ -2,9 +2,12 @@
 /// launches its program through a compute encoder of its own, one command after the other.
 #pragma once
 
+#include <vector>
+
 #include "platform/gantrel/command_queue.h"
 #include "platform/gantrel/launching_encoder.h"
 #include "platform/gantrel/structure_builder.h"
+#include "platform/gantrel/task_encoder.h"
 
 class GantrelStructureEncoder final : public GantrelLaunchingStructureEncoder,
                                       private GantrelStructureBuilder {
@@ -75,4 +78,7 @@ private:
     void useForBuilder(GantrelTellanResource& resource, bool writes) override;
     void launchBuilder(GantrelTellanBuffer& arguments) override;
     void refuse(const char* method, const char* reason) const override { fail(method, reason); }
+
+    GantrelTaskEncoder* _tasks = nullptr;        ///< the launcher
+    std::vector<GantrelTaskEncoder::Use> _uses;  ///< of the next launch
 };

@@ -521,6 +521,45 @@ TEST_P(BuiltScenes, RefitsCannotHaveMoreThanTheirStructure) {
     expectHits(structure, shapes);
 }
 
+/// Together they use far more memory than the GPU knows at a time.
+TEST_P(BuiltScenes, OneEncoderTakesAnyNumberOfCommands) {
+    constexpr std::uint64_t ownMemory = 65536;  // smaller buffers share theirs
+    constexpr std::uint32_t count = 300;
+    struct Tree {
+        Shapes shapes;
+        Structure built, copy;
+        Ref<GantrelTellanBuffer> scratch;
+    };
+    std::vector<Tree> trees;
+    const auto sizes = device->newBufferWithLength(count * sizeof(std::uint32_t), 0);
+    auto& capacity = platform::settings().resourceListCapacity;
+    const auto usual = std::exchange(capacity, 256);
+    run([&](_TLQAccelerationStructureCommandEncoder& encoder) {
+        for (std::uint32_t i = 0; i < count; ++i) {
+            auto& [shapes, built, copy, scratch] =
+                trees.emplace_back(Tree{{device, i}, {}, {}, {}});
+            shapes.addTriangles(8, false);
+            built = device->newAccelerationStructureWithSize(ownMemory);
+            copy = device->newAccelerationStructureWithSize(ownMemory);
+            scratch = device->newBufferWithLength(ownMemory, 0);
+            encoder.buildAccelerationStructure(built.get(), shapes.descriptor.get(), scratch.get(),
+                                               0);
+            encoder.copyAccelerationStructure(built.get(), copy.get());
+            encoder.writeCompactedAccelerationStructureSize(copy.get(), sizes.get(),
+                                                            i * sizeof(std::uint32_t));
+        }
+    });
+    capacity = usual;
+    for (std::uint32_t i = 0; i < count; ++i) {
+        const auto size = static_cast<const std::uint32_t*>(sizes->contents())[i];
+        ASSERT_EQ(size, TreeReader(trees[i].built->memory()).header().usedSize);
+        for (const auto& ray : someRays(10)) {
+            ASSERT_EQ(TreeReader(trees[i].copy->memory()).nearest(ray).order(),
+                      trees[i].shapes.nearest(ray).order());
+        }
+    }
+}
+
 /// A command buffer ends what the application forgot to end.
 TEST_P(BuiltScenes, ForgottenEncodersBuildTheirTrees) {
     Shapes shapes(device, 18);

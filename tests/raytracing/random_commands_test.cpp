@@ -57,6 +57,16 @@ private:
     const Subject& _subject;
 };
 
+/// The GPU knows few resources at a time.
+class SmallRecords {
+public:
+    ~SmallRecords() { _capacity = _usual; }
+
+private:
+    std::uint32_t& _capacity = platform::settings().resourceListCapacity;
+    const std::uint32_t _usual = std::exchange(_capacity, 512);
+};
+
 class Playground {
 public:
     explicit Playground(std::uint32_t seed);
@@ -95,6 +105,7 @@ private:
         return all[_random.below(std::uint32_t(all.size()))];
     }
 
+    const SmallRecords _records;
     Random _random;
     const std::uint32_t _generation = _random.oneOf(3) ? 0 : 1 + _random.below(5);
     const StructureMaker _maker{_generation};
@@ -114,6 +125,8 @@ private:
 // ---- Scenes
 
 Playground::Playground(std::uint32_t seed) : _random(seed) {
+    constexpr std::uint64_t ownMemory = 65536;  // smaller buffers share theirs
+    if (_random.oneOf(3)) _buffers.shortest = ownMemory;
     TLQHeapDescriptor heap;
     heap.size = 1 << 20;
     heap.setStorageMode(TLQStorageModePrivate);

@@ -42,7 +42,7 @@ public:
     SceneBuffers(GantrelTellanDevice& device, bool isNext) : device(device), isNext(isNext) {}
 
     Ref<GantrelTellanBuffer> newBuffer(std::uint64_t length) {
-        return all.emplace_back(device.newBufferWithLength(std::max<std::uint64_t>(length, 16), 0));
+        return all.emplace_back(device.newBufferWithLength(std::max(length, shortest), 0));
     }
     template <class T>
     Ref<GantrelTellanBuffer> newBuffer(const std::vector<T>& elements) {
@@ -70,6 +70,7 @@ public:
 
     GantrelTellanDevice& device;
     const bool isNext;  ///< for version 4 of the API
+    std::uint64_t shortest = 16;
     std::vector<Ref<GantrelTellanBuffer>> all;
 };
 
