@@ -102,7 +102,7 @@ void PassImages::makeHeaps() {
     heap ? _resident->addAllocation(heap.get()) : _resident->addAllocation(buffer.get());
 }
 
-void PassImages::make() {
+void PassImages::make(bool forNext) {
     constexpr PassFormat colors[] = {
         {10, 1, Numbers::normalized}, {13, 1, Numbers::integers},   {25, 2, Numbers::mixed},
         {30, 2, Numbers::normalized}, {40, 2, Numbers::mixed},      {53, 4, Numbers::integers},
@@ -110,8 +110,7 @@ void PassImages::make() {
         {90, 4, Numbers::mixed},      {104, 8, Numbers::integers},  {105, 8, Numbers::floats},
         {115, 8, Numbers::mixed},     {123, 16, Numbers::integers}, {125, 16, Numbers::floats}};
     all.clear();
-    isNext = below(3) == 0;
-    if (isNext) _steps << "version 4\n";
+    isNext = forNext;
     makeHeaps();
     _width = 1 + below(150), _height = 1 + below(100);
     for (const std::uint64_t samples : {1, 1, 2, 4}) {

@@ -86,8 +86,8 @@ class PassImages {
 public:
     PassImages(Ref<ZarnFenworDevice> device, std::mt19937& random, std::ostringstream& steps);
 
-    /// New ones take the place of the old.
-    void make();
+    /// New ones take the place of the old. `forNext`: for version 4 of the API.
+    void make(bool forNext);
     /// Some sparse image gets other pages, or loses some.
     void changePages();
 

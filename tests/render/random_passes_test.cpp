@@ -1,7 +1,9 @@
 /// Render passes that nobody has thought of: any attachments, formats, samples and layers, any load
-/// and store actions, with draws, splits or nothing in between, in both versions of the API. What
-/// programs read meanwhile, and what is in the textures afterwards, is compared with the same steps
-/// on plain arrays. `SEED` and `ROUNDS` in the environment ask for others.
+/// and store actions, with draws, splits or nothing in between. Each pass is played in every form
+/// that it can have: by one encoder, by several side by side, and in version 4 of the API by some
+/// that go on where others stopped. What programs read meanwhile, and what is in memory afterwards,
+/// is always what the same steps leave in plain arrays. `SEED` and `ROUNDS` in the environment ask
+/// for others, `FORM` for one form.
 #include <gtest/gtest.h>
 
 #include <cmath>
@@ -12,14 +14,17 @@
 #include <random>
 #include <sstream>
 
+#include "driver/render/framebuffer.h"
 #include "driver/render/rasterization_rate_map.h"
 #include "driver/render/render_encoder.h"
 #include "driver/render/render_encoder_next.h"
 #include "host/programs/gpu_image.h"
 #include "platform/gantrel/argument_table.h"
+#include "platform/gpu/mesh_kernels.h"
 #include "platform/gpu/pass_tiles.h"
 #include "platform/gpu/read.h"
 #include "platform/gpu/stand_in.h"
+#include "platform/runtime/settings.h"
 #include "platform/tellan/pack_color.h"
 #include "tests/compiler/pipeline_test.h"
 #include "tests/render/pass_images.h"
@@ -29,6 +34,50 @@ namespace Zarn {
 namespace {
 
 using Bytes = std::vector<std::uint8_t>;
+
+// ---- Forms of a pass
+
+struct Form {
+    const char* name;
+    bool isNext = false;  ///< in version 4
+    std::uint64_t encoders = 1;
+    bool hasFullLists = false;  ///< of resources: encoders have no room in each other's records
+    /// Who says what is stored, and in version 4 where it is resolved to.
+    enum Speaker { all, first, last } speaker = all;
+    bool hasBuffers = false;      ///< each encoder has a command buffer of its own
+    bool hasWorkBetween = false;  ///< between the encoders, which does nothing
+};
+constexpr Form forms[] = {
+    {.name = "one encoder"},
+    {.name = "one encoder, full lists", .hasFullLists = true},
+    {.name = "parallel", .encoders = 3},
+    {.name = "parallel, the first speaks", .encoders = 2, .speaker = Form::first},
+    {.name = "parallel, full lists", .encoders = 3, .hasFullLists = true, .speaker = Form::last},
+    {.name = "version 4", .isNext = true},
+    {.name = "suspended", .isNext = true, .encoders = 3},
+    {.name = "suspended, the first speaks",
+     .isNext = true,
+     .encoders = 2,
+     .speaker = Form::first,
+     .hasBuffers = true},
+    {.name = "suspended, the last speaks", .isNext = true, .encoders = 3, .speaker = Form::last},
+    {.name = "suspended, full lists",
+     .isNext = true,
+     .encoders = 3,
+     .hasFullLists = true,
+     .speaker = Form::last,
+     .hasBuffers = true},
+    {.name = "interrupted",
+     .isNext = true,
+     .encoders = 3,
+     .hasBuffers = true,
+     .hasWorkBetween = true},
+    {.name = "interrupted, the last speaks",
+     .isNext = true,
+     .encoders = 2,
+     .speaker = Form::last,
+     .hasWorkBetween = true},
+};
 
 // ---- Draws
 
@@ -58,7 +107,7 @@ struct Paint {
     }
     float depth() const { return float(value) / 256; }
 };
-std::deque<Paint> paints;  ///< of the draws to come
+std::deque<Paint> paints;  ///< of the draws to come, in the order of the pass
 std::string misread;       ///< what a program should have seen, and did not
 
 void lookAt(platform::gpu::Launch& launch, const Glance& glance) {
@@ -70,6 +119,17 @@ void lookAt(platform::gpu::Launch& launch, const Glance& glance) {
     if (std::ranges::find(glance.expected, found) != glance.expected.end()) return;
     misread = "a program reads " + testing::PrintToString(found) + " instead of " +
               testing::PrintToString(glance.expected);
+}
+
+/// A layer of a texture with several samples, which cannot be copied to a buffer.
+std::uint32_t shownLayer;
+Bytes shown;
+
+void showSamples(platform::gpu::Launch& launch) {
+    const auto image = host::GpuImage::read(launch, launch.imageStates[0]);
+    shown.resize(std::size_t(image.width()) * image.height() * image.texelBytes());
+    image.copy(CopyDirection::read, {0, 0, image.width(), image.height()}, shownLayer, shown.data(),
+               image.width() * image.texelBytes());
 }
 
 void runPaint(platform::gpu::Launch& launch) {
@@ -94,10 +154,28 @@ void writeDepth(const PassFormat& format, double depth, std::uint8_t* texel) {
     format.texelBytes == 2 ? std::memcpy(texel, &steps, 2) : std::memcpy(texel, &value, 4);
 }
 
+/// What an encoder of the pass is told.
+struct Step {
+    enum Kind { split, shadeNothing, draw, drawMeshes, dispatchTiles } kind;
+    std::size_t target = 0;  ///< of the pass's
+    Paint paint = {};
+    // What its program reads, and state that does not change what it paints.
+    PassImage* read = nullptr;
+    std::array<std::uint32_t, 4> glance = {};  ///< any numbers, which choose texels
+    bool bindsBuffer = false;
+    std::optional<TLQScissorRect> scissor = {};
+    std::optional<float> depthBias = {};
+    std::optional<std::uint64_t> visibilityMode = {};
+    std::uint64_t visibilityOffset = 0;
+};
+
 // ---- The test
 
 class RandomPasses : public PipelineTest {
 protected:
+    RandomPasses() { platform::settings().resourceListCapacity = capacity; }
+    ~RandomPasses() override { platform::settings().resourceListCapacity = _usualCapacity; }
+
     /// An attachment while its pass is open.
     struct Target {
         std::size_t index;
@@ -112,7 +190,6 @@ protected:
         /// split. From the first record on that reads and writes it, nothing changes any more.
         std::vector<std::vector<PassPicture>> stored = {};
         bool isRead = false, isWritten = false;
-        std::uint64_t speaker = 0;  ///< the encoder that says what becomes of it, if several could
 
         bool stores() const {
             return storeAction == TLQStoreActionStore ||
@@ -130,22 +207,35 @@ protected:
     Ref<TLQRenderPassDescriptor> describePass();
     void describe(Target& target, TLQRenderPassAttachmentDescriptor& attachment);
     Ref<_TLQRasterizationRateMap> rateMap();
-    /// False when there is no such pass.
-    bool run(TLQRenderPassDescriptor& pass);
-    bool runNext(TLQRenderPassDescriptor& pass);
-    void leaveToOthers(TLQRenderPassAttachmentDescriptor& attachment);
-    template <class Encoder>
-    void encode(Encoder& encoder);
-    template <class Encoder>
-    void split(Encoder& encoder);
+
+    void chooseSteps();
+    Step anyStep();
+    /// What an encoder's steps leave in plain arrays. Fills in what their programs should see.
+    void apply(std::span<Step> steps);
+    void paint(const Paint& paint, Target& target);
     void noticeSplit();
     void noticePixels(bool writesDepth);
+
+    std::span<Step> stepsOf(std::uint64_t encoder);
+    void play(TLQRenderPassDescriptor& pass);
+    void playNext(TLQRenderPassDescriptor& pass);
+    Ref<TLQRenderPassDescriptor> passOf(std::uint64_t encoder, TLQRenderPassDescriptor& pass);
+    bool speaks(std::uint64_t encoder) const;
     template <class Encoder>
-    void setStoreAction(Encoder& encoder, const Target& target);
-    void setLateStoreActions(const std::vector<Ref<ZarnFenworFamilyRenderContext>>& encoders);
+    void encode(Encoder& encoder, std::uint64_t number);
+    template <class Encoder>
+    void encode(Encoder& encoder, const Step& step);
+    template <class Encoder>
+    void bind(Encoder& encoder, const Step& step);
+    template <class Encoder>
+    void sayWhatIsStored(Encoder& encoder);
+    void setResolveTexture(ZarnFenworFamilyRenderContext& encoder, const Target& target);
     std::optional<std::uint64_t> chosenSample(std::uint64_t layer, std::uint64_t texel);
     void resolve(Target& target, std::uint64_t layer);
     void finish(Target& target);
+    Bytes samplesOf(const PassImage& image, std::uint64_t layer);
+    Bytes contentOf(const PassImage& image, std::uint64_t layer, std::uint64_t level);
+    void compare(PassImage& image, std::uint64_t layer, std::uint64_t level);
     void compare();
 
     std::uint64_t below(std::uint64_t end) { return _random() % end; }
@@ -154,24 +244,32 @@ protected:
     Bytes chooseClearValue(const PassFormat& format, std::size_t index,
                            TLQRenderPassAttachmentDescriptor& attachment);
     Target target(std::size_t index, PassImage& image);
-    template <class Encoder>
-    Glance bind(Encoder& encoder);
-    Glance glanceAt(PassImage& image);
-    void bindResources(ZarnFenworFamilyRenderContext& encoder, GantrelTellanTexture* texture);
+    Glance glanceAt(PassImage& image, const std::array<std::uint32_t, 4>& numbers);
+    void bindResources(ZarnFenworFamilyRenderContext& encoder, GantrelTellanTexture* texture,
+                       bool hasBuffer);
     void bindResources(ZarnFenworFamilyRenderContext_tlqnext& encoder,
-                       GantrelTellanTexture* texture);
-    enum class Painter { pixels, tiles, nobody };
-    Ref<_TLQRenderPipelineState> pipeline(Painter painter);
+                       GantrelTellanTexture* texture, bool hasBuffer);
+    Ref<_TLQ4ArgumentTable> tableWith(GantrelTellanTexture* texture, bool hasBuffer);
+    Ref<_TLQRenderPipelineState> pipeline(Step::Kind painter);
+
+    /// Of resource lists: for one encoder and what fills its list, or in version 4 for little more
+    /// than an encoder.
+    static constexpr std::uint32_t capacity = 300, nextCapacity = 42;
+    const std::uint32_t _usualCapacity = platform::settings().resourceListCapacity;
 
     std::ostringstream steps;
     std::mt19937 _random;
     PassImages _images{device, _random, steps};
+    const Form* _form = nullptr;
     std::vector<Target> _targets;
+    std::vector<Step> _steps;
+    bool _isUnsplittable = false;
     std::uint64_t _depthFilter = 0;  ///< 0 the first sample, 1 the nearest, 2 the farthest
     bool _stencilIsLikeDepth = false;
     std::uint64_t _samples = 1, _layers = 1, _width = 0, _height = 0;
     bool _hasVisibility = false;
-    bool _isShared = false;  ///< by several encoders, which can have records of their own or not
+    bool _isShared = false;  ///< by encoders or records, and nobody knows where one ends
+    bool _hasFullLists = false;
     const GantrelTellanTexture* _read = nullptr;  ///< by the programs of the encoder
     std::size_t _compared = 0;                    ///< pictures
     const Ref<_TLQFunction> _place = function({.name = "place"}, TLQFunctionTypeVertex);
@@ -184,7 +282,22 @@ protected:
                  TLQFunctionTypeFragment);
     const Ref<_TLQFunction> _paintTiles =
         function({.name = "paint tiles", .runs = runPaint}, TLQFunctionTypeKernel);
+    const Ref<_TLQFunction> _mesh =
+        function({.name = "mesh",
+                  .values = {{meshDrawValue, 0, 2}},
+                  .runs =
+                      [](platform::gpu::Launch& launch) {
+                          addVertices(launch, TLQPrimitiveTypeTriangle, 3);
+                      }},
+                 TLQFunctionTypeMesh);
+    const Ref<_TLQComputePipelineState> _showSamples = [this] {
+        const auto descriptor = platform::make<TLQComputePipelineDescriptor>();
+        descriptor->computeFunction = function(
+            {.name = "show samples", .textures = {0}, .runs = showSamples}, TLQFunctionTypeKernel);
+        return device->newComputePipelineStateWithDescriptor(descriptor.get());
+    }();
     std::map<std::vector<std::uint64_t>, Ref<_TLQRenderPipelineState>> _pipelines;
+    std::vector<Ref<GantrelTellanBuffer>> _fillers;  ///< of resource lists
 };
 
 // ---- What a pass draws to
@@ -321,7 +434,7 @@ void RandomPasses::describe(Target& target, TLQRenderPassAttachmentDescriptor& a
     attachment.level = target.level;
     (image.isVolume ? attachment.depthPlane : attachment.slice) = target.layer;
     attachment.storeAction = target.isOpen ? +TLQStoreActionUnknown : target.storeAction;
-    target.isResolvedLate = target.resolve && target.isOpen && !_images.isNext && below(2) == 0;
+    target.isResolvedLate = target.resolve && target.isOpen && !_form->isNext && below(2) == 0;
     if (target.resolve && !target.isResolvedLate) {
         attachment.resolveTexture = target.resolve->texture;
         attachment.resolveLevel = target.resolveLevel;
@@ -387,38 +500,45 @@ Ref<TLQRenderPassDescriptor> RandomPasses::describePass() {
 
 // ---- What it draws
 
-Ref<_TLQRenderPipelineState> RandomPasses::pipeline(Painter painter) {
-    const auto descriptor = platform::make<TLQRenderPipelineDescriptor>();
-    const auto tiles = platform::make<TLQTileRenderPipelineDescriptor>();
+Ref<_TLQRenderPipelineState> RandomPasses::pipeline(Step::Kind painter) {
+    TLQRenderPipelineColorAttachments colors;
     std::vector<std::uint64_t> key(colorAttachmentCount);
     for (const auto& target : _targets) {
         if (target.index < key.size()) key[target.index] = target.image->format.pixelFormat;
     }
-    for (std::size_t i = 0; i < key.size(); ++i) {
-        descriptor->colorAttachments[i].pixelFormat = key[i];
-        tiles->colorAttachments[i].pixelFormat = key[i];
-    }
+    for (std::size_t i = 0; i < key.size(); ++i) colors[i].pixelFormat = key[i];
+    const auto& paint = key[0] ? _paint : _paintDepth;
     key.push_back(_samples);
     key.push_back(std::uint64_t(painter));
     auto& pipeline = _pipelines[key];
     if (pipeline) return pipeline;
-    if (painter == Painter::tiles) {
+    if (painter == Step::dispatchTiles) {
+        const auto tiles = platform::make<TLQTileRenderPipelineDescriptor>();
+        tiles->colorAttachments = colors;
         tiles->rasterSampleCount = _samples;
         tiles->tileFunction = _paintTiles;
         pipeline = device->newRenderPipelineStateWithTileDescriptor(tiles.get(), &error);
-        EXPECT_TRUE(pipeline) << failure();
-        return pipeline;
+    } else if (painter == Step::drawMeshes) {
+        const auto meshes = platform::make<TLQMeshRenderPipelineDescriptor>();
+        meshes->colorAttachments = colors;
+        meshes->rasterSampleCount = _samples;
+        meshes->meshFunction = _mesh;
+        meshes->fragmentFunction = paint;
+        pipeline = device->newRenderPipelineStateWithMeshDescriptor(meshes.get(), &error);
+    } else {
+        const auto shapes = platform::make<TLQRenderPipelineDescriptor>();
+        shapes->colorAttachments = colors;
+        shapes->rasterSampleCount = _samples;
+        shapes->vertexFunction = _place;
+        if (painter == Step::draw) shapes->fragmentFunction = paint;
+        pipeline = device->newRenderPipelineStateWithDescriptor(shapes.get(), &error);
     }
-    descriptor->rasterSampleCount = _samples;
-    descriptor->vertexFunction = _place;
-    if (painter == Painter::pixels) descriptor->fragmentFunction = key[0] ? _paint : _paintDepth;
-    pipeline = device->newRenderPipelineStateWithDescriptor(descriptor.get(), &error);
     EXPECT_TRUE(pipeline) << failure();
     return pipeline;
 }
 
 /// A few texels that are known. What a pass draws to is not to be read, but for its depth.
-Glance RandomPasses::glanceAt(PassImage& image) {
+Glance RandomPasses::glanceAt(PassImage& image, const std::array<std::uint32_t, 4>& numbers) {
     if (image.format == stencilOfBoth) return {};  // programs see the depth
     const auto drawsTo = [&](const Target& target) {
         return target.image->texture == image.texture ||
@@ -429,12 +549,13 @@ Glance RandomPasses::glanceAt(PassImage& image) {
     if (isDrawnTo && (target->index != depthIndex || target->image != &image || target->level)) {
         return {};
     }
-    const auto layer = isDrawnTo ? below(_layers) : below(image.layers);
+    const auto layer = numbers[0] % (isDrawnTo ? _layers : image.layers);
     const auto& picture = image.at(layer, 0);
-    Glance glance{.x = std::uint32_t(below(picture.width)),
-                  .y = std::uint32_t(below(picture.height)),
+    Glance glance{.x = std::uint32_t(numbers[1] % picture.width),
+                  .y = std::uint32_t(numbers[2] % picture.height),
                   .layer = std::uint32_t(isDrawnTo ? target->layer + layer : layer)};
-    glance.count = 1 + std::uint32_t(below(std::min<std::uint64_t>(picture.width - glance.x, 8)));
+    glance.count =
+        1 + std::uint32_t(numbers[3] % std::min<std::uint64_t>(picture.width - glance.x, 8));
     const auto expect = [&](const PassPicture& picture) {
         if (glance.x + glance.count > picture.width || glance.y >= picture.height) return false;
         const auto first = glance.y * picture.width + glance.x, end = first + glance.count;
@@ -454,65 +575,59 @@ Glance RandomPasses::glanceAt(PassImage& image) {
     return glance;
 }
 
-void RandomPasses::bindResources(ZarnFenworFamilyRenderContext& encoder,
-                                 GantrelTellanTexture* texture) {
-    if (texture) encoder.setFragmentTexture(texture, 0);
-    if (below(3) != 0) return;
-    const auto buffer =
-        _images.heap ? _images.heap->newBufferWithLength(256, TLQResourceOptionsStorageModePrivate)
-                     : device->newBufferWithLength(256, 0);
-    encoder.setFragmentBuffer(buffer.get(), 0, 0);
-}
+Step RandomPasses::anyStep() {
+    Step step{Step::draw};
+    if (below(3) == 0) step.kind = Step::split;
+    if (below(6) == 0) step.kind = Step::shadeNothing;
+    if (step.kind != Step::draw) return step;
+    step.target = below(_targets.size());
+    const auto& target = _targets[step.target];
+    const bool isColor = target.index < colorAttachmentCount;
+    if (below(4) == 0) step.kind = isColor && below(2) ? Step::dispatchTiles : Step::drawMeshes;
+    auto& paint = step.paint;
+    paint = {.x = std::uint32_t(below(_width)),
+             .y = std::uint32_t(below(_height)),
+             .layer = std::uint32_t(below(_layers)),
+             .samples = std::uint32_t(below(1ull << _samples))};
+    paint.width = 1 + std::uint32_t(below(_width - paint.x));
+    paint.height = 1 + std::uint32_t(below(_height - paint.y));
+    paint.value = std::uint8_t(1 + below(255));
+    paint.writesDepth = target.index == depthIndex;
+    paint.writesStencil = target.index == stencilIndex;
 
-void RandomPasses::bindResources(ZarnFenworFamilyRenderContext_tlqnext& encoder,
-                                 GantrelTellanTexture* texture) {
-    const auto size = platform::make<TLQ4ArgumentTableDescriptor>();
-    size->maxBufferBindCount = size->maxTextureBindCount = 1;
-    const auto table = device->newArgumentTableWithDescriptor(size.get());
-    if (texture) table->setTexture(texture->uniqueIdentifier(), 0);
-    if (below(3) == 0) table->setAddress(_images.buffer->gpuAddress(), 0);
-    encoder.setArgumentTable(table.get(), TLQRenderStagesFragment);
-}
-
-/// What the next draws read, and state that does not change what they paint.
-template <class Encoder>
-Glance RandomPasses::bind(Encoder& encoder) {
     const auto depth = std::ranges::find(_targets, depthIndex, &Target::index);
     // In version 4 nobody keeps apart what a pass reads and writes.
-    const bool readsDepth = !_images.isNext && depth != _targets.end() && below(2) == 0;
-    auto& image = readsDepth ? *depth->image : _images.all[below(_images.all.size())];
-    Glance glance;
-    if (!image.isMemoryless) {
-        steps << "  read image " << &image - _images.all.data() << '\n';
-        glance = glanceAt(image);
-    }
-    if (!image.isMemoryless) _read = image.texture.get();
-    bindResources(encoder, image.isMemoryless ? nullptr : image.texture.get());
-    if (below(3) == 0) {
-        const TLQScissorRect all{0, 0, _width, _height}, one{0, 0, 1, 1}, tile{0, 0, 32, 32};
-        const TLQScissorRect rects[] = {all, one, tile};
-        const auto choice = below(std::size(rects));
-        steps << "  scissor " << choice << '\n';
-        encoder.setScissorRect(rects[choice]);
-    }
-    if (below(3) == 0) encoder.setDepthBias(float(below(3)), 0, 0);
-    if (_hasVisibility && below(3) == 0) {
-        encoder.setVisibilityResultMode(below(3), 8 * below(16));
-    }
-    return glance;
+    const bool readsDepth = !_form->isNext && depth != _targets.end() && below(2) == 0;
+    step.read = readsDepth ? depth->image : &_images.all[below(_images.all.size())];
+    for (auto& number : step.glance) number = std::uint32_t(below(1 << 30));
+    step.bindsBuffer = below(3) == 0;
+    const TLQScissorRect rects[] = {{0, 0, _width, _height}, {0, 0, 1, 1}, {0, 0, 32, 32}};
+    if (below(3) == 0) step.scissor = rects[below(std::size(rects))];
+    if (below(3) == 0) step.depthBias = float(below(3));
+    if (_hasVisibility && below(3) == 0) step.visibilityMode = below(3);
+    step.visibilityOffset = 8 * below(16);
+    return step;
 }
 
-template <class Encoder>
-void RandomPasses::split(Encoder& encoder) {
-    if (encoder.impl().framebuffer.isUnsplittable()) return;
-    steps << "  split\n";
-    if constexpr (requires { encoder.insertSplit(); }) {
-        encoder.insertSplit();
-    } else {
-        encoder.barrierAfterEncoderStages(TLQRenderStagesFragment, TLQRenderStagesFragment, 0);
+void RandomPasses::chooseSteps() {
+    _steps.clear();
+    for (auto count = below(13); count > 0; --count) {
+        const auto& step = _steps.emplace_back(anyStep());
+        constexpr const char* names[] = {"split", "shade nothing", "paint", "paint by a mesh",
+                                         "paint tiles"};
+        steps << "  " << names[step.kind];
+        if (step.read) {
+            const auto& paint = step.paint;
+            steps << ' ' << _targets[step.target].index << " at " << paint.x << ", " << paint.y
+                  << " by " << paint.width << " x " << paint.height << " in layer " << paint.layer
+                  << " samples " << paint.samples << " value " << int(paint.value)
+                  << ", read image " << step.read - _images.all.data();
+        }
+        steps << '\n';
     }
-    noticeSplit();
 }
+
+// ---- What it leaves
 
 void RandomPasses::noticeSplit() {
     const auto depth = std::ranges::find(_targets, depthIndex, &Target::index);
@@ -524,80 +639,39 @@ void RandomPasses::noticeSplit() {
 
 void RandomPasses::noticePixels(bool writesDepth) {
     const auto depth = std::ranges::find(_targets, depthIndex, &Target::index);
-    if (depth == _targets.end() || _images.isNext) return;
+    if (depth == _targets.end() || _form->isNext) return;
     depth->isRead |= _read == depth->image->texture.get();
     depth->isWritten |= writesDepth;
 }
 
-template <class Encoder>
-void RandomPasses::encode(Encoder& encoder) {
-    if (_isShared) noticeSplit();
-    _read = nullptr;
-    const auto& framebuffer = encoder.impl().framebuffer;
-    for (auto count = below(9); count > 0; --count) {
-        if (below(3) == 0) {
-            split(encoder);
-            continue;
-        }
-        if (below(6) == 0) {
-            steps << "  shade nothing\n";
-            encoder.setRenderPipelineState(pipeline(Painter::nobody).get());
-            encoder.setDepthStencilState(nullptr);
-            encoder.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
-            continue;
-        }
-        auto& target = _targets[below(_targets.size())];
-        Paint paint{.x = std::uint32_t(below(_width)),
-                    .y = std::uint32_t(below(_height)),
-                    .layer = std::uint32_t(below(_layers)),
-                    .samples = std::uint32_t(below(1ull << _samples))};
-        paint.width = 1 + std::uint32_t(below(_width - paint.x));
-        paint.height = 1 + std::uint32_t(below(_height - paint.y));
-        paint.value = std::uint8_t(1 + below(255));
-        paint.writesDepth = target.index == depthIndex;
-        paint.writesStencil = target.index == stencilIndex;
-        if (target.index < colorAttachmentCount) {
-            const auto place =
-                std::uint32_t(framebuffer.layout.state.targets[target.index]
-                                  .template get<CorvicDrawBuffer::PartitionOffset>());
-            paint.block = place / framebuffer.geometry.imageBlockBytes;
-            paint.offset = place % framebuffer.geometry.imageBlockBytes;
-            paint.texelBytes = target.image->format.texelBytes;
-        }
-        const auto states = platform::make<TLQDepthStencilDescriptor>();
-        states->depthCompareFunction = TLQCompareFunctionAlways;
-        states->isDepthWriteEnabled = paint.writesDepth;
-        if (paint.writesStencil) {
-            states->frontFaceStencil.depthStencilPassOperation = TLQStencilOperationLast;
-        }
-        const auto state = device->newDepthStencilStateWithDescriptor(states.get());
-        steps << "  paint " << target.index << " at " << paint.x << ", " << paint.y << " by "
-              << paint.width << " x " << paint.height << " in layer " << paint.layer << " samples "
-              << paint.samples << " value " << int(paint.value) << '\n';
-        const bool onTiles = target.index < colorAttachmentCount && below(4) == 0;
-        const auto painter = onTiles ? Painter::tiles : Painter::pixels;
-        const auto glance = bind(encoder);
-        encoder.setRenderPipelineState(pipeline(painter).get());
-        encoder.setDepthStencilState(state.get());
-        if (onTiles) {
-            encoder.dispatchThreadsPerTile({8, 8, 1});
-        } else {
-            encoder.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
-            paint.glance = glance;
-            noticePixels(paint.writesDepth);
-        }
-        paints.push_back(paint);
+void RandomPasses::paint(const Paint& paint, Target& target) {
+    auto& picture = target.contents[paint.layer];
+    const auto texelBytes = target.image->format.texelBytes;
+    paint.eachSample(
+        std::uint32_t(_samples), [&](std::uint32_t x, std::uint32_t y, std::uint32_t sample) {
+            auto* const texel = picture.texel(y * picture.width + x) + sample * texelBytes;
+            if (paint.writesDepth) return writeDepth(target.image->format, paint.depth(), texel);
+            if (paint.writesStencil) return void(*texel = paint.value);
+            for (std::uint32_t i = 0; i < texelBytes; ++i) texel[i] ^= paint.value;
+        });
+}
 
-        auto& picture = target.contents[paint.layer];
-        const auto texelBytes = target.image->format.texelBytes;
-        paint.eachSample(
-            std::uint32_t(_samples), [&](std::uint32_t x, std::uint32_t y, std::uint32_t sample) {
-                auto* const texel = picture.texel(y * picture.width + x) + sample * texelBytes;
-                if (paint.writesDepth)
-                    return writeDepth(target.image->format, paint.depth(), texel);
-                if (paint.writesStencil) return void(*texel = paint.value);
-                for (std::uint32_t i = 0; i < texelBytes; ++i) texel[i] ^= paint.value;
-            });
+void RandomPasses::apply(std::span<Step> steps) {
+    _read = nullptr;
+    for (auto& step : steps) {
+        if (_isShared || (step.kind == Step::split && !_isUnsplittable)) noticeSplit();
+        if (!step.read) continue;
+        if (!step.read->isMemoryless) {
+            step.paint.glance = glanceAt(*step.read, step.glance);
+            _read = step.read->texture.get();
+        }
+        if (step.kind == Step::dispatchTiles) {
+            step.paint.glance = {};
+        } else {
+            noticePixels(step.paint.writesDepth);
+        }
+        paints.push_back(step.paint);
+        paint(step.paint, _targets[step.target]);
     }
 }
 
@@ -709,179 +783,310 @@ void RandomPasses::fillImages() {
     _images.isNext ? _images.runNext(fill) : _images.run(fill);
 }
 
-// ---- The pass itself
+// ---- Encoders at work
+
+void RandomPasses::bindResources(ZarnFenworFamilyRenderContext& encoder,
+                                 GantrelTellanTexture* texture, bool hasBuffer) {
+    if (texture) encoder.setFragmentTexture(texture, 0);
+    if (!hasBuffer) return;
+    const auto buffer =
+        _images.heap ? _images.heap->newBufferWithLength(256, TLQResourceOptionsStorageModePrivate)
+                     : device->newBufferWithLength(256, 0);
+    encoder.setFragmentBuffer(buffer.get(), 0, 0);
+}
+
+void RandomPasses::bindResources(ZarnFenworFamilyRenderContext_tlqnext& encoder,
+                                 GantrelTellanTexture* texture, bool hasBuffer) {
+    encoder.setArgumentTable(tableWith(texture, hasBuffer).get(), TLQRenderStagesFragment);
+}
+
+Ref<_TLQ4ArgumentTable> RandomPasses::tableWith(GantrelTellanTexture* texture, bool hasBuffer) {
+    const auto size = platform::make<TLQ4ArgumentTableDescriptor>();
+    size->maxBufferBindCount = size->maxTextureBindCount = 1;
+    auto table = device->newArgumentTableWithDescriptor(size.get());
+    if (texture) table->setTexture(texture->uniqueIdentifier(), 0);
+    if (hasBuffer) table->setAddress(_images.buffer->gpuAddress(), 0);
+    return table;
+}
 
 template <class Encoder>
-void RandomPasses::setStoreAction(Encoder& encoder, const Target& target) {
-    if (target.index == depthIndex) {
-        encoder.setDepthStoreAction(target.storeAction);
-    } else if (target.index == stencilIndex) {
-        encoder.setStencilStoreAction(target.storeAction);
+void RandomPasses::bind(Encoder& encoder, const Step& step) {
+    bindResources(encoder, step.read->isMemoryless ? nullptr : step.read->texture.get(),
+                  step.bindsBuffer);
+    if (step.scissor) encoder.setScissorRect(*step.scissor);
+    if (step.depthBias) encoder.setDepthBias(*step.depthBias, 0, 0);
+    if (step.visibilityMode) {
+        encoder.setVisibilityResultMode(*step.visibilityMode, step.visibilityOffset);
+    }
+    const auto states = platform::make<TLQDepthStencilDescriptor>();
+    states->depthCompareFunction = TLQCompareFunctionAlways;
+    states->isDepthWriteEnabled = step.paint.writesDepth;
+    if (step.paint.writesStencil) {
+        states->frontFaceStencil.depthStencilPassOperation = TLQStencilOperationLast;
+    }
+    encoder.setDepthStencilState(device->newDepthStencilStateWithDescriptor(states.get()).get());
+}
+
+template <class Encoder>
+void RandomPasses::encode(Encoder& encoder, const Step& step) {
+    if (step.kind == Step::split) {
+        if (_isUnsplittable) return;
+        if constexpr (requires { encoder.insertSplit(); }) {
+            return encoder.insertSplit();
+        } else {
+            return encoder.barrierAfterEncoderStages(TLQRenderStagesFragment,
+                                                     TLQRenderStagesFragment, 0);
+        }
+    }
+    encoder.setRenderPipelineState(pipeline(step.kind).get());
+    step.read ? bind(encoder, step) : encoder.setDepthStencilState(nullptr);
+    if (step.kind == Step::dispatchTiles) {
+        encoder.dispatchThreadsPerTile({8, 8, 1});
+    } else if (step.kind == Step::drawMeshes) {
+        encoder.drawMeshThreadgroups({1, 1, 1}, {}, {1, 1, 1});
     } else {
-        encoder.setColorStoreAction(target.storeAction, target.index);
+        encoder.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
     }
 }
 
-void RandomPasses::setLateStoreActions(
-    const std::vector<Ref<ZarnFenworFamilyRenderContext>>& encoders) {
+/// Some have nothing to do.
+std::span<Step> RandomPasses::stepsOf(std::uint64_t encoder) {
+    const auto first = _steps.size() * encoder / _form->encoders,
+               end = _steps.size() * (encoder + 1) / _form->encoders;
+    return std::span(_steps).subspan(first, end - first);
+}
+
+bool RandomPasses::speaks(std::uint64_t encoder) const {
+    return _form->speaker == Form::all ||
+           encoder == (_form->speaker == Form::first ? 0 : _form->encoders - 1);
+}
+
+template <class Encoder>
+void RandomPasses::encode(Encoder& encoder, std::uint64_t number) {
+    if constexpr (requires { encoder.useResource(nullptr, 0); }) {
+        constexpr std::uint64_t count = 150;
+        for (auto i = count * number; _hasFullLists && i < count * (number + 1); ++i) {
+            encoder.useResource(_fillers[i].get(), TLQResourceUsageRead);
+        }
+    }
+    for (const auto& step : stepsOf(number)) encode(encoder, step);
+    if (speaks(number)) sayWhatIsStored(encoder);
+    encoder.endEncoding();
+}
+
+void RandomPasses::setResolveTexture(ZarnFenworFamilyRenderContext& encoder, const Target& target) {
+    auto* const texture = target.resolve->texture.get();
+    const auto slice = target.resolve->isVolume ? 0 : target.resolveLayer;
+    const auto depthPlane = target.resolveLayer - slice;
+    const auto level = target.resolveLevel;
+    if (target.index == depthIndex) {
+        encoder.setDepthResolveTexture(texture, slice, depthPlane, level, false);
+    } else if (target.index == stencilIndex) {
+        encoder.setStencilResolveTexture(texture, slice, depthPlane, level, false);
+    } else {
+        encoder.setColorResolveTexture(texture, slice, depthPlane, level, target.index);
+    }
+}
+
+template <class Encoder>
+void RandomPasses::sayWhatIsStored(Encoder& encoder) {
     for (const auto& target : _targets) {
         if (!target.isOpen) continue;
-        const auto& encoder = encoders[below(encoders.size())];
-        if (target.isResolvedLate) {
-            auto* const texture = target.resolve->texture.get();
-            const auto slice = target.resolve->isVolume ? 0 : target.resolveLayer;
-            const auto depthPlane = target.resolveLayer - slice;
-            if (target.index == depthIndex) {
-                encoder->setDepthResolveTexture(texture, slice, depthPlane, target.resolveLevel,
-                                                false);
-            } else if (target.index == stencilIndex) {
-                encoder->setStencilResolveTexture(texture, slice, depthPlane, target.resolveLevel,
-                                                  false);
-            } else {
-                encoder->setColorResolveTexture(texture, slice, depthPlane, target.resolveLevel,
-                                                target.index);
-            }
+        if constexpr (std::is_same_v<Encoder, ZarnFenworFamilyRenderContext>) {
+            if (target.isResolvedLate) setResolveTexture(encoder, target);
         }
-        setStoreAction(*encoder, target);
+        if (target.index == depthIndex) {
+            encoder.setDepthStoreAction(target.storeAction);
+        } else if (target.index == stencilIndex) {
+            encoder.setStencilStoreAction(target.storeAction);
+        } else {
+            encoder.setColorStoreAction(target.storeAction, target.index);
+        }
     }
 }
 
-bool RandomPasses::run(TLQRenderPassDescriptor& pass) {
+// ---- Each form of a pass
+
+/// Encoders of a parallel one count in the order in which they were made, whoever works first.
+void RandomPasses::play(TLQRenderPassDescriptor& pass) {
     const auto buffer = _images.queue->commandBuffer();
-    // Several encoders may share the pass. They count in the order in which they were made.
     const auto parallel =
-        below(4) == 0 ? buffer->parallelRenderCommandEncoderWithDescriptor(&pass) : nullptr;
-    _isShared = parallel != nullptr;
+        _form->encoders > 1 ? buffer->parallelRenderCommandEncoderWithDescriptor(&pass) : nullptr;
     std::vector<Ref<ZarnFenworFamilyRenderContext>> encoders;
-    for (auto count = parallel ? 1 + below(3) : 1; count > 0; --count) {
+    for (std::uint64_t i = 0; i < _form->encoders; ++i) {
         encoders.push_back(platform::cast<ZarnFenworFamilyRenderContext>(
             parallel ? parallel->renderCommandEncoder()
                      : buffer->renderCommandEncoderWithDescriptor(&pass)));
-        if (!encoders.back()) return false;
-        if (parallel) steps << "  encoder " << encoders.size() << '\n';
-        encode(*encoders.back());
     }
-    setLateStoreActions(encoders);
-    for (const auto& encoder : encoders) encoder->endEncoding();
+    for (auto i = encoders.size(); i-- > 0;) encode(*encoders[i], i);
     if (parallel) parallel->endEncoding();
     buffer->commit();
     buffer->waitUntilCompleted();
-    EXPECT_FALSE(buffer->error()) << buffer->error()->description << '\n' << steps.str();
-    return true;
+    ASSERT_FALSE(buffer->error()) << buffer->error()->description << '\n' << steps.str();
 }
 
-/// One encoder of a pass says what becomes of an attachment.
-void RandomPasses::leaveToOthers(TLQRenderPassAttachmentDescriptor& attachment) {
-    attachment.storeAction = below(2) ? +TLQStoreActionDontCare : +TLQStoreActionUnknown;
-    attachment.resolveTexture = nullptr;
-}
-
-/// Here a pass can go on in other command buffers.
-bool RandomPasses::runNext(TLQRenderPassDescriptor& pass) {
-    std::vector buffers{_images.newCommandBuffer()};
-    const auto count = below(3) == 0 ? 2 + below(2) : 1;
-    _isShared = count > 1;
-    for (auto& target : _targets) target.speaker = below(count);
-    for (std::uint64_t i = 0; i < count; ++i) {
-        if (i > 0 && below(2)) buffers.push_back(_images.newCommandBuffer());
-        const auto options = (i > 0 ? +TLQ4RenderEncoderOptionsResuming : 0) |
-                             (i + 1 < count ? +TLQ4RenderEncoderOptionsSuspending : 0);
-        const auto described = pass.copy();
-        for (const auto& target : _targets) {
-            if (target.speaker != i) leaveToOthers(attachmentOf(*described, target.index));
-        }
-        const auto encoder = platform::cast<ZarnFenworFamilyRenderContext_tlqnext>(
-            buffers.back()->renderCommandEncoderWithDescriptor(described.get(), options));
-        if (!encoder) return false;
-        if (count > 1) steps << "  encoder " << i + 1 << " of buffer " << buffers.size() << '\n';
-        encode(*encoder);
-        for (const auto& target : _targets) {
-            if (target.isOpen && target.speaker == i) setStoreAction(*encoder, target);
-        }
-        encoder->endEncoding();
+/// Those who do not speak leave store actions and resolve targets to the others.
+Ref<TLQRenderPassDescriptor> RandomPasses::passOf(std::uint64_t encoder,
+                                                  TLQRenderPassDescriptor& pass) {
+    auto own = pass.copy();
+    if (speaks(encoder)) return own;
+    for (const auto& target : _targets) {
+        auto& attachment = attachmentOf(*own, target.index);
+        attachment.resolveTexture = nullptr;
+        const bool isSilent = target.index % 2 == 0 || target.image->isMemoryless;
+        attachment.storeAction = isSilent ? +TLQStoreActionDontCare : +TLQStoreActionUnknown;
     }
+    return own;
+}
+
+void RandomPasses::playNext(TLQRenderPassDescriptor& pass) {
+    std::vector<Ref<GantrelTellan4CommandBuffer>> buffers;
+    if (_hasFullLists) platform::settings().resourceListCapacity = nextCapacity;
+    for (std::uint64_t i = 0; i < _form->encoders; ++i) {
+        if (i == 0 || _form->hasBuffers) buffers.push_back(_images.newCommandBuffer());
+        const bool isLast = i + 1 == _form->encoders;
+        const auto options = (i > 0 ? +TLQ4RenderEncoderOptionsResuming : 0) |
+                             (isLast ? 0 : +TLQ4RenderEncoderOptionsSuspending);
+        const auto encoder = platform::cast<ZarnFenworFamilyRenderContext_tlqnext>(
+            buffers.back()->renderCommandEncoderWithDescriptor(passOf(i, pass).get(), options));
+        encode(*encoder, i);
+        if (_form->hasWorkBetween && !isLast && !_isUnsplittable) {
+            buffers.back()->computeCommandEncoder()->endEncoding();
+        }
+    }
+    platform::settings().resourceListCapacity = capacity;
     _images.commit(buffers);
-    return true;
 }
 
 void RandomPasses::runPass() {
     chooseTargets();
     if (_targets.empty()) return;
     const auto pass = describePass();
+    chooseSteps();
     const TLQReportCollector collector;
-    // Tiles can be too small for so many samples.
-    if (!(_images.isNext ? runNext(*pass) : run(*pass))) return;
+    const auto size = checkPass(*pass, *device);
+    if (!size) return;  // tiles can be too small for so many samples
+    const Framebuffer framebuffer{
+        *device, {*pass, device->impl()->options}, size.width, size.height};
+    _isUnsplittable = framebuffer.isUnsplittable();
+    for (auto& step : _steps) {
+        const auto& target = _targets[step.target];
+        // The functions of meshes run in front of the record.
+        const bool hasRoom = !_isUnsplittable && !(_form->hasFullLists && _form->isNext);
+        if (step.kind == Step::drawMeshes && !hasRoom) step.kind = Step::draw;
+        if (target.index >= colorAttachmentCount) continue;
+        const auto place = std::uint32_t(framebuffer.layout.state.targets[target.index]
+                                             .get<CorvicDrawBuffer::PartitionOffset>());
+        step.paint.block = place / framebuffer.geometry.imageBlockBytes;
+        step.paint.offset = place % framebuffer.geometry.imageBlockBytes;
+        step.paint.texelBytes = target.image->format.texelBytes;
+    }
+    _hasFullLists = _form->hasFullLists && !_isUnsplittable;
+    _isShared = _form->encoders > 1 || _hasFullLists;
+    for (std::uint64_t i = 0; i < _form->encoders; ++i) apply(stepsOf(i));
+
+    _form->isNext ? playNext(*pass) : play(*pass);
+    if (HasFatalFailure()) return;
     ASSERT_TRUE(paints.empty()) << steps.str();
     ASSERT_EQ(misread, "") << steps.str();
     ASSERT_EQ(collector.reports(), std::vector<std::string>{}) << steps.str();
     for (auto& target : _targets) finish(target);
 }
 
-void RandomPasses::compare() {
-    struct Copy {
-        const PassImage* image;
-        std::uint64_t layer, level;
-        PassPicture* expected;
-        Ref<GantrelTellanBuffer> found;
+Bytes RandomPasses::samplesOf(const PassImage& image, std::uint64_t layer) {
+    shownLayer = std::uint32_t(layer);
+    const auto show = [&](auto& commands, const auto& bind) {
+        const auto encoder = commands.computeCommandEncoder();
+        encoder->setComputePipelineState(_showSamples.get());
+        bind(*encoder);
+        encoder->dispatchThreads({1, 1, 1}, {1, 1, 1});
+        encoder->endEncoding();
     };
-    std::vector<Copy> all;
+    if (_form->isNext) {
+        const auto table = tableWith(image.texture.get(), false);
+        _images.runNext([&](auto& commands) {
+            show(commands, [&](auto& encoder) { encoder.setArgumentTable(table.get()); });
+        });
+    } else {
+        _images.run([&](auto& commands) {
+            show(commands, [&](auto& encoder) { encoder.setTexture(image.texture.get(), 0); });
+        });
+    }
+    return shown;
+}
+
+Bytes RandomPasses::contentOf(const PassImage& image, std::uint64_t layer, std::uint64_t level) {
+    if (image.samples > 1) return samplesOf(image, layer);
+    const auto& picture = image.pictures[layer * image.levels + level];
+    const auto found = device->newBufferWithLength(picture.bytes.size(), 0);
+    const auto slice = image.isVolume ? 0 : layer;
     _images.copy([&](auto& copies) {
-        const auto copy = [&](PassImage& image, std::uint64_t layer, std::uint64_t level) {
-            auto& picture = image.at(layer, level);
-            const bool isKnown = std::ranges::count(picture.states, TexelState::known) != 0;
-            if (image.samples > 1 || !isKnown) return;
-            const auto row = picture.width * image.format.texelBytes;
-            auto found = device->newBufferWithLength(picture.bytes.size(), 0);
-            const auto slice = image.isVolume ? 0 : layer;
-            copies.copyFromTexture(image.texture.get(), slice, level, {0, 0, layer - slice},
-                                   {picture.width, picture.height, 1}, found.get(), 0, row, 0,
-                                   image.format.texelBytes == 1 ? +TLQBlitOptionsStencil : 0);
-            all.push_back({&image, layer, level, &picture, std::move(found)});
-        };
-        for (const auto& target : _targets) {
-            for (std::uint64_t layer = 0; layer < _layers; ++layer) {
-                copy(*target.image, target.layer + layer, target.level);
-                if (target.resolve)
-                    copy(*target.resolve, target.resolveLayer + layer, target.resolveLevel);
-            }
-        }
+        copies.copyFromTexture(image.texture.get(), slice, level, {0, 0, layer - slice},
+                               {picture.width, picture.height, 1}, found.get(), 0,
+                               picture.width * picture.texelBytes, 0,
+                               image.format.texelBytes == 1 ? +TLQBlitOptionsStencil : 0);
     });
+    const auto* const bytes = static_cast<const std::uint8_t*>(found->contents());
+    return {bytes, bytes + picture.bytes.size()};
+}
+
+void RandomPasses::compare(PassImage& image, std::uint64_t layer, std::uint64_t level) {
+    auto& expected = image.at(layer, level);
+    const bool isKnown = std::ranges::count(expected.states, TexelState::known) != 0;
+    // Programs see the depth of a texture that has both.
+    const bool isSeen = image.samples == 1 || image.format != stencilOfBoth;
+    if (image.isMemoryless || !isKnown || !isSeen) return;
+    const auto found = contentOf(image, layer, level);
     if (HasFatalFailure()) return;
-    _compared += all.size();
-    for (const auto& [image, layer, level, expected, found] : all) {
-        const auto* const bytes = static_cast<const std::uint8_t*>(found->contents());
-        if (std::memcmp(bytes, expected->bytes.data(), expected->bytes.size()) == 0) continue;
-        for (std::uint64_t texel = 0; texel < expected->states.size(); ++texel) {
-            const auto* const here = bytes + texel * expected->texelBytes;
-            const auto* const there = expected->texel(texel);
-            if (expected->states[texel] != TexelState::known ||
-                std::memcmp(here, there, expected->texelBytes) == 0) {
-                continue;
-            }
-            const auto text = [&](const std::uint8_t* texel) {
-                return testing::PrintToString(Bytes(texel, texel + expected->texelBytes));
-            };
-            FAIL() << "image " << image - _images.all.data() << " format "
-                   << image->format.pixelFormat << " layer " << layer << " level " << level
-                   << " at " << texel % expected->width << ", " << texel / expected->width << ": "
-                   << text(here) << " instead of " << text(there) << '\n'
-                   << steps.str();
+    ++_compared;
+    ASSERT_EQ(found.size(), expected.bytes.size());
+    for (std::uint64_t texel = 0; texel < expected.states.size(); ++texel) {
+        const auto* const here = &found[texel * expected.texelBytes];
+        const auto* const there = expected.texel(texel);
+        if (expected.states[texel] != TexelState::known ||
+            std::memcmp(here, there, expected.texelBytes) == 0) {
+            continue;
+        }
+        const auto text = [&](const std::uint8_t* texel) {
+            return testing::PrintToString(Bytes(texel, texel + expected.texelBytes));
+        };
+        FAIL() << "image " << &image - _images.all.data() << " format " << image.format.pixelFormat
+               << " layer " << layer << " level " << level << " at " << texel % expected.width
+               << ", " << texel / expected.width << ": " << text(here) << " instead of "
+               << text(there) << '\n'
+               << steps.str();
+    }
+}
+
+void RandomPasses::compare() {
+    for (const auto& target : _targets) {
+        for (std::uint64_t layer = 0; layer < _layers && !HasFatalFailure(); ++layer) {
+            compare(*target.image, target.layer + layer, target.level);
+            if (!target.resolve) continue;
+            compare(*target.resolve, target.resolveLayer + layer, target.resolveLevel);
         }
     }
 }
 
-TEST_F(RandomPasses, KeepWhatPlainArraysKeep) {
-    const auto seed = setting("SEED", 1), rounds = setting("ROUNDS", 60);
-    for (std::uint32_t round = 0; round < rounds && !HasFailure(); ++round) {
-        steps.str("");
-        steps << "seed " << seed + round << '\n';
-        _random.seed(seed + round);
-        _images.make();
-        if (!HasFailure()) fillImages();
-        for (int pass = 0; pass < 8 && !HasFailure(); ++pass) {
-            if (below(2) == 0) _images.changePages();
-            runPass();
-            if (!HasFailure()) compare();
+TEST_F(RandomPasses, LeaveTheSameInEachForm) {
+    const auto seed = setting("SEED", 1), rounds = setting("ROUNDS", 6);
+    const auto only = setting("FORM", 0);
+    for (int i = 0; i < 450; ++i) _fillers.push_back(device->newBufferWithLength(65536, 0));
+    for (auto round = seed; round < seed + rounds && !HasFailure(); ++round) {
+        for (const auto& form : forms) {
+            const auto number = &form - forms + 1;
+            if (HasFailure() || (only != 0 && number != only)) continue;
+            steps.str("");
+            steps << "SEED=" << round << " FORM=" << number << ": " << form.name << '\n';
+            _form = &form;
+            _random.seed(round);
+            _images.make(form.isNext);
+            if (!HasFailure()) fillImages();
+            for (int pass = 0; pass < 8 && !HasFailure(); ++pass) {
+                if (below(2) == 0) _images.changePages();
+                runPass();
+                if (!HasFailure()) compare();
+            }
         }
     }
     EXPECT_GT(_compared, 6u * rounds);
