@@ -9,8 +9,10 @@
 #include <random>
 #include <sstream>
 
+#include "driver/compute/compute_encoder_next.h"
 #include "platform/tellan/tlq_descriptors.h"
 #include "tests/compute/dispatch.h"
+#include "tests/support/commit_and_wait.h"
 #include "tests/support/setting.h"
 
 namespace Zarn {
@@ -71,19 +73,36 @@ struct Cell {
 class RandomOrder : public Dispatch {
 protected:
     RandomOrder();
-    void encodeCommands();
-    void encodePass();
-    void compare();
+    void play();
+
+    std::uint64_t below(std::uint64_t end) { return _random() % end; }
+    Cell& anyOf(std::deque<Cell>& cells) { return cells[below(cells.size())]; }
+    void endAll();
+    void note(Cell& cell, bool writes);
+    void runCommands(std::uint64_t first, std::uint64_t count);
+    static void fillRecord(ComputeContext& context);
 
     std::ostringstream _text;
+    std::mt19937 _random{setting("SEED", 1)};
+    std::deque<Cell> _numbers, _sizes;
+    std::vector<Ref<_TLQComputePipelineState>> _pipelines;
+    /// Of an indirect command buffer.
+    struct Command {
+        WordStep step;
+        Cell &source, &target;
+    };
+    std::vector<Command> _commands;
+    Ref<GantrelTellanIndirectCommandBuffer> _commandBuffer;
+    Ref<GantrelTellanBuffer> _steps;
 
 private:
     using Encoder = ZarnFenworFamilyComputeContext;
     /// The same steps on the CPU, once it is known what conditions say.
     using Work = std::vector<std::function<void()>>;
 
-    std::uint64_t below(std::uint64_t end) { return _random() % end; }
-    Cell& anyOf(std::deque<Cell>& cells) { return cells[below(cells.size())]; }
+    void encodeCommands();
+    virtual void encodePass();
+    void compare();
     void split(Encoder& encoder);
     Ref<Encoder> newEncoder(GantrelTellanCommandBuffer& commands);
     void encode(Encoder& encoder, std::uint64_t steps, unsigned depth);
@@ -98,24 +117,11 @@ private:
 
     // Order
     Stream& stream() { return _streams[_current]; }
-    void endAll();
     void barrier(Encoder& encoder);
     std::uint32_t signal(Encoder& encoder, std::size_t number);
     void order(Encoder& encoder, const Use& use);
     void orderAll(Encoder& encoder, const Cell& cell, bool writes);
-    void note(Cell& cell, bool writes);
 
-    std::mt19937 _random{setting("SEED", 1)};
-    std::deque<Cell> _numbers, _sizes;
-    std::vector<Ref<_TLQComputePipelineState>> _pipelines;
-    /// Of an indirect command buffer.
-    struct Command {
-        WordStep step;
-        Cell &source, &target;
-    };
-    std::vector<Command> _commands;
-    Ref<GantrelTellanIndirectCommandBuffer> _commandBuffer;
-    Ref<GantrelTellanBuffer> _steps;
     Work* _work = nullptr;
 
     // Of the open encoder.
@@ -126,7 +132,7 @@ private:
         Stream state;
     };
     std::vector<Signal> _signals;  ///< by value
-    std::deque<Stream> _streams;
+    std::deque<Stream> _streams = std::deque<Stream>(1);
     std::size_t _current = 0;
 };
 
@@ -214,6 +220,12 @@ void RandomOrder::note(Cell& cell, bool writes) {
 
 // ---- Steps
 
+void RandomOrder::fillRecord(ComputeContext& context) {
+    constexpr std::uint64_t leftByDispatches = 16;
+    auto& list = *context.common.storage.resourceList;
+    for (std::uint32_t other = 1 << 20; list.room() > leftByDispatches; ++other) list.add(other, 1);
+}
+
 /// Also when the driver has to: a record has room for so many resources only.
 void RandomOrder::split(Encoder& encoder) {
     if (below(4) || !encoder.impl().hasDispatched()) {
@@ -222,9 +234,7 @@ void RandomOrder::split(Encoder& encoder) {
         return endAll();
     }
     _text << "full\n";
-    constexpr std::uint64_t leftByDispatches = 16;
-    auto& list = *encoder.impl().common.storage.resourceList;
-    for (std::uint32_t other = 1 << 20; list.room() > leftByDispatches; ++other) list.add(other, 1);
+    fillRecord(encoder.impl());
 }
 
 void RandomOrder::dispatch(Encoder& encoder, const WordStep& step, Cell& source, Cell& target) {
@@ -300,6 +310,14 @@ void RandomOrder::encodeCommands() {
     }
 }
 
+/// As far as there are any.
+void RandomOrder::runCommands(std::uint64_t first, std::uint64_t count) {
+    for (auto i = first; i < std::min<std::uint64_t>(first + count, _commands.size()); ++i) {
+        const auto& [step, source, target] = _commands[i];
+        step.run(source.expected, target.expected, 1);
+    }
+}
+
 /// A size in memory can also say which command runs, if there is one.
 void RandomOrder::execute(Encoder& encoder) {
     auto& range = anyOf(_sizes);
@@ -323,13 +341,7 @@ void RandomOrder::execute(Encoder& encoder) {
         encoder.executeCommandsInBuffer(_commandBuffer.get(), {first, count});
     }
     _work->push_back([=, this, &range] {
-        const auto start = fromMemory ? range.expected : first;
-        const auto end =
-            std::min<std::uint64_t>(start + (fromMemory ? 1 : count), _commands.size());
-        for (auto i = start; i < end; ++i) {
-            const auto& [step, source, target] = _commands[i];
-            step.run(source.expected, target.expected, 1);
-        }
+        fromMemory ? runCommands(range.expected, 1) : runCommands(first, count);
     });
     for (const auto& [step, source, target] : _commands) note(source, false), note(target, true);
     ++stream().launches;
@@ -522,7 +534,7 @@ void RandomOrder::compare() {
     }
 }
 
-TEST_F(RandomOrder, LeavesWhatOneAfterTheOtherLeaves) {
+void RandomOrder::play() {
     TLQReportCollector reports;
     for (auto rounds = setting("ROUNDS", 300); rounds > 0; --rounds) {
         _text.str("");
@@ -532,6 +544,202 @@ TEST_F(RandomOrder, LeavesWhatOneAfterTheOtherLeaves) {
         ASSERT_EQ(reports.reports(), std::vector<std::string>{}) << _text.str();
     }
 }
+
+TEST_F(RandomOrder, LeavesWhatOneAfterTheOtherLeaves) { play(); }
+
+// ---- Version 4
+
+/// Where everything runs side by side, copies and work on acceleration structures too.
+class RandomOrderNext : public RandomOrder {
+protected:
+    RandomOrderNext();
+
+private:
+    using Encoder = ZarnFenworFamilyComputeContext_tlqnext;
+    void encodePass() override;
+    void order(Encoder& encoder, Cell& cell, bool writes);
+    void dispatch(Encoder& encoder);
+    void execute(Encoder& encoder);
+    void copy(Encoder& encoder);
+    void measure(Encoder& encoder);
+    void split(Encoder& encoder);
+
+    static constexpr std::uint64_t mostSteps = 64;
+    const Ref<GantrelTellan4CommandQueue> _queue = device->newTLQ4CommandQueue();
+    const Ref<GantrelTellanBuffer> _ownSteps =
+        device->newBufferWithLength(mostSteps * sizeof(WordStep), 0);
+    std::uint64_t _stepCount = 0;
+    Ref<_TLQ4ArgumentTable> _table;
+    Ref<GantrelTellanResidencySet> _resident;
+    Ref<TLQCounterHeap> _samples;
+    Ref<GantrelTellanAccelerationStructure> _structure;
+    std::uint32_t _structureSize = 0;
+};
+
+RandomOrderNext::RandomOrderNext() {
+    TLQ4ArgumentTableDescriptor table;
+    table.maxBufferBindCount = 3;
+    _table = device->newArgumentTableWithDescriptor(&table);
+    TLQCounterHeapDescriptor samples;
+    samples.entryCount = 1;
+    _samples = device->newCounterHeapWithDescriptor(&samples);
+    _resident = device->newResidencySetWithDescriptor(nullptr);
+    for (const auto* const cells : {&_numbers, &_sizes}) {
+        for (const auto& cell : *cells) _resident->addAllocation(cell.buffer.get());
+    }
+    for (const auto& steps : {_steps, _ownSteps}) _resident->addAllocation(steps.get());
+
+    TLQPrimitiveAccelerationStructureDescriptor nothing;
+    const auto sizes = device->accelerationStructureSizesWithDescriptor(&nothing);
+    _structure = device->newAccelerationStructureWithSize(sizes.accelerationStructureSize);
+    const auto commands = queue->commandBuffer();
+    const auto encoder = commands->accelerationStructureCommandEncoder();
+    encoder->buildAccelerationStructure(_structure.get(), &nothing, _ownSteps.get(), 0);
+    encoder->writeCompactedAccelerationStructureSize(_structure.get(), _ownSteps.get(), 0);
+    encoder->endEncoding();
+    commands->commit();
+    commands->waitUntilCompleted();
+    _structureSize = *static_cast<const std::uint32_t*>(_ownSteps->contents());
+    _resident->addAllocation(_structure->buffer());
+    _resident->commit();
+}
+
+/// One barrier ends everything.
+void RandomOrderNext::order(Encoder& encoder, Cell& cell, bool writes) {
+    if (cell.writes.empty() && (!writes || cell.reads.empty())) return;
+    _text << "barrier\n";
+    encoder.barrierAfterEncoderStages(TLQ4StagesAll, TLQ4StagesAll, below(3));
+    endAll();
+}
+
+void RandomOrderNext::dispatch(Encoder& encoder) {
+    const bool choosesSize = below(4) == 0;
+    auto &target = anyOf(choosesSize ? _sizes : _numbers), &size = anyOf(_sizes);
+    auto& source = anyOf(below(4) ? _numbers : _sizes);
+    if (&source == &target) return;
+    const WordStep step{choosesSize ? WordStep::choosesSize : WordStep::mixes,
+                        std::uint32_t(_random() | 1)};
+    const auto form = below(4);
+    const bool fromMemory = form < 2;
+    order(encoder, source, false);
+    order(encoder, target, true);
+    if (fromMemory) order(encoder, size, false);
+    const auto place = _stepCount++ * sizeof step;
+    std::memcpy(static_cast<std::uint8_t*>(_ownSteps->contents()) + place, &step, sizeof step);
+    _table->setAddress(source.buffer->gpuAddress(), 0);
+    _table->setAddress(target.buffer->gpuAddress(), 1);
+    _table->setAddress(_ownSteps->gpuAddress() + place, 2);
+    encoder.setComputePipelineState(_pipelines[below(_pipelines.size())].get());
+    const std::uint64_t groups = 1 + below(5), width = 1 + below(40);
+    _text << "dispatch " << step.kind << " from " << source.name << " to " << target.name
+          << " form " << form << " size " << size.name << '\n';
+    if (form == 0) {
+        encoder.dispatchThreadgroupsWithIndirectBuffer(size.buffer->gpuAddress(), {width, 1, 1});
+    } else if (form == 1) {
+        encoder.dispatchThreadsWithIndirectBuffer(size.buffer->gpuAddress());
+    } else if (form == 2) {
+        encoder.dispatchThreadgroups({groups, 1, 1}, {width, 1, 1});
+    } else {
+        encoder.dispatchThreads({groups, 1, 1}, {width, 1, 1});
+    }
+    const auto count = fromMemory ? size.expected : groups;
+    step.run(source.expected, target.expected, form % 2 ? count : count * width);
+    note(source, false);
+    note(target, true);
+    if (fromMemory) note(size, false);
+}
+
+void RandomOrderNext::execute(Encoder& encoder) {
+    auto& range = anyOf(_sizes);
+    const bool fromMemory = below(2);
+    const auto first = below(_commands.size()), count = 1 + below(_commands.size() - first);
+    if (fromMemory) order(encoder, range, false);
+    for (const auto& command : _commands) {
+        order(encoder, command.source, false);
+        order(encoder, command.target, true);
+    }
+    if (fromMemory) {
+        _text << "execute what " << range.name << " says\n";
+        encoder.executeCommandsInBuffer(_commandBuffer.get(), range.buffer->gpuAddress());
+        runCommands(range.expected, 1);
+        note(range, false);
+    } else {
+        _text << "execute " << count << " from " << first << '\n';
+        encoder.executeCommandsInBuffer(_commandBuffer.get(), {first, count});
+        runCommands(first, count);
+    }
+    for (const auto& command : _commands) note(command.source, false), note(command.target, true);
+}
+
+void RandomOrderNext::copy(Encoder& encoder) {
+    auto& cells = below(2) ? _numbers : _sizes;
+    auto &from = anyOf(cells), &to = anyOf(cells);
+    if (&from == &to) return;
+    order(encoder, to, true);
+    if (below(3) == 0) {
+        const auto value = std::uint32_t(below(5));
+        _text << "fill " << to.name << " with " << value << '\n';
+        encoder.fillBufferPattern4(to.buffer.get(), {0, sizeof value}, value);
+        to.expected = value;
+    } else {
+        order(encoder, from, false);
+        _text << "copy " << from.name << " to " << to.name << '\n';
+        encoder.copyFromBuffer(from.buffer.get(), 0, to.buffer.get(), 0, sizeof to.expected);
+        to.expected = from.expected;
+        note(from, false);
+    }
+    note(to, true);
+}
+
+/// Writes the size of a structure.
+void RandomOrderNext::measure(Encoder& encoder) {
+    auto& to = anyOf(_numbers);
+    order(encoder, to, true);
+    _text << "measure into " << to.name << '\n';
+    encoder.writeCompactedAccelerationStructureSize(_structure.get(),
+                                                    {to.buffer->gpuAddress(), sizeof to.expected});
+    to.expected = _structureSize;
+    note(to, true);
+}
+
+/// Records of an encoder are in order.
+void RandomOrderNext::split(Encoder& encoder) {
+    if (!encoder.impl().hasDispatched()) return;
+    _text << "split\n";
+    constexpr std::uint64_t precise = 1;
+    if (below(2)) return fillRecord(encoder.impl());
+    encoder.writeTimestampWithGranularity(precise, _samples.get(), 0);
+    endAll();
+}
+
+void RandomOrderNext::encodePass() {
+    const auto allocator = device->newCommandAllocator();
+    const auto commands = device->newCommandBuffer();
+    commands->beginCommandBufferWithAllocator(allocator.get());
+    commands->useResidencySet(_resident.get());
+    _stepCount = 0;
+    for (auto encoders = 1 + below(3); encoders > 0; --encoders) {
+        _text << "encoder\n";
+        const auto encoder = platform::cast<Encoder>(commands->computeCommandEncoder());
+        encoder->setArgumentTable(_table.get());
+        encoder->barrierAfterQueueStages(TLQ4StagesAll, TLQ4StagesAll, below(3));
+        endAll();
+        for (auto steps = below(mostSteps / 3); steps > 0; --steps) {
+            const auto kind = below(12);
+            kind == 0   ? split(*encoder)
+            : kind == 1 ? execute(*encoder)
+            : kind == 2 ? measure(*encoder)
+            : kind < 5  ? copy(*encoder)
+                        : dispatch(*encoder);
+        }
+        encoder->endEncoding();
+    }
+    commands->endCommandBuffer();
+    ASSERT_TRUE(commitAndWait(*device, *_queue, *commands));
+    ASSERT_FALSE(commands->error()) << commands->error()->description;
+}
+
+TEST_F(RandomOrderNext, LeavesWhatOneAfterTheOtherLeaves) { play(); }
 
 }  // namespace
 }  // namespace Zarn
