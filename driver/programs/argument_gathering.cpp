@@ -136,9 +136,9 @@ private:
 void ProgramArguments::Planner::planTextures() {
     for (const auto& texture : _program.bindings.textures) {
         if (!texture.isBound()) continue;
-        const bool isWritten = _remap.isWritten[texture.location];
         const auto& records = _stage.arguments.textures;
-        const auto state = isWritten ? records.writtenState : records.readState;
+        const auto state =
+            _remap.getsWrittenState[texture.location] ? records.writtenState : records.readState;
         for (std::uint32_t k = 0; k < stateWords; ++k) {
             _words[_remap.textureOffset(texture.location) / 8 + k] =
                 Argument::of(Argument::textures, records.words * texture.slot + state + k);

@@ -66,7 +66,7 @@ bool describesBuffer(std::uint32_t valueKind) {
 ArgumentUses::ArgumentUses(const ArgumentTableLayout& layout, const ProgramTables& tables,
                            const ProgramBindingsAndDMAList& bindings,
                            const ProgramBindingRemap& remap) {
-    addTextures(layout, bindings, remap);
+    addTextures(layout, bindings);
     addSamplers(layout, bindings);
     addBuffers(layout, bindings);
     for (const auto& value : bindings.values) {
@@ -82,8 +82,7 @@ ArgumentUses::ArgumentUses(const ArgumentTableLayout& layout, const ProgramTable
 }
 
 void ArgumentUses::addTextures(const ArgumentTableLayout& layout,
-                               const ProgramBindingsAndDMAList& bindings,
-                               const ProgramBindingRemap& remap) {
+                               const ProgramBindingsAndDMAList& bindings) {
     for (const auto& texture : bindings.textures) {
         if (texture.isInArgumentBuffer()) {
             used.buffers.add(texture.buffer);
@@ -91,7 +90,7 @@ void ArgumentUses::addTextures(const ArgumentTableLayout& layout,
         }
         if (!texture.isBound()) continue;
         bound.textures.add(texture.slot);
-        if (remap.isWritten[texture.location]) texturesWritten.add(texture.slot);
+        if (texture.isWritten) texturesWritten.add(texture.slot);
     }
 }
 

@@ -54,8 +54,7 @@ struct alignas(64) ArgumentUses {
     std::uint32_t mostResources() const { return used.buffers.count() + 3 * used.textures.count(); }
 
 private:
-    void addTextures(const ArgumentTableLayout& layout, const ProgramBindingsAndDMAList& bindings,
-                     const ProgramBindingRemap& remap);
+    void addTextures(const ArgumentTableLayout& layout, const ProgramBindingsAndDMAList& bindings);
     void addSamplers(const ArgumentTableLayout& layout, const ProgramBindingsAndDMAList& bindings);
     void addBuffers(const ArgumentTableLayout& layout, const ProgramBindingsAndDMAList& bindings);
     void addValue(const ProgramBinding& value);

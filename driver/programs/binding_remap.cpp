@@ -118,11 +118,11 @@ void ProgramBindingRemap::readGlobals(const ProgramTables& tables) {
 void ProgramBindingRemap::mapTextures(const ProgramBindingsAndDMAList& bindings) {
     constexpr std::uint32_t kindWritten = 6;
     textures.resize(bindings.textureWords / 3);
-    isWritten.resize(textures.size());
+    getsWrittenState.resize(textures.size());
     std::optional<Range> range;
     for (const auto& texture : bindings.textures) {
         const auto number = texture.location;
-        isWritten[number] = texture.kind == kindWritten;
+        getsWrittenState[number] = texture.kind == kindWritten;
         textures[number] = sourceOf(texture);
         if (!texture.isBound()) continue;
         textures[number] = {Kind::argumentBlock, 0, number};

@@ -71,7 +71,9 @@ public:
 
     /// For every texture and sampler, every address, and every word of the values.
     std::vector<WordSource> textures, samplers, buffers, values;
-    std::vector<bool> isWritten;  ///< by texture
+    /// By texture: which of its two states the program gets. Whether it writes it, the binding
+    /// says.
+    std::vector<bool> getsWrittenState;
 
     /// The part of an area that the application's own bindings fill, in words of 8 bytes.
     struct Range {

@@ -106,14 +106,14 @@ private:
     void addUnalignedIndirectUniformDMA(std::uint32_t first, std::uint32_t count,
                                         std::uint32_t pair, std::uint32_t offset);
     void setScratchAddress(std::uint32_t pair, std::uint32_t offset);
-    void addIndirectImageStateDMA(WordSource texture, bool isWritten, std::uint32_t number);
+    void addIndirectImageStateDMA(WordSource texture, bool writtenState, std::uint32_t number);
     /// Answers the pair that holds the address of the table.
     std::uint32_t preparePromotedResourceTable(std::uint32_t bindPoint);
     void loadPromoted(std::uint32_t bindPoint, std::uint32_t pair);
 
-    std::uint32_t heapOf(bool isWritten) const {
+    std::uint32_t heapOf(bool writtenState) const {
         const auto heap = _type == ProgramType::compute ? 42 : 47;
-        return std::uint32_t(heap + isWritten);
+        return std::uint32_t(heap + writtenState);
     }
     /// The temporary register that stands in for this one.
     std::optional<std::uint32_t> standIn(std::uint32_t number) const {
@@ -177,7 +177,7 @@ bool ExecuteIndirectUniformABI::requireTextures(const LoadOperation& load) {
         const auto& word = _remap.textures[texture];
         if (!word.isLoaded()) continue;
         if (word.kind != WordSource::Kind::argumentBuffer || word.slot >= slots ||
-            !promote(word.table) || !promote(heapOf(_remap.isWritten[texture]))) {
+            !promote(word.table) || !promote(heapOf(_remap.getsWrittenState[texture]))) {
             return false;
         }
         _missing |= setOf({arguments, buffers, pass});
@@ -466,13 +466,13 @@ void ExecuteIndirectUniformABI::setScratchAddress(std::uint32_t pair, std::uint3
 }
 
 /// The argument buffer names the texture; the name leads to its state.
-void ExecuteIndirectUniformABI::addIndirectImageStateDMA(WordSource texture, bool isWritten,
+void ExecuteIndirectUniformABI::addIndirectImageStateDMA(WordSource texture, bool writtenState,
                                                          std::uint32_t number) {
     const auto argumentBuffer = preparePromotedResourceTable(texture.table);
     _encoder.addEmulatedIndirectUniformDMA(_scratch, 1, 2 * argumentBuffer, 8 * texture.slot);
     _encoder.add(TextureIndexFirst::of(_scratch));
     _encoder.add(TextureIndexSecond::of(_scratch));
-    const auto heap = preparePromotedResourceTable(heapOf(isWritten));
+    const auto heap = preparePromotedResourceTable(heapOf(writtenState));
     _encoder.add(ImageTableLoad{}
                      .set<ImageTableLoad::FirstRegister>(number)
                      .set<ImageTableLoad::Count>(1)
@@ -485,7 +485,7 @@ void ExecuteIndirectUniformABI::loadTextures(const LoadOperation& load) {
     for (auto texture = load.first; texture < load.end(); ++texture) {
         const auto& word = _remap.textures[texture];
         if (!word.isLoaded()) continue;
-        addIndirectImageStateDMA(word, _remap.isWritten[texture],
+        addIndirectImageStateDMA(word, _remap.getsWrittenState[texture],
                                  load.firstRegister + texture - load.first);
     }
 }

@@ -96,7 +96,7 @@ void StateLoadBuilder::loadTableStates() {
             if (source.kind != WordSource::Kind::argumentBuffer) continue;
             images.push_back({source.table, source.slot / slots, source.slot % slots,
                               load.firstRegister + texture - load.first,
-                              tableBase(_remap.isWritten[texture])});
+                              tableBase(_remap.getsWrittenState[texture])});
         }
     }
     constexpr std::uint32_t nameRegister = 2;  // a temporary, behind the buffer's address

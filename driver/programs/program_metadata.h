@@ -129,7 +129,7 @@ struct ProgramBinding {
     std::uint32_t buffer = 0;
     std::uint32_t slot = 0;      ///< in an argument buffer, words of 8 bytes
     std::uint32_t location = 0;  ///< in the area of its class: number, or register for buffers
-    bool isWritten = false;      ///< of buffers; they are read in any case
+    bool isWritten = false;      ///< buffers and textures; they are read in any case
 
     bool isBound() const { return source == Source::slot; }
     bool isInArgumentBuffer() const { return source == Source::argumentBuffer; }

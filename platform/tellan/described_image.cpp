@@ -58,7 +58,7 @@ void describeProgram(const FunctionDescription& function, Table& program) {
 
     program.set(3, 8 * buffers).set(5, 24 * textures).set(7, 8 * samplers).set(9, 4 * words);
     bindResources(program, 4, ordinary, function.buffers, 0, 2, function.readOnlyBuffers);
-    bindResources(program, 6, readTexture, function.textures, 0, 1);
+    bindResources(program, 6, readTexture, function.textures, 0, 1, function.textures);
     bindResources(program, 6, writtenTexture, function.writtenTextures, read, 1);
     bindResources(program, 8, ordinary, function.samplers, 0, 1);
     program.list(13);

@@ -152,20 +152,47 @@ TEST_F(Dispatch, JoinedEncodersWaitOnlyWhereTheyMeet) {
 
 /// A program may write through a binding that an earlier one only read.
 TEST_F(Dispatch, JoinedEncodersWaitForWrites) {
-    const auto read = kernel({.name = "read", .buffers = {0}, .readOnlyBuffers = {0}});
-    const auto write = kernel({.name = "write", .buffers = {0}});
+    // Whoever changes texels by atomics gets the state of a texture that is read.
+    const auto changeTexels = [](platform::ReplyImage& image) {
+        constexpr std::uint8_t read = 5;
+        image.metadata("__GPU_METADATA")
+            .table(0)
+            .set(ProgramField::textureBytes, 24u)
+            .append(ProgramField::textures)
+            .set(0, read)
+            .set(1, 0u)
+            .set(2, 0u)
+            .set(3, true);
+    };
+    const std::pair<Ref<_TLQComputePipelineState>, Ref<_TLQComputePipelineState>> programs[] = {
+        {kernel({.name = "read", .buffers = {0}, .readOnlyBuffers = {0}}),
+         kernel({.name = "write", .buffers = {0}})},
+        {kernel({.name = "look", .textures = {0}}),
+         kernel({.name = "paint", .writtenTextures = {0}})},
+        {kernel({.name = "look", .textures = {0}}),
+         kernel({.name = "count", .more = changeTexels})},
+    };
     const auto data = device->newBufferWithLength(1 << 20, 0);
-    for (const auto& last : {read, read, write}) {
-        const auto encoder = this->encoder(TLQDispatchTypeConcurrent);
-        encoder->setBuffer(data.get(), 0, 0);
-        for (const auto& pipeline : {read, last}) {
-            encoder->setComputePipelineState(pipeline.get());
-            encoder->dispatchThreads({64, 1, 1}, {32, 1, 1});
-        }
-        encoder->endEncoding();
-    }
+    TLQTextureDescriptor descriptor;
+    descriptor.pixelFormat = 53;
+    descriptor.width = descriptor.height = 64;
+    const auto texture = device->newTextureWithDescriptor(&descriptor);
     const std::string two = "launch grid 64x1x1 group 32x1x1\nlaunch grid 64x1x1 group 32x1x1\n";
-    EXPECT_EQ(stream(), two + "Synchronise{}\n" + two + "barrier\n" + two + "end\n");
+    for (const auto& [read, write] : programs) {
+        const auto commands = queue->commandBuffer();
+        for (const auto& last : {read, read, write}) {
+            const auto encoder =
+                commands->computeCommandEncoderWithDispatchType(TLQDispatchTypeConcurrent);
+            encoder->setBuffer(data.get(), 0, 0);
+            encoder->setTexture(texture.get(), 0);
+            for (const auto& pipeline : {read, last}) {
+                encoder->setComputePipelineState(pipeline.get());
+                encoder->dispatchThreads({64, 1, 1}, {32, 1, 1});
+            }
+            encoder->endEncoding();
+        }
+        EXPECT_EQ(stream(*commands), two + "Synchronise{}\n" + two + "barrier\n" + two + "end\n");
+    }
 }
 
 /// A heap stands for everything in it.
