@@ -27,7 +27,7 @@ struct CompileOutcome {
     std::shared_ptr<const Variant> variant = {};
     std::uint64_t status = TLQCompilerErrorNoError;
     std::string message = {};
-    /// A store of programs has failed, and no compiler: the next request may have more luck.
+    /// A store of programs has failed, and no compiler: also those who waited have to ask it.
     bool mayTryAgain = false;
     Ref<platform::Object> archiverId = {};       ///< for the compile of the next stage
     Ref<platform::Object> instrumentation = {};  ///< what tools need to read instrumented code
@@ -35,6 +35,12 @@ struct CompileOutcome {
     std::shared_ptr<const MeshProgramVariant> emulation = {};
 
     explicit operator bool() const { return variant || emulation; }
+    /// Nothing was found out about the program: whoever asks later may have more luck.
+    bool isOpen() const {
+        const bool serviceFailed =
+            status == TLQCompilerErrorFatal || status == TLQCompilerErrorTimeout;
+        return mayTryAgain || serviceFailed;
+    }
 };
 
 template <class Key, class Variant>
@@ -141,8 +147,7 @@ private:
     std::shared_ptr<Entry> getOrCreateVariantEntry(const Key& key, bool& isNew) {
         std::lock_guard lock(_lock);
         auto& entry = entryOf(key);
-        isNew =
-            !entry || (entry->isFilled ? entry->outcome.mayTryAgain : entry->group->isOfParent());
+        isNew = !entry || (entry->isFilled ? entry->outcome.isOpen() : entry->group->isOfParent());
         if (isNew) entry = std::make_shared<Entry>();
         return entry;
     }

@@ -200,6 +200,18 @@ TEST_F(ComputePipelines, RememberFailuresOfTheCompilerOnly) {
     EXPECT_FALSE(make(later));
     fails = false;
     EXPECT_TRUE(make(later)) << failure();
+
+    // A crash or a timeout of the service says nothing of the function.
+    for (const auto status : {TLQCompilerErrorFatal, TLQCompilerErrorTimeout}) {
+        const auto unlucky = describe({.name = "blur"});
+        {
+            const CompilerHook breaksDown([&](const CompileRequest&) -> Reply {
+                return platform::compilerFailure(status, "try again");
+            });
+            EXPECT_FALSE(make(unlucky));
+        }
+        EXPECT_TRUE(make(unlucky)) << failure();
+    }
 }
 
 // ---- Linking
@@ -455,6 +467,27 @@ TEST_F(ComputePipelinesThreads, OneCompilesForAll) {
     for (const auto& pipeline : pipelines) {
         EXPECT_EQ(variantOf(pipeline), variantOf(pipelines.front()));
     }
+}
+
+/// Not one after the other.
+TEST_F(ComputePipelinesThreads, ShareTheTimeoutThatTheyWaitedFor) {
+    std::promise<void> asked;
+    std::atomic<int> compiles = 0;
+    const CompilerHook slow([&, all = asked.get_future().share()](const CompileRequest&) -> Reply {
+        ++compiles;
+        all.wait();
+        return platform::compilerFailure(TLQCompilerErrorTimeout, "too slow");
+    });
+    const auto descriptor = describe({.name = "blur"});
+    std::promise<std::string> answers[3];
+    for (auto& answer : answers) {
+        device->newComputePipelineStateWithDescriptor(
+            descriptor.get(),
+            [&](const auto&, const auto& failure) { answer.set_value(failure->description); });
+    }
+    asked.set_value();
+    for (auto& answer : answers) EXPECT_EQ(answer.get_future().get(), "too slow");
+    EXPECT_EQ(compiles, 1);
 }
 
 /// Only who asks for no more than a store of programs does without what the store lacks.
