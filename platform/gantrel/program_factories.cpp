@@ -41,8 +41,36 @@ void GantrelTellanDevice::newLibraryWithSource(
     if (handler) handler(nullptr, error);
 }
 
+/// Here, because the device may have to compile the function.
+Ref<_TLQFunction> TLQLibrary::newFunctionWithDescriptor(TLQFunctionDescriptor* descriptor,
+                                                        _TLQBinaryArchive*,
+                                                        Ref<TLQError>* error) const {
+    if (error) *error = nullptr;
+    auto function = descriptor ? newFunctionWithName(descriptor->name) : nullptr;
+    if (!function) {
+        TLQSetError(error, TLQLibraryErrorDomain, 1,
+                    "the library has no function \"" + (descriptor ? descriptor->name : "") + '"');
+        return nullptr;
+    }
+    if (!descriptor->specializedName.empty()) {
+        auto specialized = function->description;
+        specialized.name = descriptor->specializedName;
+        function = platform::make<_TLQFunction>(std::move(specialized));
+    }
+    const auto type = function->functionType();
+    const bool isCalled = type == TLQFunctionTypeVisible || type == TLQFunctionTypeIntersection;
+    if (device() && isCalled && descriptor->options & TLQFunctionOptionCompileToBinary) {
+        Ref<TLQError> failure;
+        device()->compileVisibleFunction(function.get(), descriptor, &failure);
+        if (error) *error = failure;
+        if (failure) return nullptr;
+    }
+    return function;
+}
+
 Ref<TLQLibrary> GantrelTellanDevice::newLibraryWithStitchedDescriptor(
     TLQStitchedLibraryDescriptor* descriptor, _TLQBinaryArchive*, Ref<TLQError>* error) {
+    if (error) *error = nullptr;
     if (!descriptor) {
         TLQSetError(error, TLQLibraryErrorDomain, 1, "stitched library descriptor is nil");
         return nullptr;

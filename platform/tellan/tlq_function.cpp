@@ -1,5 +1,6 @@
 #include "platform/tellan/tlq_function.h"
 
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -116,21 +117,6 @@ Ref<_TLQFunction> TLQLibrary::newFunctionWithName(const std::string& name) const
     return nullptr;
 }
 
-Ref<_TLQFunction> TLQLibrary::newFunctionWithDescriptor(TLQFunctionDescriptor* descriptor,
-                                                        _TLQBinaryArchive*,
-                                                        Ref<TLQError>* error) const {
-    const auto original = descriptor ? newFunctionWithName(descriptor->name) : nullptr;
-    if (!original) {
-        TLQSetError(error, TLQLibraryErrorDomain, 1,
-                    "the library has no function \"" + (descriptor ? descriptor->name : "") + '"');
-        return nullptr;
-    }
-    if (descriptor->specializedName.empty()) return original;
-    auto specialized = original->description;
-    specialized.name = descriptor->specializedName;
-    return platform::make<_TLQFunction>(std::move(specialized));
-}
-
 // ---- Files
 
 namespace {
@@ -179,23 +165,58 @@ std::optional<std::vector<std::uint8_t>> readFile(const std::string& path) {
     return std::vector<std::uint8_t>{std::istreambuf_iterator<char>(file), {}};
 }
 
-/// What was there before stays until the new content is whole.
+/// Where links lead, also when nothing is there yet.
+std::filesystem::path placeOf(std::filesystem::path path) {
+    constexpr int mostLinks = 40;  // that the system follows
+    std::error_code ignored;
+    for (int i = 0; i < mostLinks && std::filesystem::is_symlink(path, ignored); ++i) {
+        path = path.parent_path() / std::filesystem::read_symlink(path, ignored);
+    }
+    return path;
+}
+
+/// Gives a new file the rights of the one that it is to replace, if there is one, and to its owner
+/// where that is allowed.
+void takeOverRights(const std::filesystem::path& file, const std::filesystem::path& replaced) {
+    struct stat old;
+    if (stat(replaced.c_str(), &old) != 0) return;
+    std::ignore = chown(file.c_str(), old.st_uid, old.st_gid);
+    std::ignore = chmod(file.c_str(), old.st_mode);
+}
+
+bool write(std::ofstream file, const std::vector<std::uint8_t>& content) {
+    file.write(reinterpret_cast<const char*>(content.data()), std::streamsize(content.size()));
+    file.close();
+    return file.good();
+}
+
+/// What was there before stays until the new content is whole, where the folder allows that.
 bool writeFile(const std::string& path, const std::vector<std::uint8_t>& content,
                Ref<TLQError>* error) {
     static std::atomic<unsigned> count{0};
+    const auto refuse = [&] {
+        return TLQSetError(error, TLQLibraryErrorDomain, 3, "cannot write \"" + path + '"');
+    };
     std::error_code failure;
-    const auto place = std::filesystem::weakly_canonical(path, failure);  // to which links lead
-    const auto unfinished =
+    const auto place = placeOf(path);
+    if (std::filesystem::is_other(place, failure)) return refuse();  // such as a device
+    const auto beside =
         place.string() + '.' + std::to_string(getpid()) + '.' + std::to_string(count++);
-    std::ofstream file(unfinished, std::ios::binary);
-    file.write(reinterpret_cast<const char*>(content.data()), std::streamsize(content.size()));
-    file.close();
-    if (file.good() && !std::filesystem::is_other(place, failure)) {  // such as a device
-        std::filesystem::rename(unfinished, place, failure);
-        if (!failure) return true;
+    std::ofstream file(beside, std::ios::binary);
+    bool isReplaced = file.is_open();
+    if (isReplaced) {
+        const bool isWhole = write(std::move(file), content);
+        if (isWhole) {
+            takeOverRights(beside, place);
+            std::filesystem::rename(beside, place, failure);
+            isReplaced = !failure;
+        }
+        if (!isWhole || failure) std::filesystem::remove(beside, failure);
+        if (!isWhole) return refuse();
     }
-    std::filesystem::remove(unfinished, failure);
-    return TLQSetError(error, TLQLibraryErrorDomain, 3, "cannot write \"" + path + '"');
+    if (!isReplaced && !write(std::ofstream(place, std::ios::binary), content)) return refuse();
+    if (error) *error = nullptr;
+    return true;
 }
 
 }  // namespace

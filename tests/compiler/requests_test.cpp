@@ -607,6 +607,41 @@ TEST(Archives, StayInTheirFilesWhenNewOnesFindNoRoom) {
     EXPECT_EQ(std::filesystem::remove_all(folder), 3u);  // with nothing else in it
 }
 
+/// As other programs write over a file: it keeps its place and its rights.
+TEST(Archives, AreWrittenOverFiles) {
+    const auto device = newDevice();
+    const auto empty = device->newBinaryArchiveWithDescriptor(nullptr),
+               full = device->newBinaryArchiveWithDescriptor(nullptr);
+    Archived(device).addTo(*full);
+    const auto folder =
+        std::filesystem::path(testing::TempDir()) / ("rights" + std::to_string(getpid()));
+    const auto file = folder / "archive", link = folder / "link";
+    std::filesystem::create_directory(folder);
+    std::filesystem::create_symlink("archive", link);  // there is no such file yet
+    ASSERT_TRUE(full->serializeToURL(link));
+    EXPECT_TRUE(std::filesystem::is_symlink(link));
+    constexpr auto rights = std::filesystem::perms(0620);
+    std::filesystem::permissions(file, rights);
+    ASSERT_TRUE(full->serializeToURL(file));
+    EXPECT_EQ(std::filesystem::status(file).permissions(), rights);
+
+    // Root may do everything, so it becomes somebody else.
+    constexpr uid_t nobody = 65534;
+    const auto user = geteuid();
+    if (user == 0) {
+        ASSERT_EQ(chown(file.c_str(), nobody, nobody), 0);
+        ASSERT_EQ(seteuid(nobody), 0);
+    } else {
+        std::filesystem::permissions(folder, std::filesystem::perms(0500));
+    }
+    EXPECT_FALSE(full->serializeToURL(folder / "new"));
+    EXPECT_TRUE(empty->serializeToURL(file));
+    ASSERT_EQ(seteuid(user), 0);
+    std::filesystem::permissions(folder, std::filesystem::perms(0700));
+    EXPECT_EQ(std::filesystem::file_size(file), 0u);
+    EXPECT_EQ(std::filesystem::remove_all(folder), 3u);  // with nothing else in it
+}
+
 TEST(Archives, GoWithTheirDevice) {
     auto device = newDevice();
     const WeakRef<ZarnFenworDevice> watched(device);
