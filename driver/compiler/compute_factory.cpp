@@ -47,15 +47,14 @@ Ref<ZarnFenworFamilyComputePipeline> newPipeline(
     std::string& error) {
     const auto& descriptor = *request.descriptor;
     const auto& linkage = request.stage.linkage;
-    if (!linkage) return nullptr;
     std::unique_ptr<ComputePipeline> implementation;
-    if (linkage->isNeededBy(*variant)) {
-        implementation = ComputePipeline::link(*variant, *linkage, error);
+    if (linkage.isNeededBy(*variant)) {
+        implementation = ComputePipeline::link(*variant, linkage, error);
         if (implementation) error = threadLimitError(descriptor, *implementation);
         if (!implementation || !error.empty()) return nullptr;
     } else {
         implementation = std::make_unique<ComputePipeline>(variant);
-        implementation->linkage = *linkage;  // for functions that are added later
+        implementation->linkage = linkage;  // for functions that are added later
     }
     auto pipeline = platform::make<ZarnFenworFamilyComputePipeline>();
     const bool isReady =

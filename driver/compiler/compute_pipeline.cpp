@@ -78,6 +78,7 @@ std::unique_ptr<ComputePipeline> ComputePipeline::extend(
     auto extended = link(*variant, wanted, error);
     if (!extended || !extended->functions.haveAll(binaryFunctions)) return nullptr;
     extended->comeFrom(*this);
+    extended->functions.keep(functions, binaryFunctions);
     extended->functionTables = functionTables;
     return extended;
 }

@@ -61,6 +61,7 @@ ZarnFenworFamilyRenderPipeline::newRenderPipelineDescriptorForSpecialization() c
 Ref<_TLQRenderPipelineState>
 ZarnFenworFamilyRenderPipeline::newRenderPipelineStateBySpecializationWithDescriptor(
     TLQ4PipelineDescriptor* descriptor, _TLQPipelineState* pipeline, Ref<TLQError>* error) {
+    Zarn::keepIn(error)(nullptr);
     const auto parent =
         platform::cast<ZarnFenworFamilyRenderPipeline>(Ref<_TLQPipelineState>(pipeline));
     if (!parent) return refuse(error, "Provided pipeline was not of the correct type");
@@ -80,6 +81,7 @@ ZarnFenworFamilyRenderPipeline::newRenderPipelineStateBySpecializationWithDescri
         !fragment.link(std::move(linkage), device(), reason)) {
         return refuse(error, "Specialization failed");
     }
+    fragment.functions.keep(source.fragment.functions, {});
     auto specialized = platform::make<ZarnFenworFamilyRenderPipeline>();
     specialized->_basePipeline = parent->_basePipeline;
     const bool isReady = specialized->initWithParent(
@@ -98,8 +100,12 @@ bool addFunctions(PipelineStage<Variant>& stage, const std::vector<Ref<_TLQFunct
                   const TLQHeld<GantrelTellanDevice>& device, std::string& error) {
     if (functions.empty() || !stage.variant) return true;
     auto linkage = stage.linkage;
-    return linkage.addBinaryFunctions(stage.variant->device.runtimeDevice, functions) &&
-           stage.link(std::move(linkage), device, error) && stage.functions.haveAll(functions);
+    const auto before = stage.functions;
+    const bool isLinked =
+        linkage.addBinaryFunctions(stage.variant->device.runtimeDevice, functions) &&
+        stage.link(std::move(linkage), device, error) && stage.functions.haveAll(functions);
+    if (isLinked) stage.functions.keep(before, functions);
+    return isLinked;
 }
 
 /// None when a function was not compiled by itself; `error` may say more.

@@ -46,21 +46,25 @@ Ref<ZarnFenworFamilyDynamicLibrary> libraryOf(const Ref<_TLQFunction>& function,
 
 }  // namespace
 
-std::optional<ProgramLinkage> ProgramLinkage::make(
-    ZarnFenworFamilyDevice& device, const std::vector<Ref<_TLQDynamicLibrary>>& libraries,
-    const TLQPipelineStage& stage, const TLQRelocations& relocations) {
+ProgramLinkage ProgramLinkage::make(ZarnFenworFamilyDevice& device,
+                                    const std::vector<Ref<_TLQDynamicLibrary>>& libraries,
+                                    const TLQPipelineStage& stage,
+                                    const TLQRelocations& relocations) {
     ProgramLinkage linkage{
         .relocations = copyOf(relocations),
         .maxCallStackDepth = std::uint32_t(std::min<std::uint64_t>(stage.maxCallStackDepth, ~0u))};
     for (const auto& library : libraries) {
         auto ours = platform::cast<ZarnFenworFamilyDynamicLibrary>(library);
-        if (!ours) return std::nullopt;
+        if (!ours) {
+            linkage.refusal = "The library \"" + library->installName + "\" has no code";
+            return linkage;
+        }
         linkage.libraries.push_back({std::move(ours), copyOf(library->relocations)});
     }
     if (const auto& linked = stage.linkedFunctions) {
         linkage.functions = linked->functions;
         linkage.hasPrivateFunctions = !linked->privateFunctions.empty();
-        if (!linkage.addBinaryFunctions(device, linked->binaryFunctions)) return std::nullopt;
+        linkage.addBinaryFunctions(device, linked->binaryFunctions);
     }
     return linkage;
 }
@@ -69,7 +73,11 @@ bool ProgramLinkage::addBinaryFunctions(ZarnFenworFamilyDevice& device,
                                         const std::vector<Ref<_TLQFunction>>& binaryFunctions) {
     for (const auto& function : binaryFunctions) {
         const auto library = libraryOf(function, device);
-        if (!library) return false;
+        if (!library) {
+            refusal = "The binary function \"" + (function ? function->name() : "nil") +
+                      "\" was never compiled";
+            return false;
+        }
         libraries.push_back({library, copyOf(function->relocations), function});
     }
     return true;
@@ -87,11 +95,26 @@ bool ProgramLinkage::chooseTargets(const FragmentProgramVariant& program,
 
 bool ProgramLinkage::isNeededBy(const UserProgramVariant& program) const {
     return !libraries.empty() || !functions.empty() || hasPrivateFunctions || framebuffer ||
-           !relocations.empty() || !program.linkInfo().externalReferences.empty();
+           !relocations.empty() || !refusal.empty() ||
+           !program.linkInfo().externalReferences.empty();
 }
+
+namespace {
+
+/// Commands hand the application's buffers to linked functions, and nothing else.
+bool bindsMoreThanBuffers(const DynamicLoader::RuntimeState& linked) {
+    const auto& bindings = linked.globalBindingTableLayout.bindings;
+    return bindings.textures.any() || bindings.samplers != 0 || bindings.threadgroupBuffers != 0;
+}
+
+}  // namespace
 
 bool LinkedCode::load(const UserProgramVariant& program, const ProgramLinkage& linkage,
                       std::string& error) {
+    if (!linkage.refusal.empty()) {
+        error = linkage.refusal;
+        return false;
+    }
     std::vector<DynamicLoader::ModuleInfo> modules{program.moduleInfo()};
     for (const auto& [library, relocations, function] : linkage.libraries) {
         libraries.push_back(library->impl().allocateCodeHeap(relocations, linkage.isCopy));
@@ -111,6 +134,10 @@ bool LinkedCode::load(const UserProgramVariant& program, const ProgramLinkage& l
         .builtinState = &builtinState,
         .filter = &used};
     if (!DynamicLoader::load(program.device, modules, state, options, &error)) return false;
+    if (program.runsFromIndirectCommandBuffers && bindsMoreThanBuffers(state)) {
+        error = "Linked function cannot be used with indirect command buffers";
+        return false;
+    }
     auto& telemetry = program.device.runtimeDevice.telemetry();
     if (state.usesDPG) telemetry.use(TelemetryFeature::MXU);
     if (state.rayIFBPayloadVariants != 0) {
@@ -229,6 +256,15 @@ Ref<_TLQFunctionHandle> FunctionHandles::find(const std::string& name) const {
 bool FunctionHandles::haveAll(const std::vector<Ref<_TLQFunction>>& functions) const {
     return std::ranges::all_of(functions,
                                [&](const auto& function) { return _handles.contains(function); });
+}
+
+void FunctionHandles::keep(const FunctionHandles& earlier,
+                           const std::vector<Ref<_TLQFunction>>& added) {
+    for (const auto& [function, handle] : earlier._handles) {
+        if (std::ranges::find(added, function) == added.end()) {
+            _handles.insert_or_assign(function, handle);
+        }
+    }
 }
 
 ZarnFenworFamilyVisibleFunctionTable::HandleMap FunctionHandles::inPlaceOf(

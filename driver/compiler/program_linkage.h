@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <functional>
 #include <memory>
-#include <optional>
 #include <string>
 #include <unordered_map>
 #include <vector>
@@ -26,13 +25,11 @@ struct SpecializableRenderPipelineState;
 
 struct ProgramLinkage {
     /// As everything is now: pipelines link later, and again when others are made of them, while
-    /// the application changes its objects. `libraries`: those that were loaded for the stage. None
-    /// when something of it was not compiled for that.
-    static std::optional<ProgramLinkage> make(ZarnFenworFamilyDevice& device,
-                                              const std::vector<Ref<_TLQDynamicLibrary>>& libraries,
-                                              const TLQPipelineStage& stage,
-                                              const TLQRelocations& relocations);
-    /// False for a function that was not compiled by itself.
+    /// the application changes its objects. `libraries`: those that were loaded for the stage.
+    static ProgramLinkage make(ZarnFenworFamilyDevice& device,
+                               const std::vector<Ref<_TLQDynamicLibrary>>& libraries,
+                               const TLQPipelineStage& stage, const TLQRelocations& relocations);
+    /// False for a function that was not compiled by itself; then nothing can be linked.
     bool addBinaryFunctions(ZarnFenworFamilyDevice& device,
                             const std::vector<Ref<_TLQFunction>>& binaryFunctions);
 
@@ -55,6 +52,8 @@ struct ProgramLinkage {
     std::shared_ptr<const FramebufferLinkage> framebuffer = {};
     std::uint32_t maxCallStackDepth = 1;
     bool isCopy = false;  ///< for tools: no other pipeline runs the same code
+    /// Something was not compiled for this. Only who links has to know.
+    std::string refusal = {};
 
     /// Whether the program has to be linked.
     bool isNeededBy(const UserProgramVariant& program) const;
@@ -150,6 +149,9 @@ public:
     /// Only for functions that the compiler put into the program.
     Ref<_TLQFunctionHandle> find(const std::string& name) const;
     bool haveAll(const std::vector<Ref<_TLQFunction>>& functions) const;
+    /// For a pipeline that is made of another one: both have the code of its functions, and one
+    /// handle for each. `added`: is other code now.
+    void keep(const FunctionHandles& earlier, const std::vector<Ref<_TLQFunction>>& added);
     /// For tables with functions of `original`: what a copy of the program has in their place.
     ZarnFenworFamilyVisibleFunctionTable::HandleMap inPlaceOf(
         const FunctionHandles& original) const;

@@ -16,7 +16,7 @@ template <class Variant, class FunctionProgram>
 bool link(PipelineStage<Variant>& stage, const StageOfRequest<FunctionProgram>& request,
           const TLQHeld<GantrelTellanDevice>& device, std::string& error) {
     if (!request.function) return true;  // the driver's own programs call nobody
-    return request.linkage && stage.link(*request.linkage, device, error);
+    return stage.link(request.linkage, device, error);
 }
 
 /// A program that was compiled without knowing its render targets is linked to functions for them.
@@ -24,8 +24,8 @@ bool linkFragments(PipelineStage<FragmentProgramVariant>& stage, const RenderReq
                    const SpecializableRenderPipelineState& targets, std::string& error) {
     if (!stage.variant) return true;
     auto linkage = request.fragment.linkage;
-    return linkage && linkage->chooseTargets(*stage.variant, targets, error) &&
-           stage.link(*std::move(linkage), request.pipeline.device, error);
+    return linkage.chooseTargets(*stage.variant, targets, error) &&
+           stage.link(std::move(linkage), request.pipeline.device, error);
 }
 
 bool link(RenderPipelineStages& stages, const RenderRequest& request, std::string& error) {

@@ -6,7 +6,6 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
-#include <optional>
 #include <string>
 #include <vector>
 
@@ -52,7 +51,7 @@ struct StageOfRequest {
     Ref<_TLQFunction> function = {};
     std::string label = {};
     std::vector<Ref<_TLQDynamicLibrary>> libraries = {};
-    std::optional<ProgramLinkage> linkage = {};  ///< none: something was not compiled for it
+    ProgramLinkage linkage = {};
     Ref<FunctionProgram> program = {};
     Ref<platform::Data> descriptorData = {};  ///< what the runtime tells the compiler
 };

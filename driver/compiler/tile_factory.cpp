@@ -61,8 +61,7 @@ void finish(const TileRequest& request, TileCompile& compile,
             const TLQReflectedRenderPipelineHandler& handler) {
     std::string error;
     PipelineStage<TileProgramVariant> stage{variant};
-    const auto& linkage = request.stage.linkage;
-    if (!linkage || !stage.link(*linkage, request.pipeline.device, error)) {
+    if (!stage.link(request.stage.linkage, request.pipeline.device, error)) {
         if (error.empty()) error = "Internal error during tile pipeline creation";
         return handler(nullptr, nullptr, pipelineError(error));
     }

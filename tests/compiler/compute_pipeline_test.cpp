@@ -243,7 +243,8 @@ TEST_F(ComputePipelines, LinkACopyOfTheirOwn) {
     const auto sort = binaryFunction({.name = "sort"});
     const auto more = linked->newComputePipelineStateWithAdditionalBinaryFunctions({sort}, &error);
     ASSERT_TRUE(more) << failure();
-    EXPECT_TRUE(more->functionHandleWithFunction(weigh.get()));
+    // Whichever of the two it was asked of, tables of both can hold it.
+    EXPECT_EQ(more->functionHandleWithFunction(weigh.get()), handle);
     EXPECT_TRUE(more->functionHandleWithFunction(sort.get()));
     EXPECT_FALSE(linked->functionHandleWithFunction(sort.get()));
     const auto extended = platform::cast<ZarnFenworFamilyComputePipeline>(more);
@@ -290,6 +291,27 @@ TEST_F(ComputePipelines, SayWhatDoesNotLink) {
     ASSERT_TRUE(shallow) << failure();
     EXPECT_FALSE(shallow->newComputePipelineStateWithAdditionalBinaryFunctions({deep}, &error));
     EXPECT_EQ(failure(), "1: Compute pipeline exceeds available stack space");
+
+    // Indirect commands have the application's buffers for linked functions, and nothing else.
+    struct {
+        unsigned bindings;
+        bool isPossible;
+    } const cases[] = {{49, true}, {50, false}, {52, false}};
+    for (const auto& [bindings, isPossible] : cases) {
+        const auto binds = [field = bindings](ReplyImage& image) {
+            image.symbolMetadata("binds").table(0).set(field, std::uint64_t(1));
+        };
+        const auto commands = describe({.name = "blur"});
+        commands->supportIndirectCommandBuffers = true;
+        commands->linkedFunctions = platform::make<TLQLinkedFunctions>();
+        commands->linkedFunctions->binaryFunctions = {
+            binaryFunction({.name = "binds", .more = binds})};
+        EXPECT_EQ(bool(make(commands)), isPossible) << bindings;
+        if (isPossible) continue;
+        EXPECT_EQ(failure(), "2: Linked function cannot be used with indirect command buffers");
+        commands->supportIndirectCommandBuffers = false;
+        EXPECT_TRUE(make(commands)) << failure();
+    }
 
     const auto lost = describe({.name = "lost", .more = [](ReplyImage& image) {
                                     image.relocate({.address = 100, .type = 0, .target = "gone"});

@@ -389,12 +389,15 @@ TEST_F(DerivedPipelines, CallMoreFunctions) {
     EXPECT_FALSE(base->functionHandleWithFunction(weigh.get(), TLQRenderStagesFragment));
     EXPECT_FALSE(first->functionHandleWithFunction(sort.get(), TLQRenderStagesVertex));
     EXPECT_TRUE(second->functionHandleWithFunction(sort.get(), TLQRenderStagesVertex));
-    EXPECT_TRUE(second->functionHandleWithFunction(weigh.get(), TLQRenderStagesFragment));
+    const auto weighs = first->functionHandleWithFunction(weigh.get(), TLQRenderStagesFragment);
+    ASSERT_TRUE(weighs);
+    EXPECT_EQ(second->functionHandleWithFunction(weigh.get(), TLQRenderStagesFragment), weighs);
     EXPECT_EQ(second->impl().fragment.variant->loadState.needs().temporaries, 90u);
     base = nullptr;
     const auto specialized = specialize(second, targets(rgba8));
     ASSERT_TRUE(specialized) << failure();
-    EXPECT_TRUE(specialized->functionHandleWithFunction(weigh.get(), TLQRenderStagesFragment));
+    EXPECT_EQ(specialized->functionHandleWithFunction(weigh.get(), TLQRenderStagesFragment),
+              weighs);
     EXPECT_NE(walk(pass({rgba8}).get(),
                    [&](auto& encoder) {
                        encoder.setRenderPipelineState(specialized.get());

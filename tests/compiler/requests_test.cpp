@@ -871,6 +871,32 @@ TEST(FunctionsByThemselves, SayWhyThereIsNone) {
     }
 }
 
+/// Applications ask for it when they get the function, or later.
+TEST(FunctionsByThemselves, HaveToBeCompiledForPipelines) {
+    const auto device = newDevice();
+    const auto library = TLQLibrary::describe(device, {{.name = "weigh", .type = 5}});
+    const auto wanted = platform::make<TLQFunctionDescriptor>();
+    wanted->name = "weigh";
+    for (const bool isCompiled : {false, true}) {
+        if (isCompiled) wanted->options = TLQFunctionOptionCompileToBinary;
+        const Archived kinds(device);
+        kinds.compute->linkedFunctions->binaryFunctions = {
+            library->newFunctionWithDescriptor(wanted.get())};
+        Ref<TLQError> error;
+        EXPECT_EQ(bool(device->newComputePipelineStateWithDescriptor(kinds.compute.get(), &error)),
+                  isCompiled);
+        EXPECT_EQ(error ? error->description : "",
+                  isCompiled ? "" : "The binary function \"weigh\" was never compiled");
+    }
+    const CompilerHook fails([](const CompileRequest&) {
+        return platform::compilerFailure(TLQCompilerErrorCompilation, "no such type");
+    });
+    Ref<TLQError> error;
+    EXPECT_FALSE(library->newFunctionWithDescriptor(wanted.get(), nullptr, &error));
+    ASSERT_TRUE(error);
+    EXPECT_EQ(error->description, "no such type");
+}
+
 TEST(FunctionsByThemselves, AreSeenToUseArchives) {
     const auto device = newDevice();
     const auto library = TLQLibrary::describe(device, {{.name = "weigh", .type = 5}});
