@@ -106,6 +106,7 @@ bool ZarnFenworFamilyPerformanceStateAssertion::wasPerformanceStateAssertionMain
 
 Ref<TLQPerformanceStateAssertion> ZarnFenworFamilyDevice::newPerformanceStateAssertion(
     std::uint64_t level, Ref<TLQError>* error) {
+    if (error) *error = nullptr;
     if (level >= levelCount) {
         std::fprintf(stderr,
                      "Zarn: PerformanceState: Provided performance state %" PRIu64

@@ -43,7 +43,8 @@ Ref<GantrelTellan4CommandQueue> ZarnFenworFamilyDevice::newTLQ4CommandQueue() {
 }
 
 Ref<GantrelTellan4CommandQueue> ZarnFenworFamilyDevice::newTLQ4CommandQueueWithDescriptor(
-    TLQCommandQueueDescriptor* descriptor, Ref<TLQError>*) {
+    TLQCommandQueueDescriptor* descriptor, Ref<TLQError>* error) {
+    if (error) *error = nullptr;
     if (!setupDeferred()) return nullptr;
     const auto queue = platform::make<ZarnFenworFamilyCommandQueue_tlqnext>();
     return handOut(queue, queue->initWithDevice(this, descriptor));
@@ -56,7 +57,8 @@ Ref<GantrelTellan4CommandBuffer> ZarnFenworFamilyDevice::newCommandBuffer() {
 }
 
 Ref<_TLQ4ArgumentTable> ZarnFenworFamilyDevice::newArgumentTableWithDescriptor(
-    TLQ4ArgumentTableDescriptor* descriptor, Ref<TLQError>*) {
+    TLQ4ArgumentTableDescriptor* descriptor, Ref<TLQError>* error) {
+    if (error) *error = nullptr;
     if (!setupDeferred()) return nullptr;
     auto table = platform::make<ZarnFenworFamilyArgumentTable_tlqnext>();
     return table->initWithDescriptor(descriptor, this) ? Ref<_TLQ4ArgumentTable>(table) : nullptr;
@@ -67,7 +69,8 @@ Ref<GantrelTellan4CommandAllocator> ZarnFenworFamilyDevice::newCommandAllocator(
 }
 
 Ref<GantrelTellan4CommandAllocator> ZarnFenworFamilyDevice::newCommandAllocatorWithDescriptor(
-    TLQ4CommandAllocatorDescriptor* descriptor, Ref<TLQError>*) {
+    TLQ4CommandAllocatorDescriptor* descriptor, Ref<TLQError>* error) {
+    if (error) *error = nullptr;
     if (!setupDeferred()) return nullptr;
     const auto allocator = platform::make<ZarnFenworFamilyCommandAllocator_tlqnext>();
     return handOut(allocator, allocator->initWithDevice(this, descriptor));

@@ -193,6 +193,7 @@ Ref<GantrelTellanResidencySet> GantrelTellanDevice::newResidencySetWithDescripto
     auto set = allocResidencySet();
     if (set && set->initWithDevice(this, descriptor, {})) {
         set->keepDevice();
+        if (error) *error = nullptr;
         return set;
     }
     TLQSetError(error, "Quenroth", 1, "no residency set");

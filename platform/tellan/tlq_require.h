@@ -1,5 +1,6 @@
 /// The check with which methods begin that cannot do without an argument, such as factories without
-/// their descriptor: the application is told, and the method has no effect.
+/// their descriptor: the application is told, and the method has no effect. Where there is no
+/// error, none of an earlier call stays.
 #pragma once
 
 #include <algorithm>
@@ -10,6 +11,7 @@
 
 inline bool TLQRequire(const void* argument, Ref<TLQError>* error = nullptr,
                        const char* method = __builtin_FUNCTION()) {
+    if (error) *error = nullptr;
     if (argument) return true;
     constexpr char reason[] = "An argument is missing";
     TLQReportFailure(0, method, reason);

@@ -690,6 +690,8 @@ TEST(Answers, ReplaceWhatWasThere) {
     const auto path = testing::TempDir() + "library" + std::to_string(getpid());
     ASSERT_TRUE(device->newDynamicLibrary(library.get())->serializeToURL(path));
     const auto open = platform::make<TLQ4RenderPipelineDescriptor>();
+    const auto weigh = platform::make<TLQFunctionDescriptor>();
+    weigh->name = "weigh";
     const std::pair<const char*, std::function<bool(Ref<TLQError>*)>> calls[] = {
         {"compute",
          [&](auto* error) {
@@ -721,6 +723,33 @@ TEST(Answers, ReplaceWhatWasThere) {
              return bool(compiler->newRenderPipelineStateBySpecializationWithDescriptor(
                  open.get(), pipeline.get(), error));
          }},
+        {"specialization by the pipeline itself",
+         [&](auto* error) {
+             const auto pipeline = device->newRenderPipelineStateWithDescriptor(kinds.render.get());
+             return bool(pipeline->newRenderPipelineStateBySpecializationWithDescriptor(
+                 open.get(), pipeline.get(), error));
+         }},
+        {"compiler",
+         [&](auto* error) { return bool(device->newCompilerWithDescriptor(nullptr, error)); }},
+        {"function",
+         [&](auto* error) {
+             return bool(library->newFunctionWithDescriptor(weigh.get(), nullptr, error));
+         }},
+        {"stitched library",
+         [&](auto* error) {
+             const auto nothing = platform::make<TLQStitchedLibraryDescriptor>();
+             return bool(device->newLibraryWithStitchedDescriptor(nothing.get(), nullptr, error));
+         }},
+        {"file",
+         [&](auto* error) {
+             return device->newDynamicLibrary(library.get())->serializeToURL(path, error);
+         }},
+        {"queue of version 4",
+         [&](auto* error) {
+             return bool(device->newTLQ4CommandQueueWithDescriptor(nullptr, error));
+         }},
+        {"residency set",
+         [&](auto* error) { return bool(device->newResidencySetWithDescriptor(nullptr, error)); }},
         {"more functions for a kernel",
          [&](auto* error) {
              const auto kernel = device->newComputePipelineStateWithDescriptor(kinds.compute.get());
