@@ -12,6 +12,7 @@
 #include "host/programs/texture_programs.h"
 #include "platform/gpu/pass_tiles.h"
 #include "platform/gpu/read.h"
+#include "platform/gpu/vertex_launch.h"
 #include "platform/tellan/driver_kernels.h"
 #include "platform/tellan/pack_color.h"
 
@@ -213,10 +214,22 @@ void endTiles(Launch& launch) {
     }
 }
 
+// ---- Visibility
+
+/// The indices are those of words, two for each result.
+void clearVisibility(Launch& launch) {
+    const auto indices =
+        launch.at<const std::uint16_t>(static_cast<platform::gpu::VertexLaunch&>(launch).indices);
+    const auto results = launch.at<std::uint32_t>(Values(launch).next<std::uint64_t>());
+    for (std::size_t i = 0; i < launch.grid.width; ++i) {
+        results[indices[i]] = results[indices[i] + 1] = 0;
+    }
+}
+
 }  // namespace
 
 void describeTilePrograms() {
-    constexpr std::uint32_t kindBackgroundObject = 13, kindEndOfTile = 19;
+    constexpr std::uint32_t kindBackgroundObject = 13, kindEndOfTile = 19, kindClearVisibility = 28;
     // The numbers under which compilers ask for values.
     constexpr std::uint8_t backgroundDrawBuffers = 124, backgroundPass = 125, clearColors = 121,
                            layers = 122, transforms = 123;
@@ -239,6 +252,12 @@ void describeTilePrograms() {
         end.values.push_back({pixelBackEndState, slot, 6});
     }
     platform::describeDriverProgram(kindEndOfTile, std::nullopt, std::move(end));
+    constexpr std::uint8_t visibilityResults = 22;
+    platform::describeDriverProgram(kindClearVisibility, std::nullopt,
+                                    {.name = "clear visibility",
+                                     .type = TLQFunctionTypeVertex,
+                                     .values = {{visibilityResults, 0, 2}},
+                                     .runs = clearVisibility});
 }
 
 }  // namespace host

@@ -16,6 +16,7 @@
 #include "platform/gpu/pass_tiles.h"
 #include "platform/gpu/state_load.h"
 #include "platform/gpu/stream.h"
+#include "platform/gpu/vertex_launch.h"
 
 namespace platform::gpu {
 namespace {
@@ -49,9 +50,11 @@ void runDepthStencil(RecordCheck& record, const Zarn3DCommandCommonRec& pass, Pa
 TLQSize pixelsOf(const PassTiles& tiles) { return {tiles.width, tiles.height, tiles.layers}; }
 
 /// False when nobody stands in for the program.
-bool runProgram(RecordCheck& record, const ProgramStart& program, TLQSize grid, PassTiles* tiles) {
+bool runProgram(RecordCheck& record, const ProgramStart& program, TLQSize grid, PassTiles* tiles,
+                std::uint64_t indices = 0) {
     if (program.stateLoad == 0) return true;
-    Launch launch(record);
+    VertexLaunch launch(record);
+    launch.indices = indices;
     launch.grid = grid;
     launch.threadsPerThreadgroup = {1, 1, 1};
     launch.tiles = tiles;
@@ -84,7 +87,8 @@ private:
     void updateVertices(const StreamItem& item);
     void updatePrimitives(const StreamItem& item);
     void draw(const StreamItem& item);
-    void run(Stage& stage, TLQSize grid, PassTiles* tiles);
+    void run(Stage& stage, TLQSize grid, PassTiles* tiles, std::uint64_t indices = 0);
+    void countPixels() const;
 
     RecordCheck& _record;
     const ZarnRenderCommandRec& _body;
@@ -93,6 +97,8 @@ private:
     bool _discardsOutputs = false, _discardsPrimitives = false;
     /// Said by draws and by their pipelines: the program that is still bound belongs to others.
     bool _drawShadesNothing = false, _pipelineShadesNothing = false;
+    RasterControl _drawControl;
+    TagFlush _visibility;
 };
 
 void RenderInterpreter::play() {
@@ -119,8 +125,8 @@ void RenderInterpreter::play() {
     arena().dropStrayWrites();
 }
 
-void RenderInterpreter::run(Stage& stage, TLQSize grid, PassTiles* tiles) {
-    if (!stage.isPlain) stage.isPlain = !runProgram(_record, stage.program, grid, tiles);
+void RenderInterpreter::run(Stage& stage, TLQSize grid, PassTiles* tiles, std::uint64_t indices) {
+    if (!stage.isPlain) stage.isPlain = !runProgram(_record, stage.program, grid, tiles, indices);
 }
 
 // ---- The control stream
@@ -191,6 +197,10 @@ void RenderInterpreter::updatePrimitives(const StreamItem& item) {
     };
     if (const auto* control = valueOf.operator()<Kinds::DrawRasterControl>()) {
         _drawShadesNothing = shadesNothing(control);
+        _drawControl = read<RasterControl>(control);
+    }
+    if (const auto* flush = valueOf.operator()<Kinds::DrawTagFlush>()) {
+        _visibility = read<TagFlush>(flush);
     }
     if (const auto* control = valueOf.operator()<Kinds::PipelineRasterControl>()) {
         _pipelineShadesNothing = shadesNothing(control);
@@ -217,11 +227,25 @@ void RenderInterpreter::draw(const StreamItem& item) {
     }
     const auto vertices = read<std::uint32_t>(numbers),
                instances = read<std::uint32_t>(numbers + 4);
-    run(_vertices, {vertices, instances, 1}, nullptr);
-    const bool shades = !_body.rendering.common.skip && !_discardsOutputs && !_discardsPrimitives &&
-                        !_drawShadesNothing && !_pipelineShadesNothing;
-    if (!shades || vertices == 0 || instances == 0) return;
-    run(_fragments, pixelsOf(_tiles), &_tiles);
+    run(_vertices, {vertices, instances, 1}, nullptr,
+        draw.get<DrawWord::Indexed>() ? item.target() : 0);
+    const bool isSeen = !_body.rendering.common.skip && !_discardsOutputs && !_discardsPrimitives;
+    if (!isSeen || vertices == 0 || instances == 0) return;
+    countPixels();
+    if (!_drawShadesNothing && !_pipelineShadesNothing) {
+        run(_fragments, pixelsOf(_tiles), &_tiles);
+    }
+}
+
+/// Each draw covers the whole pass.
+void RenderInterpreter::countPixels() const {
+    if (!_drawControl.get<RasterControl::VisibilityTest>()) return;
+    const auto results = _body.rendering.visibilityResults;
+    if (results == 0) return _record.fault("a draw counts pixels, and the pass has no results");
+    const auto slot = _visibility.get<TagFlush::VisibilityIndex>();
+    auto& result = Launch(_record).at<std::uint64_t>(results)[slot];
+    const auto pixels = std::uint64_t(_tiles.width) * _tiles.height * _tiles.layers;
+    result = _drawControl.get<RasterControl::VisibilityBoolean>() ? 1 : result + pixels;
 }
 
 }  // namespace

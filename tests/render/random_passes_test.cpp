@@ -165,8 +165,7 @@ struct Step {
     bool bindsBuffer = false;
     std::optional<TLQScissorRect> scissor = {};
     std::optional<float> depthBias = {};
-    std::optional<std::uint64_t> visibilityMode = {};
-    std::uint64_t visibilityOffset = 0;
+    std::uint64_t visibilityMode = TLQVisibilityResultModeOff, visibleSlot = 0;
 };
 
 // ---- The test
@@ -213,6 +212,7 @@ protected:
     /// What an encoder's steps leave in plain arrays. Fills in what their programs should see.
     void apply(std::span<Step> steps);
     void paint(const Paint& paint, Target& target);
+    void count(const Step& step);
     void noticeSplit();
     void noticePixels(bool writesDepth);
 
@@ -236,6 +236,7 @@ protected:
     Bytes samplesOf(const PassImage& image, std::uint64_t layer);
     Bytes contentOf(const PassImage& image, std::uint64_t layer, std::uint64_t level);
     void compare(PassImage& image, std::uint64_t layer, std::uint64_t level);
+    void compareVisibility();
     void compare();
 
     std::uint64_t below(std::uint64_t end) { return _random() % end; }
@@ -254,7 +255,7 @@ protected:
 
     /// Of resource lists: for one encoder and what fills its list, or in version 4 for little more
     /// than an encoder.
-    static constexpr std::uint32_t capacity = 300, nextCapacity = 42;
+    static constexpr std::uint32_t capacity = 300, nextCapacity = 50;
     const std::uint32_t _usualCapacity = platform::settings().resourceListCapacity;
 
     std::ostringstream steps;
@@ -267,7 +268,12 @@ protected:
     std::uint64_t _depthFilter = 0;  ///< 0 the first sample, 1 the nearest, 2 the farthest
     bool _stencilIsLikeDepth = false;
     std::uint64_t _samples = 1, _layers = 1, _width = 0, _height = 0;
-    bool _hasVisibility = false;
+    struct Visible {
+        std::uint64_t pixels = 0;
+        bool isCleared = false;  ///< by the pass
+    };
+    std::array<Visible, 16> _visible;
+    bool _hasVisibility = false, _clearsVisibility = false;
     bool _isShared = false;  ///< by encoders or records, and nobody knows where one ends
     bool _hasFullLists = false;
     const GantrelTellanTexture* _read = nullptr;  ///< by the programs of the encoder
@@ -485,7 +491,8 @@ Ref<TLQRenderPassDescriptor> RandomPasses::describePass() {
     _hasVisibility = below(3) == 0;
     if (_hasVisibility) {
         pass->visibilityResultBuffer = _images.buffer;
-        pass->clearVisibilityResults = below(2) == 0;
+        pass->clearVisibilityResults = _clearsVisibility = below(2) == 0;
+        for (auto& result : _visible) result.isCleared = false;
     }
     if (below(4) == 0) pass->rasterizationRateMap = rateMap();
     pass->depthAttachment.resolveFilter = _depthFilter = below(3);
@@ -579,6 +586,8 @@ Step RandomPasses::anyStep() {
     Step step{Step::draw};
     if (below(3) == 0) step.kind = Step::split;
     if (below(6) == 0) step.kind = Step::shadeNothing;
+    if (_hasVisibility) step.visibilityMode = below(3);
+    step.visibleSlot = below(_visible.size());
     if (step.kind != Step::draw) return step;
     step.target = below(_targets.size());
     const auto& target = _targets[step.target];
@@ -604,8 +613,6 @@ Step RandomPasses::anyStep() {
     const TLQScissorRect rects[] = {{0, 0, _width, _height}, {0, 0, 1, 1}, {0, 0, 32, 32}};
     if (below(3) == 0) step.scissor = rects[below(std::size(rects))];
     if (below(3) == 0) step.depthBias = float(below(3));
-    if (_hasVisibility && below(3) == 0) step.visibilityMode = below(3);
-    step.visibilityOffset = 8 * below(16);
     return step;
 }
 
@@ -616,6 +623,9 @@ void RandomPasses::chooseSteps() {
         constexpr const char* names[] = {"split", "shade nothing", "paint", "paint by a mesh",
                                          "paint tiles"};
         steps << "  " << names[step.kind];
+        if (step.visibilityMode) {
+            steps << " counted as " << step.visibilityMode << " in " << step.visibleSlot;
+        }
         if (step.read) {
             const auto& paint = step.paint;
             steps << ' ' << _targets[step.target].index << " at " << paint.x << ", " << paint.y
@@ -656,10 +666,21 @@ void RandomPasses::paint(const Paint& paint, Target& target) {
         });
 }
 
+/// Each draw covers the whole pass.
+void RandomPasses::count(const Step& step) {
+    if (step.visibilityMode == TLQVisibilityResultModeOff) return;
+    auto& [pixels, isCleared] = _visible[step.visibleSlot];
+    if (_clearsVisibility && !std::exchange(isCleared, true)) pixels = 0;
+    if (step.kind == Step::dispatchTiles) return;
+    const bool isBoolean = step.visibilityMode == TLQVisibilityResultModeBoolean;
+    pixels = isBoolean ? 1 : pixels + _width * _height * _layers;
+}
+
 void RandomPasses::apply(std::span<Step> steps) {
     _read = nullptr;
     for (auto& step : steps) {
         if (_isShared || (step.kind == Step::split && !_isUnsplittable)) noticeSplit();
+        if (step.kind != Step::split) count(step);
         if (!step.read) continue;
         if (!step.read->isMemoryless) {
             step.paint.glance = glanceAt(*step.read, step.glance);
@@ -815,9 +836,6 @@ void RandomPasses::bind(Encoder& encoder, const Step& step) {
                   step.bindsBuffer);
     if (step.scissor) encoder.setScissorRect(*step.scissor);
     if (step.depthBias) encoder.setDepthBias(*step.depthBias, 0, 0);
-    if (step.visibilityMode) {
-        encoder.setVisibilityResultMode(*step.visibilityMode, step.visibilityOffset);
-    }
     const auto states = platform::make<TLQDepthStencilDescriptor>();
     states->depthCompareFunction = TLQCompareFunctionAlways;
     states->isDepthWriteEnabled = step.paint.writesDepth;
@@ -837,6 +855,9 @@ void RandomPasses::encode(Encoder& encoder, const Step& step) {
             return encoder.barrierAfterEncoderStages(TLQRenderStagesFragment,
                                                      TLQRenderStagesFragment, 0);
         }
+    }
+    if (_hasVisibility) {
+        encoder.setVisibilityResultMode(step.visibilityMode, 8 * step.visibleSlot);
     }
     encoder.setRenderPipelineState(pipeline(step.kind).get());
     step.read ? bind(encoder, step) : encoder.setDepthStencilState(nullptr);
@@ -1058,7 +1079,19 @@ void RandomPasses::compare(PassImage& image, std::uint64_t layer, std::uint64_t 
     }
 }
 
+void RandomPasses::compareVisibility() {
+    const auto found = device->newBufferWithLength(8 * _visible.size(), 0);
+    _images.copy([&](auto& copies) {
+        copies.copyFromBuffer(_images.buffer.get(), 0, found.get(), 0, found->length());
+    });
+    const auto* const pixels = static_cast<const std::uint64_t*>(found->contents());
+    for (std::size_t slot = 0; slot < _visible.size(); ++slot) {
+        ASSERT_EQ(pixels[slot], _visible[slot].pixels) << "visible " << slot << '\n' << steps.str();
+    }
+}
+
 void RandomPasses::compare() {
+    if (_hasVisibility) compareVisibility();
     for (const auto& target : _targets) {
         for (std::uint64_t layer = 0; layer < _layers && !HasFatalFailure(); ++layer) {
             compare(*target.image, target.layer + layer, target.level);
@@ -1081,6 +1114,10 @@ TEST_F(RandomPasses, LeaveTheSameInEachForm) {
             _form = &form;
             _random.seed(round);
             _images.make(form.isNext);
+            _visible = {};
+            _images.copy([&](auto& copies) {
+                copies.fillBuffer(_images.buffer.get(), {0, 8 * _visible.size()}, 0);
+            });
             if (!HasFailure()) fillImages();
             for (int pass = 0; pass < 8 && !HasFailure(); ++pass) {
                 if (below(2) == 0) _images.changePages();
