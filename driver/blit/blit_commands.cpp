@@ -4,7 +4,9 @@
 #include <bit>
 
 #include "driver/blit/blit_launch.h"
+#include "driver/hardware/resource_usage.h"
 #include "driver/resources/textures/fast_clear.h"
+#include "platform/gantrel/resource.h"
 
 namespace Zarn {
 
@@ -15,8 +17,23 @@ bool Blit::isSparse() const {
 // ---- Order
 
 void BlitCommands::waitForAll() {
-    if (_tracker.hasWrites()) barrier();
+    if (!_tracker.isEmpty()) barrier();
     _tracker.clear();
+}
+
+void BlitCommands::order() {
+    if (ordersBuffers()) return;
+    barrier();
+    _tracker.clear();
+}
+
+/// Nobody but the driver can order what the application does not know of.
+GPUVirtualAddressRange BlitCommands::trackedRange(const BlitMemory& memory,
+                                                  std::uint64_t size) const {
+    const bool isInternal =
+        memory.resource && (memory.resource->_res.info.usage & resourceUsageInternal) != 0;
+    if (!isInternal && !ordersBuffers()) return {};
+    return {memory.address, size};
 }
 
 BlitMemory BlitCommands::bounceBuffer() {
@@ -61,9 +78,9 @@ void BlitCommands::run(const BufferBlit& blit, std::uint32_t elementBytes) {
     use(blit.source, usageRead);
     use(blit.destination, usageRead | usageWrite);
     const BlitUtil::ResourceOverlappingTracker::Access access{
-        {blit.source.address, blit.patternBytes ? 0 : blit.size},
-        {blit.destination.address, blit.size}};
-    if (ordersBuffers() && _tracker.checkDependentBlits({&access, 1})) barrier();
+        trackedRange(blit.source, blit.patternBytes ? 0 : blit.size),
+        trackedRange(blit.destination, blit.size)};
+    if (_tracker.checkDependentBlits({&access, 1})) barrier();
 
     // Elements as far as the destination is aligned to them, single bytes in front and behind.
     // Both are powers of two.

@@ -118,8 +118,9 @@ public:
 
     /// Lets whatever comes next wait for the blits so far.
     void waitForAll();
-    /// Between pieces of one copy that read what others of it have written.
-    virtual void order() = 0;
+    /// Between pieces of a copy that share the application's memory. What else blits share, they
+    /// wait for by themselves.
+    void order();
     /// Memory for copies that overlap themselves.
     static constexpr std::uint32_t bounceBytes = 32768;
     BlitMemory bounceBuffer();
@@ -140,6 +141,7 @@ protected:
     /// The bytes of a pattern, as its launches want them.
     virtual BlitMemory patternFor(const BlitMemory& destination,
                                   std::span<const std::uint8_t> pattern) = 0;
+    /// Version 4 leaves the order of buffer blits to the application.
     virtual bool ordersBuffers() const { return true; }
     virtual void run(const BufferBlit& blit, std::uint32_t elementBytes);
 
@@ -156,6 +158,7 @@ protected:
 
 private:
     void use(const BlitMemory& memory, std::uint32_t usage);
+    GPUVirtualAddressRange trackedRange(const BlitMemory& memory, std::uint64_t size) const;
 
     BlitMemory _bounceBuffer;
     bool _copiesSamples = false;

@@ -88,7 +88,6 @@ void BlitContext::copyBufferToBuffer(const BlitMemory& destination, const BlitMe
         } else {
             const auto bounce = _commands.bounceBuffer();
             _commands.copyBuffer(bounce, source + offset, length);
-            _commands.order();
             _commands.copyBuffer(destination + offset, bounce, length);
         }
         _commands.order();
@@ -271,17 +270,11 @@ void BlitContext::copySingleElement(BlitTexturePlace destination, BlitTexturePla
         const BlitBuffer row{memory, elementBytes, elementBytes};
         if (toMemory) {
             copyTextureToBuffer(row, source, slice);
-            if (!element.isInPage) continue;
-            _commands.order();
-            copyElement(element, {memory}, elementBytes);
+            if (element.isInPage) copyElement(element, {memory}, elementBytes);
         } else {
-            if (element.isInPage) {
-                copyElement({memory}, element, elementBytes);
-                _commands.order();
-            }
+            if (element.isInPage) copyElement({memory}, element, elementBytes);
             copyBufferToTexture(destination, slice, row);
         }
-        if (element.isInPage) _commands.order();
     }
 }
 

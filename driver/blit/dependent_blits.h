@@ -63,7 +63,7 @@ public:
 
     /// Takes a blit in; true when a barrier must stand before it.
     bool checkDependentBlits(std::span<const Access> blit);
-    bool hasWrites() const { return _writes.size() != 0; }
+    bool isEmpty() const { return _reads.size() + _writes.size() == 0; }
     void clear();
 
 private:

@@ -61,8 +61,6 @@ public:
                           const BlitMemory& data, const BlitMemory& metadata) override;
     void blitICBCommon(const BlitMemory& commands, const BlitMemory& source,
                        const IndirectBlitArguments& record, std::uint32_t count) override;
-    /// Blits that depend on each other wait anyway.
-    void order() override {}
 
     // ---- Pages of sparse textures (sparse_textures.cpp)
 

@@ -88,10 +88,6 @@ void QSLBlitDispatchContext::barrier() { _context.encodeBarrier(); }
 
 void QSLBlitDispatchContext::traceMipmaps() const { _context.trace(EncoderEvent::makesMipmaps); }
 
-void QSLBlitDispatchContext::order() {
-    if (_bufferOrder == BufferOrder::byApplication) barrier();
-}
-
 BlitMemory QSLBlitDispatchContext::allocateBounceBuffer() {
     auto& common = _context.common;
     const auto room = common.buffers.allocate(poolBounceBuffer, bounceBytes, 1);

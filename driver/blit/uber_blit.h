@@ -21,7 +21,7 @@ class QSLBlitDispatchContext final : public BlitCommands {
 public:
     enum class BufferOrder : std::uint8_t {
         tracked,        ///< dependent buffer blits wait for each other
-        byApplication,  ///< version 4: the application sets all barriers
+        byApplication,  ///< version 4: only in memory that the application does not know
     };
     QSLBlitDispatchContext(ComputeContext& context, BufferOrder bufferOrder)
         : _context(context), _bufferOrder(bufferOrder) {}
@@ -29,7 +29,6 @@ public:
     /// Something else has put a barrier behind all blits so far.
     void forgetBlits() { _tracker.clear(); }
 
-    void order() override;
     /// There is no other way to copy tensors.
     void copyTensor(const BlitMemory& destination, const BlitMemory& source,
                     const TensorCopy& copy);

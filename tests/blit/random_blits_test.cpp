@@ -88,7 +88,7 @@ struct Image {
     }
 };
 
-/// Elements of a level.
+/// Elements of a level. Without an image, bytes of the buffer.
 struct Part {
     Image* image;
     std::uint64_t plane, slice, level;
@@ -116,6 +116,16 @@ struct Part {
         const auto& format = image->format;
         return {inside(size.width, format.blockWidth, origin().x, image->width),
                 inside(size.height, format.blockHeight, origin().y, image->height), size.depth};
+    }
+    bool meets(const Part& other) const {
+        const auto cross = [](std::uint64_t a, std::uint64_t length, std::uint64_t b,
+                              std::uint64_t otherLength) {
+            return a < b + otherLength && b < a + length;
+        };
+        return image == other.image && plane == other.plane && slice == other.slice &&
+               level == other.level && cross(x, size.width, other.x, other.size.width) &&
+               cross(y, size.height, other.y, other.size.height) &&
+               cross(z, size.depth, other.z, other.size.depth);
     }
     friend std::ostream& operator<<(std::ostream& out, const Part& part) {
         return out << "plane " << part.plane << " slice " << part.slice << " level " << part.level
@@ -153,6 +163,14 @@ protected:
         return {&image, plane, slice, level, 0, 0, 0, image.sizeOf(level)};
     }
 
+    static Part bytesAt(std::uint64_t offset, std::uint64_t size) {
+        return {nullptr, 0, 0, 0, offset, 0, 0, {size, 1, 1}};
+    }
+    std::vector<Part> levelsOf(Image& image, std::uint64_t first = 0);
+    /// In version 4, the application keeps steps in order that share memory, and no others.
+    template <class Encoder>
+    void order(Encoder& encoder, const std::vector<Part>& read, const std::vector<Part>& written);
+
     // Each encodes a step and does it.
     template <class Encoder>
     void step(Encoder& encoder);
@@ -179,6 +197,7 @@ protected:
 
     std::mt19937 _random;
     std::vector<Image> _images;
+    std::vector<Part> _read, _written;  ///< since the last barrier
     const Ref<GantrelTellanBuffer> _memory = device->newBufferWithLength(memoryBytes, 0);
     Bytes _expected = Bytes(memoryBytes);
     Ref<GantrelTellanBuffer> _zeroes = device->newBufferWithLength(8 << 20, 0);
@@ -404,15 +423,44 @@ Part RandomBlits::anyPart(Image& image) {
             {1 + below(size.width - x), 1 + below(size.height - y), 1 + below(size.depth - z)}};
 }
 
+std::vector<Part> RandomBlits::levelsOf(Image& image, std::uint64_t first) {
+    std::vector<Part> parts;
+    for (std::size_t i = 0; i < image.expected.size(); ++i) {
+        const auto slice = i / image.levels, level = i % image.levels;
+        if (level < first) continue;
+        parts.push_back(wholeLevel(image, slice / image.slices, slice % image.slices, level));
+    }
+    return parts;
+}
+
 // ---- Steps
+
+template <class Encoder>
+void RandomBlits::order(Encoder& encoder, const std::vector<Part>& read,
+                        const std::vector<Part>& written) {
+    if constexpr (requires { encoder.barrierAfterEncoderStages(0, 0, 0); }) {
+        const auto meet = [](const std::vector<Part>& some, const std::vector<Part>& others) {
+            return std::ranges::any_of(some, [&](const Part& part) {
+                return std::ranges::any_of(others,
+                                           [&](const Part& other) { return part.meets(other); });
+            });
+        };
+        if (meet(written, _written) || meet(written, _read) || meet(read, _written)) {
+            encoder.barrierAfterEncoderStages(TLQ4StagesBlit, TLQ4StagesBlit, 0);
+            steps << "barrier\n";
+            _read.clear();
+            _written.clear();
+        }
+        _read.insert(_read.end(), read.begin(), read.end());
+        _written.insert(_written.end(), written.begin(), written.end());
+    }
+}
 
 /// From memory that holds as many zeroes.
 template <class Encoder>
 void RandomBlits::clear(Encoder& encoder, Image& image) {
-    for (std::size_t i = 0; i < image.expected.size(); ++i) {
-        const auto slice = i / image.levels;
-        const auto part =
-            wholeLevel(image, slice / image.slices, slice % image.slices, i % image.levels);
+    order(encoder, {}, levelsOf(image));
+    for (const auto& part : levelsOf(image)) {
         const auto layer = part.rowBytes() * part.size.height;
         encoder.copyFromBuffer(_zeroes.get(), 0, part.rowBytes(), layer, part.pixels(),
                                image.texture.get(), part.slice, part.level, {}, part.options());
@@ -424,10 +472,12 @@ void RandomBlits::copyBuffers(Encoder& encoder) {
     const auto size = 1 + below(memoryBytes / 2);
     const auto source = below(memoryBytes - size), destination = below(memoryBytes - size);
     if (below(2)) {
+        order(encoder, {bytesAt(source, size)}, {bytesAt(destination, size)});
         steps << "copy " << size << " bytes from " << source << " to " << destination << '\n';
         encoder.copyFromBuffer(_memory.get(), source, _memory.get(), destination, size);
         std::memmove(&_expected[destination], &_expected[source], size);
     } else {
+        order(encoder, {}, {bytesAt(destination, size)});
         steps << "fill " << size << " bytes at " << destination << '\n';
         encoder.fillBuffer(_memory.get(), {destination, size}, std::uint8_t(size));
         std::fill_n(&_expected[destination], size, std::uint8_t(size));
@@ -444,6 +494,8 @@ void RandomBlits::transfer(Encoder& encoder, const Part& part, bool isUpload) {
     const auto layer = row * part.size.height, bytes = layer * part.size.depth;
     if (bytes > memoryBytes) return;
     const auto offset = below((memoryBytes - bytes) / unit + 1) * unit;
+    const std::vector<Part> texels{part}, rows{bytesAt(offset, bytes)};
+    order(encoder, isUpload ? rows : texels, isUpload ? texels : rows);
     steps << (isUpload ? "upload " : "download ") << indexOf(part) << ' ' << part << " at "
           << offset << " by " << row << '\n';
     auto* const texture = anyTextureOf(*part.image);
@@ -478,13 +530,19 @@ void RandomBlits::copyRegion(Encoder& encoder, Image& source, Image& destination
     from.size = to.size = {std::min(from.size.width, to.size.width),
                            std::min(from.size.height, to.size.height),
                            std::min(from.size.depth, to.size.depth)};
+    const auto planes = std::min(source.planes(), destination.planes());
+    const auto eachPlane = [=](Part part) {
+        std::vector<Part> parts;
+        for (part.plane = 0; part.plane < planes; ++part.plane) parts.push_back(part);
+        return parts;
+    };
+    order(encoder, eachPlane(from), eachPlane(to));
     steps << "copy " << indexOf(from) << ' ' << from << " to " << indexOf(to) << ' ' << to << '\n';
     // Blocks at the edge of one image may be whole ones in the other.
     const auto a = from.pixels(), b = to.pixels();
     encoder.copyFromTexture(anyTextureOf(source), from.slice, from.level, from.origin(),
                             {std::min(a.width, b.width), std::min(a.height, b.height), a.depth},
                             anyTextureOf(destination), to.slice, to.level, to.origin(), 0);
-    const auto planes = std::min(source.planes(), destination.planes());
     for (from.plane = to.plane = 0; to.plane < planes; ++from.plane, ++to.plane) copy(from, to);
 }
 
@@ -495,6 +553,7 @@ void RandomBlits::copyLevels(Encoder& encoder, Image& source, Image& destination
     const auto from = below(source.slices), to = below(destination.slices);
     const auto levels = 1 + below(std::min(source.levels, destination.levels) - level);
     const auto slices = 1 + below(std::min(source.slices - from, destination.slices - to));
+    order(encoder, levelsOf(source), levelsOf(destination));
     steps << "copy " << slices << " slices of " << levels << " levels from "
           << &source - _images.data() << " slice " << from << " level " << level << " to "
           << &destination - _images.data() << " slice " << to << '\n';
@@ -517,6 +576,7 @@ void RandomBlits::fill(Encoder& encoder, Part part) {
     std::uint8_t texel[16];
     for (auto& byte : texel) byte = std::uint8_t(_random());
     const auto bytes = part.image->format.bytes;
+    order(encoder, {}, {part});
     steps << "fill " << indexOf(part) << ' ' << part << '\n';
     encoder.fillTexture(anyTextureOf(*part.image), part.level, part.slice,
                         {part.origin(), part.pixels()}, texel, bytes);
@@ -542,6 +602,7 @@ std::array<Share, 2> sharesOf(std::uint64_t place, std::uint64_t smaller, std::u
 
 template <class Encoder>
 void RandomBlits::makeMipmaps(Encoder& encoder, Image& image) {
+    order(encoder, levelsOf(image), levelsOf(image, 1));
     steps << "mipmaps of " << &image - _images.data() << '\n';
     encoder.generateMipmapsForTexture(image.texture.get());
     const auto texelBytes = image.texelBytes(0);
@@ -576,6 +637,7 @@ void RandomBlits::optimize(Encoder& encoder, Image& image) {
     auto* const texture = anyTextureOf(image);
     const bool forCPU = below(2), isWhole = below(2);
     const auto slice = below(image.slices), level = below(image.levels);
+    order(encoder, {}, levelsOf(image));
     steps << "optimize " << &image - _images.data() << " for the " << (forCPU ? "CPU" : "GPU");
     if (isWhole) {
         steps << '\n';
@@ -629,11 +691,9 @@ void RandomBlits::compare() {
     std::vector<Part> parts;
     std::size_t bytes = 0;
     for (auto& image : _images) {
-        for (std::size_t i = 0; i < image.expected.size(); ++i) {
-            const auto slice = i / image.levels;
-            parts.push_back(
-                wholeLevel(image, slice / image.slices, slice % image.slices, i % image.levels));
-            bytes += roundUp(image.expected[i].size(), 16);
+        for (const auto& part : levelsOf(image)) {
+            parts.push_back(part);
+            bytes += roundUp(part.expected().size(), 16);
         }
     }
     const auto all = device->newBufferWithLength(bytes, 0);
@@ -682,22 +742,13 @@ TEST_P(RandomBlits, LeaveWhatPlainCopiesDo) {
         if (round % roundsOfImages == 0) makeImages();
         steps.str("");
         const auto encode = [&](auto& encoder) {
-            // In version 4, the application keeps its blits in order.
-            const auto barrier = [&] {
-                if constexpr (requires { encoder.barrierAfterEncoderStages(0, 0, 0); }) {
-                    constexpr std::uint64_t all = TLQ4StagesDispatch | TLQ4StagesBlit;
-                    encoder.barrierAfterEncoderStages(all, all, 0);
-                }
-            };
+            _read.clear();
+            _written.clear();
             // Nobody knows what is in new textures.
             if (round % roundsOfImages == 0) {
                 for (auto& image : _images) clear(encoder, image);
-                barrier();
             }
-            for (auto count = below(8); count > 0; --count) {
-                step(encoder);
-                barrier();
-            }
+            for (auto count = below(8); count > 0; --count) step(encoder);
         };
         run(encode);
         if (!HasFatalFailure()) compare();
