@@ -4,6 +4,7 @@ namespace host {
 namespace {
 
 using enum ComponentType;
+constexpr auto xr = extended;  ///< range
 
 constexpr ImageFormat formats[] = {
     {10, 0, unorm, 1, "R001"},      {11, 0, unorm, 1, "R001", 1},   {1, 0, unorm, 1, "000R"},
@@ -24,11 +25,11 @@ constexpr ImageFormat formats[] = {
     {93, 39, real, 4, "RGB1"},      {103, 49, uint, 8, "RG01"},     {104, 49, sint, 8, "RG01"},
     {105, 49, real, 8, "RG01"},     {110, 50, unorm, 8, "RGBA"},    {112, 50, snorm, 8, "RGBA"},
     {113, 50, uint, 8, "RGBA"},     {114, 50, sint, 8, "RGBA"},     {115, 50, real, 8, "RGBA"},
-    {552, 50, extended, 8, "BGRA"}, {554, 38, extended, 4, "BGR1"}, {123, 56, uint, 16, "RGBA"},
-    {124, 56, sint, 16, "RGBA"},    {125, 56, real, 16, "RGBA"},    {576, 8, unorm, 2, "R001"},
-    {577, 8, unorm, 2, "R001", 1},  {578, 34, unorm, 4, "RG01"},    {579, 34, unorm, 4, "RG01", 1},
-    {603, 15, unorm, 2, "R001"},    {604, 15, unorm, 2, "R001", 3}, {605, 41, unorm, 4, "RG01"},
-    {606, 8, unorm, 2, "R001", 3},
+    {552, 50, xr, 8, "BGRA"},       {553, 50, xr, 8, "BGRA", 1},    {554, 38, xr, 4, "BGR1"},
+    {555, 38, xr, 4, "BGR1", 1},    {123, 56, uint, 16, "RGBA"},    {124, 56, sint, 16, "RGBA"},
+    {125, 56, real, 16, "RGBA"},    {576, 8, unorm, 2, "R001"},     {577, 8, unorm, 2, "R001", 1},
+    {578, 34, unorm, 4, "RG01"},    {579, 34, unorm, 4, "RG01", 1}, {603, 15, unorm, 2, "R001"},
+    {604, 15, unorm, 2, "R001", 3}, {605, 41, unorm, 4, "RG01"},    {606, 8, unorm, 2, "R001", 3},
 };
 
 }  // namespace

@@ -9,7 +9,7 @@
 
 namespace {
 
-enum class Numbers { unorm, srgb, snorm, uint, sint, real };
+enum class Numbers { unorm, srgb, snorm, uint, sint, real, extended, extendedSRGB };
 
 /// Channels from the lowest bit on.
 struct Packing {
@@ -75,6 +75,10 @@ constexpr Packing packings[] = {
     {123, uint, "RGBA", {32, 32, 32, 32}},
     {124, sint, "RGBA", {32, 32, 32, 32}},
     {125, real, "RGBA", {32, 32, 32, 32}},
+    {552, extended, "BGRA", {10, 10, 10, 10}, 6},
+    {553, extendedSRGB, "BGRA", {10, 10, 10, 10}, 6},
+    {554, extended, "BGR", {10, 10, 10}},
+    {555, extendedSRGB, "BGR", {10, 10, 10}},
     {576, unorm, "R", {10}, 6},
     {577, srgb, "R", {10}, 6},
     {578, unorm, "RG", {10, 10}, 6},
@@ -82,6 +86,23 @@ constexpr Packing packings[] = {
     {603, unorm, "R", {12}, 4},
     {605, unorm, "RG", {12, 12}, 4},
 };
+
+constexpr std::uint64_t sharedExponent = 93;  ///< 9 bits for each channel, and 5 for all
+
+// Colours beyond 0 and 1 go on in the same curve, and mirrored.
+double toSRGB(double value) {
+    const double size = std::abs(value);
+    return std::copysign(size <= 0.0031308 ? 12.92 * size : 1.055 * std::pow(size, 1 / 2.4) - 0.055,
+                         value);
+}
+double fromSRGB(double value) {
+    const double size = std::abs(value);
+    return std::copysign(size <= 0.04045 ? size / 12.92 : std::pow((size + 0.055) / 1.055, 2.4),
+                         value);
+}
+
+/// Where 0 lies in the range of 10 bits, and how far from it 1.
+constexpr double extendedZero = 384, extendedOne = 510;
 
 /// Five bits of exponent; 16 bits have a sign, 11 and 10 have none.
 std::uint64_t smallFloat(double value, unsigned bits) {
@@ -123,11 +144,7 @@ std::uint64_t packed(double value, Numbers numbers, unsigned bits, bool isAlpha)
     };
     switch (numbers) {
         case srgb:
-            if (!isAlpha) {
-                value = std::clamp(value, 0.0, 1.0);
-                value =
-                    value <= 0.0031308 ? 12.92 * value : 1.055 * std::pow(value, 1 / 2.4) - 0.055;
-            }
+            if (!isAlpha) value = toSRGB(std::clamp(value, 0.0, 1.0));
             [[fallthrough]];
         case unorm:
             return whole(std::clamp(value, 0.0, 1.0) * most);
@@ -137,6 +154,11 @@ std::uint64_t packed(double value, Numbers numbers, unsigned bits, bool isAlpha)
             return whole(std::clamp(value, 0.0, most));
         case sint:
             return whole(std::clamp(value, -half, half - 1));
+        case extendedSRGB:
+            if (!isAlpha) value = toSRGB(value);
+            [[fallthrough]];
+        case extended:
+            return whole(std::clamp(value * extendedOne + extendedZero, 0.0, most));
         case real:
             break;
     }
@@ -153,8 +175,7 @@ double unpacked(std::uint64_t word, Numbers numbers, unsigned bits, bool isAlpha
     switch (numbers) {
         case srgb: {
             const double value = double(word) / most;
-            if (isAlpha) return value;
-            return value <= 0.04045 ? value / 12.92 : std::pow((value + 0.055) / 1.055, 2.4);
+            return isAlpha ? value : fromSRGB(value);
         }
         case unorm:
             return double(word) / most;
@@ -164,11 +185,48 @@ double unpacked(std::uint64_t word, Numbers numbers, unsigned bits, bool isAlpha
             return double(word);
         case sint:
             return withSign;
+        case extended:
+        case extendedSRGB: {
+            const double value = (double(word) - extendedZero) / extendedOne;
+            return numbers == extended || isAlpha ? value : fromSRGB(value);
+        }
         case real:
             break;
     }
     if (bits != 32) return fromSmallFloat(word, bits);
     return std::bit_cast<float>(std::uint32_t(word));
+}
+
+constexpr unsigned sharedBits = 9;
+constexpr int sharedBias = 15;
+
+std::uint32_t withSharedExponent(const TLQClearColor& color) {
+    const double most = std::ldexp((1 << sharedBits) - 1, 31 - sharedBias - int(sharedBits));
+    std::array<double, 3> channels;
+    for (std::size_t i = 0; i < channels.size(); ++i) {
+        channels[i] = color[i] > 0 ? std::min(color[i], most) : 0;
+    }
+    const double largest = *std::max_element(channels.begin(), channels.end());
+    int exponent = -sharedBias;
+    if (largest > 0) std::frexp(largest, &exponent);
+    exponent = std::max(exponent, -sharedBias);
+    const auto digits = [&](double value) {
+        return std::uint32_t(std::nearbyint(std::ldexp(value, int(sharedBits) - exponent)));
+    };
+    // Rounding may reach the next power of two.
+    for (const auto value : channels) exponent += digits(value) >> sharedBits;
+    std::uint32_t word = std::uint32_t(exponent + sharedBias) << 3 * sharedBits;
+    for (unsigned i = 0; i < channels.size(); ++i) word |= digits(channels[i]) << i * sharedBits;
+    return word;
+}
+
+TLQClearColor fromSharedExponent(std::uint32_t word) {
+    const int exponent = int(word >> 3 * sharedBits) - sharedBias - int(sharedBits);
+    TLQClearColor color{0, 0, 0, 1};
+    for (unsigned i = 0; i < 3; ++i) {
+        color[i] = std::ldexp(word >> i * sharedBits & ((1 << sharedBits) - 1), exponent);
+    }
+    return color;
 }
 
 /// Null for a format that has none.
@@ -188,12 +246,17 @@ unsigned eachChannel(const Packing& packing, Visit&& visit) {
         visit(place, packing.bits[i], std::string_view("RGBA").find(packing.channels[i]));
         place += packing.bits[i];
     }
-    return place / 8;
+    return (place + 7) / 8;
 }
 
 }  // namespace
 
 std::uint64_t TLQPackColor(std::uint64_t pixelFormat, const TLQClearColor& color, void* bytes) {
+    if (pixelFormat == sharedExponent) {
+        const auto word = withSharedExponent(color);
+        std::memcpy(bytes, &word, sizeof word);
+        return sizeof word;
+    }
     const auto* const packing = packingOf(pixelFormat);
     if (!packing) return 0;
     // No channel lies in two words.
@@ -206,6 +269,12 @@ std::uint64_t TLQPackColor(std::uint64_t pixelFormat, const TLQClearColor& color
 }
 
 bool TLQUnpackColor(std::uint64_t pixelFormat, const void* bytes, TLQClearColor& color) {
+    if (pixelFormat == sharedExponent) {
+        std::uint32_t word;
+        std::memcpy(&word, bytes, sizeof word);
+        color = fromSharedExponent(word);
+        return true;
+    }
     const auto* const packing = packingOf(pixelFormat);
     if (!packing) return false;
     std::uint64_t words[2] = {};
