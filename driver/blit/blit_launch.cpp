@@ -72,25 +72,30 @@ void useSampleBuffer(ContextCommon& common, GantrelTellanResource& samples) {
 
 namespace {
 
-MacroblockSize blockOf(const Texture& texture) {
+ComputeSize blockOf(const Texture& texture) {
     constexpr std::uint32_t least = 16;
-    if (texture.isSparse()) return {least, least};
-    if (texture.params.baseLevel >= texture.compressedLevelCount()) return {1, 1};
+    if (texture.isSparse()) return {least, least, 1};
+    if (texture.params.baseLevel >= texture.compressedLevelCount()) return {1, 1, 1};
     const auto macroblock = texture.getMacroblockDimensions();
-    return {std::max(macroblock.width, least), std::max(macroblock.height, least)};
+    return {std::max(macroblock.width, least), std::max(macroblock.height, least), 1};
 }
 
 }  // namespace
 
-DispatchSide::DispatchSide(std::uint32_t start, std::uint32_t size, std::uint32_t block)
-    : grid(roundUp(start + size, block) - start / block * block),
-      group(std::min(grid, groupSide)),
-      blocksOfGroup(roundUp(group, block)),
-      offsetInBlock(start % block) {}
+TexelThreads::TexelThreads(const Texture& destination, const BlitRegion& region)
+    : block(blockOf(destination)),
+      xInBlock(region.destinationX % block.x),
+      yInBlock(region.destinationY % block.y) {
+    grid = {roundUp(xInBlock + region.width, block.x), roundUp(yInBlock + region.height, block.y),
+            1};
+}
 
-DispatchSides::DispatchSides(const Texture& destination, const BlitRegion& region)
-    : x(region.destinationX, region.width, blockOf(destination).width),
-      y(region.destinationY, region.height, blockOf(destination).height) {}
+/// Of programs with many registers, narrower groups still hold whole blocks.
+ComputeSize TexelThreads::groupOf(std::uint32_t mostThreads) const {
+    const auto columns = mostThreads / groupSide < block.y ? block.x : groupSide;
+    const auto blocks = std::max(std::min(groupSide, mostThreads / columns) / block.y, 1u);
+    return {std::min(grid.x, columns), std::min(grid.y, blocks * block.y), 1};
+}
 
 // ---- States
 

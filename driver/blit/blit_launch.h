@@ -50,14 +50,17 @@ struct BlitScale {
 
 constexpr std::uint32_t groupSide = 32;  ///< most threads of a threadgroup in each direction
 
-/// Compressed and sparse textures are written in whole blocks.
-struct DispatchSide {
-    DispatchSide(std::uint32_t start, std::uint32_t size, std::uint32_t block);
-    std::uint32_t grid, group, blocksOfGroup, offsetInBlock;
-};
-struct DispatchSides {
-    DispatchSides(const Texture& destination, const BlitRegion& region);
-    DispatchSide x, y;
+/// A thread for each texel. Compressed and sparse textures are written in whole blocks.
+struct TexelThreads {
+    TexelThreads(std::uint32_t width, std::uint32_t height) : grid{width, height, 1} {}
+    TexelThreads(const Texture& destination, const BlitRegion& region);
+
+    /// For a program that may have so many threads in a threadgroup.
+    ComputeSize groupOf(std::uint32_t mostThreads) const;
+
+    ComputeSize grid;
+    ComputeSize block{1, 1, 1};
+    std::uint32_t xInBlock = 0, yInBlock = 0;  ///< where the region begins
 };
 
 /// One level of one slice, as programs read and write it.

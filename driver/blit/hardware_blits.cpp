@@ -383,24 +383,27 @@ void BlitDispatchContext::launch(const Blit& blit) {
     if (!destination) {
         program.set<Program::ToBuffer>();
         driver.destinationAddress = rows.start.address;
-        tables.setThreads(
-            {region.width, region.height, 1},
-            {std::min(region.width, groupSide), std::min(region.height, groupSide), 1});
-        return launch(pipelineOf(program), tables);
+        const auto& pipeline = pipelineOf(program);
+        const TexelThreads threads(region.width, region.height);
+        tables.setThreads(threads.grid, threads.groupOf(pipeline.variant->maximumThreads));
+        return launch(pipeline, tables);
     }
 
-    const auto [x, y] = DispatchSides(*destination.texture, region);
-    program.set<Program::WholeBlocks>(x.grid != region.width || y.grid != region.height)
+    const TexelThreads threads(*destination.texture, region);
+    program
+        .set<Program::WholeBlocks>(threads.grid.x != region.width ||
+                                   threads.grid.y != region.height)
         .set<Program::DestinationIsInterchange>(isInterchange(destination));
     driver.destinationOrigin = TexelPair::of(region.destinationX, region.destinationY);
-    driver.firstTexel =
-        TexelPair::of(region.destinationX - x.offsetInBlock, region.destinationY - y.offsetInBlock);
+    driver.firstTexel = TexelPair::of(region.destinationX - threads.xInBlock,
+                                      region.destinationY - threads.yInBlock);
     driver.level = destination->params.baseLevel;
     driver.destinationSlice = destination.slice;
     tables.setTexture(BlitTextureSlots::destination, destination);
-    tables.setThreads({x.grid, y.grid, 1}, {x.group, y.group, 1});
-    launch(_common.device.driverPipelines->hardwareBlit(keyOf(program, *destination.texture)),
-           tables);
+    const auto& pipeline =
+        _common.device.driverPipelines->hardwareBlit(keyOf(program, *destination.texture));
+    tables.setThreads(threads.grid, threads.groupOf(pipeline.variant->maximumThreads));
+    launch(pipeline, tables);
 }
 
 void BlitDispatchContext::clearMacroblocks(const FastClear& clear, const MacroblockArea& area,

@@ -63,9 +63,8 @@ void QSLBlitDispatchContext::useSamples(GantrelTellanResource& samples) {
     useSampleBuffer(_context.common, samples);
 }
 
-void QSLBlitDispatchContext::launch(UberBlit kind, const ComputeSize& grid,
-                                    const ComputeSize& threads, const ComputeSize& image) {
-    launch(_context.common.device.driverPipelines->uberBlit(kind), grid, threads, image);
+const ComputePipeline& QSLBlitDispatchContext::kernelOf(UberBlit kind) const {
+    return _context.common.device.driverPipelines->uberBlit(kind);
 }
 
 void QSLBlitDispatchContext::launch(const ComputePipeline& kernel, const ComputeSize& grid,
@@ -113,7 +112,7 @@ void QSLBlitDispatchContext::launch(const BufferBlit& blit, std::uint64_t offset
                                                         .destinationOffset = inBase,
                                                         .elementBytes = elementBytes,
                                                         .patternBytes = blit.patternBytes});
-    const auto& kernel = _context.common.device.driverPipelines->uberBlit(UberBlit::toBuffer);
+    const auto& kernel = kernelOf(UberBlit::toBuffer);
     launch(kernel, {elements, 1, 1}, {std::min(elements, kernel.variant->maximumThreads), 1, 1});
 }
 
@@ -124,7 +123,7 @@ void QSLBlitDispatchContext::launch(const BlitElement& destination, const BlitEl
     bindRecord(Slots::bufferRecord,
                MipTailBlitArguments{source.offsetInPage, destination.offsetInPage, elementBytes,
                                     source.isInPage, destination.isInPage});
-    launch(UberBlit::sparseMipTail, {1, 1, 1}, {1, 1, 1});
+    launch(kernelOf(UberBlit::sparseMipTail), {1, 1, 1}, {1, 1, 1});
 }
 
 // ---- Textures
@@ -132,19 +131,25 @@ void QSLBlitDispatchContext::launch(const BlitElement& destination, const BlitEl
 void QSLBlitDispatchContext::launch(const Blit& blit) {
     const auto& [destination, source, region, rows, texel, samples, isScaled] = blit;
     if (!destination) return launchToBuffer(blit);
-    const auto [x, y] = DispatchSides(*destination.texture, region);
+    const auto& kernel = kernelOf(
+        isScaled ? UberBlit::scaledTextureToTexture
+        : source ? UberBlit::textureToTexture
+                 : kernelForTexels(rows.format.kernelCode, destination->params.pixelFormat));
+    const TexelThreads threads(*destination.texture, region);
+    const auto group = threads.groupOf(kernel.variant->maximumThreads);
+    const ComputeSize image{roundUp(group.x, threads.block.x), roundUp(group.y, threads.block.y),
+                            1};
     TextureBlitArguments record{.x = region.destinationX,
                                 .y = region.destinationY,
-                                .blockX = x.offsetInBlock,
-                                .blockY = y.offsetInBlock,
+                                .blockX = threads.xInBlock,
+                                .blockY = threads.yInBlock,
                                 .width = region.width,
                                 .height = region.height,
-                                .groupWidth = x.blocksOfGroup,
-                                .groupHeight = y.blocksOfGroup,
+                                .groupWidth = image.x,
+                                .groupHeight = image.y,
                                 .slice = destination.slice,
                                 .destinationIsVolume = destination.texture->isVolume(),
                                 .isScaled = isScaled};
-    auto kind = isScaled ? UberBlit::scaledTextureToTexture : UberBlit::textureToTexture;
     if (source) {
         record.sourceX = region.sourceX;
         record.sourceY = region.sourceY;
@@ -157,7 +162,6 @@ void QSLBlitDispatchContext::launch(const Blit& blit) {
         record.format = rows.format.kernelCode;
         record.sourceIsBuffer = 1;
         _buffers[Slots::sourceBuffer] = rows.start.address;
-        kind = kernelForTexels(rows.format.kernelCode, destination->params.pixelFormat);
     }
     if (isScaled) {
         const BlitScale scale(blit);
@@ -168,7 +172,7 @@ void QSLBlitDispatchContext::launch(const Blit& blit) {
     }
     bindRecord(Slots::textureRecord, record);
     bindTexture(Slots::destinationTexture, destination);
-    launch(kind, {x.grid, y.grid, 1}, {x.group, y.group, 1}, {x.blocksOfGroup, y.blocksOfGroup, 1});
+    launch(kernel, threads.grid, group, image);
     _compressedTextures = {};
 }
 
@@ -184,8 +188,9 @@ void QSLBlitDispatchContext::launchToBuffer(const Blit& blit) {
                                         .rowBytes = std::uint32_t(rows.rowBytes),
                                         .format = rows.format.kernelCode,
                                         .sourceIsVolume = source.texture->isVolume()});
-    launch(UberBlit::toBuffer, {region.width, region.height, 1},
-           {std::min(region.width, groupSide), std::min(region.height, groupSide), 1});
+    const auto& kernel = kernelOf(UberBlit::toBuffer);
+    const TexelThreads threads(region.width, region.height);
+    launch(kernel, threads.grid, threads.groupOf(kernel.variant->maximumThreads));
     _compressedTextures = {};
 }
 
@@ -193,8 +198,8 @@ void QSLBlitDispatchContext::launch(FastClearWord program, const BlitMemory& arg
                                     const BlitMemory& memory, const ComputeSize& grid) {
     _buffers[Slots::sourceBuffer] = arguments.address;
     _buffers[Slots::destinationBuffer] = memory.address;
-    launch(_context.common.device.driverPipelines->fastClear(program), grid,
-           {std::min(grid.x, groupSide), std::min(grid.y, groupSide), 1});
+    const auto& kernel = _context.common.device.driverPipelines->fastClear(program);
+    launch(kernel, grid, TexelThreads(grid.x, grid.y).groupOf(kernel.variant->maximumThreads));
 }
 
 // ---- Tensors
@@ -226,8 +231,7 @@ void QSLBlitDispatchContext::blitICBCommon(const BlitMemory& commands, const Bli
     _buffers[IndirectBlitSlots::commands] = commands.address;
     _buffers[IndirectBlitSlots::source] = source.address;
     bindRecord(IndirectBlitSlots::record, record);
-    const auto& kernel =
-        _context.common.device.driverPipelines->uberBlit(UberBlit::indirectCommands);
+    const auto& kernel = kernelOf(UberBlit::indirectCommands);
     launch(kernel, {count, 1, 1}, {std::min(count, kernel.variant->maximumThreads), 1, 1});
     barrier();
 }

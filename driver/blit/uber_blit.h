@@ -60,9 +60,8 @@ private:
                 std::uint32_t elementBytes) override;
     void launch(FastClearWord program, const BlitMemory& arguments, const BlitMemory& memory,
                 const ComputeSize& grid) override;
+    const ComputePipeline& kernelOf(UberBlit kind) const;
     /// `image`: the texels that a threadgroup keeps in its memory.
-    void launch(UberBlit kind, const ComputeSize& grid, const ComputeSize& threads,
-                const ComputeSize& image = {});
     void launch(const ComputePipeline& kernel, const ComputeSize& grid, const ComputeSize& threads,
                 const ComputeSize& image = {});
 

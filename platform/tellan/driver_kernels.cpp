@@ -281,11 +281,12 @@ void describeDriverProgram(std::uint32_t kind, std::optional<std::uint32_t> stat
     driverPrograms().describe(kind, state, std::move(description));
 }
 
-Ref<Data> driverProgramImage(std::uint32_t kind, std::span<const std::uint32_t> key) {
+Ref<Data> driverProgramImage(std::uint32_t kind, std::span<const std::uint32_t> key,
+                             std::uint32_t threadLimit) {
     // The state word ends the last record, in front of the end word; a key may have no records.
     const auto state = key.size() > 2 ? key[key.size() - 2] : 0;
     const auto function = driverPrograms().find(kind, state);
-    return function ? describedProgramImage(*function) : fixedReplyImage();
+    return function ? describedProgramImage(*function, threadLimit) : fixedReplyImage();
 }
 
 }  // namespace platform

@@ -17,7 +17,8 @@ namespace platform {
 void describeDriverProgram(std::uint32_t kind, std::optional<std::uint32_t> state,
                            FunctionDescription description);
 
-/// The image that answers a key.
-Ref<Data> driverProgramImage(std::uint32_t kind, std::span<const std::uint32_t> key);
+/// The image that answers a key. `threadLimit`: of a threadgroup; 0: the registers decide.
+Ref<Data> driverProgramImage(std::uint32_t kind, std::span<const std::uint32_t> key,
+                             std::uint32_t threadLimit = 0);
 
 }  // namespace platform

@@ -17,6 +17,8 @@
 #include "platform/panesh/panesh.h"
 #include "platform/runtime/log.h"
 #include "platform/runtime/settings.h"
+#include "platform/tellan/driver_kernels.h"
+#include "platform/tellan/tlq_compiler.h"
 #include "tests/blit/blit_encoders.h"
 
 namespace Zarn {
@@ -791,7 +793,41 @@ TEST_F(BlitKernels, GoOnBehindMultisampledTextures) {
     EXPECT_EQ(contentOf(to), contentOf(from));
 }
 
+/// Programs with many registers leave room for few threads.
+class NarrowBlits : platform::CompilerHook, public Blits {
+protected:
+    NarrowBlits() : CompilerHook(answer) {}
+
+private:
+    static std::optional<TLQBinaryRequestReply> answer(const platform::CompileRequest& request) {
+        constexpr std::uint32_t kindUberBlit = 101, mostThreads = 384;
+        if (request.kind != kindUberBlit) return std::nullopt;
+        TLQBinaryRequestReply reply;
+        reply.image = platform::driverProgramImage(request.kind, request.words, mostThreads);
+        return reply;
+    }
+};
+
+TEST_P(NarrowBlits, CopyAllTexels) {
+    constexpr std::uint64_t side = 64, row = 4 * side;
+    auto descriptor = platform::make<TLQTextureDescriptor>();
+    descriptor->pixelFormat = 70;
+    descriptor->width = descriptor->height = side;
+    const auto first = device->newTextureWithDescriptor(descriptor.get());
+    const auto second = device->newTextureWithDescriptor(descriptor.get());
+    const auto from = counting(row * side), to = device->newBufferWithLength(row * side, 0);
+    constexpr TLQSize all{side, side, 1};
+    run([&](auto& encoder) {
+        encoder.copyFromBuffer(from.get(), 0, row, 0, all, first.get(), 0, 0, {});
+        encoder.copyFromTexture(first.get(), 0, 0, {}, all, second.get(), 0, 0, {});
+        encoder.copyFromTexture(second.get(), 0, 0, {}, all, to.get(), 0, row, 0);
+    });
+    EXPECT_EQ(contentOf(to), contentOf(from));
+}
+
 INSTANTIATE_TEST_SUITE_P(Encoders, Blits, allWays, nameOf);
+INSTANTIATE_TEST_SUITE_P(Encoders, NarrowBlits, testing::Values(Way::kernels, Way::version4),
+                         nameOf);
 INSTANTIATE_TEST_SUITE_P(Encoders, JoinedBlits, testing::Values(Way::commands, Way::kernels),
                          nameOf);
 
