@@ -436,7 +436,7 @@ void BlitContext::copyTextureToTexture(const BlitTexturePlace& destination,
     }
 }
 
-void BlitContext::copyTexture(ZarnFenworFamilyTexture& destination,
+bool BlitContext::copyTexture(ZarnFenworFamilyTexture& destination,
                               ZarnFenworFamilyTexture& source) {
     const auto &to = *destination.impl(), &from = *source.impl();
     const auto sizeOf = [](const Texture& texture) {
@@ -458,10 +458,11 @@ void BlitContext::copyTexture(ZarnFenworFamilyTexture& destination,
     const auto toLevel = sourceIsLarger ? 0 : firstLevel(toSize, fromSize);
     const auto fromLevel = sourceIsLarger ? firstLevel(fromSize, toSize) : 0;
     const auto toLevels = destination.mipmapLevelCount(), fromLevels = source.mipmapLevelCount();
-    if (toLevel >= toLevels || fromLevel >= fromLevels) return;
+    if (toLevel >= toLevels || fromLevel >= fromLevels) return false;
     copyTextureToTexture({destination, 0, toLevel}, {source, 0, fromLevel},
                          std::min(to.sliceCount(), from.sliceCount()),
                          std::uint32_t(std::min(toLevels - toLevel, fromLevels - fromLevel)));
+    return true;
 }
 
 }  // namespace Zarn

@@ -38,8 +38,9 @@ public:
     /// Whole slices and levels, also inside one texture.
     void copyTextureToTexture(const BlitTexturePlace& destination, const BlitTexturePlace& source,
                               std::uint32_t sliceCount, std::uint32_t levelCount);
-    /// As many levels and slices as both have, from the first level of the same size on.
-    void copyTexture(ZarnFenworFamilyTexture& destination, ZarnFenworFamilyTexture& source);
+    /// As many levels and slices as both have, from the first level of the same size on. False
+    /// where there is none.
+    bool copyTexture(ZarnFenworFamilyTexture& destination, ZarnFenworFamilyTexture& source);
 
     /// Fewer bytes than a texel has are repeated.
     void fillTexture(const BlitTexturePlace& destination, TLQSize size,

@@ -102,7 +102,8 @@ void ZarnFenworFamilyBlitContext::switchContextIfNeeded(bool useKernels) {
         _context->beginComputePass();
     } else {
         _context->endComputePass({}, samples, false);
-        samples.startOfEncoderSampleIndex = TLQCounterDontSample;
+        // Without a dispatch there is no record, and nobody has taken the sample.
+        if (_context->hasDispatched()) samples.startOfEncoderSampleIndex = TLQCounterDontSample;
         _kernels->forgetBlits();
         _hardwareBlits->beginComputePassIfNeeded();
     }

@@ -21,6 +21,13 @@ BlitMemory memoryOf(GantrelTellanBuffer& buffer, std::uint64_t offset) {
     return {&buffer, buffer.gpuAddress() + offset};
 }
 
+/// Textures may have no memory, and planes of video no texels that a copy could count.
+bool hasTexels(const GantrelTellanTexture& texture) {
+    const auto& impl = *static_cast<const ZarnFenworFamilyTexture&>(texture).impl();
+    const auto sizes = std::span(impl.format.planeBytesPerElement).first(impl.format.planeCount);
+    return impl.params.storageMode != TLQStorageModeMemoryless && std::ranges::count(sizes, 0) == 0;
+}
+
 }  // namespace
 
 // ---- What the application names
@@ -33,6 +40,10 @@ std::optional<BlitTexturePlace> BlitOperations<Encoder>::levelOf(GantrelTellanTe
     const char* reason = "There is no texture";
     if (texture) {
         auto& known = static_cast<ZarnFenworFamilyTexture&>(*texture);
+        if (!hasTexels(known)) {
+            this->fail(method, "The texture has no texels that can be copied");
+            return {};
+        }
         if (slice < known.impl()->sliceCount() && level < texture->mipmapLevelCount()) {
             return BlitTexturePlace{known, std::uint32_t(slice), std::uint32_t(level)};
         }
@@ -117,6 +128,7 @@ template <class Encoder>
 void BlitOperations<Encoder>::eachLevel(GantrelTellanTexture* texture,
                                         void (BlitContext::*operation)(const BlitTexturePlace&),
                                         const char* method) {
+    if (texture && !hasTexels(*texture)) return;
     const auto place = levelOf(texture, 0, 0, method);
     if (place) BlitContext(commandsFor(texture)).eachLevel(place->texture, operation);
 }
@@ -214,7 +226,9 @@ void BlitOperations<Encoder>::copyFromTexture(GantrelTellanTexture* source,
     if (!from) return;
     const auto to = levelOf(destination, 0, 0);
     if (!to || !matches(*to, *from)) return;
-    BlitContext(commandsFor(source, destination)).copyTexture(to->texture, from->texture);
+    if (!BlitContext(commandsFor(source, destination)).copyTexture(to->texture, from->texture)) {
+        this->fail(__func__, "The textures have no level of the same size");
+    }
 }
 
 template <class Encoder>
@@ -226,8 +240,10 @@ void BlitOperations<Encoder>::copyFromTensor(GantrelTellanTensor* source,
     if (!source || !destination) return this->fail(__func__, "There is no tensor");
     const auto& from = static_cast<ZarnFenworFamilyTensor&>(*source);
     const auto& to = static_cast<ZarnFenworFamilyTensor&>(*destination);
-    const auto copy = planTensorCopy({to.impl(), destinationSlice}, {from.impl(), sourceSlice});
-    if (!copy) return;
+    const TensorPlace read{from.impl(), sourceSlice}, written{to.impl(), destinationSlice};
+    if (read.isEmpty() || written.isEmpty()) return;
+    const auto copy = planTensorCopy(written, read);
+    if (!copy) return this->fail(__func__, "The slices differ, or are no whole bytes of a tensor");
     constexpr std::uint64_t mostThreads = ~0u;
     if (copy->threads > mostThreads) {
         return this->fail(__func__, "More elements than the GPU can count");
@@ -268,6 +284,7 @@ void BlitOperations<Encoder>::fillTexture(GantrelTellanTexture* texture, std::ui
     if (!isOpen()) return;
     const auto place = regionOf(texture, slice, level, region.origin, region.size);
     if (!place) return;
+    if (!bytes || length == 0) return this->fail(__func__, "There is no texel to fill with");
     BlitContext(commandsFor(texture))
         .fillTexture(*place, region.size,
                      {static_cast<const std::uint8_t*>(bytes), std::size_t(length)});
@@ -294,7 +311,7 @@ template <class Encoder>
 void BlitOperations<Encoder>::optimizeContentsForGPUAccess(GantrelTellanTexture* texture,
                                                            std::uint64_t slice,
                                                            std::uint64_t level) {
-    if (!isOpen()) return;
+    if (!isOpen() || (texture && !hasTexels(*texture))) return;
     const auto place = levelOf(texture, slice, level);
     if (place) BlitContext(commandsFor(texture)).optimizeContentsForCompressedAccess(*place);
 }
@@ -308,7 +325,7 @@ template <class Encoder>
 void BlitOperations<Encoder>::optimizeContentsForCPUAccess(GantrelTellanTexture* texture,
                                                            std::uint64_t slice,
                                                            std::uint64_t level) {
-    if (!isOpen()) return;
+    if (!isOpen() || (texture && !hasTexels(*texture))) return;
     const auto place = levelOf(texture, slice, level);
     if (place) BlitContext(commandsFor(texture)).optimizeContentsForUncompressedAccess(*place);
 }

@@ -368,6 +368,9 @@ SparseTexturePlan planSparseTexture(const SparseTextureCommand& command) {
         if (const auto* const fault = faultOf(destination)) return {fault};
         const auto &from = pages.impl(), &into = destination.impl();
         if (from.sparseTier != into.sparseTier) return {"The pages of the textures differ"};
+        if (!from.compressedLevelCount() != !into.compressedLevelCount()) {
+            return {"Only one of the textures is compressed"};
+        }
         if (heap && from.isSparse() && !from.hasPageTable()) {
             return {.headers = headersOfKernelPages(command)};
         }

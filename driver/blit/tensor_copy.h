@@ -17,10 +17,14 @@ struct TensorCopy {
 struct TensorPlace {
     const Tensor& tensor;
     const TLQTensorSlice& slice;
+
+    /// A slice without dimensions is the element of a tensor without dimensions, and nothing of any
+    /// other.
+    bool isEmpty() const;
 };
 
-/// None when a slice leaves its tensor or begins inside a byte, or when the two do not hold the
-/// same elements.
+/// None when a slice leaves its tensor, when one begins or ends inside a byte, or when the two do
+/// not hold as many elements of the same size. Neither is empty.
 std::optional<TensorCopy> planTensorCopy(const TensorPlace& destination, const TensorPlace& source);
 
 }  // namespace Zarn

@@ -34,7 +34,6 @@ MacroblockArea macroblocksInside(const BlitTexturePlace& place, const TLQSize& s
 
 void BlitContext::fillTexture(const BlitTexturePlace& destination, TLQSize size,
                               std::span<const std::uint8_t> texel) {
-    if (texel.empty()) return;
     const auto& texture = destination.impl();
     size = sizeInside(texture, size);
     const std::uint64_t elementBytes = destination.texelBytes();
@@ -92,7 +91,7 @@ void BlitContext::fillTexture(const BlitTexturePlace& destination, TLQSize size,
 void BlitContext::generateMipmaps(ZarnFenworFamilyTexture& texture) {
     constexpr std::uint64_t excluded[] = {550, 551, 624, 625, 626, 627, 650};
     const auto& impl = *texture.impl();
-    if (impl.params.surface || !impl.format.canMakeMipmaps() ||
+    if (impl.params.surface || !impl.format.canMakeMipmaps() || impl.format.isBlockCompressed() ||
         std::count(std::begin(excluded), std::end(excluded), impl.params.pixelFormat) != 0) {
         return;
     }
@@ -102,7 +101,7 @@ void BlitContext::generateMipmaps(ZarnFenworFamilyTexture& texture) {
     format.pixelFormat = impl.params.pixelFormat;
     format.samples = impl.params.sampleCount;
     const bool isVolume = impl.layout.dimension == ZarnHardwareTextureDimension::d3;
-    if (levelCount > 1 && !isVolume && !impl.isSparse() && !impl.format.isBlockCompressed()) {
+    if (levelCount > 1 && !isVolume && !impl.isSparse()) {
         constexpr std::uint64_t alpha8 = 1, red8 = 10;
         auto drawn = format;
         if (drawn.pixelFormat == alpha8) drawn.pixelFormat = red8;

@@ -116,10 +116,11 @@ BlitView describeView(const BlitTexturePlace& place, const BlitFormat& format,
     view.level = place.level;
     view.plane = place.plane;
     view.sampleCount = format.samples;
-    view.bytesPerRow = texture.bytesPerRow;
+    view.bytesPerRow =
+        place.plane ? texture.getStride(View::gpu, Units::bytes, place.plane) : texture.bytesPerRow;
     view.cpuCacheMode = texture.params.cpuCacheMode;
     view.surface = texture.params.surface;
-    view.surfacePlane = texture.params.surfacePlane;
+    view.surfacePlane = texture.params.surfacePlane + place.plane;
     view.surfaceSlice = texture.params.surfaceSlice;
     view.secondSurface = texture.params.secondSurface;
     return view;

@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <bit>
 #include <cstring>
+#include <functional>
 #include <limits>
 #include <numeric>
+#include <span>
 
 #include "driver/blit/blit_launch.h"
 #include "driver/blit/dependent_blits.h"
@@ -290,33 +292,43 @@ TEST_P(Blits, PackedLevelsKeepWhatIsCopied) {
 }
 
 TEST_P(Blits, TensorsTakeSlicesOfOthers) {
+    constexpr auto whole = TLQDataTypeFloat, half = TLQDataTypeUInt4;
     struct {
         const char* name;
         std::uint64_t type;
-        std::uint32_t bits;
-    } const types[] = {{"32 bits", TLQDataTypeFloat, 32}, {"4 bits", TLQDataTypeUInt4, 4}};
-    for (const auto& [name, type, bits] : types) {
+        TLQTensorExtents from, to;
+        TLQTensorSlice taken, place;
+    } const cases[] = {
+        {"32 bits", whole, {8, 6, 2}, {4, 10}, {{2, 1, 1}, {4, 3, 1}}, {{0, 5}, {4, 3}}},
+        {"4 bits", half, {8, 6, 2}, {4, 10}, {{2, 1, 1}, {4, 3, 1}}, {{0, 5}, {4, 3}}},
+        {"rows of an odd length", half, {5, 6}, {5, 9}, {{0, 1}, {5, 4}}, {{0, 2}, {5, 4}}},
+        {"the odd end of rows", half, {8, 6}, {5, 9}, {{2, 1}, {3, 4}}, {{2, 2}, {3, 4}}},
+        {"a single row", whole, {8, 6, 2}, {4, 10}, {{2, 1, 1}, {4}}, {{0, 5}, {4}}},
+    };
+    for (const auto& [name, type, fromSize, toSize, taken, place] : cases) {
         SCOPED_TRACE(name);
+        Bytes content(1000);
+        std::iota(content.begin(), content.end(), std::uint8_t(1));
         const auto tensor = [&, type = type](const TLQTensorExtents& dimensions) {
             auto descriptor = platform::make<TLQTensorDescriptor>();
             descriptor->dimensions = dimensions;
             descriptor->dataType = type;
-            return device->newTensorWithDescriptor(descriptor.get());
+            const auto result = device->newTensorWithDescriptor(descriptor.get());
+            const auto all = TLQTensorSlice{{}, dimensions};
+            if (result) result->replaceSlice(all, content.data(), {1, 8, 80});
+            return result;
         };
-        const auto from = tensor({8, 6, 2}), to = tensor({4, 10});
-        ASSERT_TRUE(from && to);
-        Bytes content(8 * 6 * 2 * bits / 8);
-        std::iota(content.begin(), content.end(), std::uint8_t(1));
-        from->replaceSlice({{0, 0, 0}, {8, 6, 2}}, content.data(), {1, 8, 48});
-        const TLQTensorSlice taken{{2, 1, 1}, {4, 3, 1}}, place{{0, 5}, {4, 3}};
-        run([&](auto& encoder) {
+        const auto from = tensor(fromSize), to = tensor(toSize), expected = tensor(toSize);
+        ASSERT_TRUE(from && to && expected);
+        run([&, taken = taken, place = place](auto& encoder) {
             encoder.copyFromTensor(from.get(), taken, to.get(), place);
-            encoder.copyFromTensor(from.get(), {{6, 0, 0}, {4, 3, 1}}, to.get(), place);  // outside
         });
-        Bytes expected(4 * 3 * bits / 8), found(expected.size());
-        from->getBytes(expected.data(), {1, 4, 12}, taken);
-        to->getBytes(found.data(), {1, 4}, place);
-        EXPECT_EQ(found, expected);
+        Bytes slice(1000), changed(1000), found(1000);
+        from->getBytes(slice.data(), {1, 8, 80}, taken);
+        expected->replaceSlice(place, slice.data(), {1, 8, 80});
+        expected->getBytes(changed.data(), {1, 8}, {{}, toSize});
+        to->getBytes(found.data(), {1, 8}, {{}, toSize});
+        EXPECT_EQ(found, changed);
     }
 }
 
@@ -401,6 +413,11 @@ TEST_P(Blits, ResolveSamplesThatHaveBeenTaken) {
     constexpr std::uint64_t ofItsOwn = 1 << 17;  // smaller buffers share their resource
     const auto memory = device->newBufferWithLength(ofItsOwn, 0);
     const auto filled = device->newBufferWithLength(ofItsOwn, 0);
+    const auto image = platform::make<TLQTextureDescriptor>();
+    image->textureType = TLQTextureType2DMultisample;
+    image->pixelFormat = 70;
+    image->sampleCount = 4;
+    const auto texture = device->newTextureWithDescriptor(image.get());
     for (int i = 0; i < 20; ++i) {
         std::memset(memory->contents(), 0, 16);
         const auto descriptor = platform::make<TLQCounterSampleBufferDescriptor>();
@@ -412,7 +429,12 @@ TEST_P(Blits, ResolveSamplesThatHaveBeenTaken) {
         const auto pass = platform::make<TLQBlitPassDescriptor>();
         pass->sampleBufferAttachments[0] = {samples, 0, 1};
         const auto sampled = commands->blitCommandEncoderWithDescriptor(pass.get());
-        sampled->fillBuffer(filled.get(), {0, 64}, 1);
+        if (i % 2) {
+            sampled->fillBuffer(filled.get(), {0, 64}, 1);
+        } else {  // what comes first does nothing, what follows goes another way
+            sampled->copyFromBuffer(filled.get(), 0, filled.get(), 0, 64);
+            sampled->fillTexture(texture.get(), 0, 0, {{}, {1, 1, 1}}, "texel", 4);
+        }
         sampled->endEncoding();
         const auto encoder = commands->blitCommandEncoder();
         encoder->resolveCounters(samples.get(), {0, 2}, memory.get(), 0);
@@ -451,9 +473,10 @@ TEST_F(BlitEncoders, HeapsOfCountersAreResolvedBehindTheirTimestamps) {
     }
 }
 
-/// Threads write side by side, and nobody knows which comes last.
-TEST_F(BlitEncoders, RefuseWhatOverwritesItself) {
-    const auto works = [&](auto&& encode) {
+class RefusedBlits : public BlitEncoders {
+protected:
+    template <class Encode>
+    bool works(Encode&& encode) {
         const auto buffer = queue->commandBuffer();
         const auto encoder = buffer->blitCommandEncoder();
         encode(*encoder);
@@ -461,7 +484,65 @@ TEST_F(BlitEncoders, RefuseWhatOverwritesItself) {
         buffer->commit();
         buffer->waitUntilCompleted();
         return !buffer->error();
+    }
+    Ref<GantrelTellanTexture> texture(std::uint64_t pixelFormat, std::uint64_t side,
+                                      std::uint64_t options = 0) {
+        const auto descriptor = platform::make<TLQTextureDescriptor>();
+        descriptor->pixelFormat = pixelFormat;
+        descriptor->width = descriptor->height = side;
+        descriptor->usage = TLQTextureUsageRenderTarget;
+        descriptor->resourceOptions = options;
+        return device->newTextureWithDescriptor(descriptor.get());
+    }
+};
+
+/// What cannot be done is told.
+TEST_F(RefusedBlits, FailTheirCommandBuffer) {
+    const auto large = texture(70, 64), small = texture(70, 16);
+    const auto unseen = texture(70, 16, TLQResourceOptionsStorageModeMemoryless);
+    const auto surface = Panesh::make({.planes = {{16, 16, 64}, {8, 8, 64}}});
+    const auto descriptor = platform::make<TLQTextureDescriptor>();
+    descriptor->pixelFormat = 500;
+    descriptor->width = descriptor->height = 16;
+    const auto video = device->newTextureWithDescriptor(descriptor.get(), surface.get(), 0);
+    const auto tensor = [&](std::uint64_t columns) {
+        const auto descriptor = platform::make<TLQTensorDescriptor>();
+        descriptor->dimensions = {columns, 4};
+        descriptor->dataType = TLQDataTypeUInt4;
+        return device->newTensorWithDescriptor(descriptor.get());
     };
+    const auto odd = tensor(5), even = tensor(6);
+    ASSERT_TRUE(large && small && unseen && video && odd && even);
+    const auto copyTensor = [&](auto& from, TLQTensorSlice taken, auto& to, TLQTensorSlice place) {
+        return [&, taken, place](auto& encoder) {
+            encoder.copyFromTensor(from.get(), taken, to.get(), place);
+        };
+    };
+    const TLQRegion all{{}, {16, 16, 1}};
+    const std::pair<const char*, std::function<void(GantrelTellanBlitCommandEncoder&)>> cases[] = {
+        {"textures without a common level",
+         [&](auto& encoder) { encoder.copyFromTexture(large.get(), small.get()); }},
+        {"a texture without memory",
+         [&](auto& encoder) { encoder.copyFromTexture(unseen.get(), small.get()); }},
+        {"planes of video",
+         [&](auto& encoder) { encoder.copyFromTexture(video.get(), video.get()); }},
+        {"no texel", [&](auto& encoder) { encoder.fillTexture(small.get(), 0, 0, all, "", 0); }},
+        {"a slice that leaves its tensor",
+         copyTensor(even, {{4, 0}, {4, 1}}, even, {{0, 1}, {4, 1}})},
+        {"a slice that ends inside a byte",
+         copyTensor(odd, {{0, 0}, {5, 1}}, even, {{0, 0}, {5, 1}})},
+    };
+    for (const auto& [name, encode] : cases) EXPECT_FALSE(works(encode)) << name;
+    // There is nothing to do for these.
+    EXPECT_TRUE(works([&](auto& encoder) {
+        encoder.optimizeContentsForCPUAccess(unseen.get());
+        encoder.optimizeContentsForGPUAccess(video.get(), 0, 0);
+        encoder.copyFromTensor(odd.get(), {}, even.get(), {});
+    }));
+}
+
+/// Threads write side by side, and nobody knows which comes last.
+TEST_F(RefusedBlits, OverwriteThemselves) {
     constexpr std::uint64_t side = 4, row = 4 * side, image = row * side;
     const auto descriptor = platform::make<TLQTextureDescriptor>();
     descriptor->textureType = TLQTextureType3D;
@@ -823,6 +904,41 @@ TEST_P(NarrowBlits, CopyAllTexels) {
         encoder.copyFromTexture(second.get(), 0, 0, {}, all, to.get(), 0, row, 0);
     });
     EXPECT_EQ(contentOf(to), contentOf(from));
+}
+
+/// Of images with one for alpha.
+TEST_P(Blits, SecondPlanesHaveRowsOfTheirOwn) {
+    constexpr std::uint64_t side = 16, withAlpha = 550;
+    auto descriptor = platform::make<TLQTextureDescriptor>();
+    descriptor->pixelFormat = withAlpha;
+    descriptor->width = descriptor->height = side;
+    const auto surface = [] {
+        return Panesh::make({.planes = {{side, side, 4 * side}, {side, side, 2 * side}}});
+    };
+    const auto from = surface(), to = surface();
+    const auto source = device->newTextureWithDescriptor(descriptor.get(), from.get(), 0);
+    const auto destination = device->newTextureWithDescriptor(descriptor.get(), to.get(), 0);
+    ASSERT_TRUE(source && destination);
+    const auto rowOf = [](const Ref<Panesh>& surface, std::uint64_t plane, std::uint64_t row) {
+        auto* const start = PaneshGetBaseAddressOfPlane(surface.get(), plane);
+        const auto pitch = PaneshGetBytesPerRowOfPlane(surface.get(), plane);
+        return std::span(static_cast<std::uint8_t*>(start) + row * pitch, plane ? side : 4 * side);
+    };
+    for (const std::uint64_t plane : {0, 1}) {
+        for (std::uint64_t y = 0; y < side; ++y) {
+            std::ranges::fill(rowOf(from, plane, y), std::uint8_t(1 + y + plane * side));
+        }
+    }
+    run([&](auto& encoder) {
+        encoder.copyFromTexture(source.get(), 0, 0, {}, {side, side, 1}, destination.get(), 0, 0,
+                                {});
+    });
+    for (const std::uint64_t plane : {0, 1}) {
+        for (std::uint64_t y = 0; y < side; ++y) {
+            EXPECT_TRUE(std::ranges::equal(rowOf(to, plane, y), rowOf(from, plane, y)))
+                << plane << ' ' << y;
+        }
+    }
 }
 
 INSTANTIATE_TEST_SUITE_P(Encoders, Blits, allWays, nameOf);

@@ -742,8 +742,15 @@ TEST_F(SparseEncoders, FailWhereThereIsNothingToMap) {
                                          0, heap, first);
         };
     };
+    ordinary->width = ordinary->height = 4 * side;
+    const auto compressed = heap->newTextureWithDescriptor(ordinary.get());
+    const auto move = [&](auto& encoder) {
+        encoder.moveTextureMappingsFromTexture(compressed.get(), 0, 0, {}, {1, 1, 1}, texture.get(),
+                                               0, 0, {});
+    };
     const std::pair<std::function<void(GantrelTellanResourceStateCommandEncoder&)>, const char*>
-        cases[] = {{map(nullptr, 0, 0), "There is no texture"},
+        cases[] = {{move, "Only one of the textures is compressed"},
+                   {map(nullptr, 0, 0), "There is no texture"},
                    {map(plain.get(), 0, 0), "The texture has no page table"},
                    {map(texture.get(), 1, 0), "The texture has no such level or slice"},
                    {map(texture.get(), 0, 1), "The texture has no such level or slice"},
