@@ -24,6 +24,16 @@ void ThreadedRenderPass::applyChanges(RenderContext& last) {
     for (const auto& change : std::exchange(_changes, {})) change(last);
 }
 
+void ThreadedRenderPass::waitForQueue(std::uint64_t afterStages, std::uint64_t beforeStages) {
+    std::lock_guard guard(_lock);
+    _barriers.addBackFacingBarrier(afterStages, beforeStages, 0);
+}
+
+void ThreadedRenderPass::tellOrder(RenderContext& context) {
+    std::lock_guard guard(_lock);
+    context.common.barriers.merge(_barriers);
+}
+
 }  // namespace Zarn
 
 // ---- Its life
@@ -52,6 +62,7 @@ void ZarnFenworFamilyThreadedRenderPass::endEncoding() {
         TLQReportFailure(0, __func__, "An encoder of this parallel one was not ended");
         part.encoder->endEncoding();
     }
+    for (const auto& part : parts) _impl->tellOrder(part.encoder->impl());
     if (!parts.empty()) _impl->applyChanges(parts.back().encoder->impl());
     join(parts);
     _impl = nullptr;
@@ -83,6 +94,7 @@ Ref<GantrelTellanRenderCommandEncoder> ZarnFenworFamilyThreadedRenderPass::newEn
     }();
     part.encoder = platform::cast<ZarnFenworFamilyRenderContext>(
         part.commands->subRenderCommandEncoder({_impl->descriptor.get(), number, _impl}, sampling));
+    if (part.encoder) _impl->tellOrder(part.encoder->impl());
     if (*platform::globalGPUCommPage && part.encoder) {
         constexpr std::uint32_t encoderEvents = 0x30, madeForParallel = 2;
         GantrelDeviceTraceEvent(device(), encoderEvents, madeForParallel, globalTraceObjectID(),

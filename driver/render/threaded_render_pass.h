@@ -27,9 +27,15 @@ public:
     void changeLater(Change change);
     void applyChanges(RenderContext& last);
 
+    /// Its encoders wait for earlier work. Each is told when it begins, since it may end a record
+    /// before the pass ends, and once more then.
+    void waitForQueue(std::uint64_t afterStages, std::uint64_t beforeStages);
+    void tellOrder(RenderContext& context);
+
 private:
     platform::Mutex _lock;
     std::vector<Change> _changes;
+    BarrierTracker _barriers;
 };
 
 }  // namespace Zarn
@@ -56,6 +62,9 @@ public:
         setStoreAction(Zarn::stencilIndex, action, __func__);
     }
     bool isMemorylessRender() const override;
+    void barrierAfterQueueStages(std::uint64_t after, std::uint64_t before) override {
+        if (isOpen()) _impl->waitForQueue(after, before);
+    }
 
 private:
     /// An encoder and the command buffer that it writes into.

@@ -501,9 +501,11 @@ public:
     virtual void setStencilStoreAction(std::uint64_t action) { notSupported(__func__); }
     virtual bool isMemorylessRender() const { return notSupported(__func__); }
 
+    /// Holds for all its encoders.
+    virtual void barrierAfterQueueStages(std::uint64_t, std::uint64_t) {}
+
     // Its encoders have these of their own.
     void filterCounterRangeWithFirstBatch(std::uint32_t, std::uint32_t, std::uint32_t) {}
-    void barrierAfterQueueStages(std::uint64_t, std::uint64_t) {}
     bool setTLQCounterSampleLocationWithBuffer(TLQCounterSampleBuffer*, std::uint64_t,
                                                std::uint64_t) {
         return false;

@@ -10,6 +10,7 @@
 #include <optional>
 #include <random>
 #include <sstream>
+#include <utility>
 
 #include "platform/gantrel/argument_table.h"
 #include "platform/gantrel/blit_encoder.h"
@@ -552,7 +553,12 @@ void OrderedApplication::encode(GantrelTellanCommandBuffer& commands, const Pass
     } else if (pass.kind == Pass::parallel) {
         const auto parallel =
             commands.parallelRenderCommandEncoderWithDescriptor(descriptorOf(pass).get());
-        for (const auto& work : pass.work) {
+        for (auto work : pass.work) {
+            if (below(2)) {  // the parallel encoder speaks for all
+                for (const auto& [after, before] : std::exchange(work.barriersBefore, {})) {
+                    parallel->barrierAfterQueueStages(after, before);
+                }
+            }
             const auto encoder = parallel->renderCommandEncoder();
             draw(*encoder, work);
             encoder->endEncoding();
