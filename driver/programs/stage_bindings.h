@@ -103,6 +103,11 @@ public:
     const SlotMask& compressedTextures() const { return _compressedTextures; }
     /// All textures that were bound since then lie in memory row by row, and there are some.
     bool hadOnlyLinearTextures() const { return _hadLinearTextures && !_hadOtherTextures; }
+    /// Programs with these bindings run in the same record.
+    void merge(const StageBindings& other) {
+        _hadLinearTextures |= other._hadLinearTextures;
+        _hadOtherTextures |= other._hadOtherTextures;
+    }
 
     /// What was set since somebody last cleared it. Whoever sets values of the driver adds the
     /// flags.

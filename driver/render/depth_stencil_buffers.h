@@ -10,6 +10,7 @@
 #include "driver/hardware/kernel_records.h"
 #include "driver/render/framebuffer_driver_config.h"
 #include "driver/render/store_actions.h"
+#include "driver/resources/buffer.h"
 
 namespace Zarn {
 
@@ -31,14 +32,15 @@ struct DepthStencilBuffers {
     void writeTo(Zarn3DCommandCommonRec& record) const;
 };
 
-/// While programs of a pass read the depth that it writes, the GPU works on a copy.
+/// Where the depth of a pass lies. While programs read what the pass writes, the GPU works on a
+/// copy.
 struct DepthReadWriteWAState {
     enum Mode : std::uint32_t {
-        none = 0,        ///< nobody reads it
+        none = 0,        ///< in its texture
         storesCopy = 2,  ///< the open record makes the copy
         usesCopy = 3,    ///< an earlier one has made it
     };
-    const GantrelTellanResource* buffer = nullptr;
+    Ref<ZarnBuffer> buffer;
     Mode mode = none;
 };
 /// How large the buffer must be.

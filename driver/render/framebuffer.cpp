@@ -236,6 +236,7 @@ void Framebuffer::addResolveTarget(std::size_t attachment, const AttachmentImage
     config.addResolve(attachment, image);
     storeStates = storeStatesOf(config, layout);
     endOfTile = endOfTilePrograms(config, layout, storeStates);
+    ++_endOfTileChanges;
     storeActions.addResolveTarget(attachment, endOfTile.lateToSoftware);
 }
 

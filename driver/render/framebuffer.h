@@ -72,6 +72,7 @@ public:
     StoreActions storeActions;
     /// For a pass that is open. Whoever has found the programs of its end must find them again.
     void addResolveTarget(std::size_t attachment, const AttachmentImage& image);
+    std::uint32_t endOfTileChanges() const { return _endOfTileChanges; }
 
     const BackgroundObjectArgumentTable& backgroundArguments() const { return _background; }
     const BackgroundObjectDriverArgumentTable& backgroundDriverArguments() const {
@@ -127,6 +128,7 @@ private:
     void describeLoads(const BackgroundObjectProgramKey& afterSplit);
 
     bool _isUnsplittable, _restartsStrips, _skipsStencilClears;
+    std::uint32_t _endOfTileChanges = 0;
     const EndOfTileState _splitState;
     BackgroundObjectArgumentTable _background;
     BackgroundObjectDriverArgumentTable _backgroundDriver;

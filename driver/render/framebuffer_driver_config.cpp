@@ -181,6 +181,11 @@ void FramebufferDriverConfig::addResolve(std::size_t index, const AttachmentImag
     watchHazards(image);
 }
 
+void FramebufferDriverConfig::leaveEndOpen() {
+    actions.deferred = present;
+    actions.store = actions.resolve = actions.dontCare = 0;
+}
+
 void FramebufferDriverConfig::watchHazards(const AttachmentImage& image) {
     untracked = untracked ||
                 (image.resource->resourceOptions() & TLQResourceOptionsHazardTrackingModeUntracked);

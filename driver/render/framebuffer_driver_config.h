@@ -76,6 +76,8 @@ struct FramebufferDriverConfig {
 
     /// What the attachment is resolved to.
     void addResolve(std::size_t index, const AttachmentImage& image);
+    /// What becomes of the attachments is settled later, whatever was said of it.
+    void leaveEndOpen();
 
     std::array<DriverAttachmentConfig, attachmentCount> attachments;
     AttachmentMask present = 0, resolvePresent = 0, memoryless = 0;

@@ -45,7 +45,9 @@ bool RenderContext::take(RenderContext& next) {
     takeTables(next);
     takeMarks(*next.open.body, *open.body);
     open.merge(next.open);
-    takeOrder(next);
+    common.merge(next.common);
+    samples.endLike(next.samples);
+    fragment.merge(next.fragment);
     state.merge(next.state);
     loader.merge(next.loader);
     next._soFar.goOnBehind(_soFar);
@@ -75,21 +77,6 @@ void RenderContext::takeTables(RenderContext& next) {
     }
     next.patches.moveScissors(scissors.address() +
                               firstScissor * sizeof(IPFEncoderGen4::ScissorBits) - before);
-}
-
-void RenderContext::takeOrder(const RenderContext& next) {
-    for (int half : {0, 1}) {
-        common.fences.waits[half].merge(next.common.fences.waits[half]);
-        common.fences.updates[half].merge(next.common.fences.updates[half]);
-        const auto end = 2 * half + 1;
-        if (next.samples.indices[end] == next.samples.unused) continue;
-        samples.storage = next.samples.storage;
-        samples.indices[end] = next.samples.indices[end];
-    }
-    common.barriers.merge(next.common.barriers);
-    common.commandBuffer.groupUsage->merge(*next.common.commandBuffer.groupUsage);
-    common.batches += next.common.batches;
-    if (next.common.buffers.isLost()) common.buffers.lose();
 }
 
 // ---- The records of a pass

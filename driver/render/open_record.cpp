@@ -2,8 +2,6 @@
 
 #include <algorithm>
 
-#include "driver/resources/buffer.h"
-
 namespace Zarn {
 namespace {
 
@@ -39,14 +37,10 @@ void RecordNeeds::merge(const RecordNeeds& other) {
 }
 
 void PassSoFar::goOnBehind(const PassSoFar& earlier) {
-    const auto& [itsDepth, itsCopy, isRead, writesMemory, areStale] = earlier;
-    if (itsCopy) {
-        depth = itsDepth;
-        depthCopy = itsCopy;
-    }
+    const auto& [itsDepth, isRead, writesMemory] = earlier;
+    if (itsDepth.buffer) depth = itsDepth;
     readsDepth |= isRead;
     pixelsWriteMemory |= writesMemory;
-    endsAreStale |= areStale;
 }
 
 }  // namespace Zarn

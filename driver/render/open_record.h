@@ -64,11 +64,9 @@ struct OpenRecord : RecordNeeds {
 
 /// What the records of a pass leave to the next one, whoever encodes it.
 struct PassSoFar {
-    DepthReadWriteWAState depth{};   ///< where it lies
-    Ref<ZarnBuffer> depthCopy;       ///< holds that memory
+    DepthReadWriteWAState depth{};
     bool readsDepth = false;         ///< some program reads the pass's own depth
     bool pixelsWriteMemory = false;  ///< some program does, beside its targets
-    bool endsAreStale = false;       ///< resolve targets were added since its programs were found
 
     /// Other contexts have encoded the pass before, in this record or in others.
     void goOnBehind(const PassSoFar& earlier);

@@ -100,6 +100,7 @@ void RenderContext::share(const Programs& programs) {
 void RenderContext::findEndsOfTile() {
     auto& programs = *common.device.tilePrograms;
     const auto& keys = framebuffer.endOfTile;
+    _foundEnds = framebuffer.endOfTileChanges();
     _endsOfTile = programs.find(keys.full, keys.split, _encoderIdentifier);
     _softwareEndOfTile = keys.software ? programs.findSoftware(*keys.software) : nullptr;
     share(_endsOfTile);
@@ -174,7 +175,7 @@ void RenderContext::endDriverDraws() {
 void RenderContext::endRenderPass(const std::string& label) {
     const bool isLast = piece().isLast;
     if (isLast) framebuffer.storeActions.finalize();
-    if (isLast && std::exchange(_soFar.endsAreStale, false)) {
+    if (isLast && _foundEnds != framebuffer.endOfTileChanges()) {
         findEndsOfTile();
         loader.replaceEndOfTile(*_endsOfTile.whole, open.fragmentSpill);
         if (sampled) sampled->addEndOfTile(*_endsOfTile.whole);
@@ -294,11 +295,7 @@ void RenderContext::finishRecord(const DepthStencilPlan& depthStencil, bool isFa
 /// Vertices clear what pixels will count: they wait for everybody for whom pixels wait.
 void RenderContext::holdBackClears() {
     common.fences.waits[0].merge(common.fences.waits[1]);
-    constexpr auto pixels = std::uint32_t(WorkStage::fragment) | std::uint32_t(WorkStage::tile);
-    auto& barriers = common.barriers;
-    for (auto* const barrier : {&barriers.backFacing, &barriers.immediateBackFacing}) {
-        if (barrier->before & pixels) barrier->before |= std::uint32_t(WorkStage::vertex);
-    }
+    common.barriers.holdBackVertices();
 }
 
 /// Of vertex work, or of fragment work. The first record takes the sample of the beginning, every
@@ -374,7 +371,6 @@ bool RenderContext::addResolveTarget(std::size_t attachment, const AttachmentIma
         return false;
     }
     framebuffer.addResolveTarget(attachment, image);
-    _soFar.endsAreStale = true;
     common.keep(image.resource);
     auto& groups = *common.commandBuffer.groupUsage;
     groups.setAndBindRenderTarget(*image.texture, image.resource->_res, image.slice, image.level,
@@ -444,7 +440,7 @@ void RenderContext::usePrograms(const RenderPipeline& pipeline) {
 }
 
 void RenderContext::useDepthCopy() {
-    const auto& copy = _soFar.depthCopy;
+    const auto& copy = _soFar.depth.buffer;
     if (!copy) return;
     common.storage.apiResources.add(copy.get());  // the device may replace it
     common.useResourceCommon(*copy, resourceUsageRenderTarget, 0);
@@ -468,14 +464,13 @@ void RenderContext::noticeRead(const GantrelTellanResource& resource) {
 }
 
 void RenderContext::copySampledDepth() {
-    if (!_soFar.readsDepth || _soFar.depthCopy) return;
+    if (!_soFar.readsDepth || _soFar.depth.buffer) return;
     if (!state.depthStencilOperations().get<DepthStencilOperations::StoreDepth>()) return;
     // Only in the classic API do programs get textures that the pass knows.
     const auto copy = common.device.deferred->depthBounceBuffers.getBufferInfo(
         *common.commandBuffer.commandBuffer->commandQueue(), depthCopyBytes(framebuffer.config));
     if (!copy) return;
-    _soFar.depth = {copy.get(), DepthReadWriteWAState::storesCopy};
-    _soFar.depthCopy = copy;
+    _soFar.depth = {copy, DepthReadWriteWAState::storesCopy};
     useDepthCopy();
 }
 

@@ -162,7 +162,6 @@ private:
     bool canTake(const RenderContext& next) const;
     void keepVisibilityResults(RenderContext& earlier);
     void takeTables(RenderContext& next);
-    void takeOrder(const RenderContext& next);
     void runBefore(RenderContext& next);
 
     Framebuffer::Piece piece() const;
@@ -198,6 +197,7 @@ private:
     const bool _isShared, _skips, _clearsVisibility;
     const TilePrograms::BackgroundObjects _backgroundObjects;
     TilePrograms::EndsOfTile _endsOfTile;
+    std::uint32_t _foundEnds;  ///< how often the framebuffer's had changed by then
     std::shared_ptr<const TileProgramVariant> _softwareEndOfTile;  ///< most passes have none
     VisibilityClear _visibilityClear;
     std::optional<DepthStoreStall> _stall;                    ///< for devices that need it

@@ -24,10 +24,7 @@ bool ZarnFenworFamilyRenderContext_tlqnext::initWithCommandBuffer(
         return true;
     }
     _memory = platform::make<Zarn::SharedPassMemory>(*commandBuffer);
-    // What becomes of the attachments, all its encoders say together.
-    auto& actions = config.actions;
-    actions.deferred = config.present;
-    actions.store = actions.resolve = actions.dontCare = 0;
+    config.leaveEndOpen();
     makeFramebuffer(config, size, blocks.mergeableFramebuffers);
     beginPass(_memory->commandBuffer, *_memory->storage, *_framebuffer, *descriptor,
               {.resumes = (options & TLQ4RenderEncoderOptionsResuming) != 0,

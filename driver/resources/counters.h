@@ -76,6 +76,14 @@ struct CounterSamplingContextGen1 {
 
     /// False when it names no valid sample.
     bool addAttachment(TLQCounterSampleBuffer* sampleBuffer, Indices attachmentIndices);
+    /// Another encoder goes on with the pass: the samples of the end are those that it names.
+    void endLike(const CounterSamplingContextGen1& next) {
+        for (const auto end : {1, 3}) {
+            if (next.indices[end] == unused) continue;
+            storage = next.storage;
+            indices[end] = next.indices[end];
+        }
+    }
 
     Ref<ZarnBuffer> storage;
     Indices indices = {unused, unused, unused, unused};

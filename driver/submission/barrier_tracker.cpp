@@ -43,6 +43,13 @@ void BarrierTracker::addFrontFacingBarrier(std::uint64_t afterStages, std::uint6
     (immediate ? immediateFrontFacing : frontFacing).add(afterStages, beforeStages);
 }
 
+void BarrierTracker::holdBackVertices() {
+    constexpr auto pixels = std::uint32_t(WorkStage::fragment) | std::uint32_t(WorkStage::tile);
+    for (auto* const barrier : {&backFacing, &immediateBackFacing}) {
+        if (barrier->before & pixels) barrier->before |= std::uint32_t(WorkStage::vertex);
+    }
+}
+
 void BarrierTracker::merge(const BarrierTracker& other) {
     backFacing.merge(other.backFacing);
     frontFacing.merge(other.frontFacing);

@@ -45,6 +45,8 @@ struct BarrierTracker {
                               std::uint64_t options);
     void addFrontFacingBarrier(std::uint64_t afterStages, std::uint64_t beforeStages,
                                std::uint64_t options);
+    /// Vertices wait for everybody for whom pixels wait.
+    void holdBackVertices();
     /// For work that becomes part of the same record.
     void merge(const BarrierTracker& other);
 

@@ -80,6 +80,16 @@ bool ContextCommon::userDrawTokenIndex(std::uint32_t* minimum, std::uint32_t* ma
     return true;
 }
 
+void ContextCommon::merge(const ContextCommon& other) {
+    fences.merge(other.fences);
+    barriers.merge(other.barriers);
+    commandBuffer.groupUsage->merge(*other.commandBuffer.groupUsage);
+    batches += other.batches;
+    writesCompressed |= other.writesCompressed;
+    compressionModes |= other.compressionModes;
+    if (other.buffers.isLost()) buffers.lose();
+}
+
 // ---- Small data
 
 DataBufferSpan ContextCommon::allocateDataBuffer(eZarnDataBufferPools pool, std::uint64_t size) {

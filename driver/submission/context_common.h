@@ -88,6 +88,8 @@ public:
     /// since the last command that began; false without any.
     bool userDrawTokenIndex(std::uint32_t* minimum, std::uint32_t* maximum);
     void beginUserCommand() { _toldBatches = batches; }
+    /// The work of another context becomes part of the open record.
+    void merge(const ContextCommon& other);
     /// Writes the samples of up to four lists beside the record.
     void encodeTimestampLists(const TimestampList* const (&lists)[4]);
 

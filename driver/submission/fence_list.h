@@ -37,6 +37,13 @@ private:
 /// gather them; see `FenceBlock`.
 struct RecordFences {
     FenceList waits[2], updates[2];
+
+    void merge(const RecordFences& other) {
+        for (int half : {0, 1}) {
+            waits[half].merge(other.waits[half]);
+            updates[half].merge(other.updates[half]);
+        }
+    }
 };
 
 /// Room in the sideband buffer, where the kernel finds what records point to.
