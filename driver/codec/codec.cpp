@@ -95,8 +95,10 @@ std::uint8_t* compress(const Codec& codec, const SubblockOrderInfo& order,
         for (unsigned k = 0; k < order.count; ++k) {
             const unsigned x = order.kSubblockPositions[k].x * size.width;
             const unsigned y = order.kSubblockPositions[k].y * size.height;
-            headers[k] = 0;
-            if (x >= width || y >= height) continue;
+            if (x >= width || y >= height) {
+                headers[k] = 0;
+                continue;
+            }
             const bool whole = x + size.width <= width && y + size.height <= height;
             subblocks[present++] = {
                 pixels + y * stride + x * pixelBytes,
@@ -201,8 +203,11 @@ void Codec::decompressMacroblocks(std::span<const Macroblock> run, std::size_t s
     }
 }
 
-std::size_t Codec::payloadBytes(std::uint8_t header) const {
-    return payloadOf(kFormats[std::size_t(format)], footprint, header).bytes;
+std::size_t Codec::payloadBytes(std::span<const std::uint8_t> headers) const {
+    const FormatTraits& traits = kFormats[std::size_t(format)];
+    std::size_t bytes = 0;
+    for (const std::uint8_t header : headers) bytes += payloadOf(traits, footprint, header).bytes;
+    return bytes;
 }
 
 namespace {

@@ -44,8 +44,9 @@ struct Codec {
                              unsigned height) const;
     void decompressMacroblocks(std::span<const Macroblock> run, std::size_t stride) const;
 
-    /// The payload bytes that a header claims; decoders read no more than these.
-    std::size_t payloadBytes(std::uint8_t header) const;
+    /// The payload bytes that headers claim; decoders read no more than these.
+    std::size_t payloadBytes(std::span<const std::uint8_t> headers) const;
+    std::size_t payloadBytes(std::uint8_t header) const { return payloadBytes({&header, 1}); }
 
     bool isOverBudget(std::uint8_t header) const { return lossy && header >= 0xF0; }
 };

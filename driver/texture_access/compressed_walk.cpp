@@ -126,9 +126,11 @@ private:
     void copyRow(const Slice& slice, Span columns, std::uint32_t row) const;
     void copyInTurn(const MacroblockPart& part) const;
     void copyMacroblock(const MacroblockPart& part) const {
-        _staged ? copyStaged(part) : copyInPlace(part);
+        const bool isMerged = _direction == CopyDirection::write && !part.isWhole;
+        _staged || isMerged ? copyStaged(part) : copyInPlace(part);
     }
     void copyStaged(MacroblockPart part) const;
+    void replace(const MacroblockPart& stored, const MacroblockPart& part) const;
     void copyInPlace(const MacroblockPart& part) const {
         _direction == CopyDirection::read ? _copier.read(part) : _copier.write(part);
     }
@@ -226,6 +228,8 @@ void RegionWalk::copyRow(const Slice& slice, Span columns, std::uint32_t row) co
         const MacroblockPart part{
             .payloads = slice.data + place.data,
             .headers = slice.metadata + place.headers,
+            .newPayloads = slice.data + place.data,
+            .newHeaders = slice.metadata + place.headers,
             .width = width,
             .height = height,
             .covered = {left - x, top - y, right - left, bottom - top},
@@ -251,16 +255,45 @@ void RegionWalk::copyInTurn(const MacroblockPart& part) const {
 }
 
 /// Uncached memory is slow to read byte by byte: macroblocks there move as a whole. So do those
-/// whose slot is smaller than the codec takes it to be.
+/// whose slot is smaller than the codec takes it to be. And who reads the rest of a macroblock
+/// while a part of it is written must not see how it is taken apart.
 void RegionWalk::copyStaged(MacroblockPart part) const {
-    alignas(16) std::array<std::uint8_t, MacroblockCopier::kLargestMacroblock> buffer;
-    std::memset(buffer.data(), 0, _copier.slotBytes());
-    std::uint8_t* const slot = std::exchange(part.payloads, buffer.data());
-    if (_direction == CopyDirection::read || !part.isWhole) {
-        std::memcpy(buffer.data(), slot, _layout.slotBytes);
+    const MacroblockPart stored = part;
+    alignas(16) std::array<std::uint8_t, MacroblockCopier::kLargestMacroblock> payloads;
+    std::array<std::uint8_t, 32> headers;
+    if (_staged || _codec.lossy) {  // the codec leaves gaps for subblocks over budget
+        std::memset(payloads.data(), 0, _copier.slotBytes());
+        if (_direction == CopyDirection::read || !part.isWhole) {
+            std::memcpy(payloads.data(), stored.payloads, _layout.slotBytes);
+        }
+        part.payloads = payloads.data();
     }
+    part.newPayloads = payloads.data();
+    part.newHeaders = headers.data();
     copyInPlace(part);
-    if (_direction == CopyDirection::write) std::memcpy(slot, buffer.data(), _layout.slotBytes);
+    if (_direction == CopyDirection::write) replace(stored, part);
+}
+
+/// The GPU may read the macroblock at any time. Where payloads keep their sizes, only bytes of
+/// written pixels change. Where they grow, what the old headers do not reach comes first, then all
+/// headers at once: a macroblock of one colour shows that until it shows the new pixels.
+void RegionWalk::replace(const MacroblockPart& stored, const MacroblockPart& part) const {
+    const auto payloadsOf = [&](const std::uint8_t* headers) {
+        return _codec.payloadBytes({headers, _layout.headerBytes});
+    };
+    const auto bytes = _staged ? _layout.slotBytes : payloadsOf(part.newHeaders);
+    if (std::memcmp(stored.headers, part.newHeaders, _layout.headerBytes) == 0) {
+        std::memcpy(stored.payloads, part.newPayloads, bytes);
+        return;
+    }
+    const auto reached = std::min<std::uint64_t>(payloadsOf(stored.headers), bytes);
+    std::memcpy(stored.payloads + reached, part.newPayloads + reached, bytes - reached);
+    std::atomic_thread_fence(std::memory_order_release);
+    for (std::uint32_t i = 0; i < _layout.headerBytes; i += sizeof(std::uint64_t)) {
+        std::memcpy(stored.headers + i, part.newHeaders + i, sizeof(std::uint64_t));
+    }
+    std::atomic_thread_fence(std::memory_order_release);
+    std::memcpy(stored.payloads, part.newPayloads, reached);
 }
 
 }  // namespace

@@ -56,9 +56,10 @@ struct MacroblockCopier::Stored {
     std::array<std::uint8_t, kLargestMacroblock / 2> payloads;
     std::array<std::uint8_t, 32> headers;
 
-    Stored(const MacroblockPart& part, std::size_t slotBytes, std::size_t headerBytes) {
-        std::memcpy(payloads.data(), part.payloads, slotBytes);
-        std::memcpy(headers.data(), part.headers, headerBytes);
+    Stored(const std::uint8_t* storedPayloads, const std::uint8_t* storedHeaders,
+           std::size_t slotBytes, std::size_t headerBytes) {
+        std::memcpy(payloads.data(), storedPayloads, slotBytes);
+        std::memcpy(headers.data(), storedHeaders, headerBytes);
     }
 };
 
@@ -85,7 +86,7 @@ void MacroblockCopier::write(const MacroblockPart& part) const {
     if (part.isWhole) {
         encode(part, part.client, part.clientPitch);
     } else if (_codec.lossy) {
-        const Stored before(part, slotBytes(), _order.count);
+        const Stored before(part.payloads, part.headers, slotBytes(), _order.count);
         merge(part);
         keepUntouched(part, before);
     } else {
@@ -103,7 +104,7 @@ void MacroblockCopier::merge(const MacroblockPart& part) const {
 
 void MacroblockCopier::encode(const MacroblockPart& part, std::uint8_t* pixels,
                               std::size_t pitch) const {
-    const Macroblock one{pixels, part.payloads, part.headers};
+    const Macroblock one{pixels, part.newPayloads, part.newHeaders};
     _codec.compressMacroblocks({&one, 1}, pitch, part.width, part.height);
 }
 void MacroblockCopier::decode(const MacroblockPart& part, std::uint8_t* pixels,
@@ -115,7 +116,7 @@ void MacroblockCopier::decode(const MacroblockPart& part, std::uint8_t* pixels,
 /// A subblock that the region does not touch is not lost by a merge. When it is over budget, be it
 /// from before or only now, it gets back the form in which it was stored.
 void MacroblockCopier::keepUntouched(const MacroblockPart& part, const Stored& before) const {
-    const Stored after(part, slotBytes(), _order.count);
+    const Stored after(part.newPayloads, part.newHeaders, slotBytes(), _order.count);
     const auto isLost = [&](unsigned i) {
         const auto position = _order.kSubblockPositions[i];
         const PixelBox box{position.x * _subblock.width, position.y * _subblock.height,
@@ -129,7 +130,7 @@ void MacroblockCopier::keepUntouched(const MacroblockPart& part, const Stored& b
 
     const std::uint8_t *stored = before.payloads.data(), *end = stored + slotBytes();
     const std::uint8_t* merged = after.payloads.data();
-    std::uint8_t* payload = part.payloads;
+    std::uint8_t* payload = part.newPayloads;
     for (unsigned i = 0; i < _order.count; ++i) {
         // Only decoding tells what a damaged subblock takes.
         alignas(16) std::uint8_t pixels[kLargestMacroblock / 8];
@@ -140,7 +141,7 @@ void MacroblockCopier::keepUntouched(const MacroblockPart& part, const Stored& b
         const std::size_t mergedBytes = _codec.payloadBytes(after.headers[i]);
 
         const bool keep = isLost(i) && storedBytes <= _codec.budget;
-        part.headers[i] = keep ? header : after.headers[i];
+        part.newHeaders[i] = keep ? header : after.headers[i];
         const std::size_t bytes = keep ? storedBytes : mergedBytes;
         std::memcpy(payload, keep ? stored : merged, bytes);
         payload += bytes;

@@ -19,6 +19,8 @@ struct PixelBox {
 struct MacroblockPart {
     std::uint8_t* payloads;
     std::uint8_t* headers;
+    /// Where writes put both: there as well, or into a copy that takes their place.
+    std::uint8_t *newPayloads, *newHeaders;
     std::uint32_t width, height;  ///< as much of the macroblock as lies inside the level
     PixelBox covered;
     bool isWhole;          ///< the region covers all of that

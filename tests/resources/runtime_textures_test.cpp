@@ -1,8 +1,14 @@
 /// Textures as applications make them, through the device: whatever they lie in, what is written
 /// comes back, and the GPU finds the same bytes.
 #include "tests/resources/runtime_textures.h"
+
+#include <atomic>
+#include <thread>
+
 #include "driver/resources/resource_heap.h"
 #include "driver/resources/textures/texture_binding.h"
+#include "platform/gantrel/blit_encoder.h"
+#include "platform/gantrel/command_queue.h"
 #include "platform/gpu/arena.h"
 
 namespace {
@@ -154,6 +160,38 @@ TEST_F(TexturesAtWork, SurfacesKeepTheirLayout) {
     roundTrip(*tiles);
     descriptor->compressionFootprint = 3;
     EXPECT_FALSE(device->newTextureWithDescriptor(descriptor.get(), compressed.get(), 0));
+}
+
+/// As in an atlas of glyphs, to which the CPU adds one while the GPU draws others.
+TEST_F(TexturesAtWork, TheGPUSeesWhatLiesBesideAWrite) {
+    const auto atlas = device->newTextureWithDescriptor(describe(RGBA8, 64, 64).get());
+    ASSERT_NE(implOf(*atlas).compressedLevelCount(), 0u);
+    const auto glyphs = roundTrip(*atlas);
+    constexpr TLQRegion old{{0, 0, 0}, {5, 64, 1}}, added{{5, 0, 0}, {9, 64, 1}};
+    std::atomic<bool> isDone = false;
+    std::thread writer([&] {
+        for (std::uint32_t i = 0; !isDone; ++i) {
+            atlas->replaceRegion(added, 0, 0, noise(9 * 64 * 4, i).data(), 9 * 4, 0);
+        }
+    });
+    const auto queue = device->newCommandQueue();
+    const auto seen = device->newBufferWithLength(5 * 64 * 4, 0);
+    const auto* const texels = static_cast<const std::uint8_t*>(seen->contents());
+    unsigned disturbed = 0;
+    for (int i = 0; i < 300; ++i) {
+        const auto commands = queue->commandBuffer();
+        const auto blits = commands->blitCommandEncoder();
+        blits->copyFromTexture(atlas.get(), 0, 0, old.origin, old.size, seen.get(), 0, 5 * 4, 0, 0);
+        blits->endEncoding();
+        commands->commit();
+        commands->waitUntilCompleted();
+        for (std::size_t row = 0; row < 64; ++row) {
+            disturbed += !std::equal(texels + row * 20, texels + row * 20 + 20, &glyphs[row * 256]);
+        }
+    }
+    isDone = true;
+    writer.join();
+    EXPECT_EQ(disturbed, 0u);
 }
 
 TEST_F(TexturesAtWork, SparseTexturesTakePagesFromTheirHeap) {

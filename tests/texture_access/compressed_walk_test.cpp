@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cstring>
 #include <random>
 #include <thread>
@@ -229,6 +230,37 @@ TEST(CompressedRegions, ComeBackAsTheyWereWritten) {
         expectRead(level, image, {.width = width, .height = height});
         return !testing::Test::HasFailure();
     });
+}
+
+/// A macroblock that was cleared takes another form when pixels are written to its middle. The
+/// others keep their colour all the time.
+TEST(CompressedRegions, AreNotSeenBetweenTwoForms) {
+    constexpr std::uint64_t compressed = 8, raw = 0;
+    constexpr TextureRegion whole{.width = 16, .height = 16};
+    constexpr TextureRegion middle{.x = 4, .width = 9, .height = 16};
+    const Bytes plain(16 * 16 * 4, 0x5A),
+        pixels = Random().pixels(PixelFormat::RGBA8, 9 * 16, false);
+    Level level({70, 4}, twiddled, 1, compressed, 16, 16);
+    unsigned disturbed = 0;
+    for (int i = 0; i < 100; ++i) {
+        level.texture.compression = ZarnTextureCompressionSettings::fromRaw(compressed);
+        level.write(whole, plain);
+        level.texture.compression = ZarnTextureCompressionSettings::fromRaw(raw);
+        std::atomic<bool> isWritten = false;
+        std::thread writer([&] {
+            level.write(middle, pixels);
+            isWritten = true;
+        });
+        do {  // as the GPU does: all headers at once, then what they tell of
+            Bytes headers(8), seen(plain.size());
+            std::memcpy(headers.data(), level.metadata.data(), sizeof(std::uint64_t));
+            const Macroblock one{seen.data(), level.data.data(), headers.data()};
+            level.codec->decompressMacroblocks({&one, 1}, 16 * 4);
+            disturbed += !std::equal(&seen[13 * 4], &seen[20 * 4], plain.data());
+        } while (!isWritten);
+        writer.join();
+    }
+    EXPECT_EQ(disturbed, 0u);
 }
 
 TEST(CompressedRegions, OfAVolumeStepThroughSlicesAndImages) {
