@@ -134,4 +134,8 @@ std::optional<MacroblockCoding> macroblockCoding(const TextureDescription& textu
                             footprint};
 }
 
+std::optional<MacroblockCoding> macroblockCodingForCPU(const TextureDescription& texture) {
+    return texture.hasPageTable ? std::nullopt : macroblockCoding(texture);
+}
+
 }  // namespace Zarn

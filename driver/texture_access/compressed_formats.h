@@ -41,5 +41,7 @@ std::uint8_t nativeFootprint(std::uint64_t pixelFormat);
 /// Nothing for a texture that the CPU cannot access: its format, sample count or footprint has no
 /// codec in its memory order.
 std::optional<MacroblockCoding> macroblockCoding(const TextureDescription& texture);
+/// None also where the CPU does not find the macroblocks: those in pages are left to the GPU.
+std::optional<MacroblockCoding> macroblockCodingForCPU(const TextureDescription& texture);
 
 }  // namespace Zarn

@@ -301,7 +301,7 @@ void RegionWalk::replace(const MacroblockPart& stored, const MacroblockPart& par
 bool copyCompressedRegion(const TextureDescription& texture, const LevelMemory& level,
                           const TextureRegion& region, const ClientImage& client,
                           CopyDirection direction) {
-    const auto coding = macroblockCoding(texture);
+    const auto coding = macroblockCodingForCPU(texture);
     if (!coding) return false;
     if (region.width == 0 || region.height == 0) return true;
     const Codec* codec = codecFor(coding->format, coding->samples, coding->codecSetting,

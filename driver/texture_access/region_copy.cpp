@@ -441,9 +441,7 @@ bool copyRegion(const TextureDescription& texture, const LevelMemory& level,
         return true;
     }
     if (level.level < texture.compressedLevelCount) {
-        // Only the GPU reaches macroblocks in pages.
-        return !texture.hasPageTable &&
-               copyCompressedRegion(texture, level, region, image, direction);
+        return copyCompressedRegion(texture, level, region, image, direction);
     }
     if (!hasElementCopies(texture)) return false;
     const bool volume = texture.layout.dimension == ZarnHardwareTextureDimension::d3;

@@ -47,7 +47,6 @@ protected:
         descriptor->depth = shape.depth;
         descriptor->arrayLength = shape.layers;
         descriptor->mipmapLevelCount = shape.levels;
-        descriptor->compressionMode = TLQTextureCompressionModeNever;
         if (heap) return heap->newTextureWithDescriptor(descriptor.get());
         descriptor->placementSparsePageSize = pages;
         return device->newTextureWithDescriptor(descriptor.get());
@@ -262,6 +261,7 @@ TEST_F(SparsePagesTest, HeadersMoveWithTheirPages) {
     descriptor->depth = 4;
     descriptor->mipmapLevelCount = 8;
     descriptor->usage = TLQTextureUsageShaderRead;
+    descriptor->resourceOptions = TLQResourceOptionsStorageModePrivate;
     const auto heap = newHeap(40, TLQHeapTypeSparse);
     const auto a = heap->newTextureWithDescriptor(descriptor.get());
     const auto b = heap->newTextureWithDescriptor(descriptor.get());
@@ -686,6 +686,7 @@ TEST_F(SparseEncoders, MoveCompressedPagesWithTheirHeaders) {
     auto descriptor = make<TLQTextureDescriptor>();
     descriptor->pixelFormat = RGBA8;
     descriptor->width = descriptor->height = 4 * side;
+    descriptor->resourceOptions = TLQResourceOptionsStorageModePrivate;
     const auto texture = heap->newTextureWithDescriptor(descriptor.get());
     ASSERT_NE(known(texture).impl()->compressedLevelCount(), 0u);
     auto* const headers = reinterpret_cast<std::uint64_t*>(

@@ -257,9 +257,8 @@ protected:
         const auto& impl = implOf(*texture);
         const bool compressed = impl.compressedLevelCount() != 0;
         const bool isLossy = impl.footprint() != Zarn::ZarnTextureFootprint::lossless;
-        const auto coding = macroblockCoding(impl.describe());
-        original->isOpaque =
-            compressed && (impl.isSparse() || isLossy || !coding || dropsBits(coding->format));
+        const auto coding = macroblockCodingForCPU(impl.describe());
+        original->isOpaque = compressed && (isLossy || !coding || dropsBits(coding->format));
         _shown.push_back({texture, original});
     }
 

@@ -202,7 +202,6 @@ TEST_F(TexturesAtWork, SparseTexturesTakePagesFromTheirHeap) {
     auto heap = device->newHeapWithDescriptor(heapDescriptor.get());
     ASSERT_TRUE(heap);
     auto descriptor = describe(RGBA8, 256, 256, 9);
-    descriptor->compressionMode = TLQTextureCompressionModeNever;
     const auto texture = heap->newTextureWithDescriptor(descriptor.get());
     ASSERT_TRUE(texture);
     EXPECT_EQ(texture->sparseTextureTier(), 2u);

@@ -212,16 +212,38 @@ TEST_F(WhatFits, SparseTexturesThatTheCPUDoesNotSee) {
     EXPECT_EQ(unseen->sparseTextureTier(), 2u);
 }
 
-/// An entry for each page, however far the texture is compressed.
+/// An entry for each page, and pages as large as the device says, whether the texture is compressed
+/// or should even have losses. It begins as if it were not compressed.
 TEST_F(WhatFits, PageTables) {
     const auto heap = heapOfPages();
-    for (const std::uint64_t footprint : {0, 3}) {
-        const auto texture = heap->newTextureWithDescriptor(
-            describe({.pixelFormat = RGBA32, .width = 1024, .height = 1024, .footprint = footprint})
-                .get());
-        ASSERT_NE(implOf(*texture).compressedLevelCount(), 0u);
+    for (const std::uint64_t footprint : {0, 1, 3}) {
+        const auto descriptor = describe(
+            {.pixelFormat = RGBA32, .width = 1024, .height = 1024, .footprint = footprint});
+        descriptor->resourceOptions = TLQResourceOptionsStorageModePrivate;
+        const auto texture = heap->newTextureWithDescriptor(descriptor.get());
+        ASSERT_TRUE(texture);
+        const auto& impl = implOf(*texture);
+        ASSERT_NE(impl.compressedLevelCount(), 0u);
         constexpr std::uint64_t pages = 1024, entryBytes = 8;
-        EXPECT_EQ(implOf(*texture).getPlaneSize(Zarn::View::gpu, 0, false), pages * entryBytes);
+        EXPECT_EQ(impl.getPlaneSize(Zarn::View::gpu, 0, false), pages * entryBytes);
+        const auto tile =
+            device->sparseTileSizeWithTextureType(TLQTextureType2D, RGBA32, 1, TLQSparsePageSize16);
+        EXPECT_EQ(impl.sparseTile().width, tile.width);
+        EXPECT_EQ(impl.sparseTile().height, tile.height);
+        EXPECT_EQ(*impl.compressionMetadata()->plane(0).texture.cpuAddress(), 0xFF);
+    }
+}
+
+/// Depth and stencil targets have pages of the application's, like other textures.
+TEST_F(WhatFits, PagesOfDepthTargets) {
+    for (const std::uint64_t format : {250, 252, 253, 260}) {
+        const auto descriptor = describe({.pixelFormat = format, .width = 256, .height = 256});
+        descriptor->usage = TLQTextureUsageRenderTarget;
+        descriptor->resourceOptions = TLQResourceOptionsStorageModePrivate;
+        descriptor->placementSparsePageSize = TLQSparsePageSize16;
+        const auto texture = device->newTextureWithDescriptor(descriptor.get());
+        ASSERT_TRUE(texture) << format;
+        EXPECT_EQ(texture->sparseTextureTier(), 1u);
     }
 }
 
@@ -236,13 +258,14 @@ TEST_F(WhatFits, ViewsOfSparseTextures) {
                                                                   0) != nullptr,
                   level == 0);
     }
-    const auto uncompressed = describe({.width = 256, .height = 256});
-    uncompressed->compressionMode = TLQTextureCompressionModeNever;
-    const auto pixels = heap->newTextureWithDescriptor(uncompressed.get());
+    const auto ordinary = describe({.width = 256, .height = 256});
+    ordinary->sparseSurfaceDefaultValue = 1;
+    const auto pixels = heap->newTextureWithDescriptor(ordinary.get());
     const auto view = pixels->newTextureViewWithPixelFormat(
         RGBA8, TLQTextureType2D, {0, 1}, {0, 1},
         TLQTextureSwizzleChannels{.red = TLQTextureSwizzleBlue, .blue = TLQTextureSwizzleRed});
     ASSERT_TRUE(view);
+    EXPECT_EQ(view->sparseSurfaceDefaultValue(), 1u);
     const auto written = roundTrip(*view);
     std::vector<std::uint8_t> read(written.size());
     pixels->getBytes(read.data(), 1024, 0, {{0, 0, 0}, {256, 256, 1}}, 0, 0);
@@ -251,8 +274,8 @@ TEST_F(WhatFits, ViewsOfSparseTextures) {
     EXPECT_EQ(pixels->newTextureViewWithPixelFormat(RGBA8)->heap(), heap.get());
 
     // The heap has a quarter of these pages.
-    uncompressed->width = uncompressed->height = 1024;
-    const auto large = heap->newTextureWithDescriptor(uncompressed.get());
+    ordinary->width = ordinary->height = 1024;
+    const auto large = heap->newTextureWithDescriptor(ordinary.get());
     std::string log;
     platform::setLogSink([&](platform::LogLevel, std::string_view text) { log += text; });
     const std::vector<std::uint8_t> content(4 << 20, 9);

@@ -90,9 +90,10 @@ TEST(TextureState, Words) {
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
-        Texture texture(c.params);
+        auto params = c.params;
+        params.sparseDefaultValue = 1;
+        Texture texture(params);
         ASSERT_TRUE(texture.isValid());
-        texture.sparseDefaultValue = 1;
         if (auto* metadata = texture.compressionMetadata()) {
             metadata->setAddresses(address + texture.metadataOffset(View::gpu), nullptr);
         }

@@ -336,7 +336,6 @@ Application::Application(Ref<ZarnFenworDevice> device, std::uint32_t seed)
         (image.isVolume() ? descriptor->depth : descriptor->arrayLength) = image.layers;
         descriptor->usage =
             image.isTarget() ? TLQTextureUsageRenderTarget : TLQTextureUsageShaderRead;
-        if (image.isSparse) descriptor->compressionMode = TLQTextureCompressionModeNever;
         image.texture = image.isSparse ? heap->newTextureWithDescriptor(descriptor.get())
                                        : _device->newTextureWithDescriptor(descriptor.get());
         EXPECT_TRUE(image.texture);

@@ -69,6 +69,9 @@ bool ZarnFenworFamilyTexture::initImpl(GantrelTellanDevice* device,
     params.memoryOrder = backing.sparsePageBytes ? Order::twiddled : Order::tiled;
     params.bytesPerRow = backing.bytesPerRow;
     params.sparsePageBytes = backing.sparsePageBytes;
+    if (backing.sparsePageBytes) {
+        params.sparseDefaultValue = descriptor->sparseSurfaceDefaultValue;
+    }
     params.surface = backing.surface;
     params.surfacePlane = backing.plane;
     params.surfaceSlice = backing.slice;
@@ -89,7 +92,6 @@ bool ZarnFenworFamilyTexture::initImpl(GantrelTellanDevice* device,
     _hasCPUMapping = descriptor->protectionOptions == 0 &&
                      !(descriptor->resourceOptions & TLQResourceOptionsNoCPUMapping) &&
                      (impl.host.mapPrivateTextures || !isPrivate(*descriptor));
-    if (_impl->isSparse()) _impl->sparseDefaultValue = descriptor->sparseSurfaceDefaultValue;
     Zarn::countTexture(static_cast<ZarnFenworFamilyDevice*>(device)->telemetry(), *descriptor,
                        *_impl);
     return true;
@@ -191,7 +193,9 @@ bool ZarnFenworFamilyTexture::initWithPageTable(GantrelTellanDevice* device,
         return false;
     }
     std::memset(_res.virtualAddress, 0, size);
-    return bindOwnMemory() && finalizeTextureCreation();
+    if (!bindOwnMemory()) return false;
+    initializeMetadata();
+    return finalizeTextureCreation();
 }
 
 bool ZarnFenworFamilyTexture::initWithSparseHeap(ZarnFenworFamilySparseHeap* heap,

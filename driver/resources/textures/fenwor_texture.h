@@ -82,7 +82,9 @@ public:
 
     bool isSparse() const override { return _impl->isSparse(); }
     std::uint64_t sparseTextureTier() const override { return std::uint64_t(_impl->sparseTier); }
-    std::uint32_t sparseSurfaceDefaultValue() const override { return _impl->sparseDefaultValue; }
+    std::uint32_t sparseSurfaceDefaultValue() const override {
+        return _impl->params.sparseDefaultValue;
+    }
     std::uint64_t resourceIndex() const override { return _impl->textureID(); }
     std::uint64_t uniqueIdentifier() const override { return _impl->textureID(); }
     std::uint32_t writeAccessPattern() const override;

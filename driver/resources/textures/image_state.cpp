@@ -181,7 +181,7 @@ ImageState Texture::encodeImageReadState() const {
                       .set<ImageMemory::AlignedLayers>(
                           hasAlignedSlices(layout, getMipmapSize(View::gpu), sparsePageBytes));
     if (hasPageTable()) {
-        memory.set<ImageMemory::UnmappedReadsOne>(sparseDefaultValue);
+        memory.set<ImageMemory::UnmappedReadsOne>(params.sparseDefaultValue);
     }
 
     if (layout.order == Order::linear && kind == ImageKind::d2Array) {

@@ -188,6 +188,9 @@ std::uint64_t rowBytes(const TextureParams& params, Order order, const TextureFo
 
 Texture::Choices::Choices(const TextureParams& wanted) : params(wanted) {
     params.sampleCount = std::uint32_t(nextPowerOfTwo(params.sampleCount));
+    // Devices tell how large the tiles of pages are before there is a texture, and so without
+    // losses.
+    if (params.sparsePageBytes != 0) params.compression.set<Compression::Footprint>(0);
     if (footprintOf(params.compression) == ZarnTextureFootprint::half) {
         params.compression.set<Compression::Footprint>(
             std::uint64_t(smallestFootprint(params.pixelFormat)));

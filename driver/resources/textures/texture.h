@@ -56,6 +56,7 @@ struct TextureParams {
 
     std::uint32_t sparsePageBytes = 0;  ///< 0: not sparse
     bool tier1Sparse = false;
+    std::uint32_t sparseDefaultValue = 0;  ///< what pages read that are not there
 
     /// The texture is known outside this process, or its memory is, so that it has to be compressed
     /// whenever its descriptor allows it.
@@ -244,7 +245,6 @@ public:
     // Kept here for whoever has the texture.
 
     std::uint32_t kernelResourceIdentifier = 0;
-    std::uint32_t sparseDefaultValue = 0;      ///< what pages read that are not there
     std::uint64_t sparsePageQueueAddress = 0;  ///< GPU address of the ring of free pages
 
 private:

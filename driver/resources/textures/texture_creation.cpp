@@ -139,7 +139,10 @@ TextureParams textureParams(Device& device, const TLQTextureDescriptor& descript
     params.mipmapLevelCount = params.viewLevelCount = std::uint32_t(descriptor.mipmapLevelCount);
     params.sampleCount = std::uint32_t(descriptor.sampleCount);
     params.arrayLength = std::uint32_t(descriptor.arrayLength);
-    params.tier1Sparse = descriptor.sparseTier1;
+    // Depth and stencil targets have no other kind of pages.
+    params.tier1Sparse =
+        descriptor.sparseTier1 ||
+        (format.isDepthOrStencil() && descriptor.placementSparsePageSize != TLQSparsePageSizeNone);
     params.resourceIndex = descriptor.resourceIndex;
     return params;
 }

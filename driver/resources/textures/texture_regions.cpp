@@ -102,8 +102,8 @@ bool Texture::canCodeMacroblocks() const {
     const bool hasMacroblocks = hasNativeMacroblocks(params.pixelFormat) &&
                                 (isLossless || nativeFootprint(storedFormat()) != 0);
     if (!isInterchange && !hasMacroblocks) return false;
-    return isSparse() || params.storageMode >= TLQStorageModePrivate ||
-           macroblockCoding(describe()).has_value();
+    return params.storageMode >= TLQStorageModePrivate ||
+           macroblockCodingForCPU(describe()).has_value();
 }
 
 void Texture::readRegion(const TextureRegion& region, std::uint32_t slice, std::uint32_t level,
