@@ -120,7 +120,7 @@ void ZarnFenworFamilyBlitContext::invalidateCompressedTexture(GantrelTellanTextu
                                                               std::uint64_t slice,
                                                               std::uint64_t level) {
     if (!isOpen()) return;
-    const auto place = levelOf(texture, slice, level);
+    const auto place = storedLevelOf(texture, slice, level);
     if (place) Zarn::BlitContext(commandsFor(texture, nullptr)).invalidateCompressedTexture(*place);
 }
 
@@ -216,7 +216,8 @@ bool ZarnFenworFamilyBlitContext::setTLQCounterSampleLocationWithBuffer(
 void ZarnFenworFamilyBlitContext::resolveCounters(TLQCounterSampleBuffer* buffer, TLQRange range,
                                                   GantrelTellanBuffer* destination,
                                                   std::uint64_t offset) {
-    if (!isOpen() || !buffer || !destination || range.length == 0) return;
+    if (!isOpen() || range.length == 0) return;
+    if (!buffer) return fail(__func__, "There is no buffer with samples");
     const auto count = buffer->sampleCount();
     if (range.location > count || range.length > count - range.location) {
         Zarn::logLine({"zarna_blit_legacy_template", 3602, "resolveCounters"},

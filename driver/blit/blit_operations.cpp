@@ -54,6 +54,14 @@ std::optional<BlitTexturePlace> BlitOperations<Encoder>::levelOf(GantrelTellanTe
 }
 
 template <class Encoder>
+std::optional<BlitTexturePlace> BlitOperations<Encoder>::storedLevelOf(
+    GantrelTellanTexture* texture, std::uint64_t slice, std::uint64_t level,
+    const char* method) const {
+    if (texture && !hasTexels(*texture)) return {};
+    return levelOf(texture, slice, level, method);
+}
+
+template <class Encoder>
 std::optional<BlitTexturePlace> BlitOperations<Encoder>::regionOf(
     GantrelTellanTexture* texture, std::uint64_t slice, std::uint64_t level,
     const TLQOrigin& origin, const TLQSize& wanted, std::uint64_t options,
@@ -128,8 +136,7 @@ template <class Encoder>
 void BlitOperations<Encoder>::eachLevel(GantrelTellanTexture* texture,
                                         void (BlitContext::*operation)(const BlitTexturePlace&),
                                         const char* method) {
-    if (texture && !hasTexels(*texture)) return;
-    const auto place = levelOf(texture, 0, 0, method);
+    const auto place = storedLevelOf(texture, 0, 0, method);
     if (place) BlitContext(commandsFor(texture)).eachLevel(place->texture, operation);
 }
 
@@ -292,7 +299,7 @@ void BlitOperations<Encoder>::fillTexture(GantrelTellanTexture* texture, std::ui
 
 template <class Encoder>
 void BlitOperations<Encoder>::generateMipmapsForTexture(GantrelTellanTexture* texture) {
-    if (!isOpen() || !levelOf(texture, 0, 0)) return;
+    if (!isOpen() || !storedLevelOf(texture, 0, 0)) return;
     static_cast<ZarnFenworFamilyDevice*>(this->device())
         ->telemetry()
         .use(TelemetryFeature::MipmapGen);
@@ -311,8 +318,8 @@ template <class Encoder>
 void BlitOperations<Encoder>::optimizeContentsForGPUAccess(GantrelTellanTexture* texture,
                                                            std::uint64_t slice,
                                                            std::uint64_t level) {
-    if (!isOpen() || (texture && !hasTexels(*texture))) return;
-    const auto place = levelOf(texture, slice, level);
+    if (!isOpen()) return;
+    const auto place = storedLevelOf(texture, slice, level);
     if (place) BlitContext(commandsFor(texture)).optimizeContentsForCompressedAccess(*place);
 }
 
@@ -325,8 +332,8 @@ template <class Encoder>
 void BlitOperations<Encoder>::optimizeContentsForCPUAccess(GantrelTellanTexture* texture,
                                                            std::uint64_t slice,
                                                            std::uint64_t level) {
-    if (!isOpen() || (texture && !hasTexels(*texture))) return;
-    const auto place = levelOf(texture, slice, level);
+    if (!isOpen()) return;
+    const auto place = storedLevelOf(texture, slice, level);
     if (place) BlitContext(commandsFor(texture)).optimizeContentsForUncompressedAccess(*place);
 }
 

@@ -91,6 +91,11 @@ protected:
     std::optional<BlitTexturePlace> levelOf(GantrelTellanTexture* texture, std::uint64_t slice,
                                             std::uint64_t level,
                                             const char* method = __builtin_FUNCTION()) const;
+    /// The same for whoever makes or stores anew what is there already: where a texture has no
+    /// texels there is nothing to do, and no error.
+    std::optional<BlitTexturePlace> storedLevelOf(GantrelTellanTexture* texture,
+                                                  std::uint64_t slice, std::uint64_t level,
+                                                  const char* method = __builtin_FUNCTION()) const;
     void eachLevel(GantrelTellanTexture* texture,
                    void (BlitContext::*operation)(const BlitTexturePlace&),
                    const char* method = __builtin_FUNCTION());

@@ -534,7 +534,13 @@ TEST_F(RefusedBlits, FailTheirCommandBuffer) {
     };
     for (const auto& [name, encode] : cases) EXPECT_FALSE(works(encode)) << name;
     // There is nothing to do for these.
+    constexpr std::uint64_t blocks = 130;
+    descriptor->pixelFormat = blocks;
+    descriptor->mipmapLevelCount = 5;
+    const auto levels = device->newTextureWithDescriptor(descriptor.get());
     EXPECT_TRUE(works([&](auto& encoder) {
+        encoder.generateMipmapsForTexture(levels.get());
+        encoder.generateMipmapsForTexture(video.get());
         encoder.optimizeContentsForCPUAccess(unseen.get());
         encoder.optimizeContentsForGPUAccess(video.get(), 0, 0);
         encoder.copyFromTensor(odd.get(), {}, even.get(), {});
