@@ -17,7 +17,10 @@ namespace {
 template <class Function>
 struct Completion : platform::RecycledMemory {
     explicit Completion(Function function) : function(std::move(function)) {}
-    void operator()(const std::vector<std::string>& faults) { function(faults); }
+    template <class... Arguments>
+    void operator()(const Arguments&... arguments) {
+        function(arguments...);
+    }
 
     Function function;
 };
@@ -132,18 +135,16 @@ void GantrelTellanCommandBufferBase::submit(
         submission.residencySets.push_back(set->residencyInfo().resourceID);
     }
     _inFlight->enter();
-    submission.completed =
-        Completion([self = Ref(this), recording = _recording, storage = _storage,
-                    device = GantrelKeptDevice(_device), sets = std::vector(residencySets),
-                    inFlight = _inFlight](const auto& faults) mutable {
-            Ref<TLQError> error;
-            for (const auto& fault : faults) {
-                TLQReportFailure(0, "GantrelTellanCommandBuffer", "%s", fault.c_str());
-                if (!error) error = platform::make<TLQError>("GantrelSubmission", 1, fault);
-            }
-            completing = inFlight.get();
+    submission.over =
+        Completion([this, recording = _recording, storage = _storage.get()](const auto& faults) {
             storage->finished();
-            self->finish(recording, error);
+            finish(recording, faults);
+        });
+    submission.completed =
+        Completion([self = Ref(this), storage = _storage, device = GantrelKeptDevice(_device),
+                    sets = std::vector(residencySets), inFlight = _inFlight]() mutable {
+            completing = inFlight.get();
+            self->completed();
             // Whoever waited may release the device next: everything else has to be gone by then.
             self = nullptr;
             storage = nullptr;
@@ -156,12 +157,18 @@ void GantrelTellanCommandBufferBase::submit(
 }
 
 /// The application may encode into it again already: that has an outcome of its own.
-void GantrelTellanCommandBufferBase::finish(std::uint64_t recording, const Ref<TLQError>& error) {
-    if (std::lock_guard guard(_outcomeLock); recording == _recording) {
-        if (!_error) _error = error;
-        _status = _error ? TLQCommandBufferStatusError : TLQCommandBufferStatusCompleted;
+void GantrelTellanCommandBufferBase::finish(std::uint64_t recording,
+                                            const std::vector<std::string>& faults) {
+    for (const auto& fault : faults) {
+        TLQReportFailure(0, "GantrelTellanCommandBuffer", "%s", fault.c_str());
     }
-    completed();
+    readEncoderStates();
+    std::lock_guard guard(_outcomeLock);
+    if (recording != _recording) return;
+    if (!_error && !faults.empty()) {
+        _error = platform::make<TLQError>("GantrelSubmission", 1, faults.front());
+    }
+    _status = _error ? TLQCommandBufferStatusError : TLQCommandBufferStatusCompleted;
 }
 
 // --- Classic API -------------------------------------------------------------------------------
@@ -309,8 +316,11 @@ void GantrelTellanCommandBuffer::addCompletedHandler(
     if (handler) _completedHandlers.push_back(std::move(handler));
 }
 
-void GantrelTellanCommandBuffer::completed() {
+void GantrelTellanCommandBuffer::readEncoderStates() {
     if (!_encoderInfos.empty()) getDriverEncoderInfoData(_encoderInfos);
+}
+
+void GantrelTellanCommandBuffer::completed() {
     if (!_completedHandlers.empty()) platform::gpu::KernelQueue::letOthersPlay();
     for (const auto& handler : _completedHandlers) handler(this);
     _completedHandlers.clear();

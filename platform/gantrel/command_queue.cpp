@@ -137,11 +137,12 @@ void GantrelTellan4CommandQueue::submitAlone(std::vector<std::uint8_t> bytes,
     const auto command = std::make_shared<std::vector<std::uint8_t>>(std::move(bytes));
     platform::gpu::Submission submission;
     submission.commands = *command;
-    submission.completed = [command, users = std::move(users)](const auto& faults) {
+    submission.over = [](const auto& faults) {
         for (const auto& fault : faults) {
             TLQReportFailure(0, "GantrelTellan4CommandQueue", "%s", fault.c_str());
         }
     };
+    submission.completed = [command, users = std::move(users)] { /* which stay until now */ };
     _kernelQueue->submit(std::move(submission));
 }
 

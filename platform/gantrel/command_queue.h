@@ -155,6 +155,8 @@ protected:
     void submit(platform::gpu::KernelQueue& queue, const GantrelCommandQueueCommandBufferArgs& args,
                 bool isVersion4, const std::vector<Ref<GantrelTellanResidencySet>>& residencySets,
                 std::span<std::uint8_t> encoderStatuses = {});
+    /// Before anybody can learn that the GPU is done, on the queue's thread.
+    virtual void readEncoderStates() {}
     /// Runs on the queue's thread; the status is final.
     virtual void completed() {}
     virtual bool hasCompletedHandlers() const { return false; }
@@ -176,7 +178,7 @@ protected:
 private:
     friend class GantrelTellanCommandEncoder;
     /// `recording`: the one that was submitted.
-    void finish(std::uint64_t recording, const Ref<TLQError>& error);
+    void finish(std::uint64_t recording, const std::vector<std::string>& faults);
 
     std::uint64_t _globalTraceObjectID = 0, _encodersMade = 0;
     std::uint32_t _protectionOptions = 0;
@@ -340,6 +342,7 @@ public:
 
 protected:
     ~GantrelTellanCommandBuffer() override;
+    void readEncoderStates() override;
     void completed() override;
     bool hasCompletedHandlers() const override { return !_completedHandlers.empty(); }
     void encoderEnded(const GantrelTellanCommandEncoder& encoder) override;

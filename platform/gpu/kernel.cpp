@@ -38,7 +38,7 @@ struct Telling {
 
 Telling tell(KernelQueue* queue, bool alsoPlays, OpenSubmission& over) {
     Telling::here() = {queue, alsoPlays, ForkGate::process()};
-    over.submission.completed(over.result.faults);
+    over.submission.completed();
     over.submission.completed = nullptr;  // with all that it holds
     return std::exchange(Telling::here(), {});
 }
@@ -129,6 +129,8 @@ void KernelQueue::play() {
 }
 
 bool KernelQueue::complete(Submissions& over) {
+    const auto& first = over.front();
+    first.submission.over(first.result.faults);
     if (_isTelling) {
         std::lock_guard lock(_lock);
         if (_isTelling) {

@@ -52,8 +52,11 @@ struct Submission {
     /// The debug buffer, for word of the encoders that a fault has hit; may be empty.
     std::span<std::uint8_t> encoderStatuses;
     bool isAwaited = false;  ///< somebody waits for it already
-    /// Called once with the faults found, behind the calls of earlier submissions of the queue.
-    std::function<void(const std::vector<std::string>& faults)> completed;
+    /// Called once with the faults found, when this and all earlier submissions of the queue are
+    /// over. Nothing that an application wrote may run here.
+    std::function<void(const std::vector<std::string>& faults)> over;
+    /// Called once, behind the same calls of earlier submissions.
+    std::function<void()> completed;
 };
 
 /// Size and kind of the command at that place, or none when no command can stand there.

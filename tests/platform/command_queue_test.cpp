@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <chrono>
+#include <thread>
+
 #include "platform/runtime/clock.h"
 #include "platform/runtime/settings.h"
 #include "tests/platform/hand_written.h"
@@ -46,6 +49,16 @@ TEST_F(CommandQueueThreads, QueuesMeetAtEvents) {
     EXPECT_EQ(reports.reports(), std::vector<std::string>{});
 }
 
+/// Asks until it is so.
+bool completes(const GantrelTellanCommandBuffer& buffer) {
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(10);
+    while (buffer.status() == TLQCommandBufferStatusCommitted) {
+        if (std::chrono::steady_clock::now() > end) return false;
+        std::this_thread::yield();
+    }
+    return buffer.status() == TLQCommandBufferStatusCompleted;
+}
+
 TEST_F(CommandQueueThreads, HandlersRunInTheOrderOfCommitsAndOfTheirAddition) {
     const auto queue = newQueue();
     const auto gate = device->newSharedEvent();
@@ -54,8 +67,10 @@ TEST_F(CommandQueueThreads, HandlersRunInTheOrderOfCommitsAndOfTheirAddition) {
     for (const char name : {'a', 'b', 'c'}) {
         buffers.push_back(newCommandBuffer(queue));
         for (const char handler : {'1', '2'}) {
-            buffers.back()->addCompletedHandler([&order, name, handler](auto* buffer) {
+            buffers.back()->addCompletedHandler([&, name, handler](auto* buffer) {
                 EXPECT_EQ(buffer->status(), TLQCommandBufferStatusCompleted);
+                // The GPU need not wait for handlers, and others may wait for the GPU.
+                EXPECT_TRUE(completes(*buffers.back()));
                 order += {name, handler, ' '};
             });
         }

@@ -130,7 +130,7 @@ protected:
     /// What a handler or a deallocator does before it returns. `next` is committed right behind it.
     std::function<void()> wait(Thread& thread, const Job& next) {
         const auto queue = queues[thread.oneOf(queueCount)].queue;
-        switch (thread.oneOf(6)) {
+        switch (thread.oneOf(8)) {
             case 0:
                 return [&next] { EXPECT_TRUE(waitFor(next.hasRun, true)); };
             case 1:
@@ -147,6 +147,15 @@ protected:
                     commands->encodeSignalEvent(event.get(), 1);
                     commands->commit();
                     EXPECT_TRUE(event->waitUntilSignaledValue(1, 20000));
+                };
+            case 3:
+                return [queue] {
+                    const auto commands = queue->commandBuffer();
+                    commands->addCompletedHandler([](auto*) {});
+                    commands->commit();
+                    while (commands->status() == TLQCommandBufferStatusCommitted) {
+                        std::this_thread::yield();
+                    }
                 };
             default:
                 return {};
