@@ -1,5 +1,6 @@
 #include "driver/submission/declared_resources.h"
 
+#include "driver/device/device.h"
 #include "platform/gantrel/command_storage.h"
 
 namespace Zarn {
@@ -7,6 +8,7 @@ namespace {
 
 void makeResident(ContextCommon& context, GantrelTellanResidencySet& set, std::uint32_t usage) {
     GantrelResourceListAddResource(context.storage.resourceList, set.residencyInfo(), usage);
+    context.writesCompressed |= !context.device.host.skipResidencySetFlushes;
 }
 
 }  // namespace

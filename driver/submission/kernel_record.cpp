@@ -12,6 +12,7 @@
 #include "driver/device/fenwor_device.h"
 #include "driver/resources/buffer.h"
 #include "driver/resources/heap.h"
+#include "driver/resources/mempool.h"
 #include "driver/submission/context_common.h"
 #include "platform/gantrel/command_queue.h"
 
@@ -24,6 +25,21 @@ ZarnStreamHardwareCommandRec& KernelRecord::header() const {
 }
 
 // ---- The beginning
+
+namespace {
+
+/// Programs may write to whatever textures these hold. In version 4 there is nothing else.
+bool usesResidencySets(const ContextCommon& context) {
+    const auto& device = context.device;
+    const auto* const own = device.pools->imageStates.residencySet();
+    const auto& sets = context.storage.residencySets;
+    return !device.host.skipResidencySetFlushes &&
+           (!context.commandBuffer.commandBuffer ||
+            std::any_of(sets.begin(), sets.end(),
+                        [&](const auto& set) { return set.get() != own; }));
+}
+
+}  // namespace
 
 std::uint8_t* KernelRecord::newCommand(CommandType type, std::size_t bodySize) {
     auto& storage = _context.storage;
@@ -47,7 +63,7 @@ std::uint8_t* KernelRecord::newCommand(CommandType type, std::size_t bodySize) {
         commandBuffer.firstCommand = false;
         record.flags = ZarnStreamHardwareCommandRec::firstCommand;
     }
-    _context.writesCompressed = false;
+    _context.writesCompressed = usesResidencySets(_context);
     _context.compressionModes = 0;
     _context.buffers.beginCommand();
 

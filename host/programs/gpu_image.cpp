@@ -510,6 +510,9 @@ void GpuImage::copy(CopyDirection direction, Area wanted, std::uint32_t slice, s
     if (_level < _texture.compressedLevelCount && !macroblockCoding(_texture)) {
         _launch.fault(_address, "no program here knows such macroblocks");
     }
+    if (direction == CopyDirection::write && _level < _texture.compressedLevelCount) {
+        _launch.noteCompressedTexels();
+    }
     const Area area{wanted.x, wanted.y, columns, rows};
     if (_texture.hasPageTable && _level < _texture.compressedLevelCount) {
         return copyMacroblocks(direction, area, slice, texels, pitch);

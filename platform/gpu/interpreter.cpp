@@ -99,6 +99,9 @@ void playCompute(RecordCheck& record, std::uint64_t stream) {
             case ComputeItem::substream:
                 return launches.select(item.as<SubstreamSelect>());
             case ComputeItem::link:
+                if (item.target() != undecidedTarget) {
+                    record.memory(item.target(), 4, "the target of a link");
+                }
                 return launches.follow();
             case ComputeItem::returns:
                 return;

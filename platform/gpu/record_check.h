@@ -44,6 +44,8 @@ public:
 
     const Submission& submission;
     const RecordSegment* segment = nullptr;
+    /// A program has written to a compressed texture: that stays in caches until they are flushed.
+    bool hasCompressedTexels = false;
 
 private:
     void add(const std::string& fault);
@@ -63,6 +65,7 @@ private:
 };
 
 /// Checks and prints the body of an encoder record that is executed; its size is right.
-void walkBody(RecordCheck& check, Zarn::CommandType type, const std::uint8_t* body);
+void walkBody(RecordCheck& check, Zarn::CommandType type, const std::uint8_t* body,
+              WalkDepth depth = WalkDepth::all);
 
 }  // namespace platform::gpu

@@ -18,6 +18,8 @@ void Launch::fault(std::uint64_t address, const std::string& text) const {
     throw LaunchFault();
 }
 
+void Launch::noteCompressedTexels() const { _record.hasCompressedTexels = true; }
+
 std::uint64_t Launch::bufferAddress(std::uint32_t bindPoint) const {
     const auto place = std::find(bindPoints.begin(), bindPoints.end(), bindPoint);
     if (place == bindPoints.end()) {

@@ -86,6 +86,8 @@ struct Launch {
         return memory.data();
     }
     [[noreturn]] void fault(std::uint64_t address, const std::string& text) const;
+    /// For whoever writes to a compressed texture.
+    void noteCompressedTexels() const;
 
 private:
     std::uint64_t bufferAddress(std::uint32_t bindPoint) const;

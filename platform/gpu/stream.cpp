@@ -49,6 +49,11 @@ Step computeStep(std::uint32_t first) {
     return {};
 }
 
+bool startsCommands(std::uint32_t first) {
+    return Zarn::ComputeItemWord::fromRaw(first).item() == Zarn::ComputeItem::launch &&
+           Zarn::LaunchHeader::fromRaw(first).get<Zarn::LaunchHeader::StartsCommands>();
+}
+
 /// Launches of programs with all 256 uniform registers, and nothing else to load, begin with an
 /// empty word too. The next one names the program.
 bool isPlainLaunch(const std::uint8_t* words) {
@@ -105,7 +110,7 @@ std::uint64_t followStream(StreamKind kind, std::uint64_t start, const StreamVis
     std::vector<Frame> calls(1);
     AddressLookup memory;
 
-    std::uint64_t address = start, behindLink = start;
+    std::uint64_t address = start, behindLink = start, callOfCommands = 0;
     for (std::uint64_t count = 0; count < mostItems; ++count) {
         const auto* first = memory.cpu(address, 4);
         if (!first) return fault(address, "the stream leaves GPU memory before its end");
@@ -124,6 +129,7 @@ std::uint64_t followStream(StreamKind kind, std::uint64_t start, const StreamVis
             return fault(item.address, "nobody has decided where the link leads");
         }
         address += size;
+        if (kind == StreamKind::compute && startsCommands(item.word())) callOfCommands = address;
         switch (flow) {
             case Flow::next:
                 break;
@@ -149,6 +155,7 @@ std::uint64_t followStream(StreamKind kind, std::uint64_t start, const StreamVis
                 break;
             case Flow::call:
                 if (item.target() == Zarn::undecidedTarget) break;
+                if (item.address == callOfCommands && !visitor.entersCommands) break;
                 if (calls.size() > deepestCall) return fault(item.address, "the calls never end");
                 calls.push_back({address, {}});
                 address = item.target();

@@ -37,6 +37,8 @@ struct StreamVisitor {
     /// `item` does what the stream says. Links may then change while it is followed, and what is
     /// repeated may still end.
     bool plays = false;
+    /// Indirect commands belong to the application until they run: before, it may still write them.
+    bool entersCommands = true;
 };
 
 /// Address of the end word, or 0 after a fault.

@@ -138,6 +138,14 @@ void playGeometry(RecordCheck& check, const GeometryEmulationRec& geometry) {
     }
 }
 
+/// Behind commands of blits, the GPU flushes what it must by itself.
+void runCompute(RecordCheck& check, const ZarnComputeCommandRec& body) {
+    playCompute(check, body.controlStream);
+    if (check.hasCompressedTexels && !body.cacheFlush && !body.isBlit) {
+        check.fault("texels of a compressed texture stay in caches");
+    }
+}
+
 /// What a pass draws is known, and read by the walker, only after its programs ran.
 void runRender(RecordCheck& check, CommandType type, const std::uint8_t* body) {
     const auto faults = check.faultCount();
@@ -158,7 +166,7 @@ void runRecord(RecordCheck& check, const RecordSegment& segment, const std::uint
     check.enter(segment);
     switch (record.type) {
         case CommandType::compute:
-            playCompute(check, read<ZarnComputeCommandRec>(body).controlStream);
+            runCompute(check, read<ZarnComputeCommandRec>(body));
             break;
         case CommandType::render:
         case CommandType::renderWithGeometryEmulation:
@@ -231,7 +239,7 @@ bool SubmissionPlayer::goOn() {
     }
     const auto& submission = next->submission;
     if (!std::exchange(next->isChecked, true) && settings().checkSubmissions) {
-        next->result = walk(submission, false, WalkDepth::beforeDraws);
+        next->result = walk(submission, false, WalkDepth::beforeWork);
     }
     const auto header = commandAt(submission.commands, next->bytesRead);
     if (!header) {

@@ -15,7 +15,8 @@ using namespace Zarn;
 
 /// Follows one stream of the record. Answers the address of its end word, 0 after a fault.
 std::uint64_t walkStream(RecordCheck& check, StreamKind kind, std::uint64_t start,
-                         const std::function<void(const StreamItem&)>& checkItem) {
+                         const std::function<void(const StreamItem&)>& checkItem,
+                         WalkDepth depth = WalkDepth::all) {
     if (!check.memory(start, 4, "a control stream")) return 0;
     StreamVisitor visitor;
     visitor.item = [&](const StreamItem& item) {
@@ -23,6 +24,7 @@ std::uint64_t walkStream(RecordCheck& check, StreamKind kind, std::uint64_t star
         checkItem(item);
     };
     visitor.fault = [&](std::uint64_t at, const std::string& text) { check.fault(at, text); };
+    visitor.entersCommands = depth == WalkDepth::all;
     return followStream(kind, start, visitor);
 }
 
@@ -85,9 +87,11 @@ void samplerPool(RecordCheck& check, const SamplerPool& pool) {
     if (pool.count != 0) check.memory(pool.address, 1, "the sampler pool");
 }
 
-void computeBody(RecordCheck& check, const ZarnComputeCommandRec& body) {
-    const auto end = walkStream(check, StreamKind::compute, body.controlStream,
-                                [&](const StreamItem& item) { computeItem(check, item); });
+void computeBody(RecordCheck& check, const ZarnComputeCommandRec& body,
+                 WalkDepth depth = WalkDepth::all) {
+    const auto end = walkStream(
+        check, StreamKind::compute, body.controlStream,
+        [&](const StreamItem& item) { computeItem(check, item); }, depth);
     if (end != 0 && end != body.streamEnd) {
         check.fault(end, formatted("the stream ends here, not at %llx", wide(body.streamEnd)));
     }
@@ -254,10 +258,10 @@ void geometryEmulation(RecordCheck& check, const GeometryEmulationRec& emulation
 
 }  // namespace
 
-void walkBody(RecordCheck& check, CommandType type, const std::uint8_t* body) {
+void walkBody(RecordCheck& check, CommandType type, const std::uint8_t* body, WalkDepth depth) {
     switch (type) {
         case CommandType::compute:
-            return computeBody(check, read<ZarnComputeCommandRec>(body));
+            return computeBody(check, read<ZarnComputeCommandRec>(body), depth);
         case CommandType::render:
             return renderBody(check, read<ZarnRenderCommandRec>(body));
         case CommandType::renderWithGeometryEmulation:

@@ -190,9 +190,9 @@ void Walker::encoderRecord(RecordCheck& check, const std::uint8_t* bytes, std::s
                                   groups.writeRangeCount, record.groupListBytes));
         }
     }
-    if (_depth == WalkDepth::beforeDraws && draws(record.type)) return;
+    if (_depth == WalkDepth::beforeWork && draws(record.type)) return;
     // Only its segment says what a record may touch; that it has none was reported.
-    if (check.segment) walkBody(check, record.type, body);
+    if (check.segment) walkBody(check, record.type, body, _depth);
 }
 
 /// The first record that is executed carries the flag. A skipped one may have taken it before and

@@ -19,9 +19,10 @@ struct WalkResult {
     std::string text;
 };
 
-/// `all` but the bodies of render records: programs that the GPU runs before it draws may still
-/// write what those name. `walkBody` reads them when their turn comes.
-enum class WalkDepth : std::uint8_t { all, beforeDraws };
+/// `all` but what may still be written: the bodies of render records, by programs that the GPU runs
+/// before it draws, and indirect dispatches, by the application. `walkBody` reads the former when
+/// their turn comes, the interpreter the latter.
+enum class WalkDepth : std::uint8_t { all, beforeWork };
 
 WalkResult walk(const Submission& submission, bool print, WalkDepth depth = WalkDepth::all);
 

@@ -11,6 +11,7 @@
 #include "platform/gpu/stand_in.h"
 #include "platform/tellan/reply_image.h"
 #include "tests/compute/dispatch.h"
+#include "tests/support/commit_and_wait.h"
 
 namespace Zarn {
 namespace {
@@ -501,6 +502,42 @@ TEST_F(Dispatch, Version4TakesItsResourcesFromATable) {
     EXPECT_EQ(stream(*commands),
               "launch grid 64x1x1 group 32x1x1\nbarrier\nlaunch grid 64x2x1 group 32x1x1\nend\n");
     commands->endCommandBuffer();
+}
+
+/// A program that finds textures by itself may write to any that a residency set holds.
+TEST_F(Dispatch, TexelsInResidencySetsLeaveTheCaches) {
+    constexpr unsigned storesTextures = 17;
+    const auto store =
+        kernel({.name = "store",
+                .more =
+                    [](platform::ReplyImage& image) {
+                        image.metadata("__GPU_METADATA").table(0).set(storesTextures, true);
+                    },
+                .runs = [](auto& launch) { launch.noteCompressedTexels(); }});
+    const auto set = device->newResidencySetWithDescriptor(nullptr);
+    const auto dispatch = [&](auto& encoder) {
+        encoder.setComputePipelineState(store.get());
+        encoder.dispatchThreads({32, 1, 1}, {32, 1, 1});
+        encoder.endEncoding();
+    };
+    const auto ofEncoder = encoder();
+    ofEncoder->useResidencySet(set.get());
+    dispatch(*ofEncoder);
+    run();
+
+    const auto ofBuffer = queue->commandBuffer();
+    ofBuffer->useResidencySet(set.get());
+    dispatch(*ofBuffer->computeCommandEncoder());
+    ofBuffer->commit();
+    ofBuffer->waitUntilCompleted();
+    EXPECT_FALSE(ofBuffer->error());
+
+    const auto next = device->newCommandBuffer();
+    next->beginCommandBufferWithAllocator(device->newCommandAllocator().get());
+    dispatch(*next->computeCommandEncoder());
+    next->endCommandBuffer();
+    EXPECT_TRUE(commitAndWait(*device, *device->newTLQ4CommandQueue(), *next));
+    EXPECT_FALSE(next->error());
 }
 
 TEST_F(Dispatch, CounterHeapsAreResolvedWithinTheirBounds) {

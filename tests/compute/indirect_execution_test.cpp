@@ -1,8 +1,11 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cstring>
 #include <random>
+#include <span>
 #include <sstream>
+#include <vector>
 
 #include "driver/indirect/command_buffer.h"
 #include "platform/gantrel/argument_table.h"
@@ -577,6 +580,38 @@ TEST_F(IndirectExecution, CommandsWaitForAUsablePipeline) {
     }
     std::memset(data->contents(), 0, 16);
     EXPECT_EQ(found(), (Numbers{1, 1, 1, 1}));
+}
+
+/// Nobody looks at commands before the GPU comes to them.
+TEST_F(IndirectExecution, CommandsAreWrittenUntilTheyRun) {
+    const auto data = device->newBufferWithLength(64, 0), five = device->newBufferWithLength(4, 0);
+    *static_cast<std::uint32_t*>(five->contents()) = 5;
+    const auto executed = commands(1, false, false);
+    const auto command = executed->indirectComputeCommandAtIndex(0);
+    command->setComputePipelineState(pipelines[0].get());
+    command->setKernelBuffer(data.get(), 0, 0);
+    command->setKernelBuffer(five.get(), 0, 1);
+    command->concurrentDispatchThreads({1, 1, 1}, {1, 1, 1});
+
+    const auto isReached = device->newSharedEvent(), isWritten = device->newSharedEvent();
+    buffer->encodeSignalEvent(isReached.get(), 1);
+    buffer->encodeWaitForEvent(isWritten.get(), 1);
+    const auto encoder = this->encoder();
+    encoder->useResource(data.get(), TLQResourceUsageWrite);
+    encoder->useResource(five.get(), TLQResourceUsageRead);
+    encoder->executeCommandsInBuffer(executed.get(), {0, 1});
+    encoder->endEncoding();
+
+    const std::span memory(executed->virtualAddress(), executed->allocatedSize());
+    const std::vector written(memory.begin(), memory.end());
+    std::ranges::fill(memory, std::uint8_t(0xFF));
+    buffer->commit();
+    EXPECT_TRUE(isReached->waitUntilSignaledValue(1, 60000));
+    std::ranges::copy(written, memory.begin());
+    isWritten->signal(1);
+    buffer->waitUntilCompleted();
+    EXPECT_FALSE(buffer->error()) << buffer->error()->description;
+    EXPECT_EQ(*static_cast<const std::uint32_t*>(data->contents()), 5u);
 }
 
 /// The GPU finds out which commands run, in the same pass.
