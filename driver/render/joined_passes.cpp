@@ -83,11 +83,9 @@ void RenderContext::takeTables(RenderContext& next) {
 
 void RenderContext::goOnBehind(RenderContext& last) {
     keepVisibilityResults(last);
-    if (!_continues) {
-        _soFar.goOnBehind(last._soFar);
-        useDepthCopy();
-        copySampledDepth();
-    }
+    _soFar.goOnBehind(last._soFar);
+    useDepthCopy();
+    copySampledDepth();
     // Only the last record of a pass updates fences.
     for (int half : {0, 1}) common.fences.updates[half].merge(last.common.fences.updates[half]);
 }

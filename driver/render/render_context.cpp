@@ -183,8 +183,10 @@ void RenderContext::endRenderPass(const std::string& label) {
     const bool isEmpty = isLast && piece().isFirst && !_hasDrawn && !_skips && !_isShared;
     const auto clears = isEmpty ? clearsWithoutRendering(framebuffer) : std::vector<ClearedImage>();
     if (isLast && clears.empty()) storeInSoftware();  // perhaps in a new record
+    using Behind = DepthStencilPlan::Behind;
+    const auto next = _isSplitting ? Behind::record : _behind;
     const DepthStencilPlan depthStencil(framebuffer.config, framebuffer.storeActions, _soFar.depth,
-                                        _isSplitting ? DepthStencilPlan::Behind::record : _behind);
+                                        next);
     clears.empty() ? finishPass(depthStencil) : finishFastClear(clears, depthStencil);
     const bool keepsDepth =
         !isLast || framebuffer.storeActions.action(depthIndex) != TLQStoreActionDontCare;
@@ -206,6 +208,7 @@ void RenderContext::endRenderPass(const std::string& label) {
         if (isLast && i + 1 == count) std::swap(updates, common.fences.updates[0]);
         encodeFollowUp(label, behind[i], isLast);
     }
+    if (next == Behind::completeRecord) _soFar.depth = {};  // it is in its texture again
     if (sampled) sampled->endPass();
 }
 

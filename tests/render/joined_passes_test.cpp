@@ -253,6 +253,13 @@ TEST_F(JoinedPasses, DepthIsKeptFromRecordToRecord) {
              raise(first, reads);
              raise(second, reads);
          }},
+        {"the second one has ended a record before", 1,
+         [&](auto& first, auto& second) {
+             raise(first, reads);
+             raise(second, reads);
+             second.insertSplit();
+             raise(second, reads);
+         }},
         {"only the first one reads", 0.75,
          [&](auto& first, auto& second) {
              for (auto* const encoder : {&first, &second}) fillResourceList(*encoder);
@@ -326,6 +333,33 @@ TEST_F(JoinedPasses, UnusedBindingsSplitNothing) {
     buffer->waitUntilCompleted();
     EXPECT_FALSE(buffer->error()) << buffer->error()->description;
     EXPECT_EQ(content(), sumOf(1, 3));
+}
+
+/// The GPU is told when a record reads linear textures only: that holds for all who draw in it.
+TEST_F(JoinedPasses, ReadWhatAnyOfTheirEncodersReads) {
+    const auto descriptor = platform::make<TLQTextureDescriptor>();
+    descriptor->pixelFormat = oneInteger;
+    descriptor->width = descriptor->height = 16;
+    descriptor->usage = TLQTextureUsageShaderRead;
+    const auto linear = numbers->newTextureWithDescriptor(descriptor.get(), 0, 64),
+               twiddled = device->newTextureWithDescriptor(descriptor.get());
+    ASSERT_TRUE(linear && twiddled);
+    for (const auto& second : {linear, twiddled}) {
+        const auto commands = queue->commandBuffer();
+        const auto parallel = commands->parallelRenderCommandEncoderWithDescriptor(pass.get());
+        for (const auto& texture : {linear, second}) {
+            const auto encoder = parallel->renderCommandEncoder();
+            encoder->setFragmentTexture(texture.get(), 0);
+            draw(*encoder, 1);
+            encoder->endEncoding();
+        }
+        parallel->endEncoding();
+        ZarnRenderCommandRec record;
+        std::memcpy(&record,
+                    commands->commandBufferStorage()->kernelCommands.data() + encoderRecordFront,
+                    sizeof record);
+        EXPECT_EQ(int(record.rendering.endControl[1]), second == linear ? 2 : 0);
+    }
 }
 
 TEST_F(JoinedPasses, NeedRoomForATile) {
