@@ -1,39 +1,40 @@
 #include "driver/compiler/function_table_copies.h"
 
+#include <algorithm>
+
 #include "driver/device/fenwor_device.h"
 #include "driver/submission/context_common.h"
-#include "platform/gantrel/command_storage.h"
 
 namespace Zarn {
 
-FunctionTableCopies::FunctionTableCopies(ZarnFenworFamilyDevice& device)
-    : _pool(device, {.initialCount = 32, .growable = true, .entryBytes = {8}}, _generation) {}
-
 std::shared_ptr<FunctionTableCopies> FunctionTableCopies::make(const FunctionTableSet& originals,
                                                                const HandleMap& handles) {
+    constexpr std::uint32_t indexPoolBuffer = 3;
     const auto tables = originals.tables();
     if (tables.empty()) return nullptr;
     auto& device = *static_cast<ZarnFenworFamilyDevice*>(tables.front()->device());
-    std::vector<std::uint64_t> indices;
-    for (const auto& table : tables) indices.push_back(table->resourceIndex());
-    std::shared_ptr<FunctionTableCopies> copies(new FunctionTableCopies(device));
-    copies->_pool.prepare();
-    copies->_pool.reserve(indices.data(), indices.size());
+    std::uint64_t last = 0;
+    for (const auto& table : tables) last = std::max(last, table->resourceIndex());
+    std::shared_ptr<FunctionTableCopies> copies(new FunctionTableCopies);
+    copies->_array = platform::make<ZarnBuffer>();
+    if (!copies->_array->initUntrackedInternalBufferWithDevice(
+            &device, (last + 1) * sizeof(std::uint64_t), 0, indexPoolBuffer)) {
+        return nullptr;
+    }
+    auto* const entries = static_cast<std::uint64_t*>(copies->_array->contents());
     for (const auto& table : tables) {
-        auto copy =
-            table->clone(&device, std::uint32_t(table->resourceIndex()), copies->_pool, handles);
+        auto copy = table->clone(&device, handles);
         if (!copy) return nullptr;
+        entries[table->resourceIndex()] = copy->_res.baseAddress;
         copies->_tables.push_back(std::move(copy));
     }
     return copies;
 }
 
 std::uint64_t FunctionTableCopies::use(ContextCommon& context) {
-    std::array<Mempool::ChunkInfo, 3> arrays{};
-    _pool.addToResourceList(arrays.data(), &context.storage.apiResources, nullptr,
-                            context.storage.resourceList);
+    context.useDriverMemory(*_array);
     for (const auto& table : _tables) context.useDriverMemory(*table);
-    return arrays[0].gpuAddress;
+    return _array->gpuAddress();
 }
 
 }  // namespace Zarn

@@ -3,13 +3,12 @@
 /// find at the same indices, in an array that is only theirs.
 #pragma once
 
-#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <vector>
 
+#include "driver/resources/buffer.h"
 #include "driver/resources/function_table.h"
-#include "driver/resources/mempool.h"
 
 namespace Zarn {
 
@@ -28,10 +27,9 @@ public:
     std::size_t count() const { return _tables.size(); }
 
 private:
-    explicit FunctionTableCopies(ZarnFenworFamilyDevice& device);
+    FunctionTableCopies() = default;
 
-    std::atomic<std::uint32_t> _generation{0};  ///< of this array, which no encoder follows
-    Mempool _pool;
+    Ref<ZarnBuffer> _array;  ///< addresses of the copies, by the indices of the originals
     std::vector<Ref<ZarnFenworFamilyVisibleFunctionTable>> _tables;
 };
 

@@ -11,6 +11,7 @@
 #include "driver/compute/threadgroup_shape.h"
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
+#include "driver/hardware/pass_constants.h"
 #include "driver/programs/compute_variant.h"
 #include "driver/programs/sampled_programs.h"
 #include "driver/submission/pool_configurations.h"
@@ -136,7 +137,7 @@ void ComputeContext::beginComputePass() {
     _tracker.clear();
     substreams.beginPass();
     threadgroupBatches.beginNext();
-    _deviceTables.forget();
+    _knowsDeviceTables = false;
     bindings.forgetResidency();
 }
 
@@ -494,23 +495,23 @@ std::uint32_t ComputeContext::savePreempted(const SpillInfoGen2::Dispatch& dispa
 }
 
 void ComputeContext::bindDeviceTables() {
-    const auto tables = _deviceTables.use(common, _body->samplerPool);
-    if (!tables) return;
+    if (std::exchange(_knowsDeviceTables, true)) return;
+    const auto tables = common.device.pools->tables();
     const std::pair<std::uint32_t, std::uint64_t> bound[] = {
-        {ComputeSlot::imageStates, tables->imageStates},
-        {ComputeSlot::pixelBackEndStates, tables->pixelBackEndStates},
-        {ComputeSlot::imageExtras, tables->imageExtras},
-        {ComputeSlot::samplerStates, tables->samplerStates},
-        {ComputeSlot::pipelines, tables->pipelines},
-        {ComputeSlot::functionTables, tables->functionTables},
-        {ComputeSlot::accelerationStructures, tables->accelerationStructures},
-        {ComputeSlot::tensorStates, tables->tensorStates},
+        {ComputeSlot::imageStates, tables.imageStates},
+        {ComputeSlot::pixelBackEndStates, tables.pixelBackEndStates},
+        {ComputeSlot::imageExtras, tables.imageExtras},
+        {ComputeSlot::samplerStates, tables.samplerStates},
+        {ComputeSlot::pipelines, tables.pipelines},
+        {ComputeSlot::functionTables, tables.functionTables},
+        {ComputeSlot::accelerationStructures, tables.accelerationStructures},
+        {ComputeSlot::tensorStates, tables.tensorStates},
     };
     for (const auto& [slot, address] : bound) bindings.setAddress(slot, address, nullptr);
     bindRecord(ComputeSlot::passConstants,
-               PassConstants{.indirectCommandBuffers = tables->indirectCommandBuffers,
-                             .pipelines = tables->pipelines,
-                             .privateData = usePrivateData(common)});
+               PassConstants{.indirectCommandBuffers = tables.indirectCommandBuffers,
+                             .pipelines = tables.pipelines,
+                             .privateData = common.usePrivateData()});
     if (bindings.address(ComputeSlot::stageInRegion) == 0)
         bindRecord(ComputeSlot::stageInRegion, noStageInRegion);
 }

@@ -25,7 +25,6 @@
 #include "driver/resources/counters.h"
 #include "driver/submission/context_common.h"
 #include "driver/submission/declared_resources.h"
-#include "driver/submission/device_tables.h"
 #include "driver/submission/encoder_trace.h"
 #include "driver/submission/spill_info.h"
 
@@ -269,7 +268,7 @@ private:
 
     bool _concurrent;
     std::uint64_t _encoderIdentifier;
-    DeviceTables _deviceTables;
+    bool _knowsDeviceTables = false;  ///< the record, or the encoder that goes on in it
 
     SampledPrograms* const _sampled;
     TLQSampleBufferAttachment* const _samples;

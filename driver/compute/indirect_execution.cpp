@@ -11,7 +11,6 @@
 #include "driver/indirect/command_buffer.h"
 #include "driver/indirect/pass_program.h"
 #include "driver/programs/compute_variant.h"
-#include "driver/submission/indirect_needs.h"
 
 namespace Zarn {
 namespace {
@@ -113,7 +112,7 @@ InheritedState ComputeIndirectExecutionContextGen4::inherit(IndirectBufferFlags 
         state.program = pipeline->variant->loadState.executeIndirect->memory().gpuAddress();
         _context.provideForSpills(*pipeline, 0);
     } else {
-        _context._spill.mergeFrom(_context.common.device.indirectNeeds->compute);
+        _context.common.storage.segments.back().choosesPrograms = true;
     }
     state.localMemory = _context.savePreempted({.registers = pipeline ? pipeline->registers : 0,
                                                 .localMemory = localMemory,

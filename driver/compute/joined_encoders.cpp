@@ -33,7 +33,7 @@ void ComputeContext::beginNextEncoder(bool concurrent, std::uint64_t encoderIden
     _pipeline = nullptr;
     _declared = _task = {};
     _programIsResident = false;
-    _deviceTables.forget();
+    _knowsDeviceTables = false;
     loader.imageWidth = loader.imageHeight = 0;
     bindings.nullBuffer = common.device.deferred->defaultResource->gpuAddress();
     bindings.reset();

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "driver/compiler/render_pipeline.h"
+#include "driver/hardware/pass_constants.h"
 #include "driver/programs/argument_table_next.h"
 #include "driver/render/draws.h"
 #include "driver/render/geometry_context.h"
@@ -140,23 +141,23 @@ void Draws::useBindings() {
 }
 
 void Draws::bindDeviceTables() {
-    const auto tables = _pass.open.deviceTables.use(_common, _pass.open.samplers);
-    if (!tables) return;
-    PassConstants constants{.indirectCommandBuffers = tables->indirectCommandBuffers,
-                            .pipelines = tables->pipelines,
+    if (std::exchange(_pass.open.knowsDeviceTables, true)) return;
+    const auto tables = _common.device.pools->tables();
+    PassConstants constants{.indirectCommandBuffers = tables.indirectCommandBuffers,
+                            .pipelines = tables.pipelines,
                             .samplePositions = _pass.fragment.driver.samplePositions,
-                            .privateData = usePrivateData(_common)};
+                            .privateData = _common.usePrivateData()};
     const auto room = _common.buffers.allocate(poolRecords, sizeof constants, 16);
     std::memcpy(room.cpu, &constants, sizeof constants);
     const std::pair<std::uint32_t, std::uint64_t> bound[] = {
-        {RenderSlot::imageStates, tables->imageStates},
-        {RenderSlot::pixelBackEndStates, tables->pixelBackEndStates},
-        {RenderSlot::imageExtras, tables->imageExtras},
-        {RenderSlot::samplerStates, tables->samplerStates},
-        {RenderSlot::accelerationStructures, tables->accelerationStructures},
-        {RenderSlot::intersectionFunctionTables, tables->functionTables},
-        {RenderSlot::visibleFunctionTables, tables->functionTables},
-        {RenderSlot::tensorStates, tables->tensorStates},
+        {RenderSlot::imageStates, tables.imageStates},
+        {RenderSlot::pixelBackEndStates, tables.pixelBackEndStates},
+        {RenderSlot::imageExtras, tables.imageExtras},
+        {RenderSlot::samplerStates, tables.samplerStates},
+        {RenderSlot::accelerationStructures, tables.accelerationStructures},
+        {RenderSlot::intersectionFunctionTables, tables.functionTables},
+        {RenderSlot::visibleFunctionTables, tables.functionTables},
+        {RenderSlot::tensorStates, tables.tensorStates},
         {RenderSlot::passConstants, room.gpu},
     };
     for (const auto& [slot, address] : bound) {
@@ -183,7 +184,7 @@ constexpr ArgumentUses anyBuffers = [] {
 
 void Draws::useBindingsForCommands(bool inheritsBuffers, bool inheritsPipeline) {
     if (_pass.sampled) {  // the draw before may have had tables of functions of its own
-        _pass.open.deviceTables.forget();
+        _pass.open.knowsDeviceTables = false;
         _pass.open.residentPipeline = nullptr;
     }
     bindDeviceTables();

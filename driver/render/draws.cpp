@@ -35,7 +35,7 @@ void Draws::useNumbers(const DrawInMemory& numbers) {
 void Draws::beginSampled() {
     if (!_pass.sampled) return;
     _pass.sampled->beginDraw();
-    _pass.open.deviceTables.forget();
+    _pass.open.knowsDeviceTables = false;
 }
 
 void Draws::endSampled() {

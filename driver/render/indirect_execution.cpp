@@ -11,7 +11,6 @@
 #include "driver/indirect/pass_program.h"
 #include "driver/programs/device_usc_state_loader.h"
 #include "driver/render/render_context.h"
-#include "driver/submission/indirect_needs.h"
 #include "platform/gantrel/command_queue.h"
 
 namespace Zarn {
@@ -188,10 +187,7 @@ void RenderIndirectExecutionContextGen4::use(ZarnFenworFamilyIndirectCommandBuff
     _context.draws.useBindingsForCommands(flags.get<IndirectBufferFlags::InheritsBuffers>(),
                                           inheritsPipeline);
     if (inheritsPipeline) return;
-    const auto& needs = *common.device.indirectNeeds;
-    _context.open.vertexSpill.mergeFrom(needs.vertex);
-    _context.open.fragmentSpill.mergeFrom(needs.fragment);
-    if (needs.pixelsWriteMemory) _context.noticePixelWrites();
+    _context.noticeUnknownPrograms();
     markUnknownVertices(*_context.open.body);
     markStores(common.writesCompressed, common.writesCompressed, *_context.open.body);
 }

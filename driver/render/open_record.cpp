@@ -19,15 +19,13 @@ void append(TimestampList& list, const TimestampList& others) {
 // Both name every member: whoever adds one has to say here what becomes of it.
 
 void RecordNeeds::merge(const RecordNeeds& other) {
-    const auto& [drawn, words, waitsForQueue, waitsForVertices, clears, pool, ofVertices,
-                 ofFragments, starts, ends] = other;
+    const auto& [drawn, words, waitsForQueue, waitsForVertices, clears, ofVertices, ofFragments,
+                 starts, ends] = other;
     hasDrawn |= drawn;
     barriers += words;
     functionsWaitForQueue |= waitsForQueue;
     functionsWaitForVertices |= waitsForVertices;
     clearsVisibility |= clears;
-    // The table of samplers only grows.
-    if (pool.address != 0 && pool.generation >= samplers.generation) samplers = pool;
     vertexSpill.mergeFrom(ofVertices);
     fragmentSpill.mergeFrom(ofFragments);
     for (int half : {0, 1}) {
@@ -37,10 +35,11 @@ void RecordNeeds::merge(const RecordNeeds& other) {
 }
 
 void PassSoFar::goOnBehind(const PassSoFar& earlier) {
-    const auto& [itsDepth, isRead, writesMemory] = earlier;
+    const auto& [itsDepth, isRead, writesMemory, chooses] = earlier;
     if (itsDepth.buffer) depth = itsDepth;
     readsDepth |= isRead;
     pixelsWriteMemory |= writesMemory;
+    choosesPrograms |= chooses;
 }
 
 }  // namespace Zarn

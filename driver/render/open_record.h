@@ -14,10 +14,10 @@
 #include "driver/hardware/tessellator_words.h"
 #include "driver/render/depth_stencil_buffers.h"
 #include "driver/submission/context_common.h"
-#include "driver/submission/device_tables.h"
 #include "driver/submission/spill_info.h"
 
 class GantrelTellanResource;
+class ZarnBuffer;
 
 namespace Zarn {
 
@@ -32,7 +32,6 @@ struct RecordNeeds {
     // Of object and mesh functions that are still to come.
     bool functionsWaitForQueue = false, functionsWaitForVertices = false;
     bool clearsVisibility = false;  ///< before the first vertex
-    SamplerPool samplers{};
     SpillInfoGen2 vertexSpill{}, fragmentSpill{};
     // Of vertex work, then of fragment work: before the first draw, and behind all.
     std::array<TimestampList, 2> startTimes{}, endTimes{};
@@ -54,7 +53,7 @@ struct OpenRecord : RecordNeeds {
     TessellatorUpdate tessellator{};
 
     // What they have made resident.
-    DeviceTables deviceTables{};
+    bool knowsDeviceTables = false;
     const RenderPipeline* residentPipeline = nullptr;  ///< of the last draw
     /// Some of those whose programs it knows: draws often take turns between a few.
     std::array<const RenderPipeline*, 8> knownPipelines{};
@@ -67,6 +66,7 @@ struct PassSoFar {
     DepthReadWriteWAState depth{};
     bool readsDepth = false;         ///< some program reads the pass's own depth
     bool pixelsWriteMemory = false;  ///< some program does, beside its targets
+    bool choosesPrograms = false;    ///< the GPU does, which knows them from indirect commands
 
     /// Other contexts have encoded the pass before, in this record or in others.
     void goOnBehind(const PassSoFar& earlier);

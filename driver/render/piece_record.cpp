@@ -73,7 +73,6 @@ void fillRendering(const Framebuffer& framebuffer, const PieceFacts& facts,
     rendering.unsplittable = framebuffer.isUnsplittable() || facts.hasVisibilityGroup;
     rendering.kickControl = kickClustered;
     rendering.identification = facts.identification;
-    rendering.samplerPool = facts.samplers;
     constexpr std::uint8_t linear = 2;
     if (facts.onlyLinearTextures) rendering.endControl[1] = rendering.endControl[2] = linear;
     rendering.geometry = framebuffer.geometry;

@@ -29,7 +29,6 @@ struct PieceFacts {
     bool testsVisibility = false, hasVisibilityGroup = false;
     bool onlyLinearTextures = false;  ///< are read by fragment functions
 
-    SamplerPool samplers{};
     EncoderIdentification identification;
     CounterSample vertexSamples, fragmentSamples;
     ZarnSpillDesc vertexSpill{}, fragmentSpill{};

@@ -283,13 +283,13 @@ void RenderContext::finishRecord(const DepthStencilPlan& depthStencil, bool isFa
                            .testsVisibility = state.testsVisibility(),
                            .hasVisibilityGroup = hasGroup,
                            .onlyLinearTextures = fragment.hadOnlyLinearTextures(),
-                           .samplers = open.samplers,
                            .identification = identification(),
                            .vertexSamples = sampleCounters(0),
                            .fragmentSamples = sampleCounters(1),
                            .vertexSpill = spill(open.vertexSpill),
                            .fragmentSpill = spill(open.fragmentSpill)};
     fillRecord(framebuffer, facts, common.buffers, *open.body);
+    common.storage.segments.back().choosesPrograms = _soFar.choosesPrograms;
     if (depthStencil.isCopied) _soFar.depth.mode = DepthReadWriteWAState::usesCopy;
     if (open.body->rendering.common.contentsLoaded) trace(loadsContents);
     takeTimes();

@@ -143,6 +143,7 @@ public:
     void usePrograms(const RenderPipeline& pipeline);
     /// Some program of the pass writes to memory for pixels, beside its targets.
     void noticePixelWrites() { _soFar.pixelsWriteMemory = true; }
+    void noticeUnknownPrograms() { _soFar.choosesPrograms = true; }
     /// Fragment functions read this memory. It may be the pass's own depth.
     void noticeRead(const GantrelTellanResource& resource);
     /// A pass that reads the depth that it also writes gets a copy to read from, whichever comes

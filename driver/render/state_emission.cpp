@@ -9,7 +9,6 @@
 #include "driver/render/render_context.h"
 #include "driver/render/render_state.h"
 #include "driver/resources/textures/texture.h"
-#include "driver/submission/indirect_needs.h"
 
 namespace Zarn {
 namespace {
@@ -178,10 +177,7 @@ void RenderState::emitRaster(bool forCommands) {
     if (!neverPasses) return;
     // Which programs commands bring along, only the GPU knows.
     const auto* const fragment = forCommands ? nullptr : _pipeline->fragment.variant.get();
-    const bool writesMemory = forCommands
-                                  ? _context.common.device.indirectNeeds->pixelsWriteMemory.load()
-                                  : fragment && fragment->writesMemory;
-    if (writesMemory) markUnseenPixels(*_context.open.body);
+    if (forCommands || (fragment && fragment->writesMemory)) markUnseenPixels(*_context.open.body);
 }
 
 void RenderState::emitViewports() {

@@ -89,10 +89,14 @@ bool ZarnBuffer::initWithDevice(GantrelTellanDevice* device, std::uint64_t lengt
 bool ZarnBuffer::initInternal(GantrelTellanDevice* device, std::uint64_t length,
                               std::uint64_t options, std::uint32_t type, std::uint64_t flags,
                               bool isSuballocDisabled) {
+    markInternal(type);
+    return initWithDevice(device, length, 1, 0, options, isSuballocDisabled, withFlags(flags));
+}
+
+void ZarnBuffer::markInternal(std::uint32_t type) {
     using Info = ZarnBufferResourceInfo;
     bufferResourceInfo.set<Info::Internal>().set<Info::InternalType>(type);
     _res.lengthWord.set<GantrelResourceLength::Internal>();
-    return initWithDevice(device, length, 1, 0, options, isSuballocDisabled, withFlags(flags));
 }
 
 bool ZarnBuffer::initInternalBufferWithDevice(GantrelTellanDevice* device, std::uint64_t length,
@@ -132,12 +136,30 @@ bool ZarnBuffer::initWithPlacementSparsePageSize(GantrelTellanDevice* device, st
                                                  std::uint64_t pointerTag,
                                                  std::uint64_t pinnedGPUAddress,
                                                  std::uint64_t placementSparsePageSize) {
+    return initSparse(device, length, alignment, options, pointerTag, pinnedGPUAddress,
+                      placementSparsePageSize, placementSparse);
+}
+
+bool ZarnBuffer::initSparseInternalBufferWithDevice(GantrelTellanDevice* device,
+                                                    std::uint64_t length,
+                                                    std::uint64_t placementSparsePageSize,
+                                                    std::uint32_t type) {
+    constexpr std::uint64_t options =
+        TLQResourceOptionsStorageModePrivate | TLQResourceOptionsHazardTrackingModeUntracked;
+    markInternal(type);
+    return initSparse(device, length, 1, options, 0, 0, placementSparsePageSize,
+                      placementSparse | untrackedInternal);
+}
+
+bool ZarnBuffer::initSparse(GantrelTellanDevice* device, std::uint64_t length,
+                            std::uint64_t alignment, std::uint64_t options,
+                            std::uint64_t pointerTag, std::uint64_t pinnedGPUAddress,
+                            std::uint64_t pageSize, std::uint64_t flags) {
     constexpr std::uint64_t residencyBytesOfPage = 16;
-    const auto page = device->sparseTileSizeInBytesForSparsePageSize(placementSparsePageSize);
+    const auto page = device->sparseTileSizeInBytesForSparsePageSize(pageSize);
     return finish(GantrelTellanBuffer::initWithDevice(
-        device, nullptr, length, alignment, options, length, pinnedGPUAddress, pointerTag,
-        placementSparsePageSize, residencyBytesOfPage * Zarn::divideUp(length, page),
-        withFlags(placementSparse), {}));
+        device, nullptr, length, alignment, options, length, pinnedGPUAddress, pointerTag, pageSize,
+        residencyBytesOfPage * Zarn::divideUp(length, page), withFlags(flags), {}));
 }
 
 bool ZarnBuffer::initWithAddressRanges(GantrelTellanDevice* device,

@@ -62,6 +62,10 @@ public:
                                          std::uint64_t alignment, std::uint64_t options,
                                          std::uint64_t pointerTag, std::uint64_t pinnedGPUAddress,
                                          std::uint64_t placementSparsePageSize);
+    /// Sparse memory of the driver's own, which the GPU only reads.
+    bool initSparseInternalBufferWithDevice(GantrelTellanDevice* device, std::uint64_t length,
+                                            std::uint64_t placementSparsePageSize,
+                                            std::uint32_t type);
     bool initWithAddressRanges(GantrelTellanDevice* device, const TLQ4BufferRange* addressRanges,
                                std::uint64_t addressRangeCount, std::uint64_t length,
                                std::uint64_t options, std::uint64_t pinnedGPUAddress);
@@ -83,6 +87,10 @@ protected:
 private:
     bool initInternal(GantrelTellanDevice* device, std::uint64_t length, std::uint64_t options,
                       std::uint32_t type, std::uint64_t flags, bool isSuballocDisabled);
+    bool initSparse(GantrelTellanDevice* device, std::uint64_t length, std::uint64_t alignment,
+                    std::uint64_t options, std::uint64_t pointerTag, std::uint64_t pinnedGPUAddress,
+                    std::uint64_t pageSize, std::uint64_t flags);
+    void markInternal(std::uint32_t type);
     bool place(GantrelTellanHeap* heap, const Ref<GantrelTellanResource>& piece,
                std::uint64_t offset, std::uint64_t length, std::uint64_t pointerTag);
     /// Every initializer ends here: fills the words that encoders read.

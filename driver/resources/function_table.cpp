@@ -81,9 +81,10 @@ bool ZarnFenworFamilyVisibleFunctionTable::initWithDevice(ZarnFenworFamilyDevice
                                                           Zarn::FunctionTableType type) {
     auto& pool = device->impl()->pools->functionTables;
     device->impl()->functionTableReservations->apply(pool);
-    if (!init(device, functionCount, options, isSuballocDisabled, resourceIndex, pool, type)) {
-        return false;
-    }
+    if (!init(device, functionCount, options, isSuballocDisabled, type)) return false;
+    _slot = pool.allocate(1, resourceIndex);
+    if (!_slot) return false;
+    pool.write(_slot.index(), _res.baseAddress);
     _owner = std::move(owner);
     if (_owner.tables) _owner.tables->insert(_slot.index(), this);
     return true;
@@ -92,7 +93,6 @@ bool ZarnFenworFamilyVisibleFunctionTable::initWithDevice(ZarnFenworFamilyDevice
 bool ZarnFenworFamilyVisibleFunctionTable::init(ZarnFenworFamilyDevice* device,
                                                 std::uint64_t functionCount, std::uint64_t options,
                                                 bool isSuballocDisabled,
-                                                std::uint64_t resourceIndex, Zarn::Mempool& pool,
                                                 Zarn::FunctionTableType type) {
     constexpr std::uint64_t alignment = 256;
     if (functionCount > std::numeric_limits<std::uint32_t>::max()) return false;
@@ -109,9 +109,6 @@ bool ZarnFenworFamilyVisibleFunctionTable::init(ZarnFenworFamilyDevice* device,
               FunctionTableHeader::nullBuffer);
 
     _type = type;
-    _slot = pool.allocate(1, resourceIndex);
-    if (!_slot) return false;
-    pool.write(_slot.index(), _res.baseAddress);
     return true;
 }
 
@@ -120,12 +117,10 @@ ZarnFenworFamilyVisibleFunctionTable::~ZarnFenworFamilyVisibleFunctionTable() {
 }
 
 Ref<ZarnFenworFamilyVisibleFunctionTable> ZarnFenworFamilyVisibleFunctionTable::clone(
-    ZarnFenworFamilyDevice* device, std::uint32_t clonedResourceIndex,
-    Zarn::Mempool& clonedVisibleFunctionHeap, const HandleMap& cloneHandleMap) const {
+    ZarnFenworFamilyDevice* device, const HandleMap& cloneHandleMap) const {
     auto copy = platform::make<ZarnFenworFamilyVisibleFunctionTable>();
     const auto count = functionCount();
-    if (!copy->init(device, count, 0, device->impl()->host.suballocationDisabled,
-                    clonedResourceIndex, clonedVisibleFunctionHeap, _type)) {
+    if (!copy->init(device, count, 0, device->impl()->host.suballocationDisabled, _type)) {
         return nullptr;
     }
     std::memcpy(copy->_res.virtualAddress, _res.virtualAddress, length());

@@ -81,10 +81,8 @@ public:
 
     using HandleMap = std::map<std::uint32_t, Ref<ZarnFenworFamilyFunctionHandle>>;
     /// A copy for a pipeline that linked its functions anew: its entries are the handles that stand
-    /// in the map for the old ones. None without memory.
+    /// in the map for the old ones. It has no index. None without memory.
     Ref<ZarnFenworFamilyVisibleFunctionTable> clone(ZarnFenworFamilyDevice* device,
-                                                    std::uint32_t clonedResourceIndex,
-                                                    Zarn::Mempool& clonedVisibleFunctionHeap,
                                                     const HandleMap& cloneHandleMap) const;
 
     // An index outside the table changes nothing.
@@ -111,8 +109,7 @@ private:
     ~ZarnFenworFamilyVisibleFunctionTable() override;
 
     bool init(ZarnFenworFamilyDevice* device, std::uint64_t functionCount, std::uint64_t options,
-              bool isSuballocDisabled, std::uint64_t resourceIndex, Zarn::Mempool& pool,
-              Zarn::FunctionTableType type);
+              bool isSuballocDisabled, Zarn::FunctionTableType type);
     Zarn::FunctionTableHeader& header() const;
     std::uint64_t functionCount() const;
     std::uint32_t* functions() const;

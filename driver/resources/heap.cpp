@@ -103,32 +103,13 @@ struct Heap::Chunk {
     }
 };
 
-// ---- The chunks that records list
-
-ListedChunks::~ListedChunks() {
-    for (auto* row = _first.next.load(); row;) delete std::exchange(row, row->next.load());
-}
-
-void ListedChunks::replace(std::uint32_t old, std::uint32_t resource) {
-    std::lock_guard lock(_lock);
-    for (auto* row = &_first;; row = row->next) {
-        const auto entry = std::find(row->resources.begin(), row->resources.end(), old);
-        if (entry != row->resources.end()) {
-            *entry = resource;
-            break;
-        }
-        if (!row->next) row->next = new Row;
-    }
-    if (resource != 0 && ++_version == 0) ++_version;
-}
-
 // ---- The heap
 
 Heap::Heap(GantrelTellanDevice& device, const HeapConfiguration& configuration,
-           ListedChunks* listed)
+           GantrelTellanResidencySet* resident)
     : _device(device),
       _configuration(configuration),
-      _listed(listed),
+      _resident(resident),
       _queue(platform::WorkQueue::serial(configuration.label)) {}
 
 Heap::~Heap() {
@@ -177,7 +158,10 @@ void Heap::shrink() {
                 continue;
             }
             emitZarnHeapResourceInfoSignpost("Destroy", *chunk.resource);
-            if (_listed) _listed->remove(chunk.resource->_res.info.resourceID);
+            if (_resident) {
+                _resident->removeAllocation(chunk.resource.get());
+                _resident->commit();
+            }
             *link = std::move(chunk.next);
         }
     });
@@ -212,7 +196,10 @@ Heap::Chunk& Heap::addChunk(std::uint64_t blockBytes) {
         std::string(guard ? "ZarnHeap with guard" : "ZarnHeap without guard") +
         (large ? " (large)" : ""));
     emitZarnHeapResourceInfoSignpost("Create", *chunk->resource);
-    if (_listed) _listed->add(chunk->resource->_res.info.resourceID);
+    if (_resident) {
+        _resident->addAllocation(chunk->resource.get());
+        _resident->commit();
+    }
 
     chunk->wholeBytes = chunk->freeBytes = chunk->resource->resourceSize() - guard;
     auto* whole = reinterpret_cast<Block*>(chunk->resource->virtualAddress());
@@ -225,11 +212,23 @@ Heap::Chunk& Heap::addChunk(std::uint64_t blockBytes) {
     return **last;
 }
 
+namespace {
+
+/// Not one for applications, which would keep the device that has it.
+Ref<GantrelTellanResidencySet> newResidencySet(GantrelTellanDevice& device) {
+    auto set = device.allocResidencySet();
+    set->initWithDevice(&device, nullptr, {});
+    return set;
+}
+
+}  // namespace
+
 HeapSet::HeapSet(GantrelTellanDevice& device)
-    : generic(device, configurations[0]),
+    : resident(newResidencySet(device)),
+      generic(device, configurations[0]),
       code(device, configurations[1]),
-      indirectGeneric(device, configurations[2], &indirectChunks),
-      indirectCode(device, configurations[3], &indirectChunks) {}
+      indirectGeneric(device, configurations[2], resident.get()),
+      indirectCode(device, configurations[3], resident.get()) {}
 
 void HeapSet::shrink() {
     for (auto* heap : {&generic, &code, &indirectGeneric, &indirectCode}) heap->shrink();

@@ -3,8 +3,6 @@
 /// own serial queue.
 #pragma once
 
-#include <array>
-#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <utility>
@@ -22,39 +20,6 @@ struct HeapConfiguration {
     std::uint32_t headerBytes;
 };
 
-/// Identifiers of the chunks that every record lists. Encoders read them without a lock.
-class ListedChunks {
-public:
-    ListedChunks() = default;
-    ~ListedChunks();
-
-    /// Moves with every new chunk; 0 before the first.
-    std::uint32_t version() const { return _version.load(std::memory_order_acquire); }
-    template <class Visitor>
-    void each(Visitor&& visit) const {
-        for (const auto* row = &_first; row; row = row->next.load(std::memory_order_acquire)) {
-            for (const auto& entry : row->resources) {
-                if (const auto resource = entry.load(std::memory_order_relaxed)) visit(resource);
-            }
-        }
-    }
-
-    void add(std::uint32_t resource) { replace(0, resource); }
-    void remove(std::uint32_t resource) { replace(resource, 0); }
-
-private:
-    struct Row {
-        std::array<std::atomic<std::uint32_t>, 14> resources{};  ///< 0: free
-        std::atomic<Row*> next{nullptr};
-    };
-
-    void replace(std::uint32_t old, std::uint32_t resource);
-
-    platform::Mutex _lock;  // of those who change it
-    Row _first;
-    std::atomic<std::uint32_t> _version{0};
-};
-
 class Heap {
 public:
     struct Chunk;
@@ -70,9 +35,9 @@ public:
         explicit operator bool() const { return chunk != nullptr; }
     };
 
-    /// Its chunks appear in `listed`, if any.
+    /// Its chunks are in the set, if any.
     Heap(GantrelTellanDevice& device, const HeapConfiguration& configuration,
-         ListedChunks* listed = nullptr);
+         GantrelTellanResidencySet* resident = nullptr);
     ~Heap();
 
     /// Never fails: without memory the process ends. `resource` answers the chunk's resource.
@@ -88,7 +53,7 @@ private:
 
     GantrelTellanDevice& _device;
     const HeapConfiguration _configuration;
-    ListedChunks* const _listed;
+    GantrelTellanResidencySet* const _resident;
     const Ref<platform::WorkQueue> _queue;
     std::uint64_t _chunkBytes = 64 << 10;
     std::unique_ptr<Chunk> _first;
@@ -135,7 +100,9 @@ struct HeapSet {
 
     void shrink();
 
-    ListedChunks indirectChunks;  ///< of the last two heaps
+    /// What the GPU finds by itself, however new it is: no record lists it, every command buffer
+    /// uses the set. It has the last two heaps and the index pools.
+    const Ref<GantrelTellanResidencySet> resident;
 
     Heap generic, code, indirectGeneric, indirectCode;
 };

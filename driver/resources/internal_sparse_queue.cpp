@@ -11,8 +11,7 @@ namespace Zarn {
 InternalSparseQueue::InternalSparseQueue(ZarnFenworFamilyDevice& device)
     : _event(device.newSharedEvent()) {
     const auto queue = platform::make<ZarnFenworFamilyCommandQueue_tlqnext>();
-    constexpr bool isDriverInternal = true;
-    if (!queue->initWithDevice(&device, nullptr, isDriverInternal)) {
+    if (!queue->initWithDevice(&device, nullptr)) {
         platform::fatal("[Zarn] Failed assertion internalSparseQueue\n");
     }
     _queue = queue;

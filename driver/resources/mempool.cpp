@@ -2,30 +2,28 @@
 
 #include <algorithm>
 
+#include "driver/common/bits.h"
 #include "driver/common/log.h"
-#include "driver/device/fenwor_device.h"
-#include "driver/resources/buffer.h"
 #include "driver/resources/sparse_heap.h"
-#include "platform/tellan/tlq_resource_list.h"
 
 namespace Zarn {
 namespace {
 
-constexpr std::uint64_t tooManyEntries = 1ull << 32;
+constexpr std::uint32_t mostObjects = 1 << 24, mostTensors = 1 << 22;
 
-// clang-format off
-constexpr MempoolLayout imageStateLayout  {16,   true,  {24, 24, 8}, 0, 134217728};
-constexpr MempoolLayout samplerStateLayout{1024, false, {8}};
-constexpr MempoolLayout structureLayout   {16,   true,  {8}};
-constexpr MempoolLayout tensorStateLayout {16,   true,  {256}, 8};
-constexpr MempoolLayout objectLayout      {32,   true,  {8}};
-// clang-format on
+constexpr MempoolLayout imageStateLayout{134217728, {24, 24, 8}};
+constexpr MempoolLayout samplerStateLayout{1024, {8}};
+constexpr MempoolLayout tensorStateLayout{mostTensors, {256}, 8};
+constexpr MempoolLayout objectLayout{mostObjects, {8}};
 
-/// Every command buffer keeps it.
-class IndexArray final : public ZarnBuffer {
-public:
-    IndexArray() { countApart(); }
-};
+/// The fewest with which no array ends inside a page.
+std::uint32_t entriesOfTile(const MempoolLayout& layout) {
+    std::uint32_t smallest = SparseHeap::pageBytes;
+    for (const auto bytes : layout.entryBytes) {
+        if (bytes != 0) smallest = std::min(smallest, bytes);
+    }
+    return SparseHeap::pageBytes / smallest;
+}
 
 }  // namespace
 
@@ -33,15 +31,20 @@ RangeAllocation::~RangeAllocation() {
     if (_index != 0) _pool->giveBack(_index, _count, _named);
 }
 
-Mempool::Mempool(ZarnFenworFamilyDevice& device, const MempoolLayout& layout,
-                 std::atomic<std::uint32_t>& descriptorGeneration)
-    : _device(device), _layout(layout), _descriptorGeneration(descriptorGeneration) {}
+Mempool::Mempool(SparseHeap& memory, const MempoolLayout& layout)
+    : _memory(memory), _layout(layout), _tileEntries(entriesOfTile(layout)) {
+    const std::uint64_t entries = roundUp(layout.maximumEntries, _tileEntries);
+    for (unsigned array = 0; array < _firstPages.size(); ++array) {
+        _firstPages[array] =
+            memory.addPages(entries * layout.entryBytes[array] / SparseHeap::pageBytes);
+    }
+}
 
 Mempool::~Mempool() = default;
 
 bool Mempool::prepare() {
     std::lock_guard standstill(_shares);
-    return growTo(_layout.initialCount, true);
+    return growTo(1);
 }
 
 // ---- Indices
@@ -63,47 +66,35 @@ std::uint32_t Mempool::allocateOne() {
         std::lock_guard lock(share.lock);
         if (share.spareCount != 0) return takeSpare();
         std::lock_guard poolLock(_shares.common);
-        if (refill(share, false)) return takeSpare();
+        if (refill(share)) return takeSpare();
     }
     std::lock_guard standstill(_shares);
     // Another thread of the share may have given indices back before everybody stood still.
-    if (share.spareCount != 0 || refill(share, true)) return takeSpare();
+    if (share.spareCount != 0 || refill(share)) return takeSpare();
     // A larger pool costs less than threads that write next to each other. Only where it cannot
     // grow do they get what others have to spare.
-    if (growBeyond(std::uint64_t(_capacity) + 1, true) && refill(share, true)) return takeSpare();
+    if (growTo(std::uint64_t(_capacity) + 1) && refill(share)) return takeSpare();
     gatherSpares();
-    return refill(share, true) ? takeSpare() : 0;
+    return refill(share) ? takeSpare() : 0;
 }
 
 std::uint32_t Mempool::allocateRun(std::uint32_t count, std::uint64_t named) {
     std::lock_guard standstill(_shares);
     gatherSpares();
     auto index = named != 0 ? takeNamed(named, count) : _free.pop(count);
-    if (index == 0 && named == 0 && growBeyond(std::uint64_t(_capacity) + count, true)) {
-        index = _free.pop(count);
-    }
+    if (index == 0 && named == 0 && growTo(endOfUse() + count)) index = _free.pop(count);
     if (index == 0) return 0;
-    if (_sparse && !_sparse->mapPagesFor(index + count - 1)) {
-        const auto last = index + count - 1;
-        named != 0 ? removeName(index, last) : _named.release(index, last, _free);
-        return 0;
-    }
     ++_shares.ofThread().allocations;
     return index;
 }
 
 /// Takes indices whose entries fill whole cache lines, so that threads do not wait for each other's
-/// writes. In sparse mode these have pages, or none are taken.
-bool Mempool::refill(Share& share, bool mayMapPages) {
+/// writes.
+bool Mempool::refill(Share& share) {
     constexpr std::uint32_t group = 8;
     const auto [first, count] = _free.popGroup(group);
     if (count == 0) return false;
     const auto last = first + count - 1;
-    if (_sparse &&
-        !(mayMapPages ? _sparse->mapPagesFor(last) : _sparse->entry(last, 0) != nullptr)) {
-        _free.push(first, last);
-        return false;
-    }
     for (auto index = last; index >= first; --index) share.spare[share.spareCount++] = index;
     return true;
 }
@@ -151,41 +142,6 @@ void Mempool::gatherSpares() {
     for (auto& share : _shares) returnOldest(share, share.spareCount);
 }
 
-// ---- Entries that never move
-
-bool Mempool::enterSparseMode() {
-    std::lock_guard standstill(_shares);
-    if (_sparse) return true;
-    auto heap =
-        std::make_unique<SparseHeap>(_device, _layout.entryBytes, _layout.maximumSparseEntries);
-    if (!heap->setupDeferred() || !heap->mapPagesFor(std::max(_capacity, 1u) - 1)) return false;
-    copyEntriesTo(*heap);
-    _arrays = {};
-    _mappings = heap.get();
-    _sparse = std::move(heap);
-    bumpDescriptorGeneration();
-    return true;
-}
-
-void Mempool::copyEntriesTo(SparseHeap& heap) const {
-    for (std::uint32_t first = 0; first < _capacity; first += SparseHeap::tileEntries) {
-        const auto count = std::min(_capacity - first, SparseHeap::tileEntries);
-        for (unsigned i = 0; i < _arrays.size(); ++i) {
-            std::memcpy(heap.entry(first, i), entry(first, i),
-                        std::size_t(count) * _layout.entryBytes[i]);
-        }
-    }
-}
-
-void Mempool::flushMappings() {
-    if (auto* heap = _mappings.load()) heap->queue().flushAndSubmitAllMappings();
-}
-
-GantrelTellanResidencySet* Mempool::residencySet() const {
-    const auto* heap = _mappings.load();
-    return heap ? heap->residencySet() : nullptr;
-}
-
 void Mempool::reserve(const std::uint64_t* indices, std::uint64_t count) {
     std::lock_guard standstill(_shares);
     if (_highWaterMark != 0) {
@@ -193,10 +149,11 @@ void Mempool::reserve(const std::uint64_t* indices, std::uint64_t count) {
                 "reserve() must be called before any allocation takes place");
         return;
     }
-    if (count == 0) return;
+    // Nobody can have those that the pool never will.
     std::vector<std::uint64_t> sorted(indices, indices + count);
+    std::erase_if(sorted, [this](auto index) { return index >= _layout.maximumEntries; });
     std::sort(sorted.begin(), sorted.end());
-    if (!growBeyond(sorted.back(), false)) return;
+    if (sorted.empty() || !growTo(sorted.back() + 1, false)) return;
     // Nothing is in use, so what is free are exactly the gaps between the reserved indices.
     _free.clear();
     std::uint64_t previous = 0;
@@ -243,30 +200,8 @@ Ref<platform::Object> Mempool::owner(std::uint32_t index) const {
 
 // ---- What others know of the pool
 
-bool Mempool::addToResourceList(ChunkInfo* cache, TLQResourceList* resources, bool* sparse,
-                                GantrelResourceList* record) {
-    constexpr std::uint32_t usageDriver = 128;
-    std::lock_guard lock(_shares.ofThread().lock);
-    if (sparse) *sparse = _sparse != nullptr;
-    bool moved = false;
-    for (unsigned i = 0; i < _arrays.size() && _layout.entryBytes[i]; ++i) {
-        const auto current = chunkOf(i);
-        if (record && _arrays[i]) {
-            GantrelResourceListAddResource(record, _arrays[i]->_res, usageDriver);
-        }
-        if (cache[i] == current) continue;
-        cache[i] = current;
-        if (_arrays[i]) TLQResourceListAddResource(resources, _arrays[i].get());
-        moved = true;
-    }
-    return moved;
-}
-
-Mempool::ChunkInfo Mempool::chunkOf(unsigned array) const {
-    if (_sparse) return {_sparse->gpuAddress(array), 0};
-    if (!_arrays[array]) return {};
-    const auto& record = _arrays[array]->_res;
-    return {record.gpuAddress, record.info.allocation.get<GantrelAllocationLength::Length>()};
+std::uint64_t Mempool::gpuAddress(unsigned array) const {
+    return _memory.gpuAddress(_firstPages[array]);
 }
 
 std::uint32_t Mempool::capacity() const {
@@ -285,23 +220,14 @@ std::uint32_t Mempool::allocationCount() const {
 
 std::uint8_t* Mempool::entry(std::uint32_t index, unsigned array) const {
     if (index >= _capacity) return nullptr;
-    if (_sparse) return _sparse->entry(index, array);
-    return _arrays[array]->virtualAddress() + std::size_t(index) * _layout.entryBytes[array];
-}
-
-bool Mempool::growBeyond(std::uint64_t index, bool pushFree) {
-    if (index >= tooManyEntries) return false;
-    std::uint64_t capacity = std::max(_capacity, _layout.initialCount);
-    while (capacity <= index) capacity *= 2;
-    if (_sparse) capacity = std::min<std::uint64_t>(capacity, _layout.maximumSparseEntries);
-    return growTo(capacity, pushFree);
+    return _tiles[index / _tileEntries][array] +
+           std::size_t(index % _tileEntries) * _layout.entryBytes[array];
 }
 
 /// `first`, or 0 where the pool cannot grow so far.
 std::uint32_t Mempool::takeNamed(std::uint64_t first, std::uint32_t count) {
-    const auto last = first + count - 1;
-    if (first >= tooManyEntries || !growBeyond(last, true) || last >= _capacity) return 0;
-    _named.add(std::uint32_t(first), std::uint32_t(last), _free);
+    if (first >= _layout.maximumEntries || !growTo(first + count)) return 0;
+    _named.add(std::uint32_t(first), std::uint32_t(first + count - 1), _free);
     _hasNames = true;
     return std::uint32_t(first);
 }
@@ -310,56 +236,51 @@ void Mempool::pushGap(std::uint64_t first, std::uint64_t end) {
     if (first < end) _free.push(std::uint32_t(first), std::uint32_t(end - 1));
 }
 
-bool Mempool::growTo(std::uint64_t capacity, bool pushFree) {
-    if (capacity <= _capacity) return true;
-    if (capacity >= tooManyEntries || (!_layout.growable && capacity > _layout.initialCount)) {
-        return false;
+/// From there on all indices are free.
+std::uint64_t Mempool::endOfUse() const {
+    if (_free.runs().empty()) return std::max(_capacity, 1u);
+    const auto [start, length] = *_free.runs().rbegin();
+    return start + length == _capacity ? start : _capacity;
+}
+
+/// Memory for all entries before `end`, whole tiles of them. All or nothing.
+bool Mempool::growTo(std::uint64_t end, bool pushFree) {
+    if (end <= _capacity) return true;
+    if (end > _layout.maximumEntries) return false;
+    const auto firstTile = _tiles.size(), count = divideUp(end, _tileEntries) - firstTile;
+    std::array<SparseHeap::PageRun, 3> runs{};
+    for (unsigned array = 0; array < runs.size(); ++array) {
+        const auto pages =
+            std::uint64_t(_tileEntries) * _layout.entryBytes[array] / SparseHeap::pageBytes;
+        runs[array] = {_firstPages[array] + firstTile * pages, count * pages};
     }
-    const auto old = _capacity;
-    if (_sparse) {
-        _capacity = std::uint32_t(capacity);
-    } else {
-        if (!makeArrays(std::uint32_t(capacity))) return false;
-        bumpDescriptorGeneration();
+    auto* memory = _memory.mapPages(runs);
+    if (!memory) return false;
+    _tiles.resize(firstTile + count);
+    for (unsigned array = 0; array < runs.size(); ++array) {
+        for (std::size_t tile = firstTile; tile < _tiles.size(); ++tile) {
+            _tiles[tile][array] = memory;
+            memory += std::size_t(_tileEntries) * _layout.entryBytes[array];
+        }
     }
+    const auto old = std::exchange(
+        _capacity, std::min(std::uint32_t(_tiles.size()) * _tileEntries, _layout.maximumEntries));
+    _shadow.resize(std::size_t(_capacity) * _layout.shadowBytes);
     if (pushFree) _free.push(std::max(old, 1u), _capacity - 1);
     return true;
 }
 
-/// All or nothing: without memory the pool keeps what it has.
-bool Mempool::makeArrays(std::uint32_t capacity) {
-    constexpr std::uint32_t indexPoolBuffer = 3;
-    std::array<Ref<ZarnBuffer>, 3> arrays;
-    for (unsigned i = 0; i < arrays.size() && _layout.entryBytes[i]; ++i) {
-        arrays[i] = platform::make<IndexArray>();
-        const auto bytes = std::uint64_t(capacity) * _layout.entryBytes[i];
-        if (!arrays[i]->initUntrackedInternalBufferWithDevice(&_device, bytes, 0,
-                                                              indexPoolBuffer)) {
-            return false;
-        }
-        if (_capacity == 0) continue;
-        std::memcpy(arrays[i]->virtualAddress(), _arrays[i]->virtualAddress(),
-                    std::size_t(_capacity) * _layout.entryBytes[i]);
-    }
-    _arrays.swap(arrays);
-    _shadow.resize(std::size_t(capacity) * _layout.shadowBytes);
-    _capacity = capacity;
-    return true;
-}
-
-/// 0 means "never seen", so the counter skips it.
-void Mempool::bumpDescriptorGeneration() {
-    if (++_descriptorGeneration == 0) ++_descriptorGeneration;
-}
-
 IndexPools::IndexPools(ZarnFenworFamilyDevice& device)
-    : imageStates(device, imageStateLayout, descriptorGeneration),
-      samplerStates(device, samplerStateLayout, descriptorGeneration),
-      accelerationStructures(device, structureLayout, descriptorGeneration),
-      tensorStates(device, tensorStateLayout, descriptorGeneration),
-      pipelines(device, objectLayout, descriptorGeneration),
-      indirectCommandBuffers(device, objectLayout, descriptorGeneration),
-      functionTables(device, objectLayout, descriptorGeneration) {}
+    : memory(std::make_unique<SparseHeap>(device)),
+      imageStates(*memory, imageStateLayout),
+      samplerStates(*memory, samplerStateLayout),
+      accelerationStructures(*memory, objectLayout),
+      tensorStates(*memory, tensorStateLayout),
+      pipelines(*memory, objectLayout),
+      indirectCommandBuffers(*memory, objectLayout),
+      functionTables(*memory, objectLayout) {}
+
+IndexPools::~IndexPools() = default;
 
 bool IndexPools::prepare() {
     for (auto* pool : {&imageStates, &samplerStates, &accelerationStructures, &tensorStates,
@@ -369,6 +290,18 @@ bool IndexPools::prepare() {
     pipelines.write(0, std::uint64_t(0x1AB0300));
     indirectCommandBuffers.write(0, std::uint64_t(0x1AB0400));
     return true;
+}
+
+DeviceTables IndexPools::tables() const {
+    return {.imageStates = imageStates.gpuAddress(0),
+            .pixelBackEndStates = imageStates.gpuAddress(1),
+            .imageExtras = imageStates.gpuAddress(2),
+            .samplerStates = samplerStates.gpuAddress(),
+            .pipelines = pipelines.gpuAddress(),
+            .functionTables = functionTables.gpuAddress(),
+            .accelerationStructures = accelerationStructures.gpuAddress(),
+            .tensorStates = tensorStates.gpuAddress(),
+            .indirectCommandBuffers = indirectCommandBuffers.gpuAddress()};
 }
 
 }  // namespace Zarn

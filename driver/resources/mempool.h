@@ -1,7 +1,7 @@
 /// Index pools. Shaders and command streams name samplers, textures, tensors and some whole objects
-/// by small indices; the GPU finds their state words at that index of an array that all encoders
-/// share. A pool owns such an array: it hands out indices, grows the array by copying it into a
-/// larger one, and tells encoders when it has moved.
+/// by small indices; the GPU finds their state words at that index of an array. A pool owns such an
+/// array and hands out its indices. An entry never moves, and whatever is new is there for all work
+/// that is not committed yet: applications fill their tables of textures while they encode.
 ///
 /// Threads that make and release objects side by side do not wait for each other: each group of
 /// them has a lock and a few spare indices of its own. Only what concerns all entries waits for
@@ -20,10 +20,6 @@
 #include "platform/runtime/object.h"
 #include "platform/runtime/thread_share.h"
 
-class GantrelResourceList;
-class GantrelTellanResidencySet;
-class TLQResourceList;
-class ZarnBuffer;
 class ZarnFenworFamilyDevice;
 
 namespace Zarn {
@@ -65,34 +61,22 @@ private:
 
 /// In what the pools differ.
 struct MempoolLayout {
-    std::uint32_t initialCount;
-    bool growable;
+    std::uint32_t maximumEntries;
     std::array<std::uint32_t, 3> entryBytes;  ///< of each array; 0: there is no such array
     std::uint32_t shadowBytes = 0;            ///< beside each entry, for the CPU alone
-    std::uint32_t maximumSparseEntries = 0;   ///< of the pool that can stop moving its entries
 };
 
 class Mempool {
 public:
-    /// `descriptorGeneration` moves with every array of every pool of the device.
-    Mempool(ZarnFenworFamilyDevice& device, const MempoolLayout& layout,
-            std::atomic<std::uint32_t>& descriptorGeneration);
+    Mempool(SparseHeap& memory, const MempoolLayout& layout);
     ~Mempool();
 
-    /// Makes the first array; false without memory.
+    /// Makes the first entries; false without memory.
     bool prepare();
     /// `count` consecutive indices, or those from `named` on, which an application may choose;
     /// nobody else gets them then, unless he names them too. Index 0 when the pool does not have
     /// them.
     RangeAllocation allocate(std::uint32_t count = 1, std::uint64_t named = 0);
-    /// From now on entries stay where they are, for those who keep GPU addresses of them. Only for
-    /// a pool that has a sparse limit; false when there is no memory, and nothing has changed.
-    bool enterSparseMode();
-    /// For every commit: returns when the GPU can reach all entries that were allocated.
-    void flushMappings();
-    /// What the GPU needs for the entries of a pool in sparse mode; none for others.
-    GantrelTellanResidencySet* residencySet() const;
-
     /// Takes the indices out of circulation; before any allocation only.
     void reserve(const std::uint64_t* indices, std::uint64_t count);
 
@@ -129,21 +113,13 @@ public:
     /// going away. The destructor of an owner clears its shadow.
     Ref<platform::Object> owner(std::uint32_t index) const;
 
-    /// What an encoder has bound of one array.
-    struct ChunkInfo {
-        std::uint64_t gpuAddress = 0, allocationLength = 0;
-        friend bool operator==(const ChunkInfo&, const ChunkInfo&) = default;
-    };
-    /// Brings the cache, one element for each array, up to date and keeps the arrays that moved;
-    /// true when any did. `record`, if any, gets all of them: a record has to know them once.
-    bool addToResourceList(ChunkInfo* cache, TLQResourceList* resources, bool* sparse = nullptr,
-                           GantrelResourceList* record = nullptr);
-
+    /// Of an array, for as long as the device lives.
+    std::uint64_t gpuAddress(unsigned array = 0) const;
     std::uint32_t capacity() const;
     /// The largest index that was ever in use.
     std::uint32_t highWaterMark() const { return _highWaterMark; }
     std::uint32_t allocationCount() const;
-    std::uint32_t getMaxSparseElementCount() const { return _layout.maximumSparseEntries; }
+    std::uint32_t getMaxSparseElementCount() const { return _layout.maximumEntries; }
 
 private:
     friend class RangeAllocation;
@@ -164,11 +140,10 @@ private:
     void giveBack(std::uint32_t index, std::uint32_t count, bool named);
 
     // With the common lock held, and the share's.
-    bool refill(Share& share, bool mayMapPages);
+    bool refill(Share& share);
     void returnOldest(Share& share, std::uint32_t count);
 
     // With any lock held.
-    ChunkInfo chunkOf(unsigned array) const;
     std::uint8_t* entry(std::uint32_t index, unsigned array) const;
     /// Words are read and written one by one: an application may name an index that another thread
     /// gives to something new.
@@ -187,30 +162,26 @@ private:
         }
     }
 
-    // With all locks held: these may move entries, and concern all free indices.
+    // With all locks held: these concern all free indices.
     void gatherSpares();
     void removeName(std::uint32_t first, std::uint32_t last);
-    bool growTo(std::uint64_t capacity, bool pushFree);
-    bool growBeyond(std::uint64_t index, bool pushFree);
+    std::uint64_t endOfUse() const;
+    bool growTo(std::uint64_t end, bool pushFree = true);
     std::uint32_t takeNamed(std::uint64_t first, std::uint32_t count);
     void pushGap(std::uint64_t first, std::uint64_t end);
-    bool makeArrays(std::uint32_t capacity);
-    void copyEntriesTo(SparseHeap& heap) const;
-    void bumpDescriptorGeneration();
 
-    ZarnFenworFamilyDevice& _device;
+    SparseHeap& _memory;
     const MempoolLayout _layout;
-    std::atomic<std::uint32_t>& _descriptorGeneration;
+    const std::uint32_t _tileEntries;  ///< fill whole pages of each array
+    std::array<std::uint64_t, 3> _firstPages{};
 
     mutable platform::ThreadShares<Share> _shares;
 
     // Written with all locks, read with any.
-    std::array<Ref<ZarnBuffer>, 3> _arrays;
-    std::unique_ptr<SparseHeap> _sparse;  ///< in sparse mode; then there are no arrays
-    std::uint32_t _capacity = 0;
+    std::vector<std::array<std::uint8_t*, 3>> _tiles;  ///< where the CPU finds their arrays
+    std::uint32_t _capacity = 0;                       ///< entries with memory
     bool _hasNames = false;
 
-    std::atomic<SparseHeap*> _mappings{nullptr};  ///< `_sparse` for commits, which take no lock
     std::atomic<std::uint32_t> _highWaterMark{0};
 
     // Behind the common lock.
@@ -219,19 +190,29 @@ private:
     NamedIntervals _named;
 };
 
+/// Where programs find the arrays of all pools.
+struct DeviceTables {
+    std::uint64_t imageStates, pixelBackEndStates, imageExtras, samplerStates;
+    std::uint64_t pipelines, functionTables, accelerationStructures, tensorStates;
+    std::uint64_t indirectCommandBuffers;
+};
+
 /// The pools of a device.
 struct IndexPools {
     explicit IndexPools(ZarnFenworFamilyDevice& device);
+    ~IndexPools();
 
-    /// Makes the first arrays, and the null entries of the pools of whole objects; false without
+    /// Makes the first entries, and the null entries of the pools of whole objects; false without
     /// memory.
     bool prepare();
+    /// Once they are prepared.
+    DeviceTables tables() const;
 
-    /// Encoders look at the pools only when this has moved.
-    std::atomic<std::uint32_t> descriptorGeneration{0};
-    /// Moves with every new sampler state: their array stays where it is, but the GPU has to know
-    /// how far it is filled.
+    /// Moves with every new sampler state. The GPU keeps those that it has read until it is told of
+    /// another number.
     std::atomic<std::uint32_t> samplerGeneration{0};
+
+    const std::unique_ptr<SparseHeap> memory;
 
     Mempool imageStates;  ///< arrays: image state, pixel back-end state, extra word
     Mempool samplerStates;

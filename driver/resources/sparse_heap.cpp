@@ -1,107 +1,85 @@
 #include "driver/resources/sparse_heap.h"
 
 #include <algorithm>
+#include <vector>
 
-#include "driver/common/bits.h"
+#include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
+#include "driver/resources/heap.h"
 
 namespace Zarn {
 namespace {
 
-constexpr std::uint64_t pageBytes = 256 << 10;
 constexpr std::uint64_t pageSizeCode = TLQSparsePageSize256;
+constexpr std::uint32_t indexPoolBuffer = 3;
 
 }  // namespace
 
-SparseHeap::SparseHeap(ZarnFenworFamilyDevice& device, const EntryBytes& entryBytes,
-                       std::uint32_t maximumEntries)
-    : _device(device), _entryBytes(entryBytes), _maximumEntries(maximumEntries), _queue(device) {
-    const std::uint64_t entries = roundUp(maximumEntries, tileEntries);
-    for (unsigned array = 0; array < _entryBytes.size(); ++array) {
-        _arrayOffsets[array] = _bufferBytes;
-        _bufferBytes += entries * _entryBytes[array];
-        _tileBytes += std::uint64_t(tileEntries) * _entryBytes[array];
-    }
+std::uint64_t SparseHeap::addPages(std::uint64_t count) {
+    return std::exchange(_pageCount, _pageCount + count);
 }
 
 bool SparseHeap::setupDeferred() {
-    _buffer = platform::make<ZarnBuffer>();
-    if (!_buffer->initWithPlacementSparsePageSize(
-            &_device, _bufferBytes, pageBytes,
-            TLQResourceOptionsStorageModePrivate | TLQResourceOptionsHazardTrackingModeUntracked, 0,
-            0, pageSizeCode)) {
+    if (_buffer) return true;
+    auto buffer = platform::make<ZarnBuffer>();
+    if (!buffer->initSparseInternalBufferWithDevice(&_device, _pageCount * pageBytes, pageSizeCode,
+                                                    indexPoolBuffer)) {
         return false;
     }
-    // Not through the factory for applications: this set must not keep the device that owns it.
-    _residencySet = _device.allocResidencySet();
-    if (!_residencySet->initWithDevice(&_device, nullptr, {})) return false;
-    _residencySet->addAllocation(_buffer.get());
-    _queue.addInternalResidencySet(*_residencySet);
+    auto& resident = *_device.impl()->heaps->resident;
+    resident.addAllocation(buffer.get());
+    _queue = std::make_unique<InternalSparseQueue>(_device);
+    _queue->addInternalResidencySet(resident);
+    _buffer = std::move(buffer);
     return true;
 }
 
-bool SparseHeap::mapPagesFor(std::uint32_t lastEntry) {
-    constexpr std::uint32_t largestSource = 16;
-    if (lastEntry >= _maximumEntries) return false;
-    const auto wanted = lastEntry / tileEntries + 1;
-    while (_tiles.size() < wanted) {
-        const auto needed = wanted - std::uint32_t(_tiles.size());
-        if (_current.freeTiles == 0 && needed > largestSource) {
-            auto whole = newSource(needed);
-            if (!whole.heap) return false;
-            mapTiles(whole, needed);
-            continue;
-        }
-        if (_current.freeTiles == 0) {
-            auto next = newSource(std::clamp(2 * _current.tileCount, 1u, largestSource));
-            if (!next.heap) return false;
-            _current = std::move(next);
-        }
-        mapTiles(_current, std::min(_current.freeTiles, needed));
+std::uint8_t* SparseHeap::mapPages(std::span<const PageRun> runs) {
+    constexpr std::uint64_t smallestSource = 16, largestSource = 128;
+    std::uint64_t count = 0;
+    for (const auto& run : runs) count += run.count;
+    std::lock_guard lock(_lock);
+    if (!setupDeferred()) return nullptr;
+    if (count > largestSource) {
+        auto whole = newSource(count);
+        return mapFrom(whole, runs);
     }
-    return true;
+    if (_current.freePages < count) {
+        auto next = newSource(
+            std::max(count, std::clamp(2 * _current.pageCount, smallestSource, largestSource)));
+        if (!next.heap) return nullptr;
+        _current = std::move(next);
+    }
+    return mapFrom(_current, runs);
 }
 
-SparseHeap::Source SparseHeap::newSource(std::uint32_t tileCount) {
+SparseHeap::Source SparseHeap::newSource(std::uint64_t pageCount) {
     TLQHeapDescriptor descriptor;
-    descriptor.size = tileCount * _tileBytes;
+    descriptor.size = pageCount * pageBytes;
     descriptor.type = TLQHeapTypePlacement;
     descriptor.maxCompatiblePlacementSparsePageSize = pageSizeCode;
     auto heap = platform::make<ZarnFenworFamilyHeap>();
     if (!heap->initWithDevice(&_device, &descriptor)) return {};
-    _residencySet->addAllocation(heap.get());
-    _residencySet->commit();
-    return {std::move(heap), tileCount, tileCount};
+    auto& resident = *_device.impl()->heaps->resident;
+    resident.addAllocation(heap.get());
+    resident.commit();
+    return {std::move(heap), pageCount, pageCount};
 }
 
-/// The tiles' runs of the first array lie together in the heap, then those of the second, and so
-/// on.
-void SparseHeap::mapTiles(Source& source, std::uint32_t count) {
-    const auto firstTile = _tiles.size();
-    _tiles.resize(firstTile + count);
-    std::array<InternalSparseQueue::MapRegionInfo, 3> regions;
-    std::uint64_t offset = (source.tileCount - source.freeTiles) * _tileBytes;
-    for (unsigned array = 0; array < regions.size(); ++array) {
-        const std::uint64_t runBytes = std::uint64_t(tileEntries) * _entryBytes[array];
-        regions[array] = {offset / pageBytes,
-                          (_arrayOffsets[array] + firstTile * runBytes) / pageBytes,
-                          count * runBytes / pageBytes};
-        for (std::uint32_t i = 0; i < count; ++i, offset += runBytes) {
-            _tiles[firstTile + i][array] = source.heap->_resource->virtualAddress() + offset;
-        }
+std::uint8_t* SparseHeap::mapFrom(Source& source, std::span<const PageRun> runs) {
+    if (!source.heap) return nullptr;
+    const auto first = source.pageCount - source.freePages;
+    std::vector<InternalSparseQueue::MapRegionInfo> regions;
+    for (const auto& run : runs) {
+        regions.push_back({source.pageCount - source.freePages, run.first, run.count});
+        source.freePages -= run.count;
     }
-    source.freeTiles -= count;
-    _queue.updateMappings(*_buffer, *source.heap, regions);
+    _queue->updateMappings(*_buffer, *source.heap, regions);
+    return source.heap->_resource->virtualAddress() + first * pageBytes;
 }
 
-std::uint8_t* SparseHeap::entry(std::uint32_t index, unsigned array) const {
-    const auto tile = index / tileEntries;
-    if (tile >= _tiles.size()) return nullptr;
-    return _tiles[tile][array] + std::uint64_t(index % tileEntries) * _entryBytes[array];
-}
-
-std::uint64_t SparseHeap::gpuAddress(unsigned array) const {
-    return _buffer->gpuAddress() + _arrayOffsets[array];
+void SparseHeap::flushMappings() {
+    if (_queue) _queue->flushAndSubmitAllMappings();
 }
 
 }  // namespace Zarn

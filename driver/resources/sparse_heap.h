@@ -1,15 +1,15 @@
-/// Memory for the entries of an index pool that must not move any more. Its arrays lie at fixed
-/// places of one very large sparse buffer; the pages get memory, tile by tile, as the pool reaches
-/// them. Only the pool uses this, with its lock held.
+/// Memory for the arrays of a device's index pools, which never move: programs and records keep
+/// their addresses. One very large sparse buffer has addresses for all entries that there may ever
+/// be, and its pages get memory when a pool comes to need them. The GPU only reads it.
 #pragma once
 
-#include <array>
 #include <cstdint>
+#include <memory>
 #include <span>
-#include <vector>
 
 #include "driver/resources/internal_sparse_queue.h"
 #include "driver/resources/resource_heap.h"
+#include "platform/runtime/mutex.h"
 
 class ZarnFenworFamilyDevice;
 
@@ -17,46 +17,45 @@ namespace Zarn {
 
 class SparseHeap {
 public:
-    static constexpr std::uint32_t tileEntries = 32768;
+    static constexpr std::uint64_t pageBytes = 256 << 10;
 
-    using EntryBytes = std::array<std::uint32_t, 3>;
-    SparseHeap(ZarnFenworFamilyDevice& device, const EntryBytes& entryBytes,
-               std::uint32_t maximumEntries);
+    explicit SparseHeap(ZarnFenworFamilyDevice& device) : _device(device) {}
 
-    /// Reserves the addresses, without memory. Comes first.
-    bool setupDeferred();
-    /// Memory for all entries up to this one; false when there is none.
-    bool mapPagesFor(std::uint32_t lastEntry);
+    /// Addresses for an array: its first page. Before any page gets memory.
+    std::uint64_t addPages(std::uint64_t count);
 
-    /// Null for an entry without memory.
-    std::uint8_t* entry(std::uint32_t index, unsigned array) const;
-    std::uint64_t gpuAddress(unsigned array) const;
+    struct PageRun {
+        std::uint64_t first, count;
+    };
+    /// Where the CPU finds the memory of the runs, one behind the other; null when there is none,
+    /// and nothing has changed.
+    std::uint8_t* mapPages(std::span<const PageRun> runs);
+    /// For every commit: returns when the GPU can reach all pages that have memory.
+    void flushMappings();
 
-    /// Mappings that commits have to wait for.
-    InternalSparseQueue& queue() { return _queue; }
-    /// What every command buffer needs that may use an entry.
-    GantrelTellanResidencySet* residencySet() const { return _residencySet.get(); }
+    // Once there is memory.
+
+    std::uint64_t gpuAddress(std::uint64_t page) const {
+        return _buffer->gpuAddress() + page * pageBytes;
+    }
 
 private:
-    /// Memory for tiles; those at the end are still free.
+    /// Pages with memory; those at the end are still free.
     struct Source {
         Ref<ZarnFenworFamilyHeap> heap;
-        std::uint32_t tileCount = 0, freeTiles = 0;
+        std::uint64_t pageCount = 0, freePages = 0;
     };
-    Source newSource(std::uint32_t tileCount);
-    void mapTiles(Source& source, std::uint32_t count);
+    bool setupDeferred();
+    Source newSource(std::uint64_t pageCount);
+    std::uint8_t* mapFrom(Source& source, std::span<const PageRun> runs);
 
     ZarnFenworFamilyDevice& _device;
-    const EntryBytes _entryBytes;
-    const std::uint32_t _maximumEntries;
-    std::array<std::uint64_t, 3> _arrayOffsets;  ///< in the buffer
-    std::uint64_t _bufferBytes = 0, _tileBytes = 0;
+    std::uint64_t _pageCount = 0;
 
-    InternalSparseQueue _queue;
+    platform::Mutex _lock;  ///< of pools that grow side by side
+    std::unique_ptr<InternalSparseQueue> _queue;
     Ref<ZarnBuffer> _buffer;
-    Ref<GantrelTellanResidencySet> _residencySet;
     Source _current;
-    std::vector<std::array<std::uint8_t*, 3>> _tiles;  ///< with memory: where the CPU finds it
 };
 
 }  // namespace Zarn

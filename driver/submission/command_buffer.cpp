@@ -4,9 +4,10 @@
 
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
-#include "driver/resources/mempool.h"
+#include "driver/resources/heap.h"
 #include "driver/submission/command_queue.h"
 #include "driver/submission/deadline_profile.h"
+#include "driver/submission/kernel_record.h"
 #include "platform/runtime/log.h"
 
 // --- Life --------------------------------------------------------------------------------------
@@ -18,7 +19,7 @@ bool ZarnFenworFamilyCommandBuffer::initWithQueue(ZarnFenworFamilyCommandQueue* 
     _impl.owner = _impl.commandBuffer = this;
     _impl.priority = queue->currentPriority();
     _impl.groupUsage = &_groupUsage;
-    useInternalResidencySet(device.impl()->pools->imageStates.residencySet());
+    useInternalResidencySet(device.impl()->heaps->resident.get());
     device.alertCommandBufferActivityStart();
     return true;
 }
@@ -72,9 +73,7 @@ void ZarnFenworFamilyCommandBuffer::commit() {
     checkPriority();
     commitEncoder();
     if (reportsEncoders()) prepareDebugBuffer();
-    auto& imageStates = fenworDevice().impl()->pools->imageStates;
-    useInternalResidencySet(imageStates.residencySet());  // which may be newer than this
-    imageStates.flushMappings();
+    Zarn::completeRecords(*fenworDevice().impl(), *commandBufferStorage());
     _impl.groupUsage = nullptr;
     GantrelTellanCommandBuffer::commit();
 }

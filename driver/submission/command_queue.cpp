@@ -8,12 +8,12 @@
 #include "driver/common/signpost.h"
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
-#include "driver/resources/mempool.h"
 #include "driver/resources/textures/fenwor_texture.h"
 #include "driver/submission/command_buffer.h"
 #include "driver/submission/command_buffer_next.h"
 #include "driver/submission/encoder_interface.h"
 #include "driver/submission/kernel_command.h"
+#include "driver/submission/kernel_record.h"
 #include "driver/submission/sparse_mapping.h"
 #include "platform/tellan/tlq_require.h"
 
@@ -145,9 +145,7 @@ bool ZarnFenworFamilyCommandQueue::setGPUPriority(std::uint64_t priority, std::u
 // --- Version 4 ---------------------------------------------------------------------------------
 
 bool ZarnFenworFamilyCommandQueue_tlqnext::initWithDevice(ZarnFenworFamilyDevice* device,
-                                                          TLQCommandQueueDescriptor* descriptor,
-                                                          bool isDriverInternal) {
-    _isDriverInternal = isDriverInternal;
+                                                          TLQCommandQueueDescriptor* descriptor) {
     const auto args = Zarn::queueArgs(Zarn::queueFlagsNext(descriptor));
     return GantrelTellan4CommandQueue::initWithDevice(device, descriptor, args);
 }
@@ -155,18 +153,16 @@ bool ZarnFenworFamilyCommandQueue_tlqnext::initWithDevice(ZarnFenworFamilyDevice
 void ZarnFenworFamilyCommandQueue_tlqnext::commit(GantrelTellan4CommandBuffer* const* buffers,
                                                   std::uint64_t count, platform::Object* options) {
     if (!TLQRequireAll(buffers, count)) return;
+    const auto* const fenworDevice = static_cast<ZarnFenworFamilyDevice*>(device());
     std::vector<GantrelTellan4CommandBuffer*> remaining(buffers, buffers + count);
     for (auto* buffer : remaining) {
         if (buffer->_currentCommandEncoder) buffer->endCommandBuffer();
     }
     if (!mergeRenderPasses(remaining)) return;
     const auto feedback = preCommit(buffers, count, options);
-    if (!_isDriverInternal) {
-        auto& imageStates =
-            static_cast<ZarnFenworFamilyDevice*>(device())->impl()->pools->imageStates;
-        // The set may be newer than the command buffers.
-        for (auto* buffer : remaining) buffer->useInternalResidencySet(imageStates.residencySet());
-        imageStates.flushMappings();
+    for (const auto* buffer : remaining) {
+        auto* const storage = buffer->commandBufferStorage();
+        if (storage) Zarn::completeRecords(*fenworDevice->impl(), *storage);
     }
     _commit(remaining.data(), remaining.size(), feedback.get());
 }

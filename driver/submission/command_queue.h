@@ -70,9 +70,7 @@ private:
 
 class ZarnFenworFamilyCommandQueue_tlqnext final : public GantrelTellan4CommandQueue {
 public:
-    /// Work of a driver-internal queue does not wait for the driver's own sparse mappings.
-    bool initWithDevice(ZarnFenworFamilyDevice* device, TLQCommandQueueDescriptor* descriptor,
-                        bool isDriverInternal = false);
+    bool initWithDevice(ZarnFenworFamilyDevice* device, TLQCommandQueueDescriptor* descriptor);
 
     using GantrelTellan4CommandQueue::commit;
     void commit(GantrelTellan4CommandBuffer* const* buffers, std::uint64_t count,
@@ -96,6 +94,4 @@ private:
 
     /// False, and an error for all of them, when a pass has no end.
     bool mergeRenderPasses(std::vector<GantrelTellan4CommandBuffer*>& buffers);
-
-    bool _isDriverInternal = false;
 };

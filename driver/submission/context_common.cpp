@@ -144,6 +144,14 @@ void ContextCommon::useDriverMemory(GantrelTellanResource& resource) {
                                    resourceUsageDriverPrograms);
 }
 
+std::uint64_t ContextCommon::usePrivateData() {
+    const auto* const classic = commandBuffer.commandBuffer;
+    auto* const buffer = classic ? classic->privateData() : nullptr;
+    if (!buffer) return 0;
+    useDriverMemory(*buffer);
+    return buffer->gpuAddress() + classic->privateDataOffset();
+}
+
 void ContextCommon::useHeap(_TLQAllocation& heap, std::uint32_t usage) {
     keep(&heap);
     heap.enumResources([&](GantrelTellanResource& resource) {

@@ -77,6 +77,8 @@ public:
                           std::uint32_t slot, std::uint32_t usage);
     /// What the driver keeps for itself: programs, tables, what stands in for unbound slots.
     void useDriverMemory(GantrelTellanResource& resource);
+    /// What the runtime tells programs: its address, 0 when the command buffer has none.
+    std::uint64_t usePrivateData();
     /// Programs and pipelines of the driver, with everything that belongs to them.
     template <class Program>
     void useProgram(const Program& program) {

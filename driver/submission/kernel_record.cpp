@@ -10,10 +10,13 @@
 #include "driver/device/deferred_setup.h"
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
+#include "driver/hardware/depth_stencil_buffer_words.h"
 #include "driver/resources/buffer.h"
 #include "driver/resources/heap.h"
 #include "driver/resources/mempool.h"
+#include "driver/resources/sparse_heap.h"
 #include "driver/submission/context_common.h"
+#include "driver/submission/indirect_needs.h"
 #include "platform/gantrel/command_queue.h"
 
 namespace Zarn {
@@ -31,7 +34,7 @@ namespace {
 /// Programs may write to whatever textures these hold. In version 4 there is nothing else.
 bool usesResidencySets(const ContextCommon& context) {
     const auto& device = context.device;
-    const auto* const own = device.pools->imageStates.residencySet();
+    const auto* const own = device.heaps->resident.get();
     const auto& sets = context.storage.residencySets;
     return !device.host.skipResidencySetFlushes &&
            (!context.commandBuffer.commandBuffer ||
@@ -70,8 +73,6 @@ std::uint8_t* KernelRecord::newCommand(CommandType type, std::size_t bodySize) {
     const auto& device = _context.device;
     _context.useDriverMemory(*device.compiler->utilityPrograms.resource);
     _context.useDriverMemory(*device.deferred->defaultResource);
-    _indirectPrograms = 0;
-    useIndirectPrograms();
     return place + encoderRecordFront;
 }
 
@@ -92,16 +93,6 @@ std::uint8_t* KernelRecord::append(CommandType type, std::size_t bytes) {
     header().type = type;
     header().bodySize += std::uint32_t(bytes);
     return place;
-}
-
-void KernelRecord::useIndirectPrograms() {
-    const auto& chunks = _context.device.heaps->indirectChunks;
-    const auto version = chunks.version();
-    if (version == _indirectPrograms) return;
-    _indirectPrograms = version;
-    chunks.each([&](std::uint32_t resource) {
-        _context.storage.resourceList->add(resource, resourceUsageDriverPrograms);
-    });
 }
 
 // ---- The end
@@ -191,6 +182,73 @@ void KernelRecord::appendResourceGroups(const ResourceGroupUsage::Summary& group
     std::copy_n(reinterpret_cast<const std::uint8_t*>(groups.ranges.data()), rangeBytes,
                 place + sizeof tail + groupBytes);
     header().groupListBytes = std::uint32_t(groupBytes + rangeBytes);
+}
+
+// ---- The commit
+
+namespace {
+
+/// What records say of all that a device has.
+struct DeviceFacts {
+    SamplerPool samplers;
+    const IndirectNeeds& needs;  ///< of programs that indirect commands may name
+    std::uint64_t driverPrograms;
+
+    void complete(ZarnComputeCommandRec& record, bool choosesPrograms) const {
+        record.samplerPool = samplers;
+        if (choosesPrograms) needs.compute.raise(record.spill, driverPrograms);
+    }
+    void complete(ZarnRenderCommandRec& record, bool choosesPrograms) const {
+        auto& pixels = record.rendering.common;
+        record.rendering.samplerPool = samplers;
+        if (!choosesPrograms) return;
+        needs.vertex.raise(record.tiling.spill, driverPrograms);
+        needs.fragment.raise(pixels.spill, driverPrograms);
+        if (!needs.pixelsWriteMemory) return;
+        pixels.depthStencilControl = DepthStencilControl::fromRaw(pixels.depthStencilControl)
+                                         .set<DepthStencilControl::HasDepth>(0)
+                                         .raw();
+    }
+    /// Its records lie at odd multiples of 4.
+    void complete(GeometryEmulationRec& record) const {
+        constexpr auto place =
+            sizeof(ZarnStreamHardwareCommandRec) + offsetof(ZarnComputeCommandRec, samplerPool);
+        for (auto* const command : record.commands) {
+            std::memcpy(command + place, &samplers, sizeof samplers);
+        }
+    }
+};
+
+}  // namespace
+
+void completeRecords(const Device& device, GantrelTellanCommandBufferStorage& storage) {
+    if (storage.inFlight()) return;  // committed before
+    const auto& pools = *device.pools;
+    pools.memory->flushMappings();
+    const auto& samplers = pools.samplerStates;
+    const DeviceFacts facts{
+        {samplers.gpuAddress(), samplers.getMaxSparseElementCount(), pools.samplerGeneration},
+        *device.indirectNeeds,
+        device.compiler->utilityPrograms.utility};
+    for (const auto& segment : storage.segments) {
+        auto* const start = storage.kernelCommands.data() + segment.start;
+        auto* const body = start + encoderRecordFront;
+        const auto type = reinterpret_cast<const ZarnStreamHardwareCommandRec*>(
+                              start + sizeof(KernelCommandHeader))
+                              ->type;
+        if (type == CommandType::compute) {
+            facts.complete(*reinterpret_cast<ZarnComputeCommandRec*>(body),
+                           segment.choosesPrograms);
+        }
+        const bool hasGeometry = type == CommandType::renderWithGeometryEmulation;
+        if (type == CommandType::render || hasGeometry) {
+            facts.complete(*reinterpret_cast<ZarnRenderCommandRec*>(body), segment.choosesPrograms);
+        }
+        if (hasGeometry) {
+            facts.complete(
+                *reinterpret_cast<GeometryEmulationRec*>(body + sizeof(ZarnRenderCommandRec)));
+        }
+    }
 }
 
 // ---- Failure

@@ -11,10 +11,12 @@
 #include "driver/submission/resource_group_usage.h"
 
 class GantrelTellanResource;
+struct GantrelTellanCommandBufferStorage;
 
 namespace Zarn {
 
 class ContextCommon;
+class Device;
 
 class KernelRecord {
 public:
@@ -40,10 +42,6 @@ public:
     bool isOpen() const { return _size != 0; }
     ZarnStreamHardwareCommandRec& header() const;
 
-    /// Indirect command buffers may name any program that was made for them, also one that is newer
-    /// than the record. Whoever lets the GPU run programs asks before.
-    void useIndirectPrograms();
-
 private:
     std::uint8_t* newCommand(CommandType type, std::size_t bodySize);
     std::uint8_t* start() const;
@@ -52,10 +50,13 @@ private:
     void appendResourceGroups(const ResourceGroupUsage::Summary& groups);
 
     ContextCommon& _context;
-    std::size_t _size = 0;                ///< while it is open
-    std::uint32_t _indirectPrograms = 0;  ///< the heaps' version that it lists
+    std::size_t _size = 0;  ///< while it is open
     /// Memory that all records of the encoder list, once there are several.
     GantrelTellanResource* _shared = nullptr;
 };
+
+/// For the commit: applications may make what programs look up until then. Adds what the records
+/// say of it, and returns when the GPU can reach it.
+void completeRecords(const Device& device, GantrelTellanCommandBufferStorage& storage);
 
 }  // namespace Zarn

@@ -79,10 +79,15 @@ void SharedSpillNeeds::add(const SpillParamsCommon& program) {
     _areAny = true;
 }
 
-SpillConfig SharedSpillNeeds::config() const {
-    SpillConfig config;
-    std::copy(_occupancy.begin(), _occupancy.end(), config.counters.begin());
-    return config;
+void SharedSpillNeeds::raise(ZarnSpillDesc& descriptor, std::uint64_t driverPrograms) const {
+    if (!_areAny) return;
+    constexpr auto larger = [](std::uint32_t a, std::uint32_t b) { return std::max(a, b); };
+    descriptor.driverPrograms = driverPrograms;
+    descriptor.spillClass = larger(
+        descriptor.spillClass, spillSizeClass(std::uint64_t(_secondBytes) * threadsOfSIMDGroup));
+    for (std::size_t i = 0; i < _occupancy.size(); ++i) {
+        descriptor.occupancy[i] = larger(descriptor.occupancy[i], _occupancy[i]);
+    }
 }
 
 // ---- Programs of a command
@@ -111,13 +116,6 @@ void SpillInfoGen2::checkSpillParamsForCompute(const SpillParamsCommon& program,
         }
     }
     raise(_secondBytes, program.secondBytes);
-}
-
-void SpillInfoGen2::mergeFrom(const SharedSpillNeeds& programs) {
-    if (_tracksSIMDGroups) _simdGroupLimit = threadsOfSIMDGroup;
-    if (!programs.areAny()) return;
-    if (counters.mergeFrom(programs.config())) _changed = true;
-    raise(_secondBytes, programs.secondBytes());
 }
 
 // ---- Preemption

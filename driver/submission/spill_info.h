@@ -43,9 +43,8 @@ struct SpillParamsCommon {
 class SharedSpillNeeds {
 public:
     void add(const SpillParamsCommon& program);
-    bool areAny() const { return _areAny; }
-    SpillConfig config() const;
-    std::uint32_t secondBytes() const { return _secondBytes; }
+    /// For a record that may run any of them.
+    void raise(ZarnSpillDesc& descriptor, std::uint64_t driverPrograms) const;
 
 private:
     std::array<std::atomic<std::uint32_t>, 16> _occupancy{};
@@ -62,8 +61,6 @@ public:
     void checkSpillParams(const SpillParamsCommon& program);
     /// `threads`: of a threadgroup, 0 when it is not known yet.
     void checkSpillParamsForCompute(const SpillParamsCommon& program, std::uint32_t threads);
-    /// Only the GPU knows which of these programs run.
-    void mergeFrom(const SharedSpillNeeds& programs);
 
     struct Dispatch {
         std::uint32_t registers, localMemory;

@@ -34,6 +34,8 @@ struct GantrelStorageMemory {
         std::vector<platform::gpu::ResourceUse> resources;
         std::uint64_t scissorEnd = 0, depthBiasEnd = 0;  ///< behind the last entries written
         std::uint64_t encoder = 0;  ///< of render passes, whose records do not name it
+        /// The driver's word to itself: programs come from indirect commands, which may change.
+        bool choosesPrograms = false;
     };
     struct UsedBlock {
         std::uint32_t pool;

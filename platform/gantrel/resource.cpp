@@ -212,13 +212,17 @@ bool GantrelTellanBuffer::initWithDevice(GantrelTellanDevice* device, void*, std
                                          std::uint64_t, std::uint64_t options, std::uint64_t,
                                          std::uint64_t gpuAddress, std::uint64_t,
                                          std::uint64_t placementSparsePageSize, std::uint64_t,
-                                         const GantrelResourceArgs&, GantrelDeallocator) {
+                                         const GantrelResourceArgs& args, GantrelDeallocator) {
     if (gpuAddress) return false;  // so do reservations
     _sparsePageSize = placementSparsePageSize;
     // Pages are mapped whole, the last one too.
     const auto page = device->sparseTileSizeInBytesForSparsePageSize(placementSparsePageSize);
     const auto pages = length / page + (length % page != 0);
-    return finish(device, GantrelReserve(pages * page), length, options);
+    // The driver writes what it keeps there itself.
+    const bool isInternal = args.flags & args.trackedInternal;
+    return finish(device,
+                  isInternal ? GantrelReserveReadOnly(pages * page) : GantrelReserve(pages * page),
+                  length, options);
 }
 
 bool GantrelTellanBuffer::initWithDevice(GantrelTellanDevice* device, Panesh* panesh, std::uint64_t,

@@ -75,6 +75,10 @@ Ref<GantrelMemory> GantrelReserve(std::uint64_t size, std::uint64_t ownBytes) {
     return isDone ? memory : nullptr;
 }
 
+Ref<GantrelMemory> GantrelReserveReadOnly(std::uint64_t size) {
+    return memoryOf(arena().reserveReadOnly(size));
+}
+
 Ref<GantrelMemory> GantrelAliasRanges(const TLQ4BufferRange* ranges, std::uint64_t count,
                                       std::uint64_t size) {
     auto memory = GantrelReserve(size);

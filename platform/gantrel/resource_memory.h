@@ -34,6 +34,8 @@ Ref<GantrelMemory> GantrelAllocate(std::uint64_t size, platform::gpu::Zone zone,
 Ref<GantrelMemory> GantrelScratchMemory(std::uint64_t size);
 /// Addresses whose pages are mapped later. Behind them, `ownBytes` have memory from the start.
 Ref<GantrelMemory> GantrelReserve(std::uint64_t size, std::uint64_t ownBytes = 0);
+/// The same for pages that the GPU only reads.
+Ref<GantrelMemory> GantrelReserveReadOnly(std::uint64_t size);
 /// Whole pages of other allocations, one range after the other, seen at addresses of their own.
 /// None unless they are `size` bytes.
 Ref<GantrelMemory> GantrelAliasRanges(const TLQ4BufferRange* ranges, std::uint64_t count,

@@ -38,8 +38,11 @@ struct AddressRange {
 constexpr AddressRange lowZone{pageSize, 4 * GiB};
 constexpr AddressRange generalZone{4 * GiB, 68 * GiB};
 constexpr AddressRange window{Arena::windowOffset, Arena::windowOffset + 4 * GiB};
-constexpr AddressRange reservedZone{72 * GiB, 128 * GiB};
-constexpr std::uint64_t arenaSize = reservedZone.end;
+constexpr AddressRange reservedZone{72 * GiB, 512 * GiB};
+constexpr AddressRange readOnlyZone{512 * GiB, 1000 * GiB};
+constexpr std::uint64_t arenaSize = readOnlyZone.end;
+
+constexpr bool isReserved(std::uint64_t address) { return address >= reservedZone.start; }
 
 /// Addresses of the low zone with a meaning of their own.
 constexpr std::uint64_t memorylessTextureAddress = 0xEEEE0000;
@@ -89,7 +92,7 @@ struct Arena::State {
 
         records.emplace(base, generalZone.end);
         mapBacked({0, generalZone.end}, file, MAP_SHARED);
-        for (const auto& zone : {lowZone, generalZone, reservedZone}) {
+        for (const auto& zone : {lowZone, generalZone, reservedZone, readOnlyZone}) {
             freeIn(zone.start).give(zone.start, zone.size());
         }
         for (const auto address : {memorylessTextureAddress, emptyFunctionAddress}) {
@@ -133,7 +136,10 @@ struct Arena::State {
     }
 
     SharedRanges& freeIn(std::uint64_t address) {
-        return lowZone.contains(address) ? low : generalZone.contains(address) ? general : reserved;
+        return lowZone.contains(address)        ? low
+               : generalZone.contains(address)  ? general
+               : readOnlyZone.contains(address) ? readOnly
+                                                : reserved;
     }
 
     Allocation add(const AllocationRecord& record) {
@@ -141,7 +147,15 @@ struct Arena::State {
         return record.allocation;
     }
 
-    bool isReserved(std::uint64_t address, std::uint64_t size) const {
+    Allocation reserve(SharedRanges& free, std::uint64_t size, int protection) {
+        size = wholePages(size);
+        const auto start = size == 0 ? 0 : free.take(size);
+        if (start == 0) return {};
+        mapNothing(start, size, protection);
+        return add(
+            {{start, base + start, size, records->takeResourceID(start)}, Backing::reservation});
+    }
+    bool canMap(std::uint64_t address, std::uint64_t size) const {
         const auto record = records->find(address, size);
         return record && record->backing == Backing::reservation && size > 0 &&
                address % pageSize == 0 && size % pageSize == 0;
@@ -152,7 +166,7 @@ struct Arena::State {
     bool canShow(const PageRun& run) const {
         const auto from = records->find(run.source, run.size);
         return from && from->backing != Backing::client && run.source % pageSize == 0 &&
-               isReserved(run.address, run.size);
+               canMap(run.address, run.size);
     }
     /// False, and nothing changes, when the rest of the process would run out of mappings.
     bool showPages(const PageRun& run) {
@@ -178,7 +192,7 @@ struct Arena::State {
     }
     /// What a run shows in the end, in the runs of the file.
     std::vector<PageRun> memoryOf(const PageRun& run) const {
-        const bool isShared = reservedZone.contains(run.source);
+        const bool isShared = isReserved(run.source);
         auto parts = (isShared ? shown : moved).in(run.source, run.size);
         for (auto& part : parts) {
             if (part.source == 0 && !isShared) part.source = part.address;
@@ -222,7 +236,7 @@ struct Arena::State {
         auto& free = freeIn(address);
         const auto returned = free.give(address, size, hasPages);
         // What a child gave back to the system would be its parent's.
-        if (isChild || &free == &reserved || returned == 0 || size > largestKept) return;
+        if (isChild || isReserved(address) || returned == 0 || size > largestKept) return;
         if ((kept += returned) > keptLimit) giveBackAllFree();
     }
     /// What nobody wrote to has no pages in the file, and writing zeros would make them.
@@ -336,7 +350,7 @@ struct Arena::State {
     PageRuns inherited;   // memory that is still in the parent's file; it shows itself
     std::atomic<std::uint64_t> kept = 0;  // bytes of free memory that were not given back
 
-    SharedRanges low, general, reserved;
+    SharedRanges low, general, reserved, readOnly;
     std::optional<AllocationRecords> records;
 
     Mutex mutex;  // guards what reservations show
@@ -388,14 +402,14 @@ Allocation Arena::adoptClient(void* pointer, std::uint64_t size) {
 }
 
 Allocation Arena::reserve(std::uint64_t size) {
-    size = wholePages(size);
-    if (size == 0) return {};
-    const auto start = _state->reserved.take(size);
-    if (start == 0) return {};
-    _state->mapNothing(start, size, PROT_READ | PROT_WRITE);
-    return _state->add({{start, _state->base + start, size, _state->records->takeResourceID(start)},
-                        Backing::reservation});
+    return _state->reserve(_state->reserved, size, PROT_READ | PROT_WRITE);
 }
+
+Allocation Arena::reserveReadOnly(std::uint64_t size) {
+    return _state->reserve(_state->readOnly, size, PROT_READ);
+}
+
+bool Arena::isReadOnly(std::uint64_t gpuAddress) const { return readOnlyZone.contains(gpuAddress); }
 
 void Arena::free(const Allocation& allocation) {
     if (!allocation) return;
@@ -487,7 +501,7 @@ void Arena::hide(const Allocation& memory) {
 
 bool Arena::unmap(std::uint64_t address, std::uint64_t size) {
     std::lock_guard lock(_state->mutex);
-    if (!_state->isReserved(address, size)) return false;
+    if (!_state->canMap(address, size)) return false;
     _state->hidePages(address, size);
     return true;
 }

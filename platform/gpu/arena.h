@@ -48,6 +48,10 @@ public:
     /// Addresses without memory until `map`: they read zero, and what is written there is lost with
     /// the next `dropStrayWrites`.
     Allocation reserve(std::uint64_t size);
+    /// The same for memory that the GPU only reads: whoever writes it knows where it is. A program
+    /// that writes here is at fault.
+    Allocation reserveReadOnly(std::uint64_t size);
+    bool isReadOnly(std::uint64_t gpuAddress) const;
     void free(const Allocation& allocation);
 
     /// Puts the memory behind `source` at `address`, inside a reservation. `unmap` takes it away,

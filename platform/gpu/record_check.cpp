@@ -1,6 +1,7 @@
 #include "platform/gpu/record_check.h"
 
 #include <algorithm>
+#include <ranges>
 
 #include "driver/hardware/resource_usage.h"
 #include "platform/gpu/command_memory.h"
@@ -11,7 +12,7 @@ namespace platform::gpu {
 void RecordCheck::enter(const RecordSegment& record) {
     segment = &record;
     _resources.clear();
-    _groups.clear();
+    _groups.reset();
     _lastResident = 0;
 }
 
@@ -48,14 +49,26 @@ std::optional<std::uint32_t> RecordCheck::listedUsage(std::uint32_t resourceID) 
     return found == _resources.end() ? std::nullopt : std::optional(found->second);
 }
 
+/// Most of what no list names lies in the sets of the whole submission.
 bool RecordCheck::isInGroup(std::uint32_t resourceID) {
-    if (_groups.empty()) {
-        for (const auto& [resource, usage] : _resources) {
-            if (auto group = ResourceGroup::find(resource)) _groups.push_back(std::move(group));
+    const auto isHeld = [&](std::optional<Groups>& groups, const auto& identifiers) {
+        if (!groups) {
+            groups.emplace();
+            for (const auto resource : identifiers) {
+                if (auto group = ResourceGroup::find(resource)) groups->push_back(std::move(group));
+            }
         }
-    }
-    return std::any_of(_groups.begin(), _groups.end(),
-                       [&](const auto& group) { return group->holds(resourceID); });
+        return std::ranges::any_of(*groups,
+                                   [&](const auto& group) { return group->holds(resourceID); });
+    };
+    return isHeld(_sets, submission.residencySets) || isHeld(_groups, std::views::keys(_resources));
+}
+
+bool RecordCheck::resident(std::uint32_t resourceID) {
+    if (listedUsage(resourceID)) return true;
+    if (!isInGroup(resourceID)) return false;
+    _resources[resourceID];  // found at once the next time
+    return true;
 }
 
 /// What groups make resident may be used in any way, and memory of command buffers is nobody

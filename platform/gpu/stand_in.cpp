@@ -38,7 +38,7 @@ std::span<std::uint8_t> Launch::memoryFrom(std::uint64_t address, std::size_t al
     if (reinterpret_cast<std::uintptr_t>(start) % alignment != 0) {
         fault(address, formatted("a program uses this as a multiple of %zu", alignment));
     }
-    if (isWritten && !_record.mayWrite(allocation->resourceID)) {
+    if (isWritten && (arena().isReadOnly(address) || !_record.mayWrite(allocation->resourceID))) {
         fault(address, formatted("\"%s\" writes to resource %u, which its record only reads",
                                  std::string(name).c_str(), allocation->resourceID));
     }

@@ -8,11 +8,14 @@
 #include <vector>
 
 #include "driver/indirect/command_buffer.h"
+#include "driver/resources/heap.h"
+#include "driver/submission/spill_info.h"
 #include "platform/gantrel/argument_table.h"
 #include "platform/gantrel/blit_encoder.h"
 #include "platform/gpu/stand_in.h"
 #include "platform/tellan/tlq_pipeline_descriptors.h"
 #include "tests/compute/dispatch.h"
+#include "tests/support/commit_and_wait.h"
 #include "tests/support/edited.h"
 
 namespace Zarn {
@@ -34,14 +37,15 @@ class IndirectExecution : public Dispatch {
 protected:
     using Commands = Ref<GantrelTellanIndirectCommandBuffer>;
 
-    Ref<_TLQComputePipelineState> pipeline(const char* name, Step step) {
+    Ref<_TLQComputePipelineState> pipeline(const char* name, Step step,
+                                           std::uint32_t spillBytes = 0) {
         const auto run = [step](platform::gpu::Launch& launch) {
             const auto data = launch.buffer<std::uint32_t>(0);
             data[launch.threads() - 1];
             step(data.data(), launch.buffer<const std::uint32_t>(1)[0], launch.threads());
         };
-        const auto library =
-            TLQLibrary::describe(device, {{.name = name, .buffers = {0, 1}, .runs = run}});
+        const auto library = TLQLibrary::describe(
+            device, {{.name = name, .buffers = {0, 1}, .spillBytes = spillBytes, .runs = run}});
         auto descriptor = platform::make<TLQComputePipelineDescriptor>();
         descriptor->computeFunction = library->newFunctionWithName(name);
         descriptor->supportIndirectCommandBuffers = true;
@@ -150,6 +154,61 @@ TEST_F(IndirectExecution, RangesInMemoryMayComeFromTheSameEncoder) {
     encoder->endEncoding();
     run();
     EXPECT_EQ(*static_cast<const std::uint32_t*>(data->contents()), 5u);
+}
+
+/// What an encoder could not know when it ended: where the programs lie, and how much they spill.
+TEST_F(IndirectExecution, CommandsMayGetNewProgramsUntilTheCommit) {
+    const auto data = device->newBufferWithLength(64, 0),
+               value = device->newBufferWithLength(64, 0);
+    *static_cast<std::uint32_t*>(value->contents()) = 5;
+    const auto encode = [&](const auto& encoder, GantrelTellanIndirectCommandBuffer& buffer) {
+        encoder->executeCommandsInBuffer(&buffer, {0, 1});
+        encoder->endEncoding();
+    };
+    const auto setProgram = [&](GantrelTellanIndirectCommandBuffer& buffer, const char* name,
+                                std::uint32_t spillBytes) {
+        const HeapBuffer others(device->impl()->heaps->indirectCode, 20 << 20);
+        const auto command = buffer.indirectComputeCommandAtIndex(0);
+        command->setComputePipelineState(pipeline(name, steps[0], spillBytes).get());
+        command->setKernelBuffer(data.get(), 0, 0);
+        command->setKernelBuffer(value.get(), 0, 1);
+        command->concurrentDispatchThreads({1, 1, 1}, {1, 1, 1});
+    };
+    const auto expectRun = [&](const GantrelTellanCommandBufferBase& commandBuffer,
+                               std::uint32_t expected, std::uint32_t spillBytes) {
+        ASSERT_FALSE(commandBuffer.error()) << commandBuffer.error()->description;
+        EXPECT_EQ(*static_cast<const std::uint32_t*>(data->contents()), expected);
+        const auto& storage = *commandBuffer.commandBufferStorage();
+        ZarnComputeCommandRec record;
+        std::memcpy(
+            &record,
+            storage.kernelCommands.data() + storage.segments.at(0).start + encoderRecordFront,
+            sizeof record);
+        EXPECT_NE(record.spill.occupancy[spillSizeClass(32 * spillBytes)], 0u);
+    };
+
+    const auto first = commands(1, false, false), second = commands(1, false, false);
+    const auto classic = this->encoder();
+    for (const auto& buffer : {data, value}) {
+        classic->useResource(buffer.get(), TLQResourceUsageRead | TLQResourceUsageWrite);
+    }
+    encode(classic, *first);
+    setProgram(*first, "late", 200);
+    run();
+    expectRun(*buffer, 5, 200);
+
+    const auto resident = device->newResidencySetWithDescriptor(nullptr);
+    for (const auto& buffer : {data, value}) resident->addAllocation(buffer.get());
+    resident->commit();
+    const auto allocator = device->newCommandAllocator();
+    const auto next = device->newCommandBuffer();
+    next->beginCommandBufferWithAllocator(allocator.get());
+    next->useResidencySet(resident.get());
+    encode(next->computeCommandEncoder(), *second);
+    next->endCommandBuffer();
+    setProgram(*second, "later", 2000);
+    ASSERT_TRUE(commitAndWait(*device, *device->newTLQ4CommandQueue(), *next));
+    expectRun(*next, 20, 2000);
 }
 
 /// Whoever dispatches them, and in whichever way.

@@ -106,28 +106,33 @@ TEST_F(RecordLife, ProgramsOfIndirectCommandBuffersAreAlwaysThere) {
     const HeapBuffer later(heap, 8 << 20);
     encoder->dispatchThreads({1, 1, 1}, {1, 1, 1});
     encoder->endEncoding();
-    const auto record = records().at(0);
-    EXPECT_TRUE(record.holds(*before.resource()));
-    EXPECT_TRUE(record.holds(*later.resource()));
+    const HeapBuffer last(heap, 8 << 20);
+    const auto& sets = buffer->commandBufferStorage()->residencySets;
+    for (const auto* const piece : {&before, &later, &last}) {
+        EXPECT_TRUE(std::ranges::any_of(sets, [&](const auto& set) {
+            return set->_groupRef.group->holds(piece->resource()->resourceID());
+        }));
+    }
 }
 
-/// Programs name samplers by index, also those that are made while a pass is open.
+/// Programs name samplers by index, also those that are made after their pass.
 TEST_F(RecordLife, NewSamplersAreWithinReach) {
+    const auto blur = kernel({.name = "blur", .runs = [](platform::gpu::Launch&) {}});
     const auto encoder = this->encoder();
-    encoder->setComputePipelineState(kernel({.name = "blur"}).get());
+    encoder->setComputePipelineState(blur.get());
     encoder->dispatchThreads({1, 1, 1}, {1, 1, 1});
+    encoder->endEncoding();
     const auto descriptor = platform::make<TLQSamplerDescriptor>();
     descriptor->supportArgumentBuffers = true;
     const auto sampler = device->newSamplerStateWithDescriptor(descriptor.get());
-    encoder->dispatchThreads({1, 1, 1}, {1, 1, 1});
-    encoder->endEncoding();
-    buffer->commitEncoder();
-    const auto submission = buffer->commandBufferStorage()->submission({});
+    run();
+    const auto& storage = *buffer->commandBufferStorage();
     ZarnComputeCommandRec body;
     std::memcpy(&body,
-                submission.commands.data() + submission.segments[0].start + encoderRecordFront,
+                storage.kernelCommands.data() + storage.segments[0].start + encoderRecordFront,
                 sizeof body);
     EXPECT_GT(body.samplerPool.count, sampler->resourceIndex());
+    EXPECT_EQ(body.samplerPool.generation, device->impl()->pools->samplerGeneration);
 }
 
 /// The command buffer says so when work is lost, whatever kind of encoder it came from.

@@ -215,9 +215,8 @@ TEST(AccelerationStructuresThreads, ComeAndGoWithTheirIndices) {
     // Nothing was lost, and the pool grew only for structures that lived side by side.
     auto& pool = device->impl()->pools->accelerationStructures;
     EXPECT_EQ(pool.allocationCount(), 8000u);
-    const auto capacity = pool.capacity();
-    EXPECT_LE(capacity, 256u);
-    EXPECT_EQ(pool.allocate(capacity - 1).index(), 1u);
+    EXPECT_LE(pool.highWaterMark(), 256u);
+    EXPECT_EQ(pool.allocate(pool.capacity() - 1).index(), 1u);
 }
 
 }  // namespace

@@ -127,7 +127,6 @@ splitEndOfTile a @ a @
 clears 1
 kickControl 1c
 endControl 1
-samplerPool.address @
 geometry 64 3c 1 8 8 0 0 0 0 0 0 0 0 0 0 0 0 0 0 8 20 20 1
 wholePass 1
 )");
@@ -431,31 +430,13 @@ TEST_F(Records, PixelsThatNobodySeesAreShadedWhenCommandsMayWrite) {
     const auto draws = platform::make<TLQIndirectCommandBufferDescriptor>();
     draws->commandTypes = TLQIndirectCommandTypeDraw;
     const auto commands = device->newIndirectCommandBufferWithDescriptor(draws.get(), 1, 0);
-    const auto shapes = platform::make<TLQRenderPipelineDescriptor>();
-    shapes->vertexFunction = function({.name = "place"}, TLQFunctionTypeVertex);
-    shapes->fragmentFunction =
-        function({.name = "count",
-                  .writesColor = true,
-                  .more =
-                      [](platform::ReplyImage& reply) {
-                          constexpr unsigned writesMemory = 16;
-                          reply.metadata("__GPU_METADATA").table(0).set(writesMemory, true);
-                      }},
-                 TLQFunctionTypeFragment);
-    shapes->colorAttachments[0].pixelFormat = 70;
-    for (const auto& [forCommands, control] :
-         {std::pair(false, "\ncontrol c000\n"), {true, "\ncontrol 1c000\n"}}) {
-        shapes->supportIndirectCommandBuffers = forCommands;
-        const auto pipeline = device->newRenderPipelineStateWithDescriptor(shapes.get(), &error);
-        ASSERT_TRUE(pipeline) << failure();
-        buffer = queue->commandBuffer();
-        const auto encoder = buffer->renderCommandEncoderWithDescriptor(pass.get());
-        encoder->setDepthStencilState(never.get());
-        encoder->executeCommandsInBuffer(commands.get(), {0, 1});
-        encoder->endEncoding();
-        const auto record = text();
-        EXPECT_NE(record.find(control), std::string::npos) << record;
-    }
+    const auto encoder = buffer->renderCommandEncoderWithDescriptor(pass.get());
+    encoder->setDepthStencilState(never.get());
+    encoder->executeCommandsInBuffer(commands.get(), {0, 1});
+    encoder->endEncoding();
+    // They may have such programs by the commit.
+    const auto record = text();
+    EXPECT_NE(record.find("\ncontrol 1c000\n"), std::string::npos) << record;
 }
 
 TEST_F(Records, OfCopies) {

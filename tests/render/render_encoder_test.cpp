@@ -146,9 +146,13 @@ TEST_F(RenderEncoders, SayWhenTheTablesOfAnUnsplittablePassAreFull) {
 }
 
 TEST_F(RenderEncoders, DrawInVersion4) {
+    const auto resident = device->newResidencySetWithDescriptor(nullptr);
+    resident->addAllocation(data.get());
+    resident->commit();
     const auto allocator = device->newCommandAllocator();
     const auto commands = device->newCommandBuffer();
     commands->beginCommandBufferWithAllocator(allocator.get());
+    commands->useResidencySet(resident.get());
     const auto descriptor = platform::make<TLQ4ArgumentTableDescriptor>();
     descriptor->maxBufferBindCount = 2;
     const auto table = device->newArgumentTableWithDescriptor(descriptor.get());

@@ -79,10 +79,9 @@ TEST_F(FunctionTables, TakeOnlyEntriesThatTheyHave) {
 TEST_F(FunctionTables, ACloneCallsTheNewFunctions) {
     const auto table = newTable(4);
     for (std::uint32_t i = 0; i < 4; ++i) table->setValue(10 * i, i);
-    auto& pool = device->impl()->pools->functionTables;
-    const auto clone = table->clone(device.get(), 50, pool, {{10, newHandle(11)}, {20, nullptr}});
+    const auto clone = table->clone(device.get(), {{10, newHandle(11)}, {20, nullptr}});
     EXPECT_EQ(functions(clone), (std::vector<std::uint32_t>{0, 11, 0, 30}));
-    EXPECT_EQ(clone->resourceIndex(), 50u);
+    EXPECT_EQ(clone->resourceIndex(), 0u);
     EXPECT_EQ(set->tables().size(), 1u);
 }
 

@@ -3,8 +3,10 @@
 #include <algorithm>
 
 #include "driver/hardware/sparse_pages.h"
+#include "driver/resources/heap.h"
 #include "driver/resources/mempool.h"
 #include "driver/resources/resource_heap.h"
+#include "driver/resources/sparse_heap.h"
 #include "platform/runtime/settings.h"
 #include "tests/device/new_device.h"
 
@@ -77,24 +79,23 @@ TEST_F(Heaps, SparseHeapsHandOutAlignedPages) {
     }
 }
 
-// ---- Entries that never move
+// ---- Entries of index pools
 
 using Words = std::array<std::uint64_t, 3>;
 
-/// What the GPU finds at an index of one of the bound arrays.
+/// What the GPU finds at an index of an array.
 template <class Entry>
-Entry seenByGPU(const Mempool::ChunkInfo& bound, std::uint32_t index) {
-    const auto* place =
-        platform::gpu::arena().cpu(bound.gpuAddress + index * sizeof(Entry), sizeof(Entry));
+Entry seenByGPU(std::uint64_t array, std::uint32_t index) {
+    const auto* place = platform::gpu::arena().cpu(array + index * sizeof(Entry), sizeof(Entry));
     Entry entry{};
     if (place) std::memcpy(&entry, place, sizeof entry);
     return entry;
 }
 
 struct SparseEntries : Heaps {
-    Mempool& pool = device->impl()->pools->imageStates;
+    IndexPools& pools = *device->impl()->pools;
+    Mempool& pool = pools.imageStates;
     std::vector<RangeAllocation> ranges;
-    Mempool::ChunkInfo bound[3];
 
     SparseEntries() { device->setupDeferred(); }
 
@@ -110,73 +111,56 @@ struct SparseEntries : Heaps {
         }
     }
     void expectAllAtTheirAddresses() {
-        pool.addToResourceList(bound, nullptr);
-        pool.flushMappings();
+        pools.memory->flushMappings();
         for (const auto& range : ranges) {
             for (auto i = range.index(); i < range.index() + range.count(); ++i) {
-                ASSERT_EQ(seenByGPU<Words>(bound[0], i), state(i));
-                ASSERT_EQ(seenByGPU<Words>(bound[1], i), state(i + 1));
-                ASSERT_EQ(seenByGPU<std::uint64_t>(bound[2], i), i + 2);
+                ASSERT_EQ(seenByGPU<Words>(pool.gpuAddress(0), i), state(i));
+                ASSERT_EQ(seenByGPU<Words>(pool.gpuAddress(1), i), state(i + 1));
+                ASSERT_EQ(seenByGPU<std::uint64_t>(pool.gpuAddress(2), i), i + 2);
             }
         }
     }
 };
 
 TEST_F(SparseEntries, OlderEntriesAreRightAtTheirLastAddress) {
-    const auto nullState = pool.read<Words>(0);
-    EXPECT_NE(nullState, Words{});
+    EXPECT_NE(pool.read<Words>(0), Words{});
+    const auto before = pool.gpuAddress();
     for (int i = 0; i < 1000; ++i) allocate(1);
-    expectAllAtTheirAddresses();
-
-    const auto generation = device->impl()->pools->descriptorGeneration.load();
-    ASSERT_TRUE(pool.enterSparseMode());
-    EXPECT_NE(device->impl()->pools->descriptorGeneration, generation);
-    bool sparse = false;
-    EXPECT_TRUE(pool.addToResourceList(bound, nullptr, &sparse));
-    EXPECT_TRUE(sparse);
-    pool.flushMappings();
-    EXPECT_EQ(bound[1].gpuAddress - bound[0].gpuAddress, 134217728ull * 24);
-    EXPECT_EQ(seenByGPU<Words>(bound[0], 0), nullState);
     expectAllAtTheirAddresses();
 
     // Into the second tile, then a run that needs a heap of its own.
     allocate(40000);
     allocate(20 * 32768);
-    const auto before = bound[0];
     expectAllAtTheirAddresses();
-    EXPECT_EQ(bound[0], before);
-    const auto buffer = platform::gpu::arena().find(bound[0].gpuAddress);
-    EXPECT_TRUE(pool.residencySet()->_groupRef.group->holds(buffer->resourceID));
-    device->newCommandQueue()->commandBuffer()->commit();  // waits for the mappings
+    EXPECT_EQ(pool.gpuAddress(), before);
+    EXPECT_EQ(seenByGPU<Words>(before, 0), pool.read<Words>(0));
+    EXPECT_EQ(seenByGPU<Words>(before, pool.capacity()), Words{});
+    const auto buffer = platform::gpu::arena().find(before);
+    EXPECT_TRUE(device->impl()->heaps->resident->_groupRef.group->holds(buffer->resourceID));
 }
 
 TEST_F(SparseEntries, ThePoolEndsAtItsSparseLimit) {
-    ASSERT_TRUE(pool.enterSparseMode());
     EXPECT_FALSE(pool.allocate(1, 134217728));
     EXPECT_FALSE(pool.allocate(134217728));
     // Refused names leave nothing behind that a later allocation could get.
     for (int i = 0; i < 2; ++i) EXPECT_FALSE(pool.allocate(1, 134217729));
     allocate(1);
     expectAllAtTheirAddresses();
+    EXPECT_LT(pool.capacity(), 100000u);
 }
 
 TEST_F(SparseEntries, ASecondDeviceHasEntriesOfItsOwn) {
-    ASSERT_TRUE(pool.enterSparseMode());
     allocate(10);
     {
-        SparseEntries& first = *this;
         const auto other = newDevice();
         other->setupDeferred();
-        auto& otherPool = other->impl()->pools->imageStates;
-        ASSERT_TRUE(otherPool.enterSparseMode());
-        const auto range = otherPool.allocate();
+        auto& otherPools = *other->impl()->pools;
+        const auto range = otherPools.imageStates.allocate();
         EXPECT_EQ(range.index(), 1u);
-        otherPool.write(1, Words{7, 7, 7});
-        Mempool::ChunkInfo otherBound[3];
-        otherPool.addToResourceList(otherBound, nullptr);
-        otherPool.flushMappings();
-        EXPECT_EQ(seenByGPU<Words>(otherBound[0], 1), (Words{7, 7, 7}));
-        first.expectAllAtTheirAddresses();
+        otherPools.imageStates.write(1, Words{7, 7, 7});
+        otherPools.memory->flushMappings();
+        EXPECT_EQ(seenByGPU<Words>(otherPools.imageStates.gpuAddress(), 1), (Words{7, 7, 7}));
+        expectAllAtTheirAddresses();
     }
     expectAllAtTheirAddresses();
 }

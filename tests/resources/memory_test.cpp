@@ -31,33 +31,27 @@ TEST_F(GPUMemory, IndexPoolsTakeTheBestFitAndMergeWhatComesBack) {
 }
 
 TEST_F(GPUMemory, EntriesStayWhatTheyAreWhileTheirArrayGrows) {
-    auto& pool = impl.pools->imageStates;
-    pool.prepare();
+    auto& pool = impl.pools->tensorStates;
     struct Entry {
         std::uint64_t words[3];
     };
     std::vector<RangeAllocation> ranges;
-    for (std::uint64_t i = 1; i <= 200; ++i) {
+    for (std::uint64_t i = 1; i <= 2000; ++i) {
         ranges.push_back(pool.allocate());
         ASSERT_EQ(ranges.back().index(), i);
-        pool.write(std::uint32_t(i), Entry{{i, 2 * i, 3 * i}}, 1);
+        pool.write(std::uint32_t(i), Entry{{i, 2 * i, 3 * i}});
     }
-    EXPECT_EQ(pool.capacity(), 256u);
-    for (std::uint64_t i = 1; i <= 200; ++i) {
-        EXPECT_EQ(pool.read<Entry>(std::uint32_t(i), 1).words[2], 3 * i);
+    EXPECT_EQ(pool.capacity(), 2048u);
+    for (std::uint64_t i = 1; i <= 2000; ++i) {
+        EXPECT_EQ(pool.read<Entry>(std::uint32_t(i)).words[2], 3 * i);
     }
-    Mempool::ChunkInfo bound[3];
-    EXPECT_TRUE(pool.addToResourceList(bound, nullptr));
-    EXPECT_FALSE(pool.addToResourceList(bound, nullptr));
-    EXPECT_EQ(pool.allocate(1, 1000).index(), 1000u);
-    EXPECT_TRUE(pool.addToResourceList(bound, nullptr));
+    EXPECT_EQ(pool.allocate(1, 10000).index(), 10000u);
     ranges.clear();
-    EXPECT_EQ(pool.allocate(200).index(), 1u);
+    EXPECT_EQ(pool.allocate(2000).index(), 1u);
 }
 
 TEST_F(GPUMemory, ReservedIndicesAreNeverHandedOut) {
     auto& pool = impl.pools->pipelines;
-    pool.prepare();
     const std::uint64_t reserved[] = {5, 3, 3};
     pool.reserve(reserved, 3);
     std::vector<RangeAllocation> ranges;
@@ -71,7 +65,6 @@ TEST_F(GPUMemory, ReservedIndicesAreNeverHandedOut) {
 
 TEST_F(GPUMemory, NamedIndicesAreNobodyElses) {
     auto& pool = impl.pools->pipelines;
-    pool.prepare();
     const std::uint64_t reserved = 5;
     pool.reserve(&reserved, 1);
     auto named = pool.allocate(2, 1), again = pool.allocate(3, 2), kept = pool.allocate(1, 5);
@@ -82,17 +75,16 @@ TEST_F(GPUMemory, NamedIndicesAreNobodyElses) {
     EXPECT_EQ(pool.allocate().index(), 1u);  // 2 has another user
     const auto taken = pool.allocate(1, 6);  // and 6 has two now
     next = {};
-    EXPECT_EQ(pool.allocate(26).index(), 7u);
+    EXPECT_EQ(pool.allocate(50000).index(), 7u);
     again = {};
     kept = {};
     EXPECT_EQ(pool.allocate(4).index(), 1u);
-    EXPECT_EQ(pool.allocate(1, 1000).index(), 1000u);
+    EXPECT_EQ(pool.allocate(1, 100000).index(), 100000u);
     EXPECT_EQ(pool.allocate(1, 1ull << 32).index(), 0u);
 }
 
 TEST_F(GPUMemory, ThePoolOfSamplersEndsAt1023) {
     auto& pool = impl.pools->samplerStates;
-    pool.prepare();
     std::vector<RangeAllocation> ranges;
     while (auto range = pool.allocate()) ranges.push_back(std::move(range));
     EXPECT_EQ(ranges.size(), 1023u);
@@ -110,7 +102,6 @@ void onEightThreads(const Work& work) {
 TEST(IndexPoolsThreads, GetWhatOthersHaveToSpareWhenNothingElseIsLeft) {
     const auto device = newDevice();
     auto& pool = device->impl()->pools->samplerStates;
-    pool.prepare();
     std::array<std::vector<RangeAllocation>, 8> ranges;
     onEightThreads([&](unsigned thread) {
         for (int i = 0; i < 100; ++i) ranges[thread].push_back(pool.allocate());
@@ -138,7 +129,6 @@ TEST(IndexPoolsThreads, GetWhatOthersHaveToSpareWhenNothingElseIsLeft) {
 TEST(IndexPoolsThreads, KeepTheEntriesOfTwoDevicesWhileTheyGrow) {
     using Words = std::array<std::uint64_t, 3>;
     const Ref<ZarnFenworDevice> devices[] = {newDevice(), newDevice()};
-    for (const auto& device : devices) device->impl()->pools->imageStates.prepare();
     onEightThreads([&](unsigned thread) {
         std::vector<RangeAllocation> ranges;
         const auto wordsOf = [&](const RangeAllocation& range) {

@@ -241,13 +241,13 @@ TEST(SpillInfo, TheRecordGetsTheLargestNeeds) {
     programs.add({64, 0, 128});
     programs.add({64, 0, 64});
     programs.add({0, 40, 128});
-    SpillInfoGen2 pass;
-    pass.mergeFrom(programs);
-    ASSERT_TRUE(pass.encode(descriptor, 0));
+    descriptor = {};
+    descriptor.occupancy[3] = 200;
+    programs.raise(descriptor, 0x7000);
+    EXPECT_EQ(descriptor.driverPrograms, 0x7000u);
     EXPECT_EQ(descriptor.occupancy[2], spillOccupancy(64));
+    EXPECT_EQ(descriptor.occupancy[3], 200u);
     EXPECT_EQ(descriptor.spillClass, 2u);
-    pass.mergeFrom(programs);
-    EXPECT_FALSE(pass.encode(descriptor, 0));
 }
 
 }  // namespace

@@ -83,7 +83,7 @@ private:
         ADD(visibilityResults), ADD(splitBackground), ADD(splitEndOfTile), ADD(splitStoreWords);
         ADD(depthStencilAddresses), ADD(clears), ADD(resolveWork), ADD(loaderByte);
         ADD(unsplittable), ADD(rateMapWords), ADD(rateMapFlags), ADD(kickControl), ADD(endControl);
-        ADD(samplerPool.address), ADD(samplerPool.count), ADD(geometry), ADD(rateMapLayout);
+        ADD(geometry), ADD(rateMapLayout);
         ADD(hasRateMap), ADD(wholePass);
     }
     void fastRendering(const ZarnFastRenderCommandRec& record) {
@@ -91,7 +91,7 @@ private:
     }
     void compute(const ZarnComputeCommandRec& record) {
         ADD(controlStream), ADD(contextSwitchArea), ADD(streamEnd), ADD(slots), ADD(slotsValid);
-        ADD(samplerPool.address), ADD(samplerPool.count), ADD(kickControl);
+        ADD(kickControl);
         spill(record.spill);
         ADD(preemptionAllowed), ADD(hardwareSubstreams), ADD(cacheFlush), ADD(blitKind);
         ADD(isBlit), ADD(boundsBit5), ADD(sparseKernels), ADD(commandBufferTimestamp);

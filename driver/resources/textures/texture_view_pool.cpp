@@ -45,7 +45,7 @@ bool ZarnFenworFamilyTextureViewPool::initWithDevice(ZarnFenworFamilyDevice* dev
     const auto base = descriptor->forceBaseResourceID ? descriptor->baseResourceID : 0;
     const std::uint64_t most = pool.getMaxSparseElementCount();
     const bool fits = count != 0 && count <= most && base <= most - count;
-    if (fits && _TLQTextureViewPool::initWithDevice(device, descriptor) && pool.enterSparseMode()) {
+    if (fits && _TLQTextureViewPool::initWithDevice(device, descriptor)) {
         _range = pool.allocate(std::uint32_t(count), std::uint32_t(base));
     }
     if (!_range) {
