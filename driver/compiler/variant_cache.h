@@ -76,13 +76,13 @@ public:
 
     /// What there is now: none also while it is being compiled. Any thread, and nobody waits.
     std::shared_ptr<const Variant> find(const Key& key) {
-        std::lock_guard lock(_lock);
-        const auto found = lookUp(key);
-        return found != _entries.end() && found->second->isFilled ? found->second->outcome.variant
-                                                                  : nullptr;
+        const auto entry = findFilled(key);
+        return entry ? entry->outcome.variant : nullptr;
     }
-    /// The same, but somebody compiles it from now on.
+    /// The same, but somebody compiles it from now on. Only once: who can do without a program does
+    /// not ask a service that failed for it again and again.
     std::shared_ptr<const Variant> findOrCompile(const Key& key, const Compile& compile) {
+        if (const auto known = findFilled(key)) return known->outcome.variant;
         bool isOwn = false;
         const auto entry = prepare(key, compile, isOwn);
         return entry->isFilled ? entry->outcome.variant : nullptr;
@@ -132,6 +132,11 @@ private:
     typename Entries::iterator lookUp(const Key& key) {
         return std::find_if(_entries.begin(), _entries.end(),
                             [&](const auto& entry) { return entry.first == key; });
+    }
+    std::shared_ptr<Entry> findFilled(const Key& key) {
+        std::lock_guard lock(_lock);
+        const auto found = lookUp(key);
+        return found != _entries.end() && found->second->isFilled ? found->second : nullptr;
     }
     std::shared_ptr<Entry>& entryOf(const Key& key) {
         const auto found = lookUp(key);

@@ -4,6 +4,8 @@
 
 #include <array>
 #include <atomic>
+#include <chrono>
+#include <optional>
 #include <thread>
 #include <vector>
 
@@ -66,6 +68,14 @@ TEST_F(TileProgramsTest, PassesWithEqualKeysShareThem) {
     EXPECT_FALSE(programs().find(EndOfTileProgramKey(), EndOfTileProgramKey()).whole->isGeneral);
 }
 
+/// None for other programs.
+std::optional<bool> isGeneralEndOfTile(const platform::CompileRequest& request) {
+    constexpr auto kind = std::uint32_t(_CorvicStreamToken::endOfTile);
+    if (request.kind != kind) return std::nullopt;
+    const auto state = EndOfTilePass::fromRaw(request.words[request.words.size() - 3]);
+    return state.get<EndOfTilePass::General>();
+}
+
 /// Counts the general ends of tile, and finishes no other before it is told to.
 class SlowCompiler {
 public:
@@ -76,15 +86,9 @@ public:
 private:
     std::atomic<bool> _isFinished{false};
     platform::CompilerHook _hook{[this](const platform::CompileRequest& request) {
-        constexpr auto kind = std::uint32_t(_CorvicStreamToken::endOfTile);
-        if (request.kind == kind) {
-            const auto state = EndOfTilePass::fromRaw(request.words[request.words.size() - 3]);
-            if (state.get<EndOfTilePass::General>()) {
-                ++generalPrograms;
-            } else {
-                while (!_isFinished) std::this_thread::yield();
-            }
-        }
+        const auto isGeneral = isGeneralEndOfTile(request);
+        if (isGeneral == true) ++generalPrograms;
+        while (isGeneral == false && !_isFinished) std::this_thread::yield();
         return std::optional<TLQBinaryRequestReply>();
     }};
 };
@@ -112,6 +116,23 @@ TEST_F(TileProgramsTest, GeneralOnesStandInAndGoSoonAfterTheirLastUse) {
     compiler.finish();
     EXPECT_NE(findExact(end(0x101), end(1)).whole, pass.whole);
     EXPECT_TRUE(pass.whole->isGeneral);  // the pass goes on with what it has
+}
+
+/// No pass asks a compiler again that is not there.
+TEST_F(TileProgramsTest, GeneralOnesStayWhereTheCompilerFails) {
+    std::atomic<int> asked = 0;
+    const platform::CompilerHook fails(
+        [&](const platform::CompileRequest& request) -> std::optional<TLQBinaryRequestReply> {
+            if (isGeneralEndOfTile(request) != false) return std::nullopt;
+            ++asked;
+            return platform::compilerFailure(TLQCompilerErrorTimeout, "too slow");
+        });
+    for (int pass = 0; pass < 100; ++pass) {
+        EXPECT_TRUE(programs().find(end(1), end(1)).whole->isGeneral);
+        while (asked == 0) std::this_thread::yield();
+        std::this_thread::sleep_for(std::chrono::microseconds(100));
+    }
+    EXPECT_EQ(asked, 1);
 }
 
 TEST_F(TileProgramsTest, SomePassesWaitForTheirOwn) {
