@@ -11,7 +11,10 @@ namespace {
 
 class GPUOrder : public testing::EmptyTestEventListener {
     void OnTestStart(const testing::TestInfo&) override {
-        platform::settings().gpuOrder = Zarn::setting("ORDER", Zarn::setting("SEED", 1));
+        auto& order = platform::settings().gpuOrder;
+        const auto wanted = Zarn::setting("ORDER", Zarn::setting("SEED", 1));
+        // The GPU may still be at work for the test before, and looks here.
+        if (order != wanted) order = wanted;
     }
     void OnTestEnd(const testing::TestInfo& test) override {
         if (!test.result()->Failed()) return;
