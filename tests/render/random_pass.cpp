@@ -18,6 +18,32 @@ void writeDepth(const PassFormat& format, double depth, std::uint8_t* texel) {
     format.texelBytes == 2 ? std::memcpy(texel, &steps, 2) : std::memcpy(texel, &value, 4);
 }
 
+/// What the samples of a texel become together.
+void average(const PassFormat& format, const std::uint8_t* samples, std::uint64_t count,
+             std::uint8_t* texel) {
+    const auto bytes = format.texelBytes;
+    if (format.numbers == Numbers::normalized) {
+        for (std::uint32_t i = 0; i < bytes; ++i) {
+            std::uint64_t sum = 0;
+            for (std::uint64_t k = 0; k < count; ++k) sum += samples[k * bytes + i];
+            texel[i] = std::uint8_t((sum + count / 2) / count);
+        }
+    } else if (format.numbers == Numbers::floats) {
+        for (std::uint32_t i = 0; i < bytes; i += 4) {
+            float sum = 0;
+            for (std::uint64_t k = 0; k < count; ++k) {
+                float value;
+                std::memcpy(&value, &samples[k * bytes + i], sizeof value);
+                sum += value;
+            }
+            sum /= float(count);
+            std::memcpy(texel + i, &sum, sizeof sum);
+        }
+    } else {
+        std::memcpy(texel, samples, bytes);
+    }
+}
+
 }  // namespace
 
 // ---- What a pass draws to
@@ -114,7 +140,7 @@ void RandomPass::chooseTargets() {
 
 /// Whole numbers for integers, and nothing that formats would round apart.
 Bytes RandomPass::chooseClearValue(const PassFormat& format, std::size_t index,
-                                     TLQRenderPassAttachmentDescriptor& attachment) {
+                                   TLQRenderPassAttachmentDescriptor& attachment) {
     const double unit = format.numbers == Numbers::integers ? 100 : 1;
     attachment.clearColor = {unit * double(below(2)), unit, 0, unit * double(below(2))};
     attachment.clearDepth = double(below(2));
@@ -211,8 +237,9 @@ Ref<TLQRenderPassDescriptor> RandomPass::describePass() {
     if (below(4) == 0) pass->rasterizationRateMap = rateMap();
     pass->depthAttachment.resolveFilter = _depthFilter = below(3);
     pass->stencilAttachment.resolveFilter = _stencilIsLikeDepth = below(2) == 0;
-    _text << "pass of " << _width << " x " << _height << ", " << sampleCount << " samples, " << layerCount
-          << " layers, filter " << _depthFilter << (_stencilIsLikeDepth ? " for both" : "") << '\n';
+    _text << "pass of " << _width << " x " << _height << ", " << sampleCount << " samples, "
+          << layerCount << " layers, filter " << _depthFilter
+          << (_stencilIsLikeDepth ? " for both" : "") << '\n';
     for (auto& target : targets) {
         describe(target, attachmentOf(*pass, target.index));
     }
@@ -259,17 +286,18 @@ Glance RandomPass::glanceAt(PassImage& image, const std::array<std::uint32_t, 4>
     return glance;
 }
 
-Step RandomPass::anyStep() {
-    Step step{Step::draw};
-    if (below(3) == 0) step.kind = Step::split;
-    if (below(6) == 0) step.kind = Step::shadeNothing;
+PassStep RandomPass::anyStep() {
+    PassStep step{PassStep::draw};
+    if (below(3) == 0) step.kind = PassStep::split;
+    if (below(6) == 0) step.kind = PassStep::shadeNothing;
     if (hasVisibility) step.visibilityMode = below(3);
     step.visibleSlot = below(visible.size());
-    if (step.kind != Step::draw) return step;
+    if (step.kind != PassStep::draw) return step;
     step.target = below(targets.size());
     const auto& target = targets[step.target];
     const bool isColor = target.index < colorAttachmentCount;
-    if (below(4) == 0) step.kind = isColor && below(2) ? Step::dispatchTiles : Step::drawMeshes;
+    if (below(4) == 0)
+        step.kind = isColor && below(2) ? PassStep::dispatchTiles : PassStep::drawMeshes;
     auto& paint = step.paint;
     paint = {.x = std::uint32_t(below(_width)),
              .y = std::uint32_t(below(_height)),
@@ -306,7 +334,7 @@ bool RandomPass::choose() {
     placeColors(framebuffer);
     // The functions of meshes run in front of a record.
     for (auto& step : steps) {
-        if (isUnsplittable && step.kind == Step::drawMeshes) step.kind = Step::draw;
+        if (isUnsplittable && step.kind == PassStep::drawMeshes) step.kind = PassStep::draw;
     }
     return true;
 }
@@ -376,26 +404,26 @@ void RandomPass::paint(const Paint& paint, PassTarget& target) {
 }
 
 /// Each draw covers the whole pass.
-void RandomPass::count(const Step& step) {
+void RandomPass::count(const PassStep& step) {
     if (step.visibilityMode == TLQVisibilityResultModeOff) return;
     auto& [pixels, isCleared] = visible[step.visibleSlot];
     if (_clearsVisibility && !std::exchange(isCleared, true)) pixels = 0;
-    if (step.kind == Step::dispatchTiles) return;
+    if (step.kind == PassStep::dispatchTiles) return;
     const bool isBoolean = step.visibilityMode == TLQVisibilityResultModeBoolean;
     pixels = isBoolean ? 1 : pixels + _width * _height * layerCount;
 }
 
-void RandomPass::apply(std::span<Step> steps) {
+void RandomPass::apply(std::span<PassStep> steps) {
     _read = nullptr;
     for (auto& step : steps) {
-        if (isShared || (step.kind == Step::split && !isUnsplittable)) noticeSplit();
-        if (step.kind != Step::split) count(step);
+        if (isShared || (step.kind == PassStep::split && !isUnsplittable)) noticeSplit();
+        if (step.kind != PassStep::split) count(step);
         if (!step.read) continue;
         if (!step.read->isMemoryless) {
             step.paint.glance = glanceAt(*step.read, step.glance);
             _read = step.read->texture.get();
         }
-        if (step.kind == Step::dispatchTiles) {
+        if (step.kind == PassStep::dispatchTiles) {
             step.paint.glance = {};
         } else {
             noticePixels(step.paint.writesDepth);
@@ -405,32 +433,6 @@ void RandomPass::apply(std::span<Step> steps) {
 }
 
 // ---- What is left of it
-
-/// What the samples of a texel become together.
-void average(const PassFormat& format, const std::uint8_t* samples, std::uint64_t count,
-             std::uint8_t* texel) {
-    const auto bytes = format.texelBytes;
-    if (format.numbers == Numbers::normalized) {
-        for (std::uint32_t i = 0; i < bytes; ++i) {
-            std::uint64_t sum = 0;
-            for (std::uint64_t k = 0; k < count; ++k) sum += samples[k * bytes + i];
-            texel[i] = std::uint8_t((sum + count / 2) / count);
-        }
-    } else if (format.numbers == Numbers::floats) {
-        for (std::uint32_t i = 0; i < bytes; i += 4) {
-            float sum = 0;
-            for (std::uint64_t k = 0; k < count; ++k) {
-                float value;
-                std::memcpy(&value, &samples[k * bytes + i], sizeof value);
-                sum += value;
-            }
-            sum /= float(count);
-            std::memcpy(texel + i, &sum, sizeof sum);
-        }
-    } else {
-        std::memcpy(texel, samples, bytes);
-    }
-}
 
 /// The sample whose depth is kept; none when nobody knows.
 std::optional<std::uint64_t> RandomPass::chosenSample(std::uint64_t layer, std::uint64_t texel) {

@@ -47,7 +47,7 @@ struct Paint {
 };
 
 /// What an encoder of the pass is told.
-struct Step {
+struct PassStep {
     enum Kind { split, shadeNothing, draw, drawMeshes, dispatchTiles } kind;
     std::size_t target = 0;  ///< of the pass's
     Paint paint = {};
@@ -78,12 +78,10 @@ struct PassTarget {
     bool isRead = false, isWritten = false;
 
     bool stores() const {
-        return storeAction == TLQStoreActionStore ||
-               storeAction == TLQStoreActionStoreAndResolve;
+        return storeAction == TLQStoreActionStore || storeAction == TLQStoreActionStoreAndResolve;
     }
     bool resolves() const {
-        return storeAction == TLQStoreActionResolve ||
-               storeAction == TLQStoreActionStoreAndResolve;
+        return storeAction == TLQStoreActionResolve || storeAction == TLQStoreActionStoreAndResolve;
     }
 };
 
@@ -99,7 +97,7 @@ public:
     /// Everything anew. False when there is no such pass.
     bool choose();
     /// What an encoder's steps leave in plain arrays. Fills in what their programs should see.
-    void apply(std::span<Step> steps);
+    void apply(std::span<PassStep> steps);
     /// What the whole pass leaves in its images.
     void finish();
 
@@ -108,7 +106,7 @@ public:
 
     Ref<TLQRenderPassDescriptor> descriptor;
     std::vector<PassTarget> targets;
-    std::vector<Step> steps;
+    std::vector<PassStep> steps;
     std::uint64_t sampleCount = 1, layerCount = 1;
     bool isUnsplittable = false;
     /// Between encoders or records, and nobody knows where one ends.
@@ -134,14 +132,14 @@ private:
                            TLQRenderPassAttachmentDescriptor& attachment);
     Ref<_TLQRasterizationRateMap> rateMap();
     void chooseSteps();
-    Step anyStep();
+    PassStep anyStep();
     void placeColors(const Framebuffer& framebuffer);
 
     Glance glanceAt(PassImage& image, const std::array<std::uint32_t, 4>& numbers);
     void noticeSplit();
     void noticePixels(bool writesDepth);
     void paint(const Paint& paint, PassTarget& target);
-    void count(const Step& step);
+    void count(const PassStep& step);
     std::optional<std::uint64_t> chosenSample(std::uint64_t layer, std::uint64_t texel);
     void resolve(PassTarget& target, std::uint64_t layer);
     void finish(PassTarget& target);

@@ -121,7 +121,7 @@ protected:
     ~RandomPasses() override { platform::settings().resourceListCapacity = _usualCapacity; }
 
     void runPass();
-    std::span<Step> stepsOf(std::uint64_t encoder);
+    std::span<PassStep> stepsOf(std::uint64_t encoder);
     void play(TLQRenderPassDescriptor& pass);
     void playNext(TLQRenderPassDescriptor& pass);
     Ref<TLQRenderPassDescriptor> passOf(std::uint64_t encoder, TLQRenderPassDescriptor& pass);
@@ -129,9 +129,9 @@ protected:
     template <class Encoder>
     void encode(Encoder& encoder, std::uint64_t number);
     template <class Encoder>
-    void encode(Encoder& encoder, const Step& step);
+    void encode(Encoder& encoder, const PassStep& step);
     template <class Encoder>
-    void bind(Encoder& encoder, const Step& step);
+    void bind(Encoder& encoder, const PassStep& step);
     template <class Encoder>
     void sayWhatIsStored(Encoder& encoder);
     void setResolveTexture(ZarnFenworFamilyRenderContext& encoder, const PassTarget& target);
@@ -146,7 +146,7 @@ protected:
     void bindResources(ZarnFenworFamilyRenderContext_tlqnext& encoder,
                        GantrelTellanTexture* texture, bool hasBuffer);
     Ref<_TLQ4ArgumentTable> tableWith(GantrelTellanTexture* texture, bool hasBuffer);
-    Ref<_TLQRenderPipelineState> pipeline(Step::Kind painter);
+    Ref<_TLQRenderPipelineState> pipeline(PassStep::Kind painter);
 
     /// Of resource lists: for one encoder and what fills its list, or in version 4 for little more
     /// than an encoder.
@@ -190,7 +190,7 @@ protected:
 
 // ---- Encoders at work
 
-Ref<_TLQRenderPipelineState> RandomPasses::pipeline(Step::Kind painter) {
+Ref<_TLQRenderPipelineState> RandomPasses::pipeline(PassStep::Kind painter) {
     TLQRenderPipelineColorAttachments colors;
     std::vector<std::uint64_t> key(colorAttachmentCount);
     for (const auto& target : _pass.targets) {
@@ -202,13 +202,13 @@ Ref<_TLQRenderPipelineState> RandomPasses::pipeline(Step::Kind painter) {
     key.push_back(std::uint64_t(painter));
     auto& pipeline = _pipelines[key];
     if (pipeline) return pipeline;
-    if (painter == Step::dispatchTiles) {
+    if (painter == PassStep::dispatchTiles) {
         const auto tiles = platform::make<TLQTileRenderPipelineDescriptor>();
         tiles->colorAttachments = colors;
         tiles->rasterSampleCount = _pass.sampleCount;
         tiles->tileFunction = _paintTiles;
         pipeline = device->newRenderPipelineStateWithTileDescriptor(tiles.get(), &error);
-    } else if (painter == Step::drawMeshes) {
+    } else if (painter == PassStep::drawMeshes) {
         const auto meshes = platform::make<TLQMeshRenderPipelineDescriptor>();
         meshes->colorAttachments = colors;
         meshes->rasterSampleCount = _pass.sampleCount;
@@ -220,7 +220,7 @@ Ref<_TLQRenderPipelineState> RandomPasses::pipeline(Step::Kind painter) {
         shapes->colorAttachments = colors;
         shapes->rasterSampleCount = _pass.sampleCount;
         shapes->vertexFunction = _place;
-        if (painter == Step::draw) shapes->fragmentFunction = paint;
+        if (painter == PassStep::draw) shapes->fragmentFunction = paint;
         pipeline = device->newRenderPipelineStateWithDescriptor(shapes.get(), &error);
     }
     EXPECT_TRUE(pipeline) << failure();
@@ -252,7 +252,7 @@ Ref<_TLQ4ArgumentTable> RandomPasses::tableWith(GantrelTellanTexture* texture, b
 }
 
 template <class Encoder>
-void RandomPasses::bind(Encoder& encoder, const Step& step) {
+void RandomPasses::bind(Encoder& encoder, const PassStep& step) {
     bindResources(encoder, step.read->isMemoryless ? nullptr : step.read->texture.get(),
                   step.bindsBuffer);
     if (step.scissor) encoder.setScissorRect(*step.scissor);
@@ -267,8 +267,8 @@ void RandomPasses::bind(Encoder& encoder, const Step& step) {
 }
 
 template <class Encoder>
-void RandomPasses::encode(Encoder& encoder, const Step& step) {
-    if (step.kind == Step::split) {
+void RandomPasses::encode(Encoder& encoder, const PassStep& step) {
+    if (step.kind == PassStep::split) {
         if (_pass.isUnsplittable) return;
         if constexpr (requires { encoder.insertSplit(); }) {
             return encoder.insertSplit();
@@ -282,9 +282,9 @@ void RandomPasses::encode(Encoder& encoder, const Step& step) {
     }
     encoder.setRenderPipelineState(pipeline(step.kind).get());
     step.read ? bind(encoder, step) : encoder.setDepthStencilState(nullptr);
-    if (step.kind == Step::dispatchTiles) {
+    if (step.kind == PassStep::dispatchTiles) {
         encoder.dispatchThreadsPerTile({8, 8, 1});
-    } else if (step.kind == Step::drawMeshes) {
+    } else if (step.kind == PassStep::drawMeshes) {
         encoder.drawMeshThreadgroups({1, 1, 1}, {}, {1, 1, 1});
     } else {
         encoder.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
@@ -292,7 +292,7 @@ void RandomPasses::encode(Encoder& encoder, const Step& step) {
 }
 
 /// Some have nothing to do.
-std::span<Step> RandomPasses::stepsOf(std::uint64_t encoder) {
+std::span<PassStep> RandomPasses::stepsOf(std::uint64_t encoder) {
     const auto first = _pass.steps.size() * encoder / _form->encoders,
                end = _pass.steps.size() * (encoder + 1) / _form->encoders;
     return std::span(_pass.steps).subspan(first, end - first);
@@ -410,8 +410,8 @@ void RandomPasses::runPass() {
     for (auto& step : _pass.steps) {
         if (step.read) paints.push_back(step.paint);
         // Their functions need more room in the list.
-        const bool isMesh = step.kind == Step::drawMeshes;
-        if (isMesh && _hasFullLists && _form->isNext) step.kind = Step::draw;
+        const bool isMesh = step.kind == PassStep::drawMeshes;
+        if (isMesh && _hasFullLists && _form->isNext) step.kind = PassStep::draw;
     }
     _form->isNext ? playNext(*_pass.descriptor) : play(*_pass.descriptor);
     if (HasFatalFailure()) return;
