@@ -116,8 +116,9 @@ BlitView describeView(const BlitTexturePlace& place, const BlitFormat& format,
     view.level = place.level;
     view.plane = place.plane;
     view.sampleCount = format.samples;
+    const bool hasOwnRows = place.plane || texture.format.hasAlphaPlane();
     view.bytesPerRow =
-        place.plane ? texture.getStride(View::gpu, Units::bytes, place.plane) : texture.bytesPerRow;
+        hasOwnRows ? texture.getStride(View::gpu, Units::bytes, place.plane) : texture.bytesPerRow;
     view.cpuCacheMode = texture.params.cpuCacheMode;
     view.surface = texture.params.surface;
     view.surfacePlane = texture.params.surfacePlane + place.plane;

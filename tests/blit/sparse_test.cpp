@@ -744,6 +744,7 @@ TEST_F(SparseEncoders, FailWhereThereIsNothingToMap) {
         };
     };
     ordinary->width = ordinary->height = 4 * side;
+    ordinary->resourceOptions = TLQResourceOptionsStorageModePrivate;
     const auto compressed = heap->newTextureWithDescriptor(ordinary.get());
     const auto move = [&](auto& encoder) {
         encoder.moveTextureMappingsFromTexture(compressed.get(), 0, 0, {}, {1, 1, 1}, texture.get(),

@@ -1,5 +1,6 @@
 /// Textures as a stranger makes them: any kind, any memory, views of views. What is written into
-/// them is compared with plain arrays, and whatever lies beside them must stay as it was.
+/// them is compared with plain arrays, as the CPU and the GPU read it, and whatever lies beside
+/// them must stay as it was.
 ///
 /// RANDOM_SEED and RANDOM_STEPS in the environment give another run.
 #include <cstdlib>
@@ -7,6 +8,8 @@
 
 #include "driver/resources/resource_heap.h"
 #include "driver/texture_access/compressed_formats.h"
+#include "platform/gantrel/blit_encoder.h"
+#include "platform/gantrel/command_queue.h"
 #include "tests/resources/runtime_textures.h"
 
 namespace {
@@ -361,6 +364,33 @@ protected:
         return texture.parentTexture() ? name + " of " + nameOf(*texture.parentTexture()) : name;
     }
 
+    /// Blits take no video. The surfaces here have tiles of any size, also such as no texture has,
+    /// and nobody maps their pages as the GPU expects them.
+    static bool isReadByGPU(const Zarn::Texture& texture) {
+        const bool hasRows = texture.layout.order == Zarn::ZarnHardwareTextureMemoryOrder::linear;
+        return !texture.format.video && (!texture.params.surface || hasRows);
+    }
+
+    std::vector<std::uint8_t> readByGPU(GantrelTellanTexture& texture, const Image& image,
+                                        std::uint64_t level, std::uint64_t slice) {
+        const auto size = image.size() * image.region.size.depth;
+        constexpr std::size_t behind = 200;
+        const auto buffer = device->newBufferWithLength(size + behind, 0);
+        std::memset(buffer->contents(), untouched, size + behind);
+        const auto commands = _queue->commandBuffer();
+        const auto blits = commands->blitCommandEncoder();
+        blits->copyFromTexture(&texture, slice, level, {}, image.region.size, buffer.get(), 0,
+                               image.rowBytes, image.size(), 0);
+        blits->endEncoding();
+        commands->commit();
+        commands->waitUntilCompleted();
+        EXPECT_FALSE(commands->error()) << commands->error()->description;
+        const auto* const bytes = static_cast<const std::uint8_t*>(buffer->contents());
+        EXPECT_TRUE(std::all_of(bytes + size, bytes + size + behind,
+                                [](auto byte) { return byte == untouched; }));
+        return {bytes, bytes + size};
+    }
+
     void check(const Shown& shown) {
         auto& texture = *shown.texture;
         SCOPED_TRACE(nameOf(texture));
@@ -378,10 +408,15 @@ protected:
                                  slice);
                 ASSERT_TRUE(read == known->second)
                     << nameOf(texture) << ", slice " << slice << ", level " << level;
+                if (shown.plane == 0 && isReadByGPU(implOf(texture))) {
+                    ASSERT_TRUE(readByGPU(texture, whole, level, slice) == known->second)
+                        << nameOf(texture) << ", slice " << slice << ", level " << level;
+                }
             }
         }
     }
 
+    const Ref<GantrelTellanCommandQueue> _queue = device->newCommandQueue();
     std::minstd_rand _random{std::uint32_t(setting("RANDOM_SEED", 1))};
     std::vector<Shown> _shown;
     std::array<unsigned, 7> _made{};

@@ -280,6 +280,11 @@ bool Texture::Choices::validateTextureParams() const {
     const auto powerOfTwo = [](std::uint32_t size) { return std::has_single_bit(size); };
     if (format->isPVRTC() && !(powerOfTwo(params.width) && powerOfTwo(params.height))) return false;
 
+    // The rows that the GPU makes of a texture buffer are counted in texels.
+    if (params.textureType == TLQTextureTypeTextureBuffer && format->isBlockCompressed()) {
+        return false;
+    }
+
     constexpr auto writes = TLQTextureUsageShaderWrite | TLQTextureUsageRenderTarget;
     const bool onlyRead = params.usage != 0 && !(params.usage & writes);
     const bool halvedChroma = format->yuvType >= eZarnTextureFormatYUVType::halvedWidth;

@@ -133,8 +133,8 @@ bool fitsSurface(const Texture& texture) {
     if (order != Order::linear && order != Order::interchange) return fitsInOneRun(texture, shown);
 
     // The surface says where slices and planes lie.
-    const bool isLossy = texture.footprint() != ZarnTextureFootprint::lossless;
     const bool isCompressed = texture.compressedLevelCount() != 0;
+    const bool isLossy = isCompressed && texture.footprint() != ZarnTextureFootprint::lossless;
     if (params.surfaceSlice + texture.sliceCount() > PaneshGetSliceCount(surface) ||
         (isCompressed && texture.sliceCount() > 1)) {  // headers are found from the first slice's
         return false;
