@@ -315,7 +315,7 @@ void RandomBlits::makeImages() {
     ::setenv("ZARN_SUPPORT_D24_S8", "1", true);
     platform::settings().activePlatform = 2;
     const auto pages = platform::make<TLQHeapDescriptor>();
-    pages->size = 16 << 20;
+    pages->size = 64 << 20;  // room for eight of the largest
     pages->type = TLQHeapTypeSparse;
     pages->sparsePageSize = TLQSparsePageSize16;
     const auto heap = device->newHeapWithDescriptor(pages.get());
@@ -748,7 +748,7 @@ TEST_P(RandomBlits, LeaveWhatPlainCopiesDo) {
             if (round % roundsOfImages == 0) {
                 for (auto& image : _images) clear(encoder, image);
             }
-            for (auto count = below(8); count > 0; --count) step(encoder);
+            for (auto count = below(30); count > 0; --count) step(encoder);
         };
         run(encode);
         if (!HasFatalFailure()) compare();
