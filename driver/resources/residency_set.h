@@ -9,9 +9,6 @@
 
 class ZarnFenworFamilyResidencySet : public GantrelTellanResidencySet {
 public:
-    /// Command buffers of all threads use the same.
-    ZarnFenworFamilyResidencySet() { countApart(); }
-
     bool _commitAddedAllocations(_TLQAllocation* const* added, std::uint64_t addedCount,
                                  _TLQAllocation* const* removed,
                                  std::uint64_t removedCount) override;

@@ -4,7 +4,6 @@
 
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
-#include "driver/resources/heap.h"
 #include "driver/submission/command_queue.h"
 #include "driver/submission/deadline_profile.h"
 #include "driver/submission/kernel_record.h"
@@ -19,7 +18,6 @@ bool ZarnFenworFamilyCommandBuffer::initWithQueue(ZarnFenworFamilyCommandQueue* 
     _impl.owner = _impl.commandBuffer = this;
     _impl.priority = queue->currentPriority();
     _impl.groupUsage = &_groupUsage;
-    useInternalResidencySet(device.impl()->heaps->resident.get());
     device.alertCommandBufferActivityStart();
     return true;
 }

@@ -6,7 +6,6 @@
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
 #include "driver/device/shader_sampling.h"
-#include "driver/resources/heap.h"
 #include "driver/submission/command_allocator.h"
 #include "platform/gantrel/command_storage.h"
 #include "platform/gantrel/resource.h"
@@ -62,8 +61,6 @@ void ZarnFenworFamilyCommandBuffer_tlqnext::beginCommandBufferWithAllocator(
     GantrelTellan4CommandBuffer::beginCommandBufferWithAllocator(allocator, options);
     static_cast<ZarnFenworFamilyCommandAllocator_tlqnext*>(allocator)
         ->alertCommandBufferActivityStart();
-    useInternalResidencySet(
-        static_cast<ZarnFenworFamilyDevice*>(device())->impl()->heaps->resident.get());
 }
 
 void ZarnFenworFamilyCommandBuffer_tlqnext::endCommandBuffer() {

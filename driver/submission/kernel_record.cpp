@@ -33,13 +33,8 @@ namespace {
 
 /// Programs may write to whatever textures these hold. In version 4 there is nothing else.
 bool usesResidencySets(const ContextCommon& context) {
-    const auto& device = context.device;
-    const auto* const own = device.heaps->resident.get();
-    const auto& sets = context.storage.residencySets;
-    return !device.host.skipResidencySetFlushes &&
-           (!context.commandBuffer.commandBuffer ||
-            std::any_of(sets.begin(), sets.end(),
-                        [&](const auto& set) { return set.get() != own; }));
+    return !context.device.host.skipResidencySetFlushes &&
+           (!context.commandBuffer.commandBuffer || !context.storage.residencySets.empty());
 }
 
 }  // namespace
@@ -73,6 +68,8 @@ std::uint8_t* KernelRecord::newCommand(CommandType type, std::size_t bodySize) {
     const auto& device = _context.device;
     _context.useDriverMemory(*device.compiler->utilityPrograms.resource);
     _context.useDriverMemory(*device.deferred->defaultResource);
+    storage.resourceList->add(device.heaps->resident->residencyInfo().resourceID,
+                              resourceUsageDriverPrograms);
     return place + encoderRecordFront;
 }
 

@@ -38,8 +38,8 @@ struct AddressRange {
 constexpr AddressRange lowZone{pageSize, 4 * GiB};
 constexpr AddressRange generalZone{4 * GiB, 68 * GiB};
 constexpr AddressRange window{Arena::windowOffset, Arena::windowOffset + 4 * GiB};
-constexpr AddressRange reservedZone{72 * GiB, 512 * GiB};
-constexpr AddressRange readOnlyZone{512 * GiB, 1000 * GiB};
+constexpr AddressRange reservedZone{72 * GiB, 128 * GiB};
+constexpr AddressRange readOnlyZone{128 * GiB, 512 * GiB};
 constexpr std::uint64_t arenaSize = readOnlyZone.end;
 
 constexpr bool isReserved(std::uint64_t address) { return address >= reservedZone.start; }

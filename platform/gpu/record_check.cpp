@@ -1,7 +1,6 @@
 #include "platform/gpu/record_check.h"
 
 #include <algorithm>
-#include <ranges>
 
 #include "driver/hardware/resource_usage.h"
 #include "platform/gpu/command_memory.h"
@@ -49,19 +48,22 @@ std::optional<std::uint32_t> RecordCheck::listedUsage(std::uint32_t resourceID) 
     return found == _resources.end() ? std::nullopt : std::optional(found->second);
 }
 
-/// Most of what no list names lies in the sets of the whole submission.
+/// Most of what no list names lies in a group that the driver has in all of them. A thread
+/// remembers it, since looking for groups stops others.
 bool RecordCheck::isInGroup(std::uint32_t resourceID) {
-    const auto isHeld = [&](std::optional<Groups>& groups, const auto& identifiers) {
-        if (!groups) {
-            groups.emplace();
-            for (const auto resource : identifiers) {
-                if (auto group = ResourceGroup::find(resource)) groups->push_back(std::move(group));
-            }
+    thread_local Ref<ResourceGroup> last;
+    if (last && _resources.contains(last->resourceID()) && last->holds(resourceID)) return true;
+    if (!_groups) {
+        _groups.emplace();
+        for (const auto& [resource, usage] : _resources) {
+            if (auto group = ResourceGroup::find(resource)) _groups->push_back(std::move(group));
         }
-        return std::ranges::any_of(*groups,
-                                   [&](const auto& group) { return group->holds(resourceID); });
-    };
-    return isHeld(_sets, submission.residencySets) || isHeld(_groups, std::views::keys(_resources));
+    }
+    const auto found =
+        std::ranges::find_if(*_groups, [&](const auto& group) { return group->holds(resourceID); });
+    if (found == _groups->end()) return false;
+    last = *found;
+    return true;
 }
 
 bool RecordCheck::resident(std::uint32_t resourceID) {

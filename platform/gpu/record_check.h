@@ -49,8 +49,6 @@ public:
 
 private:
     void add(const std::string& fault);
-    using Groups = std::vector<Ref<ResourceGroup>>;
-
     bool resident(std::uint32_t resourceID);
     std::optional<std::uint32_t> listedUsage(std::uint32_t resourceID);
     bool isInGroup(std::uint32_t resourceID);
@@ -59,7 +57,7 @@ private:
     const bool _print;
     WalkResult& _result;
     std::unordered_map<std::uint32_t, std::uint32_t> _resources;  ///< and how they are used
-    std::optional<Groups> _sets, _groups;  ///< of the submission, and in the list of the record
+    std::optional<std::vector<Ref<ResourceGroup>>> _groups;       ///< in the list of the record
     AddressLookup _memory;
     std::uint32_t _lastResident = 0;  ///< most addresses lie in the resource of the one before
 };

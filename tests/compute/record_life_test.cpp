@@ -107,11 +107,10 @@ TEST_F(RecordLife, ProgramsOfIndirectCommandBuffersAreAlwaysThere) {
     encoder->dispatchThreads({1, 1, 1}, {1, 1, 1});
     encoder->endEncoding();
     const HeapBuffer last(heap, 8 << 20);
-    const auto& sets = buffer->commandBufferStorage()->residencySets;
+    const auto& resident = *device->impl()->heaps->resident->_groupRef.group;
+    EXPECT_TRUE(records().at(0).usages.contains(resident.resourceID()));
     for (const auto* const piece : {&before, &later, &last}) {
-        EXPECT_TRUE(std::ranges::any_of(sets, [&](const auto& set) {
-            return set->_groupRef.group->holds(piece->resource()->resourceID());
-        }));
+        EXPECT_TRUE(resident.holds(piece->resource()->resourceID()));
     }
 }
 
