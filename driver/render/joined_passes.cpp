@@ -57,10 +57,14 @@ bool RenderContext::take(RenderContext& next) {
     return true;
 }
 
-void RenderContext::keepVisibilityResults(RenderContext& earlier) {
+bool RenderContext::keepVisibilityResults(RenderContext& earlier) {
+    if (framebuffer.config.visibilityResults != earlier.framebuffer.config.visibilityResults) {
+        return false;
+    }
     if (_clearsVisibility && earlier._clearsVisibility) {
         _visibilityClear.goOnBehind(earlier._visibilityClear);
     }
+    return true;
 }
 
 /// Draws name the entries by their index, scissors are corrected by their address.
@@ -82,7 +86,6 @@ void RenderContext::takeTables(RenderContext& next) {
 // ---- The records of a pass
 
 void RenderContext::goOnBehind(RenderContext& last) {
-    keepVisibilityResults(last);
     _soFar.goOnBehind(last._soFar);
     useDepthCopy();
     copySampledDepth();
@@ -121,6 +124,9 @@ std::vector<std::span<const PassPart>> joinPass(std::span<const PassPart> parts)
     while (!parts.empty()) {
         auto& head = *parts.front().context;
         if (!records.empty()) head.goOnBehind(*records.back().front().context);
+        for (auto earlier = records.rbegin(); earlier != records.rend(); ++earlier) {
+            if (head.keepVisibilityResults(*earlier->front().context)) break;
+        }
         std::size_t count = 1;
         while (count < parts.size() && parts[count].followsDirectly &&
                head.take(*parts[count].context)) {
@@ -193,6 +199,18 @@ void moveRecord(std::span<const PassPart> record, CommandBuffer& into, std::size
     moveCommands(record.front().context->common.storage, into, place);
     for (const auto& part : record) {
         into.owner->commandBufferStorage()->apiResources.add(part.memory);
+    }
+}
+
+void holdBack(const BarrierTracker::Barrier& barrier, Storage& storage, std::size_t place) {
+    for (auto segment =
+             std::ranges::lower_bound(storage.segments, place, {}, &Storage::Segment::start);
+         segment != storage.segments.end(); ++segment) {
+        auto& record = *reinterpret_cast<ZarnStreamHardwareCommandRec*>(
+            storage.kernelCommands.data() + segment->start + sizeof(KernelCommandHeader));
+        record.backFacingAfterStages |= barrier.after;
+        record.backFacingBeforeStages |= barrier.before;
+        if (!record.skip) return;
     }
 }
 

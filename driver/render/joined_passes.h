@@ -9,6 +9,8 @@
 #include <string>
 #include <vector>
 
+#include "driver/submission/barrier_tracker.h"
+
 struct GantrelTellanCommandBufferStorage;
 namespace platform {
 class Object;
@@ -39,5 +41,8 @@ void moveCommands(const GantrelTellanCommandBufferStorage& from, CommandBuffer& 
                   std::size_t place);
 /// The same for a record, whose memory stays with the command buffer.
 void moveRecord(std::span<const PassPart> record, CommandBuffer& into, std::size_t place);
+/// The first command that runs from `place` on waits for earlier work, and so does all behind it.
+void holdBack(const BarrierTracker::Barrier& barrier, GantrelTellanCommandBufferStorage& storage,
+              std::size_t place);
 
 }  // namespace Zarn

@@ -84,6 +84,9 @@ public:
     [[nodiscard]] bool take(RenderContext& next);
     /// For the first context of a record that is not the pass's first one. `last`: of that before.
     void goOnBehind(RenderContext& last);
+    /// What `earlier` has counted for the pass is not cleared again. False when that one counts in
+    /// another buffer.
+    bool keepVisibilityResults(RenderContext& earlier);
     /// In place of `endRenderPass`. Unless this is the last record of the pass, what is in the
     /// tiles is kept for `next`, the context that goes on with it.
     void endJoinedPass(const std::string& label, RenderContext* next);
@@ -161,7 +164,6 @@ public:
 
 private:
     bool canTake(const RenderContext& next) const;
-    void keepVisibilityResults(RenderContext& earlier);
     void takeTables(RenderContext& next);
     void runBefore(RenderContext& next);
 

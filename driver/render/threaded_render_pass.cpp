@@ -29,9 +29,10 @@ void ThreadedRenderPass::waitForQueue(std::uint64_t afterStages, std::uint64_t b
     _barriers.addBackFacingBarrier(afterStages, beforeStages, 0);
 }
 
-void ThreadedRenderPass::tellOrder(RenderContext& context) {
+BarrierTracker::Barrier ThreadedRenderPass::barrier() {
     std::lock_guard guard(_lock);
-    context.common.barriers.merge(_barriers);
+    if (descriptor->clearVisibilityResults) _barriers.holdBackVertices();
+    return _barriers.backFacing;
 }
 
 }  // namespace Zarn
@@ -62,7 +63,6 @@ void ZarnFenworFamilyThreadedRenderPass::endEncoding() {
         TLQReportFailure(0, __func__, "An encoder of this parallel one was not ended");
         part.encoder->endEncoding();
     }
-    for (const auto& part : parts) _impl->tellOrder(part.encoder->impl());
     if (!parts.empty()) _impl->applyChanges(parts.back().encoder->impl());
     join(parts);
     _impl = nullptr;
@@ -94,7 +94,6 @@ Ref<GantrelTellanRenderCommandEncoder> ZarnFenworFamilyThreadedRenderPass::newEn
     }();
     part.encoder = platform::cast<ZarnFenworFamilyRenderContext>(
         part.commands->subRenderCommandEncoder({_impl->descriptor.get(), number, _impl}, sampling));
-    if (part.encoder) _impl->tellOrder(part.encoder->impl());
     if (*platform::globalGPUCommPage && part.encoder) {
         constexpr std::uint32_t encoderEvents = 0x30, madeForParallel = 2;
         GantrelDeviceTraceEvent(device(), encoderEvents, madeForParallel, globalTraceObjectID(),
@@ -118,10 +117,12 @@ void ZarnFenworFamilyThreadedRenderPass::join(const std::vector<Part>& parts) {
         pass.push_back({&encoder->impl(), encoder->label(), commands.get(), true});
     }
     auto& whole = static_cast<ZarnFenworFamilyCommandBuffer&>(*_commandBuffer);
-    const auto& storage = *whole.commandBufferStorage();
+    auto& storage = *whole.commandBufferStorage();
+    const auto place = Zarn::commandBytes(storage);
     for (const auto record : Zarn::joinPass(pass)) {
         Zarn::moveRecord(record, whole.impl(), Zarn::commandBytes(storage));
     }
+    Zarn::holdBack(_impl->barrier(), storage, place);
     for (const auto& [commands, encoder] : parts) {
         if (const auto error = commands->error()) whole.setError(error);
         encoder->releasePass();

@@ -27,10 +27,9 @@ public:
     void changeLater(Change change);
     void applyChanges(RenderContext& last);
 
-    /// Its encoders wait for earlier work. Each is told when it begins, since it may end a record
-    /// before the pass ends, and once more then.
+    /// All its encoders wait for earlier work, whatever they have encoded already.
     void waitForQueue(std::uint64_t afterStages, std::uint64_t beforeStages);
-    void tellOrder(RenderContext& context);
+    BarrierTracker::Barrier barrier();
 
 private:
     platform::Mutex _lock;

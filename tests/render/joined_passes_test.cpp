@@ -509,6 +509,9 @@ protected:
         encoder->setRenderPipelineState(shapes.get());
         encoder->setArgumentTable(table.get(), TLQRenderStagesFragment);
         encoder->setScissorRect({number, 1, 10, 10});
+        if (pass->visibilityResultBuffer) {
+            encoder->setVisibilityResultMode(TLQVisibilityResultModeCounting, 0);
+        }
         encoder->drawPrimitives(TLQPrimitiveTypeTriangle, 0, number);
         encoder->endEncoding();
     }
@@ -649,6 +652,27 @@ TEST_F(SuspendedPasses, StoreWhatTheLastWordSays) {
         }
     }
     EXPECT_EQ(reports.reports(), Reports{});
+}
+
+/// Encoders may count in buffers of their own. What the pass has counted there before stays.
+TEST_F(SuspendedPasses, CountWhereEachEncoderSays) {
+    const Ref<GantrelTellanBuffer> results[] = {device->newBufferWithLength(8, 0),
+                                                device->newBufferWithLength(8, 0)};
+    const auto resultsOf = [&](int buffer) -> auto& {
+        return *static_cast<std::uint64_t*>(results[buffer]->contents());
+    };
+    resultsOf(0) = resultsOf(1) = 7;
+    pass->clearVisibilityResults = true;
+    const auto commands = begun();
+    const std::pair<std::uint64_t, int> encoders[] = {{begins, 0}, {goesOn, 1}, {ends, 0}};
+    for (const auto& [options, buffer] : encoders) {
+        pass->visibilityResultBuffer = results[buffer];
+        encode(*commands, options, 1);
+    }
+    commit({commands});
+    constexpr std::uint64_t pixels = width * height;
+    EXPECT_EQ(resultsOf(0), 2 * pixels);
+    EXPECT_EQ(resultsOf(1), pixels);
 }
 
 TEST_F(SuspendedPasses, NeedAllTheirPartsInOrder) {

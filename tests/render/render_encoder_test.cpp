@@ -489,15 +489,23 @@ TEST_F(RenderEncoders, ClearVisibilityResultsWhenPixelsMayCount) {
     pass->visibilityResultBuffer = data;
     pass->clearVisibilityResults = true;
     const auto fence = device->newFence();
-    for (const bool counts : {false, true}) {
+    for (const auto& [counts, isParallel] :
+         {std::pair(false, false), std::pair(true, false), std::pair(true, true)}) {
         const auto commands = queue->commandBuffer();
-        const auto encoder = commands->renderCommandEncoderWithDescriptor(pass.get());
+        const auto parallel =
+            isParallel ? commands->parallelRenderCommandEncoderWithDescriptor(pass.get()) : nullptr;
+        const auto encoder = parallel ? parallel->renderCommandEncoder()
+                                      : commands->renderCommandEncoderWithDescriptor(pass.get());
         encoder->waitForFence(fence.get(), TLQRenderStagesFragment);
-        encoder->barrierAfterQueueStages(TLQ4StagesBlit, TLQRenderStagesFragment);
+        const auto wait = [](auto& some) {
+            some.barrierAfterQueueStages(TLQ4StagesBlit, TLQRenderStagesFragment);
+        };
+        parallel ? wait(*parallel) : wait(*encoder);
         encoder->setRenderPipelineState(pipeline().get());
         if (counts) encoder->setVisibilityResultMode(TLQVisibilityResultModeCounting, 0);
         encoder->drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
         encoder->endEncoding();
+        if (parallel) parallel->endEncoding();
         commands->commitEncoder();
         const auto& storage = *commands->commandBufferStorage();
         const auto header = platform::gpu::read<ZarnStreamHardwareCommandRec>(

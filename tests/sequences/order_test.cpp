@@ -554,14 +554,16 @@ void OrderedApplication::encode(GantrelTellanCommandBuffer& commands, const Pass
         const auto parallel =
             commands.parallelRenderCommandEncoderWithDescriptor(descriptorOf(pass).get());
         for (auto work : pass.work) {
-            if (below(2)) {  // the parallel encoder speaks for all
-                for (const auto& [after, before] : std::exchange(work.barriersBefore, {})) {
-                    parallel->barrierAfterQueueStages(after, before);
-                }
-            }
+            // The parallel encoder may speak for all, also when they have done their work.
+            const auto forAll =
+                below(2) ? std::exchange(work.barriersBefore, {}) : std::vector<Barrier>();
             const auto encoder = parallel->renderCommandEncoder();
             draw(*encoder, work);
+            if (below(4) == 0) encoder->insertSplit();
             encoder->endEncoding();
+            for (const auto& [after, before] : forAll) {
+                parallel->barrierAfterQueueStages(after, before);
+            }
         }
         parallel->endEncoding();
     } else {
