@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "driver/device/fenwor_device.h"
+#include "driver/resources/buffer.h"
 
 namespace Zarn {
 namespace {
@@ -43,8 +44,11 @@ GantrelTellanBuffer* NodeTables::buffer(std::uint32_t generation) {
     std::lock_guard lock(_making);
     if (_buffer) return _buffer.get();
     const auto bytes = generation < 5 ? layOut(qtbSubTableInfoGen1) : layOut(qtbSubTableInfoGen2);
-    _buffer = _device.newBufferWithLength(bytes.size(), 0);
-    if (_buffer) std::memcpy(_buffer->contents(), bytes.data(), bytes.size());
+    // Buffers that applications get keep their device, which keeps this one.
+    const auto buffer = platform::make<ZarnBuffer>();
+    if (!buffer->initUntrackedInternalBufferWithDevice(&_device, bytes.size(), 0)) return nullptr;
+    std::memcpy(buffer->contents(), bytes.data(), bytes.size());
+    _buffer = buffer;
     return _buffer.get();
 }
 

@@ -1,8 +1,11 @@
 /// Many commands in each encoder, on the same few structures, files and scratch memory: whatever
 /// the GPU does side by side, the outcome is that of one command after the other. `SEED` and
 /// `ROUNDS` in the environment ask for others.
+#include <chrono>
 #include <cstring>
+#include <memory>
 #include <optional>
+#include <thread>
 
 #include "tests/raytracing/random_scene.h"
 #include "tests/raytracing/structure_encoder.h"
@@ -70,6 +73,7 @@ private:
 class Playground {
 public:
     explicit Playground(std::uint32_t seed);
+    WeakRef<ZarnFenworDevice> device() const { return _maker.device; }
     void play();
     /// Answers how many rays have hit something.
     std::uint32_t check();
@@ -411,9 +415,16 @@ TEST(RandomCommands, HaveTheOutcomeOfOneAfterTheOther) {
     const auto seed = setting("SEED", 1), rounds = setting("ROUNDS", 60);
     std::uint64_t hits = 0;
     for (auto round = seed; round < seed + rounds; ++round) {
-        Playground playground(round);
-        playground.play();
-        hits += playground.check();
+        auto playground = std::make_unique<Playground>(round);
+        playground->play();
+        hits += playground->check();
+        const auto device = playground->device();
+        playground = nullptr;
+        // Whoever has worked last lets go of it a moment later.
+        for (int i = 0; i < 1000 && !device.expired(); ++i) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
+        EXPECT_TRUE(device.expired());
         ASSERT_FALSE(testing::Test::HasFailure()) << "SEED=" << round;
     }
     EXPECT_GT(hits, rounds * 4ull);
