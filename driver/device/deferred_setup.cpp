@@ -4,6 +4,7 @@
 #include <cinttypes>
 #include <cstdio>
 
+#include "driver/common/log.h"
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
 #include "driver/device/memory_decay.h"
@@ -199,7 +200,10 @@ bool DeferredState::setup() {
     std::lock_guard lock(_lock);
     if (_isDone) return true;
     auto& device = *_device.impl();
-    if (!device.pools->prepare() || !makeDefaultResource()) return false;
+    if (!device.pools->prepare() || !makeDefaultResource()) {
+        logText("Zarn: There is no GPU memory for another device\n");
+        return false;
+    }
 
     const auto pools = setupHWResourcePools(_device);
     std::vector<GantrelTellanResourcePool*> pointers;

@@ -1,6 +1,6 @@
 #include "driver/resources/internal_sparse_queue.h"
 
-#include <vector>
+#include <utility>
 
 #include "driver/device/fenwor_device.h"
 #include "driver/submission/command_queue.h"
@@ -24,7 +24,8 @@ void InternalSparseQueue::updateMappings(GantrelTellanBuffer& buffer, GantrelTel
         operations.push_back(
             {TLQSparseMappingModeMap, region.bufferPage, region.pageCount, region.heapOffset});
     }
-    _queue->updateBufferMappings(&buffer, &heap, operations.data(), operations.size());
+    std::lock_guard lock(_lock);
+    _waiting.push_back({&buffer, &heap, std::move(operations)});
     ++_issued;
 }
 
@@ -36,8 +37,18 @@ void InternalSparseQueue::flushAndSubmitAllMappings() {
     if (_passed == _issued) return;
     std::lock_guard lock(_flushLock);
     // Mappings may be issued during the wait: those belong to the next flush.
-    const std::uint64_t issued = _issued;
+    std::vector<Mapping> mappings;
+    std::uint64_t issued;
+    {
+        std::lock_guard listLock(_lock);
+        mappings = std::exchange(_waiting, {});
+        issued = _issued;
+    }
     if (_passed == issued) return;
+    for (const auto& [buffer, heap, operations] : mappings) {
+        _queue->updateBufferMappings(buffer.get(), heap.get(), operations.data(),
+                                     operations.size());
+    }
     constexpr std::uint64_t longestWait = 5000;  // milliseconds
     _queue->signalEvent(_event.get(), ++_eventValue);
     if (_event->waitUntilSignaledValue(_eventValue, longestWait)) _passed = issued;

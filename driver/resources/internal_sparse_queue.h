@@ -1,10 +1,12 @@
 /// Gives pages of the driver's own sparse buffers their memory, while applications encode. Whoever
-/// commits a command buffer waits here until the GPU knows the pages that it may use.
+/// commits a command buffer waits here until the GPU knows the pages that it may use. Before that,
+/// the GPU hears nothing of them: work that it has begun would not be done in a forked process.
 #pragma once
 
 #include <atomic>
 #include <cstdint>
 #include <span>
+#include <vector>
 
 #include "platform/gantrel/command_queue.h"
 #include "platform/runtime/mutex.h"
@@ -31,9 +33,17 @@ public:
     void flushAndSubmitAllMappings();
 
 private:
+    struct Mapping {
+        Ref<GantrelTellanBuffer> buffer;
+        Ref<GantrelTellanHeap> heap;
+        std::vector<TLQ4BufferMappingOperation> operations;
+    };
+
     Ref<GantrelTellan4CommandQueue> _queue;
     const Ref<GantrelTellanEvent> _event;
     std::atomic<std::uint64_t> _issued{0}, _passed{0};  ///< numbers of calls
+    platform::Mutex _lock;
+    std::vector<Mapping> _waiting;  ///< for the next commit
     platform::Mutex _flushLock;
     std::uint64_t _eventValue = 0;
 };

@@ -168,11 +168,13 @@ struct Arena::State {
         return from && from->backing != Backing::client && run.source % pageSize == 0 &&
                canMap(run.address, run.size);
     }
-    /// False, and nothing changes, when the rest of the process would run out of mappings.
+    /// False, and nothing changes, when the rest of the process would run out of mappings. What the
+    /// GPU only reads belongs to that rest.
     bool showPages(const PageRun& run) {
         constexpr std::uint64_t mostNew = 4;  // where others begin and end anew
         if (run.source == 0) return hidePages(run.address, run.size), true;
-        if (shown.pieces() + mostNew > mostPieces ||
+        const bool isTooMuch = shown.pieces() + mostNew > mostPieces;
+        if ((isTooMuch && !readOnlyZone.contains(run.address)) ||
             !mayPlace(run.address, run.size, PROT_READ | PROT_WRITE, MAP_SHARED, file,
                       run.source)) {
             return false;

@@ -1,6 +1,7 @@
 /// Applications fill tables of textures and other objects while they encode, and go on until they
 /// commit. Programs must find whatever is there by then.
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <cstring>
 
@@ -11,6 +12,7 @@
 #include "platform/tellan/tlq_pipeline_descriptors.h"
 #include "tests/compute/dispatch.h"
 #include "tests/support/commit_and_wait.h"
+#include "tests/support/forked_process.h"
 
 namespace Zarn {
 namespace {
@@ -105,6 +107,14 @@ protected:
         };
         return kernel({.name = "look up", .buffers = {indices, found, slot}, .runs = run});
     }
+    void encodeLookUp() {
+        const auto encoder = this->encoder();
+        encoder->setComputePipelineState(lookUp().get());
+        encoder->setBuffer(_indices.get(), 0, indices);
+        encoder->setBuffer(_found.get(), 0, found);
+        encoder->dispatchThreads({1, 1, 1}, {1, 1, 1});
+        encoder->endEncoding();
+    }
     /// More than the first arrays ever had room for, and some far behind them.
     void makeObjects() {
         auto* const list = static_cast<std::uint64_t*>(_indices->contents());
@@ -135,12 +145,7 @@ private:
 };
 
 TEST_P(LateObjects, AreThereForWorkThatWasEncodedBefore) {
-    const auto encoder = this->encoder();
-    encoder->setComputePipelineState(lookUp().get());
-    encoder->setBuffer(_indices.get(), 0, indices);
-    encoder->setBuffer(_found.get(), 0, found);
-    encoder->dispatchThreads({1, 1, 1}, {1, 1, 1});
-    encoder->endEncoding();
+    encodeLookUp();
     makeObjects();
     run();
     expectAllFound();
@@ -169,6 +174,23 @@ TEST_P(LateObjects, AreThereInVersion4) {
     makeObjects();
     ASSERT_TRUE(commitAndWait(*device, *device->newTLQ4CommandQueue(), *commands));
     ASSERT_FALSE(commands->error()) << commands->error()->description;
+    expectAllFound();
+}
+
+/// What they have memory in may be as new as they are.
+TEST_P(LateObjects, AreThereForForkedProcesses) {
+    SKIP_WHERE_CHILDREN_MAY_HANG();
+    encodeLookUp();
+    makeObjects();
+    const auto child = fork();
+    if (child == 0) {
+        alarm(60);
+        run();
+        expectAllFound();
+        _exit(HasFailure());
+    }
+    EXPECT_EQ(statusOf(child), 0);
+    run();
     expectAllFound();
 }
 

@@ -199,6 +199,8 @@ TEST_F(ArenaTest, ScatteredPagesTakeFewMappingsWhenTheyComeAtOnce) {
     }
     EXPECT_GT(i, 10000u);
     EXPECT_LT(i, pages);
+    const auto table = arena.reserveReadOnly(pageSize);  // the driver's own needs go on
+    EXPECT_TRUE(arena.map(table.gpuAddress, large.gpuAddress, pageSize));
     EXPECT_TRUE(arena.unmap(texture.gpuAddress, texture.size));
     EXPECT_TRUE(arena.map(texture.gpuAddress, large.gpuAddress, large.size));
 }

@@ -1,12 +1,14 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <thread>
 
 #include "driver/hardware/sparse_pages.h"
 #include "driver/resources/heap.h"
 #include "driver/resources/mempool.h"
 #include "driver/resources/resource_heap.h"
 #include "driver/resources/sparse_heap.h"
+#include "platform/gantrel/command_queue.h"
 #include "platform/runtime/settings.h"
 #include "tests/device/new_device.h"
 
@@ -163,6 +165,32 @@ TEST_F(SparseEntries, ASecondDeviceHasEntriesOfItsOwn) {
         expectAllAtTheirAddresses();
     }
     expectAllAtTheirAddresses();
+}
+
+using SparseEntriesThreads = SparseEntries;
+
+TEST_F(SparseEntriesThreads, CommitWhatOthersMake) {
+    constexpr std::uint32_t threadCount = 8, tileEntries = 32768, tiles = 20;
+    std::vector<std::thread> threads;
+    for (std::uint32_t number = 0; number < threadCount; ++number) {
+        threads.emplace_back([&, number] {
+            const auto queue = device->newCommandQueue();
+            for (std::uint32_t tile = 1; tile < tiles; ++tile) {
+                const auto own = pool.allocate(), named = pool.allocate(1, tile * tileEntries + number);
+                for (const auto* range : {&own, &named}) {
+                    pool.write(range->index(), state(range->index()));
+                }
+                const auto commands = queue->commandBuffer();
+                commands->commit();
+                for (const auto* range : {&own, &named}) {
+                    EXPECT_EQ(seenByGPU<Words>(pool.gpuAddress(), range->index()),
+                              state(range->index()));
+                }
+                if (tile % 4 == 0) commands->waitUntilCompleted();
+            }
+        });
+    }
+    for (auto& thread : threads) thread.join();
 }
 
 }  // namespace
