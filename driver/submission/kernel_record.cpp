@@ -222,9 +222,10 @@ void completeRecords(const Device& device, GantrelTellanCommandBufferStorage& st
     if (storage.inFlight()) return;  // committed before
     const auto& pools = *device.pools;
     pools.memory->flushMappings();
-    const auto& samplers = pools.samplerStates;
+    const auto lastSampler = pools.samplerStates.highWaterMark();
     const DeviceFacts facts{
-        {samplers.gpuAddress(), samplers.getMaxSparseElementCount(), pools.samplerGeneration},
+        {pools.samplerStates.gpuAddress(), lastSampler ? lastSampler + 1 : 0,
+         pools.samplerGeneration},
         *device.indirectNeeds,
         device.compiler->utilityPrograms.utility};
     for (const auto& segment : storage.segments) {
