@@ -142,15 +142,17 @@ void FramebufferDriverConfig::addAttachment(std::size_t index, const AttachmentI
                                             std::uint64_t loadAction, std::uint64_t storeAction) {
     const auto bit = attachmentBit(index);
     const auto& texture = *image.texture;
+    const bool hasMemory = texture.params.storageMode != TLQStorageModeMemoryless;
+    if (!hasMemory) storeAction = storeActionWithoutMemory(storeAction);
     attachments[index].image = image;
     attachments[index].storeAction = storeAction;
     present |= bit;
-    if (texture.params.storageMode == TLQStorageModeMemoryless) memoryless |= bit;
+    if (!hasMemory) memoryless |= bit;
     if (index < colorAttachmentCount) compilerConfig.targets[index].format = &texture.format;
     watchHazards(image);
 
     if (loadAction == TLQLoadActionClear) actions.clear |= bit;
-    if (loadAction == TLQLoadActionLoad) actions.load |= bit;
+    if (loadAction == TLQLoadActionLoad && hasMemory) actions.load |= bit;
     switch (storeAction) {
         case TLQStoreActionDontCare:
             actions.dontCare |= bit;

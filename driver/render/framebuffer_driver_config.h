@@ -45,6 +45,14 @@ struct AttachmentActions {
     friend bool operator==(const AttachmentActions&, const AttachmentActions&) = default;
 };
 
+/// What lies in the tiles alone is never stored, only resolved.
+constexpr std::uint64_t storeActionWithoutMemory(std::uint64_t action) {
+    const bool resolves =
+        action == TLQStoreActionResolve || action == TLQStoreActionStoreAndResolve;
+    if (action == TLQStoreActionUnknown) return action;
+    return resolves ? TLQStoreActionResolve : TLQStoreActionDontCare;
+}
+
 /// One image of a texture. `level` counts from the texture's first.
 struct AttachmentImage {
     GantrelTellanResource* resource = nullptr;

@@ -31,6 +31,7 @@ StoreActions::StoreActions(const FramebufferDriverConfig& config, StoreSlotMask 
 void StoreActions::set(std::size_t attachment, std::uint64_t action, bool force) {
     const auto bit = attachmentBit(attachment);
     if (!(_masks.deferred & bit)) return;
+    if (_memoryless & bit) action = storeActionWithoutMemory(action);
     const bool mayDrop = force || (_memoryless & bit);
     if (action == TLQStoreActionDontCare && !mayDrop && _keepsUnwanted)
         action = TLQStoreActionStore;

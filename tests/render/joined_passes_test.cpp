@@ -717,7 +717,9 @@ TEST_F(SuspendedPasses, CannotBeInterruptedWhenNothingCanStoreThem) {
     pass->colorAttachments[1].texture = image(TLQResourceOptionsStorageModeMemoryless);
     for (const bool interrupted : {false, true}) {
         const auto first = begun(), second = begun();
-        encode(*first, begins, 1);
+        const auto encoder = first->renderCommandEncoderWithDescriptor(pass.get(), begins);
+        encoder->setColorStoreAction(TLQStoreActionStore, 1);
+        encoder->endEncoding();
         if (interrupted) first->computeCommandEncoder()->endEncoding();
         encode(*second, ends, 2);
         commit({first, second});
