@@ -382,19 +382,25 @@ Ref<TLQRenderPassDescriptor> RandomPasses::passOf(std::uint64_t encoder,
     return own;
 }
 
+/// Command buffers are encoded in any order, and committed in that of the pass.
 void RandomPasses::playNext(TLQRenderPassDescriptor& pass) {
+    const auto count = _form->encoders;
     std::vector<Ref<GantrelTellan4CommandBuffer>> buffers;
     if (_hasFullLists) platform::settings().resourceListCapacity = nextCapacity;
-    for (std::uint64_t i = 0; i < _form->encoders; ++i) {
-        if (i == 0 || _form->hasBuffers) buffers.push_back(_images.newCommandBuffer());
-        const bool isLast = i + 1 == _form->encoders;
+    while (buffers.size() < (_form->hasBuffers ? count : 1)) {
+        buffers.push_back(_images.newCommandBuffer());
+    }
+    for (std::uint64_t k = 0; k < count; ++k) {
+        const auto i = _form->hasBuffers ? count - 1 - k : k;
+        auto& buffer = *buffers[_form->hasBuffers ? i : 0];
+        const bool isLast = i + 1 == count;
         const auto options = (i > 0 ? +TLQ4RenderEncoderOptionsResuming : 0) |
                              (isLast ? 0 : +TLQ4RenderEncoderOptionsSuspending);
         const auto encoder = platform::cast<ZarnFenworFamilyRenderContext_tlqnext>(
-            buffers.back()->renderCommandEncoderWithDescriptor(passOf(i, pass).get(), options));
+            buffer.renderCommandEncoderWithDescriptor(passOf(i, pass).get(), options));
         encode(*encoder, i);
         if (_form->hasWorkBetween && !isLast && !_pass.isUnsplittable) {
-            buffers.back()->computeCommandEncoder()->endEncoding();
+            buffer.computeCommandEncoder()->endEncoding();
         }
     }
     platform::settings().resourceListCapacity = capacity;
