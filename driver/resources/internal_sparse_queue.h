@@ -1,6 +1,7 @@
 /// Gives pages of the driver's own sparse buffers their memory, while applications encode. Whoever
-/// commits a command buffer waits here until the GPU knows the pages that it may use. Before that,
-/// the GPU hears nothing of them: work that it has begun would not be done in a forked process.
+/// takes an entry there or commits a command buffer waits here until the GPU knows the pages.
+/// Before that, it hears nothing of them: work that it has begun would not be done in a forked
+/// process.
 #pragma once
 
 #include <atomic>
@@ -43,7 +44,7 @@ private:
     const Ref<GantrelTellanEvent> _event;
     std::atomic<std::uint64_t> _issued{0}, _passed{0};  ///< numbers of calls
     platform::Mutex _lock;
-    std::vector<Mapping> _waiting;  ///< for the next commit
+    std::vector<Mapping> _waiting;  ///< for the next flush
     platform::Mutex _flushLock;
     std::uint64_t _eventValue = 0;
 };

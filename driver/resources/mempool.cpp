@@ -53,6 +53,7 @@ RangeAllocation Mempool::allocate(std::uint32_t count, std::uint64_t named) {
     const auto index = count == 1 && named == 0 ? allocateOne() : allocateRun(count, named);
     if (index == 0) return {};
     noteUse(index + count - 1);
+    _memory.flushMappings();  // work that was committed before may wait until the entry is written
     return {*this, index, count, named != 0};
 }
 

@@ -1,7 +1,7 @@
 /// Index pools. Shaders and command streams name samplers, textures, tensors and some whole objects
 /// by small indices; the GPU finds their state words at that index of an array. A pool owns such an
 /// array and hands out its indices. An entry never moves, and whatever is new is there for all work
-/// that is not committed yet: applications fill their tables of textures while they encode.
+/// that comes to it later: applications fill their tables of textures while they encode.
 ///
 /// Threads that make and release objects side by side do not wait for each other: each group of
 /// them has a lock and a few spare indices of its own. Only what concerns all entries waits for

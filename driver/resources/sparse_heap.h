@@ -30,7 +30,8 @@ public:
     /// Where the CPU finds the memory of the runs, one behind the other; null when there is none,
     /// and nothing has changed.
     std::uint8_t* mapPages(std::span<const PageRun> runs);
-    /// For every commit: returns when the GPU can reach all pages that have memory.
+    /// For every new entry and every commit: returns when the GPU can reach all pages that have
+    /// memory.
     void flushMappings();
 
     // Once there is memory.

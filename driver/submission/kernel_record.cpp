@@ -223,11 +223,10 @@ void completeRecords(const Device& device, GantrelTellanCommandBufferStorage& st
     const auto& pools = *device.pools;
     pools.memory->flushMappings();
     const auto lastSampler = pools.samplerStates.highWaterMark();
-    const DeviceFacts facts{
-        {pools.samplerStates.gpuAddress(), lastSampler ? lastSampler + 1 : 0,
-         pools.samplerGeneration},
-        *device.indirectNeeds,
-        device.compiler->utilityPrograms.utility};
+    const DeviceFacts facts{{pools.samplerStates.gpuAddress(), lastSampler ? lastSampler + 1 : 0,
+                             pools.samplerGeneration},
+                            *device.indirectNeeds,
+                            device.compiler->utilityPrograms.utility};
     for (const auto& segment : storage.segments) {
         auto* const start = storage.kernelCommands.data() + segment.start;
         auto* const body = start + encoderRecordFront;

@@ -177,21 +177,36 @@ TEST_P(LateObjects, AreThereInVersion4) {
     expectAllFound();
 }
 
-/// What they have memory in may be as new as they are.
-TEST_P(LateObjects, AreThereForForkedProcesses) {
-    SKIP_WHERE_CHILDREN_MAY_HANG();
+/// The application goes on until the GPU comes to them.
+TEST_P(LateObjects, AreThereForWorkThatWaitsForThem) {
+    const auto areThere = device->newSharedEvent();
+    buffer->encodeWaitForEvent(areThere.get(), 1);
     encodeLookUp();
+    buffer->commit();
     makeObjects();
+    areThere->signal(1);
+    buffer->waitUntilCompleted();
+    ASSERT_FALSE(buffer->error()) << buffer->error()->description;
+    expectAllFound();
+}
+
+/// Whatever the GPU had still to do for their parent.
+TEST_P(LateObjects, AreThereInForkedProcesses) {
+    SKIP_WHERE_CHILDREN_MAY_HANG();
+    const auto useAll = [this] {
+        encodeLookUp();
+        makeObjects();
+        run();
+        expectAllFound();
+    };
     const auto child = fork();
     if (child == 0) {
         alarm(60);
-        run();
-        expectAllFound();
+        useAll();
         _exit(HasFailure());
     }
     EXPECT_EQ(statusOf(child), 0);
-    run();
-    expectAllFound();
+    useAll();
 }
 
 INSTANTIATE_TEST_SUITE_P(OfAllKinds, LateObjects, testing::ValuesIn(kinds), [](const auto& info) {
