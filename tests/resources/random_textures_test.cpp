@@ -364,11 +364,9 @@ protected:
         return texture.parentTexture() ? name + " of " + nameOf(*texture.parentTexture()) : name;
     }
 
-    /// Blits take no video. The surfaces here have tiles of any size, also such as no texture has,
-    /// and nobody maps their pages as the GPU expects them.
+    /// Blits take no video, and nobody maps the pages of the surfaces here as the GPU expects them.
     static bool isReadByGPU(const Zarn::Texture& texture) {
-        const bool hasRows = texture.layout.order == Zarn::ZarnHardwareTextureMemoryOrder::linear;
-        return !texture.format.video && (!texture.params.surface || hasRows);
+        return !texture.format.video && !(texture.params.surface && texture.isBlockTiled());
     }
 
     std::vector<std::uint8_t> readByGPU(GantrelTellanTexture& texture, const Image& image,

@@ -51,6 +51,14 @@ TEST_F(WhatFits, Surfaces) {
                                   .bytesPerTile = 1024};
     auto compressed = interchange;
     compressed.compressionType = 2;
+    const auto tilesOf = [&](std::uint64_t side, std::uint64_t bytes) {
+        auto plane = interchange;
+        plane.compressedTileWidth = plane.compressedTileHeight = side;
+        plane.bytesPerTile = side * side * bytes;
+        return plane;
+    };
+    const auto largeTiles = tilesOf(32, 4), tilesOfBytes = tilesOf(32, 1),
+               smallTilesOfBytes = tilesOf(16, 1);
     auto oddRows = rows;
     oddRows.bytesPerRow = 264;
     const PaneshPlane luma{.width = 64, .height = 64, .bytesPerRow = 64},
@@ -84,6 +92,10 @@ TEST_F(WhatFits, Surfaces) {
         {"interchange", interchange, {}, true},
         {"interchange, larger", interchange, {.width = 65}, false},
         {"interchange, larger pixels", interchange, {.pixelFormat = RG32}, false},
+        {"interchange, smaller pixels", interchange, {.pixelFormat = 40}, false},
+        {"interchange, larger tiles", largeTiles, {}, false},
+        {"interchange, larger tiles of bytes", tilesOfBytes, {.pixelFormat = 10}, true},
+        {"interchange, smaller tiles of bytes", smallTilesOfBytes, {.pixelFormat = 10}, true},
         {"interchange, larger pixels with losses",
          interchange,
          {.pixelFormat = RG32, .footprint = 1},

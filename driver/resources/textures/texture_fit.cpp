@@ -36,14 +36,31 @@ bool fitsRows(const ShownPlane& shown) {
            shown.height * stride <= roomOf(shown);
 }
 
+/// The GPU takes tiles for as large as those of the texture's format. Single bytes have tiles of
+/// either size, and so has the format with a code for each.
+bool hasTilesOfFormat(const Texture& texture, std::uint32_t plane) {
+    constexpr std::uint64_t red16 = 20, smallSide = 16, largeSide = 32;
+    const auto& params = texture.params;
+    if (texture.format.video) return true;  // whose planes only a surface knows
+    const auto elementBytes = texture.format.planeBytesPerElement[plane];
+    const auto own = InterchangeTile::of(nullptr, 0, plane, params.pixelFormat, elementBytes);
+    const auto tile = InterchangeTile::of(params.surface, params.surfacePlane + plane, plane,
+                                          params.pixelFormat, elementBytes);
+    const bool hasBothSizes = elementBytes == 1 || params.pixelFormat == red16;
+    return tile.width == tile.height &&
+           (tile.width == own.width ||
+            (hasBothSizes && (tile.width == smallSide || tile.width == largeSide)));
+}
+
 bool fitsInterchangeTiles(const ShownPlane& shown, bool isLossy) {
     const auto tileWidth = PaneshGetCompressedTileWidthOfPlane(shown.surface, shown.plane);
     const auto tileHeight = PaneshGetCompressedTileHeightOfPlane(shown.surface, shown.plane);
     const auto tileBytes = PaneshGetBytesPerTileDataOfPlane(shown.surface, shown.plane);
     const auto across = PaneshGetWidthInCompressedTilesOfPlane(shown.surface, shown.plane);
     const auto down = PaneshGetHeightInCompressedTilesOfPlane(shown.surface, shown.plane);
+    const auto texelBytes = tileWidth * tileHeight * shown.elementBytes;
     // With losses, a tile takes what the surface gives it.
-    return (isLossy || tileWidth * tileHeight * shown.elementBytes <= tileBytes) &&
+    return (isLossy || texelBytes == 0 || texelBytes == tileBytes) &&
            shown.width <= across * tileWidth && shown.height <= down * tileHeight &&
            across * down * tileBytes <= roomOf(shown);
 }
@@ -144,8 +161,9 @@ bool fitsSurface(const Texture& texture) {
         if (chroma >= eZarnTextureFormatYUVType::halvedWidth) shown.width = params.width / 2;
         if (chroma == eZarnTextureFormatYUVType::halvedBothWays) shown.height = params.height / 2;
         shown.elementBytes = texture.format.planeBytesPerElement[plane];
-        const bool fits =
-            order == Order::linear ? fitsRows(shown) : fitsInterchangeTiles(shown, isLossy);
+        const bool fits = order == Order::linear ? fitsRows(shown)
+                                                 : fitsInterchangeTiles(shown, isLossy) &&
+                                                       hasTilesOfFormat(texture, plane);
         if (!fits) return false;
     }
     return true;
