@@ -244,10 +244,8 @@ bool haveEqualTexels(const Texture& destination, const Texture& source) {
     const auto &to = destination.format, &from = source.format;
     const Planes planes(destination, source);
     for (std::uint32_t plane = 0; plane < planes.count; ++plane) {
-        if (to.planeBytesPerElement[plane + planes.destination] !=
-            from.planeBytesPerElement[plane + planes.source]) {
-            return false;
-        }
+        const auto bytes = to.planeBytesPerElement[plane + planes.destination];
+        if (bytes == 0 || bytes != from.planeBytesPerElement[plane + planes.source]) return false;
     }
     return to.blockWidth == from.blockWidth && to.blockHeight == from.blockHeight &&
            destination.params.sampleCount == source.params.sampleCount;

@@ -22,10 +22,10 @@ BlitMemory memoryOf(GantrelTellanBuffer& buffer, std::uint64_t offset) {
 }
 
 /// Textures may have no memory, and planes of video no texels that a copy could count.
-bool hasTexels(const GantrelTellanTexture& texture) {
-    const auto& impl = *static_cast<const ZarnFenworFamilyTexture&>(texture).impl();
-    const auto sizes = std::span(impl.format.planeBytesPerElement).first(impl.format.planeCount);
-    return impl.params.storageMode != TLQStorageModeMemoryless && std::ranges::count(sizes, 0) == 0;
+bool hasTexels(const Texture& texture, std::uint32_t planes) {
+    const auto sizes = std::span(texture.format.planeBytesPerElement).first(planes);
+    return texture.params.storageMode != TLQStorageModeMemoryless &&
+           std::ranges::count(sizes, 0) == 0;
 }
 
 }  // namespace
@@ -40,7 +40,7 @@ std::optional<BlitTexturePlace> BlitOperations<Encoder>::levelOf(GantrelTellanTe
     const char* reason = "There is no texture";
     if (texture) {
         auto& known = static_cast<ZarnFenworFamilyTexture&>(*texture);
-        if (!hasTexels(known)) {
+        if (!hasTexels(*known.impl(), 1)) {
             this->fail(method, "The texture has no texels that can be copied");
             return {};
         }
@@ -57,7 +57,10 @@ template <class Encoder>
 std::optional<BlitTexturePlace> BlitOperations<Encoder>::storedLevelOf(
     GantrelTellanTexture* texture, std::uint64_t slice, std::uint64_t level,
     const char* method) const {
-    if (texture && !hasTexels(*texture)) return {};
+    if (texture) {
+        const auto& impl = *static_cast<ZarnFenworFamilyTexture&>(*texture).impl();
+        if (!hasTexels(impl, impl.format.planeCount)) return {};
+    }
     return levelOf(texture, slice, level, method);
 }
 
@@ -128,7 +131,7 @@ template <class Encoder>
 bool BlitOperations<Encoder>::matches(const BlitTexturePlace& destination,
                                       const BlitTexturePlace& source, const char* method) const {
     if (haveEqualTexels(destination.impl(), source.impl())) return true;
-    this->fail(method, "The texels of the textures differ in size");
+    this->fail(method, "The texels of the textures have no common size");
     return false;
 }
 

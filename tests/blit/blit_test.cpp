@@ -947,6 +947,28 @@ TEST_P(Blits, SecondPlanesHaveRowsOfTheirOwn) {
     }
 }
 
+/// The colours beside it have no texels that buffers could take.
+TEST_P(Blits, BuffersTakeTheFirstPlaneOfVideo) {
+    constexpr std::uint64_t side = 16, pitch = 64;
+    const auto surface =
+        Panesh::make({.planes = {{side, side, pitch}, {side / 2, side / 2, pitch}}});
+    const auto descriptor = platform::make<TLQTextureDescriptor>();
+    descriptor->pixelFormat = 500;
+    descriptor->width = descriptor->height = side;
+    const auto video = device->newTextureWithDescriptor(descriptor.get(), surface.get(), 0);
+    ASSERT_TRUE(video);
+    auto* const luma = static_cast<std::uint8_t*>(PaneshGetBaseAddressOfPlane(surface.get(), 0));
+    std::iota(luma, luma + side * pitch, std::uint8_t(1));
+    const auto rows = device->newBufferWithLength(side * pitch, 0);
+    run([&](auto& encoder) {
+        encoder.copyFromTexture(video.get(), 0, 0, {}, {side, side, 1}, rows.get(), 0, pitch, 0);
+    });
+    for (std::uint64_t y = 0; y < side; ++y) {
+        const auto* const row = static_cast<const std::uint8_t*>(rows->contents()) + y * pitch;
+        EXPECT_TRUE(std::equal(row, row + side, luma + y * pitch)) << y;
+    }
+}
+
 INSTANTIATE_TEST_SUITE_P(Encoders, Blits, allWays, nameOf);
 INSTANTIATE_TEST_SUITE_P(Encoders, NarrowBlits, testing::Values(Way::kernels, Way::version4),
                          nameOf);
