@@ -90,11 +90,13 @@ TexelThreads::TexelThreads(const Texture& destination, const BlitRegion& region)
             1};
 }
 
-/// Of programs with many registers, narrower groups still hold whole blocks.
+/// Of programs with many registers, narrower groups still hold whole blocks, if these are not too
+/// large for any.
 ComputeSize TexelThreads::groupOf(std::uint32_t mostThreads) const {
     const auto columns = mostThreads / groupSide < block.y ? block.x : groupSide;
-    const auto blocks = std::max(std::min(groupSide, mostThreads / columns) / block.y, 1u);
-    return {std::min(grid.x, columns), std::min(grid.y, blocks * block.y), 1};
+    auto rows = std::clamp(mostThreads / columns, 1u, groupSide);
+    if (rows > block.y) rows -= rows % block.y;
+    return {std::min(grid.x, columns), std::min(grid.y, rows), 1};
 }
 
 // ---- States

@@ -896,20 +896,30 @@ private:
 };
 
 TEST_P(NarrowBlits, CopyAllTexels) {
-    constexpr std::uint64_t side = 64, row = 4 * side;
-    auto descriptor = platform::make<TLQTextureDescriptor>();
-    descriptor->pixelFormat = 70;
-    descriptor->width = descriptor->height = side;
-    const auto first = device->newTextureWithDescriptor(descriptor.get());
-    const auto second = device->newTextureWithDescriptor(descriptor.get());
-    const auto from = counting(row * side), to = device->newBufferWithLength(row * side, 0);
+    constexpr std::uint64_t side = 64;
     constexpr TLQSize all{side, side, 1};
-    run([&](auto& encoder) {
-        encoder.copyFromBuffer(from.get(), 0, row, 0, all, first.get(), 0, 0, {});
-        encoder.copyFromTexture(first.get(), 0, 0, {}, all, second.get(), 0, 0, {});
-        encoder.copyFromTexture(second.get(), 0, 0, {}, all, to.get(), 0, row, 0);
-    });
-    EXPECT_EQ(contentOf(to), contentOf(from));
+    const struct {
+        const char* name;
+        std::uint64_t pixelFormat, texelBytes, footprint;
+    } cases[] = {{"squares of 16 texels", 70, 4, 0}, {"squares of 32 texels", 10, 1, 1}};
+    for (const auto& [name, pixelFormat, texelBytes, footprint] : cases) {
+        SCOPED_TRACE(name);
+        const auto descriptor = platform::make<TLQTextureDescriptor>();
+        descriptor->pixelFormat = pixelFormat;
+        descriptor->width = descriptor->height = side;
+        descriptor->compressionFootprint = footprint;
+        const auto first = device->newTextureWithDescriptor(descriptor.get());
+        const auto second = device->newTextureWithDescriptor(descriptor.get());
+        const auto row = texelBytes * side;
+        const auto from = counting(row * side), to = device->newBufferWithLength(row * side, 0);
+        if (footprint) std::memset(from->contents(), 7, row * side);
+        run([&](auto& encoder) {
+            encoder.copyFromBuffer(from.get(), 0, row, 0, all, first.get(), 0, 0, {});
+            encoder.copyFromTexture(first.get(), 0, 0, {}, all, second.get(), 0, 0, {});
+            encoder.copyFromTexture(second.get(), 0, 0, {}, all, to.get(), 0, row, 0);
+        });
+        EXPECT_EQ(contentOf(to), contentOf(from));
+    }
 }
 
 /// Of images with one for alpha.

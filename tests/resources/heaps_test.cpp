@@ -176,7 +176,8 @@ TEST_F(SparseEntriesThreads, CommitWhatOthersMake) {
         threads.emplace_back([&, number] {
             const auto queue = device->newCommandQueue();
             for (std::uint32_t tile = 1; tile < tiles; ++tile) {
-                const auto own = pool.allocate(), named = pool.allocate(1, tile * tileEntries + number);
+                const auto own = pool.allocate(),
+                           named = pool.allocate(1, tile * tileEntries + number);
                 for (const auto* range : {&own, &named}) {
                     pool.write(range->index(), state(range->index()));
                 }
