@@ -332,9 +332,13 @@ bool RandomPass::choose() {
         *_device, {*descriptor, _device->impl()->options}, size.width, size.height};
     isUnsplittable = framebuffer.isUnsplittable();
     placeColors(framebuffer);
-    // The functions of meshes run in front of a record.
+    // The functions of meshes run in front of a record. Where there is only one, they are those of
+    // its first encoder.
     for (auto& step : steps) {
-        if (isUnsplittable && step.kind == PassStep::drawMeshes) step.kind = PassStep::draw;
+        const bool isOfFirst = &step == steps.data() && steps.size() > 2;
+        if (isUnsplittable && !isOfFirst && step.kind == PassStep::drawMeshes) {
+            step.kind = PassStep::draw;
+        }
     }
     return true;
 }
