@@ -4,6 +4,7 @@
 #include "driver/common/bits.h"
 #include "driver/resources/textures/compression_metadata.h"
 #include "driver/resources/textures/fenwor_texture.h"
+#include "driver/texture_access/interchange_memory.h"
 #include "driver/texture_access/sparse_layout.h"
 
 namespace Zarn {
@@ -89,7 +90,14 @@ BlitFormat formatOf(const BlitTexturePlace& place, BlitFormatAliasType alias, bo
     const auto& texture = place.impl();
     // Views may show colours with other channels than what lies there.
     const bool isShownAsStored = place.needsItsChannels() && !texture.format.isDepthOrStencil();
-    const auto pixelFormat = isShownAsStored ? texture.storedFormat() : texture.params.pixelFormat;
+    auto pixelFormat = isShownAsStored ? texture.storedFormat() : texture.params.pixelFormat;
+    // What shows 16 bits as a number has large tiles; two bytes have small ones.
+    constexpr std::uint64_t red16 = 20, twoBytes = 33;
+    constexpr std::uint32_t smallSide = 16;
+    if (pixelFormat == red16 && alias == BlitFormatAliasType::inTiles &&
+        InterchangeTile::of(texture.describe()).width == smallSide) {
+        pixelFormat = twoBytes;
+    }
     return BlitUtil::getTextureViewFormat({texture.format.planeBytesPerElement[place.plane],
                                            texture.params.sampleCount, pixelFormat, place.plane},
                                           alias, wide);

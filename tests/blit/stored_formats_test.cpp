@@ -356,7 +356,7 @@ void StoredFormats::meetTheCPU(GantrelTellanTexture& texture, std::uint16_t stor
 
 /// A narrow texture has as many tiles of one size as of the other.
 TEST_P(StoredFormats, OfBytesLieInTilesOfTwoSizes) {
-    for (const std::uint16_t pixelFormat : {1, 10, 13}) {
+    for (const std::uint16_t pixelFormat : {1, 10, 13, 20}) {
         for (const auto& [width, height] : {std::pair{8, 9}, {16, 17}, {16, 40}, {40, 17}}) {
             SCOPED_TRACE(testing::Message()
                          << "format " << pixelFormat << ", " << width << " x " << height);
@@ -365,10 +365,17 @@ TEST_P(StoredFormats, OfBytesLieInTilesOfTwoSizes) {
             descriptor->width = std::uint64_t(width);
             descriptor->height = std::uint64_t(height);
             descriptor->usage = TLQTextureUsageShaderRead | TLQTextureUsageRenderTarget;
+            const auto texelBytes = formatOf(pixelFormat).bytesPerElement();
             for (const auto storage : {Storage::tiles, Storage::surface}) {
                 for (const std::uint64_t side : {16, 32}) {
                     SCOPED_TRACE(testing::Message() << "surface with tiles of " << side);
-                    const auto texture = makeOnSurface(*descriptor, storage, side, side * side);
+                    const auto texture =
+                        makeOnSurface(*descriptor, storage, side, side * side * texelBytes);
+                    // Two bytes are coded in other ways, too.
+                    if (texelBytes == 2 && side == 16 && storage == Storage::surface) {
+                        EXPECT_FALSE(texture);
+                        continue;
+                    }
                     ASSERT_TRUE(texture);
                     meetTheCPU(*texture, pixelFormat);
                 }

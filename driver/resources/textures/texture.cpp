@@ -280,8 +280,9 @@ bool Texture::Choices::validateTextureParams() const {
     const auto powerOfTwo = [](std::uint32_t size) { return std::has_single_bit(size); };
     if (format->isPVRTC() && !(powerOfTwo(params.width) && powerOfTwo(params.height))) return false;
 
-    // The rows that the GPU makes of a texture buffer are counted in texels.
-    if (params.textureType == TLQTextureTypeTextureBuffer && format->isBlockCompressed()) {
+    // The GPU makes rows of a texture buffer, and counts them in texels.
+    if (params.textureType == TLQTextureTypeTextureBuffer &&
+        (layout.order != Order::linear || format->isBlockCompressed())) {
         return false;
     }
 
