@@ -30,6 +30,7 @@ constexpr ImageFormat formats[] = {
     {125, 56, real, 16, "RGBA"},    {576, 8, unorm, 2, "R001"},     {577, 8, unorm, 2, "R001", 1},
     {578, 34, unorm, 4, "RG01"},    {579, 34, unorm, 4, "RG01", 1}, {603, 15, unorm, 2, "R001"},
     {604, 15, unorm, 2, "R001", 3}, {605, 41, unorm, 4, "RG01"},    {606, 8, unorm, 2, "R001", 3},
+    {586, 38, unorm, 4, "RGBA", 1}, {628, 38, unorm, 4, "BGRA", 1},
 };
 
 }  // namespace

@@ -83,8 +83,10 @@ constexpr Packing packings[] = {
     {577, srgb, "R", {10}, 6},
     {578, unorm, "RG", {10, 10}, 6},
     {579, srgb, "RG", {10, 10}, 6},
+    {586, srgb, "RGBA", {10, 10, 10, 2}},
     {603, unorm, "R", {12}, 4},
     {605, unorm, "RG", {12, 12}, 4},
+    {628, srgb, "BGRA", {10, 10, 10, 2}},
 };
 
 constexpr std::uint64_t sharedExponent = 93;  ///< 9 bits for each channel, and 5 for all

@@ -31,6 +31,10 @@ TEST(PackColor, TexelsOfEveryKindOfNumber) {
         {"5, 6 and 5 bits", 40, {1, 0, 0}, {0x00, 0xF8}},
         {"32-bit float", 105, {1, -2}, {0, 0, 0x80, 0x3F, 0, 0, 0, 0xC0}},
         {"10 bits in 16", 578, {1, 0.5}, {0xC0, 0xFF, 0x00, 0x80}},
+        {"sRGB in 10 bits", 586, {0.5, 0, 1, 1}, {0xF0, 0x02, 0xF0, 0xFF}},
+        {"sRGB in 10 bits, blue first", 628, {0.5, 0, 1, 1}, {0xFF, 0x03, 0x00, 0xEF}},
+        {"curves that nobody here knows", 587, {1, 1, 1, 1}, {}},
+        {"video", 500, {1, 1, 1, 1}, {}},
         {"9 bits and a shared exponent", 93, {1, 0.5, 0}, {0x00, 0x01, 0x01, 0x80}},
         {"largest shared exponent", 93, {1, 1e9, -1}, {0x00, 0xFE, 0x03, 0xF8}},
         {"shared exponent, rounded up to the next", 93, {0.9999}, {0x00, 0x01, 0x00, 0x80}},
@@ -54,7 +58,10 @@ TEST(PackColor, ColorsComeBack) {
         {0, 1, 0x5F, 0x82, 0x81, 0xEF, 0x3C, 0x40, 0x12, 0x34, 0x56, 0x58, 0x9A, 0x3B, 0x01, 0x02},
         {0xFF, 0x7B, 0x3D, 0x03, 0x01, 0, 0, 0, 0xC0, 0x3F, 0xC0, 0x3F, 0x55, 0x2A, 0xAA, 0x15},
     };
-    for (std::uint64_t pixelFormat = 1; pixelFormat < 552; ++pixelFormat) {
+    for (std::uint64_t pixelFormat = 1; pixelFormat <= 629; ++pixelFormat) {
+        const bool hasEmptyBits = (552 <= pixelFormat && pixelFormat <= 579) ||
+                                  (603 <= pixelFormat && pixelFormat <= 606);
+        if (hasEmptyBits) continue;
         for (const auto& texel : texels) {
             TLQClearColor color;
             std::uint8_t packed[16] = {};
