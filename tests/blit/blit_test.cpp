@@ -18,10 +18,10 @@
 #include "platform/gpu/walker.h"
 #include "platform/panesh/panesh.h"
 #include "platform/runtime/log.h"
-#include "platform/runtime/settings.h"
 #include "platform/tellan/driver_kernels.h"
 #include "platform/tellan/tlq_compiler.h"
 #include "tests/blit/blit_encoders.h"
+#include "tests/support/small_lists.h"
 
 namespace Zarn {
 namespace {
@@ -766,8 +766,7 @@ std::vector<std::uint32_t> fencesOfRecords(GantrelTellanCommandBuffer& buffer) {
 }
 
 TEST_F(BlitEncoders, UpdateFencesWhenTheLastRecordIsDone) {
-    auto& capacity = platform::settings().resourceListCapacity;
-    const auto usual = std::exchange(capacity, 128);
+    const SmallLists lists(128);
     constexpr std::size_t size = 65536;  // smaller ones share their resource
     const auto buffer = queue->commandBuffer();
     std::vector<Ref<GantrelTellanBuffer>> chain{counting(size)};
@@ -779,7 +778,6 @@ TEST_F(BlitEncoders, UpdateFencesWhenTheLastRecordIsDone) {
         encoder->copyFromBuffer(chain[i].get(), 0, chain[i + 1].get(), 0, size);
     }
     encoder->endEncoding();
-    capacity = usual;
     const auto fences = fencesOfRecords(*buffer);
     ASSERT_GT(fences.size(), 1u);
     EXPECT_NE(fences.back(), 0u);

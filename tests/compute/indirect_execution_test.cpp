@@ -483,11 +483,7 @@ void RandomExecutions::encodePassNext() {
     for (const auto& buffer : {_data, _values, _ranges}) resident->addAllocation(buffer.get());
     resident->commit();
     next->addResidencySet(resident.get());
-    GantrelTellan4CommandBuffer* const buffers[] = {commandBuffer.get()};
-    const auto done = device->newSharedEvent();
-    next->commit(buffers, 1);
-    next->signalEvent(done.get(), 1);
-    ASSERT_TRUE(done->waitUntilSignaledValue(1, 60000));
+    ASSERT_TRUE(commitAndWait(*device, *next, *commandBuffer));
 }
 
 TEST_P(RandomExecutions, LeaveWhatDispatchesLeave) {

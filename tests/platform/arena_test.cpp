@@ -311,7 +311,10 @@ TEST(Arena, OnlyChildrenThatUseItCopyWhatReservationsShow) {
     std::memset(heap.cpu, 7, bytes);
     const auto memoryUsedBy = [](const auto& work) {
         const auto child = fork();
-        if (child == 0) _exit(work());
+        if (child == 0) {
+            alarm(60);
+            _exit(work());
+        }
         int status = -1;
         rusage usage{};
         wait4(child, &status, 0, &usage);

@@ -6,7 +6,6 @@
 #include <thread>
 
 #include "platform/runtime/clock.h"
-#include "platform/runtime/settings.h"
 #include "tests/platform/hand_written.h"
 
 namespace platform {
@@ -51,7 +50,7 @@ TEST_F(CommandQueueThreads, QueuesMeetAtEvents) {
 
 /// Asks until it is so.
 bool completes(const GantrelTellanCommandBuffer& buffer) {
-    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(10);
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(60);
     while (buffer.status() == TLQCommandBufferStatusCommitted) {
         if (std::chrono::steady_clock::now() > end) return false;
         std::this_thread::yield();

@@ -2,20 +2,13 @@
 
 #include <gtest/gtest.h>
 
-#include "platform/runtime/settings.h"
 #include "tests/platform/hand_written.h"
+#include "tests/support/small_lists.h"
 
 namespace platform {
 namespace {
 
 using List = GantrelResourceList;
-
-/// While it lives, residency lists have room for this many resources.
-struct SmallLists {
-    explicit SmallLists(std::uint32_t capacity) { settings().resourceListCapacity = capacity; }
-    ~SmallLists() { settings().resourceListCapacity = usual; }
-    const std::uint32_t usual = settings().resourceListCapacity;
-};
 
 TEST(ResourceList, HoldsEachResourceOnceWithAllItsUsages) {
     List list;
@@ -34,7 +27,7 @@ TEST(ResourceList, HoldsEachResourceOnceWithAllItsUsages) {
 }
 
 TEST(ResourceList, RefusesWhatHasNoRoomAndMergesAllOrNothing) {
-    const SmallLists small(3);
+    const Zarn::SmallLists small(3);
     List head, other;
     for (const auto resource : {1, 2}) head.add(resource, 1);
     for (const auto resource : {2, 3, 4}) other.add(resource, 2);

@@ -1,4 +1,5 @@
 #include "tests/raytracing/built_scene.h"
+#include "tests/support/small_lists.h"
 
 namespace Zarn {
 namespace {
@@ -532,8 +533,7 @@ TEST_P(BuiltScenes, OneEncoderTakesAnyNumberOfCommands) {
     };
     std::vector<Tree> trees;
     const auto sizes = device->newBufferWithLength(count * sizeof(std::uint32_t), 0);
-    auto& capacity = platform::settings().resourceListCapacity;
-    const auto usual = std::exchange(capacity, 256);
+    const SmallLists lists(256);
     run([&](_TLQAccelerationStructureCommandEncoder& encoder) {
         for (std::uint32_t i = 0; i < count; ++i) {
             auto& [shapes, built, copy, scratch] =
@@ -549,7 +549,6 @@ TEST_P(BuiltScenes, OneEncoderTakesAnyNumberOfCommands) {
                                                             i * sizeof(std::uint32_t));
         }
     });
-    capacity = usual;
     for (std::uint32_t i = 0; i < count; ++i) {
         const auto size = static_cast<const std::uint32_t*>(sizes->contents())[i];
         ASSERT_EQ(size, TreeReader(trees[i].built->memory()).header().usedSize);

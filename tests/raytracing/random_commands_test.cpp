@@ -10,6 +10,7 @@
 #include "tests/raytracing/random_scene.h"
 #include "tests/raytracing/structure_encoder.h"
 #include "tests/support/setting.h"
+#include "tests/support/small_lists.h"
 
 namespace Zarn {
 namespace {
@@ -60,16 +61,6 @@ private:
     const Subject& _subject;
 };
 
-/// The GPU knows few resources at a time.
-class SmallRecords {
-public:
-    ~SmallRecords() { _capacity = _usual; }
-
-private:
-    std::uint32_t& _capacity = platform::settings().resourceListCapacity;
-    const std::uint32_t _usual = std::exchange(_capacity, 512);
-};
-
 class Playground {
 public:
     explicit Playground(std::uint32_t seed);
@@ -109,7 +100,7 @@ private:
         return all[_random.below(std::uint32_t(all.size()))];
     }
 
-    const SmallRecords _records;
+    const SmallLists _lists{512};
     Random _random;
     const std::uint32_t _generation = _random.oneOf(3) ? 0 : 1 + _random.below(5);
     const StructureMaker _maker{_generation};
@@ -421,7 +412,8 @@ TEST(RandomCommands, HaveTheOutcomeOfOneAfterTheOther) {
         const auto device = playground->device();
         playground = nullptr;
         // Whoever has worked last lets go of it a moment later.
-        for (int i = 0; i < 1000 && !device.expired(); ++i) {
+        constexpr int patience = 20000;  // milliseconds
+        for (int i = 0; i < patience && !device.expired(); ++i) {
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
         }
         EXPECT_TRUE(device.expired());

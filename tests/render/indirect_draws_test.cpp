@@ -24,6 +24,7 @@
 #include "platform/gpu/walker.h"
 #include "platform/tellan/driver_kernels.h"
 #include "tests/compiler/pipeline_test.h"
+#include "tests/support/commit_and_wait.h"
 #include "tests/support/setting.h"
 
 namespace Zarn {
@@ -266,11 +267,7 @@ std::uint32_t IndirectDraws::runNext(const std::function<void(Pass&)>& encode) {
     encode(open);
     encoder->endEncoding();
     commands->endCommandBuffer();
-    auto* const pointer = commands.get();
-    next->commit(&pointer, 1);
-    const auto done = device->newSharedEvent();
-    next->signalEvent(done.get(), 1);
-    EXPECT_TRUE(done->waitUntilSignaledValue(1, 60000));
+    EXPECT_TRUE(commitAndWait(*device, *next, *commands));
     EXPECT_FALSE(commands->error()) << commands->error()->description;
     return content();
 }

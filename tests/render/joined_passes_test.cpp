@@ -13,8 +13,8 @@
 #include "platform/gpu/pass_tiles.h"
 #include "platform/gpu/stand_in.h"
 #include "platform/gpu/walker.h"
-#include "platform/runtime/settings.h"
 #include "tests/compiler/pipeline_test.h"
+#include "tests/support/small_lists.h"
 
 namespace Zarn {
 namespace {
@@ -273,8 +273,7 @@ TEST_F(JoinedPasses, DepthIsKeptFromRecordToRecord) {
              raise(second, reads);
          }},
     };
-    auto& capacity = platform::settings().resourceListCapacity;
-    const auto usual = std::exchange(capacity, 256);
+    const SmallLists lists(256);
     for (const auto& [what, left, encode] : cases) {
         SCOPED_TRACE(what);
         auto& depth = pass->depthAttachment;
@@ -298,7 +297,6 @@ TEST_F(JoinedPasses, DepthIsKeptFromRecordToRecord) {
         depth.texture->getBytes(texels.data(), 4 * width, 0, {{}, {width, height, 1}}, 0, 0);
         EXPECT_EQ(texels, std::vector<float>(texels.size(), left));
     }
-    capacity = usual;
 }
 
 /// The GPU reaches the next encoder's stream also when the block of the one before is full.

@@ -14,8 +14,9 @@
 #include "platform/gpu/mesh_kernels.h"
 #include "platform/gpu/walker.h"
 #include "platform/runtime/log.h"
-#include "platform/runtime/settings.h"
 #include "tests/compiler/pipeline_test.h"
+#include "tests/support/commit_and_wait.h"
+#include "tests/support/small_lists.h"
 
 namespace Zarn {
 namespace {
@@ -173,10 +174,8 @@ TEST_F(MeshDraws, TakeMoreThanAGroupOfRecords) {
 
 /// A record that is full ends before the draw that does not fit: its functions run once.
 TEST_F(MeshDraws, GoOnInAnotherRecord) {
-    auto& capacity = platform::settings().resourceListCapacity;
-    const auto usual = std::exchange(capacity, 256);
+    const SmallLists lists(256);
     const auto commands = queue->commandBuffer();
-    capacity = usual;
     const auto encoder = commands->renderCommandEncoderWithDescriptor(pass.get());
     encoder->setRenderPipelineState(pipeline(true).get());
     constexpr int draws = 200;
@@ -236,11 +235,7 @@ TEST_F(MeshDraws, TakeTheirArgumentsFromTables) {
     commands->endCommandBuffer();
     const auto queueNext = device->newTLQ4CommandQueue();
     queueNext->addResidencySet(resident.get());
-    GantrelTellan4CommandBuffer* const buffers[] = {commands.get()};
-    const auto done = device->newSharedEvent();
-    queueNext->commit(buffers, 1);
-    queueNext->signalEvent(done.get(), 1);
-    ASSERT_TRUE(done->waitUntilSignaledValue(1, 60000));
+    ASSERT_TRUE(commitAndWait(*device, *queueNext, *commands));
     EXPECT_EQ(ranInAnyOrder(),
               (Lines{"object 8 of 8", "object 24 of 8", "mesh 12 of 4", "mesh 12 of 4"}));
 }

@@ -15,6 +15,7 @@
 #include "platform/tellan/pack_color.h"
 #include "platform/tellan/tlq_rasterization_rate_map.h"
 #include "tests/compiler/pipeline_test.h"
+#include "tests/support/commit_and_wait.h"
 
 namespace Zarn {
 namespace {
@@ -547,11 +548,7 @@ TEST_F(PlayedPasses, TileFunctionsWorkInVersion4) {
     encoder->dispatchThreadsPerTile({8, 8, 1});
     encoder->endEncoding();
     commands->endCommandBuffer();
-    auto* pointer = commands.get();
-    const auto done = device->newSharedEvent();
-    next->commit(&pointer, 1);
-    next->signalEvent(done.get(), 1);
-    ASSERT_TRUE(done->waitUntilSignaledValue(1, 60000));
+    ASSERT_TRUE(commitAndWait(*device, *next, *commands));
     std::vector<std::uint32_t> texels(1200);
     target->getBytes(texels.data(), 160, 0, {{}, {40, 30, 1}}, 0, 0);
     EXPECT_EQ(texels[8 * 40 + 9], 0xFF00004Du);

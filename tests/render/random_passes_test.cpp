@@ -22,6 +22,7 @@
 #include "tests/compiler/pipeline_test.h"
 #include "tests/render/random_pass.h"
 #include "tests/support/setting.h"
+#include "tests/support/small_lists.h"
 
 namespace Zarn {
 namespace {
@@ -117,9 +118,6 @@ void runPaint(platform::gpu::Launch& launch) {
 
 class RandomPasses : public PipelineTest {
 protected:
-    RandomPasses() { platform::settings().resourceListCapacity = capacity; }
-    ~RandomPasses() override { platform::settings().resourceListCapacity = _usualCapacity; }
-
     void runPass();
     std::span<PassStep> stepsOf(std::uint64_t encoder);
     void play(TLQRenderPassDescriptor& pass);
@@ -151,7 +149,6 @@ protected:
     /// Of resource lists: for one encoder and what fills its list, or in version 4 for little more
     /// than an encoder.
     static constexpr std::uint32_t capacity = 300, nextCapacity = 50;
-    const std::uint32_t _usualCapacity = platform::settings().resourceListCapacity;
 
     std::ostringstream _text;
     std::mt19937 _random;
@@ -186,6 +183,7 @@ protected:
     }();
     std::map<std::vector<std::uint64_t>, Ref<_TLQRenderPipelineState>> _pipelines;
     std::vector<Ref<GantrelTellanBuffer>> _fillers;  ///< of resource lists
+    const SmallLists _lists{capacity};
 };
 
 // ---- Encoders at work

@@ -10,8 +10,8 @@
 #include "platform/gpu/read.h"
 #include "platform/gpu/walker.h"
 #include "platform/runtime/log.h"
-#include "platform/runtime/settings.h"
 #include "tests/compiler/pipeline_test.h"
+#include "tests/support/small_lists.h"
 
 namespace Zarn {
 namespace {
@@ -454,10 +454,8 @@ TEST_F(RenderEncoders, TellTheDrawsOfTheLastCommand) {
 }
 
 TEST_F(RenderEncoders, SayThatARecordWasFull) {
-    auto& capacity = platform::settings().resourceListCapacity;
-    const auto usual = std::exchange(capacity, 256);
+    const SmallLists lists(256);
     const auto commands = queue->commandBuffer();
-    capacity = usual;
     const auto encoder = platform::cast<ZarnFenworFamilyRenderContext>(
         commands->renderCommandEncoderWithDescriptor(pass.get()));
     const auto draw = [&](GantrelTellanBuffer* next) {

@@ -8,6 +8,7 @@
 #include "platform/gantrel/render_encoder.h"
 #include "platform/gpu/stand_in.h"
 #include "tests/compiler/pipeline_test.h"
+#include "tests/support/commit_and_wait.h"
 
 namespace Zarn {
 namespace {
@@ -130,12 +131,7 @@ TEST_F(SampledRenderPasses, TheSameInVersion4) {
     encoder->drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
     const auto table = encoder->endEncodingAndRetrieveProgramAddressTable();
     commands->endCommandBuffer();
-    GantrelTellan4CommandBuffer* const buffers[] = {commands.get()};
-    const auto queue = device->newTLQ4CommandQueue();
-    const auto done = device->newSharedEvent();
-    queue->commit(buffers, 1);
-    queue->signalEvent(done.get(), 1);
-    ASSERT_TRUE(done->waitUntilSignaledValue(1, 60000));
+    ASSERT_TRUE(commitAndWait(*device, *device->newTLQ4CommandQueue(), *commands));
     expectAll(*table);
 }
 

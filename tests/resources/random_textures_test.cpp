@@ -1,9 +1,6 @@
 /// Textures as a stranger makes them: any kind, any memory, views of views. What is written into
 /// them is compared with plain arrays, as the CPU and the GPU read it, and whatever lies beside
-/// them must stay as it was.
-///
-/// RANDOM_SEED and RANDOM_STEPS in the environment give another run.
-#include <cstdlib>
+/// them must stay as it was. `SEED` and `ROUNDS` in the environment ask for others.
 #include <map>
 
 #include "driver/resources/resource_heap.h"
@@ -11,17 +8,13 @@
 #include "platform/gantrel/blit_encoder.h"
 #include "platform/gantrel/command_queue.h"
 #include "tests/resources/runtime_textures.h"
+#include "tests/support/setting.h"
 
 namespace {
 
 using platform::make;
 
 constexpr std::uint8_t untouched = 0xC3;
-
-std::uint64_t setting(const char* name, std::uint64_t fallback) {
-    const auto* text = std::getenv(name);
-    return text ? std::strtoull(text, nullptr, 0) : fallback;
-}
 
 /// The pixels of a texture that has memory, by slice and level, and all that must not change with
 /// them.
@@ -415,14 +408,14 @@ protected:
     }
 
     const Ref<GantrelTellanCommandQueue> _queue = device->newCommandQueue();
-    std::minstd_rand _random{std::uint32_t(setting("RANDOM_SEED", 1))};
+    std::minstd_rand _random{Zarn::setting("SEED", 1)};
     std::vector<Shown> _shown;
     std::array<unsigned, 7> _made{};
     unsigned _views = 0;
 };
 
 TEST_F(RandomTextures, HoldWhatPlainArraysHold) {
-    const auto steps = setting("RANDOM_STEPS", 4000);
+    const auto steps = Zarn::setting("ROUNDS", 4000);
     for (std::uint64_t step = 0; step < steps && !HasFatalFailure(); ++step) {
         SCOPED_TRACE(step);
         if (_shown.empty() || oneIn(6)) {
