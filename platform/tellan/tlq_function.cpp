@@ -190,31 +190,38 @@ bool write(std::ofstream file, const std::vector<std::uint8_t>& content) {
     return file.good();
 }
 
-/// What was there before stays until the new content is whole, where the folder allows that.
-bool writeFile(const std::string& path, const std::vector<std::uint8_t>& content,
-               Ref<TLQError>* error) {
+/// What was there before stays until the new content is whole. None where the folder does not allow
+/// that.
+std::optional<bool> replaceFile(const std::filesystem::path& place,
+                                const std::vector<std::uint8_t>& content) {
     static std::atomic<unsigned> count{0};
-    const auto refuse = [&] {
-        return TLQSetError(error, TLQLibraryErrorDomain, 3, "cannot write \"" + path + '"');
-    };
-    std::error_code failure;
-    const auto place = placeOf(path);
-    if (std::filesystem::is_other(place, failure)) return refuse();  // such as a device
     const auto beside =
         place.string() + '.' + std::to_string(getpid()) + '.' + std::to_string(count++);
     std::ofstream file(beside, std::ios::binary);
-    bool isReplaced = file.is_open();
-    if (isReplaced) {
-        const bool isWhole = write(std::move(file), content);
-        if (isWhole) {
-            takeOverRights(beside, place);
-            std::filesystem::rename(beside, place, failure);
-            isReplaced = !failure;
-        }
-        if (!isWhole || failure) std::filesystem::remove(beside, failure);
-        if (!isWhole) return refuse();
+    if (!file.is_open()) return std::nullopt;
+    std::error_code failure;
+    const bool isWhole = write(std::move(file), content);
+    if (isWhole) {
+        takeOverRights(beside, place);
+        std::filesystem::rename(beside, place, failure);
+        if (!failure) return true;
     }
-    if (!isReplaced && !write(std::ofstream(place, std::ios::binary), content)) return refuse();
+    std::filesystem::remove(beside, failure);
+    return isWhole ? std::nullopt : std::optional(false);
+}
+
+bool writeFile(const std::string& path, const std::vector<std::uint8_t>& content,
+               Ref<TLQError>* error) {
+    const auto place = placeOf(path);
+    std::error_code ignored;
+    std::optional<bool> isWritten = false;
+    if (!std::filesystem::is_other(place, ignored)) {  // such as a device
+        isWritten = replaceFile(place, content);
+        if (!isWritten) isWritten = write(std::ofstream(place, std::ios::binary), content);
+    }
+    if (!*isWritten) {
+        return TLQSetError(error, TLQLibraryErrorDomain, 3, "cannot write \"" + path + '"');
+    }
     if (error) *error = nullptr;
     return true;
 }
