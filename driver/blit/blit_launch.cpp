@@ -1,5 +1,7 @@
 #include "driver/blit/blit_launch.h"
 
+#include <algorithm>
+
 #include "driver/hardware/resource_usage.h"
 #include "driver/resources/sampler.h"
 #include "driver/resources/textures/compression_metadata.h"

@@ -2,7 +2,6 @@
 /// into threads, and how the GPU sees the images.
 #pragma once
 
-#include <algorithm>
 #include <array>
 #include <cstdint>
 #include <span>

@@ -9,7 +9,6 @@ namespace Zarn {
 
 std::shared_ptr<FunctionTableCopies> FunctionTableCopies::make(const FunctionTableSet& originals,
                                                                const HandleMap& handles) {
-    constexpr std::uint32_t indexPoolBuffer = 3;
     const auto tables = originals.tables();
     if (tables.empty()) return nullptr;
     auto& device = *static_cast<ZarnFenworFamilyDevice*>(tables.front()->device());
@@ -18,7 +17,7 @@ std::shared_ptr<FunctionTableCopies> FunctionTableCopies::make(const FunctionTab
     std::shared_ptr<FunctionTableCopies> copies(new FunctionTableCopies);
     copies->_array = platform::make<ZarnBuffer>();
     if (!copies->_array->initUntrackedInternalBufferWithDevice(
-            &device, (last + 1) * sizeof(std::uint64_t), 0, indexPoolBuffer)) {
+            &device, (last + 1) * sizeof(std::uint64_t), 0, ZarnBuffer::indexPoolType)) {
         return nullptr;
     }
     auto* const entries = static_cast<std::uint64_t*>(copies->_array->contents());

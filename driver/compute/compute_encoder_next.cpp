@@ -1,6 +1,5 @@
 #include "driver/compute/compute_encoder_next.h"
 
-#include <algorithm>
 #include <array>
 
 #include "driver/blit/render_blits.h"

@@ -17,7 +17,6 @@
 #include "driver/submission/spill_info.h"
 
 class GantrelTellanResource;
-class ZarnBuffer;
 
 namespace Zarn {
 

@@ -146,6 +146,7 @@ public:
     void usePrograms(const RenderPipeline& pipeline);
     /// Some program of the pass writes to memory for pixels, beside its targets.
     void noticePixelWrites() { _soFar.pixelsWriteMemory = true; }
+    /// The GPU chooses programs, which it finds in indirect commands.
     void noticeUnknownPrograms() { _soFar.choosesPrograms = true; }
     /// Fragment functions read this memory. It may be the pass's own depth.
     void noticeRead(const GantrelTellanResource& resource);

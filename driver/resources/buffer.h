@@ -44,7 +44,8 @@ public:
                         const GantrelResourceArgs& resourceInArgs,
                         const ZarnPinnedGPULocation* pinnedGPULocation = nullptr);
 
-    // The driver's own. `type` is one that tools know; index pools use 3.
+    // The driver's own. `type` is one that tools know.
+    static constexpr std::uint32_t indexPoolType = 3;
     bool initInternalBufferWithDevice(GantrelTellanDevice* device, std::uint64_t length,
                                       std::uint64_t options, std::uint32_t type = 0);
     bool initUntrackedInternalBufferWithDevice(GantrelTellanDevice* device, std::uint64_t length,

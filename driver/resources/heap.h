@@ -100,8 +100,8 @@ struct HeapSet {
 
     void shrink();
 
-    /// What the GPU finds by itself, however new it is: no record lists it, every command buffer
-    /// uses the set. It has the last two heaps and the index pools.
+    /// What the GPU finds by itself, however new it is: every record lists the set, which has the
+    /// last two heaps and the index pools.
     const Ref<GantrelTellanResidencySet> resident;
 
     Heap generic, code, indirectGeneric, indirectCode;

@@ -40,8 +40,6 @@ Mempool::Mempool(SparseHeap& memory, const MempoolLayout& layout)
     }
 }
 
-Mempool::~Mempool() = default;
-
 bool Mempool::prepare() {
     std::lock_guard standstill(_shares);
     return growTo(1);

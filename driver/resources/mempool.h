@@ -69,7 +69,6 @@ struct MempoolLayout {
 class Mempool {
 public:
     Mempool(SparseHeap& memory, const MempoolLayout& layout);
-    ~Mempool();
 
     /// Makes the first entries; false without memory.
     bool prepare();
@@ -212,7 +211,7 @@ struct IndexPools {
     /// another number.
     std::atomic<std::uint32_t> samplerGeneration{0};
 
-    const std::unique_ptr<SparseHeap> memory;
+    const std::unique_ptr<SparseHeap> memory;  ///< of all pools
 
     Mempool imageStates;  ///< arrays: image state, pixel back-end state, extra word
     Mempool samplerStates;

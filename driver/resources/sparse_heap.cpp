@@ -11,7 +11,6 @@ namespace Zarn {
 namespace {
 
 constexpr std::uint64_t pageSizeCode = TLQSparsePageSize256;
-constexpr std::uint32_t indexPoolBuffer = 3;
 
 }  // namespace
 
@@ -23,7 +22,7 @@ bool SparseHeap::setupDeferred() {
     if (_buffer) return true;
     auto buffer = platform::make<ZarnBuffer>();
     if (!buffer->initSparseInternalBufferWithDevice(&_device, _pageCount * pageBytes, pageSizeCode,
-                                                    indexPoolBuffer)) {
+                                                    ZarnBuffer::indexPoolType)) {
         return false;
     }
     auto& resident = *_device.impl()->heaps->resident;

@@ -4,7 +4,6 @@
 #pragma once
 
 #include <cstdint>
-#include <string>
 #include <vector>
 
 #include "driver/hardware/kernel_records.h"
@@ -17,7 +16,6 @@
 #include "platform/gantrel/command_storage.h"
 #include "platform/runtime/object.h"
 
-class GantrelTellanCommandBufferBase;
 class GantrelTellanResource;
 class _TLQAllocation;
 
