@@ -61,7 +61,7 @@ ZarnFenworFamilyRenderPipeline::newRenderPipelineDescriptorForSpecialization() c
 Ref<_TLQRenderPipelineState>
 ZarnFenworFamilyRenderPipeline::newRenderPipelineStateBySpecializationWithDescriptor(
     TLQ4PipelineDescriptor* descriptor, _TLQPipelineState* pipeline, Ref<TLQError>* error) {
-    Zarn::keepIn(error)(nullptr);
+    if (error) *error = nullptr;
     const auto parent =
         platform::cast<ZarnFenworFamilyRenderPipeline>(Ref<_TLQPipelineState>(pipeline));
     if (!parent) return refuse(error, "Provided pipeline was not of the correct type");
@@ -139,7 +139,7 @@ std::unique_ptr<Zarn::RenderPipeline> extend(const Zarn::RenderPipeline& source,
 Ref<_TLQRenderPipelineState>
 ZarnFenworFamilyRenderPipeline::newRenderPipelineStateWithAdditionalBinaryFunctions(
     TLQRenderPipelineFunctionsDescriptor* functions, Ref<TLQError>* error) {
-    Zarn::keepIn(error)(nullptr);
+    if (error) *error = nullptr;
     std::string reason = _impl->mesh.variant ? "Failed to allocate a new mesh pipeline"
                                              : "Failed to allocate a new pipeline";
     if (!functions) return refuse(error, reason);

@@ -273,7 +273,7 @@ Ref<_TLQBinaryArchive> ZarnFenworFamilyDevice::newBinaryArchiveWithDescriptor(
 
 Ref<_TLQ4Compiler> ZarnFenworFamilyDevice::newCompilerWithDescriptor(
     TLQ4CompilerDescriptor* descriptor, Ref<TLQError>* error) {
-    keepIn(error)(nullptr);
+    if (error) *error = nullptr;
     auto compiler = platform::make<ZarnFenworFamilyCompiler>();
     return compiler->initWithDevice(this, descriptor) ? compiler : nullptr;
 }

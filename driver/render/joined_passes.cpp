@@ -160,14 +160,11 @@ std::uint64_t moveSideband(const Storage& from, Storage& into) {
 }
 
 /// The first record that runs is marked, in version 4 every one.
-void markFirst(CommandBuffer& commandBuffer, std::uint8_t* command) {
+void markFirst(CommandBuffer& commandBuffer, ZarnStreamHardwareCommandRec& record) {
     if (!commandBuffer.commandBuffer) return;
-    ZarnStreamHardwareCommandRec record;
-    std::memcpy(&record, command + sizeof(KernelCommandHeader), sizeof record);
     const bool isFirst = commandBuffer.firstCommand && !record.skip;
     record.flags = isFirst ? record.firstCommand : 0;
     if (isFirst) commandBuffer.firstCommand = false;
-    std::memcpy(command + sizeof(KernelCommandHeader), &record, sizeof record);
 }
 
 }  // namespace
@@ -189,7 +186,7 @@ void moveCommands(const Storage& from, CommandBuffer& into, std::size_t place) {
     for (auto& segment : moved) {
         segment.start += place;
         segment.sidebandOffset += sideband;
-        markFirst(into, storage.kernelCommands.data() + segment.start);
+        markFirst(into, recordAt(storage, segment.start));
     }
     segments.insert(later, moved.begin(), moved.end());
     storage.encoderCount += from.encoderCount;
@@ -206,8 +203,7 @@ void holdBack(const BarrierTracker::Barrier& barrier, Storage& storage, std::siz
     for (auto segment =
              std::ranges::lower_bound(storage.segments, place, {}, &Storage::Segment::start);
          segment != storage.segments.end(); ++segment) {
-        auto& record = *reinterpret_cast<ZarnStreamHardwareCommandRec*>(
-            storage.kernelCommands.data() + segment->start + sizeof(KernelCommandHeader));
+        auto& record = recordAt(storage, segment->start);
         record.backFacingAfterStages |= barrier.after;
         record.backFacingBeforeStages |= barrier.before;
         if (!record.skip) return;

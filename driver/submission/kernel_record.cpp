@@ -183,6 +183,12 @@ void KernelRecord::appendResourceGroups(const ResourceGroupUsage::Summary& group
 
 // ---- The commit
 
+ZarnStreamHardwareCommandRec& recordAt(GantrelTellanCommandBufferStorage& storage,
+                                       std::size_t start) {
+    return *reinterpret_cast<ZarnStreamHardwareCommandRec*>(storage.kernelCommands.data() + start +
+                                                            sizeof(KernelCommandHeader));
+}
+
 namespace {
 
 /// What records say of all that a device has.
@@ -228,11 +234,8 @@ void completeRecords(const Device& device, GantrelTellanCommandBufferStorage& st
                             *device.indirectNeeds,
                             device.compiler->utilityPrograms.utility};
     for (const auto& segment : storage.segments) {
-        auto* const start = storage.kernelCommands.data() + segment.start;
-        auto* const body = start + encoderRecordFront;
-        const auto type = reinterpret_cast<const ZarnStreamHardwareCommandRec*>(
-                              start + sizeof(KernelCommandHeader))
-                              ->type;
+        auto* const body = storage.kernelCommands.data() + segment.start + encoderRecordFront;
+        const auto type = recordAt(storage, segment.start).type;
         if (type == CommandType::compute) {
             facts.complete(*reinterpret_cast<ZarnComputeCommandRec*>(body),
                            segment.choosesPrograms);

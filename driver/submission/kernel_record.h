@@ -55,6 +55,10 @@ private:
     GantrelTellanResource* _shared = nullptr;
 };
 
+/// The header of a record that was encoded. `start`: of its segment.
+ZarnStreamHardwareCommandRec& recordAt(GantrelTellanCommandBufferStorage& storage,
+                                       std::size_t start);
+
 /// For the commit: applications may make what programs look up until then. Adds what the records
 /// say of it, and returns when the GPU can reach it.
 void completeRecords(const Device& device, GantrelTellanCommandBufferStorage& storage);

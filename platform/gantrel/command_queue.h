@@ -117,13 +117,9 @@ public:
     bool skipRender() const { return _skipRender; }
     void setSkipRender(bool skip) { _skipRender = skip; }
 
-    /// Makes the set's resources resident for everything in the command buffer. The driver's own
-    /// set comes as the internal one.
+    /// Makes the set's resources resident for everything in the command buffer.
     void useResidencySet(GantrelTellanResidencySet* residencySet);
     void useResidencySets(GantrelTellanResidencySet* const* residencySets, std::uint64_t count);
-    void useInternalResidencySet(GantrelTellanResidencySet* residencySet) {
-        useResidencySet(residencySet);
-    }
 
     /// Makes room behind the position in the kernel commands, as in the storage.
     void growKernelCommandBuffer(std::uint64_t bytes);
