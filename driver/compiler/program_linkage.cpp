@@ -227,6 +227,7 @@ FunctionHandles::FunctionHandles(const UserProgramVariant& program, const Progra
                                    device, address);
         _handles.insert_or_assign(function, std::move(handle));  // it may have been added again
     };
+    if (program.linkInfo().holdsForeignAddresses()) _linkedAlone = linkage.functions;
     for (const auto& function : linkage.functions) {
         const auto type = function->functionType();
         if (type != TLQFunctionTypeVisible && type != TLQFunctionTypeIntersection) continue;
@@ -235,6 +236,7 @@ FunctionHandles::FunctionHandles(const UserProgramVariant& program, const Progra
     for (std::size_t i = 0; i < linkage.libraries.size(); ++i) {
         if (const auto& function = linkage.libraries[i].function) {
             const auto module = code.libraries[i]->moduleInfo();
+            if (module.linkInfo->holdsForeignAddresses()) _linkedAlone.push_back(function);
             add(function, module.linkInfo->addressForSymbol(
                               function->name(), module.sections[SectionGroup::text].gpuAddress));
         }
@@ -260,8 +262,11 @@ bool FunctionHandles::haveAll(const std::vector<Ref<_TLQFunction>>& functions) c
 
 void FunctionHandles::keep(const FunctionHandles& earlier,
                            const std::vector<Ref<_TLQFunction>>& added) {
+    const auto isIn = [](const auto& list, const auto& function) {
+        return std::ranges::find(list, function) != list.end();
+    };
     for (const auto& [function, handle] : earlier._handles) {
-        if (std::ranges::find(added, function) == added.end()) {
+        if (!isIn(added, function) && !isIn(_linkedAlone, function)) {
             _handles.insert_or_assign(function, handle);
         }
     }

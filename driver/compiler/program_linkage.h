@@ -150,7 +150,8 @@ public:
     Ref<_TLQFunctionHandle> find(const std::string& name) const;
     bool haveAll(const std::vector<Ref<_TLQFunction>>& functions) const;
     /// For a pipeline that is made of another one: both have the code of its functions, and one
-    /// handle for each. `added`: is other code now.
+    /// handle for each. `added`: is other code now. So is what holds places in the memory of a
+    /// thread, or of bindings, which the new pipeline may have laid out in another way.
     void keep(const FunctionHandles& earlier, const std::vector<Ref<_TLQFunction>>& added);
     /// For tables with functions of `original`: what a copy of the program has in their place.
     ZarnFenworFamilyVisibleFunctionTable::HandleMap inPlaceOf(
@@ -158,6 +159,7 @@ public:
 
 private:
     std::vector<Ref<_TLQFunction>> _functions;
+    std::vector<Ref<_TLQFunction>> _linkedAlone;  ///< their code is only right in this pipeline
     std::unordered_map<Ref<_TLQFunction>, Ref<ZarnFenworFamilyFunctionHandle>> _handles;
 };
 

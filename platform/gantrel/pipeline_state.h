@@ -81,6 +81,9 @@ public:
         TLQIntersectionFunctionTableDescriptor* descriptor) {
         return notSupported(__func__);
     }
+    /// Another pipeline, which can call more functions. Handles and tables of this one serve it as
+    /// well, but not for functions that have memory of their own for each thread, or bind resources
+    /// themselves: it has other handles for those, and needs tables that hold them.
     virtual Ref<_TLQComputePipelineState> newComputePipelineStateWithAdditionalBinaryFunctions(
         const std::vector<Ref<_TLQFunction>>& functions, Ref<TLQError>* error = nullptr) {
         return notSupported(__func__);
@@ -167,6 +170,7 @@ public:
         Ref<TLQError>* error = nullptr) {
         return notSupported(__func__);
     }
+    /// Handles and tables serve it as with compute pipelines.
     virtual Ref<_TLQRenderPipelineState> newRenderPipelineStateWithAdditionalBinaryFunctions(
         TLQRenderPipelineFunctionsDescriptor* functions, Ref<TLQError>* error = nullptr) {
         return notSupported(__func__);

@@ -3,10 +3,12 @@
 #include <atomic>
 #include <chrono>
 #include <condition_variable>
+#include <cstring>
 #include <future>
 #include <thread>
 
 #include "driver/programs/compute_variant.h"
+#include "platform/gpu/arena.h"
 #include "platform/tellan/described_image.h"
 #include "tests/compiler/pipeline_test.h"
 
@@ -264,6 +266,40 @@ TEST_F(ComputePipelines, LinkACopyOfTheirOwn) {
     const auto plain = function({.name = "plain", .type = TLQFunctionTypeVisible});
     EXPECT_FALSE(linked->newComputePipelineStateWithAdditionalBinaryFunctions({plain}, &error));
     EXPECT_EQ(failure(), "1: Failed to allocate a new pipeline");
+}
+
+/// Also in a pipeline that is made of another one.
+TEST_F(ComputePipelines, GiveEachFunctionMemoryOfItsOwn) {
+    const auto counts = [&](const std::string& name) {
+        return binaryFunction({.name = name, .more = [=](ReplyImage& image) {
+                                   constexpr unsigned bytes = 20, alignment = 21, data = 22;
+                                   auto& load = image.metadata("__GPU_LD_MD").table(0);
+                                   load.set(bytes, 16u).set(alignment, 16u);
+                                   load.append(data).set(0, name + "_count").set(1, 0u);
+                                   image.relocate({.address = ReplyImage::entryOffset + 2,
+                                                   .type = 6,
+                                                   .target = name + "_count"});
+                               }});
+    };
+    const auto first = counts("first"), second = counts("second");
+    const auto descriptor = describe({.name = "blur"});
+    descriptor->linkedFunctions = platform::make<TLQLinkedFunctions>();
+    descriptor->linkedFunctions->binaryFunctions = {first};
+    const auto pipeline = make(descriptor);
+    ASSERT_TRUE(pipeline) << failure();
+    const auto extended =
+        pipeline->newComputePipelineStateWithAdditionalBinaryFunctions({second}, &error);
+    ASSERT_TRUE(extended) << failure();
+    const auto memoryOf = [&](const Ref<_TLQFunction>& function) {
+        const auto handle = platform::cast<ZarnFenworFamilyFunctionHandle>(
+            extended->functionHandleWithFunction(function.get()));
+        std::int32_t place = 0;  // from the end of a thread's memory
+        std::memcpy(&place, platform::gpu::arena().cpu(handle->identifier() + 2, sizeof place),
+                    sizeof place);
+        return place;
+    };
+    EXPECT_EQ(memoryOf(first), -32);
+    EXPECT_EQ(memoryOf(second), -16);
 }
 
 TEST_F(ComputePipelines, SayWhatDoesNotLink) {
