@@ -99,16 +99,6 @@ bool ProgramLinkage::isNeededBy(const UserProgramVariant& program) const {
            !program.linkInfo().externalReferences.empty();
 }
 
-namespace {
-
-/// Commands hand the application's buffers to linked functions, and nothing else.
-bool bindsMoreThanBuffers(const DynamicLoader::RuntimeState& linked) {
-    const auto& bindings = linked.globalBindingTableLayout.bindings;
-    return bindings.textures.any() || bindings.samplers != 0 || bindings.threadgroupBuffers != 0;
-}
-
-}  // namespace
-
 bool LinkedCode::load(const UserProgramVariant& program, const ProgramLinkage& linkage,
                       std::string& error) {
     if (!linkage.refusal.empty()) {
@@ -119,6 +109,7 @@ bool LinkedCode::load(const UserProgramVariant& program, const ProgramLinkage& l
     for (const auto& [library, relocations, function] : linkage.libraries) {
         libraries.push_back(library->impl().allocateCodeHeap(relocations, linkage.isCopy));
         modules.push_back(libraries.back()->moduleInfo());
+        modules.back().isPreloaded = !function;
     }
     DynamicLoader::applySPIRelocations(modules.front(), linkage.relocations);
     state = program.runtimeState(linkage.maxCallStackDepth);
@@ -134,10 +125,6 @@ bool LinkedCode::load(const UserProgramVariant& program, const ProgramLinkage& l
         .builtinState = &builtinState,
         .filter = &used};
     if (!DynamicLoader::load(program.device, modules, state, options, &error)) return false;
-    if (program.runsFromIndirectCommandBuffers && bindsMoreThanBuffers(state)) {
-        error = "Linked function cannot be used with indirect command buffers";
-        return false;
-    }
     auto& telemetry = program.device.runtimeDevice.telemetry();
     if (state.usesDPG) telemetry.use(TelemetryFeature::MXU);
     if (state.rayIFBPayloadVariants != 0) {

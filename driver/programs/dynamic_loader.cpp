@@ -160,7 +160,13 @@ std::string Link::createErrorString() const {
 
 // ---- Requirements
 
+/// Indirect commands hand the application's buffers to linked functions, and nothing else.
+bool bindsMoreThanBuffers(const GlobalBindings& bindings) {
+    return bindings.textures.any() || bindings.samplers != 0 || bindings.threadgroupBuffers != 0;
+}
+
 std::string Link::sumUp() {
+    GlobalBindings called;
     Requirements needs{.temporaryRegisters = _state.maxTemporaryRegisterCount,
                        .interfaceRegisters = _state.maxIPRPerFunctionBytes,
                        .spillBytes = _state.maxSpillPerFunctionBytes};
@@ -174,13 +180,19 @@ std::string Link::sumUp() {
                 return "Exceeds maximum temporary register allocation";
             }
             _state.globalBindingTableLayout.bindings |= symbol->bindings;
+            // Code refers to what it binds, too, whether anybody calls it or not.
+            if (symbol->kind == ExternalSymbolInfo::Kind::address) called |= symbol->bindings;
             if (_options.filter) _options.filter->add(*symbol->owner);
         }
         addModule(*_modules[i].linkInfo, needs);
+        if (!_modules[i].isPreloaded) called |= _modules[i].linkInfo->bindings;
     }
     multiplyByDepth(needs);
-    return _state.totalIPRBufferBytes > mostInterfaceRegisters
-               ? "Exceeds maximum interface register allocation"
+    if (_state.totalIPRBufferBytes > mostInterfaceRegisters) {
+        return "Exceeds maximum interface register allocation";
+    }
+    return _options.forIndirectCommandBuffers && bindsMoreThanBuffers(called)
+               ? "Linked function cannot be used with indirect command buffers"
                : "";
 }
 

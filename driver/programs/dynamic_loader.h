@@ -21,6 +21,7 @@ namespace Zarn::DynamicLoader {
 struct ModuleInfo {
     const LinkInfo* linkInfo = nullptr;
     PlacedSections sections;
+    bool isPreloaded = false;  ///< only those can call its functions who name them
 };
 
 /// What a program and everything that it can call need. A pipeline fills in what the program itself

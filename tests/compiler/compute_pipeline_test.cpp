@@ -466,6 +466,36 @@ TEST_F(ComputePipelines, LinkPreloadedLibraries) {
     EXPECT_FALSE(device->newDynamicLibrary(nullptr, &error));
 }
 
+/// Indirect commands have no textures for functions, but a library may have functions for others.
+TEST_F(ComputePipelines, RunFromCommandsWithLibrariesThatBindTextures) {
+    constexpr std::uint32_t weigh = ReplyImage::entryOffset, paint = weigh + 64;
+    const auto refersTo = [](std::uint32_t function, std::string symbol) {
+        return [=](ReplyImage& image) {
+            image.relocate({.address = function + 2, .type = 6, .target = symbol});
+        };
+    };
+    const auto binds = [&](ReplyImage& image) {
+        constexpr unsigned textures = 50;
+        image.symbolMetadata("paint").table(0).set(textures, std::uint64_t(1));
+        refersTo(paint, "corvic.global_texture.0")(image);
+    };
+    const struct {
+        const char *called, *calledByWeigh;
+        bool isPossible;
+    } cases[] = {{"weigh", "weigh", true}, {"weigh", "paint", false}, {"paint", "weigh", false}};
+    for (const auto& [called, calledByWeigh, isPossible] : cases) {
+        const auto library = TLQLibrary::describe(
+            device, {{.name = "weigh",
+                      .type = TLQFunctionTypeVisible,
+                      .more = refersTo(weigh, calledByWeigh)},
+                     {.name = "paint", .type = TLQFunctionTypeVisible, .more = binds}});
+        const auto commands = describe({.name = "blur", .more = refersTo(weigh, called)});
+        commands->supportIndirectCommandBuffers = true;
+        commands->preloadedLibraries = {device->newDynamicLibrary(library.get(), &error)};
+        EXPECT_EQ(bool(make(commands)), isPossible) << called << ' ' << failure();
+    }
+}
+
 // ---- Threads
 
 using ComputePipelinesThreads = ComputePipelines;
