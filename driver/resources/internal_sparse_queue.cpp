@@ -49,9 +49,9 @@ void InternalSparseQueue::flushAndSubmitAllMappings() {
         _queue->updateBufferMappings(buffer.get(), heap.get(), operations.data(),
                                      operations.size());
     }
-    constexpr std::uint64_t longestWait = 5000;  // milliseconds
+    constexpr std::uint32_t longestWait = 5000;  // milliseconds
     _queue->signalEvent(_event.get(), ++_eventValue);
-    if (_event->waitUntilSignaledValue(_eventValue, longestWait)) _passed = issued;
+    if (_event->waitForGPU(_eventValue, longestWait)) _passed = issued;
 }
 
 }  // namespace Zarn

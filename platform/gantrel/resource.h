@@ -502,6 +502,11 @@ public:
     void signal(std::uint64_t value) { _event->signal(value); }
     std::uint64_t signaledValue() const { return _event->value(); }
     bool waitUntilSignaledValue(std::uint64_t value, std::uint64_t timeoutMS);
+    /// The same for what the GPU reaches by itself: a handler that waits here keeps its turn, while
+    /// `waitUntilSignaledValue` lets those behind it begin.
+    bool waitForGPU(std::uint64_t value, std::uint32_t timeoutMS) {
+        return _event->wait(value, timeoutMS);
+    }
     std::uint32_t eventPort() const { return _event->name(); }
 
     // Each fills the record and answers the command's code.

@@ -77,17 +77,21 @@ TEST_F(ClassicCommandBuffer, HandlersMayWaitForWhatIsDone) {
     EXPECT_EQ(seen, std::vector(2, TLQCommandBufferStatusCompleted));
 }
 
-/// Only one that really waits lets those behind it go first.
+/// Only one that really waits lets those behind it go first; not one that makes so much that the
+/// driver waits for the GPU.
 TEST_F(ClassicCommandBuffer, HandlersRunInTheOrderOfTheirQueue) {
     const auto event = device->newSharedEvent();
     const auto done = queue->commandBuffer(), behind = queue->commandBuffer();
     done->commit();
     done->waitUntilCompleted();
+    const auto manyViews = platform::make<TLQTextureViewPoolDescriptor>();
+    manyViews->resourceViewCount = 40000;
     std::atomic<int> handlersDone{0};
     buffer->addCompletedHandler([&](auto*) {
         done->waitUntilCompleted();
         EXPECT_TRUE(event->waitUntilSignaledValue(0, 20000));
         EXPECT_FALSE(event->waitUntilSignaledValue(1, 0));
+        EXPECT_TRUE(device->newTextureViewPoolWithDescriptor(manyViews.get()));
         std::this_thread::sleep_for(std::chrono::milliseconds(20));
         EXPECT_EQ(handlersDone++, 0);
     });
