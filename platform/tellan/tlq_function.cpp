@@ -10,6 +10,7 @@
 #include <fstream>
 #include <iterator>
 #include <optional>
+#include <random>
 #include <tuple>
 
 #include "platform/gpu/stand_in.h"
@@ -175,12 +176,13 @@ std::filesystem::path placeOf(std::filesystem::path path) {
     return path;
 }
 
-/// Gives a new file the rights of the one that it is to replace, if there is one, and to its owner
-/// where that is allowed.
+/// Gives a new file the rights of the one that it is to replace, if there is one, and to its group
+/// and its owner, each where that is allowed: whoever belongs to the group may do the first.
 void takeOverRights(const std::filesystem::path& file, const std::filesystem::path& replaced) {
     struct stat old;
     if (stat(replaced.c_str(), &old) != 0) return;
-    std::ignore = chown(file.c_str(), old.st_uid, old.st_gid);
+    std::ignore = chown(file.c_str(), uid_t(-1), old.st_gid);
+    std::ignore = chown(file.c_str(), old.st_uid, gid_t(-1));
     std::ignore = chmod(file.c_str(), old.st_mode);
 }
 
@@ -190,11 +192,20 @@ bool write(std::ofstream file, const std::vector<std::uint8_t>& content) {
     return file.good();
 }
 
+/// For folders that take no new file. Where the new content finds no room, the old one comes back.
+bool writeOver(const std::filesystem::path& place, const std::vector<std::uint8_t>& content) {
+    const auto before = readFile(place);
+    if (write(std::ofstream(place, std::ios::binary), content)) return true;
+    if (before) write(std::ofstream(place, std::ios::binary), *before);
+    return false;
+}
+
 /// What was there before stays until the new content is whole. None where the folder does not allow
 /// that.
 std::optional<bool> replaceFile(const std::filesystem::path& place,
                                 const std::vector<std::uint8_t>& content) {
-    static std::atomic<unsigned> count{0};
+    // In containers that share a folder, processes may have the same number.
+    static std::atomic<unsigned> count{std::random_device{}()};
     const auto beside =
         place.string() + '.' + std::to_string(getpid()) + '.' + std::to_string(count++);
     std::ofstream file(beside, std::ios::binary);
@@ -217,7 +228,7 @@ bool writeFile(const std::string& path, const std::vector<std::uint8_t>& content
     std::optional<bool> isWritten = false;
     if (!std::filesystem::is_other(place, ignored)) {  // such as a device
         isWritten = replaceFile(place, content);
-        if (!isWritten) isWritten = write(std::ofstream(place, std::ios::binary), content);
+        if (!isWritten) isWritten = writeOver(place, content);
     }
     if (!*isWritten) {
         return TLQSetError(error, TLQLibraryErrorDomain, 3, "cannot write \"" + path + '"');

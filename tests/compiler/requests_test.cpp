@@ -4,11 +4,13 @@
 #include <unistd.h>
 
 #include <chrono>
+#include <climits>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>
+#include <fstream>
 #include <functional>
 #include <future>
 #include <random>
@@ -573,6 +575,25 @@ TEST(Archives, SpoilNoFunctionWhenTheyAreDamaged) {
     }
 }
 
+/// While it lives, files take a kilobyte and no more.
+class FullDisk {
+public:
+    FullDisk() {
+        getrlimit(RLIMIT_FSIZE, &_before);
+        const rlimit limit{1000, _before.rlim_max};
+        setrlimit(RLIMIT_FSIZE, &limit);
+    }
+    ~FullDisk() {
+        setrlimit(RLIMIT_FSIZE, &_before);
+        std::signal(SIGXFSZ, _handler);
+    }
+    FullDisk(const FullDisk&) = delete;
+
+private:
+    rlimit _before;
+    void (*const _handler)(int) = std::signal(SIGXFSZ, SIG_IGN);
+};
+
 /// What is in the file stays there as long as there is nothing better.
 TEST(Archives, StayInTheirFilesWhenNewOnesFindNoRoom) {
     const auto device = newDevice();
@@ -588,18 +609,11 @@ TEST(Archives, StayInTheirFilesWhenNewOnesFindNoRoom) {
     ASSERT_TRUE(archive->serializeToURL(stored->url) && archive->serializeToURL(link));
     EXPECT_TRUE(std::filesystem::is_symlink(link));
 
-    rlimit limit;
-    getrlimit(RLIMIT_FSIZE, &limit);
-    const auto before = limit.rlim_cur;
-    auto* const handler = std::signal(SIGXFSZ, SIG_IGN);
-    limit.rlim_cur = 1000;
-    setrlimit(RLIMIT_FSIZE, &limit);
     Ref<TLQError> error;
-    EXPECT_FALSE(archive->serializeToURL(stored->url, &error));
-    limit.rlim_cur = before;
-    setrlimit(RLIMIT_FSIZE, &limit);
-    std::signal(SIGXFSZ, handler);
-
+    {
+        const FullDisk disk;
+        EXPECT_FALSE(archive->serializeToURL(stored->url, &error));
+    }
     EXPECT_TRUE(error);
     const auto old = device->newBinaryArchiveWithDescriptor(stored.get());
     ASSERT_TRUE(old);
@@ -625,6 +639,11 @@ TEST(Archives, AreWrittenOverFiles) {
     ASSERT_TRUE(full->serializeToURL(file));
     EXPECT_EQ(std::filesystem::status(file).permissions(), rights);
 
+    // There is no longer name for a file beside this one.
+    const auto longest = folder / std::string(NAME_MAX, 'a');
+    EXPECT_TRUE(full->serializeToURL(longest));
+    EXPECT_TRUE(std::filesystem::remove(longest));
+
     // Root may do everything, so it becomes somebody else.
     constexpr uid_t nobody = 65534;
     const auto user = geteuid();
@@ -635,6 +654,12 @@ TEST(Archives, AreWrittenOverFiles) {
         std::filesystem::permissions(folder, std::filesystem::perms(0500));
     }
     EXPECT_FALSE(full->serializeToURL(folder / "new"));
+    std::ofstream(file) << "old";
+    {
+        const FullDisk disk;
+        EXPECT_FALSE(full->serializeToURL(file));
+    }
+    EXPECT_EQ(std::filesystem::file_size(file), 3u);
     EXPECT_TRUE(empty->serializeToURL(file));
     ASSERT_EQ(seteuid(user), 0);
     std::filesystem::permissions(folder, std::filesystem::perms(0700));
