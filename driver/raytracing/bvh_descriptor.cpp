@@ -14,6 +14,7 @@ namespace Zarn {
 namespace {
 
 using platform::gpu::counted;
+using platform::gpu::strideOr;
 using Kind = BVHGeometryKind;
 
 constexpr std::uint32_t smallBuildLimit = 16384;  ///< primitives, or geometries
@@ -142,17 +143,13 @@ void BVHDescriptor::readInstances(const TLQInstanceAccelerationStructureDescript
 
     instanceDescriptorType = descriptor.instanceDescriptorType;
     instanceDescriptorAddress = GantrelDataAddress(descriptor.instanceDescriptorBuffer);
-    instanceDescriptorStride = std::uint32_t(descriptor.instanceDescriptorStride);
-    if (!isClassic && instanceDescriptorStride == 0) {
-        instanceDescriptorStride = TLQInstanceDescriptorSize(instanceDescriptorType);
-    }
+    instanceDescriptorStride = strideOr(std::uint32_t(descriptor.instanceDescriptorStride),
+                                        TLQInstanceDescriptorSize(instanceDescriptorType));
     instanceTransformationMatrixLayout = descriptor.instanceTransformationMatrixLayout;
     motionTransformType = descriptor.motionTransformType;
     motionTransformAddress = GantrelDataAddress(descriptor.motionTransformBuffer);
-    motionTransformStride = descriptor.motionTransformStride;
-    if (motionTransformStride == 0) {
-        motionTransformStride = motionTransformType ? componentBytes : matrixBytes;
-    }
+    motionTransformStride = strideOr(descriptor.motionTransformStride,
+                                     motionTransformType ? componentBytes : matrixBytes);
     const bool isMoving = instanceDescriptorType == indirectMotionType ||
                           (isClassic && !indirect && instanceDescriptorType == motionType);
     flags.set<BVHFlags::Indexed>(0).set<BVHFlags::Motion>(isMoving);

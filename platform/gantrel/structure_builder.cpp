@@ -14,6 +14,7 @@ using PrimitiveDescriptor = TLQPrimitiveAccelerationStructureDescriptor;
 using platform::gpu::BVHChildren;
 using platform::gpu::BVHStructurePlan;
 using platform::gpu::counted;
+using platform::gpu::strideOr;
 using Zarn::BVHLeafKind;
 using Zarn::BVHVersion;
 
@@ -232,9 +233,8 @@ void Builder::describeInstances(Arguments& arguments, const InstanceDescriptor& 
     command.hasInstances = true;
     instances.descriptors = use(descriptor.instanceDescriptorBuffer);
     instances.type = descriptor.instanceDescriptorType;
-    instances.stride = descriptor.instanceDescriptorStride
-                           ? descriptor.instanceDescriptorStride
-                           : TLQInstanceDescriptorSize(instances.type);
+    instances.stride =
+        strideOr(descriptor.instanceDescriptorStride, TLQInstanceDescriptorSize(instances.type));
     instances.count = counted(descriptor.instanceCount);
     instances.maskBits = isExtended ? ~0u : 0xFF;
     instances.rowMajor = descriptor.instanceTransformationMatrixLayout == 1;
@@ -268,9 +268,8 @@ void Builder::describeMotion(Arguments& arguments, const InstanceDescriptor& des
     }
     transforms.transforms = use(descriptor.motionTransformBuffer);
     transforms.transformBytes = transformBytes(descriptor);
-    transforms.stride = descriptor.motionTransformStride
-                            ? std::uint32_t(descriptor.motionTransformStride)
-                            : transforms.transformBytes;
+    transforms.stride =
+        std::uint32_t(strideOr(descriptor.motionTransformStride, transforms.transformBytes));
     transforms.isMatrix = descriptor.motionTransformType == 0;
     transforms.rowMajor = command.instances.rowMajor;
     command.instances.motionTransforms = transforms.transforms;

@@ -89,16 +89,15 @@ constexpr std::uint8_t widthOfIndices(std::uint64_t indexType) {
     return std::uint8_t((indexType ? 4 : 2) << 4);
 }
 
-/// Without a stride, elements follow each other.
-std::uint32_t strideOr(std::uint64_t stride, std::uint64_t format) {
-    return stride ? std::uint32_t(stride) : TLQAttributeFormatSize(format);
+std::uint32_t attributeStride(std::uint64_t stride, std::uint64_t format) {
+    return std::uint32_t(strideOr(stride, TLQAttributeFormatSize(format)));
 }
 
 void GeometryWriter::addTriangles(BVHGeometryRecord& record, const TriangleDescriptor& triangles) {
     record.vertices = addressOf(triangles.vertexBuffers);
     record.indices = addressOf(triangles.indexBuffer);
     record.transform = addressOf(triangles.transformationMatrixBuffer);
-    record.vertexStride = strideOr(triangles.vertexStride, triangles.vertexFormat);
+    record.vertexStride = attributeStride(triangles.vertexStride, triangles.vertexFormat);
     record.vertexFormat = std::uint16_t(triangles.vertexFormat);
     record.rowMajorTransform = triangles.transformationMatrixLayout == 1;
     record.indexWidths = triangles.indexBuffer ? widthOfIndices(triangles.indexType) : 0;
@@ -106,7 +105,7 @@ void GeometryWriter::addTriangles(BVHGeometryRecord& record, const TriangleDescr
 
 void GeometryWriter::addBoxes(BVHGeometryRecord& record, const BoxDescriptor& boxes) {
     record.boxes = addressOf(boxes.boundingBoxBuffers);
-    record.boxStride = std::uint32_t(boxes.boundingBoxStride);
+    record.boxStride = std::uint32_t(strideOr(boxes.boundingBoxStride, sizeof(BVHBox)));
 }
 
 void GeometryWriter::addCurves(BVHGeometryRecord& record, const CurveDescriptor& curves) {
@@ -115,8 +114,9 @@ void GeometryWriter::addCurves(BVHGeometryRecord& record, const CurveDescriptor&
     record.indices = addressOf(curves.indexBuffer);
     record.indexWidths = widthOfIndices(curves.indexType);
     const auto radiusFormat = curves.radiusFormat ? curves.radiusFormat : +TLQAttributeFormatFloat;
-    record.controlPointStride = strideOr(curves.controlPointStride, curves.controlPointFormat);
-    record.radiusStride = strideOr(curves.radiusStride, radiusFormat);
+    record.controlPointStride =
+        attributeStride(curves.controlPointStride, curves.controlPointFormat);
+    record.radiusStride = attributeStride(curves.radiusStride, radiusFormat);
     record.controlPointFormat = std::uint32_t(curves.controlPointFormat);
     record.radiusFormat = std::uint8_t(radiusFormat);
     record.curveBasis = std::uint8_t(curves.curveBasis);
@@ -148,8 +148,9 @@ void GeometryWriter::add(const GeometryDescriptor& geometry) {
     record.dataOffset = _dataBytes;
     if (geometry.primitiveDataElementSize != 0) {
         record.data = _use(geometry.primitiveDataBuffer);  // whatever its length
-        record.sourceDataStride = std::uint32_t(geometry.primitiveDataStride);
         record.dataElementSize = counted(geometry.primitiveDataElementSize);
+        record.sourceDataStride =
+            std::uint32_t(strideOr(geometry.primitiveDataStride, record.dataElementSize));
         record.dataStride = counted(primitiveDataStride(geometry));
     }
     std::memcpy(_to + _geometries++ * sizeof record, &record, sizeof record);

@@ -22,6 +22,11 @@ constexpr std::uint32_t counted(std::uint64_t count) {
     return std::uint32_t(std::min<std::uint64_t>(count, ~0u));
 }
 
+/// Elements without a stride follow each other.
+constexpr std::uint64_t strideOr(std::uint64_t stride, std::uint64_t elementBytes) {
+    return stride ? stride : elementBytes;
+}
+
 /// Bytes of the tree's copy of the application's data: for one primitive, and for all of a
 /// geometry.
 std::uint64_t primitiveDataStride(const TLQAccelerationStructureGeometryDescriptor& geometry);

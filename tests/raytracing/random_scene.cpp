@@ -9,6 +9,11 @@ namespace {
 
 constexpr auto nothing = std::numeric_limits<double>::infinity();
 
+/// Of elements that follow each other, an application need not name the stride.
+std::uint64_t namedStride(std::uint64_t stride, std::uint64_t elementBytes, Random& random) {
+    return stride == elementBytes && random.oneOf(2) ? 0 : stride;
+}
+
 }  // namespace
 
 // ---- Primitives
@@ -53,7 +58,7 @@ void PrimitiveScene::addGeometry(SceneBuffers& buffers, Random& random, std::uin
             describeTriangles(buffers, random, geometry);
             break;
         case SceneKind::boxes:
-            describeBoxes(buffers, geometry);
+            describeBoxes(buffers, random, geometry);
             break;
         case SceneKind::curves:
             describeCurves(buffers, random, geometry);
@@ -63,8 +68,10 @@ void PrimitiveScene::addGeometry(SceneBuffers& buffers, Random& random, std::uin
     described.opaque = random.oneOf(2);
     if (random.oneOf(4)) {
         described.primitiveDataElementSize = 4 * (1 + random.below(20));
-        described.primitiveDataStride = described.primitiveDataElementSize + 4 * random.below(3);
-        geometry.data = buffers.newBuffer(count * described.primitiveDataStride);
+        geometry.dataStride = described.primitiveDataElementSize + 4 * random.below(3);
+        described.primitiveDataStride =
+            namedStride(geometry.dataStride, described.primitiveDataElementSize, random);
+        geometry.data = buffers.newBuffer(count * geometry.dataStride);
         described.primitiveDataBuffer = buffers.reference(geometry.data);
         // In version 4 only their address counts.
         if (random.oneOf(2)) described.primitiveDataBuffer.range.length = 0;
@@ -103,7 +110,7 @@ void PrimitiveScene::describeTriangles(SceneBuffers& buffers, Random& random, Ge
         _moves ? Ref<Resting>(buffers.describe<Moving>()) : buffers.describe<Resting>();
     triangles->triangleCount = geometry.count;
     triangles->vertexBuffers = keyframesOf(buffers, geometry);
-    triangles->vertexStride = geometry.stride;
+    triangles->vertexStride = namedStride(geometry.stride, sizeof(float[3]), random);
     if (random.oneOf(2)) {
         for (auto i = std::uint32_t(geometry.places.size()); i > 1; --i) {
             std::swap(geometry.places[i - 1], geometry.places[random.below(i)]);
@@ -127,13 +134,13 @@ void PrimitiveScene::describeTriangles(SceneBuffers& buffers, Random& random, Ge
     _descriptor->geometryDescriptors.push_back(triangles);
 }
 
-void PrimitiveScene::describeBoxes(SceneBuffers& buffers, Geometry& geometry) {
+void PrimitiveScene::describeBoxes(SceneBuffers& buffers, Random& random, Geometry& geometry) {
     using Resting = TLQAccelerationStructureBoundingBoxGeometryDescriptor;
     using Moving = TLQAccelerationStructureMotionBoundingBoxGeometryDescriptor;
     const auto boxes =
         _moves ? Ref<Resting>(buffers.describe<Moving>()) : buffers.describe<Resting>();
     boxes->boundingBoxCount = geometry.count;
-    boxes->boundingBoxStride = geometry.stride;
+    boxes->boundingBoxStride = namedStride(geometry.stride, sizeof(BVHBox), random);
     boxes->boundingBoxBuffers = keyframesOf(buffers, geometry);
     _descriptor->geometryDescriptors.push_back(boxes);
 }
@@ -261,7 +268,7 @@ bool PrimitiveScene::isDataIn(std::span<const std::uint8_t> tree) const {
         const auto stride = (size + alignment - 1) / alignment * alignment;
         const auto* const from = static_cast<const std::uint8_t*>(data->contents());
         for (std::uint32_t i = 0; i < count; ++i) {
-            if (std::memcmp(&tree[place + i * stride], from + i * described.primitiveDataStride,
+            if (std::memcmp(&tree[place + i * stride], from + i * _geometries[g].dataStride,
                             size) != 0) {
                 return false;
             }
@@ -335,7 +342,7 @@ InstanceScene::InstanceScene(SceneBuffers& buffers, Random& random,
     if (random.oneOf(4)) _descriptor->usage |= TLQAccelerationStructureUsagePreferFastIntersection;
     _descriptor->instanceCount = count;
     _descriptor->instanceDescriptorType = _type;
-    _descriptor->instanceDescriptorStride = stride;
+    _descriptor->instanceDescriptorStride = namedStride(stride, stride, random);
     _descriptor->instanceDescriptorBuffer = buffers.reference(_data);
     _descriptor->instanceTransformationMatrixLayout = _rowMajor;
     for (const auto& child : _children) {

@@ -114,6 +114,7 @@ private:
         std::vector<Keyframe> keyframes;
         float scale = 1, shift[3]{};         ///< of triangles, by their own transform
         Ref<GantrelTellanBuffer> data = {};  ///< none where the application keeps nothing
+        std::uint64_t dataStride = 0;
     };
     /// Numbers of a shape, and of each of its elements in memory.
     std::uint32_t elementsOfShape() const { return _kind == SceneKind::triangles ? 3 : 1; }
@@ -123,7 +124,7 @@ private:
 
     void addGeometry(SceneBuffers& buffers, Random& random, std::uint32_t count);
     void describeTriangles(SceneBuffers& buffers, Random& random, Geometry& geometry);
-    void describeBoxes(SceneBuffers& buffers, Geometry& geometry);
+    void describeBoxes(SceneBuffers& buffers, Random& random, Geometry& geometry);
     void describeCurves(SceneBuffers& buffers, Random& random, Geometry& geometry);
     TLQKeyframeData keyframesOf(SceneBuffers& buffers, const Geometry& geometry,
                                 std::uint64_t offset = 0) const;
