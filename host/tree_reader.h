@@ -65,11 +65,12 @@ inline double distanceTo(const Corners& corners, const Ray& ray) {
     return u >= 0 && v >= 0 && u + v <= 1 && distance > 0 ? distance : missed;
 }
 
-/// Where the ray enters a box, which grows by `more`.
+/// Where the ray enters a box, which grows by `more`. One without ends is never hit.
 inline double distanceTo(const BVHBox& box, const Ray& ray, double more = 0) {
     double enters = 0, leaves = std::numeric_limits<double>::infinity();
     for (std::size_t axis = 0; axis < 3; ++axis) {
         const auto lower = box.lower[axis] - more, upper = box.upper[axis] + more;
+        if (!std::isfinite(upper - lower)) return std::numeric_limits<double>::infinity();
         const auto start = ray.origin[axis], slope = ray.direction[axis];
         if (slope == 0) {
             if (start < lower || start > upper) return std::numeric_limits<double>::infinity();
@@ -168,7 +169,8 @@ private:
         const auto node = at<BVHNode>(sizeof(BVHHeader) + std::uint64_t(number) * sizeof(BVHNode));
         for (std::uint32_t child = 0; child < node.nodeCount + node.leafCount; ++child) {
             const auto childBox = node.boxOf(child, box);
-            if (distanceTo(childBox, ray, rounding) > best.distance) continue;
+            const auto distance = distanceTo(childBox, ray, rounding);
+            if (distance > best.distance || std::isinf(distance)) continue;
             ++_visited;
             if (child < node.nodeCount) {
                 visit(node.firstNode + child, childBox, ray, best);

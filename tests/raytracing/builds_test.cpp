@@ -32,6 +32,25 @@ TEST_P(BuiltScenes, RaysFindTheNearestBox) {
     expectHits(build(*shapes.descriptor), shapes);
 }
 
+/// Such a box has no place in a tree.
+TEST_P(BuiltScenes, RaysMissBoxesWithoutEnds) {
+    constexpr auto far = std::numeric_limits<float>::infinity();
+    constexpr BVHBox boxes[] = {{{-far, -far, -far}, {far, far, far}}, {{-1, -1, -1}, {1, 1, 1}}};
+    const auto geometry = platform::make<TLQAccelerationStructureBoundingBoxGeometryDescriptor>();
+    auto& data = geometry->boundingBoxBuffers.emplace_back();
+    data.buffer = device->newBufferWithLength(sizeof boxes, 0);
+    std::memcpy(data.buffer->contents(), boxes, sizeof boxes);
+    TLQPrimitiveAccelerationStructureDescriptor descriptor;
+    descriptor.geometryDescriptors = {geometry};
+    const Ray ray{{-5, -5, -5}, {1, 1, 1}};
+    const Hit expected[] = {{}, {4, 0, 0, 1}};
+    for (const std::uint64_t count : {1, 2}) {
+        geometry->boundingBoxCount = count;
+        const auto structure = build(descriptor);
+        EXPECT_EQ(TreeReader(structure->memory()).nearest(ray), expected[count - 1]);
+    }
+}
+
 TEST_P(BuiltScenes, LargeTreesGrowInPartitions) {
     Shapes triangles(device, 5), boxes(device, 6);
     triangles.addTriangles(20000, true);

@@ -209,15 +209,19 @@ protected:
         EXPECT_TRUE(buffer->error());
     }
 
+    /// Each ray finds the nearest shape, and on the way there passes by most of the tree.
     void expectHits(const Structure& structure, const Shapes& shapes, std::size_t count = 300) {
         const TreeReader reader(structure->memory());
-        std::size_t hits = 0;
+        std::size_t hits = 0, visited = 0;
         for (const auto& ray : someRays(count)) {
             const auto expected = shapes.nearest(ray);
             hits += expected.distance != std::numeric_limits<double>::infinity();
             ASSERT_EQ(reader.nearest(ray).order(), expected.order());
+            visited += reader.visited();
         }
         EXPECT_GT(hits, 0u);
+        const auto header = reader.header();
+        EXPECT_LT(visited, count * (header.nodeCount + header.leafCount) / 4);
     }
 
     const Ref<ZarnFenworDevice> device = deviceThatBuildsFor(GetParam());
