@@ -13,6 +13,7 @@
 #include "driver/texture_access/sparse_layout.h"
 #include "driver/texture_access/tile_shape.h"
 #include "platform/gpu/lossy_memory.h"
+#include "platform/runtime/work_queue.h"
 
 namespace host {
 
@@ -208,6 +209,17 @@ GpuImage GpuImage::surface(const platform::gpu::Launch& launch, const Surface& s
              .linearLayerBytes = 0}};
 }
 
+namespace {
+
+/// What queues write to different texels of a macroblock at once, the hardware merges. Here, they
+/// take turns.
+platform::WorkQueue& partsOfMacroblocks() {
+    static auto& queue = *platform::WorkQueue::serial("parts of macroblocks").leak();
+    return queue;
+}
+
+}  // namespace
+
 GpuImage::GpuImage(const platform::gpu::Launch& launch, const Words& words)
     : _launch(launch),
       _format(words.format),
@@ -223,6 +235,7 @@ GpuImage::GpuImage(const platform::gpu::Launch& launch, const Words& words)
     _texture.layout = {words.order, ZarnHardwareTextureDimension::d2,
                        std::uint8_t(words.samples > 1 ? 2 : 0)};
     _texture.compression.set<ZarnTextureCompressionSettings::FullCompressor>();
+    _texture.partialMacroblockQueue = &partsOfMacroblocks();
 
     if (words.order == Order::linear) {
         constexpr std::uint64_t unit = 16;

@@ -7,6 +7,7 @@
 #include <limits>
 #include <numeric>
 #include <span>
+#include <thread>
 
 #include "driver/blit/blit_launch.h"
 #include "driver/blit/dependent_blits.h"
@@ -982,6 +983,42 @@ INSTANTIATE_TEST_SUITE_P(Encoders, NarrowBlits, testing::Values(Way::kernels, Wa
                          nameOf);
 INSTANTIATE_TEST_SUITE_P(Encoders, JoinedBlits, testing::Values(Way::commands, Way::kernels),
                          nameOf);
+
+using BlitThreads = BlitEncoders;
+
+/// Only the application orders queues of version 4. These two write every other texel, and so meet
+/// in each macroblock.
+TEST_F(BlitThreads, KeepTexelsOfOtherQueues) {
+    constexpr std::uint32_t side = 128;
+    const auto descriptor = platform::make<TLQTextureDescriptor>();
+    descriptor->pixelFormat = 70;
+    descriptor->width = descriptor->height = side;
+    const auto texture = device->newTextureWithDescriptor(descriptor.get());
+    ASSERT_EQ(platform::cast<ZarnFenworFamilyTexture>(texture)->impl()->compressedLevelCount(), 1u);
+    std::vector<std::uint32_t> texels(side * side), found(texels.size());
+    std::iota(texels.begin(), texels.end(), 1u);
+    std::array<Ref<GantrelTellan4CommandBuffer>, 2> halves;
+    for (std::uint32_t first = 0; first < halves.size(); ++first) {
+        auto& commands = halves[first] = device->newCommandBuffer();
+        commands->beginCommandBufferWithAllocator(device->newCommandAllocator().get());
+        const auto encoder = commands->computeCommandEncoder();
+        for (auto i = first; i < texels.size(); i += 2) {
+            encoder->fillTexture(texture.get(), 0, 0, {{i % side, i / side, 0}, {1, 1, 1}},
+                                 &texels[i], sizeof texels[i]);
+        }
+        encoder->endEncoding();
+        commands->endCommandBuffer();
+    }
+    std::vector<std::thread> threads;
+    for (const auto& commands : halves) {
+        threads.emplace_back([&] {
+            EXPECT_TRUE(commitAndWait(*device, *device->newTLQ4CommandQueue(), *commands));
+        });
+    }
+    for (auto& thread : threads) thread.join();
+    texture->getBytes(found.data(), side * sizeof found[0], 0, {{}, {side, side, 1}}, 0, 0);
+    EXPECT_EQ(found, texels);
+}
 
 TEST(DependentBlits, WaitOnlyForWhatTheyShare) {
     using Tracker = BlitUtil::ResourceOverlappingTracker;
