@@ -173,13 +173,12 @@ void DepthStoreStall::run() {
 namespace {
 
 using VisibilityEntry = std::uint16_t;  ///< counts words: results have two
-constexpr std::uint32_t visibilitySlots = TagFlush::VisibilityIndex::limit + 1;
 
 }  // namespace
 
 void VisibilityClear::begin(std::uint64_t results) {
     _results = results;
-    _isCleared.resize(visibilitySlots);
+    if (!_cleared) _cleared = std::make_unique<VisibilitySlots>();
     const auto& program = *_common.device.uscStateLoader->clearVisibilityVertex;
     _common.useProgram(program);
 
@@ -218,9 +217,9 @@ void VisibilityClear::addEntry(std::uint32_t slot) {
 
 /// A slot that is used again goes on counting, also in another record.
 std::uint64_t VisibilityClear::addSlot(std::uint32_t slot) {
-    slot %= visibilitySlots;  // as draws name it
-    if (_isCleared[slot]) return 0;
-    _isCleared[slot] = true;
+    slot %= _cleared->size();  // as draws name it
+    if (_cleared->test(slot)) return 0;
+    _cleared->set(slot);
     const bool isFull = _open.draw.count() == _capacity;
     if (isFull) {
         end();
@@ -230,7 +229,7 @@ std::uint64_t VisibilityClear::addSlot(std::uint32_t slot) {
     return isFull ? replacedState : 0;
 }
 
-void VisibilityClear::List::leaveOut(const std::vector<bool>& slots) {
+void VisibilityClear::List::leaveOut(const VisibilitySlots& slots) {
     std::vector<VisibilityEntry> words(draw.count());
     const auto bytes = words.size() * sizeof(VisibilityEntry);
     std::copy_n(entries, bytes, reinterpret_cast<std::uint8_t*>(words.data()));
@@ -241,15 +240,13 @@ void VisibilityClear::List::leaveOut(const std::vector<bool>& slots) {
     std::copy_n(reinterpret_cast<const std::uint8_t*>(words.data()), bytes, entries);
 }
 
-void VisibilityClear::goOnBehind(VisibilityClear& earlier) {
-    _open.leaveOut(earlier._isCleared);
+void VisibilityClear::goOnBehind(VisibilitySlots& cleared) {
+    _open.leaveOut(cleared);
     for (auto& list : _ended) {
-        list.leaveOut(earlier._isCleared);
+        list.leaveOut(cleared);
         list.draw.end();
     }
-    for (std::size_t slot = 0; slot < _isCleared.size(); ++slot) {
-        _isCleared[slot] = earlier._isCleared[slot] = _isCleared[slot] || earlier._isCleared[slot];
-    }
+    cleared |= *_cleared;
 }
 
 /// It takes two vertices to make a line.

@@ -7,7 +7,9 @@
 #pragma once
 
 #include <array>
+#include <bitset>
 #include <cstdint>
+#include <memory>
 #include <span>
 #include <vector>
 
@@ -84,6 +86,9 @@ private:
     std::uint32_t _count = 0;
 };
 
+/// Places for visibility results, as draws name them.
+using VisibilitySlots = std::bitset<TagFlush::VisibilityIndex::limit + 1>;
+
 /// Sets visibility results to zero, each before the first draw that counts pixels there.
 class VisibilityClear {
 public:
@@ -94,9 +99,9 @@ public:
     void begin(std::uint64_t results);
     /// Answers which groups of state the next draw must send again: some when there was a new draw.
     [[nodiscard]] std::uint64_t addSlot(std::uint32_t slot);
-    /// Another context drew to the same pass before: what it has counted stays. Both know all slots
-    /// then, and get no others.
-    void goOnBehind(VisibilityClear& earlier);
+    /// Others have cleared these slots for the same pass before: what they have counted stays. Adds
+    /// its own slots, and gets no others from then on.
+    void goOnBehind(VisibilitySlots& cleared);
     void end();
 
 private:
@@ -104,7 +109,7 @@ private:
         OpenDraw draw;
         std::uint8_t* entries = nullptr;
         /// Clears only the others.
-        void leaveOut(const std::vector<bool>& slots);
+        void leaveOut(const VisibilitySlots& slots);
     };
     void addEntry(std::uint32_t slot);
 
@@ -114,7 +119,7 @@ private:
     List _open;
     std::vector<List> _ended;  ///< with entries, of the whole pass
     std::uint32_t _capacity = 0, _lastSlot = 0;
-    std::vector<bool> _isCleared;  ///< by slot, for the whole pass
+    std::unique_ptr<VisibilitySlots> _cleared;  ///< for the whole pass; none before the first list
 };
 
 /// Makes the GPU wait before it stores depth, for devices that must: where a pass reads the depth

@@ -36,7 +36,6 @@ bool RenderContext::take(RenderContext& next) {
                                        next.common.storage.resourceList)) {
         return false;
     }
-    next.keepVisibilityResults(*this);
     next.endDriverDraws();
     auto& last = open.streamEnd ? *open.streamEnd : *this;
     last.common.buffers.writeStream(poolRenderStream,
@@ -57,14 +56,9 @@ bool RenderContext::take(RenderContext& next) {
     return true;
 }
 
-bool RenderContext::keepVisibilityResults(RenderContext& earlier) {
-    if (framebuffer.config.visibilityResults != earlier.framebuffer.config.visibilityResults) {
-        return false;
-    }
-    if (_clearsVisibility && earlier._clearsVisibility) {
-        _visibilityClear.goOnBehind(earlier._visibilityClear);
-    }
-    return true;
+void RenderContext::keepVisibilityResults(ClearedResults& cleared) {
+    if (!_clearsVisibility) return;
+    _visibilityClear.goOnBehind(cleared[framebuffer.config.visibilityResults]);
 }
 
 /// Draws name the entries by their index, scissors are corrected by their address.
@@ -120,13 +114,12 @@ void RenderContext::endJoinedPass(const std::string& label, RenderContext* next)
 }
 
 std::vector<std::span<const PassPart>> joinPass(std::span<const PassPart> parts) {
+    RenderContext::ClearedResults cleared;
+    for (const auto& part : parts) part.context->keepVisibilityResults(cleared);
     std::vector<std::span<const PassPart>> records;
     while (!parts.empty()) {
         auto& head = *parts.front().context;
         if (!records.empty()) head.goOnBehind(*records.back().front().context);
-        for (auto earlier = records.rbegin(); earlier != records.rend(); ++earlier) {
-            if (head.keepVisibilityResults(*earlier->front().context)) break;
-        }
         std::size_t count = 1;
         while (count < parts.size() && parts[count].followsDirectly &&
                head.take(*parts[count].context)) {

@@ -10,6 +10,7 @@
 #include <array>
 #include <cstdint>
 #include <functional>
+#include <map>
 #include <optional>
 #include <string>
 #include <vector>
@@ -84,9 +85,10 @@ public:
     [[nodiscard]] bool take(RenderContext& next);
     /// For the first context of a record that is not the pass's first one. `last`: of that before.
     void goOnBehind(RenderContext& last);
-    /// What `earlier` has counted for the pass is not cleared again. False when that one counts in
-    /// another buffer.
-    bool keepVisibilityResults(RenderContext& earlier);
+    using ClearedResults = std::map<const GantrelTellanBuffer*, VisibilitySlots>;
+    /// Called for each context in turn, before they are joined: what those before have counted is
+    /// not cleared again.
+    void keepVisibilityResults(ClearedResults& cleared);
     /// In place of `endRenderPass`. Unless this is the last record of the pass, what is in the
     /// tiles is kept for `next`, the context that goes on with it.
     void endJoinedPass(const std::string& label, RenderContext* next);

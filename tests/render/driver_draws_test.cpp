@@ -74,12 +74,13 @@ TEST_F(DriverDraws, ASlotIsClearedOnce) {
 /// The same holds for what another context of the pass has counted before.
 TEST_F(DriverDraws, ResultsAreClearedByTheFirstContextThatCounts) {
     const std::vector<std::uint32_t> slots[] = {{1, 2}, {4, 2, 3, 1}, {3}, {5}};
-    std::vector<VisibilityClear> clears(4, VisibilityClear(loader, context));
-    for (std::size_t i = 0; i < clears.size(); ++i) {
-        clears[i].begin(0);
-        for (const auto slot : slots[i]) EXPECT_EQ(clears[i].addSlot(slot), 0u);
-        if (i != 0) clears[i].goOnBehind(clears[i - 1]);
-        clears[i].end();
+    VisibilitySlots cleared;
+    for (const auto& own : slots) {
+        VisibilityClear next(loader, context);
+        next.begin(0);
+        for (const auto slot : own) EXPECT_EQ(next.addSlot(slot), 0u);
+        next.goOnBehind(cleared);
+        next.end();
     }
     const auto draws = execute().draws;
     ASSERT_EQ(draws.size(), 3u);
@@ -90,25 +91,22 @@ TEST_F(DriverDraws, ResultsAreClearedByTheFirstContextThatCounts) {
 
 /// Some of its lists may have ended by then.
 TEST_F(DriverDraws, ResultsAreKeptByAllListsOfALaterContext) {
-    const auto fill = [](VisibilityClear& list, const std::vector<std::uint32_t>& slots) {
-        list.begin(0);
-        for (const auto slot : slots) EXPECT_EQ(list.addSlot(slot), 0u);
+    const auto fill = [&](const std::vector<std::uint32_t>& slots) {
+        clear.begin(0);
+        for (const auto slot : slots) EXPECT_EQ(clear.addSlot(slot), 0u);
     };
-    fill(clear, {1, 2});
+    fill({1});
     clear.end();
-    VisibilityClear later(loader, context);
-    fill(later, {1});
-    later.end();
-    fill(later, {2, 3});
-    later.end();
-    fill(later, {4});
-    later.goOnBehind(clear);
-    later.end();
+    fill({2, 3});
+    clear.end();
+    fill({4});
+    VisibilitySlots cleared("110");  // 1 and 2
+    clear.goOnBehind(cleared);
+    clear.end();
     const auto draws = execute().draws;
-    ASSERT_EQ(draws.size(), 3u);
-    EXPECT_EQ(entries(draws[0]), (std::vector<std::uint16_t>{2, 4}));
-    EXPECT_EQ(entries(draws[1]), (std::vector<std::uint16_t>{6, 6}));
-    EXPECT_EQ(entries(draws[2]), (std::vector<std::uint16_t>{8, 8}));
+    ASSERT_EQ(draws.size(), 2u);
+    EXPECT_EQ(entries(draws[0]), (std::vector<std::uint16_t>{6, 6}));
+    EXPECT_EQ(entries(draws[1]), (std::vector<std::uint16_t>{8, 8}));
 }
 
 TEST_F(DriverDraws, ListsThatAreFullGoOnInAnotherDraw) {

@@ -1,6 +1,7 @@
 /// Render passes that several encoders share: on many threads, and over several command buffers.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cstring>
 #include <functional>
 #include <regex>
@@ -652,25 +653,32 @@ TEST_F(SuspendedPasses, StoreWhatTheLastWordSays) {
     EXPECT_EQ(reports.reports(), Reports{});
 }
 
-/// Encoders may count in buffers of their own. What the pass has counted there before stays.
+/// Each encoder may count in another buffer, or name none. What the pass has counted there before
+/// stays, in one record or in several.
 TEST_F(SuspendedPasses, CountWhereEachEncoderSays) {
-    const Ref<GantrelTellanBuffer> results[] = {device->newBufferWithLength(8, 0),
+    constexpr std::uint64_t pixels = width * height, untouched = 7;
+    const Ref<GantrelTellanBuffer> buffers[] = {nullptr, device->newBufferWithLength(8, 0),
                                                 device->newBufferWithLength(8, 0)};
-    const auto resultsOf = [&](int buffer) -> auto& {
-        return *static_cast<std::uint64_t*>(results[buffer]->contents());
-    };
-    resultsOf(0) = resultsOf(1) = 7;
     pass->clearVisibilityResults = true;
-    const auto commands = begun();
-    const std::pair<std::uint64_t, int> encoders[] = {{begins, 0}, {goesOn, 1}, {ends, 0}};
-    for (const auto& [options, buffer] : encoders) {
-        pass->visibilityResultBuffer = results[buffer];
-        encode(*commands, options, 1);
+    for (const bool interrupted : {false, true}) {
+        for (int order = 0; order < 27; ++order) {
+            const int named[] = {order / 9, order / 3 % 3, order % 3};
+            SCOPED_TRACE(testing::PrintToString(named) + (interrupted ? ", interrupted" : ""));
+            for (int i : {1, 2}) *static_cast<std::uint64_t*>(buffers[i]->contents()) = untouched;
+            const auto commands = begun();
+            for (int i = 0; i < 3; ++i) {
+                pass->visibilityResultBuffer = buffers[named[i]];
+                encode(*commands, i == 0 ? begins : i == 1 ? goesOn : ends, 1);
+                if (interrupted) commands->computeCommandEncoder()->endEncoding();
+            }
+            commit({commands});
+            for (int i : {1, 2}) {
+                const auto count = std::uint64_t(std::ranges::count(named, i));
+                EXPECT_EQ(*static_cast<std::uint64_t*>(buffers[i]->contents()),
+                          count ? count * pixels : untouched);
+            }
+        }
     }
-    commit({commands});
-    constexpr std::uint64_t pixels = width * height;
-    EXPECT_EQ(resultsOf(0), 2 * pixels);
-    EXPECT_EQ(resultsOf(1), pixels);
 }
 
 TEST_F(SuspendedPasses, NeedAllTheirPartsInOrder) {
