@@ -91,7 +91,8 @@ void shareResolve(std::span<const Part> pass, std::size_t attachment) {
     const auto& config = named->pass->framebuffer->config;
     for (const auto& part : pass) {
         auto& own = part.pass->framebuffer->config;
-        if (attachment == depthIndex) own.depthFilter = config.depthFilter;
+        // Stencil may follow a depth that is not resolved itself. If it is, all know its filter.
+        if (attachment >= depthIndex) own.depthFilter = config.depthFilter;
         if (attachment == stencilIndex) own.stencilFilter = config.stencilFilter;
         if (sameImage(resolveOf(part), resolveOf(*named))) continue;
         if (!part.pass->context->addResolveTarget(attachment, resolveOf(*named))) {

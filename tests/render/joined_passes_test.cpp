@@ -7,11 +7,13 @@
 #include <regex>
 #include <thread>
 
+#include "driver/hardware/depth_stencil_buffer_words.h"
 #include "driver/render/rasterization_rate_map.h"
 #include "driver/render/render_encoder.h"
 #include "platform/gantrel/argument_table.h"
 #include "platform/gantrel/blit_encoder.h"
 #include "platform/gpu/pass_tiles.h"
+#include "platform/gpu/read.h"
 #include "platform/gpu/stand_in.h"
 #include "platform/gpu/walker.h"
 #include "tests/compiler/pipeline_test.h"
@@ -651,6 +653,40 @@ TEST_F(SuspendedPasses, StoreWhatTheLastWordSays) {
         }
     }
     EXPECT_EQ(reports.reports(), Reports{});
+}
+
+/// Stencil may be that of the sample whose depth is chosen, also when depth itself is not resolved.
+TEST_F(SuspendedPasses, ResolveStencilLikeTheDepthThatSomebodyChose) {
+    constexpr std::uint64_t nearest = 1, farthest = 2, likeDepth = 1;
+    constexpr std::uint64_t format = TLQPixelFormatDepth32Stencil8;
+    const auto samples = image(TLQResourceOptionsStorageModePrivate, format, 4),
+               single = image(TLQResourceOptionsStorageModePrivate, format);
+    auto &depth = pass->depthAttachment, &stencil = pass->stencilAttachment;
+    pass->colorAttachments[0].texture = nullptr;
+    depth.texture = stencil.texture = samples;
+    for (const bool resolvesDepth : {false, true}) {
+        const auto commands = begun();
+        stencil.resolveTexture = nullptr;
+        depth.resolveTexture = resolvesDepth ? single : nullptr;
+        depth.storeAction = resolvesDepth ? TLQStoreActionResolve : TLQStoreActionDontCare;
+        depth.resolveFilter = farthest;
+        commands->renderCommandEncoderWithDescriptor(pass.get(), begins)->endEncoding();
+        depth.resolveTexture = nullptr;
+        depth.storeAction = TLQStoreActionDontCare;
+        depth.resolveFilter = nearest;
+        stencil.resolveTexture = single;
+        stencil.storeAction = TLQStoreActionResolve;
+        stencil.resolveFilter = likeDepth;
+        commands->renderCommandEncoderWithDescriptor(pass.get(), ends)->endEncoding();
+        commit({commands});
+        const auto record = platform::gpu::read<ZarnRenderCommandRec>(
+            &commands->commandBufferStorage()->kernelCommands[encoderRecordFront]);
+        const auto control =
+            DepthStencilControl::fromRaw(record.rendering.common.depthStencilControl);
+        EXPECT_EQ(control.get<DepthStencilControl::DepthFilter>(),
+                  1 + (resolvesDepth ? farthest : nearest));
+        EXPECT_EQ(control.get<DepthStencilControl::StencilFilter>(), 1 + likeDepth);
+    }
 }
 
 /// Each encoder may count in another buffer, or name none. What the pass has counted there before
