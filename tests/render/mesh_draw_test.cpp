@@ -12,6 +12,7 @@
 #include "platform/gantrel/argument_table.h"
 #include "platform/gpu/format.h"
 #include "platform/gpu/mesh_kernels.h"
+#include "platform/gpu/read.h"
 #include "platform/gpu/walker.h"
 #include "platform/runtime/log.h"
 #include "tests/compiler/pipeline_test.h"
@@ -340,6 +341,26 @@ TEST_F(MeshDraws, WaitForFencesInFrontOfThePass) {
                                  offsetof(GeometryEmulationRec, commands);
     EXPECT_NE(headerAt(geometry).fenceBlockSize, 0u);
     EXPECT_EQ(headerAt(geometry + GeometryEmulationRec::commandSize).fenceBlockSize, 0u);
+}
+
+/// Their records have to tell of all samplers that there are by the commit, too.
+TEST_F(MeshDraws, FindSamplersByIndex) {
+    const auto encoder = buffer->renderCommandEncoderWithDescriptor(pass.get());
+    encoder->setRenderPipelineState(pipeline(false).get());
+    encoder->drawMeshThreadgroups({1, 1, 1}, {}, {1, 1, 1});
+    encoder->endEncoding();
+    const auto descriptor = platform::make<TLQSamplerDescriptor>();
+    descriptor->supportArgumentBuffers = true;
+    const auto sampler = device->newSamplerStateWithDescriptor(descriptor.get());
+    EXPECT_EQ(drawn(*buffer), "3 x 1\n");
+    const auto* const body = &buffer->commandBufferStorage()->kernelCommands[encoderRecordFront];
+    const auto geometry =
+        platform::gpu::read<GeometryEmulationRec>(body + sizeof(ZarnRenderCommandRec));
+    for (const auto& command : geometry.commands) {
+        const auto functions = platform::gpu::read<ZarnComputeCommandRec>(
+            command + sizeof(ZarnStreamHardwareCommandRec));
+        EXPECT_GT(functions.samplerPool.count, sampler->resourceIndex());
+    }
 }
 
 TEST_F(MeshDraws, NeedFunctionsThatTakeThem) {

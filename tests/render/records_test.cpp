@@ -7,7 +7,9 @@
 #include <functional>
 #include <sstream>
 
+#include "driver/hardware/depth_stencil_buffer_words.h"
 #include "driver/programs/driver_arguments.h"
+#include "driver/submission/spill_info.h"
 #include "platform/gantrel/blit_encoder.h"
 #include "platform/gantrel/command_storage.h"
 #include "platform/gantrel/compute_encoder.h"
@@ -21,6 +23,12 @@
 
 namespace Zarn {
 namespace {
+
+/// What the compiler says of a function that writes to memory.
+void writesMemory(platform::ReplyImage& reply) {
+    constexpr unsigned field = 16;
+    reply.metadata("__GPU_METADATA").table(0).set(field, true);
+}
 
 class Records : public PipelineTest {
 protected:
@@ -374,12 +382,7 @@ TEST_F(Records, SayWhatIsDifferent) {
          "@\nrateMapFlags @\nrateMapLayout c8 78\nhasRateMap 1\n"},
         {"a program that writes memory",
          [](auto&) {},
-         {.buffers = {0},
-          .more =
-              [](platform::ReplyImage& reply) {
-                  constexpr unsigned writesMemory = 16;
-                  reply.metadata("__GPU_METADATA").table(0).set(writesMemory, true);
-              }},
+         {.buffers = {0}, .more = writesMemory},
          "contentsLoaded 1\nfragmentUsesMemory 1\ndrawState 1\n"},
     };
     for (const auto& [what, change, fragment, expected] : cases) {
@@ -437,6 +440,48 @@ TEST_F(Records, PixelsThatNobodySeesAreShadedWhenCommandsMayWrite) {
     // They may have such programs by the commit.
     const auto record = text();
     EXPECT_NE(record.find("\ncontrol 1c000\n"), std::string::npos) << record;
+}
+
+/// Indirect commands may choose programs and samplers that are made after their pass.
+TEST_F(Records, SayWhatThereIsByTheCommit) {
+    pass->depthAttachment.texture = image(TLQPixelFormatDepth32);
+    const auto draws = platform::make<TLQIndirectCommandBufferDescriptor>();
+    draws->commandTypes = TLQIndirectCommandTypeDraw;
+    const auto commands = device->newIndirectCommandBufferWithDescriptor(draws.get(), 1, 0);
+    const auto encoder = buffer->renderCommandEncoderWithDescriptor(pass.get());
+    encoder->executeCommandsInBuffer(commands.get(), {0, 1});
+    encoder->endEncoding();
+    buffer->commitEncoder();
+    const auto record = [&] {
+        return platform::gpu::read<ZarnRenderCommandRec>(
+            &buffer->commandBufferStorage()->kernelCommands[encoderRecordFront]);
+    };
+    const auto hasDepth = [&] {
+        return DepthStencilControl::fromRaw(record().rendering.common.depthStencilControl)
+            .get<DepthStencilControl::HasDepth>();
+    };
+    EXPECT_TRUE(hasDepth());
+
+    const auto samples = platform::make<TLQSamplerDescriptor>();
+    samples->supportArgumentBuffers = true;
+    const auto sampler = device->newSamplerStateWithDescriptor(samples.get());
+    constexpr std::uint32_t vertexSpill = 200, pixelSpill = 2000;
+    const auto shapes = platform::make<TLQRenderPipelineDescriptor>();
+    shapes->supportIndirectCommandBuffers = true;
+    shapes->vertexFunction =
+        function({.name = "place", .spillBytes = vertexSpill}, TLQFunctionTypeVertex);
+    shapes->fragmentFunction = function(
+        {.name = "count", .spillBytes = pixelSpill, .more = writesMemory}, TLQFunctionTypeFragment);
+    ASSERT_TRUE(device->newRenderPipelineStateWithDescriptor(shapes.get(), &error)) << failure();
+
+    buffer->commit();
+    const auto& [tiling, rendering] = record();
+    EXPECT_GT(rendering.samplerPool.count, sampler->resourceIndex());
+    EXPECT_NE(tiling.spill.occupancy[spillSizeClass(32 * vertexSpill)], 0u);
+    EXPECT_NE(rendering.common.spill.occupancy[spillSizeClass(32 * pixelSpill)], 0u);
+    EXPECT_FALSE(hasDepth());
+    buffer->waitUntilCompleted();
+    EXPECT_FALSE(buffer->error());
 }
 
 TEST_F(Records, OfCopies) {
