@@ -8,6 +8,7 @@
 #include "driver/device/fenwor_device.h"
 #include "driver/programs/argument_table_next.h"
 #include "driver/resources/counters.h"
+#include "driver/submission/command_allocator.h"
 #include "platform/gantrel/command_storage.h"
 #include "platform/gantrel/texture.h"
 #include "platform/runtime/within.h"
@@ -19,11 +20,13 @@ using Zarn::WorkStage;
 
 bool ZarnFenworFamilyComputeContext_tlqnext::initWithCommandBuffer(
     ZarnFenworFamilyCommandBuffer_tlqnext* commandBuffer) {
-    if (!initWithCommandAllocator(commandBuffer->allocator())) return false;
+    auto* const allocator =
+        static_cast<ZarnFenworFamilyCommandAllocator_tlqnext*>(commandBuffer->allocator());
+    if (!initWithCommandAllocator(allocator)) return false;
     setCommandBuffer(commandBuffer);
     auto& device = *static_cast<ZarnFenworFamilyDevice*>(commandBuffer->device())->impl();
     _impl = Zarn::makeRecycled<Zarn::EncoderComputeContext>(
-        device.blocks->encoderContexts, device, commandBuffer->impl(),
+        allocator->encoderBlocks.computeContexts, device, commandBuffer->impl(),
         ComputeContext::Configuration{.encoderIdentifier = globalTraceObjectID(),
                                       .concurrent = true,
                                       .sampled = _sampled.get()});

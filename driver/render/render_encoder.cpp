@@ -29,8 +29,9 @@ bool ZarnFenworFamilyRenderContext::initWithCommandBuffer(
     const Share share{.number = request.subEncoderIndex,
                       .resumes = request.subEncoderIndex != 0,
                       .suspends = _pass != nullptr};
-    beginPass(commandBuffer->impl(), *commandBuffer->commandBufferStorage(),
-              _pass ? _pass->framebuffer : *_framebuffer, descriptor, share);
+    beginPass(impl.blocks->encoderContexts, commandBuffer->impl(),
+              *commandBuffer->commandBufferStorage(), _pass ? _pass->framebuffer : *_framebuffer,
+              descriptor, share);
     return true;
 }
 

@@ -19,14 +19,15 @@ bool ZarnFenworFamilyRenderContext_tlqnext::initWithCommandBuffer(
     Zarn::FramebufferDriverConfig config(*descriptor, device.impl()->options);
     if (!isMergeable()) {
         makeFramebuffer(config, size, blocks.framebuffers);
-        beginPass(commandBuffer->impl(), *commandBuffer->commandBufferStorage(), *_framebuffer,
-                  *descriptor);
+        beginPass(device.impl()->blocks->encoderContexts, commandBuffer->impl(),
+                  *commandBuffer->commandBufferStorage(), *_framebuffer, *descriptor);
         return true;
     }
     _memory = platform::make<Zarn::SharedPassMemory>(*commandBuffer);
     config.leaveEndOpen();
-    makeFramebuffer(config, size, blocks.mergeableFramebuffers);
-    beginPass(_memory->commandBuffer, *_memory->storage, *_framebuffer, *descriptor,
+    makeFramebuffer(config, size, blocks.framebuffers);
+    beginPass(blocks.suspendedContexts, _memory->commandBuffer, *_memory->storage, *_framebuffer,
+              *descriptor,
               {.resumes = (options & TLQ4RenderEncoderOptionsResuming) != 0,
                .suspends = (options & TLQ4RenderEncoderOptionsSuspending) != 0});
     return true;

@@ -26,7 +26,7 @@ void RenderOperations<Encoder>::makeFramebuffer(const FramebufferDriverConfig& c
 }
 
 template <class Encoder>
-void RenderOperations<Encoder>::beginPass(CommandBuffer& commandBuffer,
+void RenderOperations<Encoder>::beginPass(PooledAllocator& contexts, CommandBuffer& commandBuffer,
                                           GantrelTellanCommandBufferStorage& storage,
                                           Framebuffer& framebuffer,
                                           const TLQRenderPassDescriptor& descriptor, Share share) {
@@ -35,7 +35,7 @@ void RenderOperations<Encoder>::beginPass(CommandBuffer& commandBuffer,
     // Whoever wants everything literally does not want to be watched either.
     if (descriptor.noActionInference) device.runtimeDevice.telemetry().disableTelemetry();
     _impl = makeRecycled<RenderContext>(
-        device.blocks->encoderContexts, device,
+        contexts, device,
         RenderContext::Configuration{.commandBuffer = commandBuffer,
                                      .storage = storage,
                                      .framebuffer = framebuffer,

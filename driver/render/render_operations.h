@@ -171,10 +171,10 @@ protected:
         std::uint64_t number = 0;  ///< in the pass, where encoders are numbered
         bool resumes = false, suspends = false;
     };
-    /// `storage`: where the encoder writes its commands.
-    void beginPass(CommandBuffer& commandBuffer, GantrelTellanCommandBufferStorage& storage,
-                   Framebuffer& framebuffer, const TLQRenderPassDescriptor& descriptor,
-                   Share share = {});
+    /// `contexts`: memory for one. `storage`: where the encoder writes its commands.
+    void beginPass(PooledAllocator& contexts, CommandBuffer& commandBuffer,
+                   GantrelTellanCommandBufferStorage& storage, Framebuffer& framebuffer,
+                   const TLQRenderPassDescriptor& descriptor, Share share = {});
     void endPass();
     /// Of so many threadgroups as memory says.
     void drawMeshes(const DrawInMemory& numbers, TLQSize objectThreads, TLQSize meshThreads,

@@ -83,9 +83,11 @@ Recycled<T> makeRecycled(PooledAllocator& blocks, Arguments&&... arguments) {
 
 /// The recycled blocks of a device, by what they are for.
 struct RecycledBlocks {
-    PooledAllocator encoderContexts{76080, 8};
+    static constexpr std::size_t contextBytes = 76080, framebufferBytes = 6144;
+
+    PooledAllocator encoderContexts{contextBytes, 8};
     PooledAllocator structureBuilders{15904, 16};
-    PooledAllocator framebuffers{6144, 8};
+    PooledAllocator framebuffers{framebufferBytes, 8};
     PooledAllocator geometryPipelines{76840, 8};
     PooledAllocator tessellationContexts{120, 8};
 

@@ -4,8 +4,7 @@
 #include "driver/device/fenwor_device.h"
 
 ZarnFenworFamilyCommandAllocator_tlqnext::ZarnFenworFamilyCommandAllocator_tlqnext() {
-    for (auto* blocks :
-         {&encoderBlocks.contexts, &encoderBlocks.framebuffers, &encoderBlocks.spare}) {
+    for (auto* blocks : {&encoderBlocks.computeContexts, &encoderBlocks.framebuffers}) {
         blocks->giveBack(blocks->take());
     }
 }
@@ -52,9 +51,8 @@ void ZarnFenworFamilyCommandAllocator_tlqnext::reset() {
 
 std::uint64_t ZarnFenworFamilyCommandAllocator_tlqnext::allocatedSize() {
     auto size = GantrelTellan4CommandAllocator::allocatedSize();
-    for (const auto* blocks :
-         {&encoderBlocks.contexts, &encoderBlocks.framebuffers, &encoderBlocks.spare,
-          &encoderBlocks.mergeableContexts, &encoderBlocks.mergeableFramebuffers}) {
+    const auto& [computeContexts, framebuffers, suspendedContexts] = encoderBlocks;
+    for (const auto* blocks : {&computeContexts, &framebuffers, &suspendedContexts}) {
         size += blocks->allocatedBytes();
     }
     return size;

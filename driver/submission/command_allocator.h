@@ -24,15 +24,15 @@ public:
     std::uint64_t allocatedSize() override;
 
     /// State of encoders. One is open at a time, but those whose render pass goes on in another
-    /// command buffer wait for the commit.
+    /// command buffer wait for the commit. The large context of other render encoders is the
+    /// device's, so that it stays in the CPU's caches whatever allocator comes next.
     struct EncoderBlocks {
         static constexpr std::size_t all = std::numeric_limits<std::size_t>::max();
 
-        Zarn::PooledAllocator contexts{16056, 1};
-        Zarn::PooledAllocator framebuffers{6144, 1};
-        Zarn::PooledAllocator spare{15856, 1};  ///< no encoder needs it yet
-        Zarn::PooledAllocator mergeableContexts{15040, all};
-        Zarn::PooledAllocator mergeableFramebuffers{6144, all};
+        /// With a framebuffer, it makes the 38056 bytes that applications find in a new allocator.
+        Zarn::PooledAllocator computeContexts{31912, 1};
+        Zarn::PooledAllocator framebuffers{Zarn::RecycledBlocks::framebufferBytes, all};
+        Zarn::PooledAllocator suspendedContexts{Zarn::RecycledBlocks::contextBytes, all};
     };
     EncoderBlocks encoderBlocks;
 

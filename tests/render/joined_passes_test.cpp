@@ -717,6 +717,30 @@ TEST_F(SuspendedPasses, CountWhereEachEncoderSays) {
     }
 }
 
+/// Its size says what encoders keep there until the commit. The next ones use it again.
+TEST_F(SuspendedPasses, WaitInTheMemoryOfTheirAllocator) {
+    const auto commands = begun();
+    const Ref allocator(commands->allocator());
+    const auto ofEncoders = [&] {
+        return allocator->allocatedSize() -
+               allocator->GantrelTellan4CommandAllocator::allocatedSize();
+    };
+    const auto atFirst = ofEncoders();
+    encode(*commands, 0, 1);
+    commands->computeCommandEncoder()->endEncoding();
+    EXPECT_EQ(ofEncoders(), atFirst);
+    std::uint64_t withTwo = 0;
+    for (int round = 0; round < 2; ++round) {
+        encode(*commands, begins, 1);
+        encode(*commands, ends, 2);
+        if (round == 0) withTwo = ofEncoders();
+        commit({commands});
+        EXPECT_EQ(ofEncoders(), withTwo);
+        commands->beginCommandBufferWithAllocator(allocator.get());
+    }
+    EXPECT_GE(withTwo, atFirst + 2 * sizeof(RenderContext));
+}
+
 TEST_F(SuspendedPasses, NeedAllTheirPartsInOrder) {
     constexpr auto notResumed =
         "commit: A render pass is suspended and not resumed in the same commit";
