@@ -508,8 +508,9 @@ struct ZarnFastRenderCommandRec {
 };
 ZARN_SIZE(ZarnFastRenderCommandRec, 1160);
 
-/// What a render pass with emulated mesh draws appends to its body. It lies at an odd multiple of
-/// 4, so the three compute commands (set-up, object and mesh work) are copied in and out as bytes.
+/// What a render pass with emulated mesh draws appends to its body: three compute commands, for
+/// set-up, object and mesh work. They lie at odd multiples of 4, where their headers are aligned;
+/// their bodies are copied in and out as bytes.
 struct [[gnu::packed]] GeometryEmulationRec {
     static constexpr std::size_t commandSize =
         sizeof(ZarnStreamHardwareCommandRec) + sizeof(ZarnComputeCommandRec);

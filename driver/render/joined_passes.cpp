@@ -193,12 +193,20 @@ void moveRecord(std::span<const PassPart> record, CommandBuffer& into, std::size
 }
 
 void holdBack(const BarrierTracker::Barrier& barrier, Storage& storage, std::size_t place) {
+    const auto hold = [&](ZarnStreamHardwareCommandRec& record) {
+        record.backFacingAfterStages |= barrier.after;
+        record.backFacingBeforeStages |= barrier.before;
+    };
     for (auto segment =
              std::ranges::lower_bound(storage.segments, place, {}, &Storage::Segment::start);
          segment != storage.segments.end(); ++segment) {
         auto& record = recordAt(storage, segment->start);
-        record.backFacingAfterStages |= barrier.after;
-        record.backFacingBeforeStages |= barrier.before;
+        hold(record);
+        if (auto* const functions = functionsOf(record)) {
+            for (auto* const command : functions->commands) {
+                hold(*reinterpret_cast<ZarnStreamHardwareCommandRec*>(command));
+            }
+        }
         if (!record.skip) return;
     }
 }

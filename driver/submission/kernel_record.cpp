@@ -189,6 +189,12 @@ ZarnStreamHardwareCommandRec& recordAt(GantrelTellanCommandBufferStorage& storag
                                                             sizeof(KernelCommandHeader));
 }
 
+GeometryEmulationRec* functionsOf(ZarnStreamHardwareCommandRec& record) {
+    if (record.type != CommandType::renderWithGeometryEmulation) return nullptr;
+    auto* const body = reinterpret_cast<std::uint8_t*>(&record + 1);
+    return reinterpret_cast<GeometryEmulationRec*>(body + sizeof(ZarnRenderCommandRec));
+}
+
 namespace {
 
 /// What records say of all that a device has.
@@ -212,7 +218,6 @@ struct DeviceFacts {
                                          .set<DepthStencilControl::HasDepth>(0)
                                          .raw();
     }
-    /// Its records lie at odd multiples of 4.
     void complete(GeometryEmulationRec& record) const {
         constexpr auto place =
             sizeof(ZarnStreamHardwareCommandRec) + offsetof(ZarnComputeCommandRec, samplerPool);
@@ -235,19 +240,16 @@ void completeRecords(const Device& device, GantrelTellanCommandBufferStorage& st
                             device.compiler->utilityPrograms.utility};
     for (const auto& segment : storage.segments) {
         auto* const body = storage.kernelCommands.data() + segment.start + encoderRecordFront;
-        const auto type = recordAt(storage, segment.start).type;
-        if (type == CommandType::compute) {
+        auto& record = recordAt(storage, segment.start);
+        if (record.type == CommandType::compute) {
             facts.complete(*reinterpret_cast<ZarnComputeCommandRec*>(body),
                            segment.choosesPrograms);
         }
-        const bool hasGeometry = type == CommandType::renderWithGeometryEmulation;
-        if (type == CommandType::render || hasGeometry) {
+        auto* const functions = functionsOf(record);
+        if (record.type == CommandType::render || functions) {
             facts.complete(*reinterpret_cast<ZarnRenderCommandRec*>(body), segment.choosesPrograms);
         }
-        if (hasGeometry) {
-            facts.complete(
-                *reinterpret_cast<GeometryEmulationRec*>(body + sizeof(ZarnRenderCommandRec)));
-        }
+        if (functions) facts.complete(*functions);
     }
 }
 

@@ -58,6 +58,8 @@ private:
 /// The header of a record that was encoded. `start`: of its segment.
 ZarnStreamHardwareCommandRec& recordAt(GantrelTellanCommandBufferStorage& storage,
                                        std::size_t start);
+/// The object and mesh functions that run in front of its render pass, if there are any.
+GeometryEmulationRec* functionsOf(ZarnStreamHardwareCommandRec& record);
 
 /// For the commit: applications may make what programs look up until then. Adds what the records
 /// say of it, and returns when the GPU can reach it.
