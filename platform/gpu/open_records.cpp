@@ -43,18 +43,43 @@ Fences fencesOf(const Submission& submission, const RecordSegment& segment,
     return {std::move(waits), list(block.updates[0] + block.updates[1])};
 }
 
+struct Order {
+    ZarnStreamHardwareCommandRec header;
+    Fences fences;
+};
+
+/// Object and mesh functions run in front of their pass, and have headers of their own. A barrier
+/// that one of these lacks does not hold the functions back.
+Order orderOf(const OpenRecord& record) {
+    const auto fencesBy = [&](const ZarnStreamHardwareCommandRec& header) {
+        return fencesOf(record.owner->submission, *record.segment, header);
+    };
+    auto header = read<ZarnStreamHardwareCommandRec>(&record.bytes[sizeof(KernelCommandHeader)]);
+    auto fences = fencesBy(header);
+    if (header.type == CommandType::renderWithGeometryEmulation) {
+        const auto functions = read<GeometryEmulationRec>(
+            &record.bytes[encoderRecordFront + sizeof(ZarnRenderCommandRec)]);
+        for (const auto& command : functions.commands) {
+            const auto own = read<ZarnStreamHardwareCommandRec>(command);
+            const auto waits = fencesBy(own).waits;
+            fences.waits.insert(fences.waits.end(), waits.begin(), waits.end());
+            header.backFacingAfterStages &= own.backFacingAfterStages;
+            header.backFacingBeforeStages &= own.backFacingBeforeStages;
+        }
+    }
+    return {header, std::move(fences)};
+}
+
 }  // namespace
 
 void OpenRecords::add(const OpenRecord& record) {
     const auto& submission = record.owner->submission;
     if (isEmpty()) _choice = FreeChoice(submission.number);
-    const auto header =
-        read<ZarnStreamHardwareCommandRec>(&record.bytes[sizeof(KernelCommandHeader)]);
-    auto [awaited, updates] = fencesOf(submission, *record.segment, header);
+    auto [header, fences] = orderOf(record);
     Waiting added{.record = record,
                   .arrival = _arrivals++,
                   .resources = {record.segment->resources.begin(), record.segment->resources.end()},
-                  .updates = std::move(updates),
+                  .updates = std::move(fences.updates),
                   .stages = header.workKindA | header.workKindB};
     // In version 4 of the API, applications order what their work shares, as they do with untracked
     // resources in the classic one. The driver does the rest with memory of its own, and by the
@@ -73,9 +98,7 @@ void OpenRecords::add(const OpenRecord& record) {
     block(header.backFacingAfterStages, header.backFacingBeforeStages);
     for (const auto& earlier : _waiting) {
         const bool hasFence =
-            std::ranges::any_of(earlier.updates, [&awaited = awaited](std::uint16_t fence) {
-                return std::ranges::find(awaited, fence) != awaited.end();
-            });
+            std::ranges::find_first_of(earlier.updates, fences.waits) != earlier.updates.end();
         if (hasFence || earlier.blockedStages & added.stages ||
             meetInMemory(earlier.resources, added.resources)) {
             added.waits.push_back(earlier.arrival);

@@ -181,6 +181,12 @@ void Walker::encoderRecord(RecordCheck& check, const std::uint8_t* bytes, std::s
     timestamps(check, record);
 
     const auto* body = bytes + encoderRecordFront;
+    if (record.type == CommandType::renderWithGeometryEmulation) {
+        const auto functions = read<GeometryEmulationRec>(body + sizeof(ZarnRenderCommandRec));
+        for (const auto& command : functions.commands) {
+            fences(check, read<ZarnStreamHardwareCommandRec>(command));
+        }
+    }
     if (tail != 0) {
         const auto groups = read<ResourceGroupTail>(body + record.bodySize);
         const auto listed = sizeof(std::uint16_t) * std::uint64_t{groups.groupCount} +

@@ -341,6 +341,15 @@ TEST_F(MeshDraws, WaitForFencesInFrontOfThePass) {
                                  offsetof(GeometryEmulationRec, commands);
     EXPECT_NE(headerAt(geometry).fenceBlockSize, 0u);
     EXPECT_EQ(headerAt(geometry + GeometryEmulationRec::commandSize).fenceBlockSize, 0u);
+
+    // A damaged one must not mislead the GPU.
+    auto& storage = *buffer->commandBufferStorage();
+    const auto functions = functionsOf(recordAt(storage, 0));
+    reinterpret_cast<ZarnStreamHardwareCommandRec*>(functions->commands[0])->fenceBlockOffset =
+        1 << 30;
+    const auto faults = platform::gpu::walk(storage.submission({}), false).faults;
+    ASSERT_FALSE(faults.empty());
+    EXPECT_EQ(faults.front().substr(0, 17), "#0: a fence block");
 }
 
 /// Their records have to tell of all samplers that there are by the commit, too.

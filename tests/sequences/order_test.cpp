@@ -72,9 +72,10 @@ void runMixWords(platform::gpu::Launch& launch) {
 
 // ---- Work
 
-enum class Kind { mix, execute, copy, fill, copyCommand, mixVertices, mixPixels, paint };
-constexpr const char* kindNames[] = {"mix",          "execute",      "copy",       "fill",
-                                     "copy command", "mix vertices", "mix pixels", "paint"};
+enum class Kind { mix, execute, copy, fill, copyCommand, mixVertices, mixMeshes, mixPixels, paint };
+constexpr const char* kindNames[] = {"mix",        "execute",      "copy",
+                                     "fill",       "copy command", "mix vertices",
+                                     "mix meshes", "mix pixels",   "paint"};
 
 struct Barrier {
     std::uint64_t after, before;
@@ -99,7 +100,8 @@ struct Work {
     std::uint64_t stage() const {
         if (kind <= Kind::execute) return TLQ4StagesDispatch;
         if (kind <= Kind::copyCommand) return TLQ4StagesBlit;
-        return kind == Kind::mixVertices ? TLQRenderStagesVertex : TLQRenderStagesFragment;
+        if (kind == Kind::mixVertices) return TLQRenderStagesVertex;
+        return kind == Kind::mixMeshes ? TLQRenderStagesMesh : TLQRenderStagesFragment;
     }
 };
 
@@ -180,7 +182,7 @@ private:
     Ref<_TLQ4ArgumentTable> _table;
     // For buffers that are bound, and for others.
     Ref<_TLQComputePipelineState> _mix[2];
-    Ref<_TLQRenderPipelineState> _vertices[2], _pixels[2];
+    Ref<_TLQRenderPipelineState> _vertices[2], _meshes[2], _pixels[2];
 };
 
 OrderedApplication::OrderedApplication(std::uint32_t seed, bool isNext)
@@ -209,6 +211,7 @@ void OrderedApplication::makePrograms() {
         const auto library =
             TLQLibrary::describe(_device, {mix("mix", TLQFunctionTypeKernel),
                                            mix("vertices", TLQFunctionTypeVertex),
+                                           mix("meshes", TLQFunctionTypeMesh),
                                            mix("pixels", TLQFunctionTypeFragment),
                                            {.name = "place", .type = TLQFunctionTypeVertex},
                                            {.name = "leave",
@@ -227,6 +230,10 @@ void OrderedApplication::makePrograms() {
         shapes->vertexFunction = library->newFunctionWithName("place");
         shapes->fragmentFunction = library->newFunctionWithName("pixels");
         _pixels[areOthers] = _device->newRenderPipelineStateWithDescriptor(shapes.get());
+        const auto meshes = platform::make<TLQMeshRenderPipelineDescriptor>();
+        meshes->colorAttachments[0].pixelFormat = 70;
+        meshes->meshFunction = library->newFunctionWithName("meshes");
+        _meshes[areOthers] = _device->newRenderPipelineStateWithMeshDescriptor(meshes.get());
     }
 }
 
@@ -305,8 +312,8 @@ Work OrderedApplication::anyWork(const Pass& pass) {
     Work work{Kind::mix, below(firstTarget), below(firstTarget), std::uint32_t(_random())};
     const auto use = _isNext ? Work::bound : Work::Use(below(3));
     if (pass.draws()) {
-        constexpr Kind kinds[] = {Kind::mixVertices, Kind::mixPixels, Kind::paint};
-        work.kind = kinds[below(3)];
+        constexpr Kind kinds[] = {Kind::mixVertices, Kind::mixMeshes, Kind::mixPixels, Kind::paint};
+        work.kind = kinds[below(4)];
         if (work.kind == Kind::paint) work.to = pass.target;
         work.use = use;
         return work;
@@ -509,6 +516,13 @@ void OrderedApplication::draw(GantrelTellanRenderCommandEncoder& encoder, const 
         encoder.setVertexBytes(&arguments, sizeof arguments, 0);
         if (isBound) encoder.setVertexBuffer(from, 0, 1);
         if (isBound) encoder.setVertexBuffer(to, 0, 2);
+    } else if (work.kind == Kind::mixMeshes) {
+        encoder.setRenderPipelineState(_meshes[!isBound].get());
+        encoder.setMeshBytes(&arguments, sizeof arguments, 0);
+        if (isBound) encoder.setMeshBuffer(from, 0, 1);
+        if (isBound) encoder.setMeshBuffer(to, 0, 2);
+        encoder.drawMeshThreadgroups({1, 1, 1}, {}, {1, 1, 1});
+        return end(encoder, work);
     } else {
         encoder.setRenderPipelineState(_pixels[!isBound].get());
         encoder.setFragmentBytes(&arguments, sizeof arguments, 0);
@@ -589,10 +603,16 @@ void OrderedApplication::bind(const Work& work) {
 void OrderedApplication::encode(GantrelTellan4RenderCommandEncoder& encoder, const Work& work) {
     begin(encoder, work);
     bind(work);
-    encoder.setArgumentTable(_table.get(), TLQRenderStagesVertex | TLQRenderStagesFragment);
-    const auto& pipelines = work.kind == Kind::mixVertices ? _vertices : _pixels;
-    encoder.setRenderPipelineState(pipelines[1].get());
-    encoder.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+    encoder.setArgumentTable(_table.get(),
+                             TLQRenderStagesVertex | TLQRenderStagesMesh | TLQRenderStagesFragment);
+    if (work.kind == Kind::mixMeshes) {
+        encoder.setRenderPipelineState(_meshes[1].get());
+        encoder.drawMeshThreadgroups({1, 1, 1}, {}, {1, 1, 1});
+    } else {
+        const auto& pipelines = work.kind == Kind::mixVertices ? _vertices : _pixels;
+        encoder.setRenderPipelineState(pipelines[1].get());
+        encoder.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+    }
     end(encoder, work);
 }
 
