@@ -198,7 +198,7 @@ void ZarnFenworFamilyBlitContext::barrierAfterQueueStages(std::uint64_t after,
     } else {
         _kernels->waitForAll();
     }
-    _context->common.barriers.addBackFacingBarrier(after, before, 1);
+    _context->waitForQueue(after, before);
 }
 
 // ---- Counters

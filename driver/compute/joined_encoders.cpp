@@ -42,6 +42,8 @@ void ComputeContext::beginNextEncoder(bool concurrent, std::uint64_t encoderIden
 void ComputeContext::waitForQueue(std::uint64_t afterStages, std::uint64_t beforeStages) {
     constexpr std::uint64_t visibleLater = 1;
     common.barriers.addBackFacingBarrier(afterStages, beforeStages, visibleLater);
+    // Later records must not pass by what earlier encoders did in this one.
+    if (_dispatched) common.barriers.addFrontFacingBarrier(afterStages, beforeStages, visibleLater);
     _tracker.keepBarrier();
 }
 

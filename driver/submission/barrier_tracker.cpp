@@ -50,13 +50,15 @@ void BarrierTracker::holdBackVertices() {
     }
 }
 
-void BarrierTracker::merge(const BarrierTracker& other) {
-    backFacing.merge(other.backFacing);
-    frontFacing.merge(other.frontFacing);
-    immediateBackFacing.merge(other.immediateBackFacing);
-    immediateFrontFacing.merge(other.immediateFrontFacing);
-    workKindA |= other.workKindA;
-    workKindB |= other.workKindB;
+/// What the record has done so far is earlier work for the barriers of the next part.
+void BarrierTracker::merge(const BarrierTracker& next) {
+    backFacing.merge(next.backFacing);
+    frontFacing.merge(next.backFacing);
+    frontFacing.merge(next.frontFacing);
+    immediateBackFacing.merge(next.immediateBackFacing);
+    immediateFrontFacing.merge(next.immediateFrontFacing);
+    workKindA |= next.workKindA;
+    workKindB |= next.workKindB;
 }
 
 /// What must be visible at once also holds for later work, as if the record had done some itself.

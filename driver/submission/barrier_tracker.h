@@ -47,8 +47,8 @@ struct BarrierTracker {
                                std::uint64_t options);
     /// Vertices wait for everybody for whom pixels wait.
     void holdBackVertices();
-    /// For work that becomes part of the same record.
-    void merge(const BarrierTracker& other);
+    /// For work that becomes the next part of the same record.
+    void merge(const BarrierTracker& next);
 
     /// Front-facing barriers and the kinds of work also count for the encoder's next record.
     void encode(ZarnStreamHardwareCommandRec& record);

@@ -667,7 +667,7 @@ TEST_P(JoinedBlits, WaitForTheQueue) {
         encoder.fillTexture(samples.get(), 0, 0, {{}, all}, texel, sizeof texel);
     });
     for (int i = 0; i < 20; ++i) {
-        const auto data = counting(size), copy = counting(size);
+        const auto data = counting(size), copy = counting(size), laterCopy = counting(size);
         TLQBufferDescriptor descriptor;
         descriptor.length = size;
         descriptor.addressRanges = platform::make<TLQAddressRanges>(
@@ -686,8 +686,11 @@ TEST_P(JoinedBlits, WaitForTheQueue) {
         encoder->copyFromBuffer(samePages.get(), 0, copy.get(), 0, size);
         encoder->endEncoding();
         buffer->commit();
-        buffer->waitUntilCompleted();
+        run([&](auto& later) {
+            later.copyFromBuffer(samePages.get(), 0, laterCopy.get(), 0, size);
+        });
         ASSERT_EQ(contentOf(copy), Bytes(size, 9)) << i;
+        ASSERT_EQ(contentOf(laterCopy), Bytes(size, 9)) << i;
     }
 }
 

@@ -122,6 +122,7 @@ class OrderedApplication {
 public:
     OrderedApplication(std::uint32_t seed, bool isNext);
     void run(std::uint32_t rounds);
+    void runJoined(Pass::Kind kind);
 
 private:
     std::uint64_t below(std::uint64_t end) { return _random() % end; }
@@ -740,6 +741,25 @@ void OrderedApplication::run(std::uint32_t rounds) {
     }
 }
 
+/// Two encoders share a record, and the second one speaks for later work.
+void OrderedApplication::runJoined(Pass::Kind kind) {
+    const auto shared = _isNext ? Kind::mixPixels : Kind::mix;
+    Work first{shared, 1, 2, 3}, second{shared, 0, 3, 4}, later{Kind::copy, 2, 1, 0};
+    second.barriersBefore = {{first.stage(), later.stage()}};
+    if (_isNext) {
+        _passes = {{kind, false, firstTarget, {first, second}},
+                   {Pass::concurrent, true, 0, {later}}};
+    } else {
+        _passes = {
+            {kind, false, 0, {first}}, {kind, false, 0, {second}}, {Pass::blit, true, 0, {later}}};
+    }
+    for (int round = 0; round < 10; ++round) {  // the GPU takes another order in each
+        for (const auto& work : {first, second, later}) compute(work);
+        _isNext ? commitNext() : commit();
+        compare();
+    }
+}
+
 class OrderOfWork : public testing::TestWithParam<std::uint32_t> {
 protected:
     ~OrderOfWork() override { EXPECT_EQ(_reports.reports(), std::vector<std::string>{}); }
@@ -753,6 +773,11 @@ TEST_P(OrderOfWork, IsWhatTheApplicationSays) {
 }
 TEST_P(OrderOfWork, IsWhatTheApplicationSaysInVersion4) {
     OrderedApplication(setting("SEED", GetParam()), true).run(setting("ROUNDS", 300));
+}
+TEST(OrderOfJoinedEncoders, HoldsBehindTheirRecord) {
+    OrderedApplication(1, false).runJoined(Pass::serial);
+    OrderedApplication(1, false).runJoined(Pass::concurrent);
+    OrderedApplication(1, true).runJoined(Pass::parallel);
 }
 INSTANTIATE_TEST_SUITE_P(Seeds, OrderOfWork, testing::Range(1u, 5u));
 
