@@ -50,6 +50,10 @@ bool ZarnFenworFamilyComputeContext::initWithCommandBuffer(
             .samples = &samples});
     if (config.passDescriptor) {
         samples = Zarn::samplesOfEncoder(config.passDescriptor->sampleBufferAttachments);
+        if (config.passDescriptor->usedForRaytracingEmulation) {
+            _impl->common.barriers.workKindA |=
+                std::uint32_t(Zarn::WorkStage::accelerationStructure);
+        }
     }
     _impl->beginComputePass();
     return true;

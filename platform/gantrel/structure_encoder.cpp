@@ -15,6 +15,7 @@ bool Encoder::initWithCommandBuffer(GantrelTellanCommandBuffer* commandBuffer,
     if (!program) return false;
     const auto pass = descriptor ? descriptor->convertToComputePassDescriptor()
                                  : platform::make<TLQComputePassDescriptor>();
+    pass->usedForRaytracingEmulation = true;
     _launcher = commandBuffer->computeCommandEncoderWithDescriptor(pass.get());
     _tasks = dynamic_cast<GantrelTaskEncoder*>(_launcher.get());
     if (!_tasks) return false;

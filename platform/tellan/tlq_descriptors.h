@@ -420,7 +420,7 @@ public:
     std::uint64_t dispatchType = TLQDispatchTypeSerial;
     std::uint64_t substreamCount = 0;
     bool allowCommandEncoderCoalescing = true;
-    bool usedForRaytracingEmulation = false;
+    bool usedForRaytracingEmulation = false;  ///< its kernels build acceleration structures
 
     template <class V>
     void visit(V&& v) const {

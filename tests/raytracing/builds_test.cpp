@@ -1,3 +1,4 @@
+#include "platform/gantrel/blit_encoder.h"
 #include "tests/raytracing/built_scene.h"
 #include "tests/support/small_lists.h"
 
@@ -81,6 +82,49 @@ TEST_P(BuiltScenes, ManyGeometriesAreCutFromTheRoot) {
         auto expected = shapes.nearest(ray);
         std::swap(expected.geometry, expected.primitive);
         EXPECT_EQ(reader.nearest(ray).order(), expected.order());
+    }
+}
+
+/// In memory that only the application orders: builds are a stage of their own.
+TEST_P(BuiltScenes, BarriersOrderTheQueue) {
+    constexpr std::uint64_t ownResource = 65536;  // smaller ones share theirs
+    const auto untracked = [&] {
+        return device->newBufferWithLength(ownResource, TLQResourceOptionsWithHazardTrackingMode(
+                                                            0, TLQHazardTrackingModeUntracked));
+    };
+    Shapes shapes(device, 14);
+    shapes.addBoxes(600);
+    auto& geometry = static_cast<TLQAccelerationStructureBoundingBoxGeometryDescriptor&>(
+        *shapes.descriptor->geometryDescriptors[0]);
+    const auto boxes = untracked(), size = untracked(), copy = untracked();
+    const Ref<GantrelTellanBuffer> source = geometry.boundingBoxBuffers[0].buffer.get();
+    geometry.boundingBoxBuffers[0].buffer = boxes;
+    const auto structure = device->newAccelerationStructureWithSize(ownResource);
+    const auto scratch = device->newBufferWithLength(ownResource, 0);
+    for (int round = 0; round < 8; ++round) {  // the GPU takes another order in each
+        shapes.move();
+        std::memset(size->contents(), 0, 8);
+        // What the driver has in a command buffer is tracked, so there is one for each.
+        const Ref<GantrelTellanCommandBuffer> commands[] = {
+            queue->commandBuffer(), queue->commandBuffer(), queue->commandBuffer()};
+        const auto before = commands[0]->blitCommandEncoder();
+        before->copyFromBuffer(source.get(), 0, boxes.get(), 0, source->length());
+        before->endEncoding();
+        const auto encoder = commands[1]->accelerationStructureCommandEncoder();
+        encoder->barrierAfterQueueStages(TLQ4StagesBlit, TLQ4StagesAccelerationStructure);
+        encoder->buildAccelerationStructure(structure.get(), shapes.descriptor.get(), scratch.get(),
+                                            0);
+        encoder->writeCompactedAccelerationStructureSize(structure.get(), size.get(), 0,
+                                                         TLQDataTypeULong);
+        encoder->endEncoding();
+        const auto behind = commands[2]->blitCommandEncoder();
+        behind->barrierAfterQueueStages(TLQ4StagesAccelerationStructure, TLQ4StagesBlit);
+        behind->copyFromBuffer(size.get(), 0, copy.get(), 0, 8);
+        behind->endEncoding();
+        for (const auto& buffer : commands) buffer->commit();
+        commands[2]->waitUntilCompleted();
+        expectHits(structure, shapes, 50);
+        EXPECT_NE(*static_cast<const std::uint64_t*>(copy->contents()), 0u);
     }
 }
 
