@@ -40,6 +40,8 @@ void ZarnFenworFamilyCommandBuffer::inherit(const ZarnFenworFamilyCommandBuffer&
     _groupUsage = whole._groupUsage;
     _captureProgramAddressTable = whole._captureProgramAddressTable;
     _impl.finePreemptionDisabled = whole._impl.finePreemptionDisabled;
+    // Programs may write to what they hold, so caches are flushed.
+    commandBufferStorage()->residencySets = whole.commandBufferStorage()->residencySets;
 }
 
 ZarnFenworFamilyCommandBuffer::~ZarnFenworFamilyCommandBuffer() {

@@ -117,7 +117,8 @@ public:
     bool skipRender() const { return _skipRender; }
     void setSkipRender(bool skip) { _skipRender = skip; }
 
-    /// Makes the set's resources resident for everything in the command buffer.
+    /// Makes the set's resources resident for everything in the command buffer. To call before the
+    /// encoders whose programs find compressed textures there and write to them.
     void useResidencySet(GantrelTellanResidencySet* residencySet);
     void useResidencySets(GantrelTellanResidencySet* const* residencySets, std::uint64_t count);
 

@@ -363,6 +363,25 @@ TEST_F(JoinedPasses, ReadWhatAnyOfTheirEncodersReads) {
     }
 }
 
+/// A program that finds textures by itself may write to any that are resident for the whole.
+TEST_F(JoinedPasses, TexelsInResidencySetsLeaveTheCaches) {
+    constexpr unsigned storesTextures = 17;
+    const auto store =
+        makePipeline({.name = "store", .more = [](platform::ReplyImage& image) {
+                          image.metadata("__GPU_METADATA").table(0).set(storesTextures, true);
+                      }});
+    buffer->useResidencySet(device->newResidencySetWithDescriptor(nullptr).get());
+    const auto parallel = buffer->parallelRenderCommandEncoderWithDescriptor(pass.get());
+    const auto encoder = parallel->renderCommandEncoder();
+    encoder->setRenderPipelineState(store.get());
+    encoder->drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+    encoder->endEncoding();
+    parallel->endEncoding();
+    const auto record = platform::gpu::read<ZarnRenderCommandRec>(
+        buffer->commandBufferStorage()->kernelCommands.data() + encoderRecordFront);
+    EXPECT_TRUE(record.rendering.common.fragmentStores);
+}
+
 TEST_F(JoinedPasses, NeedRoomForATile) {
     const auto descriptor = platform::make<TLQTextureDescriptor>();
     descriptor->textureType = TLQTextureType2DMultisample;
