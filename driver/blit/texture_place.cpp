@@ -88,9 +88,9 @@ BlitFormatAliasType aliasOf(const BlitTexturePlace& place, BlitFormatAliasType u
 
 BlitFormat formatOf(const BlitTexturePlace& place, BlitFormatAliasType alias, bool wide) {
     const auto& texture = place.impl();
-    // Views may show colours with other channels than what lies there.
-    const bool isShownAsStored = place.needsItsChannels() && !texture.format.isDepthOrStencil();
-    auto pixelFormat = isShownAsStored ? texture.storedFormat() : texture.params.pixelFormat;
+    // Views may have other channels than what lies there.
+    auto pixelFormat =
+        place.needsItsChannels() ? texture.storedFormat() : texture.params.pixelFormat;
     // What shows 16 bits as a number has large tiles; two bytes have small ones.
     constexpr std::uint64_t red16 = 20, twoBytes = 33;
     constexpr std::uint32_t smallSide = 16;

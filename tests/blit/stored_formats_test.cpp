@@ -396,7 +396,7 @@ TEST_P(StoredFormats, KeepTheirTexelsInViews) {
         std::uint16_t stored;
         Storage storage;
         std::vector<std::uint16_t> views;
-    } cases[] = {{70, compressed, {53, 55, 60, 90}},
+    } cases[] = {{70, compressed, {53, 55, 60, 90, 252}},
                  {53, compressed, {70, 63}},
                  {110, compressed, {103, 552}},
                  {552, compressed, {103, 113}},
