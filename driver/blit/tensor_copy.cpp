@@ -47,7 +47,6 @@ struct Side {
         if (rank != 0) rank = std::max(rank, std::uint32_t(slice.origin.rank()));
         for (std::uint32_t d = 0; d < rank; ++d) {
             const auto extent = d < given ? slice.dimensions[d] : 1;
-            if (extent == 0) continue;
             elements *= extent;
             units *= d == 0 ? divideUp(extent, unit.elements) : extent;
             counts[d] = units;
@@ -64,7 +63,9 @@ struct Side {
 }  // namespace
 
 bool TensorPlace::isEmpty() const {
-    return slice.dimensions.rank() == 0 && tensor.layout().dimensions.rank() != 0;
+    const auto& [rank, extents] = slice.dimensions.tensorExtentsInternal();
+    if (rank == 0) return tensor.layout().dimensions.rank() != 0;
+    return std::find(extents, extents + rank, 0) != extents + rank;
 }
 
 std::optional<TensorCopy> planTensorCopy(const TensorPlace& destination,

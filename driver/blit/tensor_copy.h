@@ -18,8 +18,8 @@ struct TensorPlace {
     const Tensor& tensor;
     const TLQTensorSlice& slice;
 
-    /// A slice without dimensions is the element of a tensor without dimensions, and nothing of any
-    /// other.
+    /// Some dimension has no extent. A slice without dimensions is the element of a tensor without
+    /// dimensions, and nothing of any other.
     bool isEmpty() const;
 };
 

@@ -305,6 +305,8 @@ TEST_P(Blits, TensorsTakeSlicesOfOthers) {
         {"rows of an odd length", half, {5, 6}, {5, 9}, {{0, 1}, {5, 4}}, {{0, 2}, {5, 4}}},
         {"the odd end of rows", half, {8, 6}, {5, 9}, {{2, 1}, {3, 4}}, {{2, 2}, {3, 4}}},
         {"a single row", whole, {8, 6, 2}, {4, 10}, {{2, 1, 1}, {4}}, {{0, 5}, {4}}},
+        {"nothing", whole, {8, 6}, {4, 10}, {{2, 1}, {4, 0}}, {{0, 5}, {4, 0}}},
+        {"nothing inside a byte", half, {8, 6}, {5, 9}, {{1, 1}, {0, 4}}, {{3, 2}, {0, 4}}},
     };
     for (const auto& [name, type, fromSize, toSize, taken, place] : cases) {
         SCOPED_TRACE(name);
@@ -545,6 +547,8 @@ TEST_F(RefusedBlits, FailTheirCommandBuffer) {
         encoder.optimizeContentsForCPUAccess(unseen.get());
         encoder.optimizeContentsForGPUAccess(video.get(), 0, 0);
         encoder.copyFromTensor(odd.get(), {}, even.get(), {});
+        encoder.copyFromTensor(odd.get(), {{}, {0, 4}}, even.get(), {{}, {6, 4}});
+        encoder.copyFromTensor(even.get(), {{}, {6, 4}}, odd.get(), {{}, {5, 0}});
     }));
 }
 
