@@ -21,11 +21,14 @@ BlitMemory memoryOf(GantrelTellanBuffer& buffer, std::uint64_t offset) {
     return {&buffer, buffer.gpuAddress() + offset};
 }
 
-/// Textures may have no memory, and planes of video no texels that a copy could count.
-bool hasTexels(const Texture& texture, std::uint32_t planes) {
+/// Textures may have no memory, and planes of video no texels that a copy could count. In tiles,
+/// there are texels that no program knows.
+bool hasKnownTexels(const BlitTexturePlace& place, std::uint32_t planes) {
+    const auto& texture = place.impl();
     const auto sizes = std::span(texture.format.planeBytesPerElement).first(planes);
     return texture.params.storageMode != TLQStorageModeMemoryless &&
-           std::ranges::count(sizes, 0) == 0;
+           std::ranges::count(sizes, 0) == 0 &&
+           formatOf(place, aliasOf(place, BlitFormatAliasType::size)).kernelCode != 0;
 }
 
 }  // namespace
@@ -40,14 +43,14 @@ std::optional<BlitTexturePlace> BlitOperations<Encoder>::levelOf(GantrelTellanTe
     const char* reason = "There is no texture";
     if (texture) {
         auto& known = static_cast<ZarnFenworFamilyTexture&>(*texture);
-        if (!hasTexels(*known.impl(), 1)) {
-            this->fail(method, "The texture has no texels that can be copied");
-            return {};
+        const BlitTexturePlace place{known, std::uint32_t(slice), std::uint32_t(level)};
+        if (slice >= known.impl()->sliceCount() || level >= texture->mipmapLevelCount()) {
+            reason = "The texture has no such level or slice";
+        } else if (hasKnownTexels(place, 1)) {
+            return place;
+        } else {
+            reason = "The texture has no texels that can be copied";
         }
-        if (slice < known.impl()->sliceCount() && level < texture->mipmapLevelCount()) {
-            return BlitTexturePlace{known, std::uint32_t(slice), std::uint32_t(level)};
-        }
-        reason = "The texture has no such level or slice";
     }
     this->fail(method, reason);
     return {};
@@ -58,8 +61,8 @@ std::optional<BlitTexturePlace> BlitOperations<Encoder>::storedLevelOf(
     GantrelTellanTexture* texture, std::uint64_t slice, std::uint64_t level,
     const char* method) const {
     if (texture) {
-        const auto& impl = *static_cast<ZarnFenworFamilyTexture&>(*texture).impl();
-        if (!hasTexels(impl, impl.format.planeCount)) return {};
+        auto& known = static_cast<ZarnFenworFamilyTexture&>(*texture);
+        if (!hasKnownTexels({known}, known.impl()->format.planeCount)) return {};
     }
     return levelOf(texture, slice, level, method);
 }

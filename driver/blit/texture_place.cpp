@@ -91,10 +91,11 @@ BlitFormat formatOf(const BlitTexturePlace& place, BlitFormatAliasType alias, bo
     // Views may have other channels than what lies there.
     auto pixelFormat =
         place.needsItsChannels() ? texture.storedFormat() : texture.params.pixelFormat;
-    // What shows 16 bits as a number has large tiles; two bytes have small ones.
+    // Numbers of 16 bits are looked for in large tiles, two bytes in small ones.
     constexpr std::uint64_t red16 = 20, twoBytes = 33;
     constexpr std::uint32_t smallSide = 16;
-    if (pixelFormat == red16 && alias == BlitFormatAliasType::inTiles &&
+    const bool isNumber = pixelFormat == red16 || pixelFormat == TLQPixelFormatDepth16;
+    if (isNumber && texture.layout.order == ZarnHardwareTextureMemoryOrder::interchange &&
         InterchangeTile::of(texture.describe()).width == smallSide) {
         pixelFormat = twoBytes;
     }

@@ -552,6 +552,49 @@ TEST_F(RefusedBlits, FailTheirCommandBuffer) {
     }));
 }
 
+/// In tiles, the GPU finds texels through a format with their channels, and some have none.
+TEST_F(RefusedBlits, WouldFindOtherTexels) {
+    constexpr std::uint64_t side = 16;
+    constexpr TLQRegion all{{}, {side, 40, 1}};
+    const struct {
+        std::uint16_t stored, shown;
+        std::uint8_t texelBytes;
+        bool isKnown;
+    } cases[] = {{250, 250, 2, true},  {503, 503, 1, true},  {503, 13, 1, true},
+                 {504, 504, 4, false}, {507, 507, 2, false}, {507, 20, 2, false},
+                 {550, 550, 4, false}};
+    for (const auto& [stored, shown, texelBytes, isKnown] : cases) {
+        SCOPED_TRACE(testing::Message() << stored << " shown as " << shown);
+        const auto plane = [&](std::uint64_t bytes) {
+            return PaneshPlane{.width = all.size.width,
+                               .height = all.size.height,
+                               .addressFormat = PaneshAddressFormatInterchange,
+                               .compressedTileWidth = side,
+                               .compressedTileHeight = side,
+                               .bytesPerTile = side * side * bytes};
+        };
+        const auto surface = Panesh::make({.planes = {plane(texelBytes), plane(1)}});
+        const auto descriptor = platform::make<TLQTextureDescriptor>();
+        descriptor->pixelFormat = stored;
+        descriptor->width = all.size.width;
+        descriptor->height = all.size.height;
+        const auto texture = device->newTextureWithDescriptor(descriptor.get(), surface.get(), 0);
+        ASSERT_TRUE(texture);
+        const auto view = texture->newTextureViewWithPixelFormat(shown);
+        ASSERT_TRUE(view);
+        const auto row = all.size.width * texelBytes, bytes = all.size.height * row;
+        const auto written = contentOf(counting(bytes));
+        view->replaceRegion(all, 0, 0, written.data(), row, 0);
+        const auto memory = device->newBufferWithLength(bytes, 0);
+        EXPECT_EQ(works([&](auto& encoder) {
+                      encoder.copyFromTexture(view.get(), 0, 0, {}, all.size, memory.get(), 0, row,
+                                              bytes, 0);
+                  }),
+                  isKnown);
+        EXPECT_EQ(contentOf(memory) == written, isKnown);
+    }
+}
+
 /// Threads write side by side, and nobody knows which comes last.
 TEST_F(RefusedBlits, OverwriteThemselves) {
     constexpr std::uint64_t side = 4, row = 4 * side, image = row * side;

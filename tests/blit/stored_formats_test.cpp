@@ -416,6 +416,35 @@ TEST_P(StoredFormats, KeepTheirTexelsInViews) {
     }
 }
 
+/// Two bytes and numbers of 16 bits are compressed in different ways.
+TEST_P(StoredFormats, KeepTheirTexelsAsDepth) {
+    constexpr std::uint16_t depth = 250;
+    constexpr std::uint64_t side = 16, row = 2 * width;
+    constexpr TLQRegion all{{}, {width, height, 1}};
+    const auto to = makeTexture({depth, Storage::compressed, 0}, 0);
+    const auto descriptor = platform::make<TLQTextureDescriptor>();
+    descriptor->width = width;
+    descriptor->height = height;
+    Bytes slope(height * row), found(slope.size());
+    for (std::uint64_t i = 0; i < slope.size(); i += 2) {
+        const auto value = std::uint16_t(30000 + i % row + i / row);
+        std::memcpy(&slope[i], &value, sizeof value);
+    }
+    for (const std::uint16_t stored : {30, 250}) {
+        SCOPED_TRACE(stored);
+        descriptor->pixelFormat = stored;
+        const auto from = makeOnSurface(*descriptor, Storage::tiles, side, 2 * side * side);
+        ASSERT_TRUE(from && to);
+        from->replaceRegion(all, 0, 0, slope.data(), row, 0);
+        run([&](auto& encoder) {
+            encoder.copyFromTexture(from.get(), 0, 0, {}, all.size, to.get(), 0, 0, {}, 0);
+        });
+        to->getBytes(found.data(), row, 0, all, 0, 0);
+        EXPECT_EQ(found, slope);
+        to->replaceRegion(all, 0, 0, Bytes(slope.size()).data(), row, 0);
+    }
+}
+
 /// Textures may share memory, each for a time.
 TEST_P(StoredFormats, StayApartFromLossyOnesInTheSameMemory) {
     TLQHeapDescriptor heap;

@@ -357,9 +357,15 @@ protected:
         return texture.parentTexture() ? name + " of " + nameOf(*texture.parentTexture()) : name;
     }
 
-    /// Blits take no video, and nobody maps the pages of the surfaces here as the GPU expects them.
+    /// Blits take no video and, in tiles, no colours beside an alpha plane; and nobody maps the
+    /// pages of the surfaces here as the GPU expects them.
     static bool isReadByGPU(const Zarn::Texture& texture) {
-        return !texture.format.video && !(texture.params.surface && texture.isBlockTiled());
+        const auto& stored =
+            Zarn::Fenwo::TextureFormatTable::chooseTextureFormatOBJC(texture.storedFormat());
+        const bool isInTiles =
+            texture.layout.order == Zarn::ZarnHardwareTextureMemoryOrder::interchange;
+        return !stored.video && !(isInTiles && stored.hasAlphaPlane()) &&
+               !(texture.params.surface && texture.isBlockTiled());
     }
 
     std::vector<std::uint8_t> readByGPU(GantrelTellanTexture& texture, const Image& image,
