@@ -1,5 +1,10 @@
 /// What the driver knows of each pixel format. Whoever makes, copies, samples or renders to a
 /// texture asks here; a record lives as long as the process, so keep a reference to it.
+///
+/// A new format also needs a row in `blit_format.cpp`, or blits refuse it where it is compressed or
+/// lies in interchange tiles. `compressed_formats.cpp` and `interchange_memory.cpp` say how it
+/// does. On this host, `pack_color.cpp` makes texels of colours, and `image_format.cpp` shows them
+/// to programs. With `ROUNDS=2000`, the test `StoredFormats` tries all colours in every way.
 #pragma once
 
 #include <array>
