@@ -241,12 +241,19 @@ TEST_F(TexturesAtWork, ViewsShowPartsOfTheirParent) {
     EXPECT_FALSE(parent->newTextureViewWithPixelFormat(RGBA8, TLQTextureType2D, {0, 1}, {12, 1}));
 
     auto depth = describe(depthStencil, 64, 64);
+    depth->textureType = TLQTextureType2DArray;
+    depth->arrayLength = 3;
     depth->usage = TLQTextureUsageRenderTarget;
     const auto both = device->newTextureWithDescriptor(depth.get());
     ASSERT_TRUE(both);
-    const auto stencil = both->newTextureViewWithPixelFormat(stencilView);
-    ASSERT_TRUE(stencil);
-    EXPECT_EQ(implOf(*stencil).gpuAddress(), implOf(*both).getGPUVirtualAddress(0, 0, 0, 1));
+    const auto layer =
+        both->newTextureViewWithPixelFormat(depthStencil, TLQTextureType2D, {0, 1}, {1, 1});
+    ASSERT_TRUE(layer);
+    for (const auto& shown : {layer, layer->newTextureViewWithPixelFormat(depthStencil)}) {
+        const auto stencil = shown->newTextureViewWithPixelFormat(stencilView);
+        ASSERT_TRUE(stencil);
+        EXPECT_EQ(implOf(*stencil).gpuAddress(), implOf(*both).getGPUVirtualAddress(1, 0, 0, 1));
+    }
 }
 
 TEST_F(TexturesAtWork, ViewPoolsHoldTheWordsOfTexturesThatNeedNotLive) {

@@ -16,10 +16,6 @@ std::uint32_t shownPlane(std::uint64_t viewFormat, const Texture& parent) {
     return isStencilView(viewFormat) && !isStencilView(parent.params.pixelFormat);
 }
 
-std::uint32_t sliceCount(const Texture& texture) {
-    return texture.faceCount() * texture.params.arrayLength;
-}
-
 }  // namespace
 
 TextureParams viewParams(const Texture& parent, const TextureViewRange& range) {
@@ -38,8 +34,8 @@ TextureParams viewParams(const Texture& parent, const TextureViewRange& range) {
 bool placeView(Texture& view, const Texture& parent, std::uint32_t firstSlice) {
     const auto plane = shownPlane(view.params.pixelFormat, parent);
     if (!fitsTexture(view, parent, plane)) return false;
-    // Planes follow each other after all slices of the parent, not of the view.
-    const bool movesPlanes = view.format.planeCount > 1 && sliceCount(view) != sliceCount(parent);
+    // Planes follow each other after all slices of the first texture, not of the view.
+    const bool hasPlanes = view.format.planeCount > 1;
 
     if (view.compressedLevelCount() != 0 && parent.compressionMetadata()) {
         auto& own = *view.compressionMetadata();
@@ -50,7 +46,7 @@ bool placeView(Texture& view, const Texture& parent, std::uint32_t firstSlice) {
         const auto cpuOf = [&](std::uint32_t i) {
             return theirs.plane(i).texture.getCPUPtr(firstSlice, 0);
         };
-        if (movesPlanes) {
+        if (hasPlanes) {
             own.planeStep = {gpuOf(1) - gpuOf(0), std::uint64_t(cpuOf(1) - cpuOf(0))};
         }
         own.setAddresses(gpuOf(plane), cpuOf(plane));
@@ -59,7 +55,7 @@ bool placeView(Texture& view, const Texture& parent, std::uint32_t firstSlice) {
         view.residencyCompanion()->setAddresses(
             parent.residencyCompanion()->getGPUVirtualAddress(firstSlice, 0, 0, plane), nullptr);
     }
-    if (movesPlanes) {
+    if (hasPlanes) {
         view.setSecondPlaneOffset(View::gpu, parent.getGPUVirtualAddress(firstSlice, 0, 0, 1) -
                                                  parent.getGPUVirtualAddress(firstSlice, 0, 0, 0));
         view.setSecondPlaneOffset(
