@@ -91,7 +91,8 @@ bool fitsInOneRun(const Texture& texture, const ShownPlane& first) {
         if (slices == 1 || end > PaneshGetSliceCount(surface)) return size <= room;
         // The slices of both may lie in the same places.
         const auto distance = surface->place(end - 1, first.plane).data - place.data;
-        return size <= room || distance == size / slices * (slices - 1);
+        const auto slice = size / slices;
+        return size <= room || (slice <= room && distance == slice * (slices - 1));
     }
     const auto data = texture.getPlaneSize(View::backing, 0, false);
     return texture.format.planeCount == 1 && data <= place.headers - place.data &&

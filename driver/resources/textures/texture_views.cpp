@@ -33,6 +33,7 @@ TextureParams viewParams(const Texture& parent, const TextureViewRange& range) {
 
 bool placeView(Texture& view, const Texture& parent, std::uint32_t firstSlice) {
     const auto plane = shownPlane(view.params.pixelFormat, parent);
+    if (plane != 0 && !parent.format.hasStencilPlane()) return false;
     if (!fitsTexture(view, parent, plane)) return false;
     // Planes follow each other after all slices of the first texture, not of the view.
     const bool hasPlanes = view.format.planeCount > 1;
