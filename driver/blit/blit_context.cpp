@@ -326,7 +326,9 @@ void BlitContext::copyPlane(const BlitTexturePlace& destination, const BlitTextu
     if (needBoth && toFormat.pixelFormat != fromFormat.pixelFormat) {
         return copyThroughMemory(destination, source, size);
     }
-    const auto& format = source.needsItsChannels() ? fromFormat : toFormat;
+    // Video in rows takes texels of any format, and has none of its own.
+    const bool takesSource = source.needsItsChannels() || toFormat.kernelCode == 0;
+    const auto& format = takesSource ? fromFormat : toFormat;
     auto region = regionOf(to, size);
     const auto toElements = elementsAt(destination), fromElements = elementsAt(source);
     region.destinationX = toElements.x;
