@@ -41,7 +41,9 @@ public:
     Zarn::BoundArguments arguments() const;
     /// Moves with the first change after a reader has taken what was there.
     std::uint64_t generation() const { return _generation; }
-    void consumed() { _consumed = true; }
+    void consumed() {
+        if (!_consumed) _consumed = true;  // threads may draw with the same table
+    }
 
 private:
     void changed();
@@ -53,5 +55,5 @@ private:
     std::vector<Zarn::SamplerRecord> _samplers;
     Zarn::SlotMask _compressedTextures;
     std::atomic<std::uint64_t> _generation{0};
-    bool _consumed = false;
+    std::atomic<bool> _consumed{false};
 };
