@@ -135,12 +135,14 @@ void shareSetsAndErrors(std::span<const Part> record) {
     GantrelTellanResidencySetListDestroy(sets);
 }
 
-/// What must be visible at once to later work needs a pass between the two.
+/// What must be visible at once to later work needs a pass between the two. It takes no memory of
+/// the application's allocators: others may encode with them during the commit.
 void synchroniseBehind(const Part& head) {
     const auto& later = head.pass->context->common.barriers.immediateFrontFacing;
     if (!later.any()) return;
-    const auto between = head.buffer->device()->newCommandBuffer();
-    between->beginCommandBufferWithAllocator(head.pass->allocator.get());
+    auto& device = *head.buffer->device();
+    const auto between = device.newCommandBuffer();
+    between->beginCommandBufferWithAllocator(device.newDevicePoolAliasedCommandAllocator().get());
     static_cast<CommandBufferNext&>(*between).encodeSyncCompute(later.after, later.before,
                                                                 later.after, later.before);
     moveCommands(*between->commandBufferStorage(), head.buffer->impl(), head.pass->place);

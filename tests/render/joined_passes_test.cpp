@@ -613,7 +613,10 @@ TEST_F(SuspendedPasses, AreInOrderWithLaterWork) {
     encoder->endEncoding();
     first->computeCommandEncoder()->endEncoding();  // in between
     encode(*second, ends, 1);
+    const Ref allocator(first->allocator());
+    const auto sizeBefore = allocator->allocatedSize();
     commit({first, second});
+    EXPECT_EQ(allocator->allocatedSize(), sizeBefore);  // others may encode with it
     const auto typesOf = [](const GantrelTellan4CommandBuffer& commands) {
         const auto& storage = *commands.commandBufferStorage();
         std::string types;
