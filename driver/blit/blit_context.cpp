@@ -403,7 +403,8 @@ void BlitContext::copyTextureToTexture(const BlitTexturePlace& destination,
     };
     std::vector<Move> moves;
     each([&](BlitTexturePlace a, BlitTexturePlace b) {
-        for (std::uint32_t i = 0; i < b.levelSize().depth; ++i) {
+        const auto depth = smaller(a.levelSize(), b.levelSize()).depth;
+        for (std::uint32_t i = 0; i < depth; ++i) {
             const auto aPlace = a.inLayout(i), bPlace = b.inLayout(i);
             const auto written = levelRange(to, aPlace), metadata = metadataRange(to, aPlace);
             const bool isApart = !read.overlaps(written) && !read.overlaps(metadata);

@@ -11,7 +11,10 @@ GPUVirtualAddressRange levelRange(const Texture& texture, const TexturePlace& pl
     const auto& [slice, level, depthSlice, plane] = place;
     const auto start = texture.getGPUVirtualAddress(slice, level, depthSlice, plane);
     if (texture.layout.order == Order::linear || texture.layout.order == Order::interchange) {
-        return {start, texture.getPlaneSize(View::gpu, plane, false)};
+        const auto size = texture.sliceCount() > 1
+                              ? texture.getGPULayerSize(plane) / texture.faceCount()
+                              : texture.getPlaneSize(View::gpu, plane, false);
+        return {start, size};
     }
     // Views of textures in blocks are shown levels behind their own last one.
     return {start, texture.getLevelOffset(View::gpu, level + 1, plane) -

@@ -223,6 +223,56 @@ TEST_P(Blits, RowsMayLieFarApart) {
     }
 }
 
+/// Copies of layers neither reach the next ones nor what lies behind the texture.
+TEST_P(Blits, LayersMoveAlone) {
+    constexpr std::uint64_t width = 16, height = 8, row = 4 * width, layer = height * row;
+    const auto memory = counting(6 * layer);
+    const auto descriptor = platform::make<TLQTextureDescriptor>();
+    descriptor->textureType = TLQTextureType2DArray;
+    descriptor->pixelFormat = 70;
+    descriptor->width = width;
+    descriptor->height = height;
+    descriptor->arrayLength = 4;
+    const auto texture = memory->newTextureWithDescriptor(descriptor.get(), 0, row);
+    ASSERT_TRUE(texture);
+    auto expected = contentOf(memory);
+    std::copy_n(&expected[0], layer, &expected[layer]);
+    run([&](auto& encoder) {
+        encoder.copyFromTexture(texture.get(), 0, 0, texture.get(), 1, 0, 1, 1);
+    });
+    EXPECT_EQ(contentOf(memory), expected);
+}
+
+/// Of a volume, a texture takes as many images as it has room for.
+TEST_P(Blits, VolumesStayInsideOthers) {
+    constexpr std::uint64_t side = 32, row = 4 * side, image = side * row, images = 3;
+    const auto descriptor = platform::make<TLQTextureDescriptor>();
+    descriptor->pixelFormat = 70;
+    descriptor->width = descriptor->height = side;
+    const auto need = device->heapTextureSizeAndAlignWithDescriptor(descriptor.get());
+    TLQHeapDescriptor heap;
+    heap.type = TLQHeapTypePlacement;
+    heap.size = 2 * need.size;
+    const auto memory = device->newHeapWithDescriptor(&heap);
+    const auto flat = memory->newTextureWithDescriptor(descriptor.get(), 0);
+    const auto behind = memory->newTextureWithDescriptor(descriptor.get(), need.size);
+    descriptor->textureType = TLQTextureType3D;
+    descriptor->depth = images;
+    const auto volume = device->newTextureWithDescriptor(descriptor.get());
+    ASSERT_TRUE(flat && behind && volume);
+    const Bytes copied(images * image, 1), kept(image, 2);
+    volume->replaceRegion({{}, {side, side, images}}, 0, 0, copied.data(), row, image);
+    behind->replaceRegion({{}, {side, side, 1}}, 0, 0, kept.data(), row, 0);
+    run([&](auto& encoder) {
+        encoder.copyFromTexture(volume.get(), 0, 0, flat.get(), 0, 0, 1, 1);
+    });
+    Bytes found(image);
+    flat->getBytes(found.data(), row, 0, {{}, {side, side, 1}}, 0, 0);
+    EXPECT_EQ(found, Bytes(image, 1));
+    behind->getBytes(found.data(), row, 0, {{}, {side, side, 1}}, 0, 0);
+    EXPECT_EQ(found, kept);
+}
+
 /// Whatever the application says, a single row has no distance to the next.
 TEST_P(Blits, SingleRowsLieAnywhere) {
     constexpr std::uint64_t width = 40, texelBytes = 8;

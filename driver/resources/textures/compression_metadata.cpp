@@ -183,8 +183,9 @@ Texture::Size baseSizeInBlocks(const Texture& parent, std::uint32_t level) {
             parent.params.depth};
 }
 
-std::uint64_t depthSliceDistance(const Texture& texture) {
-    return texture.getGPUVirtualAddress(0, 0, 1) - texture.getGPUVirtualAddress(0, 0, 0);
+std::uint64_t depthSliceDistance(const Texture& texture, std::uint32_t plane = 0) {
+    return texture.getGPUVirtualAddress(0, 0, 1, plane) -
+           texture.getGPUVirtualAddress(0, 0, 0, plane);
 }
 
 }  // namespace
@@ -236,7 +237,8 @@ Texture createTextureViewForBlit(const Texture& parent, const BlitView& wanted) 
             companion->getGPUVirtualAddress(wanted.slice, 0, 0, wanted.plane), nullptr);
     }
     if (parent.layout.dimension == Dimension::d3 && view.layout.dimension == Dimension::d3) {
-        view.setExtraDepthSliceBytes(depthSliceDistance(parent) - depthSliceDistance(view));
+        view.setExtraDepthSliceBytes(depthSliceDistance(parent, wanted.plane) -
+                                     depthSliceDistance(view));
     }
     // A page table is found from the texture's start, whatever the level.
     const auto start = parent.hasPageTable() ? 0 : level;
