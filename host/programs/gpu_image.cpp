@@ -280,8 +280,8 @@ void GpuImage::measureTiles(const Words& words) {
     const auto across = words.extent + 1;
     // Bytes have tiles of either size, and normalized ones a code for each. What other bytes have
     // shows in wide textures by the number of tiles, and in compressed ones by their room.
-    constexpr std::uint64_t alpha8 = 1, largeTile = 32, leastBytes = 512;
-    constexpr std::uint8_t codeOfSmallTiles = 0;
+    constexpr std::uint64_t alpha8 = 1, twoBytes = 33, largeTile = 32, leastBytes = 512;
+    constexpr std::uint8_t codeOfSmallTiles = 0, number16InSmallTiles = 9;
     const auto largeTiles = across * divideUp(words.height, largeTile);
     const bool hasSmallTiles =
         _format->type == ComponentType::unorm
@@ -289,6 +289,10 @@ void GpuImage::measureTiles(const Words& words) {
             : divideUp(words.width, largeTile) < across ||
                   (_metadata && _metadata - _address < largeTiles * leastBytes);
     if (_texture.bytesPerElement == 1 && hasSmallTiles) _texture.pixelFormat = alpha8;
+    // So have normalized numbers of 16 bits.
+    if (_format->type == ComponentType::unorm && _format->code == number16InSmallTiles) {
+        _texture.pixelFormat = twoBytes;
+    }
     const auto tiles = interchangeTiles(_texture);
     std::uint32_t footprint = 0;
     if (_metadata) {

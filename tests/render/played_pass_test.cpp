@@ -12,6 +12,7 @@
 #include "platform/gpu/pass_tiles.h"
 #include "platform/gpu/read.h"
 #include "platform/gpu/stand_in.h"
+#include "platform/panesh/panesh.h"
 #include "platform/tellan/pack_color.h"
 #include "platform/tellan/tlq_rasterization_rate_map.h"
 #include "tests/compiler/pipeline_test.h"
@@ -143,6 +144,32 @@ TEST_F(PlayedPasses, ClearedTargetsAreStored) {
         for (std::size_t i = 0; i < expected.size(); ++i) expected[i] = texel[i % bytes];
         target->getBytes(content.data(), 100 * bytes, 0, {{}, {100, 60, 1}}, 0, 0);
         EXPECT_EQ(content, expected);
+    }
+}
+
+/// Numbers of 16 bits have tiles of either size there.
+TEST_F(PlayedPasses, ClearedSurfacesAreStored) {
+    constexpr std::uint64_t side = 80, red16 = 20;
+    for (const std::uint64_t tile : {16, 32}) {
+        const auto surface =
+            Panesh::make({.planes = {{.width = side,
+                                      .height = side,
+                                      .addressFormat = PaneshAddressFormatInterchange,
+                                      .compressedTileWidth = tile,
+                                      .compressedTileHeight = tile,
+                                      .bytesPerTile = 2 * tile * tile}}});
+        TLQTextureDescriptor descriptor;
+        descriptor.pixelFormat = red16;
+        descriptor.width = descriptor.height = side;
+        descriptor.usage = TLQTextureUsageRenderTarget;
+        const auto target = device->newTextureWithDescriptor(&descriptor, surface.get(), 0);
+        ASSERT_TRUE(target);
+        const auto pass = passTo(target);
+        pass->colorAttachments[0].clearColor = {1, 0, 0, 0};
+        run(pass, [](auto&) {});
+        std::vector<std::uint16_t> content(side * side);
+        target->getBytes(content.data(), 2 * side, 0, {{}, {side, side, 1}}, 0, 0);
+        EXPECT_EQ(std::ranges::count(content, 0xFFFF), side * side) << tile;
     }
 }
 
