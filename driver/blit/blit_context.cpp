@@ -416,6 +416,17 @@ void BlitContext::copyTextureToTexture(const BlitTexturePlace& destination,
                 continue;
             }
             const auto data = levelRange(from, bPlace);
+            if (to.layout.order == ZarnHardwareTextureMemoryOrder::linear) {
+                // Something else may lie between the rows.
+                const auto rows = regionOf(from, b.levelSize());
+                for (std::uint64_t y = 0; y < rows.height; ++y) {
+                    moves.push_back(
+                        {written.start + y * to.getStride(View::gpu, Units::bytes, a.plane),
+                         data.start + y * from.getStride(View::gpu, Units::bytes, b.plane),
+                         std::uint64_t(rows.width) * b.texelBytes()});
+                }
+                continue;
+            }
             moves.push_back({written.start, data.start, data.length});
             if (metadata.length != 0) {
                 moves.push_back(

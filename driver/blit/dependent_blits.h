@@ -22,7 +22,7 @@ struct GPUVirtualAddressRange {
 struct TexturePlace {
     std::uint32_t slice = 0, level = 0, depthSlice = 0, plane = 0;
 };
-/// Of linear and interchange textures, the whole plane from there on.
+/// Of linear and interchange textures, the whole plane of the slice.
 GPUVirtualAddressRange levelRange(const Texture& texture, const TexturePlace& place);
 /// Of the level's compression metadata; empty without them.
 GPUVirtualAddressRange metadataRange(const Texture& texture, const TexturePlace& place);

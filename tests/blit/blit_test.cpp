@@ -243,6 +243,25 @@ TEST_P(Blits, LayersMoveAlone) {
     EXPECT_EQ(contentOf(memory), expected);
 }
 
+/// Something else may lie between the rows of a texture, such as another one.
+TEST_P(Blits, RowsMoveAlone) {
+    constexpr std::uint64_t width = 16, height = 8, row = 4 * width, distance = 3 * row;
+    const auto memory = counting(height * distance);
+    const auto descriptor = platform::make<TLQTextureDescriptor>();
+    descriptor->pixelFormat = 70;
+    descriptor->width = width;
+    descriptor->height = height;
+    const auto left = memory->newTextureWithDescriptor(descriptor.get(), 0, distance);
+    const auto right = memory->newTextureWithDescriptor(descriptor.get(), row, distance);
+    ASSERT_TRUE(left && right);
+    auto expected = contentOf(memory);
+    for (std::uint64_t y = 0; y < height; ++y) {
+        std::copy_n(&expected[y * distance], row, &expected[y * distance + row]);
+    }
+    run([&](auto& encoder) { encoder.copyFromTexture(left.get(), right.get()); });
+    EXPECT_EQ(contentOf(memory), expected);
+}
+
 /// Of a volume, a texture takes as many images as it has room for.
 TEST_P(Blits, VolumesStayInsideOthers) {
     constexpr std::uint64_t side = 32, row = 4 * side, image = side * row, images = 3;
