@@ -356,6 +356,37 @@ void BlitContext::copyTextureRegion(const BlitTexturePlace& destination,
     }
 }
 
+namespace {
+
+struct Move {
+    std::uint64_t destination, source, size;
+};
+
+/// One image of a level as memory. Between the rows of linear textures, something else may lie.
+void addMoves(std::vector<Move>& moves, const BlitTexturePlace& destination,
+              const BlitTexturePlace& source, std::uint32_t image) {
+    const auto &to = destination.impl(), &from = source.impl();
+    const auto toPlace = destination.inLayout(image), fromPlace = source.inLayout(image);
+    const auto written = levelRange(to, toPlace).start;
+    const auto data = levelRange(from, fromPlace);
+    if (to.layout.order == ZarnHardwareTextureMemoryOrder::linear) {
+        const auto rows = regionOf(from, source.levelSize());
+        for (std::uint64_t y = 0; y < rows.height; ++y) {
+            moves.push_back({written + y * to.getStride(View::gpu, Units::bytes, destination.plane),
+                             data.start + y * from.getStride(View::gpu, Units::bytes, source.plane),
+                             std::uint64_t(rows.width) * source.texelBytes()});
+        }
+        return;
+    }
+    moves.push_back({written, data.start, data.length});
+    const auto metadata = metadataRange(to, toPlace);
+    if (metadata.length != 0) {
+        moves.push_back({metadata.start, metadataRange(from, fromPlace).start, metadata.length});
+    }
+}
+
+}  // namespace
+
 void BlitContext::copyTextureToTexture(const BlitTexturePlace& destination,
                                        const BlitTexturePlace& source, std::uint32_t slices,
                                        std::uint32_t levels) {
@@ -398,9 +429,6 @@ void BlitContext::copyTextureToTexture(const BlitTexturePlace& destination,
             read.add(metadataRange(from, b.inLayout(i)));
         }
     });
-    struct Move {
-        std::uint64_t destination, source, size;
-    };
     std::vector<Move> moves;
     each([&](BlitTexturePlace a, BlitTexturePlace b) {
         const auto depth = smaller(a.levelSize(), b.levelSize()).depth;
@@ -415,23 +443,7 @@ void BlitContext::copyTextureToTexture(const BlitTexturePlace& destination,
                 copyPlane(a, b, size);
                 continue;
             }
-            const auto data = levelRange(from, bPlace);
-            if (to.layout.order == ZarnHardwareTextureMemoryOrder::linear) {
-                // Something else may lie between the rows.
-                const auto rows = regionOf(from, b.levelSize());
-                for (std::uint64_t y = 0; y < rows.height; ++y) {
-                    moves.push_back(
-                        {written.start + y * to.getStride(View::gpu, Units::bytes, a.plane),
-                         data.start + y * from.getStride(View::gpu, Units::bytes, b.plane),
-                         std::uint64_t(rows.width) * b.texelBytes()});
-                }
-                continue;
-            }
-            moves.push_back({written.start, data.start, data.length});
-            if (metadata.length != 0) {
-                moves.push_back(
-                    {metadata.start, metadataRange(from, bPlace).start, metadata.length});
-            }
+            addMoves(moves, a, b, i);
         }
     });
     if (moves.empty()) return;

@@ -289,7 +289,7 @@ void GpuImage::measureTiles(const Words& words) {
             : divideUp(words.width, largeTile) < across ||
                   (_metadata && _metadata - _address < largeTiles * leastBytes);
     if (_texture.bytesPerElement == 1 && hasSmallTiles) _texture.pixelFormat = alpha8;
-    // So have normalized numbers of 16 bits.
+    // Normalized numbers of 16 bits have a code for each size, too.
     if (_format->type == ComponentType::unorm && _format->code == number16InSmallTiles) {
         _texture.pixelFormat = twoBytes;
     }
