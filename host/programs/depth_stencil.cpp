@@ -1,6 +1,5 @@
 /// How render passes load, clear, store and resolve depth and stencil.
 #include <algorithm>
-#include <bit>
 #include <cmath>
 #include <cstring>
 #include <vector>
@@ -145,21 +144,6 @@ void store(const Launch& launch, const Zarn3DCommandCommonRec& pass, PassTiles& 
               });
 }
 
-void clear(const Zarn3DCommandCommonRec& pass, PassTiles& tiles) {
-    const Value value{
-        pass.depth16 ? float(pass.depthClear) / 65535 : std::bit_cast<float>(pass.depthClear),
-        std::uint8_t(StencilClear::fromRaw(pass.stencilClear).get<StencilClear::Value>())};
-    for (std::uint32_t layer = 0; layer < tiles.layers; ++layer) {
-        for (std::uint32_t y = 0; y < tiles.height; ++y) {
-            for (std::uint32_t x = 0; x < tiles.width; ++x) {
-                for (std::uint32_t sample = 0; sample < tiles.samples; ++sample) {
-                    tiles.depthStencilAt(x, y, layer, sample) = value;
-                }
-            }
-        }
-    }
-}
-
 }  // namespace
 
 void describeDepthStencilUnit() {
@@ -168,7 +152,6 @@ void describeDepthStencilUnit() {
              [](const Launch& launch, const Zarn3DCommandCommonRec& pass, PassTiles& tiles) {
                  const auto control = Control::fromRaw(pass.depthStencilControl);
                  const bool isDepth16 = control.get<Control::Depth16>();
-                 clear(pass, tiles);
                  if (control.get<Control::LoadDepth>()) {
                      load(launch, pass, tiles, {false, isDepth16}, pass.depthLoad);
                  }

@@ -2,26 +2,32 @@
 /// of a sample mean is between the programs that write and read them.
 #pragma once
 
+#include <bit>
 #include <cstddef>
 #include <cstdint>
 #include <map>
 #include <vector>
 
+#include "driver/hardware/depth_stencil_buffer_words.h"
 #include "driver/hardware/kernel_records.h"
 
 namespace platform::gpu {
 
 class PassTiles {
 public:
-    explicit PassTiles(const Zarn::RenderGeometry& geometry, std::uint32_t left = 0,
-                       std::uint32_t top = 0)
+    PassTiles(const Zarn::RenderGeometry& geometry, const Zarn::Zarn3DCommandCommonRec& pass,
+              std::uint32_t left = 0, std::uint32_t top = 0)
         : left(left),
           top(top),
           width(geometry.width),
           height(geometry.height),
           layers(geometry.layerCount ? geometry.layerCount : 1),
           samples(geometry.sampleCount ? geometry.sampleCount : 1),
-          bytesPerSample(geometry.imageBlockBytes) {}
+          bytesPerSample(geometry.imageBlockBytes),
+          _cleared{
+              pass.depth16 ? float(pass.depthClear) / 65535 : std::bit_cast<float>(pass.depthClear),
+              std::uint8_t(Zarn::StencilClear::fromRaw(pass.stencilClear)
+                               .get<Zarn::StencilClear::Value>())} {}
 
     const std::uint32_t left, top;  ///< of the picture, in the attachments
     const std::uint32_t width, height, layers, samples;
@@ -42,10 +48,11 @@ public:
         float depth = 0;
         std::uint8_t stencil = 0;
     };
+    /// Before it is loaded, or where it never is: as the pass clears it.
     DepthStencil& depthStencilAt(std::uint32_t x, std::uint32_t y, std::uint32_t layer = 0,
                                  std::uint32_t sample = 0) {
         if (_depthStencil.empty()) {
-            _depthStencil.resize(std::size_t{width} * height * layers * samples);
+            _depthStencil.resize(std::size_t{width} * height * layers * samples, _cleared);
         }
         return _depthStencil[indexOf(x, y, layer, sample)];
     }
@@ -56,6 +63,7 @@ private:
         return ((std::size_t{layer} * height + y) * width + x) * samples + sample;
     }
 
+    const DepthStencil _cleared;
     std::vector<DepthStencil> _depthStencil;
     std::map<std::uint32_t, std::vector<std::uint8_t>> _blocks;
 };

@@ -78,7 +78,7 @@ void runOnTiles(RecordCheck& record, const TileProgramWords& words, PassTiles& t
 class RenderInterpreter {
 public:
     RenderInterpreter(RecordCheck& record, const ZarnRenderCommandRec& body)
-        : _record(record), _body(body), _tiles(body.rendering.geometry) {}
+        : _record(record), _body(body), _tiles(body.rendering.geometry, body.rendering.common) {}
 
     void play();
 
@@ -255,7 +255,7 @@ void playRender(RecordCheck& record, const ZarnRenderCommandRec& body) {
 }
 
 void playFastRender(RecordCheck& record, const ZarnFastRenderCommandRec& body) {
-    PassTiles tiles(body.geometry, body.origin[0], body.origin[1]);
+    PassTiles tiles(body.geometry, body.common, body.origin[0], body.origin[1]);
     playPrograms(record, [&] {
         runDepthStencil(record, body.common, tiles, &DepthStencilUnit::begin);
         if (body.controlStream != 0) {

@@ -605,6 +605,32 @@ TEST_F(PlayedPasses, RegionsOfTilesAreCorrected) {
     EXPECT_EQ(runs, 1u);
 }
 
+/// What only lives in the tiles is cleared like all else.
+TEST_F(PlayedPasses, DepthNeedsNoMemoryToBeCleared) {
+    const auto descriptor = platform::make<TLQTextureDescriptor>();
+    descriptor->pixelFormat = TLQPixelFormatDepth32Stencil8;
+    descriptor->width = descriptor->height = 20;
+    descriptor->usage = TLQTextureUsageRenderTarget;
+    descriptor->resourceOptions = TLQResourceOptionsStorageModeMemoryless;
+    const auto pass = passTo(image(rgba8, 20, 20));
+    for (auto* const attachment : {&pass->depthAttachment, &pass->stencilAttachment}) {
+        attachment->texture = device->newTextureWithDescriptor(descriptor.get());
+        attachment->loadAction = TLQLoadActionClear;
+    }
+    pass->depthAttachment.clearDepth = 0.75;
+    pass->stencilAttachment.clearStencil = 7;
+    static platform::gpu::PassTiles::DepthStencil seen;  // the closures outlive the test
+    const auto looks = pipeline({.name = "place"}, {.name = "look", .runs = [](Launch& launch) {
+                                                        seen = launch.tiles->depthStencilAt(9, 9);
+                                                    }});
+    run(pass, [&](auto& encoder) {
+        encoder.setRenderPipelineState(looks.get());
+        encoder.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+    });
+    EXPECT_EQ(seen.depth, 0.75f);
+    EXPECT_EQ(int(seen.stencil), 7);
+}
+
 /// A draw clears what the pass would have loaded.
 TEST_F(PlayedPasses, ClearedDepthIsNotLoaded) {
     const auto descriptor = platform::make<TLQTextureDescriptor>();
