@@ -155,13 +155,19 @@ GpuImage GpuImage::read(const platform::gpu::Launch& launch, const ImageState& s
 namespace {
 
 /// Passes write packed integers as two words of 16 bits, with channels that such words do not have.
-const ImageFormat* writtenFormat(const StoreShape& shape) {
+const ImageFormat* writtenFormat(const StoreShape& shape, const StoreMemory& memory) {
     constexpr std::uint64_t twoWordsOf16Bits = 35, packed = 38, blue = 2;
     const auto code = shape.get<StoreShape::Format>();
     if (code == twoWordsOf16Bits && shape.get<StoreShape::Third>() == blue) {
         return findFormat(packed, ComponentType::uint);
     }
-    return findFormat(code, ComponentType(shape.get<StoreShape::ComponentType>()));
+    const auto type = ComponentType(shape.get<StoreShape::ComponentType>());
+    const auto transfer = memory.get<StoreMemory::Transfer>();
+    constexpr std::uint64_t alpha = 3, behindAlpha = 3;
+    const bool startsWithAlpha = transfer != 0 && shape.get<StoreShape::First>() == alpha;
+    const auto* const format = startsWithAlpha ? findFormat(code, type, behindAlpha, "GBAR")
+                                               : findFormat(code, type, transfer);
+    return format ? format : findFormat(code, type);
 }
 
 }  // namespace
@@ -174,7 +180,7 @@ GpuImage GpuImage::written(const platform::gpu::Launch& launch, const PixelBackE
         launch,
         {.kind = kind,
          .order = Order(shape.get<StoreShape::MemoryOrder>()),
-         .format = writtenFormat(shape),
+         .format = writtenFormat(shape, memory),
          .width = std::uint32_t(shape.get<StoreShape::LastColumn>()) + 1,
          .height = std::uint32_t(shape.get<StoreShape::LastRow>()) + 1,
          .samples = sampleCount(shape.get<StoreShape::Samples>(), kind),
@@ -280,7 +286,7 @@ void GpuImage::measureTiles(const Words& words) {
     const auto across = words.extent + 1;
     // Bytes have tiles of either size, and normalized ones a code for each. What other bytes have
     // shows in wide textures by the number of tiles, and in compressed ones by their room.
-    constexpr std::uint64_t alpha8 = 1, twoBytes = 33, largeTile = 32, leastBytes = 512;
+    constexpr std::uint64_t alpha8 = 1, red8 = 10, twoBytes = 33, largeTile = 32, leastBytes = 512;
     constexpr std::uint8_t codeOfSmallTiles = 0, number16InSmallTiles = 9;
     const auto largeTiles = across * divideUp(words.height, largeTile);
     const bool hasSmallTiles =
@@ -288,7 +294,7 @@ void GpuImage::measureTiles(const Words& words) {
             ? _format->code == codeOfSmallTiles
             : divideUp(words.width, largeTile) < across ||
                   (_metadata && _metadata - _address < largeTiles * leastBytes);
-    if (_texture.bytesPerElement == 1 && hasSmallTiles) _texture.pixelFormat = alpha8;
+    if (_texture.bytesPerElement == 1) _texture.pixelFormat = hasSmallTiles ? alpha8 : red8;
     // Normalized numbers of 16 bits have a code for each size, too.
     if (_format->type == ComponentType::unorm && _format->code == number16InSmallTiles) {
         _texture.pixelFormat = twoBytes;

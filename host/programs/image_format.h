@@ -18,7 +18,8 @@ struct ImageFormat {
     std::uint8_t transfer = 0;  ///< code of the curve that its values follow; 0: none
 };
 
-/// Without `channels`, any order of them will do. Null for formats that nobody here knows.
+/// Without `channels`, any order of them will do, and any curve if there is one. Null for formats
+/// that nobody here knows.
 const ImageFormat* findFormat(std::uint64_t code, ComponentType type, std::uint64_t transfer = 0,
                               std::string_view channels = {});
 

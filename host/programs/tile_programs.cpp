@@ -9,6 +9,7 @@
 #include "driver/hardware/program_key_words.h"
 #include "driver/hardware/tile_program_arguments.h"
 #include "host/programs/gpu_image.h"
+#include "host/programs/image_sampler.h"
 #include "host/programs/texture_programs.h"
 #include "platform/gpu/pass_tiles.h"
 #include "platform/gpu/read.h"
@@ -147,45 +148,48 @@ void beginTiles(Launch& launch) {
 // ---- The end
 
 /// What the samples of a pixel become together. Integers are not averaged.
-void resolve(const Launch& launch, const ImageFormat& format,
-             const std::vector<const std::uint8_t*>& samples, std::uint8_t* texel) {
-    const bool isByteNorm = format.type == ComponentType::unorm &&
+void resolve(const ImageFormat& format, const std::vector<WeightedTexel>& samples,
+             std::uint8_t* texel) {
+    const bool isByteNorm = format.type == ComponentType::unorm && format.transfer == 0 &&
                             (format.code <= 1 || format.code == 10 || format.code == 40);
     const bool isFloat = format.type == ComponentType::real &&
                          (format.code == 33 || format.code == 49 || format.code == 56);
-    if (format.type == ComponentType::uint || format.type == ComponentType::sint) {
-        std::memcpy(texel, samples[0], format.texelBytes);
+    const bool areEqual = std::ranges::all_of(samples, [&](const WeightedTexel& sample) {
+        return std::memcmp(sample.bytes, samples[0].bytes, format.texelBytes) == 0;
+    });
+    if (areEqual || format.type == ComponentType::uint || format.type == ComponentType::sint) {
+        std::memcpy(texel, samples[0].bytes, format.texelBytes);
     } else if (isByteNorm) {
         for (std::uint32_t i = 0; i < format.texelBytes; ++i) {
-            std::uint32_t sum = 0;
-            for (const auto* sample : samples) sum += sample[i];
+            std::uint64_t sum = 0;
+            for (const auto& sample : samples) sum += sample.bytes[i];
             texel[i] = std::uint8_t((sum + samples.size() / 2) / samples.size());
         }
     } else if (isFloat) {
         for (std::uint32_t i = 0; i < format.texelBytes; i += sizeof(float)) {
             float sum = 0;
-            for (const auto* sample : samples) sum += platform::gpu::read<float>(sample + i);
+            for (const auto& sample : samples) sum += platform::gpu::read<float>(sample.bytes + i);
             sum /= float(samples.size());
             std::memcpy(texel + i, &sum, sizeof sum);
         }
     } else {
-        launch.fault(0, "no program here averages samples of that format");
+        mixTexels(format.pixelFormat, format.texelBytes, samples, texel);
     }
 }
 
-void store(const Launch& launch, PassTiles& tiles, const Target& source, const GpuImage& image) {
+void store(PassTiles& tiles, const Target& source, const GpuImage& image) {
     const auto& format = image.format();
     const bool resolves = tiles.samples > image.samples();
     for (std::uint32_t layer = 0; layer < tiles.layers; ++layer) {
         Picture picture(tiles, format.texelBytes, image.samples());
         eachPixel(tiles, [&](std::uint32_t x, std::uint32_t y) {
-            std::vector<const std::uint8_t*> samples;
+            std::vector<WeightedTexel> samples;
             for (std::uint32_t sample = 0; sample < tiles.samples; ++sample) {
-                samples.push_back(source.in(tiles, x, y, layer, sample));
+                samples.push_back({source.in(tiles, x, y, layer, sample), 1});
             }
-            if (resolves) return resolve(launch, format, samples, picture.at(x, y));
+            if (resolves) return resolve(format, samples, picture.at(x, y));
             for (std::uint32_t sample = 0; sample < image.samples(); ++sample) {
-                std::memcpy(picture.at(x, y, sample), samples[sample], format.texelBytes);
+                std::memcpy(picture.at(x, y, sample), samples[sample].bytes, format.texelBytes);
             }
         });
         picture.copy(CopyDirection::write, image, tiles, layer);
@@ -210,7 +214,7 @@ void endTiles(Launch& launch) {
         }
         const Target source{std::uint32_t(state.stores[slot].get<EndOfTileStore::Block>()),
                             offsets[slot]};
-        store(launch, *launch.tiles, source, GpuImage::written(launch, images[slot]));
+        store(*launch.tiles, source, GpuImage::written(launch, images[slot]));
     }
 }
 

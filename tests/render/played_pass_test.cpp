@@ -236,44 +236,56 @@ TEST_F(PlayedPasses, TargetsKeepWhatWasDrawn) {
     }
 }
 
-/// Many samples become one texel.
+/// Two of four samples are white: the pixel is half as bright, whatever curve its values follow.
 TEST_F(PlayedPasses, SamplesAreResolved) {
-    const auto shapes = [&] {
-        const auto descriptor = platform::make<TLQRenderPipelineDescriptor>();
-        descriptor->rasterSampleCount = 4;
-        descriptor->colorAttachments[0].pixelFormat = rgba8;
-        descriptor->vertexFunction = function({.name = "place"}, TLQFunctionTypeVertex);
-        descriptor->fragmentFunction = function({.name = "brighten some",
-                                                 .writesColor = true,
-                                                 .runs =
-                                                     [](Launch& launch) {
-                                                         *launch.tiles->at(5, 3, 0, 0) = 40;
-                                                         *launch.tiles->at(5, 3, 0, 2) = 80;
-                                                     }},
-                                                TLQFunctionTypeFragment);
-        return device->newRenderPipelineStateWithDescriptor(descriptor.get(), &error);
-    }();
-    ASSERT_TRUE(shapes) << failure();
-    const auto descriptor = platform::make<TLQTextureDescriptor>();
-    descriptor->textureType = TLQTextureType2DMultisample;
-    descriptor->pixelFormat = rgba8;
-    descriptor->width = descriptor->height = 40;
-    descriptor->sampleCount = 4;
-    descriptor->usage = TLQTextureUsageRenderTarget;
-    descriptor->resourceOptions = TLQResourceOptionsStorageModePrivate;
-    const auto resolved = image(rgba8, 40, 40);
-    const auto pass = passTo(device->newTextureWithDescriptor(descriptor.get()));
-    pass->colorAttachments[0].resolveTexture = resolved;
-    pass->colorAttachments[0].storeAction = TLQStoreActionResolve;
-    run(pass, [&](auto& encoder) {
-        encoder.setRenderPipelineState(shapes.get());
-        encoder.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
-    });
-    constexpr std::uint32_t black = 0xFF000000;
-    std::vector<std::uint32_t> texels(1600), expected(1600, black);
-    resolved->getBytes(texels.data(), 160, 0, {{}, {40, 40, 1}}, 0, 0);
-    expected[3 * 40 + 5] = black + 30;
-    EXPECT_EQ(texels, expected);
+    static std::array<std::uint8_t, 16> white;  // the closures outlive the test
+    static std::size_t bytes;
+    for (const std::uint64_t format :
+         {10, 11, 20, 25, 31, 40, 70, 71, 81, 85, 90, 92, 93, 110, 115, 125, 552}) {
+        SCOPED_TRACE(format);
+        bytes = TLQPackColor(format, {1, 1, 1, 1}, white.data());
+        const auto shapes = platform::make<TLQRenderPipelineDescriptor>();
+        shapes->rasterSampleCount = 4;
+        shapes->colorAttachments[0].pixelFormat = format;
+        shapes->vertexFunction = function({.name = "place"}, TLQFunctionTypeVertex);
+        shapes->fragmentFunction = function(
+            {.name = "brighten some",
+             .writesColor = true,
+             .runs =
+                 [](Launch& launch) {
+                     for (const std::uint32_t sample : {0, 2}) {
+                         std::copy_n(white.data(), bytes, launch.tiles->at(5, 3, 0, sample));
+                     }
+                 }},
+            TLQFunctionTypeFragment);
+        const auto pipeline = device->newRenderPipelineStateWithDescriptor(shapes.get(), &error);
+        ASSERT_TRUE(pipeline) << failure();
+        const auto descriptor = platform::make<TLQTextureDescriptor>();
+        descriptor->textureType = TLQTextureType2DMultisample;
+        descriptor->pixelFormat = format;
+        descriptor->width = descriptor->height = 40;
+        descriptor->sampleCount = 4;
+        descriptor->usage = TLQTextureUsageRenderTarget;
+        descriptor->resourceOptions = TLQResourceOptionsStorageModePrivate;
+        const auto resolved = image(format, 40, 40);
+        const auto pass = passTo(device->newTextureWithDescriptor(descriptor.get()));
+        pass->colorAttachments[0].resolveTexture = resolved;
+        pass->colorAttachments[0].storeAction = TLQStoreActionResolve;
+        run(pass, [&](auto& encoder) {
+            encoder.setRenderPipelineState(pipeline.get());
+            encoder.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+        });
+        std::vector<std::uint8_t> texels(1600 * bytes), expected;
+        resolved->getBytes(texels.data(), 40 * bytes, 0, {{}, {40, 40, 1}}, 0, 0);
+        std::uint8_t black[16], grey[16];
+        TLQPackColor(format, {0, 0, 0, 1}, black);
+        TLQPackColor(format, {0.5, 0.5, 0.5, 1}, grey);
+        for (std::size_t i = 0; i < 1600; ++i) {
+            const auto* const texel = i == 3 * 40 + 5 ? grey : black;
+            expected.insert(expected.end(), texel, texel + bytes);
+        }
+        EXPECT_EQ(texels, expected);
+    }
 }
 
 /// A pass writes depth, a second one loads it and goes on, a third one resolves its samples.

@@ -96,6 +96,7 @@ TEST(TextureFormat, Records) {
 }
 
 TEST(TextureFormat, InterchangeForms) {
+    EXPECT_EQ(interchangeFormat(1, true).hardwareCode, 1);
     EXPECT_EQ(interchangeFormat(10, true).hardwareCode, 1);
     EXPECT_EQ(&interchangeFormat(10, false), &formatOf(10));
     EXPECT_EQ(interchangeFormat(20, true).hardwareCode, 17);

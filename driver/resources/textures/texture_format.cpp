@@ -370,6 +370,7 @@ constexpr TextureFormat withCode(const TextureFormat& format, std::uint8_t code)
 
 /// Formats that have a code of their own in the interchange layout.
 constexpr Row interchangeRows[] = {
+    {1, withCode(rows[rowOf[1]].format, 1)},
     {10, withCode(rows[rowOf[10]].format, 1)},
     {11, withCode(rows[rowOf[11]].format, 1)},
     {20, withCode(rows[rowOf[20]].format, 17)},
