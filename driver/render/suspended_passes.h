@@ -34,7 +34,7 @@ struct SuspendedPass final : MergeableRender {
     Recycled<Framebuffer> framebuffer;
     Recycled<RenderContext> context;
     std::string label;
-    bool resumes, suspends;
+    bool resumes;
 };
 
 /// See `EncoderFactories::mergeRenderEncoders`.

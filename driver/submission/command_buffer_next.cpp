@@ -145,7 +145,7 @@ ZarnFenworFamilyCommandBuffer_tlqnext::sampledComputeCommandEncoder(
 // --- Small passes of its own -------------------------------------------------------------------
 
 bool ZarnFenworFamilyCommandBuffer_tlqnext::refusesBehindOpenRender(const char* method) const {
-    if (_mergeableRenders.empty()) return false;
+    if (_mergeableRenders.empty() || !_mergeableRenders.back()->suspends) return false;
     TLQReportFailure(0, method, "Not behind a render pass that goes on in another command buffer");
     return true;
 }

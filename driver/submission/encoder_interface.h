@@ -102,6 +102,8 @@ class MergeableRender {
 public:
     virtual ~MergeableRender() = default;
 
+    bool suspends = true;  ///< a later encoder goes on with it
+
     /// Bytes of its command buffer's kernel commands that come before it.
     std::size_t place = 0;
 };

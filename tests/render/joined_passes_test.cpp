@@ -635,6 +635,21 @@ TEST_F(SuspendedPasses, AreInOrderWithLaterWork) {
     EXPECT_EQ(reports.reports(), Reports{});
 }
 
+TEST_F(SuspendedPasses, AreTimedWhereTheyEnd) {
+    TLQCounterHeapDescriptor descriptor;
+    descriptor.entryCount = 1;
+    const auto heap = device->newCounterHeapWithDescriptor(&descriptor);
+    const auto time = device->newBufferWithLength(8, 0);
+    const auto first = begun(), second = begun();
+    encode(*first, begins, 1);
+    encode(*second, ends, 2);
+    second->writeTimestampIntoHeap(heap.get(), 0);
+    second->resolveCounterHeap(heap.get(), {0, 1}, time.get(), 0, nullptr, nullptr);
+    commit({first, second});
+    EXPECT_NE(*static_cast<const std::uint64_t*>(time->contents()), 0u);
+    EXPECT_EQ(reports.reports(), Reports{});
+}
+
 /// An encoder may leave it to a later one what is stored, and where to. Nothing changes when other
 /// work stands between the two.
 TEST_F(SuspendedPasses, StoreWhatTheLastWordSays) {
