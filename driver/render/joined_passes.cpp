@@ -127,6 +127,11 @@ std::vector<std::span<const PassPart>> joinPass(std::span<const PassPart> parts)
         }
         head.endJoinedPass(parts.front().label,
                            count < parts.size() ? parts[count].context : nullptr);
+        // What the others wrote is known, too: whoever takes their memory next clears no more.
+        for (const auto& part : parts.first(count).subspan(1)) {
+            part.context->common.buffers.endCommand();
+            part.context->common.storage.segmentOpen = false;
+        }
         records.push_back(parts.first(count));
         parts = parts.subspan(count);
     }
