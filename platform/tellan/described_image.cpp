@@ -109,9 +109,22 @@ void describeTargetAccess(Table& link) {
     link.set(written, 1u).set(writtenFloats, 1u).set(writtenWidths, 3u);
 }
 
+/// What whoever calls the function must have for it.
+void describeNeeds(const FunctionDescription& function, ReplyImage& image) {
+    auto& metadata = image.symbolMetadata(function.name);
+    // Nobody sees calls through pointers, so whoever links the function counts with them.
+    const bool isCalledByPointer = function.type == TLQFunctionTypeVisible;
+    metadata.table(0)
+        .set(0, function.registers)
+        .set(14, function.spillBytes)
+        .set(34, isCalledByPointer);
+    metadata.table(4).set(0, function.registers).set(1, function.spillBytes);
+}
+
 }  // namespace
 
-Ref<Data> describedProgramImage(const _TLQFunction& function, std::uint32_t threadLimit) {
+Ref<Data> describedProgramImage(const _TLQFunction& function, std::uint32_t threadLimit,
+                                const std::vector<Ref<_TLQFunction>>& callable) {
     const auto& description = function.description;
     const auto threads = description.maxThreads ? description.maxThreads : threadLimit;
     ReplyImage image;
@@ -128,6 +141,11 @@ Ref<Data> describedProgramImage(const _TLQFunction& function, std::uint32_t thre
         .set(6, std::uint32_t(ReplyImage::entryOffset))
         .set(7, description.name)
         .set(38, hexText(function.bitCodeHash()));
+    for (const auto& each : callable) {
+        constexpr unsigned visibleFunctions = 40;
+        loading.table(0).append(visibleFunctions).set(0, each->name()).set(1, image.addIdleCode());
+        describeNeeds(each->description, image);
+    }
     loading.table(2).set(2, std::uint64_t(description.writesColor ? 0xF : 0));
     if (description.writesColor) describeTargetAccess(loading.table(5));
     loading.table(3).set(4, threads);
@@ -153,14 +171,7 @@ Ref<Data> describedLibraryImage(const std::vector<Ref<_TLQFunction>>& functions)
     for (const auto& function : functions) {
         const auto& description = function->description;
         image.symbol(description.name, place);
-        auto& metadata = image.symbolMetadata(description.name);
-        // Nobody sees calls through pointers, so whoever links the library counts with them.
-        const bool isCalledByPointer = description.type == TLQFunctionTypeVisible;
-        metadata.table(0)
-            .set(0, description.registers)
-            .set(14, description.spillBytes)
-            .set(34, isCalledByPointer);
-        metadata.table(4).set(0, description.registers).set(1, description.spillBytes);
+        describeNeeds(description, image);
         place += distance;
     }
     for (const auto& function : functions) {

@@ -11,7 +11,9 @@ namespace platform {
 
 /// The program of a function that is a stage of a pipeline. `threadLimit`: of a threadgroup, for
 /// functions that declare none; 0: the registers decide.
-Ref<Data> describedProgramImage(const _TLQFunction& function, std::uint32_t threadLimit = 0);
+/// `callable`: functions that it brings along for others to call through pointers.
+Ref<Data> describedProgramImage(const _TLQFunction& function, std::uint32_t threadLimit = 0,
+                                const std::vector<Ref<_TLQFunction>>& callable = {});
 /// Functions that other programs call, each under its own name.
 Ref<Data> describedLibraryImage(const std::vector<Ref<_TLQFunction>>& functions);
 

@@ -140,7 +140,9 @@ TLQBinaryRequestReply compiledAnswer(const Compile& compile, const CompileReques
     reply.image =
         kinds->form == ImageForm::library
             ? platform::describedLibraryImage(compile.functions)
-            : platform::describedProgramImage(*compile.functions.front(), threadLimit(question));
+            : platform::describedProgramImage(*compile.functions.front(), threadLimit(question),
+                                              compile.request ? compile.request->visibleFunctions
+                                                              : std::vector<Ref<_TLQFunction>>());
     if (compile.request) reply.reflectionBlock = compile.functions.front()->serialized();
     return reply;
 }

@@ -259,7 +259,8 @@ TEST_F(CompilersNext, LinkWhatIsDescribed) {
 
     Ref<TLQCompileFunctionRequestData> request;
     const CompilerHook hook([&](const CompileRequest& asked) -> Reply {
-        request = Ref(const_cast<TLQCompileFunctionRequestData*>(asked.request));
+        // The driver may still compile programs of its own, for the test before.
+        if (asked.request) request = Ref(const_cast<TLQCompileFunctionRequestData*>(asked.request));
         return std::nullopt;
     });
     const auto pipeline = compiler->newComputePipelineStateWithDescriptor(

@@ -241,6 +241,16 @@ TEST_F(ComputePipelines, LinkACopyOfTheirOwn) {
         platform::make<TLQVisibleFunctionTableDescriptor>().get());
     EXPECT_TRUE(table);
 
+    // What is no code yet is compiled with the kernel.
+    const auto blend = function({.name = "blend", .registers = 70}, TLQFunctionTypeVisible);
+    const auto other = describe({.name = "blur"});
+    other->linkedFunctions = platform::make<TLQLinkedFunctions>();
+    other->linkedFunctions->functions = {blend};
+    const auto compiled = make(other);
+    ASSERT_TRUE(compiled) << failure();
+    EXPECT_TRUE(compiled->functionHandleWithFunction(blend.get()));
+    EXPECT_EQ(compiled->impl().registers, 70u);
+
     // More functions make another pipeline.
     const auto sort = binaryFunction({.name = "sort"});
     const auto more = linked->newComputePipelineStateWithAdditionalBinaryFunctions({sort}, &error);
