@@ -44,7 +44,15 @@ std::uint64_t skipped(std::uint64_t start, std::uint64_t alignment) {
 }  // namespace
 
 std::uint64_t FreeRanges::take(std::uint64_t size, std::uint64_t alignment) {
+    // Between aligned ranges lie many gaps in which nothing aligned can begin. After some of them,
+    // one will do that has room wherever it begins.
+    constexpr int shortSearch = 64;
+    int seen = 0;
     for (auto gap = _bySize.lower_bound({size, 0}); gap != _bySize.end(); ++gap) {
+        if (seen++ == shortSearch) {
+            const auto sure = _bySize.lower_bound({std::max(size, size + alignment - 1), 0});
+            if (sure != _bySize.end()) gap = sure;
+        }
         const auto [gapSize, gapStart] = *gap;
         const auto offset = skipped(gapStart, alignment);
         if (offset > gapSize - size) continue;

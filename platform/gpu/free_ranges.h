@@ -13,8 +13,9 @@ class FreeRanges {
 public:
     /// Makes a range free that was not; it joins its neighbours.
     void give(std::uint64_t start, std::uint64_t size);
-    /// The start of `size` bytes in the smallest gap that has them, of equal ones the lowest; 0
-    /// when there is none. The start is a multiple of the alignment.
+    /// The start of `size` bytes in the smallest gap that has them, of equal ones the lowest, or
+    /// after a short search in one that surely has room; 0 when there is none. The start is a
+    /// multiple of the alignment.
     std::uint64_t take(std::uint64_t size, std::uint64_t alignment = 1);
     /// False when a part of the range is not free; then nothing is taken.
     bool takeAt(std::uint64_t start, std::uint64_t size);
