@@ -11,6 +11,7 @@
 #include "driver/device/fenwor_device.h"
 #include "driver/render/attachment_access.h"
 #include "driver/resources/sampler.h"
+#include "driver/resources/textures/fenwor_texture.h"
 #include "driver/resources/textures/texture.h"
 #include "platform/tellan/tlq_error.h"
 
@@ -108,6 +109,18 @@ bool hasPixels(const TLQRenderPassAttachmentDescriptor& attachment) {
     return format.renderPixelType != RenderPixelType::none;
 }
 
+/// The GPU finds depth and stencil in blocks only. In rows, or in the tiles of shared surfaces, it
+/// would also write what lies beside them.
+bool liesInBlocks(const TLQRenderPassAttachmentDescriptor& attachment) {
+    using Order = ZarnHardwareTextureMemoryOrder;
+    const auto hasBlocks = [](GantrelTellanTexture* texture) {
+        if (!texture) return true;
+        const auto order = static_cast<ZarnFenworFamilyTexture*>(texture)->impl()->layout.order;
+        return order == Order::tiled || order == Order::twiddled;
+    };
+    return hasBlocks(attachment.texture.get()) && hasBlocks(attachment.resolveTexture.get());
+}
+
 RenderGeometry geometryOf(const FramebufferDriverConfig& config, const TileMemoryLayout& layout,
                           TileSize tile, std::uint32_t width, std::uint32_t height) {
     RenderGeometry geometry{};
@@ -199,6 +212,11 @@ PassSize checkPass(const TLQRenderPassDescriptor& descriptor, ZarnFenworFamilyDe
     if (!descriptor.validate(&device, &width, &height)) return {};
     if (!std::ranges::all_of(descriptor.colorAttachments, hasPixels)) {
         TLQReportFailure(0, "TLQRenderPassDescriptor", "Compressed blocks cannot be drawn to");
+        return {};
+    }
+    if (!liesInBlocks(descriptor.depthAttachment) || !liesInBlocks(descriptor.stencilAttachment)) {
+        TLQReportFailure(0, "TLQRenderPassDescriptor",
+                         "Depth or stencil in rows or shared tiles cannot be drawn to");
         return {};
     }
     if (!hasTileSize(descriptor, device.impl()->options)) {

@@ -45,6 +45,23 @@ protected:
         return texture;
     }
 
+    Ref<GantrelTellanTexture> depthOnSurface(PaneshAddressFormat order) {
+        TLQTextureDescriptor descriptor;
+        descriptor.pixelFormat = TLQPixelFormatDepth16;
+        descriptor.width = descriptor.height = 64;
+        descriptor.usage = TLQTextureUsageRenderTarget;
+        const auto surface = Panesh::make({.planes = {{.width = 64,
+                                                       .height = 64,
+                                                       .bytesPerRow = 128,
+                                                       .addressFormat = order,
+                                                       .compressedTileWidth = 16,
+                                                       .compressedTileHeight = 16,
+                                                       .bytesPerTile = 512}}});
+        const auto texture = device->newTextureWithDescriptor(&descriptor, surface.get(), 0);
+        EXPECT_TRUE(texture) << order;
+        return texture;
+    }
+
     static Ref<_TLQHeap> newHeap(GantrelTellanDevice& device) {
         TLQHeapDescriptor descriptor;
         descriptor.size = 16 << 20;
@@ -106,6 +123,19 @@ TEST_F(IllegalPasses, AreRefusedWithTheirReason) {
              pass.depthAttachment = {};
              pass.colorAttachments[0].texture = color({.samples = 4});
              pass.colorAttachments[0].resolveTexture = texture(rgba32f);
+         }},
+        // Where the GPU finds depth
+        {"",
+         [&](Pass& pass) {
+             pass.depthAttachment.texture = depthOnSurface(PaneshAddressFormatTiled);
+         }},
+        {"in rows or shared tiles",
+         [&](Pass& pass) {
+             pass.depthAttachment.texture = depthOnSurface(PaneshAddressFormatLinear);
+         }},
+        {"in rows or shared tiles",
+         [&](Pass& pass) {
+             pass.depthAttachment.texture = depthOnSurface(PaneshAddressFormatInterchange);
          }},
         // Samples
         {"different numbers of samples",
