@@ -162,6 +162,24 @@ TEST_F(TexturesAtWork, SurfacesKeepTheirLayout) {
     EXPECT_FALSE(device->newTextureWithDescriptor(descriptor.get(), compressed.get(), 0));
 }
 
+TEST_F(TexturesAtWork, StencilsOfSurfacesHaveRowsOfTheirOwn) {
+    constexpr std::uint64_t stencilOnly = 261, stencilRow = 192;
+    const auto surface =
+        Panesh::make({.planes = {{.width = 64, .height = 64, .bytesPerRow = 256},
+                                 {.width = 64, .height = 64, .bytesPerRow = stencilRow}}});
+    const auto descriptor = describe(depthStencil, 64, 64);
+    const auto texture = device->newTextureWithDescriptor(descriptor.get(), surface.get(), 0);
+    ASSERT_TRUE(texture);
+    const auto stencil = texture->newTextureViewWithPixelFormat(stencilOnly);
+    ASSERT_TRUE(stencil);
+    const auto written = roundTrip(*stencil);
+    const auto* const plane =
+        static_cast<const std::uint8_t*>(PaneshGetBaseAddressOfPlane(surface.get(), 1));
+    for (std::size_t y = 0; y < 64; ++y) {
+        EXPECT_EQ(std::memcmp(plane + y * stencilRow, &written[64 * y], 64), 0) << y;
+    }
+}
+
 /// As in an atlas of glyphs, to which the CPU adds one while the GPU draws others.
 TEST_F(TexturesAtWork, TheGPUSeesWhatLiesBesideAWrite) {
     const auto atlas = device->newTextureWithDescriptor(describe(RGBA8, 64, 64).get());

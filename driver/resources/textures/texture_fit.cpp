@@ -115,7 +115,7 @@ bool findsItsTiles(const Texture& view) {
 }
 
 /// What tells where the levels and slices of a texture lie, apart from its size.
-bool haveSameShape(const Texture& view, const Texture& parent) {
+bool haveSameShape(const Texture& view, const Texture& parent, std::uint32_t plane) {
     const auto dimension = [](const Texture& texture) {
         const auto dimension = texture.layout.dimension;
         return dimension == Dimension::cube ? Dimension::d2 : dimension;
@@ -128,7 +128,7 @@ bool haveSameShape(const Texture& view, const Texture& parent) {
            (view.layout.order != Order::twiddled ||
             view.format.isASTC() == parent.format.isASTC()) &&
            view.getStride(View::backing, Units::bytes) ==
-               parent.getStride(View::backing, Units::bytes) &&
+               parent.getStride(View::backing, Units::bytes, plane) &&
            findsItsTiles(view);
 }
 
@@ -175,7 +175,8 @@ bool fitsTexture(const Texture& view, const Texture& parent, std::uint32_t plane
     const auto &own = view.format, &theirs = parent.format;
     if (plane + own.planeCount > theirs.planeCount || own.blockWidth != theirs.blockWidth ||
         own.blockHeight != theirs.blockHeight ||
-        view.params.sampleCount != parent.params.sampleCount || !haveSameShape(view, parent) ||
+        view.params.sampleCount != parent.params.sampleCount ||
+        !haveSameShape(view, parent, plane) ||
         (own.planeCount > 1 && own.yuvType != theirs.yuvType)) {
         return false;
     }

@@ -21,7 +21,10 @@ std::uint32_t shownPlane(std::uint64_t viewFormat, const Texture& parent) {
 TextureParams viewParams(const Texture& parent, const TextureViewRange& range) {
     auto params = parent.viewParams();
     params.pixelFormat = range.pixelFormat;
-    if (shownPlane(range.pixelFormat, parent) != 0) params.storedFormat = 0;
+    if (const auto plane = shownPlane(range.pixelFormat, parent)) {
+        params.storedFormat = 0;
+        if (params.surface) params.surfacePlane += plane;
+    }
     params.textureType = range.textureType;
     params.baseLevel += std::uint32_t(range.levels.location);
     params.viewLevelCount = std::uint32_t(range.levels.length);
