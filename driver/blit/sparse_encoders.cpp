@@ -100,7 +100,7 @@ void ZarnFenworFamilySparseMappingContext_tlqnext::copyTextureMappingsFromTextur
 }
 
 /// Pages change between the work that was committed before and what comes later, as where the
-/// kernel maps them. Nobody looks at the status of the queue's own command buffer.
+/// kernel maps them. The application never sees the queue's own command buffer.
 void ZarnFenworFamilySparseMappingContext_tlqnext::map(const Zarn::SparseTextureCommand& command,
                                                        const char* method) {
     auto& barriers = _impl->context->common.barriers;

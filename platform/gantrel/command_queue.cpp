@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <span>
+#include <utility>
 
 #include "platform/gantrel/device.h"
 #include "platform/gantrel/resource.h"
@@ -71,9 +72,14 @@ bool GantrelTellan4CommandQueue::_commit(GantrelTellan4CommandBuffer* const* buf
         return false;
     }
     submitMappings();
-    std::for_each_n(buffers, count, [this](auto* buffer) { submit(*buffer); });
     if (count != 0) {
         std::lock_guard guard(_mappingLock);  // others may commit, too
+        const auto lost = std::exchange(_lostMappings, nullptr);
+        if (lost) std::for_each_n(buffers, count, [&](auto* buffer) { buffer->setError(lost); });
+    }
+    std::for_each_n(buffers, count, [this](auto* buffer) { submit(*buffer); });
+    if (count != 0) {
+        std::lock_guard guard(_mappingLock);
         _lastCommittedCommandBuffer = buffers[count - 1];
         ++_lastCommittedCommandBufferGeneration;
     }
@@ -98,13 +104,16 @@ void GantrelTellan4CommandQueue::submitMappingCommandBuffer() {
     _tier1ResourceMapping = false;
     _mappingCommandBuffer->commitEncoder();
     _mappingCommandBuffer->endCommandBuffer();
+    if (const auto error = _mappingCommandBuffer->error()) _lostMappings = error;
     submit(*_mappingCommandBuffer);
     _mappingCommandBuffer = nullptr;
 }
 
 void GantrelTellan4CommandQueue::allocateMappingCommandBuffer() {
     _mappingCommandBuffer = _device->newCommandBuffer();
-    _mappingCommandBuffer->beginCommandBufferWithAllocator(_device->newCommandAllocator().get());
+    const auto allocator = _device->newCommandAllocator();
+    allocator->setShelf(*_mappingMemory);
+    _mappingCommandBuffer->beginCommandBufferWithAllocator(allocator.get());
 }
 
 void GantrelTellan4CommandQueue::endTier1MappingCommands() {

@@ -451,6 +451,8 @@ public:
     /// With what is kept for the next command buffers.
     virtual std::uint64_t allocatedSize();
     Ref<GantrelTellanCommandBufferStorage> newStorage();
+    /// Its command buffers take their memory from there, and leave it there.
+    void setShelf(GantrelStorageShelf& shelf) { _shelf = &shelf; }
     GantrelStructureProgram structureProgram;
 
 protected:
@@ -461,7 +463,7 @@ private:
     GantrelKeptDevice _keptDevice;
     std::vector<Ref<GantrelTellanResourcePool>> _pools;
     std::vector<Ref<GantrelTellanCommandBufferStorage>> _storages;
-    const Ref<GantrelStorageShelf> _shelf = platform::make<GantrelStorageShelf>();
+    Ref<GantrelStorageShelf> _shelf = platform::make<GantrelStorageShelf>();
 };
 
 // --- Queues ------------------------------------------------------------------------------------
@@ -576,6 +578,8 @@ public:
     // command buffer is submitted ahead of the next commit.
     platform::Mutex _mappingLock;
     Ref<GantrelTellan4CommandBuffer> _mappingCommandBuffer;
+    /// Of mappings that found no memory. What is committed next may use them, so it has the error.
+    Ref<TLQError> _lostMappings;
     bool _tier1ResourceMapping = false;
     platform::Object* _lastCommittedCommandBuffer = nullptr;
     std::uint64_t _lastCommittedCommandBufferGeneration = 0;
@@ -592,6 +596,8 @@ private:
     void submitEvent(GantrelTellanEvent* event, std::uint32_t code,
                      const GantrelKernelCommandSignalOrWaitEventArgs& args);
 
+    /// Of mappings that are done, for the next ones: the GPU may have no other.
+    const Ref<GantrelStorageShelf> _mappingMemory = platform::make<GantrelStorageShelf>();
     platform::Mutex _residencyLock;
     std::vector<Ref<GantrelTellanResidencySet>> _residencySets;  ///< each once
 };
