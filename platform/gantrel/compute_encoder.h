@@ -350,6 +350,9 @@ protected:
 /// through an event that its turn has come, and goes on when it is done.
 class GantrelTellan4MachineLearningCommandEncoder : public GantrelTellan4CommandEncoder {
 public:
+    /// Without an engine, nobody else would say that the work is done.
+    GantrelTellan4MachineLearningCommandEncoder() { _event->signal(endEventValue()); }
+
     virtual void endEncodingWithSignalEvent(GantrelTellanEvent* signalEvent,
                                             GantrelTellanEvent* waitEvent,
                                             std::uint64_t signalValue, std::uint64_t waitValue) {

@@ -119,13 +119,10 @@ void runEvent(const EventCommand& command, TrackedQueue* queue) {
     }
 }
 
-/// Whoever does the work hears that its turn has come and says when it is done. With one event for
-/// both, that is the host's own engine, which it does not have: nobody would answer.
+/// Whoever does the work hears that its turn has come and says when it is done.
 void runMachineLearning(const MachineLearningCommandRec& work) {
     signalEvent(work.signalPort, work.signalValue);
-    if (work.waitPort != work.signalPort) {
-        waitForEvent(work.waitPort, work.waitValue, Event::noTimeout);
-    }
+    waitForEvent(work.waitPort, work.waitValue, Event::noTimeout);
 }
 
 /// Object and mesh functions run in front of the pass, as kernels.

@@ -660,25 +660,28 @@ TEST_F(SlicedDispatch, HasAtMost64Rows) {
                                     {260, 0, 0, 0, 0, 0}}));
 }
 
+/// One may serve for both.
 TEST_F(Dispatch, MachineLearningRunsBetweenTwoEvents) {
-    const auto allocator = device->newCommandAllocator();
-    const auto commands = device->newCommandBuffer();
-    commands->beginCommandBufferWithAllocator(allocator.get());
-    const auto turn = device->newSharedEvent(), done = device->newSharedEvent();
-    const auto fence = device->newFence();
-    const auto encoder = commands->machineLearningCommandEncoder();
-    encoder->waitForFence(fence.get(), TLQ4StagesMachineLearning);
-    encoder->endEncodingWithSignalEvent(turn.get(), done.get(), 3, 4);
-    commands->endCommandBuffer();
-    GantrelTellan4CommandBuffer* const buffers[] = {commands.get()};
-    const auto queueNext = device->newTLQ4CommandQueue();
-    const auto behind = device->newSharedEvent();
-    queueNext->commit(buffers, 1);
-    queueNext->signalEvent(behind.get(), 1);
-    ASSERT_TRUE(turn->waitUntilSignaledValue(3, 60000));
-    EXPECT_EQ(behind->signaledValue(), 0u);  // the GPU waits for the work
-    done->signal(4);
-    EXPECT_TRUE(behind->waitUntilSignaledValue(1, 60000));
+    for (const bool isOne : {false, true}) {
+        const auto turn = device->newSharedEvent(), done = isOne ? turn : device->newSharedEvent();
+        const auto allocator = device->newCommandAllocator();
+        const auto commands = device->newCommandBuffer();
+        commands->beginCommandBufferWithAllocator(allocator.get());
+        const auto fence = device->newFence();
+        const auto encoder = commands->machineLearningCommandEncoder();
+        encoder->waitForFence(fence.get(), TLQ4StagesMachineLearning);
+        encoder->endEncodingWithSignalEvent(turn.get(), done.get(), 3, 4);
+        commands->endCommandBuffer();
+        GantrelTellan4CommandBuffer* const buffers[] = {commands.get()};
+        const auto queueNext = device->newTLQ4CommandQueue();
+        const auto behind = device->newSharedEvent();
+        queueNext->commit(buffers, 1);
+        queueNext->signalEvent(behind.get(), 1);
+        ASSERT_TRUE(turn->waitUntilSignaledValue(3, 60000));
+        EXPECT_FALSE(behind->waitUntilSignaledValue(1, 20));  // the GPU waits for the work
+        done->signal(4);
+        EXPECT_TRUE(behind->waitUntilSignaledValue(1, 60000));
+    }
 }
 
 /// No pass follows that could carry what later work must see at once.
