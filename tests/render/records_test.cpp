@@ -484,6 +484,29 @@ TEST_F(Records, SayWhatThereIsByTheCommit) {
     EXPECT_FALSE(buffer->error());
 }
 
+TEST_F(Records, OfADispatch) {
+    const auto descriptor = platform::make<TLQComputePipelineDescriptor>();
+    descriptor->computeFunction = function({.name = "blur"}, TLQFunctionTypeKernel);
+    const auto blur = device->newComputePipelineStateWithDescriptor(descriptor.get(), &error);
+    ASSERT_TRUE(blur) << failure();
+    const auto encoder = buffer->computeCommandEncoder();
+    encoder->setComputePipelineState(blur.get());
+    encoder->dispatchThreads({32, 1, 1}, {32, 1, 1});
+    encoder->endEncoding();
+    EXPECT_EQ(text(), R"(controlStream @
+contextSwitchArea @
+streamEnd @
+slots @ @ @ @
+slotsValid 1
+kickControl 1c
+spill.driverPrograms @
+spill.preemptionSaveClass 2
+spill.preemptionThreadgroups 1
+preemptionAllowed 1
+counterSample ffffffff ffffffff ffffffff
+)");
+}
+
 TEST_F(Records, OfCopies) {
     const auto memory = device->newBufferWithLength(4096, 0);
     const auto encoder = buffer->blitCommandEncoder();

@@ -364,7 +364,8 @@ protected:
             Zarn::Fenwo::TextureFormatTable::chooseTextureFormatOBJC(texture.storedFormat());
         const bool isInTiles =
             texture.layout.order == Zarn::ZarnHardwareTextureMemoryOrder::interchange;
-        return !stored.video && !(isInTiles && stored.hasAlphaPlane()) &&
+        const bool showsVideo = texture.format.video && texture.compressedLevelCount() != 0;
+        return !stored.video && !showsVideo && !(isInTiles && stored.hasAlphaPlane()) &&
                !(texture.params.surface && texture.isBlockTiled());
     }
 
