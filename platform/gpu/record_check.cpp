@@ -80,6 +80,10 @@ bool RecordCheck::mayWrite(std::uint32_t resourceID) {
            isInGroup(resourceID) || commandMemory().holds(resourceID);
 }
 
+bool RecordCheck::isOfDriver(std::uint32_t resourceID) {
+    return listedUsage(resourceID) == Zarn::resourceUsageDriverPrograms;
+}
+
 const std::uint8_t* RecordCheck::memory(std::uint64_t address, std::uint64_t size,
                                         const char* what) {
     const auto* found = _memory.find(address);

@@ -38,6 +38,8 @@ public:
     void resource(std::uint32_t resourceID, const char* what);
     /// Whether the record lists the resource as one that it writes.
     bool mayWrite(std::uint32_t resourceID);
+    /// Whether the driver alone uses it. Its bindings lead there where the application has none.
+    bool isOfDriver(std::uint32_t resourceID);
 
     /// Of what may happen in any order while the record runs.
     FreeChoice choice() const { return FreeChoice(submission.number << 16 ^ _number); }

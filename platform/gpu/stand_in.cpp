@@ -39,10 +39,22 @@ std::span<std::uint8_t> Launch::memoryFrom(std::uint64_t address, std::size_t al
         fault(address, formatted("a program uses this as a multiple of %zu", alignment));
     }
     if (isWritten && (arena().isReadOnly(address) || !_record.mayWrite(allocation->resourceID))) {
-        fault(address, formatted("\"%s\" writes to resource %u, which its record only reads",
-                                 std::string(name).c_str(), allocation->resourceID));
+        const auto resource = allocation->resourceID;
+        fault(address,
+              formatted("\"%s\" writes ", std::string(name).c_str()) +
+                  (_record.isOfDriver(resource)
+                       ? "where nothing is bound"
+                       : formatted("to resource %u, which its record only reads", resource)));
     }
     return {start, allocation->cpu + allocation->size};
+}
+
+void Launch::faultBehind(std::uint64_t memory, std::uint64_t address) const {
+    const auto allocation = arena().find(memory);
+    const bool isBound = !allocation || !_record.isOfDriver(allocation->resourceID);
+    fault(address, isBound ? "a program reaches over the end of a resource"
+                           : formatted("\"%s\" needs more than there is where nothing is bound",
+                                       std::string(name).c_str()));
 }
 
 // ---- All of them

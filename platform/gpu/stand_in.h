@@ -86,6 +86,8 @@ struct Launch {
         return memory.data();
     }
     [[noreturn]] void fault(std::uint64_t address, const std::string& text) const;
+    /// For whoever wants an address behind the resource that begins at `memory`, or holds it.
+    [[noreturn]] void faultBehind(std::uint64_t memory, std::uint64_t address) const;
     /// For whoever writes to a compressed texture.
     void noteCompressedTexels() const;
 
@@ -100,7 +102,7 @@ private:
 template <class T>
 T& LaunchMemory<T>::operator[](std::size_t index) const {
     if (index >= this->size()) {
-        _launch.fault(_address + index * sizeof(T), "a program reaches over the end of a resource");
+        _launch.faultBehind(_address, _address + index * sizeof(T));
     }
     return std::span<T>::operator[](index);
 }

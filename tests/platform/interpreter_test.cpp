@@ -209,6 +209,39 @@ TEST_F(Interpreter, ARecordWritesOnlyWhatItLists) {
     EXPECT_EQ(in(number)[0], 1u);
 }
 
+/// The usual first mistake has a message that names it, in both versions of the API.
+TEST_F(Interpreter, WhatIsNotBoundIsSaid) {
+    const auto write = program({.name = "write", .buffers = {0}, .runs = [](Launch& launch) {
+                                    launch.buffer<std::uint32_t>(0)[0] = 1;
+                                }});
+    const auto read = program({.name = "read", .buffers = {0}, .runs = [](Launch& launch) {
+                                   launch.buffer<const std::uint32_t>(0)[1 << 20];
+                               }});
+    for (const auto& [program, reason] :
+         {std::pair(write, "\"write\" writes where nothing is bound"),
+          std::pair(read, "\"read\" needs more than there is where nothing is bound")}) {
+        const auto dispatch = [](auto& encoder) { encoder.dispatchThreads({1, 1, 1}, {1, 1, 1}); };
+        EXPECT_NE(run(*queue, program, dispatch).find(reason), std::string::npos);
+
+        const auto commands = device->newCommandBuffer();
+        commands->beginCommandBufferWithAllocator(device->newCommandAllocator().get());
+        const auto encoder = commands->computeCommandEncoder();
+        encoder->setComputePipelineState(program.get());
+        dispatch(*encoder);
+        encoder->endEncoding();
+        commands->endCommandBuffer();
+        GantrelTellan4CommandBuffer* const buffers[] = {commands.get()};
+        const auto queueNext = device->newTLQ4CommandQueue();
+        queueNext->commit(buffers, 1);
+        const auto done = device->newSharedEvent();
+        queueNext->signalEvent(done.get(), 1);
+        ASSERT_TRUE(done->waitUntilSignaledValue(1, 60000));
+        ASSERT_TRUE(commands->error());
+        EXPECT_NE(commands->error()->description.find(reason), std::string::npos)
+            << commands->error()->description;
+    }
+}
+
 TEST_F(Interpreter, WhatWasResidentAtTheCommitStaysSo) {
     const auto number = numbers({1});
     const auto commands = device->newCommandBuffer();
