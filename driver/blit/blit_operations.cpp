@@ -134,7 +134,9 @@ template <class Encoder>
 bool BlitOperations<Encoder>::matches(const BlitTexturePlace& destination,
                                       const BlitTexturePlace& source, const char* method) const {
     if (haveEqualTexels(destination.impl(), source.impl())) return true;
-    this->fail(method, "The texels of the textures have no common size");
+    const bool hasPlanes = source.impl().format.video && source.impl().format.planeCount > 1;
+    this->fail(method, hasPlanes ? "Planes of video are copied one by one, as textures of their own"
+                                 : "The texels of the textures have no common size");
     return false;
 }
 
