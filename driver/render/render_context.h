@@ -66,6 +66,7 @@ public:
     /// Goes on in a new record, if what is in the tiles can be kept. `reasons`: for those who wait
     /// for it.
     bool restartRenderPass(std::uint64_t reasons = 0);
+    bool canSplit() const;
     static constexpr std::uint64_t splitByResources = 1, splitByScissors = 2,
                                    splitByDepthBiases = 4, splitByApplication = 8,
                                    splitByBarrier = 16;
@@ -171,7 +172,6 @@ private:
     void runBefore(RenderContext& next);
 
     Framebuffer::Piece piece() const;
-    bool canSplit() const;
     template <class Programs>
     void share(const Programs& programs);
     void findEndsOfTile();

@@ -52,6 +52,8 @@ bool drawToTheSame(const Framebuffer& a, const Framebuffer& b) {
 
 const char* faultOf(const std::vector<Part>& parts) {
     const SuspendedPass* open = nullptr;
+    std::size_t openPlace = 0;
+    bool canSplit = true;  // the record that holds the last part
     std::set<const SuspendedPass*> known;
     for (const auto& [buffer, pass, place] : parts) {
         if (!known.insert(pass).second) return "A command buffer is committed twice at once";
@@ -62,7 +64,15 @@ const char* faultOf(const std::vector<Part>& parts) {
         if (open && !drawToTheSame(*open->framebuffer, *pass->framebuffer)) {
             return "A render pass is resumed with other attachments";
         }
+        const bool isInterrupted = open && place != openPlace;
+        if (isInterrupted && !canSplit) {
+            return "A render pass cannot be split, and other work stands between its encoders: "
+                   "dispatches, copies or timestamps";
+        }
+        const bool goesOn = open && !isInterrupted;
+        canSplit = (!goesOn || canSplit) && pass->context->canSplit();
         open = pass->suspends ? pass : nullptr;
+        openPlace = place;
     }
     return open ? "A render pass is suspended and not resumed in the same commit" : nullptr;
 }

@@ -825,8 +825,11 @@ TEST_F(SuspendedPasses, CannotBeInterruptedWhenNothingCanStoreThem) {
         encoder->endEncoding();
         if (interrupted) first->computeCommandEncoder()->endEncoding();
         encode(*second, ends, 2);
+        const TLQReportCollector found;
         commit({first, second});
-        EXPECT_EQ(bool(first->error()), interrupted);
+        EXPECT_EQ(found.reports().size(), interrupted ? 1u : 0u);
+        EXPECT_EQ(first->error() && second->error(), interrupted);
+        EXPECT_EQ(first->status() == TLQCommandBufferStatusEncoding, interrupted);
     }
 }
 
