@@ -54,9 +54,10 @@ protected:
         return device->newTextureWithDescriptor(descriptor.get());
     }
     /// The records of everything that was encoded.
-    std::string text() {
-        buffer->commitEncoder();
-        auto& storage = *buffer->commandBufferStorage();
+    std::string text() { return text(*buffer); }
+    static std::string text(GantrelTellanCommandBufferBase& buffer) {
+        buffer.commitEncoder();
+        auto& storage = *buffer.commandBufferStorage();
         std::string text;
         for (const auto& segment : storage.segments) {
             const auto* const start = &storage.kernelCommands[segment.start];
@@ -505,6 +506,58 @@ spill.preemptionThreadgroups 1
 preemptionAllowed 1
 counterSample ffffffff ffffffff ffffffff
 )");
+}
+
+/// What the kernel must know of some kinds of compute work, and of no others.
+TEST_F(Records, NameSpecialDispatches) {
+    TLQCounterHeapDescriptor one;
+    one.entryCount = 1;
+    const auto times = device->newCounterHeapWithDescriptor(&one);
+    const auto memory = device->newBufferWithLength(1 << 16, 0);
+    const auto treeBuilder = deviceThatBuildsFor(5);
+    TLQPrimitiveAccelerationStructureDescriptor nothing;
+    const auto room = treeBuilder->newBufferWithLength(1 << 16, 0);
+    const auto tree = treeBuilder->newAccelerationStructureWithSize(
+        treeBuilder->accelerationStructureSizesWithDescriptor(&nothing).accelerationStructureSize);
+    const auto commands = device->newCommandBuffer();
+    const auto allocator = device->newCommandAllocator();
+    const struct {
+        std::vector<std::string> fields;
+        std::function<void()> encode;
+    } cases[] = {
+        {{"hardwareSubstreams"},
+         [&] {
+             const auto encoder =
+                 buffer->computeCommandEncoderWithDispatchType(TLQDispatchTypeConcurrent, 4);
+             encoder->memoryBarrierWithScope(1);
+             encoder->endEncoding();
+         }},
+        {{"hardwareSubstreams", "sparseKernels"},
+         [&] {
+             buffer = treeBuilder->newCommandQueue()->commandBuffer();
+             const auto encoder = buffer->accelerationStructureCommandEncoder();
+             encoder->buildAccelerationStructure(tree.get(), &nothing, room.get(), 0);
+             encoder->endEncoding();
+         }},
+        {{"commandBufferTimestamp"}, [&] { commands->writeTimestampIntoHeap(times.get(), 0); }},
+        {{"counterHeapResolve"},
+         [&] {
+             commands->resolveCounterHeap(times.get(), {0, 1}, memory.get(), 0, nullptr, nullptr);
+         }},
+    };
+    for (const auto& [fields, encode] : cases) {
+        buffer = queue->commandBuffer();
+        commands->beginCommandBufferWithAllocator(allocator.get());
+        encode();
+        const auto all = text() + text(*commands);
+        std::vector<std::string> found;
+        for (const auto* const field : {"hardwareSubstreams", "sparseKernels",
+                                        "commandBufferTimestamp", "counterHeapResolve"}) {
+            if (all.find(field) != std::string::npos) found.push_back(field);
+        }
+        EXPECT_EQ(found, fields);
+        commands->endCommandBuffer();
+    }
 }
 
 TEST_F(Records, OfCopies) {
