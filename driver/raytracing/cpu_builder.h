@@ -1,5 +1,6 @@
 /// Copies, compacts and serializes trees for the GPU's own traversal at once, on the CPU, where an
-/// encoder would have the GPU do it. The caller keeps the GPU away from their memory.
+/// encoder would have the GPU do it. The caller keeps the GPU away from their memory. The driver
+/// has no use for it itself: it is for tools, and only tests make one here.
 #pragma once
 
 #include <cstdint>

@@ -1,5 +1,6 @@
 /// What the kernels of the tree builders write down when one of their checks fails, and its text.
-/// Kernels get such a log only while somebody looks for a fault in them.
+/// Kernels get such a log only while somebody looks for a fault in them, which no part of the
+/// driver does: besides tests, nobody reads one here.
 #pragma once
 
 #include <cstddef>

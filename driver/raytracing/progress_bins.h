@@ -1,6 +1,7 @@
 /// Spreads the commands of an encoder for acceleration structures over the hardware's substreams,
 /// so that each waits for just those that touch the same memory. An encoder that groups its
-/// commands into batches, as the driver's own does, needs none.
+/// commands into batches, as the driver's own does, needs none: so far, only tests have such an
+/// encoder.
 #pragma once
 
 #include <cstdint>

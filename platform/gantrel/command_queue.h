@@ -358,7 +358,11 @@ private:
     std::vector<Ref<TLQCommandBufferEncoderInfo>> _encoderInfos;
 };
 
-/// Version 4: made by the device, begun on an allocator, ended, and committed by a queue.
+/// Version 4: made by the device, begun on an allocator, ended, and committed by a queue. It keeps
+/// nothing alive that its commands use: that is up to the application until the GPU is done. A pass
+/// that goes on from one command buffer to the next runs in the first of them. Those of the others
+/// that hold no other work are then as if they were new: their `status()` stays that of one which
+/// is encoding, and only `error()` tells what became of them.
 class GantrelTellan4CommandBuffer : public GantrelTellanCommandBufferBase {
 public:
     GantrelTellan4CommandBuffer();

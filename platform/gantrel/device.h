@@ -189,6 +189,8 @@ public:
                                                          std::uint64_t placementSparsePageSize);
     virtual Ref<GantrelTellanBuffer> newBufferWithBytes(const void* bytes, std::uint64_t length,
                                                         std::uint64_t options);
+    /// Several buffers may show the same memory. Nobody knows that they do: what one writes and
+    /// another reads is ordered by fences and events only.
     virtual Ref<GantrelTellanBuffer> newBufferWithBytesNoCopy(void* pointer, std::uint64_t length,
                                                               std::uint64_t options,
                                                               GantrelDeallocator deallocator);

@@ -134,7 +134,7 @@ public:
                                                   std::uint32_t filterIndex) {
         notSupported(__func__);
     }
-    /// The draws since the last call; false without any.
+    /// The draws of the last call that drew; false when there was none since it was asked before.
     virtual bool commandBatchIdRangeMin(std::uint32_t* minimum, std::uint32_t* maximum) {
         return notSupported(__func__);
     }

@@ -54,6 +54,8 @@ struct Launch {
 
     static constexpr std::size_t registers = 256;
     std::array<std::uint32_t, registers> uniforms{};
+    /// Of a described function: its `textures`, then its `writtenTextures`, in their order there.
+    /// `GpuImage::read` and `GpuImage::written` in host/programs/gpu_image.h find texels by them.
     std::array<std::array<std::uint64_t, 3>, registers> imageStates{};
     /// The state itself, then the border colour of those that have one.
     std::array<std::array<std::uint64_t, 3>, registers> samplerStates{};

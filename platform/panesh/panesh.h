@@ -29,10 +29,13 @@ struct PaneshPlane {
     std::uint64_t width = 0, height = 0;  ///< in pixels
     std::uint64_t bytesPerRow = 0;        ///< of linear planes
     std::uint32_t addressFormat = PaneshAddressFormatLinear;
-    std::uint32_t compressionType = 0;                                ///< 0 none, 2 to 4 compressed
-    std::uint32_t compressionFootprint = 0;                           ///< 0 lossless, 1 to 3
-    std::uint64_t compressedTileWidth = 0, compressedTileHeight = 0;  ///< 16 or 32 pixels, or none
-    std::uint64_t bytesPerTile = 0;
+    std::uint32_t compressionType = 0;       ///< 0 none, 2 to 4 compressed
+    std::uint32_t compressionFootprint = 0;  ///< 0 lossless, 1 to 3
+    /// In pixels, both the same, or none. Textures need tiles of 16, and those with one colour
+    /// channel of 16 bits tiles of 32. Either size will do for pixels of one byte, for video, and
+    /// for format 20 unless it is compressed.
+    std::uint64_t compressedTileWidth = 0, compressedTileHeight = 0;
+    std::uint64_t bytesPerTile = 0;  ///< without losses: as many as its pixels have
     /// Of one slice without its tile headers; 0: follows from the members above.
     std::uint64_t dataBytes = 0;
 };

@@ -3,8 +3,10 @@
 ///
 /// A new format also needs a row in `blit_format.cpp`, or blits refuse it where it is compressed or
 /// lies in interchange tiles. `compressed_formats.cpp` and `interchange_memory.cpp` say how it
-/// does. On this host, `pack_color.cpp` makes texels of colours, and `image_format.cpp` shows them
-/// to programs. With `ROUNDS=2000`, the test `StoredFormats` tries all colours in every way.
+/// does. `texture.cpp`, `fast_clear.cpp` and `fenwor_texture_contents.cpp` name the formats that
+/// shrink less than others, have empty bits or have channels of a byte. On this host,
+/// `pack_color.cpp` makes texels of colours, and `image_format.cpp` shows them to programs. With
+/// `ROUNDS=2000`, the test `StoredFormats` tries all colours in every way.
 #pragma once
 
 #include <array>
