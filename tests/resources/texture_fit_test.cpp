@@ -43,6 +43,8 @@ TEST_F(WhatFits, Surfaces) {
     const PaneshPlane rows{.width = 64, .height = 64, .bytesPerRow = 256};
     const PaneshPlane tiles{
         .width = 64, .height = 64, .addressFormat = PaneshAddressFormatTiled, .dataBytes = 16384};
+    auto roomyTiles = tiles;
+    roomyTiles.dataBytes *= 2;
     const PaneshPlane interchange{.width = 64,
                                   .height = 64,
                                   .addressFormat = PaneshAddressFormatInterchange,
@@ -88,6 +90,7 @@ TEST_F(WhatFits, Surfaces) {
         {"tiles, larger", tiles, {.width = 65}, false},
         {"tiles, levels", tiles, {.levels = 2}, false},
         {"tiles, slices", tiles, {.type = array, .arrayLength = 3}, true, 3},
+        {"tiles, small slices", tiles, {.type = array, .width = 16, .arrayLength = 3}, false, 3},
         {"tiles, more slices", tiles, {.type = array, .arrayLength = 4}, false, 3},
         {"tiles, slices as large as two planes",
          tiles,
@@ -112,6 +115,13 @@ TEST_F(WhatFits, Surfaces) {
         {"compressed slices", compressed, {.type = array, .arrayLength = 2}, false, 2},
         {"video", luma, {.pixelFormat = video420}, true, 1, {chroma}},
         {"video without chroma", luma, {.pixelFormat = video420}, false},
+        {"video in tiles", tiles, {.pixelFormat = video420}, true, 1, {tiles}},
+        {"video in tiles, chroma further behind",
+         roomyTiles,
+         {.pixelFormat = video420},
+         false,
+         1,
+         {tiles}},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);

@@ -80,6 +80,12 @@ std::uint64_t endOfHeaders(const Texture& headers) {
 bool fitsInOneRun(const Texture& texture, const ShownPlane& first) {
     const auto* surface = first.surface;
     const auto place = surface->place(first.slice, first.plane);
+    // The GPU finds the second plane where the first one ends.
+    if (texture.format.planeCount > 1 &&
+        surface->place(first.slice, first.plane + 1).data - place.data !=
+            texture.secondPlaneOffset(View::backing)) {
+        return false;
+    }
     std::uint64_t room = 0;
     for (auto shown = first; shown.plane < first.plane + texture.format.planeCount; ++shown.plane) {
         room += roomOf(shown);
@@ -89,10 +95,10 @@ bool fitsInOneRun(const Texture& texture, const ShownPlane& first) {
         const std::uint64_t slices = texture.sliceCount(), end = first.slice + slices;
         const auto size = texture.totalSize(View::backing);
         if (slices == 1 || end > PaneshGetSliceCount(surface)) return size <= room;
-        // The slices of both may lie in the same places.
+        // Others find each slice where the surface has it.
         const auto distance = surface->place(end - 1, first.plane).data - place.data;
         const auto slice = size / slices;
-        return size <= room || (slice <= room && distance == slice * (slices - 1));
+        return slice <= room && distance == slice * (slices - 1);
     }
     const auto data = texture.getPlaneSize(View::backing, 0, false);
     return texture.format.planeCount == 1 && data <= place.headers - place.data &&
