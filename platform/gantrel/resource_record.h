@@ -84,6 +84,8 @@ struct GantrelResourceArgs {
     std::uint64_t length = 0;  ///< in bytes
     std::uint64_t word80 = 0;
     std::uint64_t flags = 0;
+    /// Of a texture whose tiles lie row by row: the GPU has to find them in Morton order.
+    static constexpr std::uint64_t blockTiled = 1;
     /// The driver's own memory, which all queues share. Nobody else keeps its users in order.
     static constexpr std::uint64_t trackedInternal = 0x800000000;
     std::uint64_t metadataBytes = 0;  ///< compression metadata behind a texture's data

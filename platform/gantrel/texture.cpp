@@ -94,8 +94,11 @@ bool GantrelTellanTexture::initWithDevicePlacementSparseBytes(
 bool GantrelTellanTexture::initWithDevice(GantrelTellanDevice* device,
                                           TLQTextureDescriptor* descriptor, Panesh* panesh,
                                           std::uint64_t plane, std::uint64_t field,
-                                          const GantrelResourceArgs&) {
-    if (!panesh || !describe(descriptor)) return false;
+                                          const GantrelResourceArgs& args) {
+    // This host shows the GPU a surface as it lies.
+    if (!panesh || args.flags & GantrelResourceArgs::blockTiled || !describe(descriptor)) {
+        return false;
+    }
     _panesh = panesh;
     _paneshPlane = plane;
     _res.info.surface = panesh;

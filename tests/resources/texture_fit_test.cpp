@@ -63,6 +63,10 @@ TEST_F(WhatFits, Surfaces) {
                smallTilesOfBytes = tilesOf(16, 1);
     auto oddRows = rows;
     oddRows.bytesPerRow = 264;
+    const PaneshPlane twiddled{.width = 192,
+                               .height = 128,
+                               .addressFormat = PaneshAddressFormatTwiddled,
+                               .dataBytes = 1 << 20};
     const PaneshPlane luma{.width = 64, .height = 64, .bytesPerRow = 64},
         chroma{.width = 32, .height = 32, .bytesPerRow = 64};
     constexpr auto array = TLQTextureType2DArray, cube = TLQTextureTypeCube;
@@ -86,6 +90,8 @@ TEST_F(WhatFits, Surfaces) {
         {"rows, samples", rows, {.type = TLQTextureType2DMultisample, .samples = 4}, false},
         {"rows, volume", rows, {.type = TLQTextureType3D, .depth = 2}, false},
         {"rows that the GPU cannot count", oddRows, {}, false},
+        {"Morton order", twiddled, {.width = 128, .height = 128}, true},
+        {"Morton order, other sides", twiddled, {.width = 161, .height = 91}, false},
         {"tiles", tiles, {}, true},
         {"tiles, larger", tiles, {.width = 65}, false},
         {"tiles, levels", tiles, {.levels = 2}, false},
