@@ -236,6 +236,41 @@ TEST_F(PlayedPasses, TargetsKeepWhatWasDrawn) {
     }
 }
 
+/// The slices of a surface have gaps between them.
+TEST_F(PlayedPasses, LayersOfSurfacesKeepWhatWasDrawn) {
+    constexpr std::uint64_t width = 64, height = 40, layers = 3;
+    const auto surface =
+        Panesh::make({.sliceCount = layers,
+                      .planes = {{.width = width, .height = height, .bytesPerRow = 4 * width}}});
+    TLQTextureDescriptor descriptor;
+    descriptor.textureType = TLQTextureType2DArray;
+    descriptor.pixelFormat = rgba8;
+    descriptor.width = width;
+    descriptor.height = height;
+    descriptor.arrayLength = layers;
+    descriptor.usage = TLQTextureUsageRenderTarget;
+    const auto target = device->newTextureWithDescriptor(&descriptor, surface.get(), 0);
+    ASSERT_TRUE(target);
+    const TLQRegion whole{{}, {width, height, 1}};
+    std::vector<std::uint32_t> texels(width * height);
+    for (std::uint32_t slice = 0; slice < layers; ++slice) {
+        std::ranges::fill(texels, 10 * slice);
+        target->replaceRegion(whole, 0, slice, texels.data(), 4 * width, 0);
+    }
+    const auto shapes = pipeline({.name = "place"}, {.name = "brighten", .runs = brighten});
+    const auto pass = passTo(target);
+    pass->colorAttachments[0].loadAction = TLQLoadActionLoad;
+    pass->renderTargetArrayLength = layers;
+    run(pass, [&](auto& encoder) {
+        encoder.setRenderPipelineState(shapes.get());
+        encoder.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+    });
+    for (std::uint32_t slice = 0; slice < layers; ++slice) {
+        target->getBytes(texels.data(), 4 * width, 0, whole, 0, slice);
+        EXPECT_EQ(std::ranges::count(texels, 10 * slice + 1), width * height) << slice;
+    }
+}
+
 /// Two of four samples are white: the pixel is half as bright, whatever curve its values follow.
 TEST_F(PlayedPasses, SamplesAreResolved) {
     static std::array<std::uint8_t, 16> white;  // the closures outlive the test

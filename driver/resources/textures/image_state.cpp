@@ -186,8 +186,8 @@ ImageState Texture::encodeImageReadState() const {
 
     if (layout.order == Order::linear && kind == ImageKind::d2Array) {
         memory.set<ImageMemory::HasThirdWord>();
-        const auto layer = params.height * getStride(View::gpu, Units::bytes);
-        return {shape.raw(), memory.raw(), linearLayers(params.arrayLength, layer).raw()};
+        return {shape.raw(), memory.raw(),
+                linearLayers(params.arrayLength, getGPULayerSize()).raw()};
     }
     SecondPlane second;
     memory.set<ImageMemory::HasThirdWord>(encodeThirdWord(

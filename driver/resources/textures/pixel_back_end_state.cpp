@@ -144,10 +144,8 @@ PixelBackEndState StateFields::encode() const {
             .set<StoreMemory::Transfer>(transferCode(*this));
 
     if (kind == ImageKind::d2Array && layout.order == Order::linear) {
-        constexpr std::uint64_t strideUnit = 16;
         memory.set<StoreMemory::HasThirdWord>();
-        return {shape.raw(), memory.raw(),
-                linearLayers(arrayLength, stride * strideUnit * height).raw()};
+        return {shape.raw(), memory.raw(), linearLayers(arrayLength, linearLayerBytes).raw()};
     }
     constexpr std::uint32_t fullChromaCode = 4;
     SecondPlane second;
@@ -178,6 +176,7 @@ StateFields StateFields::of(const Texture& texture) {
         .metadataAddress = texture.metadataAddress(),
         .stride = texture.getStride(View::gpu, Units::hardware),
         .secondPlaneStride = secondPlane ? texture.getStride(View::gpu, Units::hardware, 1) : 0,
+        .linearLayerBytes = texture.layout.order == Order::linear ? texture.getGPULayerSize() : 0,
         .width = size.width,
         .height = size.height,
         .depth = size.depth,

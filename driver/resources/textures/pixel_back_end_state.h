@@ -29,7 +29,8 @@ struct PBEStateEncoderGen7 {
 
         std::uint64_t levelAddress, secondPlaneAddress, metadataAddress;
         std::uint64_t stride, secondPlaneStride;  ///< in hardware units
-        std::uint32_t width, height, depth;       ///< of level 0
+        std::uint64_t linearLayerBytes;
+        std::uint32_t width, height, depth;  ///< of level 0
         std::uint32_t sampleCount, arrayLength;
         std::uint32_t firstDepthSlice = 0, firstLayer = 0;
         std::uint32_t level;  ///< of the layout

@@ -194,6 +194,8 @@ std::uint64_t Texture::pageTableBytes(View view, std::uint32_t plane) const {
 }
 
 std::uint64_t Texture::layerSize(View view, std::uint32_t plane) const {
+    // A surface may leave room between its slices.
+    if (followsSurface() && sliceCount() > 1) return faceCount() * offsetOf(view, 1, 0, plane);
     auto slice = roundUp(getMipmapSize(view, plane), sparsePageBytes);
     if (layout.order == Order::linear) {
         slice = roundUp(params.height * getStride(view, Units::bytes, plane), smallestAlignment);
