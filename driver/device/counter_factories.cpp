@@ -3,6 +3,7 @@
 
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
+#include "driver/hardware/kernel_records.h"
 #include "driver/resources/counters.h"
 #include "platform/runtime/clock.h"
 #include "platform/tellan/tlq_require.h"
@@ -68,7 +69,7 @@ std::uint64_t ZarnFenworFamilyDevice::sizeOfCounterHeapEntry(std::uint64_t type)
     return 0;
 }
 
-std::uint64_t ZarnFenworFamilyDevice::queryTimestampFrequency() { return 24'000'000; }
+std::uint64_t ZarnFenworFamilyDevice::queryTimestampFrequency() { return Zarn::timestampFrequency; }
 
 /// Both clocks are the host's, in nanoseconds.
 void ZarnFenworFamilyDevice::sampleTimestamps(std::uint64_t* cpuTimestamp,

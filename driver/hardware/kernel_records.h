@@ -164,7 +164,11 @@ struct FenceBlock {
 };
 ZARN_SIZE(FenceBlock, 16);
 
-/// Followed by the samples of the four lists.
+/// Ticks in a second: what the samples below count.
+constexpr std::uint64_t timestampFrequency = 24'000'000;
+
+/// Followed by the samples of the four lists. The first and the third are taken when the work
+/// begins, the others when it ends.
 struct TimestampBlock {
     std::uint32_t counts[4];
 };

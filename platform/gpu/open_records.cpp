@@ -70,6 +70,13 @@ Order orderOf(const OpenRecord& record) {
     return {header, std::move(fences)};
 }
 
+/// Whether the record is there to tell when all the work before it is over.
+bool isTimestamp(const OpenRecord& record, CommandType type) {
+    constexpr auto flag =
+        encoderRecordFront + offsetof(ZarnComputeCommandRec, commandBufferTimestamp);
+    return type == CommandType::compute && record.bytes[flag] != 0;
+}
+
 }  // namespace
 
 void OpenRecords::add(const OpenRecord& record) {
@@ -80,7 +87,8 @@ void OpenRecords::add(const OpenRecord& record) {
                   .arrival = _arrivals++,
                   .resources = {record.segment->resources.begin(), record.segment->resources.end()},
                   .updates = std::move(fences.updates),
-                  .stages = header.workKindA | header.workKindB};
+                  .stages = header.workKindA | header.workKindB,
+                  .isTimestamp = isTimestamp(record, header.type)};
     // In version 4 of the API, applications order what their work shares, as they do with untracked
     // resources in the classic one. The driver does the rest with memory of its own, and by the
     // counters it resolves.
@@ -99,7 +107,7 @@ void OpenRecords::add(const OpenRecord& record) {
     for (const auto& earlier : _waiting) {
         const bool hasFence =
             std::ranges::find_first_of(earlier.updates, fences.waits) != earlier.updates.end();
-        if (hasFence || earlier.blockedStages & added.stages ||
+        if (hasFence || added.isTimestamp || earlier.blockedStages & added.stages ||
             meetInMemory(earlier.resources, added.resources)) {
             added.waits.push_back(earlier.arrival);
         }
@@ -108,14 +116,17 @@ void OpenRecords::add(const OpenRecord& record) {
     block(header.frontFacingAfterStages, header.frontFacingBeforeStages);
 }
 
-/// The first one never waits.
+/// The first one never waits. A timestamp that may begin goes in front of all others.
 OpenRecord OpenRecords::take() {
     const auto mayBegin = [&](const Waiting& record) {
         return std::ranges::none_of(_waiting, [&](const Waiting& other) {
             return std::ranges::find(record.waits, other.arrival) != record.waits.end();
         });
     };
-    auto next = _choice.among(_waiting.size());
+    const auto timestamp = std::ranges::find_if(
+        _waiting, [&](const Waiting& record) { return record.isTimestamp && mayBegin(record); });
+    auto next = timestamp != _waiting.end() ? std::size_t(timestamp - _waiting.begin())
+                                            : _choice.among(_waiting.size());
     while (!mayBegin(_waiting[next])) next = (next + 1) % _waiting.size();
     const auto record = _waiting[next].record;
     _waiting.erase(_waiting.begin() + std::ptrdiff_t(next));

@@ -56,6 +56,7 @@ private:
         std::vector<ResourceUse> resources;     ///< by their identifiers
         std::vector<std::uint16_t> updates;     ///< fences
         std::uint32_t stages;                   ///< of its work
+        bool isTimestamp;                       ///< of all the work before it
         std::uint32_t blockedStages = 0;        ///< of later records: barriers let them wait for it
         std::vector<std::uint64_t> waits = {};  ///< for these arrivals
     };

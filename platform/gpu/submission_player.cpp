@@ -19,18 +19,22 @@ using namespace Zarn;
 
 constexpr std::uint64_t sparseTileSize = 16384;
 
-/// Samples are u64 ticks, one after another from the start of their resource.
-void writeTimestamp(std::uint32_t resource, std::uint32_t index) {
+/// Samples are u64, one after another from the start of their resource.
+void writeTimestamp(std::uint32_t resource, std::uint32_t index, std::uint64_t time) {
     if (resource == CounterSample::none || index == CounterSample::none) return;
     const auto buffer = arena().findResource(resource);
     const std::uint64_t offset = std::uint64_t{8} * index;
     if (!buffer || !buffer->cpu || offset + 8 > buffer->size) return;
-    const auto ticks = hostTicks();
-    std::memcpy(buffer->cpu + offset, &ticks, sizeof ticks);
+    std::memcpy(buffer->cpu + offset, &time, sizeof time);
 }
 
 /// Of an encoder's beginning or its end.
 using CounterMoment = std::uint32_t CounterSample::*;
+
+std::uint64_t gpuTicks() {
+    constexpr std::uint64_t mega = 1'000'000, nanosecondsInMicrosecond = 1000;
+    return nanoseconds(hostTicks()) * (timestampFrequency / mega) / nanosecondsInMicrosecond;
+}
 
 /// Where a run of tiles begins; 0, which nothing can be mapped to, unless it lies in the resource.
 std::uint64_t tileAddress(const std::optional<Allocation>& resource, std::uint32_t firstTile,
@@ -66,20 +70,25 @@ bool mapSparseTiles(KernelCommand command, std::span<const std::uint8_t> bytes) 
 }
 
 void writeTimestamps(const Submission& submission, const RecordSegment& segment,
-                     const ZarnStreamHardwareCommandRec& record) {
+                     const ZarnStreamHardwareCommandRec& record, CounterMoment moment) {
     if (record.timestampBlockSize == 0) return;
-    const auto* sample = submission.sideband.data() + segment.sidebandOffset +
-                         record.timestampBlockOffset + sizeof(TimestampBlock);
-    const auto* end = sample - sizeof(TimestampBlock) + record.timestampBlockSize;
-    for (; sample < end; sample += sizeof(TimestampSample)) {
-        const auto [resource, index] = read<TimestampSample>(sample);
-        writeTimestamp(resource, index);
+    const auto* next =
+        submission.sideband.data() + segment.sidebandOffset + record.timestampBlockOffset;
+    const auto block = read<TimestampBlock>(next);
+    next += sizeof block;
+    const auto time = gpuTicks();
+    for (std::size_t list = 0; list < std::size(block.counts); ++list) {
+        const bool isNow = (list % 2 == 0) == (moment == &CounterSample::start);
+        for (auto left = block.counts[list]; left > 0; --left, next += sizeof(TimestampSample)) {
+            const auto [resource, index] = read<TimestampSample>(next);
+            if (isNow) writeTimestamp(resource, index, time);
+        }
     }
 }
 
 void writeCounterSamples(CommandType type, const std::uint8_t* body, CounterMoment moment) {
     const auto write = [&](const CounterSample& sample) {
-        writeTimestamp(sample.resource, sample.*moment);
+        writeTimestamp(sample.resource, sample.*moment, hostTicks());
     };
     switch (type) {
         case CommandType::compute:
@@ -158,7 +167,7 @@ void runRecord(RecordCheck& check, const RecordSegment& segment, const std::uint
     const auto record = read<ZarnStreamHardwareCommandRec>(bytes + sizeof(KernelCommandHeader));
     if (record.skip) return;
     const auto* body = bytes + encoderRecordFront;
-    writeTimestamps(check.submission, segment, record);
+    writeTimestamps(check.submission, segment, record, &CounterSample::start);
     writeCounterSamples(record.type, body, &CounterSample::start);
     check.enter(segment);
     switch (record.type) {
@@ -177,6 +186,7 @@ void runRecord(RecordCheck& check, const RecordSegment& segment, const std::uint
             break;
     }
     writeCounterSamples(record.type, body, &CounterSample::end);
+    writeTimestamps(check.submission, segment, record, &CounterSample::end);
 }
 
 /// The encoder that a record reports under; 0 when it has none or is not to be executed.

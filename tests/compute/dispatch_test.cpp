@@ -9,6 +9,7 @@
 #include "driver/programs/argument_table_next.h"
 #include "driver/programs/geometry_variants.h"
 #include "platform/gpu/stand_in.h"
+#include "platform/runtime/clock.h"
 #include "platform/tellan/reply_image.h"
 #include "tests/compute/dispatch.h"
 #include "tests/support/commit_and_wait.h"
@@ -566,6 +567,39 @@ TEST_F(Dispatch, CounterHeapsAreResolvedWithinTheirBounds) {
         commands->resolveCounterHeap(heap, range, target, offset, nullptr, nullptr);
         EXPECT_EQ(!commands->error(), works) << range.location << " " << offset;
         commands->endCommandBuffer();
+    }
+}
+
+/// Two kernels of a millisecond each, in any order.
+TEST_F(Dispatch, TimestampsTellHowLongWorkTook) {
+    platform::ManualClock clock;
+    const auto work =
+        kernel({.name = "work", .runs = [&](platform::gpu::Launch&) { clock.advance(1'000'000); }});
+    const auto descriptor = platform::make<TLQCounterHeapDescriptor>();
+    descriptor->entryCount = 4;
+    const auto heap = device->newCounterHeapWithDescriptor(descriptor.get());
+    const auto next = device->newTLQ4CommandQueue();
+    const auto millisecond = device->queryTimestampFrequency() / 1000;
+    for (int i = 0; i < 10; ++i) {
+        const auto commands = device->newCommandBuffer();
+        commands->beginCommandBufferWithAllocator(device->newCommandAllocator().get());
+        commands->writeTimestampIntoHeap(heap.get(), 0);
+        for (const bool isMeasured : {true, false}) {
+            const auto encoder = commands->computeCommandEncoder();
+            encoder->setComputePipelineState(work.get());
+            if (isMeasured) encoder->writeTimestampWithGranularity(0, heap.get(), 1);
+            encoder->dispatchThreads({1, 1, 1}, {1, 1, 1});
+            if (isMeasured) encoder->writeTimestampWithGranularity(0, heap.get(), 2);
+            encoder->endEncoding();
+        }
+        commands->writeTimestampIntoHeap(heap.get(), 3);
+        commands->endCommandBuffer();
+        ASSERT_TRUE(commitAndWait(*device, *next, *commands));
+        const auto samples = heap->resolveCounterRange({0, 4});
+        std::uint64_t times[4];
+        std::memcpy(times, samples->bytes(), sizeof times);
+        EXPECT_EQ(times[2] - times[1], millisecond) << i;
+        EXPECT_EQ(times[3] - times[0], 2 * millisecond) << i;
     }
 }
 
