@@ -3,6 +3,7 @@
 #include "driver/common/bits.h"
 #include "driver/resources/textures/compression_metadata.h"
 #include "driver/texture_access/interchange_memory.h"
+#include "driver/texture_access/morton.h"
 #include "platform/panesh/panesh.h"
 
 namespace Zarn {
@@ -64,6 +65,21 @@ bool fitsInterchangeTiles(const ShownPlane& shown, bool isLossy) {
     return (isLossy || texelBytes == 0 || texelBytes == tileBytes) &&
            shown.width <= across * tileWidth && shown.height <= down * tileHeight &&
            across * down * tileBytes <= roomOf(shown);
+}
+
+/// Headers lie in Morton order, which a texture counts by its own size: in a smaller one it can be
+/// another order than that of the plane.
+bool findsHeaders(const Texture& texture, const ShownPlane& shown, std::uint32_t plane) {
+    const auto& headers = texture.compressionMetadata()->plane(plane).texture.params;
+    const auto orderOf = [](std::uint64_t across, std::uint64_t down) {
+        return MortonOrder(ceilLog2(std::uint32_t(across)), ceilLog2(std::uint32_t(down)));
+    };
+    const auto own = orderOf(headers.width, headers.height);
+    const auto theirs =
+        orderOf(PaneshGetWidthInCompressedTilesOfPlane(shown.surface, shown.plane),
+                PaneshGetHeightInCompressedTilesOfPlane(shown.surface, shown.plane));
+    return own.firstPart(headers.width - 1) == theirs.firstPart(headers.width - 1) &&
+           own.secondPart(headers.height - 1) == theirs.secondPart(headers.height - 1);
 }
 
 /// The last header that a macroblock can have. Levels are rounded up, which would count beyond it.
@@ -161,7 +177,8 @@ bool fitsSurface(const Texture& texture) {
     const bool isCompressed = texture.compressedLevelCount() != 0;
     const bool isLossy = isCompressed && texture.footprint() != ZarnTextureFootprint::lossless;
     if (params.surfaceSlice + texture.sliceCount() > PaneshGetSliceCount(surface) ||
-        (isCompressed && texture.sliceCount() > 1)) {  // headers are found from the first slice's
+        (order == Order::interchange &&
+         texture.sliceCount() > 1)) {  // no word tells where they lie
         return false;
     }
     for (std::uint32_t plane = 0; plane < planes; ++plane, ++shown.plane) {
@@ -169,9 +186,11 @@ bool fitsSurface(const Texture& texture) {
         if (chroma >= eZarnTextureFormatYUVType::halvedWidth) shown.width = params.width / 2;
         if (chroma == eZarnTextureFormatYUVType::halvedBothWays) shown.height = params.height / 2;
         shown.elementBytes = texture.format.planeBytesPerElement[plane];
-        const bool fits = order == Order::linear ? fitsRows(shown)
-                                                 : fitsInterchangeTiles(shown, isLossy) &&
-                                                       hasTilesOfFormat(texture, plane);
+        const bool fits = order == Order::linear
+                              ? fitsRows(shown)
+                              : fitsInterchangeTiles(shown, isLossy) &&
+                                    hasTilesOfFormat(texture, plane) &&
+                                    (!isCompressed || findsHeaders(texture, shown, plane));
         if (!fits) return false;
     }
     return true;
