@@ -54,19 +54,20 @@ bool mapSparseTiles(KernelCommand command, std::span<const std::uint8_t> bytes) 
     bytes = bytes.subspan(sizeof mapping);
     if (bytes.size() / sizeof(SparseMappingEntry) < mapping.entryCount) return false;
     std::vector<PageRun> mapped;
-    bool isDone = true;
     for (std::uint32_t i = 0; i < mapping.entryCount; ++i) {
         const auto entry = read<SparseMappingEntry>(&bytes[i * sizeof(SparseMappingEntry)]);
         const auto place = tileAddress(texture, entry.textureTile, entry.tileCount);
         const auto size = entry.tileCount * sparseTileSize;
         if (size == 0) continue;
         if (command == KernelCommand::updateSparseMapping && !(entry.map & 1)) {
-            isDone &= arena().unmap(place, size);
+            // Earlier entries may show something in these pages.
+            if (!arena().map(mapped) || !arena().unmap(place, size)) return false;
+            mapped.clear();
         } else {
             mapped.push_back({place, tileAddress(source, entry.sourceTile, entry.tileCount), size});
         }
     }
-    return isDone && arena().map(mapped);
+    return arena().map(mapped);
 }
 
 void writeTimestamps(const Submission& submission, const RecordSegment& segment,

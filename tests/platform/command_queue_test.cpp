@@ -258,6 +258,12 @@ TEST_F(CommandQueue, BufferMappingsStayInTheirBufferAndHeap) {
     queue->signalEvent(done.get(), 3);
     ASSERT_TRUE(done->waitUntilSignaledValue(3, 60000));
     EXPECT_EQ(*seen, 0);
+
+    const TLQ4BufferMappingOperation comesAndGoes[] = {{map, 3, 1, 1}, {unmap, 3, 1, 0}};
+    queue->updateBufferMappings(buffer.get(), heap.get(), comesAndGoes, 2);
+    queue->signalEvent(done.get(), 4);
+    ASSERT_TRUE(done->waitUntilSignaledValue(4, 60000));
+    EXPECT_EQ(*seen, 0);
 }
 
 TEST_F(CommandQueue, FencesThatExistHaveDifferentIndices) {
