@@ -9,10 +9,12 @@ void FreeRanges::add(std::uint64_t start, std::uint64_t size) {
     if (size == 0) return;
     _byStart.emplace(start, size);
     _bySize.emplace(size, start);
+    _total += size;
 }
 
 FreeRanges::Place FreeRanges::remove(Place range) {
     _bySize.erase({range->second, range->first});
+    _total -= range->second;
     return _byStart.erase(range);
 }
 
@@ -64,7 +66,8 @@ std::uint64_t FreeRanges::take(std::uint64_t size, std::uint64_t alignment) {
 
 std::uint64_t FreeRanges::longest(std::uint64_t alignment) const {
     std::uint64_t longest = 0;
-    for (const auto& [start, size] : _byStart) {
+    for (auto gap = _bySize.rbegin(); gap != _bySize.rend() && gap->first > longest; ++gap) {
+        const auto [size, start] = *gap;
         const auto offset = skipped(start, alignment);
         if (offset < size) longest = std::max(longest, size - offset);
     }

@@ -22,6 +22,7 @@ public:
 
     /// The most that `take` would still find.
     std::uint64_t longest(std::uint64_t alignment) const;
+    std::uint64_t total() const noexcept { return _total; }
 
     /// start → size
     const std::map<std::uint64_t, std::uint64_t>& all() const noexcept { return _byStart; }
@@ -34,6 +35,7 @@ private:
 
     std::map<std::uint64_t, std::uint64_t> _byStart;
     std::set<std::pair<std::uint64_t, std::uint64_t>> _bySize;  // {size, start}
+    std::uint64_t _total = 0;
 };
 
 }  // namespace platform::gpu

@@ -136,9 +136,7 @@ std::uint64_t SharedRanges::longest(std::uint64_t alignment) {
 
 std::uint64_t SharedRanges::total() {
     std::lock_guard everybody(_shares);
-    std::uint64_t total = 0;
-    for (const auto& range : joined().all()) total += range.second;
-    return total;
+    return joined().total();
 }
 
 }  // namespace platform::gpu
