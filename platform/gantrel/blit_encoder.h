@@ -136,6 +136,7 @@ public:
                                       GantrelTellanBuffer* indirectBuffer, std::uint64_t offset) {
         notSupported(__func__);
     }
+    /// Pages that the destination had go to the source.
     virtual void moveTextureMappingsFromTexture(
         GantrelTellanTexture* source, std::uint64_t sourceSlice, std::uint64_t sourceLevel,
         TLQOrigin sourceOrigin, TLQSize sourceSize, GantrelTellanTexture* destination,
