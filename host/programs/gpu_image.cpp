@@ -489,12 +489,7 @@ void GpuImage::copyMacroblocks(CopyDirection direction, Area area, std::uint32_t
                              std::uint64_t{block.x + part.x - area.x} * texelBytes();
         const auto [entry, offset] = level.at(block.x, block.y);
         const auto page = pages[entry];
-        if (!page.get<SparsePageEntry::Mapped>()) {
-            for (std::uint32_t y = 0; direction == CopyDirection::read && y < part.height; ++y) {
-                std::memset(client + y * pitch, 0, part.width * texelBytes());
-            }
-            return;
-        }
+        if (!page.get<SparsePageEntry::Mapped>()) return;
         auto small = _texture;
         small.hasPageTable = false;
         small.compressedLevelCount = 1;
@@ -524,7 +519,8 @@ void GpuImage::copy(CopyDirection direction, Area wanted, std::uint32_t slice, s
     };
     const auto columns = inside(wanted.x, wanted.width, width());
     const auto rows = inside(wanted.y, wanted.height, height());
-    if (direction == CopyDirection::read && (columns < wanted.width || rows < wanted.height)) {
+    const bool isWhole = columns == wanted.width && rows == wanted.height && !_texture.hasPageTable;
+    if (direction == CopyDirection::read && !isWhole) {
         for (std::uint32_t row = 0; row < wanted.height; ++row) {
             std::memset(texels + row * pitch, 0, wanted.width * texelBytes());
         }

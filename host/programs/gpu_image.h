@@ -41,7 +41,7 @@ public:
         std::uint32_t x = 0, y = 0, width = 0, height = 0;
     };
     /// Texels side by side, of all samples each. `slice`: a layer, a face or a depth slice. What
-    /// lies outside of the level reads 0 and is not written.
+    /// lies outside of the level, or on a page that is not there, reads 0 and is not written.
     void copy(Zarn::CopyDirection direction, Area area, std::uint32_t slice, std::uint8_t* texels,
               std::uint64_t pitch) const;
 

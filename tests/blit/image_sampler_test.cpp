@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "host/programs/gpu_image.h"
 #include "tests/blit/blit_encoders.h"
 #include "tests/compute/dispatch.h"
 
@@ -96,6 +97,33 @@ TEST_F(Dispatch, SamplersChooseAndMixTexels) {
         EXPECT_FALSE(commands->error()) << c.name << ": " << commands->error()->description;
         EXPECT_EQ(found, c.expected) << c.name;
     }
+}
+
+/// Whatever a program had where it puts the texels.
+TEST_F(Dispatch, ImagesReadZeroWithoutPages) {
+    TLQHeapDescriptor pages;
+    pages.type = TLQHeapTypeSparse;
+    pages.size = 1 << 20;
+    const auto heap = device->newHeapWithDescriptor(&pages);
+    constexpr std::uint64_t r32Uint = 53;
+    TLQTextureDescriptor shown;
+    shown.pixelFormat = r32Uint;
+    shown.width = shown.height = 64;
+    const auto texture = heap->newTextureWithDescriptor(&shown);
+    std::uint32_t found = 7;
+    const auto look =
+        kernel({.name = "look", .textures = {0}, .runs = [&](platform::gpu::Launch& launch) {
+                    host::GpuImage::read(launch, launch.imageStates[0])
+                        .copy(CopyDirection::read, {0, 0, 1, 1}, 0,
+                              reinterpret_cast<std::uint8_t*>(&found), sizeof found);
+                }});
+    const auto compute = encoder();
+    compute->setComputePipelineState(look.get());
+    compute->setTexture(texture.get(), 0);
+    compute->dispatchThreads({1, 1, 1}, {1, 1, 1});
+    compute->endEncoding();
+    run();
+    EXPECT_EQ(found, 0u);
 }
 
 /// Each texel of a level is what the larger one has in its place.
