@@ -126,6 +126,25 @@ TEST_F(TexturesAtWork, FitWhereTheirSizeSays) {
     }
 }
 
+/// Those that have memory of their own do: their compression headers start out there.
+TEST_F(TexturesAtWork, OfPrivateHeapsAreOutOfReach) {
+    const auto descriptor = describe(RGBA8, 8, 8);
+    descriptor->resourceOptions = TLQResourceOptionsStorageModePrivate;
+    const auto heapDescriptor = make<TLQHeapDescriptor>();
+    heapDescriptor->resourceOptions = descriptor->resourceOptions;
+    heapDescriptor->size = 1 << 16;
+    const auto heap = device->newHeapWithDescriptor(heapDescriptor.get());
+    const auto texture = heap->newTextureWithDescriptor(descriptor.get());
+    ASSERT_TRUE(texture);
+    const TLQReportCollector reports;
+    std::uint32_t texel = 0;
+    texture->replaceRegion({{}, {1, 1, 1}}, 0, 0, &texel, 4, 0);
+    texture->getBytes(&texel, 4, 0, {{}, {1, 1, 1}}, 0, 0);
+    EXPECT_EQ(reports.reports(),
+              (std::vector<std::string>{"replaceRegion: the CPU cannot reach the texture",
+                                        "getBytes: the CPU cannot reach the texture"}));
+}
+
 TEST_F(TexturesAtWork, HaveNoMoreSamplesThanTheDeviceSupports) {
     auto descriptor = describe(RGBA8, 64, 64);
     descriptor->textureType = TLQTextureType2DMultisample;

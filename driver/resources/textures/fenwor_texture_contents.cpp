@@ -47,12 +47,19 @@ void zarnsDownsample(Picture& to, Picture& from) {
     }
 }
 
+/// What a heap has for the GPU alone, and what has no memory, cannot be read or written here.
+bool isWithinReach(const Zarn::Texture& texture, const char* method) {
+    if (texture.cpuAddress()) return true;
+    TLQReportFailure(0, method, "the CPU cannot reach the texture");
+    return false;
+}
+
 }  // namespace
 
 void ZarnFenworFamilyTexture::getBytes(void* bytes, std::uint64_t bytesPerRow,
                                        std::uint64_t bytesPerImage, TLQRegion region,
                                        std::uint64_t level, std::uint64_t slice) {
-    if (!_impl->cpuAddress()) return;
+    if (!isWithinReach(*_impl, __func__)) return;
     _impl->readRegion(Zarn::regionOf(region), Zarn::narrow(slice), Zarn::narrow(level),
                       Zarn::clientImage(bytes, bytesPerRow, bytesPerImage));
 }
@@ -61,7 +68,7 @@ void ZarnFenworFamilyTexture::replaceRegion(TLQRegion region, std::uint64_t leve
                                             std::uint64_t slice, const void* bytes,
                                             std::uint64_t bytesPerRow,
                                             std::uint64_t bytesPerImage) {
-    if (!_impl->cpuAddress()) return;
+    if (!isWithinReach(*_impl, __func__)) return;
     _impl->writeRegion(Zarn::regionOf(region), Zarn::narrow(slice), Zarn::narrow(level),
                        Zarn::clientImage(bytes, bytesPerRow, bytesPerImage));
 }
