@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "driver/hardware/kernel_records.h"
 #include "driver/submission/command_buffer.h"
@@ -46,10 +47,11 @@ std::unordered_map<std::uint64_t, std::uint8_t> Zarn::encoderStatuses(
             continue;
         }
         const auto reporting = marker->reportingEncoder;
-        const auto reported = statuses.extract(reporting);
-        std::uint8_t status = reported ? reported.mapped() : 0;
+        const auto reported = statuses.find(reporting);
+        const bool isReported = reported != statuses.end();
+        std::uint8_t status = isReported ? std::exchange(reported->second, 0) : 0;
         for (; marker != markers.end() && marker->reportingEncoder == reporting; ++marker) {
-            if (reported && !*marker->reached) statuses.emplace(marker->earlierEncoder, status);
+            if (isReported && !*marker->reached) statuses.emplace(marker->earlierEncoder, status);
             status = 0;
         }
     }

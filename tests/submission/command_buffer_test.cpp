@@ -463,11 +463,11 @@ TEST(EncoderStatuses, BelongToTheEncoderThatTheGPUReached) {
         {"one that stopped at its first encoder",
          {1, word(9, 2)},
          {{&notReached, 7, 9}, {&notReached, 8, 9}},
-         {{7, 2}, {8, 0}}},
+         {{7, 2}, {8, 0}, {9, 0}}},
         {"one that stopped at its second",
          {1, word(9, 2)},
          {{&reached, 7, 9}, {&notReached, 8, 9}},
-         {{8, 2}}},
+         {{8, 2}, {9, 0}}},
         {"a record without a status", {1, word(5, 1)}, {{&notReached, 7, 9}}, {{5, 1}}},
     };
     for (const auto& [name, buffer, markers, expected] : cases) {
