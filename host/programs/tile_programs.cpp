@@ -177,14 +177,16 @@ void resolve(const ImageFormat& format, const std::vector<WeightedTexel>& sample
     }
 }
 
-void store(PassTiles& tiles, const Target& source, const GpuImage& image) {
+/// `sampleCount`: of the target, which may have fewer than the pass draws.
+void store(PassTiles& tiles, const Target& source, std::uint32_t sampleCount,
+           const GpuImage& image) {
     const auto& format = image.format();
-    const bool resolves = tiles.samples > image.samples();
+    const bool resolves = sampleCount > image.samples();
     for (std::uint32_t layer = 0; layer < tiles.layers; ++layer) {
         Picture picture(tiles, format.texelBytes, image.samples());
         eachPixel(tiles, [&](std::uint32_t x, std::uint32_t y) {
             std::vector<WeightedTexel> samples;
-            for (std::uint32_t sample = 0; sample < tiles.samples; ++sample) {
+            for (std::uint32_t sample = 0; sample < sampleCount; ++sample) {
                 samples.push_back({source.in(tiles, x, y, layer, sample), 1});
             }
             if (resolves) return resolve(format, samples, picture.at(x, y));
@@ -206,6 +208,7 @@ void endTiles(Launch& launch) {
     const auto now = state.now.get<EndOfTileStoredSlots::Now>();
     const auto open = state.now.get<EndOfTileStoredSlots::Open>();
     const auto stored = (now & ~open) | (open & late);
+    const auto sampleCount = std::uint32_t(state.pass.get<EndOfTilePass::Samples>());
     for (std::uint32_t slot = 0; slot < images.size(); ++slot) {
         if (!(stored >> slot & 1)) continue;
         if (StoreShape::fromRaw(images[slot][0]).get<StoreShape::LinearOption>()) {
@@ -214,7 +217,7 @@ void endTiles(Launch& launch) {
         }
         const Target source{std::uint32_t(state.stores[slot].get<EndOfTileStore::Block>()),
                             offsets[slot]};
-        store(*launch.tiles, source, GpuImage::written(launch, images[slot]));
+        store(*launch.tiles, source, sampleCount, GpuImage::written(launch, images[slot]));
     }
 }
 

@@ -323,6 +323,55 @@ TEST_F(PlayedPasses, SamplesAreResolved) {
     }
 }
 
+/// Edges can be as smooth as the stencil's samples tell, in a picture that has fewer.
+TEST_F(PlayedPasses, ColorsHaveSamplesOfTheirOwn) {
+    const auto images = [&](std::uint64_t format, std::uint64_t samples) {
+        TLQTextureDescriptor descriptor;
+        descriptor.textureType = samples > 1 ? TLQTextureType2DMultisample : TLQTextureType2D;
+        descriptor.pixelFormat = format;
+        descriptor.width = descriptor.height = 40;
+        descriptor.sampleCount = samples;
+        descriptor.usage = TLQTextureUsageRenderTarget;
+        return device->newTextureWithDescriptor(&descriptor);
+    };
+    static std::uint32_t kept;  // the closures outlive the test
+    for (const std::uint32_t samples : {1, 2}) {
+        kept = samples;
+        TLQRenderPipelineDescriptor shapes;
+        shapes.rasterSampleCount = 4;
+        shapes.colorSampleCount = samples;
+        shapes.colorAttachments[0].pixelFormat = rgba8;
+        shapes.stencilAttachmentPixelFormat = TLQPixelFormatStencil8;
+        shapes.vertexFunction = function({.name = "place"}, TLQFunctionTypeVertex);
+        shapes.fragmentFunction =
+            function({.name = "paint",
+                      .writesColor = true,
+                      .runs =
+                          [](Launch& launch) {
+                              for (std::uint32_t sample = 0; sample < kept; ++sample) {
+                                  *launch.tiles->at(5, 3, 0, sample) = 200;
+                              }
+                          }},
+                     TLQFunctionTypeFragment);
+        const auto pipeline = device->newRenderPipelineStateWithDescriptor(&shapes, &error);
+        ASSERT_TRUE(pipeline) << failure();
+        const auto picture = images(rgba8, 1);
+        const auto pass = passTo(samples > 1 ? images(rgba8, samples) : picture);
+        if (samples > 1) {
+            pass->colorAttachments[0].resolveTexture = picture;
+            pass->colorAttachments[0].storeAction = TLQStoreActionResolve;
+        }
+        pass->stencilAttachment.texture = images(TLQPixelFormatStencil8, 4);
+        run(pass, [&](auto& encoder) {
+            encoder.setRenderPipelineState(pipeline.get());
+            encoder.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+        });
+        std::uint8_t texel[4];
+        picture->getBytes(texel, sizeof texel, 0, {{5, 3, 0}, {1, 1, 1}}, 0, 0);
+        EXPECT_EQ(texel[0], 200) << samples;
+    }
+}
+
 /// A pass writes depth, a second one loads it and goes on, a third one resolves its samples.
 TEST_F(PlayedPasses, DepthIsKeptAndResolved) {
     const auto states = platform::make<TLQDepthStencilDescriptor>();
