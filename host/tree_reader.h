@@ -83,7 +83,7 @@ inline double distanceTo(const BVHBox& box, const Ray& ray, double more = 0) {
     return enters <= leaves ? enters : std::numeric_limits<double>::infinity();
 }
 
-/// Spheres along a Bézier curve.
+/// Spheres along a cubic Bézier curve, which it takes every segment for.
 using ControlPoints = std::array<BVHControlPoint, 4>;
 inline double distanceTo(const ControlPoints& points, const Ray& ray) {
     constexpr int spheres = 16;

@@ -64,6 +64,7 @@ public:
 
     std::uint64_t uniqueID() const { return _uniqueID; }
     const std::string& label() const { return _label; }
+    /// 1: complete, 3: not begun, 4: failed.
     std::uint64_t errorState() const { return _errorState; }
     void setErrorState(std::uint64_t state) { _errorState = state; }
 
@@ -223,6 +224,7 @@ public:
         const std::vector<Ref<TLQCommandBufferEncoderInfo>>& infos);
 
     virtual void encodeWaitForEvent(GantrelTellanEvent* event, std::uint64_t value);
+    /// After so many milliseconds, the queue goes on without the event, and without an error.
     virtual void encodeWaitForEvent(GantrelTellanEvent* event, std::uint64_t value,
                                     std::uint32_t timeout);
     virtual void encodeSignalEvent(GantrelTellanEvent* event, std::uint64_t value);

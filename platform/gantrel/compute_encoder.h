@@ -34,6 +34,8 @@ public:
     virtual void dispatchThreads(TLQSize threads, TLQSize threadsPerThreadgroup) {
         notSupported(__func__);
     }
+    // A size in memory is three numbers of 32 bits. Threads are followed by those of a threadgroup.
+
     virtual void dispatchThreadgroupsWithIndirectBuffer(GantrelTellanBuffer* buffer,
                                                         std::uint64_t offset,
                                                         TLQSize threadsPerThreadgroup) {

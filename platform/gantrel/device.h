@@ -335,6 +335,7 @@ public:
     virtual Ref<TLQCounterHeap> newCounterHeapWithDescriptor(TLQCounterHeapDescriptor* descriptor,
                                                              Ref<TLQError>* error = nullptr);
     virtual std::uint64_t sizeOfCounterHeapEntry(std::uint64_t type);
+    /// Of counter heaps, in ticks a second. Counter sample buffers have nanoseconds.
     virtual std::uint64_t queryTimestampFrequency();
     virtual void sampleTimestamps(std::uint64_t* cpuTimestamp, std::uint64_t* gpuTimestamp);
     virtual bool mapShaderSampleBufferWithBuffer(GantrelTellanBuffer* buffer,

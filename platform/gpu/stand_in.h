@@ -62,7 +62,9 @@ struct Launch {
 
     // ---- Of described functions
 
-    std::span<const std::uint32_t> bindPoints;  ///< of its buffers: two registers each
+    /// Of its buffers: two registers each. Where an acceleration structure or a function table is
+    /// bound, the first has its index; bind point 59 has the addresses of all structures, by index.
+    std::span<const std::uint32_t> bindPoints;
     template <class T>
     LaunchMemory<T> buffer(std::uint32_t bindPoint) const {
         return at<T>(bufferAddress(bindPoint));

@@ -373,7 +373,7 @@ public:
 class TLQCommandBufferDescriptor final : public TLQDescriptor<TLQCommandBufferDescriptor> {
 public:
     bool retainedReferences = true;
-    std::uint64_t errorOptions = 0;
+    std::uint64_t errorOptions = 0;  ///< 1: after an error, encoders have states
     Ref<TLQDeadlineProfile> deadlineProfile;
     bool captureProgramAddressTable = false;
     bool cloneIntersectionFunctionTablesPerDispatch = false;

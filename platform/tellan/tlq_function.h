@@ -240,6 +240,8 @@ public:
                          TLQHeld<GantrelTellanDevice> device, Ref<TLQError>* error = nullptr);
     bool initWithURL(const std::string& url, TLQHeld<GantrelTellanDevice> device,
                      std::uint64_t options, Ref<TLQError>* error = nullptr);
+    /// Readers find the old file or the new one. A process that is killed meanwhile leaves another
+    /// file beside it; archives do the same.
     bool serializeToURL(const std::string& url, Ref<TLQError>* error = nullptr) const;
 
     GantrelTellanDevice* device() const { return _device.get(); }

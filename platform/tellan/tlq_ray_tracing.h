@@ -85,7 +85,8 @@ protected:
     explicit TLQAccelerationStructureGeometryDescriptor(TLQGeometryType type) : type(type) {}
 };
 
-/// One for each keyframe; without motion just one. Version 4 has a single range with all of them.
+/// One for each keyframe; without motion just one. In version 4, motion has a single one, which
+/// leads to a `TLQ4BufferRange` for each keyframe.
 using TLQKeyframeData = std::vector<TLQDataReference>;
 
 class TLQAccelerationStructureTriangleGeometryDescriptor
@@ -209,7 +210,8 @@ public:
     std::uint64_t instanceCount = 0;
     TLQDataReference instanceDescriptorBuffer;
     std::uint64_t instanceDescriptorStride = 0;
-    std::uint64_t instanceDescriptorType = 0;  ///< 2: motion, 3: indirect, 4: both
+    /// See `TLQInstanceDescriptorType`. Version 4 has motion with indirect ones only.
+    std::uint64_t instanceDescriptorType = 0;
     std::uint64_t instanceTransformationMatrixLayout = 0;
     std::vector<TLQHeld<GantrelTellanAccelerationStructure>> instancedAccelerationStructures;
     TLQDataReference motionTransformBuffer;
