@@ -8,6 +8,7 @@ void describeTexturePrograms() {
     static std::once_flag described;
     std::call_once(described, [] {
         describeTextureBlits();
+        describeSparseMappings();
         describeTilePrograms();
         describeDepthStencilUnit();
     });

@@ -10,6 +10,7 @@ void describeTexturePrograms();
 
 // Parts of it.
 void describeTextureBlits();
+void describeSparseMappings();
 void describeTilePrograms();
 void describeDepthStencilUnit();
 

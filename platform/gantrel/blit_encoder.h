@@ -117,6 +117,13 @@ protected:
     ~GantrelTellanCopies() = default;
 };
 
+/// How a region of a sparse texture stands in a buffer; it counts pages.
+struct TLQSparseMappingArguments {
+    std::uint32_t x = 0, y = 0, z = 0;
+    std::uint32_t width = 0, height = 0, depth = 0;
+    std::uint32_t level = 0, slice = 0;
+};
+
 /// What blit encoders have in common with those that only map sparse textures. Regions count pages;
 /// a mode maps or unmaps them, see `TLQSparseMappingMode`.
 class GantrelTellanSparseMappings {
@@ -131,7 +138,7 @@ public:
                                       std::uint64_t slice) {
         notSupported(__func__);
     }
-    /// The region stands in the buffer.
+    /// The region stands in the buffer, see `TLQSparseMappingArguments`. Only the GPU reads it.
     virtual void updateTextureMapping(GantrelTellanTexture* texture, std::uint64_t mode,
                                       GantrelTellanBuffer* indirectBuffer, std::uint64_t offset) {
         notSupported(__func__);

@@ -102,6 +102,10 @@ void eachPair(const Launch& launch, const Request& source, Visitor&& visit) {
 
 }  // namespace
 
+void mapOrUnmapPages(const Launch& launch, const Request& request) {
+    request.maps ? takePages(launch, request) : returnPages(launch, request);
+}
+
 void mapSparsePages(Launch& launch) {
     const auto requests = launch.buffer<const Request>(Slots::requests);
     const auto count = launch.buffer<const Zarn::SparseBatchCount>(Slots::batchCount)[0].requests;
@@ -111,10 +115,8 @@ void mapSparsePages(Launch& launch) {
             // What the destination had goes the other way: no page gets lost.
             eachPair<WrittenPageTable>(launch, request,
                                        [](auto& from, auto& into) { std::swap(from, into); });
-        } else if (request.maps) {
-            takePages(launch, request);
         } else {
-            returnPages(launch, request);
+            mapOrUnmapPages(launch, request);
         }
     }
 }

@@ -238,7 +238,6 @@ private:
             describe(kindBlitSparse, std::uint32_t(state), std::move(description));
         };
         add(mapPages, {.buffers = {0, 1}, .runs = gpu::mapSparsePages});
-        add(fromBuffer, {.buffers = {0, 1, 2}});
         add(countPages, {.buffers = {0}, .runs = gpu::countSparsePages});
         add(mapToHeap, {.buffers = {0}, .runs = gpu::mapSparsePagesToHeap});
     }

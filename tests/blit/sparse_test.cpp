@@ -6,15 +6,12 @@
 #include <random>
 
 #include "driver/blit/sparse_batch.h"
-#include "driver/compiler/program_key.h"
 #include "driver/resources/textures/compression_metadata.h"
 #include "driver/resources/textures/fenwor_texture.h"
 #include "driver/texture_access/sparse_layout.h"
 #include "platform/gantrel/command_queue.h"
 #include "platform/gpu/arena.h"
-#include "platform/gpu/stand_in.h"
 #include "platform/gpu/walker.h"
-#include "platform/tellan/driver_kernels.h"
 #include "tests/device/new_device.h"
 
 namespace Zarn {
@@ -809,27 +806,41 @@ TEST_F(SparseEncoders, ReportPagesThatTheirHeapDoesNotHave) {
     EXPECT_NE(reports.reports()[0].find("9 pages"), std::string::npos) << reports.reports()[0];
 }
 
-/// What stands in the buffer is for the program to read; here, one number of a page.
+/// Only the GPU knows them.
 TEST_F(SparseEncoders, TakeRegionsFromBuffers) {
-    platform::describeDriverProgram(
-        std::uint32_t(KeyToken::blitSparse), std::uint32_t(SparseProgram::fromBuffer),
-        {.name = "one page", .buffers = {0, 1, 2}, .runs = [](platform::gpu::Launch& launch) {
-             using Slots = SparseProgramSlots;
-             const auto texture = launch.buffer<const SparseTextureRecord>(Slots::texture)[0];
-             const auto entry = launch.buffer<const std::uint32_t>(Slots::arguments)[0];
-             std::uint32_t page = 0;
-             launch.at<FreePageRing>(texture.freePages)[0].take(page);
-             launch.at<std::uint32_t>(texture.pageTable)[entry] =
-                 SparsePageEntry::mappedTo(page * SparsePageEntry::pageUnit).raw();
-         }});
-    const auto texture = newTexture({4 * side, 4 * side}, heap.get());
-    const auto arguments = device->newBufferWithLength(8, 0);
-    static_cast<std::uint32_t*>(arguments->contents())[1] = 2;
-    runMappings([&](auto& encoder) {
-        encoder.updateTextureMapping(texture.get(), TLQSparseMappingModeMap, arguments.get(), 4);
-    });
-    EXPECT_EQ(heap->usedSize(), pageBytes);
-    EXPECT_EQ(pixelOf(*texture, 0, 0, {0, 1, 0}), 0u);
+    struct {
+        Shape shape;
+        TLQSparseMappingArguments region;
+        std::uint64_t pages;
+    } const cases[] = {
+        {{4 * side, 4 * side}, {1, 2, 0, 3, 9, 1, 0, 0}, 6},
+        {{4 * side, 4 * side, 9}, {0, 0, 0, 1, 1, 1, 3, 0}, 1},  // the tail
+        {{4 * side, 4 * side, 2, 1, 3}, {1, 0, 0, 1, 2, 1, 1, 2}, 2},
+        {{2 * side, 2 * side, 1, 4}, {0, 0, 1, 2, 1, 9, 0, 0}, 6},
+    };
+    const auto arguments = device->newBufferWithLength(64, 0);
+    for (const auto& [shape, region, pages] : cases) {
+        const auto texture = newTexture(shape, heap.get());
+        std::memcpy(static_cast<std::uint8_t*>(arguments->contents()) + 4, &region, sizeof region);
+        const auto update = [&](std::uint64_t mode) {
+            runMappings([&](auto& encoder) {
+                encoder.updateTextureMapping(texture.get(), mode, arguments.get(), 4);
+            });
+        };
+        update(TLQSparseMappingModeMap);
+        EXPECT_EQ(heap->usedSize(), pages * pageBytes);
+        // The same pages as without a buffer.
+        runMappings([&](auto& encoder) {
+            encoder.updateTextureMapping(
+                texture.get(), TLQSparseMappingModeUnmap,
+                {{region.x, region.y, region.z}, {region.width, region.height, region.depth}},
+                region.level, region.slice);
+        });
+        EXPECT_EQ(heap->usedSize(), 0u);
+        update(TLQSparseMappingModeMap);
+        update(TLQSparseMappingModeUnmap);
+        EXPECT_EQ(heap->usedSize(), 0u);
+    }
 }
 
 /// Many small requests take one launch, and texture blits behind it see what was mapped.
