@@ -138,8 +138,11 @@ double fromSmallFloat(std::uint64_t word, unsigned bits) {
                              std::max(exponent, 1) - bias - int(mantissaBits));
 }
 
+/// Of so many bits without a sign.
+constexpr double largest(unsigned bits) { return double((std::uint64_t(1) << bits) - 1); }
+
 std::uint64_t packed(double value, Numbers numbers, unsigned bits, bool isAlpha) {
-    const double most = std::ldexp(1, int(bits)) - 1, half = std::ldexp(1, int(bits) - 1);
+    const double most = largest(bits), half = largest(bits - 1) + 1;
     if (std::isnan(value) && numbers != real) value = 0;
     const auto whole = [=](double number) {
         return std::uint64_t(std::int64_t(std::nearbyint(number))) & std::uint64_t(most);
@@ -172,7 +175,7 @@ std::uint64_t packed(double value, Numbers numbers, unsigned bits, bool isAlpha)
 }
 
 double unpacked(std::uint64_t word, Numbers numbers, unsigned bits, bool isAlpha) {
-    const double most = std::ldexp(1, int(bits)) - 1, half = std::ldexp(1, int(bits) - 1);
+    const double most = largest(bits), half = largest(bits - 1) + 1;
     const double withSign = double(word) < half ? double(word) : double(word) - most - 1;
     switch (numbers) {
         case srgb: {
@@ -233,10 +236,15 @@ TLQClearColor fromSharedExponent(std::uint32_t word) {
 
 /// Null for a format that has none.
 const Packing* packingOf(std::uint64_t pixelFormat) {
+    static_assert(std::ranges::is_sorted(packings, {}, &Packing::pixelFormat));
     const auto* const packing =
-        std::find_if(std::begin(packings), std::end(packings),
-                     [=](const Packing& row) { return row.pixelFormat == pixelFormat; });
-    return packing == std::end(packings) ? nullptr : packing;
+        std::ranges::lower_bound(packings, pixelFormat, {}, &Packing::pixelFormat);
+    const bool isThere = packing != std::end(packings) && packing->pixelFormat == pixelFormat;
+    return isThere ? packing : nullptr;
+}
+
+constexpr std::size_t indexOf(char channel) {
+    return channel == 'R' ? 0 : channel == 'G' ? 1 : channel == 'B' ? 2 : 3;
 }
 
 /// Calls `visit` with each channel's place in the texel, its width and its index in colours.
@@ -245,7 +253,7 @@ unsigned eachChannel(const Packing& packing, Visit&& visit) {
     unsigned place = 0;
     for (std::size_t i = 0; i < packing.channels.size(); ++i) {
         place += packing.unused;
-        visit(place, packing.bits[i], std::string_view("RGBA").find(packing.channels[i]));
+        visit(place, packing.bits[i], indexOf(packing.channels[i]));
         place += packing.bits[i];
     }
     return (place + 7) / 8;
