@@ -62,6 +62,8 @@ void describeProgram(const FunctionDescription& function, Table& program) {
     bindResources(program, 6, writtenTexture, function.writtenTextures, read, 1);
     bindResources(program, 8, ordinary, function.samplers, 0, 1);
     program.list(13);
+    constexpr unsigned storesTextures = 17;
+    if (!function.writtenTextures.empty()) program.set(storesTextures, true);
 }
 
 std::string hexText(const TLQIdentifier& identifier) {

@@ -233,5 +233,44 @@ TEST_F(ArgumentBuffers, AreWhatProgramsRead) {
     }
 }
 
+/// No slot of the encoder tells of them: the kernel has to say that it writes textures.
+TEST_F(ArgumentBuffers, LeadToCompressedTexturesThatAreWritten) {
+    constexpr std::uint32_t bindPoint = 0;
+    const auto written =
+        BindingWord{}.set<BindingWord::Indirect>().set<BindingWord::Table>(bindPoint);
+    const auto type = structOf({{.indirectArgumentType = resource(TLQArgumentTypeTexture)}});
+    const auto library = TLQLibrary::describe(
+        device, {{.name = "paint",
+                  .writtenTextures = {written.raw()},
+                  .argumentBuffers = {{bindPoint, type}},
+                  .runs = [](platform::gpu::Launch& launch) { launch.noteCompressedTexels(); }}});
+    TLQComputePipelineDescriptor kernel;
+    kernel.computeFunction = library->newFunctionWithName("paint");
+    const auto pipeline = device->newComputePipelineStateWithDescriptor(&kernel);
+    ASSERT_TRUE(pipeline);
+
+    TLQTextureDescriptor image;
+    image.pixelFormat = 70;
+    image.width = image.height = 64;
+    image.usage = TLQTextureUsageShaderWrite;
+    image.compressionMode = TLQTextureCompressionModeAlways;
+    const auto texture = device->newTextureWithDescriptor(&image);
+    const auto arguments = device->newBufferWithLength(8, 0);
+    const auto encoder = device->newArgumentEncoderWithLayout(layout(type).get());
+    encoder->setArgumentBuffer(arguments.get(), 0);
+    encoder->setTexture(texture.get(), 0);
+
+    const auto commands = device->newCommandQueue()->commandBuffer();
+    const auto compute = commands->computeCommandEncoder();
+    compute->setComputePipelineState(pipeline.get());
+    compute->setBuffer(arguments.get(), 0, bindPoint);
+    compute->useResource(texture.get(), TLQResourceUsageWrite);
+    compute->dispatchThreads({1, 1, 1}, {1, 1, 1});
+    compute->endEncoding();
+    commands->commit();
+    commands->waitUntilCompleted();
+    EXPECT_FALSE(commands->error());
+}
+
 }  // namespace
 }  // namespace Zarn
