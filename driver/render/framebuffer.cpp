@@ -90,8 +90,12 @@ bool certainlyFits(const TLQRenderPassDescriptor& descriptor) {
                .width != 0;
 }
 
+bool choosesTiles(const TLQRenderPassDescriptor& descriptor) {
+    return descriptor.tileWidth != 0 && descriptor.tileHeight != 0;
+}
+
 bool hasTileSize(const TLQRenderPassDescriptor& descriptor, DeviceOptions options) {
-    const bool isChosen = descriptor.tileWidth != 0 && descriptor.tileHeight != 0;
+    const bool isChosen = choosesTiles(descriptor);
     if (!isChosen && certainlyFits(descriptor)) return true;
     const FramebufferDriverConfig config(descriptor, options);
     const auto bytes = layoutOf(config).bytesPerSample;
@@ -220,7 +224,9 @@ PassSize checkPass(const TLQRenderPassDescriptor& descriptor, ZarnFenworFamilyDe
         return {};
     }
     if (!hasTileSize(descriptor, device.impl()->options)) {
-        TLQReportFailure(0, "TLQRenderPassDescriptor", "The GPU has no such tiles");
+        TLQReportFailure(0, "TLQRenderPassDescriptor",
+                         choosesTiles(descriptor) ? "The GPU has no such tiles"
+                                                  : "The tiles have no room for so much memory");
         return {};
     }
     return {std::uint32_t(width), std::uint32_t(height)};

@@ -186,6 +186,13 @@ TEST_F(IllegalPasses, AreRefusedWithTheirReason) {
              pass.tileWidth = pass.tileHeight = 32;
          }},
         {"room for so much memory", [](Pass& pass) { pass.imageblockSampleLength = 129; }},
+        {"room for so much memory",
+         [&](Pass& pass) {
+             pass.colorAttachments[0].texture = color({.samples = 4});
+             pass.depthAttachment = {};
+             pass.imageblockSampleLength = 64;
+             pass.threadgroupMemoryLength = 16;
+         }},
         {"no size either",
          [](Pass& pass) { pass.colorAttachments[0] = pass.depthAttachment = {}; }},
         {"too large",
