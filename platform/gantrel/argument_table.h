@@ -25,6 +25,7 @@ public:
     virtual void setResource(std::uint64_t address, std::uint32_t bufferIndex) {
         notSupported(__func__);
     }
+    /// `handle`: the unique identifier, or what a view pool answers.
     virtual void setTexture(std::uint64_t handle, std::uint32_t index) { notSupported(__func__); }
     virtual void setSamplerState(std::uint64_t handle, std::uint32_t index) {
         notSupported(__func__);

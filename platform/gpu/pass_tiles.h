@@ -52,7 +52,8 @@ public:
         float depth = 0;
         std::uint8_t stencil = 0;
     };
-    /// Before it is loaded, or where it never is: as the pass clears it.
+    /// Before it is loaded, or where it never is: as the pass clears it. What a pass has loaded is
+    /// stored only if the depth-stencil state of one of its draws writes it.
     DepthStencil& depthStencilAt(std::uint32_t x, std::uint32_t y, std::uint32_t layer = 0,
                                  std::uint32_t sample = 0) {
         if (_depthStencil.empty()) {

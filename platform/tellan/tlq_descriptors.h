@@ -485,7 +485,9 @@ struct TLQRenderPassAttachmentDescriptor {
     double clearDepth = 1;
     std::uint32_t clearStencil = 0;
 
-    std::uint64_t resolveFilter = 0;  ///< of depth and stencil
+    /// Of depth: 0 the first sample, 1 the least, 2 the greatest. Of stencil: 0 the first sample, 1
+    /// the one that depth is taken from.
+    std::uint64_t resolveFilter = 0;
     bool verticalFlip = false;
 
     template <class V>

@@ -90,6 +90,8 @@ struct FunctionDescription {
     std::string name = {};
     std::uint64_t type = TLQFunctionTypeKernel;
     /// Bind points. A texture can be an argument of an argument buffer, see `Zarn::BindingWord`.
+    /// Vertex functions find the first vertex, or what is added to indices, in buffer 44, and the
+    /// first instance in buffer 45.
     std::vector<std::uint32_t> buffers = {}, textures = {}, writtenTextures = {}, samplers = {};
     std::vector<std::uint32_t> readOnlyBuffers = {};  ///< those of `buffers` that it never writes
     std::vector<ArgumentBuffer> argumentBuffers = {};
@@ -100,7 +102,8 @@ struct FunctionDescription {
     Geometry geometry = {};
     bool writesColor = false;               ///< of a fragment function: target 0
     std::vector<TLQIdentifier> calls = {};  ///< the functions that it is stitched together from
-    /// Adds any further field to the image.
+    /// Adds any further field to the image. Those of vertex functions for patches stand in
+    /// tests/render/tessellation_test.cpp.
     std::function<void(ReplyImage&)> more = {};
     /// Does the work of one launch on the CPU. Functions that are the same but for this closure
     /// share the latest, which is kept for the rest of the process: pipelines and archives have

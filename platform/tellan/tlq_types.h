@@ -361,6 +361,8 @@ enum TLQTriangleFillMode : std::uint64_t {
 
 enum TLQDepthClipMode : std::uint64_t { TLQDepthClipModeClip, TLQDepthClipModeClamp };
 
+/// Counts are added to what the place has. Nothing is rasterized on this host, so each draw counts
+/// all pixels of its pass.
 enum TLQVisibilityResultMode : std::uint64_t {
     TLQVisibilityResultModeOff,
     TLQVisibilityResultModeBoolean,
