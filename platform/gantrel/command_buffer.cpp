@@ -45,7 +45,9 @@ bool GantrelTellanCommandBufferBase::initWithDevice(GantrelTellanDevice* device)
 void GantrelTellanCommandBufferBase::keepDevice() { _keptDevice.keep(_device); }
 
 void GantrelTellanCommandBufferBase::useResidencySet(GantrelTellanResidencySet* residencySet) {
-    if (residencySet && _storage) _storage->residencySets.emplace_back(residencySet);
+    if (!residencySet || !_storage) return;
+    commitEncoder();  // whose record may not flush textures that only the set tells of
+    _storage->residencySets.emplace_back(residencySet);
 }
 
 void GantrelTellanCommandBufferBase::useResidencySets(

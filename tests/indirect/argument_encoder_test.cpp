@@ -233,21 +233,26 @@ TEST_F(ArgumentBuffers, AreWhatProgramsRead) {
     }
 }
 
-/// No slot of the encoder tells of them: the kernel has to say that it writes textures.
+/// No slot of the encoder tells of them: the kernel has to say that it writes textures. Encoders
+/// that follow each other share a record.
 TEST_F(ArgumentBuffers, LeadToCompressedTexturesThatAreWritten) {
     constexpr std::uint32_t bindPoint = 0;
     const auto written =
         BindingWord{}.set<BindingWord::Indirect>().set<BindingWord::Table>(bindPoint);
     const auto type = structOf({{.indirectArgumentType = resource(TLQArgumentTypeTexture)}});
     const auto library = TLQLibrary::describe(
-        device, {{.name = "paint",
+        device, {{.name = "rest", .runs = [](platform::gpu::Launch&) {}},
+                 {.name = "paint",
                   .writtenTextures = {written.raw()},
                   .argumentBuffers = {{bindPoint, type}},
                   .runs = [](platform::gpu::Launch& launch) { launch.noteCompressedTexels(); }}});
-    TLQComputePipelineDescriptor kernel;
-    kernel.computeFunction = library->newFunctionWithName("paint");
-    const auto pipeline = device->newComputePipelineStateWithDescriptor(&kernel);
-    ASSERT_TRUE(pipeline);
+    const auto pipelineOf = [&](const char* name) {
+        TLQComputePipelineDescriptor kernel;
+        kernel.computeFunction = library->newFunctionWithName(name);
+        return device->newComputePipelineStateWithDescriptor(&kernel);
+    };
+    const auto rest = pipelineOf("rest"), paint = pipelineOf("paint");
+    ASSERT_TRUE(rest && paint);
 
     TLQTextureDescriptor image;
     image.pixelFormat = 70;
@@ -259,17 +264,25 @@ TEST_F(ArgumentBuffers, LeadToCompressedTexturesThatAreWritten) {
     const auto encoder = device->newArgumentEncoderWithLayout(layout(type).get());
     encoder->setArgumentBuffer(arguments.get(), 0);
     encoder->setTexture(texture.get(), 0);
+    const auto set = device->newResidencySetWithDescriptor(nullptr);
+    set->addAllocation(texture.get());
+    set->commit();
 
-    const auto commands = device->newCommandQueue()->commandBuffer();
-    const auto compute = commands->computeCommandEncoder();
-    compute->setComputePipelineState(pipeline.get());
-    compute->setBuffer(arguments.get(), 0, bindPoint);
-    compute->useResource(texture.get(), TLQResourceUsageWrite);
-    compute->dispatchThreads({1, 1, 1}, {1, 1, 1});
-    compute->endEncoding();
-    commands->commit();
-    commands->waitUntilCompleted();
-    EXPECT_FALSE(commands->error());
+    for (const bool isInSet : {false, true}) {
+        const auto commands = device->newCommandQueue()->commandBuffer();
+        for (const auto& pipeline : {rest, paint}) {
+            if (isInSet && pipeline == paint) commands->useResidencySet(set.get());
+            const auto compute = commands->computeCommandEncoder();
+            compute->setComputePipelineState(pipeline.get());
+            compute->setBuffer(arguments.get(), 0, bindPoint);
+            if (!isInSet) compute->useResource(texture.get(), TLQResourceUsageWrite);
+            compute->dispatchThreads({1, 1, 1}, {1, 1, 1});
+            compute->endEncoding();
+        }
+        commands->commit();
+        commands->waitUntilCompleted();
+        EXPECT_FALSE(commands->error()) << (isInSet ? "in a set" : "alone");
+    }
 }
 
 }  // namespace
