@@ -292,11 +292,10 @@ TLQRenderPassDescriptor describe(const Zarn::FramebufferDriverConfig& config) {
 
 /// Whether the pass could have had the target from its beginning.
 bool canAddTarget(const Zarn::FramebufferDriverConfig& config, std::size_t attachment,
-                  const Zarn::AttachmentImage& target, GantrelTellanDevice* device) {
+                  const Zarn::AttachmentImage& target, ZarnFenworFamilyDevice& device) {
     auto changed = config;
     changed.attachments[attachment].resolve = target;
-    std::uint64_t width = 0, height = 0;
-    return describe(changed).validate(device, &width, &height);
+    return bool(Zarn::checkPass(describe(changed), device));
 }
 
 }  // namespace
@@ -319,7 +318,8 @@ void ZarnFenworFamilyRenderContext::setResolveTexture(const char* method, std::u
         Zarn::drawCount(level),
         Zarn::drawCount(depthPlane),
         flipped.value_or(config.attachments[attachment].image.flipped)};
-    if (!canAddTarget(config, attachment, target, _device)) {
+    auto& device = static_cast<ZarnFenworFamilyDevice&>(*_device);
+    if (!canAddTarget(config, attachment, target, device)) {
         return fail(method, "The texture cannot be resolved to");
     }
     const auto add = [=](Zarn::RenderContext& context) {
@@ -329,7 +329,7 @@ void ZarnFenworFamilyRenderContext::setResolveTexture(const char* method, std::u
     };
     if (!_pass) return add(*_impl);
     _impl->common.keep(texture);
-    _pass->changeLater([=, device = _device](Zarn::RenderContext& last) {
+    _pass->changeLater([=, &device](Zarn::RenderContext& last) {
         // Other encoders of the pass may have added theirs since.
         if (canAddTarget(last.framebuffer.config, attachment, target, device)) return add(last);
         last.common.commandBuffer.fail("The texture cannot be resolved to any more");

@@ -243,7 +243,8 @@ TEST_F(IllegalPasses, LateResolveTargetsObeyTheSameRules) {
         TLQRenderPassDescriptor pass;
         auto& color = pass.colorAttachments[0];
         color.texture = texture(rgba8, {.samples = 4});
-        color.storeAction = TLQStoreActionUnknown;
+        pass.depthAttachment.texture = texture(TLQPixelFormatDepth16, {.samples = 4});
+        color.storeAction = pass.depthAttachment.storeAction = TLQStoreActionUnknown;
         return pass;
     };
     const struct {
@@ -257,15 +258,23 @@ TEST_F(IllegalPasses, LateResolveTargetsObeyTheSameRules) {
                  {"no such layer", texture(rgba8, {.layers = 2}), 2},
                  {"no such layer", texture(rgba8, {.layers = 2}), 1ull << 32},
                  {"usage", texture(rgba8, {.usage = TLQTextureUsageShaderRead}), 0},
-                 {"another device", texture(rgba8, {}, *otherDevice), 0}};
+                 {"another device", texture(rgba8, {}, *otherDevice), 0},
+                 {nullptr, depthOnSurface(PaneshAddressFormatTiled), 0},
+                 {"in rows", depthOnSurface(PaneshAddressFormatLinear), 0}};
     for (const auto& test : cases) {
         const TLQReportCollector collector;
         auto pass = open();
         const Neighbour neighbour(*heap);
         const auto buffer = queue->commandBuffer();
         const auto encoder = buffer->renderCommandEncoderWithDescriptor(&pass);
-        encoder->setColorResolveTexture(test.target.get(), test.slice, 0, 0, 0);
-        encoder->setColorStoreAction(TLQStoreActionResolve, 0);
+        const bool isDepth = test.target->pixelFormat() == TLQPixelFormatDepth16;
+        if (isDepth) {
+            encoder->setDepthResolveTexture(test.target.get(), test.slice, 0, 0);
+        } else {
+            encoder->setColorResolveTexture(test.target.get(), test.slice, 0, 0, 0);
+        }
+        encoder->setColorStoreAction(isDepth ? TLQStoreActionDontCare : TLQStoreActionResolve, 0);
+        encoder->setDepthStoreAction(isDepth ? TLQStoreActionResolve : TLQStoreActionDontCare);
         encoder->endEncoding();
         buffer->commit();
         buffer->waitUntilCompleted();
