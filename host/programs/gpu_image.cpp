@@ -392,7 +392,7 @@ std::uint8_t* GpuImage::headersOfLevel(std::uint32_t slice, CopyDirection direct
                  headers.offsetOf(_level + 1) - first, direction);
 }
 
-LevelMemory GpuImage::memoryOf(std::uint32_t slice, CopyDirection direction) const {
+LevelMemory GpuImage::memoryOf(Area area, std::uint32_t slice, CopyDirection direction) const {
     const auto order = _texture.layout.order;
     LevelMemory level;
     level.level = _level;
@@ -403,8 +403,10 @@ LevelMemory GpuImage::memoryOf(std::uint32_t slice, CopyDirection direction) con
     }
     level.stride = _stride;
     if (order == Order::linear) {
+        // The last row of a texture buffer need not be whole.
+        const auto rows = (area.y + area.height - 1) * _stride;
         level.data = bytes(_address + slice * _sliceBytes,
-                           (height() - 1) * _stride + width() * texelBytes(), direction);
+                           rows + (area.x + area.width) * texelBytes(), direction);
         return level;
     }
     if (order == Order::interchange) {
@@ -536,7 +538,7 @@ void GpuImage::copy(CopyDirection direction, Area wanted, std::uint32_t slice, s
     if (_texture.hasPageTable && _level < _texture.compressedLevelCount) {
         return copyMacroblocks(direction, area, slice, texels, pitch);
     }
-    copyRegion(describe(slice), memoryOf(slice, direction),
+    copyRegion(describe(slice), memoryOf(area, slice, direction),
                {area.x, area.y, 0, area.width, area.height, 1}, {texels, pitch, 0}, direction);
 }
 

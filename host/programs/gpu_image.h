@@ -65,7 +65,7 @@ private:
     std::uint8_t* bytes(std::uint64_t address, std::uint64_t size,
                         Zarn::CopyDirection direction) const;
     std::uint8_t* headersOfLevel(std::uint32_t slice, Zarn::CopyDirection direction) const;
-    Zarn::LevelMemory memoryOf(std::uint32_t slice, Zarn::CopyDirection direction) const;
+    Zarn::LevelMemory memoryOf(Area area, std::uint32_t slice, Zarn::CopyDirection direction) const;
 
     void copyMacroblocks(Zarn::CopyDirection direction, Area area, std::uint32_t slice,
                          std::uint8_t* texels, std::uint64_t pitch) const;

@@ -6,6 +6,7 @@
 
 #include "driver/hardware/binding_word.h"
 #include "driver/resources/textures/fenwor_texture.h"
+#include "host/programs/gpu_image.h"
 #include "platform/tellan/reply_image.h"
 #include "platform/tellan/tlq_struct_type.h"
 #include "tests/compute/dispatch.h"
@@ -85,6 +86,35 @@ TEST_F(Dispatch, TexturesReachTheirRegisters) {
                 << round << ' ' << number << ' ' << texture;
         }
     }
+}
+
+/// The GPU takes it for rows, of which the last one ends with the buffer.
+TEST_F(Dispatch, TextureBuffersAreReadToTheirEnd) {
+    constexpr std::uint32_t r32 = 53, row = 16384, rest = 3616;
+    const auto texels = device->newBufferWithLength(4 * (row + rest), 0);
+    static_cast<std::uint32_t*>(texels->contents())[row + rest - 1] = 7;
+    const auto descriptor = platform::make<TLQTextureDescriptor>();
+    descriptor->textureType = TLQTextureTypeTextureBuffer;
+    descriptor->pixelFormat = r32;
+    descriptor->width = row + rest;
+    const auto texture = texels->newTextureWithDescriptor(descriptor.get(), 0, texels->length());
+    std::uint32_t last = 0;
+    const auto look = kernel(
+        {.name = "look at the end", .textures = {0}, .runs = [&](platform::gpu::Launch& launch) {
+             const auto image = host::GpuImage::read(launch, launch.imageStates[0]);
+             image.copy(CopyDirection::read, {rest - 1, 1, 1, 1}, 0,
+                        reinterpret_cast<std::uint8_t*>(&last), sizeof last);
+         }});
+    const auto commands = queue->commandBuffer();
+    const auto encoder = commands->computeCommandEncoder();
+    encoder->setComputePipelineState(look.get());
+    encoder->setTexture(texture.get(), 0);
+    encoder->dispatchThreads({1, 1, 1}, {1, 1, 1});
+    encoder->endEncoding();
+    commands->commit();
+    commands->waitUntilCompleted();
+    ASSERT_FALSE(commands->error()) << commands->error()->description;
+    EXPECT_EQ(last, 7u);
 }
 
 }  // namespace
