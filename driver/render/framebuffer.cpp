@@ -113,6 +113,15 @@ bool hasPixels(const TLQRenderPassAttachmentDescriptor& attachment) {
     return format.renderPixelType != RenderPixelType::none;
 }
 
+/// The GPU turns pictures while it stores them in rows, and nowhere else.
+bool canBeFlipped(const TLQRenderPassAttachmentDescriptor& attachment) {
+    if (!attachment.verticalFlip) return true;
+    const auto& kept = attachment.resolveTexture ? attachment.resolveTexture : attachment.texture;
+    if (!kept || kept->isMemoryless()) return true;
+    return static_cast<ZarnFenworFamilyTexture*>(kept.get())->impl()->layout.order ==
+           ZarnHardwareTextureMemoryOrder::linear;
+}
+
 /// The GPU finds depth and stencil in blocks only. In rows, or in the tiles of shared surfaces, it
 /// would also write what lies beside them.
 bool liesInBlocks(const TLQRenderPassAttachmentDescriptor& attachment) {
@@ -216,6 +225,10 @@ PassSize checkPass(const TLQRenderPassDescriptor& descriptor, ZarnFenworFamilyDe
     if (!descriptor.validate(&device, &width, &height)) return {};
     if (!std::ranges::all_of(descriptor.colorAttachments, hasPixels)) {
         TLQReportFailure(0, "TLQRenderPassDescriptor", "Compressed blocks cannot be drawn to");
+        return {};
+    }
+    if (!std::ranges::all_of(descriptor.colorAttachments, canBeFlipped)) {
+        TLQReportFailure(0, "TLQRenderPassDescriptor", "Only rows can be stored upside down");
         return {};
     }
     if (!liesInBlocks(descriptor.depthAttachment) || !liesInBlocks(descriptor.stencilAttachment)) {

@@ -286,6 +286,7 @@ TLQRenderPassDescriptor describe(const Zarn::FramebufferDriverConfig& config) {
         attachment.resolveSlice = resolve.slice;
         attachment.resolveLevel = resolve.level;
         attachment.resolveDepthPlane = resolve.depthPlane;
+        attachment.verticalFlip = (resolve.resource ? resolve : image).flipped;
     }
     return pass;
 }

@@ -49,24 +49,29 @@ struct Target {
     }
 };
 
-/// A layer of a target, all samples of a texel side by side as in textures.
+/// A layer of a target, all samples of a texel side by side as in textures. A flipped one lies
+/// there with the last row first.
 struct Picture {
-    Picture(const PassTiles& tiles, std::uint32_t texelBytes, std::uint32_t samples)
+    Picture(const PassTiles& tiles, std::uint32_t texelBytes, std::uint32_t samples, bool isFlipped)
         : texelBytes(texelBytes),
           samples(samples),
+          isFlipped(isFlipped),
           pitch(std::size_t{tiles.width} * texelBytes * samples),
           bytes(pitch * tiles.height) {}
 
     std::uint8_t* at(std::uint32_t x, std::uint32_t y, std::uint32_t sample = 0) {
-        return &bytes[y * pitch + (std::size_t{x} * samples + sample) * texelBytes];
+        const auto row = isFlipped ? bytes.size() / pitch - 1 - y : y;
+        return &bytes[row * pitch + (std::size_t{x} * samples + sample) * texelBytes];
     }
     void copy(CopyDirection direction, const GpuImage& image, const PassTiles& tiles,
               std::uint32_t slice) {
-        image.copy(direction, {tiles.left, tiles.top, tiles.width, tiles.height}, slice,
-                   bytes.data(), pitch);
+        const auto top = isFlipped ? image.height() - tiles.top - tiles.height : tiles.top;
+        image.copy(direction, {tiles.left, top, tiles.width, tiles.height}, slice, bytes.data(),
+                   pitch);
     }
 
     const std::uint32_t texelBytes, samples;
+    const bool isFlipped;
     const std::size_t pitch;
     std::vector<std::uint8_t> bytes;
 };
@@ -104,10 +109,11 @@ void clear(PassTiles& tiles, const Target& target, const std::array<std::uint8_t
     }
 }
 
-void load(PassTiles& tiles, const Target& target, const GpuImage& image, std::uint32_t firstSlice) {
+void load(PassTiles& tiles, const Target& target, const GpuImage& image, std::uint32_t firstSlice,
+          bool isFlipped) {
     const auto texelBytes = image.format().texelBytes;
     for (std::uint32_t layer = 0; layer < tiles.layers; ++layer) {
-        Picture picture(tiles, texelBytes, image.samples());
+        Picture picture(tiles, texelBytes, image.samples(), isFlipped);
         picture.copy(CopyDirection::read, image, tiles, firstSlice + layer);
         eachPixel(tiles, [&](std::uint32_t x, std::uint32_t y) {
             for (std::uint32_t sample = 0; sample < tiles.samples; ++sample) {
@@ -134,13 +140,14 @@ void beginTiles(Launch& launch) {
             std::uint32_t(drawBuffers.targets[i].get<CorvicDrawBuffer::PartitionOffset>());
         const Target target{place / tiles.bytesPerSample, place % tiles.bytesPerSample};
         const auto image = GpuImage::read(launch, launch.imageStates[i]);
+        const AttachmentTransform upright, flipped{1, 0, 0, -1, 0, float(image.height())};
         if (clears >> i & 1) {
             clear(tiles, target, clearTexel(clearWords[i], image.format()),
                   image.format().texelBytes);
-        } else if (transforms[i] == AttachmentTransform()) {
-            load(tiles, target, image, std::uint32_t(layers[i]));
+        } else if (transforms[i] == upright || transforms[i] == flipped) {
+            load(tiles, target, image, std::uint32_t(layers[i]), transforms[i] == flipped);
         } else {
-            launch.fault(0, "no program here loads attachments that are turned or flipped");
+            launch.fault(0, "no program here loads attachments that are turned");
         }
     }
 }
@@ -178,12 +185,12 @@ void resolve(const ImageFormat& format, const std::vector<WeightedTexel>& sample
 }
 
 /// `sampleCount`: of the target, which may have fewer than the pass draws.
-void store(PassTiles& tiles, const Target& source, std::uint32_t sampleCount,
-           const GpuImage& image) {
+void store(PassTiles& tiles, const Target& source, std::uint32_t sampleCount, const GpuImage& image,
+           bool isFlipped) {
     const auto& format = image.format();
     const bool resolves = sampleCount > image.samples();
     for (std::uint32_t layer = 0; layer < tiles.layers; ++layer) {
-        Picture picture(tiles, format.texelBytes, image.samples());
+        Picture picture(tiles, format.texelBytes, image.samples(), isFlipped);
         eachPixel(tiles, [&](std::uint32_t x, std::uint32_t y) {
             std::vector<WeightedTexel> samples;
             for (std::uint32_t sample = 0; sample < sampleCount; ++sample) {
@@ -211,13 +218,11 @@ void endTiles(Launch& launch) {
     const auto sampleCount = std::uint32_t(state.pass.get<EndOfTilePass::Samples>());
     for (std::uint32_t slot = 0; slot < images.size(); ++slot) {
         if (!(stored >> slot & 1)) continue;
-        if (StoreShape::fromRaw(images[slot][0]).get<StoreShape::LinearOption>()) {
-            launch.fault(0, "no program here stores attachments that are flipped");
-            continue;
-        }
         const Target source{std::uint32_t(state.stores[slot].get<EndOfTileStore::Block>()),
                             offsets[slot]};
-        store(*launch.tiles, source, sampleCount, GpuImage::written(launch, images[slot]));
+        const auto shape = StoreShape::fromRaw(images[slot][0]);
+        store(*launch.tiles, source, sampleCount, GpuImage::written(launch, images[slot]),
+              shape.get<StoreShape::LinearOption>() != 0);
     }
 }
 

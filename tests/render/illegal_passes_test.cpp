@@ -137,6 +137,7 @@ TEST_F(IllegalPasses, AreRefusedWithTheirReason) {
          [&](Pass& pass) {
              pass.depthAttachment.texture = depthOnSurface(PaneshAddressFormatInterchange);
          }},
+        {"Only rows", [](Pass& pass) { pass.colorAttachments[0].verticalFlip = true; }},
         // Samples
         {"different numbers of samples",
          [&](Pass& pass) {

@@ -271,6 +271,31 @@ TEST_F(PlayedPasses, LayersOfSurfacesKeepWhatWasDrawn) {
     }
 }
 
+TEST_F(PlayedPasses, RowsAreDrawnUpsideDown) {
+    constexpr std::uint64_t width = 40, height = 30;
+    const auto rows = device->newBufferWithLength(4 * width * height, 0);
+    TLQTextureDescriptor descriptor;
+    descriptor.pixelFormat = rgba8;
+    descriptor.width = width;
+    descriptor.height = height;
+    descriptor.usage = TLQTextureUsageRenderTarget;
+    const auto pass = passTo(rows->newTextureWithDescriptor(&descriptor, 0, 4 * width));
+    pass->colorAttachments[0].loadAction = TLQLoadActionLoad;
+    pass->colorAttachments[0].verticalFlip = true;
+    const auto first = pipeline(
+        {.name = "place"},
+        {.name = "first pixel", .runs = [](Launch& launch) { ++*launch.tiles->at(0, 0); }});
+    for (int i = 0; i < 2; ++i) {
+        run(pass, [&](auto& encoder) {
+            encoder.setRenderPipelineState(first.get());
+            encoder.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+        });
+    }
+    std::vector<std::uint32_t> expected(width * height);
+    expected[width * (height - 1)] = 2;
+    EXPECT_EQ(std::memcmp(rows->contents(), expected.data(), rows->length()), 0);
+}
+
 /// Two of four samples are white: the pixel is half as bright, whatever curve its values follow.
 TEST_F(PlayedPasses, SamplesAreResolved) {
     static std::array<std::uint8_t, 16> white;  // the closures outlive the test
