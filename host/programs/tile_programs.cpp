@@ -189,12 +189,12 @@ void store(PassTiles& tiles, const Target& source, std::uint32_t sampleCount, co
            bool isFlipped) {
     const auto& format = image.format();
     const bool resolves = sampleCount > image.samples();
+    std::vector<WeightedTexel> samples(sampleCount);
     for (std::uint32_t layer = 0; layer < tiles.layers; ++layer) {
         Picture picture(tiles, format.texelBytes, image.samples(), isFlipped);
         eachPixel(tiles, [&](std::uint32_t x, std::uint32_t y) {
-            std::vector<WeightedTexel> samples;
             for (std::uint32_t sample = 0; sample < sampleCount; ++sample) {
-                samples.push_back({source.in(tiles, x, y, layer, sample), 1});
+                samples[sample] = {source.in(tiles, x, y, layer, sample), 1};
             }
             if (resolves) return resolve(format, samples, picture.at(x, y));
             for (std::uint32_t sample = 0; sample < image.samples(); ++sample) {
