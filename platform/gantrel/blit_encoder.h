@@ -80,6 +80,7 @@ public:
 
     // ---- Upkeep
 
+    /// Textures of blocks stay as they are.
     virtual void generateMipmapsForTexture(GantrelTellanTexture* texture) {
         notSupported(__func__);
     }

@@ -160,6 +160,7 @@ public:
                               std::uint64_t usage) {
         notSupported(__func__);
     }
+    /// What lies there may be read, not written.
     virtual void useHeap(GantrelTellanHeap* heap) { notSupported(__func__); }
     virtual void useHeaps(GantrelTellanHeap* const* heaps, std::uint64_t count) {
         notSupported(__func__);

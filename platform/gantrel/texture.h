@@ -71,7 +71,8 @@ public:
     Panesh* panesh() const { return _panesh.get(); }
     std::uint64_t paneshPlane() const { return _paneshPlane; }
 
-    // Each with a slot of its own where the application names one.
+    // Each with a slot of its own where the application names one. The swizzle of a view replaces
+    // that of its parent.
     virtual Ref<GantrelTellanTexture> newTextureViewWithPixelFormat(std::uint64_t pixelFormat);
     virtual Ref<GantrelTellanTexture> newTextureViewWithPixelFormat(std::uint64_t pixelFormat,
                                                                     std::uint64_t resourceIndex);
@@ -90,6 +91,7 @@ public:
     virtual Ref<GantrelTellanTexture> newTextureViewWithPixelFormat(
         std::uint64_t pixelFormat, std::uint64_t textureType, TLQRange levels, TLQRange slices,
         TLQTextureSwizzleChannels swizzle, std::uint64_t resourceIndex);
+    /// Shows the blocks of an ASTC format as texels of format 123.
     virtual Ref<GantrelTellanTexture> newCompressedTextureViewWithPixelFormat(
         std::uint64_t pixelFormat, std::uint64_t textureType, std::uint64_t level,
         std::uint64_t slice);

@@ -36,7 +36,8 @@ struct PaneshPlane {
     /// for format 20 unless it is compressed.
     std::uint64_t compressedTileWidth = 0, compressedTileHeight = 0;
     std::uint64_t bytesPerTile = 0;  ///< without losses: as many as its pixels have
-    /// Of one slice without its tile headers; 0: follows from the members above.
+    /// Of one slice without its tile headers. 0: follows from the members above, unless the plane
+    /// is tiled or twiddled: these have to say it.
     std::uint64_t dataBytes = 0;
 };
 

@@ -14,6 +14,8 @@ public:
     bool initWithDevice(TLQHeld<GantrelTellanDevice> device,
                         const TLQRasterizationRateMapDescriptor* descriptor);
 
+    /// Of a map that may change, which is empty before. Passes that are on their way see the
+    /// change.
     virtual void resetUsingDescriptor(TLQRasterizationRateMapDescriptor* descriptor) {
         notSupported(__func__);
     }

@@ -147,7 +147,8 @@ enum TLQTextureType : std::uint64_t {
     TLQTextureTypeTextureBuffer,
 };
 
-/// The driver's format table is the list; here are those that code asks for by name.
+/// All formats stand by their names and numbers in driver/resources/textures/texture_format.cpp;
+/// here are those that code asks for by name.
 enum TLQPixelFormat : std::uint64_t {
     TLQPixelFormatNone = 0,
     TLQPixelFormatDepth16 = 250,
@@ -395,6 +396,7 @@ enum TLQResourceUsage : std::uint64_t {
     TLQResourceUsageSample = 4,
 };
 
+/// Other numbers stand for all other memory.
 enum TLQBarrierScope : std::uint64_t { TLQBarrierScopeRenderTargets = 4 };
 
 enum TLQ4BarrierOptions : std::uint64_t { TLQ4BarrierOptionsImmediateVisibility = 2 };
