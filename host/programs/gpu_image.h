@@ -1,5 +1,6 @@
 /// One level of a texture as a program of the GPU has it: found through the words of a state
-/// register alone. Whatever the driver writes wrongly into them goes wrong here too.
+/// register alone. Whatever the driver writes wrongly into them goes wrong here too. Long texture
+/// buffers are rows of 16384 texels.
 #pragma once
 
 #include <cstdint>

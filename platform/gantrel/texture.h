@@ -72,7 +72,8 @@ public:
     std::uint64_t paneshPlane() const { return _paneshPlane; }
 
     // Each with a slot of its own where the application names one. The swizzle of a view replaces
-    // that of its parent.
+    // that of its parent. For programs, a view can only have other channels than a texture whose
+    // usage has `TLQTextureUsagePixelFormatView`: others may be compressed by their channels.
     virtual Ref<GantrelTellanTexture> newTextureViewWithPixelFormat(std::uint64_t pixelFormat);
     virtual Ref<GantrelTellanTexture> newTextureViewWithPixelFormat(std::uint64_t pixelFormat,
                                                                     std::uint64_t resourceIndex);
