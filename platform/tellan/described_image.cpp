@@ -39,6 +39,8 @@ void load(Table& program, LoadKind kind, std::uint32_t size, std::uint32_t first
     program.append(2).set(0, kind).set(2, size).set(3, firstRegister).set(4, 0u);
 }
 
+constexpr unsigned storesTextures = 17;  ///< of programs and functions
+
 void describeProgram(const FunctionDescription& function, Table& program) {
     const auto buffers = count(function.buffers), samplers = count(function.samplers);
     const auto read = count(function.textures), textures = read + count(function.writtenTextures);
@@ -62,7 +64,6 @@ void describeProgram(const FunctionDescription& function, Table& program) {
     bindResources(program, 6, writtenTexture, function.writtenTextures, read, 1);
     bindResources(program, 8, ordinary, function.samplers, 0, 1);
     program.list(13);
-    constexpr unsigned storesTextures = 17;
     if (!function.writtenTextures.empty()) program.set(storesTextures, true);
 }
 
@@ -116,11 +117,13 @@ void describeNeeds(const FunctionDescription& function, ReplyImage& image) {
     auto& metadata = image.symbolMetadata(function.name);
     // Nobody sees calls through pointers, so whoever links the function counts with them.
     const bool isCalledByPointer = function.type == TLQFunctionTypeVisible;
+    const bool writesTextures = !function.writtenTextures.empty();
     metadata.table(0)
         .set(0, function.registers)
         .set(14, function.spillBytes)
+        .set(storesTextures, writesTextures)
         .set(34, isCalledByPointer);
-    metadata.table(4).set(0, function.registers).set(1, function.spillBytes);
+    metadata.table(4).set(0, function.registers).set(1, function.spillBytes).set(4, writesTextures);
 }
 
 }  // namespace

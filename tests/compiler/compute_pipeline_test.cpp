@@ -242,7 +242,8 @@ TEST_F(ComputePipelines, LinkACopyOfTheirOwn) {
     EXPECT_TRUE(table);
 
     // What is no code yet is compiled with the kernel.
-    const auto blend = function({.name = "blend", .registers = 70}, TLQFunctionTypeVisible);
+    const auto blend = function({.name = "blend", .writtenTextures = {0}, .registers = 70},
+                                TLQFunctionTypeVisible);
     const auto other = describe({.name = "blur"});
     other->linkedFunctions = platform::make<TLQLinkedFunctions>();
     other->linkedFunctions->functions = {blend};
@@ -250,6 +251,7 @@ TEST_F(ComputePipelines, LinkACopyOfTheirOwn) {
     ASSERT_TRUE(compiled) << failure();
     EXPECT_TRUE(compiled->functionHandleWithFunction(blend.get()));
     EXPECT_EQ(compiled->impl().registers, 70u);
+    EXPECT_TRUE(compiled->impl().linked.state.hasTextureStores);  // or compressed ones break
 
     // More functions make another pipeline.
     const auto sort = binaryFunction({.name = "sort"});
