@@ -154,6 +154,8 @@ const char* BlitDispatchContext::sparseTextureIndirect(GantrelTellanTexture* tex
     }
     if (!buffer || offset >= buffer->length()) return "The buffer ends before";
     const auto& impl = *static_cast<ZarnFenworFamilyTexture&>(*texture).impl();
+    // The program counts levels from the texture's first one, whatever the view shows.
+    if (impl.params.baseLevel != 0) return "The view begins behind the first level";
     const TracedBlit traced(_common, _encoderIdentifier);
     beginComputePassIfNeeded();
     waitForAll();

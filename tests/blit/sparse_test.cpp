@@ -747,8 +747,15 @@ TEST_F(SparseEncoders, FailWhereThereIsNothingToMap) {
         encoder.moveTextureMappingsFromTexture(compressed.get(), 0, 0, {}, {1, 1, 1}, texture.get(),
                                                0, 0, {});
     };
+    const auto levels = newTexture({4 * side, 4 * side, 2}, heap.get());
+    const auto view =
+        levels->newTextureViewWithPixelFormat(RGBA8, TLQTextureType2D, {1, 1}, {0, 1});
+    const auto mapFromBuffer = [&](auto& encoder) {
+        encoder.updateTextureMapping(view.get(), TLQSparseMappingModeMap, counters.get(), 0);
+    };
     const std::pair<std::function<void(GantrelTellanResourceStateCommandEncoder&)>, const char*>
-        cases[] = {{move, "Only one of the textures is compressed"},
+        cases[] = {{mapFromBuffer, "The view begins behind the first level"},
+                   {move, "Only one of the textures is compressed"},
                    {map(nullptr, 0, 0), "There is no texture"},
                    {map(plain.get(), 0, 0), "The texture has no page table"},
                    {map(texture.get(), 1, 0), "The texture has no such level or slice"},
