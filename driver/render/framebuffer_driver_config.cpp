@@ -105,8 +105,9 @@ FramebufferDriverConfig::FramebufferDriverConfig(const TLQRenderPassDescriptor& 
                                   wanted.resolveLevel, wanted.resolveDepthPlane));
         }
         setClearValue(i, wanted, attachments[i]);
-        attachments[i].image.flipped = attachments[i].resolve.flipped =
-            wanted.verticalFlip && i < colorAttachmentCount;
+        // Samples that are resolved upside down lie upright themselves.
+        attachments[i].resolve.flipped = wanted.verticalFlip && i < colorAttachmentCount;
+        attachments[i].image.flipped = attachments[i].resolve.flipped && !wanted.resolveTexture;
     }
     const auto& depth = descriptor.depthAttachment;
     depthFilter = depth.texture ? std::uint32_t(depth.resolveFilter) + 1 : 0;

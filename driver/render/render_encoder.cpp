@@ -318,7 +318,7 @@ void ZarnFenworFamilyRenderContext::setResolveTexture(const char* method, std::u
         Zarn::drawCount(slice),
         Zarn::drawCount(level),
         Zarn::drawCount(depthPlane),
-        flipped.value_or(config.attachments[attachment].image.flipped)};
+        flipped.value_or(config.attachments[attachment].resolve.flipped)};
     auto& device = static_cast<ZarnFenworFamilyDevice&>(*_device);
     if (!canAddTarget(config, attachment, target, device)) {
         return fail(method, "The texture cannot be resolved to");

@@ -296,6 +296,50 @@ TEST_F(PlayedPasses, RowsAreDrawnUpsideDown) {
     EXPECT_EQ(std::memcmp(rows->contents(), expected.data(), rows->length()), 0);
 }
 
+/// The samples themselves stay as they are, for passes that go on with them.
+TEST_F(PlayedPasses, SamplesAreResolvedUpsideDown) {
+    constexpr std::uint64_t width = 40, height = 30;
+    const auto rows = device->newBufferWithLength(4 * width * height, 0);
+    TLQTextureDescriptor descriptor;
+    descriptor.pixelFormat = rgba8;
+    descriptor.width = width;
+    descriptor.height = height;
+    descriptor.usage = TLQTextureUsageRenderTarget;
+    const auto picture = rows->newTextureWithDescriptor(&descriptor, 0, 4 * width);
+    descriptor.textureType = TLQTextureType2DMultisample;
+    descriptor.sampleCount = 2;
+    const auto pass = passTo(device->newTextureWithDescriptor(&descriptor));
+    auto& color = pass->colorAttachments[0];
+    color.clearColor = {};
+    color.storeAction = TLQStoreActionStoreAndResolve;
+    color.resolveTexture = picture;
+    color.verticalFlip = true;
+    TLQRenderPipelineDescriptor shapes;
+    shapes.rasterSampleCount = 2;
+    shapes.colorAttachments[0].pixelFormat = rgba8;
+    shapes.vertexFunction = function({.name = "place"}, TLQFunctionTypeVertex);
+    shapes.fragmentFunction = function({.name = "first pixel",
+                                        .writesColor = true,
+                                        .runs =
+                                            [](Launch& launch) {
+                                                ++*launch.tiles->at(0, 0, 0, 0);
+                                                ++*launch.tiles->at(0, 0, 0, 1);
+                                            }},
+                                       TLQFunctionTypeFragment);
+    const auto pipeline = device->newRenderPipelineStateWithDescriptor(&shapes, &error);
+    ASSERT_TRUE(pipeline) << failure();
+    for (int i = 0; i < 2; ++i) {
+        run(pass, [&](auto& encoder) {
+            encoder.setRenderPipelineState(pipeline.get());
+            encoder.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+        });
+        color.loadAction = TLQLoadActionLoad;
+    }
+    std::vector<std::uint32_t> expected(width * height);
+    expected[width * (height - 1)] = 2;
+    EXPECT_EQ(std::memcmp(rows->contents(), expected.data(), rows->length()), 0);
+}
+
 /// Two of four samples are white: the pixel is half as bright, whatever curve its values follow.
 TEST_F(PlayedPasses, SamplesAreResolved) {
     static std::array<std::uint8_t, 16> white;  // the closures outlive the test
