@@ -83,15 +83,17 @@ Ref<GantrelTellanTensor> ZarnFenworFamilyDevice::newTensorWithBuffer(
     const TLQTensorExtents& strides, Ref<TLQError>* error) {
     if (!TLQRequire(descriptor, error) || !TLQRequire(buffer, error)) return nullptr;
     setupDeferred();
-    if (!descriptor->validateWithBuffer(buffer, offset, error)) return nullptr;
+    if (!descriptor->validateWithDevice(this, error)) return nullptr;
     const auto type = Zarn::tensorTypeCode(descriptor->dataType);
     const auto& element = *Zarn::tensorElement(type);
+    const auto described = descriptor->copy();
+    described->strides = stridesOr(strides, *descriptor, element);
+    if (!described->validateWithBuffer(buffer, offset, error)) return nullptr;
     const auto tensor = make<ZarnFenworFamilyTensor>();
-    return handOut(tensor, tensor->initWithBuffer(
-                               buffer, this,
-                               {descriptor->dimensions, stridesOr(strides, *descriptor, element),
-                                offset * 8 / element.bits, type},
-                               descriptor->usage, descriptor->resourceIndex));
+    return handOut(tensor, tensor->initWithBuffer(buffer, this,
+                                                  {descriptor->dimensions, described->strides,
+                                                   offset * 8 / element.bits, type},
+                                                  descriptor->usage, descriptor->resourceIndex));
 }
 
 Ref<GantrelTellanTensor> ZarnFenworFamilyBuffer::newTensorWithDescriptor(

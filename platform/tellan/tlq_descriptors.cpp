@@ -4,6 +4,8 @@
 #include <bit>
 #include <optional>
 
+#include "driver/hardware/tensor_state.h"
+
 namespace {
 
 constexpr std::string_view validationDomain = "TLQValidation";
@@ -141,6 +143,8 @@ bool TLQTensorDescriptor::validateWithDevice(GantrelTellanDevice*, Ref<TLQError>
     return bool(
         check.require(tensorElementBits(dataType) != 0, "tensors do not hold this data type")
             .require(sized, "a tensor needs dimensions, and each of them a size")
+            .require(dimensions.rank() <= Zarn::TensorState::maximumRank,
+                     "the GPU knows no tensors with so many dimensions")
             .require(strides.rank() == 0 || strides.rank() == dimensions.rank(),
                      "there must be as many strides as dimensions")
             .require(sized && tensorSpan(dimensions, strides), "the tensor is too large"));

@@ -125,6 +125,13 @@ TEST(Descriptor, TensorsMustFitIntoTheirBuffer) {
         {"half a byte short", false, {5}, {}, TLQDataTypeInt4, 2, 0},
         {"sizes that overflow", false, {1ull << 33, 1ull << 33}, {}, TLQDataTypeUChar, ~0ull, 0},
         {"an empty dimension", false, {4, 0}, {}, TLQDataTypeUChar, 64, 0},
+        {"a dimension too many",
+         false,
+         {1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1},
+         {},
+         TLQDataTypeUChar,
+         64,
+         0},
         {"a stride missing", false, {4, 4}, {1}, TLQDataTypeUChar, 64, 0},
         {"no number", false, {4}, {}, TLQDataTypeTexture, 64, 0},
     };

@@ -105,6 +105,11 @@ TEST_F(Tensors, ABufferMakesThemWhereTheyFit) {
     EXPECT_TRUE(error);
     descriptor->strides = {1, 32};
     EXPECT_FALSE(buffer->newTensorWithDescriptor(descriptor.get(), 250, &error));
+
+    error = nullptr;
+    descriptor->strides = {};
+    EXPECT_FALSE(device->newTensorWithBuffer(buffer.get(), descriptor.get(), 250, {1, 32}, &error));
+    EXPECT_TRUE(error);
 }
 
 TEST_F(Tensors, SlicesHoldTheirElementsAndNoOthers) {
