@@ -283,6 +283,8 @@ std::uint64_t sliceCount(ImageKind kind, std::uint64_t extent) {
 }  // namespace
 
 void GpuImage::measureTiles(const Words& words) {
+    // Where the channels lie in a texel does not matter to tiles, which know one order only.
+    _texture.pixelFormat = findFormat(_format->code, _format->type)->pixelFormat;
     const auto across = words.extent + 1;
     // Bytes have tiles of either size, and normalized ones a code for each. What other bytes have
     // shows in wide textures by the number of tiles, and in compressed ones by their room.

@@ -271,6 +271,41 @@ TEST_F(PlayedPasses, LayersOfSurfacesKeepWhatWasDrawn) {
     }
 }
 
+/// Whatever the order of their channels is.
+TEST_F(PlayedPasses, CompressedSurfacesKeepWhatWasDrawn) {
+    constexpr std::uint64_t argb8 = 84, side = 64;
+    const auto surface = Panesh::make({.planes = {{.width = side,
+                                                   .height = side,
+                                                   .addressFormat = PaneshAddressFormatInterchange,
+                                                   .compressionType = 2,
+                                                   .compressedTileWidth = 16,
+                                                   .compressedTileHeight = 16,
+                                                   .bytesPerTile = 1024}}});
+    TLQTextureDescriptor descriptor;
+    descriptor.pixelFormat = argb8;
+    descriptor.width = descriptor.height = side;
+    descriptor.usage = TLQTextureUsageRenderTarget;
+    const auto target = device->newTextureWithDescriptor(&descriptor, surface.get(), 0);
+    ASSERT_TRUE(target);
+    const auto shapes = pipeline(
+        {.name = "place"},
+        {.name = "one pixel", .runs = [](Launch& launch) { ++*launch.tiles->at(5, 3); }}, argb8);
+    const auto pass = passTo(target);
+    pass->colorAttachments[0].clearColor = {};
+    for (int i = 0; i < 2; ++i) {
+        run(pass, [&](auto& encoder) {
+            encoder.setRenderPipelineState(shapes.get());
+            encoder.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+        });
+        pass->colorAttachments[0].loadAction = TLQLoadActionLoad;
+    }
+    descriptor.pixelFormat = rgba8;  // which the CPU can read there
+    const auto shown = device->newTextureWithDescriptor(&descriptor, surface.get(), 0);
+    std::uint32_t texel = 0;
+    shown->getBytes(&texel, sizeof texel, 0, {{5, 3, 0}, {1, 1, 1}}, 0, 0);
+    EXPECT_EQ(texel, 2u);
+}
+
 TEST_F(PlayedPasses, RowsAreDrawnUpsideDown) {
     constexpr std::uint64_t width = 40, height = 30;
     const auto rows = device->newBufferWithLength(4 * width * height, 0);
