@@ -118,7 +118,8 @@ protected:
     ~GantrelTellanCopies() = default;
 };
 
-/// How a region of a sparse texture stands in a buffer; it counts pages.
+/// How a region of a sparse texture stands in a buffer; it counts pages. Nobody checks that the
+/// texture has the slice: another one can change pages of other textures.
 struct TLQSparseMappingArguments {
     std::uint32_t x = 0, y = 0, z = 0;
     std::uint32_t width = 0, height = 0, depth = 0;
