@@ -223,6 +223,8 @@ public:
     virtual void getDriverEncoderInfoData(
         const std::vector<Ref<TLQCommandBufferEncoderInfo>>& infos);
 
+    /// For other queues, what stands behind the wait is committed when the wait is over, so tracked
+    /// resources do not order what they commit meanwhile: that takes an event back.
     virtual void encodeWaitForEvent(GantrelTellanEvent* event, std::uint64_t value);
     /// After so many milliseconds, the queue goes on without the event, and without an error.
     virtual void encodeWaitForEvent(GantrelTellanEvent* event, std::uint64_t value,

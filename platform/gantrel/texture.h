@@ -92,7 +92,8 @@ public:
     virtual Ref<GantrelTellanTexture> newTextureViewWithPixelFormat(
         std::uint64_t pixelFormat, std::uint64_t textureType, TLQRange levels, TLQRange slices,
         TLQTextureSwizzleChannels swizzle, std::uint64_t resourceIndex);
-    /// Shows the blocks of an ASTC format as texels of format 123.
+    /// Shows the blocks of an ASTC format as texels of format 123. Programs may find one more
+    /// column or row of them than the view says.
     virtual Ref<GantrelTellanTexture> newCompressedTextureViewWithPixelFormat(
         std::uint64_t pixelFormat, std::uint64_t textureType, std::uint64_t level,
         std::uint64_t slice);
@@ -108,6 +109,8 @@ public:
     virtual std::uint32_t writeAccessPattern() const { return notSupported(__func__); }
     virtual std::uint64_t compressionFootprint() const { return notSupported(__func__); }
     virtual std::uint64_t colorSpaceConversionMatrix() const { return notSupported(__func__); }
+    // Levels with a short side share pages, the tail; that can be all of them. They are mapped by
+    // the first of these levels, where regions count the tail's pages along x.
     virtual std::uint64_t tailSize() const { return notSupported(__func__); }
     virtual std::uint64_t tailSizeInBytes() const { return notSupported(__func__); }
     virtual std::uint64_t firstMipmapInTail() const { return notSupported(__func__); }
@@ -145,7 +148,10 @@ private:
                 TLQRange levels, TLQRange slices);
 };
 
-/// Lays out texture data in memory of the application, without a texture.
+/// Lays out texture data in memory of the application, without a texture: initialize, copy,
+/// finalize. What is laid out for a heap or a buffer goes there when the texture has been made, for
+/// a new one begins with empty memory. Only those of block-compressed formats in buffers look for
+/// the mark of 16 bytes at the end, and want to find it when they are made.
 class GantrelTellanTextureLayout : public platform::Object {
 public:
     bool initWithDevice(GantrelTellanDevice* device, TLQTextureDescriptor* descriptor);
