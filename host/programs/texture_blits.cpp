@@ -62,17 +62,31 @@ struct Texels {
     std::vector<std::uint8_t> bytes;
 };
 
+/// A few rows at a time, with the number of the first: to get memory for all of a large picture
+/// takes longer than to move it.
+template <class Move>
+void moveRows(std::uint32_t width, std::uint32_t height, std::uint32_t texelBytes,
+              const Move& move) {
+    constexpr std::uint32_t most = 64;  // whole macroblocks
+    for (std::uint32_t first = 0; first < height; first += most) {
+        Texels texels(width, std::min(most, height - first), texelBytes);
+        move(texels, first);
+    }
+}
+
 using Places = ImageSampler::Places;
 
 /// Of a smaller image, each texel from the place of its middle. Coordinates count texels.
-void readScaled(const Launch& launch, const ImageState& source, std::uint32_t slice,
-                const std::array<float, 3>& scale, Texels& texels) {
-    const auto middles = [](double step) { return Places{step / 2, step}; };
+void readScaled(const Launch& launch, const ImageState& source, std::uint32_t firstRow,
+                std::uint32_t slice, const std::array<float, 3>& scale, Texels& texels) {
+    const auto middles = [](double step, std::uint32_t first) {
+        return Places{(first + 0.5) * step, step};
+    };
     ImageSampler(launch).read(source,
                               {.width = texels.width,
                                .height = texels.height,
-                               .x = middles(scale[0]),
-                               .y = middles(scale[1]),
+                               .x = middles(scale[0], 0),
+                               .y = middles(scale[1], firstRow),
                                .z = (slice + 0.5) * scale[2],
                                .layer = slice,
                                .level = 1},
@@ -87,17 +101,19 @@ void textureToTexture(Launch& launch) {
     const auto source = GpuImage::read(launch, launch.imageStates[record.sourceIsVolume]);
     const auto destination =
         GpuImage::written(launch, launch.imageStates[2 + record.destinationIsVolume]);
-    Texels texels(record.width, record.height, destination.texelBytes());
-    if (record.isScaled) {
-        readScaled(launch, launch.imageStates[record.sourceIsVolume], record.slice,
-                   {record.scaleX, record.scaleY, record.scaleDepth}, texels);
-        return texels.writeTo(destination, 0, 0, record.slice);
-    }
-    if (source.texelBytes() != destination.texelBytes()) {
+    if (!record.isScaled && source.texelBytes() != destination.texelBytes()) {
         launch.fault(0, "texels of different sizes cannot be copied");
     }
-    texels.readFrom(source, record.sourceX, record.sourceY, record.sourceSlice);
-    texels.writeTo(destination, record.x, record.y, record.slice);
+    const auto move = [&](Texels& texels, std::uint32_t first) {
+        if (record.isScaled) {
+            readScaled(launch, launch.imageStates[record.sourceIsVolume], first, record.slice,
+                       {record.scaleX, record.scaleY, record.scaleDepth}, texels);
+            return texels.writeTo(destination, 0, first, record.slice);
+        }
+        texels.readFrom(source, record.sourceX, record.sourceY + first, record.sourceSlice);
+        texels.writeTo(destination, record.x, record.y + first, record.slice);
+    };
+    moveRows(record.width, record.height, destination.texelBytes(), move);
 }
 
 /// Without sizes, all texels are the same.
@@ -106,16 +122,18 @@ void bufferToTexture(Launch& launch) {
     const auto source = launch.buffer<const std::uint8_t>(Slots::sourceBuffer);
     const auto destination =
         GpuImage::written(launch, launch.imageStates[record.destinationIsVolume]);
-    Texels texels(record.width, record.height, destination.texelBytes());
-    for (std::uint32_t y = 0; y < texels.height; ++y) {
-        for (std::uint32_t x = 0; x < texels.width; ++x) {
-            const auto offset =
-                std::size_t{y} * record.rowBytes + std::size_t{x} * record.texelBytes;
-            source[offset + texels.texelBytes - 1];
-            std::memcpy(texels.at(x, y), &source[offset], texels.texelBytes);
+    const auto move = [&](Texels& texels, std::uint32_t first) {
+        for (std::uint32_t y = 0; y < texels.height; ++y) {
+            for (std::uint32_t x = 0; x < texels.width; ++x) {
+                const auto offset =
+                    std::size_t{first + y} * record.rowBytes + std::size_t{x} * record.texelBytes;
+                source[offset + texels.texelBytes - 1];
+                std::memcpy(texels.at(x, y), &source[offset], texels.texelBytes);
+            }
         }
-    }
-    texels.writeTo(destination, record.x, record.y, record.slice);
+        texels.writeTo(destination, record.x, record.y + first, record.slice);
+    };
+    moveRows(record.width, record.height, destination.texelBytes(), move);
 }
 
 void textureOrBufferToBuffer(Launch& launch) {
@@ -123,12 +141,14 @@ void textureOrBufferToBuffer(Launch& launch) {
     if (record.sourceIsBuffer) return platform::gpu::blitBufferToBuffer(launch);
     const auto slot = Slots::sourceOfFormat(record.format) + record.sourceIsVolume;
     const auto source = GpuImage::read(launch, launch.imageStates[slot]);
-    Texels texels(std::uint32_t(launch.grid.width), std::uint32_t(launch.grid.height),
-                  record.texelBytes);
-    texels.readFrom(source, record.x, record.y, record.slice);
-    texels.move(CopyDirection::write, launch,
-                launch.buffer<const std::uint8_t>(Slots::destinationBuffer).address(),
-                record.rowBytes);
+    const auto destination = launch.buffer<const std::uint8_t>(Slots::destinationBuffer).address();
+    const auto move = [&](Texels& texels, std::uint32_t first) {
+        texels.readFrom(source, record.x, record.y + first, record.slice);
+        texels.move(CopyDirection::write, launch,
+                    destination + std::uint64_t{first} * record.rowBytes, record.rowBytes);
+    };
+    moveRows(std::uint32_t(launch.grid.width), std::uint32_t(launch.grid.height), record.texelBytes,
+             move);
 }
 
 // ---- Hardware commands
@@ -194,40 +214,44 @@ void blitTextures(Launch& launch) {
     if (readState[1]) source.emplace(GpuImage::read(launch, readState));
     if (writtenState[1]) destination.emplace(GpuImage::written(launch, writtenState));
     if (!source && !destination) launch.fault(0, "a blit of textures has none");
-    Texels texels(values.x(size), values.y(size),
-                  (destination ? *destination : *source).texelBytes());
-    const auto pitch = std::uint64_t{values.word(rowTexels)} * texels.texelBytes;
-    if (source && values.real(scaleX) != 0) {
-        readScaled(launch, readState, values.word(destinationSlice),
-                   {values.real(scaleX), values.real(scaleY), values.real(scaleDepth)}, texels);
-    } else if (source && source->samples() == 1) {
-        const auto middles = [](std::uint32_t first) { return Places{first + 0.5, 1}; };
-        const auto slice = values.word(sourceSlice);
-        ImageSampler(launch).read(readState,
-                                  {.width = texels.width,
-                                   .height = texels.height,
-                                   .x = middles(values.x(sourceOrigin)),
-                                   .y = middles(values.y(sourceOrigin)),
-                                   .z = slice + 0.5,
-                                   .layer = slice},
-                                  texels.bytes.data(), texels.rowBytes);
-    } else if (source) {  // no sampler can read several samples
-        texels.readFrom(*source, values.x(sourceOrigin), values.y(sourceOrigin),
-                        values.word(sourceSlice));
-    } else if (pitch != 0) {
-        texels.move(CopyDirection::read, launch, values.address(sourceAddress), pitch);
-    } else {
-        const auto texel = launch.at<const std::uint8_t>(values.address(sourceAddress));
-        for (std::size_t i = 0; i < texels.bytes.size(); ++i) {
-            texels.bytes[i] = texel[i % texels.texelBytes];
+    const auto texelBytes = (destination ? *destination : *source).texelBytes();
+    const auto pitch = std::uint64_t{values.word(rowTexels)} * texelBytes;
+    const auto move = [&](Texels& texels, std::uint32_t first) {
+        if (source && values.real(scaleX) != 0) {
+            readScaled(launch, readState, first, values.word(destinationSlice),
+                       {values.real(scaleX), values.real(scaleY), values.real(scaleDepth)}, texels);
+        } else if (source && source->samples() == 1) {
+            const auto middles = [](std::uint32_t origin) { return Places{origin + 0.5, 1}; };
+            const auto slice = values.word(sourceSlice);
+            ImageSampler(launch).read(readState,
+                                      {.width = texels.width,
+                                       .height = texels.height,
+                                       .x = middles(values.x(sourceOrigin)),
+                                       .y = middles(values.y(sourceOrigin) + first),
+                                       .z = slice + 0.5,
+                                       .layer = slice},
+                                      texels.bytes.data(), texels.rowBytes);
+        } else if (source) {  // no sampler can read several samples
+            texels.readFrom(*source, values.x(sourceOrigin), values.y(sourceOrigin) + first,
+                            values.word(sourceSlice));
+        } else if (pitch != 0) {
+            texels.move(CopyDirection::read, launch, values.address(sourceAddress) + first * pitch,
+                        pitch);
+        } else {
+            const auto texel = launch.at<const std::uint8_t>(values.address(sourceAddress));
+            for (std::size_t i = 0; i < texels.bytes.size(); ++i) {
+                texels.bytes[i] = texel[i % texels.texelBytes];
+            }
         }
-    }
-    if (destination) {
-        texels.writeTo(*destination, values.x(destinationOrigin), values.y(destinationOrigin),
-                       values.word(destinationSlice));
-    } else {
-        texels.move(CopyDirection::write, launch, values.address(destinationAddress), pitch);
-    }
+        if (destination) {
+            texels.writeTo(*destination, values.x(destinationOrigin),
+                           values.y(destinationOrigin) + first, values.word(destinationSlice));
+        } else {
+            texels.move(CopyDirection::write, launch,
+                        values.address(destinationAddress) + first * pitch, pitch);
+        }
+    };
+    moveRows(values.x(size), values.y(size), texelBytes, move);
 }
 
 // ---- Points
