@@ -213,6 +213,11 @@ public:
     virtual std::uint64_t getDriverUniqueID() const { return notSupported(__func__); }
 
     // ---- Substreams: work side by side in one encoder
+    //
+    // An encoder that was made with a count has four, 0 to 3; whoever waits for progress waits for
+    // what stands before its signal. Any encoder can have virtual ones: the first begins with
+    // `beginVirtualSubstream` and has number 0, each further one with `nextVirtualSubstream`, which
+    // answers its number. Behind `endVirtualSubstream`, all of them are done.
 
     virtual void setSubstream(std::uint32_t substream) { notSupported(__func__); }
     virtual void signalProgress(std::uint32_t value) { notSupported(__func__); }
@@ -223,6 +228,10 @@ public:
     virtual void waitForVirtualSubstream(std::uint32_t substream) { notSupported(__func__); }
 
     // ---- Control flow on the GPU: the condition is read from a buffer
+    //
+    // An end answers false when something was wrong: a condition outside of its buffer, an end
+    // without its beginning, a place between virtual substreams. Then nothing runs of all that lies
+    // in the outermost construct, and only the answer tells.
 
     virtual void encodeStartIf(GantrelTellanBuffer* buffer, std::uint64_t offset,
                                std::uint64_t comparison, std::uint32_t referenceValue) {

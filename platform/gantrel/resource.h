@@ -202,6 +202,7 @@ public:
     /// Of a primary buffer: the memory of a piece that the device took from it.
     Ref<GantrelMemory> ownPiece(std::uint64_t offset, std::uint64_t length);
 
+    /// In a sparse buffer, the descriptor names the buffer's page size, and for rows `sparseTier1`.
     virtual Ref<GantrelTellanTexture> newTextureWithDescriptor(TLQTextureDescriptor* descriptor,
                                                                std::uint64_t offset,
                                                                std::uint64_t bytesPerRow);
@@ -398,6 +399,7 @@ public:
     bool initWithBuffer(GantrelTellanBuffer* buffer);
 
     virtual TLQTensorExtents dimensions() const { return notSupported(__func__); }
+    /// None unless the tensor lies in a buffer of the application.
     virtual TLQTensorExtents strides() const { return notSupported(__func__); }
     virtual std::uint64_t offset() const { return notSupported(__func__); }
     virtual std::uint64_t bufferOffset() const { return notSupported(__func__); }

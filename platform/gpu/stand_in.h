@@ -64,6 +64,7 @@ struct Launch {
 
     /// Of its buffers: two registers each. Where an acceleration structure or a function table is
     /// bound, the first has its index; bind point 59 has the addresses of all structures, by index.
+    /// Compute programs find the record of each tensor (`Zarn::TensorState`) in the same way at 64.
     std::span<const std::uint32_t> bindPoints;
     template <class T>
     LaunchMemory<T> buffer(std::uint32_t bindPoint) const {
