@@ -47,9 +47,9 @@ std::unique_ptr<GantrelStorageMemory> GantrelStorageShelf::take() {
     return memory;
 }
 
-void GantrelStorageShelf::giveBack(std::unique_ptr<GantrelStorageMemory> memory) {
+void GantrelStorageShelf::giveBack(std::unique_ptr<GantrelStorageMemory> memory, bool isComplete) {
     std::lock_guard lock(_lock);
-    _kept.push_back(std::move(memory));
+    _kept.insert(isComplete ? _kept.end() : _kept.begin(), std::move(memory));
 }
 
 void GantrelStorageShelf::clear() {
@@ -90,8 +90,12 @@ Storage::GantrelTellanCommandBufferStorage(GantrelTellanResourcePool* const* dev
 /// never ended.
 Storage::~GantrelTellanCommandBufferStorage() {
     if (!_shelf) return;
+    bool foundMemory = true;
     for (auto& [pool, resource] : usedBlocks) {
-        if (resource->resourceID() == 0) continue;  // the next one may find memory
+        if (resource->resourceID() == 0) {  // the next one may find some
+            foundMemory = false;
+            continue;
+        }
         const auto& last = blocks[pool];
         const bool isWhole = segmentOpen || last.resource != resource.get();
         const auto usedBytes =
@@ -101,7 +105,7 @@ Storage::~GantrelTellanCommandBufferStorage() {
     usedBlocks.clear();
     _memory->writtenCommandBytes = std::size_t(kernelCommandPosition - kernelCommands.data());
     apiResources.clear();
-    _shelf->giveBack(std::move(_memory));
+    _shelf->giveBack(std::move(_memory), foundMemory);
 }
 
 Ref<GantrelTellanResource> Storage::takeBlock(std::uint32_t pool) {

@@ -64,7 +64,8 @@ struct GantrelStorageMemory {
 class GantrelStorageShelf : public platform::Object {
 public:
     std::unique_ptr<GantrelStorageMemory> take();
-    void giveBack(std::unique_ptr<GantrelStorageMemory> memory);
+    /// What lacks blocks, since there was no memory for them, is taken last.
+    void giveBack(std::unique_ptr<GantrelStorageMemory> memory, bool isComplete);
     void clear();
     std::uint64_t blockBytes() const;
 

@@ -209,15 +209,19 @@ private:
 
 TEST_F(IllegalCalls, WithoutMemoryLoseOnlyTheirCommandBuffer) {
     Objects objects;
-    const auto copy = [&] {
-        const auto commands = objects.queue->commandBuffer();
+    const auto encode = [&] {
+        auto commands = objects.queue->commandBuffer();
         const auto encoder = commands->blitCommandEncoder();
         encoder->fillBuffer(objects.buffers[2].get(), {0, 70000}, 1);
         encoder->endEncoding();
-        commands->commit();
-        commands->waitUntilCompleted();
-        return commands->error() == nullptr;
+        return commands;
     };
+    const auto run = [](GantrelTellanCommandBuffer& commands) {
+        commands.commit();
+        commands.waitUntilCompleted();
+        return commands.error() == nullptr;
+    };
+    const auto copy = [&] { return run(*encode()); };
     const auto play = [&](bool hasMemory) {
         AnyArguments a(objects, setting("SEED", 1));
         a.hasMemory = hasMemory;
@@ -225,6 +229,15 @@ TEST_F(IllegalCalls, WithoutMemoryLoseOnlyTheirCommandBuffer) {
     };
     const auto late = newDevice();
     EXPECT_TRUE(copy());
+    {
+        const AllMemory none;
+        auto first = encode(), second = encode();
+        EXPECT_TRUE(run(*first));  // in the memory of the one before
+        EXPECT_FALSE(run(*second));
+        first = nullptr;
+        second = nullptr;
+        EXPECT_TRUE(copy());
+    }
     play(true);  // so that all programs are there
     objects.device->_purgeDevice();
     {
