@@ -131,12 +131,12 @@ GpuImage GpuImage::read(const platform::gpu::Launch& launch, const ImageState& s
         channel(shape.get<ImageShape::Blue>()), channel(shape.get<ImageShape::Alpha>())};
     const auto code = shape.get<ImageShape::Format>();
     const auto type = ComponentType(shape.get<ImageShape::ComponentType>());
-    const auto* format = findFormat(code, type, memory.get<ImageMemory::Transfer>(),
-                                    std::string_view(channels, sizeof channels));
+    const auto* const format = findFormat(code, type, memory.get<ImageMemory::Transfer>(),
+                                          std::string_view(channels, sizeof channels));
     return {launch,
             {.kind = kind,
              .order = Order(shape.get<ImageShape::MemoryOrder>()),
-             .format = format ? format : findFormat(code, type),
+             .format = format,
              .width = std::uint32_t(shape.get<ImageShape::LastColumn>()) + 1,
              .height = std::uint32_t(shape.get<ImageShape::LastRow>()) + 1,
              .samples = sampleCount(memory.get<ImageMemory::Samples>(), kind),
@@ -165,9 +165,7 @@ const ImageFormat* writtenFormat(const StoreShape& shape, const StoreMemory& mem
     const auto transfer = memory.get<StoreMemory::Transfer>();
     constexpr std::uint64_t alpha = 3, behindAlpha = 3;
     const bool startsWithAlpha = transfer != 0 && shape.get<StoreShape::First>() == alpha;
-    const auto* const format = startsWithAlpha ? findFormat(code, type, behindAlpha, "GBAR")
-                                               : findFormat(code, type, transfer);
-    return format ? format : findFormat(code, type);
+    return findFormat(code, type, startsWithAlpha ? behindAlpha : transfer);
 }
 
 }  // namespace

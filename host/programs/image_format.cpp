@@ -37,15 +37,18 @@ constexpr ImageFormat formats[] = {
 
 const ImageFormat* findFormat(std::uint64_t code, ComponentType type, std::uint64_t transfer,
                               std::string_view channels) {
+    const ImageFormat* found = nullptr;
+    int mostAlike = -1;
     for (const auto& format : formats) {
         const bool storesAlike = format.code == code && format.type == type;
         if (!storesAlike) continue;
-        if (channels.empty() ? !format.transfer == !transfer
-                             : format.channels == channels && format.transfer == transfer) {
-            return &format;
-        }
+        const int alike = 4 * (!format.transfer == !transfer) + 2 * (format.transfer == transfer) +
+                          (format.channels == channels);
+        if (alike <= mostAlike) continue;
+        found = &format;
+        mostAlike = alike;
     }
-    return nullptr;
+    return found;
 }
 
 }  // namespace host

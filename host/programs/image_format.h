@@ -18,8 +18,8 @@ struct ImageFormat {
     std::uint8_t transfer = 0;  ///< code of the curve that its values follow; 0: none
 };
 
-/// Without `channels`, any order of them will do, and any curve if there is one. Null for formats
-/// that nobody here knows.
+/// Its values follow such a curve, if any format's do, and its channels stand in that order, if any
+/// stand so: views can have others. Null for formats that nobody here knows.
 const ImageFormat* findFormat(std::uint64_t code, ComponentType type, std::uint64_t transfer = 0,
                               std::string_view channels = {});
 

@@ -99,6 +99,44 @@ TEST_F(Dispatch, SamplersChooseAndMixTexels) {
     }
 }
 
+/// Black and white, along the curve of their values: also where alpha does not count.
+TEST_F(Dispatch, ViewsMixTexelsLikeTheirTexture) {
+    constexpr std::uint64_t rgba8Srgb = 71;
+    TLQTextureDescriptor shown;
+    shown.pixelFormat = rgba8Srgb;
+    shown.width = 2;
+    shown.height = 1;
+    const auto texture = device->newTextureWithDescriptor(&shown);
+    const std::uint32_t texels[] = {0xFF000000, 0xFFFFFFFF};
+    texture->replaceRegion({{}, {2, 1, 1}}, 0, 0, texels, sizeof texels, 0);
+    const auto opaque = texture->newTextureViewWithPixelFormat(
+        rgba8Srgb, TLQTextureType2D, {0, 1}, {0, 1},
+        TLQTextureSwizzleChannels{.alpha = TLQTextureSwizzleOne});
+    TLQSamplerDescriptor linear;
+    linear.minFilter = linear.magFilter = TLQSamplerFilterLinear;
+    const auto sampler = device->newSamplerStateWithDescriptor(&linear);
+    std::vector<std::uint32_t> found;
+    const auto look = kernel(
+        {.name = "look between",
+         .textures = {0},
+         .samplers = {0},
+         .runs = [&](platform::gpu::Launch& launch) {
+             host::ImageSampler(launch).read(
+                 launch.imageStates[0], {.width = 1, .height = 1, .x = {0.5, 0}, .y = {0.5, 0}},
+                 reinterpret_cast<std::uint8_t*>(&found.emplace_back()), sizeof(std::uint32_t));
+         }});
+    const auto compute = encoder();
+    compute->setComputePipelineState(look.get());
+    compute->setSamplerState(sampler.get(), 0);
+    for (const auto& image : {texture, opaque}) {
+        compute->setTexture(image.get(), 0);
+        compute->dispatchThreads({1, 1, 1}, {1, 1, 1});
+    }
+    compute->endEncoding();
+    run();
+    EXPECT_EQ(found, (std::vector<std::uint32_t>{0xFFBCBCBC, 0xFFBCBCBC}));
+}
+
 /// Whatever a program had where it puts the texels.
 TEST_F(Dispatch, ImagesReadZeroWithoutPages) {
     TLQHeapDescriptor pages;
