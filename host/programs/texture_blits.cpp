@@ -63,12 +63,15 @@ struct Texels {
 };
 
 /// A few rows at a time, with the number of the first: to get memory for all of a large picture
-/// takes longer than to move it.
+/// takes longer than to move it. A texture may scroll in itself, so what moves down begins with the
+/// last rows.
 template <class Move>
-void moveRows(std::uint32_t width, std::uint32_t height, std::uint32_t texelBytes,
+void moveRows(std::uint32_t width, std::uint32_t height, std::uint32_t texelBytes, bool isDown,
               const Move& move) {
     constexpr std::uint32_t most = 64;  // whole macroblocks
-    for (std::uint32_t first = 0; first < height; first += most) {
+    const auto parts = divideUp(height, most);
+    for (std::uint32_t i = 0; i < parts; ++i) {
+        const auto first = most * (isDown ? parts - 1 - i : i);
         Texels texels(width, std::min(most, height - first), texelBytes);
         move(texels, first);
     }
@@ -113,7 +116,8 @@ void textureToTexture(Launch& launch) {
         texels.readFrom(source, record.sourceX, record.sourceY + first, record.sourceSlice);
         texels.writeTo(destination, record.x, record.y + first, record.slice);
     };
-    moveRows(record.width, record.height, destination.texelBytes(), move);
+    moveRows(record.width, record.height, destination.texelBytes(), record.y > record.sourceY,
+             move);
 }
 
 /// Without sizes, all texels are the same.
@@ -133,7 +137,7 @@ void bufferToTexture(Launch& launch) {
         }
         texels.writeTo(destination, record.x, record.y + first, record.slice);
     };
-    moveRows(record.width, record.height, destination.texelBytes(), move);
+    moveRows(record.width, record.height, destination.texelBytes(), false, move);
 }
 
 void textureOrBufferToBuffer(Launch& launch) {
@@ -148,7 +152,7 @@ void textureOrBufferToBuffer(Launch& launch) {
                     destination + std::uint64_t{first} * record.rowBytes, record.rowBytes);
     };
     moveRows(std::uint32_t(launch.grid.width), std::uint32_t(launch.grid.height), record.texelBytes,
-             move);
+             false, move);
 }
 
 // ---- Hardware commands
@@ -251,7 +255,9 @@ void blitTextures(Launch& launch) {
                         values.address(destinationAddress) + first * pitch, pitch);
         }
     };
-    moveRows(values.x(size), values.y(size), texelBytes, move);
+    const bool isDown =
+        source && destination && values.y(destinationOrigin) > values.y(sourceOrigin);
+    moveRows(values.x(size), values.y(size), texelBytes, isDown, move);
 }
 
 // ---- Points

@@ -243,6 +243,29 @@ TEST_P(Blits, LayersMoveAlone) {
     EXPECT_EQ(contentOf(memory), expected);
 }
 
+TEST_P(Blits, PicturesScrollInPlace) {
+    constexpr std::uint32_t width = 20, height = 150, row = 4 * width, rgba8 = 70;
+    auto descriptor = platform::make<TLQTextureDescriptor>();
+    descriptor->pixelFormat = rgba8;
+    descriptor->width = width;
+    descriptor->height = height;
+    const auto texture = device->newTextureWithDescriptor(descriptor.get());
+    const auto from = counting(row * height), to = device->newBufferWithLength(row * height, 0);
+    for (const auto& [first, then] : {std::pair{0u, 3u}, std::pair{3u, 0u}}) {
+        run([&, first = first, then = then](auto& encoder) {
+            encoder.copyFromBuffer(from.get(), 0, row, 0, {width, height, 1}, texture.get(), 0, 0,
+                                   {});
+            encoder.copyFromTexture(texture.get(), 0, 0, {0, first, 0}, {width, height - 3, 1},
+                                    texture.get(), 0, 0, {0, then, 0});
+            encoder.copyFromTexture(texture.get(), 0, 0, {}, {width, height, 1}, to.get(), 0, row,
+                                    0);
+        });
+        auto expected = contentOf(from);
+        std::memmove(&expected[then * row], &expected[first * row], row * (height - 3));
+        EXPECT_EQ(contentOf(to), expected) << first;
+    }
+}
+
 /// Something else may lie between the rows of a texture, such as another one.
 TEST_P(Blits, RowsMoveAlone) {
     constexpr std::uint64_t width = 16, height = 8, row = 4 * width, distance = 3 * row;
