@@ -413,6 +413,8 @@ Allocation Arena::reserveReadOnly(std::uint64_t size) {
 
 bool Arena::isReadOnly(std::uint64_t gpuAddress) const { return readOnlyZone.contains(gpuAddress); }
 
+bool Arena::isReservation(std::uint64_t gpuAddress) const { return isReserved(gpuAddress); }
+
 void Arena::free(const Allocation& allocation) {
     if (!allocation) return;
     const auto record = _state->records->remove(allocation);

@@ -52,6 +52,8 @@ public:
     /// that writes here is at fault.
     Allocation reserveReadOnly(std::uint64_t size);
     bool isReadOnly(std::uint64_t gpuAddress) const;
+    /// Whether the address may be without memory.
+    bool isReservation(std::uint64_t gpuAddress) const;
     void free(const Allocation& allocation);
 
     /// Puts the memory behind `source` at `address`, inside a reservation. `unmap` takes it away,
@@ -65,7 +67,7 @@ public:
     /// only its owner's addresses do not.
     bool map(std::span<const PageRun> runs);
 
-    /// Called by the far side after each piece of work that it played.
+    /// Called by the far side after each piece of work that wrote to reservations.
     void dropStrayWrites();
 
     /// Where the CPU finds the range; null unless it lies inside one allocation.

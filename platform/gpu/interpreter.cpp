@@ -73,10 +73,9 @@ void playLaunch(RecordCheck& record, const OpenLaunch& open) {
 }  // namespace
 
 void playCompute(RecordCheck& record, std::uint64_t stream) {
-    bool played = false, faulty = false;
+    bool faulty = false;
     OpenLaunches launches(record.choice(), [&](const OpenLaunch& launch) {
         if (faulty) return;
-        played = true;
         faulty = !playPrograms(record, [&] { playLaunch(record, launch); });
     });
     std::uint64_t passProgram = 0;  ///< of indirect commands
@@ -112,7 +111,7 @@ void playCompute(RecordCheck& record, std::uint64_t stream) {
     visitor.fault = [&](std::uint64_t at, const std::string& text) { record.fault(at, text); };
     visitor.plays = true;
     followStream(StreamKind::compute, stream, visitor);
-    if (played) arena().dropStrayWrites();
+    record.dropStrayWrites();
 }
 
 }  // namespace platform::gpu

@@ -1,8 +1,10 @@
 #include "platform/gpu/record_check.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "driver/hardware/resource_usage.h"
+#include "platform/gpu/arena.h"
 #include "platform/gpu/command_memory.h"
 #include "platform/gpu/format.h"
 
@@ -102,6 +104,10 @@ const std::uint8_t* RecordCheck::memory(std::uint64_t address, std::uint64_t siz
     const auto* bytes = _memory.cpu(address, size);
     if (!bytes) fault(address, formatted("%s reaches over the end of its resource", what));
     return bytes;
+}
+
+void RecordCheck::dropStrayWrites() {
+    if (std::exchange(hasStrayWrites, false)) arena().dropStrayWrites();
 }
 
 void RecordCheck::resource(std::uint32_t resourceID, const char* what) {

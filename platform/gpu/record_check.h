@@ -48,6 +48,10 @@ public:
     const RecordSegment* segment = nullptr;
     /// A program has written to a compressed texture: that stays in caches until they are flushed.
     bool hasCompressedTexels = false;
+    /// One has written to a reservation, perhaps where it has no memory.
+    bool hasStrayWrites = false;
+    /// Nothing may be left of those. With many pages that is slow, so most records do without.
+    void dropStrayWrites();
 
 private:
     void add(const std::string& fault);

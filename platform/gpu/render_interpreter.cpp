@@ -122,7 +122,7 @@ void RenderInterpreter::play() {
             runDepthStencil(_record, pass, _tiles, &DepthStencilUnit::end);
         }
     });
-    arena().dropStrayWrites();
+    _record.dropStrayWrites();
 }
 
 void RenderInterpreter::run(Stage& stage, TLQSize grid, PassTiles* tiles, std::uint64_t indices) {
@@ -267,7 +267,7 @@ void playFastRender(RecordCheck& record, const ZarnFastRenderCommandRec& body) {
         }
         runDepthStencil(record, body.common, tiles, &DepthStencilUnit::end);
     });
-    arena().dropStrayWrites();
+    record.dropStrayWrites();
 }
 
 }  // namespace platform::gpu

@@ -46,6 +46,7 @@ std::span<std::uint8_t> Launch::memoryFrom(std::uint64_t address, std::size_t al
                        ? "where nothing is bound"
                        : formatted("to resource %u, which its record only reads", resource)));
     }
+    _record.hasStrayWrites |= isWritten && arena().isReservation(address);
     return {start, allocation->cpu + allocation->size};
 }
 
