@@ -11,7 +11,12 @@
 
 // ---- Sizes and places
 
+/// Nothing by default. A size without a height is a row, one without a depth is flat.
 struct TLQSize {
+    constexpr TLQSize() = default;
+    constexpr TLQSize(std::uint64_t width, std::uint64_t height = 1, std::uint64_t depth = 1)
+        : width(width), height(height), depth(depth) {}
+
     std::uint64_t width = 0, height = 0, depth = 0;
     friend constexpr bool operator==(const TLQSize&, const TLQSize&) = default;
 };

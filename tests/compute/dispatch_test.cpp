@@ -301,6 +301,20 @@ TEST_F(Dispatch, LaunchesAreNumbered) {
     blit->endEncoding();
 }
 
+TEST_F(Dispatch, FlatGridsNeedNoDepth) {
+    std::multiset<std::uint64_t> seen;
+    const auto note = kernel({.name = "note", .runs = [&](platform::gpu::Launch& launch) {
+                                  seen.insert(launch.threads());
+                              }});
+    const auto encoder = this->encoder(TLQDispatchTypeSerial);
+    encoder->setComputePipelineState(note.get());
+    encoder->dispatchThreads({60, 40}, {8, 8});
+    encoder->dispatchThreadgroups({3}, {32});
+    encoder->endEncoding();
+    run();
+    EXPECT_EQ(seen, (decltype(seen){96, 2400}));
+}
+
 /// A program of the driver looks at sizes in memory first, once for all dispatches up to the next
 /// barrier.
 TEST_F(Dispatch, SizesInMemoryGetThreadgroupsToo) {
