@@ -95,8 +95,9 @@ const std::uint8_t* RecordCheck::memory(std::uint64_t address, std::uint64_t siz
     }
     if (found->resourceID != _lastResident) {
         if (!resident(found->resourceID)) {
-            fault(address, formatted("%s lies in resource %u, which this record does not list",
-                                     what, found->resourceID));
+            fault(address,
+                  formatted("%s lies in resource %u, which is not resident for this record", what,
+                            found->resourceID));
             return nullptr;
         }
         _lastResident = found->resourceID;
@@ -112,7 +113,8 @@ void RecordCheck::dropStrayWrites() {
 
 void RecordCheck::resource(std::uint32_t resourceID, const char* what) {
     if (!resident(resourceID)) {
-        fault(formatted("%s is resource %u, which this record does not list", what, resourceID));
+        fault(formatted("%s is resource %u, which is not resident for this record", what,
+                        resourceID));
     }
 }
 

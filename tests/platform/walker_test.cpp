@@ -117,7 +117,7 @@ TEST_F(Walker, NamesWhatIsWrongInAComputeRecord) {
          [](auto& pass) { pass.record.record().flags = 0; }},
         {"a fence block of 24 bytes at 0 in a sideband buffer of 0", nowhere,
          [](auto& pass) { pass.record.record().fenceBlockSize = 24; }},
-        {"a counter sample buffer is resource 7777, which this record does not list", nowhere,
+        {"a counter sample buffer is resource 7777, which is not resident for this record", nowhere,
          [](auto& pass) { pass.record.body().counterSample.resource = 7777; }},
         {"unknown stream word 00000000", 0, [](auto& pass) { pass.replaceEnd(std::uint32_t{0}); }},
         {"the links never end", 0,
@@ -197,7 +197,7 @@ TEST_F(Walker, KnowsWhatEachRecordMayTouch) {
     second.record.end();
     EXPECT_EQ(walk().faults,
               std::vector{formatted("#1 at %llx: the context-switch area lies in resource %u, "
-                                    "which this record does not list",
+                                    "which is not resident for this record",
                                     wide(foreign.gpuAddress), foreign.resourceID)});
 
     // A group of resources stands for all of its members.
