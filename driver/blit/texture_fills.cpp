@@ -7,6 +7,7 @@
 #include "driver/resources/textures/compression_metadata.h"
 #include "driver/resources/textures/fast_clear.h"
 #include "driver/resources/textures/fenwor_texture.h"
+#include "platform/tellan/tlq_error.h"
 
 namespace Zarn {
 
@@ -91,11 +92,14 @@ void BlitContext::fillTexture(const BlitTexturePlace& destination, TLQSize size,
 void BlitContext::generateMipmaps(ZarnFenworFamilyTexture& texture) {
     constexpr std::uint64_t excluded[] = {550, 551, 624, 625, 626, 627, 650};
     const auto& impl = *texture.impl();
+    const auto levelCount = std::uint32_t(texture.mipmapLevelCount());
     if (impl.params.surface || !impl.format.canMakeMipmaps() || impl.format.isBlockCompressed() ||
         std::count(std::begin(excluded), std::end(excluded), impl.params.pixelFormat) != 0) {
+        if (levelCount > 1) {
+            TLQReportFailure(0, "generateMipmapsForTexture", "The GPU cannot make such mipmaps");
+        }
         return;
     }
-    const auto levelCount = std::uint32_t(texture.mipmapLevelCount());
     // What is filtered must keep its meaning.
     BlitFormat format;
     format.pixelFormat = impl.params.pixelFormat;

@@ -13,10 +13,13 @@ constexpr std::string_view validationDomain = "TLQValidation";
 /// The first check that fails becomes the error.
 class Validation {
 public:
-    explicit Validation(Ref<TLQError>* error) : _error(error) {}
+    Validation(const char* descriptor, Ref<TLQError>* error)
+        : _descriptor(descriptor), _error(error) {}
 
     Validation& require(bool condition, const char* otherwise) {
         if (_valid && !condition) {
+            // Most factories have no error to give, and would answer nothing without a word.
+            if (!_error) TLQReportFailure(0, _descriptor, "%s", otherwise);
             _valid = TLQSetError(_error, validationDomain, 1, otherwise);
         }
         return *this;
@@ -24,6 +27,7 @@ public:
     explicit operator bool() const { return _valid; }
 
 private:
+    const char* _descriptor;
     Ref<TLQError>* _error;
     bool _valid = true;
 };
@@ -109,7 +113,7 @@ std::optional<std::uint64_t> tensorSpan(const TLQTensorExtents& dimensions,
 
 bool TLQTextureDescriptor::validateWithDevice(GantrelTellanDevice* device,
                                               Ref<TLQError>* error) const {
-    Validation check(error);
+    Validation check("TLQTextureDescriptor", error);
     if (!check.require(textureType < std::size(textureTypeLimits), "unknown texture type")) {
         return false;
     }
@@ -137,7 +141,7 @@ bool TLQTextureDescriptor::validateWithDevice(GantrelTellanDevice* device,
 }
 
 bool TLQTensorDescriptor::validateWithDevice(GantrelTellanDevice*, Ref<TLQError>* error) const {
-    Validation check(error);
+    Validation check("TLQTensorDescriptor", error);
     bool sized = dimensions.rank() > 0;
     for (std::uint64_t d = 0; d < dimensions.rank(); ++d) sized = sized && dimensions[d] > 0;
     return bool(
@@ -158,14 +162,14 @@ bool TLQTensorDescriptor::validateWithLength(std::uint64_t bufferLength, std::ui
     const auto room = offset < bufferLength ? (bufferLength - offset) / bits * 8 +
                                                   (bufferLength - offset) % bits * 8 / bits
                                             : 0;
-    return bool(Validation(error)
+    return bool(Validation("TLQTensorDescriptor", error)
                     .require(offset * 8 % bits == 0, "the offset is not that of an element")
                     .require(*tensorSpan(dimensions, strides) <= room,
                              "the tensor does not fit into the buffer"));
 }
 
 bool TLQHeapDescriptor::validateWithDevice(GantrelTellanDevice*, Ref<TLQError>* error) const {
-    return bool(Validation(error)
+    return bool(Validation("TLQHeapDescriptor", error)
                     .require(between(size, 1, addressSpace), "the size of the heap is out of range")
                     .require(type <= TLQHeapTypeSparse, "unknown heap type"));
 }
@@ -174,7 +178,7 @@ bool TLQRasterizationRateMapDescriptor::validateWithDevice(GantrelTellanDevice*,
                                                            Ref<TLQError>* error) const {
     constexpr std::uint64_t maxLayerCount = 2;
     return bool(
-        Validation(error)
+        Validation("TLQRasterizationRateMapDescriptor", error)
             .require(layers.size() <= maxLayerCount, "a rate map has one or two layers")
             .require(screenSize.width <= maxTextureSize && screenSize.height <= maxTextureSize,
                      "the screen is too large for a rate map"));
@@ -191,7 +195,7 @@ bool TLQRasterizationRateMapDescriptor::validateSamples(Ref<TLQError>* error) co
                        perTile ? maxTileCount : maxTextureSize) &&
                count <= samples.size();
     };
-    Validation check(error);
+    Validation check("TLQRasterizationRateMapDescriptor", error);
     check.require(!perTile || !layers.empty(), "samples for tiles need a layer");
     for (const auto& layer : layers) {
         check.require(

@@ -633,8 +633,10 @@ TEST_F(RefusedBlits, FailTheirCommandBuffer) {
     descriptor->pixelFormat = blocks;
     descriptor->mipmapLevelCount = 5;
     const auto levels = device->newTextureWithDescriptor(descriptor.get());
+    const auto told = reports.reports().size();
+    EXPECT_TRUE(works([&](auto& encoder) { encoder.generateMipmapsForTexture(levels.get()); }));
+    EXPECT_EQ(reports.reports().size(), told + 1) << "levels that stay as they are";
     EXPECT_TRUE(works([&](auto& encoder) {
-        encoder.generateMipmapsForTexture(levels.get());
         encoder.generateMipmapsForTexture(video.get());
         encoder.optimizeContentsForCPUAccess(unseen.get());
         encoder.optimizeContentsForGPUAccess(video.get(), 0, 0);

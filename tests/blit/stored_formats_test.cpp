@@ -517,6 +517,7 @@ TEST_P(StoredFormats, StayApartFromLossyOnesInTheSameMemory) {
 // ---- Any size and kind
 
 Ref<GantrelTellanTexture> StoredFormats::makeAnything(std::uint16_t pixelFormat) {
+    const TLQReportCollector ofWhatCannotBe;
     const auto below = [&](std::uint64_t limit) { return _random() % limit; };
     const auto descriptor = platform::make<TLQTextureDescriptor>();
     auto& d = *descriptor;

@@ -88,6 +88,11 @@ TEST_F(Factories, MakeNothingWithoutWhatTheyNeed) {
     overNothing.noCopy = true;
     refuses(device->newBufferWithDescriptor(&overNothing));
     refuses(device->newHeapWithDescriptor(nullptr));
+    TLQHeapDescriptor ofNoSize;
+    refuses(device->newHeapWithDescriptor(&ofNoSize));
+    TLQTextureDescriptor ofNoFormat;
+    refuses(device->newTextureWithDescriptor(&ofNoFormat));
+    refuses(heap->newTextureWithDescriptor(&ofNoFormat));
     refuses(device->newTextureWithDescriptor(nullptr));
     refuses(device->newTextureWithDescriptor(nullptr, surface.get(), 0));
     refuses(device->newTextureWithDescriptor(&ofTexture, nullptr, 0));
