@@ -7,15 +7,30 @@
 #include "driver/resources/mempool.h"
 #include "driver/resources/sampler_state.h"
 #include "platform/tellan/tlq_descriptors.h"
+#include "platform/tellan/tlq_require.h"
 
 using Zarn::SlotMask;
+
+namespace {
+
+template <class Slots>
+bool hasSlot(const Slots& slots, std::uint32_t index, const char* method = __builtin_FUNCTION()) {
+    if (index < slots.size()) return true;
+    TLQReportFailure(0, method, "The table has no such slot");
+    return false;
+}
+
+}  // namespace
 
 bool ZarnFenworFamilyArgumentTable_tlqnext::initWithDescriptor(
     TLQ4ArgumentTableDescriptor* descriptor, ZarnFenworFamilyDevice* device) {
     constexpr std::uint64_t mostBuffers = 31, mostTextures = 128, mostSamplers = 16;
-    if (!descriptor || descriptor->maxBufferBindCount > mostBuffers ||
+    constexpr char method[] = "newArgumentTableWithDescriptor";
+    if (!TLQRequire(descriptor, nullptr, method)) return false;
+    if (descriptor->maxBufferBindCount > mostBuffers ||
         descriptor->maxTextureBindCount > mostTextures ||
         descriptor->maxSamplerStateBindCount > mostSamplers) {
+        TLQReportFailure(0, method, "No table has so many slots");
         return false;
     }
     _device = device;
@@ -38,7 +53,7 @@ void ZarnFenworFamilyArgumentTable_tlqnext::changed() {
 // ---- Slots
 
 void ZarnFenworFamilyArgumentTable_tlqnext::setAddress(std::uint64_t address, std::uint32_t index) {
-    if (index >= _buffers.size()) return;
+    if (!hasSlot(_buffers, index)) return;
     _buffers[index] = address;
     changed();
 }
@@ -56,7 +71,7 @@ void ZarnFenworFamilyArgumentTable_tlqnext::setResource(std::uint64_t address,
 }
 
 void ZarnFenworFamilyArgumentTable_tlqnext::setTexture(std::uint64_t handle, std::uint32_t index) {
-    if (index >= _textures.size()) return;
+    if (!hasSlot(_textures, index)) return;
     auto& record = _textures[index];
     _compressedTextures.remove(index);
     if (handle == 0) {
@@ -77,7 +92,7 @@ void ZarnFenworFamilyArgumentTable_tlqnext::setTexture(std::uint64_t handle, std
 
 void ZarnFenworFamilyArgumentTable_tlqnext::setSamplerState(std::uint64_t handle,
                                                             std::uint32_t index) {
-    if (index >= _samplers.size()) return;
+    if (!hasSlot(_samplers, index)) return;
     // Samplers have a place in the device's array, or are named by their address.
     constexpr auto firstHandle = Zarn::SamplerGen2::firstHandle;
     auto& record = _samplers[index];

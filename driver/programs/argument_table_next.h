@@ -21,7 +21,7 @@ public:
 
     GantrelTellanDevice* device() const override { return _device.get(); }
 
-    // Slots that the table does not have are left alone.
+    // Slots that the table does not have are reported.
     void setAddress(std::uint64_t address, std::uint32_t index) override;
     void setAddress(std::uint64_t address, std::uint32_t attributeStride,
                     std::uint32_t index) override;

@@ -503,7 +503,12 @@ TEST_F(Dispatch, Version4TakesItsResourcesFromATable) {
     descriptor->initializeBindings = true;
     const auto table = device->newArgumentTableWithDescriptor(descriptor.get());
     table->setAddress(0x1234560, 0);
-    table->setAddress(0x1234560, 7);
+    {
+        const TLQReportCollector reports;
+        table->setAddress(0x1234560, 7);
+        EXPECT_EQ(reports.reports(),
+                  std::vector<std::string>{"setAddress: The table has no such slot"});
+    }
 
     const auto encoder =
         platform::cast<ZarnFenworFamilyComputeContext_tlqnext>(commands->computeCommandEncoder());
