@@ -45,6 +45,7 @@ Ref<Object> makeRegistered(const std::string& name, std::uint32_t port);
 }  // namespace platform
 
 /// Loads the bundle's module and has the class make a device on port 1; none when either fails. An
-/// empty path stands for a driver that is linked into the program.
+/// empty path stands for a driver that is linked into the program. A program whose GPU is to clear,
+/// copy or draw anything calls `host::describeTexturePrograms` before (host/programs).
 Ref<GantrelTellanDevice> TLQCreateDevice(const std::string& bundlePath,
                                          const std::string& className = "ZarnFenworDevice");

@@ -519,7 +519,8 @@ public:
     TLQHeld<GantrelTellanBuffer> visibilityResultBuffer;
     bool clearVisibilityResults = false;
 
-    // For passes whose attachments do not say it.
+    // For passes whose attachments do not say it. Those are drawn to as far as the smallest
+    // reaches.
     std::uint64_t renderTargetWidth = 0, renderTargetHeight = 0;
     std::uint64_t defaultColorSampleCount = 0, defaultRasterSampleCount = 0;
     std::uint64_t renderTargetArrayLength = 0;
