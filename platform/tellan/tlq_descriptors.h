@@ -478,6 +478,7 @@ struct TLQRenderPassAttachmentDescriptor {
     TLQHeld<GantrelTellanTexture> resolveTexture;
     std::uint64_t resolveLevel = 0, resolveSlice = 0, resolveDepthPlane = 0;
 
+    /// Unless the application says otherwise, nothing is there before the pass, or kept behind it.
     std::uint64_t loadAction = TLQLoadActionDontCare;
     std::uint64_t storeAction = TLQStoreActionDontCare;
     // Each kind of attachment has its own.
