@@ -46,7 +46,8 @@ void GantrelTellanCommandBufferBase::keepDevice() { _keptDevice.keep(_device); }
 
 void GantrelTellanCommandBufferBase::useResidencySet(GantrelTellanResidencySet* residencySet) {
     if (!residencySet || !_storage) return;
-    commitEncoder();  // whose record may not flush textures that only the set tells of
+    // Records that began without any do not flush textures that only a set tells of.
+    if (_storage->residencySets.empty()) commitEncoder();
     _storage->residencySets.emplace_back(residencySet);
 }
 

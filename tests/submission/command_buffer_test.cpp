@@ -50,10 +50,18 @@ TEST_F(ClassicCommandBuffer, EncodersOfAKindShareARecordUntilSomethingElseComes)
     buffer->encodeSignalEvent(device->newSharedEvent().get(), 1);
     EXPECT_EQ(takeLog(), "compute+ compute- blit+ blit- ");
 
+    // The first set ends a record; each encoder may name it again.
+    const auto set = device->newResidencySetWithDescriptor(nullptr);
+    for (int i = 0; i < 3; ++i) {
+        buffer->computeCommandEncoder()->endEncoding();
+        buffer->useResidencySet(set.get());
+    }
+    EXPECT_EQ(takeLog(), "compute+ compute- compute+ ");
+
     buffer->renderCommandEncoderWithDescriptor(nullptr)->endEncoding();
     buffer->commit();
     buffer->waitUntilCompleted();
-    EXPECT_EQ(takeLog(), "render+ render- ");
+    EXPECT_EQ(takeLog(), "compute- render+ render- ");
     EXPECT_EQ(buffer->status(), TLQCommandBufferStatusCompleted);
     EXPECT_EQ(reports.reports(), Reports{});
 }
