@@ -501,7 +501,8 @@ private:
 /// are asked more often than needed.
 class GantrelTellanEvent : public platform::Object {
 public:
-    void signal(std::uint64_t value) { _event->signal(value); }
+    /// Whoever waits for it may let go of the event meanwhile.
+    void signal(std::uint64_t value) { Ref(_event)->signal(value); }
     std::uint64_t signaledValue() const { return _event->value(); }
     bool waitUntilSignaledValue(std::uint64_t value, std::uint64_t timeoutMS);
     /// The same for what the GPU reaches by itself: a handler that waits here keeps its turn, while

@@ -48,6 +48,16 @@ TEST_F(CommandQueueThreads, QueuesMeetAtEvents) {
     EXPECT_EQ(reports.reports(), std::vector<std::string>{});
 }
 
+TEST_F(CommandQueueThreads, EventsMayGoAsSoonAsTheyAreSignalled) {
+    for (int i = 0; i < 100; ++i) {
+        auto event = device->newSharedEvent();
+        std::thread signaller([&signalled = *event] { signalled.signal(1); });
+        EXPECT_TRUE(event->waitUntilSignaledValue(1, 60000));
+        event = nullptr;
+        signaller.join();
+    }
+}
+
 /// Asks until it is so.
 bool completes(const GantrelTellanCommandBuffer& buffer) {
     const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(60);
