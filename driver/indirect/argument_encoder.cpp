@@ -28,9 +28,11 @@ void* Encoder::constantDataAtIndex(std::uint64_t index) {
     return place < _arguments.size() ? _arguments.data() + place : nullptr;
 }
 
-void Encoder::setWord(std::uint64_t index, std::uint64_t word) {
+void Encoder::setWord(std::uint64_t index, std::uint64_t word, const char* method) {
     const auto place = _layout->offset(index);
-    if (place > _arguments.size() || _arguments.size() - place < sizeof word) return;
+    if (place > _arguments.size() || _arguments.size() - place < sizeof word) {
+        return TLQReportFailure(0, method, "The argument buffer has no room for it");
+    }
     std::memcpy(_arguments.data() + place, &word, sizeof word);
 }
 

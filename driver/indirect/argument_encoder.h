@@ -15,8 +15,8 @@ public:
     std::uint64_t encodedLength() const override { return _layout->encodedLength(); }
     std::uint64_t alignment() const override { return _layout->alignment(); }
 
-    // What does not fit into the buffer is not written; neither is an argument that the struct does
-    // not have, nor anything before there is a buffer.
+    // What does not fit into the buffer is reported and not written; the same holds for an argument
+    // that the struct does not have, and for anything before there is a buffer.
 
     void setArgumentBuffer(GantrelTellanBuffer* buffer, std::uint64_t offset) override;
     /// Null for what lies outside the buffer.
@@ -50,7 +50,8 @@ public:
     void setDepthStencilStates(_TLQDepthStencilState* const*, TLQRange) override {}
 
 private:
-    void setWord(std::uint64_t index, std::uint64_t word);
+    void setWord(std::uint64_t index, std::uint64_t word,
+                 const char* method = __builtin_FUNCTION());
     template <class Object>
     void setEach(void (GantrelTellanIndirectArgumentEncoder::*set)(Object*, std::uint64_t),
                  Object* const* objects, TLQRange range) {

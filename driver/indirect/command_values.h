@@ -4,8 +4,15 @@
 #include <cstdint>
 
 #include "platform/gantrel/resource.h"
+#include "platform/tellan/tlq_error.h"
 
 namespace Zarn {
+
+/// What a buffer of commands was not made for has no effect, and is reported.
+inline bool isMadeFor(bool hasRoom, const char* method = __builtin_FUNCTION()) {
+    if (!hasRoom) TLQReportFailure(0, method, "The indirect command buffer was not made for it");
+    return hasRoom;
+}
 
 inline void storeSize(std::uint32_t (&sides)[3], TLQSize size) {
     sides[0] = std::uint32_t(size.width);

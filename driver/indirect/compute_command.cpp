@@ -44,7 +44,7 @@ void ComputeCommand::setKernelBuffer(GantrelTellanBuffer* buffer, std::uint64_t 
 
 void ComputeCommand::setKernelBuffer(GantrelTellanBuffer* buffer, std::uint64_t offset,
                                      std::uint64_t stride, std::uint64_t index) {
-    if (index >= header().bufferCount) return;
+    if (!isMadeFor(index < header().bufferCount)) return;
     (&at<std::uint64_t>(header().buffers))[index] = BufferPlace{buffer, offset}.address();
     if (auto* const place = attributeStride(index)) *place = std::uint32_t(stride);
 }

@@ -15,7 +15,7 @@ public:
     /// Has no effect where the pipeline is inherited. With one that was made without support for
     /// this, the command does nothing.
     void setComputePipelineState(_TLQComputePipelineState* pipeline) override;
-    // An index that the buffer was not made for has no effect.
+    // An index that the buffer was not made for is reported.
     void setKernelBuffer(GantrelTellanBuffer* buffer, std::uint64_t offset,
                          std::uint64_t index) override;
     void setKernelBuffer(GantrelTellanBuffer* buffer, std::uint64_t offset,

@@ -45,9 +45,8 @@ std::uint64_t* RenderCommand::buffer(Section table, std::uint32_t count,
 #define BUFFER(Stage, table, count)                                                            \
     void RenderCommand::set##Stage##Buffer(GantrelTellanBuffer* source, std::uint64_t offset,  \
                                            std::uint64_t index) {                              \
-        if (auto* const place = buffer(header().table, header().count, index)) {               \
-            *place = BufferPlace{source, offset}.address();                                    \
-        }                                                                                      \
+        auto* const place = buffer(header().table, header().count, index);                     \
+        if (isMadeFor(place)) *place = BufferPlace{source, offset}.address();                  \
     }                                                                                          \
     std::uint64_t RenderCommand::get##Stage##BufferAddressAtIndex(std::uint64_t index) const { \
         const auto* const place = buffer(header().table, header().count, index);               \
@@ -70,9 +69,8 @@ void RenderCommand::setVertexBuffer(GantrelTellanBuffer* source, std::uint64_t o
 }
 void RenderCommand::setVertexBuffer(GantrelTellanBuffer* source, std::uint64_t offset,
                                     std::uint64_t stride, std::uint64_t index) {
-    if (auto* const place = buffer(header().vertexBuffers, header().vertexBufferCount, index)) {
-        *place = BufferPlace{source, offset}.address();
-    }
+    auto* const place = buffer(header().vertexBuffers, header().vertexBufferCount, index);
+    if (isMadeFor(place)) *place = BufferPlace{source, offset}.address();
     if (auto* const place = attributeStride(index)) *place = std::uint32_t(stride);
 }
 std::uint64_t RenderCommand::getVertexBufferAddressAtIndex(std::uint64_t index) const {
@@ -268,7 +266,7 @@ bool RenderCommand::hasRoomFor() const {
 void RenderCommand::drawPrimitives(std::uint64_t type, std::uint64_t vertexStart,
                                    std::uint64_t vertexCount, std::uint64_t instanceCount,
                                    std::uint64_t baseInstance) {
-    if (!hasRoomFor<PrimitiveDraw>() || type > TLQPrimitiveTypeTriangleStrip) return;
+    if (!isMadeFor(hasRoomFor<PrimitiveDraw>() && type <= TLQPrimitiveTypeTriangleStrip)) return;
     const auto end = beginStream(type, true);
     setDrawBase(std::int64_t(vertexStart), baseInstance);
     finishStream(end, PrimitiveDraw{.word = DrawWord::direct(type),
@@ -282,7 +280,7 @@ void RenderCommand::drawIndexedPrimitives(std::uint64_t type, std::uint64_t inde
                                           std::uint64_t indexBufferOffset,
                                           std::uint64_t instanceCount, std::int64_t baseVertex,
                                           std::uint64_t baseInstance) {
-    if (!hasRoomFor<IndexedDraw>() || type > TLQPrimitiveTypeTriangleStrip) return;
+    if (!isMadeFor(hasRoomFor<IndexedDraw>() && type <= TLQPrimitiveTypeTriangleStrip)) return;
     const MemoryToEnd indices(BufferPlace{indexBuffer, indexBufferOffset});
     if (const auto* const reason = reasonAgainstIndices(indices, indexType, indexCount)) {
         return TLQReportFailure(0, __func__, "%s", reason);
@@ -307,7 +305,7 @@ void RenderCommand::drawIndexedPrimitives(std::uint64_t type, std::uint64_t inde
 
 void RenderCommand::draw(const Patches& patches, PatchDraw draw,
                          const TLQTessellationFactors& factors) {
-    if (!hasRoomFor<PatchDraw>() || !has(header().patches)) return;
+    if (!isMadeFor(hasRoomFor<PatchDraw>() && has(header().patches))) return;
     auto end = beginStream(TLQPrimitiveTypeTriangle, true);
     setDrawBase(0, draw.baseInstance);
     const auto indicesAt = [](const BufferPlace& place) {
@@ -364,7 +362,7 @@ void RenderCommand::drawIndexedPatches(std::uint64_t controlPoints, std::uint64_
 }
 
 void RenderCommand::drawMesh(const IndirectMeshSize& size) {
-    if (!has(header().meshSizes)) return;
+    if (!isMadeFor(has(header().meshSizes))) return;
     if (header().flags.get<IndirectBufferFlags::InheritsPipeline>()) {
         beginStream(TLQPrimitiveTypeTriangle, false);
     }

@@ -17,7 +17,7 @@ public:
     /// this, the command draws nothing.
     void setRenderPipelineState(_TLQRenderPipelineState* pipeline) override;
 
-    // An index that the buffer was not made for has no effect; neither has a kind of draw.
+    // What the buffer was not made for, an index or a kind of draw, is reported.
 
 #define BUFFER(Stage)                                                          \
     void set##Stage##Buffer(GantrelTellanBuffer* buffer, std::uint64_t offset, \

@@ -129,6 +129,7 @@ TEST_F(ArgumentBuffers, HoldOneWordForEachArgument) {
     ASSERT_TRUE(encoder);
     const auto arguments = device->newBufferWithLength(256, 0),
                data = device->newBufferWithLength(256, 0);
+    const TLQReportCollector reports;
     encoder->setBuffer(data.get(), 0, 0);  // there is nowhere to write yet
     EXPECT_EQ(encoder->constantDataAtIndex(6), nullptr);
 
@@ -176,6 +177,8 @@ TEST_F(ArgumentBuffers, HoldOneWordForEachArgument) {
     encoder->setArgumentBuffer(arguments.get(), ~0ull);
     encoder->setBuffer(data.get(), 0, 1);
     EXPECT_EQ(encoder->constantDataAtIndex(0), nullptr);
+    EXPECT_EQ(reports.reports(),
+              std::vector<std::string>(3, "setBuffer: The argument buffer has no room for it"));
 }
 
 /// A kernel gets the same image state whether a texture is bound directly or through the buffer,

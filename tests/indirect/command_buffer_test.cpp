@@ -173,7 +173,11 @@ TEST_F(IndirectCommandBuffers, TakeDispatchesFromTheCPU) {
     const auto data = device->newBufferWithLength(256, 0);
     command->setKernelBuffer(data.get(), 16, 1);
     command->setKernelBuffer(data.get(), 32, 12, 2);
-    command->setKernelBuffer(data.get(), 32, 3);  // would belong to the next command
+    {
+        const TLQReportCollector reports;
+        command->setKernelBuffer(data.get(), 32, 3);  // would belong to the next command
+        EXPECT_EQ(reports.reports().size(), 1u);
+    }
     EXPECT_EQ(command->getKernelBufferAddressAtIndex(1), data->gpuAddress() + 16);
     EXPECT_EQ(command->getKernelAttributeStrideAtIndex(1), -1);
     EXPECT_EQ(command->getKernelAttributeStrideAtIndex(2), 12);

@@ -79,20 +79,22 @@ TEST_F(IndirectRenderCommands, DrawWithThePipelineOfTheirPass) {
     EXPECT_EQ(words(buffer, header.states, 2, 12), (Words{0x10000000, 0x10000000}));
     EXPECT_EQ(command->getCommandType(), 1u);
     EXPECT_EQ(command->drawArguments().vertexStart, 5u);
-    command->drawPatches(3, 0, 1, nullptr, 0, 1, 0, {});  // the buffer has no room for these
     {
         const TLQReportCollector reports;
+        // The buffer was made for neither.
+        command->drawPatches(3, 0, 1, nullptr, 0, 1, 0, {});
+        command->setVertexBuffer(data.get(), 8, 2);
+        EXPECT_EQ(reports.reports().size(), 2u);
         for (const auto& [type, offset] :
              {std::pair(TLQIndexTypeUInt16, 250), {TLQIndexType(5), 0}}) {
             command->drawIndexedPrimitives(TLQPrimitiveTypeTriangle, 6, type, data.get(),
                                            std::uint64_t(offset), 1, 0, 0);
         }
-        EXPECT_EQ(reports.reports().size(), 2u);
+        EXPECT_EQ(reports.reports().size(), 4u);
     }
     EXPECT_EQ(command->getCommandType(), 1u);
 
     command->setVertexBuffer(data.get(), 8, 1);
-    command->setVertexBuffer(data.get(), 8, 2);
     EXPECT_EQ(command->getVertexBufferAddressAtIndex(1), data->gpuAddress() + 8);
     EXPECT_EQ(command->getVertexBufferAddressAtIndex(2), 0u);
     command->reset();
