@@ -284,6 +284,7 @@ void RandomBlits::addView(Image& image) {
         image.format.stencilBytes) {
         return;
     }
+    const TLQReportCollector ofWhatCannotBe;
     image.view = image.texture->newTextureViewWithPixelFormat(other.pixelFormat);
 }
 

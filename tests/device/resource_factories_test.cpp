@@ -109,6 +109,8 @@ TEST_F(Factories, MakeNothingWithoutWhatTheyNeed) {
     refuses(buffer->newTextureWithDescriptor(nullptr, 0, 16));
     refuses(buffer->newTensorWithDescriptor(nullptr, 0));
     refuses(texture->newTextureViewWithDescriptor(nullptr));
+    TLQTextureViewDescriptor ofNoLevels;
+    refuses(texture->newTextureViewWithDescriptor(&ofNoLevels));
     refuses(commands->renderCommandEncoderWithDescriptor(nullptr));
     refuses(commands->parallelRenderCommandEncoderWithDescriptor(nullptr));
     refuses(commandsNext->renderCommandEncoderWithDescriptor(nullptr));

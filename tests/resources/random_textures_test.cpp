@@ -265,6 +265,7 @@ protected:
         const auto firstLevel = below(texture.mipmapLevelCount()), firstSlice = below(slices);
         const auto format = oneIn(2) ? texture.pixelFormat() : pixelFormat();
         const auto type = oneIn(2) ? texture.textureType() : below(10);
+        const TLQReportCollector ofWhatCannotBe;
         const auto view = parent.texture->newTextureViewWithPixelFormat(
             format, type, {firstLevel, 1 + below(texture.mipmapLevelCount() - firstLevel)},
             {firstSlice, oneIn(3) ? slices - firstSlice : 1});

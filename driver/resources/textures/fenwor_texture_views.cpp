@@ -14,11 +14,15 @@ Zarn::TextureViewRange ZarnFenworFamilyTexture::wholeRange(std::uint64_t pixelFo
 Ref<ZarnFenworFamilyTexture> ZarnFenworFamilyTexture::newView(
     const Zarn::TextureViewRange& range, TLQTextureSwizzleChannels swizzle,
     std::uint64_t resourceIndex, std::optional<std::uint32_t> writeAccessPattern) {
+    const auto refuse = [] {
+        TLQReportFailure(0, "newTextureView", "The texture has no such view");
+        return nullptr;
+    };
     auto view = platform::make<ZarnFenworFamilyTexture>();
     // The framework refuses ranges that reach beyond this texture.
     if (isMemoryless() || !view->initWithTexture(this, range.pixelFormat, range.textureType,
                                                  range.levels, range.slices, swizzle)) {
-        return nullptr;
+        return refuse();
     }
     auto params = Zarn::viewParams(*_impl, range);
     params.swizzle = swizzle;
@@ -27,10 +31,10 @@ Ref<ZarnFenworFamilyTexture> ZarnFenworFamilyTexture::newView(
         params.compression.set<Settings::WriteAccessPattern>(*writeAccessPattern);
     }
     view->_impl = std::make_unique<Zarn::Texture>(params);
-    if (!view->_impl->isValid()) return nullptr;
+    if (!view->_impl->isValid()) return refuse();
     view->_sampleCount = view->_impl->params.sampleCount;
     if (!Zarn::placeView(*view->_impl, *_impl, std::uint32_t(range.slices.location))) {
-        return nullptr;
+        return refuse();
     }
     if (_sparseHeap) view->setSparseHeap(_sparseHeap.get());
     view->_namesHeap = false;
