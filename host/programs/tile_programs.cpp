@@ -112,8 +112,8 @@ void clear(PassTiles& tiles, const Target& target, const std::array<std::uint8_t
 void load(PassTiles& tiles, const Target& target, const GpuImage& image, std::uint32_t firstSlice,
           bool isFlipped) {
     const auto texelBytes = image.format().texelBytes;
+    Picture picture(tiles, texelBytes, image.samples(), isFlipped);
     for (std::uint32_t layer = 0; layer < tiles.layers; ++layer) {
-        Picture picture(tiles, texelBytes, image.samples(), isFlipped);
         picture.copy(CopyDirection::read, image, tiles, firstSlice + layer);
         eachPixel(tiles, [&](std::uint32_t x, std::uint32_t y) {
             for (std::uint32_t sample = 0; sample < tiles.samples; ++sample) {
@@ -190,8 +190,8 @@ void store(PassTiles& tiles, const Target& source, std::uint32_t sampleCount, co
     const auto& format = image.format();
     const bool resolves = sampleCount > image.samples();
     std::vector<WeightedTexel> samples(sampleCount);
+    Picture picture(tiles, format.texelBytes, image.samples(), isFlipped);
     for (std::uint32_t layer = 0; layer < tiles.layers; ++layer) {
-        Picture picture(tiles, format.texelBytes, image.samples(), isFlipped);
         eachPixel(tiles, [&](std::uint32_t x, std::uint32_t y) {
             for (std::uint32_t sample = 0; sample < sampleCount; ++sample) {
                 samples[sample] = {source.in(tiles, x, y, layer, sample), 1};
