@@ -517,6 +517,20 @@ std::uint8_t* Arena::cpu(std::uint64_t gpuAddress, std::uint64_t size) const {
     return record->allocation.cpu + (gpuAddress - record->allocation.gpuAddress);
 }
 
+std::vector<std::span<std::uint8_t>> Arena::memoryIn(std::uint64_t gpuAddress,
+                                                     std::uint64_t size) const {
+    auto* const start = cpu(gpuAddress, size);
+    const auto record = _state->records->find(belowWindow(gpuAddress), size);
+    if (!start || !record) return {};
+    if (record->backing != Backing::reservation) return {{start, size}};
+    std::vector<std::span<std::uint8_t>> parts;
+    std::lock_guard lock(_state->mutex);
+    for (const auto& run : _state->shown.in(gpuAddress, size)) {
+        if (run.source != 0) parts.push_back({start + (run.address - gpuAddress), run.size});
+    }
+    return parts;
+}
+
 std::optional<Allocation> Arena::find(std::uint64_t gpuAddress) const {
     const auto record = _state->records->find(belowWindow(gpuAddress), 1);
     return record ? std::optional(record->allocation) : std::nullopt;

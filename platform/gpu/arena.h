@@ -7,6 +7,7 @@
 #include <memory>
 #include <optional>
 #include <span>
+#include <vector>
 
 #include "driver/hardware/stream_address.h"
 #include "platform/gpu/page_runs.h"
@@ -72,6 +73,10 @@ public:
 
     /// Where the CPU finds the range; null unless it lies inside one allocation.
     std::uint8_t* cpu(std::uint64_t gpuAddress, std::uint64_t size) const;
+    /// The parts of a range inside one allocation that have memory: all of it, unless the
+    /// allocation is a reservation.
+    std::vector<std::span<std::uint8_t>> memoryIn(std::uint64_t gpuAddress,
+                                                  std::uint64_t size) const;
     /// The allocation that holds the address. An address of the window answers the low one.
     std::optional<Allocation> find(std::uint64_t gpuAddress) const;
     std::optional<Allocation> findResource(std::uint32_t resourceID) const;

@@ -6,6 +6,7 @@
 #include "driver/hardware/sparse_pages.h"
 #include "driver/hardware/tensor_copy_arguments.h"
 #include "driver/hardware/uber_blit_arguments.h"
+#include "platform/gpu/arena.h"
 #include "platform/gpu/stand_in.h"
 
 namespace platform::gpu {
@@ -36,6 +37,16 @@ void copyElement(std::uint8_t* to, const std::uint8_t* from, std::uint32_t bytes
     from ? std::memcpy(to, from, bytes) : std::memset(to, 0, bytes);
 }
 
+/// Leaves missing pages alone: a sparse resource can be larger than all memory of the machine.
+template <class ByteAt>
+void fill(const Launch& launch, std::uint64_t address, std::uint64_t size, const ByteAt& byteAt) {
+    const auto* const start = launch.bytes(address, size);
+    for (const auto part : arena().memoryIn(address, size)) {
+        const auto first = std::size_t(part.data() - start);
+        for (std::size_t i = 0; i < part.size(); ++i) part[i] = byteAt(first + i);
+    }
+}
+
 }  // namespace
 
 void copyElements(Launch& launch, std::uint32_t elementBytes) {
@@ -47,10 +58,9 @@ void copyElements(Launch& launch, std::uint32_t elementBytes) {
 void fillElements(Launch& launch, std::uint32_t elementBytes) {
     constexpr std::size_t patternBytes = 16;
     const auto* pattern = launch.bytes<const std::uint8_t>(addressAt(launch, source), patternBytes);
-    const auto size = launch.threads() * elementBytes;
-    auto* const to = launch.bytes(addressAt(launch, destination), size);
     const auto first = launch.value(destination);
-    for (std::size_t i = 0; i < size; ++i) to[i] = pattern[(first + i) % patternBytes];
+    fill(launch, addressAt(launch, destination), launch.threads() * elementBytes,
+         [&](std::size_t i) { return pattern[(first + i) % patternBytes]; });
 }
 
 void blitBufferToBuffer(Launch& launch) {
@@ -68,9 +78,9 @@ void blitBufferToBuffer(Launch& launch) {
         std::memmove(to, &source[arguments.sourceOffset], size);
         return;
     }
-    for (std::size_t i = 0; i < size; ++i) {
-        to[i] = source[(arguments.sourceOffset + i) % arguments.patternBytes];
-    }
+    fill(launch, destination.address() + arguments.destinationOffset, size, [&](std::size_t i) {
+        return source[(arguments.sourceOffset + i) % arguments.patternBytes];
+    });
 }
 
 void copyPackedElement(Launch& launch, std::uint32_t elementBytes, bool sourceInPage) {

@@ -131,6 +131,10 @@ TEST_F(ArenaTest, ReservationsShowTheMemoryThatIsMapped) {
 
     ASSERT_TRUE(arena.map(tile, heap.gpuAddress + pageSize, 2 * pageSize));
     EXPECT_EQ(seen[0], 1);
+    const auto parts = arena.memoryIn(tile - 100, pageSize);
+    ASSERT_EQ(parts.size(), 1u);
+    EXPECT_EQ(parts[0].data(), seen);
+    EXPECT_EQ(parts[0].size(), pageSize - 100);
     seen[1] = 2;
     arena.dropStrayWrites();
     EXPECT_EQ(heap.cpu[pageSize + 1], 2);
