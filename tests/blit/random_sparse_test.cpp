@@ -210,6 +210,8 @@ private:
     void transferPages(SparseImage& from, SparseImage& into);
     void forgetBeyond(Tile& tile, std::uint64_t level, std::uint64_t column,
                       std::uint64_t row) const;
+    bool meetsAPageTwice(SparseImage& image, const Layer& place, std::uint64_t x, std::uint64_t y,
+                         std::uint64_t columns, std::uint64_t rows) const;
     void upload(SparseImage& image, const Layer& place);
     void copy(SparseImage& from, SparseImage& into, const Layer& source, const Layer& destination);
     void draw(SparseImage& image, const Layer& place);
@@ -618,12 +620,28 @@ void RandomSparseTextures::write(SparseImage& image, const Layer& place, std::ui
     std::memset(&content->isKnown[at], isKnown, bytes);
 }
 
+/// Such a page keeps the texels that come last, and they come in any order.
+bool RandomSparseTextures::meetsAPageTwice(SparseImage& image, const Layer& place, std::uint64_t x,
+                                           std::uint64_t y, std::uint64_t columns,
+                                           std::uint64_t rows) const {
+    if (isTail(place.level)) return false;
+    std::set<const TileContent*> met;
+    for (auto row = y / _tileHeight; row * _tileHeight < y + rows; ++row) {
+        for (auto column = x / _tileWidth; column * _tileWidth < x + columns; ++column) {
+            const auto* const content = tileAt(image, place, column, row).content.get();
+            if (content && !met.insert(content).second) return true;
+        }
+    }
+    return false;
+}
+
 void RandomSparseTextures::upload(SparseImage& image, const Layer& place) {
     const auto width = shape.widthOf(place.level), height = shape.heightOf(place.level);
     const bool isWhole = below(2);
     const auto x = isWhole ? 0 : below(width), y = isWhole ? 0 : below(height);
     const auto columns = isWhole ? width : 1 + below(width - x);
     const auto rows = isWhole ? height : 1 + below(height - y);
+    if (meetsAPageTwice(image, place, x, y, columns, rows)) return;
     const auto bytes = shape.format.texelBytes, block = shape.format.block;
     steps << "upload " << &image - _images.data() << " level " << place.level << " layer "
           << place.layer << " at " << x << ' ' << y << ": " << columns << " x " << rows << '\n';
