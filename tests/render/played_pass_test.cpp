@@ -306,73 +306,55 @@ TEST_F(PlayedPasses, CompressedSurfacesKeepWhatWasDrawn) {
     EXPECT_EQ(texel, 2u);
 }
 
+/// Also where samples are resolved to them, which stay as they are themselves: passes go on there.
 TEST_F(PlayedPasses, RowsAreDrawnUpsideDown) {
     constexpr std::uint64_t width = 40, height = 30;
-    const auto rows = device->newBufferWithLength(4 * width * height, 0);
-    TLQTextureDescriptor descriptor;
-    descriptor.pixelFormat = rgba8;
-    descriptor.width = width;
-    descriptor.height = height;
-    descriptor.usage = TLQTextureUsageRenderTarget;
-    const auto pass = passTo(rows->newTextureWithDescriptor(&descriptor, 0, 4 * width));
-    pass->colorAttachments[0].loadAction = TLQLoadActionLoad;
-    pass->colorAttachments[0].verticalFlip = true;
-    const auto first = pipeline(
-        {.name = "place"},
-        {.name = "first pixel", .runs = [](Launch& launch) { ++*launch.tiles->at(0, 0); }});
-    for (int i = 0; i < 2; ++i) {
-        run(pass, [&](auto& encoder) {
-            encoder.setRenderPipelineState(first.get());
-            encoder.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
-        });
+    for (const std::uint32_t samples : {1, 2}) {
+        const auto rows = device->newBufferWithLength(4 * width * height, 0);
+        TLQTextureDescriptor descriptor;
+        descriptor.pixelFormat = rgba8;
+        descriptor.width = width;
+        descriptor.height = height;
+        descriptor.usage = TLQTextureUsageRenderTarget;
+        const auto picture = rows->newTextureWithDescriptor(&descriptor, 0, 4 * width);
+        const auto pass = passTo(picture);
+        auto& color = pass->colorAttachments[0];
+        if (samples > 1) {
+            descriptor.textureType = TLQTextureType2DMultisample;
+            descriptor.sampleCount = samples;
+            color.texture = device->newTextureWithDescriptor(&descriptor);
+            color.resolveTexture = picture;
+            color.storeAction = TLQStoreActionStoreAndResolve;
+        }
+        color.clearColor = {};
+        color.verticalFlip = true;
+        TLQRenderPipelineDescriptor shapes;
+        shapes.rasterSampleCount = samples;
+        shapes.colorAttachments[0].pixelFormat = rgba8;
+        shapes.vertexFunction = function({.name = "place"}, TLQFunctionTypeVertex);
+        shapes.fragmentFunction =
+            function({.name = "first pixel",
+                      .writesColor = true,
+                      .runs =
+                          [](Launch& launch) {
+                              auto& tiles = *launch.tiles;
+                              for (std::uint32_t i = 0; i < tiles.samples; ++i)
+                                  ++*tiles.at(0, 0, 0, i);
+                          }},
+                     TLQFunctionTypeFragment);
+        const auto first = device->newRenderPipelineStateWithDescriptor(&shapes, &error);
+        ASSERT_TRUE(first) << failure();
+        for (int i = 0; i < 2; ++i) {
+            run(pass, [&](auto& encoder) {
+                encoder.setRenderPipelineState(first.get());
+                encoder.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+            });
+            color.loadAction = TLQLoadActionLoad;
+        }
+        std::vector<std::uint32_t> expected(width * height);
+        expected[width * (height - 1)] = 2;
+        EXPECT_EQ(std::memcmp(rows->contents(), expected.data(), rows->length()), 0) << samples;
     }
-    std::vector<std::uint32_t> expected(width * height);
-    expected[width * (height - 1)] = 2;
-    EXPECT_EQ(std::memcmp(rows->contents(), expected.data(), rows->length()), 0);
-}
-
-/// The samples themselves stay as they are, for passes that go on with them.
-TEST_F(PlayedPasses, SamplesAreResolvedUpsideDown) {
-    constexpr std::uint64_t width = 40, height = 30;
-    const auto rows = device->newBufferWithLength(4 * width * height, 0);
-    TLQTextureDescriptor descriptor;
-    descriptor.pixelFormat = rgba8;
-    descriptor.width = width;
-    descriptor.height = height;
-    descriptor.usage = TLQTextureUsageRenderTarget;
-    const auto picture = rows->newTextureWithDescriptor(&descriptor, 0, 4 * width);
-    descriptor.textureType = TLQTextureType2DMultisample;
-    descriptor.sampleCount = 2;
-    const auto pass = passTo(device->newTextureWithDescriptor(&descriptor));
-    auto& color = pass->colorAttachments[0];
-    color.clearColor = {};
-    color.storeAction = TLQStoreActionStoreAndResolve;
-    color.resolveTexture = picture;
-    color.verticalFlip = true;
-    TLQRenderPipelineDescriptor shapes;
-    shapes.rasterSampleCount = 2;
-    shapes.colorAttachments[0].pixelFormat = rgba8;
-    shapes.vertexFunction = function({.name = "place"}, TLQFunctionTypeVertex);
-    shapes.fragmentFunction = function({.name = "first pixel",
-                                        .writesColor = true,
-                                        .runs =
-                                            [](Launch& launch) {
-                                                ++*launch.tiles->at(0, 0, 0, 0);
-                                                ++*launch.tiles->at(0, 0, 0, 1);
-                                            }},
-                                       TLQFunctionTypeFragment);
-    const auto pipeline = device->newRenderPipelineStateWithDescriptor(&shapes, &error);
-    ASSERT_TRUE(pipeline) << failure();
-    for (int i = 0; i < 2; ++i) {
-        run(pass, [&](auto& encoder) {
-            encoder.setRenderPipelineState(pipeline.get());
-            encoder.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
-        });
-        color.loadAction = TLQLoadActionLoad;
-    }
-    std::vector<std::uint32_t> expected(width * height);
-    expected[width * (height - 1)] = 2;
-    EXPECT_EQ(std::memcmp(rows->contents(), expected.data(), rows->length()), 0);
 }
 
 /// Two of four samples are white: the pixel is half as bright, whatever curve its values follow.
