@@ -8,6 +8,8 @@
 #include "driver/device/device.h"
 #include "driver/hardware/compute_words.h"
 #include "driver/resources/textures/fenwor_texture.h"
+#include "platform/gantrel/blit_encoder.h"
+#include "platform/runtime/within.h"
 
 namespace Zarn::Fenwo {
 namespace {
@@ -152,10 +154,13 @@ const char* BlitDispatchContext::sparseTextureIndirect(GantrelTellanTexture* tex
                 .fault) {
         return fault;
     }
-    if (!buffer || offset >= buffer->length()) return "The buffer ends before";
     const auto& impl = *static_cast<ZarnFenworFamilyTexture&>(*texture).impl();
     // The program counts levels from the texture's first one, whatever the view shows.
     if (impl.params.baseLevel != 0) return "The view begins behind the first level";
+    if (!buffer ||
+        !platform::isWithin(offset, sizeof(TLQSparseMappingArguments), buffer->length())) {
+        return "The buffer ends before";
+    }
     const TracedBlit traced(_common, _encoderIdentifier);
     beginComputePassIfNeeded();
     waitForAll();

@@ -163,6 +163,7 @@ const ImageFormat* writtenFormat(const StoreShape& shape, const StoreMemory& mem
     }
     const auto type = ComponentType(shape.get<StoreShape::ComponentType>());
     const auto transfer = memory.get<StoreMemory::Transfer>();
+    // Stores have one code for the curve of colours; formats that begin with alpha have their own.
     constexpr std::uint64_t alpha = 3, behindAlpha = 3;
     const bool startsWithAlpha = transfer != 0 && shape.get<StoreShape::First>() == alpha;
     return findFormat(code, type, startsWithAlpha ? behindAlpha : transfer);

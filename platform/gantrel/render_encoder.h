@@ -29,7 +29,7 @@ class _TLQSamplerState;
 /// What render encoders of both versions have. Stages are a mask of `TLQRenderStages`.
 class GantrelTellanRenderCommands {
 public:
-    // ---- Draws and dispatches. Indirect ones take numbers of 32 bits from memory: how many
+    // ---- Draws and dispatches. Indirect draws take numbers of 32 bits from memory: how many
     // vertices or indices, how many instances, then where they begin.
 
     virtual void drawPrimitives(std::uint64_t type, std::uint64_t vertexStart,

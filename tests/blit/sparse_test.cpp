@@ -750,11 +750,14 @@ TEST_F(SparseEncoders, FailWhereThereIsNothingToMap) {
     const auto levels = newTexture({4 * side, 4 * side, 2}, heap.get());
     const auto view =
         levels->newTextureViewWithPixelFormat(RGBA8, TLQTextureType2D, {1, 1}, {0, 1});
-    const auto mapFromBuffer = [&](auto& encoder) {
-        encoder.updateTextureMapping(view.get(), TLQSparseMappingModeMap, counters.get(), 0);
+    const auto mapFromBuffer = [&](GantrelTellanTexture* texture) {
+        return [=, &counters](auto& encoder) {
+            encoder.updateTextureMapping(texture, TLQSparseMappingModeMap, counters.get(), 0);
+        };
     };
     const std::pair<std::function<void(GantrelTellanResourceStateCommandEncoder&)>, const char*>
-        cases[] = {{mapFromBuffer, "The view begins behind the first level"},
+        cases[] = {{mapFromBuffer(view.get()), "The view begins behind the first level"},
+                   {mapFromBuffer(levels.get()), "The buffer ends before"},
                    {move, "Only one of the textures is compressed"},
                    {map(nullptr, 0, 0), "There is no texture"},
                    {map(plain.get(), 0, 0), "The texture has no page table"},

@@ -72,7 +72,7 @@ bool fitsInterchangeTiles(const ShownPlane& shown, bool isLossy) {
 bool findsHeaders(const Texture& texture, const ShownPlane& shown, std::uint32_t plane) {
     const auto& headers = texture.compressionMetadata()->plane(plane).texture.params;
     const auto orderOf = [](std::uint64_t across, std::uint64_t down) {
-        return MortonOrder(ceilLog2(std::uint32_t(across)), ceilLog2(std::uint32_t(down)));
+        return MortonOrder(ceilLog2(across), ceilLog2(down));
     };
     const auto own = orderOf(headers.width, headers.height);
     const auto theirs =
