@@ -27,9 +27,11 @@ constexpr std::uint64_t rgba8 = 70;
 
 class PlayedPasses : public PipelineTest {
 protected:
-    Ref<GantrelTellanTexture> image(std::uint64_t format, std::uint64_t width,
-                                    std::uint64_t height) {
+    Ref<GantrelTellanTexture> image(std::uint64_t format, std::uint64_t width, std::uint64_t height,
+                                    std::uint64_t samples = 1) {
         const auto descriptor = platform::make<TLQTextureDescriptor>();
+        descriptor->textureType = samples > 1 ? TLQTextureType2DMultisample : TLQTextureType2D;
+        descriptor->sampleCount = samples;
         descriptor->pixelFormat = format;
         descriptor->width = width;
         descriptor->height = height;
@@ -45,8 +47,9 @@ protected:
     }
     Ref<_TLQRenderPipelineState> pipeline(platform::FunctionDescription vertex,
                                           platform::FunctionDescription fragment,
-                                          std::uint64_t format = rgba8) {
+                                          std::uint64_t format = rgba8, std::uint64_t samples = 1) {
         const auto descriptor = platform::make<TLQRenderPipelineDescriptor>();
+        descriptor->rasterSampleCount = samples;
         fragment.writesColor = true;
         descriptor->vertexFunction = function(std::move(vertex), TLQFunctionTypeVertex);
         descriptor->fragmentFunction = function(std::move(fragment), TLQFunctionTypeFragment);
@@ -320,30 +323,22 @@ TEST_F(PlayedPasses, RowsAreDrawnUpsideDown) {
         const auto pass = passTo(picture);
         auto& color = pass->colorAttachments[0];
         if (samples > 1) {
-            descriptor.textureType = TLQTextureType2DMultisample;
-            descriptor.sampleCount = samples;
-            color.texture = device->newTextureWithDescriptor(&descriptor);
+            color.texture = image(rgba8, width, height, samples);
             color.resolveTexture = picture;
             color.storeAction = TLQStoreActionStoreAndResolve;
         }
         color.clearColor = {};
         color.verticalFlip = true;
-        TLQRenderPipelineDescriptor shapes;
-        shapes.rasterSampleCount = samples;
-        shapes.colorAttachments[0].pixelFormat = rgba8;
-        shapes.vertexFunction = function({.name = "place"}, TLQFunctionTypeVertex);
-        shapes.fragmentFunction =
-            function({.name = "first pixel",
-                      .writesColor = true,
-                      .runs =
-                          [](Launch& launch) {
-                              auto& tiles = *launch.tiles;
-                              for (std::uint32_t i = 0; i < tiles.samples; ++i)
-                                  ++*tiles.at(0, 0, 0, i);
-                          }},
-                     TLQFunctionTypeFragment);
-        const auto first = device->newRenderPipelineStateWithDescriptor(&shapes, &error);
-        ASSERT_TRUE(first) << failure();
+        const auto first = pipeline({.name = "place"},
+                                    {.name = "first pixel",
+                                     .runs =
+                                         [](Launch& launch) {
+                                             for (std::uint32_t sample = 0;
+                                                  sample < launch.tiles->samples; ++sample) {
+                                                 ++*launch.tiles->at(0, 0, 0, sample);
+                                             }
+                                         }},
+                                    rgba8, samples);
         for (int i = 0; i < 2; ++i) {
             run(pass, [&](auto& encoder) {
                 encoder.setRenderPipelineState(first.get());
@@ -365,35 +360,22 @@ TEST_F(PlayedPasses, SamplesAreResolved) {
          {10, 11, 20, 25, 31, 40, 70, 71, 81, 85, 90, 92, 93, 110, 115, 125, 552}) {
         SCOPED_TRACE(format);
         bytes = TLQPackColor(format, {1, 1, 1, 1}, white.data());
-        const auto shapes = platform::make<TLQRenderPipelineDescriptor>();
-        shapes->rasterSampleCount = 4;
-        shapes->colorAttachments[0].pixelFormat = format;
-        shapes->vertexFunction = function({.name = "place"}, TLQFunctionTypeVertex);
-        shapes->fragmentFunction = function(
-            {.name = "brighten some",
-             .writesColor = true,
-             .runs =
-                 [](Launch& launch) {
-                     for (const std::uint32_t sample : {0, 2}) {
-                         std::copy_n(white.data(), bytes, launch.tiles->at(5, 3, 0, sample));
-                     }
-                 }},
-            TLQFunctionTypeFragment);
-        const auto pipeline = device->newRenderPipelineStateWithDescriptor(shapes.get(), &error);
-        ASSERT_TRUE(pipeline) << failure();
-        const auto descriptor = platform::make<TLQTextureDescriptor>();
-        descriptor->textureType = TLQTextureType2DMultisample;
-        descriptor->pixelFormat = format;
-        descriptor->width = descriptor->height = 40;
-        descriptor->sampleCount = 4;
-        descriptor->usage = TLQTextureUsageRenderTarget;
-        descriptor->resourceOptions = TLQResourceOptionsStorageModePrivate;
+        const auto shapes = pipeline({.name = "place"},
+                                     {.name = "brighten some",
+                                      .runs =
+                                          [](Launch& launch) {
+                                              for (const std::uint32_t sample : {0, 2}) {
+                                                  std::copy_n(white.data(), bytes,
+                                                              launch.tiles->at(5, 3, 0, sample));
+                                              }
+                                          }},
+                                     format, 4);
         const auto resolved = image(format, 40, 40);
-        const auto pass = passTo(device->newTextureWithDescriptor(descriptor.get()));
+        const auto pass = passTo(image(format, 40, 40, 4));
         pass->colorAttachments[0].resolveTexture = resolved;
         pass->colorAttachments[0].storeAction = TLQStoreActionResolve;
         run(pass, [&](auto& encoder) {
-            encoder.setRenderPipelineState(pipeline.get());
+            encoder.setRenderPipelineState(shapes.get());
             encoder.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
         });
         std::vector<std::uint8_t> texels(1600 * bytes), expected;
@@ -411,15 +393,6 @@ TEST_F(PlayedPasses, SamplesAreResolved) {
 
 /// Edges can be as smooth as the stencil's samples tell, in a picture that has fewer.
 TEST_F(PlayedPasses, ColorsHaveSamplesOfTheirOwn) {
-    const auto images = [&](std::uint64_t format, std::uint64_t samples) {
-        TLQTextureDescriptor descriptor;
-        descriptor.textureType = samples > 1 ? TLQTextureType2DMultisample : TLQTextureType2D;
-        descriptor.pixelFormat = format;
-        descriptor.width = descriptor.height = 40;
-        descriptor.sampleCount = samples;
-        descriptor.usage = TLQTextureUsageRenderTarget;
-        return device->newTextureWithDescriptor(&descriptor);
-    };
     static std::uint32_t kept;  // the closures outlive the test
     for (const std::uint32_t samples : {1, 2}) {
         kept = samples;
@@ -441,13 +414,13 @@ TEST_F(PlayedPasses, ColorsHaveSamplesOfTheirOwn) {
                      TLQFunctionTypeFragment);
         const auto pipeline = device->newRenderPipelineStateWithDescriptor(&shapes, &error);
         ASSERT_TRUE(pipeline) << failure();
-        const auto picture = images(rgba8, 1);
-        const auto pass = passTo(samples > 1 ? images(rgba8, samples) : picture);
+        const auto picture = image(rgba8, 40, 40);
+        const auto pass = passTo(samples > 1 ? image(rgba8, 40, 40, samples) : picture);
         if (samples > 1) {
             pass->colorAttachments[0].resolveTexture = picture;
             pass->colorAttachments[0].storeAction = TLQStoreActionResolve;
         }
-        pass->stencilAttachment.texture = images(TLQPixelFormatStencil8, 4);
+        pass->stencilAttachment.texture = image(TLQPixelFormatStencil8, 40, 40, 4);
         run(pass, [&](auto& encoder) {
             encoder.setRenderPipelineState(pipeline.get());
             encoder.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
