@@ -43,11 +43,11 @@ void ZarnFenworFamilyResourceStateContext::endEncoding() {
 
 void ZarnFenworFamilyResourceStateContext::updateTextureMapping(
     GantrelTellanTexture* texture, std::uint64_t mode, const TLQRegion& region, std::uint64_t level,
-    std::uint64_t slice, GantrelTellanHeap* heap, std::uint64_t rangeOffset) {
+    std::uint64_t slice, _TLQHeap* heap, std::uint64_t rangeOffset) {
     map({.kind = Zarn::sparseDispatchOf(mode),
          .pages = {texture, slice, level, region.origin},
          .size = region.size,
-         .heap = {{heap, rangeOffset}}});
+         .heap = {{dynamic_cast<GantrelTellanHeap*>(heap), rangeOffset}}});
 }
 
 void ZarnFenworFamilyResourceStateContext::updateFence(GantrelTellanFence* fence) {

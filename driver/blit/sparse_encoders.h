@@ -43,7 +43,7 @@ public:
     using SparseOperations::updateTextureMapping;
     void updateTextureMapping(GantrelTellanTexture* texture, std::uint64_t mode,
                               const TLQRegion& region, std::uint64_t level, std::uint64_t slice,
-                              GantrelTellanHeap* heap, std::uint64_t rangeOffset) override;
+                              _TLQHeap* heap, std::uint64_t rangeOffset) override;
 
     void updateFence(GantrelTellanFence* fence) override;
     void waitForFence(GantrelTellanFence* fence) override;

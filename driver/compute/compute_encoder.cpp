@@ -179,12 +179,11 @@ void ZarnFenworFamilyComputeContext::useResources(GantrelTellanResource* const* 
     for (std::uint64_t i = 0; i < count; ++i) useResource(resources[i], usage);
 }
 
-void ZarnFenworFamilyComputeContext::useHeap(GantrelTellanHeap* heap) {
+void ZarnFenworFamilyComputeContext::useHeap(_TLQHeap* heap) {
     if (isOpen() && heap) _impl->declareHeap(*heap);
 }
 
-void ZarnFenworFamilyComputeContext::useHeaps(GantrelTellanHeap* const* heaps,
-                                              std::uint64_t count) {
+void ZarnFenworFamilyComputeContext::useHeaps(_TLQHeap* const* heaps, std::uint64_t count) {
     for (std::uint64_t i = 0; i < count; ++i) useHeap(heaps[i]);
 }
 

@@ -91,8 +91,8 @@ public:
     void useResource(GantrelTellanResource* resource, std::uint64_t usage) override;
     void useResources(GantrelTellanResource* const* resources, std::uint64_t count,
                       std::uint64_t usage) override;
-    void useHeap(GantrelTellanHeap* heap) override;
-    void useHeaps(GantrelTellanHeap* const* heaps, std::uint64_t count) override;
+    void useHeap(_TLQHeap* heap) override;
+    void useHeaps(_TLQHeap* const* heaps, std::uint64_t count) override;
     void useResidencySet(GantrelTellanResidencySet* set) override;
     void useResidencySets(GantrelTellanResidencySet* const* sets, std::uint64_t count) override;
     void beginTask(std::span<const Use> uses) override;

@@ -35,8 +35,8 @@ public:
                                     GantrelTellanBuffer*, std::uint64_t) override {}
     void useResource(GantrelTellanResource*, std::uint64_t) override {}
     void useResources(GantrelTellanResource* const*, std::uint64_t, std::uint64_t) override {}
-    void useHeap(GantrelTellanHeap*) override {}
-    void useHeaps(GantrelTellanHeap* const*, std::uint64_t) override {}
+    void useHeap(_TLQHeap*) override {}
+    void useHeaps(_TLQHeap* const*, std::uint64_t) override {}
     void updateFence(GantrelTellanFence*) override {}
     void waitForFence(GantrelTellanFence*) override {}
     void barrierAfterQueueStages(std::uint64_t, std::uint64_t) override {}

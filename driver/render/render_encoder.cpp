@@ -236,19 +236,19 @@ void ZarnFenworFamilyRenderContext::useResources(GantrelTellanResource* const* r
     for (std::uint64_t i = 0; i < count; ++i) useResource(resources[i], usage, stages);
 }
 
-void ZarnFenworFamilyRenderContext::useHeap(GantrelTellanHeap* heap) {
+void ZarnFenworFamilyRenderContext::useHeap(_TLQHeap* heap) {
     if (isOpen()) useHeap(heap, TLQRenderStagesVertex | TLQRenderStagesFragment);
 }
 
-void ZarnFenworFamilyRenderContext::useHeap(GantrelTellanHeap* heap, std::uint64_t stages) {
+void ZarnFenworFamilyRenderContext::useHeap(_TLQHeap* heap, std::uint64_t stages) {
     if (isOpen() && heap) withRoom(*_impl).useHeap(_impl->common, *heap, heapUsageIn(stages));
 }
 
-void ZarnFenworFamilyRenderContext::useHeaps(GantrelTellanHeap* const* heaps, std::uint64_t count) {
+void ZarnFenworFamilyRenderContext::useHeaps(_TLQHeap* const* heaps, std::uint64_t count) {
     for (std::uint64_t i = 0; i < count; ++i) useHeap(heaps[i]);
 }
 
-void ZarnFenworFamilyRenderContext::useHeaps(GantrelTellanHeap* const* heaps, std::uint64_t count,
+void ZarnFenworFamilyRenderContext::useHeaps(_TLQHeap* const* heaps, std::uint64_t count,
                                              std::uint64_t stages) {
     for (std::uint64_t i = 0; i < count; ++i) useHeap(heaps[i], stages);
 }

@@ -163,11 +163,10 @@ public:
                       std::uint64_t usage) override;
     void useResources(GantrelTellanResource* const* resources, std::uint64_t count,
                       std::uint64_t usage, std::uint64_t stages) override;
-    void useHeap(GantrelTellanHeap* heap) override;
-    void useHeap(GantrelTellanHeap* heap, std::uint64_t stages) override;
-    void useHeaps(GantrelTellanHeap* const* heaps, std::uint64_t count) override;
-    void useHeaps(GantrelTellanHeap* const* heaps, std::uint64_t count,
-                  std::uint64_t stages) override;
+    void useHeap(_TLQHeap* heap) override;
+    void useHeap(_TLQHeap* heap, std::uint64_t stages) override;
+    void useHeaps(_TLQHeap* const* heaps, std::uint64_t count) override;
+    void useHeaps(_TLQHeap* const* heaps, std::uint64_t count, std::uint64_t stages) override;
     void useResidencySet(GantrelTellanResidencySet* set) override;
     void useResidencySets(GantrelTellanResidencySet* const* sets, std::uint64_t count) override;
 

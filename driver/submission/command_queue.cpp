@@ -236,9 +236,10 @@ bool liesInBuffer(GantrelTellanTexture* texture) {
 }  // namespace
 
 void ZarnFenworFamilyCommandQueue_tlqnext::updateTextureMappings(
-    GantrelTellanTexture* texture, GantrelTellanHeap* heap,
-    const TLQ4TextureMappingOperation* operations, std::uint64_t count) {
+    GantrelTellanTexture* texture, _TLQHeap* from, const TLQ4TextureMappingOperation* operations,
+    std::uint64_t count) {
     if (!texture) return TLQReportFailure(0, __func__, "There is no texture");
+    auto* const heap = dynamic_cast<GantrelTellanHeap*>(from);
     const auto& impl = *static_cast<ZarnFenworFamilyTexture*>(texture)->impl();
     if (liesInBuffer(texture)) return TLQReportFailure(0, __func__, pagesOfBuffer);
     std::lock_guard guard(_mappingLock);

@@ -77,7 +77,7 @@ public:
                 platform::Object* options) override;
 
     // A texture has the kernel or the GPU map its pages, by its tier.
-    void updateTextureMappings(GantrelTellanTexture* texture, GantrelTellanHeap* heap,
+    void updateTextureMappings(GantrelTellanTexture* texture, _TLQHeap* heap,
                                const TLQ4TextureMappingOperation* operations,
                                std::uint64_t count) override;
     void copyTextureMappingsFromTexture(GantrelTellanTexture* source,

@@ -212,10 +212,8 @@ public:
                               std::uint64_t usage) {
         notSupported(__func__);
     }
-    virtual void useHeap(GantrelTellanHeap* heap) { notSupported(__func__); }
-    virtual void useHeaps(GantrelTellanHeap* const* heaps, std::uint64_t count) {
-        notSupported(__func__);
-    }
+    virtual void useHeap(_TLQHeap* heap) { notSupported(__func__); }
+    virtual void useHeaps(_TLQHeap* const* heaps, std::uint64_t count) { notSupported(__func__); }
     virtual void updateFence(GantrelTellanFence* fence) { notSupported(__func__); }
     virtual void waitForFence(GantrelTellanFence* fence) { notSupported(__func__); }
     virtual void barrierAfterQueueStages(std::uint64_t after, std::uint64_t before) {

@@ -7,7 +7,7 @@
 #include "platform/tellan/tlq_types.h"
 
 class GantrelTellanFence;
-class GantrelTellanHeap;
+class _TLQHeap;
 class GantrelTellanIndirectCommandBuffer;
 class GantrelTellanResource;
 class GantrelTellanTensor;
@@ -248,7 +248,7 @@ public:
     /// To pages of a heap, from that one on.
     virtual void updateTextureMapping(GantrelTellanTexture* texture, std::uint64_t mode,
                                       const TLQRegion& region, std::uint64_t level,
-                                      std::uint64_t slice, GantrelTellanHeap* heap,
+                                      std::uint64_t slice, _TLQHeap* heap,
                                       std::uint64_t rangeOffset) {
         notSupported(__func__);
     }

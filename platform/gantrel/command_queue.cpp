@@ -195,11 +195,11 @@ bool hasPages(const GantrelTellanResource& resource, std::uint64_t pageSize, std
 
 }  // namespace
 
-void GantrelTellan4CommandQueue::updateBufferMappings(GantrelTellanBuffer* buffer,
-                                                      GantrelTellanHeap* heap,
+void GantrelTellan4CommandQueue::updateBufferMappings(GantrelTellanBuffer* buffer, _TLQHeap* from,
                                                       const TLQ4BufferMappingOperation* operations,
                                                       std::uint64_t count) {
     if (!buffer) return TLQReportFailure(0, __func__, "There is no buffer");
+    const auto* const heap = dynamic_cast<GantrelTellanHeap*>(from);
     const auto page =
         _device->sparseTileSizeInBytesForSparsePageSize(buffer->placementSparsePageSize());
     std::vector<Zarn::SparseMappingEntry> entries;

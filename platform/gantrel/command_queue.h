@@ -36,7 +36,7 @@ class GantrelTellanCommandQueue;
 class GantrelTellanDevice;
 class GantrelTellanEvent;
 class GantrelTellanFence;
-class GantrelTellanHeap;
+class _TLQHeap;
 class GantrelTellanResidencySet;
 class GantrelTellanTexture;
 class TLQAccelerationStructurePassDescriptor;
@@ -366,7 +366,8 @@ private:
 /// nothing alive that its commands use: that is up to the application until the GPU is done. A pass
 /// that goes on from one command buffer to the next runs in the first of them. Those of the others
 /// that hold no other work are then as if they were new: their `status()` stays that of one which
-/// is encoding, and only `error()` tells what became of them.
+/// is encoding, and only `error()` tells what became of them. One without such passes may be
+/// committed again.
 class GantrelTellan4CommandBuffer : public GantrelTellanCommandBufferBase {
 public:
     GantrelTellan4CommandBuffer();
@@ -542,11 +543,15 @@ class GantrelTellan4CommandQueue : public GantrelTellanCommandQueueBase {
 public:
     GantrelTellan4CommandQueue();
 
+    /// The work may wait until somebody asks for it, by a call or an event: who only looks at
+    /// memory sees it up to 20 ms later.
     virtual void commit(GantrelTellan4CommandBuffer* const* buffers, std::uint64_t count);
     virtual void commit(GantrelTellan4CommandBuffer* const* buffers, std::uint64_t count,
                         platform::Object* options);
-    virtual void updateTextureMappings(GantrelTellanTexture* /*texture*/,
-                                       GantrelTellanHeap* /*heap*/,
+    // Pages change between the work that was committed before and what is committed later. Their
+    // memory comes from a placement heap.
+
+    virtual void updateTextureMappings(GantrelTellanTexture* /*texture*/, _TLQHeap* /*heap*/,
                                        const TLQ4TextureMappingOperation* /*operations*/,
                                        std::uint64_t /*count*/) {
         notSupported(__func__);
@@ -572,8 +577,8 @@ public:
     void addResidencySet(GantrelTellanResidencySet* residencySet);
     void removeResidencySet(GantrelTellanResidencySet* residencySet);
     void addInternalResidencySet(GantrelTellanResidencySet* residencySet);
-    /// In sparse pages of the buffer, after everything that was committed before.
-    void updateBufferMappings(GantrelTellanBuffer* buffer, GantrelTellanHeap* heap,
+    /// The same for buffers, in their sparse pages.
+    void updateBufferMappings(GantrelTellanBuffer* buffer, _TLQHeap* heap,
                               const TLQ4BufferMappingOperation* operations, std::uint64_t count);
 
     /// Makes `_mappingCommandBuffer`, already begun.

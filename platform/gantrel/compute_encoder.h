@@ -161,10 +161,8 @@ public:
         notSupported(__func__);
     }
     /// What lies there may be read, not written.
-    virtual void useHeap(GantrelTellanHeap* heap) { notSupported(__func__); }
-    virtual void useHeaps(GantrelTellanHeap* const* heaps, std::uint64_t count) {
-        notSupported(__func__);
-    }
+    virtual void useHeap(_TLQHeap* heap) { notSupported(__func__); }
+    virtual void useHeaps(_TLQHeap* const* heaps, std::uint64_t count) { notSupported(__func__); }
     virtual void useResidencySet(GantrelTellanResidencySet* set) { notSupported(__func__); }
     virtual void useResidencySets(GantrelTellanResidencySet* const* sets, std::uint64_t count) {
         notSupported(__func__);

@@ -54,10 +54,10 @@ public:
                       std::uint64_t usage) final {
         if (takes()) _launcher->useResources(resources, count, usage);
     }
-    void useHeap(GantrelTellanHeap* heap) final {
+    void useHeap(_TLQHeap* heap) final {
         if (takes()) _launcher->useHeap(heap);
     }
-    void useHeaps(GantrelTellanHeap* const* heaps, std::uint64_t count) final {
+    void useHeaps(_TLQHeap* const* heaps, std::uint64_t count) final {
         if (takes()) _launcher->useHeaps(heaps, count);
     }
     void updateFence(GantrelTellanFence* fence) final {

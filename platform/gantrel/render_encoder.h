@@ -307,13 +307,10 @@ public:
                               std::uint64_t usage, std::uint64_t stages) {
         notSupported(__func__);
     }
-    virtual void useHeap(GantrelTellanHeap* heap) { notSupported(__func__); }
-    virtual void useHeap(GantrelTellanHeap* heap, std::uint64_t stages) { notSupported(__func__); }
-    virtual void useHeaps(GantrelTellanHeap* const* heaps, std::uint64_t count) {
-        notSupported(__func__);
-    }
-    virtual void useHeaps(GantrelTellanHeap* const* heaps, std::uint64_t count,
-                          std::uint64_t stages) {
+    virtual void useHeap(_TLQHeap* heap) { notSupported(__func__); }
+    virtual void useHeap(_TLQHeap* heap, std::uint64_t stages) { notSupported(__func__); }
+    virtual void useHeaps(_TLQHeap* const* heaps, std::uint64_t count) { notSupported(__func__); }
+    virtual void useHeaps(_TLQHeap* const* heaps, std::uint64_t count, std::uint64_t stages) {
         notSupported(__func__);
     }
     virtual void useResidencySet(GantrelTellanResidencySet* set) { notSupported(__func__); }

@@ -445,8 +445,7 @@ void RandomSparseTextures::mapLevel(SparseImage& image, const Layer& place, cons
     const auto mode = maps ? TLQSparseMappingModeMap : TLQSparseMappingModeUnmap;
     if (isGiven) {
         const TLQ4TextureMappingOperation operation{mode, region, seen.level, seen.slice, page};
-        queueNext->updateTextureMappings(
-            seen.texture.get(), static_cast<GantrelTellanHeap*>(_heap.get()), &operation, 1);
+        queueNext->updateTextureMappings(seen.texture.get(), _heap.get(), &operation, 1);
         waitForQueue();
     } else {
         runMappings([&](auto& encoder) {

@@ -506,8 +506,7 @@ TEST_F(SparsePagesTest, LargeTexturesAreMappedWhole) {
         heaps.push_back(newHeap(4 * pages, TLQHeapTypePlacement));
         ASSERT_TRUE(textures[i] && heaps[i]);
         const TLQ4TextureMappingOperation whole{0, {{}, {sizes[i], sizes[i], 1}}, 0, 0, 0};
-        queue->updateTextureMappings(textures[i].get(),
-                                     static_cast<GantrelTellanHeap*>(heaps[i].get()), &whole, 1);
+        queue->updateTextureMappings(textures[i].get(), heaps[i].get(), &whole, 1);
         queue->signalEvent(done.get(), i + 1);
         ASSERT_TRUE(done->waitUntilSignaledValue(i + 1, 60000));
     }
@@ -534,8 +533,7 @@ TEST_F(SparsePagesTest, LargeTexturesAreMappedWhole) {
     const TLQ4TextureMappingOperation first{0, {{}, {1, 1, 1}}, 0, 0, 129};
     std::uint32_t texel = 77;
     textures[0]->replaceRegion({{130, 130, 0}, {1, 1, 1}}, 0, 0, &texel, 4, 4);
-    queue->updateTextureMappings(textures[1].get(), static_cast<GantrelTellanHeap*>(heaps[0].get()),
-                                 &first, 1);
+    queue->updateTextureMappings(textures[1].get(), heaps[0].get(), &first, 1);
     queue->signalEvent(done.get(), 5);
     ASSERT_TRUE(done->waitUntilSignaledValue(5, 60000));
     textures[1]->getBytes(&texel, 4, 4, {{2, 2, 0}, {1, 1, 1}}, 0, 0);
@@ -727,14 +725,14 @@ TEST_F(SparseEncoders, FailWhereThereIsNothingToMap) {
     ordinary->pixelFormat = RGBA8;
     const auto plain = device->newTextureWithDescriptor(ordinary.get());
     const auto counters = device->newBufferWithLength(8, 0);
-    const auto placement = platform::cast<GantrelTellanHeap>(newHeap(8, TLQHeapTypePlacement));
+    const auto placement = newHeap(8, TLQHeapTypePlacement);
     const auto map = [](GantrelTellanTexture* texture, std::uint64_t level, std::uint64_t slice,
                         std::uint64_t mode = TLQSparseMappingModeMap) {
         return [=](auto& encoder) {
             encoder.updateTextureMapping(texture, mode, {{}, {1, 1, 1}}, level, slice);
         };
     };
-    const auto mapTo = [&](GantrelTellanHeap* heap, std::uint64_t first) {
+    const auto mapTo = [&](_TLQHeap* heap, std::uint64_t first) {
         return [=, &given](auto& encoder) {
             encoder.updateTextureMapping(given.get(), TLQSparseMappingModeMap, {{}, {1, 1, 1}}, 0,
                                          0, heap, first);

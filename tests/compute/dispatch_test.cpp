@@ -203,7 +203,7 @@ TEST_F(Dispatch, JoinedEncodersWaitForMemoryOfHeaps) {
     const auto look = kernel({.name = "look"});
     TLQHeapDescriptor descriptor;
     descriptor.size = 1 << 20;
-    const auto heap = platform::cast<GantrelTellanHeap>(device->newHeapWithDescriptor(&descriptor));
+    const auto heap = device->newHeapWithDescriptor(&descriptor);
     const auto data = heap->newBufferWithLength(4096, heap->resourceOptions());
     for (const bool writes : {true, false, false, true}) {
         const auto encoder = this->encoder(TLQDispatchTypeConcurrent);

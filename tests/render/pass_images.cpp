@@ -259,8 +259,7 @@ void PassImages::map(PassImage& image, std::uint64_t layer, std::uint64_t level,
         if (maps && (_nextPage + count) * platform::pageSize > givenBytes) return;
         const TLQ4TextureMappingOperation operation{mode, pages, level, layer, _nextPage};
         if (maps) _nextPage += count;
-        queueNext->updateTextureMappings(
-            &texture, static_cast<GantrelTellanHeap*>(_givenPages.get()), &operation, 1);
+        queueNext->updateTextureMappings(&texture, _givenPages.get(), &operation, 1);
         waitForQueue();
     }
     if (level == texture.firstMipmapInTail()) {

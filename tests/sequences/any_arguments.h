@@ -97,9 +97,7 @@ public:
     GantrelTellanResource* resource() {
         return once(2) ? static_cast<GantrelTellanResource*>(buffer()) : texture();
     }
-    _TLQHeap* anyHeap() { return any(&Objects::heaps); }
-    /// One that resources are placed in.
-    GantrelTellanHeap* heap() { return dynamic_cast<GantrelTellanHeap*>(anyHeap()); }
+    _TLQHeap* heap() { return any(&Objects::heaps); }
     GantrelTellanResidencySet* residencySet() { return perhaps(&Objects::residencySet); }
     GantrelTellanVisibleFunctionTable* functions() { return perhaps(&Objects::functions); }
     GantrelTellanIntersectionFunctionTable* intersections() {

@@ -74,7 +74,7 @@ WayMemory::WayMemory(const Ref<ZarnFenworDevice>& device, std::uint32_t seed) : 
     TLQHeapDescriptor descriptor;
     descriptor.size = ownMemory;
     descriptor.resourceOptions = TLQResourceOptionsHazardTrackingModeTracked;
-    heap = platform::cast<GantrelTellanHeap>(device->newHeapWithDescriptor(&descriptor));
+    heap = device->newHeapWithDescriptor(&descriptor);
     for (std::uint32_t i = 0; i < heapPieces + otherPieces; ++i) {
         pieces.push_back(i < heapPieces ? heap->newBufferWithLength(4 * WayProgram::numbers,
                                                                     descriptor.resourceOptions)

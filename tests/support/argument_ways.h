@@ -101,7 +101,7 @@ public:
 
     std::mt19937 random;
     std::ostringstream text;
-    Ref<GantrelTellanHeap> heap;
+    Ref<_TLQHeap> heap;
     std::vector<Ref<GantrelTellanBuffer>> pieces;  ///< the first ones lie in the heap
     Ref<GantrelTellanBuffer> arguments;
 
