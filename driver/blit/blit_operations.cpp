@@ -155,7 +155,7 @@ void BlitOperations<Encoder>::copyFromBuffer(GantrelTellanBuffer* source,
                                              std::uint64_t sourceOffset,
                                              GantrelTellanBuffer* destination,
                                              std::uint64_t destinationOffset, std::uint64_t size) {
-    if (!isOpen() || !this->reaches(source, sourceOffset, size) ||
+    if (!takesBlits() || !this->reaches(source, sourceOffset, size) ||
         !this->reaches(destination, destinationOffset, size)) {
         return;
     }
@@ -171,7 +171,7 @@ void BlitOperations<Encoder>::copyFromBuffer(GantrelTellanBuffer* source,
                                              GantrelTellanTexture* destination, std::uint64_t slice,
                                              std::uint64_t level, TLQOrigin origin,
                                              std::uint64_t options) {
-    if (!isOpen()) return;
+    if (!takesBlits()) return;
     const auto to = regionOf(destination, slice, level, origin, size, options);
     if (!to) return;
     const auto from = rowsIn(source, sourceOffset, bytesPerRow, bytesPerImage, *to, size, false);
@@ -185,7 +185,7 @@ void BlitOperations<Encoder>::copyFromTexture(GantrelTellanTexture* source, std:
                                               std::uint64_t destinationOffset,
                                               std::uint64_t bytesPerRow,
                                               std::uint64_t bytesPerImage, std::uint64_t options) {
-    if (!isOpen()) return;
+    if (!takesBlits()) return;
     const auto from = regionOf(source, slice, level, origin, size, options);
     if (!from) return;
     const auto to =
@@ -201,7 +201,7 @@ void BlitOperations<Encoder>::copyFromTexture(GantrelTellanTexture* source,
                                               std::uint64_t destinationSlice,
                                               std::uint64_t destinationLevel,
                                               TLQOrigin destinationOrigin, std::uint64_t) {
-    if (!isOpen()) return;
+    if (!takesBlits()) return;
     const auto from = regionOf(source, sourceSlice, sourceLevel, sourceOrigin, size);
     if (!from) return;
     const auto to =
@@ -217,7 +217,7 @@ void BlitOperations<Encoder>::copyFromTexture(GantrelTellanTexture* source,
                                               std::uint64_t destinationSlice,
                                               std::uint64_t destinationLevel,
                                               std::uint64_t sliceCount, std::uint64_t levelCount) {
-    if (!isOpen() || sliceCount == 0 || levelCount == 0) return;
+    if (!takesBlits() || sliceCount == 0 || levelCount == 0) return;
     const auto from = levelOf(source, sourceSlice, sourceLevel);
     if (!from) return;
     const auto to = levelOf(destination, destinationSlice, destinationLevel);
@@ -236,7 +236,7 @@ void BlitOperations<Encoder>::copyFromTexture(GantrelTellanTexture* source,
 template <class Encoder>
 void BlitOperations<Encoder>::copyFromTexture(GantrelTellanTexture* source,
                                               GantrelTellanTexture* destination) {
-    if (!isOpen()) return;
+    if (!takesBlits()) return;
     const auto from = levelOf(source, 0, 0);
     if (!from) return;
     const auto to = levelOf(destination, 0, 0);
@@ -251,7 +251,7 @@ void BlitOperations<Encoder>::copyFromTensor(GantrelTellanTensor* source,
                                              TLQTensorSlice sourceSlice,
                                              GantrelTellanTensor* destination,
                                              TLQTensorSlice destinationSlice) {
-    if (!isOpen()) return;
+    if (!takesBlits()) return;
     if (!source || !destination) return this->fail(__func__, "There is no tensor");
     const auto& from = static_cast<ZarnFenworFamilyTensor&>(*source);
     const auto& to = static_cast<ZarnFenworFamilyTensor&>(*destination);
@@ -280,13 +280,13 @@ void BlitOperations<Encoder>::fill(GantrelTellanBuffer* buffer, TLQRange range,
 template <class Encoder>
 void BlitOperations<Encoder>::fillBuffer(GantrelTellanBuffer* buffer, TLQRange range,
                                          std::uint8_t value) {
-    if (isOpen()) fill(buffer, range, {&value, 1});
+    if (takesBlits()) fill(buffer, range, {&value, 1});
 }
 
 template <class Encoder>
 void BlitOperations<Encoder>::fillBufferPattern4(GantrelTellanBuffer* buffer, TLQRange range,
                                                  std::uint32_t pattern) {
-    if (!isOpen()) return;
+    if (!takesBlits()) return;
     std::array<std::uint8_t, sizeof pattern> bytes;
     std::memcpy(bytes.data(), &pattern, sizeof pattern);
     fill(buffer, range, bytes);
@@ -296,7 +296,7 @@ template <class Encoder>
 void BlitOperations<Encoder>::fillTexture(GantrelTellanTexture* texture, std::uint64_t level,
                                           std::uint64_t slice, TLQRegion region, const void* bytes,
                                           std::uint64_t length) {
-    if (!isOpen()) return;
+    if (!takesBlits()) return;
     const auto place = regionOf(texture, slice, level, region.origin, region.size);
     if (!place) return;
     if (!bytes || length == 0) return this->fail(__func__, "There is no texel to fill with");
@@ -307,7 +307,7 @@ void BlitOperations<Encoder>::fillTexture(GantrelTellanTexture* texture, std::ui
 
 template <class Encoder>
 void BlitOperations<Encoder>::generateMipmapsForTexture(GantrelTellanTexture* texture) {
-    if (!isOpen() || !storedLevelOf(texture, 0, 0)) return;
+    if (!takesBlits() || !storedLevelOf(texture, 0, 0)) return;
     static_cast<ZarnFenworFamilyDevice*>(this->device())
         ->telemetry()
         .use(TelemetryFeature::MipmapGen);
@@ -319,28 +319,28 @@ void BlitOperations<Encoder>::generateMipmapsForTexture(GantrelTellanTexture* te
 
 template <class Encoder>
 void BlitOperations<Encoder>::optimizeContentsForGPUAccess(GantrelTellanTexture* texture) {
-    if (isOpen()) eachLevel(texture, &BlitContext::optimizeContentsForCompressedAccess);
+    if (takesBlits()) eachLevel(texture, &BlitContext::optimizeContentsForCompressedAccess);
 }
 
 template <class Encoder>
 void BlitOperations<Encoder>::optimizeContentsForGPUAccess(GantrelTellanTexture* texture,
                                                            std::uint64_t slice,
                                                            std::uint64_t level) {
-    if (!isOpen()) return;
+    if (!takesBlits()) return;
     const auto place = storedLevelOf(texture, slice, level);
     if (place) BlitContext(commandsFor(texture)).optimizeContentsForCompressedAccess(*place);
 }
 
 template <class Encoder>
 void BlitOperations<Encoder>::optimizeContentsForCPUAccess(GantrelTellanTexture* texture) {
-    if (isOpen()) eachLevel(texture, &BlitContext::optimizeContentsForUncompressedAccess);
+    if (takesBlits()) eachLevel(texture, &BlitContext::optimizeContentsForUncompressedAccess);
 }
 
 template <class Encoder>
 void BlitOperations<Encoder>::optimizeContentsForCPUAccess(GantrelTellanTexture* texture,
                                                            std::uint64_t slice,
                                                            std::uint64_t level) {
-    if (!isOpen()) return;
+    if (!takesBlits()) return;
     const auto place = storedLevelOf(texture, slice, level);
     if (place) BlitContext(commandsFor(texture)).optimizeContentsForUncompressedAccess(*place);
 }
@@ -359,7 +359,7 @@ bool BlitOperations<Encoder>::hasCommands(const GantrelTellanIndirectCommandBuff
 template <class Encoder>
 void BlitOperations<Encoder>::resetCommandsInBuffer(GantrelTellanIndirectCommandBuffer* commands,
                                                     TLQRange range) {
-    if (!isOpen() || !hasCommands(commands, range) || range.length == 0) return;
+    if (!takesBlits() || !hasCommands(commands, range) || range.length == 0) return;
     const auto& known = static_cast<ZarnFenworFamilyIndirectCommandBuffer&>(*commands);
     commandsFor(nullptr).commands.blitICBCommon({commands, known.gpuAddress()}, {},
                                                 {.first = std::uint32_t(range.location),
@@ -372,7 +372,7 @@ template <class Encoder>
 void BlitOperations<Encoder>::copyIndirectCommandBuffer(
     GantrelTellanIndirectCommandBuffer* source, TLQRange range,
     GantrelTellanIndirectCommandBuffer* destination, std::uint64_t destinationIndex) {
-    if (!isOpen() || !hasCommands(source, range) ||
+    if (!takesBlits() || !hasCommands(source, range) ||
         !hasCommands(destination, {destinationIndex, range.length}) || range.length == 0) {
         return;
     }

@@ -80,9 +80,13 @@ public:
                                    GantrelTellanIndirectCommandBuffer* destination,
                                    std::uint64_t destinationIndex) override;
     /// Commands are as good as they get.
-    void optimizeIndirectCommandBuffer(GantrelTellanIndirectCommandBuffer*, TLQRange) override {}
+    void optimizeIndirectCommandBuffer(GantrelTellanIndirectCommandBuffer*, TLQRange) override {
+        takesBlits();
+    }
 
 protected:
+    /// Whether the application has encoded any, perhaps without anything to do.
+    bool hasBlits() const { return _hasBlits; }
     /// The way in which blits of these textures run; either may be none.
     virtual BlitWay commandsFor(const GantrelTellanTexture* texture,
                                 const GantrelTellanTexture* other = nullptr) = 0;
@@ -101,6 +105,11 @@ protected:
                    const char* method = __builtin_FUNCTION());
 
 private:
+    bool takesBlits(const char* method = __builtin_FUNCTION()) {
+        const bool takes = isOpen(method);
+        _hasBlits |= takes;
+        return takes;
+    }
     /// The same with an origin, if the region behind it lies in the level. None for an empty one.
     std::optional<BlitTexturePlace> regionOf(GantrelTellanTexture* texture, std::uint64_t slice,
                                              std::uint64_t level, const TLQOrigin& origin,
@@ -118,6 +127,8 @@ private:
     void fill(GantrelTellanBuffer* buffer, TLQRange range, std::span<const std::uint8_t> pattern);
     bool hasCommands(const GantrelTellanIndirectCommandBuffer* commands, TLQRange range,
                      const char* method = __builtin_FUNCTION()) const;
+
+    bool _hasBlits = false;
 };
 
 extern template class BlitOperations<BlitEncoder>;

@@ -133,7 +133,7 @@ void ComputeContext::beginComputePass() {
     _body->controlStream = common.buffers.reserveStream(stream, sizeof(ComputeEnd)).gpu;
 
     _firstMarker = std::uint32_t(common.commandBuffer.progressMarkers.size());
-    _dispatched = _cacheFlush = _programIsResident = _lacksRoom = false;
+    _dispatched = _takesPart = _cacheFlush = _programIsResident = _lacksRoom = false;
     _tracker.clear();
     substreams.beginPass();
     threadgroupBatches.beginNext();
@@ -175,7 +175,7 @@ void ComputeContext::skipUnlessNeeded(bool measures) {
     if (controlFlow.hasFailed() && controlFlow.isOpen()) {
         common.record.drop("A condition of a compute encoder has no end");
     } else if (controlFlow.hasFailed() || common.commandBuffer.owner->skipRender() ||
-               (!_dispatched && !common.hasOrder() && !measures)) {
+               (!_dispatched && !_takesPart && !common.hasOrder() && !measures)) {
         common.record.skip();  // whoever ended a construct that failed knows already
     } else if (!_dispatched) {
         encodeBarrier();
@@ -673,6 +673,11 @@ void ComputeContext::waitForProgress(std::uint32_t value) {
     indirectExecution.finish();
     substreams.waitForProgress(value);
     threadgroupBatches.beginNext();
+}
+
+void ComputeContext::takePartAs(WorkStage stage) {
+    _takesPart |= !(common.barriers.workKindA & std::uint32_t(stage));
+    common.barriers.workKindA |= std::uint32_t(stage);
 }
 
 void ComputeContext::updateFence(GantrelTellanFence& fence) {

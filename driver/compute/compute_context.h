@@ -177,6 +177,8 @@ public:
     // Words of the control stream by which the application orders dispatches itself.
     void synchronise(Synchronise word);
     void waitForProgress(std::uint32_t value);
+    /// The open record counts as such work for barriers, even if it has none.
+    void takePartAs(WorkStage stage);
     void updateFence(GantrelTellanFence& fence);
     void waitForFence(GantrelTellanFence& fence);
 
@@ -287,6 +289,7 @@ private:
     GantrelTellanResource* _suspendedStream = nullptr;  ///< where the last record's stream ended
     bool _programIsResident = false;
     bool _dispatched = false;  ///< in the open record
+    bool _takesPart = false;   ///< without any work of that stage
     bool _buildsTrees = false;
     bool _lacksRoom = false;                         ///< the same
     bool _cacheFlush = false;                        ///< the next barrier also flushes

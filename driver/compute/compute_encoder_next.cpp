@@ -37,6 +37,8 @@ bool ZarnFenworFamilyComputeContext_tlqnext::initWithCommandBuffer(
 void ZarnFenworFamilyComputeContext_tlqnext::endEncoding() {
     if (!isOpen()) return;
     const auto later = _impl->common.barriers.immediateFrontFacing;
+    // Applications order others by the last use of a resource, also by one with nothing to do.
+    if (hasBlits()) _impl->takePartAs(WorkStage::blit);
     _impl->endEncoder();
     _impl->endComputePass(label(), {});
     _blits.reset();
@@ -114,7 +116,10 @@ void ZarnFenworFamilyComputeContext_tlqnext::launchStructureProgram(
 void ZarnFenworFamilyComputeContext_tlqnext::barrierAfterQueueStages(std::uint64_t after,
                                                                      std::uint64_t before,
                                                                      std::uint64_t options) {
-    if (isOpen() && _impl->common.barriers.addBackFacingBarrier(after, before, options)) {
+    if (!isOpen()) return;
+    auto& barriers = _impl->common.barriers;
+    barriers.countAs(before);
+    if (barriers.addBackFacingBarrier(after, before, options)) {
         _impl->synchronise(Zarn::synchronise::barrierAllStages);
     }
 }
@@ -122,7 +127,9 @@ void ZarnFenworFamilyComputeContext_tlqnext::barrierAfterQueueStages(std::uint64
 void ZarnFenworFamilyComputeContext_tlqnext::barrierAfterStages(std::uint64_t after,
                                                                 std::uint64_t beforeQueue,
                                                                 std::uint64_t options) {
-    if (isOpen()) _impl->common.barriers.addFrontFacingBarrier(after, beforeQueue, options);
+    if (!isOpen()) return;
+    _impl->common.barriers.countAs(after);
+    _impl->common.barriers.addFrontFacingBarrier(after, beforeQueue, options);
 }
 
 /// Work on acceleration structures has barriers of its own, so there is nothing to wait for.
@@ -149,12 +156,17 @@ std::uint64_t ZarnFenworFamilyComputeContext_tlqnext::stages() {
 }
 
 void ZarnFenworFamilyComputeContext_tlqnext::waitForFence(GantrelTellanFence* fence,
-                                                          std::uint64_t) {
-    if (isOpen() && fence) _impl->waitForFence(*fence);
+                                                          std::uint64_t beforeStages) {
+    if (!isOpen() || !fence) return;
+    _impl->common.barriers.countAs(beforeStages);
+    _impl->waitForFence(*fence);
 }
 
-void ZarnFenworFamilyComputeContext_tlqnext::updateFence(GantrelTellanFence* fence, std::uint64_t) {
-    if (isOpen() && fence) _impl->updateFence(*fence);
+void ZarnFenworFamilyComputeContext_tlqnext::updateFence(GantrelTellanFence* fence,
+                                                         std::uint64_t afterStages) {
+    if (!isOpen() || !fence) return;
+    _impl->common.barriers.countAs(afterStages);
+    _impl->updateFence(*fence);
 }
 
 void ZarnFenworFamilyComputeContext_tlqnext::encodeSyncCompute(std::uint32_t backFacingAfter,

@@ -95,7 +95,7 @@ void ComputeOperations<Encoder>::executeCommandsInBuffer(
     const auto size = commands ? commands->size() : ~std::uint64_t(0);
     const auto first = std::min(range.location, size);
     const auto count = std::min(range.length, size - first);
-    if (count == 0) return;
+    if (count == 0) return _impl->takePartAs(WorkStage::dispatch);
     execute(commands, {.first = std::uint32_t(first), .count = std::uint32_t(count)});
 }
 

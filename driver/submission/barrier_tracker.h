@@ -47,6 +47,9 @@ struct BarrierTracker {
                                std::uint64_t options);
     /// Vertices wait for everybody for whom pixels wait.
     void holdBackVertices();
+    /// Applications order others by the last use of a resource, even if that had nothing to do. So
+    /// the encoder counts as work of these stages, as it does of those that its barriers name.
+    void countAs(std::uint64_t stages) { workKindB |= internalStages(stages); }
     /// For work that becomes the next part of the same record.
     void merge(const BarrierTracker& next);
 

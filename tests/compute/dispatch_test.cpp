@@ -751,6 +751,40 @@ TEST_F(Dispatch, MachineLearningCarriesItsBarriers) {
     EXPECT_EQ(record.frontFacingBeforeStages, std::uint32_t(WorkStage::blit));
 }
 
+/// Applications order others by the last use of a resource, whatever there was to do.
+TEST_F(Dispatch, EncodersWithNothingToDoCountForBarriers) {
+    const auto allocator = device->newCommandAllocator();
+    const auto buffer = device->newBufferWithLength(64, 0);
+    const auto plain = platform::make<TLQTextureDescriptor>();
+    plain->pixelFormat = 70;
+    plain->compressionMode = TLQTextureCompressionModeNever;
+    const auto texture = device->newTextureWithDescriptor(plain.get());
+    const auto fence = device->newFence();
+    const auto other = kernel({.name = "other work"});
+    using Encoder = GantrelTellan4ComputeCommandEncoder;
+    const std::function<void(Encoder&)> cases[] = {
+        [&](Encoder& encoder) { encoder.waitForFence(fence.get(), TLQ4StagesBlit); },
+        [&](Encoder& encoder) { encoder.optimizeContentsForGPUAccess(texture.get()); },
+        [&](Encoder& encoder) { encoder.fillBuffer(buffer.get(), {}, 1); },
+        [&](Encoder& encoder) { encoder.copyFromBuffer(buffer.get(), 0, buffer.get(), 0, 0); },
+        [&](Encoder& encoder) {
+            encoder.barrierAfterQueueStages(TLQ4StagesDispatch, TLQ4StagesBlit, 0);
+            encoder.setComputePipelineState(other.get());
+            encoder.dispatchThreads({1, 1, 1}, {1, 1, 1});
+        },
+    };
+    for (const auto& encode : cases) {
+        const auto commands = device->newCommandBuffer();
+        commands->beginCommandBufferWithAllocator(allocator.get());
+        const auto encoder = commands->computeCommandEncoder();
+        encode(*encoder);
+        encoder->endEncoding();
+        const auto record = recordOf(*commands->commandBufferStorage(), 0);
+        EXPECT_TRUE((record.workKindA | record.workKindB) & std::uint32_t(WorkStage::blit));
+        EXPECT_FALSE(record.skip);
+    }
+}
+
 TEST(ThreadgroupShape, GrowsUntilTheCoreIsFull) {
     struct {
         ComputeSize threadgroup, grid;

@@ -196,6 +196,17 @@ TEST_F(RenderEncoders, SayThatTheyRenderWithoutADraw) {
     EXPECT_EQ(record.workKindB, std::uint32_t(WorkStage::fragment));
 }
 
+/// Applications order others by the last use of a resource, also if nothing of it was to be seen.
+TEST_F(RenderEncoders, CountForBarriersWithoutADraw) {
+    const auto allocator = device->newCommandAllocator();
+    const auto commands = device->newCommandBuffer();
+    commands->beginCommandBufferWithAllocator(allocator.get());
+    commands->renderCommandEncoderWithDescriptor(pass.get())->endEncoding();
+    const auto record = platform::gpu::read<ZarnStreamHardwareCommandRec>(
+        commands->commandBufferStorage()->kernelCommands.data() + sizeof(KernelCommandHeader));
+    EXPECT_TRUE((record.workKindA | record.workKindB) & std::uint32_t(WorkStage::vertex));
+}
+
 /// Passes share the memory for what has no room in tiles. One that needs more gets another, and
 /// the one before is still needed.
 TEST_F(RenderEncoders, KeepMemoryThatTheySpillTo) {
