@@ -171,14 +171,18 @@ void Draws::bindDeviceTables() {
 
 namespace {
 
-/// Whatever is bound, commands may read.
-constexpr ArgumentUses anyBuffers = [] {
+/// Commands may read whatever is bound. Those that choose their programs themselves may also write
+/// to the buffers of the application.
+constexpr ArgumentUses usesOfCommands(bool choosePrograms) {
     ArgumentUses uses;
     for (std::uint32_t slot = 0; slot < StageBindings::bufferSlots; ++slot) {
         uses.used.buffers.add(slot);
+        if (choosePrograms && slot < firstDriverSlot) uses.buffersWritten.add(slot);
     }
     return uses;
-}();
+}
+constexpr ArgumentUses usesOfKnownPrograms = usesOfCommands(false),
+                       usesOfAnyPrograms = usesOfCommands(true);
 
 }  // namespace
 
@@ -190,8 +194,9 @@ void Draws::useBindingsForCommands(bool inheritsBuffers, bool inheritsPipeline) 
     bindDeviceTables();
     bindDepthRanges();
     bindStatelessMetadata(true, true);
-    _pass.vertex.use(_common, anyBuffers, inheritsBuffers && !_vertexTable.table);
-    _pass.fragment.use(_common, anyBuffers, inheritsBuffers && !_fragmentTable.table);
+    const auto& uses = inheritsPipeline ? usesOfKnownPrograms : usesOfAnyPrograms;
+    _pass.vertex.use(_common, uses, inheritsBuffers && !_vertexTable.table);
+    _pass.fragment.use(_common, uses, inheritsBuffers && !_fragmentTable.table);
     if (!inheritsPipeline) return;
     makeProgramsResident();
     useBindings();

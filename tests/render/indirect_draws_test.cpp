@@ -304,6 +304,40 @@ TEST_F(IndirectDraws, RunInOrder) {
     EXPECT_EQ(runNext(encode), expected);
 }
 
+/// Only their programs say so, which nobody knows beforehand.
+TEST_F(IndirectDraws, WriteToBuffersOfTheirEncoder) {
+    const auto leave = [](std::uint32_t place) {
+        return platform::FunctionDescription{
+            .name = "leave " + std::to_string(place), .buffers = {0}, .runs = [=](Launch& launch) {
+                launch.buffer<std::uint32_t>(0)[place] = 7;
+            }};
+    };
+    const auto shapes = platform::make<TLQRenderPipelineDescriptor>();
+    shapes->supportIndirectCommandBuffers = true;
+    shapes->colorAttachments[0].pixelFormat = 53;
+    shapes->vertexFunction = function(leave(0), TLQFunctionTypeVertex);
+    shapes->fragmentFunction = function(leave(1), TLQFunctionTypeFragment);
+    pipelines = {device->newRenderPipelineStateWithDescriptor(shapes.get(), &error)};
+    ASSERT_TRUE(pipelines[0]) << failure();
+    auto commands = newCommands(false, true, 1);
+    encode(commands, 0, {.isThere = true, .count = 3, .instances = 1, .bindings = {}});
+
+    constexpr std::uint64_t ownMemory = 1 << 16;  // smaller buffers share theirs
+    const auto left = device->newBufferWithLength(ownMemory, 0);
+    const auto buffer = queue->commandBuffer();
+    const auto encoder = buffer->renderCommandEncoderWithDescriptor(pass.get());
+    encoder->setVertexBuffer(left.get(), 0, 0);
+    encoder->setFragmentBuffer(left.get(), 0, 0);
+    encoder->executeCommandsInBuffer(commands.buffer.get(), {0, 1});
+    encoder->endEncoding();
+    buffer->commit();
+    buffer->waitUntilCompleted();
+    EXPECT_FALSE(buffer->error()) << buffer->error()->description;
+    const auto* const numbers = static_cast<const std::uint32_t*>(left->contents());
+    EXPECT_EQ(numbers[0], 7u);
+    EXPECT_EQ(numbers[1], 7u);
+}
+
 /// The GPU writes into commands to prepare a range of them. Nobody else knows of that, not even who
 /// says that he orders them himself.
 TEST_F(IndirectDraws, AreSharedByQueues) {
