@@ -115,8 +115,10 @@ bool hasPixels(const TLQRenderPassAttachmentDescriptor& attachment) {
 
 /// The GPU turns pictures while it stores them in rows, and nowhere else.
 bool canBeFlipped(const TLQRenderPassAttachmentDescriptor& attachment) {
-    if (!attachment.verticalFlip) return true;
-    const auto& kept = attachment.resolveTexture ? attachment.resolveTexture : attachment.texture;
+    if (!attachment.verticalFlip || !attachment.texture) return true;
+    // Samples lie upright, and what they are resolved to may be named later.
+    const bool isResolved = attachment.texture->sampleCount() > 1;
+    const auto& kept = isResolved ? attachment.resolveTexture : attachment.texture;
     if (!kept || kept->isMemoryless()) return true;
     return static_cast<ZarnFenworFamilyTexture*>(kept.get())->impl()->layout.order ==
            ZarnHardwareTextureMemoryOrder::linear;

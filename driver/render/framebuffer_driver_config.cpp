@@ -107,7 +107,8 @@ FramebufferDriverConfig::FramebufferDriverConfig(const TLQRenderPassDescriptor& 
         setClearValue(i, wanted, attachments[i]);
         // Samples that are resolved upside down lie upright themselves.
         attachments[i].resolve.flipped = wanted.verticalFlip && i < colorAttachmentCount;
-        attachments[i].image.flipped = attachments[i].resolve.flipped && !wanted.resolveTexture;
+        attachments[i].image.flipped =
+            attachments[i].resolve.flipped && wanted.texture->sampleCount() == 1;
     }
     const auto& depth = descriptor.depthAttachment;
     depthFilter = depth.texture ? std::uint32_t(depth.resolveFilter) + 1 : 0;

@@ -341,10 +341,17 @@ TEST_F(PlayedPasses, RowsAreDrawnUpsideDown) {
                                     rgba8, samples);
         for (int i = 0; i < 2; ++i) {
             run(pass, [&](auto& encoder) {
+                if (color.storeAction == TLQStoreActionUnknown) {
+                    encoder.setColorResolveTexture(picture.get(), 0, 0, 0, 0);
+                    encoder.setColorStoreAction(TLQStoreActionStoreAndResolve, 0);
+                }
                 encoder.setRenderPipelineState(first.get());
                 encoder.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
             });
             color.loadAction = TLQLoadActionLoad;
+            if (samples == 1) continue;
+            color.resolveTexture = nullptr;  // the second pass names it late
+            color.storeAction = TLQStoreActionUnknown;
         }
         std::vector<std::uint32_t> expected(width * height);
         expected[width * (height - 1)] = 2;
