@@ -98,27 +98,27 @@ std::array<std::uint8_t, 16> clearTexel(const std::array<std::uint32_t, 4>& word
     return texel;
 }
 
+/// `bytes`: of the texel, without padding at its end that the tiles have no room for.
 void clear(PassTiles& tiles, const Target& target, const std::array<std::uint8_t, 16>& texel,
-           std::uint32_t texelBytes) {
+           std::uint32_t bytes) {
     for (std::uint32_t layer = 0; layer < tiles.layers; ++layer) {
         eachPixel(tiles, [&](std::uint32_t x, std::uint32_t y) {
             for (std::uint32_t sample = 0; sample < tiles.samples; ++sample) {
-                std::memcpy(target.in(tiles, x, y, layer, sample), texel.data(), texelBytes);
+                std::memcpy(target.in(tiles, x, y, layer, sample), texel.data(), bytes);
             }
         });
     }
 }
 
-void load(PassTiles& tiles, const Target& target, const GpuImage& image, std::uint32_t firstSlice,
-          bool isFlipped) {
-    const auto texelBytes = image.format().texelBytes;
-    Picture picture(tiles, texelBytes, image.samples(), isFlipped);
+void load(PassTiles& tiles, const Target& target, std::uint32_t bytes, const GpuImage& image,
+          std::uint32_t firstSlice, bool isFlipped) {
+    Picture picture(tiles, image.format().texelBytes, image.samples(), isFlipped);
     for (std::uint32_t layer = 0; layer < tiles.layers; ++layer) {
         picture.copy(CopyDirection::read, image, tiles, firstSlice + layer);
         eachPixel(tiles, [&](std::uint32_t x, std::uint32_t y) {
             for (std::uint32_t sample = 0; sample < tiles.samples; ++sample) {
                 std::memcpy(target.in(tiles, x, y, layer, sample),
-                            picture.at(x, y, std::min(sample, image.samples() - 1)), texelBytes);
+                            picture.at(x, y, std::min(sample, image.samples() - 1)), bytes);
             }
         });
     }
@@ -140,12 +140,13 @@ void beginTiles(Launch& launch) {
             std::uint32_t(drawBuffers.targets[i].get<CorvicDrawBuffer::PartitionOffset>());
         const Target target{place / tiles.bytesPerSample, place % tiles.bytesPerSample};
         const auto image = GpuImage::read(launch, launch.imageStates[i]);
+        const auto bytes = std::min<std::uint32_t>(image.format().texelBytes,
+                                                   tiles.bytesPerSample - target.offset);
         const AttachmentTransform upright, flipped{1, 0, 0, -1, 0, float(image.height())};
         if (clears >> i & 1) {
-            clear(tiles, target, clearTexel(clearWords[i], image.format()),
-                  image.format().texelBytes);
+            clear(tiles, target, clearTexel(clearWords[i], image.format()), bytes);
         } else if (transforms[i] == upright || transforms[i] == flipped) {
-            load(tiles, target, image, std::uint32_t(layers[i]), transforms[i] == flipped);
+            load(tiles, target, bytes, image, std::uint32_t(layers[i]), transforms[i] == flipped);
         } else {
             launch.fault(0, "no program here loads attachments that are turned");
         }

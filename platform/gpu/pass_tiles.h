@@ -38,12 +38,13 @@ public:
     /// targets of a pass lie one behind the other, in the order of their indices, as texels of
     /// their formats. Each begins at a multiple of the size of its channels, those with packed
     /// channels at one of 4 bytes. Format 91 has 2 bytes for each of its channels here, unless
-    /// memory is short.
+    /// memory is short. Formats 40 to 44 take as much room, formats 300 to 325 that of 3 channels.
     std::uint8_t* at(std::uint32_t x, std::uint32_t y, std::uint32_t layer = 0,
                      std::uint32_t sample = 0, std::uint32_t block = 0) {
         auto& bytes = _blocks[block];
         if (bytes.empty()) {
-            bytes.resize(std::size_t{width} * height * layers * samples * bytesPerSample);
+            constexpr std::size_t padding = 4;  // of the last texel
+            bytes.resize(std::size_t{width} * height * layers * samples * bytesPerSample + padding);
         }
         return &bytes[indexOf(x, y, layer, sample) * bytesPerSample];
     }

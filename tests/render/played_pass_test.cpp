@@ -150,6 +150,21 @@ TEST_F(PlayedPasses, ClearedTargetsAreStored) {
     }
 }
 
+/// Tiles have no room for it.
+TEST_F(PlayedPasses, PaddingOfTexelsStaysOutOfOtherPixels) {
+    constexpr std::uint64_t sint32 = 54, red8 = 10, paddedSnorm8 = 302;
+    const auto pass = passTo(image(sint32, 2, 1));
+    auto& targets = pass->colorAttachments;
+    targets[0].clearColor = {1, 1, 1, 1};
+    targets[1] = targets[2] = targets[0];
+    targets[1].texture = image(red8, 2, 1);
+    targets[2].texture = image(paddedSnorm8, 2, 1);
+    run(pass, [](auto&) {});
+    std::array<std::uint32_t, 2> texels{};
+    targets[0].texture->getBytes(texels.data(), sizeof texels, 0, {{}, {2, 1, 1}}, 0, 0);
+    EXPECT_EQ(texels, (std::array<std::uint32_t, 2>{1, 1}));
+}
+
 /// Numbers of 16 bits have tiles of either size there.
 TEST_F(PlayedPasses, ClearedSurfacesAreStored) {
     constexpr std::uint64_t side = 80, red16 = 20;
