@@ -29,8 +29,9 @@ constexpr ImageFormat formats[] = {
     {554, 38, xr, 4, "BGR1"},      {555, 38, xr, 4, "BGR1", 1},    {123, 56, uint, 16, "RGBA"},
     {124, 56, sint, 16, "RGBA"},   {125, 56, real, 16, "RGBA"},    {576, 8, unorm, 2, "R001"},
     {577, 8, unorm, 2, "R001", 1}, {578, 34, unorm, 4, "RG01"},    {579, 34, unorm, 4, "RG01", 1},
-    {603, 15, unorm, 2, "R001"},   {604, 15, unorm, 2, "R001", 3}, {605, 41, unorm, 4, "RG01"},
+    {603, 15, unorm, 2, "R001"},   {604, 15, unorm, 2, "R001", 3}, {587, 38, unorm, 4, "RGBA", 3},
     {606, 8, unorm, 2, "R001", 3}, {586, 38, unorm, 4, "RGBA", 1}, {628, 38, unorm, 4, "BGRA", 1},
+    {605, 41, unorm, 4, "RG01"},   {629, 38, unorm, 4, "BGRA", 3},
 };
 
 }  // namespace

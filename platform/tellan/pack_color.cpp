@@ -9,7 +9,7 @@
 
 namespace {
 
-enum class Numbers { unorm, srgb, snorm, uint, sint, real, extended, extendedSRGB };
+enum class Numbers { unorm, srgb, quantized, snorm, uint, sint, real, extended, extendedSRGB };
 
 /// Channels from the lowest bit on.
 struct Packing {
@@ -84,9 +84,13 @@ constexpr Packing packings[] = {
     {578, unorm, "RG", {10, 10}, 6},
     {579, srgb, "RG", {10, 10}, 6},
     {586, srgb, "RGBA", {10, 10, 10, 2}},
+    {587, quantized, "RGBA", {10, 10, 10, 2}},
     {603, unorm, "R", {12}, 4},
+    {604, quantized, "R", {12}, 4},
     {605, unorm, "RG", {12, 12}, 4},
+    {606, quantized, "R", {10}, 6},
     {628, srgb, "BGRA", {10, 10, 10, 2}},
+    {629, quantized, "BGRA", {10, 10, 10, 2}},
 };
 
 constexpr std::uint64_t sharedExponent = 93;  ///< 9 bits for each channel, and 5 for all
@@ -101,6 +105,17 @@ double fromSRGB(double value) {
     const double size = std::abs(value);
     return std::copysign(size <= 0.04045 ? size / 12.92 : std::pow((size + 0.055) / 1.055, 2.4),
                          value);
+}
+
+// The perceptual quantizer: steps that look alike, from black to the brightest light.
+constexpr double lightPower = 1305.0 / 8192, stepPower = 2523.0 / 32;
+double toQuantized(double light) {
+    const double power = std::pow(light, lightPower);
+    return std::pow((107 + 2413 * power) / (128 + 2392 * power), stepPower);
+}
+double fromQuantized(double step) {
+    const double power = std::pow(step, 1 / stepPower);
+    return std::pow(std::max(128 * power - 107, 0.0) / (2413 - 2392 * power), 1 / lightPower);
 }
 
 /// Where 0 lies in the range of 10 bits, and how far from it 1.
@@ -153,6 +168,9 @@ std::uint64_t packed(double value, Numbers numbers, unsigned bits, bool isAlpha)
             [[fallthrough]];
         case unorm:
             return whole(std::clamp(value, 0.0, 1.0) * most);
+        case quantized:
+            value = std::clamp(value, 0.0, 1.0);
+            return whole((isAlpha ? value : toQuantized(value)) * most);
         case snorm:
             return whole(std::clamp(value, -1.0, 1.0) * (half - 1));
         case uint:
@@ -182,6 +200,9 @@ double unpacked(std::uint64_t word, Numbers numbers, unsigned bits, bool isAlpha
             const double value = double(word) / most;
             return isAlpha ? value : fromSRGB(value);
         }
+        case quantized:
+            if (!isAlpha) return fromQuantized(double(word) / most);
+            [[fallthrough]];
         case unorm:
             return double(word) / most;
         case snorm:

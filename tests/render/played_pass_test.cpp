@@ -379,7 +379,7 @@ TEST_F(PlayedPasses, SamplesAreResolved) {
     static std::array<std::uint8_t, 16> white;  // the closures outlive the test
     static std::size_t bytes;
     for (const std::uint64_t format :
-         {10, 11, 20, 25, 31, 40, 70, 71, 81, 85, 90, 92, 93, 110, 115, 125, 552}) {
+         {10, 11, 20, 25, 31, 40, 70, 71, 81, 85, 90, 92, 93, 110, 115, 125, 552, 587, 604}) {
         SCOPED_TRACE(format);
         bytes = TLQPackColor(format, {1, 1, 1, 1}, white.data());
         const auto shapes = pipeline({.name = "place"},
