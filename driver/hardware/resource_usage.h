@@ -19,6 +19,7 @@ enum eZarnAllocationListResourceFlags : std::uint32_t {
     resourceUsageTimestamps = 0x115,
     resourceUsageSamplesRead = 0x103,  ///< counts as written: those who sample count as readers
     resourceUsagePreparedCommands = 0x200,  ///< the driver's programs complete them in place
+    resourceUsageGroup = 1u << 29,          ///< of a residency set: what it holds is used
     resourceUsageInternal = 1u << 30,       ///< of the driver: ordered in each version of the API
     resourceUsageUntracked = 1u << 31,      ///< by any record: it has no order because of this
 };

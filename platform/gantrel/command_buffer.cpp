@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "driver/hardware/resource_usage.h"
 #include "platform/gantrel/command_encoder.h"
 #include "platform/gantrel/command_queue.h"
 #include "platform/gantrel/device.h"
@@ -24,6 +25,22 @@ struct Completion : platform::RecycledMemory {
 
     Function function;
 };
+
+/// Whatever leaves a residency set from now on, this work still finds it there.
+std::vector<Ref<platform::Object>> keepMembers(const platform::gpu::Submission& submission) {
+    std::vector<Ref<platform::Object>> members;
+    const auto keep = [&](std::uint32_t set) {
+        const auto group = platform::gpu::ResourceGroup::find(set);
+        if (group) members.push_back(group->keepMembers());
+    };
+    std::ranges::for_each(submission.residencySets, keep);
+    for (const auto& segment : submission.segments) {
+        for (const auto& [resource, usage] : segment.resources) {
+            if (usage & Zarn::resourceUsageGroup) keep(resource);
+        }
+    }
+    return members;
+}
 
 /// Counts the work of the command buffer that this thread completes. The application's handlers and
 /// deallocators are part of that work, so they cannot wait for its end.
@@ -145,12 +162,14 @@ void GantrelTellanCommandBufferBase::submit(
         });
     submission.completed =
         Completion([self = Ref(this), storage = _storage, device = GantrelKeptDevice(_device),
-                    sets = std::vector(residencySets), inFlight = _inFlight]() mutable {
+                    sets = std::vector(residencySets), members = keepMembers(submission),
+                    inFlight = _inFlight]() mutable {
             completing = inFlight.get();
             self->completed();
             // Whoever waited may release the device next: everything else has to be gone by then.
             self = nullptr;
             storage = nullptr;
+            members.clear();
             sets.clear();
             device = {};
             completing = nullptr;

@@ -435,6 +435,7 @@ bool GantrelTellanResidencySet::_commitAddedAllocations(_TLQAllocation* const*, 
 GantrelResourceInfo GantrelTellanResidencySet::residencyInfo() const {
     GantrelResourceInfo info;
     info.resourceID = _groupRef.group->resourceID();
+    info.usage = Zarn::resourceUsageGroup;
     return info;
 }
 

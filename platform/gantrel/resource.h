@@ -321,6 +321,8 @@ struct GantrelResourceGroup {
     Ref<platform::gpu::ResourceGroup> group = platform::make<platform::gpu::ResourceGroup>();
 };
 
+/// Work keeps the members that its sets have when it is committed. They may leave right after that,
+/// but have to live until the GPU is done.
 class GantrelTellanResidencySet : public platform::Object {
 public:
     bool initWithDevice(GantrelTellanDevice* device, TLQResidencySetDescriptor* descriptor,

@@ -269,11 +269,41 @@ TEST_F(Interpreter, WhatWasResidentAtTheCommitStaysSo) {
         GantrelTellan4CommandBuffer* const buffers[] = {commands.get()};
         queueNext->commit(buffers, 1);
         queueNext->removeResidencySet(set.get());
+        set->removeAllocation(number.get());
+        set->commit();
     }
     const auto done = device->newSharedEvent();
     queueNext->signalEvent(done.get(), 1);
     ASSERT_TRUE(done->waitUntilSignaledValue(1, 60000));
     EXPECT_FALSE(commands->error()) << commands->error()->description;
+    EXPECT_EQ(in(number)[0], 0u);
+}
+
+TEST_F(Interpreter, WhatEncodersMadeResidentStaysSo) {
+    const auto number = numbers({1});
+    const auto address = number->gpuAddress();
+    const auto set = device->newResidencySetWithDescriptor(nullptr);
+    set->addAllocation(number.get());
+    set->commit();
+    const auto buffer = queue->commandBuffer();
+    const auto encoder = buffer->computeCommandEncoder();
+    encoder->useResidencySet(set.get());
+    encoder->setComputePipelineState(
+        program({.name = "clear there",
+                 .buffers = {0},
+                 .runs =
+                     [](Launch& launch) {
+                         launch.at<std::uint32_t>(launch.buffer<const std::uint64_t>(0)[0])[0] = 0;
+                     }})
+            .get());
+    encoder->setBytes(&address, sizeof address, 0);
+    encoder->dispatchThreads({1, 1, 1}, {1, 1, 1});
+    encoder->endEncoding();
+    buffer->commit();
+    set->removeAllocation(number.get());
+    set->commit();
+    buffer->waitUntilCompleted();
+    EXPECT_FALSE(buffer->error()) << buffer->error()->description;
     EXPECT_EQ(in(number)[0], 0u);
 }
 

@@ -189,6 +189,25 @@ TEST(Resources, AMemberTakenOutAndBackInBeforeACommitIsCountedOnce) {
     EXPECT_FALSE(set->_groupRef.group->holds(buffer->_res.info.resourceID));
 }
 
+TEST(Resources, AGroupKeepsItsMembersForWhatWasSubmitted) {
+    const auto group = make<platform::gpu::ResourceGroup>();
+    const std::uint32_t added[] = {1, 2};
+    const std::uint64_t removed[] = {1, 2};
+    group->update(added, {});
+    auto first = group->keepMembers();
+    group->update({}, std::span(removed).first(1));
+    auto last = group->keepMembers();
+    group->update({}, std::span(removed).last(1));
+    last = nullptr;
+    for (int i = 0; i < 300'000; ++i) {  // however often that changes
+        group->keepMembers();
+        group->update(std::span(added).first(1), std::span(removed).first(1));
+    }
+    EXPECT_TRUE(group->holds(1) && group->holds(2));
+    first = nullptr;
+    EXPECT_FALSE(group->holds(1) || group->holds(2));
+}
+
 TEST(Resources, ViewsStayInsideTheirTexture) {
     auto device = make<Device>();
     auto descriptor = make<TLQTextureDescriptor>();
