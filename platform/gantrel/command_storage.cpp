@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cstring>
+#include <iterator>
+#include <span>
 #include <utility>
 
 #include "platform/gantrel/resource.h"
@@ -26,16 +28,21 @@ std::unique_ptr<GantrelStorageMemory> memoryFrom(GantrelStorageShelf* shelf) {
     return memory ? std::move(memory) : std::make_unique<GantrelStorageMemory>();
 }
 
+std::uint64_t bytesOf(std::span<const std::vector<GantrelStorageMemory::Spare>> spares) {
+    std::uint64_t bytes = 0;
+    for (const auto& ofPool : spares) {
+        for (const auto& spare : ofPool) bytes += spare.resource->resourceSize();
+    }
+    return bytes;
+}
+
 }  // namespace
 
 // --- Memory of storages that are gone -----------------------------------------------------------
 
 std::uint64_t GantrelStorageMemory::blockBytes() const {
-    std::uint64_t bytes = 0;
+    std::uint64_t bytes = bytesOf(spares);
     for (const auto& block : usedBlocks) bytes += block.resource->resourceSize();
-    for (const auto& ofPool : spares) {
-        for (const auto& spare : ofPool) bytes += spare.resource->resourceSize();
-    }
     return bytes;
 }
 
@@ -49,18 +56,35 @@ std::unique_ptr<GantrelStorageMemory> GantrelStorageShelf::take() {
 
 void GantrelStorageShelf::giveBack(std::unique_ptr<GantrelStorageMemory> memory, bool isComplete) {
     std::lock_guard lock(_lock);
+    for (std::size_t pool = 0; pool < std::size(_spares); ++pool) {
+        auto& spares = memory->spares[pool];
+        if (spares.size() < 2) continue;
+        std::move(spares.begin() + 1, spares.end(), std::back_inserter(_spares[pool]));
+        spares.resize(1);
+    }
     _kept.insert(isComplete ? _kept.end() : _kept.begin(), std::move(memory));
+}
+
+GantrelStorageMemory::Spare GantrelStorageShelf::takeSpare(std::uint32_t pool) {
+    std::lock_guard lock(_lock);
+    auto& spares = _spares[pool];
+    if (spares.empty()) return {};
+    auto spare = std::move(spares.back());
+    spares.pop_back();
+    return spare;
 }
 
 void GantrelStorageShelf::clear() {
     std::vector<std::unique_ptr<GantrelStorageMemory>> dropped;
+    std::vector<GantrelStorageMemory::Spare> droppedSpares[Zarn::dataBufferPoolCount];
     std::lock_guard lock(_lock);
     dropped.swap(_kept);
+    std::swap(droppedSpares, _spares);
 }
 
 std::uint64_t GantrelStorageShelf::blockBytes() const {
     std::lock_guard lock(_lock);
-    std::uint64_t bytes = 0;
+    std::uint64_t bytes = bytesOf(_spares);
     for (const auto& memory : _kept) bytes += memory->blockBytes();
     return bytes;
 }
@@ -112,14 +136,19 @@ Ref<GantrelTellanResource> Storage::takeBlock(std::uint32_t pool) {
     auto* const source = pools[pool];
     if (!source) return nullptr;
     auto& spares = _memory->spares[pool];
-    while (!spares.empty()) {
-        auto [resource, usedBytes] = std::move(spares.back());
-        spares.pop_back();
-        if (resource->resourceSize() < source->blockBytes()) continue;
-        std::memset(resource->_res.virtualAddress, 0, usedBytes);
-        return resource;
+    for (;;) {
+        GantrelStorageMemory::Spare spare;
+        if (!spares.empty()) {
+            spare = std::move(spares.back());
+            spares.pop_back();
+        } else if (_shelf) {
+            spare = _shelf->takeSpare(pool);
+        }
+        if (!spare.resource) return source->newBlock();
+        if (spare.resource->resourceSize() < source->blockBytes()) continue;
+        std::memset(spare.resource->_res.virtualAddress, 0, spare.usedBytes);
+        return std::move(spare.resource);
     }
-    return source->newBlock();
 }
 
 platform::gpu::Submission Storage::submission(const GantrelCommandQueueCommandBufferArgs& args) {

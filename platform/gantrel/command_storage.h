@@ -44,7 +44,7 @@ struct GantrelStorageMemory {
     /// A block that nobody uses, and how much of it is not zero.
     struct Spare {
         Ref<GantrelTellanResource> resource;
-        std::uint64_t usedBytes;
+        std::uint64_t usedBytes = 0;
     };
 
     std::vector<std::uint8_t> kernelCommands, sidebandBytes;
@@ -64,14 +64,19 @@ struct GantrelStorageMemory {
 class GantrelStorageShelf : public platform::Object {
 public:
     std::unique_ptr<GantrelStorageMemory> take();
-    /// What lacks blocks, since there was no memory for them, is taken last.
+    /// What lacks blocks, since there was no memory for them, is taken last. Of each pool, the
+    /// memory keeps one block; the others are for whoever needs many, so that small command buffers
+    /// do not hold what a large one left behind.
     void giveBack(std::unique_ptr<GantrelStorageMemory> memory, bool isComplete);
+    /// One of those others, or none.
+    GantrelStorageMemory::Spare takeSpare(std::uint32_t pool);
     void clear();
     std::uint64_t blockBytes() const;
 
 private:
     mutable platform::Mutex _lock;
     std::vector<std::unique_ptr<GantrelStorageMemory>> _kept;
+    std::vector<GantrelStorageMemory::Spare> _spares[Zarn::dataBufferPoolCount];  ///< by pool
 };
 
 struct GantrelTellanCommandBufferStorage : platform::Object, platform::RecycledMemory {

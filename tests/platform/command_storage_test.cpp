@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <set>
+
 #include "tests/platform/hand_written.h"
 #include "tests/support/small_lists.h"
 
@@ -66,6 +68,26 @@ TEST(CommandStorage, AnOpenRecordMovesInOnePiece) {
         EXPECT_EQ(kernel->segments.back().size, size);
     }
     EXPECT_EQ(kernel->encoderCount, 3u);
+}
+
+TEST(CommandStorage, SmallOnesDoNotHoldWhatALargeOneLeft) {
+    const auto device = plainDevice();
+    const auto shelf = make<GantrelStorageShelf>();
+    std::set<std::uint64_t> sizes;
+    for (const int large : {0, 1, 2}) {
+        Ref<GantrelTellanCommandBufferStorage> storages[3];
+        for (int i = 0; i < 3; ++i) {
+            storages[i] =
+                make<GantrelTellanCommandBufferStorage>(device->hwResourcePools(), false, shelf);
+            for (int block = 0; block < (i == large ? 10 : 1); ++block) {
+                GantrelTellanCommandBufferStorageAllocResourceAtIndex(storages[i].get(),
+                                                                      Zarn::poolComputeStream);
+            }
+        }
+        for (auto& storage : storages) storage = nullptr;
+        sizes.insert(shelf->blockBytes());
+    }
+    EXPECT_EQ(sizes.size(), 1u);
 }
 
 }  // namespace
