@@ -5,6 +5,7 @@
 
 #include "platform/gantrel/argument_table.h"
 #include "platform/gantrel/primary_memory.h"
+#include "platform/gpu/arena.h"
 #include "platform/runtime/bundle.h"
 #include "platform/runtime/mutex.h"
 #include "platform/runtime/recycled_memory.h"
@@ -472,6 +473,13 @@ bool GantrelTellanDevice::isVendorSliceCompatibleWithDeploymentTarget(std::uint3
 
 Ref<GantrelTellanDevice> TLQCreateDevice(const std::string& bundlePath,
                                          const std::string& className) {
-    if (!platform::loadBundle(bundlePath)) return nullptr;
+    if (!platform::gpu::Arena::isAllowed()) {
+        TLQReportFailure(0, __func__, "The limits of this process leave no room for GPU memory");
+        return nullptr;
+    }
+    if (!platform::loadBundle(bundlePath)) {
+        TLQReportFailure(0, __func__, "The driver \"%s\" cannot be loaded", bundlePath.c_str());
+        return nullptr;
+    }
     return platform::cast<GantrelTellanDevice>(platform::makeRegistered(className, 1));
 }

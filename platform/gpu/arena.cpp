@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <pthread.h>
 #include <sys/mman.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -250,13 +251,20 @@ struct Arena::State {
         });
         return cleared;
     }
+    /// Asks for each page where the next one is. For the end of a run, the system would look at all
+    /// pages that follow, however far behind `end` they go on.
     template <class Visitor>
     void eachTouched(std::uint64_t start, std::uint64_t end, const Visitor& visit) const {
-        while (start < end) {
-            const auto data = lseek(file, off_t(start), SEEK_DATA);
-            if (data < 0 || std::uint64_t(data) >= end) return;
-            start = std::min(end, std::uint64_t(lseek(file, data, SEEK_HOLE)));
-            visit(std::uint64_t(data), start - std::uint64_t(data));
+        const auto systemPage = std::uint64_t(sysconf(_SC_PAGESIZE));
+        const auto nextPage = [&](std::uint64_t from) {
+            const auto data = from < end ? lseek(file, off_t(from), SEEK_DATA) : -1;
+            return data < 0 ? end : std::min(end, std::uint64_t(data));
+        };
+        for (auto first = nextPage(start), next = first; first < end; first = next) {
+            auto behind = first;
+            do next = nextPage(behind += systemPage);
+            while (next == behind && next < end);
+            visit(first, behind - first);
         }
     }
     void giveBackAllFree() {
@@ -554,6 +562,14 @@ void Arena::giveBackFreeMemory() {
 std::uint32_t Arena::takeResourceID() { return _state->records->takeResourceID(); }
 void Arena::giveBackResourceID(std::uint32_t resourceID) {
     _state->records->giveBackResourceID(resourceID);
+}
+
+bool Arena::isAllowed() {
+    const auto allows = [](auto kind, std::uint64_t size) {
+        rlimit limit;
+        return getrlimit(kind, &limit) != 0 || limit.rlim_cur >= size;
+    };
+    return allows(RLIMIT_AS, arenaSize + 4 * GiB) && allows(RLIMIT_FSIZE, generalZone.end);
 }
 
 void Arena::leaveParent() {

@@ -35,6 +35,9 @@ public:
     /// The low zone's memory appears a second time this far above itself.
     static constexpr std::uint64_t windowOffset = Zarn::codeWindow;
 
+    /// Whether the limits of this process leave room for one. Without that, it ends the process.
+    static bool isAllowed();
+
     Arena();
     ~Arena();
     Arena(const Arena&) = delete;

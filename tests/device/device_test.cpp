@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include "platform/drivix/drivix.h"
 #include "tests/device/new_device.h"
@@ -33,6 +34,15 @@ TEST_IN_FRESH_PROCESS(Device, ARefusingKernelGivesNoneAndTheNextOneTriesAgain) {
     }
     EXPECT_TRUE(TLQCreateDevice(""));
     EXPECT_FALSE(TLQCreateDevice("", "ZarnPrincipalDevice"));
+}
+
+/// The GPU's memory is a file, which may be longer than the process is allowed to have one.
+TEST_IN_FRESH_PROCESS(Device, IsNoneWithoutRoomForItsMemory) {
+    rlimit limit;
+    getrlimit(RLIMIT_FSIZE, &limit);
+    limit.rlim_cur = 1 << 30;
+    setrlimit(RLIMIT_FSIZE, &limit);
+    EXPECT_FALSE(TLQCreateDevice(""));
 }
 
 TEST(Device, CountsCoresByTheMask) {

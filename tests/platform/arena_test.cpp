@@ -45,6 +45,16 @@ TEST_F(ArenaTest, NewMemoryIsZeroWhateverWasThere) {
     }
 }
 
+TEST_F(ArenaTest, NewMemoryIsZeroWhereOnlySomePagesWereWritten) {
+    const auto first = arena.allocate(8 * pageSize, Zone::general);
+    for (const auto page : {0, 2, 3, 7}) std::memset(first.cpu + page * pageSize, 0xAB, pageSize);
+    arena.free(first);
+    const auto second = arena.allocate(8 * pageSize, Zone::general);
+    EXPECT_EQ(second.gpuAddress, first.gpuAddress);
+    EXPECT_TRUE(isZero(second));
+    arena.free(second);
+}
+
 /// Several neighbours that wait for somebody are as good as one large range.
 TEST_F(ArenaTest, WhatIsTooLargeToWaitKeepsNoPages) {
     std::vector<Allocation> parts(4);
