@@ -1,10 +1,13 @@
 /// A lock for a few instructions where others hardly ever come by: half the price of a mutex. Who
-/// does meet somebody lets him run.
+/// does meet somebody lets him run, and sleeps if that does not help: a thread that goes before all
+/// others of its processor never lets them run otherwise.
 #pragma once
 
 #include <sched.h>
 
 #include <atomic>
+#include <chrono>
+#include <thread>
 
 #include "platform/runtime/fork_gate.h"
 
@@ -14,7 +17,14 @@ class ShortLock {
 public:
     void lock() noexcept {
         ForkGate::enter();
-        while (_held.exchange(true, std::memory_order_acquire)) sched_yield();
+        constexpr int patience = 50;
+        for (int tries = 0; _held.exchange(true, std::memory_order_acquire); ++tries) {
+            if (tries < patience) {
+                sched_yield();
+            } else {
+                std::this_thread::sleep_for(std::chrono::microseconds(20));
+            }
+        }
     }
     void unlock() noexcept {
         _held.store(false, std::memory_order_release);
