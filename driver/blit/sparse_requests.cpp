@@ -72,11 +72,11 @@ public:
         const bool isThere = !impl.isVolume() || slice < impl.levelSize(level).depth;
         return isThere ? pagesCountedInTail(size, level) : 0;
     }
-    /// Of the run that the origin begins, counted through the tail.
-    SparseRange runInTail(std::uint64_t slice, std::uint64_t width) const {
+    /// Of the run that the origin begins, or one of the slices before, counted through the tail.
+    SparseRange runInTail(std::uint64_t slice, std::uint64_t width, bool goesOn = false) const {
         std::uint64_t pages = 0;
         for (auto i = level; i <= lastLevel(); ++i) pages += pagesInTail(i, slice);
-        return SparseRange::inside(pages, origin.x, width);
+        return SparseRange::inside(pages, goesOn ? 0 : origin.x, width);
     }
 
     const Texture& impl;
@@ -118,8 +118,10 @@ private:
              bool continuesTail = false);
     void addLevel(std::uint32_t level);
     void addWholeTail();
-    void mapRunInTail(std::uint64_t slice);
-    void copyRunInTail(std::uint64_t depthSlice, std::uint64_t slice);
+    void addRunInTail();
+    void mapRunInTail(std::uint64_t slice, const SparseRange& run);
+    void copyRunInTail(std::uint64_t depthSlice, std::uint64_t slice, const SparseRange& from,
+                       bool goesOn);
     void push(const SparseTextureRequest& request);
     void addHeaders(const SparseTextureRequest& pages, TexturePlace from, TexturePlace into);
     SparsePageEntry heapPage(std::uint64_t number) const;
@@ -174,14 +176,7 @@ SparseTexturePlan Planner::run() {
     } else if (!_command.heap) {
         addWholeTail();
     } else {
-        const auto slices = _source.slices(_source.level, _source.origin.z, _command.size.depth);
-        for (auto slice = slices.begin; slice < slices.end; ++slice) {
-            if (_command.kind == Kind::move) {
-                copyRunInTail(slice - slices.begin, slice);
-            } else {
-                mapRunInTail(slice);
-            }
-        }
+        addRunInTail();
     }
     if (!hasRoom()) {
         return {_command.heap ? "The heap has no such pages" : "The buffer ends before"};
@@ -236,8 +231,27 @@ void Planner::add(std::uint32_t level, std::uint64_t depthSlice, std::uint64_t s
     push(request);
 }
 
-void Planner::mapRunInTail(std::uint64_t slice) {
-    const auto run = _source.runInTail(slice, _command.size.width);
+/// A run that is longer than the tail of the slices that are meant goes on in the next ones of a
+/// volume.
+void Planner::addRunInTail() {
+    const auto meant = _source.slices(_source.level, _source.origin.z, _command.size.depth);
+    const auto all = _source.slices(_source.level, 0, ~0ull);
+    std::uint64_t pages = 0;
+    for (auto slice = meant.begin; slice < all.end; ++slice) {
+        const bool goesOn = slice >= meant.end;
+        if (goesOn && pages >= _command.size.width) break;
+        const auto width = _command.size.width - (goesOn ? pages : 0);
+        const auto run = _source.runInTail(slice, width, goesOn);
+        if (_command.kind == Kind::move) {
+            copyRunInTail(slice - meant.begin, slice, run, goesOn);
+        } else {
+            mapRunInTail(slice, run);
+        }
+        pages += run.size();
+    }
+}
+
+void Planner::mapRunInTail(std::uint64_t slice, const SparseRange& run) {
     std::uint64_t start = 0;  // of the level, in pages of the tail
     for (auto level = _source.level; level <= _source.lastLevel(); ++level) {
         const auto end = start + _source.pagesInTail(level, slice);
@@ -253,12 +267,12 @@ void Planner::mapRunInTail(std::uint64_t slice) {
 }
 
 /// The pages of the whole tail follow each other in the table.
-void Planner::copyRunInTail(std::uint64_t depthSlice, std::uint64_t slice) {
+void Planner::copyRunInTail(std::uint64_t depthSlice, std::uint64_t slice, const SparseRange& from,
+                            bool goesOn) {
     const auto slices =
         _destination->slices(_destination->level, _destination->origin.z, depthSlice + 1);
     if (slices.size() <= depthSlice) return;
-    const auto from = _source.runInTail(slice, _command.size.width);
-    const auto into = _destination->runInTail(slices.end - 1, from.size());
+    const auto into = _destination->runInTail(slices.end - 1, from.size(), goesOn);
     SparseTextureRequest request{
         _source.pages(_source.level, slice, _command.size),
         _destination->pages(_destination->level, slices.end - 1, _command.size)};

@@ -514,7 +514,8 @@ void Arena::hide(const Allocation& memory) {
 bool Arena::unmap(std::uint64_t address, std::uint64_t size) {
     std::lock_guard lock(_state->mutex);
     if (!_state->canMap(address, size)) return false;
-    _state->hidePages(address, size);
+    const auto runs = _state->shown.in(address, size);
+    if (std::ranges::any_of(runs, &PageRun::source)) _state->hidePages(address, size);
     return true;
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "platform/gpu/arena.h"
 #include "platform/gpu/event.h"
@@ -53,21 +54,25 @@ bool mapSparseTiles(KernelCommand command, std::span<const std::uint8_t> bytes) 
     if (!texture) return true;  // and nobody to see it
     bytes = bytes.subspan(sizeof mapping);
     if (bytes.size() / sizeof(SparseMappingEntry) < mapping.entryCount) return false;
+    bool isDone = true;
     std::vector<PageRun> mapped;
-    for (std::uint32_t i = 0; i < mapping.entryCount; ++i) {
-        const auto entry = read<SparseMappingEntry>(&bytes[i * sizeof(SparseMappingEntry)]);
-        const auto place = tileAddress(texture, entry.textureTile, entry.tileCount);
-        const auto size = entry.tileCount * sparseTileSize;
-        if (size == 0) continue;
-        if (command == KernelCommand::updateSparseMapping && !(entry.map & 1)) {
-            // Earlier entries may show something in these pages.
-            if (!arena().map(mapped) || !arena().unmap(place, size)) return false;
-            mapped.clear();
-        } else {
-            mapped.push_back({place, tileAddress(source, entry.sourceTile, entry.tileCount), size});
+    // Pages that go make room for those that come. So they go first, and again where the list has
+    // shown something there before.
+    for (const bool maps : {false, true}) {
+        for (std::uint32_t i = 0; i < mapping.entryCount; ++i) {
+            const auto entry = read<SparseMappingEntry>(&bytes[i * sizeof(SparseMappingEntry)]);
+            const auto place = tileAddress(texture, entry.textureTile, entry.tileCount);
+            const auto size = entry.tileCount * sparseTileSize;
+            if (size == 0) continue;
+            if (command == KernelCommand::updateSparseMapping && !(entry.map & 1)) {
+                isDone &= arena().map(std::exchange(mapped, {})) && arena().unmap(place, size);
+            } else if (maps) {
+                mapped.push_back(
+                    {place, tileAddress(source, entry.sourceTile, entry.tileCount), size});
+            }
         }
     }
-    return arena().map(mapped);
+    return arena().map(mapped) && isDone;
 }
 
 void writeTimestamps(const Submission& submission, const RecordSegment& segment,

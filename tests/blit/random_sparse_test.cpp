@@ -484,12 +484,12 @@ void RandomSparseTextures::mapTail(SparseImage& image, std::uint64_t slice, bool
     steps << (maps ? "map" : "unmap") << " tail of " << &image - _images.data() << " slice "
           << slice << '\n';
     const auto mode = maps ? TLQSparseMappingModeMap : TLQSparseMappingModeUnmap;
-    const TLQRegion region{{}, {_tailPages, 1, shape.isVolume() ? shape.layersOf(_tail) : 1}};
+    const TLQRegion region{
+        {}, {_tailPages, 1, shape.isVolume() && below(2) ? shape.layersOf(_tail) : 1}};
     const auto seen = anyViewOf(image, slice, _tail);
     if (shape.pages != PageOwner::ofHeap) {
         const TLQ4TextureMappingOperation operation{mode, region, seen.level, seen.slice, page};
-        queueNext->updateTextureMappings(
-            seen.texture.get(), static_cast<GantrelTellanHeap*>(_heap.get()), &operation, 1);
+        queueNext->updateTextureMappings(seen.texture.get(), _heap.get(), &operation, 1);
         waitForQueue();
     } else {
         runMappings([&](auto& encoder) {
@@ -543,7 +543,8 @@ void RandomSparseTextures::transferTail(SparseImage& from, SparseImage& into) {
     const auto destination = below(shape.isVolume() ? 1 : shape.slices);
     const bool moves = shape.pages == PageOwner::ofHeap;
     if (&from == &into && (shape.isCompressed || source == destination)) return;
-    const TLQSize size{_tailPages, 1, shape.isVolume() && !moves ? shape.layersOf(_tail) : 1};
+    const TLQSize size{_tailPages, 1,
+                       shape.isVolume() && !moves && below(2) ? shape.layersOf(_tail) : 1};
     transfer(from, {source, _tail, {}}, size, into, {destination, _tail, {}});
     for (auto level = _tail; level < shape.levels; ++level) {
         for (std::uint64_t layer = 0; layer < shape.layersOf(level); ++layer) {

@@ -94,7 +94,7 @@ TEST_F(SparsePagesTest, CommandsBecomeRequestsForEachLevelAndSlice) {
     const auto heap = platform::cast<GantrelTellanHeap>(newHeap(100, TLQHeapTypePlacement));
     const Shape plain{10 * side, 6 * side, 10}, volume{2 * side, 2 * side, 8, 4},
         array{4 * side, 4 * side, 1, 1, 3}, low{2048, 16, 12}, odd{1025, 32, 11},
-        blocks{274, 189, 1, 1, 1, ASTC4x4};
+        blocks{274, 189, 1, 1, 1, ASTC4x4}, small{side / 2, side / 2, 1, 3};
     struct Case {
         const char* name;
         Shape shape;
@@ -164,6 +164,30 @@ TEST_F(SparsePagesTest, CommandsBecomeRequestsForEachLevelAndSlice) {
          0,
          {{9, 0, 0}, {99, 1, 1}},
          "8 1,0 1x1  10 0,0 1x1"},
+        {"the tail of a volume",
+         small,
+         Kind::map,
+         0,
+         0,
+         {{0, 0, 0}, {3, 1, 1}},
+         "0 0,0 1x1>2  256 0,0 1x1>3  512 0,0 1x1>4",
+         2},
+        {"slices of such a tail",
+         small,
+         Kind::map,
+         0,
+         0,
+         {{0, 0, 1}, {1, 1, 2}},
+         "256 0,0 1x1>2  512 0,0 1x1>3",
+         2},
+        {"a copy of such a tail",
+         small,
+         Kind::move,
+         0,
+         0,
+         {{0, 0, 0}, {3, 1, 1}},
+         "0 0,0 1x1 to 0 0,0 1x1 behind  256 0,0 1x1 to 256 0,0 1x1 behind  512 0,0 1x1 to 512 0,0 "
+         "1x1 behind"},
         // Counted as 16, 4, 1 and 1 pages, of which the levels have 9, 2, 1 and 1.
         {"levels with fewer pages",
          odd,

@@ -276,6 +276,38 @@ TEST_F(CommandQueue, BufferMappingsStayInTheirBufferAndHeap) {
     EXPECT_EQ(*seen, 0);
 }
 
+/// The system has room for so many pieces only.
+TEST_F(CommandQueue, PagesThatGoMakeRoomForThoseThatCome) {
+    constexpr std::uint64_t pages = 100'000;
+    const auto buffer = make<GantrelTellanBuffer>();
+    ASSERT_TRUE(buffer->initWithDevice(device.get(), nullptr, pages * pageSize, 1, 0,
+                                       pages * pageSize, 0, 0, TLQSparsePageSize16, 0, {}, {}));
+    const auto heap = make<GantrelTellanHeap>();
+    ASSERT_TRUE(heap->initWithDevice(device.get(), pageSize, 0, {}, nullptr));
+    heap->_resource->virtualAddress()[0] = 42;
+    const auto queue = make<GantrelTellan4CommandQueue>();
+    ASSERT_TRUE(queue->initWithDevice(device.get(), nullptr, Zarn::CommandQueueArgs{}));
+    const auto done = device->newSharedEvent();
+    const auto isMapped = [&](const std::vector<TLQ4BufferMappingOperation>& operations) {
+        const TLQReportCollector collector;
+        queue->updateBufferMappings(buffer.get(), heap.get(), operations.data(), operations.size());
+        const auto value = done->signaledValue() + 1;
+        queue->signalEvent(done.get(), value);
+        EXPECT_TRUE(done->waitUntilSignaledValue(value, 60000));
+        return collector.reports().empty();
+    };
+    constexpr auto map = TLQSparseMappingModeMap, unmap = TLQSparseMappingModeUnmap;
+    std::uint64_t next = 0;
+    for (bool hasRoom = true; hasRoom;) {
+        std::vector<TLQ4BufferMappingOperation> some;
+        for (int i = 0; i < 1000; ++i, next += 2) some.push_back({map, next, 1, 0});
+        hasRoom = isMapped(some);
+        ASSERT_LT(next, pages);
+    }
+    EXPECT_TRUE(isMapped({{map, next, 1, 0}, {unmap, 0, 5, 0}}));
+    EXPECT_EQ(*gpu::arena().cpu(buffer->gpuAddress() + next * pageSize, 1), 42);
+}
+
 TEST_F(CommandQueue, FencesThatExistHaveDifferentIndices) {
     std::vector<Ref<GantrelTellanFence>> fences;
     for (std::size_t i = 0; i < 65536; ++i) fences.push_back(device->newFence());
