@@ -16,6 +16,9 @@ struct Macroblock {
     std::uint8_t *pixels, *payload, *headers;
 };
 
+/// What the channels of a pixel mean.
+enum class Numbers : std::uint8_t { withoutSign, withSign, floatingPoint };
+
 /// Codes macroblocks, or one of its subblocks. Every function is pure, allocates nothing and
 /// touches no byte outside the macroblock's own rows, headers and payload area.
 struct Codec {
@@ -49,6 +52,9 @@ struct Codec {
     std::size_t payloadBytes(std::uint8_t header) const { return payloadBytes({&header, 1}); }
 
     bool isOverBudget(std::uint8_t header) const { return lossy && header >= 0xF0; }
+    /// Changes the pixels of a subblock that is over budget into similar ones that are not.
+    void round(std::uint8_t* pixels, std::size_t stride, std::uint8_t width, std::uint8_t height,
+               Numbers numbers) const;
 };
 
 /// Null for a combination that the hardware does not have. `codecSetting` 1 stores every subblock

@@ -13,7 +13,7 @@ namespace Zarn {
 /// What CPU writes do with a texture's macroblocks.
 enum class CompressionCodecConfig : std::uint8_t {
     compress,
-    threeQuarters,  ///< footprints: subblocks that exceed their share are lost
+    threeQuarters,  ///< footprints: subblocks that exceed their share are rounded
     fiveEighths,
     half,
     storeRaw,

@@ -114,12 +114,12 @@ public:
           _levelWidth(std::max(texture.width >> level.level, 1u)),
           _levelHeight(std::max(texture.height >> level.level, 1u)),
           _codec(codec),
-          _copier(coding, codec),
+          _copier(coding, codec, texture.numbers),
           _layout(macroblockLayout(texture, level, coding, _copier.slotBytes())),
           _staged(isUncached(texture.surface) || _layout.slotBytes < _copier.slotBytes()) {}
 
     void copy(const Slice& slice) const;
-    /// Whether a macroblock that the region touches has a subblock over budget.
+    /// Whether a macroblock that the region touches has a subblock without pixels.
     bool hasLostSubblocks(const std::uint8_t* headers) const;
 
 private:

@@ -63,8 +63,10 @@ struct MacroblockCopier::Stored {
     }
 };
 
-MacroblockCopier::MacroblockCopier(const MacroblockCoding& coding, const Codec& codec)
+MacroblockCopier::MacroblockCopier(const MacroblockCoding& coding, const Codec& codec,
+                                   HalvaneCompressionGen2::Numbers numbers)
     : _codec(codec),
+      _numbers(numbers),
       _order(SubblockOrderInfo::of(coding.order, coding.samples)),
       _subblock(SubblockSize::of(coding.samples)),
       _width(macroblockShape(coding.samples, coding.order).width()),
@@ -106,6 +108,32 @@ void MacroblockCopier::encode(const MacroblockPart& part, std::uint8_t* pixels,
                               std::size_t pitch) const {
     const Macroblock one{pixels, part.newPayloads, part.newHeaders};
     _codec.compressMacroblocks({&one, 1}, pitch, part.width, part.height);
+    if (_codec.lossy) roundLost(one, pitch, part.width, part.height, part.covered);
+}
+
+PixelBox MacroblockCopier::boxOf(unsigned subblock) const {
+    const auto [column, row] = _order.kSubblockPositions[subblock];
+    return {column * _subblock.width, row * _subblock.height, _subblock.width, _subblock.height};
+}
+
+/// Codes a macroblock again, with similar pixels where new ones found no room.
+void MacroblockCopier::roundLost(const Macroblock& macroblock, std::size_t pitch,
+                                 std::uint32_t width, std::uint32_t height,
+                                 const PixelBox& covered) const {
+    const std::span headers(macroblock.headers, _order.count);
+    const auto isLost = [&](std::uint8_t header) { return _codec.isOverBudget(header); };
+    if (std::ranges::none_of(headers, isLost)) return;
+    Tile tile(*this);
+    copyRows(tile.bytes.data(), tile.pitch, macroblock.pixels, pitch, width * _pixelBytes, height);
+    for (unsigned i = 0; i < _order.count; ++i) {
+        const auto box = boxOf(i);
+        if (!isLost(headers[i]) || !meet(box, covered)) continue;
+        _codec.round(tile.bytes.data() + box.y * tile.pitch + box.x * _pixelBytes, tile.pitch,
+                     std::uint8_t(std::min(width - box.x, box.width)),
+                     std::uint8_t(std::min(height - box.y, box.height)), _numbers);
+    }
+    const Macroblock rounded{tile.bytes.data(), macroblock.payload, macroblock.headers};
+    _codec.compressMacroblocks({&rounded, 1}, tile.pitch, width, height);
 }
 void MacroblockCopier::decode(const MacroblockPart& part, std::uint8_t* pixels,
                               std::size_t pitch) const {
@@ -118,10 +146,7 @@ void MacroblockCopier::decode(const MacroblockPart& part, std::uint8_t* pixels,
 void MacroblockCopier::keepUntouched(const MacroblockPart& part, const Stored& before) const {
     const Stored after(part.newPayloads, part.newHeaders, slotBytes(), _order.count);
     const auto isLost = [&](unsigned i) {
-        const auto position = _order.kSubblockPositions[i];
-        const PixelBox box{position.x * _subblock.width, position.y * _subblock.height,
-                           _subblock.width, _subblock.height};
-        return after.headers[i] != 0 && !meet(box, part.covered) &&
+        return after.headers[i] != 0 && !meet(boxOf(i), part.covered) &&
                (_codec.isOverBudget(before.headers[i]) || _codec.isOverBudget(after.headers[i]));
     };
     unsigned lost = 0;

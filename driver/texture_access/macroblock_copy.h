@@ -33,7 +33,8 @@ public:
     /// The most that the payloads of a macroblock, or its pixels, can take.
     static constexpr std::size_t kLargestMacroblock = 4096;
 
-    MacroblockCopier(const MacroblockCoding& coding, const HalvaneCompressionGen2::Codec& codec);
+    MacroblockCopier(const MacroblockCoding& coding, const HalvaneCompressionGen2::Codec& codec,
+                     HalvaneCompressionGen2::Numbers numbers);
 
     std::size_t pixelBytes() const { return _pixelBytes; }
     /// What the codec reserves for the payloads of a macroblock.
@@ -50,6 +51,10 @@ public:
     void writeFull(std::span<const HalvaneCompressionGen2::Macroblock> run,
                    std::size_t pitch) const {
         _codec.compressMacroblocks(run, pitch, _width, _height);
+        if (!_codec.lossy) return;
+        for (const auto& each : run) {
+            roundLost(each, pitch, _width, _height, {0, 0, _width, _height});
+        }
     }
 
     /// Pixels of subblocks that are not stored, for want of room, stay as they are.
@@ -64,9 +69,13 @@ private:
     void merge(const MacroblockPart& part) const;
     void encode(const MacroblockPart& part, std::uint8_t* pixels, std::size_t pitch) const;
     void decode(const MacroblockPart& part, std::uint8_t* pixels, std::size_t pitch) const;
+    PixelBox boxOf(unsigned subblock) const;
+    void roundLost(const HalvaneCompressionGen2::Macroblock& macroblock, std::size_t pitch,
+                   std::uint32_t width, std::uint32_t height, const PixelBox& covered) const;
     void keepUntouched(const MacroblockPart& part, const Stored& before) const;
 
     const HalvaneCompressionGen2::Codec& _codec;
+    HalvaneCompressionGen2::Numbers _numbers;
     HalvaneCompressionGen2::SubblockOrderInfo _order;
     HalvaneCompressionGen2::SubblockSize _subblock;
     std::uint32_t _width, _height;

@@ -22,7 +22,7 @@ bool validateRegion(const TextureDescription& texture, const TextureRegion& regi
 
 /// Copies a region that was found valid. Pages that a sparse texture has not mapped yet are mapped
 /// by writes, as far as there are free ones; else their elements are left out. False when the CPU
-/// cannot copy such a texture, or when a lossy one had no room for all that was written.
+/// cannot copy such a texture, or when somebody else stored a part of it without its pixels.
 bool copyRegion(const TextureDescription& texture, const LevelMemory& level,
                 const TextureRegion& region, const ClientImage& client, CopyDirection direction);
 

@@ -4,6 +4,7 @@
 
 #include <cstdint>
 
+#include "driver/codec/codec.h"
 #include "driver/hardware/texture_layout.h"
 
 class Panesh;
@@ -22,6 +23,7 @@ struct TextureDescription {
     std::uint32_t arrayLength = 1;
     std::uint32_t sampleCount = 1;
     std::uint64_t pixelFormat = 0;
+    HalvaneCompressionGen2::Numbers numbers{};
     eZarnTextureMetadataType metadataType{};
     ZarnHardwareTextureLayout layout;
     ZarnTextureCompressionSettings compression;

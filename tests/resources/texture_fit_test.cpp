@@ -383,25 +383,27 @@ TEST_F(WhatFits, WritesArriveWhateverTheFormat) {
     }
 }
 
-TEST_F(WhatFits, WhatIsLostIsSaidOnce) {
+TEST_F(WhatFits, PhotographsLoseLittle) {
     auto descriptor = describe({});
     descriptor->compressionMode = TLQTextureCompressionModeAlways;
     descriptor->compressionFootprint = 3;
     const auto texture = device->newTextureWithDescriptor(descriptor.get());
     ASSERT_TRUE(texture);
-    std::string log;
-    platform::setLogSink([&](platform::LogLevel, std::string_view text) { log += text; });
-    const std::vector<std::uint8_t> plain(64 * 256, 9);
-    const auto photograph = noise(64 * 256);
+    // Light that falls from one side, and grain.
+    auto photograph = noise(64 * 256);
+    for (std::size_t i = 0; i < photograph.size(); ++i) {
+        photograph[i] = std::uint8_t(photograph[i] % 16 + 3 * (i / 4 % 64));
+    }
     const TLQRegion whole{{0, 0, 0}, {64, 64, 1}};
-    texture->replaceRegion(whole, 0, 0, plain.data(), 256, 0);
-    EXPECT_EQ(log, "");
     texture->replaceRegion(whole, 0, 0, photograph.data(), 256, 0);
-    EXPECT_NE(log.find("not all pixels"), std::string::npos) << log;
-    log.clear();
-    texture->replaceRegion(whole, 0, 0, photograph.data(), 256, 0);
-    EXPECT_EQ(log, "");
-    platform::setLogSink(nullptr);
+    std::vector<std::uint8_t> seen(photograph.size());
+    texture->getBytes(seen.data(), 256, 0, whole, 0, 0);
+    double loss = 0;
+    for (std::size_t i = 0; i < seen.size(); ++i) {
+        loss += std::pow(photograph[i] - seen[i], 2) / double(seen.size());
+    }
+    EXPECT_GT(loss, 0);  // half the memory
+    EXPECT_LT(loss, 16);
 }
 
 TEST_F(WhatFits, ToolsLearnOfNewTextures) {

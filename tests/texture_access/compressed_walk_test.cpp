@@ -315,22 +315,43 @@ TEST(CompressedRegions, SurviveDamagedTextures) {
     });
 }
 
-class OverBudgetRegions : public testing::Test {
-protected:
-    /// Two macroblocks; each subblock has 16 of the 32 bytes that it would take raw.
+/// Where a footprint has no room for a picture, it keeps a similar one, and that without a change.
+TEST(CompressedRegions, RoundWhatDoesNotFit) {
+    Random random;
+    forEachCombination([&](Level& level) {
+        if (level.coding.footprint == 0) return;
+        const TextureRegion whole{.width = level.texture.width, .height = level.texture.height};
+        const Bytes noise =
+            random.pixels(level.coding.format,
+                          std::size_t{whole.width} * whole.height * level.coding.samples, false);
+        level.write(whole, noise);
+        const Bytes rounded = level.readWhole();
+        std::uint64_t loss = 0, size = 0;
+        for (std::size_t i = level.codec->bytesPerSample - 1; i < noise.size();
+             i += level.codec->bytesPerSample) {
+            loss += std::uint64_t(std::abs(noise[i] - rounded[i]));
+            size += noise[i];
+        }
+        EXPECT_LT(loss, size * 2 / 3);
+        const TextureRegion inside = random.region(whole.width, whole.height);
+        Bytes pixels(inside.width * inside.height * level.pixelBytes);
+        level.read(inside, pixels.data(), inside.width * level.pixelBytes);
+        level.write(inside, pixels);
+        EXPECT_TRUE(level.readWhole() == rounded);
+    });
+}
+
+/// Others may store subblocks without their pixels.
+TEST(CompressedRegions, KeepLostSubblocksThatTheyDoNotTouch) {
+    // Two macroblocks; each subblock has 16 of the 32 bytes that it would take raw.
     Level level{{10, 1}, tiled, 1, 0x300, 32, 16};
     Random random;
-
-    void write(std::uint32_t x, std::uint32_t y, std::uint32_t width, std::uint32_t height,
-               bool fits) {
-        level.write({.x = x, .y = y, .width = width, .height = height},
-                    random.pixels(level.coding.format, width * height, fits));
-    }
-};
-
-TEST_F(OverBudgetRegions, KeepWhatTheyDoNotTouch) {
-    write(0, 0, 32, 16, true);
-    write(8, 0, 8, 4, false);  // subblock 2 of the first macroblock is lost
+    Bytes written = random.pixels(level.coding.format, 32 * 16, true);
+    level.write({.width = 32, .height = 16}, written);
+    paste(written, 32, {.x = 8, .width = 8, .height = 4},
+          random.pixels(level.coding.format, 8 * 4, false), 1);
+    const Macroblock first{written.data(), level.data.data(), level.metadata.data()};
+    level.codec->compressMacroblocks({&first, 1}, 32, 16, 16);
     ASSERT_EQ(level.metadata[2], 0xF0);
     Bytes image = level.readWhole();
     EXPECT_EQ(image[8], 0xA5);  // the client's own byte
@@ -393,9 +414,9 @@ TEST(CompressedRegions, KeepStoredFormsThatWouldNotFitAgain) {
 
     Bytes image = level.readWhole();
     ASSERT_EQ(image[0], 0x80);
-    Level again({30, 2}, tiled, 1, 0x300, 16, 16);
-    again.write({.width = 16, .height = 16}, image);
-    ASSERT_EQ(again.metadata[0], 0xF0);
+    std::uint8_t ours = 0;
+    level.codec->compressSubblock(payload, ours, image.data(), 32, 8, 4);
+    ASSERT_TRUE(level.codec->isOverBudget(ours));
 
     const TextureRegion elsewhere{.x = 9, .y = 9, .width = 1, .height = 1};
     level.write(elsewhere, {1, 2});
